@@ -1,0 +1,20 @@
+#include "engine/base/Errors.h"
+
+#include <cerrno>
+#include <system_error>
+
+namespace engine {
+
+FileError FileError::FromErrno(int error, const std::string& path) {
+    switch (error) {
+        case ENOSPC:
+        case EDQUOT: return {DiskFull, "Disk full. Path " + path};
+        case EBUSY:
+        case ETXTBSY:
+        case EWOULDBLOCK: return {SharingViolation, "Sharing violation on path " + path};
+        case ENOENT: return {NotFound, "Could not find the file"};
+        default: return {Other, std::generic_category().message(error)};
+    }
+}
+
+}  // namespace engine

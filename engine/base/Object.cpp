@@ -1,0 +1,57 @@
+#include "engine/base/Object.h"
+
+#include <memory>
+#include <mutex>
+#include <vector>
+
+namespace engine {
+
+namespace {
+
+/// Hands out life records from blocks that stay for the whole process.
+class LifePool {
+public:
+    Object::Life* Take() {
+        std::lock_guard lock(m_mutex);
+        if (m_free.empty()) Grow();
+        Object::Life* life = m_free.back();
+        m_free.pop_back();
+        life->id = ++m_lastId;
+        return life;
+    }
+    void GiveBack(Object::Life* life) {
+        std::lock_guard lock(m_mutex);
+        m_free.push_back(life);
+    }
+
+private:
+    void Grow() {
+        constexpr size_t BlockSize = 1024;
+        m_blocks.push_back(std::make_unique<Object::Life[]>(BlockSize));
+        m_free.reserve(m_blocks.size() * BlockSize);
+        for (size_t i = BlockSize; i-- > 0;) m_free.push_back(&m_blocks.back()[i]);
+    }
+
+    std::mutex m_mutex;
+    std::vector<std::unique_ptr<Object::Life[]>> m_blocks;
+    std::vector<Object::Life*> m_free;
+    int32_t m_lastId = 0;
+};
+
+LifePool& Pool() {
+    static LifePool& pool = *new LifePool;
+    return pool;
+}
+
+}  // namespace
+
+Object::Object() : m_life(Pool().Take()), m_id(m_life->id) {}
+
+Object::~Object() {
+    m_life->id = 0;
+    Pool().GiveBack(m_life);
+}
+
+void Object::EndLife() { m_life->id = 0; }
+
+}  // namespace engine

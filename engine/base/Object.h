@@ -1,0 +1,100 @@
+#pragma once
+
+#include <atomic>
+#include <compare>
+#include <cstdint>
+#include <functional>
+#include <type_traits>
+
+namespace engine {
+
+/// The base of everything that others point to and that can be destroyed under them: scene objects and
+/// components.
+///
+/// Not for plain records, which are shared by `std::shared_ptr`. Objects are destroyed by their own
+/// Destroy(), never by `delete`.
+class Object {
+public:
+    Object(const Object&) = delete;
+    Object& operator=(const Object&) = delete;
+
+    /// A running number from 1, never used again in this process.
+    int32_t InstanceId() const { return m_id; }
+
+    /// Holds the id while the object lives and 0 afterwards. Its memory is never given back, so that a
+    /// reference may ask at any time.
+    struct Life {
+        std::atomic<int32_t> id{0};
+
+        bool Is(int32_t other) const { return id.load(std::memory_order_relaxed) == other; }
+    };
+    const Life* GetLife() const { return m_life; }
+
+protected:
+    Object();
+    virtual ~Object();
+
+    /// From here on every reference reads as none.
+    void EndLife();
+    bool Alive() const { return m_life->Is(m_id); }
+
+private:
+    Life* m_life;
+    int32_t m_id;
+};
+
+/// A checked reference to an engine object; it reads as none once the object is destroyed.
+///
+/// Cheap to copy and to ask. Functions take and return plain pointers, which are good until the running
+/// callback ends; whatever is kept longer is kept as a Ref. Equality and hash go by identity, which outlives
+/// the object, so a Ref may be a map's key.
+template <typename T>
+class Ref {
+public:
+    Ref() = default;
+    Ref(std::nullptr_t) {}
+    Ref(T* object) : m_object(object) {
+        if (!object) return;
+        m_life = object->GetLife();
+        m_id = object->InstanceId();
+    }
+    template <typename U>
+        requires std::is_convertible_v<U*, T*>
+    Ref(const Ref<U>& other) : m_object(other.m_object), m_life(other.m_life), m_id(other.m_id) {}
+
+    /// None when never set or destroyed.
+    T* Get() const { return *this ? m_object : nullptr; }
+    explicit operator bool() const { return m_life && m_life->Is(m_id); }
+    T* operator->() const { return Get(); }
+    T& operator*() const { return *Get(); }
+
+    /// True also for a destroyed object.
+    bool WasSet() const { return m_life != nullptr; }
+    /// The object's instance id, also after its end; 0 when never set.
+    int32_t Id() const { return m_id; }
+
+    template <typename U>
+    bool operator==(const Ref<U>& other) const { return m_id == other.Id(); }
+    template <typename U>
+    bool operator==(const U* object) const { return object ? m_id == object->InstanceId() : !*this; }
+    bool operator==(std::nullptr_t) const { return !*this; }
+    std::strong_ordering operator<=>(const Ref& other) const { return m_id <=> other.m_id; }
+
+private:
+    template <typename U>
+    friend class Ref;
+
+    T* m_object = nullptr;
+    const Object::Life* m_life = nullptr;
+    int32_t m_id = 0;
+};
+
+template <typename T>
+Ref(T*) -> Ref<T>;
+
+}  // namespace engine
+
+template <typename T>
+struct std::hash<engine::Ref<T>> {
+    size_t operator()(const engine::Ref<T>& ref) const { return std::hash<int32_t>()(ref.Id()); }
+};

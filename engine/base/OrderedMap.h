@@ -1,0 +1,85 @@
+#pragma once
+
+#include <cstddef>
+#include <functional>
+#include <list>
+#include <stdexcept>
+#include <unordered_map>
+#include <utility>
+
+namespace engine {
+
+/// A map that is walked in the order in which keys were first added; giving a present key a new value keeps
+/// its place. Entries stay where they are in memory until they are removed.
+template <typename Key, typename Value, typename Hash = std::hash<Key>>
+class OrderedMap {
+    using List = std::list<std::pair<const Key, Value>>;
+
+public:
+    using iterator = typename List::iterator;
+    using const_iterator = typename List::const_iterator;
+
+    OrderedMap() = default;
+    OrderedMap(std::initializer_list<std::pair<const Key, Value>> entries) {
+        for (const auto& entry : entries) Set(entry.first, entry.second);
+    }
+    OrderedMap(const OrderedMap& other) { *this = other; }
+    OrderedMap(OrderedMap&&) noexcept = default;
+    OrderedMap& operator=(OrderedMap&&) noexcept = default;
+    OrderedMap& operator=(const OrderedMap& other) {
+        if (this == &other) return *this;
+        Clear();
+        for (const auto& entry : other) Set(entry.first, entry.second);
+        return *this;
+    }
+
+    size_t Count() const { return m_entries.size(); }
+    bool Empty() const { return m_entries.empty(); }
+    bool Has(const Key& key) const { return m_index.contains(key); }
+
+    /// None when the key is absent.
+    Value* Find(const Key& key) {
+        const auto found = m_index.find(key);
+        return found == m_index.end() ? nullptr : &found->second->second;
+    }
+    const Value* Find(const Key& key) const { return const_cast<OrderedMap*>(this)->Find(key); }
+    /// Adds an empty value under an absent key.
+    Value& operator[](const Key& key) {
+        const auto found = m_index.find(key);
+        if (found != m_index.end()) return found->second->second;
+        m_entries.emplace_back(key, Value());
+        m_index.emplace(key, std::prev(m_entries.end()));
+        return m_entries.back().second;
+    }
+    const Value& At(const Key& key) const {
+        if (const Value* value = Find(key)) return *value;
+        throw std::out_of_range("The map has no such key");
+    }
+    void Set(const Key& key, Value value) { (*this)[key] = std::move(value); }
+    /// False when the key was absent.
+    bool Remove(const Key& key) {
+        const auto found = m_index.find(key);
+        if (found == m_index.end()) return false;
+        m_entries.erase(found->second);
+        m_index.erase(found);
+        return true;
+    }
+    void Clear() {
+        m_index.clear();
+        m_entries.clear();
+    }
+
+    iterator begin() { return m_entries.begin(); }
+    iterator end() { return m_entries.end(); }
+    const_iterator begin() const { return m_entries.begin(); }
+    const_iterator end() const { return m_entries.end(); }
+
+    /// Same entries in the same order.
+    bool operator==(const OrderedMap& other) const { return m_entries == other.m_entries; }
+
+private:
+    List m_entries;
+    std::unordered_map<Key, iterator, Hash> m_index;
+};
+
+}  // namespace engine

@@ -1,0 +1,30 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+
+namespace engine {
+
+namespace detail {
+
+template <typename T>
+constexpr std::string_view CompilersTypeName() {
+    constexpr std::string_view signature = __PRETTY_FUNCTION__;
+    constexpr size_t begin = signature.find("T = ") + 4;
+    return signature.substr(begin, signature.find_first_of(";]", begin) - begin);
+}
+
+std::string WithDots(std::string_view name);
+
+}  // namespace detail
+
+/// A type's full name with dots between the namespaces: "Telvo.APPFramework.Protocol.IEventManager".
+///
+/// Registries, scene files and modules key by this text, which is the same in every loaded library.
+template <typename T>
+const std::string& TypeName() {
+    static const std::string name = detail::WithDots(detail::CompilersTypeName<T>());
+    return name;
+}
+
+}  // namespace engine

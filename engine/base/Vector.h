@@ -1,0 +1,110 @@
+#pragma once
+
+#include <cmath>
+
+namespace engine {
+
+constexpr float DegreesToRadians = 0.017453292f;
+constexpr float RadiansToDegrees = 57.29578f;
+
+struct Vector2 {
+    float x = 0, y = 0;
+
+    Vector2 operator+(Vector2 o) const { return {x + o.x, y + o.y}; }
+    Vector2 operator-(Vector2 o) const { return {x - o.x, y - o.y}; }
+    Vector2 operator*(float s) const { return {x * s, y * s}; }
+    Vector2 operator*(Vector2 o) const { return {x * o.x, y * o.y}; }
+    Vector2 operator/(float s) const { return {x / s, y / s}; }
+    Vector2 operator-() const { return {-x, -y}; }
+    Vector2& operator+=(Vector2 o) { return *this = *this + o; }
+    Vector2& operator-=(Vector2 o) { return *this = *this - o; }
+    /// Equal within a squared distance of 1e-10.
+    bool operator==(Vector2 o) const { return (*this - o).SquaredLength() < 1e-10f; }
+
+    float SquaredLength() const { return x * x + y * y; }
+    float Length() const { return std::sqrt(SquaredLength()); }
+};
+
+/// A point, direction or triple of angles: x right, y up, z forward.
+struct Vector3 {
+    float x = 0, y = 0, z = 0;
+
+    static constexpr Vector3 Zero() { return {0, 0, 0}; }
+    static constexpr Vector3 One() { return {1, 1, 1}; }
+    static constexpr Vector3 Right() { return {1, 0, 0}; }
+    static constexpr Vector3 Up() { return {0, 1, 0}; }
+    static constexpr Vector3 Forward() { return {0, 0, 1}; }
+
+    Vector3 operator+(Vector3 o) const { return {x + o.x, y + o.y, z + o.z}; }
+    Vector3 operator-(Vector3 o) const { return {x - o.x, y - o.y, z - o.z}; }
+    Vector3 operator*(float s) const { return {x * s, y * s, z * s}; }
+    Vector3 operator*(Vector3 o) const { return {x * o.x, y * o.y, z * o.z}; }
+    Vector3 operator/(float s) const { return {x / s, y / s, z / s}; }
+    Vector3 operator-() const { return {-x, -y, -z}; }
+    Vector3& operator+=(Vector3 o) { return *this = *this + o; }
+    Vector3& operator-=(Vector3 o) { return *this = *this - o; }
+    Vector3& operator*=(float s) { return *this = *this * s; }
+    /// Equal within a squared distance of 1e-10; compare the members where exact equality matters.
+    bool operator==(Vector3 o) const { return (*this - o).SquaredLength() < 1e-10f; }
+
+    float SquaredLength() const { return x * x + y * y + z * z; }
+    float Length() const { return std::sqrt(SquaredLength()); }
+    /// Zero for a length of at most 1e-5.
+    Vector3 Normalised() const {
+        const float length = Length();
+        return length > 1e-5f ? *this / length : Vector3{};
+    }
+};
+
+inline Vector3 operator*(float s, Vector3 v) { return v * s; }
+inline float Dot(Vector3 a, Vector3 b) { return a.x * b.x + a.y * b.y + a.z * b.z; }
+inline Vector3 Cross(Vector3 a, Vector3 b) {
+    return {a.y * b.z - a.z * b.y, a.z * b.x - a.x * b.z, a.x * b.y - a.y * b.x};
+}
+inline float Distance(Vector3 a, Vector3 b) { return (a - b).Length(); }
+inline float Clamp01(float t) { return t < 0 ? 0 : t > 1 ? 1 : t; }
+/// `t` is held within 0 and 1.
+inline float Lerp(float a, float b, float t) { return a + (b - a) * Clamp01(t); }
+inline Vector3 Lerp(Vector3 a, Vector3 b, float t) { return a + (b - a) * Clamp01(t); }
+/// The angle between two directions in degrees; 0 when either has next to no length.
+float Angle(Vector3 a, Vector3 b);
+/// `v` without its part along `normal`; unchanged when the normal has next to no length.
+Vector3 ProjectOnPlane(Vector3 v, Vector3 normal);
+
+struct Vector4 {
+    float x = 0, y = 0, z = 0, w = 0;
+
+    Vector4 operator+(Vector4 o) const { return {x + o.x, y + o.y, z + o.z, w + o.w}; }
+    Vector4 operator*(float s) const { return {x * s, y * s, z * s, w * s}; }
+    bool operator==(const Vector4&) const = default;
+};
+
+/// Red, green, blue and opacity, each 0 to 1 (more for light).
+struct Colour {
+    float r = 0, g = 0, b = 0, a = 1;
+
+    static constexpr Colour White() { return {1, 1, 1, 1}; }
+    static constexpr Colour Black() { return {0, 0, 0, 1}; }
+    static constexpr Colour Clear() { return {0, 0, 0, 0}; }
+
+    Colour operator*(Colour o) const { return {r * o.r, g * o.g, b * o.b, a * o.a}; }
+    Colour operator*(float s) const { return {r * s, g * s, b * s, a * s}; }
+    bool operator==(const Colour&) const = default;
+};
+
+inline Colour Lerp(Colour a, Colour b, float t) {
+    return {Lerp(a.r, b.r, t), Lerp(a.g, b.g, t), Lerp(a.b, b.b, t), Lerp(a.a, b.a, t)};
+}
+
+/// An upright rectangle; y grows upwards.
+struct Rectangle {
+    float x = 0, y = 0, width = 0, height = 0;
+
+    float Right() const { return x + width; }
+    float Top() const { return y + height; }
+    Vector2 Centre() const { return {x + width / 2, y + height / 2}; }
+    bool Contains(Vector2 p) const { return p.x >= x && p.x < Right() && p.y >= y && p.y < Top(); }
+    bool operator==(const Rectangle&) const = default;
+};
+
+}  // namespace engine

@@ -1,0 +1,117 @@
+#pragma once
+
+#include <functional>
+#include <string>
+#include <string_view>
+#include <typeindex>
+#include <vector>
+
+#include "engine/base/JsonData.h"
+#include "engine/base/TypeName.h"
+#include "engine/scene/Component.h"
+
+namespace engine {
+
+class FieldReader;
+class CopyMap;
+
+/// A call that scene data attached to an event: the operation `call` of `target`, with a fixed argument or, when
+/// there is none, with what the event brings.
+struct EventBinding {
+    std::string event;
+    Ref<Component> target;
+    std::string call;
+    JsonData argument;
+};
+
+/// What the engine knows of a component class: how to make one, its settings, its events and operations.
+///
+/// Each folder registers its types once at start-up, in one function:
+///
+///     void RegisterPlayerTypes() {
+///         engine::ComponentType::Register<Spinner>();
+///     }
+///
+/// Only a registered type can be named in scene data and keeps its settings when an object is copied. Include
+/// FieldValues.h where you register.
+class ComponentType {
+public:
+    struct Field {
+        std::string name;
+        /// Throws a JsonError for a value of the wrong kind.
+        void (*read)(Component&, const JsonData&, FieldReader&);
+        void (*copy)(const Component& from, Component& to, const CopyMap&);
+        JsonData (*write)(const Component&);
+    };
+    struct EventSlot {
+        std::string name;
+        void (*bind)(Component&, EventBinding);
+    };
+    struct Operation {
+        std::string name;
+        void (*call)(Component&, const JsonData& argument);
+    };
+
+    /// The same object for one type in every loaded library.
+    template <typename T>
+    static const ComponentType& Of() {
+        static const ComponentType& type = Declare(TypeName<T>(), typeid(T), &Make<T>, CallbacksOf<T>());
+        return type;
+    }
+    template <typename T>
+    static const ComponentType& Register();
+    /// By full name; none when no such type is registered.
+    static const ComponentType* Find(std::string_view name);
+
+    const std::string& Name() const { return m_name; }
+    std::type_index Index() const { return m_index; }
+    const std::vector<Field>& Fields() const { return m_fields; }
+    const std::vector<EventSlot>& Events() const { return m_events; }
+    const std::vector<Operation>& Operations() const { return m_operations; }
+    const Field* FindField(std::string_view name) const;
+
+    /// Calls an operation by name. False, with a log line, when there is none of that name.
+    static bool Call(Component& target, std::string_view operation, const JsonData& argument);
+
+private:
+    friend class Lifecycle;
+    friend class SceneObject;
+    friend class Tree;
+
+    enum Callbacks : uint32_t { Frame = 1, FixedStep = 2, AfterFrame = 4 };
+
+    static ComponentType& Declare(const std::string& name, std::type_index index, Component* (*make)(),
+                                  uint32_t callbacks);
+    static ComponentType& Mutable(const ComponentType& type) { return const_cast<ComponentType&>(type); }
+
+    template <typename T>
+    static Component* Make() {
+        if constexpr (std::is_abstract_v<T>) return nullptr;
+        else return new T;
+    }
+    /// A member pointer's class tells whether a callback is still the empty one of Component.
+    template <typename T>
+    static constexpr uint32_t CallbacksOf() {
+        uint32_t callbacks = Frame | FixedStep | AfterFrame;
+        if constexpr (requires { &T::OnFrame; })
+            if (std::is_same_v<decltype(&T::OnFrame), void (Component::*)()>) callbacks &= ~Frame;
+        if constexpr (requires { &T::OnFixedStep; })
+            if (std::is_same_v<decltype(&T::OnFixedStep), void (Component::*)()>) callbacks &= ~FixedStep;
+        if constexpr (requires { &T::OnAfterFrame; })
+            if (std::is_same_v<decltype(&T::OnAfterFrame), void (Component::*)()>) callbacks &= ~AfterFrame;
+        return callbacks;
+    }
+
+    ComponentType(std::string name, std::type_index index) : m_name(std::move(name)), m_index(index) {}
+
+    std::string m_name;
+    std::type_index m_index;
+    Component* (*m_make)() = nullptr;
+    uint32_t m_callbacks = 0;
+    bool m_registered = false;
+    std::vector<Field> m_fields;
+    std::vector<EventSlot> m_events;
+    std::vector<Operation> m_operations;
+};
+
+}  // namespace engine

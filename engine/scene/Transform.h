@@ -1,0 +1,122 @@
+#pragma once
+
+#include <vector>
+
+#include "engine/base/Matrix.h"
+#include "engine/scene/Component.h"
+
+namespace engine {
+
+class Transform;
+
+/// Transforms in order: the children of one parent, or the roots of a scene.
+///
+/// Taking one away leaves a hole that the next access by position closes, so that taking many away costs no more
+/// than they are.
+class TransformList {
+public:
+    size_t Count() const { return m_count; }
+    Transform* At(size_t index) const;
+    void Add(Transform* transform);
+    void Insert(Transform* transform, size_t index);
+    void Remove(Transform* transform);
+    size_t IndexOf(const Transform* transform) const;
+    template <typename Visit>
+    void Each(Visit&& visit) const {
+        for (size_t i = m_first; i < m_places.size(); ++i) {
+            if (m_places[i]) visit(*m_places[i]);
+        }
+    }
+
+private:
+    void Close() const;
+
+    mutable std::vector<Transform*> m_places;
+    mutable size_t m_first = 0;
+    size_t m_count = 0;
+};
+
+/// Where an object stands, relative to its parent and in the world. Every object has exactly one.
+///
+/// Keeps the Euler angles that were last written and gives them back folded into 0 to 360, so that a caller may
+/// read the triple, change one axis and write it back; only a rotation set another way derives new angles.
+class Transform : public Component {
+public:
+    Vector3 LocalPosition() const { return m_position; }
+    void SetLocalPosition(Vector3 position);
+    Quaternion LocalRotation() const { return m_rotation; }
+    void SetLocalRotation(const Quaternion& rotation);
+    /// Degrees; turns about z, then x, then y.
+    Vector3 LocalEuler() const;
+    void SetLocalEuler(Vector3 degrees);
+    Vector3 LocalScale() const { return m_scale; }
+    void SetLocalScale(Vector3 scale);
+
+    Vector3 Position() const { return WorldMatrix().Position(); }
+    void SetPosition(Vector3 position);
+    Quaternion Rotation() const;
+    void SetRotation(const Quaternion& rotation);
+    Vector3 Euler() const;
+    void SetEuler(Vector3 degrees);
+    void SetPositionAndRotation(Vector3 position, const Quaternion& rotation);
+    /// The product of all scales above; exact only while no parent is turned within a stretched one.
+    Vector3 WorldScale() const;
+
+    Vector3 Forward() const { return Rotation() * Vector3::Forward(); }
+    Vector3 Up() const { return Rotation() * Vector3::Up(); }
+    Vector3 Right() const { return Rotation() * Vector3::Right(); }
+    /// A direction of no length changes nothing.
+    void SetForward(Vector3 forward);
+    void LookAt(Vector3 point, Vector3 up = Vector3::Up());
+    /// Turns about the own axes.
+    void Rotate(Vector3 degrees) { SetLocalRotation(m_rotation * Quaternion::Euler(degrees)); }
+
+    const Matrix& WorldMatrix() const {
+        if (m_stale) Refresh();
+        return m_world;
+    }
+    /// Points with scale, directions by rotation only.
+    Vector3 PointToWorld(Vector3 local) const { return WorldMatrix().Point(local); }
+    Vector3 PointToLocal(Vector3 world) const { return WorldMatrix().Inverse().Point(world); }
+    Vector3 DirectionToWorld(Vector3 local) const { return Rotation() * local; }
+    Vector3 DirectionToLocal(Vector3 world) const { return Rotation().Inverse() * world; }
+
+    /// Counts up whenever the place in the world may have changed; for those who mirror it elsewhere.
+    uint32_t Version() const { return m_version; }
+
+    Transform* Parent() const { return m_parent; }
+
+    static void* operator new(size_t size);
+    static void operator delete(void* memory, size_t size);
+
+    BOOST_DESCRIBE_CLASS(Transform, (Component), (), (), ())
+
+protected:
+    friend class ComponentType;
+    Transform() = default;
+    ~Transform() override;
+    /// Called after the children or the own place changed; for layouts.
+    virtual void OnPlaced() {}
+    void Invalidate();
+
+private:
+    friend class Lifecycle;
+    friend class SceneObject;
+    friend class TransformList;
+    friend class Tree;
+
+    void Refresh() const;
+
+    mutable Matrix m_world;
+    Quaternion m_rotation;
+    Vector3 m_position, m_scale = Vector3::One();
+    mutable Vector3 m_euler;
+    mutable bool m_eulerKnown = true;
+    mutable bool m_stale = true;
+    uint32_t m_version = 0;
+    mutable uint32_t m_place = 0;
+    Transform* m_parent = nullptr;
+    TransformList m_children;
+};
+
+}  // namespace engine
