@@ -2,6 +2,7 @@
 
 #include <cstddef>
 #include <functional>
+#include <initializer_list>
 #include <list>
 #include <stdexcept>
 #include <unordered_map>

@@ -16,7 +16,9 @@ namespace engine {
 /// The shortest form that reads back: "1", "2.5", "1E-05"; "NaN", "Infinity" and "-Infinity" for the rest.
 std::string ToText(float value);
 std::string ToText(double value);
-inline std::string ToText(bool value) { return value ? "True" : "False"; }
+/// A template, so that no pointer turns into a flag.
+template <std::same_as<bool> T>
+std::string ToText(T value) { return value ? "True" : "False"; }
 inline std::string ToText(std::string_view value) { return std::string(value); }
 inline std::string ToText(const std::string& value) { return value; }
 inline std::string ToText(const char* value) { return value ? value : ""; }
@@ -27,6 +29,11 @@ std::string ToText(T value) { return std::to_string(value); }
 template <typename T>
     requires std::is_enum_v<T>
 std::string ToText(T value) { return std::to_string(static_cast<std::underlying_type_t<T>>(value)); }
+
+/// The same texts for writers of much: needs room for NumberSize characters and returns the end.
+constexpr size_t NumberSize = 40;
+char* WriteNumber(char* out, float value);
+char* WriteNumber(char* out, double value);
 
 std::string FormatTexts(std::string_view format, std::initializer_list<std::string> args);
 
@@ -40,7 +47,7 @@ std::string Format(std::string_view format, const Args&... args) {
 /// when the text is no such number.
 template <std::integral T>
 std::optional<T> ParseInteger(std::string_view text);
-/// Also takes a point, an exponent and "," between groups of digits.
+/// Also takes a point, an exponent and "," between digits of the whole part. Next to nothing reads as 0.
 std::optional<double> ParseDouble(std::string_view text);
 /// Reads straight into 32 bits, so that a float's text gives that float again.
 std::optional<float> ParseFloat(std::string_view text);
