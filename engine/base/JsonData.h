@@ -1,10 +1,11 @@
 #pragma once
 
+#include <concepts>
 #include <cstdint>
-#include <memory>
 #include <stdexcept>
 #include <string>
 #include <string_view>
+#include <type_traits>
 #include <utility>
 #include <vector>
 
@@ -27,13 +28,14 @@ public:
 
     JsonData() = default;
     JsonData(std::nullptr_t) {}
-    JsonData(bool value);
-    JsonData(int32_t value);
-    JsonData(uint32_t value);
-    /// Int when the value fits in 32 bits, else Long.
-    JsonData(int64_t value);
-    /// Ids above the signed range stay exact.
-    JsonData(uint64_t value);
+    /// A whole number becomes an Int when it fits in 32 bits, else a Long; ids above the signed range stay
+    /// exact. A template, so that no pointer turns into a flag.
+    template <std::integral T>
+    JsonData(T value) {
+        if constexpr (std::is_same_v<T, bool>) SetBool(value);
+        else if constexpr (std::is_signed_v<T>) SetSigned(value);
+        else SetUnsigned(value);
+    }
     JsonData(double value);
     /// Writes the float's own shortest text, not that of the wider number.
     JsonData(float value);
@@ -41,9 +43,14 @@ public:
     JsonData(std::string_view value) : JsonData(std::string(value)) {}
     JsonData(const char* value) : JsonData(std::string(value)) {}
     JsonData(const JsonData& other);
-    JsonData(JsonData&& other) noexcept;
-    JsonData& operator=(JsonData other) noexcept;
-    ~JsonData();
+    JsonData(JsonData&& other) noexcept { Swap(other); }
+    JsonData& operator=(JsonData other) noexcept {
+        Swap(other);
+        return *this;
+    }
+    ~JsonData() {
+        if (m_kind >= Kind::Object && m_kind <= Kind::String) Clear();
+    }
 
     static JsonData Object();
     static JsonData Array();
@@ -51,7 +58,8 @@ public:
     /// Throws a JsonError with the place for text that isn't JSON or nests deeper than 256 levels. The last of
     /// several members with one name counts, at the place of the first.
     static JsonData Parse(std::string_view text);
-    /// Compact, Chinese as it is; a whole double gets ".0".
+    /// Compact, Chinese as it is; a whole double gets ".0", one that is no number becomes null, and damaged
+    /// UTF-8 is repaired.
     std::string Write() const;
     void WriteTo(std::string& out) const;
 
@@ -87,9 +95,10 @@ public:
 
     /// The member under `key`, added when absent. Turns a None node into an object.
     JsonData& operator[](std::string_view key);
-    JsonData& operator[](const char* key) { return (*this)[std::string_view(key)]; }
-    /// Turns a None node into an array.
-    void Add(JsonData element);
+    /// The element of an array; throws for a position outside.
+    JsonData& operator[](size_t index);
+    /// Turns a None node into an array. Returns the new element, good until the next one is added.
+    JsonData& Add(JsonData element);
     /// False when the key was absent.
     bool Remove(std::string_view key);
 
@@ -98,7 +107,7 @@ public:
     bool Has(std::string_view key) const;
     /// None when the key is absent or its value is null.
     const JsonData* GetValue(std::string_view key) const;
-    /// True when the key is there; `result` is then its node, none for null.
+    /// True when the key is there, also for null; `result` is what GetValue() returns.
     bool TryGetValue(std::string_view key, const JsonData*& result) const;
     int32_t GetValue(std::string_view key, int32_t fallback) const;
     int64_t GetValue(std::string_view key, int64_t fallback) const;
@@ -118,11 +127,8 @@ public:
     bool operator==(const JsonData& other) const;
 
 private:
-    struct Members_;  // the members with an index by key once there are many
+    struct Table;  // the members, with an index by key once there are many
     using List = std::vector<JsonData>;
-
-    const Members_* ObjectOrNone() const;
-    void Clear();
 
     union Value {
         bool boolean;
@@ -130,8 +136,23 @@ private:
         double number;
         std::string* text;
         List* elements;
-        Members_* members;
+        Table* members;
     };
+
+    void SetBool(bool value);
+    void SetSigned(int64_t value);
+    void SetUnsigned(uint64_t value);
+    void Swap(JsonData& other) noexcept {
+        std::swap(m_kind, other.m_kind);
+        std::swap(m_unsigned, other.m_unsigned);
+        std::swap(m_single, other.m_single);
+        std::swap(m_value, other.m_value);
+    }
+    void Clear();
+    void MoveContainersTo(List& list);
+    void FreeStorage();
+    /// For the lenient readers: none for a None node, an error for other kinds.
+    const Table* ObjectOrNone() const;
 
     Kind m_kind = Kind::None;
     /// A Long above the signed range; a Double that began as a 32-bit float.

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <initializer_list>
 #include <limits>
 #include <map>
 #include <memory>
@@ -46,8 +47,9 @@ struct IsA<Template<Args...>, Template> : std::true_type {};
 
 const JsonData* FindMember(const JsonData& object, std::string_view name, KeyCase keys);
 [[noreturn]] void RethrowWithMember(std::string_view member, const JsonError& error);
-/// Arrays of three or four numbers, and triples as objects with x, y, z.
+/// From an array of `count` numbers or an object with x, y, z, w.
 void ReadNumbers(const JsonData& json, float* values, size_t count);
+JsonData WriteNumbers(std::initializer_list<float> values);
 
 template <typename T>
 concept TextMap = IsA<T, std::map>::value || IsA<T, OrderedMap>::value;
@@ -134,13 +136,13 @@ JsonData ToJson(const T& value) {
     } else if constexpr (std::is_enum_v<T>) {
         return JsonData(static_cast<int64_t>(value));
     } else if constexpr (std::is_same_v<T, Vector2>) {
-        JsonData list = JsonData::Array();
-        for (float number : {value.x, value.y}) list.Add(number);
-        return list;
+        return detail::WriteNumbers({value.x, value.y});
     } else if constexpr (std::is_same_v<T, Vector3>) {
-        JsonData list = JsonData::Array();
-        for (float number : {value.x, value.y, value.z}) list.Add(number);
-        return list;
+        return detail::WriteNumbers({value.x, value.y, value.z});
+    } else if constexpr (std::is_same_v<T, Vector4>) {
+        return detail::WriteNumbers({value.x, value.y, value.z, value.w});
+    } else if constexpr (std::is_same_v<T, Colour>) {
+        return detail::WriteNumbers({value.r, value.g, value.b, value.a});
     } else if constexpr (detail::IsA<T, std::optional>::value || detail::IsA<T, std::shared_ptr>::value) {
         return value ? ToJson(*value) : JsonData();
     } else if constexpr (detail::IsA<T, std::vector>::value) {

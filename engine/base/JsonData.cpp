@@ -1,0 +1,376 @@
+#include "engine/base/JsonData.h"
+
+#include <algorithm>
+#include <bit>
+#include <limits>
+#include <optional>
+
+#include "engine/base/Text.h"
+
+namespace engine {
+
+struct JsonData::Table {
+    static constexpr size_t Absent = -1;
+    /// Up to here looking through the keys is faster than an index.
+    static constexpr size_t Few = 12;
+
+    std::vector<Member> members;
+    /// Positions in `members` plus 1, found by the key's hash; 0 is a free slot. Never more than half full.
+    std::vector<uint32_t> slots;
+
+    size_t Find(std::string_view key) const {
+        if (slots.empty()) {
+            for (size_t i = 0; i < members.size(); ++i) {
+                if (members[i].first == key) return i;
+            }
+            return Absent;
+        }
+        return slots[SlotOf(key)] - size_t(1);
+    }
+    JsonData& FindOrAdd(std::string_view key) {
+        const size_t found = Find(key);
+        if (found != Absent) return members[found].second;
+        JsonData& added = members.emplace_back(std::string(key), JsonData()).second;
+        if (members.size() > Few) {
+            if (members.size() * 2 > slots.size())
+                MakeIndex();
+            else
+                slots[SlotOf(key)] = static_cast<uint32_t>(members.size());
+        }
+        return added;
+    }
+    void Remove(size_t position) {
+        members.erase(members.begin() + static_cast<ptrdiff_t>(position));
+        slots.clear();
+        if (members.size() > Few) MakeIndex();
+    }
+
+private:
+    /// Where `key` stands, or the free slot where it would.
+    size_t SlotOf(std::string_view key) const {
+        const size_t mask = slots.size() - 1;
+        size_t slot = std::hash<std::string_view>()(key) & mask;
+        while (slots[slot] && members[slots[slot] - 1].first != key) slot = (slot + 1) & mask;
+        return slot;
+    }
+    void MakeIndex() {
+        slots.assign(std::bit_ceil(members.size() * 4), 0);
+        for (size_t i = 0; i < members.size(); ++i)
+            slots[SlotOf(members[i].first)] = static_cast<uint32_t>(i + 1);
+    }
+};
+
+namespace {
+
+[[noreturn]] void ThrowWrongKind(const char* needed, JsonData::Kind kind) {
+    static constexpr const char* Names[] = {"null",     "an object", "a list",   "a text",
+                                            "a number", "a number",  "a number", "true or false"};
+    throw JsonError(Format("{0} is needed, this is {1}", needed, Names[static_cast<size_t>(kind)]));
+}
+
+/// Toward zero; none for what doesn't fit.
+template <typename T>
+std::optional<T> Truncated(double value) {
+    constexpr double End = -static_cast<double>(std::numeric_limits<T>::min());
+    if (value > -End - 1 && value < End) return static_cast<T>(value);
+    return value == -End ? std::optional<T>(std::numeric_limits<T>::min()) : std::nullopt;
+}
+
+}  // namespace
+
+// --- Making and freeing
+
+JsonData::JsonData(double value) : m_kind(Kind::Double) { m_value.number = value; }
+JsonData::JsonData(float value) : m_kind(Kind::Double), m_single(true) { m_value.number = value; }
+JsonData::JsonData(std::string value) : m_kind(Kind::String) {
+    m_value.text = new std::string(std::move(value));
+}
+
+JsonData::JsonData(const JsonData& other) : m_unsigned(other.m_unsigned), m_single(other.m_single) {
+    switch (other.m_kind) {
+        case Kind::Object:
+            m_value.members = new Table(*other.m_value.members);
+            break;
+        case Kind::Array:
+            m_value.elements = new List(*other.m_value.elements);
+            break;
+        case Kind::String:
+            m_value.text = new std::string(*other.m_value.text);
+            break;
+        default:
+            m_value = other.m_value;
+    }
+    m_kind = other.m_kind;
+}
+
+void JsonData::SetBool(bool value) {
+    m_kind = Kind::Boolean;
+    m_value.boolean = value;
+}
+
+void JsonData::SetSigned(int64_t value) {
+    m_kind = value == static_cast<int32_t>(value) ? Kind::Int : Kind::Long;
+    m_value.integer = value;
+}
+
+void JsonData::SetUnsigned(uint64_t value) {
+    SetSigned(static_cast<int64_t>(value));
+    if (value <= static_cast<uint64_t>(std::numeric_limits<int64_t>::max())) return;
+    m_kind = Kind::Long;
+    m_unsigned = true;
+}
+
+JsonData JsonData::Object() {
+    JsonData node;
+    node.m_value.members = new Table;
+    node.m_kind = Kind::Object;
+    return node;
+}
+
+JsonData JsonData::Array() {
+    JsonData node;
+    node.m_value.elements = new List;
+    node.m_kind = Kind::Array;
+    return node;
+}
+
+void JsonData::Clear() {
+    // Containers come out before their parent goes: a deep tree must not need a deep stack.
+    List inner;
+    MoveContainersTo(inner);
+    FreeStorage();
+    while (!inner.empty()) {
+        JsonData next = std::move(inner.back());
+        inner.pop_back();
+        next.MoveContainersTo(inner);
+        next.FreeStorage();
+    }
+}
+
+void JsonData::MoveContainersTo(List& list) {
+    const auto move = [&](JsonData& child) {
+        if (child.IsObject() || child.IsArray()) list.push_back(std::move(child));
+    };
+    if (IsArray()) std::for_each(m_value.elements->begin(), m_value.elements->end(), move);
+    if (!IsObject()) return;
+    for (Member& member : m_value.members->members) move(member.second);
+}
+
+void JsonData::FreeStorage() {
+    switch (std::exchange(m_kind, Kind::None)) {
+        case Kind::Object:
+            delete m_value.members;
+            break;
+        case Kind::Array:
+            delete m_value.elements;
+            break;
+        case Kind::String:
+            delete m_value.text;
+            break;
+        default:
+            break;
+    }
+}
+
+// --- Content
+
+size_t JsonData::Count() const { return IsArray() ? m_value.elements->size() : Members().size(); }
+
+std::vector<std::string> JsonData::Keys() const {
+    std::vector<std::string> keys;
+    for (const Member& member : Members()) keys.push_back(member.first);
+    return keys;
+}
+
+const std::vector<JsonData::Member>& JsonData::Members() const {
+    static const std::vector<Member> none;
+    return IsObject() ? m_value.members->members : none;
+}
+
+const std::vector<JsonData>& JsonData::Elements() const {
+    static const List none;
+    return IsArray() ? *m_value.elements : none;
+}
+
+JsonData& JsonData::operator[](std::string_view key) {
+    if (IsNone()) *this = Object();
+    if (!IsObject()) ThrowWrongKind("an object", m_kind);
+    return m_value.members->FindOrAdd(key);
+}
+
+JsonData& JsonData::operator[](size_t index) { return const_cast<JsonData&>(At(index)); }
+
+JsonData& JsonData::Add(JsonData element) {
+    if (IsNone()) *this = Array();
+    if (!IsArray()) ThrowWrongKind("a list", m_kind);
+    return m_value.elements->emplace_back(std::move(element));
+}
+
+bool JsonData::Remove(std::string_view key) {
+    const Table* table = ObjectOrNone();
+    const size_t position = table ? table->Find(key) : Table::Absent;
+    if (position == Table::Absent) return false;
+    m_value.members->Remove(position);
+    return true;
+}
+
+bool JsonData::operator==(const JsonData& other) const {
+    if (m_kind != other.m_kind) return false;
+    switch (m_kind) {
+        case Kind::None:
+            return true;
+        case Kind::Object:
+            return Members() == other.Members();
+        case Kind::Array:
+            return Elements() == other.Elements();
+        case Kind::String:
+            return *m_value.text == *other.m_value.text;
+        case Kind::Double:
+            return m_value.number == other.m_value.number;
+        case Kind::Boolean:
+            return m_value.boolean == other.m_value.boolean;
+        default:
+            return m_value.integer == other.m_value.integer && m_unsigned == other.m_unsigned;
+    }
+}
+
+// --- Strict readers
+
+bool JsonData::AsBool() const {
+    if (m_kind != Kind::Boolean) ThrowWrongKind("true or false", m_kind);
+    return m_value.boolean;
+}
+
+int32_t JsonData::AsInt() const {
+    const int64_t value = AsLong();
+    if (value != static_cast<int32_t>(value)) throw JsonError("the number is too large");
+    return static_cast<int32_t>(value);
+}
+
+int64_t JsonData::AsLong() const {
+    if (m_kind != Kind::Int && m_kind != Kind::Long) ThrowWrongKind("a whole number", m_kind);
+    if (m_unsigned) throw JsonError("the number is too large");
+    return m_value.integer;
+}
+
+uint64_t JsonData::AsUnsigned() const {
+    if (m_unsigned) return static_cast<uint64_t>(m_value.integer);
+    const int64_t value = AsLong();
+    if (value < 0) throw JsonError("the number is below 0");
+    return static_cast<uint64_t>(value);
+}
+
+double JsonData::AsDouble() const {
+    if (!IsNumber()) ThrowWrongKind("a number", m_kind);
+    if (m_kind == Kind::Double) return m_value.number;
+    return m_unsigned ? static_cast<double>(AsUnsigned()) : static_cast<double>(m_value.integer);
+}
+
+const std::string& JsonData::AsText() const {
+    if (!IsString()) ThrowWrongKind("a text", m_kind);
+    return *m_value.text;
+}
+
+const JsonData& JsonData::At(std::string_view key) const {
+    if (!IsObject()) ThrowWrongKind("an object", m_kind);
+    const size_t position = m_value.members->Find(key);
+    if (position == Table::Absent) throw JsonError(Format("\"{0}\" is missing", key));
+    return m_value.members->members[position].second;
+}
+
+const JsonData& JsonData::At(size_t index) const {
+    if (!IsArray()) ThrowWrongKind("a list", m_kind);
+    if (index >= Count()) throw JsonError(Format("the list has no element {0}", index));
+    return (*m_value.elements)[index];
+}
+
+// --- Lenient readers
+
+const JsonData::Table* JsonData::ObjectOrNone() const {
+    if (!IsObject() && !IsNone()) ThrowWrongKind("an object", m_kind);
+    return IsObject() ? m_value.members : nullptr;
+}
+
+bool JsonData::Has(std::string_view key) const {
+    const Table* table = ObjectOrNone();
+    return table && table->Find(key) != Table::Absent;
+}
+
+const JsonData* JsonData::GetValue(std::string_view key) const {
+    const JsonData* result;
+    TryGetValue(key, result);
+    return result;
+}
+
+bool JsonData::TryGetValue(std::string_view key, const JsonData*& result) const {
+    const Table* table = ObjectOrNone();
+    const size_t position = table ? table->Find(key) : Table::Absent;
+    result = position == Table::Absent ? nullptr : &table->members[position].second;
+    if (!result) return false;
+    if (result->IsNone()) result = nullptr;
+    return true;
+}
+
+int32_t JsonData::GetValue(std::string_view key, int32_t fallback) const {
+    const JsonData* child = GetValue(key);
+    return child ? child->ToInt() : fallback;
+}
+int64_t JsonData::GetValue(std::string_view key, int64_t fallback) const {
+    const JsonData* child = GetValue(key);
+    return child ? child->ToLong() : fallback;
+}
+bool JsonData::GetValue(std::string_view key, bool fallback) const {
+    const JsonData* child = GetValue(key);
+    return child ? child->ToBool() : fallback;
+}
+float JsonData::GetValue(std::string_view key, float fallback) const {
+    const JsonData* child = GetValue(key);
+    return child ? child->ToFloat() : fallback;
+}
+std::string JsonData::GetValue(std::string_view key, const std::string& fallback) const {
+    const JsonData* child = GetValue(key);
+    return child ? child->ToString() : fallback;
+}
+std::string JsonData::GetValue(std::string_view key, const char* fallback) const {
+    return GetValue(key, std::string(fallback));
+}
+
+int32_t JsonData::ToInt() const {
+    if (m_kind == Kind::Double) return Truncated<int32_t>(m_value.number).value_or(0);
+    return ParseInteger<int32_t>(ToString()).value_or(0);
+}
+
+int64_t JsonData::ToLong() const {
+    if (m_kind == Kind::Double) return Truncated<int64_t>(m_value.number).value_or(0);
+    return ParseInteger<int64_t>(ToString()).value_or(0);
+}
+
+float JsonData::ToFloat() const {
+    return IsNumber() ? static_cast<float>(AsDouble()) : ParseFloat(ToString()).value_or(0.0f);
+}
+
+bool JsonData::ToBool() const {
+    return m_kind == Kind::Boolean ? m_value.boolean : m_kind == Kind::Int && m_value.integer == 1;
+}
+
+std::string JsonData::ToString() const {
+    switch (m_kind) {
+        case Kind::Object:
+            return "(object)";
+        case Kind::Array:
+            return "(list)";
+        case Kind::String:
+            return *m_value.text;
+        case Kind::Int:
+        case Kind::Long:
+            return m_unsigned ? ToText(AsUnsigned()) : ToText(m_value.integer);
+        case Kind::Double:
+            return m_single ? ToText(static_cast<float>(m_value.number)) : ToText(m_value.number);
+        case Kind::Boolean:
+            return ToText(m_value.boolean);
+        default:
+            return "(none)";
+    }
+}
+
+}  // namespace engine

@@ -1,0 +1,192 @@
+#include <algorithm>
+#include <array>
+#include <charconv>
+#include <cmath>
+#include <nlohmann/json.hpp>
+
+#include "engine/base/JsonData.h"
+#include "engine/base/Text.h"
+
+// JSON text to value trees and back.
+
+namespace engine {
+
+namespace {
+
+constexpr size_t DeepestLevel = 256;
+
+/// Builds the tree while the library reads the text. Its functions have the names that the library calls.
+class TreeBuilder {
+public:
+    TreeBuilder(std::string_view text, JsonData& root) : m_text(text), m_next(&root) {}
+
+    bool null() { return Put(nullptr); }
+    bool boolean(bool value) { return Put(value); }
+    bool number_integer(int64_t value) { return Put(value); }
+    bool number_unsigned(uint64_t value) { return Put(value); }
+    bool number_float(double value, const std::string&) { return Put(value); }
+    bool string(const std::string& value) { return Put(value); }
+    bool binary(const std::vector<uint8_t>&) { return false; }
+
+    bool start_object(size_t) { return Open(JsonData::Object()); }
+    bool start_array(size_t) { return Open(JsonData::Array()); }
+    bool key(const std::string& key) {
+        m_next = &(*m_open.back())[std::string_view(key)];
+        return true;
+    }
+    bool end_object() { return Close(); }
+    bool end_array() { return Close(); }
+
+    template <typename Error>
+    bool parse_error(size_t position, const std::string&, const Error&) {
+        Fail("this is no JSON", position);
+    }
+
+private:
+    JsonData& Place(JsonData value) {
+        // Below an array there is no key that names the place.
+        if (!m_next) return m_open.back()->Add(std::move(value));
+        return *std::exchange(m_next, nullptr) = std::move(value);
+    }
+    bool Put(JsonData value) {
+        Place(std::move(value));
+        return true;
+    }
+    /// A parent gets no other child while this one is open, so its address is good until then.
+    bool Open(JsonData container) {
+        if (m_open.size() == DeepestLevel) throw JsonError("the JSON text nests too deeply");
+        m_open.push_back(&Place(std::move(container)));
+        return true;
+    }
+    bool Close() {
+        m_open.pop_back();
+        return true;
+    }
+    /// Names the place only: the text may hold a secret.
+    [[noreturn]] void Fail(const char* reason, size_t position) const {
+        const std::string_view before = m_text.substr(0, position);
+        const size_t line = std::count(before.begin(), before.end(), '\n') + 1;
+        const size_t column = before.size() - (before.rfind('\n') + 1);
+        throw JsonError(Format("line {0}, column {1}: {2}", line, column, reason));
+    }
+
+    std::string_view m_text;
+    std::vector<JsonData*> m_open;
+    JsonData* m_next;
+};
+
+constexpr std::array<bool, 256> NeedsEscape = [] {
+    std::array<bool, 256> result{};
+    for (int c = 0; c < 0x20; ++c) result[c] = true;
+    result['"'] = result['\\'] = true;
+    return result;
+}();
+
+void WriteEscape(std::string& out, char c) {
+    static constexpr std::string_view Named = "\"\\\b\f\n\r\t", Letters = "\"\\bfnrt";
+    const size_t name = Named.find(c);
+    out += '\\';
+    if (name != Named.npos) {
+        out += Letters[name];
+    } else {
+        out += "u00";
+        out += c < 0x10 ? '0' : '1';
+        out += "0123456789abcdef"[c & 15];
+    }
+}
+
+void WriteText(std::string& out, std::string_view text) {
+    if (!IsValidUtf8(text)) return WriteText(out, RepairUtf8(text));
+    out += '"';
+    size_t written = 0;
+    for (size_t i = 0; i < text.size(); ++i) {
+        if (!NeedsEscape[static_cast<unsigned char>(text[i])]) continue;
+        out.append(text, written, i - written);
+        WriteEscape(out, text[i]);
+        written = i + 1;
+    }
+    out.append(text, written);
+    out += '"';
+}
+
+template <typename T>
+void WriteWhole(std::string& out, T value) {
+    char buffer[24];
+    out.append(buffer, std::to_chars(buffer, buffer + sizeof buffer, value).ptr);
+}
+
+template <typename T>
+void WriteDouble(std::string& out, T value) {
+    if (!std::isfinite(value)) {
+        out += "null";
+        return;
+    }
+    char buffer[NumberSize];
+    const std::string_view text(buffer, WriteNumber(buffer, value) - buffer);
+    out += text;
+    if (text.find_first_of(".E") == text.npos) out += ".0";
+}
+
+}  // namespace
+
+JsonData JsonData::Parse(std::string_view text) {
+    JsonData root;
+    TreeBuilder builder(text, root);
+    nlohmann::json::sax_parse(text.data(), text.data() + text.size(), &builder);
+    return root;
+}
+
+std::string JsonData::Write() const {
+    std::string out;
+    WriteTo(out);
+    return out;
+}
+
+void JsonData::WriteTo(std::string& out) const {
+    switch (m_kind) {
+        case Kind::None:
+            out += "null";
+            break;
+        case Kind::Boolean:
+            out += m_value.boolean ? "true" : "false";
+            break;
+        case Kind::String:
+            WriteText(out, *m_value.text);
+            break;
+        case Kind::Int:
+        case Kind::Long:
+            if (m_unsigned)
+                WriteWhole(out, AsUnsigned());
+            else
+                WriteWhole(out, m_value.integer);
+            break;
+        case Kind::Double:
+            if (m_single)
+                WriteDouble(out, static_cast<float>(m_value.number));
+            else
+                WriteDouble(out, m_value.number);
+            break;
+        case Kind::Array: {
+            char before = '[';
+            for (const JsonData& element : Elements()) {
+                out += std::exchange(before, ',');
+                element.WriteTo(out);
+            }
+            out += before == '[' ? "[]" : "]";
+            break;
+        }
+        case Kind::Object: {
+            char before = '{';
+            for (const auto& [key, child] : Members()) {
+                out += std::exchange(before, ',');
+                WriteText(out, key);
+                out += ':';
+                child.WriteTo(out);
+            }
+            out += before == '{' ? "{}" : "}";
+            break;
+        }
+    }
+}
+
+}  // namespace engine
