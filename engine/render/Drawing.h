@@ -1,0 +1,43 @@
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <string>
+
+#include "engine/render/Texture.h"
+
+namespace engine {
+
+class Application;
+
+/// Colours are stored and mixed as the screen shows them; nothing converts them on the way.
+enum class ColourSpace { Gamma, Linear };
+
+}  // namespace engine
+
+/// The drawing half of the engine as a whole.
+namespace engine::render {
+
+/// Makes renderers, cameras and lights known to scene data. Needs no graphics card.
+void RegisterRenderTypes();
+
+/// Opens a window, or a picture without one when the settings say headless, and draws at the end of each
+/// frame. Throws a runtime_error that says what the graphics card lacks.
+void Start(Application& application);
+/// Before the application's end: writes the picture that the settings ask for and frees the graphics card.
+void Stop();
+/// True between them. Everything that can be asked without a picture works all the same.
+bool Running();
+
+/// What was drawn last, as the screen shows it.
+Asset<Texture> TakePicture();
+/// Of the window, or as the settings say.
+Vector2 ScreenSize();
+
+constexpr ColourSpace ProjectColourSpace() { return ColourSpace::Gamma; }
+
+/// Calls `function` with the graphics card at hand, after the frame's drawing. A handle that was released
+/// until then means that nothing is called. From any thread.
+void QueueEvent(std::function<void(int event, void* handle)> function, int event, std::weak_ptr<void> handle);
+
+}  // namespace engine::render

@@ -1,0 +1,41 @@
+#pragma once
+
+#include "engine/base/Matrix.h"
+
+namespace engine {
+
+struct Ray {
+    Vector3 origin, direction = Vector3::Forward();
+
+    Vector3 At(float distance) const { return origin + direction * distance; }
+};
+
+/// Points with a distance of at least 0 lie on the normal's side.
+struct Plane {
+    Vector3 normal;
+    float distance = 0;
+
+    float DistanceTo(Vector3 point) const { return Dot(normal, point) + distance; }
+};
+
+/// An upright box.
+struct Bounds {
+    Vector3 centre, extents;
+
+    static Bounds FromCorners(Vector3 low, Vector3 high) {
+        return {(low + high) * 0.5f, (high - low) * 0.5f};
+    }
+    Vector3 Min() const { return centre - extents; }
+    Vector3 Max() const { return centre + extents; }
+    Vector3 Size() const { return extents * 2; }
+    bool Contains(Vector3 p) const {
+        const Vector3 d = p - centre;
+        return std::abs(d.x) <= extents.x && std::abs(d.y) <= extents.y && std::abs(d.z) <= extents.z;
+    }
+    /// The smallest box that holds both.
+    Bounds Joined(const Bounds& other) const;
+    /// The smallest upright box that holds this one after the move.
+    Bounds Moved(const Matrix& place) const;
+};
+
+}  // namespace engine
