@@ -41,11 +41,23 @@ std::string ToBase64(std::string_view bytes);
 /// Standard alphabet with padding; white space is skipped.
 std::string FromBase64(std::string_view text);
 
-/// Block ciphers with PKCS#7 padding. Keys and vectors have the cipher's exact length.
+/// Block ciphers with PKCS#7 padding. Keys and vectors have the cipher's exact length: 8 bytes for DES, 16, 24
+/// or 32 for AES.
 std::string EncryptDesCbc(std::string_view bytes, std::string_view key, std::string_view iv);
 std::string DecryptDesCbc(std::string_view bytes, std::string_view key, std::string_view iv);
 std::string EncryptAesEcb(std::string_view bytes, std::string_view key);
 std::string DecryptAesEcb(std::string_view bytes, std::string_view key);
+
+/// Numbers are bytes, the highest first, as they stand in a key file.
+struct RsaPublicKey {
+    std::string modulus, exponent;
+};
+struct RsaPrivateKey {
+    std::string modulus, publicExponent, privateExponent, prime1, prime2, exponent1, exponent2, coefficient;
+};
+/// With PKCS#1 v1.5 padding, which leaves room for 11 bytes less than the modulus has.
+std::string EncryptRsa(std::string_view bytes, const RsaPublicKey& key);
+std::string DecryptRsa(std::string_view bytes, const RsaPrivateKey& key);
 
 std::string GZip(std::string_view bytes);
 /// Refuses to grow beyond `limit` bytes.

@@ -1,0 +1,324 @@
+#include "engine/base/Crypto.h"
+
+#include <openssl/core_names.h>
+#include <openssl/err.h>
+#include <openssl/evp.h>
+#include <openssl/hmac.h>
+#include <openssl/param_build.h>
+#include <openssl/rand.h>
+#include <openssl/rsa.h>
+#include <zlib.h>
+
+#include <algorithm>
+#include <array>
+#include <limits>
+#include <memory>
+#include <vector>
+
+namespace engine {
+
+namespace {
+
+template <auto Free>
+struct Freed {
+    template <typename T>
+    void operator()(T* object) const {
+        Free(object);
+    }
+};
+template <typename T, auto Free>
+using Owned = std::unique_ptr<T, Freed<Free>>;
+
+using DigestContext = Owned<EVP_MD_CTX, EVP_MD_CTX_free>;
+using CipherContext = Owned<EVP_CIPHER_CTX, EVP_CIPHER_CTX_free>;
+using Key = Owned<EVP_PKEY, EVP_PKEY_free>;
+using KeyContext = Owned<EVP_PKEY_CTX, EVP_PKEY_CTX_free>;
+using Number = Owned<BIGNUM, BN_clear_free>;
+using ParamBuilder = Owned<OSSL_PARAM_BLD, OSSL_PARAM_BLD_free>;
+using Params = Owned<OSSL_PARAM, OSSL_PARAM_free>;
+
+const unsigned char* Bytes(std::string_view text) {
+    return reinterpret_cast<const unsigned char*>(text.data());
+}
+unsigned char* Bytes(std::string& text) { return reinterpret_cast<unsigned char*>(text.data()); }
+
+/// The library answers 1 for success. Its own queue of errors is emptied, or later callers would find them.
+void Check(bool worked, const char* what) {
+    if (worked) return;
+    ERR_clear_error();
+    throw CryptoError(what);
+}
+
+std::string Digest(Hasher::Kind kind, std::string_view bytes) {
+    Hasher hasher(kind);
+    hasher.Add(bytes);
+    return hasher.Finish();
+}
+
+}  // namespace
+
+// --- Digests
+
+Hasher::Hasher(Kind kind) : m_context(nullptr) {
+    DigestContext context(EVP_MD_CTX_new());
+    const EVP_MD* digest = kind == Kind::Md5 ? EVP_md5() : EVP_sha256();
+    Check(context && EVP_DigestInit_ex(context.get(), digest, nullptr) == 1, "the digest can't start");
+    m_context = context.release();
+}
+
+Hasher::~Hasher() { EVP_MD_CTX_free(static_cast<EVP_MD_CTX*>(m_context)); }
+
+void Hasher::Add(std::string_view bytes) {
+    Check(EVP_DigestUpdate(static_cast<EVP_MD_CTX*>(m_context), bytes.data(), bytes.size()) == 1,
+          "the digest has ended");
+}
+
+std::string Hasher::Finish() {
+    std::string digest(EVP_MAX_MD_SIZE, '\0');
+    unsigned int size = 0;
+    Check(EVP_DigestFinal_ex(static_cast<EVP_MD_CTX*>(m_context), Bytes(digest), &size) == 1,
+          "the digest has ended");
+    digest.resize(size);
+    return digest;
+}
+
+std::string Md5(std::string_view bytes) { return Digest(Hasher::Kind::Md5, bytes); }
+std::string Sha256(std::string_view bytes) { return Digest(Hasher::Kind::Sha256, bytes); }
+
+std::string HmacSha256(std::string_view key, std::string_view bytes) {
+    std::string code(32, '\0');
+    Check(key.size() <= std::numeric_limits<int>::max() &&
+              HMAC(EVP_sha256(), key.data(), static_cast<int>(key.size()), Bytes(bytes), bytes.size(),
+                   Bytes(code), nullptr),
+          "the key can't sign");
+    return code;
+}
+
+// --- Texts for bytes
+
+std::string ToHex(std::string_view bytes) {
+    static constexpr char Digits[] = "0123456789abcdef";
+    std::string text;
+    text.reserve(bytes.size() * 2);
+    for (const unsigned char byte : bytes) {
+        text += Digits[byte >> 4];
+        text += Digits[byte & 15];
+    }
+    return text;
+}
+
+static constexpr std::string_view Base64Alphabet =
+    "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
+
+std::string ToBase64(std::string_view bytes) {
+    std::string text;
+    text.reserve((bytes.size() + 2) / 3 * 4);
+    for (size_t i = 0; i < bytes.size(); i += 3) {
+        const size_t count = std::min<size_t>(bytes.size() - i, 3);
+        uint32_t group = 0;
+        for (size_t k = 0; k < 3; ++k) group = group << 8 | (k < count ? Bytes(bytes)[i + k] : 0);
+        for (size_t k = 0; k < 4; ++k) text += k <= count ? Base64Alphabet[group >> (18 - 6 * k) & 63] : '=';
+    }
+    return text;
+}
+
+std::string FromBase64(std::string_view text) {
+    static constexpr std::array<uint8_t, 256> Values = [] {
+        std::array<uint8_t, 256> values{};
+        values.fill(255);
+        for (size_t i = 0; i < 64; ++i) values[static_cast<unsigned char>(Base64Alphabet[i])] = i;
+        return values;
+    }();
+    std::string bytes;
+    bytes.reserve(text.size() / 4 * 3);
+    uint32_t group = 0, count = 0, padding = 0;
+    for (const unsigned char c : text) {
+        if (c == ' ' || (c >= '\t' && c <= '\r')) continue;
+        const bool pad = c == '=' && count >= 2;
+        if (!pad && (Values[c] == 255 || padding)) throw CryptoError("this is no Base64");
+        padding += pad;
+        group = group << 6 | (pad ? 0 : Values[c]);
+        if (++count < 4) continue;
+        for (uint32_t k = 0; k < 3 - padding; ++k) bytes += static_cast<char>(group >> (16 - 8 * k));
+        group = count = 0;
+    }
+    if (count) throw CryptoError("the Base64 text is cut off");
+    return bytes;
+}
+
+// --- Ciphers
+
+namespace {
+
+std::string RunCipher(const EVP_CIPHER* cipher, bool encrypt, std::string_view bytes, std::string_view key,
+                      std::string_view iv) {
+    constexpr size_t Block = 16;
+    Check(bytes.size() <= std::numeric_limits<int>::max() - Block, "the text is too long to encrypt");
+    const CipherContext context(EVP_CIPHER_CTX_new());
+    Check(context && EVP_CipherInit_ex(context.get(), cipher, nullptr, Bytes(key), Bytes(iv), encrypt) == 1,
+          "the cipher can't start");
+    std::string result(bytes.size() + Block, '\0');
+    int size = 0, rest = 0;
+    Check(EVP_CipherUpdate(context.get(), Bytes(result), &size, Bytes(bytes),
+                           static_cast<int>(bytes.size())) == 1 &&
+              EVP_CipherFinal_ex(context.get(), Bytes(result) + size, &rest) == 1,
+          "the bytes don't belong to this key");
+    result.resize(size + rest);
+    return result;
+}
+
+std::string RunDesCbc(bool encrypt, std::string_view bytes, std::string_view key, std::string_view iv) {
+    Check(key.size() == 8 && iv.size() == 8, "DES needs a key and a vector of 8 bytes each");
+    // The plain cipher is no longer loaded by default; with one key three times the triple one is the same.
+    const std::string threeKeys = std::string(key) + std::string(key) + std::string(key);
+    return RunCipher(EVP_des_ede3_cbc(), encrypt, bytes, threeKeys, iv);
+}
+
+std::string RunAesEcb(bool encrypt, std::string_view bytes, std::string_view key) {
+    const EVP_CIPHER* cipher = key.size() == 16   ? EVP_aes_128_ecb()
+                               : key.size() == 24 ? EVP_aes_192_ecb()
+                               : key.size() == 32 ? EVP_aes_256_ecb()
+                                                  : nullptr;
+    Check(cipher, "AES needs a key of 16, 24 or 32 bytes");
+    return RunCipher(cipher, encrypt, bytes, key, {});
+}
+
+}  // namespace
+
+std::string EncryptDesCbc(std::string_view bytes, std::string_view key, std::string_view iv) {
+    return RunDesCbc(true, bytes, key, iv);
+}
+std::string DecryptDesCbc(std::string_view bytes, std::string_view key, std::string_view iv) {
+    return RunDesCbc(false, bytes, key, iv);
+}
+std::string EncryptAesEcb(std::string_view bytes, std::string_view key) {
+    return RunAesEcb(true, bytes, key);
+}
+std::string DecryptAesEcb(std::string_view bytes, std::string_view key) {
+    return RunAesEcb(false, bytes, key);
+}
+
+// --- RSA
+
+namespace {
+
+struct NamedNumber {
+    const char* name;
+    const std::string& bytes;
+};
+
+Key MakeKey(std::initializer_list<NamedNumber> numbers, int selection) {
+    const ParamBuilder builder(OSSL_PARAM_BLD_new());
+    Check(builder != nullptr, "no memory for a key");
+    std::vector<Number> kept;  // the builder only points to them
+    for (const auto& [name, bytes] : numbers) {
+        Number& number = kept.emplace_back(BN_bin2bn(Bytes(bytes), static_cast<int>(bytes.size()), nullptr));
+        Check(number && OSSL_PARAM_BLD_push_BN(builder.get(), name, number.get()) == 1,
+              "no memory for a key");
+    }
+    const Params params(OSSL_PARAM_BLD_to_param(builder.get()));
+    const KeyContext context(EVP_PKEY_CTX_new_from_name(nullptr, "RSA", nullptr));
+    EVP_PKEY* key = nullptr;
+    Check(params && context && EVP_PKEY_fromdata_init(context.get()) == 1 &&
+              EVP_PKEY_fromdata(context.get(), &key, selection, params.get()) == 1,
+          "the numbers are no RSA key");
+    return Key(key);
+}
+
+template <auto Init, auto Run>
+std::string RunRsa(const Key& key, std::string_view bytes, const char* failure) {
+    const KeyContext context(EVP_PKEY_CTX_new(key.get(), nullptr));
+    size_t size = EVP_PKEY_get_size(key.get());
+    std::string result(size, '\0');
+    Check(context && Init(context.get()) == 1 &&
+              EVP_PKEY_CTX_set_rsa_padding(context.get(), RSA_PKCS1_PADDING) == 1 &&
+              Run(context.get(), Bytes(result), &size, Bytes(bytes), bytes.size()) == 1,
+          failure);
+    result.resize(size);
+    return result;
+}
+
+}  // namespace
+
+std::string EncryptRsa(std::string_view bytes, const RsaPublicKey& key) {
+    const Key made = MakeKey({{OSSL_PKEY_PARAM_RSA_N, key.modulus}, {OSSL_PKEY_PARAM_RSA_E, key.exponent}},
+                             EVP_PKEY_PUBLIC_KEY);
+    return RunRsa<EVP_PKEY_encrypt_init, EVP_PKEY_encrypt>(made, bytes,
+                                                           "the text is too long for the RSA key");
+}
+
+std::string DecryptRsa(std::string_view bytes, const RsaPrivateKey& key) {
+    const Key made = MakeKey({{OSSL_PKEY_PARAM_RSA_N, key.modulus},
+                              {OSSL_PKEY_PARAM_RSA_E, key.publicExponent},
+                              {OSSL_PKEY_PARAM_RSA_D, key.privateExponent},
+                              {OSSL_PKEY_PARAM_RSA_FACTOR1, key.prime1},
+                              {OSSL_PKEY_PARAM_RSA_FACTOR2, key.prime2},
+                              {OSSL_PKEY_PARAM_RSA_EXPONENT1, key.exponent1},
+                              {OSSL_PKEY_PARAM_RSA_EXPONENT2, key.exponent2},
+                              {OSSL_PKEY_PARAM_RSA_COEFFICIENT1, key.coefficient}},
+                             EVP_PKEY_KEYPAIR);
+    return RunRsa<EVP_PKEY_decrypt_init, EVP_PKEY_decrypt>(made, bytes,
+                                                           "the bytes don't belong to this RSA key");
+}
+
+// --- Compression
+
+namespace {
+
+constexpr int GZipWindow = 15 + 16;  // the largest window, in a gzip frame
+
+void CheckZipSize(std::string_view bytes) {
+    if (bytes.size() > std::numeric_limits<uInt>::max() / 2)
+        throw CryptoError("too much to compress at once");
+}
+
+}  // namespace
+
+std::string GZip(std::string_view bytes) {
+    CheckZipSize(bytes);
+    z_stream stream{};
+    if (deflateInit2(&stream, Z_DEFAULT_COMPRESSION, Z_DEFLATED, GZipWindow, 8, Z_DEFAULT_STRATEGY) != Z_OK)
+        throw CryptoError("no memory for compression");
+    const Owned<z_stream, deflateEnd> ending(&stream);
+    std::string result(deflateBound(&stream, bytes.size()), '\0');
+    stream.next_in = const_cast<Bytef*>(Bytes(bytes));
+    stream.avail_in = static_cast<uInt>(bytes.size());
+    stream.next_out = Bytes(result);
+    stream.avail_out = static_cast<uInt>(result.size());
+    if (deflate(&stream, Z_FINISH) != Z_STREAM_END) throw CryptoError("compression failed");
+    result.resize(stream.total_out);
+    return result;
+}
+
+std::string GUnzip(std::string_view bytes, size_t limit) {
+    CheckZipSize(bytes);
+    z_stream stream{};
+    if (inflateInit2(&stream, GZipWindow) != Z_OK) throw CryptoError("no memory for decompression");
+    const Owned<z_stream, inflateEnd> ending(&stream);
+    stream.next_in = const_cast<Bytef*>(Bytes(bytes));
+    stream.avail_in = static_cast<uInt>(bytes.size());
+    std::string result;
+    std::array<char, 1 << 15> piece;
+    for (int state = Z_OK; state != Z_STREAM_END;) {
+        stream.next_out = reinterpret_cast<Bytef*>(piece.data());
+        stream.avail_out = piece.size();
+        state = inflate(&stream, Z_NO_FLUSH);
+        if (state != Z_OK && state != Z_STREAM_END)
+            throw CryptoError("the compressed bytes are damaged or cut off");
+        const size_t size = piece.size() - stream.avail_out;
+        if (size > limit - result.size()) throw CryptoError("the compressed bytes grow too large");
+        result.append(piece.data(), size);
+        // A file may hold several frames, one behind the other.
+        if (state == Z_STREAM_END && stream.avail_in) state = inflateReset(&stream);
+    }
+    return result;
+}
+
+std::string RandomBytes(size_t count) {
+    std::string bytes(count, '\0');
+    Check(count <= std::numeric_limits<int>::max() && RAND_bytes(Bytes(bytes), static_cast<int>(count)) == 1,
+          "no random bytes");
+    return bytes;
+}
+
+}  // namespace engine
