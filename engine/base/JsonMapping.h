@@ -19,9 +19,11 @@
 //     std::string text = ToJson(space).Write();
 //
 // Unknown keys are skipped, absent and null ones leave the member as it is, a value of the wrong kind throws a
-// JsonError that names the member. Instantiate a large record's mapping in one source file only.
+// JsonError that names the way to it: "parts.1.id: ...". Instantiate a large record's mapping in one source file only.
 
 namespace engine {
+
+BOOST_DESCRIBE_STRUCT(Rectangle, (), (x, y, width, height))
 
 enum class KeyCase { Exact, Ignored };
 
@@ -104,15 +106,23 @@ void ReadJson(const JsonData& json, T& value, KeyCase keys) {
         value.clear();
         for (const JsonData& element : json.Elements()) {
             typename T::value_type item{};
-            if (!element.IsNone()) ReadJson(element, item, keys);
+            try {
+                if (!element.IsNone()) ReadJson(element, item, keys);
+            } catch (const JsonError& error) {
+                detail::RethrowWithMember(ToText(value.size()), error);
+            }
             value.push_back(std::move(item));
         }
     } else if constexpr (detail::TextMap<T>) {
         if (!json.IsObject()) throw JsonError("an object is needed");
         value = T();
         for (const auto& [key, child] : json.Members()) {
-            if (child.IsNone()) value[key];
-            else ReadJson(child, value[key], keys);
+            auto& item = value[key];
+            try {
+                if (!child.IsNone()) ReadJson(child, item, keys);
+            } catch (const JsonError& error) {
+                detail::RethrowWithMember(key, error);
+            }
         }
     } else {
         static_assert(DescribedRecord<T>, "Describe the record: see engine/base/Describe.h");

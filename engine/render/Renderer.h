@@ -9,12 +9,16 @@
 
 namespace engine {
 
-/// Draws something at its object's place: the base of mesh and skinned mesh renderers.
+/// Draws a mesh at its object's place: the base of plain and skinned mesh renderers.
 ///
 /// Materials are shared at first: a change to one shows wherever it is used. The first call of OwnMaterials()
 /// gives this renderer copies of its own, named with the suffix " (Instance)".
 class Renderer : public Component {
 public:
+    /// None draws nothing.
+    const Asset<engine::Mesh>& Mesh() const { return mesh; }
+    void SetMesh(Asset<engine::Mesh> value);
+
     /// One for each sub-mesh. An empty slot draws nothing.
     std::vector<Asset<Material>> sharedMaterials;
     bool castShadows = true, receiveShadows = true;
@@ -36,20 +40,26 @@ public:
     /// Empty when there is none.
     const PropertyBlock& GetPropertyBlock() const;
 
-    /// What is drawn; none draws nothing.
-    virtual Mesh* DrawnMesh() const = 0;
     /// In the world, as culling sees it.
-    virtual Bounds WorldBounds() const = 0;
+    Bounds WorldBounds() const;
 
     void OnEnabled() override;
     void OnDisabled() override;
 
     BOOST_DESCRIBE_CLASS(Renderer, (Component),
-                         (sharedMaterials, castShadows, receiveShadows, lightmapIndex, lightmapPlace), (), ())
+                         (sharedMaterials, castShadows, receiveShadows, lightmapIndex, lightmapPlace), (mesh),
+                         ())
 
 protected:
-    Renderer();
-    ~Renderer() override;
+    Renderer() = default;
+    ~Renderer() override = default;
+
+    /// The transform that the mesh's bounds follow.
+    virtual engine::Transform& Anchor() const { return Transform(); }
+    /// The mesh or the anchor is another one.
+    void NoteChange();
+
+    Asset<engine::Mesh> mesh;
 
 private:
     friend class DrawWorld;
@@ -62,12 +72,7 @@ private:
 
 class MeshRenderer : public Renderer {
 public:
-    Asset<Mesh> mesh;
-
-    Mesh* DrawnMesh() const override { return mesh.Get(); }
-    Bounds WorldBounds() const override;
-
-    BOOST_DESCRIBE_CLASS(MeshRenderer, (Renderer), (mesh), (), ())
+    BOOST_DESCRIBE_CLASS(MeshRenderer, (Renderer), (), (), ())
 };
 
 /// A mesh that bones move and blend shapes reshape.
@@ -76,25 +81,28 @@ public:
 /// stands.
 class SkinnedMeshRenderer : public Renderer {
 public:
-    Asset<Mesh> mesh;
     std::vector<Ref<engine::Transform>> bones;
-    /// Moves the bounds; none means the own object.
-    Ref<engine::Transform> rootBone;
     bool updateWhenOffScreen = false;
 
-    /// 0 to 100 by slot of the mesh, kept as given; slots that the mesh doesn't have read 0 until set.
-    float BlendShapeWeight(size_t slot) const;
+    /// Moves the bounds; none means the own object.
+    engine::Transform* RootBone() const { return rootBone.Get(); }
+    void SetRootBone(engine::Transform* bone);
+
+    /// 0 to 100 by slot of the mesh, kept as given; a slot that was never set reads 0.
+    float BlendShapeWeight(size_t slot) const { return slot < weights.size() ? weights[slot] : 0; }
     void SetBlendShapeWeight(size_t slot, float weight);
 
-    Mesh* DrawnMesh() const override { return mesh.Get(); }
-    Bounds WorldBounds() const override;
-
-    BOOST_DESCRIBE_CLASS(SkinnedMeshRenderer, (Renderer),
-                         (mesh, bones, rootBone, updateWhenOffScreen, weights), (), ())
+    BOOST_DESCRIBE_CLASS(SkinnedMeshRenderer, (Renderer), (bones, updateWhenOffScreen), (rootBone, weights),
+                         ())
 
 protected:
-    friend class DrawWorld;
+    engine::Transform& Anchor() const override { return rootBone ? *rootBone : Transform(); }
+
+    Ref<engine::Transform> rootBone;
     std::vector<float> weights;
+
+private:
+    friend class DrawWorld;
     uint32_t m_weightsVersion = 1;
 };
 
