@@ -11,8 +11,8 @@ namespace engine {
 /// The base of everything that others point to and that can be destroyed under them: scene objects and
 /// components.
 ///
-/// Not for plain records, which are shared by `std::shared_ptr`. Objects are destroyed by their own
-/// Destroy(), never by `delete`.
+/// Not for plain records, which are shared by `std::shared_ptr`. Objects are ended by
+/// SceneObject::Destroy() and Component::Remove(), never by `delete`.
 class Object {
 public:
     Object(const Object&) = delete;

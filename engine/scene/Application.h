@@ -16,22 +16,22 @@ namespace engine {
 
 class Lifecycle;
 
-/// What happens in one frame, in this order. Starts, fixed steps, tasks and so on are the application's own; other
-/// parts of the engine add their work to the moment where it belongs.
+/// What happens in one frame, in this order. Starts, fixed steps, tasks and so on are the application's own;
+/// other parts of the engine add their work to the moment where it belongs.
 enum class FrameMoment {
-    Devices,     // once: "went down" is true for exactly one frame
-    Input,       // before the frame callbacks: the event system
-    Animation,   // after tweens
-    Layout,      // after the after-frame callbacks: layout, then canvases
-    Drawing,     // cameras, image hooks
-    FrameEnd,    // after tasks that wait for the frame's end
+    Devices,    // once: "went down" is true for exactly one frame
+    Input,      // before the frame callbacks: the event system
+    Animation,  // after tweens
+    Layout,     // after the after-frame callbacks: layout, then canvases
+    Drawing,    // cameras, image hooks
+    FrameEnd,   // after tasks that wait for the frame's end
     Count
 };
 
 /// The engine at work: one main thread, one frame after the other.
 ///
-/// `main` builds one and runs it; a test builds its own, makes the clock manual and steps as many frames as it
-/// wants. Only one exists at a time. Its end destroys every object with the callbacks that belong to it.
+/// `main` builds one and runs it; a test builds its own, makes the clock manual and steps as many frames as
+/// it wants. Only one exists at a time. Its end destroys every object with the callbacks that belong to it.
 class Application {
 public:
     Application();

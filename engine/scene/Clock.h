@@ -7,10 +7,11 @@
 
 namespace engine {
 
-/// All of the application's clocks. Frame values stay the same within a frame and may be read from any thread.
+/// All of the application's clocks. Frame values stay the same within a frame and may be read from any
+/// thread.
 ///
-/// A test makes the clock manual and steps it: then every clock, the wall clock included, stands still between
-/// steps.
+/// A test makes the clock manual and steps it: then every clock, the wall clock included, stands still
+/// between steps.
 class Clock {
 public:
     Clock();

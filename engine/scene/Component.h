@@ -15,13 +15,14 @@ class SceneObject;
 class Transform;
 struct EventBinding;
 
-/// What gives a scene object its behaviour. Made by SceneObject::AddComponent or from a template, never by `new`.
+/// What gives a scene object its behaviour. Made by SceneObject::AddComponent or from a template, never by
+/// `new`.
 ///
 /// Include SceneObject.h to work with the object that owns it.
 ///
-/// The callbacks below run on the main thread; an error thrown by one is logged and ends only that one. Only the
-/// callbacks that a class overrides cost anything. A component that isn't enabled is still created, found and
-/// destroyed, but gets no start and no frames.
+/// The callbacks below run on the main thread; an error thrown by one is logged and ends only that one. Only
+/// the callbacks that a class overrides cost anything. A component that isn't enabled is still created, found
+/// and destroyed, but gets no start and no frames.
 ///
 ///     class Spinner : public engine::Component {
 ///     public:
@@ -30,9 +31,9 @@ struct EventBinding;
 ///         BOOST_DESCRIBE_CLASS(Spinner, (engine::Component), (speed), (), ())
 ///     };
 ///
-/// What the class describes can be set in scene files and is copied with the object: data members are settings,
-/// Event members take bindings, functions can be called by name. Register the type once, in its folder's
-/// registration function (see ComponentType.h).
+/// What the class describes can be set in scene files and is copied with the object: data members are
+/// settings, Event members take bindings, functions can be called by name. Register the type once, in its
+/// folder's registration function (see ComponentType.h).
 class Component : public Object {
 public:
     SceneObject& Owner() const { return *m_owner; }
@@ -53,10 +54,11 @@ public:
     TaskHandle StartTask(Task task);
     void StopAllTasks();
 
-    /// Removes this component alone; its callbacks run inside the call.
-    void Destroy();
+    /// Takes this component alone off its object and ends it; its callbacks run inside the call.
+    void Remove();
 
-    /// Once, at the first moment the object is active, before the enable callback. References to others are set.
+    /// Once, at the first moment the object is active, before the enable callback. References to others are
+    /// set.
     virtual void OnCreated() {}
     virtual void OnEnabled() {}
     /// Once, before the first frame step.

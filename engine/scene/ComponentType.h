@@ -15,8 +15,8 @@ namespace engine {
 class FieldReader;
 class CopyMap;
 
-/// A call that scene data attached to an event: the operation `call` of `target`, with a fixed argument or, when
-/// there is none, with what the event brings.
+/// A call that scene data attached to an event: the operation `call` of `target`, with a fixed argument or,
+/// when there is none, with what the event brings.
 struct EventBinding {
     std::string event;
     Ref<Component> target;
@@ -41,7 +41,6 @@ public:
         /// Throws a JsonError for a value of the wrong kind.
         void (*read)(Component&, const JsonData&, FieldReader&);
         void (*copy)(const Component& from, Component& to, const CopyMap&);
-        JsonData (*write)(const Component&);
     };
     struct EventSlot {
         std::string name;
@@ -78,7 +77,7 @@ private:
     friend class SceneObject;
     friend class Tree;
 
-    enum Callbacks : uint32_t { Frame = 1, FixedStep = 2, AfterFrame = 4 };
+    enum Callbacks : uint32_t { Frame = 1, FixedStep = 2, AfterFrame = 4, Start = 8 };
 
     static ComponentType& Declare(const std::string& name, std::type_index index, Component* (*make)(),
                                   uint32_t callbacks);
@@ -86,19 +85,23 @@ private:
 
     template <typename T>
     static Component* Make() {
-        if constexpr (std::is_abstract_v<T>) return nullptr;
-        else return new T;
+        if constexpr (std::is_abstract_v<T>)
+            return nullptr;
+        else
+            return new T;
     }
     /// A member pointer's class tells whether a callback is still the empty one of Component.
     template <typename T>
     static constexpr uint32_t CallbacksOf() {
-        uint32_t callbacks = Frame | FixedStep | AfterFrame;
+        uint32_t callbacks = Frame | FixedStep | AfterFrame | Start;
         if constexpr (requires { &T::OnFrame; })
             if (std::is_same_v<decltype(&T::OnFrame), void (Component::*)()>) callbacks &= ~Frame;
         if constexpr (requires { &T::OnFixedStep; })
             if (std::is_same_v<decltype(&T::OnFixedStep), void (Component::*)()>) callbacks &= ~FixedStep;
         if constexpr (requires { &T::OnAfterFrame; })
             if (std::is_same_v<decltype(&T::OnAfterFrame), void (Component::*)()>) callbacks &= ~AfterFrame;
+        if constexpr (requires { &T::OnStarted; })
+            if (std::is_same_v<decltype(&T::OnStarted), void (Component::*)()>) callbacks &= ~Start;
         return callbacks;
     }
 

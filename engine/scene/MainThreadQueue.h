@@ -19,7 +19,8 @@ public:
     /// delay. Dropped quietly after the application has quit. From any thread.
     void Queue(std::function<void()> action, double delay = 0);
 
-    /// Once a frame. What an action queues runs a frame later; an action's error is logged, the others still run.
+    /// Once a frame. What an action queues runs a frame later; an action's error is logged, the others still
+    /// run.
     void Step();
     /// Drops what waits and all that comes later.
     void Close();

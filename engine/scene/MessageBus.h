@@ -14,20 +14,22 @@ namespace engine {
 
 class Clock;
 
-/// What a message brings: nothing, or a value of any kind. Records travel as `std::shared_ptr<T>`, so that all
-/// handlers see one object; scalars and text by value (a literal becomes a std::string).
+/// What a message brings: nothing, or a value of any kind. Records travel as `std::shared_ptr<T>`, so that
+/// all handlers see one object; scalars and text by value (a literal becomes a std::string).
 class Payload {
 public:
     Payload() = default;
     Payload(const char* text) : Payload(std::string(text)) {}
     template <typename T>
-        requires(!std::is_same_v<std::remove_cvref_t<T>, Payload>)
-    Payload(T&& value) : m_value(std::forward<T>(value)), m_typeName(&TypeName<std::remove_cvref_t<T>>) {}
+    requires(!std::is_same_v<std::remove_cvref_t<T>, Payload>) Payload(T&& value)
+        : m_value(std::forward<T>(value)), m_typeName(&TypeName<std::remove_cvref_t<T>>) {}
 
     bool Empty() const { return !m_value.has_value(); }
     /// None when the payload is of another kind.
     template <typename T>
-    const T* Get() const { return std::any_cast<T>(&m_value); }
+    const T* Get() const {
+        return std::any_cast<T>(&m_value);
+    }
     template <typename T>
     std::shared_ptr<T> Record() const {
         const auto* record = Get<std::shared_ptr<T>>();
@@ -50,8 +52,9 @@ struct Message {
 
 /// Topics by name, between parts that don't know each other. Main thread only.
 ///
-/// A post without delay calls the topic's handlers before it returns, each once; what they subscribe or cancel
-/// counts from the next post. A handler's error is logged, the others still run, the sender hears nothing.
+/// A post without delay calls the topic's handlers before it returns, each once; what they subscribe or
+/// cancel counts from the next post. A handler's error is logged, the others still run, the sender hears
+/// nothing.
 class MessageBus {
 public:
     using Handler = Delegate<void(const Message&)>;
@@ -99,7 +102,7 @@ private:
     };
 
     Topic& Own(std::string_view name);
-    void Deliver(const Message& message);
+    void Deliver(const Topic& topic, const Message& message);
 
     const Clock& m_clock;
     std::unordered_map<std::string, Topic, TextHash, std::equal_to<>> m_topics;

@@ -15,7 +15,8 @@ namespace engine {
 class Scene;
 class Transform;
 
-/// A named thing in a scene: a place in the hierarchy, a transform, and the components that make it what it is.
+/// A named thing in a scene: a place in the hierarchy, a transform, and the components that make it what it
+/// is.
 ///
 /// Made by Create() or Instantiate(), ended by Destroy(). Whatever keeps one keeps a Ref<SceneObject>.
 class SceneObject final : public Object {
@@ -23,6 +24,9 @@ public:
     /// At the root of the active scene, or below `parent` in local placement. With `rectangle` it has a
     /// RectangleTransform, as everything on a canvas does.
     static SceneObject* Create(std::string name, SceneObject* parent = nullptr, bool rectangle = false);
+    /// The transform of objects on a canvas; the UI toolkit sets it when it starts.
+    static void SetRectangleType(const ComponentType& type);
+    static const ComponentType& RectangleType();
 
     const std::string& Name() const { return m_name; }
     void SetName(std::string name) { m_name = std::move(name); }
@@ -59,8 +63,8 @@ public:
     /// The scene it belongs to; none for what is part of a template.
     engine::Scene* Scene() const { return m_scene; }
     bool InLoadedScene() const { return m_scene != nullptr; }
-    /// Moves a root out of its scene, so that loading another one leaves it alone. A child is taken along with
-    /// its root.
+    /// Moves a root out of its scene, so that loading another one leaves it alone. A child is taken along
+    /// with its root.
     void SurviveSceneLoads();
     bool SurvivesSceneLoads() const;
 
@@ -68,7 +72,9 @@ public:
 
     /// On an active object the creation and enable callbacks run inside the call.
     template <typename T>
-    T* AddComponent() { return static_cast<T*>(AddComponent(ComponentType::Of<T>())); }
+    T* AddComponent() {
+        return static_cast<T*>(AddComponent(ComponentType::Of<T>()));
+    }
     /// None, with a log line, when the type can't be made.
     Component* AddComponent(const ComponentType& type);
 
@@ -110,13 +116,15 @@ public:
     /// reference to them reads none.
     void Destroy();
 
-    /// Visits this object and all below it, parents first. A hidden object's branch is left out unless asked for.
+    /// Visits this object and all below it, parents first. A hidden object's branch is left out unless asked
+    /// for.
     template <typename Visit>
     void Walk(bool withInactive, Visit&& visit) const;
 
 private:
     friend class Component;
     friend class Lifecycle;
+    friend class Scenes;
     friend class Tree;
 
     explicit SceneObject(std::string name) : m_name(std::move(name)) {}
@@ -144,12 +152,13 @@ private:
     bool m_active = true;
     bool m_activeInHierarchy = false;
     bool m_dying = false;
+    bool m_survives = false;  // as scene data say it; counts when the scene opens
 };
 
 /// A copy of an object and all below it, from a template or from a scene, under `parent` in local placement.
 ///
-/// Copies settings and event bindings, points inner references at the copies, and copies no run-time callback,
-/// task or tween. The callbacks of active objects run inside the call.
+/// Copies settings and event bindings, points inner references at the copies, and copies no run-time
+/// callback, task or tween. The callbacks of active objects run inside the call.
 SceneObject* Instantiate(const SceneObject& source, SceneObject* parent = nullptr);
 
 }  // namespace engine
@@ -159,7 +168,9 @@ SceneObject* Instantiate(const SceneObject& source, SceneObject* parent = nullpt
 namespace engine {
 
 template <typename T>
-T* Component::GetComponent() const { return m_owner->GetComponent<T>(); }
+T* Component::GetComponent() const {
+    return m_owner->GetComponent<T>();
+}
 
 inline engine::Transform& Component::Transform() const { return m_owner->Transform(); }
 

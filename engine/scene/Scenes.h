@@ -44,8 +44,9 @@ public:
 
     static Scenes& Get();
 
-    /// Builds a scene from its data: all objects with all fields first, then the callbacks. Damage in the data is
-    /// logged and skipped. Code that loads by name goes through Content (engine/assets), which finds the data.
+    /// Builds a scene from its data: all objects with all fields first, then the callbacks. Damage in the
+    /// data is logged and skipped. Code that loads by name goes through Content (engine/assets), which finds
+    /// the data.
     Scene& Open(const std::string& name, const JsonData& data, SceneMode mode);
 
     Scene& Active() const { return *m_active; }
@@ -85,8 +86,8 @@ private:
     Scene* m_kept;
 };
 
-/// A loaded template: a live tree outside every scene. Its components get no callbacks, but code may read, change
-/// and extend it, and later copies show that.
+/// A loaded template: a live tree outside every scene. Its components get no callbacks, but code may read,
+/// change and extend it, and later copies show that.
 class Template {
 public:
     /// Throws a JsonError when the data isn't an object; lesser damage is logged and skipped.

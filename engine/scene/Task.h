@@ -31,8 +31,8 @@ public:
 ///         LogInfo("Good evening, {0}", name);
 ///     }
 ///
-/// A value that does nothing until it is started on a component or awaited. Take arguments by value, and make no
-/// capturing lambda a coroutine: both would be gone after the first wait.
+/// A value that does nothing until it is started on a component or awaited. Take arguments by value, and make
+/// no capturing lambda a coroutine: both would be gone after the first wait.
 class [[nodiscard]] Task {
 public:
     struct promise_type;
@@ -59,8 +59,8 @@ private:
     Handle m_handle;
 };
 
-/// Answers for a task that was started. The task may have ended before its handle is stored, so ask Running(),
-/// never whether a handle is there.
+/// Answers for a task that was started. The task may have ended before its handle is stored, so ask
+/// Running(), never whether a handle is there.
 class TaskHandle {
 public:
     TaskHandle() = default;
@@ -164,11 +164,12 @@ struct Task::promise_type {
     Suspend await_transform(NextFrame) { return {TaskRecord::Wait::Frame}; }
     Suspend await_transform(EndOfFrame) { return {TaskRecord::Wait::FrameEnd}; }
     Suspend await_transform(Seconds wait) { return {TaskRecord::Wait::Time, wait.seconds}; }
-    Suspend await_transform(Until wait) { return {TaskRecord::Wait::Condition, 0, nullptr, std::move(wait.condition)}; }
+    Suspend await_transform(Until wait) {
+        return {TaskRecord::Wait::Condition, 0, nullptr, std::move(wait.condition)};
+    }
     /// No step counts as one frame.
     template <typename Step>
-        requires std::is_base_of_v<WaitStep, Step>
-    Suspend await_transform(std::shared_ptr<Step> step) {
+    requires std::is_base_of_v<WaitStep, Step> Suspend await_transform(std::shared_ptr<Step> step) {
         if (!step) return {TaskRecord::Wait::Frame};
         return {TaskRecord::Wait::Step, 0, std::move(step)};
     }

@@ -32,7 +32,6 @@ private:
 
     const Clock& m_clock;
     List m_waiting, m_frameEnd, m_running;
-    std::vector<TaskRecord*> m_free;
 };
 
 }  // namespace engine

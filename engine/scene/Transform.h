@@ -11,8 +11,8 @@ class Transform;
 
 /// Transforms in order: the children of one parent, or the roots of a scene.
 ///
-/// Taking one away leaves a hole that the next access by position closes, so that taking many away costs no more
-/// than they are.
+/// Taking one away leaves a hole that the next access by position closes, so that taking many away costs no
+/// more than they are.
 class TransformList {
 public:
     size_t Count() const { return m_count; }
@@ -38,8 +38,9 @@ private:
 
 /// Where an object stands, relative to its parent and in the world. Every object has exactly one.
 ///
-/// Keeps the Euler angles that were last written and gives them back folded into 0 to 360, so that a caller may
-/// read the triple, change one axis and write it back; only a rotation set another way derives new angles.
+/// Keeps the Euler angles that were last written and gives them back folded into 0 to 360, so that a caller
+/// may read the triple, change one axis and write it back; only a rotation set another way derives new
+/// angles.
 class Transform : public Component {
 public:
     Vector3 LocalPosition() const { return m_position; }

@@ -12,6 +12,19 @@ class Clock;
 
 enum class Ease { Linear, InOut };
 
+/// Answers for a running sequence.
+class TweenHandle {
+public:
+    bool Running() const;
+    /// Leaves everything where it is and calls nothing. Harmless when it has ended.
+    void Stop();
+
+private:
+    friend class Tweens;
+    struct State;
+    std::shared_ptr<State> m_state;
+};
+
 /// Moves, turns and calls over time, one after the other or side by side:
 ///
 ///     m_walk = Tweens::Get().Start(Sequence(this)
@@ -19,13 +32,15 @@ enum class Ease { Linear, InOut };
 ///         .Join(Tween::Turn(transform, seconds, rotation))
 ///         .OnComplete([this] { Arrived(); }));
 ///
-/// Steps once a frame after the tasks. A sequence ends silently with its owner or when the thing that it moves is
-/// gone. A step of no length reaches its target in the next step and completes.
+/// Steps once a frame after the tasks. A sequence ends silently with its owner or when the thing that it
+/// moves is gone. A step of no length reaches its target in the next step and completes.
 class Tween {
 public:
     /// `apply` gets the part done, from 0 to exactly 1.
     static Tween Over(double seconds, std::function<void(float)> apply, Ease ease = Ease::Linear);
-    static Tween Call(std::function<void()> action) { return Over(0, [action = std::move(action)](float) { action(); }); }
+    static Tween Call(std::function<void()> action) {
+        return Over(0, [action = std::move(action)](float) { action(); });
+    }
     static Tween Wait(double seconds) { return Over(seconds, nullptr); }
     static Tween Move(Ref<Transform> target, double seconds, Vector3 position);
     static Tween MoveLocal(Ref<Transform> target, double seconds, Vector3 position);
@@ -35,10 +50,12 @@ public:
 
 private:
     friend class Sequence;
+    friend class TweenHandle;
     friend class Tweens;
 
     /// Makes the step's action at its start, when the starting value is known. None skips the rest silently.
     std::function<std::function<void(float)>()> begin;
+    Ref<Transform> target;
     double seconds = 0;
     Ease ease = Ease::Linear;
     bool joins = false;
@@ -60,12 +77,15 @@ public:
     Sequence&& OnStep(std::function<void()> action) && { return std::move(OnStep(std::move(action))); }
     /// After the last tween, not when the sequence is stopped.
     Sequence& OnComplete(std::function<void()> action) &;
-    Sequence&& OnComplete(std::function<void()> action) && { return std::move(OnComplete(std::move(action))); }
+    Sequence&& OnComplete(std::function<void()> action) && {
+        return std::move(OnComplete(std::move(action)));
+    }
     /// Starts over this many times in all; -1 goes on for ever.
     Sequence& Loops(int times) &;
     Sequence&& Loops(int times) && { return std::move(Loops(times)); }
 
 private:
+    friend class TweenHandle;
     friend class Tweens;
 
     Ref<Object> m_owner;
@@ -73,19 +93,7 @@ private:
     std::vector<Tween> m_tweens;
     std::function<void()> m_onStep, m_onComplete;
     int m_loops = 1;
-};
-
-/// Answers for a running sequence.
-class TweenHandle {
-public:
-    bool Running() const;
-    /// Leaves everything where it is and calls nothing. Harmless when it has ended.
-    void Stop();
-
-private:
-    friend class Tweens;
-    struct State;
-    std::shared_ptr<State> m_state;
+    double m_delay = 0;
 };
 
 class Tweens {
@@ -102,6 +110,8 @@ public:
     void Step();
 
 private:
+    static void Advance(TweenHandle::State& state, double seconds);
+
     const Clock& m_clock;
     std::vector<std::shared_ptr<TweenHandle::State>> m_running;
 };

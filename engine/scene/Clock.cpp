@@ -1,0 +1,57 @@
+#include "engine/scene/Clock.h"
+
+#include <algorithm>
+
+namespace engine {
+
+namespace {
+
+/// A frame longer than this (a debugger, a sleeping device) would throw physics and movement off.
+constexpr double LongestFrame = 1.0 / 3;
+
+}  // namespace
+
+Clock::Clock() = default;
+
+double Clock::RealTime() const {
+    if (m_manual) return m_manualTime;
+    return std::chrono::duration<double>(Steady::now() - m_start).count();
+}
+
+int64_t Clock::UtcMilliseconds() const {
+    if (m_manual) return m_manualUtc + static_cast<int64_t>(m_manualTime * 1000);
+    const auto now = std::chrono::system_clock::now().time_since_epoch();
+    return std::chrono::duration_cast<std::chrono::milliseconds>(now).count();
+}
+
+std::tm Clock::LocalTime() const {
+    const std::time_t seconds = UtcMilliseconds() / 1000;
+    std::tm local{};
+    localtime_r(&seconds, &local);
+    return local;
+}
+
+void Clock::SetManual(int64_t utcMilliseconds) {
+    m_manualTime = RealTime();
+    m_manualUtc = utcMilliseconds - static_cast<int64_t>(m_manualTime * 1000);
+    m_manual = true;
+}
+
+void Clock::BeginFrame() {
+    double passed;
+    if (m_manual) {
+        passed = m_pending.exchange(0);
+        m_manualTime = m_manualTime + passed;
+    } else {
+        const double now = RealTime();
+        passed = std::min(now - m_lastReal, LongestFrame);
+        m_lastReal = now;
+    }
+    m_unscaledFrameTime = static_cast<float>(passed);
+    m_unscaledTime = m_unscaledTime + passed;
+    m_frameTime = static_cast<float>(passed * m_scale);
+    m_time = m_time + passed * m_scale;
+    ++m_frames;
+}
+
+}  // namespace engine

@@ -1,0 +1,52 @@
+#include "engine/scene/MainThreadQueue.h"
+
+#include "engine/base/Log.h"
+#include "engine/scene/Application.h"
+
+namespace engine {
+
+MainThreadQueue& MainThreadQueue::Get() { return Application::Get().queue; }
+
+void MainThreadQueue::Queue(std::function<void()> action, double delay) {
+    std::lock_guard lock(m_mutex);
+    if (m_closed) return;
+    if (delay == 0)
+        m_actions.push_back(std::move(action));
+    else
+        m_delayed.push_back({m_clock.Time() + delay, std::move(action)});
+}
+
+void MainThreadQueue::Step() {
+    {
+        std::lock_guard lock(m_mutex);
+        m_current.swap(m_actions);
+    }
+    for (const auto& action : m_current) Guarded("Main-thread queue", action);
+    m_current.clear();
+
+    // An action above may have queued one that is due now.
+    {
+        std::lock_guard lock(m_mutex);
+        size_t kept = 0;
+        for (Delayed& delayed : m_delayed) {
+            if (delayed.due <= m_clock.Time())
+                m_current.push_back(std::move(delayed.action));
+            else
+                std::swap(m_delayed[kept++], delayed);
+        }
+        m_delayed.resize(kept);
+    }
+    for (const auto& action : m_current) Guarded("Main-thread queue", action);
+    m_current.clear();
+}
+
+void MainThreadQueue::Close() {
+    std::vector<std::function<void()>> actions;
+    std::vector<Delayed> delayed;
+    std::lock_guard lock(m_mutex);
+    m_closed = true;
+    actions.swap(m_actions);
+    delayed.swap(m_delayed);
+}
+
+}  // namespace engine

@@ -1,0 +1,151 @@
+#include "engine/scene/SceneObject.h"
+
+#include "engine/scene/Application.h"
+#include "engine/scene/Lifecycle.h"
+#include "engine/scene/Tree.h"
+
+namespace engine {
+
+namespace {
+const ComponentType* g_rectangleType = nullptr;
+}
+
+SceneObject::~SceneObject() = default;
+
+void SceneObject::SetRectangleType(const ComponentType& type) { g_rectangleType = &type; }
+
+const ComponentType& SceneObject::RectangleType() {
+    return g_rectangleType ? *g_rectangleType : ComponentType::Of<engine::Transform>();
+}
+
+SceneObject* SceneObject::Create(std::string name, SceneObject* parent, bool rectangle) {
+    SceneObject* object = Tree::NewObject(std::move(name), rectangle);
+    Tree::Attach(*object, parent, parent ? nullptr : &Scenes::Get().Active());
+    return object;
+}
+
+void SceneObject::SetActive(bool active) {
+    if (m_active == active || m_dying) return;
+    m_active = active;
+    const bool parentActive = !Parent() || Parent()->m_activeInHierarchy;
+    if (!m_scene || !parentActive) return;
+    Lifecycle& lifecycle = Application::Get().GetLifecycle();
+    if (active)
+        lifecycle.Activate({this});
+    else
+        lifecycle.Deactivate(*this);
+}
+
+// --- Hierarchy
+
+SceneObject* SceneObject::Parent() const {
+    engine::Transform* parent = m_transform->Parent();
+    return parent ? &parent->Owner() : nullptr;
+}
+
+void SceneObject::SetParent(SceneObject* parent, bool keepWorld) {
+    if (m_dying || parent == Parent() || (parent && (parent->IsWithin(*this) || parent->m_dying))) return;
+    const Vector3 position = m_transform->Position(), scale = m_transform->WorldScale();
+    const Quaternion rotation = m_transform->Rotation();
+    // At the root it stays in its scene; what came out of a template joins the active one.
+    engine::Scene* scene = m_scene ? m_scene : &Scenes::Get().Active();
+    Tree::Detach(*this);
+    Tree::Attach(*this, parent, parent ? nullptr : scene);
+    if (!keepWorld) return;
+    const Vector3 above = parent ? parent->Transform().WorldScale() : Vector3::One();
+    const auto divide = [](float a, float b) { return b == 0 ? a : a / b; };
+    m_transform->SetLocalScale(
+        {divide(scale.x, above.x), divide(scale.y, above.y), divide(scale.z, above.z)});
+    m_transform->SetPositionAndRotation(position, rotation);
+}
+
+size_t SceneObject::ChildCount() const { return m_transform->m_children.Count(); }
+
+SceneObject& SceneObject::Child(size_t index) const {
+    engine::Transform* child = m_transform->m_children.At(index);
+    if (!child) throw std::out_of_range("\"" + m_name + "\" has no child " + std::to_string(index));
+    return child->Owner();
+}
+
+size_t SceneObject::SiblingIndex() const {
+    if (Parent()) return Parent()->m_transform->m_children.IndexOf(m_transform);
+    return m_scene ? m_scene->m_roots.IndexOf(m_transform) : 0;
+}
+
+void SceneObject::SetSiblingIndex(size_t index) {
+    if (!Parent() && !m_scene) return;
+    TransformList& list = Parent() ? Parent()->m_transform->m_children : m_scene->m_roots;
+    list.Remove(m_transform);
+    list.Insert(m_transform, index);
+    m_transform->OnPlaced();
+}
+
+SceneObject* SceneObject::Find(std::string_view path) const {
+    const size_t slash = path.find('/');
+    const std::string_view name = path.substr(0, slash);
+    SceneObject* found = nullptr;
+    m_transform->m_children.Each([&](engine::Transform& child) {
+        if (!found && child.Owner().m_name == name) {
+            found =
+                slash == std::string_view::npos ? &child.Owner() : child.Owner().Find(path.substr(slash + 1));
+        }
+    });
+    return found;
+}
+
+bool SceneObject::IsWithin(const SceneObject& ancestor) const {
+    for (const SceneObject* object = this; object; object = object->Parent()) {
+        if (object == &ancestor) return true;
+    }
+    return false;
+}
+
+void SceneObject::SurviveSceneLoads() {
+    SceneObject* root = this;
+    while (root->Parent()) root = root->Parent();
+    engine::Scene& kept = Scenes::Get().Kept();
+    if (!root->m_scene || root->m_scene == &kept) return;
+    Tree::Detach(*root);
+    Tree::SetScene(*root, &kept);
+    kept.m_roots.Add(root->m_transform);
+}
+
+bool SceneObject::SurvivesSceneLoads() const { return m_scene && m_scene == &Scenes::Get().Kept(); }
+
+// --- Components
+
+Component* SceneObject::AddComponent(const ComponentType& type) {
+    if (m_dying) return nullptr;
+    Component* component = Tree::NewComponent(*this, type);
+    if (component && m_scene) Application::Get().GetLifecycle().Added(*component);
+    return component;
+}
+
+void SceneObject::Destroy() { Application::Get().GetLifecycle().Destroy(*this); }
+
+// --- Component
+
+Component::~Component() = default;
+
+void Component::SetEnabled(bool enabled) {
+    if (m_enabled == enabled) return;
+    m_enabled = enabled;
+    if (!m_owner->InLoadedScene()) return;
+    Lifecycle& lifecycle = Application::Get().GetLifecycle();
+    if (enabled)
+        lifecycle.Enable(*this);
+    else
+        lifecycle.Disable(*this);
+}
+
+bool Component::ActiveAndEnabled() const { return m_enabled && m_owner->ActiveInHierarchy(); }
+
+TaskHandle Component::StartTask(Task task) { return Application::Get().tasks.Start(*this, std::move(task)); }
+
+void Component::StopAllTasks() {
+    if (m_tasks) Application::Get().tasks.StopAll(*this);
+}
+
+void Component::Remove() { Application::Get().GetLifecycle().Destroy(*this); }
+
+}  // namespace engine

@@ -1,0 +1,68 @@
+#include "engine/scene/Scenes.h"
+
+#include "engine/base/Log.h"
+#include "engine/scene/Application.h"
+#include "engine/scene/Lifecycle.h"
+#include "engine/scene/Tree.h"
+
+namespace engine {
+
+Scenes::Scenes() {
+    m_scenes.push_back(std::make_unique<Scene>("Kept"));
+    m_scenes.push_back(std::make_unique<Scene>(""));
+    m_kept = m_scenes[0].get();
+    m_active = m_scenes[1].get();
+}
+
+Scenes::~Scenes() = default;
+
+Scenes& Scenes::Get() { return Application::Get().GetScenes(); }
+
+Scene& Scenes::Open(const std::string& name, const JsonData& data, SceneMode mode) {
+    if (mode == SceneMode::Single) {
+        for (size_t i = 1; i < m_scenes.size(); ++i) {
+            while (m_scenes[i]->RootCount() > 0) m_scenes[i]->Root(0).Destroy();
+        }
+        m_scenes.resize(1);
+    }
+    m_scenes.push_back(std::make_unique<Scene>(name));
+    Scene& scene = *m_scenes.back();
+    if (mode == SceneMode::Single) m_active = &scene;
+
+    // All roots stand in their scenes before the first callback runs, so that they find each other.
+    SceneObject* holder = Tree::Build(data, name);
+    std::vector<SceneObject*> roots;
+    while (holder->ChildCount() > 0) {
+        SceneObject& root = holder->Child(0);
+        Tree::Detach(root);
+        Tree::Place(root, nullptr, root.m_survives ? m_kept : &scene);
+        roots.push_back(&root);
+    }
+    Tree::Free(*holder);
+    Application::Get().GetLifecycle().Activate(roots);
+    return scene;
+}
+
+SceneObject* Scenes::Find(std::string_view path) const {
+    const size_t slash = path.find('/');
+    const std::string_view name = path.substr(0, slash);
+    SceneObject* found = nullptr;
+    Walk(false, [&](SceneObject& object) {
+        if (found || object.Name() != name) return;
+        found = slash == std::string_view::npos ? &object : object.Find(path.substr(slash + 1));
+        if (found && !found->ActiveInHierarchy()) found = nullptr;
+    });
+    return found;
+}
+
+void Scenes::DestroyAll() {
+    for (size_t i = m_scenes.size(); i-- > 0;) {
+        while (m_scenes[i]->RootCount() > 0) m_scenes[i]->Root(0).Destroy();
+    }
+}
+
+Template::Template(const JsonData& data, const std::string& file) : m_root(Tree::Build(data, file)) {}
+
+Template::~Template() { Tree::Free(*m_root); }
+
+}  // namespace engine

@@ -1,0 +1,197 @@
+#include "engine/scene/Transform.h"
+
+#include <algorithm>
+
+#include "engine/scene/SceneObject.h"
+
+namespace engine {
+
+// --- TransformList
+
+Transform* TransformList::At(size_t index) const {
+    if (m_count != m_places.size() - m_first) Close();
+    return index < m_count ? m_places[m_first + index] : nullptr;
+}
+
+void TransformList::Add(Transform* transform) {
+    transform->m_place = static_cast<uint32_t>(m_places.size());
+    m_places.push_back(transform);
+    ++m_count;
+}
+
+void TransformList::Insert(Transform* transform, size_t index) {
+    Close();
+    index = std::min(index, m_count);
+    m_places.insert(m_places.begin() + static_cast<ptrdiff_t>(index), transform);
+    ++m_count;
+    for (size_t i = index; i < m_places.size(); ++i) m_places[i]->m_place = static_cast<uint32_t>(i);
+}
+
+void TransformList::Remove(Transform* transform) {
+    m_places[transform->m_place] = nullptr;
+    --m_count;
+    while (m_first < m_places.size() && !m_places[m_first]) ++m_first;
+    while (m_places.size() > m_first && !m_places.back()) m_places.pop_back();
+    if (m_count == 0) {
+        m_places.clear();
+        m_first = 0;
+    }
+}
+
+size_t TransformList::IndexOf(const Transform* transform) const {
+    Close();
+    return transform->m_place;
+}
+
+void TransformList::Close() const {
+    m_first = 0;
+    if (m_count == m_places.size()) return;
+    std::erase(m_places, nullptr);
+    for (size_t i = 0; i < m_places.size(); ++i) m_places[i]->m_place = static_cast<uint32_t>(i);
+}
+
+// --- Transform
+
+namespace {
+
+/// Plain transforms lie side by side in the order in which they were made, so that walking many of them is
+/// cheap.
+class TransformPool {
+public:
+    void* Take() {
+        if (m_free.empty()) Grow();
+        void* place = m_free.back();
+        m_free.pop_back();
+        return place;
+    }
+    void GiveBack(void* place) { m_free.push_back(place); }
+
+private:
+    struct alignas(64) Place {
+        std::byte bytes[sizeof(Transform)];
+    };
+
+    void Grow() {
+        constexpr size_t BlockSize = 256;
+        Place* block = new Place[BlockSize];
+        m_free.reserve(m_free.size() + BlockSize);
+        for (size_t i = BlockSize; i-- > 0;) m_free.push_back(&block[i]);
+    }
+
+    std::vector<void*> m_free;
+};
+
+TransformPool& Pool() {
+    static TransformPool& pool = *new TransformPool;
+    return pool;
+}
+
+}  // namespace
+
+void* Transform::operator new(size_t size) {
+    return size == sizeof(Transform) ? Pool().Take() : ::operator new(size);
+}
+
+void Transform::operator delete(void* memory, size_t size) {
+    if (size == sizeof(Transform))
+        Pool().GiveBack(memory);
+    else
+        ::operator delete(memory);
+}
+
+Transform::~Transform() = default;
+
+void Transform::Invalidate() {
+    ++m_version;
+    // All below a stale transform are stale already.
+    if (m_stale) return;
+    m_stale = true;
+    m_children.Each([](Transform& child) { child.Invalidate(); });
+}
+
+void Transform::Refresh() const {
+    const Matrix local = Matrix::Place(m_position, m_rotation, m_scale);
+    if (m_parent)
+        Combine(m_parent->WorldMatrix(), local, m_world);
+    else
+        m_world = local;
+    m_stale = false;
+}
+
+void Transform::SetLocalPosition(Vector3 position) {
+    m_position = position;
+    Invalidate();
+}
+
+void Transform::SetLocalRotation(const Quaternion& rotation) {
+    m_rotation = rotation;
+    m_eulerKnown = false;
+    Invalidate();
+}
+
+Vector3 Transform::LocalEuler() const {
+    if (!m_eulerKnown) {
+        m_euler = m_rotation.EulerAngles();
+        m_eulerKnown = true;
+    }
+    return FoldDegrees(m_euler);
+}
+
+void Transform::SetLocalEuler(Vector3 degrees) {
+    m_rotation = Quaternion::Euler(degrees);
+    m_euler = degrees;
+    m_eulerKnown = true;
+    Invalidate();
+}
+
+void Transform::SetLocalScale(Vector3 scale) {
+    m_scale = scale;
+    Invalidate();
+}
+
+void Transform::SetPosition(Vector3 position) {
+    SetLocalPosition(m_parent ? m_parent->PointToLocal(position) : position);
+}
+
+Quaternion Transform::Rotation() const {
+    Quaternion rotation = m_rotation;
+    for (const Transform* parent = m_parent; parent; parent = parent->m_parent)
+        rotation = parent->m_rotation * rotation;
+    return rotation;
+}
+
+void Transform::SetRotation(const Quaternion& rotation) {
+    SetLocalRotation(m_parent ? m_parent->Rotation().Inverse() * rotation : rotation);
+}
+
+Vector3 Transform::Euler() const { return m_parent ? Rotation().EulerAngles() : LocalEuler(); }
+
+void Transform::SetEuler(Vector3 degrees) {
+    if (m_parent)
+        SetRotation(Quaternion::Euler(degrees));
+    else
+        SetLocalEuler(degrees);
+}
+
+void Transform::SetPositionAndRotation(Vector3 position, const Quaternion& rotation) {
+    SetRotation(rotation);
+    SetPosition(position);
+}
+
+Vector3 Transform::WorldScale() const {
+    Vector3 scale = m_scale;
+    for (const Transform* parent = m_parent; parent; parent = parent->m_parent)
+        scale = scale * parent->m_scale;
+    return scale;
+}
+
+void Transform::SetForward(Vector3 forward) {
+    if (forward.Normalised().SquaredLength() > 0) SetRotation(Quaternion::LookRotation(forward));
+}
+
+void Transform::LookAt(Vector3 point, Vector3 up) {
+    const Vector3 forward = point - Position();
+    if (forward.Normalised().SquaredLength() > 0) SetRotation(Quaternion::LookRotation(forward, up));
+}
+
+}  // namespace engine

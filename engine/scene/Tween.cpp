@@ -1,0 +1,212 @@
+#include "engine/scene/Tween.h"
+
+#include "engine/base/Log.h"
+#include "engine/scene/Application.h"
+
+namespace engine {
+
+// --- Single tweens
+
+Tween Tween::Over(double seconds, std::function<void(float)> apply, Ease ease) {
+    Tween tween;
+    tween.seconds = seconds;
+    tween.ease = ease;
+    tween.begin = [apply = std::move(apply)] { return apply ? apply : [](float) {}; };
+    return tween;
+}
+
+namespace {
+
+/// A tween from what `read` gives at its start to `to`; none when the target is gone.
+template <typename Value, typename Read, typename Write>
+std::function<std::function<void(float)>()> Towards(Ref<Transform> target, Value to, Read read, Write write) {
+    return [=]() -> std::function<void(float)> {
+        if (!target) return nullptr;
+        const Value from = (target.Get()->*read)();
+        return [=](float part) {
+            if (!target) return;
+            if constexpr (std::is_same_v<Value, Quaternion>) {
+                (target.Get()->*write)(part >= 1 ? to : Slerp(from, to, part));
+            } else {
+                (target.Get()->*write)(part >= 1 ? to : Lerp(from, to, part));
+            }
+        };
+    };
+}
+
+}  // namespace
+
+Tween Tween::Move(Ref<Transform> target, double seconds, Vector3 position) {
+    Tween tween = Wait(seconds);
+    tween.begin = Towards(target, position, &Transform::Position, &Transform::SetPosition);
+    tween.target = target;
+    return tween;
+}
+
+Tween Tween::MoveLocal(Ref<Transform> target, double seconds, Vector3 position) {
+    Tween tween = Wait(seconds);
+    tween.begin = Towards(target, position, &Transform::LocalPosition, &Transform::SetLocalPosition);
+    tween.target = target;
+    return tween;
+}
+
+Tween Tween::Turn(Ref<Transform> target, double seconds, Quaternion rotation) {
+    Tween tween = Wait(seconds);
+    tween.begin = Towards(target, rotation, &Transform::Rotation, &Transform::SetRotation);
+    tween.target = target;
+    return tween;
+}
+
+Tween Tween::TurnLocal(Ref<Transform> target, double seconds, Quaternion rotation) {
+    Tween tween = Wait(seconds);
+    tween.begin = Towards(target, rotation, &Transform::LocalRotation, &Transform::SetLocalRotation);
+    tween.target = target;
+    return tween;
+}
+
+// --- Sequence
+
+Sequence& Sequence::Append(Tween tween) & {
+    m_tweens.push_back(std::move(tween));
+    return *this;
+}
+
+Sequence& Sequence::Join(Tween tween) & {
+    tween.joins = !m_tweens.empty();
+    return Append(std::move(tween));
+}
+
+Sequence& Sequence::OnStep(std::function<void()> action) & {
+    m_onStep = std::move(action);
+    return *this;
+}
+
+Sequence& Sequence::OnComplete(std::function<void()> action) & {
+    m_onComplete = std::move(action);
+    return *this;
+}
+
+Sequence& Sequence::Loops(int times) & {
+    m_loops = times;
+    return *this;
+}
+
+// --- Running
+
+/// One sequence at work: the group of tweens that run side by side now, and how long they have been running.
+struct TweenHandle::State {
+    Sequence sequence;
+    size_t first = 0, end = 0;
+    std::vector<std::function<void(float)>> group;
+    double elapsed = 0;
+    int loops = 0;
+    bool running = true;
+
+    const std::vector<Tween>& All() const { return sequence.m_tweens; }
+
+    bool Abandoned() const {
+        if (sequence.m_owned && !sequence.m_owner) return true;
+        for (size_t i = first; i < end; ++i) {
+            if (All()[i].target.WasSet() && !All()[i].target) return true;
+        }
+        return false;
+    }
+
+    void Begin(size_t index) {
+        first = end = index;
+        group.clear();
+        do group.push_back(All()[end++].begin());
+        while (end < All().size() && All()[end].joins);
+    }
+
+    /// Moves the group on by `seconds`; gives back what is left of them once all its tweens are done, else
+    /// -1.
+    double Advance(double seconds) {
+        elapsed += seconds;
+        double longest = 0;
+        for (size_t i = first; i < end && running; ++i) {
+            const Tween& tween = All()[i];
+            longest = std::max(longest, tween.seconds);
+            const bool done = elapsed >= tween.seconds;
+            float part = done ? 1.0f : static_cast<float>(elapsed / tween.seconds);
+            if (tween.ease == Ease::InOut) part = part * part * (3 - 2 * part);
+            // One that reached its end earlier has been told so already.
+            if (group[i - first]) group[i - first](part);
+            if (done) group[i - first] = nullptr;
+        }
+        return elapsed >= longest ? elapsed - longest : -1;
+    }
+};
+
+bool TweenHandle::Running() const { return m_state && m_state->running; }
+
+void TweenHandle::Stop() {
+    if (m_state) m_state->running = false;
+}
+
+Tweens::~Tweens() = default;
+
+Tweens& Tweens::Get() { return Application::Get().tweens; }
+
+TweenHandle Tweens::Start(Sequence sequence) {
+    TweenHandle handle;
+    if (sequence.m_tweens.empty()) sequence.Append(Tween::Wait(0));
+    handle.m_state = std::make_shared<TweenHandle::State>();
+    handle.m_state->sequence = std::move(sequence);
+    m_running.push_back(handle.m_state);
+    return handle;
+}
+
+TweenHandle Tweens::Repeat(Object* owner, double delay, double period, int times,
+                           std::function<void()> action) {
+    auto calls = std::make_shared<std::function<void()>>(std::move(action));
+    Sequence rest =
+        Sequence(owner).Append(Tween::Call([calls] { (*calls)(); })).Append(Tween::Wait(period)).Loops(times);
+    rest.m_delay = delay;
+    return Start(std::move(rest));
+}
+
+void Tweens::Step() {
+    const size_t count = m_running.size();
+    for (size_t i = 0; i < count; ++i) {
+        const std::shared_ptr<TweenHandle::State> state = m_running[i];
+        if (!Guarded("Tween", [&] { Advance(*state, m_clock.FrameTime()); })) state->running = false;
+    }
+    std::erase_if(m_running, [](const auto& state) { return !state->running; });
+}
+
+void Tweens::Advance(TweenHandle::State& state, double seconds) {
+    if (state.sequence.m_delay > 0) {
+        state.sequence.m_delay -= seconds;
+        if (state.sequence.m_delay > 1e-6) return;
+        seconds = -state.sequence.m_delay;
+        state.sequence.m_delay = 0;
+    }
+    // What a group leaves of the frame goes to the next one; a round without length waits for the next frame.
+    double roundStart = seconds;
+    while (state.running) {
+        if (state.Abandoned()) {
+            state.running = false;
+            return;
+        }
+        if (state.group.empty()) state.Begin(state.first);
+        const double left = state.Advance(seconds);
+        if (state.running && state.sequence.m_onStep) state.sequence.m_onStep();
+        if (left < 0 || !state.running) return;
+        state.elapsed = 0;
+        state.group.clear();
+        seconds = left;
+        state.first = state.end;
+        if (state.end < state.All().size()) continue;
+        state.first = state.end = 0;
+        if (++state.loops == state.sequence.m_loops) {
+            state.running = false;
+            if (state.sequence.m_onComplete) state.sequence.m_onComplete();
+        } else if (seconds <= 0 || seconds == roundStart) {
+            return;
+        }
+        roundStart = seconds;
+    }
+}
+
+}  // namespace engine

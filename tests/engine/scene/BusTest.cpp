@@ -1,0 +1,122 @@
+#include "tests/engine/scene/Recorder.h"
+
+namespace engine::test {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+class BusTest : public SceneTest {
+protected:
+    MessageBus::Handler Note(std::string name) {
+        return [this, name](const Message& message) {
+            const auto* text = message.payload.Get<std::string>();
+            heard.push_back(name + ":" + (text ? *text : "-"));
+        };
+    }
+    Lines heard;
+};
+
+TEST_F(BusTest, SubscriptionsCountFromTheNextStepUnlessImmediate) {
+    const auto now = Note("now"), later = Note("later");
+    app.bus.Subscribe("tea", now, true);
+    app.bus.Subscribe("tea", now, true);
+    app.bus.Subscribe("tea", later);
+    app.bus.Post("tea", "green");
+    app.Step();
+    app.bus.Post("tea", 7);
+    EXPECT_THAT(heard, ElementsAre("now:green", "now:-", "later:-"));
+
+    heard.clear();
+    app.bus.Unsubscribe("tea", now, true);
+    app.bus.Unsubscribe("tea", later);
+    app.bus.Post("tea");
+    // Coming back before the step cancels the removal.
+    app.bus.Subscribe("tea", later);
+    app.Step();
+    app.bus.Post("tea");
+    EXPECT_THAT(heard, ElementsAre("later:-", "later:-"));
+}
+
+TEST_F(BusTest, APostWorksOnItsOwnListAndOutlivesErrors) {
+    MessageBus::Handler second = Note("second");
+    app.bus.Subscribe(
+        "tea",
+        [&](const Message&) {
+            app.bus.Unsubscribe("tea", second, true);
+            app.bus.Subscribe("tea", Note("third"), true);
+            app.bus.Post("cake", "nested");
+            throw std::runtime_error("spilled");
+        },
+        true);
+    app.bus.Subscribe("tea", second, true);
+    app.bus.Subscribe("cake", Note("cake"), true);
+    app.bus.Post("tea");
+    EXPECT_THAT(heard, ElementsAre("cake:nested", "second:-"));
+    ASSERT_EQ(log.size(), 1u);
+    EXPECT_THAT(log[0], HasSubstr("spilled"));
+}
+
+TEST_F(BusTest, DelayedPostsAndFiltersAndOwners) {
+    app.bus.Subscribe("tea", Note("all"), true);
+    app.bus.Subscribe("tea", Note("ann"), true, "ann");
+    Recorder* owner = Add(*SceneObject::Create("owner"), "owner");
+    app.bus.Subscribe("tea", {owner, [&](const Message&) { heard.push_back("owner"); }}, true);
+    app.bus.Post("tea", "late", 1);
+    owner->Remove();
+    app.Step(0.5);
+    EXPECT_THAT(heard, ElementsAre());
+    app.Step(0.5);
+    app.bus.Post("tea", "hers", 0, "ann");
+    EXPECT_THAT(heard, ElementsAre("all:late", "all:hers", "ann:hers"));
+}
+
+TEST_F(BusTest, TheMainThreadQueueRunsInOrderAndSurvivesErrors) {
+    const auto say = [&](const char* text) { return [&, text] { heard.push_back(text); }; };
+    app.queue.Queue(say("delayed"), 2);
+    app.queue.Queue([&] {
+        app.queue.Queue(say("next frame"));
+        throw std::runtime_error("lost");
+    });
+    app.queue.Queue(say("same frame"));
+    app.queue.Queue(say("due already"), -1);
+    app.Step(1);
+    EXPECT_THAT(heard, ElementsAre("same frame", "due already"));
+    app.Step(1);
+    EXPECT_THAT(heard, ElementsAre("same frame", "due already", "next frame", "delayed"));
+    app.Quit();
+    app.queue.Queue(say("too late"));
+    app.Step();
+    EXPECT_EQ(heard.size(), 4u);
+}
+
+TEST_F(BusTest, TweensReachTheirEndsAndDieWithTheirTargets) {
+    SceneObject* object = SceneObject::Create("object");
+    Transform* transform = &object->Transform();
+    app.tweens.Start(Sequence()
+                         .Append(Tween::Move(transform, 1, {10, 0, 0}))
+                         .Join(Tween::TurnLocal(transform, 0.5, Quaternion::Euler({0, 90, 0})))
+                         .Append(Tween::Call([&] { heard.push_back("there"); }))
+                         .OnComplete([&] { heard.push_back("complete"); }));
+    app.Step(0.25);
+    EXPECT_NEAR(transform->Position().x, 2.5f, 1e-3);
+    EXPECT_NEAR(transform->LocalEuler().y, 45, 1e-2);
+    app.Step(0.75);
+    EXPECT_EQ(transform->Position().x, 10);
+    EXPECT_THAT(heard, ElementsAre("there", "complete"));
+
+    heard.clear();
+    TweenHandle ticks;
+    int count = 0;
+    ticks = app.tweens.Repeat(nullptr, 0.5, 0.5, -1, [&] {
+        if (++count == 3) ticks.Stop();
+    });
+    TweenHandle dying = app.tweens.Start(
+        Sequence().Append(Tween::Move(transform, 1, {})).OnComplete([&] { heard.push_back("no"); }));
+    object->Destroy();
+    for (int i = 0; i < 20; ++i) app.Step(0.25);
+    EXPECT_EQ(count, 3);
+    EXPECT_FALSE(dying.Running());
+    EXPECT_THAT(heard, ElementsAre());
+}
+
+}  // namespace engine::test

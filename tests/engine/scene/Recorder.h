@@ -1,0 +1,84 @@
+#pragma once
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <string>
+#include <vector>
+
+#include "engine/scene/Application.h"
+
+namespace engine::test {
+
+using Lines = std::vector<std::string>;
+
+/// What the recorders below did, in order.
+inline Lines& Record() {
+    static Lines lines;
+    return lines;
+}
+inline Lines TakeRecord() { return std::exchange(Record(), {}); }
+
+/// Notes each of its callbacks as "name callback", and runs what a test hangs on them.
+class Recorder : public Component {
+public:
+    std::string name;
+    std::function<void(Recorder&)> onCreated, onStarted, onFrame, onDisabled, onDestroyed;
+
+    void Note(const char* what) { Record().push_back(name + " " + what); }
+    void OnCreated() override {
+        Note("created");
+        if (onCreated) onCreated(*this);
+    }
+    void OnEnabled() override { Note("enabled"); }
+    void OnStarted() override {
+        Note("started");
+        if (onStarted) onStarted(*this);
+    }
+    void OnFrame() override {
+        if (onFrame) onFrame(*this);
+    }
+    void OnDisabled() override {
+        Note("disabled");
+        if (onDisabled) onDisabled(*this);
+    }
+    void OnDestroyed() override {
+        Note("destroyed");
+        if (onDestroyed) onDestroyed(*this);
+    }
+
+    BOOST_DESCRIBE_CLASS(Recorder, (Component), (name), (), ())
+};
+
+/// An application whose time passes only by steps, with an empty record and a caught log.
+class SceneTest : public testing::Test {
+protected:
+    SceneTest() {
+        app.clock.SetManual();
+        TakeRecord();
+        m_sink = Logger::Shared().SetSink([this](Severity severity, std::string_view line) {
+            if (severity != Severity::Log) log.emplace_back(line);
+        });
+    }
+    ~SceneTest() override { Logger::Shared().SetSink(m_sink); }
+
+    /// An inactive object, so that a recorder can be set up before its first callback.
+    static Recorder* Add(SceneObject& object, std::string name) {
+        auto* recorder = object.AddComponent<Recorder>();
+        recorder->name = std::move(name);
+        return recorder;
+    }
+    static SceneObject* Inactive(std::string name) {
+        SceneObject* object = SceneObject::Create(std::move(name));
+        object->SetActive(false);
+        return object;
+    }
+
+    Application app;
+    Lines log;
+
+private:
+    Logger::Sink m_sink;
+};
+
+}  // namespace engine::test

@@ -1,0 +1,72 @@
+#include "tests/engine/scene/Recorder.h"
+
+namespace engine::test {
+
+using TransformTest = SceneTest;
+
+testing::AssertionResult Near(Vector3 a, Vector3 b) {
+    if (Distance(a, b) < 1e-4f) return testing::AssertionSuccess();
+    return testing::AssertionFailure() << "(" << a.x << ", " << a.y << ", " << a.z << ") is not (" << b.x
+                                       << ", " << b.y << ", " << b.z << ")";
+}
+
+TEST_F(TransformTest, TheAnglesLastWrittenComeBackFolded) {
+    Transform& transform = SceneObject::Create("object")->Transform();
+    transform.SetLocalEuler({350, 90, 180});
+    EXPECT_TRUE(Near(transform.LocalEuler(), {350, 90, 180}));
+    transform.SetLocalEuler({-15, 400, 100});
+    EXPECT_TRUE(Near(transform.LocalEuler(), {345, 40, 100}));
+    // Beyond 90 degrees about x another triple would mean the same rotation; one axis at a time must still
+    // work.
+    Vector3 angles = transform.LocalEuler();
+    angles.x = 120;
+    transform.SetLocalEuler(angles);
+    EXPECT_TRUE(Near(transform.LocalEuler(), {120, 40, 100}));
+    transform.SetLocalRotation(Quaternion::AngleAxis(90, Vector3::Up()));
+    EXPECT_TRUE(Near(transform.LocalEuler(), {0, 90, 0}));
+}
+
+TEST_F(TransformTest, ChildrenFollowAndKeepTheirPlaceWhenTheyMove) {
+    SceneObject* car = SceneObject::Create("car");
+    SceneObject* wheel = SceneObject::Create("wheel", car);
+    wheel->Transform().SetLocalPosition({1, 0, 0});
+    EXPECT_TRUE(Near(wheel->Transform().Position(), {1, 0, 0}));
+    car->Transform().SetPosition({0, 5, 0});
+    car->Transform().SetEuler({0, 90, 0});
+    car->Transform().SetLocalScale({2, 2, 2});
+    EXPECT_TRUE(Near(wheel->Transform().Position(), {0, 5, -2}));
+    EXPECT_TRUE(Near(wheel->Transform().PointToLocal(wheel->Transform().PointToWorld({3, 4, 5})), {3, 4, 5}));
+
+    wheel->SetParent(nullptr);
+    EXPECT_TRUE(Near(wheel->Transform().Position(), {0, 5, -2}));
+    EXPECT_TRUE(Near(wheel->Transform().LocalScale(), {2, 2, 2}));
+    wheel->SetParent(car, false);
+    EXPECT_TRUE(Near(wheel->Transform().LocalPosition(), {0, 5, -2}));
+    car->SetParent(wheel);
+    EXPECT_EQ(car->Parent(), nullptr) << "a parent can't go below its own child";
+}
+
+TEST_F(TransformTest, SiblingsStayInOrderWhateverIsTakenOut) {
+    SceneObject* parent = SceneObject::Create("parent");
+    std::vector<SceneObject*> children;
+    for (int i = 0; i < 8; ++i) children.push_back(SceneObject::Create(std::to_string(i), parent));
+    const auto names = [&] {
+        std::string all;
+        for (size_t i = 0; i < parent->ChildCount(); ++i) all += parent->Child(i).Name();
+        return all;
+    };
+    children[0]->Destroy();
+    children[3]->Destroy();
+    children[7]->Destroy();
+    EXPECT_EQ(names(), "12456");
+    children[5]->SetSiblingIndex(0);
+    children[1]->SetSiblingIndex(99);
+    EXPECT_EQ(names(), "52461");
+    EXPECT_EQ(children[4]->SiblingIndex(), 2u);
+    children[2]->Destroy();
+    SceneObject::Create("8", parent);
+    EXPECT_EQ(names(), "54618");
+    EXPECT_EQ(children[1]->SiblingIndex(), 3u);
+}
+
+}  // namespace engine::test
