@@ -106,6 +106,7 @@ void Transform::Invalidate() {
     // All below a stale transform are stale already.
     if (m_stale) return;
     m_stale = true;
+    if (m_watched) OnMoved();
     m_children.Each([](Transform& child) { child.Invalidate(); });
 }
 

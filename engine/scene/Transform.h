@@ -96,8 +96,11 @@ protected:
     friend class ComponentType;
     Transform() = default;
     ~Transform() override;
-    /// Called after the children or the own place changed; for layouts.
+    /// Called after it got another parent or another place among its siblings; for layouts.
     virtual void OnPlaced() {}
+    /// Called when the place in the world changes, once until the matrix is read again. Only after Watch().
+    virtual void OnMoved() {}
+    void Watch() { m_watched = true; }
     void Invalidate();
 
 private:
@@ -114,6 +117,7 @@ private:
     mutable Vector3 m_euler;
     mutable bool m_eulerKnown = true;
     mutable bool m_stale = true;
+    bool m_watched = false;
     uint32_t m_version = 0;
     mutable uint32_t m_place = 0;
     Transform* m_parent = nullptr;

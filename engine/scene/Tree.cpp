@@ -233,6 +233,7 @@ void Tree::Place(SceneObject& object, SceneObject* parent, Scene* scene) {
     SetScene(object, parent ? parent->m_scene : scene);
     transform.m_stale = false;
     transform.Invalidate();
+    transform.OnPlaced();
 }
 
 void Tree::Attach(SceneObject& object, SceneObject* parent, Scene* scene) {
