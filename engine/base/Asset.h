@@ -52,9 +52,30 @@ public:
 private:
     template <typename U>
     friend class Asset;
+    template <typename U>
+    friend class WeakAsset;
 
     T* m_object = nullptr;
     std::shared_ptr<std::shared_ptr<void>> m_slot;
+};
+
+/// Finds an asset again for as long as somebody holds it.
+template <typename T>
+class WeakAsset {
+public:
+    WeakAsset() = default;
+    explicit WeakAsset(const Asset<T>& asset) : m_object(asset.m_object), m_slot(asset.m_slot) {}
+
+    Asset<T> Lock() const {
+        Asset<T> asset;
+        asset.m_object = m_object;
+        asset.m_slot = m_slot.lock();
+        return asset;
+    }
+
+private:
+    T* m_object = nullptr;
+    std::weak_ptr<std::shared_ptr<void>> m_slot;
 };
 
 }  // namespace engine

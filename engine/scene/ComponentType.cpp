@@ -14,6 +14,7 @@ namespace {
 struct Registry {
     std::mutex mutex;
     std::map<std::string, std::unique_ptr<ComponentType>, std::less<>> types;
+    std::vector<std::unique_ptr<ComponentType>> replaced;
 };
 
 Registry& Types() {
@@ -27,6 +28,8 @@ ComponentType& ComponentType::Declare(const std::string& name, std::type_index i
                                       uint32_t callbacks) {
     std::lock_guard lock(Types().mutex);
     std::unique_ptr<ComponentType>& type = Types().types[name];
+    // A module that is loaded again brings its classes anew, while objects of the old ones live on.
+    if (type && type->m_make != make) Types().replaced.push_back(std::move(type));
     if (!type) {
         type.reset(new ComponentType(name, index));
         type->m_make = make;

@@ -1,0 +1,100 @@
+#pragma once
+
+#include <memory>
+#include <string>
+#include <typeindex>
+#include <unordered_map>
+#include <vector>
+
+#include "engine/assets/Loading.h"
+
+namespace engine {
+
+class CatalogFile;
+struct CatalogEntry;
+
+/// Finds things by key: templates, texts, textures, scenes and all other kinds of AssetKinds.h.
+///
+/// There are two, independent of each other: the shared one for packages of worlds, the internal one for what
+/// belongs to the client. Each reads its "settings.json" and "catalog.json" when it is first asked; without a
+/// transform those are the shipped ones. content/README.md describes the files. Main thread only, between
+/// assets::Start() and the application's end.
+class Catalog {
+public:
+    static Catalog& Shared();
+    static Catalog& Internal();
+
+    // --- Where things are
+
+    /// Turns the location of a file, an address or a path, into the one to read. The transforms run in the
+    /// order added over every location, the catalog's own files included.
+    using Transform = Delegate<std::string(const std::string& location)>;
+    void AddTransform(Transform transform) { m_transforms.push_back(std::move(transform)); }
+    /// Takes away the last equal one; none is no mistake.
+    void RemoveTransform(const Transform& transform);
+
+    /// The package below the persistent data whose files stand in for shipped ones of the same path, unless
+    /// `useLocal` says that only shipped ones count.
+    void SetPackage(std::string folder, bool useLocal);
+    /// Forgets all catalog files; the next request reads the own one again. What is loaded stays.
+    void Clear();
+    /// Back to the start: no package, and the own file as the transforms lead to it now.
+    void Reset();
+
+    // --- Loading. `file` names a file given to LoadCatalog() whose keys come before all others.
+
+    template <typename T>
+    std::shared_ptr<AssetLoad<T>> LoadAsset(const std::string& key, const std::string& file = {}) {
+        auto load = std::make_shared<AssetLoad<T>>();
+        Begin(load, key, typeid(T), file);
+        return load;
+    }
+    /// A new object below `parent`, in local placement, or at the root of the active scene. Fails when the
+    /// parent is gone by then.
+    std::shared_ptr<InstanceLoad> Instantiate(const std::string& key, SceneObject* parent = nullptr,
+                                              const std::string& file = {});
+    /// Destroys the object, and lets go of its template with the last one.
+    void ReleaseInstance(SceneObject* instance);
+    /// Without `activate` it is read but not opened; see SceneLoad::Activate().
+    std::shared_ptr<SceneLoad> LoadScene(const std::string& key, SceneMode mode, bool activate = true);
+    /// Brings everything that the key needs onto the device. Done at once when all is there.
+    std::shared_ptr<Loading> Download(const std::string& key, const std::string& file = {});
+    /// Adds the keys of a local file; a file that was added before is read anew.
+    std::shared_ptr<Loading> LoadCatalog(const std::string& path);
+
+    /// Deletes the downloaded files that the key needs.
+    void ClearCached(const std::string& key, const std::string& file = {});
+    /// Deletes all downloaded files of both catalogs. False when some could not be deleted.
+    static bool ClearDownloads();
+
+private:
+    friend class AssetLoader;
+    friend class InstanceLoad;
+    friend class SceneLoad;
+
+    struct Found {
+        std::shared_ptr<const CatalogFile> file;
+        const CatalogEntry* entry = nullptr;
+    };
+
+    Catalog();
+    ~Catalog();
+
+    void Begin(const std::shared_ptr<Loading>& load, const std::string& key, std::type_index type,
+               const std::string& file);
+    std::shared_ptr<const CatalogFile> Own();
+    Found Find(const std::string& key, const std::string& file);
+    std::string TransformLocation(std::string location) const;
+    /// Where an entry's file may be, best place first.
+    std::vector<std::string> Places(const Found& found) const;
+
+    std::vector<Transform> m_transforms;
+    std::string m_package;
+    bool m_useLocal = false;
+    std::shared_ptr<const CatalogFile> m_own;
+    /// In the order added.
+    std::vector<std::shared_ptr<const CatalogFile>> m_further;
+    std::unordered_map<Ref<SceneObject>, Asset<Template>> m_instances;
+};
+
+}  // namespace engine

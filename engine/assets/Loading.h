@@ -1,0 +1,121 @@
+#pragma once
+
+#include <any>
+#include <functional>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "engine/base/Asset.h"
+#include "engine/base/Delegate.h"
+#include "engine/scene/Scenes.h"
+#include "engine/scene/Task.h"
+
+namespace engine {
+
+class AssetJob;
+class AssetLoader;
+
+enum class LoadStatus { Running, Succeeded, Failed };
+
+/// Something that a catalog was asked for.
+///
+///     const auto load = Catalog::Shared().LoadAsset<Template>("mobile/UI/Tips.prefab");
+///     co_await load;                                             // in a task, or
+///     load->Then([](AssetLoad<Template>& load) { ... });         // or
+///     load->Wait();                                              // blocking
+///     if (load->Result()) Instantiate(load->Result()->Root());
+///
+/// Runs on when nobody holds it, and completes exactly once: on the main thread, in a later frame than the
+/// request's, also after a failure. Main thread only.
+class Loading : public WaitStep {
+public:
+    ~Loading() override;
+
+    /// May be final before the completion: after Wait(), and at once when there was nothing to do.
+    LoadStatus Status() const { return m_status; }
+    bool Done() const { return m_status != LoadStatus::Running; }
+    /// Empty unless it failed.
+    const std::string& Error() const { return m_error; }
+    /// 0 to 1.
+    float Progress() const;
+
+    /// Blocks until the work is done, without needing frames. The completion still comes with a later one.
+    void Wait();
+    /// Called at the completion; after it, in the next frame.
+    void Then(Delegate<void(Loading&)> handler);
+    /// False from the completion on.
+    bool KeepWaiting() override { return !m_completed; }
+
+protected:
+    friend class AssetLoader;
+    friend class Catalog;
+
+    virtual void Finish(std::any& /*asset*/) {}
+
+    LoadStatus m_status = LoadStatus::Running;
+
+private:
+    /// Works until it's done or `enough` says so.
+    void Advance(const std::function<bool()>& enough);
+    void End(LoadStatus status, std::string error = {});
+    void Complete();
+
+    std::string m_error;
+    /// What is needed in the order in which it is made: dependencies first, the thing itself last.
+    std::vector<std::shared_ptr<AssetJob>> m_jobs;
+    size_t m_next = 0;
+    std::vector<Delegate<void(Loading&)>> m_handlers;
+    uint64_t m_frame = 0;
+    bool m_completed = false, m_advancing = false;
+};
+
+template <typename T>
+class LoadingOf : public Loading {
+public:
+    /// None until it has succeeded.
+    const T& Result() const { return m_result; }
+    /// Lets go of the result. Who needs it longer keeps a copy of the handle in it.
+    void Release() { m_result = T(); }
+
+    void Then(Delegate<void(LoadingOf&)> handler) {
+        Loading::Then(
+            [handler = std::move(handler)](Loading& self) { handler(static_cast<LoadingOf&>(self)); });
+    }
+
+protected:
+    friend class Catalog;
+    T m_result{};
+};
+
+template <typename T>
+class AssetLoad final : public LoadingOf<Asset<T>> {
+    void Finish(std::any& asset) override { this->m_result = std::any_cast<Asset<T>>(asset); }
+};
+
+/// The result is the new object; its callbacks have run.
+class InstanceLoad final : public LoadingOf<Ref<SceneObject>> {
+    friend class Catalog;
+    void Finish(std::any& asset) override;
+
+    class Catalog* m_catalog = nullptr;
+    Ref<SceneObject> m_parent;
+};
+
+class SceneLoad final : public Loading {
+public:
+    /// Opens a scene that was loaded without activation, inside the call.
+    void Activate();
+
+private:
+    friend class Catalog;
+    void Finish(std::any& asset) override;
+
+    std::string m_name;
+    SceneMode m_mode = SceneMode::Single;
+    bool m_activate = true;
+    Asset<JsonData> m_data;
+};
+
+}  // namespace engine

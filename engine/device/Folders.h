@@ -1,0 +1,18 @@
+#pragma once
+
+#include <string>
+
+/// Where the client's files are. The settings "content", "data" and "user" move them, also at run time, so
+/// that two clients and every test have their own. All are absolute, without a slash at the end.
+namespace engine::folders {
+
+/// What was shipped with the application; nobody writes here.
+std::string Content();
+/// What has to last: downloaded packages and the like. Exists.
+std::string Persistent();
+/// What may be deleted at any time. Exists.
+std::string Cache();
+/// Preferences and the device's id. Apart from the persistent data, where packages clear whole folders.
+std::string Private();
+
+}  // namespace engine::folders

@@ -1,0 +1,164 @@
+#pragma once
+
+#include <any>
+#include <initializer_list>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "engine/scene/FieldValues.h"
+#include "engine/script/ScriptType.h"
+
+// What a script module includes. A module is a shared library that is loaded while the client runs;
+// Module.cmake builds one, and this is a whole one:
+//
+//     class Main {
+//     public:
+//         static void Start(int platform);
+//         BOOST_DESCRIBE_CLASS(Main, (), (Start), (), ())
+//     };
+//
+//     SCRIPT_MODULE("Tea", table) {
+//         table.Add<Main>();
+//         table.Add<Kettle>().Mark("heat", "Saved");     // a component
+//     }
+
+namespace engine {
+
+/// What a module brings. Filled once, when the module is loaded.
+class ModuleTable {
+public:
+    explicit ModuleTable(std::string name) : name(std::move(name)) {}
+
+    /// Takes what the class describes: fields, operations and static operations. A component's type is
+    /// registered, and known to scene data from then on.
+    template <typename T>
+    ScriptType& Add() {
+        types.push_back(std::make_unique<ScriptType>(ScriptType::Of<T>()));
+        return *types.back();
+    }
+
+    const std::string name;
+    std::vector<std::unique_ptr<ScriptType>> types;
+    /// What registers the module's services, in order; the client's service registry knows their type.
+    std::vector<std::any> fetchers;
+};
+
+// --- How a class becomes a ScriptType
+
+namespace detail {
+
+template <typename T>
+concept HasJsonForm = std::is_arithmetic_v<T> || std::is_enum_v<T> || std::is_same_v<T, std::string> ||
+    std::is_same_v<T, JsonData> || std::is_same_v<T, Vector2> || std::is_same_v<T, Vector3> ||
+    std::is_same_v<T, Vector4> || std::is_same_v<T, Colour>;
+
+template <typename F>
+struct Signature : std::false_type {};
+template <typename C, typename R>
+struct Signature<R (C::*)()> : std::bool_constant<HasJsonForm<std::remove_cvref_t<R>>> {};
+template <typename C, typename R>
+struct Signature<R (C::*)() const> : std::bool_constant<HasJsonForm<std::remove_cvref_t<R>>> {};
+template <typename F>
+constexpr bool IsReader = Signature<F>::value;
+
+template <typename R, typename... Args>
+constexpr size_t CountArguments(R (*)(Args...)) {
+    static_assert(sizeof...(Args) <= 2 && (std::is_same_v<Args, int> && ...),
+                  "Static operations take up to two int");
+    return sizeof...(Args);
+}
+
+}  // namespace detail
+
+template <typename T>
+ScriptType ScriptType::Of() {
+    using namespace boost::describe;
+    using boost::mp11::mp_for_each;
+    using Functions = describe_members<T, mod_public | mod_function | mod_inherited>;
+
+    ScriptType type;
+    type.m_name = TypeName<T>();
+    if constexpr (std::is_base_of_v<engine::Component, T>) {
+        type.m_component = &ComponentType::Register<T>();
+    } else if constexpr (std::is_base_of_v<ScriptObject, T> && std::is_default_constructible_v<T>) {
+        type.m_make = []() -> std::shared_ptr<ScriptObject> { return std::make_shared<T>(); };
+    }
+
+    mp_for_each<Functions>([&](auto reader) {
+        using Reader = decltype(reader);
+        if constexpr (detail::IsReader<std::remove_const_t<decltype(Reader::pointer)>>) {
+            mp_for_each<Functions>([&](auto writer) {
+                using Writer = decltype(writer);
+                if (std::string_view(Writer::name) != std::string("Set") + Reader::name) return;
+                type.m_members.push_back({Reader::name,
+                                          true,
+                                          {},
+                                          [](const void* instance) {
+                                              T& self = *static_cast<T*>(const_cast<void*>(instance));
+                                              return ToJson((self.*Reader::pointer)());
+                                          },
+                                          [](void* instance, const JsonData& value) {
+                                              fields::Call(*static_cast<T*>(instance), Writer::pointer,
+                                                           value);
+                                          }});
+            });
+        }
+    });
+    mp_for_each<describe_members<T, mod_public | mod_inherited>>([&](auto field) {
+        using Field = decltype(field);
+        using Value = std::remove_cvref_t<decltype(std::declval<T&>().*Field::pointer)>;
+        Member member{Field::name};
+        if constexpr (detail::HasJsonForm<Value>) {
+            member.read = [](const void* instance) {
+                return ToJson(static_cast<const T*>(instance)->*Field::pointer);
+            };
+            member.write = [](void* instance, const JsonData& value) {
+                ReadJson(value, static_cast<T*>(instance)->*Field::pointer);
+            };
+        }
+        type.m_members.push_back(std::move(member));
+    });
+    mp_for_each<Functions>([&](auto function) {
+        using Function = decltype(function);
+        type.m_operations.push_back({Function::name, [](void* instance, const JsonData& argument) {
+                                         fields::Call(*static_cast<T*>(instance), Function::pointer,
+                                                      argument);
+                                     }});
+    });
+    mp_for_each<describe_members<T, mod_public | mod_function | mod_static>>([&](auto function) {
+        using Function = decltype(function);
+        constexpr size_t count = detail::CountArguments(Function::pointer);
+        type.m_statics.push_back({Function::name, count, [](const int* arguments) {
+                                      if constexpr (count == 0)
+                                          Function::pointer();
+                                      else if constexpr (count == 1)
+                                          Function::pointer(arguments[0]);
+                                      else
+                                          Function::pointer(arguments[0], arguments[1]);
+                                  }});
+    });
+    return type;
+}
+
+}  // namespace engine
+
+// Modules are made for one form of the engine's headers. Counts up when a module built before would misread
+// them.
+#define SCRIPT_MODULE_INTERFACE 1
+
+// The mark is read from the file, before any of its code runs.
+#define SCRIPT_MODULE_TEXT(value) #value
+#define SCRIPT_MODULE_MARK(number) "ostrel script module, interface " SCRIPT_MODULE_TEXT(number) ";"
+
+#define SCRIPT_MODULE(name, table)                                   \
+    static void FillScriptModule(engine::ModuleTable& table);        \
+    extern "C" __attribute__((used)) const char ScriptModuleMark[] = \
+        SCRIPT_MODULE_MARK(SCRIPT_MODULE_INTERFACE);                 \
+    extern "C" engine::ModuleTable* ScriptModule() {                 \
+        auto* made = new engine::ModuleTable(name);                  \
+        FillScriptModule(*made);                                     \
+        return made;                                                 \
+    }                                                                \
+    static void FillScriptModule(engine::ModuleTable& table)
