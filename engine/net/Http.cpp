@@ -1,0 +1,93 @@
+#include "engine/net/Http.h"
+
+#include <algorithm>
+
+#include "engine/base/Errors.h"
+#include "engine/base/Text.h"
+
+namespace engine {
+
+namespace {
+
+void CheckHeader(std::string_view name, std::string_view value) {
+    const auto isControl = [](unsigned char c) { return c < 0x20 || c == 0x7F; };
+    const auto isNoName = [&](unsigned char c) { return isControl(c) || c == ' ' || c == ':'; };
+    if (name.empty() || std::any_of(name.begin(), name.end(), isNoName)) {
+        throw InvalidArgumentError("This is no header name");
+    }
+    if (value.find_first_of(std::string_view("\r\n\0", 3)) != value.npos) {
+        throw InvalidArgumentError("A header's value can't have line breaks");
+    }
+}
+
+/// As forms have it: letters, digits and "*-._" stay, a blank becomes "+".
+std::string FormText(std::string_view text) {
+    static constexpr char digits[] = "0123456789ABCDEF";
+    std::string encoded;
+    for (const unsigned char c : text) {
+        const bool plain = (c >= '0' && c <= '9') || (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z') ||
+                           c == '*' || c == '-' || c == '.' || c == '_';
+        if (plain)
+            encoded += static_cast<char>(c);
+        else if (c == ' ')
+            encoded += '+';
+        else
+            encoded.append({'%', digits[c >> 4], digits[c & 15]});
+    }
+    return encoded;
+}
+
+}  // namespace
+
+HttpHeaders::HttpHeaders(std::initializer_list<Entry> entries) {
+    for (const Entry& entry : entries) Set(entry.first, entry.second);
+}
+
+void HttpHeaders::Set(std::string_view name, std::string_view value) {
+    CheckHeader(name, value);
+    if (std::string* present = FindValue(name))
+        *present = Trim(value);
+    else
+        m_entries.emplace_back(name, Trim(value));
+}
+
+void HttpHeaders::Add(std::string_view name, std::string_view value) {
+    CheckHeader(name, value);
+    if (std::string* present = FindValue(name))
+        present->append(",").append(Trim(value));
+    else
+        m_entries.emplace_back(name, Trim(value));
+}
+
+void HttpHeaders::Remove(std::string_view name) {
+    std::erase_if(m_entries, [&](const Entry& entry) { return EqualsIgnoringCase(entry.first, name); });
+}
+
+std::string* HttpHeaders::FindValue(std::string_view name) {
+    for (Entry& entry : m_entries) {
+        if (EqualsIgnoringCase(entry.first, name)) return &entry.second;
+    }
+    return nullptr;
+}
+
+const std::string* HttpHeaders::Find(std::string_view name) const {
+    return const_cast<HttpHeaders*>(this)->FindValue(name);
+}
+
+std::string HttpHeaders::operator[](std::string_view name) const {
+    const std::string* value = Find(name);
+    return value ? *value : "";
+}
+
+void HttpCall::SetForm(const OrderedMap<std::string, std::string>& fields) {
+    body.clear();
+    for (const auto& [name, value] : fields) {
+        if (!body.empty()) body += '&';
+        body += FormText(name) + "=" + FormText(value);
+    }
+    headers.Set("Content-Type", "application/x-www-form-urlencoded");
+}
+
+void HttpCall::SetRange(uint64_t from) { headers.Set("Range", "bytes=" + ToText(from) + "-"); }
+
+}  // namespace engine

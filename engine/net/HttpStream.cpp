@@ -1,0 +1,78 @@
+#include "engine/net/HttpStream.h"
+
+#include <algorithm>
+
+#include "engine/base/Text.h"
+#include "engine/net/Transfer.h"
+
+namespace engine {
+
+namespace {
+
+/// Enough to keep a fast line busy between two reads.
+constexpr size_t Window = 256 * 1024;
+
+/// The first byte of "bytes 100-199/200".
+std::optional<uint64_t> RangeStart(std::string_view contentRange) {
+    constexpr std::string_view unit = "bytes ";
+    if (!EqualsIgnoringCase(contentRange.substr(0, unit.size()), unit)) return std::nullopt;
+    return ParseInteger<uint64_t>(Split(contentRange.substr(unit.size()), "-").front());
+}
+
+}  // namespace
+
+HttpStream::HttpStream(std::chrono::milliseconds patience)
+    : m_patience(patience), m_transfer(std::make_shared<Transfer>(Window)) {}
+
+HttpStream::~HttpStream() { Abort(); }
+
+void HttpStream::Abort() { m_transfer->Abort(); }
+
+void HttpStream::Open(HttpCall call) {
+    // Lengths and ranges count the file's own bytes.
+    call.headers.Set("Accept-Encoding", "identity");
+    Transfer::Start(m_transfer, std::move(call));
+    {
+        std::unique_lock lock(m_transfer->mutex);
+        AwaitNews(lock, [this] { return m_transfer->answered || m_transfer->ended; });
+        if (!m_transfer->answered) throw NetworkError(m_transfer->answer.error);
+        m_status = m_transfer->answer.status;
+        m_headers = m_transfer->answer.headers;
+    }
+    if (m_status >= 400) throw NetworkError("The server answered with status " + ToText(m_status), m_status);
+    if (m_status != 206) return;
+    const auto start = RangeStart(m_headers["Content-Range"]);
+    if (!start) throw NetworkError("The server doesn't say which range it sends", m_status);
+    m_offset = *start;
+}
+
+size_t HttpStream::Read(char* buffer, size_t size) {
+    if (m_read == m_piece.size()) {
+        std::unique_lock lock(m_transfer->mutex);
+        AwaitNews(lock, [this] { return !m_transfer->answer.body.empty() || m_transfer->ended; });
+        m_piece = m_transfer->TakeBody();
+        m_read = 0;
+        if (m_piece.empty() && m_transfer->answer.outcome == HttpOutcome::NoConnection) {
+            throw NetworkError(m_transfer->answer.error, m_status);
+        }
+    }
+    const size_t count = std::min(size, m_piece.size() - m_read);
+    m_piece.copy(buffer, count, m_read);
+    m_read += count;
+    return count;
+}
+
+template <typename Condition>
+void HttpStream::AwaitNews(std::unique_lock<std::mutex>& lock, Condition condition) {
+    const bool inTime = m_transfer->changed.wait_for(lock, m_patience, condition);
+    if (inTime && !m_transfer->aborted) return;
+    lock.unlock();
+    Abort();
+    throw NetworkError(inTime ? "The request was aborted" : "The server took too long");
+}
+
+std::optional<uint64_t> HttpStream::Length() const {
+    return ParseInteger<uint64_t>(m_headers["Content-Length"]);
+}
+
+}  // namespace engine

@@ -1,0 +1,125 @@
+#include "engine/net/TransferThread.h"
+
+#include <curl/curl.h>
+
+#include <csignal>
+
+#include "engine/base/Log.h"
+#include "engine/net/Exchange.h"
+#include "engine/net/Transfer.h"
+
+namespace engine {
+
+namespace {
+
+constexpr long ConnectionsPerHost = 100;
+
+}  // namespace
+
+TransferThread& TransferThread::Get() {
+    // Never freed: other threads may still use it while the process ends.
+    static TransferThread& thread = *new TransferThread;
+    // Before libcurl's own clean-up, which runs at the end of the process too.
+    static const struct End {
+        ~End() { thread.Stop(); }
+    } end;
+    return thread;
+}
+
+TransferThread::TransferThread() : m_multi((curl_global_init(CURL_GLOBAL_ALL), curl_multi_init())) {
+    curl_multi_setopt(m_multi, CURLMOPT_MAX_HOST_CONNECTIONS, ConnectionsPerHost);
+    m_thread = std::thread([this] { Run(); });
+}
+
+void TransferThread::Add(std::shared_ptr<Transfer> transfer) {
+    {
+        std::lock_guard lock(m_mutex);
+        if (!m_stopped) {
+            m_added.push_back(std::move(transfer));
+            Wake();
+            return;
+        }
+    }
+    transfer->End(HttpOutcome::NoConnection, "The application is ending");
+}
+
+void TransferThread::Wake() { curl_multi_wakeup(m_multi); }
+
+void TransferThread::Stop() {
+    {
+        std::lock_guard lock(m_mutex);
+        m_stopped = true;
+    }
+    Wake();
+    m_thread.join();
+    for (const auto& transfer : m_added)
+        transfer->End(HttpOutcome::NoConnection, "The application is ending");
+    for (const auto& exchange : m_running)
+        exchange->Owner().End(HttpOutcome::NoConnection, "The application is ending");
+}
+
+void TransferThread::Run() {
+    // Writing to a connection that the other end has closed must not end the process.
+    sigset_t pipe;
+    sigemptyset(&pipe);
+    sigaddset(&pipe, SIGPIPE);
+    pthread_sigmask(SIG_BLOCK, &pipe, nullptr);
+
+    while (true) {
+        {
+            std::lock_guard lock(m_mutex);
+            if (m_stopped) return;
+        }
+        Guarded("Transfers", [this] {
+            Adopt();
+            HeedOwners();
+            Advance();
+        });
+        constexpr int LongEnough = 600'000;
+        curl_multi_poll(m_multi, nullptr, 0, LongEnough, nullptr);
+    }
+}
+
+void TransferThread::Adopt() {
+    std::vector<std::shared_ptr<Transfer>> added;
+    {
+        std::lock_guard lock(m_mutex);
+        added.swap(m_added);
+    }
+    for (auto& transfer : added) {
+        m_running.push_back(std::make_unique<Exchange>(std::move(transfer)));
+        curl_multi_add_handle(m_multi, m_running.back()->Handle());
+    }
+}
+
+void TransferThread::HeedOwners() {
+    for (auto i = m_running.begin(); i != m_running.end();) {
+        Exchange& exchange = **i;
+        if (exchange.Owner().aborted) {
+            curl_multi_remove_handle(m_multi, exchange.Handle());
+            i = m_running.erase(i);
+            continue;
+        }
+        if (exchange.Owner().hungry.exchange(false)) curl_easy_pause(exchange.Handle(), CURLPAUSE_CONT);
+        ++i;
+    }
+}
+
+void TransferThread::Advance() {
+    int count = 0;
+    curl_multi_perform(m_multi, &count);
+    while (const CURLMsg* message = curl_multi_info_read(m_multi, &count)) {
+        if (message->msg != CURLMSG_DONE) continue;
+        CURL* const handle = message->easy_handle;
+        const CURLcode result = message->data.result;
+        Exchange* exchange = nullptr;
+        curl_easy_getinfo(handle, CURLINFO_PRIVATE, &exchange);
+        curl_multi_remove_handle(m_multi, handle);
+        if (exchange->GoOn(result))
+            curl_multi_add_handle(m_multi, handle);
+        else
+            m_running.remove_if([&](const auto& running) { return running.get() == exchange; });
+    }
+}
+
+}  // namespace engine

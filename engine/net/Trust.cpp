@@ -1,0 +1,41 @@
+#include "engine/net/Trust.h"
+
+#include <openssl/ssl.h>
+
+#include <mutex>
+#include <string>
+
+#include "engine/base/Log.h"
+#include "engine/base/Settings.h"
+
+namespace engine {
+
+namespace {
+
+X509_STORE* MakeStore(const std::string& authority) {
+    X509_STORE* store = X509_STORE_new();
+    X509_STORE_set_default_paths(store);
+    if (!authority.empty() && X509_STORE_load_file(store, authority.c_str()) != 1) {
+        LogError("The extra certificate authority can't be read");
+    }
+    return store;
+}
+
+}  // namespace
+
+void TrustAuthorities(ssl_ctx_st* context) {
+    // Shared by all connections, so that certificates are read once.
+    static std::mutex mutex;
+    static X509_STORE* store = nullptr;
+    static std::string authority;
+
+    std::lock_guard lock(mutex);
+    if (!store || authority != Settings::Get().authority) {
+        X509_STORE_free(store);
+        authority = Settings::Get().authority;
+        store = MakeStore(authority);
+    }
+    SSL_CTX_set1_cert_store(context, store);
+}
+
+}  // namespace engine

@@ -1,0 +1,68 @@
+#include "engine/net/Url.h"
+
+#include <curl/curl.h>
+
+#include <memory>
+
+#include "engine/base/Text.h"
+
+namespace engine {
+
+namespace {
+
+uint16_t DefaultPort(std::string_view scheme) {
+    if (scheme == "http" || scheme == "ws") return 80;
+    if (scheme == "https" || scheme == "wss") return 443;
+    return 0;
+}
+
+std::string Piece(CURLU* url, CURLUPart part) {
+    char* text = nullptr;
+    if (curl_url_get(url, part, &text, 0) != CURLUE_OK) return "";
+    std::string piece = text;
+    curl_free(text);
+    return piece;
+}
+
+}  // namespace
+
+std::optional<Url> Url::Parse(std::string_view text) {
+    // The same reader as that of the transfers, so that a check of the host means the host that is called.
+    const std::unique_ptr<CURLU, decltype(&curl_url_cleanup)> parsed(curl_url(), curl_url_cleanup);
+    if (text.find('\0') != text.npos) return std::nullopt;
+    if (curl_url_set(parsed.get(), CURLUPART_URL, EscapeAddress(text).c_str(), CURLU_NON_SUPPORT_SCHEME)) {
+        return std::nullopt;
+    }
+    Url url{.scheme = ToLower(Piece(parsed.get(), CURLUPART_SCHEME)),
+            .host = ToLower(Piece(parsed.get(), CURLUPART_HOST)),
+            .path = Piece(parsed.get(), CURLUPART_PATH),
+            .query = Piece(parsed.get(), CURLUPART_QUERY)};
+    if (url.host.empty()) return std::nullopt;
+    if (url.host.starts_with('[')) url.host = url.host.substr(1, url.host.size() - 2);
+    url.port = ParseInteger<uint16_t>(Piece(parsed.get(), CURLUPART_PORT)).value_or(DefaultPort(url.scheme));
+    if (url.path.empty()) url.path = "/";
+    return url;
+}
+
+std::string Url::Text() const { return scheme + "://" + Authority() + Target(); }
+
+std::string Url::Authority() const {
+    const std::string name = host.find(':') == host.npos ? host : "[" + host + "]";
+    return port == DefaultPort(scheme) ? name : name + ":" + ToText(port);
+}
+
+std::string Url::Target() const { return query.empty() ? path : path + "?" + query; }
+
+std::string EscapeAddress(std::string_view text) {
+    static constexpr char digits[] = "0123456789ABCDEF";
+    std::string escaped;
+    for (const unsigned char c : text) {
+        if (c > 0x20 && c < 0x7F)
+            escaped += static_cast<char>(c);
+        else
+            escaped.append({'%', digits[c >> 4], digits[c & 15]});
+    }
+    return escaped;
+}
+
+}  // namespace engine

@@ -1,0 +1,36 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+
+namespace engine {
+
+/// The pieces of an absolute network address such as "https://host:8443/path?query".
+struct Url {
+    /// Scheme and host in lower case, an IPv6 address without its brackets.
+    std::string scheme;
+    std::string host;
+    /// The scheme's own port when the text names none.
+    uint16_t port = 0;
+    /// Both as written, percent signs included. The path is at least "/", the query comes without its "?".
+    std::string path;
+    std::string query;
+
+    /// None when the text is no absolute address with a host.
+    static std::optional<Url> Parse(std::string_view text);
+
+    /// The whole address; the scheme's own port is left out.
+    std::string Text() const;
+    /// "host:port" without the scheme's own port, as the Host header has it.
+    std::string Authority() const;
+    /// What a request line asks for: the path with its query.
+    std::string Target() const;
+};
+
+/// Percent-encodes only what can't stand in an address (blanks, control characters, all beyond ASCII), so
+/// that an address that is encoded already stays as it is.
+std::string EscapeAddress(std::string_view text);
+
+}  // namespace engine

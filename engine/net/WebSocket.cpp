@@ -1,0 +1,129 @@
+#include "engine/net/WebSocket.h"
+
+#include <stdexcept>
+
+#include "engine/base/Errors.h"
+#include "engine/net/SocketCore.h"
+
+namespace engine {
+
+namespace {
+
+constexpr const char* NotOpen = "The socket isn't open";
+
+}  // namespace
+
+// --- Steps
+
+bool SocketStep::KeepWaiting() {
+    if (m_over) return false;
+    const uint64_t changes = m_core->changes;
+    if (changes == m_seen) return true;
+    m_seen = changes;
+    std::lock_guard lock(m_core->mutex);
+    m_over = m_isOver(*m_core, m_error);
+    return !m_over;
+}
+
+void SocketStep::Wait(std::stop_token cancel) {
+    if (!m_over) {
+        std::unique_lock lock(m_core->mutex);
+        m_over = m_core->changed.wait(lock, cancel, [this] { return m_isOver(*m_core, m_error); });
+    }
+    if (!m_over) throw NetworkError("The wait was cancelled");
+    if (!m_error.empty()) throw NetworkError(m_error);
+}
+
+SocketPart::SocketPart(std::shared_ptr<SocketCore> core, size_t most)
+    : SocketStep(std::move(core), [this, most](SocketCore& core, std::string& error) {
+          if (!core.received.empty()) {
+              SocketCore::Part part = core.Take(most);
+              kind = part.kind;
+              bytes = std::move(part.bytes);
+              last = part.last;
+              return true;
+          }
+          if (core.state == SocketState::None)
+              error = NotOpen;
+          else if (!core.ended)
+              return false;
+          else if (core.end == SocketState::Aborted)
+              error = core.error;
+          core.AdmitEnd();
+          return true;
+      }) {}
+
+// --- The socket
+
+namespace {
+
+std::shared_ptr<SocketStep> Send(const std::shared_ptr<SocketCore>& core, SocketCore::Outgoing outgoing) {
+    std::lock_guard lock(core->mutex);
+    if (core->state != SocketState::Open) {
+        return std::make_shared<SocketStep>(core, [](SocketCore&, std::string& error) {
+            error = NotOpen;
+            return true;
+        });
+    }
+    const bool isClose = outgoing.kind == SocketPartKind::Close;
+    if (isClose) core->state = core->ended ? core->end : SocketState::Closing;
+    const uint64_t number = ++core->queued;
+    if (const auto connection = core->connection.lock()) connection->Send(std::move(outgoing));
+    return std::make_shared<SocketStep>(core, [isClose, number](SocketCore& core, std::string& error) {
+        if (!isClose && core.sent >= number) return true;
+        if (!core.ended) return false;
+        if (!isClose || core.end == SocketState::Aborted) error = core.error;
+        core.AdmitEnd();
+        return true;
+    });
+}
+
+}  // namespace
+
+WebSocket::WebSocket(std::chrono::milliseconds patience)
+    : m_core(std::make_shared<SocketCore>()), m_patience(patience) {}
+
+WebSocket::~WebSocket() { Abort(); }
+
+SocketState WebSocket::State() const { return m_core->state; }
+
+std::shared_ptr<SocketStep> WebSocket::Open(std::string_view address, HttpHeaders headers) {
+    std::lock_guard lock(m_core->mutex);
+    if (m_core->state != SocketState::None) throw std::logic_error("A socket opens only once");
+    m_core->state = SocketState::Connecting;
+    const auto url = Url::Parse(address);
+    if (url && (url->scheme == "ws" || url->scheme == "wss")) {
+        m_core->connection = ConnectSocket(m_core, *url, std::move(headers), m_patience);
+    } else {
+        m_core->Break("This is no WebSocket address");
+    }
+    return std::make_shared<SocketStep>(m_core, [](SocketCore& core, std::string& error) {
+        if (core.state == SocketState::Aborted) error = core.error;
+        return core.state != SocketState::Connecting;
+    });
+}
+
+std::shared_ptr<SocketStep> WebSocket::SendText(std::string text) {
+    return Send(m_core, {SocketPartKind::Text, std::move(text)});
+}
+
+std::shared_ptr<SocketStep> WebSocket::SendBinary(std::string bytes) {
+    return Send(m_core, {SocketPartKind::Binary, std::move(bytes)});
+}
+
+std::shared_ptr<SocketStep> WebSocket::Close(uint16_t status, std::string description) {
+    constexpr size_t MostBytes = 123;
+    if (description.size() > MostBytes) throw InvalidArgumentError("The description of a close is too long");
+    return Send(m_core, {SocketPartKind::Close, std::move(description), status});
+}
+
+std::shared_ptr<SocketPart> WebSocket::Receive(size_t most) {
+    return std::make_shared<SocketPart>(m_core, most);
+}
+
+void WebSocket::Abort() {
+    std::lock_guard lock(m_core->mutex);
+    m_core->Break("The connection was aborted");
+}
+
+}  // namespace engine
