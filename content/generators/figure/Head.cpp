@@ -1,0 +1,337 @@
+#include "content/generators/figure/Head.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "content/generators/shape/Cut.h"
+#include "content/generators/shape/Polygonise.h"
+#include "content/generators/shape/Simplify.h"
+#include "content/generators/shape/Sweep.h"
+
+namespace content {
+
+namespace {
+
+/// The skin in front of a place, seen from the front.
+Vector3 OnFace(const Field& field, float x, float y) {
+    Vector3 place{x, y, 0.16f};
+    for (int step = 0; step < 40; ++step) place.z -= field(place) * 0.9f;
+    return place;
+}
+
+/// The lid's skin in a direction from the eye's middle.
+Vector3 OnLid(const HeadShape& shape, const Field& field, float aside, float up) {
+    float distance = shape.eyeRadius + 0.015f;
+    for (int step = 0; step < 30; ++step) distance -= field(ToPlace(shape, {aside, up, distance})) * 0.8f;
+    return ToPlace(shape, {aside, up, distance});
+}
+
+/// Below zero inside the opening of either eye.
+float EyeHole(const HeadShape& shape, Vector3 place) {
+    const EyeAngles at = FromEye(shape, place);
+    if (place.z < shape.eye.z || std::fabs(at.aside) > 1.2f) return 1;
+    const float middle = shape.eyeSlant * at.aside;
+    const float height = at.up > middle ? shape.eyeUp : shape.eyeDown;
+    const float width = at.aside > 0 ? shape.eyeOuter : shape.eyeInner;
+    return std::pow(std::fabs(at.aside) / width, 2.0f) +
+           std::pow(std::fabs(at.up - middle) / height, 1 / 0.75f) - 1;
+}
+
+/// The lips are cut open this far, and closed again afterwards, so that the line between them gets its own
+/// edges.
+constexpr float Parted = 0.0026f;
+
+float MouthHole(const HeadShape& shape, Vector3 place) {
+    if (place.z < 0.05f) return 1;
+    const float across = place.x / shape.mouthWidth;
+    const float up = (place.y - MouthLine(shape, place.x)) / Parted;
+    return across * across + std::pow(std::fabs(up), 1.5f) - 1;
+}
+
+float EarNearness(Vector3 place) {
+    return Bump(Distance({std::fabs(place.x), place.y, place.z}, {0.098f, -0.010f, -0.012f}), 0.038f);
+}
+
+/// How long an edge may be: short where the face moves.
+float Detail(const HeadShape& shape, Vector3 place) {
+    const EyeAngles eye = FromEye(shape, place);
+    const float lids = std::fabs(eye.distance - shape.eyeRadius) < 0.012f && place.z > 0.05f
+                           ? std::max(std::fabs(EyeHole(shape, place)), 0.0f)
+                           : 9.0f;
+    const float mouth = Distance({place.x * 0.6f, place.y, place.z}, {0, -shape.mouth, 0.080f}) / 0.03f;
+    const float nose = Distance(place, {0, -shape.noseLength, 0.09f}) / 0.03f;
+    const float lips = Distance({place.x * 0.4f, place.y, place.z}, {0, -shape.mouth, 0.080f});
+    const float nearest = std::min({lids, mouth, nose});
+    const float face = EarNearness(place) > 0 ? 0.006f : place.z > 0.01f && place.y < 0.05f ? 0.013f : 0.025f;
+    return lips < 0.011f ? 0.0026f : 0.0036f + (face - 0.0036f) * Step(0.2f, 2.0f, nearest);
+}
+
+Surface Skin(const HeadShape& shape, const Field& field) {
+    Surface skin = Polygonise(field, {{-0.112f, -0.18f, -0.135f}, {0.112f, 0.135f, 0.125f}}, 0.0022f);
+    Simplify(skin, {.triangles = 3400,
+                    .longestEdge = [&](Vector3 p) { return Detail(shape, p); },
+                    .importance = [](Vector3 p) { return 1 + 12 * EarNearness(p); }});
+    Relax(field, skin, 2);
+    return skin;
+}
+
+/// Which of a surface's borders lies around a place.
+std::vector<uint32_t> BorderAround(const Surface& surface, Vector3 place) {
+    std::vector<uint32_t> nearest;
+    float least = 1e9f;
+    for (const auto& border : Borders(surface)) {
+        Vector3 sum;
+        for (const uint32_t vertex : border) sum += surface.positions[vertex];
+        const float distance = Distance(sum / static_cast<float>(border.size()), place);
+        if (distance < least) {
+            least = distance;
+            nearest = border;
+        }
+    }
+    return nearest;
+}
+
+void TurnLidsIn(const HeadShape& shape, Surface& face) {
+    for (const float side : {1.0f, -1.0f}) {
+        const Vector3 middle{shape.eye.x * side, shape.eye.y, shape.eye.z};
+        const auto edge = BorderAround(face, middle + Vector3{0, 0, shape.eyeRadius});
+        Extend(face, edge,
+               [&](Vector3 p) { return middle + (p - middle).Normalised() * (shape.eyeRadius - 0.0002f); });
+    }
+}
+
+void CloseLips(const HeadShape& shape, const Field& field, Surface& face) {
+    const auto edge = BorderAround(face, {0, -shape.mouth, 0.082f});
+    std::vector<float> sideOf(face.VertexCount(), 0);  // of the edge's vertices: 1 above the line, -1 below
+    for (const uint32_t vertex : edge) {
+        const Vector3 p = face.positions[vertex];
+        sideOf[vertex] = p.y > MouthLine(shape, p.x) ? 1.0f : -1.0f;
+    }
+    for (size_t i = 0; i < face.VertexCount(); ++i) {
+        Vector3& p = face.positions[i];
+        const float gap = p.y - MouthLine(shape, p.x);
+        const float across = p.x / shape.mouthWidth;
+        const float open = Parted * std::pow(std::max(1 - across * across, 0.0f), 1 / 1.5f);
+        if (p.z < 0.05f || std::fabs(gap) > 0.012f || sideOf[i] != 0) continue;
+        p.y -= std::copysign(open * (1 - Step(0, 0.012f, std::fabs(gap))), gap);
+    }
+    const auto close = [&] {
+        for (const uint32_t vertex : edge) {
+            Vector3& p = face.positions[vertex];
+            p = OnFace(field, p.x, MouthLine(shape, p.x) + sideOf[vertex] * 0.00008f);
+        }
+    };
+    close();
+    SnapTo(field, face, 0.004f);
+    for (int round = 0; round < 4; ++round) {
+        close();
+        Relax(field, face, 1,
+              [&](Vector3 p) { return Bump(p.y + shape.mouth, 0.015f) * Step(0.06f, 0.07f, p.z); });
+    }
+    close();
+}
+
+/// The hollow behind the lips.
+void AddMouth(const HeadShape& shape, Surface& face) {
+    const float y = -shape.mouth;
+    auto edge = BorderAround(face, {0, y, 0.082f});
+    const auto deeper = [&](float back, float narrow, float open) {
+        edge = Extend(face, edge, [=, &shape](Vector3 p) {
+            const float side = p.y > MouthLine(shape, p.x) ? 1.0f : -1.0f;
+            const float across = p.x / shape.mouthWidth;
+            const float arch = std::sqrt(std::max(1 - across * across, 0.0f));
+            return Vector3{p.x * narrow, y + side * open * arch, p.z - back};
+        });
+    };
+    deeper(0.0035f, 1.0f, 0.0006f);
+    deeper(0.0070f, 1.05f, 0.0060f);
+    deeper(0.0250f, 0.9f, 0.0080f);
+    Fill(face, edge);
+}
+
+Colour SkinColour(const HeadShape& shape, Vector3 p) {
+    const Colour skin{0.980f, 0.800f, 0.700f, 1}, blush{0.965f, 0.640f, 0.560f, 1};
+    const Vector3 side{std::fabs(p.x), p.y, p.z};
+    const float cheek = Bump(Distance(side, {0.047f, -0.034f, 0.066f}), 0.030f) * shape.blush;
+    const float nose = Bump(Distance(side, {0, -shape.noseLength, 0.1f}), 0.016f) * 0.25f;
+    const float ear = Bump(Distance(side, {0.098f, -0.010f, -0.01f}), 0.035f) * 0.5f;
+    return Lerp(skin, blush, std::max({cheek, nose, ear}));
+}
+
+/// Below zero on the lips.
+float LipOutline(const HeadShape& shape, Vector3 p) {
+    if (p.z < 0.05f) return 1;
+    const float across = p.x / (shape.mouthWidth * 1.03f);
+    const float up = p.y - MouthLine(shape, p.x);
+    const float bow = 1 - 0.16f * Bump(p.x, 0.005f);  // the dip in the middle of the upper lip
+    const float height = up > 0 ? shape.lips * 1.35f * bow : shape.lips * 1.65f;
+    return across * across + std::pow(std::fabs(up) / height, 1.6f) - 1;
+}
+
+/// Of what was turned inwards at lids and lips.
+Colour InnerColour(const HeadShape& shape, Vector3 p) {
+    if (p.y < -0.03f) return {0.42f, 0.13f, 0.13f, 1};
+    const EyeAngles at = FromEye(shape, p);
+    const Colour rim{0.90f, 0.66f, 0.58f, 1}, lashRoots{0.22f, 0.12f, 0.10f, 1};
+    return at.up > shape.eyeSlant * at.aside ? Lerp(rim, lashRoots, Step(-0.55f, -0.1f, at.aside)) : rim;
+}
+
+/// Normals of the skin come from its field, those of lids' edges and mouth from their triangles.
+void Finish(const HeadShape& shape, Surface& face, size_t skinVertices) {
+    const std::vector<Vector3> skin(face.normals.begin(),
+                                    face.normals.begin() + static_cast<long>(skinVertices));
+    face.Smooth();
+    std::copy(skin.begin(), skin.end(), face.normals.begin());
+    face.colours.resize(face.VertexCount());
+    for (size_t i = 0; i < face.VertexCount(); ++i) {
+        face.colours[i] =
+            i < skinVertices ? SkinColour(shape, face.positions[i]) : InnerColour(shape, face.positions[i]);
+    }
+    // The lips get an outline of their own, so that their colour ends cleanly.
+    auto [lips, rest] = Cut(std::move(face), [&](Vector3 p) { return LipOutline(shape, p); });
+    const Colour red{0.890f, 0.560f, 0.510f, 1};
+    for (size_t i = 0; i < lips.VertexCount(); ++i) {
+        if (lips.colours[i].g > 0.5f)
+            lips.colours[i] = Lerp(lips.colours[i], red,
+                                   0.5f + 0.5f * Step(0, -0.5f, LipOutline(shape, lips.positions[i])));
+    }
+    face = std::move(rest);
+    face.Append(lips);
+}
+
+Colour EyeColour(float angle, Vector3 direction) {
+    const float up = direction.y;
+    if (angle < 0.19f) return {0.05f, 0.035f, 0.04f, 1};
+    if (angle < 0.455f) {
+        const Colour top{0.23f, 0.11f, 0.06f, 1}, bottom{0.66f, 0.38f, 0.18f, 1};
+        return Lerp(top, bottom, Step(-0.30f, 0.25f, -up));
+    }
+    if (angle < 0.50f) return {0.16f, 0.09f, 0.07f, 1};
+    // The upper lid throws its shade on the white.
+    return Lerp(Colour{0.97f, 0.96f, 0.95f, 1}, Colour{0.66f, 0.64f, 0.70f, 1}, Step(0.15f, 0.55f, up));
+}
+
+/// A disc on the ball around `axis`, coloured ring by ring; equal angles in a row give a hard edge.
+void AddCap(Surface& surface, Vector3 middle, float radius, Vector3 axis, const std::vector<float>& angles,
+            const std::function<Colour(float, Vector3)>& colour) {
+    constexpr int Sides = 24;
+    const Quaternion turned = Quaternion::FromTo({0, 0, 1}, axis.Normalised());
+    Surface cap;
+    for (size_t ring = 0; ring < angles.size(); ++ring) {
+        const bool hard = ring > 0 && angles[ring] == angles[ring - 1];
+        for (int k = 0; k < Sides; ++k) {
+            const float turn = 6.2831853f * k / Sides, angle = angles[ring];
+            const Vector3 direction = turned * Vector3{std::cos(turn) * std::sin(angle),
+                                                       std::sin(turn) * std::sin(angle), std::cos(angle)};
+            cap.Add(middle + direction * radius);
+            cap.normals.push_back(direction);
+            const bool endsHard = ring + 1 < angles.size() && angles[ring + 1] == angle;
+            cap.colours.push_back(colour(endsHard ? angle - 0.001f : angle + 0.001f, direction));
+        }
+        if (ring == 0 || hard) continue;
+        const auto inner = static_cast<uint32_t>((ring - 1) * Sides), outer = inner + Sides;
+        for (uint32_t k = 0; k < Sides; ++k) {
+            const uint32_t next = (k + 1) % Sides;
+            cap.AddQuad(inner + k, outer + k, outer + next, inner + next);
+        }
+    }
+    surface.Append(cap);
+}
+
+Surface Eyes(const HeadShape& shape) {
+    Surface eyes;
+    for (const float side : {1.0f, -1.0f}) {
+        const Vector3 middle{shape.eye.x * side, shape.eye.y, shape.eye.z};
+        AddCap(eyes, middle, shape.eyeRadius, {0, 0, 1},
+               {0, 0.19f, 0.19f, 0.32f, 0.455f, 0.455f, 0.50f, 0.50f, 0.75f, 1.05f}, EyeColour);
+        const auto white = [](float, Vector3) { return Colour::White(); };
+        AddCap(eyes, middle, shape.eyeRadius + 0.0004f, {0.20f, 0.24f, 1}, {0, 0.105f}, white);
+        AddCap(eyes, middle, shape.eyeRadius + 0.0004f, {-0.20f, -0.20f, 1}, {0, 0.05f}, white);
+    }
+    return eyes;
+}
+
+Surface Lashes(const HeadShape& shape, const Field& field) {
+    std::vector<Rib> ribs;
+    constexpr int Count = 15;
+    const float from = -shape.eyeInner * 0.96f, to = shape.eyeOuter * 1.12f;
+    for (int i = 0; i <= Count; ++i) {
+        const float t = static_cast<float>(i) / Count;
+        const float aside = from + (to - from) * t;
+        const float lid = UpperLid(shape, std::min(aside, shape.eyeOuter));
+        const float beyond = std::max(aside - shape.eyeOuter, 0.0f);
+        const Vector3 edge = OnLid(shape, field, aside, lid + 0.02f + beyond * 0.9f);
+        const Vector3 out = (edge - shape.eye).Normalised();
+        const float strength = shape.lashes * Step(-0.1f, 0.45f, t) * (1 - Step(0.82f, 1.02f, t));
+        const Vector3 up{0, 1, 0};
+        ribs.push_back({edge, up * (-0.0015f * strength), (out + up * 0.3f) * (0.0024f * strength)});
+    }
+    Surface lashes = Sweep(ribs, 6);
+    lashes.Append(Surface(lashes).Mirrored());
+    return lashes.Paint(Colour{0.10f, 0.06f, 0.06f, 1});
+}
+
+Surface Brows(const HeadShape& shape, const Field& field) {
+    const float height = 0.0335f + shape.brow * -0.5f;
+    std::vector<Vector3> path;
+    for (const auto& [x, y] : {std::pair{0.0150f, 0.0f},
+                               {0.0260f, 0.0040f},
+                               {0.0400f, 0.0058f},
+                               {0.0520f, 0.0030f},
+                               {0.0610f, -0.0035f}}) {
+        path.push_back(OnFace(field, x, height + y));
+    }
+    path = Curve(path, 2);
+    for (Vector3& place : path) place = OnFace(field, place.x, place.y);
+    const float strong = shape.brow > 0 ? 1.25f : 1.0f;
+    const auto size = [=](float t) {
+        const float body = Step(-0.12f, 0.18f, t) * (1 - 0.85f * Step(0.35f, 1.05f, t));
+        return Vector2{0.0032f * strong * body, 0.0013f * strong * (0.4f + 0.6f * body)};
+    };
+    Surface brows = Sweep(Ribbon(path, size, [&](Vector3 p) { return Slope(field, p); }), 8);
+    brows.Append(Surface(brows).Mirrored());
+    return brows.Paint(Colour::White());
+}
+
+Surface Teeth(const HeadShape& shape) {
+    Surface teeth;
+    for (const float row : {1.0f, -1.0f}) {
+        std::vector<Rib> ribs;
+        for (int i = -5; i <= 5; ++i) {
+            const float across = i / 5.0f;
+            const Vector3 place{across * shape.mouthWidth * 0.86f, -shape.mouth + row * 0.0048f - 0.0006f,
+                                0.0745f - 0.010f * across * across};
+            ribs.push_back({place, {0, 0.0036f, 0}, {0, 0, -0.0018f}});
+        }
+        teeth.Append(Sweep(ribs, 8));
+    }
+    return teeth.Paint(Colour{0.96f, 0.94f, 0.90f, 1});
+}
+
+}  // namespace
+
+Head MakeHead(const HeadShape& shape) {
+    const Field field = HeadField(shape);
+    Head head;
+    Surface skin = Skin(shape, field);
+    // The skull ends behind the cheeks and under the chin, where no expression reaches.
+    auto [front, back] = Cut(std::move(skin), [](Vector3 p) { return 0.006f - 0.16f * p.y - p.z; });
+    head.skull = std::move(back);
+    front = Cut(std::move(front), [&](Vector3 p) { return EyeHole(shape, p); }).second;
+    front = Cut(std::move(front), [&](Vector3 p) { return MouthHole(shape, p); }).second;
+    SnapTo(field, front, 0.002f);
+    CloseLips(shape, field, front);
+    head.face = std::move(front);
+    const size_t skinVertices = head.face.VertexCount();
+    TurnLidsIn(shape, head.face);
+    AddMouth(shape, head.face);
+    Finish(shape, head.face, skinVertices);
+    head.skull.Paint([&](Vector3 p, Vector3) { return SkinColour(shape, p); });
+    head.eyes = Eyes(shape);
+    head.lashes = Lashes(shape, field);
+    head.brows = Brows(shape, field);
+    head.teeth = Teeth(shape);
+    return head;
+}
+
+}  // namespace content

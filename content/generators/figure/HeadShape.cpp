@@ -1,0 +1,126 @@
+#include "content/generators/figure/HeadShape.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace content {
+
+HeadShape FemaleHead() { return {}; }
+
+HeadShape MaleHead() {
+    HeadShape shape;
+    shape.eyeInner = 0.68f;
+    shape.eyeOuter = 0.86f;
+    shape.eyeUp = 0.47f;
+    shape.eyeDown = 0.40f;
+    shape.eyeSlant = 0.05f;
+    shape.jawWidth = 0.036f;
+    shape.chin = 0.104f;
+    shape.chinWidth = 0.015f;
+    shape.cheek = 0.025f;
+    shape.noseLength = 0.037f;
+    shape.noseRadius = 0.0088f;
+    shape.mouth = 0.0685f;
+    shape.mouthWidth = 0.0230f;
+    shape.lips = 0.0042f;
+    shape.brow = 0.003f;
+    shape.lashes = 0.6f;
+    shape.blush = 0.3f;
+    shape.neck = 0.045f;
+    return shape;
+}
+
+EyeAngles FromEye(const HeadShape& shape, Vector3 place) {
+    const Vector3 p = Vector3{std::fabs(place.x), place.y, place.z} - shape.eye;
+    return {std::atan2(p.x, p.z), std::atan2(p.y, std::hypot(p.x, p.z)), p.Length()};
+}
+
+Vector3 ToPlace(const HeadShape& shape, EyeAngles angles) {
+    const float level = std::cos(angles.up) * angles.distance;
+    return shape.eye + Vector3{std::sin(angles.aside) * level, std::sin(angles.up) * angles.distance,
+                               std::cos(angles.aside) * level};
+}
+
+namespace {
+
+float LidArch(const HeadShape& shape, float aside) {
+    const float t = aside / (aside > 0 ? shape.eyeOuter : shape.eyeInner);
+    return std::pow(std::max(1 - t * t, 0.0f), 0.75f);
+}
+
+}  // namespace
+
+float UpperLid(const HeadShape& shape, float aside) {
+    return shape.eyeSlant * aside + shape.eyeUp * LidArch(shape, aside);
+}
+
+float LowerLid(const HeadShape& shape, float aside) {
+    return shape.eyeSlant * aside - shape.eyeDown * LidArch(shape, aside);
+}
+
+float MouthLine(const HeadShape& shape, float x) {
+    // Corners that point up slightly make a friendly face at rest.
+    const float t = x / shape.mouthWidth;
+    return -shape.mouth + 0.0034f * t * t;
+}
+
+namespace {
+
+Field Ear() {
+    const Quaternion turned = Quaternion::Euler({0, -22, 8});
+    const Vector3 place{0.0900f, -0.010f, -0.008f};
+    const Field shell = Egg(place, {0.0085f, 0.029f, 0.0185f}, turned);
+    const Field bowl =
+        Egg(place + turned * Vector3{0.0075f, 0.002f, 0.003f}, {0.0065f, 0.019f, 0.0105f}, turned);
+    const Field knob = Ball(place + turned * Vector3{0.003f, -0.006f, 0.013f}, 0.005f);
+    return Join(0.004f, {Carve(0.004f, shell, bowl), knob});
+}
+
+Field Nose(const HeadShape& shape) {
+    const float tip = shape.noseLength, r = shape.noseRadius;
+    const Field bridge = Chain(
+        {{{0, 0.004f, 0.0745f}, r * 0.80f}, {{0, -tip * 0.55f, 0.0835f}, r * 0.80f}, {{0, -tip, 0.0915f}, r}},
+        0.012f);
+    const Field wing = Ball({r * 1.15f, -tip - 0.0015f, 0.0840f}, r * 0.66f);
+    return Join(0.010f, {bridge, wing});
+}
+
+Field Lips(const HeadShape& shape) {
+    const float w = shape.mouthWidth, r = shape.lips;
+    const auto bead = [&](float across, float up, float z, float radius) {
+        return Bead{{w * across, MouthLine(shape, w * across) + up * r, z}, radius * r};
+    };
+    const Field upper = Chain({bead(0.95f, 0.2f, 0.0660f, 0.4f), bead(0.5f, 0.75f, 0.0758f, 0.85f),
+                               bead(0.16f, 0.95f, 0.0795f, 0.9f), bead(0, 0.75f, 0.0798f, 0.8f)},
+                              0.008f);
+    const Field lower = Chain({bead(0.9f, -0.3f, 0.0665f, 0.4f), bead(0.45f, -1.05f, 0.0752f, 0.95f),
+                               bead(0, -1.15f, 0.0782f, 1.05f)},
+                              0.008f);
+    return Join(0.0015f, {upper, lower});
+}
+
+}  // namespace
+
+Field HeadField(const HeadShape& shape) {
+    const Field skull = Egg({0, 0.034f, -0.020f}, {0.0860f, 0.0900f, 0.0980f});
+    const Field face = Egg({0, -0.014f, 0.012f}, {0.0715f, 0.0800f, 0.0710f});
+    const Field jaw = Chain({{{0.049f, -0.032f, -0.004f}, 0.023f},
+                             {{shape.jawWidth + 0.010f, -0.062f, 0.012f}, 0.023f},
+                             {{shape.jawWidth, -shape.chin + 0.024f, 0.030f}, 0.021f},
+                             {{shape.chinWidth, -shape.chin + 0.0155f, 0.0555f}, 0.0155f},
+                             {{0, -shape.chin + 0.0155f, 0.0575f}, 0.0155f}},
+                            0.03f);
+    const Field cheek = Ball({0.0400f, -0.030f, 0.0465f}, shape.cheek);
+    const Field brow =
+        Limb({0.014f, 0.026f, 0.064f + shape.brow}, {0.050f, 0.026f, 0.048f + shape.brow}, 0.016f, 0.014f);
+    const Field neck = Chain({{{0, -0.050f, -0.026f}, shape.neck * 1.02f},
+                              {{0, -0.130f, -0.030f}, shape.neck * 0.95f},
+                              {{0, -0.200f, -0.040f}, shape.neck * 1.05f}},
+                             0.02f);
+    const Field mass = Join(0.045f, {skull, face, jaw, cheek, brow});
+    const Field lids = Ball(shape.eye, shape.eyeRadius + 0.0010f);
+    const Field head = Join(0.009f, {Join(0.040f, {mass, neck}), lids});
+    return Symmetric(Join(0.008f, {Join(0.016f, {head, Nose(shape)}), Lips(shape), Ear()}));
+}
+
+}  // namespace content

@@ -1,0 +1,171 @@
+#include "content/generators/shape/Cut.h"
+
+#include <algorithm>
+#include <map>
+
+namespace content {
+
+namespace {
+
+BoneWeights Blend(const BoneWeights& a, const BoneWeights& b, float t) {
+    std::map<uint16_t, float> sum;
+    for (int i = 0; i < 4; ++i) {
+        sum[a.bones[i]] += a.weights[i] * (1 - t);
+        sum[b.bones[i]] += b.weights[i] * t;
+    }
+    std::vector<std::pair<float, uint16_t>> order;
+    for (const auto& [bone, weight] : sum) order.emplace_back(-weight, bone);
+    std::sort(order.begin(), order.end());
+    order.resize(std::min<size_t>(order.size(), 4));
+    float total = 0;
+    for (const auto& [weight, bone] : order) total -= weight;
+    BoneWeights result;
+    result.weights = {};
+    for (size_t i = 0; i < order.size(); ++i) {
+        result.bones[i] = order[i].second;
+        result.weights[i] = -order[i].first / total;
+    }
+    return result;
+}
+
+/// A new vertex between two others.
+uint32_t AddBetween(Surface& surface, uint32_t a, uint32_t b, float t) {
+    surface.positions.push_back(Lerp(surface.positions[a], surface.positions[b], t));
+    if (!surface.normals.empty()) {
+        surface.normals.push_back(Lerp(surface.normals[a], surface.normals[b], t).Normalised());
+    }
+    if (!surface.colours.empty()) surface.colours.push_back(Lerp(surface.colours[a], surface.colours[b], t));
+    if (!surface.coordinates.empty()) {
+        surface.coordinates.push_back(surface.coordinates[a] * (1 - t) + surface.coordinates[b] * t);
+    }
+    if (!surface.weights.empty()) surface.weights.push_back(Blend(surface.weights[a], surface.weights[b], t));
+    return static_cast<uint32_t>(surface.positions.size() - 1);
+}
+
+/// Moves vertices that nearly touch the line onto it, so that the cut leaves no slivers.
+void PullToLine(Surface& surface, std::vector<float>& sides) {
+    std::vector<Vector3> target = surface.positions;
+    std::vector<float> nearest(sides.size(), 0.3f);
+    for (size_t corner = 0; corner < surface.triangles.size(); ++corner) {
+        const size_t next = corner % 3 == 2 ? corner - 2 : corner + 1;
+        for (const auto& [a, b] : {std::pair{surface.triangles[corner], surface.triangles[next]},
+                                   std::pair{surface.triangles[next], surface.triangles[corner]}}) {
+            if ((sides[a] < 0) == (sides[b] < 0)) continue;
+            const float t = sides[a] / (sides[a] - sides[b]);
+            if (t >= nearest[a]) continue;
+            nearest[a] = t;
+            target[a] = Lerp(surface.positions[a], surface.positions[b], t);
+        }
+    }
+    for (size_t i = 0; i < sides.size(); ++i) {
+        if (nearest[i] >= 0.3f) continue;
+        surface.positions[i] = target[i];
+        sides[i] = 0;
+    }
+}
+
+Surface Part(const Surface& surface, const std::vector<uint32_t>& triangles) {
+    Surface result;
+    std::vector<uint32_t> renamed(surface.positions.size(), UINT32_MAX);
+    for (const uint32_t index : triangles) {
+        if (renamed[index] == UINT32_MAX) {
+            renamed[index] = result.Add(surface.positions[index]);
+            if (!surface.normals.empty()) result.normals.push_back(surface.normals[index]);
+            if (!surface.colours.empty()) result.colours.push_back(surface.colours[index]);
+            if (!surface.coordinates.empty()) result.coordinates.push_back(surface.coordinates[index]);
+            if (!surface.weights.empty()) result.weights.push_back(surface.weights[index]);
+        }
+        result.triangles.push_back(renamed[index]);
+    }
+    return result;
+}
+
+}  // namespace
+
+std::pair<Surface, Surface> Cut(Surface surface, const std::function<float(Vector3)>& side) {
+    std::vector<float> sides;
+    for (const Vector3 position : surface.positions) sides.push_back(side(position));
+    PullToLine(surface, sides);
+
+    std::map<std::pair<uint32_t, uint32_t>, uint32_t> crossings;
+    const auto crossing = [&](uint32_t a, uint32_t b) {
+        const auto key = std::minmax(a, b);
+        const auto [place, isNew] = crossings.try_emplace({key.first, key.second}, 0);
+        if (isNew) {
+            place->second = AddBetween(surface, key.first, key.second,
+                                       sides[key.first] / (sides[key.first] - sides[key.second]));
+        }
+        return place->second;
+    };
+
+    std::vector<uint32_t> below, above;
+    for (size_t t = 0; t < surface.triangles.size(); t += 3) {
+        // The triangle's outline on each side, with the crossings between.
+        std::vector<uint32_t> outline[2];
+        for (int i = 0; i < 3; ++i) {
+            const uint32_t here = surface.triangles[t + i], next = surface.triangles[t + (i + 1) % 3];
+            if (sides[here] <= 0) outline[0].push_back(here);
+            if (sides[here] >= 0) outline[1].push_back(here);
+            if (sides[here] * sides[next] < 0) {
+                const uint32_t between = crossing(here, next);
+                outline[0].push_back(between);
+                outline[1].push_back(between);
+            }
+        }
+        const bool onLine = sides[surface.triangles[t]] == 0 && sides[surface.triangles[t + 1]] == 0 &&
+                            sides[surface.triangles[t + 2]] == 0;
+        for (int i = 0; i < (onLine ? 1 : 2); ++i) {
+            std::vector<uint32_t>& out = i == 0 ? below : above;
+            for (size_t k = 2; k < outline[i].size(); ++k) {
+                out.insert(out.end(), {outline[i][0], outline[i][k - 1], outline[i][k]});
+            }
+        }
+    }
+    return {Part(surface, below), Part(surface, above)};
+}
+
+std::vector<std::vector<uint32_t>> Borders(const Surface& surface) {
+    std::map<std::pair<uint32_t, uint32_t>, int> uses;
+    for (size_t corner = 0; corner < surface.triangles.size(); ++corner) {
+        const size_t next = corner % 3 == 2 ? corner - 2 : corner + 1;
+        ++uses[{surface.triangles[corner], surface.triangles[next]}];
+    }
+    std::map<uint32_t, uint32_t> follower;
+    for (const auto& [edge, count] : uses) {
+        if (!uses.contains({edge.second, edge.first})) follower[edge.first] = edge.second;
+    }
+    std::vector<std::vector<uint32_t>> loops;
+    while (!follower.empty()) {
+        std::vector<uint32_t> loop;
+        auto place = follower.begin();
+        while (place != follower.end()) {
+            loop.push_back(place->first);
+            const uint32_t next = place->second;
+            follower.erase(place);
+            place = follower.find(next);
+        }
+        loops.push_back(std::move(loop));
+    }
+    return loops;
+}
+
+std::vector<uint32_t> Extend(Surface& surface, const std::vector<uint32_t>& border,
+                             const std::function<Vector3(Vector3)>& to) {
+    std::vector<uint32_t> result;
+    for (const uint32_t vertex : border) result.push_back(surface.Add(to(surface.positions[vertex])));
+    for (size_t i = 0; i < border.size(); ++i) {
+        const size_t next = (i + 1) % border.size();
+        surface.AddQuad(border[next], border[i], result[i], result[next]);
+    }
+    return result;
+}
+
+void Fill(Surface& surface, const std::vector<uint32_t>& border) {
+    Vector3 sum;
+    for (const uint32_t vertex : border) sum += surface.positions[vertex];
+    const uint32_t middle = surface.Add(sum / static_cast<float>(border.size()));
+    for (size_t i = 0; i < border.size(); ++i)
+        surface.AddTriangle(border[(i + 1) % border.size()], border[i], middle);
+}
+
+}  // namespace content

@@ -1,0 +1,27 @@
+#include "content/generators/shape/Noise.h"
+
+#include <cmath>
+
+namespace content {
+
+namespace {
+
+float AtCorner(int x, int y, int z) {
+    return Random(static_cast<uint32_t>(x * 73856093) ^ static_cast<uint32_t>(y * 19349663) ^
+                  static_cast<uint32_t>(z * 83492791));
+}
+
+}  // namespace
+
+float Noise(Vector3 place) {
+    const int x = static_cast<int>(std::floor(place.x)), y = static_cast<int>(std::floor(place.y)),
+              z = static_cast<int>(std::floor(place.z));
+    const auto ease = [](float t) { return t * t * (3 - 2 * t); };
+    const float u = ease(place.x - x), v = ease(place.y - y), w = ease(place.z - z);
+    const auto row = [&](int dy, int dz) {
+        return Lerp(AtCorner(x, y + dy, z + dz), AtCorner(x + 1, y + dy, z + dz), u);
+    };
+    return Lerp(Lerp(row(0, 0), row(1, 0), v), Lerp(row(0, 1), row(1, 1), v), w) * 2 - 1;
+}
+
+}  // namespace content

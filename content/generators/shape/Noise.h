@@ -1,0 +1,22 @@
+#pragma once
+
+#include <cstdint>
+
+#include "content/generators/shape/Surface.h"
+
+namespace content {
+
+/// 0 to 1, always the same for the same number.
+inline float Random(uint32_t seed) {
+    seed = (seed ^ 61) ^ (seed >> 16);
+    seed *= 9;
+    seed ^= seed >> 4;
+    seed *= 0x27d4eb2d;
+    seed ^= seed >> 15;
+    return static_cast<float>(seed & 0xffffff) / 0xffffff;
+}
+
+/// Smooth noise between -1 and 1; its waves are about one unit long.
+float Noise(Vector3 place);
+
+}  // namespace content

@@ -1,0 +1,25 @@
+#pragma once
+
+#include <algorithm>
+#include <atomic>
+#include <functional>
+#include <thread>
+#include <vector>
+
+namespace content {
+
+/// Runs `step` for 0 to count - 1 on all processors. Each step must write only what is its own, so that the
+/// result doesn't depend on who was first.
+inline void Parallel(int count, const std::function<void(int)>& step) {
+    std::atomic<int> next{0};
+    const int threads =
+        std::clamp(static_cast<int>(std::thread::hardware_concurrency()), 1, std::max(count, 1));
+    std::vector<std::jthread> workers;
+    for (int i = 0; i < threads; ++i) {
+        workers.emplace_back([&] {
+            for (int index = next++; index < count; index = next++) step(index);
+        });
+    }
+}
+
+}  // namespace content

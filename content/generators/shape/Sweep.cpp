@@ -1,0 +1,69 @@
+#include "content/generators/shape/Sweep.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace content {
+
+Surface Sweep(const std::vector<Rib>& ribs, int sides) {
+    Surface surface;
+    std::vector<float> along;
+    const auto ring = [&](size_t rib) { return static_cast<uint32_t>(rib * sides); };
+    for (size_t i = 0; i < ribs.size(); ++i) {
+        const float v = static_cast<float>(i) / (ribs.size() - 1);
+        for (int k = 0; k < sides; ++k) {
+            const float turn = 6.2831853f * k / sides;
+            surface.Add(ribs[i].centre + ribs[i].side * std::cos(turn) + ribs[i].up * std::sin(turn));
+            surface.coordinates.push_back({static_cast<float>(k) / sides, v});
+        }
+    }
+    for (size_t i = 1; i < ribs.size(); ++i) {
+        for (int k = 0; k < sides; ++k) {
+            const int next = (k + 1) % sides;
+            surface.AddQuad(ring(i - 1) + k, ring(i - 1) + next, ring(i) + next, ring(i) + k);
+        }
+    }
+    for (const size_t end : {size_t{0}, ribs.size() - 1}) {
+        const uint32_t middle = surface.Add(ribs[end].centre);
+        surface.coordinates.push_back({0.5f, end ? 1.0f : 0.0f});
+        for (int k = 0; k < sides; ++k) {
+            const uint32_t here = ring(end) + k, next = ring(end) + (k + 1) % sides;
+            if (end)
+                surface.AddTriangle(here, next, middle);
+            else
+                surface.AddTriangle(next, here, middle);
+        }
+    }
+    return surface.Smooth();
+}
+
+std::vector<Vector3> Curve(const std::vector<Vector3>& points, int between) {
+    std::vector<Vector3> result;
+    const auto at = [&](int i) { return points[std::clamp(i, 0, static_cast<int>(points.size()) - 1)]; };
+    for (int i = 0; i + 1 < static_cast<int>(points.size()); ++i) {
+        const Vector3 a = at(i - 1), b = at(i), c = at(i + 1), d = at(i + 2);
+        for (int k = 0; k <= between; ++k) {
+            const float t = static_cast<float>(k) / (between + 1);
+            result.push_back((b * 2 + (c - a) * t + (a * 2 - b * 5 + c * 4 - d) * (t * t) +
+                              (b * 3 - a - c * 3 + d) * (t * t * t)) *
+                             0.5f);
+        }
+    }
+    result.push_back(points.back());
+    return result;
+}
+
+std::vector<Rib> Ribbon(const std::vector<Vector3>& path, const std::function<Vector2(float)>& halfSize,
+                        const std::function<Vector3(Vector3)>& normal) {
+    std::vector<Rib> ribs;
+    for (size_t i = 0; i < path.size(); ++i) {
+        const Vector3 along =
+            (path[std::min(i + 1, path.size() - 1)] - path[i == 0 ? 0 : i - 1]).Normalised();
+        const Vector3 up = ProjectOnPlane(normal(path[i]), along).Normalised();
+        const Vector2 half = halfSize(static_cast<float>(i) / (path.size() - 1));
+        ribs.push_back({path[i], Cross(up, along) * half.x, up * half.y});
+    }
+    return ribs;
+}
+
+}  // namespace content
