@@ -1,0 +1,53 @@
+#include "client/framework/FileUtils.h"
+
+#include <cerrno>
+#include <fstream>
+
+#include "client/framework/LoggerUtils.h"
+#include "engine/base/Crypto.h"
+#include "engine/base/Errors.h"
+
+namespace Telvo::APPFramework::Utility {
+
+namespace {
+
+std::string HashFile(const std::string& path) {
+    errno = 0;
+    std::ifstream file(path, std::ios::binary);
+    engine::Hasher hasher(engine::Hasher::Kind::Md5);
+    char piece[65536];
+    while (file.read(piece, sizeof piece) || file.gcount() > 0) {
+        hasher.Add({piece, static_cast<size_t>(file.gcount())});
+    }
+    if (!file.eof()) throw engine::FileError::FromErrno(errno, path);
+    const std::string digits = engine::ToHex(hasher.Finish());
+    LoggerUtils::Log(digits);
+    return digits;
+}
+
+}  // namespace
+
+std::string FileUtils::GetFileMD5(const std::string& filePath) {
+    try {
+        return HashFile(filePath);
+    } catch (const engine::FileError& error) {
+        throw engine::FileError(error.Code(), std::string("GetFileMD5() fail,error:") + error.what());
+    }
+}
+
+bool FileUtils::CheckFileMD5(const std::string& filePath, const std::string& originMd5) {
+    try {
+        return HashFile(filePath) == originMd5;
+    } catch (const std::exception& error) {
+        LoggerUtils::LogError(std::string("GetMD5HashFromFile() fail,error:") + error.what());
+        return false;
+    }
+}
+
+bool FileUtils::IsDiskFull(const std::exception* ex) {
+    const auto* error = dynamic_cast<const engine::FileError*>(ex);
+    return error && (error->Code() == engine::FileError::DiskFull ||
+                     error->Code() == engine::FileError::HandleDiskFull);
+}
+
+}  // namespace Telvo::APPFramework::Utility

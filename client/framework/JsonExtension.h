@@ -1,0 +1,36 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "engine/base/JsonData.h"
+
+/// The lenient getters for a node that may be none: then every answer is the fallback.
+class JsonExtension {
+public:
+    using JsonData = engine::JsonData;
+
+    static bool TryGetValue(const JsonData* data, std::string_view key, const JsonData*& result) {
+        result = nullptr;
+        return data && data->TryGetValue(key, result);
+    }
+    static const JsonData* GetValue(const JsonData* data, std::string_view key) {
+        return data ? data->GetValue(key) : nullptr;
+    }
+    template <typename T>
+    static auto GetValue(const JsonData* jsonData, std::string_view key, const T& defaultValue)
+        -> decltype(jsonData->GetValue(key, defaultValue)) {
+        if (!jsonData) return defaultValue;
+        return jsonData->GetValue(key, defaultValue);
+    }
+    static int32_t ToInt(const JsonData& data) { return data.ToInt(); }
+    static int64_t ToLong(const JsonData& data) { return data.ToLong(); }
+    static float ToFloat(const JsonData& data) { return data.ToFloat(); }
+    static bool ToBool(const JsonData& data) { return data.ToBool(); }
+
+    /// Only of an Int node; 0 in every other case, a number written as text included.
+    static int32_t GetInt(const JsonData* data, std::string_view key) {
+        const JsonData* child = GetValue(data, key);
+        return child && child->GetKind() == JsonData::Kind::Int ? child->AsInt() : 0;
+    }
+};

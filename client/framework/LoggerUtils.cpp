@@ -1,0 +1,38 @@
+#include "client/framework/LoggerUtils.h"
+
+#include <ctime>
+
+#include "engine/scene/Application.h"
+
+namespace Telvo::APPFramework::Utility {
+
+namespace {
+
+std::tm LocalTime() {
+    if (engine::Application::Exists()) return engine::Application::Get().clock.LocalTime();
+    const std::time_t now = std::time(nullptr);
+    std::tm local{};
+    localtime_r(&now, &local);
+    return local;
+}
+
+}  // namespace
+
+void LoggerUtils::FormatLog(engine::Severity type, std::string_view msg, std::string_view tag, Colour color) {
+    engine::Logger& logger = engine::Logger::Shared();
+    const bool known =
+        type == engine::Severity::Error || type == engine::Severity::Warning || type == engine::Severity::Log;
+    if (!known || !logger.Passes(type)) return;
+    char time[16];
+    const std::tm now = LocalTime();
+    std::strftime(time, sizeof time, "[%H:%M:%S]", &now);
+    if (tag.empty()) {
+        logger.Write(type, time, msg);
+    } else {
+        logger.Write(
+            type, engine::Format("{0} <b><color={1}>[{2}]</color></b>", time, engine::EnumName(color), tag),
+            msg);
+    }
+}
+
+}  // namespace Telvo::APPFramework::Utility

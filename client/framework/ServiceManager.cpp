@@ -1,0 +1,86 @@
+#include "client/framework/ServiceManager.h"
+
+#include <unordered_map>
+
+#include "engine/base/Errors.h"
+#include "engine/base/Text.h"
+
+namespace Telvo::APPFramework {
+
+namespace Core {
+
+ServiceReferenceAttribute::ServiceReferenceAttribute(std::string module, std::string name)
+    : m_module(std::move(module)), m_name(std::move(name)) {
+    if (m_module.empty()) throw engine::ArgumentMissingError("module");
+    if (m_name.empty()) throw engine::ArgumentMissingError("name");
+}
+
+bool ServiceReferenceAttribute::operator==(const ServiceReferenceAttribute& other) const {
+    return engine::EqualsIgnoringCase(m_module, other.m_module) &&
+           engine::EqualsIgnoringCase(m_name, other.m_name);
+}
+
+}  // namespace Core
+
+namespace {
+
+/// By the interface's full name, since a type's address differs between loaded modules.
+std::unordered_map<std::string, std::shared_ptr<Protocol::IServiceFetcher>>& Fetchers() {
+    static auto& fetchers = *new std::unordered_map<std::string, std::shared_ptr<Protocol::IServiceFetcher>>;
+    return fetchers;
+}
+
+std::vector<Assembly>& Assemblies() {
+    static auto& assemblies = *new std::vector<Assembly>;
+    return assemblies;
+}
+
+}  // namespace
+
+void ServiceManager::AddAssembly(Assembly assembly) { Assemblies().push_back(std::move(assembly)); }
+
+void ServiceManager::RegisterServiceStatic() {
+    for (const Assembly& assembly : Assemblies()) RegisterServiceByAssembly(assembly);
+}
+
+void ServiceManager::RegisterServiceByAssembly(const Assembly& assembly) {
+    for (const Core::FetcherClass& fetcher : assembly.fetchers) {
+        if (fetcher.provider) RegisterServiceInternal(fetcher, fetcher.make());
+    }
+}
+
+void ServiceManager::RegisterServiceInternal(const Core::FetcherClass& fetcher,
+                                             std::shared_ptr<Protocol::IServiceFetcher> serviceFetcher) {
+    if (!serviceFetcher) throw engine::ArgumentMissingError("serviceFetcher");
+    if (!fetcher.interfaceName) {
+        throw Core::CoreException("IServiceFetcher " + fetcher.fullName +
+                                  " has no generic argument for IService.");
+    }
+    const std::string& interface = *fetcher.interfaceName;
+    if (Fetchers().contains(interface)) {
+        throw Core::CoreException("IService " + interface +
+                                  " is already registered, please check ServiceProviderAttribute on " +
+                                  fetcher.fullName);
+    }
+    if (!fetcher.reference) {
+        throw engine::NotImplementedError("IService " + interface +
+                                          " does not specify ServiceReferenceAttribute!");
+    }
+    if (!fetcher.provider) {
+        throw engine::NotImplementedError("IServiceFetcher " + fetcher.fullName +
+                                          " does not specify ServiceProviderAttribute!");
+    }
+    if (!(*fetcher.reference == fetcher.provider->Reference)) {
+        throw Core::CoreException("IService serviceFetcher provided does not match IService.Reference.");
+    }
+    Fetchers()[interface] = std::move(serviceFetcher);
+}
+
+void ServiceManager::ClearService() { Fetchers().clear(); }
+
+std::shared_ptr<Protocol::IServiceFetcher> ServiceManager::Find(const std::string& interfaceName) {
+    const auto found = Fetchers().find(interfaceName);
+    return found == Fetchers().end() ? nullptr : found->second;
+}
+
+}  // namespace Telvo::APPFramework

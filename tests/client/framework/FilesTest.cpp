@@ -1,0 +1,181 @@
+#include <cstdlib>
+#include <thread>
+
+#include "client/framework/Cryptography.h"
+#include "client/framework/FileUtils.h"
+#include "client/framework/HttpClient.h"
+#include "client/framework/HttpFileLoader.h"
+#include "client/framework/PathUtils.h"
+#include "client/framework/SendBufManager.h"
+#include "engine/base/Errors.h"
+#include "engine/base/Settings.h"
+#include "engine/device/Files.h"
+#include "engine/device/Folders.h"
+#include "engine/device/Platform.h"
+#include "outside/server/LocalServer.h"
+#include "tests/engine/scene/Recorder.h"
+
+namespace engine::test {
+
+using namespace Telvo;
+using APPFramework::Utility::FileUtils;
+using APPFramework::Utility::HttpFileLoader;
+
+class FilesTest : public SceneTest {
+protected:
+    FilesTest() {
+        char pattern[] = "/tmp/ostrel-files-XXXXXX";
+        folder = mkdtemp(pattern);
+        Settings::Get().data = folder;
+    }
+    ~FilesTest() override {
+        Settings::Get().data.clear();
+        files::Remove(folder);
+    }
+    std::string folder;
+};
+
+TEST_F(FilesTest, ChecksumsCompareExactly) {
+    const std::string path = folder + "/tea";
+    files::Write(path, "green");
+    const std::string sum = FileUtils::GetFileMD5(path);
+    EXPECT_TRUE(FileUtils::CheckFileMD5(path, sum));
+    EXPECT_FALSE(FileUtils::CheckFileMD5(path, ToUpper(sum)));
+    EXPECT_EQ(VR::Cryptography::MD5::Sum("green"), ToUpper(sum));
+    EXPECT_FALSE(FileUtils::CheckFileMD5(folder + "/coffee", sum));
+    EXPECT_THROW(FileUtils::GetFileMD5(folder + "/coffee"), FileError);
+
+    const FileError full = FileError::FromErrno(ENOSPC, "/x"), other = FileError::FromErrno(EACCES, "/x");
+    EXPECT_TRUE(FileUtils::IsDiskFull(&full));
+    EXPECT_FALSE(FileUtils::IsDiskFull(&other));
+    EXPECT_FALSE(FileUtils::IsDiskFull(nullptr));
+}
+
+TEST_F(FilesTest, ShippedFilesHaveAnAddressOnEveryPlatform) {
+    Settings::Get().content = "/app";
+    const std::pair<HostPlatform, const char*> cases[] = {
+        {HostPlatform::Linux, "/app/config/a b.txt"},
+        {HostPlatform::WindowsPlayer, "file:///app/StreamingAssets/a b.txt"},
+        {HostPlatform::MacPlayer, "file:///app/Resources/Data/StreamingAssets/a b.txt"},
+        {HostPlatform::IosPlayer, "file:///app/Raw/a b.txt"},
+        {HostPlatform::AndroidPlayer, "jar:file:///app!/assets/a b.txt"}};
+    for (const auto& [platform, address] : cases) {
+        SetHostPlatform(platform);
+        EXPECT_EQ(APPFramework::Utility::PathUtils::GetStreamingFilePath("a b.txt"), address);
+    }
+    SetHostPlatform(HostPlatform::Linux);
+    Settings::Get().content = folder;
+    files::Write(folder + "/config/a b.txt", "shipped");
+    using APPFramework::Utility::PathUtils;
+    EXPECT_EQ(PathUtils::GetDataFromStreamingAssets(PathUtils::GetStreamingFilePath("a b.txt")), "shipped");
+    EXPECT_EQ(PathUtils::GetDataFromStreamingAssets(PathUtils::GetStreamingFilePath("none")), std::nullopt);
+    Settings::Get().content.clear();
+    EXPECT_THAT(::PathUtils::TexturesFolderPath(), testing::EndsWith("/0/Textures"));
+    EXPECT_TRUE(files::Exists(::PathUtils::TexturesFolderPath()));
+}
+
+TEST_F(FilesTest, EncryptedTextsReadBack) {
+    using namespace VR::Cryptography;
+    const std::string cipher = DESHelper::EncryptData("绿茶", "12345678 and more", "abcdefgh");
+    EXPECT_EQ(DESHelper::DecryptData(cipher, "12345678", "abcdefgh"), "绿茶");
+
+    for (const char* bits : {"1024", "2048"}) {
+        const std::string secret = folder + "/key.pem", open = folder + "/open.pem";
+        const std::string make = Format(
+            "openssl genrsa -traditional -out {0} {1} 2>/dev/null && "
+            "openssl rsa -in {0} -pubout -out {2} 2>/dev/null",
+            secret, bits, open);
+        ASSERT_EQ(std::system(make.c_str()), 0);
+        const std::string hidden = RSAHelper::Encript("绿茶", files::Read(open));
+        EXPECT_EQ(RSAHelper::Decrypt(hidden, files::Read(secret)), "绿茶") << bits;
+    }
+    EXPECT_THROW(RSAHelper::ConvertFromPemPublicKey(std::string(360, 'A')), InvalidArgumentError);
+    EXPECT_THROW(RSAHelper::ConvertFromPemPrivateKey(""), ArgumentMissingError);
+    EXPECT_EQ(RSAHelper::Encript("x", "nonsense"), "");
+    EXPECT_EQ(log.size(), 1u);
+}
+
+TEST_F(FilesTest, BuffersAreLentAndTakenBack) {
+    SendBufManager pool;
+    const auto first = pool.GetBuf(100), second = pool.GetBuf(100), third = pool.GetBuf(100);
+    EXPECT_EQ(first->size(), SendBufManager::DefaultSize);
+    EXPECT_EQ(third->size(), 100u);
+    EXPECT_EQ(pool.ObjCount(), 1);
+    pool.ReleaseBuf(second);
+    pool.ReleaseBuf(second);
+    EXPECT_EQ(pool.GetBuf(5000), second);
+    EXPECT_EQ(pool.GetBuf(5000)->size(), 5000u);
+}
+
+class HttpHelpersTest : public FilesTest {
+protected:
+    HttpHelpersTest() {
+        server.Route("GET", "/file",
+                     [this](const outside::Request&, outside::Reply reply) { reply.Send(content); });
+        server.Route("POST", "/echo", [](const outside::Request& request, outside::Reply reply) {
+            reply.Send(request.Header("Content-Type") + " " + request.body);
+        });
+        server.Start();
+    }
+    /// A loader that has ended, successfully or not.
+    std::shared_ptr<HttpFileLoader> Load(const std::string& path) {
+        const auto loader = HttpFileLoader::Create(server.Url(path), folder + "/target");
+        loader->RegiestCompleteCallback([this] { ++completed; });
+        Finish(*loader);
+        return loader;
+    }
+    void Finish(HttpFileLoader& loader) {
+        while (loader.KeepWaiting()) {
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+            app.Step();
+        }
+    }
+    std::string Target() const { return files::Read(folder + "/target"); }
+
+    outside::LocalServer server;
+    const std::string content = std::string(3000, 'a') + std::string(3000, 'b');
+    int completed = 0;
+};
+
+TEST_F(HttpHelpersTest, RequestsHandTheAnswerToOneCallback) {
+    Lines answers;
+    const auto good = [&](const std::string& text) { answers.push_back("good " + text); };
+    const auto bad = [&](const std::string& text) { answers.push_back("bad " + text.substr(0, 11)); };
+    VR::HttpClient::Get("", {}, good, bad);
+    EXPECT_THAT(answers, testing::ElementsAre("bad Url is Null"));
+    VR::HttpClient::Get(server.Url("/nowhere"), {{"a", "1"}, {"", "2"}, {"b", ""}, {"c", "%20 茶"}}, good,
+                        bad);
+    VR::HttpClient::Post(server.Url("/echo"), "{}", good, bad, 5);
+    while (answers.size() < 3) app.Step();
+    EXPECT_EQ(server.Requests().at(0).target, "/nowhere?a=1&b=&c=%20%20%E8%8C%B6");
+    EXPECT_THAT(answers, testing::Contains("good application/json {}"));
+}
+
+TEST_F(HttpHelpersTest, ADownloadGoesOnWhereItStopped) {
+    server.AddFault("/file", {.times = 1, .cutAfter = 2000});
+    const auto loader = Load("/file");
+    EXPECT_NE(loader->ErrorMessage, "");
+    EXPECT_EQ(completed, 0);
+    const std::string partial = Target();
+    EXPECT_EQ(partial, content.substr(0, partial.size()));
+    EXPECT_GT(partial.size(), 0u);
+
+    loader->Retry();
+    Finish(*loader);
+    EXPECT_EQ(loader->ErrorMessage, "");
+    EXPECT_EQ(completed, 1);
+    EXPECT_EQ(loader->process, 1);
+    EXPECT_EQ(Target(), content);
+    EXPECT_EQ(Load("/file")->ErrorMessage, "") << "a whole file is complete at once";
+    EXPECT_EQ(Target(), content);
+}
+
+TEST_F(HttpHelpersTest, AServerWithoutRangesDoesNotDoubleTheFile) {
+    files::Write(folder + "/target", "aaaa");
+    server.AddFault("/file", {.ignoreRange = true});
+    EXPECT_EQ(Load("/file")->ErrorMessage, "");
+    EXPECT_EQ(Target(), content);
+    EXPECT_THROW(HttpFileLoader::Create("", "x"), ArgumentMissingError);
+}
+
+}  // namespace engine::test
