@@ -1,0 +1,130 @@
+#include "engine/ui/Atlas.h"
+
+#include <cmath>
+
+#include "engine/base/Log.h"
+#include "engine/render/Texture.h"
+
+namespace engine::ui {
+
+namespace {
+
+constexpr int FirstSize = 1024, LargestSize = 4096;
+constexpr int WhiteSide = 4;
+/// Keeps neighbours out of each other's filtered edges.
+constexpr int Gap = 1;
+
+}  // namespace
+
+Atlas& Atlas::Shared() {
+    static Atlas& atlas = *new Atlas;
+    return atlas;
+}
+
+Atlas::Atlas() { Clear(FirstSize); }
+
+void Atlas::Clear(int size) {
+    m_size = size;
+    m_texture = Asset<engine::Texture>::Make(size, size);
+    m_texture->name = "Canvas atlas";
+    m_texture->wrap = TextureWrap::Clamp;
+    // Clear white, not clear black: else shapes would get a dark rim where texels are mixed.
+    std::vector<uint32_t> pixels(static_cast<size_t>(size) * size, 0x00FFFFFF);
+    for (int y = 0; y < WhiteSide; ++y) {
+        for (int x = 0; x < WhiteSide; ++x) pixels[static_cast<size_t>(y) * size + x] = 0xFFFFFFFF;
+    }
+    m_texture->SetBytes(std::as_bytes(std::span(pixels)));
+    m_shelves.clear();
+    m_glyphs.clear();
+    m_pictures.clear();
+    m_top = WhiteSide + Gap;
+}
+
+void Atlas::Grow() {
+    if (m_size == LargestSize) {
+        LogWarning("The canvas atlas is full and starts anew");
+        ++m_generation;
+        Clear(LargestSize);
+        return;
+    }
+    // What is there keeps its place, in texels.
+    const Asset<engine::Texture> old = m_texture;
+    const int side = m_size;
+    const auto shelves = m_shelves;
+    auto glyphs = std::move(m_glyphs);
+    auto pictures = std::move(m_pictures);
+    const int top = m_top;
+    Clear(side * 2);
+    std::vector<uint32_t> pixels(static_cast<size_t>(m_size) * m_size, 0x00FFFFFF);
+    const auto* from = reinterpret_cast<const uint32_t*>(old->Bytes().data());
+    for (int y = 0; y < side; ++y) {
+        std::copy_n(from + static_cast<ptrdiff_t>(y) * side, side,
+                    pixels.begin() + static_cast<ptrdiff_t>(y) * m_size);
+    }
+    m_texture->SetBytes(std::as_bytes(std::span(pixels)));
+    m_shelves = shelves;
+    m_glyphs = std::move(glyphs);
+    m_pictures = std::move(pictures);
+    m_top = top;
+}
+
+bool Atlas::FindRoom(int width, int height, AtlasCell& cell) {
+    for (Shelf& shelf : m_shelves) {
+        // A much higher shelf would waste its room.
+        if (height > shelf.height || height * 4 < shelf.height * 3 || shelf.used + width > m_size) continue;
+        cell = {static_cast<uint16_t>(shelf.used), static_cast<uint16_t>(shelf.y),
+                static_cast<uint16_t>(width), static_cast<uint16_t>(height)};
+        shelf.used += width + Gap;
+        return true;
+    }
+    if (m_top + height > m_size || width > m_size) return false;
+    m_shelves.push_back({m_top, height, 0});
+    m_top += height + Gap;
+    return FindRoom(width, height, cell);
+}
+
+AtlasCell Atlas::Place(int width, int height) {
+    AtlasCell cell;
+    if (width <= 0 || height <= 0 || width > LargestSize / 2 || height > LargestSize / 2) return cell;
+    while (!FindRoom(width, height, cell)) Grow();
+    return cell;
+}
+
+void Atlas::Write(const AtlasCell& cell, std::span<const uint8_t> coverage) {
+    if (cell.width == 0) return;
+    m_pixels.resize(static_cast<size_t>(cell.width) * cell.height);
+    for (int y = 0; y < cell.height; ++y) {
+        const uint8_t* row = coverage.data() + static_cast<ptrdiff_t>(cell.height - 1 - y) * cell.width;
+        for (int x = 0; x < cell.width; ++x) {
+            m_pixels[static_cast<size_t>(y) * cell.width + x] = {1, 1, 1, static_cast<float>(row[x]) / 255};
+        }
+    }
+    m_texture->SetPixels(cell.x, cell.y, cell.width, cell.height, m_pixels);
+}
+
+const GlyphCell& Atlas::Glyph(FontFace& face, uint32_t glyph, const GlyphLook& look) {
+    const auto part = [](float value) { return static_cast<uint64_t>(std::lround(value * 16)) & 0xFFFF; };
+    const GlyphKey key{static_cast<uint64_t>(face.Id()) << 32 | glyph,
+                       part(look.pixels) | part(look.outline) << 16 |
+                           static_cast<uint64_t>(look.phase) << 32 |
+                           static_cast<uint64_t>(look.slanted) << 40};
+    if (const auto found = m_glyphs.find(key); found != m_glyphs.end()) return found->second;
+    const GlyphPicture picture = face.Draw(glyph, look);
+    const AtlasCell cell = Place(picture.width, picture.height);
+    Write(cell, picture.coverage);
+    return m_glyphs[key] = {cell, picture.left, picture.top - picture.height};
+}
+
+const AtlasCell& Atlas::Picture(uint64_t key, int width, int height,
+                                const std::function<void(std::span<uint8_t>)>& draw) {
+    if (const auto found = m_pictures.find(key); found != m_pictures.end()) return found->second;
+    const AtlasCell cell = Place(width, height);
+    if (cell.width > 0) {
+        std::vector<uint8_t> coverage(static_cast<size_t>(width) * height);
+        draw(coverage);
+        Write(cell, coverage);
+    }
+    return m_pictures[key] = cell;
+}
+
+}  // namespace engine::ui

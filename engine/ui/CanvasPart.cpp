@@ -1,0 +1,42 @@
+#include "engine/ui/CanvasPart.h"
+
+#include <stdexcept>
+
+#include "engine/ui/Canvas.h"
+#include "engine/ui/CanvasDrawing.h"
+#include "engine/ui/widgets/Selectable.h"
+
+namespace engine::ui {
+
+RectangleTransform& CanvasPart::Rectangle() const {
+    RectangleTransform* rectangle = RectangleTransform::Of(Owner());
+    if (!rectangle) {
+        throw std::logic_error(Type().Name() + " needs a rectangle, but \"" + Owner().Name() +
+                               "\" has a plain transform");
+    }
+    return *rectangle;
+}
+
+void CanvasPart::OnEnabled() { Rectangle().Join(*this); }
+
+void CanvasPart::OnDisabled() {
+    if (RectangleTransform* rectangle = RectangleTransform::Of(Owner())) rectangle->Leave(*this);
+}
+
+void CanvasGroup::SetAlpha(float value) {
+    if (alpha == value) return;
+    alpha = value;
+    if (Canvas* canvas = GetCanvas()) canvas->Drawing().MarkAll();
+}
+
+void CanvasGroup::SetInteractable(bool value) {
+    if (interactable == value) return;
+    interactable = value;
+    for (Selectable* control : Owner().GetComponentsBelow<Selectable>()) control->RefreshState();
+}
+
+void Clip::OnResized() {
+    if (Canvas* canvas = GetCanvas()) canvas->Drawing().MarkAll();
+}
+
+}  // namespace engine::ui

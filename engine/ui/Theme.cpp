@@ -1,0 +1,96 @@
+#include "engine/ui/Theme.h"
+
+#include <fstream>
+#include <iterator>
+
+#include "engine/base/Log.h"
+#include "engine/base/Settings.h"
+#include "engine/ui/text/Markup.h"
+
+namespace engine::ui {
+
+Theme& Theme::Current() {
+    static Theme& theme = *new Theme;
+    return theme;
+}
+
+void Theme::Load() {
+    const std::string path = Settings::Get().content + "/ui/theme.json";
+    std::ifstream file(path, std::ios::binary);
+    if (!file) {
+        LogError("The theme {0} is missing: windows show without their looks", path);
+        return;
+    }
+    const std::string text{std::istreambuf_iterator<char>(file), {}};
+    Guarded(path, [&] { Read(JsonData::Parse(text)); });
+}
+
+void Theme::Read(const JsonData& data) {
+    const auto each = [&](const char* part, auto&& visit) {
+        if (const JsonData* values = data.GetValue(part)) {
+            for (const auto& [name, value] : values->Members()) visit(name, value);
+        }
+    };
+    each("colours", [&](const std::string& name, const JsonData& value) {
+        m_colours[name] = FindColour(value.AsText());
+    });
+    each("sizes", [&](const std::string& name, const JsonData& value) {
+        m_sizes[name] = static_cast<float>(value.AsDouble());
+    });
+    each("shapes", [&](const std::string& name, const JsonData& value) {
+        m_shapes[name] = {value.GetValue("radius", 0.0f), value.GetValue("line", 0.0f),
+                          value.GetValue("blur", 0.0f), value.GetValue("icon", "")};
+    });
+}
+
+Colour Theme::FindColour(std::string_view name) const {
+    Colour colour;
+    if (ReadHexColour(name, colour)) return colour;
+    const size_t slash = name.find('/');
+    const auto found = m_colours.find(name.substr(0, slash));
+    if (found == m_colours.end()) throw JsonError("the theme has no colour \"" + std::string(name) + "\"");
+    colour = found->second;
+    if (slash != std::string_view::npos) colour.a *= ParseFloat(name.substr(slash + 1)).value_or(100) / 100;
+    return colour;
+}
+
+float Theme::FindSize(std::string_view name) const {
+    const auto found = m_sizes.find(name);
+    if (found == m_sizes.end()) throw JsonError("the theme has no size \"" + std::string(name) + "\"");
+    return found->second;
+}
+
+const Shape* Theme::FindShape(std::string_view name) const {
+    const auto found = m_shapes.find(name);
+    return found == m_shapes.end() ? nullptr : &found->second;
+}
+
+}  // namespace engine::ui
+
+namespace engine {
+
+template <>
+void ReadJson(const JsonData& json, ui::Paint& paint, KeyCase) {
+    if (json.IsString())
+        paint = ui::Theme::Current().FindColour(json.AsText());
+    else
+        ReadJson(json, paint.value);
+}
+
+template <>
+JsonData ToJson(const ui::Paint& paint) {
+    return ToJson(paint.value);
+}
+
+template <>
+void ReadJson(const JsonData& json, ui::TextSize& size, KeyCase) {
+    size =
+        json.IsString() ? ui::Theme::Current().FindSize(json.AsText()) : static_cast<float>(json.AsDouble());
+}
+
+template <>
+JsonData ToJson(const ui::TextSize& size) {
+    return size.value;
+}
+
+}  // namespace engine

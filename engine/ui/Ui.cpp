@@ -1,0 +1,63 @@
+#include "engine/ui/Ui.h"
+
+#include "engine/render/Camera.h"
+#include "engine/render/Material.h"
+#include "engine/scene/Application.h"
+#include "engine/scene/FieldValues.h"
+#include "engine/ui/Atlas.h"
+#include "engine/ui/Canvas.h"
+#include "engine/ui/CanvasDrawing.h"
+#include "engine/ui/events/EventSystem.h"
+#include "engine/ui/events/RayCaster.h"
+#include "engine/ui/layout/Groups.h"
+#include "engine/ui/widgets/InputField.h"
+#include "engine/ui/widgets/ScrollView.h"
+#include "engine/ui/widgets/Slider.h"
+#include "engine/ui/widgets/Toggle.h"
+
+namespace engine::ui {
+
+namespace {
+
+template <typename... Types>
+void Register() {
+    (ComponentType::Register<Types>(), ...);
+}
+
+}  // namespace
+
+void RegisterUiTypes() {
+    SceneObject::SetRectangleType(ComponentType::Register<RectangleTransform>());
+    Register<Canvas, CanvasScaler, CanvasGroup, Clip, CanvasRenderer>();
+    Register<LayoutElement, SizeFitter, HorizontalLayout, VerticalLayout, GridLayout>();
+    Register<Image, RawImage, Label, RichLabel>();
+    Register<Selectable, Button, Toggle, ToggleGroup, Slider, ScrollView, InputField>();
+    Register<EventSystem, StandardInputModule, GraphicRayCaster>();
+}
+
+void UpdateCanvases() {
+    for (Canvas* canvas : Canvas::All()) canvas->FitScreen();
+    Layout::Run();
+    const uint32_t generation = Atlas::Shared().Generation();
+    CanvasRebuild::Run();
+    if (Atlas::Shared().Generation() != generation) {
+        // What was drawn before the atlas started anew has lost its place there.
+        for (Canvas* canvas : Canvas::All()) {
+            for (const CanvasDrawing::Entry& entry : canvas->Drawing().Entries()) entry.renderer->Refill();
+        }
+        CanvasRebuild::Run();
+    }
+    for (Canvas* canvas : Canvas::All()) canvas->Drawing().Update();
+}
+
+void Start(Application& application) {
+    RegisterUiTypes();
+    Theme::Current().Load();
+    FontFamily::Default();
+    application.AddStep(FrameMoment::Input, [] {
+        if (EventSystem* system = EventSystem::Current()) system->Step();
+    });
+    application.AddStep(FrameMoment::Layout, UpdateCanvases);
+}
+
+}  // namespace engine::ui

@@ -1,0 +1,93 @@
+#pragma once
+
+#include <deque>
+#include <vector>
+
+#include "engine/ui/events/Handlers.h"
+#include "engine/ui/events/PointerData.h"
+
+namespace engine::ui {
+
+/// Turns a device into events. The module of the event system's choice runs once a frame, before the frame
+/// callbacks.
+class InputModule : public Component {
+public:
+    /// Whether it has anything to do on this device.
+    virtual bool ShouldActivate() const { return ActiveAndEnabled(); }
+    virtual void Activate() {}
+    virtual void Deactivate() {}
+    virtual void Process() = 0;
+    /// Whether this finger or laser is over something that takes pointers.
+    virtual bool IsPointerOver(int /*pointer*/) const { return false; }
+
+    void OnEnabled() override;
+    void OnDisabled() override;
+
+    BOOST_DESCRIBE_CLASS(InputModule, (Component), (), (), ())
+
+protected:
+    /// Sends exit and enter to every object from the old and the new one up to what they have in common,
+    /// which hears nothing.
+    static void Hover(PointerData& pointer, SceneObject* target);
+};
+
+/// Where pointers, keys and the selected object meet. One is current at a time.
+class EventSystem : public Component {
+public:
+    /// The first enabled one; none when there is none.
+    static EventSystem* Current();
+
+    /// Pixels that a press may move and still be a click.
+    float dragThreshold = 10;
+
+    /// The object that keys go to.
+    SceneObject* Selected() const { return m_selected.Get(); }
+    /// Tells the old one, then the new one. None selects nothing.
+    void SetSelected(SceneObject* object);
+
+    /// Everything under a pointer, over all ray casters: overlays first, then by distance, then topmost
+    /// first.
+    void CastAll(const PointerData& pointer, std::vector<RaycastResult>& results) const;
+    bool IsPointerOver(int pointer = PointerData::Mouse) const;
+
+    /// The one module that acts; others wait until it is disabled.
+    InputModule* ActiveModule() const { return m_module.Get(); }
+    /// Once a frame.
+    void Step();
+
+    void OnEnabled() override;
+    void OnDisabled() override;
+
+    BOOST_DESCRIBE_CLASS(EventSystem, (Component), (dragThreshold), (), ())
+
+private:
+    Ref<SceneObject> m_selected;
+    Ref<InputModule> m_module;
+    bool m_selecting = false;
+};
+
+/// Mouse, touches and keys.
+class StandardInputModule : public InputModule {
+public:
+    void Deactivate() override;
+    void Process() override;
+    bool IsPointerOver(int pointer) const override;
+
+    BOOST_DESCRIBE_CLASS(StandardInputModule, (InputModule), (), (), ())
+
+private:
+    PointerData& Pointer(int id);
+    void Aim(PointerData& pointer, Vector2 position);
+    void Press(PointerData& pointer);
+    void Release(PointerData& pointer);
+    void Drag(PointerData& pointer);
+    void ProcessMouse();
+    void ProcessTouches();
+    void ProcessKeys();
+
+    /// Places stay, since receivers hold on to their pointer while others join.
+    std::deque<PointerData> m_pointers;
+    std::vector<RaycastResult> m_results;
+};
+
+}  // namespace engine::ui

@@ -1,0 +1,58 @@
+#include "engine/ui/events/InputSource.h"
+
+#include <algorithm>
+
+#include "engine/base/Text.h"
+
+namespace engine::ui {
+
+namespace {
+InputSource* g_source = nullptr;
+}
+
+InputSource& InputSource::Current() {
+    static ScriptedInput silence;
+    return g_source ? *g_source : silence;
+}
+
+void InputSource::SetCurrent(InputSource* source) { g_source = source; }
+
+void ScriptedInput::Press(int button) {
+    m_next.held |= 1u << button;
+    m_next.down |= 1u << button;
+}
+
+void ScriptedInput::Release(int button) {
+    m_next.held &= ~(1u << button);
+    m_next.up |= 1u << button;
+}
+
+void ScriptedInput::Touch(int finger, TouchPhase phase, Vector2 position) {
+    const auto found = std::find_if(m_next.touches.begin(), m_next.touches.end(),
+                                    [&](const TouchPoint& touch) { return touch.finger == finger; });
+    if (found != m_next.touches.end())
+        *found = {finger, phase, position};
+    else
+        m_next.touches.push_back({finger, phase, position});
+}
+
+void ScriptedInput::Key(KeyCode code, uint32_t modifiers, char32_t character) {
+    m_next.keys.push_back({code, character, modifiers});
+}
+
+void ScriptedInput::Type(std::string_view text) {
+    for (const char32_t character : ToCodePoints(text)) Key(KeyCode::None, NoModifier, character);
+}
+
+void ScriptedInput::Step() {
+    m_now = m_next;
+    m_next.down = m_next.up = 0;
+    m_next.scroll = {};
+    m_next.keys.clear();
+    std::erase_if(m_next.touches, [](const TouchPoint& touch) {
+        return touch.phase == TouchPhase::Ended || touch.phase == TouchPhase::Cancelled;
+    });
+    for (TouchPoint& touch : m_next.touches) touch.phase = TouchPhase::Stationary;
+}
+
+}  // namespace engine::ui

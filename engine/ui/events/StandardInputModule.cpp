@@ -1,0 +1,162 @@
+#include <algorithm>
+
+#include "engine/scene/Application.h"
+#include "engine/ui/events/EventSystem.h"
+#include "engine/ui/events/InputSource.h"
+
+namespace engine::ui {
+
+namespace {
+
+/// Seconds within which the next press on the same spot counts as another click of one series.
+constexpr double ClickSeries = 0.3;
+
+}  // namespace
+
+void StandardInputModule::Deactivate() {
+    for (PointerData& pointer : m_pointers) {
+        Release(pointer);
+        Hover(pointer, nullptr);
+    }
+    m_pointers.clear();
+}
+
+bool StandardInputModule::IsPointerOver(int id) const {
+    return std::any_of(m_pointers.begin(), m_pointers.end(),
+                       [&](const PointerData& pointer) { return pointer.id == id && pointer.entered; });
+}
+
+PointerData& StandardInputModule::Pointer(int id) {
+    for (PointerData& pointer : m_pointers) {
+        if (pointer.id == id) return pointer;
+    }
+    PointerData& pointer = m_pointers.emplace_back();
+    pointer.id = id;
+    return pointer;
+}
+
+void StandardInputModule::Process() {
+    ProcessTouches();
+    ProcessMouse();
+    ProcessKeys();
+}
+
+/// Finds what is under the pointer and tells who is entered and left.
+void StandardInputModule::Aim(PointerData& pointer, Vector2 position) {
+    pointer.used = false;
+    pointer.delta = position - pointer.position;
+    pointer.position = position;
+    EventSystem::Current()->CastAll(pointer, m_results);
+    const auto found = std::find_if(m_results.begin(), m_results.end(), [](const RaycastResult& result) {
+        return static_cast<bool>(result.object);
+    });
+    pointer.current = found == m_results.end() ? RaycastResult() : *found;
+    Hover(pointer, pointer.current.object.Get());
+}
+
+void StandardInputModule::Press(PointerData& pointer) {
+    EventSystem& system = *EventSystem::Current();
+    SceneObject* target = pointer.current.object.Get();
+    pointer.eligibleForClick = true;
+    pointer.useDragThreshold = true;
+    pointer.dragging = false;
+    pointer.delta = {};
+    pointer.pressPosition = pointer.position;
+    pointer.press = pointer.current;
+    // A press beside the selected object takes the selection away.
+    if (FindHandler<SelectHandler>(target) != system.Selected()) system.SetSelected(nullptr);
+
+    SceneObject* pressed = SendUp<DownHandler>(target, pointer);
+    if (!pressed) pressed = FindHandler<ClickHandler>(target);
+    const double now = Application::Get().clock.UnscaledTime();
+    const bool series = pressed && pointer.pressed.WasSet() && pointer.pressed == pressed &&
+                        now - pointer.clickTime < ClickSeries;
+    pointer.clickCount = series ? pointer.clickCount + 1 : 1;
+    pointer.clickTime = now;
+    pointer.pressed = pressed;
+    pointer.rawPressed = target;
+    pointer.dragged = FindHandler<DragHandler>(target);
+    if (pointer.dragged) Send<PotentialDragHandler>(pointer.dragged.Get(), pointer);
+}
+
+void StandardInputModule::Release(PointerData& pointer) {
+    if (!pointer.rawPressed.WasSet()) return;
+    SceneObject* target = pointer.current.object.Get();
+    if (pointer.pressed) Send<UpHandler>(pointer.pressed.Get(), pointer);
+    const bool same = pointer.pressed && FindHandler<ClickHandler>(target) == pointer.pressed.Get();
+    if (pointer.eligibleForClick && same)
+        Send<ClickHandler>(pointer.pressed.Get(), pointer);
+    else if (pointer.dragging)
+        SendUp<DropHandler>(target, pointer);
+    if (pointer.dragging && pointer.dragged) Send<EndDragHandler>(pointer.dragged.Get(), pointer);
+    pointer.eligibleForClick = pointer.dragging = false;
+    pointer.rawPressed = Ref<SceneObject>();
+    pointer.dragged = nullptr;
+}
+
+void StandardInputModule::Drag(PointerData& pointer) {
+    if (!pointer.dragged || (pointer.delta.x == 0 && pointer.delta.y == 0)) return;
+    const float threshold = EventSystem::Current()->dragThreshold;
+    const bool far = (pointer.position - pointer.pressPosition).SquaredLength() >= threshold * threshold;
+    if (!pointer.dragging && (far || !pointer.useDragThreshold)) {
+        pointer.dragging = true;
+        Send<BeginDragHandler>(pointer.dragged.Get(), pointer);
+    }
+    if (!pointer.dragging) return;
+    // Whoever was pressed first is let go when another one is dragged, so that a list scrolls without a
+    // click.
+    if (pointer.pressed && pointer.pressed != pointer.dragged) {
+        Send<UpHandler>(pointer.pressed.Get(), pointer);
+        pointer.eligibleForClick = false;
+        pointer.pressed = nullptr;
+    }
+    Send<DragHandler>(pointer.dragged.Get(), pointer);
+}
+
+void StandardInputModule::ProcessMouse() {
+    const InputSource& input = InputSource::Current();
+    PointerData& pointer = Pointer(PointerData::Mouse);
+    const Vector2 position = input.MousePosition();
+    Aim(pointer, position);
+    pointer.button = 0;
+    if (input.ButtonWentDown(0))
+        Press(pointer);
+    else if (pointer.delta.x != 0 || pointer.delta.y != 0)
+        SendUp<MoveHandler>(pointer.current.object.Get(), pointer);
+    if (input.ButtonHeld(0) || input.ButtonWentUp(0)) Drag(pointer);
+    if (input.ButtonWentUp(0)) Release(pointer);
+    pointer.scroll = input.Scroll();
+    if (pointer.scroll.x != 0 || pointer.scroll.y != 0)
+        SendUp<ScrollHandler>(pointer.current.object.Get(), pointer);
+}
+
+void StandardInputModule::ProcessTouches() {
+    for (const TouchPoint& touch : InputSource::Current().Touches()) {
+        PointerData& pointer = Pointer(touch.finger);
+        Aim(pointer, touch.position);
+        if (touch.phase == TouchPhase::Began)
+            Press(pointer);
+        else
+            Drag(pointer);
+        if (touch.phase != TouchPhase::Ended && touch.phase != TouchPhase::Cancelled) continue;
+        if (touch.phase == TouchPhase::Cancelled) pointer.eligibleForClick = false;
+        Release(pointer);
+        Hover(pointer, nullptr);
+        std::erase_if(m_pointers, [&](const PointerData& other) { return other.id == touch.finger; });
+    }
+}
+
+void StandardInputModule::ProcessKeys() {
+    SceneObject* selected = EventSystem::Current()->Selected();
+    if (!selected) return;
+    EventData data;
+    Send<UpdateSelectedHandler>(selected, data);
+    if (data.used) return;
+    for (const KeyEvent& key : InputSource::Current().Keys()) {
+        if (key.code != KeyCode::Return && key.code != KeyCode::KeypadEnter) continue;
+        data.used = false;
+        Send<SubmitHandler>(EventSystem::Current()->Selected(), data);
+    }
+}
+
+}  // namespace engine::ui

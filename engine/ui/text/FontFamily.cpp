@@ -1,0 +1,77 @@
+#include "engine/ui/text/FontFamily.h"
+
+#include <filesystem>
+
+#include "engine/base/Log.h"
+
+namespace engine::ui {
+
+namespace {
+
+struct FontFile {
+    const char* path;
+    const char* face;
+    /// Debian's package, for the message that names what to install.
+    const char* package;
+};
+
+constexpr const char* Folder = "/usr/share/fonts/";
+
+constexpr FontFile Regular[] = {
+    {"truetype/noto/NotoSans-Regular.ttf", "", "fonts-noto-core"},
+    {"opentype/noto/NotoSansCJK-Regular.ttc", "Noto Sans CJK SC", "fonts-noto-cjk"},
+    {"truetype/noto/NotoSansSymbols2-Regular.ttf", "", "fonts-noto-core"},
+    {"truetype/noto/NotoSansSymbols-Regular.ttf", "", "fonts-noto-core"},
+};
+constexpr FontFile Bold[] = {
+    {"truetype/noto/NotoSans-Bold.ttf", "", "fonts-noto-core"},
+    {"opentype/noto/NotoSansCJK-Bold.ttc", "Noto Sans CJK SC", "fonts-noto-cjk"},
+};
+
+template <size_t Count>
+std::vector<std::unique_ptr<FontFace>> Open(const FontFile (&files)[Count]) {
+    std::vector<std::unique_ptr<FontFace>> faces;
+    for (const FontFile& file : files) {
+        const std::string path = std::string(Folder) + file.path;
+        if (!std::filesystem::exists(path)) {
+            LogError("The font {0} is missing: its characters show as boxes. Install {1}.", path,
+                     file.package);
+            continue;
+        }
+        if (auto face = OpenFontFace(path, file.face)) faces.push_back(std::move(face));
+    }
+    return faces;
+}
+
+}  // namespace
+
+FontFamily::FontFamily(std::vector<std::unique_ptr<FontFace>> regular,
+                       std::vector<std::unique_ptr<FontFace>> bold)
+    : m_regular(std::move(regular)), m_bold(std::move(bold)) {
+    m_regular.push_back(MakeBoxFace());
+}
+
+const FontFamily& FontFamily::Default() {
+    // Lives as long as the process: texts keep pointers to its faces.
+    static const FontFamily& family = *new FontFamily(Open(Regular), Open(Bold));
+    return family;
+}
+
+const FontFamily& FontFamily::Fixed() {
+    static const FontFamily& family = *new FontFamily({}, {});
+    return family;
+}
+
+FontFace& FontFamily::FaceFor(char32_t character, bool bold) const {
+    if (bold) {
+        for (const auto& face : m_bold) {
+            if (face->Has(character)) return *face;
+        }
+    }
+    for (const auto& face : m_regular) {
+        if (face->Has(character)) return *face;
+    }
+    return *m_regular.back();
+}
+
+}  // namespace engine::ui

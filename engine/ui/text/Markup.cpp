@@ -1,0 +1,105 @@
+#include "engine/ui/text/Markup.h"
+
+#include <charconv>
+
+#include "engine/base/Text.h"
+
+namespace engine::ui {
+
+namespace {
+
+enum class Kind { Bold, Italic, Colour };
+
+/// An open tag and the look that its end brings back.
+struct Open {
+    Kind kind;
+    TextSpan before;
+};
+
+struct Reader {
+    std::vector<Open> open;
+    TextSpan look;
+
+    /// `tag` without its brackets; false when it is no tag, or the end of one that isn't open.
+    bool Read(std::string_view tag) {
+        if (tag == "b") return Begin(Kind::Bold, [&] { look.bold = true; });
+        if (tag == "i") return Begin(Kind::Italic, [&] { look.italic = true; });
+        if (tag.starts_with("color=")) {
+            tag.remove_prefix(6);
+            if (tag.size() >= 2 && tag.front() == '"' && tag.back() == '"')
+                tag = tag.substr(1, tag.size() - 2);
+            engine::Colour colour;
+            if (!ReadHexColour(tag, colour)) return false;
+            return Begin(Kind::Colour, [&] {
+                look.coloured = true;
+                look.colour = colour;
+            });
+        }
+        if (tag == "/b") return End(Kind::Bold);
+        if (tag == "/i") return End(Kind::Italic);
+        if (tag == "/color") return End(Kind::Colour);
+        return false;
+    }
+
+    template <typename Change>
+    bool Begin(Kind kind, Change&& change) {
+        open.push_back({kind, look});
+        change();
+        return true;
+    }
+    /// Tags may overlap: only what this kind changed goes back.
+    bool End(Kind kind) {
+        for (size_t i = open.size(); i-- > 0;) {
+            if (open[i].kind != kind) continue;
+            const TextSpan& before = open[i].before;
+            if (kind == Kind::Bold) look.bold = before.bold;
+            if (kind == Kind::Italic) look.italic = before.italic;
+            if (kind == Kind::Colour) {
+                look.coloured = before.coloured;
+                look.colour = before.colour;
+            }
+            open.erase(open.begin() + static_cast<ptrdiff_t>(i));
+            return true;
+        }
+        return false;
+    }
+};
+
+constexpr size_t LongestTag = 24;
+
+}  // namespace
+
+bool ReadHexColour(std::string_view text, Colour& colour) {
+    if ((text.size() != 7 && text.size() != 9) || text[0] != '#') return false;
+    uint32_t bits = 0;
+    const char* end = text.data() + text.size();
+    if (std::from_chars(text.data() + 1, end, bits, 16).ptr != end) return false;
+    if (text.size() == 7) bits = bits << 8 | 0xFF;
+    const auto channel = [&](int shift) { return static_cast<float>(bits >> shift & 0xFF) / 255; };
+    colour = {channel(24), channel(16), channel(8), channel(0)};
+    return true;
+}
+
+MarkedText ReadMarkup(std::string_view text) {
+    MarkedText result;
+    result.spans.push_back({});
+    Reader reader;
+    size_t begin = 0;
+    const auto take = [&](size_t end) { result.text += ToCodePoints(text.substr(begin, end - begin)); };
+    for (size_t at = text.find('<'); at != std::string_view::npos; at = text.find('<', at + 1)) {
+        const size_t length = text.substr(at + 1, LongestTag).find('>');
+        if (length == std::string_view::npos || !reader.Read(text.substr(at + 1, length))) continue;
+        take(at);
+        begin = at + length + 2;
+        reader.look.begin = result.text.size();
+        if (result.spans.back().begin == result.text.size())
+            result.spans.back() = reader.look;
+        else
+            result.spans.push_back(reader.look);
+        at = begin - 1;
+    }
+    take(text.size());
+    return result;
+}
+
+}  // namespace engine::ui

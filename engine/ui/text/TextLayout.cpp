@@ -1,0 +1,244 @@
+#include "engine/ui/text/TextLayout.h"
+
+#include <unicode/brkiter.h>
+#include <unicode/uchar.h>
+#include <unicode/utext.h>
+
+#include <algorithm>
+#include <cmath>
+
+#include "engine/base/Text.h"
+
+namespace engine::ui {
+
+namespace {
+
+uint64_t g_shapeCount = 0;
+
+/// What takes no room and shows nothing: line feeds, marks of the writing direction, joiners, other controls.
+bool Invisible(char32_t c) {
+    if (c < 0x20 || (c >= 0x7F && c < 0xA0)) return true;
+    return c >= 0xAD && u_hasBinaryProperty(static_cast<UChar32>(c), UCHAR_DEFAULT_IGNORABLE_CODE_POINT);
+}
+
+bool Space(char32_t c) { return c == U' ' || c == U'\t' || c == 0x3000; }
+
+/// Making one costs more than breaking most texts, so it is kept. Main thread only, like all of the toolkit.
+icu::BreakIterator* LineBreaker() {
+    static icu::BreakIterator* breaker = [] {
+        UErrorCode status = U_ZERO_ERROR;
+        icu::BreakIterator* made = icu::BreakIterator::createLineInstance(icu::Locale::getChina(), status);
+        return U_SUCCESS(status) ? made : nullptr;
+    }();
+    return breaker;
+}
+
+constexpr float TabWidth = 2;  // in font sizes
+
+}  // namespace
+
+uint64_t TextLayout::ShapeCount() { return g_shapeCount; }
+
+void TextLayout::Populate(std::string_view text, const TextSettings& settings) {
+    const FontFamily* family = settings.family ? settings.family : &FontFamily::Default();
+    const bool same = m_filled && text == m_source && family == m_family && settings.bold == m_bold &&
+                      settings.markup == m_markup;
+    if (!same) {
+        m_source = text;
+        m_family = family;
+        m_bold = settings.bold;
+        m_markup = settings.markup;
+        m_filled = true;
+        Shape(settings);
+    }
+    m_fontSize = settings.size;
+    BreakLines(settings);
+    Place(settings);
+}
+
+// --- Shaping
+
+void TextLayout::Shape(const TextSettings& settings) {
+    ++g_shapeCount;
+    if (settings.markup) {
+        m_marked = ReadMarkup(m_source);
+    } else {
+        m_marked.text = ToCodePoints(m_source);
+        m_marked.spans.assign(1, TextSpan());
+    }
+    const std::u32string& characters = m_marked.text;
+    m_advances.assign(characters.size(), 0);
+    m_shaped.clear();
+    for (size_t span = 0; span < m_marked.spans.size(); ++span) {
+        const size_t end =
+            span + 1 < m_marked.spans.size() ? m_marked.spans[span + 1].begin : characters.size();
+        const bool bold = settings.bold || m_marked.spans[span].bold;
+        for (size_t i = m_marked.spans[span].begin; i < end;) {
+            if (characters[i] == U'\t') m_advances[i] = TabWidth;
+            if (Invisible(characters[i])) {
+                ++i;
+                continue;
+            }
+            // A run keeps to one face; combining marks stay with the letter they belong to.
+            FontFace& face = m_family->FaceFor(characters[i], bold);
+            const size_t begin = i++;
+            while (
+                i < end && !Invisible(characters[i]) &&
+                ((u_getCombiningClass(static_cast<UChar32>(characters[i])) != 0 && face.Has(characters[i])) ||
+                 &m_family->FaceFor(characters[i], bold) == &face)) {
+                ++i;
+            }
+            ShapeRun(begin, i, face, static_cast<uint16_t>(std::min<size_t>(span, UINT16_MAX)));
+        }
+    }
+    FindBreaks();
+}
+
+void TextLayout::ShapeRun(size_t begin, size_t end, FontFace& face, uint16_t span) {
+    m_run.clear();
+    face.Shape(std::u32string_view(m_marked.text).substr(begin, end - begin), m_run);
+    float pen = 0;
+    uint32_t cluster = UINT32_MAX;
+    for (const ShapedGlyph& glyph : m_run) {
+        if (glyph.character != cluster) pen = 0;
+        cluster = glyph.character;
+        const size_t character = begin + glyph.character;
+        m_shaped.push_back({&face, glyph.glyph, static_cast<int>(character), pen + glyph.x, glyph.y, span});
+        pen += glyph.advance;
+        m_advances[character] += glyph.advance;
+    }
+}
+
+void TextLayout::FindBreaks() {
+    const std::u32string& characters = m_marked.text;
+    m_breaks.assign(characters.size() + 1, 0);
+    icu::BreakIterator* breaker = LineBreaker();
+    if (!breaker || characters.empty()) return;
+    // The iterator counts in the units of the text it gets; a string of UTF-16 keeps it fast.
+    icu::UnicodeString units = icu::UnicodeString::fromUTF32(
+        reinterpret_cast<const UChar32*>(characters.data()), static_cast<int32_t>(characters.size()));
+    breaker->setText(units);
+    int32_t unit = 0;
+    size_t character = 0;
+    for (int32_t at = breaker->first(); at != icu::BreakIterator::DONE; at = breaker->next()) {
+        for (; unit < at && character < characters.size(); ++character)
+            unit += characters[character] > 0xFFFF ? 2 : 1;
+        m_breaks[character] = 1;
+    }
+}
+
+// --- Lines
+
+void TextLayout::BreakLines(const TextSettings& settings) {
+    const std::u32string& characters = m_marked.text;
+    const int count = static_cast<int>(characters.size());
+    // Lengths that were measured for a text must be enough for it, whatever the rounding.
+    const float width =
+        settings.wrap ? std::max(settings.extents.x, 0.0f) / std::max(m_fontSize, 1e-3f) + 1e-3f : INFINITY;
+    m_starts.assign(1, 0);
+    for (int start = 0; start < count;) {
+        const int end = LineEnd(start, width);
+        if (end < count || characters[static_cast<size_t>(end) - 1] == U'\n') m_starts.push_back(end);
+        start = end;
+    }
+}
+
+/// Where the next line begins. Spaces at a line's end may hang over, and a word longer than a line is cut.
+int TextLayout::LineEnd(int start, float width) const {
+    const int count = static_cast<int>(m_marked.text.size());
+    float x = 0;
+    int lastBreak = start;
+    for (int i = start; i < count; ++i) {
+        const char32_t character = m_marked.text[static_cast<size_t>(i)];
+        if (character == U'\n') return i + 1;
+        if (m_breaks[static_cast<size_t>(i)]) lastBreak = i;
+        x += m_advances[static_cast<size_t>(i)];
+        if (x > width && !Space(character) && i > start && m_advances[static_cast<size_t>(i)] > 0) {
+            return lastBreak > start ? lastBreak : i;
+        }
+    }
+    return count;
+}
+
+float TextLayout::WidthOf(int begin, int end, bool trim) const {
+    const std::u32string& characters = m_marked.text;
+    while (trim && end > begin && Space(characters[static_cast<size_t>(end) - 1])) --end;
+    float width = 0;
+    for (int i = begin; i < end; ++i) width += m_advances[static_cast<size_t>(i)];
+    return width * m_fontSize;
+}
+
+void TextLayout::Place(const TextSettings& settings) {
+    const int count = static_cast<int>(m_marked.text.size());
+    const float ascent = m_family->Ascent(), descent = m_family->Descent();
+    const float height = (ascent + descent) * m_fontSize * settings.lineSpacing;
+    const Vector2 align = AlignmentPivot(settings.alignment);
+    const float left = -settings.pivot.x * settings.extents.x,
+                top = (1 - settings.pivot.y) * settings.extents.y;
+
+    size_t lines = m_starts.size();
+    if (!settings.keepOutside && height > 0) {
+        const auto fitting = static_cast<size_t>(std::max(0.0f, (settings.extents.y + 0.01f) / height));
+        lines = std::clamp<size_t>(fitting, 1, lines);
+    }
+    const float firstTop = top - (1 - align.y) * (settings.extents.y - height * static_cast<float>(lines));
+
+    m_lines.clear();
+    m_characters.clear();
+    m_size = {0, height * static_cast<float>(lines)};
+    for (size_t line = 0; line < lines; ++line) {
+        const int begin = m_starts[line], end = line + 1 < m_starts.size() ? m_starts[line + 1] : count;
+        const bool wrapped = end < count && m_marked.text[static_cast<size_t>(end) - 1] != U'\n';
+        const float width = WidthOf(begin, end, wrapped);
+        const float lineTop = firstTop - height * static_cast<float>(line);
+        m_size.x = std::max(m_size.x, width);
+        m_lines.push_back({begin, height, lineTop});
+        float x = left + align.x * (settings.extents.x - width);
+        for (int i = begin; i < end; ++i) {
+            const float advance = m_advances[static_cast<size_t>(i)] * m_fontSize;
+            m_characters.push_back({x, lineTop, advance});
+            x += advance;
+        }
+        if (line + 1 == lines) m_characters.push_back({x, lineTop, 0});
+    }
+
+    m_glyphs.clear();
+    // Half of what the spacing adds goes above the letters.
+    const float baseline = (height - (ascent + descent) * m_fontSize) / 2 + ascent * m_fontSize;
+    for (const Shaped& glyph : m_shaped) {
+        if (glyph.character >= CharacterCount()) break;
+        const Character& character = m_characters[static_cast<size_t>(glyph.character)];
+        m_glyphs.push_back(
+            {glyph.face,
+             glyph.glyph,
+             glyph.character,
+             {character.x + glyph.x * m_fontSize, character.y - baseline + glyph.y * m_fontSize},
+             glyph.span});
+    }
+}
+
+int TextLayout::LineOf(int character) const {
+    const auto after = std::upper_bound(m_lines.begin(), m_lines.end(), character,
+                                        [](int value, const Line& line) { return value < line.start; });
+    return std::max(0, static_cast<int>(after - m_lines.begin()) - 1);
+}
+
+std::vector<Rectangle> TextLayout::Boxes(int first, int count) const {
+    std::vector<Rectangle> boxes;
+    const int end = std::min(first + count, CharacterCount());
+    for (int i = std::max(first, 0); i < end;) {
+        const int line = LineOf(i);
+        const int lineEnd = line + 1 < static_cast<int>(m_lines.size())
+                                ? m_lines[static_cast<size_t>(line) + 1].start
+                                : CharacterCount();
+        const int last = std::min(end, lineEnd) - 1;
+        const Character& from = m_characters[static_cast<size_t>(i)];
+        const Character& to = m_characters[static_cast<size_t>(last)];
+        const float height = m_lines[static_cast<size_t>(line)].height;
+        boxes.push_back({from.x, from.y - height, to.x + to.width - from.x, height});
+        i = last + 1;
+    }
+    return boxes;
+}
+
+}  // namespace engine::ui

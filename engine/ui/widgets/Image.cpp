@@ -1,0 +1,220 @@
+#include "engine/ui/widgets/Image.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "engine/render/Texture.h"
+#include "engine/ui/Atlas.h"
+#include "engine/ui/ClipMesh.h"
+#include "engine/ui/layout/Layout.h"
+
+namespace engine::ui {
+
+namespace {
+
+/// Cuts of a picture along one axis: places on the canvas and in the texture.
+struct Cuts {
+    float place[4], uv[4];
+};
+
+/// Nine pieces, or fewer where cuts fall together.
+void AddPieces(VertexBuilder& builder, const Cuts& x, const Cuts& y, uint32_t colour, bool withCentre) {
+    for (int row = 0; row < 3; ++row) {
+        for (int column = 0; column < 3; ++column) {
+            if (row == 1 && column == 1 && !withCentre) continue;
+            const Rectangle place{x.place[column], y.place[row], x.place[column + 1] - x.place[column],
+                                  y.place[row + 1] - y.place[row]};
+            if (place.width <= 0 || place.height <= 0) continue;
+            builder.AddQuad(
+                place, colour,
+                {x.uv[column], y.uv[row], x.uv[column + 1] - x.uv[column], y.uv[row + 1] - y.uv[row]});
+        }
+    }
+}
+
+uint64_t Key(float a, float b, float c, uint64_t kind) {
+    const auto part = [](float value) { return static_cast<uint64_t>(std::lround(value * 8)) & 0xFFFF; };
+    return part(a) | part(b) << 16 | part(c) << 32 | kind << 48;
+}
+
+}  // namespace
+
+void Image::SetSprite(Asset<engine::ui::Sprite> value) {
+    if (sprite == value) return;
+    sprite = std::move(value);
+    MarkVertices();
+    if (ActiveAndEnabled()) Layout::Mark(Rectangle());
+}
+
+void Image::SetStateSprite(Asset<engine::ui::Sprite> value) {
+    if (m_stateSprite == value) return;
+    m_stateSprite = std::move(value);
+    MarkVertices();
+}
+
+void Image::SetShape(std::string name) {
+    if (shape == name) return;
+    shape = std::move(name);
+    MarkVertices();
+}
+
+void Image::SetImageType(ImageType value) {
+    if (type == value) return;
+    type = value;
+    MarkVertices();
+}
+
+void Image::SetFillAmount(float amount) {
+    amount = Clamp01(amount);
+    if (fillAmount == amount) return;
+    fillAmount = amount;
+    MarkVertices();
+}
+
+SizeWish Image::Wish(Axis axis) {
+    if (!sprite || !sprite->texture) return {};
+    const engine::Rectangle& part = sprite->part;
+    const float texels = axis == Axis::Horizontal
+                             ? (part.width > 0 ? part.width : static_cast<float>(sprite->texture->Width()))
+                             : (part.width > 0 ? part.height : static_cast<float>(sprite->texture->Height()));
+    return {-1, texels / sprite->texelsPerUnit, -1};
+}
+
+engine::Rectangle Image::PixelRectangle() const {
+    const engine::Rectangle rect = Rectangle().Rect();
+    const float scale = PixelDensity();
+    const auto snap = [&](float value) { return std::round(value * scale) / scale; };
+    const float x = snap(rect.x), y = snap(rect.y);
+    return {x, y, snap(rect.Right()) - x, snap(rect.Top()) - y};
+}
+
+void Image::Fill(VertexBuilder& builder) {
+    const engine::ui::Shape* form = shape.empty() ? nullptr : Theme::Current().FindShape(shape);
+    const bool picture = !UsesAtlas();
+    SetSnapping(!picture);
+    SetTexture(picture ? Shown()->texture : nullptr);
+    if (picture)
+        FillSprite(builder, *Shown());
+    else if (!form)
+        FillPlain(builder);
+    else if (form->icon.empty())
+        FillShape(builder, *form);
+    else
+        FillIcon(builder, *form);
+    if (fillAmount >= 1) return;
+
+    engine::Rectangle part = Rectangle().Rect();
+    (fillAxis == Axis::Horizontal ? part.width : part.height) *= fillAmount;
+    const std::vector<uint32_t> whole = std::move(builder.Mesh().indices);
+    builder.Mesh().indices.clear();
+    ClipTriangles(builder.Mesh(), 0, whole, part);
+}
+
+void Image::FillPlain(VertexBuilder& builder) {
+    // In the middle of the atlas's white texels.
+    builder.AddQuad(PixelRectangle(), PackColour(Colour()), {2, 2, 0, 0});
+}
+
+void Image::FillSprite(VertexBuilder& builder, const engine::ui::Sprite& picture) {
+    const float width = static_cast<float>(picture.texture->Width()),
+                height = static_cast<float>(picture.texture->Height());
+    const engine::Rectangle part =
+        picture.part.width > 0 ? picture.part : engine::Rectangle{0, 0, width, height};
+    const engine::Rectangle rect = Rectangle().Rect();
+    const uint32_t colour = PackColour(Colour());
+    if (type == ImageType::Simple) {
+        builder.AddQuad(rect, colour,
+                        {part.x / width, part.y / height, part.width / width, part.height / height});
+        return;
+    }
+    const auto cuts = [&](float start, float size, float low, float high, float from, float length,
+                          float texels) {
+        // Borders that don't fit shrink together.
+        const float both = (low + high) / picture.texelsPerUnit,
+                    fit = both > size && both > 0 ? size / both : 1;
+        const float a = low / picture.texelsPerUnit * fit, b = high / picture.texelsPerUnit * fit;
+        return Cuts{{start, start + a, start + size - b, start + size},
+                    {from / texels, (from + low) / texels, (from + length - high) / texels,
+                     (from + length) / texels}};
+    };
+    AddPieces(builder,
+              cuts(rect.x, rect.width, picture.border.x, picture.border.z, part.x, part.width, width),
+              cuts(rect.y, rect.height, picture.border.y, picture.border.w, part.y, part.height, height),
+              colour, true);
+}
+
+/// One corner in the atlas serves all four, mirrored; its innermost row and column are stretched between
+/// them.
+void Image::FillShape(VertexBuilder& builder, const engine::ui::Shape& form) {
+    const float scale = PixelDensity();
+    const engine::Rectangle rect = PixelRectangle();
+    const float radius = std::min({form.radius, rect.width / 2, rect.height / 2});
+    const float blur = std::ceil(form.blur * scale) / scale;
+    const int side =
+        static_cast<int>(std::ceil((blur + std::max({radius, form.blur, form.line})) * scale)) + 1;
+    engine::ui::Shape drawn = form;
+    drawn.blur = blur;
+    const AtlasCell& cell = Atlas::Shared().Picture(
+        Key(radius * scale, form.line * scale, blur * scale, 1), side, side,
+        [&](std::span<uint8_t> coverage) { DrawCorner(drawn, radius, scale, side, coverage.data()); });
+
+    const auto cuts = [&](float start, float size, float from) {
+        start -= blur;
+        size += 2 * blur;
+        const float corner = std::min(static_cast<float>(side - 1) / scale, size / 2),
+                    texels = corner * scale;
+        return std::pair(
+            Cuts{{start, start + corner, start + size - corner, start + size}, {from, from + texels, 0, 0}},
+            from + static_cast<float>(side) - 0.5f);
+    };
+    const auto [x, innerX] = cuts(rect.x, rect.width, cell.x);
+    const auto [y, innerY] = cuts(rect.y, rect.height, cell.y);
+    const uint32_t colour = PackColour(Colour());
+    for (int row = 0; row < 3; ++row) {
+        for (int column = 0; column < 3; ++column) {
+            if (row == 1 && column == 1 && form.line > 0) continue;
+            const engine::Rectangle place{x.place[column], y.place[row],
+                                          x.place[column + 1] - x.place[column],
+                                          y.place[row + 1] - y.place[row]};
+            if (place.width <= 0 || place.height <= 0) continue;
+            const auto texels = [](const Cuts& cuts, int piece, float inner) {
+                if (piece == 0) return std::pair(cuts.uv[0], cuts.uv[1]);
+                if (piece == 2) return std::pair(cuts.uv[1], cuts.uv[0]);
+                return std::pair(inner, inner);
+            };
+            const auto [u0, u1] = texels(x, column, innerX);
+            const auto [v0, v1] = texels(y, row, innerY);
+            builder.AddQuad(place, colour, {u0, v0, u1 - u0, v1 - v0});
+        }
+    }
+}
+
+void Image::FillIcon(VertexBuilder& builder, const engine::ui::Shape& form) {
+    const float scale = PixelDensity();
+    const engine::Rectangle rect = Rectangle().Rect();
+    const int side = static_cast<int>(std::lround(std::min(rect.width, rect.height) * scale));
+    if (side <= 0) return;
+    const uint64_t key = std::hash<std::string>()(form.icon) ^ Key(form.line, static_cast<float>(side), 0, 2);
+    const AtlasCell& cell = Atlas::Shared().Picture(
+        key, side, side, [&](std::span<uint8_t> coverage) { DrawIcon(form, side, coverage.data()); });
+    const Vector2 centre = rect.Centre();
+    const float size = static_cast<float>(side) / scale;
+    const auto snap = [&](float value) { return std::round(value * scale) / scale; };
+    builder.AddQuad({snap(centre.x - size / 2), snap(centre.y - size / 2), size, size}, PackColour(Colour()),
+                    cell.Rectangle());
+}
+
+// --- RawImage
+
+void RawImage::SetPicture(Asset<engine::Texture> value) {
+    if (texture == value) return;
+    texture = std::move(value);
+    MarkVertices();
+}
+
+void RawImage::Fill(VertexBuilder& builder) {
+    SetTexture(texture);
+    builder.AddQuad(Rectangle().Rect(), PackColour(Colour()), {0, 0, 1, 1});
+}
+
+}  // namespace engine::ui

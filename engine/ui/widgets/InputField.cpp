@@ -1,0 +1,293 @@
+#include "engine/ui/widgets/InputField.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "engine/base/Text.h"
+#include "engine/render/Texture.h"
+#include "engine/scene/Application.h"
+#include "engine/ui/Atlas.h"
+#include "engine/ui/CopyBuffer.h"
+#include "engine/ui/ScreenSpace.h"
+#include "engine/ui/events/EventSystem.h"
+#include "engine/ui/events/InputSource.h"
+
+namespace engine::ui {
+
+/// The caret or the selection, beneath the text.
+class InputField::Caret : public Graphic {
+public:
+    engine::Rectangle box;
+
+protected:
+    void Fill(VertexBuilder& builder) override {
+        if (box.width > 0) builder.AddQuad(box, PackColour(Colour()), {2, 2, 0, 0});
+    }
+    bool UsesAtlas() const override { return true; }
+};
+
+std::u32string InputField::Characters() const { return ToCodePoints(text); }
+
+void InputField::SetText(const std::string& value) {
+    if (text == value) return;
+    text = RepairUtf8(value);
+    const int length = static_cast<int>(Characters().size());
+    m_caret = std::min(m_caret, length);
+    m_anchor = std::min(m_anchor, length);
+    ShowText();
+    onValueChanged.Raise(text);
+}
+
+// --- Focus
+
+void InputField::ActivateInputField() {
+    if (m_active || !ActiveAndEnabled() || !IsInteractable()) return;
+    m_active = true;
+    m_lastEdit = Application::Get().clock.UnscaledTime();
+    Select();
+    ShowText();
+}
+
+void InputField::DeactivateInputField() {
+    if (!m_active) return;
+    m_active = false;
+    m_toEnd = false;
+    EventSystem* system = EventSystem::Current();
+    if (system && system->Selected() == &Owner()) system->SetSelected(nullptr);
+    ShowCaret();
+}
+
+void InputField::OnSelect(EventData& data) {
+    Selectable::OnSelect(data);
+    ActivateInputField();
+}
+
+void InputField::OnDeselect(EventData& data) {
+    Selectable::OnDeselect(data);
+    DeactivateInputField();
+}
+
+void InputField::OnEnabled() {
+    Selectable::OnEnabled();
+    if (label) m_home = label->Rectangle().AnchoredPosition().x;
+    ShowText();
+}
+
+void InputField::OnDisabled() {
+    DeactivateInputField();
+    Selectable::OnDisabled();
+}
+
+// --- Pointers
+
+int InputField::IndexAt(const PointerData& data) const {
+    if (!label) return 0;
+    const std::optional<Vector2> point = ScreenToLocal(label->Rectangle(), data.position, data.PressCamera());
+    if (!point) return m_caret;
+    const TextLayout& layout = label->ShownLayout();
+    int index = 0;
+    while (index < layout.CharacterCount()) {
+        const TextLayout::Character& character = layout.Characters()[static_cast<size_t>(index)];
+        if (point->x < character.x + character.width / 2) break;
+        ++index;
+    }
+    return index;
+}
+
+void InputField::OnPointerDown(PointerData& data) {
+    Selectable::OnPointerDown(data);
+    if (data.button != 0 || !IsInteractable()) return;
+    ActivateInputField();
+    MoveCaret(IndexAt(data));
+    data.used = true;
+}
+
+void InputField::OnPointerClick(PointerData& data) {
+    if (data.button == 0) ActivateInputField();
+}
+
+void InputField::OnDrag(PointerData& data) {
+    if (data.button != 0 || !m_active) return;
+    MoveCaret(IndexAt(data), true);
+    data.used = true;
+}
+
+// --- Editing
+
+void InputField::MoveCaret(int index, bool extend) {
+    m_caret = std::clamp(index, 0, static_cast<int>(Characters().size()));
+    if (!extend) m_anchor = m_caret;
+    m_lastEdit = Application::Get().clock.UnscaledTime();
+    ShowCaret();
+}
+
+void InputField::MoveToEnd(bool extend) {
+    m_toEnd = true;
+    m_extendToEnd = extend;
+}
+
+void InputField::Replace(int begin, int end, const std::u32string& with) {
+    std::u32string characters = Characters();
+    characters.replace(static_cast<size_t>(begin), static_cast<size_t>(end - begin), with);
+    m_caret = m_anchor = begin + static_cast<int>(with.size());
+    m_lastEdit = Application::Get().clock.UnscaledTime();
+    const std::string changed = ToUtf8(characters);
+    if (changed == text)
+        ShowCaret();
+    else
+        SetText(changed);
+}
+
+void InputField::ReplaceSelection(const std::u32string& with) {
+    Replace(std::min(m_caret, m_anchor), std::max(m_caret, m_anchor), with);
+}
+
+bool InputField::ProcessShortcut(const KeyEvent& key) {
+    const auto begin = static_cast<size_t>(std::min(m_caret, m_anchor));
+    const auto count = static_cast<size_t>(std::abs(m_caret - m_anchor));
+    switch (key.code) {
+        case KeyCode::A:
+            m_anchor = 0;
+            MoveCaret(static_cast<int>(Characters().size()), true);
+            return true;
+        case KeyCode::C:
+        case KeyCode::X:
+            if (count > 0) CopyBuffer::Set(ToUtf8(Characters().substr(begin, count)));
+            if (count > 0 && key.code == KeyCode::X) ReplaceSelection({});
+            return true;
+        case KeyCode::V: {
+            std::u32string pasted = ToCodePoints(CopyBuffer::Get());
+            std::erase_if(pasted, [](char32_t c) { return c < 0x20; });
+            ReplaceSelection(pasted);
+            return true;
+        }
+        default:
+            return false;
+    }
+}
+
+bool InputField::ProcessKey(const KeyEvent& key) {
+    const bool extend = key.modifiers & ShiftKey, selection = m_caret != m_anchor;
+    const int length = static_cast<int>(Characters().size());
+    if ((key.modifiers & ShortcutKey) && !(key.modifiers & (AltKey | ShiftKey))) return ProcessShortcut(key);
+    switch (key.code) {
+        case KeyCode::Backspace:
+            if (selection)
+                ReplaceSelection({});
+            else if (m_caret > 0)
+                Replace(m_caret - 1, m_caret, {});
+            return true;
+        case KeyCode::Delete:
+            if (selection)
+                ReplaceSelection({});
+            else if (m_caret < length)
+                Replace(m_caret, m_caret + 1, {});
+            return true;
+        case KeyCode::LeftArrow:
+            MoveCaret(selection && !extend ? std::min(m_caret, m_anchor) : m_caret - 1, extend);
+            return true;
+        case KeyCode::RightArrow:
+            MoveCaret(selection && !extend ? std::max(m_caret, m_anchor) : m_caret + 1, extend);
+            return true;
+        case KeyCode::Home:
+            MoveCaret(0, extend);
+            return true;
+        case KeyCode::End:
+            MoveCaret(length, extend);
+            return true;
+        case KeyCode::Escape:
+            DeactivateInputField();
+            return true;
+        case KeyCode::Return:
+        case KeyCode::KeypadEnter:
+            onSubmit.Raise(text);
+            return true;
+        default:
+            break;
+    }
+    if (key.character < 0x20 || key.character == 0x7F) return false;
+    ReplaceSelection(std::u32string(1, key.character));
+    return true;
+}
+
+void InputField::OnUpdateSelected(EventData& data) {
+    for (const KeyEvent& key : InputSource::Current().Keys()) {
+        if (m_active && ProcessKey(key)) data.used = true;
+    }
+}
+
+// --- Showing
+
+void InputField::ShowText() {
+    if (placeholder) placeholder->SetActive(text.empty());
+    if (label) {
+        label->SetMarkup(false);
+        label->SetWrap(false);
+        label->SetText(text);
+    }
+    ShowCaret();
+}
+
+void InputField::MakeCaret() {
+    SceneObject* holder = label->Owner().Parent();
+    if (m_drawn || !holder) return;
+    SceneObject* object = SceneObject::Create("Caret", holder, true);
+    object->SetLayer(Owner().Layer());
+    object->SetSiblingIndex(0);
+    m_drawn = object->AddComponent<Caret>();
+    m_drawn->raycastTarget = false;
+}
+
+void InputField::ShowCaret() {
+    if (!label || !ActiveAndEnabled()) return;
+    if (!m_active) {
+        if (m_drawn) m_drawn->Owner().SetActive(false);
+        return;
+    }
+    MakeCaret();
+    if (!m_drawn) return;
+    const TextLayout& layout = label->ShownLayout();
+    const auto at = [&](int index) {
+        return layout.Characters()[static_cast<size_t>(std::min(index, layout.CharacterCount()))];
+    };
+    const TextLayout::Character caret = at(m_caret), anchor = at(m_anchor);
+
+    // Scrolls the text so that the caret stays in view, and back when there is room again.
+    RectangleTransform& place = label->Rectangle();
+    const engine::Rectangle rect = place.Rect();
+    const float width = 3;
+    const float shift = place.AnchoredPosition().x - m_home;
+    const float lowest = std::min(0.0f, rect.Right() - width - at(layout.CharacterCount()).x);
+    const float seen = std::clamp(shift, rect.x - caret.x, rect.Right() - width - caret.x);
+    place.SetAnchoredPosition({m_home + std::clamp(seen, lowest, 0.0f), place.AnchoredPosition().y});
+
+    RectangleTransform& drawn = m_drawn->Rectangle();
+    drawn.SetPivot(place.Pivot());
+    drawn.SetAnchors(place.AnchorMin(), place.AnchorMax());
+    drawn.SetSizeDelta(place.SizeDelta());
+    drawn.SetAnchoredPosition(place.AnchoredPosition());
+    const float height = layout.Lines().front().height;
+    const bool selection = m_caret != m_anchor;
+    m_drawn->box = {std::min(caret.x, anchor.x), caret.y - height,
+                    selection ? std::abs(caret.x - anchor.x) : width, height};
+    m_drawn->SetColour(selection ? selectionColour : caretColour);
+    m_drawn->MarkVertices();
+    m_blinkOn = true;
+    m_drawn->Owner().SetActive(true);
+}
+
+void InputField::OnAfterFrame() {
+    if (!m_active) return;
+    if (m_toEnd) {
+        m_toEnd = false;
+        MoveCaret(static_cast<int>(Characters().size()), m_extendToEnd);
+    }
+    if (!m_drawn) return;
+    const double since = Application::Get().clock.UnscaledTime() - m_lastEdit;
+    const bool on =
+        caretBlinkRate <= 0 || m_caret != m_anchor || std::fmod(since * caretBlinkRate, 1.0) < 0.5;
+    if (on != m_blinkOn) m_drawn->SetTint(on ? Colour::White() : Colour::Clear());
+    m_blinkOn = on;
+}
+
+}  // namespace engine::ui

@@ -1,0 +1,115 @@
+#include "engine/ui/widgets/Label.h"
+
+#include <cmath>
+
+#include "engine/render/Texture.h"
+#include "engine/ui/Atlas.h"
+#include "engine/ui/Canvas.h"
+#include "engine/ui/layout/Layout.h"
+
+namespace engine::ui {
+
+void TextGraphic::SetText(std::string value) {
+    if (text == value) return;
+    text = std::move(value);
+    MarkText();
+}
+
+void TextGraphic::SetOutline(float width, engine::Colour colour) {
+    outlineColour = colour;
+    outlineWidth = width;
+    MarkVertices();
+}
+
+void TextGraphic::MarkText() {
+    m_stale = true;
+    MarkVertices();
+    if (ActiveAndEnabled()) Layout::Mark(Rectangle());
+}
+
+void TextGraphic::MarkVertices() {
+    OnGeometryChanged.Raise();
+    Graphic::MarkVertices();
+}
+
+void TextGraphic::OnResized() {
+    m_stale = true;
+    Graphic::OnResized();
+}
+
+TextSettings TextGraphic::Settings(Vector2 extents) const {
+    return {.family = m_family,
+            .size = fontSize,
+            .bold = bold,
+            .markup = markup,
+            .wrap = wrap,
+            .lineSpacing = lineSpacing,
+            .alignment = alignment,
+            .extents = extents,
+            .pivot = Rectangle().Pivot(),
+            .keepOutside = !truncate};
+}
+
+const TextLayout& TextGraphic::ShownLayout() {
+    const Vector2 size = Rectangle().Size();
+    if (!m_stale) return m_layout;
+    m_layout.Populate(ShownText(), Settings(size));
+    m_stale = false;
+    return m_layout;
+}
+
+SizeWish TextGraphic::Wish(Axis axis) {
+    TextSettings settings = Settings(Rectangle().Size());
+    settings.keepOutside = true;
+    if (axis == Axis::Horizontal) settings.wrap = false;
+    m_layout.Populate(ShownText(), settings);
+    m_stale = true;
+    return {-1, axis == Axis::Horizontal ? m_layout.Size().x : m_layout.Size().y, -1};
+}
+
+Vector2 TextGraphic::SnapToPixel(Vector2 point) const {
+    const Canvas* canvas = GetCanvas();
+    if (!canvas || canvas->Mode() == CanvasMode::World) return point;
+    const float scale = canvas->ScaleFactor();
+    return {std::round(point.x * scale) / scale, std::round(point.y * scale) / scale};
+}
+
+void TextGraphic::Fill(VertexBuilder& builder) {
+    SetSnapping(true);
+    ShownLayout();
+    if (outlineWidth > 0) FillGlyphs(builder, outlineWidth);
+    FillGlyphs(builder, 0);
+}
+
+void TextGraphic::FillGlyphs(VertexBuilder& builder, float outline) {
+    const float scale = PixelDensity();
+    const engine::Colour own = outline > 0 ? outlineColour : colour;
+    uint32_t packed = PackColour(own);
+    int span = -1;
+    GlyphLook look{.pixels = fontSize * scale, .outline = outline * scale};
+    for (const TextLayout::Glyph& glyph : m_layout.Glyphs()) {
+        if (glyph.span != span) {
+            span = glyph.span;
+            const TextSpan& part = m_layout.Spans()[glyph.span];
+            look.slanted = part.italic;
+            // Marked colours fade with the label.
+            const bool marked = part.coloured && outline <= 0;
+            packed = PackColour(
+                marked ? engine::Colour{part.colour.r, part.colour.g, part.colour.b, part.colour.a * own.a}
+                       : own);
+        }
+        const float quarters = std::round(glyph.position.x * scale * 4);
+        const float pen = std::floor(quarters / 4);
+        look.phase = static_cast<uint8_t>(quarters - pen * 4);
+        const GlyphCell& drawn = Atlas::Shared().Glyph(*glyph.face, glyph.glyph, look);
+        if (drawn.cell.width == 0) continue;
+        const float baseline = std::round(glyph.position.y * scale);
+        builder.AddQuad(
+            {(pen + static_cast<float>(drawn.left)) / scale,
+             (baseline + static_cast<float>(drawn.bottom)) / scale,
+             static_cast<float>(drawn.cell.width) / scale, static_cast<float>(drawn.cell.height) / scale},
+            packed, drawn.cell.Rectangle());
+    }
+}
+
+}  // namespace engine::ui

@@ -1,0 +1,96 @@
+#pragma once
+
+#include <string>
+
+#include "engine/base/Event.h"
+#include "engine/ui/Graphic.h"
+#include "engine/ui/text/TextLayout.h"
+
+namespace engine::ui {
+
+/// The base of both labels: a text in its rectangle.
+class TextGraphic : public Graphic {
+public:
+    const std::string& Text() const { return text; }
+    void SetText(std::string value);
+
+    float FontSize() const { return fontSize; }
+    void SetFontSize(float size) { Change(fontSize.value, size); }
+    bool Bold() const { return bold; }
+    void SetBold(bool value) { Change(bold, value); }
+    TextAlignment Alignment() const { return alignment; }
+    void SetAlignment(TextAlignment value) { Change(alignment, value); }
+    bool Wrap() const { return wrap; }
+    void SetWrap(bool value) { Change(wrap, value); }
+    /// Whether <b>, <i> and <color=#RRGGBB> are markup or text.
+    bool Markup() const { return markup; }
+    void SetMarkup(bool value) { Change(markup, value); }
+    /// A line of this width around the letters; 0 for none.
+    float OutlineWidth() const { return outlineWidth; }
+    void SetOutline(float width, engine::Colour colour);
+    /// None is the client's typeface.
+    void SetFamily(const FontFamily* family) { Change(m_family, family); }
+
+    /// Before the text is laid out anew, for whatever reason.
+    Event<> OnGeometryChanged;
+
+    /// What is shown, as it is laid out now.
+    const TextLayout& ShownLayout();
+    /// For laying out any other text the way that this label does, in a rectangle of this size.
+    TextSettings Settings(Vector2 extents) const;
+    /// Units of a layout to one unit of the rectangle. They are the same here: layouts hold at every scale.
+    float PixelsPerUnit() const { return 1; }
+    /// The nearest point of the rectangle's space that lies on a whole pixel of the screen.
+    Vector2 SnapToPixel(Vector2 point) const;
+
+    void MarkVertices() override;
+    void OnResized() override;
+    SizeWish Wish(Axis axis) override;
+
+    BOOST_DESCRIBE_CLASS(TextGraphic, (Graphic), (OnGeometryChanged), (),
+                         (text, fontSize, bold, markup, wrap, truncate, lineSpacing, alignment, outlineWidth,
+                          outlineColour))
+
+protected:
+    void Fill(VertexBuilder& builder) override;
+    bool UsesAtlas() const override { return true; }
+    /// What is laid out for Text(); a label that understands more markup turns it into ours.
+    virtual std::string ShownText() const { return text; }
+
+private:
+    template <typename T>
+    void Change(T& field, T value) {
+        if (field == value) return;
+        field = value;
+        MarkText();
+    }
+    void MarkText();
+    void FillGlyphs(VertexBuilder& builder, float outline);
+
+    std::string text;
+    TextSize fontSize;
+    bool bold = false, markup = true, wrap = true;
+    /// Leaves out lines that don't fit the height.
+    bool truncate = false;
+    float lineSpacing = 1;
+    TextAlignment alignment = TextAlignment::UpperLeft;
+    float outlineWidth = 0;
+    Paint outlineColour{engine::Colour::Black()};
+
+    const FontFamily* m_family = nullptr;
+    TextLayout m_layout;
+    bool m_stale = true;
+};
+
+class Label : public TextGraphic {
+public:
+    BOOST_DESCRIBE_CLASS(Label, (TextGraphic), (), (), ())
+};
+
+/// A label of another class, so that a window can tell the two apart.
+class RichLabel : public TextGraphic {
+public:
+    BOOST_DESCRIBE_CLASS(RichLabel, (TextGraphic), (), (), ())
+};
+
+}  // namespace engine::ui

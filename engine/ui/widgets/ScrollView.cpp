@@ -1,0 +1,125 @@
+#include "engine/ui/widgets/ScrollView.h"
+
+#include <cmath>
+
+#include "engine/scene/Application.h"
+#include "engine/ui/ScreenSpace.h"
+
+namespace engine::ui {
+
+namespace {
+
+/// What is left of the speed after a second, and where it counts as none (units a second).
+constexpr float Glide = 0.05f, Standstill = 8;
+
+/// How far the content has to move along one axis to cover the view, or to lie at `atEnd` when it is smaller.
+float Correction(float view, float viewSize, float start, float size, bool atEnd) {
+    if (size <= viewSize) return atEnd ? view + viewSize - (start + size) : view - start;
+    if (start > view) return view - start;
+    if (start + size < view + viewSize) return view + viewSize - (start + size);
+    return 0;
+}
+
+}  // namespace
+
+RectangleTransform* ScrollView::Viewport() const {
+    return viewport ? viewport.Get() : RectangleTransform::Of(Owner());
+}
+
+engine::Rectangle ScrollView::ContentRectangle() const {
+    // Without turns in between a corner and the scale are enough.
+    const engine::Rectangle rect = content->Rect();
+    const Matrix place = Viewport()->WorldMatrix().Inverse() * content->WorldMatrix();
+    const Vector3 low = place.Point({rect.x, rect.y, 0}), high = place.Point({rect.Right(), rect.Top(), 0});
+    return {low.x, low.y, high.x - low.x, high.y - low.y};
+}
+
+void ScrollView::MoveTo(Vector2 position) {
+    const Vector2 before = content->AnchoredPosition();
+    if (!horizontal) position.x = before.x;
+    if (!vertical) position.y = before.y;
+    const engine::Rectangle view = Viewport()->Rect(), rect = ContentRectangle();
+    const Vector2 moved = position - before;
+    if (horizontal) position.x += Correction(view.x, view.width, rect.x + moved.x, rect.width, false);
+    if (vertical) position.y += Correction(view.y, view.height, rect.y + moved.y, rect.height, true);
+    content->SetAnchoredPosition(position);
+}
+
+float ScrollView::HorizontalPosition() const {
+    if (!content || !Viewport()) return 0;
+    const engine::Rectangle view = Viewport()->Rect(), rect = ContentRectangle();
+    return rect.width > view.width ? (view.x - rect.x) / (rect.width - view.width) : 0;
+}
+
+void ScrollView::SetHorizontalPosition(float position) {
+    if (!content || !Viewport()) return;
+    const engine::Rectangle view = Viewport()->Rect(), rect = ContentRectangle();
+    const float wanted = view.x - position * (rect.width - view.width);
+    if (rect.width > view.width)
+        content->SetAnchoredPosition(content->AnchoredPosition() + Vector2{wanted - rect.x, 0});
+}
+
+float ScrollView::VerticalPosition() const {
+    if (!content || !Viewport()) return 0;
+    const engine::Rectangle view = Viewport()->Rect(), rect = ContentRectangle();
+    return rect.height > view.height ? (view.y - rect.y) / (rect.height - view.height) : 0;
+}
+
+void ScrollView::SetVerticalPosition(float position) {
+    if (!content || !Viewport()) return;
+    const engine::Rectangle view = Viewport()->Rect(), rect = ContentRectangle();
+    const float wanted = view.y - position * (rect.height - view.height);
+    if (rect.height > view.height)
+        content->SetAnchoredPosition(content->AnchoredPosition() + Vector2{0, wanted - rect.y});
+}
+
+void ScrollView::OnPotentialDrag(PointerData&) { StopMovement(); }
+
+void ScrollView::OnBeginDrag(PointerData& data) {
+    if (data.button != 0 || !content || !Viewport()) return;
+    const std::optional<Vector2> point = ScreenToLocal(*Viewport(), data.position, data.PressCamera());
+    if (!point) return;
+    m_dragging = true;
+    m_grip = *point;
+    m_start = m_last = content->AnchoredPosition();
+}
+
+void ScrollView::OnDrag(PointerData& data) {
+    if (!m_dragging || !content) return;
+    const std::optional<Vector2> point = ScreenToLocal(*Viewport(), data.position, data.PressCamera());
+    if (point) MoveTo(m_start + *point - m_grip);
+}
+
+void ScrollView::OnEndDrag(PointerData&) { m_dragging = false; }
+
+void ScrollView::OnScroll(PointerData& data) {
+    if (!content || !Viewport()) return;
+    StopMovement();
+    // A wheel has one direction on most mice; a list that only goes sideways takes it too.
+    const Vector2 steps = vertical ? data.scroll : Vector2{data.scroll.x + data.scroll.y, 0};
+    MoveTo(content->AnchoredPosition() + Vector2{steps.x, -steps.y} * wheelStep);
+}
+
+void ScrollView::OnAfterFrame() {
+    if (!content) return;
+    const float seconds = Application::Get().clock.UnscaledFrameTime();
+    if (seconds <= 0) return;
+    if (m_dragging) {
+        const Vector2 position = content->AnchoredPosition();
+        const Vector2 speed = (position - m_last) / seconds;
+        m_velocity = m_velocity + (speed - m_velocity) * Clamp01(seconds * 15);
+        m_last = position;
+        return;
+    }
+    if (!inertia || m_velocity.SquaredLength() < Standstill * Standstill) {
+        m_velocity = {};
+        return;
+    }
+    const Vector2 before = content->AnchoredPosition();
+    MoveTo(before + m_velocity * seconds);
+    m_velocity = m_velocity * std::pow(Glide, seconds);
+    // It has reached an end.
+    if (content->AnchoredPosition() == before) m_velocity = {};
+}
+
+}  // namespace engine::ui

@@ -1,0 +1,122 @@
+#include "engine/ui/widgets/Selectable.h"
+
+#include "engine/render/Texture.h"
+#include "engine/scene/Application.h"
+#include "engine/ui/events/EventSystem.h"
+
+namespace engine::ui {
+
+void Selectable::SetInteractable(bool value) {
+    if (interactable == value) return;
+    interactable = value;
+    if (!value) m_held = false;
+    RefreshState();
+}
+
+bool Selectable::IsInteractable() const {
+    if (!interactable) return false;
+    for (const SceneObject* object = &Owner(); object; object = object->Parent()) {
+        const auto* group = object->GetComponent<CanvasGroup>();
+        if (group && group->Enabled() && !group->Interactable()) return false;
+    }
+    return true;
+}
+
+Graphic* Selectable::Target() const { return target.WasSet() ? target.Get() : GetComponent<Graphic>(); }
+
+SelectionState Selectable::CurrentState() const {
+    if (!IsInteractable()) return SelectionState::Disabled;
+    if (m_held) return SelectionState::Pressed;
+    if (m_selected) return SelectionState::Selected;
+    return m_inside ? SelectionState::Highlighted : SelectionState::Normal;
+}
+
+void Selectable::RefreshState(bool instant) {
+    if (!ActiveAndEnabled()) return;
+    const SelectionState state = CurrentState();
+    if (state == m_state && !instant) return;
+    m_state = state;
+    OnStateChanged(state, instant);
+}
+
+void Selectable::OnStateChanged(SelectionState state, bool instant) {
+    const Colour tints[] = {colours.normal, colours.highlighted, colours.pressed, colours.selected,
+                            colours.disabled};
+    const Asset<Sprite>* pictures[] = {nullptr, &sprites.highlighted, &sprites.pressed, &sprites.selected,
+                                       &sprites.disabled};
+    Graphic* graphic = Target();
+    if (!graphic) return;
+    if (auto* image = dynamic_cast<Image*>(graphic)) {
+        const Asset<Sprite>* picture = pictures[static_cast<int>(state)];
+        image->SetStateSprite(picture ? *picture : nullptr);
+    }
+    m_fade.Stop();
+    const Colour from = graphic->Tint(), to = tints[static_cast<int>(state)];
+    if (instant || colours.fade <= 0 || from == to) {
+        graphic->SetTint(to);
+        return;
+    }
+    m_fade = Tweens::Get().Start(Sequence(graphic).Append(Tween::Over(
+        colours.fade, [graphic, from, to](float done) { graphic->SetTint(Lerp(from, to, done)); })));
+}
+
+void Selectable::Select() {
+    if (EventSystem* system = EventSystem::Current()) system->SetSelected(&Owner());
+}
+
+void Selectable::OnPointerEnter(PointerData&) {
+    m_inside = true;
+    RefreshState();
+}
+
+void Selectable::OnPointerExit(PointerData&) {
+    m_inside = false;
+    RefreshState();
+}
+
+void Selectable::OnPointerDown(PointerData& data) {
+    if (data.button != 0) return;
+    if (IsInteractable()) {
+        m_held = true;
+        Select();
+    }
+    RefreshState();
+}
+
+void Selectable::OnPointerUp(PointerData& data) {
+    if (data.button != 0) return;
+    m_held = false;
+    RefreshState();
+}
+
+void Selectable::OnSelect(EventData&) {
+    m_selected = true;
+    RefreshState();
+}
+
+void Selectable::OnDeselect(EventData&) {
+    m_selected = false;
+    RefreshState();
+}
+
+void Selectable::OnEnabled() {
+    m_inside = m_held = false;
+    RefreshState(true);
+}
+
+void Selectable::OnDisabled() {
+    m_fade.Stop();
+    m_inside = m_held = false;
+}
+
+// --- Button
+
+void Button::Press() {
+    if (ActiveAndEnabled() && IsInteractable()) onClick.Raise();
+}
+
+void Button::OnPointerClick(PointerData& data) {
+    if (data.button == 0) Press();
+}
+
+}  // namespace engine::ui

@@ -1,0 +1,93 @@
+#pragma once
+
+#include "engine/base/Event.h"
+#include "engine/scene/Tween.h"
+#include "engine/ui/events/Handlers.h"
+#include "engine/ui/widgets/Image.h"
+
+namespace engine::ui {
+
+enum class SelectionState { Normal = 0, Highlighted = 1, Pressed = 2, Selected = 3, Disabled = 4 };
+
+/// Multiplies the colour of a control's graphic while a state holds.
+struct StateColours {
+    Paint normal, highlighted, pressed, selected, disabled;
+    /// Seconds from one to the next.
+    float fade = 0.1f;
+};
+BOOST_DESCRIBE_STRUCT(StateColours, (), (normal, highlighted, pressed, selected, disabled, fade))
+
+/// Takes the place of a control's sprite while a state holds; none leaves it as it is.
+struct StateSprites {
+    Asset<Sprite> highlighted, pressed, selected, disabled;
+};
+BOOST_DESCRIBE_STRUCT(StateSprites, (), (highlighted, pressed, selected, disabled))
+
+/// The base of everything that can be pressed: it shows whether a pointer is over it, holds it, or may not.
+///
+/// A press selects it, so that keys go there.
+class Selectable : public Component,
+                   public EnterHandler,
+                   public ExitHandler,
+                   public DownHandler,
+                   public UpHandler,
+                   public SelectHandler,
+                   public DeselectHandler {
+public:
+    /// Whether it acts. Apart from Enabled(), which takes it out of the frame altogether.
+    bool Interactable() const { return interactable; }
+    void SetInteractable(bool value);
+    /// Also asks the canvas groups above.
+    bool IsInteractable() const;
+
+    /// What shows the states; none means the graphic beside it.
+    Graphic* Target() const;
+    void SetTarget(Graphic* graphic) { target = graphic; }
+    StateColours colours;
+    StateSprites sprites;
+
+    SelectionState State() const { return m_state; }
+    void Select();
+    /// Shows the state that holds now, after a change from outside.
+    void RefreshState(bool instant = false);
+
+    void OnPointerEnter(PointerData& data) override;
+    void OnPointerExit(PointerData& data) override;
+    void OnPointerDown(PointerData& data) override;
+    void OnPointerUp(PointerData& data) override;
+    void OnSelect(EventData& data) override;
+    void OnDeselect(EventData& data) override;
+
+    void OnEnabled() override;
+    void OnDisabled() override;
+
+    BOOST_DESCRIBE_CLASS(Selectable, (Component), (colours, sprites), (interactable, target), ())
+
+protected:
+    /// Shows a state. Runs when it changes and when the control is enabled.
+    virtual void OnStateChanged(SelectionState state, bool instant);
+    virtual SelectionState CurrentState() const;
+
+    bool interactable = true;
+    Ref<Graphic> target;
+
+private:
+    SelectionState m_state = SelectionState::Normal;
+    bool m_inside = false, m_held = false, m_selected = false;
+    TweenHandle m_fade;
+};
+
+class Button : public Selectable, public ClickHandler, public SubmitHandler {
+public:
+    Event<> onClick;
+
+    /// As a click does, unless it may not act. Raise onClick to reach the handlers in any case.
+    void Press();
+
+    void OnPointerClick(PointerData& data) override;
+    void OnSubmit(EventData&) override { Press(); }
+
+    BOOST_DESCRIBE_CLASS(Button, (Selectable), (onClick, Press), (), ())
+};
+
+}  // namespace engine::ui
