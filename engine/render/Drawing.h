@@ -6,6 +6,8 @@
 
 #include "engine/render/Texture.h"
 
+struct SDL_Window;
+
 namespace engine {
 
 class Application;
@@ -29,12 +31,17 @@ void Stop();
 /// True between them. Everything that can be asked without a picture works all the same.
 bool Running();
 
-/// What was drawn last, as the screen shows it.
+/// What the screen shows. Without a window the screen is drawn only when somebody looks: now, at Stop(), or
+/// always after DrawEveryFrame(true); cameras with a texture of their own draw every frame.
 Asset<Texture> TakePicture();
+void DrawEveryFrame(bool every);
 /// Of the window, or as the settings say.
 Vector2 ScreenSize();
 
 constexpr ColourSpace ProjectColourSpace() { return ColourSpace::Gamma; }
+
+/// None without a display.
+SDL_Window* Window();
 
 /// Calls `function` with the graphics card at hand, after the frame's drawing. A handle that was released
 /// until then means that nothing is called. From any thread.

@@ -10,6 +10,8 @@
 
 namespace engine {
 
+struct MaterialDraw;
+
 /// How a surface looks: a shader and values for it.
 ///
 /// Values, keywords and tags stay through a change of the shader. Renderers share materials; one that wants
@@ -74,7 +76,17 @@ public:
 
     int PassCount() const { return m_shader ? m_shader->PassCount() : 0; }
 
+    // --- For the drawing code
+
     uint32_t KeywordVersion() const { return m_keywordVersion; }
+    /// What drawing remembers of the material. A copy begins without.
+    struct Memory {
+        Memory() = default;
+        Memory(const Memory&) {}
+        Memory& operator=(const Memory&) { return *this; }
+        std::shared_ptr<MaterialDraw> draw;
+    };
+    mutable Memory memory;
 
 private:
     const ShaderValues& Holder(PropertyName name) const;

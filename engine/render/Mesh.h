@@ -91,7 +91,7 @@ public:
     void RecalculateTangents();
     void RecalculateBounds();
     const Bounds& GetBounds() const { return m_bounds; }
-    void SetBounds(const Bounds& bounds) { m_bounds = bounds; }
+    void SetBounds(const Bounds& bounds);
 
     // --- Skin and shapes
 
@@ -140,10 +140,14 @@ public:
     const std::vector<Stream>& Streams() const { return m_streams; }
     const std::vector<Placed>& Elements() const { return m_elements; }
     const std::vector<SubMesh>& SubMeshes() const { return m_subMeshes; }
+    /// Counts up with every change that the graphics card has to hear of.
+    uint32_t Version() const { return m_version; }
     uint32_t LayoutVersion() const { return m_layoutVersion; }
     uint32_t IndexVersion() const { return m_indexVersion; }
     GpuMesh* Gpu() const { return m_gpu.get(); }
     void SetGpu(std::unique_ptr<GpuMesh> gpu) const;
+    /// A renderer shows it, and has to hear of new bounds.
+    mutable bool watched = false;
 
 private:
     struct Shape {
@@ -164,7 +168,7 @@ private:
     std::vector<Shape> m_shapes;
     Bounds m_bounds;
     size_t m_vertexCount = 0;
-    uint32_t m_layoutVersion = 1, m_indexVersion = 1;
+    uint32_t m_version = 1, m_layoutVersion = 1, m_indexVersion = 1;
     mutable std::unique_ptr<GpuMesh> m_gpu;
 };
 

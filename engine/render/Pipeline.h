@@ -93,6 +93,8 @@ public:
 
     /// Once, when the settings that hold the feature become the live ones.
     virtual void Create() {}
+    /// When other settings take over: lets go of the passes and materials that Create() made.
+    virtual void End() {}
     /// For every camera and frame.
     virtual void AddRenderPasses(PassQueue& queue, const RenderingData& data) = 0;
 

@@ -9,6 +9,9 @@
 
 namespace engine {
 
+class BlendedMesh;
+class SkinnedMeshRenderer;
+
 /// Draws a mesh at its object's place: the base of plain and skinned mesh renderers.
 ///
 /// Materials are shared at first: a change to one shows wherever it is used. The first call of OwnMaterials()
@@ -42,6 +45,7 @@ public:
 
     /// In the world, as culling sees it.
     Bounds WorldBounds() const;
+    virtual SkinnedMeshRenderer* AsSkinned() { return nullptr; }
 
     void OnEnabled() override;
     void OnDisabled() override;
@@ -64,10 +68,17 @@ protected:
 private:
     friend class DrawWorld;
 
+    friend class FrameData;
+
     std::vector<Asset<Material>> m_own;
     std::unique_ptr<PropertyBlock> m_block;
     /// Place in the table of what can be drawn.
     uint32_t m_place = UINT32_MAX;
+    /// Where this frame's data of the renderer stand.
+    struct Placed {
+        uint64_t frame = 0;
+        uint32_t instance = 0, bones = 0;
+    } m_placed;
 };
 
 class MeshRenderer : public Renderer {
@@ -92,6 +103,8 @@ public:
     float BlendShapeWeight(size_t slot) const { return slot < weights.size() ? weights[slot] : 0; }
     void SetBlendShapeWeight(size_t slot, float weight);
 
+    SkinnedMeshRenderer* AsSkinned() override { return this; }
+
     BOOST_DESCRIBE_CLASS(SkinnedMeshRenderer, (Renderer), (bones, updateWhenOffScreen), (rootBone, weights),
                          ())
 
@@ -102,8 +115,10 @@ protected:
     std::vector<float> weights;
 
 private:
-    friend class DrawWorld;
+    friend class BlendedMesh;
+    friend class FrameData;
     uint32_t m_weightsVersion = 1;
+    std::shared_ptr<BlendedMesh> m_blended;
 };
 
 }  // namespace engine

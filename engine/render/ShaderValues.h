@@ -57,10 +57,12 @@ public:
         Kind kind;
         /// Elements of an array; 1 for a single value.
         uint32_t count;
-        /// Where the numbers or the texture stand.
-        uint32_t place;
+        /// Where the numbers or the texture stand, and how many numbers fit there.
+        uint32_t place, room;
     };
     const std::vector<Entry>& Entries() const { return m_entries; }
+    /// Another number whenever an entry came, went or changed its kind or size.
+    uint32_t Layout() const { return m_layout; }
     const Entry* Find(PropertyName name) const {
         for (const Entry& entry : m_entries) {
             if (entry.name == name) return &entry;
@@ -72,11 +74,14 @@ public:
     const Asset<Texture>& TextureOf(const Entry& entry) const { return m_textures[entry.place]; }
 
 private:
+    Entry& Place(PropertyName name, Kind kind, uint32_t count);
+    void FreePlace(const Entry& entry);
     void SetNumbers(PropertyName name, Kind kind, const float* values, size_t width, size_t count);
 
     std::vector<Entry> m_entries;
     std::vector<float> m_numbers;
     std::vector<Asset<Texture>> m_textures;
+    uint32_t m_layout = 1;
 };
 
 /// Values that a renderer puts over those of its materials; applied by copy, so one block serves many

@@ -13,6 +13,7 @@
 namespace engine {
 
 class GpuTexture;
+class RenderTexture;
 
 enum class TextureFormat : uint8_t { Rgba8, RgbaHalf, RHalf, R11G11B10, RgbaFloat, Depth };
 enum class TextureFilter : uint8_t { Point, Bilinear };
@@ -73,12 +74,14 @@ public:
     // --- For the drawing code
 
     uint32_t Version() const { return m_version; }
+    virtual const RenderTexture* AsTarget() const { return nullptr; }
     GpuTexture* Gpu() const { return m_gpu.get(); }
     void SetGpu(std::unique_ptr<GpuTexture> gpu) const;
 
 protected:
     struct WithoutPixels {};
     Texture(WithoutPixels, int width, int height, TextureFormat format, int mips);
+    static Asset<Texture> MakeWithoutPixels(int width, int height, TextureFormat format, int mips);
 
     int m_width, m_height, m_mips = 1;
     TextureFormat m_format;
@@ -120,7 +123,7 @@ public:
     void Release();
     bool Created() const { return m_gpu != nullptr; }
     /// The depth as a texture of its own; none without depth.
-    Asset<Texture> Depth();
+    Asset<Texture> Depth() const;
 
     /// From a pool by exact description, cleared; back with ReleaseTemporary.
     static Asset<RenderTexture> GetTemporary(const TextureDescription& description);
@@ -129,6 +132,10 @@ public:
     /// Where full-screen draws and ReadPixels go when nothing else is named; none is the screen.
     static const Asset<RenderTexture>& Active();
     static void SetActive(Asset<RenderTexture> target);
+
+    // --- For the drawing code
+    const Texture* DepthTexture() const { return m_depth.Get(); }
+    const RenderTexture* AsTarget() const override { return this; }
 
 private:
     TextureDescription m_description;

@@ -1,0 +1,111 @@
+// Sun, sky and lamps on a surface, and how light becomes a picture.
+
+#ifdef FRAGMENT
+uniform highp sampler2DShadow _ShadowTexture;
+
+struct Surface {
+    vec3 position, normal, view;
+    vec3 colour;      // as light, not as stored in pictures
+    float roughness;  // 0 mirror to 1 chalk
+    float metallic;
+    float occlusion;  // 1 open to 0 hidden from the sky
+    float soft;       // light that creeps around the edge of skin and cloth
+    vec3 glow;
+};
+
+// What is seen in the sky in this direction, without sun disc and clouds.
+vec3 SkyLight(vec3 direction) {
+    float up = direction.y;
+    vec3 sky = mix(horizonColour.rgb, zenithColour.rgb, 1.0 - pow(1.0 - clamp(up, 0.0, 1.0), 3.0));
+    float towardsSun = max(dot(direction, sunDirection.xyz), 0.0);
+    sky += glowColour.rgb * (0.35 * pow(towardsSun, 4.0) + 0.5 * pow(towardsSun, 24.0)) * exp(-4.0 * max(up, 0.0));
+    return mix(sky, groundColour.rgb, smoothstep(0.02, -0.12, up));
+}
+
+// The same mixed over half of all directions around a normal.
+vec3 SkyAround(vec3 normal) {
+    vec3 above = mix(horizonColour.rgb, zenithColour.rgb, 0.45 + 0.3 * normal.y);
+    float sunny = max(dot(normal, normalize(vec3(sunDirection.x, 0.15, sunDirection.z))), 0.0);
+    above += glowColour.rgb * 0.25 * sunny * sunny;
+    return mix(groundColour.rgb, above, smoothstep(-1.0, 0.7, normal.y));
+}
+
+float Shadow(vec3 position, vec3 normal, float depth) {
+    float strength = sunDirection.w * (1.0 - smoothstep(0.85, 1.0, depth / sunColour.w));
+    if (strength <= 0.0) return 1.0;
+    float texel = glowColour.w;
+    // Out along the normal, where the surface can't throw its own shadow.
+    vec4 place = shadowMatrix * vec4(position + normal * 0.035, 1.0);
+    vec3 at = place.xyz;
+    if (any(greaterThan(abs(at - 0.5), vec3(0.5)))) return 1.0;
+    // Nine looks on a turned grid: each mixes four texels, and together they make a soft edge.
+    float light = 0.0;
+    for (int y = -1; y <= 1; ++y) {
+        for (int x = -1; x <= 1; ++x) {
+            vec2 step = mat2(0.92, 0.39, -0.39, 0.92) * vec2(x, y) * 1.25 * texel;
+            light += texture(_ShadowTexture, vec3(at.xy + step, at.z));
+        }
+    }
+    return mix(1.0, light / 9.0, strength);
+}
+
+// How a surface answers one light of strength 1.
+vec3 Answer(Surface s, vec3 towards, vec3 diffuse, vec3 mirror, float shade) {
+    float facing = dot(s.normal, towards);
+    float wrap = s.soft * 0.5;
+    float lit = clamp((facing + wrap) / (1.0 + wrap), 0.0, 1.0);
+    vec3 sum = diffuse * lit;
+    // Where light has gone through skin or cloth it is warmer.
+    sum += diffuse * s.soft * vec3(0.35, 0.12, 0.06) * smoothstep(0.0, 0.25, lit) * (1.0 - smoothstep(0.25, 0.6, lit));
+    if (facing > 0.0) {
+        vec3 half_ = normalize(towards + s.view);
+        float nh = max(dot(s.normal, half_), 0.0), vh = max(dot(s.view, half_), 0.0);
+        float a = s.roughness * s.roughness, a2 = a * a;
+        float d = nh * nh * (a2 - 1.0) + 1.0;
+        float spread = a2 / (d * d * max(vh * vh, 0.1) * (a * 4.0 + 2.0));
+        sum += mirror * min(spread, 40.0) * facing;
+    }
+    return sum * shade;
+}
+
+// Light that comes from a lit surface to the camera.
+vec3 Shine(Surface s, uint reaching) {
+    vec3 diffuse = s.colour * (1.0 - s.metallic);
+    vec3 mirror = mix(vec3(0.04), s.colour, s.metallic);
+    float depth = (view * vec4(s.position, 1.0)).z;
+
+    vec3 sum = s.glow;
+    float shadow = dot(s.normal, sunDirection.xyz) > -0.5 * s.soft ? Shadow(s.position, s.normal, depth) : 0.0;
+    sum += sunColour.rgb * Answer(s, sunDirection.xyz, diffuse, mirror, shadow);
+
+    vec3 bounced = reflect(-s.view, s.normal);
+    float facing = max(dot(s.normal, s.view), 0.0);
+    vec3 fresnel = mirror + (max(vec3(1.0 - s.roughness), mirror) - mirror) * pow(1.0 - facing, 5.0);
+    float blur = s.roughness * s.roughness;
+    vec3 mirrored = mix(SkyLight(bounced), SkyAround(bounced), blur);
+    vec3 around = SkyAround(s.normal);
+    sum += horizonColour.w * s.occlusion * (diffuse * around + fresnel * mirrored * (1.0 - 0.6 * blur));
+    // Cloth and skin catch the sky at their rims.
+    sum += horizonColour.w * s.occlusion * s.soft * diffuse * around * 0.6 * pow(1.0 - facing, 3.0);
+
+    for (int i = 0; reaching != 0u; ++i, reaching >>= 1u) {
+        if ((reaching & 1u) == 0u) continue;
+        vec3 way = lamps[i].place.xyz - s.position;
+        float squared = dot(way, way);
+        float end = clamp(1.0 - squared * squared * pow(lamps[i].place.w, 4.0), 0.0, 1.0);
+        if (end <= 0.0) continue;
+        vec3 towards = way * inversesqrt(squared);
+        float cone = clamp((dot(-towards, lamps[i].direction.xyz) - lamps[i].colour.w) * lamps[i].direction.w, 0.0, 1.0);
+        float strength = end * end * cone / max(squared, 0.05);
+        sum += lamps[i].colour.rgb * Answer(s, towards, diffuse, mirror, strength);
+    }
+    return sum;
+}
+
+// Bright parts bend towards white, as in a photograph.
+vec3 Expose(vec3 light) {
+    vec3 x = light * zenithColour.w;
+    x = (x * (2.43 * x + 0.03)) / (x * (2.35 * x + 0.62) + 0.15);
+    return ToScreen(clamp(x, 0.0, 1.0));
+}
+#endif

@@ -1,0 +1,63 @@
+@shader Standard
+// For most solid things: stone, wood, metal, leaves, cloth and skin.
+//
+// Vertex colours multiply the colour as light; their alpha is how open the place is to the sky (1 open, 0 hidden),
+// so that a generator can darken corners.
+@queue 2000
+@tag RenderType Opaque
+@value _Color colour 1 1 1 1
+@value _MainTex texture white main
+@value _MainTex_ST vector 1 1 0 0
+@value _Roughness float 0.8
+@value _Metallic float 0
+@value _Soft float 0
+@value _Emission colour 0 0 0 1
+@value _Cutoff float 0.5
+@value _Cull integer 2
+@value _NormalTex texture normal
+@value _NormalScale float 1
+@value _SurfaceTex texture white
+@value _EmissionTex texture white
+// _CUTOFF leaves out what is below _Cutoff; _NORMAL uses _NormalTex; _SURFACE uses _SurfaceTex with occlusion,
+// roughness and metallic in red, green and blue; _GLOW uses _EmissionTex.
+@keywords _CUTOFF _NORMAL _SURFACE _GLOW
+@include Common.glsl
+@include Light.glsl
+
+@pass Forward
+@state cull=_Cull
+@vertex
+@include Surface.glsl
+void main() { PlaceSurface(); }
+@fragment
+@include Surface.glsl
+out vec4 result;
+void main() {
+#ifdef _CUTOFF
+    if (texture(_MainTex, uv).a * _Color.a < _Cutoff) discard;
+#endif
+    float opacity;
+    result = vec4(LitSurface(opacity), 1.0);
+}
+
+@pass Shadow
+@state cull=_Cull
+@vertex
+uniform vec4 _MainTex_ST;
+out vec2 uv;
+void main() {
+    uv = vertexUv * _MainTex_ST.xy + _MainTex_ST.zw;
+    gl_Position = viewProjection * vec4(WorldPosition(), 1.0);
+}
+@fragment
+in vec2 uv;
+#ifdef _CUTOFF
+uniform sampler2D _MainTex;
+uniform vec4 _Color;
+uniform float _Cutoff;
+#endif
+void main() {
+#ifdef _CUTOFF
+    if (texture(_MainTex, uv).a * _Color.a < _Cutoff) discard;
+#endif
+}

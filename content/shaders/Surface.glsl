@@ -1,0 +1,82 @@
+// The body of shaders for lit things; a pass adds how it is drawn.
+
+uniform vec4 _Color;
+uniform vec4 _MainTex_ST;
+uniform sampler2D _MainTex;
+uniform float _Cutoff;
+
+#ifdef VERTEX
+out vec3 position;
+out vec3 normal;
+out vec4 tint;
+out vec2 uv;
+flat out uint reaching;
+#ifdef _NORMAL
+out vec4 tangent;
+#endif
+
+void PlaceSurface() {
+    position = WorldPosition();
+    normal = WorldNormal();
+#ifdef _NORMAL
+    tangent = vec4(WorldTangent(), vertexTangent.w);
+#endif
+    tint = vertexColour;
+    uv = vertexUv * _MainTex_ST.xy + _MainTex_ST.zw;
+    reaching = instanceLamps.x;
+    gl_Position = viewProjection * vec4(position, 1.0);
+}
+#endif
+
+#ifdef FRAGMENT
+uniform float _Roughness, _Metallic, _Soft, _NormalScale;
+uniform vec4 _Emission;
+#ifdef _NORMAL
+uniform sampler2D _NormalTex;
+in vec4 tangent;
+#endif
+#ifdef _SURFACE
+uniform sampler2D _SurfaceTex;
+#endif
+#ifdef _GLOW
+uniform sampler2D _EmissionTex;
+#endif
+
+in vec3 position;
+in vec3 normal;
+in vec4 tint;
+in vec2 uv;
+flat in uint reaching;
+
+// The picture of the surface, and in `opacity` how much of it there is.
+vec3 LitSurface(out float opacity) {
+    vec4 picture = texture(_MainTex, uv) * _Color;
+    opacity = picture.a;
+    Surface s;
+    s.position = position;
+    s.normal = normalize(gl_FrontFacing ? normal : -normal);
+    s.view = normalize(cameraPosition.xyz - position);
+    s.colour = ToLight(picture.rgb) * tint.rgb;
+    s.roughness = clamp(_Roughness, 0.05, 1.0);
+    s.metallic = _Metallic;
+    s.occlusion = tint.a;
+    s.soft = _Soft;
+    s.glow = ToLight(_Emission.rgb) * _Emission.a;
+#ifdef _NORMAL
+    vec3 bump = texture(_NormalTex, uv).xyz * 2.0 - 1.0;
+    vec3 along = normalize(tangent.xyz - s.normal * dot(tangent.xyz, s.normal));
+    vec3 across = cross(s.normal, along) * tangent.w;
+    s.normal = normalize(along * bump.x * _NormalScale + across * bump.y * _NormalScale + s.normal * bump.z);
+#endif
+#ifdef _SURFACE
+    vec3 parts = texture(_SurfaceTex, uv).rgb;
+    s.occlusion *= parts.r;
+    s.roughness = clamp(s.roughness * parts.g, 0.05, 1.0);
+    s.metallic *= parts.b;
+#endif
+#ifdef _GLOW
+    s.glow *= ToLight(texture(_EmissionTex, uv).rgb);
+#endif
+    return Expose(Shine(s, reaching));
+}
+#endif

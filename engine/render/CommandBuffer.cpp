@@ -1,0 +1,179 @@
+#include "engine/render/CommandBuffer.h"
+
+#include <deque>
+
+#include "engine/render/Mesh.h"
+#include "engine/render/frame/CameraFrame.h"
+#include "engine/render/frame/FullScreen.h"
+#include "engine/render/gpu/Functions.h"
+#include "engine/render/gpu/GpuTexture.h"
+#include "engine/render/gpu/Screen.h"
+
+namespace engine {
+
+namespace {
+
+struct Pooled {
+    CommandBuffer buffer;
+    bool taken;
+};
+std::deque<Pooled>& Pool() {
+    static std::deque<Pooled>& pool = *new std::deque<Pooled>;
+    return pool;
+}
+
+}  // namespace
+
+/// Carries out commands one by one.
+class CommandRunner {
+public:
+    void operator()(const CommandBuffer::RequestCommand& c) const {
+        Temporaries::Current().Request(c.name, c.description, c.filter);
+    }
+    void operator()(const CommandBuffer::ReleaseCommand& c) const { Temporaries::Current().Release(c.name); }
+
+    void operator()(const CommandBuffer::TargetCommand& c) const {
+        const Asset<RenderTexture> target = TargetOf(c.target);
+        if (!target) return;
+        RenderTexture::SetActive(target);
+        BindTarget(*target, true);
+        constexpr GLenum Attachments[] = {GL_COLOR_ATTACHMENT0, GL_DEPTH_ATTACHMENT};
+        if (!c.keep) gl.InvalidateFramebuffer(GL_FRAMEBUFFER, 2, Attachments);
+    }
+    void operator()(const CommandBuffer::ClearCommand& c) const {
+        if (const Asset<RenderTexture> target = TargetOf(TargetHandle::Place::Active))
+            ClearTarget(*target, c.colour, c.depth, c.value);
+    }
+    void operator()(const CommandBuffer::DrawCommand& c) const {
+        const Asset<Texture> source = TextureOf(c.source);
+        const Asset<RenderTexture> target = TargetOf(c.destination);
+        if (!target) return;
+        RenderTexture::SetActive(target);
+        DrawFullScreen(source.Get(), *target, c.material ? *c.material : CopyMaterial(), c.pass);
+    }
+    void operator()(const CommandBuffer::MeshCommand& c) const {
+        const Asset<RenderTexture> target = TargetOf(TargetHandle::Place::Active);
+        if (!target || !c.mesh || !c.material) return;
+        BindTarget(*target, true);
+        DrawMeshNow(*c.mesh, c.place, *c.material, c.subMesh, c.pass);
+    }
+    void operator()(const CommandBuffer::CopyCommand& c) const {
+        const Asset<Texture> source = TextureOf(c.source), destination = TextureOf(c.destination);
+        if (!source || !destination) return;
+        const GpuTexture &from = UseTexture(source.Get()), &to = UseTexture(destination.Get());
+        gl.CopyImageSubData(from.name, from.target, 0, 0, 0, 0, to.name, to.target, c.mip, 0, 0, 0,
+                            source->Width(), source->Height(), 1);
+    }
+    void operator()(const CommandBuffer::GlobalTextureCommand& c) const {
+        ShaderGlobals().SetTexture(c.name, TextureOf(c.texture));
+    }
+    void operator()(const CommandBuffer::GlobalNumbersCommand& c) const {
+        const float* n = c.value.m;
+        if (c.kind == ShaderValues::Kind::Float)
+            ShaderGlobals().SetFloat(c.name, n[0]);
+        else if (c.kind == ShaderValues::Kind::Vector)
+            ShaderGlobals().SetVector(c.name, {n[0], n[1], n[2], n[3]});
+        else
+            ShaderGlobals().SetMatrix(c.name, c.value);
+    }
+    void operator()(const CommandBuffer::SampleCommand& c) const {
+        if (c.begins)
+            gl.PushDebugGroup(GL_DEBUG_SOURCE_APPLICATION, 0, -1, c.name.c_str());
+        else
+            gl.PopDebugGroup();
+    }
+
+private:
+    /// None for a name that nobody holds: it reads black.
+    static Asset<Texture> TextureOf(const TargetHandle& handle) {
+        if (const auto* texture = std::get_if<Asset<Texture>>(&handle.What())) return *texture;
+        if (const auto* name = std::get_if<PropertyName>(&handle.What())) {
+            const Asset<RenderTexture>* held = Temporaries::Current().Find(*name);
+            return held ? Asset<Texture>(*held) : ShaderGlobals().GetTexture(*name);
+        }
+        switch (std::get<TargetHandle::Place>(handle.What())) {
+            case TargetHandle::Place::Camera:
+                return CameraFrame::Current() ? CameraFrame::Current()->Colour() : Screen();
+            case TargetHandle::Place::Active:
+                return RenderTexture::Active() ? RenderTexture::Active() : Screen();
+            case TargetHandle::Place::Screen:
+                return Screen();
+            default:
+                return nullptr;
+        }
+    }
+    static Asset<RenderTexture> TargetOf(const TargetHandle& handle) {
+        return TextureOf(handle).As<RenderTexture>();
+    }
+};
+
+CommandBuffer& CommandBuffer::Take(const std::string& name) {
+    for (Pooled& pooled : Pool()) {
+        if (pooled.taken) continue;
+        pooled.taken = true;
+        pooled.buffer.name = name;
+        return pooled.buffer;
+    }
+    return Pool().emplace_back(Pooled{CommandBuffer(name), true}).buffer;
+}
+
+void CommandBuffer::GiveBack(CommandBuffer& buffer) {
+    buffer.Reset();
+    for (Pooled& pooled : Pool()) {
+        if (&pooled.buffer == &buffer) pooled.taken = false;
+    }
+}
+
+void CommandBuffer::RequestTemporary(PropertyName temporary, const TextureDescription& description,
+                                     TextureFilter filter) {
+    m_commands.emplace_back(RequestCommand{temporary, description, filter});
+}
+void CommandBuffer::ReleaseTemporary(PropertyName temporary) {
+    m_commands.emplace_back(ReleaseCommand{temporary});
+}
+void CommandBuffer::SetTarget(const TargetHandle& target, bool keep) {
+    m_commands.emplace_back(TargetCommand{target, keep});
+}
+void CommandBuffer::Clear(bool depth, bool colour, Colour value) {
+    m_commands.emplace_back(ClearCommand{depth, colour, value});
+}
+void CommandBuffer::Draw(const TargetHandle& source, const TargetHandle& destination) {
+    m_commands.emplace_back(DrawCommand{source, destination, nullptr, 0});
+}
+void CommandBuffer::Draw(const TargetHandle& source, const TargetHandle& destination,
+                         const Asset<Material>& material, int pass) {
+    m_commands.emplace_back(DrawCommand{source, destination, material, pass});
+}
+void CommandBuffer::DrawMesh(const Asset<Mesh>& mesh, const Matrix& place, const Asset<Material>& material,
+                             size_t subMesh, int pass) {
+    m_commands.emplace_back(MeshCommand{mesh, place, material, subMesh, pass});
+}
+void CommandBuffer::Copy(const TargetHandle& source, const TargetHandle& destination, int destinationMip) {
+    m_commands.emplace_back(CopyCommand{source, destination, destinationMip});
+}
+void CommandBuffer::SetGlobalTexture(PropertyName global, const TargetHandle& texture) {
+    m_commands.emplace_back(GlobalTextureCommand{global, texture});
+}
+void CommandBuffer::SetGlobalFloat(PropertyName global, float value) {
+    m_commands.emplace_back(GlobalNumbersCommand{global, ShaderValues::Kind::Float, Matrix{{value}}});
+}
+void CommandBuffer::SetGlobalVector(PropertyName global, Vector4 value) {
+    m_commands.emplace_back(GlobalNumbersCommand{global, ShaderValues::Kind::Vector,
+                                                 Matrix{{value.x, value.y, value.z, value.w}}});
+}
+void CommandBuffer::SetGlobalMatrix(PropertyName global, const Matrix& value) {
+    m_commands.emplace_back(GlobalNumbersCommand{global, ShaderValues::Kind::Matrix, value});
+}
+void CommandBuffer::BeginSample(const std::string& sample) {
+    m_commands.emplace_back(SampleCommand{sample, true});
+}
+void CommandBuffer::EndSample(const std::string& sample) {
+    m_commands.emplace_back(SampleCommand{sample, false});
+}
+
+void CommandBuffer::Execute() const {
+    if (!gl.DrawElements) return;
+    for (const Command& command : m_commands) std::visit(CommandRunner(), command);
+}
+
+}  // namespace engine

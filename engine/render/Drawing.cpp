@@ -1,0 +1,202 @@
+#include "engine/render/Drawing.h"
+
+#include <SDL2/SDL.h>
+
+#include <algorithm>
+#include <fstream>
+#include <mutex>
+#include <stdexcept>
+#include <vector>
+
+#include "engine/base/Log.h"
+#include "engine/base/Settings.h"
+#include "engine/render/Light.h"
+#include "engine/render/Renderer.h"
+#include "engine/render/frame/CameraFrame.h"
+#include "engine/render/frame/DrawWorld.h"
+#include "engine/render/frame/FullScreen.h"
+#include "engine/render/frame/LivePipeline.h"
+#include "engine/render/gpu/Context.h"
+#include "engine/render/gpu/Functions.h"
+#include "engine/render/gpu/GpuTexture.h"
+#include "engine/render/gpu/Screen.h"
+#include "engine/scene/Application.h"
+#include "engine/scene/FieldValues.h"
+
+namespace engine {
+
+namespace {
+
+Asset<RenderTexture>& ScreenTexture() {
+    static Asset<RenderTexture>& screen = *new Asset<RenderTexture>;
+    return screen;
+}
+
+}  // namespace
+
+const Asset<RenderTexture>& Screen() { return ScreenTexture(); }
+
+namespace render {
+
+namespace {
+
+struct QueuedEvent {
+    std::function<void(int, void*)> function;
+    int event;
+    std::weak_ptr<void> handle;
+};
+
+/// The connection stays for the whole process; Start() and Stop() only begin and end its use.
+std::unique_ptr<GpuContext>& Context() {
+    static std::unique_ptr<GpuContext>& context = *new std::unique_ptr<GpuContext>;
+    return context;
+}
+
+bool g_running = false;
+bool g_everyFrame = false;
+std::mutex g_eventMutex;
+std::vector<QueuedEvent> g_events, g_runningEvents;
+
+void FitScreen() {
+    int width = Settings::Get().width, height = Settings::Get().height;
+    if (Context()->Window()) Context()->WindowSize(width, height);
+    width = std::max(width, 1);
+    height = std::max(height, 1);
+    Asset<RenderTexture>& screen = ScreenTexture();
+    if (!screen)
+        screen = Asset<RenderTexture>::Make(TextureDescription{.width = width, .height = height}, "Screen");
+    else if (screen->Width() != width || screen->Height() != height)
+        screen->Resize({.width = width, .height = height});
+}
+
+/// In the order of depth; equal ones as they were enabled. Cameras may come and go while others draw.
+void DrawCameras(bool screenToo) {
+    static std::vector<Ref<Camera>>& cameras = *new std::vector<Ref<Camera>>;
+    cameras.assign(DrawWorld::Get().cameras.begin(), DrawWorld::Get().cameras.end());
+    for (size_t i = 1; i < cameras.size(); ++i) {
+        for (size_t k = i; k > 0 && cameras[k]->depth < cameras[k - 1]->depth; --k)
+            std::swap(cameras[k], cameras[k - 1]);
+    }
+    for (size_t i = 0; i < cameras.size(); ++i) {
+        Camera* camera = cameras[i].Get();
+        if (camera && camera->ActiveAndEnabled() && (screenToo || camera->target)) CameraFrame::Run(*camera);
+    }
+}
+
+void RunEvents() {
+    {
+        std::lock_guard lock(g_eventMutex);
+        std::swap(g_events, g_runningEvents);
+    }
+    if (g_runningEvents.empty()) return;
+    for (const QueuedEvent& queued : g_runningEvents) {
+        const std::shared_ptr<void> handle = queued.handle.lock();
+        if (handle) Guarded("Render event", [&] { queued.function(queued.event, handle.get()); });
+    }
+    g_runningEvents.clear();
+    gpuState.Forget();
+}
+
+/// Copies the screen's texture to the window.
+void ShowScreen() {
+    const RenderTexture& screen = *Screen();
+    gl.BindFramebuffer(GL_READ_FRAMEBUFFER, UseTarget(screen).plainFramebuffer);
+    gl.BindFramebuffer(GL_DRAW_FRAMEBUFFER, 0);
+    gl.BlitFramebuffer(0, 0, screen.Width(), screen.Height(), 0, 0, screen.Width(), screen.Height(),
+                       GL_COLOR_BUFFER_BIT, GL_NEAREST);
+    Context()->Show();
+    gpuState.Forget();
+}
+
+void DrawFrame(bool screenToo) {
+    FreeDiscardedGpuObjects();
+    FitScreen();
+    SwitchPipeline();
+    DrawCameras(screenToo);
+    RunEvents();
+    TidyTemporaries();
+}
+
+void Step() {
+    if (!g_running) return;
+    const bool window = Context()->Window() != nullptr;
+    DrawFrame(window || g_everyFrame);
+    if (!window) return;
+    ShowScreen();
+    SDL_PumpEvents();
+    if (SDL_PeepEvents(nullptr, 0, SDL_GETEVENT, SDL_QUIT, SDL_QUIT) >= 0 && SDL_QuitRequested())
+        Application::Get().Quit();
+}
+
+void SavePicture(const std::string& path) {
+    const std::string png = TakePicture()->EncodePng();
+    std::ofstream file(path, std::ios::binary);
+    if (!file.write(png.data(), static_cast<std::streamsize>(png.size())))
+        LogError("{0} can't be written", path);
+}
+
+}  // namespace
+
+void RegisterRenderTypes() {
+    ComponentType::Register<MeshRenderer>();
+    ComponentType::Register<SkinnedMeshRenderer>();
+    ComponentType::Register<Light>();
+    ComponentType::Register<Sky>();
+    ComponentType::Register<Camera>();
+    ComponentType::Register<CameraPipelineData>();
+}
+
+void Start(Application& application) {
+    RegisterRenderTypes();
+    const Settings& settings = Settings::Get();
+    if (!Context())
+        Context() = settings.headless ? GpuContext::WithoutDisplay()
+                                      : GpuContext::WithWindow(settings.width, settings.height, "Ostrel");
+    gpuState.Forget();
+    // What shaders read of meshes without colours.
+    gl.VertexAttrib4f(static_cast<GLuint>(VertexAttribute::Colour), 1, 1, 1, 1);
+    g_running = true;
+    FitScreen();
+    application.AddStep(FrameMoment::Drawing, &Step);
+}
+
+void Stop() {
+    if (!g_running) return;
+    if (!Settings::Get().picture.empty()) SavePicture(Settings::Get().picture);
+    g_running = false;
+    g_everyFrame = false;
+    ScreenTexture() = nullptr;
+}
+
+bool Running() { return g_running; }
+
+void DrawEveryFrame(bool every) { g_everyFrame = every; }
+
+Asset<Texture> TakePicture() {
+    const Vector2 size = ScreenSize();
+    Asset<Texture> picture = Asset<Texture>::Make(static_cast<int>(size.x), static_cast<int>(size.y));
+    if (!g_running) return picture;
+    if (!Context()->Window() && !g_everyFrame) DrawFrame(true);
+    const Asset<RenderTexture> active = RenderTexture::Active();
+    RenderTexture::SetActive(nullptr);
+    picture->ReadPixels({0, 0, size.x, size.y});
+    RenderTexture::SetActive(active);
+    return picture;
+}
+
+Vector2 ScreenSize() {
+    if (Screen()) return {static_cast<float>(Screen()->Width()), static_cast<float>(Screen()->Height())};
+    return {static_cast<float>(Settings::Get().width), static_cast<float>(Settings::Get().height)};
+}
+
+SDL_Window* Window() { return Context() ? Context()->Window() : nullptr; }
+
+void QueueEvent(std::function<void(int event, void* handle)> function, int event,
+                std::weak_ptr<void> handle) {
+    std::lock_guard lock(g_eventMutex);
+    g_events.push_back({std::move(function), event, std::move(handle)});
+}
+
+}  // namespace render
+
+}  // namespace engine

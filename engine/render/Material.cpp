@@ -1,0 +1,109 @@
+#include "engine/render/Material.h"
+
+#include "engine/base/JsonMapping.h"
+#include "engine/base/Log.h"
+#include "engine/render/Texture.h"
+
+namespace engine {
+
+namespace {
+
+PropertyName PlaceOf(PropertyName texture) { return texture.Text() + "_ST"; }
+
+void ReadMaterialValue(Material& material, const std::string& name, const JsonData& value,
+                       const std::function<Asset<Texture>(const std::string&)>& texture) {
+    if (value.IsObject()) {
+        const std::string& key = value.At("asset").AsText();
+        if (Asset<Texture> found = texture ? texture(key) : nullptr)
+            material.SetTexture(name, std::move(found));
+        else
+            LogWarning("Material {0}: there is no texture {1}", material.name, key);
+    } else if (value.IsArray()) {
+        Vector4 numbers;
+        float* parts[] = {&numbers.x, &numbers.y, &numbers.z, &numbers.w};
+        if (value.Count() > 4) throw JsonError(name + " has more than four numbers");
+        for (size_t i = 0; i < value.Count(); ++i) *parts[i] = static_cast<float>(value.At(i).AsDouble());
+        material.SetVector(name, numbers);
+    } else if (value.GetKind() == JsonData::Kind::Int) {
+        material.SetInteger(name, value.AsInt());
+    } else {
+        material.SetFloat(name, static_cast<float>(value.AsDouble()));
+    }
+}
+
+}  // namespace
+
+Asset<Material> Material::Load(std::string_view json,
+                               const std::function<Asset<Texture>(const std::string&)>& texture) {
+    const JsonData data = JsonData::Parse(json);
+    const std::string& shader = data.At("shader").AsText();
+    Asset<Material> material = Asset<Material>::Make(Shader::Find(shader), data.GetValue("name", ""));
+    if (!material->Shader()) LogWarning("Material {0}: there is no shader {1}", material->name, shader);
+    if (const JsonData* values = data.GetValue("values")) {
+        for (const auto& [name, value] : values->Members())
+            ReadMaterialValue(*material, name, value, texture);
+    }
+    if (const JsonData* keywords = data.GetValue("keywords")) {
+        for (const JsonData& keyword : keywords->Elements()) material->EnableKeyword(keyword.AsText());
+    }
+    if (const JsonData* tags = data.GetValue("tags")) {
+        for (const auto& [tag, value] : tags->Members()) material->SetTag(tag, value.AsText());
+    }
+    material->SetRenderQueue(data.GetValue("queue", -1));
+    return material;
+}
+
+const Asset<Material>& Material::Missing() {
+    static const Asset<Material>& missing = *new Asset<Material>(Asset<Material>::Make(nullptr, "Missing"));
+    return missing;
+}
+
+void Material::SetShader(Asset<engine::Shader> shader) {
+    m_shader = std::move(shader);
+    m_queue = -1;
+    ++m_keywordVersion;
+}
+
+const ShaderValues& Material::Holder(PropertyName name) const {
+    return !Has(name) && m_shader ? m_shader->Defaults() : *this;
+}
+
+bool Material::HasProperty(PropertyName name) const { return Holder(name).Has(name); }
+
+PropertyName Material::MainTextureName() const {
+    return m_shader ? m_shader->MainTexture() : PropertyName("_MainTex");
+}
+
+Vector2 Material::TextureScale(PropertyName texture) const {
+    const PropertyName place = PlaceOf(texture);
+    if (!Has(place)) return {1, 1};
+    const Vector4 value = GetVector(place);
+    return {value.x, value.y};
+}
+Vector2 Material::TextureOffset(PropertyName texture) const {
+    const Vector4 value = GetVector(PlaceOf(texture));
+    return {value.z, value.w};
+}
+void Material::SetTextureScale(PropertyName texture, Vector2 scale) {
+    const Vector2 offset = TextureOffset(texture);
+    SetVector(PlaceOf(texture), {scale.x, scale.y, offset.x, offset.y});
+}
+void Material::SetTextureOffset(PropertyName texture, Vector2 offset) {
+    const Vector2 scale = TextureScale(texture);
+    SetVector(PlaceOf(texture), {scale.x, scale.y, offset.x, offset.y});
+}
+
+std::string Material::Tag(std::string_view tag) const {
+    const auto found = m_tags.find(tag);
+    return found == m_tags.end() ? "" : found->second;
+}
+void Material::SetTag(const std::string& tag, const std::string& value) {
+    if (value.empty())
+        m_tags.erase(tag);
+    else
+        m_tags[tag] = value;
+}
+
+int Material::RenderQueue() const { return m_queue >= 0 ? m_queue : m_shader ? m_shader->Queue() : 2000; }
+
+}  // namespace engine

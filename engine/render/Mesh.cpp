@@ -1,0 +1,293 @@
+#include "engine/render/Mesh.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+
+#include "engine/base/Errors.h"
+#include "engine/base/Text.h"
+#include "engine/render/Pixels.h"
+#include "engine/render/frame/DrawWorld.h"
+#include "engine/render/gpu/GpuMesh.h"
+
+namespace engine {
+
+namespace {
+
+using Attribute = VertexAttribute;
+
+uint32_t SizeOf(const VertexElement& element) {
+    constexpr uint32_t Sizes[] = {4, 2, 1, 2};
+    return Sizes[static_cast<size_t>(element.format)] * static_cast<uint32_t>(element.components);
+}
+
+}  // namespace
+
+Mesh::Mesh(std::string name) : name(std::move(name)) {}
+Mesh::~Mesh() {
+    if (watched) DrawWorld::Get().NoteBounds(*this);
+}
+
+void Mesh::SetGpu(std::unique_ptr<GpuMesh> gpu) const { m_gpu = std::move(gpu); }
+
+const Mesh::Placed* Mesh::FindElement(Attribute attribute) const {
+    const auto found =
+        std::ranges::find(m_elements, attribute, [](const Placed& p) { return p.element.attribute; });
+    return found == m_elements.end() ? nullptr : &*found;
+}
+
+// --- Lists: each stands in a stream of its own
+
+template <typename T>
+void Mesh::SetList(std::span<const T> values, std::initializer_list<VertexElement> elements) {
+    const Attribute first = elements.begin()->attribute;
+    if (first != Attribute::Position && !values.empty() && values.size() != m_vertexCount)
+        throw InvalidArgumentError(
+            Format("Mesh {0}: {1} entries for {2} vertices", name, values.size(), m_vertexCount));
+    const Placed* placed = FindElement(first);
+    if (!placed || m_streams[static_cast<size_t>(placed->element.stream)].stride != sizeof(T)) {
+        if (values.empty()) return;
+        std::erase_if(m_elements, [&](const Placed& p) { return p.element.attribute == first; });
+        uint32_t offset = 0;
+        for (VertexElement element : elements) {
+            element.stream = static_cast<int>(m_streams.size());
+            m_elements.push_back({element, offset});
+            offset += SizeOf(element);
+        }
+        m_streams.emplace_back().stride = sizeof(T);
+        ++m_layoutVersion;
+        placed = FindElement(first);
+    }
+    Stream& stream = m_streams[static_cast<size_t>(placed->element.stream)];
+    const std::span<const std::byte> bytes = std::as_bytes(values);
+    // A list that comes or goes is another layout for the graphics card.
+    if (stream.bytes.empty() != bytes.empty()) ++m_layoutVersion;
+    stream.bytes.assign(bytes.begin(), bytes.end());
+    ++stream.version;
+    ++m_version;
+}
+
+template <typename T>
+std::span<const T> Mesh::List(Attribute attribute) const {
+    const Placed* placed = FindElement(attribute);
+    if (!placed) return {};
+    const Stream& stream = m_streams[static_cast<size_t>(placed->element.stream)];
+    if (stream.stride != sizeof(T) || placed->offset != 0) return {};
+    return {reinterpret_cast<const T*>(stream.bytes.data()), stream.bytes.size() / sizeof(T)};
+}
+
+void Mesh::SetVertices(std::span<const Vector3> vertices) {
+    m_vertexCount = vertices.size();
+    SetList(vertices, {{Attribute::Position}});
+}
+void Mesh::SetNormals(std::span<const Vector3> normals) { SetList(normals, {{Attribute::Normal}}); }
+void Mesh::SetTangents(std::span<const Vector4> tangents) {
+    SetList(tangents, {{Attribute::Tangent, VertexFormat::Float32, 4}});
+}
+void Mesh::SetColours(std::span<const Colour> colours) {
+    SetList(colours, {{Attribute::Colour, VertexFormat::Float32, 4}});
+}
+void Mesh::SetUv(std::span<const Vector2> coordinates, int channel) {
+    SetList(coordinates, {{channel == 0 ? Attribute::Uv0 : Attribute::Uv1, VertexFormat::Float32, 2}});
+}
+void Mesh::SetBoneInfluences(std::span<const BoneInfluence> influences) {
+    SetList(influences,
+            {{Attribute::Bones, VertexFormat::UInt16, 4}, {Attribute::Weights, VertexFormat::Float32, 4}});
+}
+
+std::span<const Vector3> Mesh::Vertices() const { return List<Vector3>(Attribute::Position); }
+std::span<const Vector3> Mesh::Normals() const { return List<Vector3>(Attribute::Normal); }
+std::span<const Vector4> Mesh::Tangents() const { return List<Vector4>(Attribute::Tangent); }
+std::span<const Colour> Mesh::Colours() const { return List<Colour>(Attribute::Colour); }
+std::span<const Vector2> Mesh::Uv(int channel) const {
+    return List<Vector2>(channel == 0 ? Attribute::Uv0 : Attribute::Uv1);
+}
+std::span<const BoneInfluence> Mesh::BoneInfluences() const { return List<BoneInfluence>(Attribute::Bones); }
+
+// --- Declared streams
+
+void Mesh::SetLayout(size_t vertexCount, std::span<const VertexElement> elements) {
+    m_vertexCount = vertexCount;
+    m_elements.clear();
+    m_streams.clear();
+    for (const VertexElement& element : elements) {
+        if (element.stream < 0 || element.stream > 7 || element.components < 1 || element.components > 4)
+            throw InvalidArgumentError(
+                Format("Mesh {0}: a vertex element that no graphics card takes", name));
+        if (m_streams.size() <= static_cast<size_t>(element.stream))
+            m_streams.resize(static_cast<size_t>(element.stream) + 1);
+        Stream& stream = m_streams[static_cast<size_t>(element.stream)];
+        m_elements.push_back({element, stream.stride});
+        stream.stride += SizeOf(element);
+    }
+    ++m_layoutVersion;
+    ++m_version;
+}
+
+void Mesh::SetStream(int stream, std::span<const std::byte> bytes) {
+    if (stream < 0 || static_cast<size_t>(stream) >= m_streams.size())
+        throw InvalidArgumentError(Format("Mesh {0} has no stream {1}", name, stream));
+    Stream& target = m_streams[static_cast<size_t>(stream)];
+    if (bytes.size() != target.stride * m_vertexCount)
+        throw InvalidArgumentError(Format("Mesh {0}: stream {1} takes {2} bytes, not {3}", name, stream,
+                                          target.stride * m_vertexCount, bytes.size()));
+    if (target.bytes.empty()) ++m_layoutVersion;
+    target.bytes.assign(bytes.begin(), bytes.end());
+    ++target.version;
+    ++m_version;
+}
+
+// --- Triangles
+
+void Mesh::SetSubMeshCount(size_t count) {
+    if (count == m_subMeshes.size()) return;
+    m_subMeshes.resize(count);
+    ++m_indexVersion;
+    ++m_version;
+}
+
+void Mesh::SetIndices(std::span<const uint32_t> indices, Topology topology, size_t subMesh) {
+    if (m_subMeshes.size() <= subMesh) m_subMeshes.resize(subMesh + 1);
+    SubMesh& target = m_subMeshes[subMesh];
+    const uint32_t highest = indices.empty() ? 0 : *std::ranges::max_element(indices);
+    if (!indices.empty() && highest >= m_vertexCount)
+        throw InvalidArgumentError(
+            Format("Mesh {0}: index {1} in a mesh of {2} vertices", name, highest, m_vertexCount));
+    target.indices.assign(indices.begin(), indices.end());
+    target.highest = highest;
+    target.topology = topology;
+    ++m_indexVersion;
+    ++m_version;
+    RecalculateBounds();
+}
+
+std::span<const uint32_t> Mesh::Indices(size_t subMesh) const {
+    if (subMesh >= m_subMeshes.size()) return {};
+    return m_subMeshes[subMesh].indices;
+}
+
+Topology Mesh::TopologyOf(size_t subMesh) const {
+    return subMesh < m_subMeshes.size() ? m_subMeshes[subMesh].topology : Topology::Triangles;
+}
+
+void Mesh::Clear() {
+    for (Stream& stream : m_streams) {
+        stream.bytes.clear();
+        ++stream.version;
+    }
+    for (SubMesh& subMesh : m_subMeshes) subMesh.indices.clear();
+    m_vertexCount = 0;
+    m_shapes.clear();
+    ++m_layoutVersion;
+    ++m_indexVersion;
+    ++m_version;
+    SetBounds({});
+}
+
+void Mesh::SetBounds(const Bounds& bounds) {
+    m_bounds = bounds;
+    if (watched) DrawWorld::Get().NoteBounds(*this);
+}
+
+// --- Derived values
+
+Vector3 Mesh::PositionAt(const Placed& placed, size_t vertex) const {
+    const Stream& stream = m_streams[static_cast<size_t>(placed.element.stream)];
+    const std::byte* at = stream.bytes.data() + vertex * stream.stride + placed.offset;
+    float numbers[4] = {};
+    const auto count = static_cast<size_t>(placed.element.components);
+    if (placed.element.format == VertexFormat::Float32) {
+        std::memcpy(numbers, at, count * sizeof(float));
+    } else if (placed.element.format == VertexFormat::Float16) {
+        uint16_t halves[4] = {};
+        std::memcpy(halves, at, count * sizeof(uint16_t));
+        for (size_t i = 0; i < count; ++i) numbers[i] = FromHalf(halves[i]);
+    }
+    return {numbers[0], numbers[1], numbers[2]};
+}
+
+void Mesh::RecalculateBounds() {
+    const Placed* positions = FindElement(Attribute::Position);
+    if (!positions || m_vertexCount == 0 ||
+        m_streams[static_cast<size_t>(positions->element.stream)].bytes.empty())
+        return SetBounds({});
+    Vector3 low = PositionAt(*positions, 0), high = low;
+    for (size_t i = 1; i < m_vertexCount; ++i) {
+        const Vector3 p = PositionAt(*positions, i);
+        low = {std::min(low.x, p.x), std::min(low.y, p.y), std::min(low.z, p.z)};
+        high = {std::max(high.x, p.x), std::max(high.y, p.y), std::max(high.z, p.z)};
+    }
+    SetBounds(Bounds::FromCorners(low, high));
+}
+
+void Mesh::RecalculateNormals() {
+    const std::span<const Vector3> vertices = Vertices();
+    std::vector<Vector3> normals(vertices.size());
+    for (const SubMesh& subMesh : m_subMeshes) {
+        if (subMesh.topology != Topology::Triangles || subMesh.highest >= vertices.size()) continue;
+        for (size_t i = 0; i + 2 < subMesh.indices.size(); i += 3) {
+            const uint32_t* corner = subMesh.indices.data() + i;
+            const Vector3 a = vertices[corner[0]], b = vertices[corner[1]], c = vertices[corner[2]];
+            const Vector3 normal = Cross(b - a, c - a);  // as long as the triangle is large
+            for (int k = 0; k < 3; ++k) normals[corner[k]] += normal;
+        }
+    }
+    for (Vector3& normal : normals) {
+        const float length = normal.Length();
+        normal = length > 0 ? normal / length : Vector3::Up();
+    }
+    SetNormals(normals);
+}
+
+void Mesh::RecalculateTangents() {
+    const std::span<const Vector3> vertices = Vertices(), normals = Normals();
+    const std::span<const Vector2> uv = Uv();
+    if (normals.size() != vertices.size() || uv.size() != vertices.size()) return;
+    std::vector<Vector3> along(vertices.size()), across(vertices.size());
+    for (const SubMesh& subMesh : m_subMeshes) {
+        if (subMesh.topology != Topology::Triangles || subMesh.highest >= vertices.size()) continue;
+        for (size_t i = 0; i + 2 < subMesh.indices.size(); i += 3) {
+            const uint32_t* corner = subMesh.indices.data() + i;
+            const Vector3 p = vertices[corner[1]] - vertices[corner[0]],
+                          q = vertices[corner[2]] - vertices[corner[0]];
+            const Vector2 s = uv[corner[1]] - uv[corner[0]], t = uv[corner[2]] - uv[corner[0]];
+            const float area = s.x * t.y - t.x * s.y;
+            if (std::abs(area) < 1e-12f) continue;
+            for (int k = 0; k < 3; ++k) {
+                along[corner[k]] += (p * t.y - q * s.y) / area;
+                across[corner[k]] += (q * s.x - p * t.x) / area;
+            }
+        }
+    }
+    std::vector<Vector4> tangents(vertices.size());
+    for (size_t i = 0; i < tangents.size(); ++i) {
+        Vector3 tangent = ProjectOnPlane(along[i], normals[i]).Normalised();
+        if (tangent == Vector3::Zero()) tangent = ProjectOnPlane(Vector3::Right(), normals[i]).Normalised();
+        const float side = Dot(Cross(normals[i], tangent), across[i]) < 0 ? -1.0f : 1.0f;
+        tangents[i] = {tangent.x, tangent.y, tangent.z, side};
+    }
+    SetTangents(tangents);
+}
+
+// --- Blend shapes
+
+void Mesh::AddBlendShape(std::string shape, std::span<const Vector3> moves,
+                         std::span<const Vector3> normalMoves) {
+    if (moves.size() != m_vertexCount || (!normalMoves.empty() && normalMoves.size() != m_vertexCount))
+        throw InvalidArgumentError(
+            Format("Mesh {0}: the shape {1} has another number of vertices", name, shape));
+    Shape& added = m_shapes.emplace_back();
+    added.name = std::move(shape);
+    for (uint32_t i = 0; i < moves.size(); ++i) {
+        const Vector3 normalMove = normalMoves.empty() ? Vector3::Zero() : normalMoves[i];
+        if (moves[i].SquaredLength() + normalMove.SquaredLength() > 0)
+            added.moves.push_back({i, moves[i], normalMove});
+    }
+}
+
+int Mesh::BlendShapeIndex(std::string_view shape) const {
+    const auto found = std::ranges::find(m_shapes, shape, &Shape::name);
+    return found == m_shapes.end() ? -1 : static_cast<int>(found - m_shapes.begin());
+}
+
+}  // namespace engine

@@ -1,0 +1,97 @@
+#include "engine/render/Pipeline.h"
+
+#include <any>
+#include <map>
+#include <typeindex>
+
+#include "engine/base/Log.h"
+#include "engine/render/FeatureTypes.h"
+#include "engine/render/frame/LivePipeline.h"
+#include "engine/scene/FieldValues.h"
+
+namespace engine {
+
+namespace {
+
+std::map<std::string, FeatureType>& Types() {
+    static std::map<std::string, FeatureType>& types = *new std::map<std::string, FeatureType>;
+    return types;
+}
+
+struct Chosen {
+    Asset<PipelineSettings> wanted, live;
+    const Asset<PipelineSettings> builtIn = Asset<PipelineSettings>::Make();
+};
+Chosen& Choice() {
+    static Chosen& chosen = *new Chosen;
+    return chosen;
+}
+
+}  // namespace
+
+void FeatureType::Add(const std::string& name, FeatureType type) { Types()[name] = type; }
+
+const FeatureType* FeatureType::Find(const std::string& name) {
+    const auto found = Types().find(name);
+    return found == Types().end() ? nullptr : &found->second;
+}
+
+Asset<Material> FeatureType::FindMaterial(const std::string& key) {
+    const std::any found = FieldReader().LoadAsset(typeid(Material), key);
+    const auto* material = std::any_cast<Asset<Material>>(&found);
+    if (!material) LogWarning("Pipeline: there is no material {0}", key);
+    return material ? *material : nullptr;
+}
+
+PipelineSettings::PipelineSettings() = default;
+PipelineSettings::~PipelineSettings() = default;
+
+Asset<PipelineSettings> PipelineSettings::Load(std::string_view json) {
+    const JsonData data = JsonData::Parse(json);
+    Asset<PipelineSettings> settings = Asset<PipelineSettings>::Make();
+    settings->name = data.GetValue("name", "");
+    settings->renderScale = data.GetValue("renderScale", settings->renderScale);
+    settings->samples = data.GetValue("samples", settings->samples);
+    settings->shadowDistance = data.GetValue("shadowDistance", settings->shadowDistance);
+    settings->shadowSize = data.GetValue("shadowSize", settings->shadowSize);
+    const JsonData* features = data.GetValue("features");
+    if (!features) return settings;
+    for (const JsonData& entry : features->Elements()) {
+        const std::string& type = entry.At("type").AsText();
+        const FeatureType* known = FeatureType::Find(type);
+        if (!known) {
+            LogWarning("Pipeline settings {0}: there is no feature {1}", settings->name, type);
+            continue;
+        }
+        std::unique_ptr<RenderFeature> feature = known->make();
+        feature->name = entry.GetValue("name", "");
+        feature->active = entry.GetValue("active", true);
+        if (const JsonData* fields = entry.GetValue("fields")) known->read(*feature, *fields);
+        settings->features.push_back(std::move(feature));
+    }
+    return settings;
+}
+
+void PipelineSettings::SetCurrent(Asset<PipelineSettings> settings) { Choice().wanted = std::move(settings); }
+
+const Asset<PipelineSettings>& PipelineSettings::Current() {
+    return Choice().wanted ? Choice().wanted : Choice().builtIn;
+}
+
+bool PipelineSettings::Configured() { return static_cast<bool>(Choice().wanted); }
+
+const PipelineSettings& LivePipeline() { return Choice().live ? *Choice().live : *Choice().builtIn; }
+
+void SwitchPipeline() {
+    const Asset<PipelineSettings>& next = PipelineSettings::Current();
+    if (Choice().live == next) return;
+    if (Choice().live) {
+        for (const std::unique_ptr<RenderFeature>& feature : Choice().live->features)
+            Guarded("Render feature", [&] { feature->End(); });
+    }
+    Choice().live = next;
+    for (const std::unique_ptr<RenderFeature>& feature : next->features)
+        Guarded("Render feature", [&] { feature->Create(); });
+}
+
+}  // namespace engine

@@ -1,0 +1,89 @@
+#include "engine/render/Pixels.h"
+
+#include <algorithm>
+#include <bit>
+#include <cmath>
+#include <cstring>
+
+namespace engine {
+
+float FromHalf(uint16_t half) {
+    const int exponent = half >> 10 & 31;
+    const float fraction = static_cast<float>(half & 1023) / 1024;
+    float size = exponent == 0 ? std::ldexp(fraction, -14) : std::ldexp(1 + fraction, exponent - 15);
+    if (exponent == 31) size = fraction == 0 ? INFINITY : NAN;
+    return half & 0x8000 ? -size : size;
+}
+
+uint16_t ToHalf(float value) {
+    const auto sign = static_cast<uint16_t>(std::signbit(value) ? 0x8000 : 0);
+    const float size = std::abs(value);
+    if (std::isnan(value)) return 0x7e00;
+    if (size >= 65520) return sign | 0x7c00;
+    if (size < 6.1035156e-5f) return sign | static_cast<uint16_t>(std::nearbyint(size * 16777216.0f));
+    int exponent = 0;
+    const float fraction = std::frexp(size, &exponent);  // 0.5 up to 1
+    const auto rounded = static_cast<int>(std::nearbyint(fraction * 2048));
+    return sign | static_cast<uint16_t>((exponent + 13) * 1024 + rounded);
+}
+
+namespace {
+
+template <typename T>
+T Take(const std::byte* from, size_t index = 0) {
+    T value;
+    std::memcpy(&value, from + index * sizeof(T), sizeof(T));
+    return value;
+}
+template <typename T>
+void Put(std::byte* to, T value, size_t index = 0) {
+    std::memcpy(to + index * sizeof(T), &value, sizeof(T));
+}
+
+uint8_t ToByte(float value) { return static_cast<uint8_t>(std::lround(Clamp01(value) * 255)); }
+
+}  // namespace
+
+size_t PixelSize(TextureFormat format) {
+    constexpr size_t Sizes[] = {4, 8, 2, 4, 16, 4};
+    return Sizes[static_cast<size_t>(format)];
+}
+
+Colour ReadPixel(TextureFormat format, const std::byte* pixel) {
+    const auto byte = [&](size_t i) { return static_cast<float>(Take<uint8_t>(pixel, i)) / 255; };
+    const auto half = [&](size_t i) { return FromHalf(Take<uint16_t>(pixel, i)); };
+    switch (format) {
+        case TextureFormat::Rgba8:
+            return {byte(0), byte(1), byte(2), byte(3)};
+        case TextureFormat::RgbaHalf:
+            return {half(0), half(1), half(2), half(3)};
+        case TextureFormat::RHalf:
+            return {half(0), 0, 0, 1};
+        case TextureFormat::RgbaFloat:
+            return Take<Colour>(pixel);
+        default:
+            return Colour::Clear();
+    }
+}
+
+void WritePixel(TextureFormat format, std::byte* pixel, Colour colour) {
+    const float parts[] = {colour.r, colour.g, colour.b, colour.a};
+    switch (format) {
+        case TextureFormat::Rgba8:
+            for (size_t i = 0; i < 4; ++i) Put(pixel, ToByte(parts[i]), i);
+            break;
+        case TextureFormat::RgbaHalf:
+            for (size_t i = 0; i < 4; ++i) Put(pixel, ToHalf(parts[i]), i);
+            break;
+        case TextureFormat::RHalf:
+            Put(pixel, ToHalf(colour.r));
+            break;
+        case TextureFormat::RgbaFloat:
+            Put(pixel, colour);
+            break;
+        default:
+            break;
+    }
+}
+
+}  // namespace engine

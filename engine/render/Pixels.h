@@ -1,0 +1,31 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "engine/render/Texture.h"
+
+// Pixels as numbers and as picture files; rows from the bottom.
+
+namespace engine {
+
+float FromHalf(uint16_t half);
+uint16_t ToHalf(float value);
+
+/// Bytes that a pixel takes.
+size_t PixelSize(TextureFormat format);
+Colour ReadPixel(TextureFormat format, const std::byte* pixel);
+void WritePixel(TextureFormat format, std::byte* pixel, Colour colour);
+
+struct DecodedPicture {
+    int width = 0, height = 0;
+    std::vector<std::byte> pixels;  // RGBA, 8 bits each
+};
+/// PNG or JPEG. Throws an InvalidArgumentError with the reason.
+DecodedPicture DecodePicture(std::string_view bytes);
+std::string EncodePngPicture(int width, int height, const std::byte* pixels);
+
+}  // namespace engine

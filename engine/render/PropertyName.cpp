@@ -1,0 +1,51 @@
+#include "engine/render/PropertyName.h"
+
+#include <deque>
+#include <mutex>
+#include <shared_mutex>
+#include <unordered_map>
+
+namespace engine {
+
+namespace {
+
+struct Names {
+    std::shared_mutex mutex;
+    std::deque<std::string> texts{""};
+    std::unordered_map<std::string_view, int> ids{{"", 0}};
+};
+
+Names& AllNames() {
+    static Names& names = *new Names;
+    return names;
+}
+
+}  // namespace
+
+PropertyName::PropertyName(std::string_view name) {
+    Names& names = AllNames();
+    {
+        std::shared_lock lock(names.mutex);
+        const auto found = names.ids.find(name);
+        if (found != names.ids.end()) {
+            m_id = found->second;
+            return;
+        }
+    }
+    std::unique_lock lock(names.mutex);
+    const auto found = names.ids.find(name);
+    if (found != names.ids.end()) {
+        m_id = found->second;
+        return;
+    }
+    m_id = static_cast<int>(names.texts.size());
+    names.ids.emplace(names.texts.emplace_back(name), m_id);
+}
+
+const std::string& PropertyName::Text() const {
+    Names& names = AllNames();
+    std::shared_lock lock(names.mutex);
+    return names.texts[static_cast<size_t>(m_id)];
+}
+
+}  // namespace engine

@@ -1,0 +1,71 @@
+#include "engine/render/Renderer.h"
+
+#include "engine/render/frame/DrawWorld.h"
+
+namespace engine {
+
+namespace {
+
+constexpr std::string_view OwnSuffix = " (Instance)";
+
+}  // namespace
+
+void Renderer::SetMesh(Asset<engine::Mesh> value) {
+    mesh = std::move(value);
+    NoteChange();
+}
+
+void Renderer::NoteChange() { DrawWorld::Get().NoteChange(*this); }
+
+const std::vector<Asset<Material>>& Renderer::OwnMaterials() {
+    m_own.resize(sharedMaterials.size());
+    for (size_t i = 0; i < m_own.size(); ++i) {
+        if (!sharedMaterials[i] || m_own[i] == sharedMaterials[i]) continue;
+        Asset<Material> copy = Asset<Material>::Make(*sharedMaterials[i]);
+        if (!copy->name.ends_with(OwnSuffix)) copy->name += OwnSuffix;
+        m_own[i] = sharedMaterials[i] = std::move(copy);
+    }
+    return sharedMaterials;
+}
+
+Asset<Material> Renderer::OwnMaterial() {
+    const std::vector<Asset<Material>>& own = OwnMaterials();
+    return own.empty() ? nullptr : own.front();
+}
+
+void Renderer::SetSharedMaterial(Asset<Material> material) {
+    if (sharedMaterials.empty()) sharedMaterials.emplace_back();
+    sharedMaterials.front() = std::move(material);
+}
+
+void Renderer::SetPropertyBlock(const PropertyBlock& block) {
+    if (!m_block && block.Empty()) return;
+    if (!m_block) m_block = std::make_unique<PropertyBlock>();
+    *m_block = block;
+}
+
+const PropertyBlock& Renderer::GetPropertyBlock() const {
+    static const PropertyBlock none;
+    return m_block ? *m_block : none;
+}
+
+Bounds Renderer::WorldBounds() const {
+    const Matrix& place = Anchor().WorldMatrix();
+    return mesh ? mesh->GetBounds().Moved(place) : Bounds{place.Position(), {}};
+}
+
+void Renderer::OnEnabled() { DrawWorld::Get().Add(*this); }
+void Renderer::OnDisabled() { DrawWorld::Get().Remove(*this); }
+
+void SkinnedMeshRenderer::SetRootBone(engine::Transform* bone) {
+    rootBone = bone;
+    NoteChange();
+}
+
+void SkinnedMeshRenderer::SetBlendShapeWeight(size_t slot, float weight) {
+    if (weights.size() <= slot) weights.resize(slot + 1);
+    weights[slot] = weight;
+    ++m_weightsVersion;
+}
+
+}  // namespace engine

@@ -1,0 +1,101 @@
+#include "engine/render/Shader.h"
+
+#include <algorithm>
+#include <filesystem>
+#include <fstream>
+#include <sstream>
+
+#include "engine/base/Errors.h"
+#include "engine/base/Log.h"
+#include "engine/base/Settings.h"
+#include "engine/render/gpu/ShaderSource.h"
+
+namespace engine {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+std::string ReadText(const fs::path& file) {
+    std::ifstream stream(file, std::ios::binary);
+    if (!stream) throw InvalidArgumentError("there is no file " + file.filename().string());
+    std::ostringstream text;
+    text << stream.rdbuf();
+    return text.str();
+}
+
+/// All shaders by name and by file name. Files are read when the first shader is asked for.
+class ShaderLibrary {
+public:
+    static ShaderLibrary& Get() {
+        static ShaderLibrary& library = *new ShaderLibrary;
+        return library;
+    }
+
+    Asset<Shader> Find(std::string_view name) {
+        const auto found = m_shaders.find(name);
+        return found == m_shaders.end() ? nullptr : found->second;
+    }
+    void Add(Asset<Shader> shader) {
+        m_shaders[fs::path(shader->Source().file).filename().string()] = shader;
+        m_shaders[shader->Name()] = std::move(shader);
+    }
+
+private:
+    ShaderLibrary() {
+        const fs::path folder = ShaderFolder();
+        std::error_code error;
+        std::vector<fs::path> files;
+        for (const auto& entry : fs::recursive_directory_iterator(folder, error)) {
+            if (entry.path().extension() == ".shader") files.push_back(entry.path());
+        }
+        std::ranges::sort(files);
+        if (files.empty()) LogError("No shaders are in {0}; see the setting \"content\"", folder.string());
+        for (const fs::path& file : files) {
+            Guarded("Shader", [&] { Add(Shader::Parse(ReadText(file), file.filename().string())); });
+        }
+    }
+
+    std::map<std::string, Asset<Shader>, std::less<>> m_shaders;
+};
+
+}  // namespace
+
+std::string ShaderFolder() {
+    if (!Settings::Get().content.empty()) return Settings::Get().content + "/shaders";
+    // In a build folder, and where the client is installed, content/ stands beside or above the program.
+    std::error_code error;
+    for (fs::path folder = fs::read_symlink("/proc/self/exe", error).parent_path();;
+         folder = folder.parent_path()) {
+        if (fs::exists(folder / "content/shaders", error)) return folder / "content/shaders";
+        if (!folder.has_relative_path()) return "content/shaders";
+    }
+}
+
+Asset<Shader> Shader::Parse(std::string_view text, const std::string& file) {
+    return Asset<Shader>::Make(ParseShader(
+        text, file, [](const std::string& name) { return ReadText(fs::path(ShaderFolder()) / name); }));
+}
+
+Asset<Shader> Shader::Find(std::string_view name) { return ShaderLibrary::Get().Find(name); }
+void Shader::Add(Asset<Shader> shader) { ShaderLibrary::Get().Add(std::move(shader)); }
+
+Shader::Shader(std::unique_ptr<ShaderSource> source) : m_source(std::move(source)) {}
+Shader::~Shader() = default;
+
+const std::string& Shader::Name() const { return m_source->name; }
+int Shader::Queue() const { return m_source->queue; }
+std::string Shader::Tag(std::string_view tag) const {
+    const auto found = m_source->tags.find(tag);
+    return found == m_source->tags.end() ? "" : found->second;
+}
+bool Shader::Supported() const { return !m_source->failed; }
+int Shader::PassCount() const { return static_cast<int>(m_source->passes.size()); }
+int Shader::FindPass(std::string_view pass) const {
+    const auto found = std::ranges::find(m_source->passes, pass, &ShaderPass::name);
+    return found == m_source->passes.end() ? -1 : static_cast<int>(found - m_source->passes.begin());
+}
+PropertyName Shader::MainTexture() const { return m_source->mainTexture; }
+const ShaderValues& Shader::Defaults() const { return m_source->defaults; }
+
+}  // namespace engine

@@ -1,0 +1,149 @@
+#include "engine/render/ShaderValues.h"
+
+#include <algorithm>
+#include <bit>
+
+#include "engine/render/Texture.h"
+
+namespace engine {
+
+namespace {
+
+constexpr uint32_t WidthOf(ShaderValues::Kind kind) {
+    switch (kind) {
+        case ShaderValues::Kind::Vector:
+            return 4;
+        case ShaderValues::Kind::Matrix:
+            return 16;
+        case ShaderValues::Kind::Texture:
+            return 0;
+        default:
+            return 1;
+    }
+}
+
+}  // namespace
+
+ShaderValues& ShaderGlobals() {
+    static ShaderValues& globals = *new ShaderValues;
+    return globals;
+}
+
+/// The entry with room for its value.
+ShaderValues::Entry& ShaderValues::Place(PropertyName name, Kind kind, uint32_t count) {
+    Entry* entry = const_cast<Entry*>(Find(name));
+    if (entry && entry->kind == kind && entry->count == count) return *entry;
+    ++m_layout;
+    const bool texture = kind == Kind::Texture;
+    const uint32_t size = texture ? 1 : WidthOf(kind) * count;
+    const bool fits = entry && texture == (entry->kind == Kind::Texture) && size <= entry->room;
+    if (!fits) {
+        if (entry)
+            FreePlace(*entry);
+        else
+            entry = &m_entries.emplace_back(Entry{name, kind, 0, 0, 0});
+        entry->place = static_cast<uint32_t>(texture ? m_textures.size() : m_numbers.size());
+        entry->room = size;
+        if (texture)
+            m_textures.emplace_back();
+        else
+            m_numbers.resize(m_numbers.size() + size);
+    }
+    entry->kind = kind;
+    entry->count = count;
+    return *entry;
+}
+
+void ShaderValues::FreePlace(const Entry& freed) {
+    const bool texture = freed.kind == Kind::Texture;
+    const uint32_t place = freed.place, room = freed.room;
+    if (texture)
+        m_textures.erase(m_textures.begin() + place);
+    else
+        m_numbers.erase(m_numbers.begin() + place, m_numbers.begin() + place + room);
+    for (Entry& entry : m_entries) {
+        if ((entry.kind == Kind::Texture) == texture && entry.place > place) entry.place -= room;
+    }
+}
+
+void ShaderValues::SetNumbers(PropertyName name, Kind kind, const float* values, size_t width, size_t count) {
+    const Entry& entry = Place(name, kind, static_cast<uint32_t>(count));
+    std::copy_n(values, width * count, m_numbers.data() + entry.place);
+}
+
+void ShaderValues::SetInteger(PropertyName name, int32_t value) {
+    const float bits = std::bit_cast<float>(value);
+    SetNumbers(name, Kind::Integer, &bits, 1, 1);
+}
+
+void ShaderValues::SetTexture(PropertyName name, Asset<Texture> texture) {
+    m_textures[Place(name, Kind::Texture, 1).place] = std::move(texture);
+}
+
+float ShaderValues::GetFloat(PropertyName name) const {
+    const Entry* entry = Find(name);
+    if (!entry || entry->kind == Kind::Texture || entry->count == 0) return 0;
+    const float number = *Numbers(*entry);
+    return entry->kind == Kind::Integer ? static_cast<float>(std::bit_cast<int32_t>(number)) : number;
+}
+
+int32_t ShaderValues::GetInteger(PropertyName name) const {
+    const Entry* entry = Find(name);
+    if (entry && entry->kind == Kind::Integer) return std::bit_cast<int32_t>(*Numbers(*entry));
+    return static_cast<int32_t>(std::clamp(GetFloat(name), -2147483648.0f, 2147483520.0f));
+}
+
+Vector4 ShaderValues::GetVector(PropertyName name) const {
+    const Entry* entry = Find(name);
+    if (!entry || entry->count == 0 || WidthOf(entry->kind) < 4) return {GetFloat(name), 0, 0, 0};
+    const float* n = Numbers(*entry);
+    return {n[0], n[1], n[2], n[3]};
+}
+
+Colour ShaderValues::GetColour(PropertyName name) const {
+    const Vector4 v = GetVector(name);
+    return {v.x, v.y, v.z, v.w};
+}
+
+Matrix ShaderValues::GetMatrix(PropertyName name) const {
+    const std::vector<Matrix> all = GetMatrices(name);
+    return all.empty() ? Matrix{{}} : all.front();
+}
+
+std::vector<Vector4> ShaderValues::GetVectors(PropertyName name) const {
+    const Entry* entry = Find(name);
+    if (!entry || entry->kind != Kind::Vector) return {};
+    std::vector<Vector4> values(entry->count);
+    if (!values.empty()) std::copy_n(Numbers(*entry), 4 * values.size(), &values.data()->x);
+    return values;
+}
+
+std::vector<Matrix> ShaderValues::GetMatrices(PropertyName name) const {
+    const Entry* entry = Find(name);
+    if (!entry || entry->kind != Kind::Matrix) return {};
+    std::vector<Matrix> values(entry->count);
+    for (size_t i = 0; i < values.size(); ++i) std::copy_n(Numbers(*entry) + 16 * i, 16, values[i].m);
+    return values;
+}
+
+Asset<Texture> ShaderValues::GetTexture(PropertyName name) const {
+    const Entry* entry = Find(name);
+    return entry && entry->kind == Kind::Texture ? TextureOf(*entry) : nullptr;
+}
+
+void ShaderValues::Remove(PropertyName name) {
+    const auto found = std::ranges::find(m_entries, name, &Entry::name);
+    if (found == m_entries.end()) return;
+    FreePlace(*found);
+    m_entries.erase(found);
+    ++m_layout;
+}
+
+void ShaderValues::Clear() {
+    if (!m_entries.empty()) ++m_layout;
+    m_entries.clear();
+    m_numbers.clear();
+    m_textures.clear();
+}
+
+}  // namespace engine

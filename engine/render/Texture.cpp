@@ -1,0 +1,177 @@
+#include "engine/render/Texture.h"
+
+#include <algorithm>
+#include <cmath>
+#include <map>
+
+#include "engine/base/Errors.h"
+#include "engine/base/Text.h"
+#include "engine/render/Pixels.h"
+#include "engine/render/gpu/Functions.h"
+#include "engine/render/gpu/GpuState.h"
+#include "engine/render/gpu/GpuTexture.h"
+#include "engine/render/gpu/Screen.h"
+
+namespace engine {
+
+namespace {
+
+int MipsOf(int width, int height) { return 1 + static_cast<int>(std::log2(std::max(width, height))); }
+
+std::map<TextureFormat, bool>& Overruled() {
+    static std::map<TextureFormat, bool> formats;
+    return formats;
+}
+
+}  // namespace
+
+Texture::Texture(int width, int height, TextureFormat format, bool mips)
+    : Texture(WithoutPixels(), width, height, format, mips ? MipsOf(width, height) : 1) {
+    m_bytes.resize(PixelSize(format) * static_cast<size_t>(width) * static_cast<size_t>(height));
+}
+
+Texture::Texture(WithoutPixels, int width, int height, TextureFormat format, int mips)
+    : m_width(width), m_height(height), m_mips(mips), m_format(format) {
+    if (width < 1 || height < 1 || width > 16384 || height > 16384)
+        throw InvalidArgumentError(engine::Format("A texture of {0} x {1} pixels", width, height));
+}
+
+Texture::~Texture() = default;
+
+Asset<Texture> Texture::MakeWithoutPixels(int width, int height, TextureFormat format, int mips) {
+    return Asset<Texture>(
+        std::unique_ptr<Texture>(new Texture(WithoutPixels(), width, height, format, mips)));
+}
+
+void Texture::SetGpu(std::unique_ptr<GpuTexture> gpu) const { m_gpu = std::move(gpu); }
+
+Asset<Texture> Texture::Decode(std::string_view bytes, std::string name, bool mips) {
+    DecodedPicture picture = DecodePicture(bytes);
+    Asset<Texture> texture = MakeWithoutPixels(picture.width, picture.height, TextureFormat::Rgba8,
+                                               mips ? MipsOf(picture.width, picture.height) : 1);
+    texture->m_bytes = std::move(picture.pixels);
+    texture->name = std::move(name);
+    return texture;
+}
+
+Asset<Texture> Texture::FromNative(uint32_t native, int width, int height) {
+    Asset<Texture> texture = MakeWithoutPixels(width, height, TextureFormat::Rgba8, 1);
+    texture->SetNative(native, width, height);
+    return texture;
+}
+
+void Texture::SetNative(uint32_t native, int width, int height) {
+    auto wrapped = std::make_unique<GpuTexture>();
+    wrapped->name = native;
+    wrapped->target = GL_TEXTURE_2D;
+    wrapped->owned = false;
+    m_width = width;
+    m_height = height;
+    m_bytes.clear();
+    SetGpu(std::move(wrapped));
+}
+
+uint32_t Texture::Native() const {
+    if (m_gpu) return m_gpu->name;
+    return gl.BindTexture ? UseTexture(this).name : 0;
+}
+
+void Texture::SetPixel(int x, int y, Colour colour) {
+    if (x < 0 || y < 0 || x >= m_width || y >= m_height || m_bytes.empty()) return;
+    const size_t place = static_cast<size_t>(y) * static_cast<size_t>(m_width) + static_cast<size_t>(x);
+    WritePixel(m_format, m_bytes.data() + place * PixelSize(m_format), colour);
+    ++m_version;
+}
+
+Colour Texture::GetPixel(int x, int y) const {
+    if (x < 0 || y < 0 || x >= m_width || y >= m_height || m_bytes.empty()) return Colour::Clear();
+    const size_t place = static_cast<size_t>(y) * static_cast<size_t>(m_width) + static_cast<size_t>(x);
+    return ReadPixel(m_format, m_bytes.data() + place * PixelSize(m_format));
+}
+
+Colour Texture::GetPixelBilinear(float u, float v) const {
+    const float x = u * static_cast<float>(m_width) - 0.5f, y = v * static_cast<float>(m_height) - 0.5f;
+    const float left = std::floor(x), low = std::floor(y);
+    const auto at = [&](int dx, int dy) {
+        const auto hold = [&](float place, int size) {
+            const int pixel = static_cast<int>(place);
+            return wrap == TextureWrap::Repeat ? ((pixel % size) + size) % size
+                                               : std::clamp(pixel, 0, size - 1);
+        };
+        return GetPixel(hold(left + static_cast<float>(dx), m_width),
+                        hold(low + static_cast<float>(dy), m_height));
+    };
+    return Lerp(Lerp(at(0, 0), at(1, 0), x - left), Lerp(at(0, 1), at(1, 1), x - left), y - low);
+}
+
+void Texture::SetPixels(int x, int y, int width, int height, std::span<const Colour> colours) {
+    if (width < 0 || height < 0 || colours.size() != static_cast<size_t>(width) * static_cast<size_t>(height))
+        throw InvalidArgumentError(engine::Format("{0} colours for {1} x {2} pixels", colours.size(), width, height));
+    for (int row = 0; row < height; ++row) {
+        for (int column = 0; column < width; ++column)
+            SetPixel(x + column, y + row, colours[static_cast<size_t>(row * width + column)]);
+    }
+}
+
+void Texture::SetBytes(std::span<const std::byte> bytes) {
+    const size_t size = PixelSize(m_format) * static_cast<size_t>(m_width) * static_cast<size_t>(m_height);
+    if (bytes.size() != size)
+        throw InvalidArgumentError(engine::Format("A texture of {0} bytes, not {1}", size, bytes.size()));
+    m_bytes.assign(bytes.begin(), bytes.end());
+    ++m_version;
+}
+
+void Texture::DropPixels() {
+    if (gl.BindTexture) UseTexture(this);
+    if (m_gpu) m_bytes = {};
+}
+
+void Texture::ReadPixels(Rectangle source, int x, int y) {
+    const Asset<RenderTexture>& target = RenderTexture::Active() ? RenderTexture::Active() : Screen();
+    if (!target || m_bytes.empty()) return;
+    GpuTexture& gpu = UseTarget(*target);
+    MixSamples(gpu, target->Description());
+    const bool bytes = target->Format() == TextureFormat::Rgba8;
+    // What lies outside the target stays as it is here.
+    const int left = std::max(0, static_cast<int>(source.x)), low = std::max(0, static_cast<int>(source.y));
+    const int right = std::min(target->Width(), static_cast<int>(source.Right()));
+    const int top = std::min(target->Height(), static_cast<int>(source.Top()));
+    if (left >= right || low >= top) return;
+    const auto width = static_cast<size_t>(right - left), height = static_cast<size_t>(top - low);
+    const TextureFormat format = bytes ? TextureFormat::Rgba8 : TextureFormat::RgbaFloat;
+    std::vector<std::byte> pixels(width * height * PixelSize(format));
+    const uint32_t before = gpuState.Framebuffer();
+    gl.BindFramebuffer(GL_READ_FRAMEBUFFER, gpu.plainFramebuffer);
+    gl.PixelStorei(GL_PACK_ALIGNMENT, 1);
+    gl.ReadPixels(left, low, right - left, top - low, GL_RGBA, bytes ? GL_UNSIGNED_BYTE : GL_FLOAT,
+                  pixels.data());
+    gl.BindFramebuffer(GL_READ_FRAMEBUFFER, before);
+    for (size_t row = 0; row < height; ++row) {
+        for (size_t column = 0; column < width; ++column) {
+            const std::byte* pixel = pixels.data() + (row * width + column) * PixelSize(format);
+            SetPixel(x + left - static_cast<int>(source.x) + static_cast<int>(column),
+                     y + low - static_cast<int>(source.y) + static_cast<int>(row), ReadPixel(format, pixel));
+        }
+    }
+}
+
+std::string Texture::EncodePng() const {
+    if (m_format == TextureFormat::Rgba8 && !m_bytes.empty())
+        return EncodePngPicture(m_width, m_height, m_bytes.data());
+    Texture copy(m_width, m_height);
+    for (int y = 0; y < m_height; ++y) {
+        for (int x = 0; x < m_width; ++x) copy.SetPixel(x, y, GetPixel(x, y));
+    }
+    return EncodePngPicture(m_width, m_height, copy.m_bytes.data());
+}
+
+bool Texture::CanDrawInto(TextureFormat format) {
+    const auto found = Overruled().find(format);
+    if (found != Overruled().end()) return found->second;
+    // All formats but this one are promised by OpenGL ES 3.2, blending included.
+    return format != TextureFormat::RgbaFloat;
+}
+
+void Texture::OverruleCanDrawInto(TextureFormat format, bool can) { Overruled()[format] = can; }
+
+}  // namespace engine

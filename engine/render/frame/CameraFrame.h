@@ -1,0 +1,59 @@
+#pragma once
+
+#include <vector>
+
+#include "engine/render/Pipeline.h"
+#include "engine/render/frame/ShadowMap.h"
+#include "engine/render/frame/Temporaries.h"
+
+namespace engine {
+
+/// One camera's frame from the features' passes to the finished picture; Draw() reads like its list of
+/// stages.
+class CameraFrame {
+public:
+    /// Draws what the camera sees to its target or the screen.
+    static void Run(Camera& camera);
+    static void RunCube(Camera& camera, const CubeTexture& cube);
+    /// The frame that is being drawn; none between frames.
+    static CameraFrame* Current();
+
+    const Asset<RenderTexture>& Colour() const { return m_colour; }
+    /// Hands the shaders this frame's view and light.
+    void GiveView() const;
+
+private:
+    struct Stage {
+        int event;
+        void (CameraFrame::*draw)();
+    };
+
+    void Draw(Camera& camera, const View& view, const Asset<RenderTexture>& target, const Rectangle& part);
+    void QueuePasses();
+    void MakeTargets(const Asset<RenderTexture>& target, const Rectangle& part);
+    void FindVisible();
+    void RunStages();
+    void RunPass(RenderPass& pass);
+    void CleanUp();
+    Asset<RenderTexture> RunImageHooks();
+
+    void DrawOpaque();
+    void DrawSky();
+    void DrawTransparent();
+    void KeepDepth();
+    static CameraFrame& Free();
+
+    Camera* m_camera = nullptr;
+    View m_view;
+    ViewData m_viewData;
+    RenderingData m_data;
+    PassQueue m_queue;
+    Temporaries m_temporaries;
+    Asset<RenderTexture> m_colour;
+    FrameData m_frameData;
+    Lighting m_lighting;
+    ShadowMap m_shadow;
+    DrawList m_list;
+};
+
+}  // namespace engine

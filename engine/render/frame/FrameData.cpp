@@ -1,0 +1,96 @@
+#include "engine/render/frame/FrameData.h"
+
+#include <algorithm>
+
+#include "engine/render/Renderer.h"
+#include "engine/render/frame/FullScreen.h"
+#include "engine/render/gpu/Context.h"
+#include "engine/render/gpu/Functions.h"
+
+namespace engine {
+
+namespace {
+
+/// The upper three rows of a matrix.
+void WriteRows(const Matrix& matrix, float* rows) {
+    for (int row = 0; row < 3; ++row) {
+        for (int column = 0; column < 4; ++column) rows[row * 4 + column] = matrix.m[column * 4 + row];
+    }
+}
+
+/// The upper three rows of `a * b`, both without perspective.
+void WriteProduct(const Matrix& a, const Matrix& b, float* rows) {
+    for (int row = 0; row < 3; ++row) {
+        const float x = a.m[row], y = a.m[4 + row], z = a.m[8 + row];
+        for (int column = 0; column < 4; ++column) {
+            const float* c = b.m + column * 4;
+            rows[row * 4 + column] = x * c[0] + y * c[1] + z * c[2];
+        }
+        rows[row * 4 + 3] += a.m[12 + row];
+    }
+}
+
+/// A new store each time, so that the card may still read the last one.
+void Stream(GLenum target, uint32_t& buffer, size_t& room, const void* bytes, size_t count, size_t behind) {
+    if (buffer == 0) gl.GenBuffers(1, &buffer);
+    gl.BindBuffer(target, buffer);
+    if (count + behind > room) room = (count + behind) * 2;
+    gl.BufferData(target, static_cast<GLsizeiptr>(room), nullptr, GL_STREAM_DRAW);
+    gl.BufferSubData(target, 0, static_cast<GLsizeiptr>(count), bytes);
+}
+
+}  // namespace
+
+void FrameData::Begin() {
+    m_frame = NextFrameNumber();
+    m_instances.clear();
+    m_bones.clear();
+}
+
+uint32_t FrameData::AddInstance(const Matrix& world, uint32_t lamps) {
+    InstanceData& data = m_instances.emplace_back();
+    WriteRows(world, data.world);
+    data.lamps = lamps;
+    return static_cast<uint32_t>(m_instances.size() - 1);
+}
+
+FrameData::Placed FrameData::Add(Renderer& renderer, bool skinned, uint32_t lamps) {
+    Renderer::Placed& placed = renderer.m_placed;
+    if (placed.frame != m_frame) {
+        placed.frame = m_frame;
+        placed.instance = AddInstance(renderer.Transform().WorldMatrix(), lamps);
+        placed.bones = skinned ? AddBones(static_cast<SkinnedMeshRenderer&>(renderer)) : None;
+    } else if (lamps != 0) {
+        m_instances[placed.instance].lamps = lamps;
+    }
+    return {placed.instance, placed.bones};
+}
+
+uint32_t FrameData::AddBones(const SkinnedMeshRenderer& renderer) {
+    const std::vector<Matrix>& poses = renderer.Mesh()->bindPoses;
+    const size_t step = static_cast<size_t>(Limits().uniformAlignment) / sizeof(Vector4);
+    const size_t first = (m_bones.size() + step - 1) / step * step;
+    const size_t count = std::min(poses.size(), MostBones);
+    m_bones.resize(first + 3 * count);
+    float* rows = &m_bones[first].x;
+    const size_t given = std::min(count, renderer.bones.size());
+    for (size_t i = 0; i < given; ++i, rows += 12) {
+        if (const Transform* bone = renderer.bones[i].Get())
+            WriteProduct(bone->WorldMatrix(), poses[i], rows);
+        else
+            WriteRows(renderer.Transform().WorldMatrix(), rows);
+    }
+    for (size_t i = given; i < count; ++i, rows += 12) WriteRows(renderer.Transform().WorldMatrix(), rows);
+    return static_cast<uint32_t>(first * sizeof(Vector4));
+}
+
+void FrameData::Upload() {
+    Stream(GL_ARRAY_BUFFER, m_instanceBuffer, m_instanceRoom, m_instances.data(),
+           m_instances.size() * sizeof(InstanceData), 0);
+    // The shader's block is always of full size, also for the last figure.
+    if (!m_bones.empty())
+        Stream(GL_UNIFORM_BUFFER, m_boneBuffer, m_boneRoom, m_bones.data(), m_bones.size() * sizeof(Vector4),
+               MostBones * 3 * sizeof(Vector4));
+}
+
+}  // namespace engine

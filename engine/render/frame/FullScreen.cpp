@@ -1,0 +1,108 @@
+#include "engine/render/frame/FullScreen.h"
+
+#include "engine/render/frame/FrameData.h"
+#include "engine/render/frame/MaterialDraw.h"
+#include "engine/render/gpu/Functions.h"
+#include "engine/render/gpu/GpuState.h"
+#include "engine/render/gpu/GpuTexture.h"
+#include "engine/render/gpu/Screen.h"
+
+namespace engine {
+
+namespace {
+
+/// Full-screen triangles have no vertices of their own.
+uint32_t EmptyVertexArray() {
+    static uint32_t array = 0;
+    if (array == 0) gl.GenVertexArrays(1, &array);
+    return array;
+}
+
+void DrawTriangle(const Material& material, int pass, const Texture* source, bool plainState) {
+    MaterialDraw& draw = Prepare(material, NextFrameNumber());
+    MaterialDraw::Use* use = PreparePass(material, draw, static_cast<size_t>(pass), false);
+    if (!use) return;
+    GiveValues(material, draw, *use, nullptr);
+    if (source) GiveTexture(*use, material.MainTextureName(), source);
+    RenderState state = use->state;
+    if (plainState)
+        state = {
+            .cull = 0, .write = false, .test = 0, .source = state.source, .destination = state.destination};
+    gpuState.Set(state);
+    gpuState.BindVertexArray(EmptyVertexArray());
+    gl.DrawArrays(GL_TRIANGLES, 0, 3);
+}
+
+}  // namespace
+
+void BindTarget(const RenderTexture& target, bool depth) {
+    GpuTexture& gpu = UseTarget(target);
+    gpu.unmixed = gpu.staleMips = true;
+    gpuState.BindFramebuffer(depth ? gpu.framebuffer : gpu.colourFramebuffer, target.Width(),
+                             target.Height());
+}
+
+void ClearTarget(const RenderTexture& target, bool colour, bool depth, Colour value) {
+    BindTarget(target, true);
+    depth = depth && (target.DepthTexture() || target.Format() == TextureFormat::Depth);
+    colour = colour && target.Format() != TextureFormat::Depth;
+    RenderState state;
+    gpuState.Set(state);
+    if (colour) gl.ClearBufferfv(GL_COLOR, 0, &value.r);
+    const float far = 1;
+    if (depth) gl.ClearBufferfv(GL_DEPTH, 0, &far);
+}
+
+const Material& CopyMaterial() {
+    static const Material& copy = *new Material(Shader::Find("Copy"), "Copy");
+    return copy;
+}
+
+void DrawFullScreen(const Texture* source, const RenderTexture& target, const Material& material, int pass,
+                    const Rectangle* part) {
+    // Before the target is bound: reading may mix samples first.
+    UseTexture(source);
+    BindTarget(target, false);
+    if (part)
+        gpuState.SetViewport(static_cast<int>(part->x), static_cast<int>(part->y),
+                             static_cast<int>(part->width), static_cast<int>(part->height));
+    DrawTriangle(material, pass, source, true);
+}
+
+void DrawBackground(const Material& material) { DrawTriangle(material, 0, nullptr, false); }
+
+void DrawMeshNow(const Mesh& mesh, const Matrix& place, const Material& material, size_t subMesh, int pass) {
+    MaterialDraw& draw = Prepare(material, NextFrameNumber());
+    MaterialDraw::Use* use = PreparePass(material, draw, static_cast<size_t>(pass), false);
+    const GpuMesh& gpu = UseMesh(mesh);
+    if (!use || subMesh >= gpu.parts.size() || gpu.parts[subMesh].highest >= mesh.VertexCount()) return;
+    static FrameData& data = *new FrameData;
+    data.Begin();
+    data.AddInstance(place, 0);
+    data.Upload();
+    GiveValues(material, draw, *use, nullptr);
+    gpuState.Set(use->state);
+    gpuState.BindVertexArray(gpu.vertexArray);
+    gl.BindVertexBuffer(InstanceBinding, data.InstanceBuffer(), 0, sizeof(InstanceData));
+    const GpuMesh::Part& part = gpu.parts[subMesh];
+    gl.DrawElements(part.mode, static_cast<GLsizei>(part.count), gpu.indexType,
+                    reinterpret_cast<const void*>(static_cast<uintptr_t>(part.first)));
+}
+
+uint64_t NextFrameNumber() {
+    static uint64_t number = 0;
+    return ++number;
+}
+
+void DrawTexture(const Asset<Texture>& source, const Asset<RenderTexture>& target) {
+    const Asset<RenderTexture>& destination = target ? target : Screen();
+    if (destination && gl.DrawArrays) DrawFullScreen(source.Get(), *destination, CopyMaterial());
+}
+
+void DrawTexture(const Asset<Texture>& source, const Asset<RenderTexture>& target, Material& material,
+                 int pass) {
+    const Asset<RenderTexture>& destination = target ? target : Screen();
+    if (destination && gl.DrawArrays) DrawFullScreen(source.Get(), *destination, material, pass);
+}
+
+}  // namespace engine

@@ -1,0 +1,31 @@
+#pragma once
+
+#include "engine/base/Vector.h"
+#include "engine/render/Material.h"
+#include "engine/render/Texture.h"
+
+namespace engine {
+
+class Mesh;
+
+/// Makes the texture the one that is drawn into, with its depth or without.
+void BindTarget(const RenderTexture& target, bool depth);
+void ClearTarget(const RenderTexture& target, bool colour, bool depth, Colour value);
+
+/// Covers the target, or a part of it in pixels, through a pass of the material. The source becomes the
+/// shader's main texture. No depth test and no culling; the pass says how it blends.
+void DrawFullScreen(const Texture* source, const RenderTexture& target, const Material& material,
+                    int pass = 0, const Rectangle* part = nullptr);
+/// Draws a picture as it is.
+const Material& CopyMaterial();
+
+/// Covers what is already bound, with the pass's own depth test: for the sky.
+void DrawBackground(const Material& material);
+
+/// One part of a mesh into what is bound, outside the draw list.
+void DrawMeshNow(const Mesh& mesh, const Matrix& place, const Material& material, size_t subMesh, int pass);
+
+/// For Prepare(): another one each time.
+uint64_t NextFrameNumber();
+
+}  // namespace engine

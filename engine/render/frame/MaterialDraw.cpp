@@ -1,0 +1,215 @@
+#include "engine/render/frame/MaterialDraw.h"
+
+#include <algorithm>
+#include <bit>
+
+#include "engine/render/gpu/Functions.h"
+#include "engine/render/gpu/GpuTexture.h"
+
+namespace engine {
+
+namespace {
+
+using Kind = ShaderValues::Kind;
+using Use = MaterialDraw::Use;
+
+float Evaluate(const Material& material, const StateValue& value) {
+    return value.name.Id() == 0 ? value.number : material.Float(value.name);
+}
+
+RenderState StateOf(const Material& material, const ShaderPass& pass) {
+    const auto number = [&](const StateValue& value) {
+        return static_cast<uint8_t>(Evaluate(material, value));
+    };
+    return {.cull = number(pass.cull),
+            .write = number(pass.write) != 0,
+            .test = number(pass.test),
+            .source = number(pass.source),
+            .destination = number(pass.destination)};
+}
+
+void GiveTexture(const Program::Uniform& uniform, const Texture* texture) {
+    const GpuTexture& gpu = UseTexture(texture);
+    gpuState.BindTexture(uniform.unit, gpu.target, gpu.name);
+}
+
+void GiveVectors(const Program::Uniform& uniform, const float* numbers, GLsizei count, Kind kind) {
+    float wide[4];
+    if (kind == Kind::Float || kind == Kind::Integer) {
+        // A single number in place of several fills the first.
+        wide[0] = kind == Kind::Integer ? static_cast<float>(std::bit_cast<int32_t>(*numbers)) : *numbers;
+        wide[1] = wide[2] = wide[3] = 0;
+        numbers = wide;
+        count = 1;
+    }
+    switch (uniform.type) {
+        case GL_FLOAT_VEC4:
+            gl.Uniform4fv(uniform.location, count, numbers);
+            break;
+        case GL_FLOAT_VEC3:
+            gl.Uniform3fv(uniform.location, 1, numbers);
+            break;
+        default:
+            gl.Uniform2fv(uniform.location, 1, numbers);
+            break;
+    }
+}
+
+void GiveNumbers(const Program::Uniform& uniform, const ShaderValues& values,
+                 const ShaderValues::Entry& entry) {
+    const float* numbers = values.Numbers(entry);
+    const auto count =
+        static_cast<GLsizei>(std::min<uint32_t>(entry.count, static_cast<uint32_t>(uniform.count)));
+    switch (uniform.type) {
+        case GL_FLOAT: {
+            const float converted =
+                entry.kind == Kind::Integer ? static_cast<float>(std::bit_cast<int32_t>(*numbers)) : *numbers;
+            if (entry.kind == Kind::Float)
+                gl.Uniform1fv(uniform.location, count, numbers);
+            else
+                gl.Uniform1fv(uniform.location, 1, &converted);
+            break;
+        }
+        case GL_INT:
+        case GL_BOOL: {
+            const int32_t converted = entry.kind == Kind::Integer ? std::bit_cast<int32_t>(*numbers)
+                                                                  : static_cast<int32_t>(*numbers);
+            gl.Uniform1iv(uniform.location, 1, &converted);
+            break;
+        }
+        case GL_FLOAT_MAT4:
+            if (entry.kind == Kind::Matrix) gl.UniformMatrix4fv(uniform.location, count, GL_FALSE, numbers);
+            break;
+        default:
+            GiveVectors(uniform, numbers, count, entry.kind);
+            break;
+    }
+}
+
+void Give(const Program::Uniform& uniform, const ShaderValues& values, const ShaderValues::Entry& entry) {
+    const bool texture = entry.kind == Kind::Texture;
+    if (texture != (uniform.unit >= 0)) return;
+    if (texture)
+        GiveTexture(uniform, values.TextureOf(entry).Get());
+    else
+        GiveNumbers(uniform, values, entry);
+}
+
+/// Another material may have left its own value in the program.
+void GiveZero(const Program::Uniform& uniform) {
+    constexpr float Zeros[16] = {};
+    constexpr int32_t Zero = 0;
+    switch (uniform.type) {
+        case GL_FLOAT:
+            gl.Uniform1fv(uniform.location, 1, Zeros);
+            break;
+        case GL_INT:
+        case GL_BOOL:
+            gl.Uniform1iv(uniform.location, 1, &Zero);
+            break;
+        case GL_FLOAT_MAT4:
+            gl.UniformMatrix4fv(uniform.location, 1, GL_FALSE, Zeros);
+            break;
+        default:
+            GiveVectors(uniform, Zeros, 1, Kind::Vector);
+            break;
+    }
+}
+
+Use::Source FindSource(const Material& material, const Shader& shader, PropertyName name) {
+    const std::pair<Use::From, const ShaderValues*> places[] = {{Use::From::Material, &material},
+                                                                {Use::From::Global, &ShaderGlobals()},
+                                                                {Use::From::Default, &shader.Defaults()}};
+    for (const auto& [from, values] : places) {
+        if (const ShaderValues::Entry* entry = values->Find(name))
+            return {from, static_cast<uint32_t>(entry - values->Entries().data())};
+    }
+    return {Use::From::Nowhere, 0};
+}
+
+void FindSources(const Material& material, const MaterialDraw& draw, Use& use) {
+    if (use.materialLayout == material.Layout() && use.globalLayout == ShaderGlobals().Layout()) return;
+    use.materialLayout = material.Layout();
+    use.globalLayout = ShaderGlobals().Layout();
+    use.sources.clear();
+    for (const Program::Uniform& uniform : use.program->uniforms)
+        use.sources.push_back(FindSource(material, *draw.shader, uniform.name));
+}
+
+}  // namespace
+
+MaterialDraw& Prepare(const Material& material, uint64_t frame) {
+    std::shared_ptr<MaterialDraw>& memory = material.memory.draw;
+    if (memory && memory->frame == frame) return *memory;
+    if (!memory) {
+        static uint32_t count = 0;
+        memory = std::make_shared<MaterialDraw>();
+        memory->number = ++count;
+    }
+    MaterialDraw& draw = *memory;
+    draw.frame = frame;
+    const Shader* shader = material.Shader().Get();
+    if (shader != draw.shader || draw.keywordVersion != material.KeywordVersion()) {
+        draw.shader = shader;
+        draw.keywordVersion = material.KeywordVersion();
+        draw.uses.clear();
+        if (shader) {
+            draw.keywords = shader->Source().KeywordsOf(material);
+            draw.uses.resize(shader->Source().passes.size());
+            draw.shadowPass = shader->FindPass("Shadow");
+        }
+    }
+    draw.queue = material.RenderQueue();
+    for (size_t pass = 0; pass < draw.uses.size(); ++pass) {
+        const RenderState state = StateOf(material, shader->Source().passes[pass]);
+        for (Use& use : draw.uses[pass]) use.state = state;
+    }
+    return draw;
+}
+
+Use* PreparePass(const Material& material, MaterialDraw& draw, size_t pass, bool skinned) {
+    if (pass >= draw.uses.size()) return nullptr;
+    Use& use = draw.uses[pass][skinned ? 1 : 0];
+    if (!use.known) {
+        use.program = draw.shader->Source().Use(pass, draw.keywords | (skinned ? SkinnedKeyword : 0));
+        use.known = true;
+    }
+    if (!use.program) return nullptr;
+    FindSources(material, draw, use);
+    return &use;
+}
+
+void GiveValues(const Material& material, const MaterialDraw& draw, Use& use, const ShaderValues* block) {
+    gpuState.UseProgram(use.program->name);
+    for (size_t i = 0; i < use.sources.size(); ++i) {
+        const Program::Uniform& uniform = use.program->uniforms[i];
+        const Use::Source source = use.sources[i];
+        const ShaderValues::Entry* over = block ? block->Find(uniform.name) : nullptr;
+        if (over)
+            Give(uniform, *block, *over);
+        else if (source.from == Use::From::Material)
+            Give(uniform, material, material.Entries()[source.entry]);
+        else if (source.from == Use::From::Global)
+            Give(uniform, ShaderGlobals(), ShaderGlobals().Entries()[source.entry]);
+        else if (source.from == Use::From::Default)
+            Give(uniform, draw.shader->Defaults(), draw.shader->Defaults().Entries()[source.entry]);
+        else if (uniform.unit >= 0)
+            GiveTexture(uniform, nullptr);
+        else
+            GiveZero(uniform);
+    }
+}
+
+void GiveBlock(const Use& use, const ShaderValues& block) {
+    for (const Program::Uniform& uniform : use.program->uniforms) {
+        if (const ShaderValues::Entry* entry = block.Find(uniform.name)) Give(uniform, block, *entry);
+    }
+}
+
+void GiveTexture(const Use& use, PropertyName name, const Texture* texture) {
+    for (const Program::Uniform& uniform : use.program->uniforms) {
+        if (uniform.name == name && uniform.unit >= 0) GiveTexture(uniform, texture);
+    }
+}
+
+}  // namespace engine

@@ -1,0 +1,52 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <vector>
+
+#include "engine/render/Material.h"
+#include "engine/render/gpu/ShaderSource.h"
+
+namespace engine {
+
+/// A material as the drawing code needs it: looked up once a frame, not once a draw.
+struct MaterialDraw {
+    /// A pass of the shader for one kind of mesh, and where each of its values comes from.
+    struct Use {
+        enum class From : uint8_t { Material, Global, Default, Nowhere };
+        struct Source {
+            From from;
+            uint32_t entry;
+        };
+
+        Program* program = nullptr;
+        bool known = false;
+        std::vector<Source> sources;
+        uint32_t materialLayout = 0, globalLayout = 0;
+        RenderState state;
+    };
+
+    uint64_t frame = 0;
+    const Shader* shader = nullptr;
+    uint32_t keywordVersion = 0, keywords = 0;
+    uint32_t number = 0;
+    int queue = 2000;
+    int shadowPass = -1;
+    /// By pass, and for each the plain and the skinned kind.
+    std::vector<std::array<Use, 2>> uses;
+};
+
+/// Brings the material's record up to date; cheap after the first call in a frame.
+MaterialDraw& Prepare(const Material& material, uint64_t frame);
+
+/// The pass with its program, or none when it doesn't compile.
+MaterialDraw::Use* PreparePass(const Material& material, MaterialDraw& draw, size_t pass, bool skinned);
+
+/// Hands a program its values: of the block, else of the material, else global, else the shader's own.
+void GiveValues(const Material& material, const MaterialDraw& draw, MaterialDraw::Use& use,
+                const ShaderValues* block);
+/// Puts the block's values over those that the program has.
+void GiveBlock(const MaterialDraw::Use& use, const ShaderValues& block);
+void GiveTexture(const MaterialDraw::Use& use, PropertyName name, const Texture* texture);
+
+}  // namespace engine

@@ -1,0 +1,132 @@
+#include "engine/render/frame/ViewData.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "engine/render/Light.h"
+#include "engine/render/frame/DrawWorld.h"
+#include "engine/scene/Application.h"
+
+namespace engine {
+
+namespace {
+
+// 1.0 in a light's intensity fills white surfaces at noon; the shaders count in light that leaves a surface.
+constexpr float SunStrength = 2.6f;
+constexpr float LampStrength = 2.6f;
+
+/// Colours are chosen on the screen; light adds up as light.
+float ToLight(float screen) { return std::pow(std::max(screen, 0.0f), 2.2f); }
+Vector4 ToLight(Colour colour, float strength, float w) {
+    return {ToLight(colour.r) * strength, ToLight(colour.g) * strength, ToLight(colour.b) * strength, w};
+}
+
+ViewData::Lamp DataOfLamp(const Light& light, Vector3 place) {
+    const Vector3 forward = light.Transform().Forward();
+    ViewData::Lamp lamp;
+    lamp.place = {place.x, place.y, place.z, 1 / std::max(light.range, 0.01f)};
+    lamp.colour = ToLight(light.colour, light.intensity * LampStrength, -2);
+    lamp.direction = {forward.x, forward.y, forward.z, 1};
+    if (light.kind == LightKind::Spot) {
+        const float half = light.angle * 0.5f * DegreesToRadians;
+        const float edge = std::cos(half), full = std::cos(half * 0.7f);
+        lamp.colour.w = edge;
+        lamp.direction.w = 1 / std::max(full - edge, 1e-4f);
+    }
+    return lamp;
+}
+
+}  // namespace
+
+std::array<Plane, 6> PlanesOf(const Matrix& m) {
+    const auto row = [&](int i) { return Vector4{m.m[i], m.m[4 + i], m.m[8 + i], m.m[12 + i]}; };
+    const Vector4 w = row(3);
+    std::array<Plane, 6> planes;
+    for (int i = 0; i < 6; ++i) {
+        const Vector4 p = w + row(i / 2) * (i % 2 == 0 ? 1.0f : -1.0f);
+        const float length = Vector3{p.x, p.y, p.z}.Length();
+        planes[static_cast<size_t>(i)] = {Vector3{p.x, p.y, p.z} / length, p.w / length};
+    }
+    return planes;
+}
+
+void Lighting::Choose(Vector3 viewer) {
+    sun = nullptr;
+    lampCount = 0;
+    std::array<float, ViewData::MostLamps> worth{};
+    for (const Light* light : DrawWorld::Get().lights) {
+        if (light->kind == LightKind::Directional) {
+            if (!sun || light->intensity > sun->intensity) sun = light;
+            continue;
+        }
+        const Vector3 place = light->Transform().Position();
+        const float distance = std::max(0.0f, Distance(place, viewer) - light->range);
+        const float value = light->intensity * light->range / (1 + distance * distance);
+        // Kept in order of worth; the least gives way.
+        size_t at = lampCount;
+        while (at > 0 && worth[at - 1] < value) --at;
+        if (at == lamps.size()) continue;
+        lampCount = std::min(lampCount + 1, lamps.size());
+        for (size_t i = lampCount - 1; i > at; --i) {
+            lamps[i] = lamps[i - 1];
+            places[i] = places[i - 1];
+            worth[i] = worth[i - 1];
+        }
+        lamps[at] = light;
+        places[at] = place;
+        worth[at] = value;
+    }
+}
+
+uint32_t Lighting::Reaching(const Bounds& bounds) const {
+    uint32_t bits = 0;
+    for (size_t i = 0; i < lampCount; ++i) {
+        const Vector3 d = places[i] - bounds.centre;
+        const Vector3 out{std::max(std::abs(d.x) - bounds.extents.x, 0.0f),
+                          std::max(std::abs(d.y) - bounds.extents.y, 0.0f),
+                          std::max(std::abs(d.z) - bounds.extents.z, 0.0f)};
+        if (out.SquaredLength() < lamps[i]->range * lamps[i]->range) bits |= 1u << i;
+    }
+    return bits;
+}
+
+ViewData DataOf(const View& view, const Lighting& lighting) {
+    ViewData data;
+    data.view = view.view;
+    data.projection = view.projection;
+    data.viewProjection = view.projection * view.view;
+    data.inverseViewProjection = data.viewProjection.Inverse();
+    data.cameraPosition = {view.position.x, view.position.y, view.position.z, view.upsideDown ? 1.0f : 0.0f};
+    data.range = {view.nearPlane, view.farPlane, 1 / view.nearPlane, 1 / view.farPlane};
+    const auto width = static_cast<float>(view.width), height = static_cast<float>(view.height);
+    data.targetSize = {width, height, 1 / width, 1 / height};
+    if (Application::Exists()) {
+        const Clock& clock = Application::Get().clock;
+        const double time = clock.Time();
+        data.time = {static_cast<float>(time), static_cast<float>(std::sin(time)),
+                     static_cast<float>(std::cos(time)), clock.FrameTime()};
+    }
+    if (lighting.sun) {
+        const Vector3 towards = -lighting.sun->Transform().Forward();
+        data.sunDirection = {towards.x, towards.y, towards.z, 0};
+        data.sunColour = ToLight(lighting.sun->colour, lighting.sun->intensity * SunStrength, 1);
+    } else {
+        data.sunDirection = {0, 1, 0, 0};
+    }
+    const std::vector<Sky*>& skies = DrawWorld::Get().skies;
+    static const Sky& plain = *[] {
+        struct Plain : Sky {};
+        return new Plain;
+    }();
+    const Sky& sky = skies.empty() ? plain : *skies.front();
+    data.zenithColour = ToLight(sky.zenith, 1, sky.exposure);
+    data.horizonColour = ToLight(sky.horizon, 1, sky.light);
+    data.groundColour = ToLight(sky.ground, 1, sky.cloudiness);
+    data.glowColour = ToLight(sky.glow, 1, 0);
+    data.cloudColour = ToLight(sky.clouds, 1, static_cast<float>(lighting.lampCount));
+    for (size_t i = 0; i < lighting.lampCount; ++i)
+        data.lamps[i] = DataOfLamp(*lighting.lamps[i], lighting.places[i]);
+    return data;
+}
+
+}  // namespace engine

@@ -1,0 +1,55 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+
+#include "engine/base/Matrix.h"
+#include "engine/render/Geometry.h"
+
+namespace engine {
+
+class Camera;
+class Light;
+
+/// The block CameraBlock of content/shaders/Common.glsl, member by member.
+struct ViewData {
+    struct Lamp {
+        Vector4 place, colour, direction;
+    };
+    static constexpr size_t MostLamps = 16;
+
+    Matrix viewProjection, view, projection, inverseViewProjection, shadowMatrix;
+    Vector4 cameraPosition, range, targetSize, time, sunDirection, sunColour, zenithColour, horizonColour,
+        groundColour, glowColour, cloudColour;
+    Lamp lamps[MostLamps];
+};
+
+/// Where a picture is taken from: a camera's own view, one face of a cube, or the sun's.
+struct View {
+    Matrix view, projection;
+    Vector3 position;
+    float nearPlane = 0.3f, farPlane = 1000;
+    uint32_t layers = UINT32_MAX;
+    int width = 0, height = 0;
+    bool upsideDown = false;
+};
+
+/// Left, right, bottom, top, near, far; normals point inwards.
+std::array<Plane, 6> PlanesOf(const Matrix& viewProjection);
+
+/// The sun and the sixteen lamps that matter most to a view.
+struct Lighting {
+    const Light* sun = nullptr;
+    std::array<const Light*, ViewData::MostLamps> lamps{};
+    std::array<Vector3, ViewData::MostLamps> places{};
+    size_t lampCount = 0;
+
+    void Choose(Vector3 viewer);
+    /// A bit for each lamp that reaches into the box.
+    uint32_t Reaching(const Bounds& bounds) const;
+};
+
+/// All but the shadow's matrix.
+ViewData DataOf(const View& view, const Lighting& lighting);
+
+}  // namespace engine

@@ -1,0 +1,174 @@
+#include "engine/render/gpu/Context.h"
+
+#include <EGL/egl.h>
+#include <EGL/eglext.h>
+#include <SDL2/SDL.h>
+
+#include <algorithm>
+#include <cstring>
+#include <mutex>
+#include <stdexcept>
+#include <vector>
+
+#include "engine/base/Log.h"
+#include "engine/render/gpu/Functions.h"
+
+namespace engine {
+
+namespace {
+
+GpuLimits g_limits;
+GpuContext::ErrorHandler g_errorHandler;
+
+struct Discarded {
+    GpuObject kind;
+    uint32_t name;
+};
+std::mutex g_discardedMutex;
+std::vector<Discarded> g_discarded;
+
+void GL_APIENTRY OnMessage(GLenum, GLenum type, GLuint, GLenum, GLsizei length, const GLchar* text,
+                           const void*) {
+    if (type != GL_DEBUG_TYPE_ERROR) return;
+    const std::string message(text, length < 0 ? std::strlen(text) : static_cast<size_t>(length));
+    if (g_errorHandler)
+        g_errorHandler(message);
+    else
+        LogError("Graphics error: {0}", message);
+}
+
+int Limit(GLenum name) {
+    GLint value = 0;
+    gl.GetIntegerv(name, &value);
+    return value;
+}
+
+/// Needs no window system: the driver draws into textures only.
+class DisplaylessContext final : public GpuContext {
+public:
+    DisplaylessContext() {
+        const auto getDisplay =
+            reinterpret_cast<PFNEGLGETPLATFORMDISPLAYPROC>(eglGetProcAddress("eglGetPlatformDisplay"));
+        if (!getDisplay) throw std::runtime_error("EGL 1.5 is missing");
+        m_display = getDisplay(EGL_PLATFORM_SURFACELESS_MESA, EGL_DEFAULT_DISPLAY, nullptr);
+        if (m_display == EGL_NO_DISPLAY || !eglInitialize(m_display, nullptr, nullptr))
+            throw std::runtime_error(
+                "EGL can't draw without a display: EGL_MESA_platform_surfaceless is missing");
+        eglBindAPI(EGL_OPENGL_ES_API);
+        const EGLint wanted[] = {EGL_RENDERABLE_TYPE, EGL_OPENGL_ES3_BIT, EGL_SURFACE_TYPE, 0, EGL_NONE};
+        EGLConfig config = nullptr;
+        EGLint count = 0;
+        eglChooseConfig(m_display, wanted, &config, 1, &count);
+        const EGLint version[] = {EGL_CONTEXT_MAJOR_VERSION,
+                                  3,
+                                  EGL_CONTEXT_MINOR_VERSION,
+                                  2,
+                                  EGL_CONTEXT_OPENGL_DEBUG,
+                                  EGL_TRUE,
+                                  EGL_NONE};
+        if (count > 0) m_context = eglCreateContext(m_display, config, EGL_NO_CONTEXT, version);
+        if (m_context == EGL_NO_CONTEXT ||
+            !eglMakeCurrent(m_display, EGL_NO_SURFACE, EGL_NO_SURFACE, m_context))
+            throw std::runtime_error("The graphics driver has no OpenGL ES 3.2");
+        Begin([](const char* name) { return reinterpret_cast<void*>(eglGetProcAddress(name)); });
+    }
+
+private:
+    EGLDisplay m_display = EGL_NO_DISPLAY;
+    EGLContext m_context = EGL_NO_CONTEXT;
+};
+
+class WindowContext final : public GpuContext {
+public:
+    WindowContext(int width, int height, const std::string& title) {
+        SDL_SetHint(SDL_HINT_OPENGL_ES_DRIVER, "1");
+        SDL_SetHint(SDL_HINT_VIDEO_X11_FORCE_EGL, "1");
+        if (SDL_InitSubSystem(SDL_INIT_VIDEO) != 0)
+            throw std::runtime_error(std::string("No display for a window: ") + SDL_GetError());
+        SDL_GL_SetAttribute(SDL_GL_CONTEXT_PROFILE_MASK, SDL_GL_CONTEXT_PROFILE_ES);
+        SDL_GL_SetAttribute(SDL_GL_CONTEXT_MAJOR_VERSION, 3);
+        SDL_GL_SetAttribute(SDL_GL_CONTEXT_MINOR_VERSION, 2);
+        SDL_GL_SetAttribute(SDL_GL_CONTEXT_FLAGS, SDL_GL_CONTEXT_DEBUG_FLAG);
+        m_window =
+            SDL_CreateWindow(title.c_str(), SDL_WINDOWPOS_CENTERED, SDL_WINDOWPOS_CENTERED, width, height,
+                             SDL_WINDOW_OPENGL | SDL_WINDOW_RESIZABLE | SDL_WINDOW_ALLOW_HIGHDPI);
+        if (m_window) m_context = SDL_GL_CreateContext(m_window);
+        if (!m_context) {
+            const std::string reason = SDL_GetError();
+            if (m_window) SDL_DestroyWindow(m_window);
+            throw std::runtime_error("The window has no OpenGL ES 3.2: " + reason);
+        }
+        SDL_GL_SetSwapInterval(1);
+        Begin(&SDL_GL_GetProcAddress);
+    }
+
+    SDL_Window* Window() const override { return m_window; }
+    void WindowSize(int& width, int& height) const override {
+        SDL_GL_GetDrawableSize(m_window, &width, &height);
+    }
+    void Show() override { SDL_GL_SwapWindow(m_window); }
+
+private:
+    SDL_Window* m_window = nullptr;
+    SDL_GLContext m_context = nullptr;
+};
+
+}  // namespace
+
+std::unique_ptr<GpuContext> GpuContext::WithWindow(int width, int height, const std::string& title) {
+    return std::make_unique<WindowContext>(width, height, title);
+}
+
+std::unique_ptr<GpuContext> GpuContext::WithoutDisplay() { return std::make_unique<DisplaylessContext>(); }
+
+void GpuContext::SetErrorHandler(ErrorHandler handler) { g_errorHandler = std::move(handler); }
+
+void GpuContext::Begin(void* (*find)(const char* name)) {
+    gl.Load(find);
+    gl.Enable(GL_DEBUG_OUTPUT);
+    gl.Enable(GL_DEBUG_OUTPUT_SYNCHRONOUS);
+    gl.DebugMessageCallback(&OnMessage, nullptr);
+    g_limits.uniformAlignment = std::max(16, Limit(GL_UNIFORM_BUFFER_OFFSET_ALIGNMENT));
+    g_limits.samples = Limit(GL_MAX_SAMPLES);
+    g_limits.textureSize = Limit(GL_MAX_TEXTURE_SIZE);
+    if (Limit(GL_MAX_VERTEX_ATTRIBS) < 16 || Limit(GL_MAX_UNIFORM_BLOCK_SIZE) < 16384)
+        throw std::runtime_error(
+            "The graphics driver has fewer vertex attributes or uniforms than OpenGL ES 3.2 asks for");
+}
+
+const GpuLimits& Limits() { return g_limits; }
+
+void DiscardGpuObject(GpuObject kind, uint32_t name) {
+    if (name == 0) return;
+    std::lock_guard lock(g_discardedMutex);
+    g_discarded.push_back({kind, name});
+}
+
+void FreeDiscardedGpuObjects() {
+    std::lock_guard lock(g_discardedMutex);
+    for (const auto& [kind, name] : g_discarded) {
+        switch (kind) {
+            case GpuObject::Buffer:
+                gl.DeleteBuffers(1, &name);
+                break;
+            case GpuObject::Texture:
+                gl.DeleteTextures(1, &name);
+                break;
+            case GpuObject::Framebuffer:
+                gl.DeleteFramebuffers(1, &name);
+                break;
+            case GpuObject::Renderbuffer:
+                gl.DeleteRenderbuffers(1, &name);
+                break;
+            case GpuObject::VertexArray:
+                gl.DeleteVertexArrays(1, &name);
+                break;
+            case GpuObject::Program:
+                gl.DeleteProgram(name);
+                break;
+        }
+    }
+    g_discarded.clear();
+}
+
+}  // namespace engine

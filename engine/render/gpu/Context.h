@@ -1,0 +1,49 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <string>
+
+struct SDL_Window;
+
+namespace engine {
+
+/// The connection to the graphics card: one for the process, on the main thread, until the process ends.
+///
+/// Has a window, or draws without a display.
+class GpuContext {
+public:
+    /// Both throw a runtime_error that says what is missing.
+    static std::unique_ptr<GpuContext> WithWindow(int width, int height, const std::string& title);
+    static std::unique_ptr<GpuContext> WithoutDisplay();
+    virtual ~GpuContext() = default;
+
+    /// None without a display.
+    virtual SDL_Window* Window() const { return nullptr; }
+    virtual void WindowSize(int& width, int& height) const { width = height = 0; }
+    virtual void Show() {}
+
+    /// Told of each error that the driver reports; at first they are logged.
+    using ErrorHandler = std::function<void(const std::string& message)>;
+    static void SetErrorHandler(ErrorHandler handler);
+
+protected:
+    /// Loads the functions, and checks what the engine needs.
+    static void Begin(void* (*find)(const char* name));
+};
+
+/// Limits of the graphics card.
+struct GpuLimits {
+    int uniformAlignment = 256;
+    int samples = 4;
+    int textureSize = 4096;
+};
+const GpuLimits& Limits();
+
+enum class GpuObject : uint8_t { Buffer, Texture, Framebuffer, Renderbuffer, VertexArray, Program };
+/// Frees it at the next chance on the main thread. From any thread, since assets may end anywhere.
+void DiscardGpuObject(GpuObject kind, uint32_t name);
+void FreeDiscardedGpuObjects();
+
+}  // namespace engine

@@ -1,0 +1,41 @@
+#include "engine/render/gpu/Functions.h"
+
+#include <stdexcept>
+
+namespace engine {
+
+GlFunctions gl;
+
+namespace {
+
+template <typename R, typename... Args>
+R DoNothing(Args...) {
+    return R();
+}
+template <typename R, typename... Args>
+void SetNothing(R (*&function)(Args...)) {
+    function = &DoNothing<R, Args...>;
+}
+
+}  // namespace
+
+void GlFunctions::Load(void* (*find)(const char* name)) {
+    std::string missing;
+#define F(name)                                                \
+    name = reinterpret_cast<decltype(name)>(find("gl" #name)); \
+    if (!name) missing += missing.empty() ? "gl" #name : ", gl" #name;
+    ENGINE_GL_FUNCTIONS(F)
+#undef F
+    if (!missing.empty())
+        throw std::runtime_error("The graphics driver lacks " + missing + " of OpenGL ES 3.2");
+}
+
+GlFunctions GlFunctions::Nothing() {
+    GlFunctions functions;
+#define F(name) SetNothing(functions.name);
+    ENGINE_GL_FUNCTIONS(F)
+#undef F
+    return functions;
+}
+
+}  // namespace engine

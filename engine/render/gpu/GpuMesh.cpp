@@ -1,0 +1,120 @@
+#include "engine/render/gpu/GpuMesh.h"
+
+#include <algorithm>
+#include <cstddef>
+
+#include "engine/render/gpu/Context.h"
+#include "engine/render/gpu/Functions.h"
+#include "engine/render/gpu/GpuState.h"
+
+namespace engine {
+
+void FillBuffer(uint32_t target, uint32_t& buffer, size_t& size, const void* bytes, size_t count) {
+    if (buffer == 0) gl.GenBuffers(1, &buffer);
+    gl.BindBuffer(target, buffer);
+    if (count > size) {
+        size = count + count / 4;
+        gl.BufferData(target, static_cast<GLsizeiptr>(size), nullptr, GL_DYNAMIC_DRAW);
+    }
+    if (count > 0) gl.BufferSubData(target, 0, static_cast<GLsizeiptr>(count), bytes);
+}
+
+GpuMesh::~GpuMesh() {
+    for (const Buffer& buffer : m_buffers) DiscardGpuObject(GpuObject::Buffer, buffer.name);
+    DiscardGpuObject(GpuObject::Buffer, m_indices.name);
+    DiscardGpuObject(GpuObject::VertexArray, vertexArray);
+}
+
+void DeclareInstances() {
+    for (uint32_t row = 0; row < 3; ++row) {
+        gl.EnableVertexAttribArray(InstancePlace + row);
+        gl.VertexAttribFormat(InstancePlace + row, 4, GL_FLOAT, GL_FALSE, row * 16);
+        gl.VertexAttribBinding(InstancePlace + row, InstanceBinding);
+    }
+    gl.EnableVertexAttribArray(InstancePlace + 3);
+    gl.VertexAttribIFormat(InstancePlace + 3, 4, GL_UNSIGNED_INT, offsetof(InstanceData, lamps));
+    gl.VertexAttribBinding(InstancePlace + 3, InstanceBinding);
+    gl.VertexBindingDivisor(InstanceBinding, 1);
+}
+
+void GpuMesh::Describe(const Mesh& mesh, uint32_t& array, uint32_t positions, uint32_t normals) const {
+    if (array == 0) gl.GenVertexArrays(1, &array);
+    gpuState.BindVertexArray(array);
+    for (GLuint place = 0; place < InstancePlace; ++place) gl.DisableVertexAttribArray(place);
+    if (m_indices.name != 0) gl.BindBuffer(GL_ELEMENT_ARRAY_BUFFER, m_indices.name);
+    for (const auto& [element, offset] : mesh.Elements()) {
+        const auto number = static_cast<size_t>(element.stream);
+        const Mesh::Stream& stream = mesh.Streams()[number];
+        // Lists of another length than the vertices are left out: shaders then read the usual value.
+        if (stream.bytes.empty() || stream.bytes.size() != stream.stride * mesh.VertexCount()) continue;
+        const auto place = static_cast<GLuint>(element.attribute);
+        constexpr GLenum Types[] = {GL_FLOAT, GL_HALF_FLOAT, GL_UNSIGNED_BYTE, GL_UNSIGNED_SHORT};
+        const GLenum type = Types[static_cast<size_t>(element.format)];
+        gl.EnableVertexAttribArray(place);
+        if (element.attribute == VertexAttribute::Bones)
+            gl.VertexAttribIFormat(place, element.components, type, offset);
+        else
+            gl.VertexAttribFormat(place, element.components, type, element.format >= VertexFormat::Byte,
+                                  offset);
+        gl.VertexAttribBinding(place, static_cast<GLuint>(number));
+        uint32_t buffer = m_buffers[number].name;
+        if (positions != 0 && element.attribute == VertexAttribute::Position) buffer = positions;
+        if (normals != 0 && element.attribute == VertexAttribute::Normal) buffer = normals;
+        gl.BindVertexBuffer(static_cast<GLuint>(number), buffer, 0, static_cast<GLsizei>(stream.stride));
+    }
+    DeclareInstances();
+}
+
+void GpuMesh::UploadStreams(const Mesh& mesh) {
+    for (size_t i = 0; i < mesh.Streams().size(); ++i) {
+        const Mesh::Stream& stream = mesh.Streams()[i];
+        Buffer& buffer = m_buffers[i];
+        if (buffer.version == stream.version) continue;
+        buffer.version = stream.version;
+        FillBuffer(GL_ARRAY_BUFFER, buffer.name, buffer.size, stream.bytes.data(), stream.bytes.size());
+    }
+}
+
+void GpuMesh::UploadIndices(const Mesh& mesh) {
+    m_indices.version = mesh.IndexVersion();
+    const bool wide = mesh.VertexCount() > 65535;
+    const size_t width = wide ? 4 : 2;
+    indexType = wide ? GL_UNSIGNED_INT : GL_UNSIGNED_SHORT;
+    parts.clear();
+    m_indexBytes.clear();
+    for (const Mesh::SubMesh& subMesh : mesh.SubMeshes()) {
+        constexpr GLenum Modes[] = {GL_TRIANGLES, GL_LINES, GL_LINE_STRIP, GL_POINTS};
+        const size_t first = m_indexBytes.size(), count = subMesh.indices.size();
+        parts.push_back({static_cast<uint32_t>(first), static_cast<uint32_t>(count),
+                         Modes[static_cast<size_t>(subMesh.topology)], subMesh.highest});
+        m_indexBytes.resize(first + count * width);
+        if (wide) {
+            std::copy_n(subMesh.indices.data(), count,
+                        reinterpret_cast<uint32_t*>(m_indexBytes.data() + first));
+        } else {
+            std::transform(subMesh.indices.begin(), subMesh.indices.end(),
+                           reinterpret_cast<uint16_t*>(m_indexBytes.data() + first),
+                           [](uint32_t index) { return static_cast<uint16_t>(index); });
+        }
+    }
+    // The vertex array remembers which buffer its indices come from.
+    gpuState.BindVertexArray(vertexArray);
+    FillBuffer(GL_ELEMENT_ARRAY_BUFFER, m_indices.name, m_indices.size, m_indexBytes.data(),
+               m_indexBytes.size());
+}
+
+const GpuMesh& UseMesh(const Mesh& mesh) {
+    if (!mesh.Gpu()) mesh.SetGpu(std::make_unique<GpuMesh>());
+    GpuMesh& gpu = *mesh.Gpu();
+    if (gpu.m_version == mesh.Version()) return gpu;
+    gpu.m_version = mesh.Version();
+    if (gpu.m_buffers.size() < mesh.Streams().size()) gpu.m_buffers.resize(mesh.Streams().size());
+    gpu.UploadStreams(mesh);
+    if (gpu.m_layoutVersion != mesh.LayoutVersion()) gpu.Describe(mesh, gpu.vertexArray);
+    gpu.m_layoutVersion = mesh.LayoutVersion();
+    gpu.skinned = mesh.BoneInfluences().size() == mesh.VertexCount();
+    if (gpu.m_indices.version != mesh.IndexVersion()) gpu.UploadIndices(mesh);
+    return gpu;
+}
+
+}  // namespace engine

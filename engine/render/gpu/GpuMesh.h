@@ -1,0 +1,72 @@
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "engine/render/Mesh.h"
+
+namespace engine {
+
+// Shaders find the vertex attributes at these places (see content/shaders/Common.glsl), and after them what
+// each drawn object brings: three rows of its world matrix and four numbers.
+constexpr uint32_t InstancePlace = 8, InstanceBinding = 15;
+
+/// One drawn object, as shaders get it.
+struct InstanceData {
+    float world[12];
+    /// Bits of the lamps that reach it.
+    uint32_t lamps;
+    uint32_t unused[3];
+};
+
+/// Tells the graphics card that an array's vertices come with InstanceData.
+void DeclareInstances();
+
+/// A mesh on the graphics card.
+class GpuMesh {
+public:
+    ~GpuMesh();
+
+    struct Part {
+        uint32_t first = 0, count = 0;
+        uint32_t mode = 0;
+        /// Vertex that must be there for the part to be drawn.
+        uint32_t highest = 0;
+    };
+
+    uint32_t vertexArray = 0;
+    uint32_t indexBuffer = 0;
+    /// GL_UNSIGNED_SHORT or GL_UNSIGNED_INT.
+    uint32_t indexType = 0;
+    std::vector<Part> parts;
+    /// Its vertices name bones.
+    bool skinned = false;
+
+    /// Tells a vertex array where the mesh's attributes stand; positions and normals may stand in buffers of
+    /// their own, side by side.
+    void Describe(const Mesh& mesh, uint32_t& array, uint32_t positions = 0, uint32_t normals = 0) const;
+
+private:
+    friend const GpuMesh& UseMesh(const Mesh& mesh);
+
+    struct Buffer {
+        uint32_t name = 0;
+        size_t size = 0;
+        uint32_t version = 0;
+    };
+    void UploadStreams(const Mesh& mesh);
+    void UploadIndices(const Mesh& mesh);
+
+    std::vector<Buffer> m_buffers;
+    Buffer m_indices;
+    std::vector<std::byte> m_indexBytes;
+    uint32_t m_version = 0, m_layoutVersion = 0;
+};
+
+/// The mesh, brought up to date. Cheap when nothing changed.
+const GpuMesh& UseMesh(const Mesh& mesh);
+
+/// Fills a buffer and keeps its memory while the content fits. Binds it to `target`.
+void FillBuffer(uint32_t target, uint32_t& buffer, size_t& size, const void* bytes, size_t count);
+
+}  // namespace engine

@@ -1,0 +1,106 @@
+#include "engine/render/gpu/GpuState.h"
+
+#include "engine/render/gpu/Functions.h"
+
+namespace engine {
+
+GpuState gpuState;
+
+namespace {
+
+GLenum BlendFactor(uint8_t factor) {
+    constexpr GLenum Factors[] = {GL_ZERO,
+                                  GL_ONE,
+                                  GL_DST_COLOR,
+                                  GL_SRC_COLOR,
+                                  GL_ONE_MINUS_DST_COLOR,
+                                  GL_SRC_ALPHA,
+                                  GL_ONE_MINUS_SRC_COLOR,
+                                  GL_DST_ALPHA,
+                                  GL_ONE_MINUS_DST_ALPHA,
+                                  GL_SRC_ALPHA_SATURATE,
+                                  GL_ONE_MINUS_SRC_ALPHA};
+    return factor < std::size(Factors) ? Factors[factor] : GL_ONE;
+}
+
+GLenum DepthTest(uint8_t test) {
+    constexpr GLenum Tests[] = {GL_ALWAYS,  GL_NEVER,    GL_LESS,   GL_EQUAL, GL_LEQUAL,
+                                GL_GREATER, GL_NOTEQUAL, GL_GEQUAL, GL_ALWAYS};
+    return test < std::size(Tests) ? Tests[test] : GL_LEQUAL;
+}
+
+void Switch(GLenum what, bool on) {
+    if (on)
+        gl.Enable(what);
+    else
+        gl.Disable(what);
+}
+
+}  // namespace
+
+void GpuState::UseProgram(uint32_t program) {
+    if (m_program == program) return;
+    m_program = program;
+    gl.UseProgram(program);
+}
+
+void GpuState::BindVertexArray(uint32_t vertexArray) {
+    if (m_vertexArray == vertexArray) return;
+    m_vertexArray = vertexArray;
+    gl.BindVertexArray(vertexArray);
+}
+
+void GpuState::BindTexture(int unit, uint32_t target, uint32_t name) {
+    Bound& bound = m_textures[static_cast<size_t>(unit)];
+    if (bound == Bound{target, name}) return;
+    bound = {target, name};
+    if (m_unit != unit) {
+        m_unit = unit;
+        gl.ActiveTexture(GL_TEXTURE0 + static_cast<GLenum>(unit));
+    }
+    gl.BindTexture(target, name);
+}
+
+void GpuState::BindFramebuffer(uint32_t framebuffer, int width, int height) {
+    if (m_framebuffer != framebuffer) {
+        m_framebuffer = framebuffer;
+        gl.BindFramebuffer(GL_FRAMEBUFFER, framebuffer);
+    }
+    SetViewport(0, 0, width, height);
+}
+
+void GpuState::SetViewport(int x, int y, int width, int height) {
+    if (m_viewport == std::array{x, y, width, height}) return;
+    m_viewport = {x, y, width, height};
+    gl.Viewport(x, y, width, height);
+}
+
+void GpuState::Set(const RenderState& state) {
+    const bool all = !m_stateKnown;
+    const RenderState old = m_state;
+    m_state = state;
+    m_stateKnown = true;
+    if (!all && old == state) return;
+    if (all || old.cull != state.cull) {
+        Switch(GL_CULL_FACE, state.cull != 0);
+        if (state.cull != 0) gl.CullFace(state.cull == 1 ? GL_FRONT : GL_BACK);
+    }
+    if (all || old.mirrored != state.mirrored) gl.FrontFace(state.mirrored ? GL_CCW : GL_CW);
+    if (all || old.write != state.write) gl.DepthMask(state.write ? GL_TRUE : GL_FALSE);
+    if (all || old.test != state.test) {
+        Switch(GL_DEPTH_TEST, state.test != 0);
+        gl.DepthFunc(DepthTest(state.test));
+    }
+    if (all || old.colour != state.colour) {
+        const GLboolean on = state.colour ? GL_TRUE : GL_FALSE;
+        gl.ColorMask(on, on, on, on);
+    }
+    if (all || old.source != state.source || old.destination != state.destination) {
+        Switch(GL_BLEND, state.source != 1 || state.destination != 0);
+        gl.BlendFunc(BlendFactor(state.source), BlendFactor(state.destination));
+    }
+}
+
+void GpuState::Forget() { *this = GpuState(); }
+
+}  // namespace engine

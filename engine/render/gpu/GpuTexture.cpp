@@ -1,0 +1,184 @@
+#include "engine/render/gpu/GpuTexture.h"
+
+#include <algorithm>
+
+#include "engine/base/Log.h"
+#include "engine/render/gpu/Context.h"
+#include "engine/render/gpu/Functions.h"
+#include "engine/render/gpu/GpuState.h"
+
+namespace engine {
+
+GpuTexture::~GpuTexture() {
+    if (owned) DiscardGpuObject(GpuObject::Texture, name);
+    for (const uint32_t each : {framebuffer, colourFramebuffer, plainFramebuffer})
+        DiscardGpuObject(GpuObject::Framebuffer, each);
+    DiscardGpuObject(GpuObject::Renderbuffer, colourSamples);
+    DiscardGpuObject(GpuObject::Renderbuffer, depthSamples);
+}
+
+const GlFormat& FormatOf(TextureFormat format) {
+    static constexpr GlFormat Formats[] = {
+        {GL_RGBA8, GL_RGBA, GL_UNSIGNED_BYTE, 4},
+        {GL_RGBA16F, GL_RGBA, GL_HALF_FLOAT, 8},
+        {GL_R16F, GL_RED, GL_HALF_FLOAT, 2},
+        {GL_R11F_G11F_B10F, GL_RGB, GL_UNSIGNED_INT_10F_11F_11F_REV, 4},
+        {GL_RGBA32F, GL_RGBA, GL_FLOAT, 16},
+        {GL_DEPTH_COMPONENT32F, GL_DEPTH_COMPONENT, GL_FLOAT, 4},
+    };
+    return Formats[static_cast<size_t>(format)];
+}
+
+namespace {
+
+void MakeStorage(GpuTexture& gpu, uint32_t target, int width, int height, TextureFormat format, int mips) {
+    gpu.target = target;
+    gl.GenTextures(1, &gpu.name);
+    gpuState.BindTexture(GpuState::WorkUnit, target, gpu.name);
+    gl.TexStorage2D(target, mips, FormatOf(format).stored, width, height);
+}
+
+void Upload(const Texture& texture, GpuTexture& gpu) {
+    gpu.version = texture.Version();
+    if (texture.Bytes().empty()) return;
+    const GlFormat& format = FormatOf(texture.Format());
+    gpuState.BindTexture(GpuState::WorkUnit, gpu.target, gpu.name);
+    gl.PixelStorei(GL_UNPACK_ALIGNMENT, 1);
+    gl.TexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, texture.Width(), texture.Height(), format.layout, format.type,
+                     texture.Bytes().data());
+    if (texture.MipCount() > 1) gl.GenerateMipmap(GL_TEXTURE_2D);
+}
+
+void SetSampling(const Texture& texture, GpuTexture& gpu) {
+    const int filter = static_cast<int>(texture.filter), wrap = static_cast<int>(texture.wrap);
+    if (gpu.filter == filter && gpu.wrap == wrap) return;
+    gpu.filter = filter;
+    gpu.wrap = wrap;
+    gpuState.BindTexture(GpuState::WorkUnit, gpu.target, gpu.name);
+    const bool smooth = texture.filter == TextureFilter::Bilinear &&
+                        texture.Format() != TextureFormat::Depth &&
+                        texture.Format() != TextureFormat::RgbaFloat;
+    const bool mips = texture.MipCount() > 1;
+    const GLint smaller = smooth ? (mips ? GL_LINEAR_MIPMAP_LINEAR : GL_LINEAR)
+                                 : (mips ? GL_NEAREST_MIPMAP_NEAREST : GL_NEAREST);
+    gl.TexParameteri(gpu.target, GL_TEXTURE_MIN_FILTER, smaller);
+    gl.TexParameteri(gpu.target, GL_TEXTURE_MAG_FILTER, smooth ? GL_LINEAR : GL_NEAREST);
+    const GLint edge = texture.wrap == TextureWrap::Repeat ? GL_REPEAT : GL_CLAMP_TO_EDGE;
+    gl.TexParameteri(gpu.target, GL_TEXTURE_WRAP_S, edge);
+    gl.TexParameteri(gpu.target, GL_TEXTURE_WRAP_T, edge);
+}
+
+const GpuTexture& Black() {
+    static Texture& black = *new Texture(1, 1);
+    if (!black.Gpu()) black.SetPixel(0, 0, Colour::Black());
+    return UseTexture(&black);
+}
+
+uint32_t MakeSamples(uint32_t stored, const TextureDescription& description, int samples) {
+    uint32_t buffer = 0;
+    gl.GenRenderbuffers(1, &buffer);
+    gl.BindRenderbuffer(GL_RENDERBUFFER, buffer);
+    gl.RenderbufferStorageMultisample(GL_RENDERBUFFER, samples, stored, description.width,
+                                      description.height);
+    return buffer;
+}
+
+struct Attachments {
+    uint32_t colour = 0, depth = 0;
+    bool buffers = false;
+};
+
+uint32_t MakeFramebuffer(const Attachments& attached) {
+    uint32_t framebuffer = 0;
+    gl.GenFramebuffers(1, &framebuffer);
+    gpuState.BindFramebuffer(framebuffer, 1, 1);
+    const auto attach = [&](GLenum place, uint32_t name) {
+        if (name == 0) return;
+        if (attached.buffers)
+            gl.FramebufferRenderbuffer(GL_FRAMEBUFFER, place, GL_RENDERBUFFER, name);
+        else
+            gl.FramebufferTexture2D(GL_FRAMEBUFFER, place, GL_TEXTURE_2D, name, 0);
+    };
+    attach(GL_COLOR_ATTACHMENT0, attached.colour);
+    attach(GL_DEPTH_ATTACHMENT, attached.depth);
+    if (attached.colour == 0) {
+        const GLenum none = GL_NONE;
+        gl.DrawBuffers(1, &none);
+        gl.ReadBuffer(GL_NONE);
+    }
+    const GLenum status = gl.CheckFramebufferStatus(GL_FRAMEBUFFER);
+    if (status != GL_FRAMEBUFFER_COMPLETE)
+        LogError("The graphics card can't draw into this texture: {0}", status);
+    return framebuffer;
+}
+
+}  // namespace
+
+const GpuTexture& UseTexture(const Texture* texture) {
+    if (!texture) return Black();
+    if (const RenderTexture* drawn = texture->AsTarget()) {
+        GpuTexture& gpu = UseTarget(*drawn);
+        MixSamples(gpu, drawn->Description());
+        SetSampling(*texture, gpu);
+        return gpu;
+    }
+    if (!texture->Gpu()) {
+        auto made = std::make_unique<GpuTexture>();
+        const bool cube = dynamic_cast<const CubeTexture*>(texture) != nullptr;
+        MakeStorage(*made, cube ? GL_TEXTURE_CUBE_MAP : GL_TEXTURE_2D, texture->Width(), texture->Height(),
+                    texture->Format(), texture->MipCount());
+        texture->SetGpu(std::move(made));
+    }
+    GpuTexture& gpu = *texture->Gpu();
+    if (gpu.version != texture->Version()) Upload(*texture, gpu);
+    SetSampling(*texture, gpu);
+    return gpu;
+}
+
+GpuTexture& UseTarget(const RenderTexture& target) {
+    if (target.Gpu()) return *target.Gpu();
+    const TextureDescription& description = target.Description();
+    auto made = std::make_unique<GpuTexture>();
+    GpuTexture& gpu = *made;
+    MakeStorage(gpu, GL_TEXTURE_2D, description.width, description.height, description.format,
+                description.mips);
+    const bool depthOnly = description.format == TextureFormat::Depth;
+    const uint32_t colour = depthOnly ? 0 : gpu.name;
+    uint32_t depth = depthOnly ? gpu.name : 0;
+    if (description.depthBits > 0 && !depthOnly) depth = UseTexture(target.DepthTexture()).name;
+    const int samples = std::min(description.samples, Limits().samples);
+    gpu.plainFramebuffer = MakeFramebuffer({colour, depth});
+    if (samples > 1) {
+        gpu.colourSamples = MakeSamples(FormatOf(description.format).stored, description, samples);
+        if (depth) gpu.depthSamples = MakeSamples(GL_DEPTH_COMPONENT32F, description, samples);
+        gpu.framebuffer = MakeFramebuffer({gpu.colourSamples, gpu.depthSamples, true});
+        gpu.colourFramebuffer = MakeFramebuffer({gpu.colourSamples, 0, true});
+    } else if (depth && colour) {
+        gpu.framebuffer = gpu.plainFramebuffer;
+        gpu.colourFramebuffer = MakeFramebuffer({colour, 0});
+    } else {
+        gpu.framebuffer = gpu.colourFramebuffer = gpu.plainFramebuffer;
+    }
+    target.SetGpu(std::move(made));
+    return gpu;
+}
+
+void MixSamples(GpuTexture& texture, const TextureDescription& description) {
+    if (texture.unmixed && texture.colourSamples != 0) {
+        const uint32_t before = gpuState.Framebuffer();
+        gl.BindFramebuffer(GL_READ_FRAMEBUFFER, texture.framebuffer);
+        gl.BindFramebuffer(GL_DRAW_FRAMEBUFFER, texture.plainFramebuffer);
+        const GLbitfield depth = texture.depthSamples ? GL_DEPTH_BUFFER_BIT : 0;
+        gl.BlitFramebuffer(0, 0, description.width, description.height, 0, 0, description.width,
+                           description.height, GL_COLOR_BUFFER_BIT | depth, GL_NEAREST);
+        gl.BindFramebuffer(GL_FRAMEBUFFER, before);
+    }
+    texture.unmixed = false;
+    if (texture.staleMips && description.automaticMips && description.mips > 1) {
+        gpuState.BindTexture(GpuState::WorkUnit, texture.target, texture.name);
+        gl.GenerateMipmap(texture.target);
+    }
+    texture.staleMips = false;
+}
+
+}  // namespace engine

@@ -1,0 +1,177 @@
+#include <algorithm>
+#include <sstream>
+
+#include "engine/base/Errors.h"
+#include "engine/base/Text.h"
+#include "engine/render/Texture.h"
+#include "engine/render/gpu/ShaderSource.h"
+
+namespace engine {
+
+namespace {
+
+/// The textures that shaders name as defaults.
+Asset<Texture> PlainTexture(const std::string& name) {
+    static std::map<std::string, Asset<Texture>>& textures = *new std::map<std::string, Asset<Texture>>;
+    static const std::map<std::string, Colour> Colours = {{"white", {1, 1, 1, 1}},
+                                                          {"black", {0, 0, 0, 1}},
+                                                          {"grey", {0.5f, 0.5f, 0.5f, 1}},
+                                                          {"normal", {0.5f, 0.5f, 1, 1}}};
+    const auto colour = Colours.find(name);
+    if (colour == Colours.end()) throw InvalidArgumentError("no texture is called " + name);
+    Asset<Texture>& texture = textures[name];
+    if (!texture) {
+        texture = Asset<Texture>::Make(1, 1);
+        texture->name = name;
+        texture->SetPixel(0, 0, colour->second);
+    }
+    return texture;
+}
+
+class ShaderReader {
+public:
+    using Include = std::function<std::string(const std::string&)>;
+
+    explicit ShaderReader(const Include& include) : m_include(include) {}
+
+    std::unique_ptr<ShaderSource> Read(std::string_view text, const std::string& file) {
+        m_source->file = file;
+        ReadFile(text, file);
+        if (m_source->name.empty())
+            throw InvalidArgumentError(file + ": the line \"@shader NAME\" is missing");
+        for (ShaderPass& pass : m_source->passes) {
+            pass.vertex = m_shared + pass.vertex;
+            pass.fragment = m_shared + pass.fragment;
+        }
+        return std::move(m_source);
+    }
+
+private:
+    void ReadFile(std::string_view text, const std::string& file) {
+        const size_t number = m_source->files.size();
+        m_source->files.push_back(file);
+        if (number > 64) throw InvalidArgumentError(file + ": files include each other");
+        bool placed = false;
+        int lineNumber = 0;
+        for (const std::string& line : Split(text, "\n")) {
+            ++lineNumber;
+            if (line.starts_with("@")) {
+                placed = false;
+                try {
+                    ReadDirective(line);
+                } catch (const std::exception& error) {
+                    throw InvalidArgumentError(Format("{0}:{1}: {2}", file, lineNumber, error.what()));
+                }
+                continue;
+            }
+            std::string& section = Section();
+            if (!placed) section += Format("#line {0} {1}\n", lineNumber, number);
+            placed = true;
+            section += line + "\n";
+        }
+    }
+
+    std::string& Section() {
+        if (m_source->passes.empty() || m_stage == Stage::Shared) return m_shared;
+        ShaderPass& pass = m_source->passes.back();
+        return m_stage == Stage::Vertex ? pass.vertex : pass.fragment;
+    }
+
+    void ReadDirective(const std::string& line) {
+        std::istringstream words(line.substr(1));
+        std::string directive, first;
+        words >> directive >> first;
+        if (directive == "shader") {
+            m_source->name = Trim(std::string_view(line).substr(7));
+        } else if (directive == "queue") {
+            m_source->queue = Number<int>(first);
+        } else if (directive == "tag") {
+            words >> m_source->tags[first];
+        } else if (directive == "value") {
+            ReadValue(first, words);
+        } else if (directive == "keywords") {
+            for (; !first.empty(); first.clear(), words >> first) m_source->keywords.emplace_back(first);
+            if (m_source->keywords.size() > 30) throw InvalidArgumentError("more than 30 keywords");
+        } else if (directive == "include") {
+            ReadFile(m_include(first), first);
+        } else if (directive == "pass") {
+            m_source->passes.emplace_back().name = first;
+            m_stage = Stage::Vertex;
+        } else if (directive == "vertex" || directive == "fragment") {
+            if (m_source->passes.empty()) throw InvalidArgumentError("a stage stands in a pass");
+            m_stage = directive == "vertex" ? Stage::Vertex : Stage::Fragment;
+        } else if (directive == "state") {
+            if (m_source->passes.empty()) throw InvalidArgumentError("a state stands in a pass");
+            for (; !first.empty(); first.clear(), words >> first) ReadState(m_source->passes.back(), first);
+        } else {
+            throw InvalidArgumentError("there is no line @" + directive);
+        }
+    }
+
+    void ReadValue(const std::string& name, std::istringstream& words) {
+        std::string kind, word;
+        words >> kind;
+        std::vector<std::string> rest;
+        while (words >> word) rest.push_back(word);
+        ShaderValues& values = m_source->defaults;
+        const auto number = [&](size_t i) { return i < rest.size() ? Number<float>(rest[i]) : 0.0f; };
+        if (kind == "float") {
+            values.SetFloat(name, number(0));
+        } else if (kind == "integer") {
+            values.SetInteger(name, static_cast<int32_t>(number(0)));
+        } else if (kind == "vector" || kind == "colour") {
+            values.SetVector(name, {number(0), number(1), number(2), number(3)});
+        } else if (kind == "texture") {
+            values.SetTexture(name, PlainTexture(rest.empty() ? "white" : rest[0]));
+            if (std::ranges::find(rest, "main") != rest.end()) m_source->mainTexture = name;
+        } else {
+            throw InvalidArgumentError("no value is a " + kind);
+        }
+    }
+
+    void ReadState(ShaderPass& pass, const std::string& word) {
+        static const std::map<std::string, StateValue ShaderPass::*> States = {
+            {"cull", &ShaderPass::cull},
+            {"write", &ShaderPass::write},
+            {"test", &ShaderPass::test},
+            {"source", &ShaderPass::source},
+            {"destination", &ShaderPass::destination}};
+        static const std::map<std::string, float> Words = {{"off", 0}, {"on", 1}, {"front", 1}, {"back", 2}};
+        const size_t equals = word.find('=');
+        const auto state = States.find(word.substr(0, equals));
+        if (equals == std::string::npos || state == States.end())
+            throw InvalidArgumentError("no state is " + word);
+        const std::string value = word.substr(equals + 1);
+        StateValue& target = pass.*state->second;
+        const auto known = Words.find(value);
+        if (known != Words.end())
+            target = {known->second, {}};
+        else if (value.starts_with("_"))
+            target = {0, value};
+        else
+            target = {Number<float>(value), {}};
+    }
+
+    template <typename T>
+    static T Number(const std::string& text) {
+        const auto number = ParseFloat(text);
+        if (!number) throw InvalidArgumentError("\"" + text + "\" is no number");
+        return static_cast<T>(*number);
+    }
+
+    enum class Stage { Shared, Vertex, Fragment };
+
+    const Include& m_include;
+    std::unique_ptr<ShaderSource> m_source = std::make_unique<ShaderSource>();
+    std::string m_shared;
+    Stage m_stage = Stage::Shared;
+};
+
+}  // namespace
+
+std::unique_ptr<ShaderSource> ParseShader(std::string_view text, const std::string& file,
+                                          const std::function<std::string(const std::string&)>& include) {
+    return ShaderReader(include).Read(text, file);
+}
+
+}  // namespace engine

@@ -1,0 +1,143 @@
+#include <cctype>
+
+#include "engine/base/Log.h"
+#include "engine/render/Material.h"
+#include "engine/render/gpu/Context.h"
+#include "engine/render/gpu/Functions.h"
+#include "engine/render/gpu/ShaderSource.h"
+
+namespace engine {
+
+namespace {
+
+/// Compilers write "0:12" for line 12 of the first file: puts the file's name in place of its number.
+std::string NameFiles(const std::string& log, const std::vector<std::string>& files) {
+    std::string named;
+    for (const std::string& line : Split(log, "\n")) {
+        size_t begin = 0;
+        while (begin < line.size() && !std::isdigit(static_cast<unsigned char>(line[begin]))) ++begin;
+        const size_t colon = line.find(':', begin);
+        const auto number = colon == std::string::npos
+                                ? std::nullopt
+                                : ParseInteger<uint32_t>(line.substr(begin, colon - begin));
+        if (!named.empty()) named += '\n';
+        if (number && *number < files.size())
+            named += line.substr(0, begin) + files[*number] + line.substr(colon);
+        else
+            named += line;
+    }
+    return named;
+}
+
+std::string LogOf(GLuint name, decltype(gl.GetShaderiv) get, decltype(gl.GetShaderInfoLog) read) {
+    GLint length = 0;
+    get(name, GL_INFO_LOG_LENGTH, &length);
+    std::string log(static_cast<size_t>(std::max(length, 1)), '\0');
+    read(name, length, &length, log.data());
+    log.resize(static_cast<size_t>(std::max(length, 0)));
+    return log;
+}
+
+/// 0 when it doesn't compile.
+GLuint Compile(GLenum stage, const std::string& text, std::string& log) {
+    const GLuint shader = gl.CreateShader(stage);
+    const char* source = text.c_str();
+    gl.ShaderSource(shader, 1, &source, nullptr);
+    gl.CompileShader(shader);
+    GLint compiled = 0;
+    gl.GetShaderiv(shader, GL_COMPILE_STATUS, &compiled);
+    if (compiled) return shader;
+    log += LogOf(shader, gl.GetShaderiv, gl.GetShaderInfoLog);
+    gl.DeleteShader(shader);
+    return 0;
+}
+
+bool IsSampler(GLenum type) {
+    switch (type) {
+        case GL_SAMPLER_2D:
+        case GL_SAMPLER_CUBE:
+        case GL_SAMPLER_2D_SHADOW:
+        case GL_INT_SAMPLER_2D:
+        case GL_UNSIGNED_INT_SAMPLER_2D:
+            return true;
+        default:
+            return false;
+    }
+}
+
+void ReadUniforms(Program& program) {
+    GLint count = 0;
+    gl.GetProgramiv(program.name, GL_ACTIVE_UNIFORMS, &count);
+    int unit = 0;
+    gpuState.UseProgram(program.name);
+    for (GLint i = 0; i < count; ++i) {
+        char text[256];
+        GLsizei length = 0;
+        GLint size = 0;
+        GLenum type = 0;
+        gl.GetActiveUniform(program.name, static_cast<GLuint>(i), sizeof text, &length, &size, &type, text);
+        std::string_view name(text, static_cast<size_t>(length));
+        const GLint location = gl.GetUniformLocation(program.name, text);
+        if (location < 0) continue;  // stands in a block
+        if (name.ends_with("[0]")) name.remove_suffix(3);
+        const bool sampler = IsSampler(type);
+        program.uniforms.push_back({name, location, type, size, sampler ? unit : -1});
+        if (sampler) gl.Uniform1i(location, unit++);
+    }
+    const auto place = [&](const char* block, GLuint at) {
+        const GLuint index = gl.GetUniformBlockIndex(program.name, block);
+        if (index != GL_INVALID_INDEX) gl.UniformBlockBinding(program.name, index, at);
+    };
+    place("CameraBlock", CameraBlockPlace);
+    place("BonesBlock", BonesBlockPlace);
+}
+
+}  // namespace
+
+Program::~Program() { DiscardGpuObject(GpuObject::Program, name); }
+
+uint32_t ShaderSource::KeywordsOf(const Material& material) const {
+    uint32_t bits = 0;
+    for (size_t i = 0; i < keywords.size(); ++i) bits |= material.HasKeyword(keywords[i]) ? 1u << i : 0;
+    return bits;
+}
+
+Program* ShaderSource::Use(size_t passNumber, uint32_t bits) {
+    ShaderPass& pass = passes[passNumber];
+    for (const ShaderPass::Variant& variant : pass.variants) {
+        if (variant.keywords == bits) return variant.program.get();
+    }
+    std::string head =
+        "#version 320 es\nprecision highp float;\nprecision highp int;\nprecision highp sampler2D;\n"
+        "precision highp sampler2DShadow;\nprecision highp samplerCube;\n";
+    if (bits & SkinnedKeyword) head += "#define SKINNED 1\n";
+    for (size_t i = 0; i < keywords.size(); ++i) {
+        if (bits & 1u << i) head += "#define " + keywords[i].Text() + " 1\n";
+    }
+    std::string log;
+    const GLuint vertex = Compile(GL_VERTEX_SHADER, head + "#define VERTEX 1\n" + pass.vertex, log);
+    const GLuint fragment = Compile(GL_FRAGMENT_SHADER, head + "#define FRAGMENT 1\n" + pass.fragment, log);
+    auto program = std::make_unique<Program>();
+    GLint linked = 0;
+    if (vertex && fragment) {
+        program->name = gl.CreateProgram();
+        gl.AttachShader(program->name, vertex);
+        gl.AttachShader(program->name, fragment);
+        gl.LinkProgram(program->name);
+        gl.GetProgramiv(program->name, GL_LINK_STATUS, &linked);
+        if (!linked) log += LogOf(program->name, gl.GetProgramiv, gl.GetProgramInfoLog);
+    }
+    if (vertex) gl.DeleteShader(vertex);
+    if (fragment) gl.DeleteShader(fragment);
+    if (linked) {
+        ReadUniforms(*program);
+    } else {
+        LogError("The shader {0} doesn't compile:\n{1}", name, NameFiles(log, files));
+        failed = true;
+        program = nullptr;
+    }
+    pass.variants.push_back({bits, std::move(program)});
+    return pass.variants.back().program.get();
+}
+
+}  // namespace engine
