@@ -19,6 +19,9 @@ void Write(const std::string& path, std::string_view bytes, unsigned mode = 0644
 /// Makes the file and the folders above when they are missing.
 void Append(const std::string& path, std::string_view bytes);
 
+/// Replaces a file that is there.
+void Rename(const std::string& from, const std::string& to);
+
 void CreateFolder(const std::string& path);
 /// A file, or a folder with all that is in it. An absent one is no failure.
 void Remove(const std::string& path);

@@ -1,0 +1,123 @@
+#include "engine/device/Device.h"
+
+#include <spawn.h>
+#include <sys/statvfs.h>
+#include <sys/sysinfo.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <cstdlib>
+#include <filesystem>
+#include <thread>
+
+#include "engine/base/Crypto.h"
+#include "engine/base/Errors.h"
+#include "engine/base/Log.h"
+#include "engine/base/Text.h"
+#include "engine/device/Files.h"
+#include "engine/device/Folders.h"
+
+namespace engine {
+
+namespace {
+
+// The one place that says which version this is.
+constexpr const char* Version = "1.0.0";
+constexpr int VersionCode = 1;
+
+/// One of the small texts by which the system describes the device; empty when it has none.
+std::string Fact(const std::string& path) {
+    try {
+        return files::Exists(path) ? std::string(Trim(files::Read(path))) : "";
+    } catch (const FileError&) {
+        return "";  // some are there but not for everybody
+    }
+}
+
+std::string SystemName() {
+    for (const std::string& line : Split(Fact("/etc/os-release"), "\n")) {
+        if (line.starts_with("PRETTY_NAME=")) return ReplaceAll(line.substr(12), "\"", "");
+    }
+    return "Linux";
+}
+
+std::string Locale() {
+    for (const char* variable : {"LC_ALL", "LC_MESSAGES", "LANG"}) {
+        const char* value = std::getenv(variable);
+        if (!value || !*value) continue;
+        const std::string locale = Split(value, ".").front();
+        if (locale != "C" && locale != "POSIX") return locale;
+    }
+    return "en_US";
+}
+
+Battery ReadBattery() {
+    namespace fs = std::filesystem;
+    std::error_code error;
+    for (fs::directory_iterator entry("/sys/class/power_supply", error), end; !error && entry != end;
+         entry.increment(error)) {
+        const std::string folder = entry->path();
+        if (Fact(folder + "/type") != "Battery" || Fact(folder + "/scope") == "Device") continue;
+        const auto percent = ParseInteger<int32_t>(Fact(folder + "/capacity"));
+        if (percent) return {static_cast<float>(*percent) / 100, Fact(folder + "/status") == "Charging"};
+    }
+    return {};
+}
+
+uint64_t ReadFreeDiskSpace() {
+    struct statvfs status;
+    if (statvfs(folders::Persistent().c_str(), &status) != 0) return 0;
+    return static_cast<uint64_t>(status.f_bavail) * status.f_frsize;
+}
+
+/// Addresses also come from servers, and the system would open a path or a program just as well.
+void ShowInBrowser(const std::string& url) {
+    if (!url.starts_with("https://") && !url.starts_with("http://")) {
+        LogError("Only web addresses can be opened in the browser");
+        return;
+    }
+    std::string program = "xdg-open", address = url;
+    char* arguments[] = {program.data(), address.data(), nullptr};
+    pid_t process = 0;
+    if (const int error = posix_spawnp(&process, program.c_str(), nullptr, nullptr, arguments, environ)) {
+        LogError("The browser can't be started: {0}", std::generic_category().message(error));
+        return;
+    }
+    std::thread([process] { waitpid(process, nullptr, 0); }).detach();
+}
+
+}  // namespace
+
+Device::Device()
+    : model(Fact("/sys/class/dmi/id/product_name")),
+      system(SystemName()),
+      locale(Locale()),
+      applicationVersion(Version),
+      applicationVersionCode(VersionCode),
+      battery(ReadBattery),
+      freeDiskSpace(ReadFreeDiskSpace),
+      openUrl(ShowInBrowser) {
+    char host[256] = "";
+    gethostname(host, sizeof host - 1);
+    name = host;
+    if (model.empty()) model = "PC";
+    struct sysinfo memory;
+    if (sysinfo(&memory) == 0) memoryMegabytes = static_cast<int>(memory.totalram * memory.mem_unit >> 20);
+}
+
+Device& Device::Get() {
+    static Device& device = *new Device;
+    return device;
+}
+
+std::string Device::UniqueId() const {
+    const std::string path = folders::Private() + "/device-id";
+    std::string id = Fact(path);
+    if (id.empty()) {
+        id = ToHex(RandomBytes(16));
+        files::Write(path, id);
+    }
+    return id;
+}
+
+}  // namespace engine

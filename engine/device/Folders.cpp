@@ -1,0 +1,61 @@
+#include "engine/device/Folders.h"
+
+#include <cstdlib>
+#include <filesystem>
+
+#include "engine/base/Settings.h"
+#include "engine/base/Text.h"
+#include "engine/device/Files.h"
+
+namespace engine::folders {
+
+namespace {
+
+namespace fs = std::filesystem;
+
+/// A folder that desktops agree on: the variable's, or its usual place in the home folder.
+fs::path DesktopFolder(const char* variable, const char* usual) {
+    const char* folder = std::getenv(variable);
+    if (folder && *folder == '/') return folder;
+    const char* home = std::getenv("HOME");
+    return fs::path(home && *home ? home : "/tmp") / usual;
+}
+
+/// The present user's part below `base`. Any name is a single folder there.
+std::string OfUser(const fs::path& base) {
+    const std::string& user = Settings::Get().user;
+    if (user.empty()) return base;
+    return base / "users" / ("_" + ReplaceAll(user, "/", "%2F"));
+}
+
+std::string Data() {
+    const std::string& data = Settings::Get().data;
+    return OfUser(data.empty() ? DesktopFolder("XDG_DATA_HOME", ".local/share") / "ostrel"
+                               : fs::absolute(data).lexically_normal());
+}
+
+std::string Existing(std::string folder) {
+    files::CreateFolder(folder);
+    return folder;
+}
+
+}  // namespace
+
+std::string Content() {
+    const std::string& content = Settings::Get().content;
+    if (!content.empty()) return fs::absolute(content).lexically_normal();
+    static const std::string beside =
+        fs::read_symlink("/proc/self/exe").parent_path().parent_path() / "content";
+    return beside;
+}
+
+std::string Persistent() { return Existing(Data() + "/persistent"); }
+
+std::string Cache() {
+    if (!Settings::Get().data.empty()) return Existing(Data() + "/cache");
+    return Existing(OfUser(DesktopFolder("XDG_CACHE_HOME", ".cache") / "ostrel"));
+}
+
+std::string Private() { return Existing(Data() + "/private"); }
+
+}  // namespace engine::folders

@@ -1,0 +1,24 @@
+#include "engine/device/KeptValues.h"
+
+#include <cstdio>
+
+#include "engine/base/Log.h"
+#include "engine/device/Files.h"
+
+namespace engine {
+
+JsonData ReadKeptValues(const std::string& path, const std::string& what) {
+    if (!files::Exists(path)) return JsonData::Object();
+    try {
+        JsonData values = JsonData::Parse(files::Read(path));
+        if (values.IsObject()) return values;
+    } catch (const JsonError&) {
+        // Its text could quote a value.
+    }
+    std::rename(path.c_str(), (path + ".damaged").c_str());
+    LogError("The file of the {0} is damaged. It is kept as \"{1}.damaged\", and they start anew", what,
+             path.substr(path.rfind('/') + 1));
+    return JsonData::Object();
+}
+
+}  // namespace engine

@@ -1,0 +1,129 @@
+#include <signal.h>
+#include <sys/mman.h>
+#include <sys/stat.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include "engine/base/Errors.h"
+#include "engine/device/Files.h"
+#include "engine/device/Folders.h"
+#include "engine/device/Preferences.h"
+#include "engine/device/ProtectedStore.h"
+#include "tests/engine/device/OwnFolders.h"
+
+namespace engine::test {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+class FilesTest : public OwnFolders {
+protected:
+    static uint32_t CodeOf(const std::function<void()>& action) {
+        try {
+            action();
+        } catch (const FileError& error) {
+            message = error.what();
+            return error.Code();
+        }
+        return 0;
+    }
+    inline static std::string message;
+};
+
+TEST_F(FilesTest, KeepsWholeFiles) {
+    const std::string bytes("a\0b\n", 4), path = root + "/new/deep/file";
+    files::Write(path, "old and longer");
+    files::Write(path, bytes);
+    EXPECT_EQ(files::Read(path), bytes);
+    files::Append(path, "+");
+    files::Append(root + "/new/other", "1");
+    EXPECT_EQ(files::Read(path), bytes + "+");
+    EXPECT_THAT(files::List(root + "/new"), ElementsAre("deep/file", "other"));
+    EXPECT_THAT(files::List(root + "/absent"), ElementsAre());
+
+    files::Remove(root + "/new");
+    files::Remove(root + "/new");
+    EXPECT_FALSE(files::Exists(path));
+}
+
+TEST_F(FilesTest, SaysWhatWentWrong) {
+    files::Write(root + "/file", "");
+    EXPECT_EQ(CodeOf([&] { files::Read(root + "/absent"); }), FileError::NotFound);
+    EXPECT_EQ(CodeOf([&] { files::Write(root + "/file/below", "x"); }), FileError::Other);
+    EXPECT_EQ(CodeOf([] { files::Append("/dev/full", "x"); }), FileError::DiskFull);
+    EXPECT_EQ(message, "Disk full. Path /dev/full");
+}
+
+class PreferencesTest : public OwnFolders {
+protected:
+    Preferences& preferences = Preferences::Get();
+};
+
+TEST_F(PreferencesTest, KeepsThreeKindsByKey) {
+    preferences.SetText("name", "小明");
+    preferences.SetInt("protocol", -5);
+    preferences.SetFloat("range", 2);
+    EXPECT_EQ(preferences.GetText("name"), "小明");
+    EXPECT_EQ(preferences.GetInt("protocol"), -5);
+    EXPECT_EQ(preferences.GetFloat("range"), 2.0f);
+    // Another kind and an absent key read alike.
+    EXPECT_EQ(preferences.GetInt("range", 7), 7);
+    EXPECT_EQ(preferences.GetText("absent", "none"), "none");
+
+    preferences.Remove("name");
+    EXPECT_FALSE(preferences.Has("name"));
+    EXPECT_TRUE(preferences.Has("range"));
+
+    Settings::Get().user = "../other";
+    EXPECT_FALSE(preferences.Has("range"));
+    preferences.SetText("who", "other");
+    Settings::Get().user = "";
+    EXPECT_FALSE(preferences.Has("who"));
+    EXPECT_EQ(preferences.GetFloat("range"), 2.0f);
+}
+
+TEST_F(PreferencesTest, SurviveAKillAtAnyMoment) {
+    void* shared = mmap(nullptr, sizeof(int), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0);
+    volatile int* returned = static_cast<int*>(shared);
+    const pid_t child = fork();
+    for (int i = 1; child == 0; ++i) {
+        preferences.SetInt("last", i);
+        *returned = i;
+    }
+    while (*returned < 20) usleep(1000);
+    kill(child, SIGKILL);
+    waitpid(child, nullptr, 0);
+    EXPECT_THAT(preferences.GetInt("last"), testing::AnyOf(*returned, *returned + 1));
+    munmap(shared, sizeof(int));
+}
+
+TEST_F(PreferencesTest, StartAnewWhenDamaged) {
+    const std::string path = folders::Private() + "/preferences.json";
+    files::Write(path, "{\"protocol\":1");
+    EXPECT_FALSE(preferences.Has("protocol"));
+    preferences.SetInt("protocol", 2);
+    EXPECT_EQ(preferences.GetInt("protocol"), 2);
+    EXPECT_EQ(files::Read(path + ".damaged"), "{\"protocol\":1");
+    EXPECT_THAT(log, ElementsAre(HasSubstr("preferences")));
+}
+
+TEST_F(OwnFolders, ProtectedValuesAreForTheirOwnerOnly) {
+    FileStore file;
+    MemoryStore memory;
+    for (ProtectedStore* store :
+         {static_cast<ProtectedStore*>(&file), static_cast<ProtectedStore*>(&memory)}) {
+        EXPECT_EQ(store->Read("token"), std::nullopt);
+        store->Write("token", "");
+        EXPECT_EQ(store->Read("token"), "");
+        store->Write("token", "secret");
+        store->Write("account_id", "5");
+        store->Remove("account_id");
+        EXPECT_EQ(store->Read("token"), "secret");
+        EXPECT_EQ(store->Read("account_id"), std::nullopt);
+    }
+    struct stat status;
+    ASSERT_EQ(stat((folders::Private() + "/protected.json").c_str(), &status), 0);
+    EXPECT_EQ(status.st_mode & 0777, 0600u);
+}
+
+}  // namespace engine::test
