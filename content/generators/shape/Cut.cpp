@@ -160,6 +160,31 @@ std::vector<uint32_t> Extend(Surface& surface, const std::vector<uint32_t>& bord
     return result;
 }
 
+void AddHems(Surface& surface, float depth) {
+    for (const auto& border : Borders(surface)) {
+        const size_t count = border.size();
+        const auto first = static_cast<uint32_t>(surface.VertexCount());
+        for (const float turned : {0.0f, 1.0f}) {
+            for (size_t i = 0; i < count; ++i) {
+                const uint32_t from = border[i];
+                const Vector3 place = surface.positions[from];
+                const Vector3 along = surface.positions[border[(i + 1) % count]] -
+                                      surface.positions[border[(i + count - 1) % count]];
+                surface.positions.push_back(place - surface.normals[from] * (depth * turned));
+                surface.normals.push_back(Unit(Cross(surface.normals[from], along)));
+                const Colour colour = surface.colours[from] * (turned ? 0.45f : 0.85f);
+                surface.colours.push_back({colour.r, colour.g, colour.b, 1});
+                if (!surface.weights.empty()) surface.weights.push_back(BoneWeights(surface.weights[from]));
+            }
+        }
+        for (uint32_t i = 0; i < count; ++i) {
+            const auto next = static_cast<uint32_t>((i + 1) % count);
+            const auto inner = static_cast<uint32_t>(first + count);
+            surface.AddQuad(first + next, first + i, inner + i, inner + next);
+        }
+    }
+}
+
 void Fill(Surface& surface, const std::vector<uint32_t>& border) {
     Vector3 sum;
     for (const uint32_t vertex : border) sum += surface.positions[vertex];

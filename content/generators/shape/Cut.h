@@ -17,6 +17,8 @@ std::vector<std::vector<uint32_t>> Borders(const Surface& surface);
 /// Only places and triangles are kept up; set normals and colours afterwards.
 std::vector<uint32_t> Extend(Surface& surface, const std::vector<uint32_t>& border,
                              const std::function<Vector3(Vector3)>& to);
+/// Gives every open border a hem: a strip `depth` metres wide that turns inwards, in a darker shade.
+void AddHems(Surface& surface, float depth);
 /// Fills a border with a fan around its middle.
 void Fill(Surface& surface, const std::vector<uint32_t>& border);
 

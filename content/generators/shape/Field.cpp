@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "content/generators/shape/Sweep.h"
+
 namespace content {
 
 float SoftMinimum(float a, float b, float softness) {
@@ -45,27 +47,43 @@ Field Block(Vector3 centre, Vector3 half, float rounding, Quaternion turned) {
     };
 }
 
+namespace {
+
+/// Two balls and what lies between, ready to be asked often.
+class Cone {
+public:
+    Cone(Vector3 from, Vector3 to, float fromRadius, float toRadius)
+        : m_from(from),
+          m_axis(to - from),
+          m_fromRadius(fromRadius),
+          m_toRadius(toRadius),
+          m_length2(m_axis.SquaredLength()),
+          m_difference(fromRadius - toRadius),
+          m_slant2(m_length2 - m_difference * m_difference) {}
+
+    float operator()(Vector3 p) const {
+        const Vector3 way = p - m_from;
+        if (m_slant2 <= 0) {  // one ball holds the other
+            return m_difference > 0 ? way.Length() - m_fromRadius : (way - m_axis).Length() - m_toRadius;
+        }
+        const float y = Dot(way, m_axis), z = y - m_length2, inverse = 1 / m_length2;
+        const float x2 = (way * m_length2 - m_axis * y).SquaredLength();
+        const float y2 = y * y * m_length2, z2 = z * z * m_length2;
+        const float k = std::copysign(m_difference * m_difference, m_difference) * x2;
+        if (std::copysign(m_slant2, z) * z2 > k) return std::sqrt(x2 + z2) * inverse - m_toRadius;
+        if (std::copysign(m_slant2, y) * y2 < k) return std::sqrt(x2 + y2) * inverse - m_fromRadius;
+        return (std::sqrt(x2 * m_slant2 * inverse) + y * m_difference) * inverse - m_fromRadius;
+    }
+
+private:
+    Vector3 m_from, m_axis;
+    float m_fromRadius, m_toRadius, m_length2, m_difference, m_slant2;
+};
+
+}  // namespace
+
 Field Limb(Vector3 from, Vector3 to, float fromRadius, float toRadius) {
-    const Vector3 axis = to - from;
-    const float length2 = axis.SquaredLength();
-    const float difference = fromRadius - toRadius;
-    const float a2 = length2 - difference * difference;
-    if (a2 <= 0) return fromRadius > toRadius ? Ball(from, fromRadius) : Ball(to, toRadius);
-    const float inverse = 1 / length2;
-    return [=](Vector3 p) {
-        const Vector3 pa = p - from;
-        const float y = Dot(pa, axis);
-        const float z = y - length2;
-        const float x2 = (pa * length2 - axis * y).SquaredLength();
-        const float y2 = y * y * length2, z2 = z * z * length2;
-        const float k = (difference > 0   ? 1.0f
-                         : difference < 0 ? -1.0f
-                                          : 0.0f) *
-                        difference * difference * x2;
-        if ((z > 0 ? 1 : -1) * a2 * z2 > k) return std::sqrt(x2 + z2) * inverse - toRadius;
-        if ((y > 0 ? 1 : -1) * a2 * y2 < k) return std::sqrt(x2 + y2) * inverse - fromRadius;
-        return (std::sqrt(x2 * a2 * inverse) + y * difference) * inverse - fromRadius;
-    };
+    return Cone(from, to, fromRadius, toRadius);
 }
 
 Field Drum(Vector3 centre, float radius, float halfHeight, float rounding) {
@@ -84,11 +102,28 @@ Field Below(Vector3 point, Vector3 normal) {
 }
 
 Field Chain(const std::vector<Bead>& beads, float softness) {
-    std::vector<Field> limbs;
+    std::vector<Cone> limbs;
     for (size_t i = 1; i < beads.size(); ++i) {
-        limbs.push_back(Limb(beads[i - 1].place, beads[i].place, beads[i - 1].radius, beads[i].radius));
+        limbs.emplace_back(beads[i - 1].place, beads[i].place, beads[i - 1].radius, beads[i].radius);
     }
-    return Join(softness, std::move(limbs));
+    return [softness, limbs = std::move(limbs)](Vector3 p) {
+        float distance = limbs[0](p);
+        for (size_t i = 1; i < limbs.size(); ++i) distance = SoftMinimum(distance, limbs[i](p), softness);
+        return distance;
+    };
+}
+
+Field Strand(const std::vector<Bead>& beads) {
+    std::vector<Vector3> places, radii;
+    for (const Bead& bead : beads) {
+        places.push_back(bead.place);
+        radii.push_back({bead.radius, 0, 0});
+    }
+    places = Curve(places, 2);
+    radii = Curve(radii, 2);
+    std::vector<Bead> finer;
+    for (size_t i = 0; i < places.size(); ++i) finer.push_back({places[i], radii[i].x});
+    return Chain(finer, 0);
 }
 
 Field Join(float softness, std::vector<Field> fields) {

@@ -31,8 +31,10 @@ struct Bead {
     Vector3 place;
     float radius;
 };
-/// A string of limbs, melting into each other over `softness`.
-Field Chain(const std::vector<Bead>& beads, float softness = 0);
+/// A string of limbs, melting into each other over `softness`, which makes their joints stand out a little.
+Field Chain(const std::vector<Bead>& beads, float softness);
+/// The same without knots: its outline runs smoothly through all beads.
+Field Strand(const std::vector<Bead>& beads);
 
 /// One solid of many; their seams fill up smoothly over `softness` metres.
 Field Join(float softness, std::vector<Field> fields);

@@ -1,0 +1,36 @@
+#pragma once
+
+#include <span>
+
+#include "content/generators/figure/Skeleton.h"
+
+namespace content {
+
+/// What a bone moves when nothing else is nearer: a limb from its joint to `end`, `radius` thick.
+struct BoneReach {
+    int bone;
+    Vector3 from, to;
+    float radius;
+};
+
+/// The bones under a garment or a piece of skin. The limbs' names are those of one side.
+std::vector<BoneReach> ReachOf(const Skeleton& skeleton, const Build& build,
+                               std::span<const char* const> bones);
+
+constexpr const char* TorsoBones[] = {"hips", "spine", "chest", "neck", "shoulder"};
+constexpr const char* TopBones[] = {"hips",     "spine",     "chest",     "neck",
+                                    "shoulder", "upper_arm", "lower_arm", "hand"};
+constexpr const char* BottomBones[] = {"hips", "spine", "upper_leg", "lower_leg", "foot"};
+constexpr const char* FootBones[] = {"lower_leg", "foot", "toes"};
+constexpr const char* HandBones[] = {"lower_arm", "hand",    "thumb_1",  "thumb_2",  "thumb_3",  "index_1",
+                                     "index_2",   "index_3", "middle_1", "middle_2", "middle_3", "ring_1",
+                                     "ring_2",    "ring_3",  "little_1", "little_2", "little_3"};
+
+/// Gives every vertex to the nearest bone, then lets the borders between bones run into each other along the
+/// surface, `softness` metres wide. Limbs that touch without being joined stay apart.
+void Bind(Surface& surface, const std::vector<BoneReach>& reach, float softness);
+
+/// Moves the whole surface with one bone.
+void BindTo(Surface& surface, int bone);
+
+}  // namespace content

@@ -1,0 +1,18 @@
+#pragma once
+
+#include "content/generators/figure/Garment.h"
+
+namespace content {
+
+/// Something to put on, made of one or more garments that belong together.
+struct Wear {
+    std::string name;
+    std::vector<Garment> garments;
+};
+
+/// All clothes that fit a body, and its bare hands. Any top goes with any bottom, except that skirts need a
+/// short top ("sweater" or "tee"). Materials: "Skin", "Top", "Bottom", "Shoes", and "Trim" for what stays
+/// white.
+std::vector<Wear> Wardrobe(const Model& model);
+
+}  // namespace content

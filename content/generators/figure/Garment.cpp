@@ -1,0 +1,112 @@
+#include "content/generators/figure/Garment.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "content/generators/shape/Cut.h"
+#include "content/generators/shape/Simplify.h"
+
+namespace content {
+
+const char* SlotName(Slot slot) {
+    constexpr const char* Names[SlotCount] = {"hair_mesh",      "face_mesh",      "head_mesh",
+                                              "body_mesh",      "hips_mesh",      "upper_leg_mesh",
+                                              "lower_leg_mesh", "foot_mesh",      "upper_arm_mesh",
+                                              "lower_arm_mesh", "left_hand_mesh", "right_hand_mesh"};
+    return Names[static_cast<int>(slot)];
+}
+
+void Shade(Surface& surface, const Field& field, float reach) {
+    for (size_t i = 0; i < surface.VertexCount(); ++i) {
+        float hidden = 0;
+        for (const float step : {0.35f, 1.0f}) {
+            const float out = reach * step;
+            hidden += std::max(1 - field(surface.positions[i] + surface.normals[i] * out) / out, 0.0f) * 0.5f;
+        }
+        const float light = 1 - 0.65f * std::min(hidden, 1.0f);
+        Colour& colour = surface.colours[i];
+        colour = {colour.r * light, colour.g * light, colour.b * light, colour.a};
+    }
+}
+
+namespace {
+
+void Tint(Surface& surface, Colour shade) {
+    for (Colour& colour : surface.colours) colour = colour * shade;
+}
+
+Vector3 OnRight(Vector3 p) { return {std::fabs(p.x), p.y, p.z}; }
+
+/// Cuts off what lies beyond a joint and gives it to another slot.
+Surface Take(Surface& from, const std::function<float(Vector3)>& beyond) {
+    auto [taken, rest] = Cut(std::move(from), beyond);
+    from = std::move(rest);
+    return taken;
+}
+
+std::vector<std::pair<Slot, Surface>> ToSlots(const Model& model, Pattern pattern, Slot slot,
+                                              Surface surface) {
+    const Build& b = model.build;
+    std::vector<std::pair<Slot, Surface>> result;
+    const auto beyond = [](Vector3 joint, Vector3 along) {
+        return [=](Vector3 p) { return Dot(joint - OnRight(p), along); };
+    };
+    if (pattern == Pattern::Top) {
+        const Vector3 arm = b.ArmDirection();
+        // The armhole stands upright; a cut across the arm's direction would meet the hips.
+        const float armhole = b.shoulder.x + 0.004f;
+        Surface arms =
+            Take(surface, [=](Vector3 p) { return armhole - std::fabs(p.x) - (p.y - b.shoulder.y) * 0.15f; });
+        Surface lower = Take(arms, beyond(b.Elbow(), arm));
+        result.emplace_back(Slot::UpperArm, std::move(arms));
+        result.emplace_back(Slot::LowerArm, std::move(lower));
+        slot = Slot::Body;
+    } else if (pattern == Pattern::Bottom) {
+        Surface legs =
+            Take(surface, [=](Vector3 p) { return p.y - b.leg.y + 0.075f - 0.25f * std::fabs(p.x); });
+        Surface lower = Take(legs, [=](Vector3 p) { return p.y - b.knee.y; });
+        result.emplace_back(Slot::UpperLeg, std::move(legs));
+        result.emplace_back(Slot::LowerLeg, std::move(lower));
+        slot = Slot::Hips;
+    } else if (pattern == Pattern::Shoes) {
+        slot = Slot::Foot;
+    } else if (pattern == Pattern::Hands) {
+        result.emplace_back(Slot::LeftHand, Take(surface, [](Vector3 p) { return p.x; }));
+        slot = Slot::RightHand;
+    }
+    result.emplace_back(slot, std::move(surface));
+    return result;
+}
+
+}  // namespace
+
+std::vector<Piece> Tailor(const Model& model, const Garment& garment) {
+    Surface whole = Polygonise(garment.field, garment.box, garment.cell);
+    Simplify(whole, {.triangles = garment.triangles, .longestEdge = [](Vector3) { return 0.045f; }});
+    SnapTo(garment.field, whole, garment.cell);
+    if (garment.keep) whole = Cut(std::move(whole), garment.keep).first;
+    Bind(whole, ReachOf(model.skeleton, model.build, garment.bones), garment.softness);
+
+    whole.Paint(Colour::White());
+    Shade(whole, garment.field, 0.03f);
+    if (garment.keep && garment.hem > 0) AddHems(whole, garment.hem);
+    std::vector<std::pair<std::string, Surface>> coloured;
+    for (auto area = garment.areas.rbegin(); area != garment.areas.rend(); ++area) {  // later ones lie on top
+        Surface part = Take(whole, area->inside);
+        Tint(part, area->shade);
+        coloured.emplace_back(area->material.empty() ? garment.material : area->material, std::move(part));
+    }
+    Tint(whole, garment.shade);
+    coloured.emplace_back(garment.material, std::move(whole));
+
+    std::vector<Piece> pieces;
+    for (auto& [material, part] : coloured) {
+        if (part.triangles.empty()) continue;
+        for (auto& [slot, surface] : ToSlots(model, garment.pattern, garment.slot, std::move(part))) {
+            if (!surface.triangles.empty()) pieces.push_back({slot, material, std::move(surface)});
+        }
+    }
+    return pieces;
+}
+
+}  // namespace content

@@ -1,0 +1,78 @@
+#pragma once
+
+#include <optional>
+
+#include "content/generators/figure/Binding.h"
+#include "content/generators/figure/Body.h"
+#include "content/generators/shape/Polygonise.h"
+
+namespace content {
+
+/// A part of the figure that is worn and replaced as one mesh.
+enum class Slot {
+    Hair,
+    Face,
+    Head,
+    Body,
+    Hips,
+    UpperLeg,
+    LowerLeg,
+    Foot,
+    UpperArm,
+    LowerArm,
+    LeftHand,
+    RightHand
+};
+constexpr int SlotCount = 12;
+const char* SlotName(Slot slot);
+
+/// Triangles of one slot in one material.
+struct Piece {
+    Slot slot;
+    std::string material;
+    Surface surface;
+};
+
+/// Which slots a garment is cut into.
+enum class Pattern { Top, Bottom, Shoes, Hands, Whole };
+
+/// A coloured area on a garment; it ends in a clean line.
+struct Area {
+    std::function<float(Vector3)> inside;  // below zero there
+    std::string material;
+    Colour shade = Colour::White();
+};
+
+/// Something soft that is worn, or the skin itself: one solid, from which triangles, bone weights and slots
+/// follow.
+struct Garment {
+    Field field;
+    Box box;
+    std::function<float(Vector3)> keep;  // below zero where there is cloth; everything without it
+    float hem = 0.012f;                  // depth of the edges that `keep` makes
+    float cell = 0.006f;
+    size_t triangles = 1000;
+    std::string material;
+    Colour shade = Colour::White();
+    std::vector<Area> areas;
+    Pattern pattern = Pattern::Whole;
+    Slot slot = Slot::Body;  // of a whole one
+    std::span<const char* const> bones;
+    float softness = 0.045f;
+};
+
+/// What everybody needs who dresses a figure.
+struct Model {
+    Build build;
+    Skeleton skeleton{build};
+    BodyField body = MakeBody(build);
+
+    explicit Model(const Build& build) : build(build) {}
+};
+
+std::vector<Piece> Tailor(const Model& model, const Garment& garment);
+
+/// Darkens what lies in folds and corners of a solid.
+void Shade(Surface& surface, const Field& field, float reach);
+
+}  // namespace content
