@@ -4,6 +4,8 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <atomic>
+
 #include "engine/base/Errors.h"
 #include "engine/device/Files.h"
 #include "engine/device/Folders.h"
@@ -83,8 +85,9 @@ TEST_F(PreferencesTest, KeepsThreeKindsByKey) {
 }
 
 TEST_F(PreferencesTest, SurviveAKillAtAnyMoment) {
-    void* shared = mmap(nullptr, sizeof(int), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0);
-    volatile int* returned = static_cast<int*>(shared);
+    void* shared =
+        mmap(nullptr, sizeof(std::atomic<int>), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0);
+    auto* returned = new (shared) std::atomic<int>(0);
     const pid_t child = fork();
     for (int i = 1; child == 0; ++i) {
         preferences.SetInt("last", i);
@@ -93,8 +96,8 @@ TEST_F(PreferencesTest, SurviveAKillAtAnyMoment) {
     while (*returned < 20) usleep(1000);
     kill(child, SIGKILL);
     waitpid(child, nullptr, 0);
-    EXPECT_THAT(preferences.GetInt("last"), testing::AnyOf(*returned, *returned + 1));
-    munmap(shared, sizeof(int));
+    EXPECT_THAT(preferences.GetInt("last"), testing::AnyOf(returned->load(), returned->load() + 1));
+    munmap(shared, sizeof *returned);
 }
 
 TEST_F(PreferencesTest, StartAnewWhenDamaged) {
