@@ -54,6 +54,7 @@ std::unique_ptr<GpuContext>& Context() {
 
 bool g_running = false;
 bool g_everyFrame = false;
+std::function<void()> g_overlay;
 std::mutex g_eventMutex;
 std::vector<QueuedEvent> g_events, g_runningEvents;
 
@@ -81,6 +82,14 @@ void DrawCameras(bool screenToo) {
         Camera* camera = cameras[i].Get();
         if (camera && camera->ActiveAndEnabled() && (screenToo || camera->target)) CameraFrame::Run(*camera);
     }
+}
+
+void DrawOverlay() {
+    if (!g_overlay) return;
+    const Asset<RenderTexture> active = RenderTexture::Active();
+    RenderTexture::SetActive(nullptr);
+    Guarded("Overlay", g_overlay);
+    RenderTexture::SetActive(active);
 }
 
 void RunEvents() {
@@ -113,6 +122,7 @@ void DrawFrame(bool screenToo) {
     FitScreen();
     SwitchPipeline();
     DrawCameras(screenToo);
+    if (screenToo) DrawOverlay();
     RunEvents();
     TidyTemporaries();
 }
@@ -169,6 +179,8 @@ void Stop() {
 }
 
 bool Running() { return g_running; }
+
+void SetOverlay(std::function<void()> draw) { g_overlay = std::move(draw); }
 
 void DrawEveryFrame(bool every) { g_everyFrame = every; }
 

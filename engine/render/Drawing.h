@@ -43,6 +43,10 @@ constexpr ColourSpace ProjectColourSpace() { return ColourSpace::Gamma; }
 /// None without a display.
 SDL_Window* Window();
 
+/// Draws over what the cameras left on the screen, each time it is drawn: the canvases. The screen is bound
+/// for command buffers.
+void SetOverlay(std::function<void()> draw);
+
 /// Calls `function` with the graphics card at hand, after the frame's drawing. A handle that was released
 /// until then means that nothing is called. From any thread.
 void QueueEvent(std::function<void(int event, void* handle)> function, int event, std::weak_ptr<void> handle);
