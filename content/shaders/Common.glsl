@@ -11,7 +11,7 @@ layout(std140) uniform CameraBlock {
     mat4 view;
     mat4 projection;
     mat4 inverseViewProjection;
-    mat4 shadowMatrix;       // from the world to the shadow texture
+    mat4 shadowMatrices[2];  // from the world to the shadow texture: what is near, and all
     vec4 cameraPosition;     // w: 1 while the picture is upside down, as for cube faces
     vec4 range;              // near, far, 1 / near, 1 / far
     vec4 targetSize;         // pixels, and 1 / pixels

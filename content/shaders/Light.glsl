@@ -33,17 +33,24 @@ vec3 SkyAround(vec3 normal) {
 float Shadow(vec3 position, vec3 normal, float depth) {
     float strength = sunDirection.w * (1.0 - smoothstep(0.85, 1.0, depth / sunColour.w));
     if (strength <= 0.0) return 1.0;
-    float texel = glowColour.w;
-    // Out along the normal, where the surface can't throw its own shadow.
-    vec4 place = shadowMatrix * vec4(position + normal * 0.035, 1.0);
-    vec3 at = place.xyz;
-    if (any(greaterThan(abs(at - 0.5), vec3(0.5)))) return 1.0;
-    // Nine looks on a turned grid: each mixes four texels, and together they make a soft edge.
+    // The two views of the sun stand side by side in the texture; the left one is finer and covers what is near.
+    vec3 at = (shadowMatrices[0] * vec4(position, 1.0)).xyz;
+    bool near = all(lessThan(abs(at - vec3(0.25, 0.5, 0.5)), vec3(0.24, 0.48, 0.49)));
+    mat4 matrix = near ? shadowMatrices[0] : shadowMatrices[1];
+    if (!near) at = (matrix * vec4(position, 1.0)).xyz;
+    at.z = min(at.z, 1.0);
+    // The depth follows the surface's slope from one look to the next, so that it doesn't shade itself.
+    vec3 x = vec3(matrix[0].x, matrix[1].x, matrix[2].x), y = vec3(matrix[0].y, matrix[1].y, matrix[2].y);
+    vec3 z = vec3(matrix[0].z, matrix[1].z, matrix[2].z);
+    float facing = min(dot(normal, z), -0.12 * length(z));
+    vec2 slope = -vec2(dot(normal, x) / dot(x, x), dot(normal, y) / dot(y, y)) * dot(z, z) / facing;
+    vec2 texel = vec2(0.5, 1.0) * glowColour.w;
+    at.z -= dot(abs(slope), texel) + 0.0002;
     float light = 0.0;
-    for (int y = -1; y <= 1; ++y) {
-        for (int x = -1; x <= 1; ++x) {
-            vec2 step = mat2(0.92, 0.39, -0.39, 0.92) * vec2(x, y) * 1.25 * texel;
-            light += texture(_ShadowTexture, vec3(at.xy + step, at.z));
+    for (int row = -1; row <= 1; ++row) {
+        for (int column = -1; column <= 1; ++column) {
+            vec2 step = mat2(0.92, 0.39, -0.39, 0.92) * vec2(column, row) * (near ? 1.8 : 1.1) * texel;
+            light += texture(_ShadowTexture, vec3(at.xy + step, at.z + dot(slope, step)));
         }
     }
     return mix(1.0, light / 9.0, strength);

@@ -54,7 +54,8 @@ Asset<Material> Material::Load(std::string_view json,
 }
 
 const Asset<Material>& Material::Missing() {
-    static const Asset<Material>& missing = *new Asset<Material>(Asset<Material>::Make(nullptr, "Missing"));
+    static const Asset<Material>& missing =
+        *new Asset<Material>(Asset<Material>::Make(Shader::Find("Missing"), "Missing"));
     return missing;
 }
 

@@ -106,7 +106,8 @@ Colour Texture::GetPixelBilinear(float u, float v) const {
 
 void Texture::SetPixels(int x, int y, int width, int height, std::span<const Colour> colours) {
     if (width < 0 || height < 0 || colours.size() != static_cast<size_t>(width) * static_cast<size_t>(height))
-        throw InvalidArgumentError(engine::Format("{0} colours for {1} x {2} pixels", colours.size(), width, height));
+        throw InvalidArgumentError(
+            engine::Format("{0} colours for {1} x {2} pixels", colours.size(), width, height));
     for (int row = 0; row < height; ++row) {
         for (int column = 0; column < width; ++column)
             SetPixel(x + column, y + row, colours[static_cast<size_t>(row * width + column)]);

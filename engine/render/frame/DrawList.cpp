@@ -67,12 +67,12 @@ void DrawList::AddRenderer(size_t place, const View& view, const Lighting& light
         MaterialDraw* draw = &Prepare(*material, data.Frame());
         if (shadow && (draw->shadowPass < 0 || draw->queue > LastOpaqueQueue)) continue;
         MaterialDraw::Use* use =
-            PreparePass(*material, *draw, static_cast<size_t>(shadow ? draw->shadowPass : 0), bones);
+            PreparePass(*draw, static_cast<size_t>(shadow ? draw->shadowPass : 0), bones);
         if (!use) {
             if (shadow) continue;
             material = Material::Missing().Get();
             draw = &Prepare(*material, data.Frame());
-            use = PreparePass(*material, *draw, 0, bones);
+            use = PreparePass(*draw, 0, bones);
             if (!use) continue;
         }
         const FrameData::Placed placed =

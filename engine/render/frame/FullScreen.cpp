@@ -20,7 +20,7 @@ uint32_t EmptyVertexArray() {
 
 void DrawTriangle(const Material& material, int pass, const Texture* source, bool plainState) {
     MaterialDraw& draw = Prepare(material, NextFrameNumber());
-    MaterialDraw::Use* use = PreparePass(material, draw, static_cast<size_t>(pass), false);
+    MaterialDraw::Use* use = PreparePass(draw, static_cast<size_t>(pass), false);
     if (!use) return;
     GiveValues(material, draw, *use, nullptr);
     if (source) GiveTexture(*use, material.MainTextureName(), source);
@@ -73,7 +73,7 @@ void DrawBackground(const Material& material) { DrawTriangle(material, 0, nullpt
 
 void DrawMeshNow(const Mesh& mesh, const Matrix& place, const Material& material, size_t subMesh, int pass) {
     MaterialDraw& draw = Prepare(material, NextFrameNumber());
-    MaterialDraw::Use* use = PreparePass(material, draw, static_cast<size_t>(pass), false);
+    MaterialDraw::Use* use = PreparePass(draw, static_cast<size_t>(pass), false);
     const GpuMesh& gpu = UseMesh(mesh);
     if (!use || subMesh >= gpu.parts.size() || gpu.parts[subMesh].highest >= mesh.VertexCount()) return;
     static FrameData& data = *new FrameData;

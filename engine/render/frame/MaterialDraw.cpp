@@ -167,19 +167,18 @@ MaterialDraw& Prepare(const Material& material, uint64_t frame) {
     return draw;
 }
 
-Use* PreparePass(const Material& material, MaterialDraw& draw, size_t pass, bool skinned) {
+Use* PreparePass(MaterialDraw& draw, size_t pass, bool skinned) {
     if (pass >= draw.uses.size()) return nullptr;
     Use& use = draw.uses[pass][skinned ? 1 : 0];
     if (!use.known) {
         use.program = draw.shader->Source().Use(pass, draw.keywords | (skinned ? SkinnedKeyword : 0));
         use.known = true;
     }
-    if (!use.program) return nullptr;
-    FindSources(material, draw, use);
-    return &use;
+    return use.program ? &use : nullptr;
 }
 
 void GiveValues(const Material& material, const MaterialDraw& draw, Use& use, const ShaderValues* block) {
+    FindSources(material, draw, use);
     gpuState.UseProgram(use.program->name);
     for (size_t i = 0; i < use.sources.size(); ++i) {
         const Program::Uniform& uniform = use.program->uniforms[i];

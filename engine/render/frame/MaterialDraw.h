@@ -40,7 +40,7 @@ struct MaterialDraw {
 MaterialDraw& Prepare(const Material& material, uint64_t frame);
 
 /// The pass with its program, or none when it doesn't compile.
-MaterialDraw::Use* PreparePass(const Material& material, MaterialDraw& draw, size_t pass, bool skinned);
+MaterialDraw::Use* PreparePass(MaterialDraw& draw, size_t pass, bool skinned);
 
 /// Hands a program its values: of the block, else of the material, else global, else the shader's own.
 void GiveValues(const Material& material, const MaterialDraw& draw, MaterialDraw::Use& use,

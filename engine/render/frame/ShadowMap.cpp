@@ -14,6 +14,8 @@ namespace {
 
 /// Things this far towards the sun still throw shadows into the picture.
 constexpr float CasterDistance = 80;
+/// The near view's part of the distance: faces and hands are drawn five times as fine as houses.
+constexpr float NearPart = 0.2f;
 
 Matrix SunProjection(float radius, float depth) {
     Matrix m;
@@ -38,54 +40,65 @@ void AroundView(const View& camera, float distance, Vector3& centre, float& radi
 
 }  // namespace
 
+void ShadowMap::MakeTexture(int size) {
+    m_size = size;
+    m_texture = Asset<RenderTexture>::Make(
+        TextureDescription{.width = size * 2, .height = size, .format = TextureFormat::Depth}, "Shadow");
+    const GpuTexture& gpu = UseTexture(m_texture.Get());
+    gpuState.TakeTexture(gpu.target, gpu.name);
+    gl.TexParameteri(gpu.target, GL_TEXTURE_COMPARE_MODE, GL_COMPARE_REF_TO_TEXTURE);
+    gl.TexParameteri(gpu.target, GL_TEXTURE_COMPARE_FUNC, GL_LEQUAL);
+    gl.TexParameteri(gpu.target, GL_TEXTURE_MIN_FILTER, GL_LINEAR);
+    gl.TexParameteri(gpu.target, GL_TEXTURE_MAG_FILTER, GL_LINEAR);
+}
+
 bool ShadowMap::Collect(const View& camera, const Lighting& lighting, float distance, int size,
                         FrameData& data) {
     m_strength = 0;
+    if (m_size != size) MakeTexture(size);
     const Light* sun = lighting.sun;
-    if (!m_texture || m_texture->Width() != size) {
-        m_texture = Asset<RenderTexture>::Make(
-            TextureDescription{.width = size, .height = size, .format = TextureFormat::Depth}, "Shadow");
-        const GpuTexture& gpu = UseTexture(m_texture.Get());
-        gpuState.BindTexture(GpuState::WorkUnit, gpu.target, gpu.name);
-        gl.TexParameteri(gpu.target, GL_TEXTURE_COMPARE_MODE, GL_COMPARE_REF_TO_TEXTURE);
-        gl.TexParameteri(gpu.target, GL_TEXTURE_COMPARE_FUNC, GL_LEQUAL);
-        gl.TexParameteri(gpu.target, GL_TEXTURE_MIN_FILTER, GL_LINEAR);
-        gl.TexParameteri(gpu.target, GL_TEXTURE_MAG_FILTER, GL_LINEAR);
-    }
     if (!sun || !sun->shadows || sun->shadowStrength <= 0 || distance <= 0) return false;
     m_strength = sun->shadowStrength;
     m_distance = std::min(distance, camera.farPlane);
+    Collect(m_parts[0], camera, lighting, m_distance * NearPart, size, data);
+    Collect(m_parts[1], camera, lighting, m_distance, size, data);
+    return true;
+}
 
+void ShadowMap::Collect(Part& part, const View& camera, const Lighting& lighting, float distance, int size,
+                        FrameData& data) {
     Vector3 centre;
     float radius = 0;
-    AroundView(camera, m_distance, centre, radius);
-    const Quaternion turn = sun->Transform().Rotation();
+    AroundView(camera, distance, centre, radius);
+    const Quaternion turn = lighting.sun->Transform().Rotation();
     // Moves in whole texels only.
     const float texel = 2 * radius / static_cast<float>(size);
     Vector3 inSun = turn.Inverse() * centre;
     inSun.x = std::floor(inSun.x / texel) * texel;
     inSun.y = std::floor(inSun.y / texel) * texel;
-    m_view.position = turn * inSun - turn * Vector3::Forward() * (radius + CasterDistance);
-    m_view.view = Matrix::Place(m_view.position, turn, Vector3::One()).Inverse();
-    m_view.projection = SunProjection(radius, 2 * radius + CasterDistance);
-    m_view.layers = camera.layers;
-    m_view.width = m_view.height = size;
-    const Matrix toClip = m_view.projection * m_view.view;
-    Matrix toTexture;  // from -1..1 to 0..1
-    toTexture.m[0] = toTexture.m[5] = toTexture.m[10] = 0.5f;
-    toTexture.m[12] = toTexture.m[13] = toTexture.m[14] = 0.5f;
-    m_matrix = toTexture * toClip;
-    m_list.Collect(m_view, PlanesOf(toClip), lighting, DrawList::Purpose::Shadow, data);
-    return true;
+    View& view = part.view;
+    view.position = turn * inSun - turn * Vector3::Forward() * (radius + CasterDistance);
+    view.view = Matrix::Place(view.position, turn, Vector3::One()).Inverse();
+    view.projection = SunProjection(radius, 2 * radius + CasterDistance);
+    view.layers = camera.layers;
+    view.width = view.height = size;
+    const Matrix toClip = view.projection * view.view;
+    Matrix toTexture;  // from -1..1 to one half of the texture
+    toTexture.m[0] = 0.25f;
+    toTexture.m[5] = toTexture.m[10] = 0.5f;
+    toTexture.m[12] = &part == m_parts ? 0.25f : 0.75f;
+    toTexture.m[13] = toTexture.m[14] = 0.5f;
+    part.matrix = toTexture * toClip;
+    part.list.Collect(view, PlanesOf(toClip), lighting, DrawList::Purpose::Shadow, data);
 }
 
 void ShadowMap::Draw(const FrameData& data) {
     ClearTarget(*m_texture, false, true, {});
-    UploadViewData(DataOf(m_view, {}));
-    gl.Enable(GL_POLYGON_OFFSET_FILL);
-    gl.PolygonOffset(1.5f, 2.0f);
-    m_list.Draw(0, 2500, data);
-    gl.Disable(GL_POLYGON_OFFSET_FILL);
+    for (int i = 0; i < 2; ++i) {
+        gpuState.SetViewport(i * m_size, 0, m_size, m_size);
+        UploadViewData(DataOf(m_parts[i].view, {}));
+        m_parts[i].list.Draw(0, 2500, data);
+    }
 }
 
 void ShadowMap::Publish() const {
@@ -94,10 +107,11 @@ void ShadowMap::Publish() const {
 }
 
 void ShadowMap::Describe(ViewData& data) const {
-    data.shadowMatrix = m_matrix;
+    data.shadowMatrices[0] = m_parts[0].matrix;
+    data.shadowMatrices[1] = m_parts[1].matrix;
     data.sunDirection.w = m_strength;
     data.sunColour.w = m_distance;
-    data.glowColour.w = m_texture ? 1 / static_cast<float>(m_texture->Width()) : 0;
+    data.glowColour.w = 1 / static_cast<float>(std::max(m_size, 1));
 }
 
 void UploadViewData(const ViewData& data) {

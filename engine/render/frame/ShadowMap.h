@@ -17,11 +17,20 @@ public:
     void Publish() const;
 
 private:
+    /// The sun's view of what is near, or of all that has shadows.
+    struct Part {
+        View view;
+        Matrix matrix;
+        DrawList list;
+    };
+    void MakeTexture(int size);
+    void Collect(Part& part, const View& camera, const Lighting& lighting, float distance, int size,
+                 FrameData& data);
+
     Asset<RenderTexture> m_texture;
-    DrawList m_list;
-    View m_view;
-    Matrix m_matrix;
+    Part m_parts[2];
     float m_strength = 0, m_distance = 1;
+    int m_size = 0;
 };
 
 /// Gives the shaders the camera's or the sun's data.

@@ -18,7 +18,7 @@ struct ViewData {
     };
     static constexpr size_t MostLamps = 16;
 
-    Matrix viewProjection, view, projection, inverseViewProjection, shadowMatrix;
+    Matrix viewProjection, view, projection, inverseViewProjection, shadowMatrices[2];
     Vector4 cameraPosition, range, targetSize, time, sunDirection, sunColour, zenithColour, horizonColour,
         groundColour, glowColour, cloudColour;
     Lamp lamps[MostLamps];

@@ -54,11 +54,19 @@ void GpuState::BindTexture(int unit, uint32_t target, uint32_t name) {
     Bound& bound = m_textures[static_cast<size_t>(unit)];
     if (bound == Bound{target, name}) return;
     bound = {target, name};
-    if (m_unit != unit) {
-        m_unit = unit;
-        gl.ActiveTexture(GL_TEXTURE0 + static_cast<GLenum>(unit));
-    }
+    SetUnit(unit);
     gl.BindTexture(target, name);
+}
+
+void GpuState::TakeTexture(uint32_t target, uint32_t name) {
+    SetUnit(Units - 1);
+    BindTexture(Units - 1, target, name);
+}
+
+void GpuState::SetUnit(int unit) {
+    if (m_unit == unit) return;
+    m_unit = unit;
+    gl.ActiveTexture(GL_TEXTURE0 + static_cast<GLenum>(unit));
 }
 
 void GpuState::BindFramebuffer(uint32_t framebuffer, int width, int height) {

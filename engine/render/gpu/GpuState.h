@@ -21,12 +21,12 @@ struct RenderState {
 class GpuState {
 public:
     static constexpr int Units = 16;
-    /// Textures are changed here, where no shader looks.
-    static constexpr int WorkUnit = Units - 1;
 
     void UseProgram(uint32_t program);
     void BindVertexArray(uint32_t vertexArray);
     void BindTexture(int unit, uint32_t target, uint32_t name);
+    /// For changes to the texture itself, at a place where no shader looks.
+    void TakeTexture(uint32_t target, uint32_t name);
     void BindFramebuffer(uint32_t framebuffer, int width, int height);
     void SetViewport(int x, int y, int width, int height);
     void Set(const RenderState& state);
@@ -41,6 +41,7 @@ private:
         bool operator==(const Bound&) const = default;
     };
     static constexpr uint32_t Unknown = UINT32_MAX;
+    void SetUnit(int unit);
 
     uint32_t m_program = Unknown, m_vertexArray = Unknown, m_framebuffer = Unknown;
     int m_unit = -1;

@@ -34,7 +34,7 @@ namespace {
 void MakeStorage(GpuTexture& gpu, uint32_t target, int width, int height, TextureFormat format, int mips) {
     gpu.target = target;
     gl.GenTextures(1, &gpu.name);
-    gpuState.BindTexture(GpuState::WorkUnit, target, gpu.name);
+    gpuState.TakeTexture(target, gpu.name);
     gl.TexStorage2D(target, mips, FormatOf(format).stored, width, height);
 }
 
@@ -42,7 +42,7 @@ void Upload(const Texture& texture, GpuTexture& gpu) {
     gpu.version = texture.Version();
     if (texture.Bytes().empty()) return;
     const GlFormat& format = FormatOf(texture.Format());
-    gpuState.BindTexture(GpuState::WorkUnit, gpu.target, gpu.name);
+    gpuState.TakeTexture(gpu.target, gpu.name);
     gl.PixelStorei(GL_UNPACK_ALIGNMENT, 1);
     gl.TexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, texture.Width(), texture.Height(), format.layout, format.type,
                      texture.Bytes().data());
@@ -54,7 +54,7 @@ void SetSampling(const Texture& texture, GpuTexture& gpu) {
     if (gpu.filter == filter && gpu.wrap == wrap) return;
     gpu.filter = filter;
     gpu.wrap = wrap;
-    gpuState.BindTexture(GpuState::WorkUnit, gpu.target, gpu.name);
+    gpuState.TakeTexture(gpu.target, gpu.name);
     const bool smooth = texture.filter == TextureFilter::Bilinear &&
                         texture.Format() != TextureFormat::Depth &&
                         texture.Format() != TextureFormat::RgbaFloat;
@@ -175,7 +175,7 @@ void MixSamples(GpuTexture& texture, const TextureDescription& description) {
     }
     texture.unmixed = false;
     if (texture.staleMips && description.automaticMips && description.mips > 1) {
-        gpuState.BindTexture(GpuState::WorkUnit, texture.target, texture.name);
+        gpuState.TakeTexture(texture.target, texture.name);
         gl.GenerateMipmap(texture.target);
     }
     texture.staleMips = false;
