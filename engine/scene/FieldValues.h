@@ -155,6 +155,10 @@ template <typename T, typename C, typename R>
 void Call(T& target, R (C::*operation)(), const JsonData&) {
     (target.*operation)();
 }
+template <typename T, typename C, typename R>
+void Call(T& target, R (C::*operation)() const, const JsonData&) {
+    (target.*operation)();
+}
 template <typename T, typename C, typename R, typename Argument>
 void Call(T& target, R (C::*operation)(Argument), const JsonData& json) {
     std::remove_cvref_t<Argument> argument{};

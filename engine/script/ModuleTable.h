@@ -146,19 +146,16 @@ ScriptType ScriptType::Of() {
 
 // Modules are made for one form of the engine's headers. Counts up when a module built before would misread
 // them.
-#define SCRIPT_MODULE_INTERFACE 1
+#define SCRIPT_MODULE_INTERFACE "1"
+// Stands in a module's file, so that it can be judged before any of its code runs; the interface follows.
+#define SCRIPT_MODULE_MARK "ostrel script module, interface "
 
-// The mark is read from the file, before any of its code runs.
-#define SCRIPT_MODULE_TEXT(value) #value
-#define SCRIPT_MODULE_MARK(number) "ostrel script module, interface " SCRIPT_MODULE_TEXT(number) ";"
-
-#define SCRIPT_MODULE(name, table)                                   \
-    static void FillScriptModule(engine::ModuleTable& table);        \
-    extern "C" __attribute__((used)) const char ScriptModuleMark[] = \
-        SCRIPT_MODULE_MARK(SCRIPT_MODULE_INTERFACE);                 \
-    extern "C" engine::ModuleTable* ScriptModule() {                 \
-        auto* made = new engine::ModuleTable(name);                  \
-        FillScriptModule(*made);                                     \
-        return made;                                                 \
-    }                                                                \
+#define SCRIPT_MODULE(name, table)                                                                           \
+    static void FillScriptModule(engine::ModuleTable& table);                                                \
+    __attribute__((used)) static const char ScriptModuleMark[] = SCRIPT_MODULE_MARK SCRIPT_MODULE_INTERFACE; \
+    extern "C" engine::ModuleTable* ScriptModule() {                                                         \
+        auto* made = new engine::ModuleTable(name);                                                          \
+        FillScriptModule(*made);                                                                             \
+        return made;                                                                                         \
+    }                                                                                                        \
     static void FillScriptModule(engine::ModuleTable& table)

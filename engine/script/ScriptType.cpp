@@ -1,0 +1,61 @@
+#include "engine/script/ScriptType.h"
+
+#include <algorithm>
+
+#include "engine/base/Errors.h"
+#include "engine/base/Text.h"
+
+namespace engine {
+
+bool ScriptType::Member::Has(std::string_view mark) const {
+    return std::find(marks.begin(), marks.end(), mark) != marks.end();
+}
+
+bool ScriptType::CallStatic(std::string_view operation, std::initializer_list<int> arguments) const {
+    for (const StaticOperation& candidate : m_statics) {
+        if (candidate.name != operation) continue;
+        if (candidate.arguments != arguments.size()) {
+            throw InvalidArgumentError(Format("{0}.{1} takes {2} arguments, not {3}", m_name, operation,
+                                              candidate.arguments, arguments.size()));
+        }
+        candidate.call(arguments.begin());
+        return true;
+    }
+    return false;
+}
+
+const ScriptType::Member* ScriptType::FindMember(std::string_view name) const {
+    for (const Member& member : m_members) {
+        if (member.name == name) return &member;
+    }
+    return nullptr;
+}
+
+ScriptType& ScriptType::Mark(std::string_view member, std::string mark) {
+    auto* found = const_cast<Member*>(FindMember(member));
+    if (!found) throw InvalidArgumentError(Format("{0} has no member {1} to mark", m_name, member));
+    found->marks.push_back(std::move(mark));
+    return *this;
+}
+
+JsonData ScriptType::Read(const void* instance, std::string_view member) const {
+    const Member* found = FindMember(member);
+    if (!found || !found->read) throw InvalidArgumentError(Format("{0}.{1} can't be read", m_name, member));
+    return found->read(instance);
+}
+
+void ScriptType::Write(void* instance, std::string_view member, const JsonData& value) const {
+    const Member* found = FindMember(member);
+    if (!found || !found->write)
+        throw InvalidArgumentError(Format("{0}.{1} can't be written", m_name, member));
+    found->write(instance, value);
+}
+
+void ScriptType::Run(void* instance, std::string_view operation, const JsonData& argument) const {
+    for (const Operation& candidate : m_operations) {
+        if (candidate.name == operation) return candidate.call(instance, argument);
+    }
+    throw InvalidArgumentError(Format("{0} has no operation {1}", m_name, operation));
+}
+
+}  // namespace engine
