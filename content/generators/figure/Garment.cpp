@@ -23,9 +23,7 @@ void Shade(Surface& surface, const Field& field, float reach) {
             const float out = reach * step;
             hidden += std::max(1 - field(surface.positions[i] + surface.normals[i] * out) / out, 0.0f) * 0.5f;
         }
-        const float light = 1 - 0.65f * std::min(hidden, 1.0f);
-        Colour& colour = surface.colours[i];
-        colour = {colour.r * light, colour.g * light, colour.b * light, colour.a};
+        surface.colours[i].a *= 1 - 0.8f * std::min(hidden, 1.0f);
     }
 }
 

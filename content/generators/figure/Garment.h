@@ -72,7 +72,7 @@ struct Model {
 
 std::vector<Piece> Tailor(const Model& model, const Garment& garment);
 
-/// Darkens what lies in folds and corners of a solid.
+/// Lowers the openness to the sky (the colours' alpha) of what lies in folds and corners of a solid.
 void Shade(Surface& surface, const Field& field, float reach);
 
 }  // namespace content

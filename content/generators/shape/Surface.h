@@ -36,7 +36,7 @@ struct BoneWeights {
 /// Triangles under construction, in the engine's space: left-handed, metres, fronts clockwise.
 ///
 /// `positions` always has an entry for each vertex; the other lists are empty or as long. Colours are meant
-/// as they appear on screen.
+/// as they appear on screen; their alpha says how open a place is to the sky.
 struct Surface {
     std::vector<Vector3> positions;
     std::vector<Vector3> normals;

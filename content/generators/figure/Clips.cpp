@@ -1,0 +1,93 @@
+#include "content/generators/figure/Clips.h"
+
+#include <cmath>
+
+#include "content/generators/figure/Gait.h"
+#include "content/generators/shape/Field.h"
+
+namespace content {
+
+namespace {
+
+constexpr float Whole = 6.2831853f;
+constexpr int PosesPerSecond = 30;
+
+/// `pose` gets the share of the clip that has passed, 0 to 1.
+Clip Record(Rig& rig, std::string name, float seconds, bool loops, const std::function<void(float)>& pose) {
+    Clip clip{std::move(name), seconds, loops, {}};
+    const int count = static_cast<int>(std::lround(seconds * PosesPerSecond));
+    for (int i = 0; i <= count; ++i) {
+        pose(static_cast<float>(loops ? i % count : i) / static_cast<float>(count));
+        clip.poses.push_back({rig.Hips(), rig.Turns()});
+    }
+    return clip;
+}
+
+/// Stands with the weight moving slowly from foot to foot, breathes, and looks around now and then.
+void PoseIdle(Rig& rig, const Build& build, float t) {
+    rig.Reset();
+    const float sway = std::sin(Whole * t), breath = std::sin(Whole * 3 * t);
+    rig.MoveHips({0.016f * sway, build.hips - 0.010f - 0.003f * sway * sway, -0.002f + 0.002f * breath});
+    rig.Turn("hips", {0, 2.5f * sway, 2.2f * sway});
+    rig.Turn("spine", {0.8f + 0.7f * breath, -1.5f * sway, -2.4f * sway});
+    rig.Turn("chest", {-1.4f * breath, -1.0f * sway, -0.8f * sway});
+    const float look = Bump(t - 0.30f, 0.16f) * 24 - Bump(t - 0.72f, 0.14f) * 18;
+    rig.Turn("neck", {0, look * 0.35f, 0});
+    rig.Hold("head", Quaternion::Euler({1.5f + 0.8f * breath + 2 * Bump(t - 0.5f, 0.2f), look, 1.2f * sway}));
+    for (const float side : {-1.0f, 1.0f}) {
+        const std::string leg = side < 0 ? "left_" : "right_";
+        rig.Reach(side, {build.ankle.x * 1.10f * side, build.ankle.y, -0.012f + 0.020f * side},
+                  {0.22f * side, 0, 1});
+        rig.Hold(leg + "foot", Quaternion::Euler({0, 9 * side, 0}));
+        SwingArm(rig, side, 2 + 1.2f * breath + 1.5f * sway * side, 13 + 1.5f * breath,
+                 0.17f + 0.006f * breath, 16);
+    }
+}
+
+constexpr float SeatHeight = 0.45f;
+
+/// `down` is 0 standing and 1 on the seat; `t` lets someone who sits breathe and look around.
+void PoseSitting(Rig& rig, const Build& build, float down, float t) {
+    rig.Reset();
+    const float breath = std::sin(Whole * 2 * t) * Step(0.9f, 1, down);
+    const float bow = std::sin(Whole * 0.5f * down);  // the body bends forward on its way
+    const float back = Step(0, 0.85f, down), low = Step(0.1f, 1, down);
+    const float seated = SeatHeight + 0.105f;
+    rig.MoveHips({0, Lerp(build.hips - 0.010f, seated, low), Lerp(-0.002f, -0.400f, back)});
+    rig.Turn("hips", {26 * bow - 4 * down, 0, 0});
+    rig.Turn("spine", {10 * bow + 3 * down + 0.6f * breath, 0, 0});
+    rig.Turn("chest", {6 * bow + 2 * down - 1.0f * breath, 0, 0});
+    const float look = (Bump(t - 0.3f, 0.2f) * 20 - Bump(t - 0.75f, 0.18f) * 16) * Step(0.95f, 1, down);
+    rig.Turn("neck", {0, look * 0.3f, 0});
+    rig.Hold("head", Quaternion::Euler({14 * bow + 2 + breath, look, 0}));
+    for (const float side : {-1.0f, 1.0f}) {
+        const std::string leg = side < 0 ? "left_" : "right_";
+        const Vector3 standing{build.ankle.x * 1.10f * side, build.ankle.y,
+                               -0.012f + 0.020f * side * (1 - down)};
+        rig.Reach(side, standing, {0.16f * side, 0, 1});
+        rig.Hold(leg + "foot", Quaternion::Euler({0, 9 * side, 0}));
+        // The hands come to rest on the thighs.
+        SwingArm(rig, side, Lerp(2, 22, down) + 16 * bow, Lerp(13, 52, down) + 10 * bow,
+                 Lerp(0.17f, 0.26f, down), 16);
+    }
+}
+
+}  // namespace
+
+std::vector<Clip> MakeClips(const Build& build, const Skeleton& skeleton) {
+    Rig rig(build, skeleton);
+    std::vector<Clip> clips;
+    clips.push_back(Record(rig, "idle", 8, true, [&](float t) { PoseIdle(rig, build, t); }));
+    clips.push_back(
+        Record(rig, "walk", Walking.seconds, true, [&](float t) { PoseGait(rig, build, Walking, t); }));
+    clips.push_back(
+        Record(rig, "run", Running.seconds, true, [&](float t) { PoseGait(rig, build, Running, t); }));
+    clips.push_back(
+        Record(rig, "sit_down_1", 1.2f, false, [&](float t) { PoseSitting(rig, build, Step(0, 1, t), 0); }));
+    clips.push_back(Record(rig, "sit_down_2", 6, true, [&](float t) { PoseSitting(rig, build, 1, t); }));
+    clips.push_back(Record(rig, "stand_up", 1.1f, false,
+                           [&](float t) { PoseSitting(rig, build, 1 - Step(0, 1, t), 0); }));
+    return clips;
+}
+
+}  // namespace content

@@ -1,0 +1,24 @@
+#pragma once
+
+#include "content/generators/figure/Rig.h"
+
+namespace content {
+
+/// A movement of the figure on the spot, as poses in even steps. The last pose of one that loops is its
+/// first.
+struct Clip {
+    std::string name;
+    float seconds;
+    bool loops;
+    struct Pose {
+        Vector3 hips;
+        std::vector<Quaternion> turns;
+    };
+    std::vector<Pose> poses;
+};
+
+/// "idle", "walk" (at 2 m/s), "run" (at 4 m/s), "sit_down_1" (from standing onto a seat 45 cm high behind the
+/// figure), "sit_down_2" (sitting there) and "stand_up". The feet stay in place where they touch the ground.
+std::vector<Clip> MakeClips(const Build& build, const Skeleton& skeleton);
+
+}  // namespace content

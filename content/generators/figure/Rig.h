@@ -1,0 +1,45 @@
+#pragma once
+
+#include "content/generators/figure/Skeleton.h"
+
+namespace content {
+
+/// A skeleton in a pose. All turns are told in the figure's axes.
+///
+/// Work from the hips outwards: a bone moves with its parents as they stand at that moment.
+class Rig {
+public:
+    explicit Rig(const Build& build, const Skeleton& skeleton);
+
+    void Reset();
+    void MoveHips(Vector3 to) { m_hips = to; }
+    /// Turns a bone against its parent, on top of what it has.
+    void Turn(std::string_view bone, Vector3 degrees);
+    /// Turns a limb until it points in a direction, without twisting it.
+    void Aim(std::string_view bone, std::string_view next, Vector3 direction);
+    /// Gives a bone this turn in the figure's space, whatever its parents do.
+    void Hold(std::string_view bone, const Quaternion& turned);
+    /// Bends a leg so that the ankle gets to a place, the knee pointing to `knee`. 1 is the right side.
+    void Reach(float side, Vector3 ankle, Vector3 knee);
+    /// Bends all fingers of a hand by so many degrees a joint.
+    void Curl(float side, float degrees);
+
+    Vector3 Place(std::string_view bone) const;
+    Quaternion Turned(std::string_view bone) const { return World(m_skeleton.Find(bone)); }
+    /// Against the parent; at rest all are the identity.
+    const std::vector<Quaternion>& Turns() const { return m_turns; }
+    Vector3 Hips() const { return m_hips; }
+    /// Puts the surface at rest into this pose.
+    Surface Apply(const Surface& rest) const;
+
+private:
+    Quaternion World(int bone) const;
+    Vector3 Place(int bone) const;
+
+    const Build& m_build;
+    const Skeleton& m_skeleton;
+    std::vector<Quaternion> m_turns;
+    Vector3 m_hips;
+};
+
+}  // namespace content
