@@ -4,7 +4,7 @@
 #include <cmath>
 
 #include "engine/render/Camera.h"
-#include "engine/ui/CanvasDrawing.h"
+#include "engine/ui/CanvasDisplay.h"
 #include "engine/ui/ScreenSpace.h"
 
 namespace engine::ui {
@@ -31,6 +31,7 @@ void Canvas::OnEnabled() {
 void Canvas::OnDisabled() {
     std::erase(EnabledOnes(), this);
     m_drawing->Release();
+    CanvasDisplay::HideInWorld(*this);
     CanvasPart::OnDisabled();
 }
 
@@ -50,6 +51,7 @@ const std::vector<Canvas*>& Canvas::All() {
 void Canvas::SetMode(CanvasMode value) {
     if (mode == value) return;
     mode = value;
+    if (mode == CanvasMode::ScreenOverlay) CanvasDisplay::HideInWorld(*this);
     m_drawing->MarkAll();
     FitScreen();
 }

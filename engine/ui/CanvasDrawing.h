@@ -6,6 +6,10 @@
 #include "engine/base/Matrix.h"
 #include "engine/ui/CanvasRenderer.h"
 
+namespace engine {
+class Mesh;
+}
+
 namespace engine::ui {
 
 /// Triangles of neighbours in drawing order that share texture and material, cut to their clips, in the space
@@ -20,6 +24,11 @@ struct CanvasChunk {
 
     uint32_t firstEntry = 0, entryCount = 0;
     bool stale = true;
+
+    // What CanvasDisplay made of it for the graphics card.
+    Asset<Mesh> shown;
+    Asset<Material> look;
+    uint32_t shownVersion = 0;
 };
 
 /// What a canvas draws, kept from frame to frame.
@@ -48,7 +57,7 @@ public:
 
     /// Brings all chunks up to date. True when anything changed.
     bool Update();
-    const std::vector<CanvasChunk>& Chunks() const { return m_chunks; }
+    std::vector<CanvasChunk>& Chunks() { return m_chunks; }
     /// How often any canvas built a chunk; for those who promise not to.
     static uint64_t BuildCount();
 

@@ -20,7 +20,7 @@ struct SizeWish {
 /// A class that overrides OnEnabled or OnDisabled calls these too.
 class CanvasPart : public Component {
 public:
-    enum class Role : uint8_t { Renderer, Group, Clip, Canvas, Layout, Other };
+    enum class Role : uint8_t { Renderer, Group, Clip, Canvas, Fitter, Layout, Other };
 
     Role GetRole() const { return m_role; }
     /// Throws a logic_error on an object that has a plain transform.
@@ -32,7 +32,7 @@ public:
     virtual void OnResized() {}
     /// What a layout gives this object; see Layout.h.
     virtual SizeWish Wish(Axis /*axis*/) { return {}; }
-    /// Fits the own rectangle, or places the children. Only asked of parts with the role Layout.
+    /// Fits the own rectangle, or places the children. Only asked of fitters and layouts.
     virtual void Arrange(Axis /*axis*/) {}
 
     void OnEnabled() override;

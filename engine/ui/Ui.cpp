@@ -1,11 +1,13 @@
 #include "engine/ui/Ui.h"
 
 #include "engine/render/Camera.h"
-#include "engine/render/Material.h"
+#include "engine/render/Drawing.h"
+#include "engine/render/Mesh.h"
 #include "engine/scene/Application.h"
 #include "engine/scene/FieldValues.h"
 #include "engine/ui/Atlas.h"
 #include "engine/ui/Canvas.h"
+#include "engine/ui/CanvasDisplay.h"
 #include "engine/ui/CanvasDrawing.h"
 #include "engine/ui/events/EventSystem.h"
 #include "engine/ui/events/RayCaster.h"
@@ -47,7 +49,10 @@ void UpdateCanvases() {
         }
         CanvasRebuild::Run();
     }
-    for (Canvas* canvas : Canvas::All()) canvas->Drawing().Update();
+    for (Canvas* canvas : Canvas::All()) {
+        const bool changed = canvas->Drawing().Update();
+        if (changed && canvas->Mode() != CanvasMode::ScreenOverlay) CanvasDisplay::ShowInWorld(*canvas);
+    }
 }
 
 void Start(Application& application) {
@@ -58,6 +63,7 @@ void Start(Application& application) {
         if (EventSystem* system = EventSystem::Current()) system->Step();
     });
     application.AddStep(FrameMoment::Layout, UpdateCanvases);
+    render::SetOverlay(CanvasDisplay::DrawOverlays);
 }
 
 }  // namespace engine::ui

@@ -17,15 +17,17 @@ uint64_t g_runCount = 0;
 
 bool HasLayout(const RectangleTransform& rectangle) {
     const auto& parts = rectangle.Parts();
-    return std::any_of(parts.begin(), parts.end(),
-                       [](const CanvasPart* part) { return part->GetRole() == CanvasPart::Role::Layout; });
+    return std::any_of(parts.begin(), parts.end(), [](const CanvasPart* part) {
+        return part->GetRole() == CanvasPart::Role::Layout || part->GetRole() == CanvasPart::Role::Fitter;
+    });
 }
 
 void Arrange(const RectangleTransform& rectangle, Axis axis) {
-    // A part may add or remove others.
-    for (size_t i = 0; i < rectangle.Parts().size(); ++i) {
-        CanvasPart* part = rectangle.Parts()[i];
-        if (part->GetRole() == CanvasPart::Role::Layout) part->Arrange(axis);
+    // A group shares out the room that a fitter beside it has made.
+    for (const CanvasPart::Role role : {CanvasPart::Role::Fitter, CanvasPart::Role::Layout}) {
+        for (size_t i = 0; i < rectangle.Parts().size(); ++i) {
+            if (rectangle.Parts()[i]->GetRole() == role) rectangle.Parts()[i]->Arrange(axis);
+        }
     }
     const SceneObject& object = rectangle.Owner();
     for (size_t i = 0; i < object.ChildCount(); ++i) {

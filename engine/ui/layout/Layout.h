@@ -65,7 +65,7 @@ BOOST_DEFINE_ENUM_CLASS(FitMode, Free, Min, Preferred)
 /// Makes its own rectangle as large as its content wants.
 class SizeFitter : public CanvasPart {
 public:
-    SizeFitter() : CanvasPart(Role::Layout) {}
+    SizeFitter() : CanvasPart(Role::Fitter) {}
 
     FitMode horizontal = FitMode::Free, vertical = FitMode::Free;
 

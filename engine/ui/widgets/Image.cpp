@@ -81,7 +81,8 @@ SizeWish Image::Wish(Axis axis) {
 }
 
 engine::Rectangle Image::PixelRectangle() const {
-    const engine::Rectangle rect = Rectangle().Rect();
+    engine::Rectangle rect = Rectangle().Rect();
+    (fillAxis == Axis::Horizontal ? rect.width : rect.height) *= fillAmount;
     const float scale = PixelDensity();
     const auto snap = [&](float value) { return std::round(value * scale) / scale; };
     const float x = snap(rect.x), y = snap(rect.y);
@@ -101,7 +102,8 @@ void Image::Fill(VertexBuilder& builder) {
         FillShape(builder, *form);
     else
         FillIcon(builder, *form);
-    if (fillAmount >= 1) return;
+    // Shapes are drawn as long as they are full, so that a bar keeps its round end; pictures are cut.
+    if (fillAmount >= 1 || !picture) return;
 
     engine::Rectangle part = Rectangle().Rect();
     (fillAxis == Axis::Horizontal ? part.width : part.height) *= fillAmount;

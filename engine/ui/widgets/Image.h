@@ -40,7 +40,7 @@ private:
     void FillSprite(VertexBuilder& builder, const engine::ui::Sprite& picture);
     void FillShape(VertexBuilder& builder, const engine::ui::Shape& form);
     void FillIcon(VertexBuilder& builder, const engine::ui::Shape& form);
-    /// The own rectangle with its edges on whole pixels.
+    /// The part of the own rectangle that is filled, with its edges on whole pixels.
     engine::Rectangle PixelRectangle() const;
 
     Asset<engine::ui::Sprite> sprite, m_stateSprite;

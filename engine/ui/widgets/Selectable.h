@@ -11,7 +11,8 @@ enum class SelectionState { Normal = 0, Highlighted = 1, Pressed = 2, Selected =
 
 /// Multiplies the colour of a control's graphic while a state holds.
 struct StateColours {
-    Paint normal, highlighted, pressed, selected, disabled;
+    Paint normal, highlighted{{0.93f, 0.94f, 0.96f, 1}}, pressed{{0.84f, 0.86f, 0.9f, 1}}, selected;
+    Paint disabled{{1, 1, 1, 0.4f}};
     /// Seconds from one to the next.
     float fade = 0.1f;
 };

@@ -1,0 +1,31 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <vector>
+
+#include "engine/base/Vector.h"
+#include "engine/ui/CanvasMesh.h"
+
+namespace engine {
+class Texture;
+}
+
+/// Paints overlay canvases into memory, pixel by pixel as a graphics card would, so that a test can look at
+/// them.
+class Painter {
+public:
+    Painter(int width, int height, engine::Colour background);
+
+    /// All canvases as they stand after a frame.
+    void PaintCanvases();
+    /// From the lower left.
+    engine::Colour At(int x, int y) const;
+    void Save(const std::string& path) const;
+
+private:
+    void Triangle(const engine::ui::CanvasVertex (&corners)[3], const engine::Texture& texture);
+
+    int m_width, m_height;
+    std::vector<engine::Colour> m_pixels;
+};
