@@ -13,6 +13,7 @@
 #include <array>
 #include <limits>
 #include <memory>
+#include <utility>
 #include <vector>
 
 namespace engine {
@@ -69,15 +70,17 @@ Hasher::Hasher(Kind kind) : m_context(nullptr) {
 Hasher::~Hasher() { EVP_MD_CTX_free(static_cast<EVP_MD_CTX*>(m_context)); }
 
 void Hasher::Add(std::string_view bytes) {
+    Check(m_context, "the digest has ended");
     Check(EVP_DigestUpdate(static_cast<EVP_MD_CTX*>(m_context), bytes.data(), bytes.size()) == 1,
-          "the digest has ended");
+          "the digest can't go on");
 }
 
 std::string Hasher::Finish() {
+    const DigestContext context(static_cast<EVP_MD_CTX*>(std::exchange(m_context, nullptr)));
+    Check(context != nullptr, "the digest has ended");
     std::string digest(EVP_MAX_MD_SIZE, '\0');
     unsigned int size = 0;
-    Check(EVP_DigestFinal_ex(static_cast<EVP_MD_CTX*>(m_context), Bytes(digest), &size) == 1,
-          "the digest has ended");
+    Check(EVP_DigestFinal_ex(context.get(), Bytes(digest), &size) == 1, "the digest can't end");
     digest.resize(size);
     return digest;
 }

@@ -8,12 +8,16 @@ namespace engine {
 FileError FileError::FromErrno(int error, const std::string& path) {
     switch (error) {
         case ENOSPC:
-        case EDQUOT: return {DiskFull, "Disk full. Path " + path};
+        case EDQUOT:
+            return {DiskFull, "Disk full. Path " + path};
         case EBUSY:
         case ETXTBSY:
-        case EWOULDBLOCK: return {SharingViolation, "Sharing violation on path " + path};
-        case ENOENT: return {NotFound, "Could not find the file"};
-        default: return {Other, std::generic_category().message(error)};
+        case EWOULDBLOCK:
+            return {SharingViolation, "Sharing violation on path " + path};
+        case ENOENT:
+            return {NotFound, "Could not find the file"};
+        default:
+            return {Other, std::generic_category().message(error)};
     }
 }
 

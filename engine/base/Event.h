@@ -139,10 +139,12 @@ private:
     /// Changes a copy, since a raise on another thread may still walk the list.
     template <typename Change>
     SharedEvent& Edit(Change&& change) {
+        // The old list goes after the lock: the end of a handler may edit the event.
+        Event<Args...> next;
         std::lock_guard lock(m_mutex);
-        Event<Args...> next = m_event;
+        next = m_event;
         change(next);
-        m_event = next;
+        std::swap(m_event, next);
         return *this;
     }
     Event<Args...> Snapshot() const {

@@ -18,8 +18,9 @@
 //     Space space = FromJson<Space>(JsonData::Parse(text));
 //     std::string text = ToJson(space).Write();
 //
-// Unknown keys are skipped, absent and null ones leave the member as it is, a value of the wrong kind throws a
-// JsonError that names the way to it: "parts.1.id: ...". Instantiate a large record's mapping in one source file only.
+// Unknown keys are skipped, absent and null ones leave the member as it is, a value of the wrong kind throws
+// a JsonError that names the way to it: "parts.1.id: ...". Instantiate a large record's mapping in one source
+// file only.
 
 namespace engine {
 
@@ -96,8 +97,10 @@ void ReadJson(const JsonData& json, T& value, KeyCase keys) {
     } else if constexpr (std::is_same_v<T, Colour>) {
         detail::ReadNumbers(json, &value.r, 4);
     } else if constexpr (detail::IsA<T, std::optional>::value) {
-        if (json.IsNone()) value.reset();
-        else ReadJson(json, value.emplace(), keys);
+        if (json.IsNone())
+            value.reset();
+        else
+            ReadJson(json, value.emplace(), keys);
     } else if constexpr (detail::IsA<T, std::shared_ptr>::value) {
         if (!value) value = std::make_shared<typename T::element_type>();
         ReadJson(json, *value, keys);

@@ -84,22 +84,28 @@ Quaternion Quaternion::Normalised() const {
 
 Vector3 Quaternion::EulerAngles() const {
     // Entries of the rotation's matrix, named by row and column.
+    const float m00 = 1 - 2 * (y * y + z * z), m01 = 2 * (x * y - w * z), m02 = 2 * (x * z + w * y);
     const float m12 = 2 * (y * z - w * x);
-    const float sine = std::clamp(-m12, -1.0f, 1.0f);
-    Vector3 radians{std::asin(sine), 0, 0};
-    if (std::abs(sine) < 0.99999f) {
-        radians.y = std::atan2(2 * (x * z + w * y), 1 - 2 * (x * x + y * y));
-        radians.z = std::atan2(2 * (x * y + w * z), 1 - 2 * (x * x + z * z));
+    const float m20 = 2 * (x * z - w * y), m21 = 2 * (y * z + w * x), m22 = 1 - 2 * (x * x + y * y);
+    const float level = std::hypot(m02, m22);
+    Vector3 radians{std::atan2(-m12, level), 0, 0};
+    if (level > 1e-4f) {
+        radians.y = std::atan2(m02, m22);
+        // From what is left after the turn about y: near the poles that angle is rough, and this one makes up
+        // for it.
+        const float sine = std::sin(radians.y), cosine = std::cos(radians.y);
+        radians.z = std::atan2(sine * m21 - cosine * m01, cosine * m00 - sine * m20);
     } else {
         // Looking straight up or down, turns about y and z are one: all goes to y.
-        radians.y = std::atan2(-2 * (x * z - w * y), 1 - 2 * (y * y + z * z));
+        radians.y = std::atan2(-m20, m00);
     }
     return FoldDegrees(radians * RadiansToDegrees);
 }
 
 Quaternion Lerp(const Quaternion& a, const Quaternion& b, float t) {
     const float to = Clamp01(t) * (Dot(a, b) < 0 ? -1 : 1), from = 1 - Clamp01(t);
-    return Quaternion{a.x * from + b.x * to, a.y * from + b.y * to, a.z * from + b.z * to, a.w * from + b.w * to}
+    return Quaternion{a.x * from + b.x * to, a.y * from + b.y * to, a.z * from + b.z * to,
+                      a.w * from + b.w * to}
         .Normalised();
 }
 
@@ -124,7 +130,8 @@ Vector3 FoldDegrees(Vector3 degrees) {
 }
 
 Matrix Matrix::Place(Vector3 p, const Quaternion& q, Vector3 s) {
-    const float xx = q.x * q.x, yy = q.y * q.y, zz = q.z * q.z, xy = q.x * q.y, xz = q.x * q.z, yz = q.y * q.z;
+    const float xx = q.x * q.x, yy = q.y * q.y, zz = q.z * q.z, xy = q.x * q.y, xz = q.x * q.z,
+                yz = q.y * q.z;
     const float wx = q.w * q.x, wy = q.w * q.y, wz = q.w * q.z;
     Matrix r;
     r.m[0] = (1 - 2 * (yy + zz)) * s.x;

@@ -17,6 +17,7 @@ class OrderedMap {
     using List = std::list<std::pair<const Key, Value>>;
 
 public:
+    using value_type = typename List::value_type;
     using iterator = typename List::iterator;
     using const_iterator = typename List::const_iterator;
 

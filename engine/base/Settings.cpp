@@ -77,7 +77,7 @@ void Settings::ReadCommandLine(const std::vector<std::string>& arguments) {
             Set(argument, next);
             ++i;
         } else {
-            Set(argument, "");  // an unknown name gets its own message
+            Settings().Set(argument, "");  // an unknown name gets its own message
             throw InvalidArgumentError(Format("--{0} needs a value", argument));
         }
     }

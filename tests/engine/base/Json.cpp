@@ -1,0 +1,233 @@
+#include <gmock/gmock.h>
+
+#include <limits>
+
+#include "engine/base/JsonMapping.h"
+
+namespace engine {
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+/// The error's text, or "" when none came.
+template <typename Call>
+std::string ErrorOf(Call&& call) {
+    try {
+        call();
+    } catch (const JsonError& error) {
+        return error.what();
+    }
+    return "";
+}
+
+TEST(JsonData, KindsFollowTheText) {
+    using enum JsonData::Kind;
+    const struct {
+        const char* text;
+        JsonData::Kind kind;
+        const char* asString;
+        const char* written;
+    } cases[] = {
+        {"2147483647", Int, "2147483647", "2147483647"},
+        {"2147483648", Long, "2147483648", "2147483648"},
+        {"-9223372036854775808", Long, "-9223372036854775808", "-9223372036854775808"},
+        {"18446744073709551615", Long, "18446744073709551615", "18446744073709551615"},
+        {"18446744073709551616", Double, "1.8446744073709552E+19", "1.8446744073709552E+19"},
+        {"12.9", Double, "12.9", "12.9"},
+        {"1.0", Double, "1", "1.0"},
+        {"1e2", Double, "100", "100.0"},
+        {"0.00001", Double, "1E-05", "1E-05"},
+        {"true", Boolean, "True", "true"},
+        {"\"\\u6b27\\n\\u0001/\\\"\"", String, "欧\n\x01/\"", "\"欧\\n\\u0001/\\\"\""},
+        {"null", None, "(none)", "null"},
+        {" [ ] ", Array, "(list)", "[]"},
+        {"{}", Object, "(object)", "{}"},
+    };
+    for (const auto& c : cases) {
+        const JsonData json = JsonData::Parse(c.text);
+        EXPECT_EQ(json.GetKind(), c.kind) << c.text;
+        EXPECT_EQ(json.ToString(), c.asString) << c.text;
+        EXPECT_EQ(json.Write(), c.written) << c.text;
+        EXPECT_EQ(JsonData::Parse(json.Write()), json) << c.text;
+    }
+}
+
+TEST(JsonData, WritesWhatCanBeReadAgain) {
+    JsonData json;
+    json["float"] = 0.1f;
+    json["damaged"] =
+        "a\xFF"
+        "b";
+    json["none"] = std::numeric_limits<double>::quiet_NaN();
+    json["id"] = std::numeric_limits<uint64_t>::max();
+    json["inner"]["list"].Add(1);
+    json["inner"]["list"].Add(true);
+    json["inner"]["list"][0] = -1;
+    const std::string text =
+        "{\"float\":0.1,\"damaged\":\"a\uFFFDb\",\"none\":null,\"id\":18446744073709551615,\"inner\":{"
+        "\"list\":[-1,true]}}";
+    EXPECT_EQ(json.Write(), text);
+    EXPECT_EQ(JsonData::Parse(text).Write(), text);
+    EXPECT_EQ(ErrorOf([&] { json["inner"]["list"][2]; }), "the list has no element 2");
+    EXPECT_NE(ErrorOf([&] { json["id"]["x"]; }), "");
+}
+
+TEST(JsonData, LenientReadersNeverFailForAValue) {
+    const JsonData json = JsonData::Parse(
+        R"({"text12":" 12 ","float":12.9,"null":null,"abc":"abc","big":3000000000,"one":1,"two":2,"true":true,
+            "textTrue":"true","huge":1e300,"group":"1,234.5","list":[],"id":18446744073709551615,"wide":"-3000000000"})");
+    const struct {
+        const char* key;
+        int32_t number;
+        int64_t wide;
+        bool flag;
+        float fraction;
+        const char* text;
+    } cases[] = {
+        {"text12", 12, 12, false, 12, " 12 "},
+        {"float", 12, 12, false, 12.9f, "12.9"},
+        {"null", 5, 5, true, 5, "5"},
+        {"absent", 5, 5, true, 5, "5"},
+        {"abc", 0, 0, false, 0, "abc"},
+        {"big", 0, 3000000000, false, 3e9f, "3000000000"},
+        {"one", 1, 1, true, 1, "1"},
+        {"two", 2, 2, false, 2, "2"},
+        {"true", 0, 0, true, 0, "True"},
+        {"textTrue", 0, 0, false, 0, "true"},
+        {"huge", 0, 0, false, std::numeric_limits<float>::infinity(), "1E+300"},
+        {"group", 0, 0, false, 1234.5f, "1,234.5"},
+        {"list", 0, 0, false, 0, "(list)"},
+        {"id", 0, 0, false, 1.8446744e19f, "18446744073709551615"},
+        {"wide", 0, -3000000000, false, -3e9f, "-3000000000"},
+    };
+    for (const auto& c : cases) {
+        EXPECT_EQ(json.GetValue(c.key, 5), c.number) << c.key;
+        EXPECT_EQ(json.GetValue(c.key, int64_t(5)), c.wide) << c.key;
+        EXPECT_EQ(json.GetValue(c.key, true), c.flag) << c.key;
+        EXPECT_EQ(json.GetValue(c.key, 5.0f), c.fraction) << c.key;
+        EXPECT_EQ(json.GetValue(c.key, "5"), c.text) << c.key;
+    }
+
+    const JsonData* child = &json;
+    EXPECT_TRUE(json.TryGetValue("null", child));
+    EXPECT_EQ(child, nullptr);
+    EXPECT_FALSE(json.TryGetValue("absent", child));
+    EXPECT_EQ(JsonData().GetValue("x", 5), 5);
+    EXPECT_NE(ErrorOf([&] { json.At("list").GetValue("x", 5); }), "");
+}
+
+TEST(JsonData, StrictReadersRefuseAnotherKind) {
+    const JsonData json =
+        JsonData::Parse(R"({"int":7,"long":3000000000,"id":18446744073709551615,"text":"7"})");
+    EXPECT_EQ(json.At("int").AsDouble(), 7);
+    EXPECT_EQ(json.At("id").AsUnsigned(), std::numeric_limits<uint64_t>::max());
+    EXPECT_NE(ErrorOf([&] { json.At("long").AsInt(); }), "");
+    EXPECT_NE(ErrorOf([&] { json.At("id").AsLong(); }), "");
+    EXPECT_NE(ErrorOf([&] { JsonData(-1).AsUnsigned(); }), "");
+    EXPECT_NE(ErrorOf([&] { json.At("text").AsInt(); }), "");
+    EXPECT_NE(ErrorOf([&] { json.At("int").AsText(); }), "");
+    EXPECT_NE(ErrorOf([&] { json.At("int").AsBool(); }), "");
+    EXPECT_EQ(ErrorOf([&] { json.At("absent"); }), "\"absent\" is missing");
+}
+
+TEST(JsonData, BadTextIsRefusedWithItsPlaceAndWithoutItsContent) {
+    EXPECT_EQ(ErrorOf([] { JsonData::Parse("{\"token\":\n  secret}"); }),
+              "line 2, column 3: this is no JSON");
+    for (const char* text :
+         {"", "{", "[1,]", "{\"a\" 1}", "01", "1 2", "\"\xFF\"", "\"a", "nan", "{'a':1}", "1e999"}) {
+        EXPECT_THAT(ErrorOf([&] { JsonData::Parse(text); }), HasSubstr("line 1")) << text;
+    }
+    const auto nested = [](size_t depth) { return std::string(depth, '[') + std::string(depth, ']'); };
+    EXPECT_EQ(JsonData::Parse(nested(256)).Write(), nested(256));
+    EXPECT_NE(ErrorOf([&] { JsonData::Parse(nested(257)); }), "");
+    EXPECT_NE(ErrorOf([&] { JsonData::Parse(nested(1000000)); }), "");
+}
+
+/// Objects change how they look for keys as they grow, so each size goes through the same steps.
+TEST(JsonData, MembersKeepTheirOrderAtEverySize) {
+    for (const int size : {3, 12, 13, 14, 500, 200000}) {
+        std::string text = "{";
+        for (int i = 0; i < size; ++i) text += Format("\"k{0}\":{0},", i);
+        JsonData json = JsonData::Parse(text + "\"k1\":\"new\"}");
+        ASSERT_EQ(json.Count(), static_cast<size_t>(size));
+        EXPECT_EQ(json.Members()[1], JsonData::Member("k1", "new"));
+        EXPECT_EQ(json.Members()[2].first, "k2");
+
+        EXPECT_TRUE(json.Remove("k0"));
+        EXPECT_FALSE(json.Remove("k0"));
+        json["k0"] = true;
+        EXPECT_EQ(json.Members().front().first, "k1");
+        EXPECT_EQ(json.Members().back(), JsonData::Member("k0", true));
+        for (int i = 2; i < size; ++i) ASSERT_EQ(json.GetValue(Format("k{0}", i), -1), i);
+        EXPECT_FALSE(json.Has(Format("k{0}", size)));
+    }
+}
+
+TEST(JsonData, DeepTreesAndTheirPartsCanBeReplaced) {
+    JsonData json;
+    JsonData* deepest = &json;
+    for (int i = 0; i < 500000; ++i) deepest = i % 2 ? &deepest->Add({}) : &(*deepest)["a"];
+    *deepest = "end";
+    json = std::move(json["a"]);
+    json = std::move(json[0]);
+    EXPECT_TRUE(json.IsObject());
+}
+
+BOOST_DEFINE_ENUM_CLASS(Shape, Round, Square)
+
+struct Lamp {
+    int64_t id = 0;
+    std::string name = "lamp";
+    Vector3 place;
+};
+BOOST_DESCRIBE_STRUCT(Lamp, (), (id, name, place))
+
+struct BigLamp : Lamp {
+    Shape shape = Shape::Round;
+    std::optional<uint8_t> level;
+    std::vector<Lamp> parts;
+    std::map<std::string, float> colours;
+    std::shared_ptr<Lamp> twin;
+    JsonData extra;
+};
+BOOST_DESCRIBE_STRUCT(BigLamp, (Lamp), (shape, level, parts, colours, twin, extra))
+
+TEST(JsonMapping, GoesByMemberNameBothWays) {
+    const std::string text =
+        R"({"id":9007199254740993,"name":"欧","place":[1.0,2.5,0.0],"shape":1,"level":200,)"
+        R"("parts":[{"id":1,"name":"a","place":[0.0,0.0,0.0]}],"colours":{"red":0.1,"blue":1.0},)"
+        R"("twin":{"id":2,"name":"b","place":[0.0,0.0,0.0]},"extra":{"z":[1,null],"a":2.0}})";
+    EXPECT_EQ(ToJson(FromJson<BigLamp>(JsonData::Parse(text))).Write(),
+              ReplaceAll(text, R"("red":0.1,"blue":1.0)", R"("blue":1.0,"red":0.1)"));
+
+    const auto lamp = FromJson<BigLamp>(
+        JsonData::Parse(R"({"unknown":1,"name":null,"shape":"Square","place":{"x":1,"y":2,"z":3}})"));
+    EXPECT_EQ(lamp.name, "lamp");
+    EXPECT_EQ(lamp.shape, Shape::Square);
+    EXPECT_EQ(lamp.place, Vector3(1, 2, 3));
+    EXPECT_EQ(lamp.twin, nullptr);
+    EXPECT_EQ(FromJson<Lamp>(JsonData::Parse(R"({"ID":3,"Name":"n"})"), KeyCase::Ignored).id, 3);
+}
+
+TEST(JsonMapping, AWrongValueNamesItsMember) {
+    const struct {
+        const char* text;
+        const char* error;
+    } cases[] = {
+        {R"({"name":1})", "name: a text is needed, this is a number"},
+        {R"({"parts":[{"id":1},{"id":"x"}]})", "parts.1.id: a whole number is needed, this is a text"},
+        {R"({"colours":{"red":"x"}})", "colours.red: a number is needed, this is a text"},
+        {R"({"level":256})", "level: the number is too large"},
+        {R"({"level":-1})", "level: the number is below 0"},
+        {R"({"place":[1,2]})", "place: 3 numbers are needed"},
+        {R"({"shape":"Flat"})", "shape: no value is named Flat"},
+        {R"([])", "an object is needed"},
+    };
+    for (const auto& c : cases) {
+        EXPECT_EQ(ErrorOf([&] { FromJson<BigLamp>(JsonData::Parse(c.text)); }), c.error) << c.text;
+    }
+}
+
+}  // namespace
+}  // namespace engine

@@ -1,0 +1,141 @@
+#include <gmock/gmock.h>
+
+#include <random>
+
+#include "engine/base/Matrix.h"
+#include "engine/base/OrderedMap.h"
+#include "engine/base/Text.h"
+#include "engine/base/TypeName.h"
+
+namespace engine {
+
+void PrintTo(const Vector3& v, std::ostream* out) { *out << v.x << ' ' << v.y << ' ' << v.z; }
+
+namespace {
+
+using testing::ElementsAre;
+using testing::Pair;
+
+MATCHER_P2(Near, expected, distance, "") { return Distance(arg, expected) <= distance; }
+
+/// The largest difference that a rotation makes to an axis.
+float Difference(const Quaternion& a, const Quaternion& b) {
+    float most = 0;
+    for (const Vector3 axis : {Vector3::Right(), Vector3::Up(), Vector3::Forward()}) {
+        most = std::max(most, Distance(a * axis, b * axis));
+    }
+    return most;
+}
+
+TEST(OrderedMap, KeepsTheOrderOfFirstAdding) {
+    OrderedMap<std::string, int> map{{"b", 1}, {"a", 2}, {"c", 3}};
+    int* const kept = map.Find("c");
+    map.Set("b", 4);
+    EXPECT_TRUE(map.Remove("a"));
+    EXPECT_FALSE(map.Remove("a"));
+    for (int i = 0; i < 100; ++i) map[Format("{0}", i)] = i;
+    EXPECT_EQ(map.Find("c"), kept);
+    for (int i = 0; i < 100; ++i) map.Remove(Format("{0}", i));
+    map["a"] = 5;
+    EXPECT_THAT(map, ElementsAre(Pair("b", 4), Pair("c", 3), Pair("a", 5)));
+}
+
+TEST(OrderedMap, CopiesAndMovedMapsStandAlone) {
+    OrderedMap<std::string, int> map{{"b", 1}, {"a", 2}};
+    OrderedMap<std::string, int> copy = map;
+    copy["b"] = 7;
+    copy.Remove("a");
+    EXPECT_THAT(map, ElementsAre(Pair("b", 1), Pair("a", 2)));
+
+    OrderedMap<std::string, int> moved = std::move(map);
+    moved["a"] = 3;
+    moved.Remove("b");
+    EXPECT_THAT(moved, ElementsAre(Pair("a", 3)));
+    map = {{"new", 1}};
+    EXPECT_THAT(map, ElementsAre(Pair("new", 1)));
+    map = std::move(moved);
+    EXPECT_EQ(map.At("a"), 3);
+    EXPECT_THROW(map.At("b"), std::out_of_range);
+}
+
+TEST(OrderedMap, AKeyTakenFromTheMapMayNameWhatIsRemoved) {
+    OrderedMap<std::string, int> map{{"a long key that lives on the heap", 1}, {"b", 2}};
+    map.Remove(map.begin()->first);
+    EXPECT_THAT(map, ElementsAre(Pair("b", 2)));
+}
+
+TEST(Quaternion, EulerTurnsAboutZThenXThenY) {
+    const struct {
+        Vector3 euler, from, to;
+    } cases[] = {
+        {{90, 0, 0}, Vector3::Up(), Vector3::Forward()}, {{0, 90, 0}, Vector3::Forward(), Vector3::Right()},
+        {{0, 0, 90}, Vector3::Right(), Vector3::Up()},   {{90, 0, 90}, Vector3::Right(), Vector3::Forward()},
+        {{90, 90, 0}, Vector3::Up(), Vector3::Right()},  {{0, 90, 90}, Vector3::Right(), Vector3::Up()}};
+    for (const auto& c : cases)
+        EXPECT_THAT(Quaternion::Euler(c.euler) * c.from, Near(c.to, 1e-6f)) << c.euler.x;
+}
+
+TEST(Quaternion, EulerAnglesGiveTheSameRotationAgain) {
+    std::mt19937 random(7);
+    std::uniform_real_distribution<float> degrees(-720, 720);
+    for (int i = 0; i < 20000; ++i) {
+        // Every second one looks nearly straight up or down, where two of the angles flow into one.
+        const float x = i % 2 ? degrees(random) : (i % 4 ? 90 : -90) + degrees(random) / 1440;
+        const Quaternion rotation = Quaternion::Euler({x, degrees(random), degrees(random)});
+        const Vector3 read = rotation.EulerAngles();
+        ASSERT_LT(Difference(Quaternion::Euler(read), rotation), 2e-4f) << testing::PrintToString(read);
+        for (const float angle : {read.x, read.y, read.z}) ASSERT_TRUE(angle >= 0 && angle < 360) << angle;
+    }
+    EXPECT_THAT(Quaternion::Euler({-30, 400, 10}).EulerAngles(), Near(Vector3{330, 40, 10}, 1e-3f));
+}
+
+TEST(Quaternion, LooksTurnsAndBlends) {
+    const Vector3 directions[] = {{1, 2, 3}, {0, 1, 0}, {0, -1, 0}, {0, 0, -1}, {-1, 0, 0}, {1, -5, 0.01f}};
+    for (const Vector3 direction : directions) {
+        const Quaternion look = Quaternion::LookRotation(direction);
+        EXPECT_THAT(look * Vector3::Forward(), Near(direction.Normalised(), 1e-5f));
+        EXPECT_GE((look * Vector3::Up()).y, -1e-5f);
+        EXPECT_THAT(look * (look.Inverse() * direction), Near(direction, 1e-5f));
+        const Quaternion turn = Quaternion::FromTo(Vector3::Forward() * 3, direction);
+        EXPECT_THAT(turn * Vector3::Forward(), Near(direction.Normalised(), 1e-5f));
+    }
+    EXPECT_EQ(Quaternion::LookRotation({}), Quaternion());
+
+    const Quaternion a = Quaternion::Euler({0, 350, 0}), b = Quaternion::Euler({0, 30, 0});
+    EXPECT_LT(Difference(Slerp(a, b, 0.25f), Quaternion()), 1e-5f);
+    EXPECT_LT(Difference(Slerp(a, b, 7), b), 1e-5f);
+}
+
+TEST(Matrix, PlacesAndUndoes) {
+    const Matrix parent = Matrix::Place({1, 2, 3}, Quaternion::Euler({0, 90, 0}), {2, 2, 2});
+    EXPECT_THAT(parent.Point({0, 0, 1}), Near(Vector3{3, 2, 3}, 1e-5f));
+    EXPECT_THAT(parent.Direction({1, 0, 0}), Near(Vector3{0, 0, -2}, 1e-5f));
+
+    Matrix perspective = Matrix::Place({4, -5, 6}, Quaternion::Euler({10, 20, 30}), {1, 0.5f, -3});
+    Matrix combined;
+    Combine(parent, perspective, combined);
+    const Matrix product = parent * perspective;
+    perspective.m[11] = 0.25f;
+    perspective.m[15] = 2;
+    const Matrix undone = perspective * perspective.Inverse();
+    for (int i = 0; i < 16; ++i) {
+        EXPECT_NEAR(combined.m[i], product.m[i], 1e-5f) << i;
+        EXPECT_NEAR(undone.m[i], i % 5 ? 0 : 1, 1e-5f) << i;
+    }
+    EXPECT_EQ(Matrix::Place({}, {}, {1, 0, 1}).Inverse().m[0], 0);
+}
+
+}  // namespace
+
+namespace names {
+template <typename T>
+struct Box {};
+struct Lamp {};
+}  // namespace names
+
+TEST(TypeName, IsTheFullNameWithDots) {
+    EXPECT_EQ(TypeName<names::Lamp>(), "engine.names.Lamp");
+    EXPECT_EQ(TypeName<int>(), "int");
+}
+
+}  // namespace engine
