@@ -10,7 +10,8 @@ TaskScheduler::~TaskScheduler() {
     for (List* list : {&m_waiting, &m_frameEnd}) {
         for (TaskRecord* record : *list) {
             record->listed = false;
-            Finish(*record);
+            if (record->outermost) Finish(*record);
+            else Release(*record);
         }
     }
 }
