@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "engine/base/Errors.h"
 #include "engine/base/Text.h"
 #include "engine/net/Transfer.h"
 #include "engine/net/Trust.h"
@@ -87,6 +88,7 @@ void Exchange::Prepare() {
     // Authorities come from TrustAuthorities() alone.
     set(CURLOPT_CAINFO, nullptr);
     set(CURLOPT_CAPATH, nullptr);
+    set(CURLOPT_CA_CACHE_TIMEOUT, 0L);
     set(
         CURLOPT_SSL_CTX_FUNCTION, +[](CURL*, void* context, void*) {
             TrustAuthorities(static_cast<ssl_ctx_st*>(context));
@@ -134,8 +136,13 @@ void Exchange::ReadHead() {
 
     HttpHeaders headers;
     curl_header* header = nullptr;
-    while ((header = curl_easy_nextheader(m_easy, CURLH_HEADER, -1, header)))
-        headers.Add(header->name, header->value);
+    while ((header = curl_easy_nextheader(m_easy, CURLH_HEADER, -1, header))) {
+        try {
+            headers.Add(Trim(header->name), header->value);
+        } catch (const InvalidArgumentError&) {
+            // One that no reader could ask for.
+        }
+    }
 
     const bool isRedirect = status == 301 || status == 302 || status == 303 || status == 307 || status == 308;
     m_redirected = isRedirect && !headers["Location"].empty();

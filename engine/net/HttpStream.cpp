@@ -68,7 +68,7 @@ void HttpStream::AwaitNews(std::unique_lock<std::mutex>& lock, Condition conditi
     if (inTime && !m_transfer->aborted) return;
     lock.unlock();
     Abort();
-    throw NetworkError(inTime ? "The request was aborted" : "The server took too long");
+    throw NetworkError(inTime ? "The request was aborted" : "The server took too long", m_status);
 }
 
 std::optional<uint64_t> HttpStream::Length() const {

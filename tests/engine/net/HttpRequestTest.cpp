@@ -101,14 +101,18 @@ TEST_F(HttpRequestTest, RefusesTextsThatWouldChangeTheRequest) {
 }
 
 TEST_F(HttpRequestTest, JoinsRepeatedHeadersOfTheAnswer) {
-    // The stand-in server replaces equal names, so this one is written by hand.
+    // The blank gets the second cookie past the server, which replaces equal names.
     server.Route("GET", "/headers", [](const Request&, Reply reply) {
-        reply.Header("X-One", "1").Header("Set-Cookie", "a=1").Header("set-cookie ", "b=2").Send("");
+        reply.Header("X-One", "1")
+            .Header("X Two", "2")
+            .Header("Set-Cookie", "a=1")
+            .Header("set-cookie ", "b=2")
+            .Send("");
     });
     const HttpAnswer answer = Get(server.Url("/headers"));
     EXPECT_EQ(answer.headers["x-one"], "1");
     EXPECT_EQ(answer.headers["SET-COOKIE"], "a=1,b=2");
-    EXPECT_EQ(answer.headers.Find("X-Two"), nullptr);
+    EXPECT_EQ(answer.headers.Find("X Two"), nullptr);
 }
 
 TEST_F(HttpRequestTest, LeavesSecretsBehindWhenItIsSentToAnotherHost) {
@@ -148,11 +152,19 @@ TEST_F(HttpRequestTest, ChecksCertificates) {
     outside::LocalServer stranger({.certificateHosts = {"elsewhere.example"}});
     stranger.Start();
     EXPECT_EQ(Get(stranger.SecureUrl("/")).outcome, HttpOutcome::NoConnection) << "unknown authority";
-
     engine::Settings::Get().authority = stranger.AuthorityFile();
     EXPECT_EQ(Get(stranger.SecureUrl("/")).outcome, HttpOutcome::NoConnection)
         << "another host's certificate";
     EXPECT_TRUE(stranger.Requests().empty());
+
+    // The system's authorities count beside the extra one.
+    outside::LocalServer known;
+    known.Start();
+    setenv("SSL_CERT_FILE", known.AuthorityFile().c_str(), 1);
+    engine::Settings::Get().authority = server.AuthorityFile();
+    EXPECT_EQ(Get(known.SecureUrl("/")).status, 404);
+    EXPECT_EQ(Get(server.SecureUrl("/name")).status, 200);
+    unsetenv("SSL_CERT_FILE");
 }
 
 TEST_F(HttpRequestTest, ReadsFilesByTheirPlainPath) {
