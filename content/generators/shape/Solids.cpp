@@ -1,0 +1,143 @@
+#include "content/generators/shape/Solids.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "content/generators/shape/Sweep.h"
+
+namespace content {
+
+namespace {
+
+/// Turns every triangle of a convex solid so that its front looks away from the middle.
+void FaceOutwards(Surface& surface) {
+    Vector3 middle;
+    for (const Vector3& place : surface.positions)
+        middle += place / static_cast<float>(surface.VertexCount());
+    for (size_t t = 0; t < surface.triangles.size(); t += 3) {
+        uint32_t* corner = &surface.triangles[t];
+        const Vector3 a = surface.positions[corner[0]];
+        const Vector3 front = Cross(surface.positions[corner[1]] - a, surface.positions[corner[2]] - a);
+        if (Dot(front, a - middle) < 0) std::swap(corner[1], corner[2]);
+    }
+}
+
+}  // namespace
+
+Surface Slab(Vector3 low, Vector3 high, float bevel) {
+    // Three rectangles stand around each corner: one for each side that meets there.
+    Surface slab;
+    const auto corner = [&](int index, int axis) {
+        Vector3 place, inset;
+        float* at = &place.x;
+        float* in = &inset.x;
+        const float* lowest = &low.x;
+        const float* highest = &high.x;
+        for (int i = 0; i < 3; ++i) {
+            const bool far = index >> i & 1;
+            at[i] = far ? highest[i] : lowest[i];
+            in[i] = i == axis ? 0 : far ? -bevel : bevel;
+        }
+        return place + inset;
+    };
+    for (int i = 0; i < 8; ++i) {
+        for (int axis = 0; axis < 3; ++axis) slab.Add(corner(i, axis));
+    }
+    const auto at = [](int index, int axis) { return static_cast<uint32_t>(index * 3 + axis); };
+    for (int axis = 0; axis < 3; ++axis) {
+        const int u = 1 << (axis + 1) % 3, v = 1 << (axis + 2) % 3, w = 1 << axis;
+        slab.AddQuad(at(w, axis), at(w | u, axis), at(w | u | v, axis), at(w | v, axis));
+        slab.AddQuad(at(0, axis), at(v, axis), at(u | v, axis), at(u, axis));
+        if (bevel <= 0) continue;
+        // The four edges along this axis join the two sides next to them.
+        const int a = (axis + 1) % 3, b = (axis + 2) % 3;
+        for (const int from : {0, u, v, u | v})
+            slab.AddQuad(at(from, a), at(from, b), at(from | w, b), at(from | w, a));
+    }
+    for (int i = 0; i < 8 && bevel > 0; ++i) slab.AddTriangle(at(i, 0), at(i, 1), at(i, 2));
+    FaceOutwards(slab);
+    if (bevel <= 0) slab.Weld();
+    return slab.Smooth(30).Paint(Colour::White());
+}
+
+Surface Lathe(const std::vector<Vector2>& outline, int sides, float creaseDegrees) {
+    Surface surface;
+    for (const Vector2& point : outline) {
+        for (int k = 0; k < sides; ++k) {
+            const float turn = 6.2831853f * k / sides;
+            surface.Add({point.x * std::sin(turn), point.y, point.x * std::cos(turn)});
+        }
+    }
+    for (size_t ring = 1; ring < outline.size(); ++ring) {
+        const auto low = static_cast<uint32_t>((ring - 1) * sides), high = low + sides;
+        for (int k = 0; k < sides; ++k) {
+            const int next = (k + 1) % sides;
+            surface.AddQuad(low + k, low + next, high + next, high + k);
+        }
+    }
+    return surface.Weld().Smooth(creaseDegrees).Paint(Colour::White());
+}
+
+Surface Plate(const std::vector<Vector2>& outline, float back, float front) {
+    Surface surface;
+    const auto count = static_cast<uint32_t>(outline.size());
+    for (const float z : {front, back}) {
+        for (const Vector2& point : outline) surface.Add({point.x, point.y, z});
+    }
+    for (uint32_t i = 2; i < count; ++i) {
+        surface.AddTriangle(0, i, i - 1);
+        surface.AddTriangle(count, count + i - 1, count + i);
+    }
+    for (uint32_t i = 0; i < count; ++i) {
+        const uint32_t next = (i + 1) % count;
+        surface.AddQuad(i, next, count + next, count + i);
+    }
+    return surface.Smooth(30).Paint(Colour::White());
+}
+
+Surface Rod(const std::vector<Vector3>& path, float radius, int sides) {
+    const auto upright = [&](Vector3) {
+        const Vector3 way = (path.back() - path.front()).Normalised();
+        return std::fabs(way.y) > 0.9f ? Vector3{0, 0, 1} : Vector3{0, 1, 0};
+    };
+    Surface rod = Sweep(Ribbon(
+                            path,
+                            [&](float) {
+                                return Vector2{radius, radius};
+                            },
+                            upright),
+                        sides);
+    rod.coordinates.clear();
+    return rod.Smooth(50).Paint(Colour::White());
+}
+
+Surface Panel(Vector3 corner, Vector3 along, Vector3 up, int pieces, int rows) {
+    Surface panel;
+    for (int row = 0; row <= rows; ++row) {
+        for (int piece = 0; piece <= pieces; ++piece) {
+            panel.Add(corner + along * (static_cast<float>(piece) / pieces) +
+                      up * (static_cast<float>(row) / rows));
+        }
+    }
+    const auto at = [&](int piece, int row) { return static_cast<uint32_t>(row * (pieces + 1) + piece); };
+    for (int row = 0; row < rows; ++row) {
+        for (int piece = 0; piece < pieces; ++piece) {
+            panel.AddQuad(at(piece, row), at(piece + 1, row), at(piece + 1, row + 1), at(piece, row + 1));
+        }
+    }
+    panel.normals.assign(panel.VertexCount(), Unit(Cross(along, up)));
+    return panel.Paint(Colour::White());
+}
+
+void MapByPlace(Surface& surface, float metres) {
+    surface.coordinates.resize(surface.VertexCount());
+    for (size_t i = 0; i < surface.VertexCount(); ++i) {
+        const Vector3 p = surface.positions[i] / metres, n = surface.normals[i];
+        const float x = std::fabs(n.x), y = std::fabs(n.y), z = std::fabs(n.z);
+        surface.coordinates[i] = y >= x && y >= z ? Vector2{p.x, p.z}
+                                 : x > z          ? Vector2{p.z, p.y}
+                                                  : Vector2{p.x, p.y};
+    }
+}
+
+}  // namespace content
