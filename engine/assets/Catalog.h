@@ -10,6 +10,7 @@
 
 namespace engine {
 
+class AssetFile;
 class CatalogFile;
 struct CatalogEntry;
 
@@ -77,24 +78,32 @@ private:
         const CatalogEntry* entry = nullptr;
     };
 
-    Catalog();
-    ~Catalog();
+    Catalog() = default;
 
     void Begin(const std::shared_ptr<Loading>& load, const std::string& key, std::type_index type,
                const std::string& file);
-    std::shared_ptr<const CatalogFile> Own();
     Found Find(const std::string& key, const std::string& file);
-    std::string TransformLocation(std::string location) const;
+    /// What the key needs, dependencies first, without the key itself.
+    std::vector<std::pair<std::string, Found>> Needs(const std::string& key, const Found& found);
     /// Where an entry's file may be, best place first.
-    std::vector<std::string> Places(const Found& found) const;
+    std::unique_ptr<AssetFile> FileOf(const Found& found) const;
+    /// None when the key is unknown here; throws when it's of another kind.
+    std::shared_ptr<AssetJob> JobFor(const std::string& key, std::type_index type, const std::string& file);
+
+    void ReadOwn();
+    std::string TransformLocation(std::string location) const;
+    void Keep(const Ref<SceneObject>& instance, const Asset<Template>& source);
 
     std::vector<Transform> m_transforms;
     std::string m_package;
     bool m_useLocal = false;
     std::shared_ptr<const CatalogFile> m_own;
+    bool m_ownRead = false;
     /// In the order added.
     std::vector<std::shared_ptr<const CatalogFile>> m_further;
+    /// Keeps templates for as long as their instances live.
     std::unordered_map<Ref<SceneObject>, Asset<Template>> m_instances;
+    size_t m_instanceLimit = 64;
 };
 
 }  // namespace engine

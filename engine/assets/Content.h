@@ -9,7 +9,7 @@ namespace engine {
 
 class Application;
 
-/// A scene of the shipped content or of the present package, by name.
+/// Opens a scene of the client's own content by name.
 ///
 ///     co_await LoadScene("Welcome", SceneMode::Single);
 std::shared_ptr<SceneLoad> LoadScene(const std::string& name, SceneMode mode);

@@ -16,6 +16,7 @@ namespace engine {
 
 class AssetJob;
 class AssetLoader;
+class Catalog;
 
 enum class LoadStatus { Running, Succeeded, Failed };
 
@@ -29,7 +30,7 @@ enum class LoadStatus { Running, Succeeded, Failed };
 ///
 /// Runs on when nobody holds it, and completes exactly once: on the main thread, in a later frame than the
 /// request's, also after a failure. Main thread only.
-class Loading : public WaitStep {
+class Loading : public WaitStep, public std::enable_shared_from_this<Loading> {
 public:
     ~Loading() override;
 
@@ -52,17 +53,23 @@ protected:
     friend class AssetLoader;
     friend class Catalog;
 
+    /// Gets what was loaded. May end the load by itself; throws for an asset that can't be used.
     virtual void Finish(std::any& /*asset*/) {}
+    void End(LoadStatus status, std::string error = {});
 
-    LoadStatus m_status = LoadStatus::Running;
+    /// Where fields of scene data look first.
+    Catalog* m_catalog = nullptr;
+    std::string m_file;
 
 private:
-    /// Works until it's done or `enough` says so.
+    /// Works until `enough` says so or nothing is ready; without it until the end.
     void Advance(const std::function<bool()>& enough);
-    void End(LoadStatus status, std::string error = {});
     void Complete();
 
+    LoadStatus m_status = LoadStatus::Running;
     std::string m_error;
+    /// A missing dependency fails it; else it's only reported.
+    bool m_needsAll = false;
     /// What is needed in the order in which it is made: dependencies first, the thing itself last.
     std::vector<std::shared_ptr<AssetJob>> m_jobs;
     size_t m_next = 0;
@@ -99,7 +106,6 @@ class InstanceLoad final : public LoadingOf<Ref<SceneObject>> {
     friend class Catalog;
     void Finish(std::any& asset) override;
 
-    class Catalog* m_catalog = nullptr;
     Ref<SceneObject> m_parent;
 };
 

@@ -23,6 +23,7 @@ public:
     }
 
 private:
+    friend class AssetLoader;
     static std::any Find(const std::string& path, std::type_index type);
 };
 

@@ -1,0 +1,152 @@
+#include "engine/assets/AssetFile.h"
+
+#include <condition_variable>
+#include <set>
+#include <stdexcept>
+
+#include "engine/base/Crypto.h"
+#include "engine/base/Errors.h"
+#include "engine/device/Files.h"
+#include "engine/device/Folders.h"
+#include "engine/net/HttpStream.h"
+
+namespace engine {
+
+namespace {
+
+/// For the server's answer, and for each piece of it.
+constexpr std::chrono::seconds Patience(10);
+
+bool IsRemote(const std::string& place) {
+    return place.starts_with("http://") || place.starts_with("https://");
+}
+
+std::string LocalPath(const std::string& place) {
+    return place.starts_with("file://") ? place.substr(7) : place;
+}
+
+/// Holds a path of the cache, so that two assets of one file download it once.
+class CacheLock {
+public:
+    explicit CacheLock(const std::string& path) : m_path(path) {
+        std::unique_lock lock(s_mutex);
+        s_free.wait(lock, [&] { return !s_taken.contains(path); });
+        s_taken.insert(path);
+    }
+    ~CacheLock() {
+        std::lock_guard lock(s_mutex);
+        s_taken.erase(m_path);
+        s_free.notify_all();
+    }
+
+private:
+    inline static std::mutex s_mutex;
+    inline static std::condition_variable s_free;
+    inline static std::set<std::string> s_taken;
+    const std::string m_path;
+};
+
+}  // namespace
+
+std::string AssetFile::CacheFolder() { return folders::Cache() + "/assets"; }
+
+std::string AssetFile::CachePath(const std::string& url) const {
+    return CacheFolder() + "/" + (m_sha256.empty() ? ToHex(engine::Sha256(url)) : m_sha256);
+}
+
+bool AssetFile::OnDevice() const {
+    for (const std::string& place : m_places) {
+        const std::string path = IsRemote(place) ? CachePath(place) : LocalPath(place);
+        if (files::Exists(path) && (m_size == 0 || files::Size(path) == m_size)) return true;
+    }
+    return false;
+}
+
+void AssetFile::Check(uint64_t size, const std::string& sha256) const {
+    if (m_size != 0 && size != m_size) {
+        throw std::runtime_error("its file has " + std::to_string(size) + " bytes instead of " +
+                                 std::to_string(m_size));
+    }
+    if (!m_sha256.empty() && sha256 != m_sha256)
+        throw std::runtime_error("its file doesn't match its checksum");
+}
+
+std::string AssetFile::ReadChecked(const std::string& path) const {
+    std::string bytes = files::Read(path);
+    Check(bytes.size(), m_sha256.empty() ? "" : ToHex(engine::Sha256(bytes)));
+    return bytes;
+}
+
+std::string AssetFile::Read() {
+    std::string reason = "its file is missing";
+    for (const std::string& place : m_places) {
+        const bool remote = IsRemote(place);
+        const std::string path = remote ? CachePath(place) : LocalPath(place);
+        try {
+            if (files::Exists(path)) return ReadChecked(path);
+        } catch (const std::exception& error) {
+            reason = error.what();
+            if (remote) files::Remove(path);
+        }
+        if (remote) return ReadChecked(Fetch(place));
+    }
+    throw std::runtime_error(reason);
+}
+
+void AssetFile::Download() {
+    if (OnDevice()) return;
+    for (const std::string& place : m_places) {
+        if (IsRemote(place)) return void(Fetch(place));
+    }
+    throw std::runtime_error("its file is missing");
+}
+
+std::string AssetFile::Fetch(const std::string& url) {
+    const std::string path = CachePath(url);
+    const CacheLock lock(path);
+    if (!files::Exists(path)) Stream(url, path);
+    return path;
+}
+
+void AssetFile::Stream(const std::string& url, const std::string& path) {
+    const auto stream = std::make_shared<HttpStream>(Patience);
+    {
+        std::lock_guard lock(m_mutex);
+        if (m_aborted) throw std::runtime_error("its download was ended");
+        m_stream = stream;
+    }
+    const std::string part = path + ".part";
+    try {
+        files::Write(part, "");
+        stream->Open({.url = url});
+        Hasher hasher(Hasher::Kind::Sha256);
+        m_received = 0;
+        std::string piece(64 << 10, '\0');
+        while (const size_t count = stream->Read(piece.data(), piece.size())) {
+            const std::string_view bytes(piece.data(), count);
+            hasher.Add(bytes);
+            files::Append(part, bytes);
+            m_received += count;
+            if (m_size != 0 && m_received > m_size) break;
+        }
+        Check(m_received, ToHex(hasher.Finish()));
+        files::Rename(part, path);
+    } catch (...) {
+        files::Remove(part);
+        throw;
+    }
+}
+
+void AssetFile::Abort() {
+    std::lock_guard lock(m_mutex);
+    m_aborted = true;
+    if (m_stream) m_stream->Abort();
+}
+
+void AssetFile::ClearCached() const {
+    for (const std::string& place : m_places) {
+        if (IsRemote(place)) files::Remove(CachePath(place));
+    }
+}
+
+}  // namespace engine

@@ -1,0 +1,39 @@
+#include "engine/assets/AssetKinds.h"
+
+#include <deque>
+#include <map>
+
+namespace engine {
+
+namespace {
+
+/// By kind, in the order registered. Entries stay where they are: jobs point at them.
+std::map<std::string, std::deque<AssetKinds::Entry>>& Kinds() {
+    static auto& kinds = *new std::map<std::string, std::deque<AssetKinds::Entry>>;
+    return kinds;
+}
+
+}  // namespace
+
+std::string_view TextFile::Text() const {
+    const std::string_view text = bytes;
+    return text.starts_with("\xEF\xBB\xBF") ? text.substr(3) : text;
+}
+
+void AssetKinds::Add(const std::string& kind, Entry entry) {
+    if (!Find(kind, entry.type)) Kinds()[kind].push_back(std::move(entry));
+}
+
+const AssetKinds::Entry* AssetKinds::Find(const std::string& kind, std::type_index type) {
+    for (const Entry& entry : Kinds()[kind]) {
+        if (entry.type == type) return &entry;
+    }
+    return nullptr;
+}
+
+const AssetKinds::Entry* AssetKinds::FindFirst(const std::string& kind) {
+    const auto& entries = Kinds()[kind];
+    return entries.empty() ? nullptr : &entries.front();
+}
+
+}  // namespace engine

@@ -1,0 +1,103 @@
+#include "engine/assets/AssetLoader.h"
+
+#include <chrono>
+#include <stdexcept>
+
+#include "engine/assets/Resources.h"
+#include "engine/base/Log.h"
+#include "engine/scene/Application.h"
+
+namespace engine {
+
+namespace {
+
+AssetLoader* g_loader = nullptr;
+
+constexpr size_t Threads = 4;
+/// How long making assets may hold up a frame. At least one is made in each.
+constexpr std::chrono::milliseconds FrameShare(6);
+
+}  // namespace
+
+AssetLoader::AssetLoader() { g_loader = this; }
+
+AssetLoader::~AssetLoader() {
+    {
+        std::lock_guard lock(m_mutex);
+        m_stopped = true;
+        for (const auto& fetch : m_fetching) fetch->file->Abort();
+        m_changed.notify_all();
+    }
+    for (std::thread& thread : m_threads) thread.join();
+    g_loader = nullptr;
+}
+
+AssetLoader& AssetLoader::Get() {
+    if (!g_loader) throw std::logic_error("There are no catalogs before assets::Start()");
+    return *g_loader;
+}
+
+bool AssetLoader::Exists() { return g_loader != nullptr; }
+
+void AssetLoader::Fetch(const AssetJob& job) {
+    if (job.Ready()) return;
+    std::lock_guard lock(m_mutex);
+    m_queue.push_back(job.Fetch());
+    if (m_threads.size() < Threads) m_threads.emplace_back([this] { Work(); });
+    m_changed.notify_one();
+}
+
+void AssetLoader::Work() {
+    std::unique_lock lock(m_mutex);
+    for (;;) {
+        m_changed.wait(lock, [this] { return m_stopped || !m_queue.empty(); });
+        if (m_stopped) return;
+        const std::shared_ptr<AssetFetch> fetch = std::move(m_queue.front());
+        m_queue.pop_front();
+        m_fetching.push_back(fetch);
+        lock.unlock();
+        fetch->Run();
+        lock.lock();
+        std::erase(m_fetching, fetch);
+    }
+}
+
+void AssetLoader::Step() {
+    if (m_running.empty()) return;
+    const auto end = std::chrono::steady_clock::now() + FrameShare;
+    const auto enough = [&] { return std::chrono::steady_clock::now() > end; };
+    const uint64_t frame = Application::Get().clock.FrameCount();
+    // Handlers start new loads, whose turn comes with the next frame.
+    const std::vector<std::shared_ptr<Loading>> running = m_running;
+    for (const std::shared_ptr<Loading>& load : running) {
+        if (load->m_frame == frame) continue;
+        load->Advance(enough);
+        if (!load->Done()) continue;
+        std::erase(m_running, load);
+        load->Complete();
+    }
+}
+
+// --- Fields of scene data
+
+CatalogScope* CatalogScope::s_current = nullptr;
+
+CatalogScope::CatalogScope(Catalog* catalog, const std::string& file)
+    : m_catalog(catalog), m_file(file), m_outer(std::exchange(s_current, this)) {}
+
+CatalogScope::~CatalogScope() { s_current = m_outer; }
+
+std::any AssetLoader::LoadField(std::type_index type, const std::string& key) {
+    const CatalogScope* scope = CatalogScope::s_current;
+    if (scope && scope->m_catalog) {
+        if (const auto job = scope->m_catalog->JobFor(key, type, scope->m_file)) return job->Take();
+    }
+    if (g_loader) {
+        for (Catalog* catalog : {&g_loader->internal, &g_loader->shared}) {
+            if (const auto job = catalog->JobFor(key, type, "")) return job->Take();
+        }
+    }
+    return Resources::Find(key, type);
+}
+
+}  // namespace engine

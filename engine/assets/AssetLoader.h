@@ -1,0 +1,66 @@
+#pragma once
+
+#include <any>
+#include <deque>
+#include <memory>
+#include <string>
+#include <thread>
+#include <typeindex>
+#include <vector>
+
+#include "engine/assets/AssetJob.h"
+#include "engine/assets/Catalog.h"
+
+namespace engine {
+
+/// The two catalogs of the application, and all that they are loading.
+class AssetLoader {
+public:
+    AssetLoader();
+    ~AssetLoader();
+
+    static AssetLoader& Get();
+    static bool Exists();
+
+    Catalog shared, internal;
+
+    /// Sees to the load from the next frame on until it has completed.
+    void Add(std::shared_ptr<Loading> load) { m_running.push_back(std::move(load)); }
+    /// To the threads that fetch files.
+    void Fetch(const AssetJob& job);
+    /// Once a frame: works for a while, then completes what is done.
+    void Step();
+
+    /// What {"asset": key} means in scene data. Throws when there is no such asset.
+    static std::any LoadField(std::type_index type, const std::string& key);
+
+private:
+    void Work();
+
+    std::vector<std::shared_ptr<Loading>> m_running;
+
+    std::mutex m_mutex;
+    std::condition_variable m_changed;
+    std::deque<std::shared_ptr<AssetFetch>> m_queue;
+    std::vector<std::shared_ptr<AssetFetch>> m_fetching;
+    bool m_stopped = false;
+    std::vector<std::thread> m_threads;
+};
+
+/// While it lives, scene data find their assets in this catalog first.
+class CatalogScope {
+public:
+    CatalogScope(Catalog* catalog, const std::string& file);
+    ~CatalogScope();
+    CatalogScope(const CatalogScope&) = delete;
+    CatalogScope& operator=(const CatalogScope&) = delete;
+
+private:
+    friend class AssetLoader;
+    static CatalogScope* s_current;
+    Catalog* const m_catalog;
+    const std::string& m_file;
+    CatalogScope* const m_outer;
+};
+
+}  // namespace engine

@@ -1,0 +1,235 @@
+#include "engine/assets/Catalog.h"
+
+#include <algorithm>
+#include <set>
+
+#include "engine/assets/AssetLoader.h"
+#include "engine/assets/CatalogFile.h"
+#include "engine/base/Errors.h"
+#include "engine/base/Log.h"
+#include "engine/device/Files.h"
+#include "engine/device/Folders.h"
+#include "engine/scene/Application.h"
+
+namespace engine {
+
+Catalog& Catalog::Shared() { return AssetLoader::Get().shared; }
+Catalog& Catalog::Internal() { return AssetLoader::Get().internal; }
+
+// --- Where things are
+
+void Catalog::RemoveTransform(const Transform& transform) {
+    const auto last = std::find(m_transforms.rbegin(), m_transforms.rend(), transform);
+    if (last != m_transforms.rend()) m_transforms.erase(std::next(last).base());
+}
+
+std::string Catalog::TransformLocation(std::string location) const {
+    for (const Transform& transform : m_transforms) location = transform(location);
+    return location;
+}
+
+void Catalog::SetPackage(std::string folder, bool useLocal) {
+    m_package = std::move(folder);
+    m_useLocal = useLocal;
+}
+
+void Catalog::Clear() {
+    m_own = nullptr;
+    m_ownRead = false;
+    m_further.clear();
+}
+
+void Catalog::Reset() {
+    Clear();
+    SetPackage("", false);
+    ReadOwn();
+}
+
+void Catalog::ReadOwn() {
+    m_ownRead = true;
+    std::string name = "catalog.json";
+    const std::string settings = TransformLocation(folders::Content() + "/settings.json");
+    Guarded(settings, [&] {
+        if (files::Exists(settings)) name = JsonData::Parse(files::Read(settings)).At("catalog").AsText();
+    });
+    const std::string path = TransformLocation(folders::Content() + "/" + name);
+    // A package without a catalog is no damage: whoever asks it for something learns that it has nothing.
+    Guarded(path, [&] {
+        if (files::Exists(path)) m_own = CatalogFile::Read(path);
+    });
+}
+
+Catalog::Found Catalog::Find(const std::string& key, const std::string& file) {
+    const auto in = [&](const std::shared_ptr<const CatalogFile>& catalog) {
+        return Found{catalog, catalog ? catalog->Find(key) : nullptr};
+    };
+    if (!file.empty()) {
+        for (const auto& catalog : m_further) {
+            if (catalog->Path() != file) continue;
+            if (const Found found = in(catalog); found.entry) return found;
+        }
+    }
+    if (!m_ownRead) ReadOwn();
+    if (const Found found = in(m_own); found.entry) return found;
+    for (size_t i = m_further.size(); i-- > 0;) {
+        if (const Found found = in(m_further[i]); found.entry) return found;
+    }
+    return {};
+}
+
+std::unique_ptr<AssetFile> Catalog::FileOf(const Found& found) const {
+    const CatalogEntry& entry = *found.entry;
+    std::vector<std::string> places;
+    if (entry.Relative()) {
+        const std::string content = folders::Content(), folder = found.file->Folder();
+        if (folder == content && !m_package.empty() && !m_useLocal) {
+            places.push_back(folders::Persistent() + "/" + m_package + "/" + entry.url);
+        }
+        places.push_back(TransformLocation(folder + "/" + entry.url));
+        // A downloaded catalog also names what was shipped and hasn't changed since.
+        if (folder != content) places.push_back(content + "/" + entry.url);
+    } else {
+        places.push_back(TransformLocation(entry.url));
+    }
+    return std::make_unique<AssetFile>(std::move(places), entry.size, entry.sha256);
+}
+
+std::vector<std::pair<std::string, Catalog::Found>> Catalog::Needs(const std::string& key,
+                                                                   const Found& found) {
+    std::vector<std::pair<std::string, Found>> needs;
+    std::set<std::string> seen{key};
+    const auto visit = [&](const std::string& user, const Found& place, const auto& self) -> void {
+        for (const std::string& name : place.entry->deps) {
+            if (!seen.insert(name).second) continue;
+            const Found needed = Find(name, place.file->Path());
+            if (!needed.entry) {
+                LogError("{0}: \"{1}\" needs \"{2}\", which no catalog has", place.file->Path(), user, name);
+                continue;
+            }
+            self(name, needed, self);
+            needs.emplace_back(name, needed);
+        }
+    };
+    visit(key, found, visit);
+    return needs;
+}
+
+std::shared_ptr<AssetJob> Catalog::JobFor(const std::string& key, std::type_index type,
+                                          const std::string& file) {
+    const Found found = Find(key, file);
+    if (!found.entry) return nullptr;
+    const AssetKinds::Entry* kind = AssetKinds::Find(found.entry->kind, type);
+    if (!kind)
+        throw InvalidArgumentError("\"" + key + "\" is a " + found.entry->kind +
+                                   " and can't be had as another kind");
+    return AssetJob::For(key, kind, FileOf(found));
+}
+
+// --- Loading
+
+void Catalog::Begin(const std::shared_ptr<Loading>& load, const std::string& key, std::type_index type,
+                    const std::string& file) {
+    AssetLoader& loader = AssetLoader::Get();
+    load->m_catalog = this;
+    load->m_file = file;
+    load->m_frame = Application::Get().clock.FrameCount();
+    loader.Add(load);
+    try {
+        const std::shared_ptr<AssetJob> job = JobFor(key, type, file);
+        if (!job) return load->End(LoadStatus::Failed, "No catalog has \"" + key + "\"");
+        for (const auto& [name, found] : Needs(key, Find(key, file))) {
+            if (const AssetKinds::Entry* kind = AssetKinds::FindFirst(found.entry->kind)) {
+                load->m_jobs.push_back(AssetJob::For(name, kind, FileOf(found)));
+            }
+        }
+        load->m_jobs.push_back(job);
+        for (const auto& needed : load->m_jobs) loader.Fetch(*needed);
+    } catch (const InvalidArgumentError& error) {
+        load->End(LoadStatus::Failed, error.what());
+    }
+}
+
+std::shared_ptr<InstanceLoad> Catalog::Instantiate(const std::string& key, SceneObject* parent,
+                                                   const std::string& file) {
+    auto load = std::make_shared<InstanceLoad>();
+    load->m_parent = parent;
+    Begin(load, key, typeid(Template), file);
+    return load;
+}
+
+void Catalog::Keep(const Ref<SceneObject>& instance, const Asset<Template>& source) {
+    m_instances[instance] = source;
+    // Many end with their scene or their parent, and nobody tells.
+    if (m_instances.size() < m_instanceLimit) return;
+    std::erase_if(m_instances, [](const auto& entry) { return !entry.first; });
+    m_instanceLimit = std::max<size_t>(64, m_instances.size() * 2);
+}
+
+void Catalog::ReleaseInstance(SceneObject* instance) {
+    if (!instance) return;
+    m_instances.erase(instance);
+    instance->Destroy();
+}
+
+std::shared_ptr<SceneLoad> Catalog::LoadScene(const std::string& key, SceneMode mode, bool activate) {
+    auto load = std::make_shared<SceneLoad>();
+    load->m_name = key;
+    load->m_mode = mode;
+    load->m_activate = activate;
+    Begin(load, key, typeid(JsonData), "");
+    return load;
+}
+
+std::shared_ptr<Loading> Catalog::Download(const std::string& key, const std::string& file) {
+    auto load = std::make_shared<Loading>();
+    load->m_needsAll = true;
+    load->m_frame = Application::Get().clock.FrameCount();
+    AssetLoader& loader = AssetLoader::Get();
+    loader.Add(load);
+    const Found found = Find(key, file);
+    if (!found.entry) {
+        load->End(LoadStatus::Failed, "No catalog has \"" + key + "\"");
+        return load;
+    }
+    auto needs = Needs(key, found);
+    needs.emplace_back(key, found);
+    bool complete = true;
+    for (const auto& [name, needed] : needs) {
+        load->m_jobs.push_back(AssetJob::For(name, nullptr, FileOf(needed)));
+        complete &= load->m_jobs.back()->Fetch()->file->OnDevice();
+    }
+    if (complete) {
+        load->End(LoadStatus::Succeeded);
+    } else {
+        for (const auto& job : load->m_jobs) loader.Fetch(*job);
+    }
+    return load;
+}
+
+std::shared_ptr<Loading> Catalog::LoadCatalog(const std::string& path) {
+    auto load = std::make_shared<Loading>();
+    load->m_frame = Application::Get().clock.FrameCount();
+    AssetLoader::Get().Add(load);
+    try {
+        auto file = CatalogFile::Read(path);
+        std::erase_if(m_further, [&](const auto& known) { return known->Path() == path; });
+        m_further.push_back(std::move(file));
+        load->End(LoadStatus::Succeeded);
+    } catch (const std::exception& error) {
+        load->End(LoadStatus::Failed, error.what());
+    }
+    return load;
+}
+
+void Catalog::ClearCached(const std::string& key, const std::string& file) {
+    const Found found = Find(key, file);
+    if (!found.entry) return;
+    FileOf(found)->ClearCached();
+    for (const auto& [name, needed] : Needs(key, found)) FileOf(needed)->ClearCached();
+}
+
+bool Catalog::ClearDownloads() {
+    return Guarded("Clearing the downloads", [] { files::Remove(AssetFile::CacheFolder()); });
+}
+
+}  // namespace engine

@@ -1,0 +1,50 @@
+#include "engine/assets/Content.h"
+
+#include "engine/assets/AssetKinds.h"
+#include "engine/assets/AssetLoader.h"
+#include "engine/scene/Application.h"
+#include "engine/scene/FieldValues.h"
+
+namespace engine {
+
+namespace {
+
+Asset<JsonData> ReadJsonAsset(std::string bytes, const std::string& /*key*/) {
+    const TextFile file{std::move(bytes)};
+    return Asset<JsonData>::Make(JsonData::Parse(file.Text()));
+}
+
+Asset<TextFile> ReadText(std::string bytes, const std::string& /*key*/) {
+    return Asset<TextFile>::Make(TextFile{std::move(bytes)});
+}
+
+Asset<Template> ReadTemplate(std::string bytes, const std::string& key) {
+    return Asset<Template>::Make(*ReadJsonAsset(std::move(bytes), key), key);
+}
+
+void RegisterKinds() {
+    using Thread = AssetKinds::Thread;
+    AssetKinds::Register<Template>("template", ReadTemplate);
+    AssetKinds::Register<JsonData>("scene", ReadJsonAsset, Thread::Any);
+    AssetKinds::Register<TextFile>("text", ReadText, Thread::Any);
+    AssetKinds::Register<TextFile>("json", ReadText, Thread::Any);
+    AssetKinds::Register<JsonData>("json", ReadJsonAsset, Thread::Any);
+}
+
+}  // namespace
+
+void assets::Start(Application& application) {
+    RegisterKinds();
+    FieldReader::SetAssetLoader(&AssetLoader::LoadField);
+    const auto loader = std::make_shared<AssetLoader>();
+    // Before any transform: until it's cleared, each catalog has what was shipped.
+    loader->shared.Reset();
+    loader->internal.Reset();
+    application.AddStep(FrameMoment::Devices, [loader] { loader->Step(); });
+}
+
+std::shared_ptr<SceneLoad> LoadScene(const std::string& name, SceneMode mode) {
+    return Catalog::Internal().LoadScene(name, mode);
+}
+
+}  // namespace engine

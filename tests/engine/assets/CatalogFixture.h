@@ -1,0 +1,73 @@
+#pragma once
+
+#include <memory>
+
+#include "engine/assets/AssetKinds.h"
+#include "engine/assets/Content.h"
+#include "engine/assets/Resources.h"
+#include "engine/base/Crypto.h"
+#include "engine/device/Files.h"
+#include "engine/device/Folders.h"
+#include "engine/scene/Application.h"
+#include "engine/scene/FieldValues.h"
+#include "tests/engine/device/OwnFolders.h"
+
+namespace engine::test {
+
+/// A component with an asset of its own.
+class Sign : public Component {
+public:
+    Asset<TextFile> text;
+    BOOST_DESCRIBE_CLASS(Sign, (Component), (text), (), ())
+};
+
+/// Writes content, then starts an application over it.
+class CatalogTest : public OwnFolders {
+protected:
+    struct Thing {
+        std::string key, kind, url, bytes;
+        std::vector<std::string> deps = {};
+    };
+
+    CatalogTest() {
+        Settings::Get().content = root + "/content";
+        ComponentType::Register<Sign>();
+    }
+
+    /// A catalog with the files that it names; those at an address are only named.
+    void Write(const std::string& path, const std::vector<Thing>& things) {
+        JsonData entries = JsonData::Array();
+        for (const Thing& thing : things) {
+            JsonData& entry = entries.Add(JsonData::Object());
+            entry["key"] = thing.key;
+            entry["kind"] = thing.kind;
+            entry["url"] = thing.url;
+            entry["size"] = thing.bytes.size();
+            entry["sha256"] = ToHex(Sha256(thing.bytes));
+            for (const std::string& needed : thing.deps) entry["deps"].Add(needed);
+            if (thing.url.find("://") == std::string::npos) {
+                files::Write(path.substr(0, path.rfind('/') + 1) + thing.url, thing.bytes);
+            }
+        }
+        JsonData catalog;
+        catalog["format"] = 1;
+        catalog["entries"] = entries;
+        files::Write(path, catalog.Write());
+    }
+    void Ship(const std::vector<Thing>& things) { Write(root + "/content/catalog.json", things); }
+    void Start() {
+        app = std::make_unique<Application>();
+        app->clock.SetManual();
+        assets::Start(*app);
+    }
+
+    std::string TextOf(Catalog& catalog, const std::string& key, const std::string& file = {}) {
+        const auto load = catalog.LoadAsset<TextFile>(key, file);
+        load->Wait();
+        return load->Result() ? load->Result()->bytes : "(" + load->Error() + ")";
+    }
+
+    std::unique_ptr<Application> app;
+};
+
+}  // namespace engine::test

@@ -1,0 +1,238 @@
+#include "engine/assets/Catalog.h"
+
+#include "tests/engine/assets/CatalogFixture.h"
+
+namespace engine::test {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::StartsWith;
+
+TEST_F(CatalogTest, EveryRequestCompletesOnceInALaterFrame) {
+    Ship({{"text", "text", "a.txt", "hello"},
+          {"lamp", "template", "lamp.json", R"({"name":"Lamp"})"},
+          {"Street", "scene", "street.json", "{}"},
+          {"broken", "template", "broken.json", "{"}});
+    Start();
+    Catalog& catalog = Catalog::Shared();
+    const std::string path = folders::Content() + "/catalog.json";
+    const std::function<std::shared_ptr<Loading>()> requests[] = {
+        [&] { return catalog.LoadAsset<TextFile>("text"); },
+        [&] { return catalog.LoadAsset<Template>("lamp"); },
+        [&] { return catalog.Instantiate("lamp"); },
+        [&] { return catalog.LoadScene("Street", SceneMode::Additive); },
+        [&] { return catalog.Download("lamp"); },
+        [&] { return catalog.LoadCatalog(path); },
+        [&] { return catalog.LoadAsset<TextFile>("absent"); },
+        [&] { return catalog.LoadAsset<Template>("text"); },
+        [&] { return catalog.LoadAsset<Template>("broken"); },
+        [&] { return catalog.Download("absent"); },
+        [&] { return catalog.LoadCatalog(path + "x"); },
+    };
+    for (size_t i = 0; i < std::size(requests); ++i) {
+        for (const bool waits : {false, true}) {
+            int completions = 0;
+            std::shared_ptr<Loading> load;
+            const auto count = [&](Loading&) { ++completions; };
+            // From inside a frame, where the rest of that frame is still to come.
+            app->queue.Queue([&] {
+                load = requests[i]();
+                load->Then(count);
+                if (waits) load->Wait();
+                EXPECT_TRUE(load->Done() || !waits) << i;
+            });
+            app->Step();
+            EXPECT_EQ(completions, 0) << i;
+            EXPECT_TRUE(load->KeepWaiting()) << i;
+            ASSERT_TRUE(app->StepUntil([&] { return completions > 0; }, 100000)) << i;
+            EXPECT_EQ(load->Status(), i < 6 ? LoadStatus::Succeeded : LoadStatus::Failed)
+                << i << load->Error();
+            EXPECT_EQ(load->Error().empty(), i < 6) << i;
+            EXPECT_FALSE(load->KeepWaiting()) << i;
+            app->Step();
+            EXPECT_EQ(completions, 1) << i;
+            load->Then(count);
+            EXPECT_EQ(completions, 1) << i;
+            app->Step();
+            app->Step();
+            EXPECT_EQ(completions, 2) << i;
+        }
+    }
+}
+
+TEST_F(CatalogTest, TemplatesComeWithTheirAssets) {
+    Ship(
+        {{"mobile/Sign.prefab",
+          "template",
+          "sign.json",
+          R"({"name":"Sign","position":[1,0,0],"components":[{"type":"engine.test.Sign","fields":{"text":{"asset":"words"}}}]})",
+          {"words"}},
+         {"words", "text", "words.txt", "Welcome"}});
+    Start();
+    Catalog& catalog = Catalog::Internal();
+    SceneObject* wall = SceneObject::Create("Wall");
+    wall->Transform().SetPosition({5, 0, 0});
+    const auto hung = catalog.Instantiate("mobile/Sign.prefab", wall),
+               free = catalog.Instantiate("mobile/Sign.prefab");
+    hung->Wait();
+    free->Wait();
+    EXPECT_EQ(hung->Result()->Transform().Position(), Vector3(6, 0, 0));
+    EXPECT_EQ(free->Result()->Parent(), nullptr);
+    const Asset<TextFile> text = hung->Result()->GetComponent<Sign>()->text;
+    EXPECT_EQ(text->bytes, "Welcome");
+    EXPECT_EQ(free->Result()->GetComponent<Sign>()->text, text);
+
+    // One template for all, which code may change, for as long as somebody has it.
+    const auto load = catalog.LoadAsset<Template>("mobile/Sign.prefab");
+    load->Wait();
+    load->Result()->Root().SetTag("new");
+    catalog.ReleaseInstance(free->Result().Get());
+    EXPECT_FALSE(free->Result());
+    const auto third = catalog.Instantiate("mobile/Sign.prefab");
+    third->Wait();
+    EXPECT_EQ(third->Result()->Tag(), "new");
+    load->Release();
+    catalog.ReleaseInstance(third->Result().Get());
+    catalog.ReleaseInstance(hung->Result().Get());
+    app->Step();
+    const auto fresh = catalog.Instantiate("mobile/Sign.prefab");
+    fresh->Wait();
+    EXPECT_EQ(fresh->Result()->Tag(), "");
+
+    const auto late = catalog.Instantiate("mobile/Sign.prefab", wall);
+    wall->Destroy();
+    app->StepUntil([&] { return !late->KeepWaiting(); });
+    EXPECT_EQ(late->Status(), LoadStatus::Failed);
+    EXPECT_TRUE(log.empty()) << log.front();
+}
+
+TEST_F(CatalogTest, DamageIsNamedAndTheRestLoads) {
+    files::Write(root + "/content/catalog.json", R"({"format":1,"entries":[
+        {"key":"good","kind":"text","url":"good.txt","deps":["ghost"]},
+        {"key":"nowhere","kind":"text","url":"nowhere.txt"},
+        {"key":"changed","kind":"text","url":"good.txt","size":4,"sha256":")" +
+                                                     ToHex(Sha256("food")) + R"("},
+        {"key":"short","kind":"text","url":"good.txt","size":9},
+        {"key":"path","kind":"text","url":"good.txt","sha256":"../../escape"},
+        {"key":"homeless","kind":"text"}, 5]})");
+    files::Write(root + "/content/good.txt", "good");
+    Start();
+    EXPECT_THAT(log, testing::Each(StartsWith(root + "/content/catalog.json")));
+    EXPECT_THAT(log, testing::Contains(HasSubstr("\"path\": sha256")));
+    EXPECT_EQ(log.size(), 6u);  // three entries, once for each catalog
+    log.clear();
+
+    EXPECT_EQ(TextOf(Catalog::Internal(), "good"), "good");
+    EXPECT_THAT(log, ElementsAre(HasSubstr("\"good\" needs \"ghost\"")));
+    log.clear();
+    EXPECT_THAT(TextOf(Catalog::Internal(), "nowhere"), HasSubstr("missing"));
+    EXPECT_THAT(TextOf(Catalog::Internal(), "changed"), HasSubstr("checksum"));
+    EXPECT_THAT(TextOf(Catalog::Internal(), "short"), HasSubstr("4 bytes instead of 9"));
+    EXPECT_EQ(log.size(), 3u);
+    EXPECT_THAT(TextOf(Catalog::Internal(), "path"), HasSubstr("No catalog has"));
+}
+
+TEST_F(CatalogTest, TransformsLeadToAnotherPackage) {
+    Ship({{"name", "text", "name.txt", "shipped"}, {"old", "text", "old.txt", "unchanged"}});
+    const std::string package = folders::Persistent() + "/world";
+    Write(package + "/catalog.json",
+          {{"name", "text", "name.txt", "downloaded"}, {"old", "text", "old.txt", "unchanged"}});
+    files::Remove(package + "/old.txt");
+    Start();
+    std::vector<std::string> asked;
+    const Catalog::Transform transform([&](const std::string& location) {
+        const std::string file = location.substr(location.rfind('/') + 1);
+        asked.push_back(file);
+        return file == "settings.json" || file == "catalog.json" ? package + "/" + file : location;
+    });
+    Catalog& shared = Catalog::Shared();
+    shared.AddTransform(transform);
+    // What was read before stays until it's cleared.
+    EXPECT_EQ(TextOf(shared, "name"), "shipped");
+    asked.clear();
+    shared.Clear();
+    shared.SetPackage("world", false);
+    EXPECT_EQ(TextOf(shared, "name"), "downloaded");
+    EXPECT_THAT(asked, ElementsAre("settings.json", "catalog.json", "name.txt"));
+    EXPECT_EQ(TextOf(shared, "old"), "unchanged");
+    EXPECT_EQ(TextOf(Catalog::Internal(), "name"), "shipped");
+
+    shared.RemoveTransform(transform);
+    shared.Reset();
+    shared.AddTransform(transform);
+    EXPECT_EQ(TextOf(shared, "name"), "shipped");
+}
+
+TEST_F(CatalogTest, AKeyIsLookedUpInTheNamedFileFirst) {
+    Ship({{"lamp", "text", "lamp.txt", "shipped"}});
+    const std::string one = root + "/one/catalog_sc.json", two = root + "/two/catalog_sc.json";
+    Write(one, {{"lamp", "text", "a.txt", "one"}, {"own", "text", "b.txt", "own one"}});
+    Write(two, {{"lamp", "text", "a.txt", "two"}, {"own", "text", "b.txt", "own two"}});
+    Start();
+    Catalog& catalog = Catalog::Shared();
+    for (const std::string& path : {one, two}) catalog.LoadCatalog(path);
+    EXPECT_EQ(TextOf(catalog, "lamp"), "shipped");
+    EXPECT_EQ(TextOf(catalog, "lamp", one), "one");
+    EXPECT_EQ(TextOf(catalog, "own"), "own two");
+
+    Write(one, {{"lamp", "text", "a.txt", "newer"}});
+    catalog.LoadCatalog(one);
+    EXPECT_EQ(TextOf(catalog, "lamp", one), "newer");
+    EXPECT_EQ(TextOf(catalog, "own", one), "own two");
+    catalog.Clear();
+    EXPECT_EQ(TextOf(catalog, "lamp", one), "shipped");
+}
+
+class Guide : public Component {
+public:
+    std::vector<std::string> seen;
+
+    Task Walk() {
+        co_await LoadScene("Welcome", SceneMode::Single);
+        seen.push_back(Scenes::Get().Active().Name());
+        const auto load = LoadScene("Initialize", SceneMode::Additive);
+        co_await load;
+        seen.push_back(Scenes::Get().Active().Name() + std::to_string(Scenes::Get().Loaded().size()));
+    }
+};
+
+TEST_F(CatalogTest, ScenesOpenByName) {
+    Ship({{"Welcome", "scene", "w.json", R"({"children":[{"name":"Canvas"}]})"},
+          {"Initialize", "scene", "i.json", R"({"children":[{"name":"Main","components":[
+              {"type":"engine.test.Sign","fields":{"text":{"asset":"words"}}}]}]})"},
+          {"words", "text", "words.txt", "Welcome"}});
+    Start();
+    SceneObject* object = SceneObject::Create("Guide");
+    object->SurviveSceneLoads();
+    Guide& guide = *object->AddComponent<Guide>();
+    guide.StartTask(guide.Walk());
+    app->StepUntil([&] { return guide.seen.size() == 2; }, 100000);
+    EXPECT_THAT(guide.seen, ElementsAre("Welcome", "Welcome3"));
+    EXPECT_EQ(app->GetScenes().FindFirst<Sign>()->text->bytes, "Welcome");
+
+    const auto later = Catalog::Internal().LoadScene("Welcome", SceneMode::Single, false);
+    app->StepUntil([&] { return !later->KeepWaiting(); }, 100000);
+    EXPECT_TRUE(app->GetScenes().Find("Main"));
+    later->Activate();
+    EXPECT_FALSE(app->GetScenes().Find("Main"));
+    EXPECT_TRUE(app->GetScenes().Find("Canvas"));
+}
+
+TEST_F(CatalogTest, ResourcesAreThereBeforeAnyCatalog) {
+    Write(root + "/content/resources.json",
+          {{"mobile/UI/Login", "template", "login.json", R"({"name":"Phone"})"},
+           {"mobile/UI/Login@headset", "template", "vr.json", R"({"name":"Headset"})"},
+           {"mobile/UI/Broken", "template", "broken.json", "{"}});
+    Start();  // registers the kinds
+    app = nullptr;
+    EXPECT_EQ(Resources::Load<Template>("mobile/UI/Login")->Root().Name(), "Phone");
+    Settings::Get().profile = "headset";
+    EXPECT_EQ(Resources::Load<Template>("mobile/UI/Login")->Root().Name(), "Headset");
+    EXPECT_FALSE(Resources::Load<Template>("mobile/UI/Absent"));
+    EXPECT_FALSE(Resources::Load<TextFile>("mobile/UI/Login"));
+    EXPECT_TRUE(log.empty());
+    EXPECT_FALSE(Resources::Load<Template>("mobile/UI/Broken"));
+    EXPECT_THAT(log, ElementsAre(HasSubstr("mobile/UI/Broken")));
+}
+
+}  // namespace engine::test

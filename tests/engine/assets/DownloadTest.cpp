@@ -1,0 +1,93 @@
+#include <chrono>
+
+#include "outside/server/LocalServer.h"
+#include "tests/engine/assets/CatalogFixture.h"
+
+namespace engine::test {
+
+using outside::Reply;
+using outside::Request;
+using testing::HasSubstr;
+
+/// Two files on a server, of which one needs the other.
+class DownloadTest : public CatalogTest {
+protected:
+    DownloadTest() {
+        server.Route("GET", "/lamp", [this](const Request&, Reply reply) { reply.Send(lamp); });
+        server.Route("GET", "/shade", [this](const Request&, Reply reply) { reply.Send(shade); });
+        server.Start();
+        Ship({{"lamp", "text", server.Url("/lamp"), lamp, {"shade"}},
+              {"shade", "text", server.Url("/shade"), shade}});
+        Start();
+    }
+    ~DownloadTest() override { app = nullptr; }
+
+    const std::string lamp = "light", shade = std::string(3 << 20, 's');
+    outside::LocalServer server;
+};
+
+TEST_F(DownloadTest, BringsAllFilesOnceWithRisingProgress) {
+    Catalog& catalog = Catalog::Shared();
+    server.AddFault("/shade", {.times = 1, .late = std::chrono::milliseconds(50)});
+    const auto first = catalog.Download("lamp"), second = catalog.Download("lamp");
+    EXPECT_FALSE(first->Done());
+    float progress = 0;
+    app->StepUntil(
+        [&] {
+            EXPECT_GE(first->Progress(), progress);
+            progress = first->Progress();
+            return !first->KeepWaiting() && !second->KeepWaiting();
+        },
+        1 << 30);
+    EXPECT_EQ(first->Status(), LoadStatus::Succeeded) << first->Error();
+    EXPECT_EQ(first->Progress(), 1);
+    EXPECT_EQ(server.Requests().size(), 2u);
+
+    EXPECT_TRUE(catalog.Download("lamp")->Done());
+    EXPECT_EQ(TextOf(catalog, "lamp"), "light");
+    EXPECT_EQ(server.Requests().size(), 2u);
+    app->Step();  // lets go of the text
+    catalog.ClearCached("lamp");
+    EXPECT_FALSE(catalog.Download("shade")->Done());
+    EXPECT_EQ(TextOf(catalog, "lamp"), "light");
+    EXPECT_EQ(server.Requests().size(), 4u);
+    EXPECT_TRUE(Catalog::ClearDownloads());
+    EXPECT_THAT(files::List(folders::Cache()), testing::IsEmpty());
+}
+
+TEST_F(DownloadTest, WrongBytesAreNeverUsed) {
+    const struct {
+        outside::Fault fault;
+        std::string reason;
+    } cases[] = {
+        {{.times = 1, .otherBytes = true}, "checksum"},
+        {{.times = 1, .cutAfter = 2}, ""},
+        {{.times = 1, .status = 404}, "404"},
+    };
+    for (const auto& expected : cases) {
+        server.AddFault("/lamp", expected.fault);
+        const auto load = Catalog::Shared().Download("lamp");
+        load->Wait();
+        EXPECT_EQ(load->Status(), LoadStatus::Failed);
+        EXPECT_THAT(load->Error(), HasSubstr("\"lamp\" can't be loaded"));
+        EXPECT_THAT(load->Error(), HasSubstr(expected.reason));
+        EXPECT_THAT(load->Error(), testing::Not(HasSubstr("127.0.0.1")));
+    }
+    EXPECT_EQ(TextOf(Catalog::Shared(), "lamp"), "light");
+
+    // A copy that was damaged in the cache is fetched again.
+    files::Write(folders::Cache() + "/assets/" + ToHex(Sha256(lamp)), "LIGHT");
+    EXPECT_EQ(TextOf(Catalog::Shared(), "lamp"), "light");
+}
+
+TEST_F(DownloadTest, TheApplicationsEndWaitsForNobody) {
+    server.AddFault("/lamp", {.silent = true});
+    const auto load = Catalog::Shared().Download("lamp");
+    server.WaitForRequests(1);
+    const auto begin = std::chrono::steady_clock::now();
+    app = nullptr;
+    EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(3));
+    EXPECT_TRUE(load->KeepWaiting());
+}
+
+}  // namespace engine::test
