@@ -1,5 +1,6 @@
 #include "engine/scene/ComponentType.h"
 
+#include <algorithm>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -49,6 +50,11 @@ const ComponentType::Field* ComponentType::FindField(std::string_view name) cons
         if (field.name == name) return &field;
     }
     return nullptr;
+}
+
+bool ComponentType::HasOperation(std::string_view name) const {
+    return std::any_of(m_operations.begin(), m_operations.end(),
+                       [&](const Operation& operation) { return operation.name == name; });
 }
 
 bool ComponentType::Call(Component& target, std::string_view operation, const JsonData& argument) {

@@ -68,6 +68,7 @@ public:
     const std::vector<EventSlot>& Events() const { return m_events; }
     const std::vector<Operation>& Operations() const { return m_operations; }
     const Field* FindField(std::string_view name) const;
+    bool HasOperation(std::string_view name) const;
 
     /// Calls an operation by name. False, with a log line, when there is none of that name.
     static bool Call(Component& target, std::string_view operation, const JsonData& argument);

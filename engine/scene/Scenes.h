@@ -44,7 +44,11 @@ public:
 
     static Scenes& Get();
 
-    /// Builds a scene from its data: all objects with all fields first, then the callbacks. Damage in the
+    /// Builds a scene from its data, the children of one object in the form that templates have. An object
+    /// may say "template":{"asset":"Models/Bench.glb"}: then it begins as a copy of that template, and its
+    /// own components and children are added.
+    ///
+    /// Builds it whole: all objects with all fields first, then the callbacks. Damage in the
     /// data is logged and skipped. Code that loads by name goes through Content (engine/assets), which finds
     /// the data.
     Scene& Open(const std::string& name, const JsonData& data, SceneMode mode);
@@ -92,6 +96,8 @@ class Template {
 public:
     /// Throws a JsonError when the data isn't an object; lesser damage is logged and skipped.
     explicit Template(const JsonData& data, const std::string& file);
+    /// Takes a branch that was built outside every scene.
+    explicit Template(SceneObject& root) : m_root(&root) {}
     ~Template();
     Template(const Template&) = delete;
     Template& operator=(const Template&) = delete;

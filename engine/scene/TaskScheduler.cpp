@@ -10,8 +10,10 @@ TaskScheduler::~TaskScheduler() {
     for (List* list : {&m_waiting, &m_frameEnd}) {
         for (TaskRecord* record : *list) {
             record->listed = false;
-            if (record->outermost) Finish(*record);
-            else Release(*record);
+            if (record->outermost)
+                Finish(*record);
+            else
+                Release(*record);
         }
     }
 }

@@ -150,6 +150,14 @@ void Transform::SetLocalScale(Vector3 scale) {
     Invalidate();
 }
 
+void Transform::SetLocalPose(Vector3 position, const Quaternion& rotation, Vector3 scale) {
+    m_position = position;
+    m_rotation = rotation;
+    m_eulerKnown = false;
+    m_scale = scale;
+    Invalidate();
+}
+
 void Transform::SetPosition(Vector3 position) {
     SetLocalPosition(m_parent ? m_parent->PointToLocal(position) : position);
 }

@@ -52,6 +52,8 @@ public:
     void SetLocalEuler(Vector3 degrees);
     Vector3 LocalScale() const { return m_scale; }
     void SetLocalScale(Vector3 scale);
+    /// All three in one step.
+    void SetLocalPose(Vector3 position, const Quaternion& rotation, Vector3 scale);
 
     Vector3 Position() const { return WorldMatrix().Position(); }
     void SetPosition(Vector3 position);

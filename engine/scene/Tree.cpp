@@ -23,7 +23,8 @@ struct Tree::Builder {
                     entry.IsObject() && entry.GetValue("type", "") == SceneObject::RectangleType().Name();
             }
         }
-        SceneObject* object = NewObject(data.GetValue("name", ""), rectangle);
+        SceneObject* object = FromTemplate(data);
+        if (!object) object = NewObject(data.GetValue("name", ""), rectangle);
         Settings(*object, data);
         if (const JsonData* components = data.GetValue("components")) {
             for (const JsonData& entry : components->Elements()) AddComponent(*object, entry);
@@ -36,25 +37,42 @@ struct Tree::Builder {
         return object;
     }
 
+    /// A copy of the template that the data name; none when they name none, or one that isn't there.
+    SceneObject* FromTemplate(const JsonData& data) {
+        const JsonData* asset = data.GetValue("template");
+        if (!asset) return nullptr;
+        SceneObject* copy = nullptr;
+        Guarded(file + ": \"" + data.GetValue("name", "") + "\"", [&] {
+            engine::Asset<Template> source;
+            fields::Read(*asset, source, reader);
+            copy = Copy(source->Root());
+            copy->SetName(data.GetValue("name", copy->Name().c_str()));
+        });
+        return copy;
+    }
+
     void Settings(SceneObject& object, const JsonData& data) {
-        object.m_active = data.GetValue("active", true);
+        // What the data leave out stays as a template has it, or as a new object begins.
+        object.m_active = data.GetValue("active", object.m_active);
         object.m_survives = data.GetValue("survives", false);
-        object.SetTag(data.GetValue("tag", ""));
+        object.SetTag(data.GetValue("tag", object.Tag()));
         if (const std::string id = data.GetValue("id", ""); !id.empty()) reader.m_objects[id] = &object;
-        if (const std::string layer = data.GetValue("layer", "Default"); layers::ByName(layer) >= 0) {
+        if (const std::string layer = data.GetValue("layer", ""); layers::ByName(layer) >= 0) {
             object.SetLayer(layers::ByName(layer));
-        } else {
+        } else if (!layer.empty()) {
             LogError("{0}: \"{1}\" has the unknown layer \"{2}\"", file, object.Name(), layer);
         }
-        const auto triple = [&](const char* key, Vector3 value) {
-            Guarded(file + ": \"" + object.Name() + "\"." + key, [&] {
-                if (const JsonData* json = data.GetValue(key)) ReadJson(*json, value);
-            });
-            return value;
-        };
-        object.Transform().SetLocalPosition(triple("position", {}));
-        object.Transform().SetLocalEuler(triple("euler", {}));
-        object.Transform().SetLocalScale(triple("scale", Vector3::One()));
+        Place(object, data, "position", &engine::Transform::SetLocalPosition);
+        Place(object, data, "euler", &engine::Transform::SetLocalEuler);
+        Place(object, data, "scale", &engine::Transform::SetLocalScale);
+    }
+
+    void Place(SceneObject& object, const JsonData& data, const char* key,
+               void (engine::Transform::*set)(Vector3)) {
+        const JsonData* json = data.GetValue(key);
+        if (!json) return;
+        Guarded(file + ": \"" + object.Name() + "\"." + key,
+                [&] { (object.Transform().*set)(FromJson<Vector3>(*json)); });
     }
 
     void AddComponent(SceneObject& object, const JsonData& data) {
