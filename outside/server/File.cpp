@@ -1,0 +1,27 @@
+#include "outside/server/File.h"
+
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <cstdio>
+#include <fstream>
+#include <iterator>
+#include <stdexcept>
+
+namespace outside {
+
+void WriteFile(const std::filesystem::path& file, const std::string& text) {
+    std::string beside = file.string() + ".new";
+    int handle = open(beside.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0600);
+    bool written = handle >= 0 && write(handle, text.data(), text.size()) == ssize_t(text.size());
+    if (handle >= 0) close(handle);
+    if (written && rename(beside.c_str(), file.c_str()) == 0) return;
+    throw std::runtime_error("cannot write " + file.string());
+}
+
+std::string ReadFile(const std::filesystem::path& file) {
+    std::ifstream stream(file, std::ios::binary);
+    return {std::istreambuf_iterator<char>(stream), {}};
+}
+
+}  // namespace outside

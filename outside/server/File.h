@@ -1,0 +1,15 @@
+#pragma once
+
+#include <filesystem>
+#include <string>
+
+namespace outside {
+
+/// Writes beside and renames, so that the file is whole or as before whenever the process dies. Only its
+/// owner may read it. Throws std::runtime_error.
+void WriteFile(const std::filesystem::path& file, const std::string& text);
+
+/// The empty text when there is no such file.
+std::string ReadFile(const std::filesystem::path& file);
+
+}  // namespace outside

@@ -1,0 +1,229 @@
+#include "outside/server/LocalServer.h"
+
+#include "outside/server/Certificate.h"
+#include "outside/server/Connection.h"
+#include "outside/server/File.h"
+#include "outside/server/Site.h"
+#include "outside/server/Text.h"
+
+#include <boost/asio/co_spawn.hpp>
+#include <boost/asio/detached.hpp>
+#include <boost/asio/executor_work_guard.hpp>
+#include <boost/asio/io_context.hpp>
+#include <boost/asio/post.hpp>
+
+#include <future>
+#include <stdexcept>
+#include <thread>
+
+namespace outside {
+
+using namespace std::chrono_literals;
+
+/// The server's thread and what it listens with.
+class LocalServer::Trunk {
+public:
+    explicit Trunk(ServerOptions given);
+    ~Trunk();
+
+    void Start();
+    void Run(const std::function<void()>& action);
+    void After(std::chrono::milliseconds delay, std::function<void()> action);
+
+    ServerOptions options;
+    Site site;
+    std::promise<void> ended;
+    std::shared_future<void> whenEnded = ended.get_future().share();
+
+private:
+    void Listen(tcp::acceptor& acceptor, uint16_t& port);
+    net::awaitable<void> Accept(tcp::acceptor& acceptor, bool secure);
+    net::awaitable<void> Converse(tcp::socket socket, bool secure);
+    net::awaitable<void> EndWhenQuiet();
+
+    bool m_ownsAuthorityFile = false;
+    net::ssl::context m_tls{net::ssl::context::tls_server};
+    net::io_context m_context{1};
+    net::executor_work_guard<net::io_context::executor_type> m_work{m_context.get_executor()};
+    tcp::acceptor m_plain{m_context};
+    tcp::acceptor m_secure{m_context};
+    std::thread m_thread;
+};
+
+LocalServer::Trunk::Trunk(ServerOptions given) : options(std::move(given)) {
+    if (options.accessKey.empty()) options.accessKey = RandomKey(16);
+    if (options.secretKey.empty()) options.secretKey = RandomKey(32);
+    if (options.controlKey.empty()) options.controlKey = RandomKey(32);
+    if (options.authority.empty()) options.authority = MakeAuthority();
+    if (!options.log) options.log = [](const std::string&) {};
+    m_ownsAuthorityFile = options.authorityFile.empty();
+    if (m_ownsAuthorityFile) {
+        options.authorityFile = std::filesystem::temp_directory_path() / ("ostrel-" + RandomKey(8) + ".pem");
+    }
+    WriteFile(options.authorityFile, PublicPart(options.authority));
+
+    std::string certificate = IssueCertificate(options.authority, options.certificateHosts);
+    m_tls.use_certificate_chain(net::buffer(certificate));
+    m_tls.use_private_key(net::buffer(certificate), net::ssl::context::pem);
+    site.remembered = options.remembered;
+    site.log = options.log;
+    m_thread = std::thread([this] { m_context.run(); });
+}
+
+LocalServer::Trunk::~Trunk() {
+    m_context.stop();
+    m_thread.join();
+    std::error_code ignored;
+    if (m_ownsAuthorityFile) std::filesystem::remove(options.authorityFile, ignored);
+}
+
+void LocalServer::Trunk::Start() {
+    Listen(m_plain, options.port);
+    Listen(m_secure, options.securePort);
+    net::co_spawn(m_context, Accept(m_plain, false), net::detached);
+    net::co_spawn(m_context, Accept(m_secure, true), net::detached);
+    site.quietSince = std::chrono::steady_clock::now();
+    site.log("answers at port " + std::to_string(options.port) + ", over TLS at " +
+             std::to_string(options.securePort));
+    if (options.linger > 0ms) net::co_spawn(m_context, EndWhenQuiet(), net::detached);
+}
+
+void LocalServer::Trunk::Listen(tcp::acceptor& acceptor, uint16_t& port) {
+    tcp::endpoint place(net::ip::address_v4::loopback(), port);
+    acceptor.open(place.protocol());
+    acceptor.set_option(tcp::acceptor::reuse_address(true));
+    acceptor.bind(place);
+    acceptor.listen();
+    port = acceptor.local_endpoint().port();
+}
+
+net::awaitable<void> LocalServer::Trunk::Accept(tcp::acceptor& acceptor, bool secure) {
+    while (acceptor.is_open()) {
+        auto [error, socket] = co_await acceptor.async_accept(net::as_tuple(net::use_awaitable));
+        if (!error) {
+            net::co_spawn(m_context, Converse(std::move(socket), secure), net::detached);
+        } else if (acceptor.is_open()) {
+            site.log("accept: " + error.message());
+            co_await net::steady_timer(m_context, 100ms).async_wait(net::use_awaitable);
+        }
+    }
+}
+
+net::awaitable<void> LocalServer::Trunk::Converse(tcp::socket socket, bool secure) {
+    socket.set_option(tcp::no_delay(true));
+    Connection connection(secure ? Wire(std::move(socket), m_tls) : Wire(std::move(socket)), site);
+    co_await connection.Run();
+}
+
+net::awaitable<void> LocalServer::Trunk::EndWhenQuiet() {
+    net::steady_timer timer(m_context);
+    for (;;) {
+        auto now = std::chrono::steady_clock::now();
+        auto end = (site.connections ? now : site.quietSince) + options.linger;
+        if (end <= now) break;
+        timer.expires_at(end);
+        co_await timer.async_wait(net::use_awaitable);
+    }
+    site.log("ends: nobody is connected any more");
+    m_plain.close();
+    m_secure.close();
+    ended.set_value();
+}
+
+void LocalServer::Trunk::Run(const std::function<void()>& action) {
+    if (std::this_thread::get_id() == m_thread.get_id()) return action();
+    auto task = std::make_shared<std::packaged_task<void()>>(action);
+    net::post(m_context, [task] { (*task)(); });
+    task->get_future().get();
+}
+
+void LocalServer::Trunk::After(std::chrono::milliseconds delay, std::function<void()> action) {
+    Run([&] {
+        auto timer = std::make_shared<net::steady_timer>(m_context, delay);
+        timer->async_wait([this, timer, action = std::move(action)](beast::error_code) {
+            try {
+                action();
+            } catch (const std::exception&) {
+                site.log("a delayed action has failed");
+            }
+        });
+    });
+}
+
+LocalServer::LocalServer(ServerOptions options) : m_trunk(std::make_unique<Trunk>(std::move(options))) {}
+LocalServer::~LocalServer() = default;
+
+void LocalServer::Start() {
+    m_trunk->Run([this] { m_trunk->Start(); });
+}
+void LocalServer::Wait() { m_trunk->whenEnded.wait(); }
+
+std::string LocalServer::Url(const std::string& path) const {
+    return "http://127.0.0.1:" + std::to_string(m_trunk->options.port) + path;
+}
+std::string LocalServer::SecureUrl(const std::string& path) const {
+    return "https://127.0.0.1:" + std::to_string(m_trunk->options.securePort) + path;
+}
+std::filesystem::path LocalServer::AuthorityFile() const { return m_trunk->options.authorityFile; }
+const ServerOptions& LocalServer::Options() const { return m_trunk->options; }
+
+void LocalServer::Route(const std::string& method, const std::string& path, Handler handler) {
+    Run([&] { m_trunk->site.routes[method + " " + path] = std::move(handler); });
+}
+
+void LocalServer::Serve(const std::string& path, const std::filesystem::path& folder) {
+    Route("GET", path + "/*", [path, folder](const Request& request, Reply reply) {
+        std::string name = request.path.substr(path.size() + 1);
+        std::filesystem::path file = folder;
+        for (const std::string& part : Split(name, '/')) {
+            bool leaves = part == ".." || part.find('\0') != std::string::npos;
+            if (leaves) return (void)reply.Status(404).Send("no such file\n");
+            file /= part;
+        }
+        reply.SendFile(file);
+    });
+}
+
+void LocalServer::OnSocket(const std::string& path, SocketHandler handler) {
+    Run([&] { m_trunk->site.sockets[path] = std::move(handler); });
+}
+
+void LocalServer::AddFault(const std::string& path, const Fault& fault) {
+    Run([&] { m_trunk->site.faults[path].push_back(fault); });
+}
+
+void LocalServer::ClearFaults() {
+    Run([&] { m_trunk->site.faults.Clear(); });
+}
+
+std::vector<Request> LocalServer::Requests() const {
+    std::vector<Request> requests;
+    Run([&] { requests.assign(m_trunk->site.requests.begin(), m_trunk->site.requests.end()); });
+    return requests;
+}
+
+std::vector<Request> LocalServer::WaitForRequests(size_t count) const {
+    auto end = std::chrono::steady_clock::now() + 10s;
+    for (;;) {
+        std::vector<Request> requests = Requests();
+        if (requests.size() >= count) return requests;
+        if (std::chrono::steady_clock::now() > end) {
+            throw std::runtime_error("only " + std::to_string(requests.size()) + " requests have arrived");
+        }
+        std::this_thread::sleep_for(2ms);
+    }
+}
+
+size_t LocalServer::OpenConnections() const {
+    size_t count = 0;
+    Run([&] { count = m_trunk->site.connections; });
+    return count;
+}
+
+void LocalServer::Run(const std::function<void()>& action) const { m_trunk->Run(action); }
+
+void LocalServer::After(std::chrono::milliseconds delay, std::function<void()> action) {
+    m_trunk->After(delay, std::move(action));
+}
+
+}  // namespace outside

@@ -1,0 +1,109 @@
+#pragma once
+
+#include "outside/server/Fault.h"
+#include "outside/server/Reply.h"
+#include "outside/server/Request.h"
+#include "outside/server/Socket.h"
+
+#include <chrono>
+#include <cstdint>
+#include <filesystem>
+#include <functional>
+#include <memory>
+#include <string>
+#include <vector>
+
+namespace outside {
+
+/// Everything has a default that suits a test: free ports, fresh keys, a fresh authority.
+struct ServerOptions {
+    /// 0 takes a free one.
+    uint16_t port = 0;
+    uint16_t securePort = 0;
+
+    /// The pair that signs calls, and the key that guards the control routes. Empty ones are made.
+    std::string accessKey;
+    std::string secretKey;
+    std::string controlKey;
+
+    /// The authority behind the TLS certificate: its certificate and private key as PEM. Empty: a new one.
+    std::string authority;
+    /// Where its certificate is written. Empty: a temporary file that goes with the server.
+    std::filesystem::path authorityFile;
+    /// Hosts for which the TLS certificate is good.
+    std::vector<std::string> certificateHosts = {"localhost", "127.0.0.1"};
+
+    /// What the routes serve below /content. Empty: nothing.
+    std::filesystem::path contentFolder;
+
+    /// The server ends by itself after so long without an open connection. 0: never.
+    std::chrono::milliseconds linger{0};
+    /// How many requests Requests() remembers; older ones are dropped.
+    size_t remembered = 10000;
+    /// Gets one line for each request and failure, on the server's thread. No line holds a secret.
+    std::function<void(const std::string& line)> log;
+};
+
+/// Stands in for everything the client talks to over the network: HTTP/1.1, TLS and WebSocket on
+/// loopback, with faults on demand.
+///
+/// One thread runs all handlers, so they share data without locks; they must not block. Every function
+/// here may be called from any thread. A new server knows no path; AddRoutes (routes/Routes.h) gives it
+/// those of `ostrel-server`.
+///
+///     LocalServer server;
+///     server.Route("GET", "/name", [](const Request&, Reply reply) { reply.Send("Ostrel"); });
+///     server.AddFault("/name", {.times = 1, .cutAfter = 3});
+///     server.Start();
+///     Fetch(server.Url("/name"));  // breaks after "Ost"
+///     Fetch(server.Url("/name"));  // "Ostrel"
+class LocalServer {
+public:
+    using Handler = std::function<void(const Request&, Reply)>;
+    using SocketHandler = std::function<void(const Request& opening, Socket)>;
+
+    explicit LocalServer(ServerOptions options = {});
+    /// Ends every connection.
+    ~LocalServer();
+
+    /// Answers from here on. Throws std::runtime_error when a port is taken.
+    void Start();
+    /// Blocks until the server has ended by itself (see ServerOptions::linger).
+    void Wait();
+
+    /// "http://127.0.0.1:PORT" and "https://127.0.0.1:PORT" with the path behind; valid after Start.
+    std::string Url(const std::string& path) const;
+    std::string SecureUrl(const std::string& path) const;
+    /// The certificate (PEM) that a client must trust for SecureUrl.
+    std::filesystem::path AuthorityFile() const;
+    /// With everything filled in that was left to the server; the ports after Start.
+    const ServerOptions& Options() const;
+
+    /// A path that ends in "*" takes all that begin like it; the longest one that fits wins. The same path
+    /// again replaces. GET answers HEAD too.
+    void Route(const std::string& method, const std::string& path, Handler handler);
+    /// The files of a folder, below a path such as "/files".
+    void Serve(const std::string& path, const std::filesystem::path& folder);
+    void OnSocket(const std::string& path, SocketHandler handler);
+
+    /// Paths as for Route. Faults of one path are met in the order added, each until its times are used up.
+    void AddFault(const std::string& path, const Fault& fault);
+    void ClearFaults();
+
+    /// All requests in the order in which they arrived, those that met a fault included.
+    std::vector<Request> Requests() const;
+    /// The same, once there are so many; throws std::runtime_error when that takes 10 seconds.
+    std::vector<Request> WaitForRequests(size_t count) const;
+    size_t OpenConnections() const;
+
+    /// Runs the action on the server's thread and returns when it has run.
+    void Run(const std::function<void()>& action) const;
+    /// Runs the action on the server's thread after the delay, unless the server ends before.
+    void After(std::chrono::milliseconds delay, std::function<void()> action);
+
+private:
+    class Trunk;
+    std::unique_ptr<Trunk> m_trunk;
+};
+
+}  // namespace outside

@@ -1,0 +1,146 @@
+#include "outside/server/LocalServer.h"
+#include "outside/server/State.h"
+#include "outside/server/routes/Routes.h"
+
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <cmath>
+#include <cstdlib>
+#include <ctime>
+#include <fstream>
+#include <iostream>
+#include <thread>
+
+using namespace outside;
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr char kHelp[] = R"(ostrel-server --state FOLDER [--content FOLDER] [--linger SECONDS] [--daemon]
+
+Starts the local server, or finds the one that lives already: each state folder has one. Prints its address.
+
+  --state FOLDER    where it keeps its ports and keys (server.json) and its log (server.log)
+  --content FOLDER  what it serves below /content
+  --linger SECONDS  how long it stays after its last connection has closed (60; 0: for good)
+  --daemon          goes to the background and returns once the server answers
+)";
+
+struct Arguments {
+    std::string state;
+    std::string content;
+    double linger = 60;
+    bool daemon = false;
+};
+
+Arguments Read(int count, char** values) {
+    Arguments arguments;
+    for (int i = 1; i < count; ++i) {
+        std::string name = values[i];
+        auto next = [&] { return i + 1 < count ? std::string(values[++i]) : ""; };
+        if (name == "--state")
+            arguments.state = next();
+        else if (name == "--content")
+            arguments.content = next();
+        else if (name == "--linger")
+            arguments.linger = std::atof(next().c_str());
+        else if (name == "--daemon")
+            arguments.daemon = true;
+        else
+            arguments.state.clear(), i = count;
+    }
+    return arguments;
+}
+
+/// The log of this run; the one before is dropped.
+std::function<void(const std::string&)> OpenLog(const std::filesystem::path& file) {
+    std::filesystem::remove(file);
+    return [stream = std::make_shared<std::ofstream>(file, std::ios::app)](const std::string& line) {
+        char time[16];
+        std::time_t now = std::time(nullptr);
+        std::strftime(time, sizeof time, "%H:%M:%S ", std::localtime(&now));
+        *stream << time << line << std::endl;
+    };
+}
+
+std::unique_ptr<LocalServer> Start(ServerOptions options) {
+    try {
+        auto server = std::make_unique<LocalServer>(options);
+        AddRoutes(*server);
+        server->Start();
+        return server;
+    } catch (const std::exception& error) {
+        if (options.port == 0) throw;
+        options.log(std::string("takes new ports: ") + error.what());
+        options.port = options.securePort = 0;
+        return Start(options);
+    }
+}
+
+/// Is the server of this folder until its last client has gone.
+void Serve(const Arguments& arguments, const State& state) {
+    auto log = OpenLog(state.LogFile());
+    try {
+        ServerOptions options = state.Load();
+        if (!arguments.content.empty()) options.contentFolder = std::filesystem::absolute(arguments.content);
+        options.linger = std::chrono::milliseconds(std::llround(arguments.linger * 1000));
+        options.remembered = 0;
+        options.log = log;
+        auto server = Start(options);
+        state.Save(server->Options());
+        std::cout << server->Url("") << std::endl;
+        server->Wait();
+    } catch (const std::exception& error) {
+        log(error.what());
+        throw;
+    }
+}
+
+/// Lets go of the terminal and of whoever waits for this program's output to end.
+void Detach() {
+    setsid();
+    int nothing = open("/dev/null", O_RDWR);
+    for (int stream : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO}) dup2(nothing, stream);
+    close(nothing);
+}
+
+int Main(const Arguments& arguments) {
+    State state(arguments.state);
+    bool started = false;
+    for (auto end = std::chrono::steady_clock::now() + 10s; std::chrono::steady_clock::now() < end;) {
+        if (state.TakeLock()) {
+            if (started)
+                throw std::runtime_error("the server has ended at once, see " + state.LogFile().string());
+            started = true;
+            bool serves = !arguments.daemon || fork() == 0;
+            if (serves && arguments.daemon) Detach();
+            if (serves) return Serve(arguments, state), 0;
+            state.DropLock();
+        }
+        if (std::string address = state.FindLiving(); !address.empty()) {
+            std::cout << address << std::endl;
+            return 0;
+        }
+        std::this_thread::sleep_for(20ms);
+    }
+    throw std::runtime_error("the server of this folder does not answer");
+}
+
+}  // namespace
+
+int main(int count, char** values) {
+    // A server in the background would keep open what its starter has left open.
+    close_range(3, ~0U, 0);
+    Arguments arguments = Read(count, values);
+    if (arguments.state.empty()) {
+        std::cout << kHelp;
+        return 2;
+    }
+    try {
+        return Main(arguments);
+    } catch (const std::exception& error) {
+        std::cerr << "ostrel-server: " << error.what() << std::endl;
+        return 1;
+    }
+}

@@ -1,0 +1,83 @@
+#include "outside/server/Reply.h"
+
+#include "outside/server/Answer.h"
+#include "outside/server/Text.h"
+
+#include <fstream>
+#include <stdexcept>
+
+namespace outside {
+
+static void Finish(Answer& answer) {
+    answer.ended = true;
+    if (answer.wake) answer.wake();
+}
+
+Reply::Reply(std::shared_ptr<Answer> answer) : m_answer(std::move(answer)) {}
+
+Reply& Reply::Status(int status) {
+    m_answer->status = status;
+    return *this;
+}
+
+Reply& Reply::Header(const std::string& name, const std::string& value) {
+    if ((name + value).find_first_of("\r\n") != std::string::npos) {
+        throw std::invalid_argument("a header holds a line break");
+    }
+    std::erase_if(m_answer->headers, [&](const auto& header) { return SameName(header.first, name); });
+    m_answer->headers.emplace_back(name, value);
+    return *this;
+}
+
+void Reply::Send(std::string body, const std::string& type) {
+    if (m_answer->ended || m_answer->streamed) return;
+    Header("Content-Type", type);
+    auto text = std::make_shared<std::string>(std::move(body));
+    m_answer->whole =
+        Body{text->size(), [text](uint64_t from, size_t count) { return text->substr(from, count); }};
+    Finish(*m_answer);
+}
+
+void Reply::SendFile(const std::filesystem::path& file) {
+    if (m_answer->ended || m_answer->streamed) return;
+    m_answer->file = file.filename();
+    auto stream = std::make_shared<std::ifstream>(file, std::ios::binary | std::ios::ate);
+    std::error_code ignored;
+    if (!*stream || !std::filesystem::is_regular_file(file, ignored)) {
+        Status(404).Send("no such file\n");
+        return;
+    }
+    Header("Content-Type", "application/octet-stream");
+    m_answer->whole = Body{uint64_t(stream->tellg()), [stream](uint64_t from, size_t count) {
+                               std::string bytes(count, '\0');
+                               stream->seekg(std::streamoff(from));
+                               stream->read(bytes.data(), std::streamsize(count));
+                               bytes.resize(size_t(stream->gcount()));
+                               return bytes;
+                           }};
+    Finish(*m_answer);
+}
+
+void Reply::Redirect(const std::string& location, int status) {
+    Status(status).Header("Location", location).Send("");
+}
+
+bool Reply::Write(std::string piece) {
+    if (m_answer->gone || m_answer->ended) return false;
+    m_answer->streamed = true;
+    m_answer->pieces.push_back(std::move(piece));
+    if (m_answer->wake) m_answer->wake();
+    return true;
+}
+
+void Reply::End() {
+    m_answer->streamed = true;
+    Finish(*m_answer);
+}
+
+void Reply::Abort() {
+    m_answer->aborted = true;
+    Finish(*m_answer);
+}
+
+}  // namespace outside

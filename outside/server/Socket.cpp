@@ -1,0 +1,100 @@
+#include "outside/server/Socket.h"
+
+#include "outside/server/SocketSession.h"
+
+#include <boost/asio/co_spawn.hpp>
+#include <boost/asio/detached.hpp>
+
+#include <stdexcept>
+#include <tuple>
+#include <utility>
+
+namespace outside {
+
+namespace websocket = beast::websocket;
+
+Socket::Socket(std::weak_ptr<SocketSession> session) : m_session(std::move(session)) {}
+
+void Socket::OnMessage(std::function<void(const std::string& message, bool binary)> handler) {
+    if (auto session = m_session.lock()) session->m_onMessage = std::move(handler);
+}
+
+void Socket::OnClose(std::function<void(int code, const std::string& reason)> handler) {
+    if (auto session = m_session.lock()) session->m_onClose = std::move(handler);
+}
+
+void Socket::SendText(std::string text, bool last) {
+    if (auto session = m_session.lock()) session->Queue({std::move(text), false, last});
+}
+
+void Socket::SendBinary(std::string bytes, bool last) {
+    if (auto session = m_session.lock()) session->Queue({std::move(bytes), true, last});
+}
+
+void Socket::Close(int code, const std::string& reason) {
+    if (reason.size() > 123) throw std::invalid_argument("the reason for closing is too long");
+    if (auto session = m_session.lock()) session->Queue({reason, false, true, code});
+}
+
+void Socket::Abort() {
+    if (auto session = m_session.lock()) session->m_stream.next_layer().Close();
+}
+
+net::awaitable<void> SocketSession::Run(Opening opening, Request request,
+                                        LocalServer::SocketHandler handler) {
+    co_await m_stream.async_accept(opening, net::use_awaitable);
+    Call<const Request&, Socket>(handler, request, Socket(weak_from_this()));
+    beast::flat_buffer buffer;
+    beast::error_code error;
+    for (;;) {
+        std::tie(error, std::ignore) =
+            co_await m_stream.async_read(buffer, net::as_tuple(net::use_awaitable));
+        if (error) break;
+        std::string message = beast::buffers_to_string(buffer.data());
+        buffer.clear();
+        Call(m_onMessage, message, m_stream.got_binary());
+    }
+    // After our own close the reading ends in another error, but the peer's reason is there.
+    int silent = error == websocket::error::closed ? 1005 : 1006;
+    int code = m_stream.reason().code ? m_stream.reason().code : silent;
+    std::string reason = m_stream.reason().reason.c_str();
+    m_stream.next_layer().Close();
+    m_onMessage = nullptr;
+    Call(std::exchange(m_onClose, nullptr), code, reason);
+}
+
+template <class... Args>
+void SocketSession::Call(std::function<void(Args...)> callback, const std::type_identity_t<Args>&... args) {
+    try {
+        if (callback) callback(args...);
+    } catch (const std::exception& error) {
+        m_site.log("a socket's handler has failed");
+        Queue({std::string(error.what()).substr(0, 123), false, true, websocket::close_code::internal_error});
+    }
+}
+
+void SocketSession::Queue(Outgoing outgoing) {
+    m_queue.push_back(std::move(outgoing));
+    if (m_sending) return;
+    m_sending = true;
+    net::co_spawn(m_stream.get_executor(), SendQueued(shared_from_this()), net::detached);
+}
+
+net::awaitable<void> SocketSession::SendQueued(std::shared_ptr<SocketSession> self) {
+    // A failure needs no care here: the reading side meets it too.
+    auto answer = net::as_tuple(net::use_awaitable);
+    while (!self->m_queue.empty()) {
+        Outgoing next = std::move(self->m_queue.front());
+        self->m_queue.pop_front();
+        if (next.closeCode) {
+            websocket::close_reason reason(websocket::close_code(next.closeCode), next.bytes);
+            co_await self->m_stream.async_close(reason, answer);
+        } else {
+            self->m_stream.binary(next.binary);
+            co_await self->m_stream.async_write_some(next.last, net::buffer(next.bytes), answer);
+        }
+    }
+    self->m_sending = false;
+}
+
+}  // namespace outside

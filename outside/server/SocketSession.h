@@ -1,0 +1,50 @@
+#pragma once
+
+#include "outside/server/Request.h"
+#include "outside/server/Site.h"
+#include "outside/server/Wire.h"
+
+#include <deque>
+#include <functional>
+#include <memory>
+#include <string>
+#include <type_traits>
+
+namespace outside {
+
+/// One open WebSocket: reads until it ends, and sends what Socket has queued.
+class SocketSession : public std::enable_shared_from_this<SocketSession> {
+public:
+    using Opening = beast::http::request<beast::http::string_body>;
+
+    SocketSession(Wire wire, Site& site) : m_stream(std::move(wire)), m_site(site) {}
+
+    /// Accepts the opening, hands the socket to the route, and returns when the connection has ended.
+    net::awaitable<void> Run(Opening opening, Request request, LocalServer::SocketHandler handler);
+
+private:
+    friend class Socket;
+
+    /// A message, a part of one, or the close.
+    struct Outgoing {
+        std::string bytes;
+        bool binary = false;
+        bool last = true;
+        int closeCode = 0;
+    };
+
+    /// Runs a callback of the route; one that fails closes the socket with code 1011.
+    template <class... Args>
+    void Call(std::function<void(Args...)> callback, const std::type_identity_t<Args>&... args);
+    void Queue(Outgoing outgoing);
+    static net::awaitable<void> SendQueued(std::shared_ptr<SocketSession> self);
+
+    beast::websocket::stream<Wire> m_stream;
+    Site& m_site;
+    std::deque<Outgoing> m_queue;
+    bool m_sending = false;
+    std::function<void(const std::string& message, bool binary)> m_onMessage;
+    std::function<void(int code, const std::string& reason)> m_onClose;
+};
+
+}  // namespace outside

@@ -1,0 +1,78 @@
+#include "outside/server/State.h"
+
+#include "outside/server/File.h"
+
+#include <boost/asio/ip/tcp.hpp>
+#include <nlohmann/json.hpp>
+
+#include <fcntl.h>
+#include <sys/file.h>
+#include <unistd.h>
+
+#include <iterator>
+
+namespace outside {
+
+State::State(const std::filesystem::path& folder) : m_folder(std::filesystem::absolute(folder)) {
+    std::filesystem::create_directories(m_folder);
+}
+
+State::~State() { DropLock(); }
+
+bool State::TakeLock() {
+    std::string file = m_folder / "server.lock";
+    if (m_lock < 0) m_lock = open(file.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
+    if (m_lock < 0) throw std::runtime_error("cannot open " + file);
+    return flock(m_lock, LOCK_EX | LOCK_NB) == 0;
+}
+
+void State::DropLock() {
+    // No LOCK_UN: that would take it from the child process as well.
+    if (m_lock >= 0) close(m_lock);
+    m_lock = -1;
+}
+
+ServerOptions State::Load() const {
+    ServerOptions options;
+    options.authorityFile = m_folder / "server-authority.pem";
+    try {
+        ServerOptions stored = options;
+        nlohmann::json json = nlohmann::json::parse(ReadFile(m_folder / "server.json"));
+        json.at("port").get_to(stored.port);
+        json.at("securePort").get_to(stored.securePort);
+        json.at("accessKey").get_to(stored.accessKey);
+        json.at("secretKey").get_to(stored.secretKey);
+        json.at("controlKey").get_to(stored.controlKey);
+        json.at("authority").get_to(stored.authority);
+        return stored;
+    } catch (const nlohmann::json::exception&) {
+        return options;
+    }
+}
+
+void State::Save(const ServerOptions& options) const {
+    nlohmann::ordered_json stored = {
+        {"port", options.port},
+        {"securePort", options.securePort},
+        {"accessKey", options.accessKey},
+        {"secretKey", options.secretKey},
+        {"controlKey", options.controlKey},
+        {"authority", options.authority},
+    };
+    WriteFile(m_folder / "server.json", stored.dump(2) + "\n");
+}
+
+std::string State::FindLiving() const {
+    ServerOptions options = Load();
+    if (options.port == 0) return "";
+    boost::asio::ip::tcp::iostream stream;
+    stream.expires_after(std::chrono::seconds(2));
+    stream.connect("127.0.0.1", std::to_string(options.port));
+    stream << "GET /control/health HTTP/1.1\r\nHost: 127.0.0.1\r\nConnection: close\r\n\r\n" << std::flush;
+    std::string answer(std::istreambuf_iterator<char>(stream), {});
+    // The port may have gone to the server of another build.
+    bool ours = answer.find("\"" + options.accessKey + "\"") != std::string::npos;
+    return ours ? "http://127.0.0.1:" + std::to_string(options.port) : "";
+}
+
+}  // namespace outside

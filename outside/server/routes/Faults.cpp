@@ -1,0 +1,64 @@
+#include "outside/server/routes/Routes.h"
+
+#include <nlohmann/json.hpp>
+
+#include <functional>
+#include <map>
+
+namespace outside {
+
+namespace {
+
+using Json = nlohmann::json;
+
+/// The members of Fault under their own names; times in milliseconds.
+const std::map<std::string, std::function<void(Fault&, const Json&)>> kFields = {
+    {"times", [](Fault& fault, const Json& value) { fault.times = value; }},
+    {"late", [](Fault& fault, const Json& value) { fault.late = std::chrono::milliseconds(value); }},
+    {"silent", [](Fault& fault, const Json& value) { fault.silent = value; }},
+    {"status", [](Fault& fault, const Json& value) { fault.status = value; }},
+    {"redirect", [](Fault& fault, const Json& value) { fault.redirect = value; }},
+    {"ignoreRange", [](Fault& fault, const Json& value) { fault.ignoreRange = value; }},
+    {"shiftRange", [](Fault& fault, const Json& value) { fault.shiftRange = value; }},
+    {"otherBytes", [](Fault& fault, const Json& value) { fault.otherBytes = value; }},
+    {"lengthError", [](Fault& fault, const Json& value) { fault.lengthError = value; }},
+    {"cutAfter", [](Fault& fault, const Json& value) { fault.cutAfter = value.get<uint64_t>(); }},
+    {"stallAfter", [](Fault& fault, const Json& value) { fault.stallAfter = value.get<uint64_t>(); }},
+};
+
+void AddFaultFrom(const Json& order, LocalServer& server) {
+    Fault fault;
+    for (const auto& [name, value] : order.items()) {
+        if (name == "path") continue;
+        auto field = kFields.find(name);
+        if (field == kFields.end()) throw std::invalid_argument("a fault has no \"" + name + "\"");
+        field->second(fault, value);
+    }
+    server.AddFault(order.at("path"), fault);
+}
+
+}  // namespace
+
+/// POST /control/faults adds the fault that the body describes, such as {"path":"/content/*","cutAfter":100};
+/// DELETE ends all. Both need the server's control key in the header "X-Control-Key".
+void AddFaults(LocalServer& server) {
+    auto guarded = [&server](std::function<void(const Request&)> action) {
+        return [&server, action](const Request& request, Reply reply) {
+            if (request.Header("X-Control-Key") != server.Options().controlKey) {
+                return (void)reply.Status(403).Send("the control key is missing or wrong\n");
+            }
+            try {
+                action(request);
+                reply.Send("done\n");
+            } catch (const std::exception& error) {
+                reply.Status(400).Send(std::string(error.what()) + "\n");
+            }
+        };
+    };
+    server.Route("POST", "/control/faults", guarded([&server](const Request& request) {
+                     AddFaultFrom(Json::parse(request.body), server);
+                 }));
+    server.Route("DELETE", "/control/faults", guarded([&server](const Request&) { server.ClearFaults(); }));
+}
+
+}  // namespace outside

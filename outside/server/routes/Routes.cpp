@@ -1,0 +1,19 @@
+#include "outside/server/routes/Routes.h"
+
+// Each name is a function in the file of that name.
+#define ROUTE_FILES(ADD) \
+    ADD(Content)         \
+    ADD(Echo)            \
+    ADD(Faults)          \
+    ADD(Health)
+
+namespace outside {
+
+#define DECLARE(name) void Add##name(LocalServer& server);
+#define CALL(name) Add##name(server);
+
+ROUTE_FILES(DECLARE)
+
+void AddRoutes(LocalServer& server) { ROUTE_FILES(CALL) }
+
+}  // namespace outside

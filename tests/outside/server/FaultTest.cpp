@@ -1,0 +1,110 @@
+#include "outside/server/routes/Routes.h"
+#include "tests/outside/server/Fetch.h"
+
+#include <gtest/gtest.h>
+
+namespace outside {
+
+using namespace std::chrono_literals;
+
+namespace {
+
+struct Case {
+    const char* name;
+    Fault fault;
+    const char* range;
+    CURLcode outcome;
+    long status;
+    std::string body;
+    std::string header = "";
+};
+
+const Case kCases[] = {
+    {"healthy", {}, "", CURLE_OK, 200, "0123456789", "Content-Length: 10"},
+    {"late", {.late = 60ms}, "", CURLE_OK, 200, "0123456789"},
+    {"silent", {.silent = true}, "", CURLE_OPERATION_TIMEDOUT, 0, ""},
+    {"error page", {.status = 503}, "", CURLE_OK, 503, "this page is a fault\n"},
+    {"redirect", {.redirect = "/elsewhere"}, "", CURLE_OK, 200, "elsewhere", "Location: /elsewhere"},
+    {"cut", {.cutAfter = 3}, "", CURLE_PARTIAL_FILE, 200, "012"},
+    {"cut before the body", {.cutAfter = 0}, "", CURLE_PARTIAL_FILE, 200, ""},
+    {"stalled", {.stallAfter = 3}, "", CURLE_OPERATION_TIMEDOUT, 200, "012"},
+    {"longer than told", {.lengthError = -4}, "", CURLE_OK, 200, "012345", "Content-Length: 6"},
+    {"shorter than told",
+     {.lengthError = 4},
+     "",
+     CURLE_PARTIAL_FILE,
+     200,
+     "0123456789",
+     "Content-Length: 14"},
+    {"other bytes", {.otherBytes = true}, "", CURLE_OK, 200, "1032547698"},
+    {"range", {}, "3-6", CURLE_OK, 206, "3456", "Content-Range: bytes 3-6/10"},
+    {"rest", {}, "7-", CURLE_OK, 206, "789", "Content-Range: bytes 7-9/10"},
+    {"tail", {}, "-2", CURLE_OK, 206, "89", "Content-Range: bytes 8-9/10"},
+    {"range beyond the end", {}, "10-", CURLE_OK, 416, "", "Content-Range: bytes */10"},
+    {"range ignored", {.ignoreRange = true}, "3-6", CURLE_OK, 200, "0123456789", "Content-Length: 10"},
+    {"range starts later", {.shiftRange = 2}, "3-6", CURLE_OK, 206, "56", "Content-Range: bytes 5-6/10"},
+    {"range starts earlier", {.shiftRange = -9}, "3-6", CURLE_OK, 206, "0123456", "bytes 0-6/10"},
+    {"late and cut in a range", {.late = 60ms, .cutAfter = 1}, "3-", CURLE_PARTIAL_FILE, 206, "3"},
+};
+
+class Faults : public testing::Test {
+protected:
+    Faults() {
+        server.Route("GET", "/digits", [](const Request&, Reply reply) { reply.Send("0123456789"); });
+        server.Route("GET", "/elsewhere", [](const Request&, Reply reply) { reply.Send("elsewhere"); });
+        AddRoutes(server);
+        server.Start();
+    }
+
+    LocalServer server;
+};
+
+}  // namespace
+
+TEST_F(Faults, EachIsSeenByTheClientOnceAndThenThePathIsHealthy) {
+    for (bool secure : {false, true}) {
+        std::string url = secure ? server.SecureUrl("/digits") : server.Url("/digits");
+        Client client;
+        for (Case test : kCases) {
+            SCOPED_TRACE(std::string(test.name) + (secure ? " over TLS" : ""));
+            test.fault.times = 1;
+            server.AddFault("/digits", test.fault);
+            long patience = test.outcome == CURLE_OPERATION_TIMEDOUT ? 150 : 5000;
+            Got got = client.Fetch(
+                url, {.range = test.range, .authority = server.AuthorityFile(), .milliseconds = patience});
+            EXPECT_EQ(got.outcome, test.outcome) << curl_easy_strerror(got.outcome);
+            EXPECT_EQ(got.status, test.status);
+            EXPECT_EQ(got.body, test.body);
+            EXPECT_NE(got.headers.find(test.header), std::string::npos) << got.headers;
+            EXPECT_GE(got.seconds, std::chrono::duration<double>(test.fault.late).count());
+            EXPECT_EQ(client.Fetch(url, {.authority = server.AuthorityFile()}).body, "0123456789");
+        }
+    }
+}
+
+TEST_F(Faults, OnePathMeetsThemInTurnAndTheLongestPatternDecides) {
+    server.AddFault("/dig*", {.times = 2, .status = 500});
+    server.AddFault("/dig*", {.times = 1, .cutAfter = 4});
+    server.AddFault("*", {.status = 404});
+    std::vector<long> statuses;
+    for (int i = 0; i < 4; ++i) statuses.push_back(Fetch(server.Url("/digits")).status);
+    EXPECT_EQ(statuses, (std::vector<long>{500, 500, 200, 404}));
+    server.ClearFaults();
+    EXPECT_EQ(Fetch(server.Url("/digits")).status, 200);
+}
+
+TEST_F(Faults, AreSwitchedOverHttpByWhoeverHasTheControlKey) {
+    std::string control = server.Url("/control/faults");
+    std::string key = "X-Control-Key: " + server.Options().controlKey;
+    std::string order = R"({"path": "*", "status": 418, "late": 1})";
+    EXPECT_EQ(Fetch(control, {.body = order}).status, 403);
+    EXPECT_EQ(Fetch(control, {.headers = {key}, .body = R"({"path": "*", "sttus": 418})"}).status, 400);
+    EXPECT_EQ(Fetch(server.Url("/digits")).status, 200);
+
+    EXPECT_EQ(Fetch(control, {.headers = {key}, .body = order}).status, 200);
+    EXPECT_EQ(Fetch(server.Url("/digits")).status, 418);
+    EXPECT_EQ(Fetch(control, {.headers = {key}, .method = "DELETE"}).status, 200);
+    EXPECT_EQ(Fetch(server.Url("/digits")).status, 200);
+}
+
+}  // namespace outside

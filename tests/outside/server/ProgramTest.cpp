@@ -1,0 +1,137 @@
+#include "outside/server/File.h"
+#include "outside/server/State.h"
+#include "outside/server/routes/Routes.h"
+#include "tests/outside/server/Fetch.h"
+
+#include <gmock/gmock.h>
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <csignal>
+#include <cstdio>
+#include <fstream>
+#include <future>
+#include <thread>
+
+namespace outside {
+
+using namespace std::chrono_literals;
+using testing::HasSubstr;
+using testing::Not;
+
+namespace {
+
+/// A state folder of its own and the servers started for it.
+class Program : public testing::Test {
+protected:
+    Program() { std::filesystem::remove_all(folder); }
+
+    ~Program() {
+        // What is still alive ends by itself: nobody is connected.
+        for (int i = 0; i < 1000 && !State(folder).TakeLock(); ++i) std::this_thread::sleep_for(5ms);
+        std::filesystem::remove_all(folder);
+    }
+
+    /// Starts it in the background, and returns what it has printed.
+    std::string Start(const std::string& more = "") {
+        std::string command =
+            std::string(SERVER_PROGRAM) + " --daemon --linger 0.3 --state " + folder.string() + more;
+        FILE* output = popen(command.c_str(), "r");
+        char line[200] = "";
+        while (fgets(line, sizeof line, output)) {
+        }
+        EXPECT_EQ(pclose(output), 0);
+        std::string address(line);
+        return address.substr(0, address.find('\n'));
+    }
+
+    /// Starts it in the foreground.
+    pid_t Spawn() {
+        pid_t process = fork();
+        if (process == 0) {
+            dup2(open("/dev/null", O_WRONLY), STDOUT_FILENO);
+            execl(SERVER_PROGRAM, SERVER_PROGRAM, "--state", folder.c_str(), "--linger", "0.3", nullptr);
+            _exit(127);
+        }
+        return process;
+    }
+
+    static void Kill(pid_t process, std::chrono::milliseconds after) {
+        std::this_thread::sleep_for(after);
+        kill(process, SIGKILL);
+        waitpid(process, nullptr, 0);
+    }
+
+    std::filesystem::path folder =
+        std::filesystem::temp_directory_path() / ("ostrel-server-state-" + std::to_string(getpid()));
+};
+
+}  // namespace
+
+TEST_F(Program, StartsAtTheSameTimeShareOneServer) {
+    std::vector<std::future<std::string>> starts;
+    for (int i = 0; i < 8; ++i) starts.push_back(std::async(std::launch::async, [this] { return Start(); }));
+    std::string address = starts[0].get();
+    EXPECT_EQ(Fetch(address + "/control/health").status, 200);
+    for (size_t i = 1; i < starts.size(); ++i) EXPECT_EQ(starts[i].get(), address);
+}
+
+TEST_F(Program, AKilledServerComesBackWithItsPortsAndKeys) {
+    for (int i = 0; i < 20; ++i)
+        Kill(Spawn(), std::chrono::milliseconds(i));  // in the middle of its first start
+    pid_t first = Spawn();
+    std::string address = Start();
+    std::string stored = ReadFile(folder / "server.json");
+    Kill(first, 0ms);
+    EXPECT_EQ(Start(), address);
+    EXPECT_EQ(ReadFile(folder / "server.json"), stored);
+    struct stat facts {};
+    stat((folder / "server.json").c_str(), &facts);
+    EXPECT_EQ(facts.st_mode & 0777, 0600u);
+}
+
+TEST_F(Program, TakesANewPortFromAnotherBuildsServerAndKeepsItsKeys) {
+    ServerOptions mine = State(folder).Load();
+    LocalServer other;
+    AddRoutes(other);
+    other.Start();
+    mine.port = other.Options().port;
+    mine.accessKey = "the key that stays";
+    mine.authority = other.Options().authority;
+    State(folder).Save(mine);
+
+    std::string address = Start();
+    EXPECT_NE(address + "/", other.Url("/"));
+    EXPECT_THAT(Fetch(address + "/control/health").body, HasSubstr("the key that stays"));
+}
+
+TEST_F(Program, ServesContentLogsNoSecretAndEndsAfterItsLastClient) {
+    std::filesystem::create_directories(folder / "content");
+    std::ofstream(folder / "content/lamp.json") << "a lamp";
+    std::ofstream(folder / "server.json") << "{ damaged";
+    {
+        Client client;
+        std::string address = Start(" --content " + (folder / "content").string());
+        EXPECT_EQ(client.Fetch(address + "/content/lamp.json?token=hush").body, "a lamp");
+        client.Fetch(address + "/meta/task/hush", {.headers = {"X-Control-Key: hush"}, .body = "hush"});
+        std::this_thread::sleep_for(400ms);
+        EXPECT_EQ(client.Fetch(address + "/content/lamp.json").newConnections, 0)
+            << "it left its client alone";
+    }
+    std::string log;
+    for (int i = 0; i < 1000 && log.find("ends") == std::string::npos; ++i) {
+        std::this_thread::sleep_for(5ms);
+        log = ReadFile(folder / "server.log");
+    }
+    EXPECT_THAT(log, HasSubstr("ends"));
+    EXPECT_THAT(log, HasSubstr("GET /content/* 200 lamp.json"));
+    for (const std::string& secret :
+         {std::string("hush"), State(folder).Load().secretKey, State(folder).Load().controlKey}) {
+        EXPECT_THAT(log, Not(HasSubstr(secret)));
+    }
+}
+
+}  // namespace outside
