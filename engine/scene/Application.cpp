@@ -49,7 +49,10 @@ void Application::RunMoment(FrameMoment moment) {
 
 void Application::StepFixed() {
     m_fixedTime = std::min(m_fixedTime + clock.FrameTime(), FixedStep * MostFixedSteps);
-    for (; m_fixedTime >= FixedStep; m_fixedTime -= FixedStep) m_lifecycle->RunFixedSteps();
+    for (; m_fixedTime >= FixedStep; m_fixedTime -= FixedStep) {
+        m_lifecycle->RunFixedSteps();
+        RunMoment(FrameMoment::Physics);
+    }
 }
 
 /// The order that all parts of the client rely on; see ARCHITECTURE.md.

@@ -20,6 +20,7 @@ class Lifecycle;
 /// other parts of the engine add their work to the moment where it belongs.
 enum class FrameMoment {
     Devices,    // once: "went down" is true for exactly one frame
+    Physics,    // after each fixed step: contact events
     Input,      // before the frame callbacks: the event system
     Animation,  // after tweens
     Layout,     // after the after-frame callbacks: layout, then canvases

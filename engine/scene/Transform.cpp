@@ -107,7 +107,13 @@ void Transform::Invalidate() {
     if (m_stale) return;
     m_stale = true;
     if (m_watched) OnMoved();
+    if (m_reported) Moved().emplace_back(this);
     m_children.Each([](Transform& child) { child.Invalidate(); });
+}
+
+std::vector<Ref<Transform>>& Transform::Moved() {
+    static auto& moved = *new std::vector<Ref<Transform>>;
+    return moved;
 }
 
 void Transform::Refresh() const {

@@ -89,6 +89,11 @@ public:
 
     Transform* Parent() const { return m_parent; }
 
+    /// For the physics world, which keeps its own picture of where things stand: from now on a move puts this
+    /// transform on the list, once until its matrix is read again.
+    void ReportMoves() { m_reported = true; }
+    static std::vector<Ref<Transform>>& Moved();
+
     static void* operator new(size_t size);
     static void operator delete(void* memory, size_t size);
 
@@ -119,7 +124,7 @@ private:
     mutable Vector3 m_euler;
     mutable bool m_eulerKnown = true;
     mutable bool m_stale = true;
-    bool m_watched = false;
+    bool m_watched = false, m_reported = false;
     uint32_t m_version = 0;
     mutable uint32_t m_place = 0;
     Transform* m_parent = nullptr;

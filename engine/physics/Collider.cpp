@@ -1,0 +1,105 @@
+#include "engine/physics/Collider.h"
+
+#include <BulletCollision/CollisionShapes/btShapeHull.h>
+
+#include <algorithm>
+
+#include "engine/physics/PhysicsWorld.h"
+#include "engine/render/Mesh.h"
+
+namespace engine {
+
+Collider::Collider() : m_body(std::make_unique<Body>()) {}
+Collider::~Collider() = default;
+
+void Collider::OnEnabled() { PhysicsWorld::Get().Add(*this); }
+void Collider::OnDisabled() { PhysicsWorld::Get().Remove(*this); }
+void Collider::Refresh() { PhysicsWorld::Get().Renew(*this); }
+
+namespace {
+
+Vector3 Absolute(Vector3 v) { return {std::abs(v.x), std::abs(v.y), std::abs(v.z)}; }
+
+/// Bullet pads convex shapes by a margin; the padding has to lie within the shape, not around it.
+void FitMargin(btConvexInternalShape& shape, float smallestHalf) {
+    shape.setMargin(std::min(0.01f, smallestHalf * 0.2f));
+}
+
+}  // namespace
+
+std::unique_ptr<Collider::Shape> BoxCollider::MakeShape(Vector3 scale) const {
+    auto made = std::make_unique<Shape>();
+    const Vector3 half = Absolute(size * scale) * 0.5f;
+    auto box = std::make_unique<btBoxShape>(ToBullet(half));
+    FitMargin(*box, std::min({half.x, half.y, half.z}));
+    made->shape = std::move(box);
+    made->center = center * scale;
+    return made;
+}
+
+std::unique_ptr<Collider::Shape> SphereCollider::MakeShape(Vector3 scale) const {
+    auto made = std::make_unique<Shape>();
+    const Vector3 size = Absolute(scale);
+    made->shape = std::make_unique<btSphereShape>(radius * std::max({size.x, size.y, size.z}));
+    made->center = center * scale;
+    return made;
+}
+
+std::unique_ptr<Collider::Shape> CapsuleCollider::MakeShape(Vector3 scale) const {
+    auto made = std::make_unique<Shape>();
+    const Vector3 size = Absolute(scale);
+    const float round = radius * std::max(size.x, size.z);
+    made->shape = std::make_unique<btCapsuleShape>(round, std::max(height * size.y - 2 * round, 0.0f));
+    made->center = center * scale;
+    return made;
+}
+
+std::unique_ptr<Collider::Shape> MeshCollider::MakeShape(Vector3 scale) const {
+    if (!mesh || mesh->VertexCount() == 0) return nullptr;
+    auto made = std::make_unique<Shape>();
+    const std::span<const Vector3> vertices = mesh->Vertices();
+    if (convex) {
+        btConvexHullShape all;
+        for (const Vector3& vertex : vertices) all.addPoint(ToBullet(vertex * scale), false);
+        all.recalcLocalAabb();
+        btShapeHull hull(&all);
+        hull.buildHull(0);
+        made->shape =
+            std::make_unique<btConvexHullShape>(&hull.getVertexPointer()->getX(), hull.numVertices());
+        return made;
+    }
+    auto triangles = std::make_unique<btTriangleMesh>();
+    for (size_t part = 0; part < mesh->SubMeshCount(); ++part) {
+        const std::span<const uint32_t> indices = mesh->Indices(part);
+        for (size_t i = 0; i + 2 < indices.size(); i += 3) {
+            const auto corner = [&](size_t k) { return ToBullet(vertices[indices[i + k]] * scale); };
+            triangles->addTriangle(corner(0), corner(1), corner(2));
+        }
+    }
+    if (triangles->getNumTriangles() == 0) return nullptr;
+    made->shape = std::make_unique<btBvhTriangleMeshShape>(triangles.get(), true);
+    made->triangles = std::move(triangles);
+    return made;
+}
+
+namespace {
+
+/// The colliders below now belong to a moving thing, or no longer.
+void RenewBelow(const Rigidbody& body) {
+    for (Collider* collider : body.Owner().GetComponentsBelow<Collider>())
+        PhysicsWorld::Get().Renew(*collider);
+}
+
+}  // namespace
+
+void Rigidbody::OnEnabled() {
+    PhysicsWorld::Get().CountBody(1);
+    RenewBelow(*this);
+}
+
+void Rigidbody::OnDisabled() {
+    PhysicsWorld::Get().CountBody(-1);
+    RenewBelow(*this);
+}
+
+}  // namespace engine

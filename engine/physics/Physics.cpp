@@ -1,0 +1,276 @@
+#include "engine/physics/Physics.h"
+
+#include <BulletCollision/NarrowPhaseCollision/btRaycastCallback.h>
+
+#include <algorithm>
+
+#include "engine/physics/PhysicsWorld.h"
+#include "engine/render/Mesh.h"
+#include "engine/scene/Application.h"
+#include "engine/scene/FieldValues.h"
+
+namespace engine {
+
+namespace {
+
+/// Where a ray begins and ends. An unbounded one ends behind the last collider, since single precision would
+/// place hits badly on a very long line.
+struct Line {
+    btVector3 from, to;
+    float length;
+
+    Line(btCollisionWorld& world, const Ray& ray, float wanted, float margin = 0)
+        : from(ToBullet(ray.origin)) {
+        btVector3 low, high;
+        world.getBroadphase()->getBroadphaseAabb(low, high);
+        const btVector3 farthest = (from - low).absolute() + (from - high).absolute();
+        length = std::min(wanted, farthest.length() + margin + 1);
+        to = from + ToBullet(ray.direction) * length;
+    }
+};
+
+bool Counts(const btBroadphaseProxy* proxy, uint32_t layers) {
+    const auto* object = static_cast<const btCollisionObject*>(proxy->m_clientObject);
+    return layers::Mask(PhysicsWorld::Of(*object).Owner().Layer()) & layers;
+}
+
+struct NearestHit final : btCollisionWorld::RayResultCallback {
+    uint32_t layers;
+    btVector3 normal;
+
+    explicit NearestHit(uint32_t layers) : layers(layers) {
+        m_flags |= btTriangleRaycastCallback::kF_FilterBackfaces;
+    }
+    bool needsCollision(btBroadphaseProxy* proxy) const override { return Counts(proxy, layers); }
+    btScalar addSingleResult(btCollisionWorld::LocalRayResult& result, bool inWorld) override {
+        m_closestHitFraction = result.m_hitFraction;
+        m_collisionObject = result.m_collisionObject;
+        normal = inWorld ? result.m_hitNormalLocal
+                         : m_collisionObject->getWorldTransform().getBasis() * result.m_hitNormalLocal;
+        return m_closestHitFraction;
+    }
+};
+
+RayHit HitOf(const btCollisionObject& object, const Ray& ray, float distance, const btVector3& normal) {
+    return {&PhysicsWorld::Of(object), ray.origin + ray.direction * distance, FromBullet(normal).Normalised(),
+            distance};
+}
+
+/// One hit for each collider, its nearest, in the caller's memory or in a list that grows.
+class HitList {
+public:
+    explicit HitList(std::span<RayHit> room) : m_room(room) {}
+    explicit HitList(std::vector<RayHit>& list) : m_list(&list) {}
+
+    void Add(const RayHit& hit) {
+        for (RayHit& known : m_room.first(m_count)) {
+            if (known.collider != hit.collider) continue;
+            if (hit.distance < known.distance) known = hit;
+            return;
+        }
+        if (m_count == m_room.size()) {
+            if (!m_list) return;
+            m_list->resize(std::max<size_t>(8, m_count * 2));
+            m_room = *m_list;
+        }
+        m_room[m_count++] = hit;
+    }
+    size_t Count() const { return m_count; }
+    void Sort() {
+        m_list->resize(m_count);
+        std::stable_sort(m_list->begin(), m_list->end(),
+                         [](const RayHit& a, const RayHit& b) { return a.distance < b.distance; });
+    }
+
+private:
+    std::span<RayHit> m_room;
+    std::vector<RayHit>* m_list = nullptr;
+    size_t m_count = 0;
+};
+
+struct AllRayHits final : btCollisionWorld::RayResultCallback {
+    const Ray& ray;
+    float length;
+    uint32_t layers;
+    HitList& hits;
+
+    AllRayHits(const Ray& ray, float length, uint32_t layers, HitList& hits)
+        : ray(ray), length(length), layers(layers), hits(hits) {
+        m_flags |= btTriangleRaycastCallback::kF_FilterBackfaces;
+    }
+    bool needsCollision(btBroadphaseProxy* proxy) const override { return Counts(proxy, layers); }
+    btScalar addSingleResult(btCollisionWorld::LocalRayResult& result, bool inWorld) override {
+        const btCollisionObject& object = *result.m_collisionObject;
+        const btVector3 normal = inWorld ? result.m_hitNormalLocal
+                                         : object.getWorldTransform().getBasis() * result.m_hitNormalLocal;
+        hits.Add(HitOf(object, ray, result.m_hitFraction * length, normal));
+        return m_closestHitFraction;
+    }
+};
+
+/// What a moving shape meets. Whatever it touches at its start is no hit.
+struct SweepHits final : btCollisionWorld::ConvexResultCallback {
+    float length;
+    uint32_t layers;
+    HitList& hits;
+    const Rigidbody* own = nullptr;
+    bool nearestOnly = false;
+
+    SweepHits(float length, uint32_t layers, HitList& hits) : length(length), layers(layers), hits(hits) {}
+    bool needsCollision(btBroadphaseProxy* proxy) const override {
+        if (!Counts(proxy, layers)) return false;
+        const auto* object = static_cast<const btCollisionObject*>(proxy->m_clientObject);
+        return !own || PhysicsWorld::Of(*object).Owner().GetComponentAbove<Rigidbody>() != own;
+    }
+    btScalar addSingleResult(btCollisionWorld::LocalConvexResult& result, bool inWorld) override {
+        if (result.m_hitFraction <= 0) return m_closestHitFraction;
+        const btCollisionObject& object = *result.m_hitCollisionObject;
+        const btVector3 normal = inWorld ? result.m_hitNormalLocal
+                                         : object.getWorldTransform().getBasis() * result.m_hitNormalLocal;
+        hits.Add({&PhysicsWorld::Of(object), FromBullet(result.m_hitPointLocal),
+                  FromBullet(normal).Normalised(), result.m_hitFraction * length});
+        if (nearestOnly) m_closestHitFraction = result.m_hitFraction;
+        return m_closestHitFraction;
+    }
+};
+
+}  // namespace
+
+bool Collider::Raycast(const Ray& ray, RayHit& hit, float length) const {
+    btCollisionWorld& world = PhysicsWorld::Get().Current();
+    const Line line(world, ray, length);
+    const btTransform from(btQuaternion::getIdentity(), line.from), to(btQuaternion::getIdentity(), line.to);
+    auto& object = const_cast<btCollisionObject&>(PhysicsWorld::ObjectOf(*this));
+    if (!object.getBroadphaseHandle()) return false;
+    NearestHit nearest(layers::All);
+    btCollisionWorld::rayTestSingle(from, to, &object, object.getCollisionShape(), object.getWorldTransform(),
+                                    nearest);
+    if (!nearest.hasHit()) return false;
+    hit = HitOf(object, ray, nearest.m_closestHitFraction * line.length, nearest.normal);
+    return true;
+}
+
+namespace physics {
+
+bool Raycast(const Ray& ray, RayHit& hit, float length, uint32_t layers) {
+    btCollisionWorld& world = PhysicsWorld::Get().Current();
+    const Line line(world, ray, length);
+    NearestHit nearest(layers);
+    world.rayTest(line.from, line.to, nearest);
+    if (!nearest.hasHit()) return false;
+    hit = HitOf(*nearest.m_collisionObject, ray, nearest.m_closestHitFraction * line.length, nearest.normal);
+    return true;
+}
+
+namespace {
+
+void MeetAll(const Ray& ray, float length, uint32_t layers, HitList& hits) {
+    btCollisionWorld& world = PhysicsWorld::Get().Current();
+    const Line line(world, ray, length);
+    AllRayHits all(ray, line.length, layers, hits);
+    world.rayTest(line.from, line.to, all);
+}
+
+}  // namespace
+
+std::vector<RayHit> RaycastAll(const Ray& ray, float length, uint32_t layers) {
+    std::vector<RayHit> found;
+    HitList hits(found);
+    MeetAll(ray, length, layers, hits);
+    hits.Sort();
+    return found;
+}
+
+size_t RaycastAll(const Ray& ray, std::span<RayHit> hits, float length, uint32_t layers) {
+    HitList list(hits);
+    MeetAll(ray, length, layers, list);
+    return list.Count();
+}
+
+bool SphereCast(const Ray& ray, float radius, RayHit& hit, float length, uint32_t layers) {
+    btCollisionWorld& world = PhysicsWorld::Get().Current();
+    const Line line(world, ray, length, radius);
+    RayHit nearest[1];
+    HitList hits{std::span<RayHit>(nearest)};
+    SweepHits sweep(line.length, layers, hits);
+    sweep.nearestOnly = true;
+    const btSphereShape sphere(radius);
+    const btTransform from(btQuaternion::getIdentity(), line.from), to(btQuaternion::getIdentity(), line.to);
+    world.convexSweepTest(&sphere, from, to, sweep);
+    if (hits.Count() == 0) return false;
+    hit = nearest[0];
+    return true;
+}
+
+std::vector<RayHit> Sweep(const Rigidbody& body, Vector3 direction, float length, uint32_t layers) {
+    btCollisionWorld& world = PhysicsWorld::Get().Current();
+    std::vector<RayHit> found;
+    HitList hits(found);
+    for (const Collider* collider : body.Owner().GetComponentsBelow<Collider>()) {
+        const btCollisionObject& object = PhysicsWorld::ObjectOf(*collider);
+        if (!object.getBroadphaseHandle() || !object.getCollisionShape()->isConvex()) continue;
+        const btTransform& from = object.getWorldTransform();
+        btTransform to = from;
+        to.setOrigin(from.getOrigin() + ToBullet(direction) * length);
+        SweepHits sweep(length, layers, hits);
+        sweep.own = &body;
+        world.convexSweepTest(static_cast<const btConvexShape*>(object.getCollisionShape()), from, to, sweep);
+    }
+    hits.Sort();
+    return found;
+}
+
+namespace {
+
+struct Touching final : btCollisionWorld::ContactResultCallback {
+    const btCollisionObject& probe;
+    uint32_t layers;
+    std::vector<Collider*>& found;
+
+    Touching(const btCollisionObject& probe, uint32_t layers, std::vector<Collider*>& found)
+        : probe(probe), layers(layers), found(found) {}
+    bool needsCollision(btBroadphaseProxy* proxy) const override { return Counts(proxy, layers); }
+    btScalar addSingleResult(btManifoldPoint& point, const btCollisionObjectWrapper* a, int, int,
+                             const btCollisionObjectWrapper* b, int, int) override {
+        const btCollisionObject* other =
+            a->getCollisionObject() == &probe ? b->getCollisionObject() : a->getCollisionObject();
+        Collider* collider = &PhysicsWorld::Of(*other);
+        if (point.getDistance() <= 0 && std::find(found.begin(), found.end(), collider) == found.end()) {
+            found.push_back(collider);
+        }
+        return 0;
+    }
+};
+
+}  // namespace
+
+size_t OverlapBox(Vector3 center, Vector3 halfExtents, std::span<Collider*> found, uint32_t layers) {
+    btCollisionWorld& world = PhysicsWorld::Get().Current();
+    btBoxShape box(ToBullet(halfExtents));
+    btCollisionObject probe;
+    probe.setCollisionShape(&box);
+    probe.setWorldTransform(btTransform(btQuaternion::getIdentity(), ToBullet(center)));
+    static std::vector<Collider*> all;
+    all.clear();
+    Touching touching(probe, layers, all);
+    world.contactTest(&probe, touching);
+    std::sort(all.begin(), all.end(), [](const Collider* a, const Collider* b) {
+        return PhysicsWorld::OrderOf(*a) < PhysicsWorld::OrderOf(*b);
+    });
+    const size_t count = std::min(all.size(), found.size());
+    std::copy_n(all.begin(), count, found.begin());
+    return count;
+}
+
+void Start(Application& application) {
+    ComponentType::Register<BoxCollider>();
+    ComponentType::Register<SphereCollider>();
+    ComponentType::Register<CapsuleCollider>();
+    ComponentType::Register<MeshCollider>();
+    ComponentType::Register<Rigidbody>();
+    application.AddStep(FrameMoment::Physics, [] { PhysicsWorld::Get().StepContacts(); });
+}
+
+}  // namespace physics
+
+}  // namespace engine
