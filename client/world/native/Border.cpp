@@ -1,0 +1,11 @@
+#include "client/world/native/Border.h"
+
+#include "client/world/native/Adapters.h"
+
+namespace Telvo::Zuzi::QEL::Frame::Common {
+
+ScopedIntPtr::~ScopedIntPtr() {
+    if (dataPtr) CatchAtBorder("ScopedIntPtr", [&] { FrameAdapter::MemoryFree(dataPtr); });
+}
+
+}  // namespace Telvo::Zuzi::QEL::Frame::Common

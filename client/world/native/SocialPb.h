@@ -1,0 +1,191 @@
+#pragma once
+
+#include "client/framework/Singleton.h"
+#include "client/protocol/world_biz_object.pb.h"
+#include "client/world/native/Request.h"
+#include "engine/base/Event.h"
+
+namespace Telvo::Zuzi::QEL::World::Core {
+
+namespace Proto = QELBase::Proto;
+using Utils::Command;
+using Utils::Getter;
+using Utils::Request;
+
+template <typename Message>
+using PbEvent = engine::Event<std::shared_ptr<Message>>;
+
+/// What the friend, message and phone halves of the world library have in common: one stream of numbered
+/// events, each with a message of its own. `Pb` names its native functions (Adapter), its log lines (Trace,
+/// Place), and what each number means (OnEvent).
+///
+/// No bytes make an empty message. Damaged ones make an error line and no event, or a broken push would look
+/// like an empty friend list.
+template <typename Pb>
+class SocialPb : public VR::Singleton<Pb> {
+public:
+    void Init() {
+        handle.Alloc(static_cast<Pb*>(this));
+        Pb::Adapter::SetEventCallback(&EventCallback, handle.Host());
+    }
+    /// The library keeps the callback; events that still come find no host.
+    void Uninit() { handle.Free(); }
+
+protected:
+    struct Bytes {
+        const void* data;
+        int32_t length;
+    };
+
+    template <typename Message>
+    static void Raise(const PbEvent<Message>& event, Bytes bytes) {
+        auto message = std::make_shared<Message>();
+        if (!Utils::DataParser::Parse(bytes.data, bytes.length, message) && bytes.data)
+            throw std::runtime_error(Utils::DataParser::Complaint<Message>(bytes.length));
+        event.RaiseOrThrow(message);
+    }
+
+private:
+    static void EventCallback(int32_t type, void* data, int32_t len, void* host) {
+        Frame::Common::ScopedIntPtr buffer(data);
+        Frame::Common::CatchAtBorder(Pb::Place, [&] {
+            engine::LogInfo(Pb::Trace, type, reinterpret_cast<uintptr_t>(data), len);
+            if (const auto pb = Frame::Common::HostHandles::Resolve<Pb>(host)) pb->OnEvent(type, {data, len});
+        });
+    }
+
+    Frame::Common::HandleWrapper handle;
+};
+
+class FriendPb : public SocialPb<FriendPb> {
+public:
+    using Adapter = Core::Adapter::FriendAdapter;
+    static constexpr auto Trace = "FriendEventAssistantCallback(type={0}, data={1}, len={2})";
+    static constexpr auto Place = "Friend.FriendEventAssistantCallback";
+
+    enum FriendEventType : int32_t {
+        FRIEND_REQUEST_ANSWERED = 1,
+        FRIEND_REQUEST_LIST_CHANGED = 2,
+        FRIEND_LIST_CHANGED = 3,
+        FRIEND_ROLE_NAME_CHANGED = 4,
+        FRIEND_ONLINE_OR_OFFLINE = 5,
+    };
+
+    PbEvent<Proto::SCMsgFriendApplyResponseUpd> FriendRequestAnsweredPbEvent;
+    PbEvent<Proto::SCMsgFriendApplyListRes> FriendRequestListChangedPbEvent;
+    PbEvent<Proto::SCMsgFriendListRes> FriendListChangedPbEvent;
+    PbEvent<Proto::SCMsgChgRoleNameNotifyUpd> FriendRoleNameChangedPbEvent;
+    PbEvent<Proto::SCMsgRoleOnOrOffLineUpd> FriendOnLineOrOffLinePbEvent;
+
+    void OnEvent(int32_t type, Bytes bytes) {
+        switch (type) {
+            case FRIEND_REQUEST_ANSWERED:
+                return Raise(FriendRequestAnsweredPbEvent, bytes);
+            case FRIEND_REQUEST_LIST_CHANGED:
+                return Raise(FriendRequestListChangedPbEvent, bytes);
+            case FRIEND_LIST_CHANGED:
+                return Raise(FriendListChangedPbEvent, bytes);
+            case FRIEND_ROLE_NAME_CHANGED:
+                return Raise(FriendRoleNameChangedPbEvent, bytes);
+            case FRIEND_ONLINE_OR_OFFLINE:
+                return Raise(FriendOnLineOrOffLinePbEvent, bytes);
+        }
+    }
+
+    static constexpr Request<Adapter::GetReceivedFriendRequests, Proto::SCMsgFriendApplyListRes>
+        GetReceivedFriendRequests{};
+    static constexpr Request<Adapter::GetFriendList, Proto::SCMsgFriendListRes> GetFriendList{};
+    static constexpr Request<Adapter::GetSendOutFriendRequestsHistory, Proto::SCMsgFriendApplyHistoryListRes>
+        GetSendOutFriendRequestsHistory{};
+    static constexpr Request<Adapter::QueryUserInfo, Proto::SCMsgQueryUserRes> QueryUserInfo{};
+    static constexpr Request<Adapter::SetFriendNote, Proto::SCMsgFriendSetNoteRes> SetFriendNote{};
+    static constexpr Request<Adapter::AnswerFriendRequest> AnswerFriendRequest{};
+    static constexpr Request<Adapter::SendFriendRequest> SendFriendRequest{};
+    static constexpr Request<Adapter::DeleteFriend> DeleteFriend{};
+    static constexpr Command<Adapter::SetFriendPrivateVerify> SetFriendPrivateVerify{};
+    static constexpr Command<Adapter::SetFriendPrivateNoVerify> SetFriendPrivateNoVerify{};
+    static constexpr Command<Adapter::SetFriendPrivateRefuse> SetFriendPrivateRefuse{};
+    static constexpr Getter<Adapter::GetCurrentFriendPrivateSetting> GetCurrentFriendPrivateSetting{};
+};
+
+class MessagePb : public SocialPb<MessagePb> {
+public:
+    using Adapter = Core::Adapter::MessageAdapter;
+    static constexpr auto Trace = "MessageEventCallback(type={0}, len={2})";
+    static constexpr auto Place = "Message.MessageEventCallback";
+
+    enum MessageEventType : int32_t { MESSAGE_RECEIVED = 1, ENTER_CHANNEL = 2, LEAVE_CHANNEL = 3 };
+
+    PbEvent<Proto::SCMsgPushChatMessageUpd> MessageReceivePbEvent;
+    PbEvent<Proto::ChannelBaseInfo> EnterChannelPbEvent;
+    PbEvent<Proto::ChannelBaseInfo> LeaveChannelPbEvent;
+
+    void OnEvent(int32_t type, Bytes bytes) {
+        switch (type) {
+            case MESSAGE_RECEIVED:
+                return Raise(MessageReceivePbEvent, bytes);
+            case ENTER_CHANNEL:
+                return Raise(EnterChannelPbEvent, bytes);
+            case LEAVE_CHANNEL:
+                return Raise(LeaveChannelPbEvent, bytes);
+        }
+    }
+
+    using Sent = Proto::BizObject::QELSendChatMessageRes;
+    using Messages = Proto::SCMsgPushChatMessageUpd;
+
+    static constexpr Request<Adapter::SendC2CTextMessage, Sent> SendC2CTextMessage{};
+    static constexpr Request<Adapter::SendC2CRichTextMessage, Sent> SendC2CRichTextMessage{};
+    static constexpr Request<Adapter::SendC2CVoiceMessage, Sent> SendC2CVoiceMessage{};
+    static constexpr Command<Adapter::MarkC2CMessageAsReadByIds> MarkC2CMessageAsReadByIds{};
+    static constexpr Command<Adapter::MarkC2CMessageAsReadByTimeStamp> MarkC2CMessageAsReadByTimeStamp{};
+    static constexpr Request<Adapter::GetUnreadC2CMessageCount, Proto::BizObject::QELUnReadChatMessageCount>
+        GetUnreadC2CMessageCount{};
+    static constexpr Getter<Adapter::GetUnreadC2CMessageCountSync> GetUnreadC2CMessageCountSync{};
+    static constexpr Request<Adapter::GetC2CRecordList, Proto::BizObject::QELChatRecordList>
+        GetC2CRecordList{};
+    static constexpr Getter<Adapter::GetC2CRecordListSync> GetC2CRecordListSync{};
+    static constexpr Request<Adapter::GetC2CHistoryMessage, Messages> GetC2CHistoryMessage{};
+    static constexpr Getter<Adapter::GetC2CHistoryMessageSync> GetC2CHistoryMessageSync{};
+    static constexpr Command<Adapter::PullC2COfflineMessage> PullC2COfflineMessage{};
+    static constexpr Request<Adapter::SendChannelTextMessage, Sent> SendChannelTextMessage{};
+    static constexpr Request<Adapter::LeaveChannel> LeaveChannel{};
+    static constexpr Request<Adapter::GetChannelList, Proto::SCMsgPullChannelListRes> GetChannelList{};
+    static constexpr Request<Adapter::GetSystemChannelList, Proto::SCMsgPullSystemChannelListRes>
+        GetSystemChannelList{};
+    static constexpr Request<Adapter::GetChannelHistoryMessage, Messages> GetChannelHistoryMessage{};
+    static constexpr Getter<Adapter::GetChannelHistoryMessageSync> GetChannelHistoryMessageSync{};
+};
+
+class PhonePb : public SocialPb<PhonePb> {
+public:
+    using Adapter = Core::Adapter::PhoneAdapter;
+    static constexpr auto Trace = "PhoneEventAssistantCallback(type={0}, data={1}, len={2})";
+    static constexpr auto Place = "Phone.PhoneEventAssistantCallback";
+
+    enum PhoneEventType : int32_t { PHONE_CALL = 0, PHONE_ANSWERED = 1, PHONE_HANG_UP = 2, PHONE_ABORT = 3 };
+
+    PbEvent<Proto::SCMsgPhoneCallUpd> PhoneCallPbEvent;
+    PbEvent<Proto::SCMsgPhoneAnswerUpd> PhoneAnsweredPbEvent;
+    PbEvent<Proto::SCMsgPhoneHungUpUpd> PhoneHangUpPbEvent;
+    PbEvent<Proto::SCMsgPhoneAbortUpd> PhoneAbortPbEvent;
+
+    void OnEvent(int32_t type, Bytes bytes) {
+        switch (type) {
+            case PHONE_CALL:
+                return Raise(PhoneCallPbEvent, bytes);
+            case PHONE_ANSWERED:
+                return Raise(PhoneAnsweredPbEvent, bytes);
+            case PHONE_HANG_UP:
+                return Raise(PhoneHangUpPbEvent, bytes);
+            case PHONE_ABORT:
+                return Raise(PhoneAbortPbEvent, bytes);
+        }
+    }
+
+    static constexpr Request<Adapter::Call, Proto::SCMsgPhoneCallRes> Call{};
+    static constexpr Request<Adapter::Answer, Proto::SCMsgPhoneAnswerRes> Answer{};
+    static constexpr Command<Adapter::HangUp> HangUp{};
+};
+
+}  // namespace Telvo::Zuzi::QEL::World::Core
