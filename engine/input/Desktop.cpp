@@ -1,0 +1,175 @@
+#include "engine/input/Desktop.h"
+
+#include <SDL2/SDL.h>
+
+#include "engine/base/Text.h"
+#include "engine/input/Input.h"
+#include "engine/render/Drawing.h"
+#include "engine/scene/Application.h"
+
+namespace engine {
+
+namespace {
+
+using ui::KeyCode;
+
+/// Keys whose numbers differ from SDL's; letters and digits are the same.
+constexpr std::pair<SDL_Keycode, KeyCode> OtherKeys[] = {{SDLK_KP_ENTER, KeyCode::KeypadEnter},
+                                                         {SDLK_UP, KeyCode::UpArrow},
+                                                         {SDLK_DOWN, KeyCode::DownArrow},
+                                                         {SDLK_RIGHT, KeyCode::RightArrow},
+                                                         {SDLK_LEFT, KeyCode::LeftArrow},
+                                                         {SDLK_HOME, KeyCode::Home},
+                                                         {SDLK_END, KeyCode::End},
+                                                         {SDLK_F1, KeyCode::F1},
+                                                         {SDLK_CAPSLOCK, KeyCode::CapsLock}};
+
+struct PadButton {
+    SDL_GameControllerButton button;
+    const char* name;
+};
+constexpr PadButton PadButtons[] = {{SDL_CONTROLLER_BUTTON_LEFTSHOULDER, "GraspLeft"},
+                                    {SDL_CONTROLLER_BUTTON_RIGHTSHOULDER, "GraspRight"},
+                                    {SDL_CONTROLLER_BUTTON_BACK, "MenuLeft"},
+                                    {SDL_CONTROLLER_BUTTON_START, "MenuRight"},
+                                    {SDL_CONTROLLER_BUTTON_X, "SelectLeft"},
+                                    {SDL_CONTROLLER_BUTTON_A, "SelectRight"},
+                                    {SDL_CONTROLLER_BUTTON_LEFTSTICK, "ThumbstickPressedLeft"},
+                                    {SDL_CONTROLLER_BUTTON_RIGHTSTICK, "ThumbstickPressedRight"}};
+
+struct PadAxis {
+    SDL_GameControllerAxis axis;
+    const char* name;
+    float factor;  // SDL counts down as positive
+};
+constexpr PadAxis PadAxes[] = {{SDL_CONTROLLER_AXIS_LEFTX, "ThumbstickXLeft", 1},
+                               {SDL_CONTROLLER_AXIS_LEFTY, "ThumbstickYLeft", -1},
+                               {SDL_CONTROLLER_AXIS_RIGHTX, "ThumbstickXRight", 1},
+                               {SDL_CONTROLLER_AXIS_RIGHTY, "ThumbstickYRight", -1},
+                               {SDL_CONTROLLER_AXIS_TRIGGERLEFT, "SelectPressedValueLeft", 1},
+                               {SDL_CONTROLLER_AXIS_TRIGGERRIGHT, "SelectPressedValueRight", 1}};
+
+KeyCode CodeOf(SDL_Keycode key) {
+    for (const auto& [from, to] : OtherKeys) {
+        if (from == key) return to;
+    }
+    return key > 0 && key < 128 ? static_cast<KeyCode>(key) : KeyCode::None;
+}
+
+uint32_t Modifiers(uint16_t state) {
+    uint32_t modifiers = ui::NoModifier;
+    if (state & KMOD_SHIFT) modifiers |= ui::ShiftKey;
+    if (state & KMOD_CTRL) modifiers |= ui::ControlKey;
+    if (state & KMOD_ALT) modifiers |= ui::AltKey;
+    if (state & KMOD_GUI) modifiers |= ui::CommandKey;
+    if (state & KMOD_NUM) modifiers |= ui::NumericKey;
+    if (state & KMOD_CAPS) modifiers |= ui::CapsLockOn;
+    return modifiers;
+}
+
+/// From the window's points, counted from the upper left, to the screen's pixels from the lower left.
+Vector2 ToScreen(float x, float y) {
+    int width = 1, height = 1;
+    SDL_GetWindowSize(render::Window(), &width, &height);
+    const Vector2 screen = render::ScreenSize();
+    return {x * screen.x / static_cast<float>(width), screen.y - y * screen.y / static_cast<float>(height)};
+}
+
+int MouseButton(uint8_t button) { return button == SDL_BUTTON_LEFT ? 0 : button == SDL_BUTTON_RIGHT ? 1 : 2; }
+
+void OpenPads(Input& input) {
+    std::vector<std::string> names;
+    for (int i = 0; i < SDL_NumJoysticks(); ++i) {
+        if (!SDL_IsGameController(i)) continue;
+        SDL_GameControllerOpen(i);
+        const char* name = SDL_GameControllerNameForIndex(i);
+        names.emplace_back(name ? name : "Controller");
+    }
+    input.SetControllers(std::move(names));
+}
+
+void ReadFinger(const SDL_TouchFingerEvent& finger, ui::TouchPhase phase, Input& input) {
+    const Vector2 screen = render::ScreenSize();
+    input.Touch(static_cast<int>(finger.fingerId), phase, {finger.x * screen.x, (1 - finger.y) * screen.y});
+}
+
+void ReadWindow(const SDL_WindowEvent& event, Application& application) {
+    if (event.event == SDL_WINDOWEVENT_FOCUS_GAINED) application.SetFocus(true);
+    if (event.event == SDL_WINDOWEVENT_FOCUS_LOST) application.SetFocus(false);
+    if (event.event == SDL_WINDOWEVENT_MINIMIZED) application.SetPaused(true);
+    if (event.event == SDL_WINDOWEVENT_RESTORED) application.SetPaused(false);
+}
+
+void Read(const SDL_Event& event, Application& application, Input& input) {
+    switch (event.type) {
+        case SDL_QUIT:
+            application.Quit();
+            break;
+        case SDL_WINDOWEVENT:
+            ReadWindow(event.window, application);
+            break;
+        case SDL_KEYDOWN:
+        case SDL_KEYUP:
+            input.SetKey(CodeOf(event.key.keysym.sym), event.type == SDL_KEYDOWN,
+                         Modifiers(event.key.keysym.mod));
+            break;
+        case SDL_TEXTINPUT:
+            input.Type(event.text.text);
+            break;
+        case SDL_MOUSEMOTION:
+            // Fingers come as touches already.
+            if (event.motion.which != SDL_TOUCH_MOUSEID)
+                input.MoveMouse(
+                    ToScreen(static_cast<float>(event.motion.x), static_cast<float>(event.motion.y)));
+            break;
+        case SDL_MOUSEBUTTONDOWN:
+            if (event.button.which != SDL_TOUCH_MOUSEID) input.Press(MouseButton(event.button.button));
+            break;
+        case SDL_MOUSEBUTTONUP:
+            if (event.button.which != SDL_TOUCH_MOUSEID) input.Release(MouseButton(event.button.button));
+            break;
+        case SDL_MOUSEWHEEL:
+            input.Wheel({event.wheel.preciseX, event.wheel.preciseY});
+            break;
+        case SDL_FINGERDOWN:
+            ReadFinger(event.tfinger, ui::TouchPhase::Began, input);
+            break;
+        case SDL_FINGERMOTION:
+            ReadFinger(event.tfinger, ui::TouchPhase::Moved, input);
+            break;
+        case SDL_FINGERUP:
+            ReadFinger(event.tfinger, ui::TouchPhase::Ended, input);
+            break;
+        case SDL_CONTROLLERDEVICEADDED:
+        case SDL_CONTROLLERDEVICEREMOVED:
+            OpenPads(input);
+            break;
+        case SDL_CONTROLLERBUTTONDOWN:
+        case SDL_CONTROLLERBUTTONUP:
+            for (const PadButton& pad : PadButtons) {
+                if (pad.button == event.cbutton.button)
+                    input.SetNamed(pad.name, event.type == SDL_CONTROLLERBUTTONDOWN);
+            }
+            break;
+        case SDL_CONTROLLERAXISMOTION:
+            for (const PadAxis& pad : PadAxes) {
+                if (pad.axis == event.caxis.axis)
+                    input.SetAxis(pad.name, static_cast<float>(event.caxis.value) / 32767 * pad.factor);
+            }
+            break;
+        default:
+            break;
+    }
+}
+
+}  // namespace
+
+void ReadDesktop(Application& application, Input& input) {
+    if (!render::Window()) return;
+    static const bool pads = SDL_InitSubSystem(SDL_INIT_GAMECONTROLLER) == 0;
+    (void)pads;
+    SDL_Event event;
+    while (SDL_PollEvent(&event)) Read(event, application, input);
+}
+
+}  // namespace engine

@@ -1,0 +1,82 @@
+#include "engine/input/Input.h"
+
+#include <algorithm>
+
+#include "engine/input/Desktop.h"
+#include "engine/scene/Application.h"
+
+namespace engine {
+
+Input& Input::Get() {
+    static Input input;
+    return input;
+}
+
+float Input::Axis(std::string_view name) const {
+    if (name == "Mouse X") return m_moved.x * 0.05f;
+    if (name == "Mouse Y") return m_moved.y * 0.05f;
+    if (name == "Mouse ScrollWheel") return Scroll().y * 0.1f;
+    const auto found = m_axes.find(name);
+    return found == m_axes.end() ? 0 : std::clamp(found->second, -1.0f, 1.0f);
+}
+
+std::optional<TrackedPose> Input::Tracked(TrackedNode node) const {
+    const auto found = m_tracked.find(node);
+    return found == m_tracked.end() ? std::nullopt : found->second;
+}
+
+void Input::SetKey(ui::KeyCode key, bool down, uint32_t modifiers, char32_t character) {
+    (down ? m_nextDown : m_nextUp).insert(static_cast<int>(key));
+    if (down) Key(key, modifiers, character);
+}
+
+void Input::SetNamed(const std::string& button, bool down) {
+    (down ? m_nextButtons.down : m_nextButtons.up).insert(button);
+}
+
+namespace {
+
+/// A press and a release within one frame are both seen; the press counts as held for that frame.
+template <typename Set>
+void Advance(Set& held, Set& down, Set& up, Set& nextDown, Set& nextUp) {
+    if (down.empty() && up.empty() && nextDown.empty() && nextUp.empty()) return;
+    for (const auto& key : up) {
+        if (!nextDown.contains(key)) held.erase(key);
+    }
+    down.clear();
+    for (const auto& key : nextDown) {
+        if (held.insert(key).second) down.insert(key);
+    }
+    up.clear();
+    for (const auto& key : nextUp) {
+        if (!held.contains(key)) continue;
+        up.insert(key);
+        if (!down.contains(key)) held.erase(key);
+    }
+    nextDown.clear();
+    nextUp.clear();
+}
+
+}  // namespace
+
+void Input::Step() {
+    ScriptedInput::Step();
+    Advance(m_held, m_down, m_up, m_nextDown, m_nextUp);
+    Advance(m_buttons.held, m_buttons.down, m_buttons.up, m_nextButtons.down, m_nextButtons.up);
+    m_moved = MousePosition() - m_mouse;
+    m_mouse = MousePosition();
+}
+
+namespace input {
+
+void Start(Application& application) {
+    ui::InputSource::SetCurrent(&Input::Get());
+    application.AddStep(FrameMoment::Devices, [&application] {
+        ReadDesktop(application, Input::Get());
+        Input::Get().Step();
+    });
+}
+
+}  // namespace input
+
+}  // namespace engine
