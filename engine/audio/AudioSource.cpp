@@ -1,0 +1,108 @@
+#include "engine/audio/AudioSource.h"
+
+#include "engine/audio/Microphone.h"
+#include "engine/audio/Mixer.h"
+#include "engine/base/Settings.h"
+#include "engine/device/Files.h"
+#include "engine/scene/Application.h"
+#include "engine/scene/FieldValues.h"
+
+namespace engine {
+
+AudioSource::AudioSource() : m_voice(std::make_unique<Voice>()) {}
+AudioSource::~AudioSource() = default;
+
+void AudioSource::SetClip(Asset<AudioClip> value) {
+    if (value == clip) return;
+    Stop();
+    clip = std::move(value);
+}
+
+void AudioSource::Play() {
+    if (Mixer* mixer = Mixer::Get()) mixer->Play(*this);
+}
+
+void AudioSource::Stop() {
+    m_voice->start = 0;
+    if (m_voice->source) alSourceStop(m_voice->source);
+}
+
+bool AudioSource::IsPlaying() const {
+    if (!m_voice->source) return false;
+    ALint state = 0;
+    alGetSourcei(m_voice->source, AL_SOURCE_STATE, &state);
+    return state == AL_PLAYING;
+}
+
+float AudioSource::Position() const {
+    if (!IsPlaying()) return m_voice->start;
+    float seconds = 0;
+    alGetSourcef(m_voice->source, AL_SEC_OFFSET, &seconds);
+    return seconds;
+}
+
+void AudioSource::SetPosition(float seconds) {
+    m_voice->start = seconds;
+    if (IsPlaying()) alSourcef(m_voice->source, AL_SEC_OFFSET, seconds);
+}
+
+void AudioSource::OnEnabled() {
+    if (!Mixer::Get()) return;
+    Mixer::Get()->Add(*this);
+    if (playOnEnable) Play();
+}
+
+void AudioSource::OnDisabled() {
+    if (Mixer::Get()) Mixer::Get()->Remove(*this);
+}
+
+// --- Listener
+
+namespace {
+float g_volume = 1;
+}
+
+float AudioListener::Volume() { return g_volume; }
+
+void AudioListener::SetVolume(float volume) {
+    g_volume = volume;
+    if (Mixer::Get()) Mixer::Get()->SetVolume(volume);
+}
+
+void AudioListener::OnEnabled() {
+    if (Mixer::Get()) Mixer::Get()->listeners.emplace_back(this);
+}
+
+void AudioListener::OnDisabled() {
+    if (Mixer::Get()) std::erase(Mixer::Get()->listeners, Ref<AudioListener>(this));
+}
+
+namespace audio {
+
+void Start(Application& application) {
+    ComponentType::Register<AudioSource>();
+    ComponentType::Register<AudioListener>();
+    Mixer::Start(application);
+    if (const std::string& file = Settings::Get().microphone; !file.empty()) {
+        Microphone::SetDevices({MicrophoneFromClip(AudioClip::FromWav(files::Read(file), "File"))});
+    }
+    application.AddStep(FrameMoment::Devices,
+                        [&application] { Microphone::Step(application.clock.UnscaledFrameTime()); });
+}
+
+void Stop() { Mixer::Stop(); }
+
+void BeginRecording() { Mixer::Get()->recording = std::make_unique<std::vector<float>>(); }
+
+Asset<AudioClip> EndRecording() {
+    const auto samples = std::exchange(Mixer::Get()->recording, nullptr);
+    if (!samples) return nullptr;
+    Asset<AudioClip> clip =
+        Asset<AudioClip>::Make("Recording", samples->size() / Mixer::Channels, Mixer::Channels, Mixer::Rate);
+    clip->Write(0, *samples);
+    return clip;
+}
+
+}  // namespace audio
+
+}  // namespace engine

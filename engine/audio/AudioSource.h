@@ -1,0 +1,85 @@
+#pragma once
+
+#include <memory>
+
+#include "engine/audio/AudioClip.h"
+#include "engine/scene/SceneObject.h"
+
+namespace engine {
+
+class Application;
+
+/// Plays a clip from its object's place, or, when it isn't spatial, from everywhere alike.
+///
+/// Time runs on without a sound card: a clip that doesn't loop ends after its length. A new clip replaces the
+/// one that plays. Sound falls off with the distance from the listener.
+class AudioSource : public Component {
+public:
+    bool loop = false;
+    bool playOnEnable = false;
+    bool spatial = true;
+    /// Metres up to which a spatial source is at its loudest, and beyond which it gets no quieter.
+    float nearDistance = 1, farDistance = 50;
+
+    const Asset<AudioClip>& Clip() const { return clip; }
+    void SetClip(Asset<AudioClip> value);
+    float Volume() const { return volume; }
+    /// 0 to 1.
+    void SetVolume(float value) { volume = value; }
+
+    /// From the set position. Starts over when it plays already.
+    void Play();
+    /// Goes back to the beginning. Harmless on a silent source.
+    void Stop();
+    bool IsPlaying() const;
+    /// Seconds from the clip's beginning.
+    float Position() const;
+    void SetPosition(float seconds);
+
+    void OnEnabled() override;
+    void OnDisabled() override;
+
+    BOOST_DESCRIBE_CLASS(AudioSource, (Component),
+                         (loop, playOnEnable, spatial, nearDistance, farDistance, Play, Stop), (clip, volume),
+                         ())
+
+    AudioSource();
+    ~AudioSource() override;
+
+protected:
+    Asset<AudioClip> clip;
+    float volume = 1;
+
+private:
+    friend class Mixer;
+    struct Voice;
+    std::unique_ptr<Voice> m_voice;
+};
+
+/// Where the user hears from; usually on the main camera. The last one enabled counts.
+class AudioListener : public Component {
+public:
+    /// Of everything, 0 to 1.
+    static float Volume();
+    static void SetVolume(float volume);
+
+    void OnEnabled() override;
+    void OnDisabled() override;
+
+    BOOST_DESCRIBE_CLASS(AudioListener, (Component), (), (), ())
+};
+
+namespace audio {
+
+/// Registers the component types and plays on the sound card, or in real time into nothing where there is
+/// none.
+void Start(Application& application);
+void Stop();
+
+/// Keeps what is heard from now on; EndRecording gives it. Only without a sound card, as in tests.
+void BeginRecording();
+Asset<AudioClip> EndRecording();
+
+}  // namespace audio
+
+}  // namespace engine

@@ -1,0 +1,195 @@
+#include "engine/audio/Microphone.h"
+
+#include <AL/al.h>
+#include <AL/alc.h>
+
+#include <algorithm>
+
+namespace engine {
+
+namespace {
+
+constexpr int CaptureRate = 48000;
+
+/// One of the system's microphones, through OpenAL.
+class SystemMicrophone final : public MicrophoneDevice {
+public:
+    explicit SystemMicrophone(std::string name) : m_name(std::move(name)) {}
+    ~SystemMicrophone() override { End(); }
+
+    std::string Name() const override { return m_name; }
+    bool Begin(int rate) override {
+        m_device = alcCaptureOpenDevice(m_name.c_str(), static_cast<ALCuint>(rate), AL_FORMAT_MONO16, rate);
+        if (m_device) alcCaptureStart(m_device);
+        return m_device != nullptr;
+    }
+    void End() override {
+        if (m_device) alcCaptureCloseDevice(m_device);
+        m_device = nullptr;
+    }
+    void Read(double, std::vector<float>& samples) override {
+        ALCint count = 0;
+        alcGetIntegerv(m_device, ALC_CAPTURE_SAMPLES, 1, &count);
+        m_raw.resize(static_cast<size_t>(count));
+        alcCaptureSamples(m_device, m_raw.data(), count);
+        for (const int16_t sample : m_raw) samples.push_back(static_cast<float>(sample) / 32768);
+    }
+
+private:
+    std::string m_name;
+    ALCdevice* m_device = nullptr;
+    std::vector<int16_t> m_raw;
+};
+
+class ClipMicrophone final : public MicrophoneDevice {
+public:
+    explicit ClipMicrophone(Asset<AudioClip> clip) : m_clip(std::move(clip)) {}
+
+    std::string Name() const override { return m_clip->name; }
+    int LowestRate() const override { return m_clip->Rate(); }
+    int HighestRate() const override { return m_clip->Rate(); }
+    bool Begin(int) override { return true; }
+    void End() override {}
+    void Read(double seconds, std::vector<float>& samples) override {
+        m_owed += seconds * m_clip->Rate();
+        for (; m_owed >= 1; m_owed -= 1) {
+            m_frame.resize(static_cast<size_t>(m_clip->Channels()));
+            m_clip->Read(m_place++, m_frame);
+            samples.push_back(m_frame[0]);
+        }
+    }
+
+private:
+    Asset<AudioClip> m_clip;
+    std::vector<float> m_frame;
+    size_t m_place = 0;
+    double m_owed = 0;
+};
+
+/// A microphone that is or was in use: one capture for all of its openings.
+struct Capture {
+    std::shared_ptr<MicrophoneDevice> device;
+    int rate = 0;
+    std::vector<std::shared_ptr<Recording>> openings;
+};
+
+struct State {
+    /// None: the system's.
+    std::optional<std::vector<std::shared_ptr<MicrophoneDevice>>> given;
+    std::vector<Capture> captures;
+    std::vector<float> samples;
+};
+
+State& TheState() {
+    static State& state = *new State;
+    return state;
+}
+
+std::vector<std::string> SystemNames() {
+    std::vector<std::string> names;
+    const char* list = alcGetString(nullptr, ALC_CAPTURE_DEVICE_SPECIFIER);
+    for (; list && *list; list += names.back().size() + 1) names.emplace_back(list);
+    return names;
+}
+
+std::shared_ptr<MicrophoneDevice> FindDevice(const std::string& name) {
+    for (const Capture& capture : TheState().captures) {
+        if (capture.device->Name() == name && capture.device->Present()) return capture.device;
+    }
+    if (!TheState().given) return std::make_shared<SystemMicrophone>(name);
+    for (const auto& device : *TheState().given) {
+        if (device->Name() == name && device->Present()) return device;
+    }
+    return nullptr;
+}
+
+}  // namespace
+
+Recording::Recording(std::string device, bool loop, size_t frames, int rate)
+    : m_device(std::move(device)),
+      m_clip(Asset<AudioClip>::Make("Microphone", frames, 1, rate)),
+      m_loop(loop) {}
+
+/// Brings the samples to the clip's rate on straight lines between them.
+void Recording::Take(const std::vector<float>& samples, int rate) {
+    m_converted.clear();
+    const double step = static_cast<double>(rate) / m_clip->Rate();
+    for (const float sample : samples) {
+        for (; m_phase < 1; m_phase += step)
+            m_converted.push_back(m_last + (sample - m_last) * static_cast<float>(m_phase));
+        m_phase -= 1;
+        m_last = sample;
+    }
+    const size_t length = m_clip->Frames();
+    const size_t room = m_loop ? m_converted.size() : std::min(m_converted.size(), length - m_position);
+    m_clip->Write(m_position, std::span(m_converted).first(room));
+    m_position += room;
+    if (m_loop)
+        m_position %= length;
+    else if (m_position == length)
+        m_running = false;
+}
+
+std::vector<std::string> Microphone::Devices() {
+    if (!TheState().given) return SystemNames();
+    std::vector<std::string> names;
+    for (const auto& device : *TheState().given) {
+        if (device->Present()) names.push_back(device->Name());
+    }
+    return names;
+}
+
+Microphone::Rates Microphone::RatesOf(const std::string& device) {
+    const auto found = FindDevice(device);
+    return found ? Rates{found->LowestRate(), found->HighestRate()} : Rates{};
+}
+
+std::shared_ptr<Recording> Microphone::Open(const std::string& name, bool loop, int seconds, int rate) {
+    const std::vector<std::string> names = Devices();
+    if (names.empty() || seconds <= 0 || rate <= 0) return nullptr;
+    const std::shared_ptr<MicrophoneDevice> device = FindDevice(name.empty() ? names.front() : name);
+    if (!device) return nullptr;
+    std::vector<Capture>& captures = TheState().captures;
+    auto capture =
+        std::find_if(captures.begin(), captures.end(), [&](const Capture& c) { return c.device == device; });
+    if (capture == captures.end()) {
+        const int captureRate =
+            device->HighestRate() ? std::min(device->HighestRate(), CaptureRate) : CaptureRate;
+        if (!device->Begin(captureRate)) return nullptr;
+        captures.push_back({device, captureRate, {}});
+        capture = captures.end() - 1;
+    }
+    auto recording = std::make_shared<Recording>(
+        device->Name(), loop, static_cast<size_t>(seconds) * static_cast<size_t>(rate), rate);
+    capture->openings.push_back(recording);
+    return recording;
+}
+
+void Microphone::Step(double seconds) {
+    State& state = TheState();
+    for (Capture& capture : state.captures) {
+        state.samples.clear();
+        if (capture.device->Present()) capture.device->Read(seconds, state.samples);
+        for (const auto& opening : capture.openings) {
+            if (!capture.device->Present()) opening->End();
+            if (opening->Running()) opening->Take(state.samples, capture.rate);
+        }
+        // Nobody needs an opening that only the capture holds.
+        std::erase_if(capture.openings,
+                      [](const auto& opening) { return !opening->Running() || opening.use_count() == 1; });
+        if (capture.openings.empty()) capture.device->End();
+    }
+    std::erase_if(state.captures, [](const Capture& capture) { return capture.openings.empty(); });
+}
+
+void Microphone::SetDevices(std::vector<std::shared_ptr<MicrophoneDevice>> devices) {
+    for (Capture& capture : TheState().captures) capture.device->End();
+    TheState().captures.clear();
+    TheState().given = std::move(devices);
+}
+
+std::shared_ptr<MicrophoneDevice> MicrophoneFromClip(Asset<AudioClip> clip) {
+    return std::make_shared<ClipMicrophone>(std::move(clip));
+}
+
+}  // namespace engine

@@ -1,0 +1,164 @@
+#include "engine/audio/Mixer.h"
+
+#include <SDL2/SDL.h>
+
+#include <algorithm>
+#include <stdexcept>
+
+#include "engine/base/Log.h"
+#include "engine/base/Settings.h"
+#include "engine/scene/Application.h"
+
+namespace engine {
+
+namespace {
+std::unique_ptr<Mixer> g_mixer;
+}
+
+Mixer* Mixer::Get() { return g_mixer.get(); }
+
+void Mixer::Start(Application& application) {
+    g_mixer = std::make_unique<Mixer>(application.clock);
+    application.AddStep(FrameMoment::FrameEnd, [] {
+        if (g_mixer) g_mixer->Step();
+    });
+}
+
+void Mixer::Stop() { g_mixer = nullptr; }
+
+Mixer::Mixer(const Clock& clock) : m_clock(clock) {
+    const auto open = reinterpret_cast<LPALCLOOPBACKOPENDEVICESOFT>(
+        alcGetProcAddress(nullptr, "alcLoopbackOpenDeviceSOFT"));
+    m_render = reinterpret_cast<LPALCRENDERSAMPLESSOFT>(alcGetProcAddress(nullptr, "alcRenderSamplesSOFT"));
+    m_device = open ? open(nullptr) : nullptr;
+    const ALCint attributes[] = {ALC_FORMAT_CHANNELS_SOFT,
+                                 ALC_STEREO_SOFT,
+                                 ALC_FORMAT_TYPE_SOFT,
+                                 ALC_FLOAT_SOFT,
+                                 ALC_FREQUENCY,
+                                 Rate,
+                                 0};
+    m_context = m_device ? alcCreateContext(m_device, attributes) : nullptr;
+    if (!m_context || !m_render) throw std::runtime_error("The sound mixer can't be made");
+    alcMakeContextCurrent(m_context);
+    alDistanceModel(AL_INVERSE_DISTANCE_CLAMPED);
+    if (!Settings::Get().headless) OpenCard();
+}
+
+Mixer::~Mixer() {
+    if (m_card) SDL_CloseAudioDevice(m_card);
+    for (const Ref<AudioSource>& source : m_sources) {
+        if (source) Silence(*source);
+    }
+    alcMakeContextCurrent(nullptr);
+    alcDestroyContext(m_context);
+    alcCloseDevice(m_device);
+}
+
+void Mixer::OpenCard() {
+    SDL_AudioSpec wanted{};
+    wanted.freq = Rate;
+    wanted.format = AUDIO_F32SYS;
+    wanted.channels = Channels;
+    wanted.samples = 1024;
+    wanted.userdata = this;
+    wanted.callback = [](void* self, uint8_t* bytes, int size) {
+        static_cast<Mixer*>(self)->m_render(static_cast<Mixer*>(self)->m_device, bytes,
+                                            size / static_cast<int>(sizeof(float)) / Channels);
+    };
+    if (SDL_InitSubSystem(SDL_INIT_AUDIO) == 0) m_card = SDL_OpenAudioDevice(nullptr, 0, &wanted, nullptr, 0);
+    if (m_card)
+        SDL_PauseAudioDevice(m_card, 0);
+    else
+        LogInfo("There is no sound card: {0}", SDL_GetError());
+}
+
+void Mixer::SetVolume(float volume) { alListenerf(AL_GAIN, std::clamp(volume, 0.0f, 1.0f)); }
+
+void Mixer::Remove(AudioSource& source) {
+    Silence(source);
+    std::erase(m_sources, Ref<AudioSource>(&source));
+}
+
+void Mixer::Play(AudioSource& source) {
+    AudioSource::Voice& voice = *source.m_voice;
+    if (!source.Clip() || source.Clip()->Frames() == 0) return;
+    if (!voice.source) {
+        alGenSources(1, &voice.source);
+        alGenBuffers(1, &voice.buffer);
+    }
+    alSourceStop(voice.source);
+    Fill(source);
+    Place(source);
+    alSourcef(voice.source, AL_SEC_OFFSET, voice.start);
+    alSourcePlay(voice.source);
+    if (alGetError() != AL_NO_ERROR) LogError("\"{0}\" can't be played", source.Clip()->name);
+}
+
+/// Spatial sources need a single channel; others keep theirs and aren't placed.
+void Mixer::Fill(AudioSource& source) {
+    AudioSource::Voice& voice = *source.m_voice;
+    const AudioClip& clip = *source.Clip();
+    if (voice.clip == &clip && voice.version == clip.Version()) return;
+    voice.clip = &clip;
+    voice.version = clip.Version();
+    const auto channels = static_cast<size_t>(clip.Channels());
+    std::vector<float> samples(clip.Samples().begin(), clip.Samples().end());
+    const bool mono = source.spatial || channels > 2;
+    if (mono && channels > 1) {
+        for (size_t i = 0; i < clip.Frames(); ++i) {
+            float sum = 0;
+            for (size_t c = 0; c < channels; ++c) sum += clip.Samples()[i * channels + c];
+            samples[i] = sum / static_cast<float>(channels);
+        }
+        samples.resize(clip.Frames());
+    }
+    const ALenum format = mono || channels == 1 ? AL_FORMAT_MONO_FLOAT32 : AL_FORMAT_STEREO_FLOAT32;
+    alSourcei(voice.source, AL_BUFFER, 0);
+    alBufferData(voice.buffer, format, samples.data(), static_cast<ALsizei>(samples.size() * sizeof(float)),
+                 clip.Rate());
+    alSourcei(voice.source, AL_BUFFER, static_cast<ALint>(voice.buffer));
+}
+
+void Mixer::Silence(AudioSource& source) {
+    AudioSource::Voice& voice = *source.m_voice;
+    if (!voice.source) return;
+    alDeleteSources(1, &voice.source);
+    alDeleteBuffers(1, &voice.buffer);
+    voice = {};
+}
+
+void Mixer::Place(AudioSource& source) {
+    const ALuint voice = source.m_voice->source;
+    alSourcef(voice, AL_GAIN, std::clamp(source.Volume(), 0.0f, 1.0f));
+    alSourcei(voice, AL_LOOPING, source.loop);
+    alSourcei(voice, AL_SOURCE_RELATIVE, !source.spatial);
+    alSourcef(voice, AL_REFERENCE_DISTANCE, source.nearDistance);
+    alSourcef(voice, AL_MAX_DISTANCE, source.farDistance);
+    // OpenAL is right-handed: its z points back.
+    const Vector3 place = source.spatial ? source.Transform().Position() : Vector3{};
+    alSource3f(voice, AL_POSITION, place.x, place.y, -place.z);
+}
+
+void Mixer::Step() {
+    std::erase_if(listeners, [](const Ref<AudioListener>& listener) { return !listener; });
+    if (!listeners.empty()) {
+        const Transform& ears = listeners.back()->Transform();
+        const Vector3 place = ears.Position(), forward = ears.Forward(), up = ears.Up();
+        const float orientation[] = {forward.x, forward.y, -forward.z, up.x, up.y, -up.z};
+        alListener3f(AL_POSITION, place.x, place.y, -place.z);
+        alListenerfv(AL_ORIENTATION, orientation);
+    }
+    for (const Ref<AudioSource>& source : m_sources) {
+        if (source && source->m_voice->source) Place(*source);
+    }
+    if (m_card) return;
+    m_owed += static_cast<double>(m_clock.UnscaledFrameTime()) * Rate;
+    const int frames = static_cast<int>(m_owed);
+    m_owed -= frames;
+    m_scratch.resize(static_cast<size_t>(frames * Channels));
+    if (frames > 0) m_render(m_device, m_scratch.data(), frames);
+    if (recording) recording->insert(recording->end(), m_scratch.begin(), m_scratch.end());
+}
+
+}  // namespace engine

@@ -1,0 +1,64 @@
+#pragma once
+
+#include <AL/al.h>
+#include <AL/alc.h>
+#include <AL/alext.h>
+#include <SDL2/SDL_audio.h>
+
+#include <memory>
+#include <vector>
+
+#include "engine/audio/AudioSource.h"
+
+namespace engine {
+
+class Clock;
+
+/// One OpenAL source and the buffer with its clip, shared with nobody.
+struct AudioSource::Voice {
+    ALuint source = 0, buffer = 0;
+    const AudioClip* clip = nullptr;
+    uint32_t version = 0;
+    float start = 0;
+};
+
+/// Mixes all sources with OpenAL into plain numbers, which the sound card fetches when it needs them. Without
+/// one, each frame takes as much as its time.
+class Mixer {
+public:
+    static constexpr int Rate = 48000, Channels = 2;
+
+    /// None before Start.
+    static Mixer* Get();
+    static void Start(Application& application);
+    static void Stop();
+
+    explicit Mixer(const Clock& clock);
+    ~Mixer();
+
+    void Add(AudioSource& source) { m_sources.emplace_back(&source); }
+    void Remove(AudioSource& source);
+    void Play(AudioSource& source);
+    void Silence(AudioSource& source);
+    void Step();
+
+    void SetVolume(float volume);
+    std::vector<Ref<AudioListener>> listeners;
+    std::unique_ptr<std::vector<float>> recording;
+
+private:
+    void OpenCard();
+    void Place(AudioSource& source);
+    void Fill(AudioSource& source);
+
+    const Clock& m_clock;
+    ALCdevice* m_device = nullptr;
+    ALCcontext* m_context = nullptr;
+    SDL_AudioDeviceID m_card = 0;
+    LPALCRENDERSAMPLESSOFT m_render = nullptr;
+    std::vector<Ref<AudioSource>> m_sources;
+    std::vector<float> m_scratch;
+    double m_owed = 0;
+};
+
+}  // namespace engine

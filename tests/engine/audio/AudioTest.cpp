@@ -1,0 +1,139 @@
+#include <cmath>
+
+#include "engine/audio/AudioSource.h"
+#include "engine/audio/Microphone.h"
+#include "engine/base/Errors.h"
+#include "engine/base/Settings.h"
+#include "tests/engine/scene/Recorder.h"
+
+namespace engine::test {
+
+class AudioTest : public SceneTest {
+protected:
+    AudioTest() {
+        Settings::Get().headless = true;
+        audio::Start(app);
+    }
+    ~AudioTest() override {
+        audio::Stop();
+        Settings::Get() = {};
+    }
+    static Asset<AudioClip> Tone(double seconds, int rate = 48000) {
+        const auto frames = static_cast<size_t>(seconds * rate);
+        std::vector<float> samples(frames);
+        for (size_t i = 0; i < frames; ++i)
+            samples[i] = std::sin(static_cast<float>(i) * 440 * 6.2832f / static_cast<float>(rate));
+        Asset<AudioClip> clip = Asset<AudioClip>::Make("Tone", frames, 1, rate);
+        clip->Write(0, samples);
+        return clip;
+    }
+    static AudioSource* Source(Vector3 place, Asset<AudioClip> clip) {
+        SceneObject* object = SceneObject::Create("source");
+        object->Transform().SetPosition(place);
+        auto* source = object->AddComponent<AudioSource>();
+        source->SetClip(std::move(clip));
+        return source;
+    }
+    /// How loud left and right were while so many seconds went by.
+    std::pair<float, float> Hear(double seconds) {
+        audio::BeginRecording();
+        for (double t = 0; t < seconds; t += 0.02) app.Step(0.02);
+        const Asset<AudioClip> heard = audio::EndRecording();
+        float sums[2] = {};
+        for (size_t i = 0; i < heard->Samples().size(); ++i)
+            sums[i % 2] += heard->Samples()[i] * heard->Samples()[i];
+        return {std::sqrt(sums[0] / static_cast<float>(heard->Frames())),
+                std::sqrt(sums[1] / static_cast<float>(heard->Frames()))};
+    }
+};
+
+TEST_F(AudioTest, ASourceSoundsFromItsPlaceAndEndsInTime) {
+    AudioSource* source = Source({5, 0, 0}, Tone(0.5));
+    source->Play();
+    EXPECT_TRUE(source->IsPlaying());
+    const auto [left, right] = Hear(0.2);
+    EXPECT_GT(right, left * 1.5f);
+    source->Transform().SetPosition({-40, 0, 0});
+    const auto [farLeft, farRight] = Hear(0.2);
+    EXPECT_GT(farLeft, farRight);
+    EXPECT_LT(farLeft, right / 2);
+    Hear(0.3);
+    EXPECT_FALSE(source->IsPlaying()) << "also without a sound card";
+    EXPECT_EQ(Hear(0.1).first, 0);
+}
+
+TEST_F(AudioTest, VolumeLoopAndReplacement) {
+    AudioSource* source = Source({}, Tone(0.1));
+    source->spatial = false;
+    source->loop = true;
+    source->Play();
+    const float loud = Hear(0.5).first;
+    EXPECT_TRUE(source->IsPlaying());
+    AudioListener::SetVolume(0.25f);
+    EXPECT_NEAR(Hear(0.5).first, loud / 4, loud / 20);
+    AudioListener::SetVolume(1);
+    source->SetClip(Tone(0));
+    EXPECT_FALSE(source->IsPlaying()) << "a new clip ends the one that plays";
+    source->Play();
+    EXPECT_FALSE(source->IsPlaying()) << "an empty clip is legal";
+    source->SetClip(Tone(1));
+    source->SetPosition(0.9f);
+    source->loop = false;
+    source->Play();
+    Hear(0.2);
+    EXPECT_FALSE(source->IsPlaying());
+}
+
+TEST(AudioClipTest, WavFilesReadBackAndDamageIsRefused) {
+    AudioClip clip("c", 3, 2, 8000);
+    clip.Write(0, std::vector<float>{0, 0.5f, -0.5f, 1, -1, 0.25f});
+    const std::string bytes = clip.ToWav();
+    const Asset<AudioClip> again = AudioClip::FromWav(bytes);
+    EXPECT_EQ(again->Channels(), 2);
+    EXPECT_EQ(again->Frames(), 3u);
+    EXPECT_NEAR(again->Samples()[2], -0.5f, 1e-3);
+    for (size_t size = 0; size < 44; ++size) {
+        try {
+            AudioClip::FromWav(bytes.substr(0, size));
+        } catch (const InvalidArgumentError&) {
+        }
+    }
+    EXPECT_THROW(AudioClip::FromWav("RIFF"), InvalidArgumentError);
+}
+
+struct FakeMicrophone : MicrophoneDevice {
+    bool present = true, refuses = false;
+    int begun = 0;
+    std::string Name() const override { return "fake"; }
+    int HighestRate() const override { return 16000; }
+    bool Begin(int) override { return !refuses && ++begun; }
+    void End() override { --begun; }
+    bool Present() const override { return present; }
+    void Read(double seconds, std::vector<float>& samples) override {
+        samples.insert(samples.end(), static_cast<size_t>(seconds * 16000 + 0.5), 0.5f);
+    }
+};
+
+TEST(MicrophoneTest, OpeningsOfOneDeviceDontDisturbEachOther) {
+    const auto device = std::make_shared<FakeMicrophone>();
+    Microphone::SetDevices({device});
+    device->refuses = true;
+    EXPECT_EQ(Microphone::Open("", true, 1, 48000), nullptr);
+    device->refuses = false;
+    const auto looping = Microphone::Open("", true, 1, 8000),
+               whole = Microphone::Open("fake", false, 1, 16000);
+    for (int i = 0; i < 12; ++i) Microphone::Step(0.1);
+    EXPECT_EQ(device->begun, 1);
+    EXPECT_NEAR(static_cast<double>(looping->Position()), 1600, 2);
+    EXPECT_FALSE(whole->Running()) << "a clip that doesn't loop stops when it is full";
+    EXPECT_EQ(whole->Position(), 16000u);
+    EXPECT_EQ(whole->Clip()->Samples()[15999], 0.5f);
+    device->present = false;
+    Microphone::Step(0.1);
+    EXPECT_FALSE(looping->Running());
+    EXPECT_EQ(device->begun, 0);
+    EXPECT_TRUE(Microphone::Devices().empty());
+    Microphone::SetDevices({});
+}
+
+}  // namespace engine::test
