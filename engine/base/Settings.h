@@ -21,6 +21,7 @@ namespace engine {
     SETTING(std::string, log, "", "always: log even after start-up switched the log off")                     \
     SETTING(std::string, data, "", "folder below which persistent data, cache and preferences live")          \
     SETTING(std::string, content, "", "folder of the shipped data")                                           \
+    SETTING(std::string, microphone, "", "feed the microphone from this WAV file")                            \
     SETTING(std::string, authority, "", "PEM file of an extra certificate authority")                         \
     SETTING(std::string, libraries, "", "folder of the native libraries; empty means beside the client")      \
     SETTING(int, fps, 60, "highest number of frames a second")                                                \
