@@ -163,8 +163,9 @@ void Start(Application& application) {
         Context() = settings.headless ? GpuContext::WithoutDisplay()
                                       : GpuContext::WithWindow(settings.width, settings.height, "Ostrel");
     gpuState.Forget();
-    // What shaders read of meshes without colours.
+    // What shaders read of meshes without colours and normals.
     gl.VertexAttrib4f(static_cast<GLuint>(VertexAttribute::Colour), 1, 1, 1, 1);
+    gl.VertexAttrib4f(static_cast<GLuint>(VertexAttribute::Normal), 0, 1, 0, 0);
     g_running = true;
     FitScreen();
     application.AddStep(FrameMoment::Drawing, &Step);

@@ -27,9 +27,10 @@ struct Discarded {
 std::mutex g_discardedMutex;
 std::vector<Discarded> g_discarded;
 
-void GL_APIENTRY OnMessage(GLenum, GLenum type, GLuint, GLenum, GLsizei length, const GLchar* text,
+/// Compilers' messages are left out: they stand in the shader's log.
+void GL_APIENTRY OnMessage(GLenum source, GLenum type, GLuint, GLenum, GLsizei length, const GLchar* text,
                            const void*) {
-    if (type != GL_DEBUG_TYPE_ERROR) return;
+    if (type != GL_DEBUG_TYPE_ERROR || source == GL_DEBUG_SOURCE_SHADER_COMPILER) return;
     const std::string message(text, length < 0 ? std::strlen(text) : static_cast<size_t>(length));
     if (g_errorHandler)
         g_errorHandler(message);

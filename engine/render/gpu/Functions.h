@@ -10,10 +10,11 @@
 #define ENGINE_GL_FUNCTIONS(F)                                                                               \
     F(ActiveTexture)                                                                                         \
     F(AttachShader)                                                                                          \
-    F(BindBuffer) F(BindBufferBase) F(BindBufferRange) F(BindFramebuffer) F(BindRenderbuffer) F(             \
-        BindTexture) F(BindVertexArray) F(BindVertexBuffer) F(BlendFunc) F(BlitFramebuffer) F(BufferData)    \
-        F(BufferSubData) F(CheckFramebufferStatus) F(Clear) F(ClearBufferfv) F(ClearColor) F(ClearDepthf) F( \
-            ColorMask) F(CompileShader) F(CopyImageSubData) F(CreateProgram) F(CreateShader) F(CullFace)     \
+    F(BindBuffer)                                                                                            \
+    F(BindBufferBase) F(BindBufferRange) F(BindFramebuffer) F(BindRenderbuffer) F(BindTexture) F(            \
+        BindVertexArray) F(BindVertexBuffer) F(BlendFunc) F(BlitFramebuffer) F(BufferData) F(BufferSubData)  \
+        F(CheckFramebufferStatus) F(Clear) F(ClearBufferfv) F(ClearColor) F(ClearDepthf) F(ColorMask) F(     \
+            CompileShader) F(CopyImageSubData) F(CreateProgram) F(CreateShader) F(CullFace)                  \
             F(DebugMessageCallback) F(DebugMessageControl) F(DeleteBuffers) F(DeleteFramebuffers) F(         \
                 DeleteProgram) F(DeleteRenderbuffers) F(DeleteShader) F(DeleteTextures)                      \
                 F(DeleteVertexArrays) F(DepthFunc) F(DepthMask) F(Disable) F(DisableVertexAttribArray) F(    \

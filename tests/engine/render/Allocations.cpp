@@ -1,0 +1,20 @@
+#include "Allocations.h"
+
+#include <cstdlib>
+#include <new>
+
+namespace {
+
+thread_local size_t t_allocations = 0;
+
+}  // namespace
+
+size_t Allocations() { return t_allocations; }
+
+void* operator new(size_t size) {
+    ++t_allocations;
+    if (void* memory = std::malloc(size)) return memory;
+    throw std::bad_alloc();
+}
+void operator delete(void* memory) noexcept { std::free(memory); }
+void operator delete(void* memory, size_t) noexcept { std::free(memory); }

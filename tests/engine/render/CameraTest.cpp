@@ -1,0 +1,159 @@
+#include "engine/render/Camera.h"
+
+#include "Stage.h"
+
+using namespace engine;
+
+class CameraPicture : public Stage {};
+
+TEST_F(CameraPicture, ScreenPointsAndRaysFitThePicture) {
+    Put(Quad(0.1f), Plain(Red), {1, 0.5f, 2});
+    camera->Transform().SetPosition({0, 0, 0});
+    const Vector3 pixel = camera->WorldToScreenPoint({1, 0.5f, 2});
+    EXPECT_NEAR(pixel.x, 48, 0.01f);
+    EXPECT_NEAR(pixel.y, 40, 0.01f);
+    EXPECT_NEAR(pixel.z, 2, 0.001f);
+    EXPECT_EQ(Seen(pixel.x / 32 - 1, pixel.y / 32 - 1), 'r');
+
+    const Ray ray = camera->ScreenPointToRay({48, 40});
+    EXPECT_LT(Distance(ray.At((2 - ray.origin.z) / ray.direction.z), {1, 0.5f, 2}), 1e-4f);
+    camera->SetEnabled(false);
+    EXPECT_EQ(camera->ScreenPointToRay({48, 40}).direction, ray.direction);
+}
+
+TEST_F(CameraPicture, FrustumPlanesPointInwards) {
+    camera->farPlane = 50;
+    camera->Transform().SetEuler({0, 90, 0});
+    const std::array<Plane, 6> planes = camera->FrustumPlanes();
+    const struct {
+        Vector3 point;
+        int outside;
+    } cases[] = {{{10, 0, 0}, -1}, {{10, 0, 11}, 0},   {{10, 0, -11}, 1}, {{10, -11, 0}, 2},
+                 {{10, 11, 0}, 3}, {{0.05f, 0, 0}, 4}, {{51, 0, 0}, 5}};
+    for (const auto& [point, outside] : cases) {
+        for (int i = 0; i < 6; ++i)
+            EXPECT_EQ(planes[static_cast<size_t>(i)].DistanceTo(point) < 0, i == outside)
+                << outside << " " << i;
+    }
+}
+
+TEST_F(CameraPicture, CamerasDrawInOrderOfDepthIntoTheirPartOfTheScreen) {
+    Put(Quad(), Plain(Red));
+    auto* second = SceneObject::Create("Second")->AddComponent<Camera>();
+    second->CopyFrom(*camera);
+    EXPECT_EQ(second->fieldOfView, 90);
+    second->background = Blue;
+    second->cullingMask = 0;
+    second->SetPixelRectangle({32, 0, 32, 64});
+    EXPECT_EQ(second->PixelWidth(), 32);
+    EXPECT_EQ(second->Aspect(), 0.5f);
+    EXPECT_EQ(Seen(-0.3f), 'r');
+    EXPECT_EQ(Seen(0.3f), 'b');
+    second->depth = -1;
+    EXPECT_EQ(Seen(0.3f), 'r') << "the first one now draws over it";
+    camera->clear = CameraClear::Depth;
+    EXPECT_EQ(Seen(0.8f), 'b') << "over what is there";
+}
+
+TEST_F(CameraPicture, RendersIntoATextureAtOnce) {
+    Put(Quad(), Plain(Green));
+    auto* photographer = SceneObject::Create("Photographer")->AddComponent<Camera>();
+    photographer->SetEnabled(false);
+    photographer->clear = CameraClear::Colour;
+    photographer->background = Red;
+    photographer->target = Asset<RenderTexture>::Make(16, 8);
+    photographer->Render();
+    RenderTexture::SetActive(photographer->target);
+    const auto photo = Asset<Texture>::Make(16, 8);
+    photo->ReadPixels({0, 0, 16, 8});
+    RenderTexture::SetActive(nullptr);
+    EXPECT_EQ(Letter(photo->GetPixel(8, 4)), 'g');
+    EXPECT_EQ(Letter(photo->GetPixel(0, 4)), 'r');
+}
+
+TEST_F(CameraPicture, ACubeShowsWhatIsAround) {
+    const struct {
+        Vector3 place;
+        Colour colour;
+        char letter;
+    } sides[] = {{{3, 0, 0}, Red, 'r'},          {{-3, 0, 0}, Green, 'g'},
+                 {{0, 3, 0}, Blue, 'b'},         {{0, -3, 0}, {1, 1, 0, 1}, 'y'},
+                 {{0, 0, 3}, {0, 1, 1, 1}, 'c'}, {{0, 0, -3}, {1, 1, 1, 1}, 'w'}};
+    for (const auto& side : sides) {
+        const auto material = Plain(side.colour);
+        material->SetInteger("_Cull", 0);
+        Put(Quad(1), material, side.place)->Transform().SetForward(side.place);
+    }
+    // A mark above the one in front tells which way is up.
+    Put(Quad(0.4f), Plain(Red), {0, 2, 3});
+    const auto cube = Asset<CubeTexture>::Make(32);
+    camera->RenderToCube(cube);
+    for (int face = 0; face < 6; ++face)
+        EXPECT_EQ(Letter(cube->ReadFace(face)->GetPixel(16, 16)), sides[face].letter) << face;
+    EXPECT_EQ(Letter(cube->ReadFace(4)->GetPixel(16, 26)), 'r');
+    EXPECT_EQ(Letter(cube->ReadFace(4)->GetPixel(16, 5)), 'k');
+}
+
+namespace {
+
+/// Swaps red and blue, the way a hook of the client would.
+class Swap : public Component, public ImageHook {
+public:
+    void OnImage(const Asset<RenderTexture>& source, const Asset<RenderTexture>& destination) override {
+        static const Asset<Shader> shader = Shader::Parse(R"(
+@shader Test/Swap
+@value _MainTex texture black main
+@pass Swap
+@vertex
+@include FullScreen.glsl
+@fragment
+uniform sampler2D _MainTex;
+in vec2 uv;
+out vec4 result;
+void main() { result = texture(_MainTex, uv).bgra; }
+)",
+                                                          "Swap.shader");
+        Material material(shader);
+        DrawTexture(source, destination, material);
+    }
+};
+
+}  // namespace
+
+TEST_F(CameraPicture, ImageHooksWorkOverTheFinishedPictureOneAfterTheOther) {
+    Put(Quad(), Plain(Red));
+    auto* first = camera->Owner().AddComponent<Swap>();
+    EXPECT_EQ(Seen(), 'b');
+    camera->Owner().AddComponent<Swap>();
+    EXPECT_EQ(Seen(), 'r');
+    first->SetEnabled(false);
+    EXPECT_EQ(Seen(), 'b');
+}
+
+TEST_F(CameraPicture, LightShadowAndSkyMakeAScene) {
+    camera->clear = CameraClear::Sky;
+    camera->Transform().SetPosition({0, 2, -4});
+    camera->Transform().SetEuler({20, 0, 0});
+    SceneObject* ground = &Put(Quad(20), Plain({0.7f, 0.7f, 0.7f, 1}, "Standard"), {0, 0, 0})->Owner();
+    ground->Transform().SetEuler({90, 0, 0});
+    auto* sun = SceneObject::Create("Sun")->AddComponent<Light>();
+    sun->kind = LightKind::Directional;
+    sun->Transform().SetEuler({90, 0, 0});
+    const Colour open = PixelAt(0, -0.1f);
+    MeshRenderer* roof = Put(Quad(2), Plain(Red, "Standard"), {0, 6, 0});
+    roof->Transform().SetEuler({90, 0, 0});
+    const Colour shaded = PixelAt(0, -0.1f);
+    EXPECT_GT(open.r, shaded.r + 0.2f);
+    roof->castShadows = false;
+    EXPECT_NEAR(PixelAt(0, -0.1f).r, open.r, 0.01f);
+    const Colour sky = PixelAt(0, 0.9f);
+    EXPECT_GT(sky.b, sky.r);
+
+    sun->SetEnabled(false);
+    const Colour dark = PixelAt(0, -0.1f);
+    auto* lamp = SceneObject::Create("Lamp")->AddComponent<Light>();
+    lamp->Transform().SetPosition({0, 1, 0});
+    EXPECT_GT(PixelAt(0, -0.1f).r, dark.r + 0.1f);
+    lamp->range = 0.5f;
+    EXPECT_NEAR(PixelAt(0, -0.1f).r, dark.r, 0.01f);
+}

@@ -1,0 +1,226 @@
+#include "Allocations.h"
+#include "Stage.h"
+#include "engine/render/FeatureTypes.h"
+
+using namespace engine;
+
+namespace {
+
+std::vector<std::string> g_log;
+
+class Recorded : public RenderPass {
+public:
+    std::string name;
+    std::function<void()> work;
+
+    void Configure(CommandBuffer&, const TextureDescription& camera) override {
+        g_log.push_back("configure " + name);
+        EXPECT_EQ(camera.width, 64);
+    }
+    void Execute(DrawContext&, const RenderingData&) override {
+        g_log.push_back("execute " + name);
+        if (work) work();
+    }
+    void FrameCleanup(CommandBuffer&) override { g_log.push_back("cleanup " + name); }
+};
+
+/// Queues its passes for cameras with post-processing.
+class Recorder : public RenderFeature {
+public:
+    int first = 400, second = 300;
+    std::string label;
+    Asset<Shader> shader;
+    Colour colour;
+
+    void Create() override { g_log.push_back("create " + label); }
+    void End() override { g_log.push_back("end " + label); }
+    void AddRenderPasses(PassQueue& queue, const RenderingData& data) override {
+        EXPECT_TRUE(queue.ColourTarget());
+        if (!data.postProcessing) return;
+        m_a.name = label + "1";
+        m_b.name = label + "2";
+        m_a.event = first;
+        m_b.event = second;
+        queue.Add(m_a);
+        queue.Add(m_b);
+    }
+    BOOST_DESCRIBE_CLASS(Recorder, (RenderFeature), (first, second, label, shader, colour), (), ())
+
+private:
+    Recorded m_a, m_b;
+};
+
+/// Runs a function of the test as a pass.
+class Custom : public RenderFeature {
+public:
+    Recorded pass;
+    void AddRenderPasses(PassQueue& queue, const RenderingData&) override { queue.Add(pass); }
+};
+
+Asset<PipelineSettings> With(int event, std::function<void()> work) {
+    auto settings = Asset<PipelineSettings>::Make();
+    auto feature = std::make_unique<Custom>();
+    feature->pass.event = event;
+    feature->pass.work = std::move(work);
+    settings->features.push_back(std::move(feature));
+    return settings;
+}
+
+}  // namespace
+
+class Frame : public Stage {
+protected:
+    Frame() { g_log.clear(); }
+};
+
+TEST_F(Frame, PassesRunByNumberAndEqualOnesAsQueued) {
+    RenderFeature::Register<Recorder>();
+    const std::string type = TypeName<Recorder>();
+    const auto settings = PipelineSettings::Load(
+        R"({"name":"Low","renderScale":1,"features":[
+            {"type":")" +
+        type + R"(","fields":{"label":"A","shader":"Unlit","colour":[1,0,0,1]}},
+            {"type":"Not.Known"},
+            {"type":")" +
+        type + R"(","active":false,"fields":{"label":"X"}},
+            {"type":")" +
+        type + R"(","fields":{"label":"B","first":0}}]})");
+    const auto& first = static_cast<const Recorder&>(*settings->features.at(0));
+    EXPECT_EQ(first.shader, Shader::Find("Unlit"));
+    EXPECT_EQ(first.colour, Red);
+
+    EXPECT_FALSE(PipelineSettings::Configured());
+    PipelineSettings::SetCurrent(settings);
+    EXPECT_TRUE(PipelineSettings::Configured());
+    EXPECT_TRUE(g_log.empty()) << "live from the next frame on";
+    Seen();
+    EXPECT_EQ(g_log, (std::vector<std::string>{"create A", "create X", "create B"}))
+        << "no camera has post-processing";
+
+    g_log.clear();
+    CameraPipelineData::Of(*camera).postProcessing = true;
+    Seen();
+    EXPECT_EQ(g_log, (std::vector<std::string>{"configure B1", "execute B1", "configure A2", "execute A2",
+                                               "configure B2", "execute B2", "configure A1", "execute A1",
+                                               "cleanup B1", "cleanup A2", "cleanup B2", "cleanup A1"}));
+    g_log.clear();
+    PipelineSettings::SetCurrent(nullptr);
+    Seen();
+    EXPECT_EQ(g_log, (std::vector<std::string>{"end A", "end X", "end B"}));
+}
+
+TEST_F(Frame, StagesStandBetweenTheNumbers) {
+    Put(Quad(2), Plain(Red));
+    const auto glass = Plain(Green);
+    glass->SetRenderQueue(3000);
+    Put(Quad(0.5f), glass, {0, 0, 1});
+    for (const auto& [event, letter] :
+         std::vector<std::pair<int, char>>{{0, 'k'}, {250, 'k'}, {300, 'r'}, {450, 'r'}, {500, 'g'}}) {
+        char seen = '?';
+        PipelineSettings::SetCurrent(With(event, [&] {
+            CommandBuffer commands("Look");
+            commands.RequestTemporary("_Look", {.width = 64, .height = 64});
+            commands.Draw(TargetHandle::Place::Camera, "_Look");
+            commands.Execute();
+            const auto read = Asset<Texture>::Make(1, 1);
+            read->ReadPixels({32, 32, 1, 1});
+            seen = Letter(read->GetPixel(0, 0));
+            commands.Reset();
+            commands.SetTarget(TargetHandle::Place::Camera);
+            commands.Execute();
+        }));
+        EXPECT_EQ(Seen(), 'g');
+        EXPECT_EQ(seen, letter) << event;
+    }
+}
+
+TEST_F(Frame, CommandsRunInOrderWithNamesLookedUpAsTheyRun) {
+    PipelineSettings::SetCurrent(With(600, [] {
+        const TextureDescription small{.width = 8, .height = 8};
+        CommandBuffer& commands = CommandBuffer::Take("Test");
+        EXPECT_EQ(commands.Count(), 0u);
+        commands.ReleaseTemporary("_NeverHeld");
+        commands.RequestTemporary("_One", small);
+        commands.SetTarget("_One", false);
+        commands.Clear(true, true, Red);
+        commands.RequestTemporary("_Two", small);
+        commands.SetTarget("_Two");
+        commands.Clear(true, true, Blue);
+        // Both draws of one buffer see their own value of the global.
+        static const auto material = Asset<Material>::Make(Shader::Parse(R"(
+@shader Test/Second
+@pass Second
+@vertex
+@include FullScreen.glsl
+@fragment
+uniform sampler2D _SecondTex;
+in vec2 uv;
+out vec4 result;
+void main() { result = texture(_SecondTex, uv); }
+)",
+                                                                         "Second.shader"));
+        commands.RequestTemporary("_Three", small);
+        commands.SetGlobalTexture("_SecondTex", "_One");
+        commands.Draw("_Two", "_Three", material);
+        commands.SetGlobalTexture("_SecondTex", "_Two");
+        commands.Draw("_One", TargetHandle::Place::Camera, material);
+        commands.RequestTemporary("_Four", small);
+        commands.Copy("_Three", "_Four");
+        commands.BeginSample("Outer");
+        commands.BeginSample("Inner");
+        commands.SetTarget("_Four");
+        commands.EndSample("Inner");
+        commands.EndSample("Outer");
+        commands.Execute();
+        CommandBuffer::GiveBack(commands);
+        const auto read = Asset<Texture>::Make(1, 1);
+        read->ReadPixels({4, 4, 1, 1});
+        EXPECT_EQ(Letter(read->GetPixel(0, 0)), 'r') << "one, drawn into three, copied to four";
+    }));
+    EXPECT_EQ(Seen(), 'b');
+    EXPECT_FALSE(ShaderGlobals().GetTexture("_Four")) << "what isn't released goes at the frame's end";
+}
+
+TEST_F(Frame, RenderEventsRunAfterTheFrameWhileTheirHandleLives) {
+    auto player = std::make_shared<int>(5), gone = std::make_shared<int>(6);
+    std::vector<int> heard;
+    const auto hear = [&](int event, void* handle) {
+        heard.push_back(event * 10 + *static_cast<int*>(handle));
+    };
+    render::QueueEvent(hear, 1, player);
+    render::QueueEvent(hear, 2, gone);
+    render::QueueEvent(hear, 3, player);
+    gone = nullptr;
+    EXPECT_TRUE(heard.empty());
+    app.Step();
+    EXPECT_EQ(heard, (std::vector<int>{15, 35}));
+    app.Step();
+    EXPECT_EQ(heard.size(), 2u);
+}
+
+TEST_F(Frame, ASteadyFrameAllocatesNothing) {
+    const Asset<Mesh> mesh = Quad(0.1f);
+    std::vector<MeshRenderer*> things;
+    for (int i = 0; i < 50; ++i)
+        things.push_back(Put(mesh, Plain(Red, "Standard"), {0, 0, 2 + static_cast<float>(i)}));
+    PropertyBlock block;
+    block.SetColour("_Color", Green);
+    things[3]->SetPropertyBlock(block);
+    SceneObject::Create("Sun")->AddComponent<Light>()->kind = LightKind::Directional;
+    render::DrawEveryFrame(true);
+    PipelineSettings::SetCurrent(With(300, [] {
+        CommandBuffer& commands = CommandBuffer::Take("");
+        commands.RequestTemporary("_Copy", {.width = 64, .height = 64});
+        commands.Draw(TargetHandle::Place::Camera, "_Copy");
+        commands.Execute();
+        CommandBuffer::GiveBack(commands);
+        g_log.clear();
+    }));
+    for (int i = 0; i < 5; ++i) app.Step();
+    const size_t before = Allocations();
+    for (int i = 0; i < 10; ++i) {
+        things[0]->Transform().SetPosition({0, 0.01f * static_cast<float>(i), 2});
+        app.Step();
+    }
+    EXPECT_EQ(Allocations() - before, 0u);
+}

@@ -1,0 +1,201 @@
+#include "engine/render/Mesh.h"
+
+#include "Stage.h"
+#include "engine/base/Errors.h"
+#include "engine/render/Pixels.h"
+
+using namespace engine;
+
+namespace {
+
+template <typename T>
+std::span<const std::byte> Bytes(const std::vector<T>& list) {
+    return std::as_bytes(std::span(list));
+}
+
+}  // namespace
+
+TEST(Mesh, KnowsItsBoundsAndRefusesListsThatDontFit) {
+    Mesh mesh("M");
+    mesh.SetVertices(std::vector<Vector3>{{0, 0, 0}, {0, 2, 0}, {4, 0, -6}});
+    EXPECT_THROW(mesh.SetNormals(std::vector<Vector3>(2)), InvalidArgumentError);
+    EXPECT_THROW(mesh.SetTriangles(std::vector<uint32_t>{0, 1, 3}), InvalidArgumentError);
+    EXPECT_THROW(mesh.AddBlendShape("smile", std::vector<Vector3>(4)), InvalidArgumentError);
+
+    mesh.SetTriangles(std::vector<uint32_t>{0, 1, 2});
+    EXPECT_EQ(mesh.GetBounds().centre, (Vector3{2, 1, -3}));
+    EXPECT_EQ(mesh.GetBounds().extents, (Vector3{2, 1, 3}));
+    mesh.SetBounds({{}, {1000, 1000, 1000}});
+    mesh.SetVertices(std::vector<Vector3>(3));
+    EXPECT_EQ(mesh.GetBounds().extents.x, 1000) << "only triangles recompute them";
+}
+
+TEST(Mesh, NormalsPointOutOfClockwiseTrianglesAndTangentsAlongU) {
+    Mesh mesh;
+    mesh.SetVertices(std::vector<Vector3>{{0, 0, 0}, {0, 1, 0}, {1, 0, 0}});
+    mesh.SetUv(std::vector<Vector2>{{0, 0}, {0, 1}, {1, 0}});
+    mesh.SetTriangles(std::vector<uint32_t>{0, 1, 2});
+    mesh.RecalculateNormals();
+    mesh.RecalculateTangents();
+    EXPECT_EQ(mesh.Normals()[1], (Vector3{0, 0, -1}));
+    const Vector4 tangent = mesh.Tangents()[1];
+    EXPECT_EQ((Vector3{tangent.x, tangent.y, tangent.z}), Vector3::Right());
+    EXPECT_EQ(Cross(mesh.Normals()[1], {tangent.x, tangent.y, tangent.z}) * tangent.w, Vector3::Up());
+}
+
+class MeshPicture : public Stage {};
+
+TEST_F(MeshPicture, IsRewrittenInPlace) {
+    const Asset<Mesh> mesh = Quad(0.5f);
+    Put(mesh, Plain(Red));
+    EXPECT_EQ(Seen(0.4f), 'k');
+    const Asset<Mesh> large = Quad(2);
+    mesh->SetVertices(large->Vertices());
+    EXPECT_EQ(Seen(0.4f), 'r');
+    mesh->SetColours(std::vector<Colour>(4, Colour{0, 0, 0, 1}));
+    EXPECT_EQ(Seen(), 'k') << "vertex colours multiply";
+    mesh->SetColours({});
+    EXPECT_EQ(Seen(), 'r');
+    mesh->SetVertices(std::vector<Vector3>(2));
+    EXPECT_EQ(Seen(), 'k') << "triangles without their vertices aren't drawn";
+    mesh->Clear();
+    EXPECT_EQ(Seen(), 'k');
+    const Asset<Mesh> quad = Quad();
+    mesh->SetVertices(quad->Vertices());
+    mesh->SetTriangles(quad->Indices());
+    EXPECT_EQ(Seen(), 'r');
+}
+
+TEST_F(MeshPicture, ManyVerticesGetWideIndices) {
+    Asset<Mesh> mesh = Asset<Mesh>::Make("Many");
+    std::vector<Vector3> vertices(70000);
+    const Asset<Mesh> quad = Quad();
+    std::copy(quad->Vertices().begin(), quad->Vertices().end(), vertices.end() - 4);
+    mesh->SetVertices(vertices);
+    mesh->SetTriangles(std::vector<uint32_t>{69996, 69997, 69998, 69996, 69998, 69999});
+    Put(mesh, Plain(Green));
+    EXPECT_EQ(Seen(), 'g');
+}
+
+TEST_F(MeshPicture, DeclaredStreamsAreUploadedOneByOne) {
+    const Asset<Mesh> mesh = Asset<Mesh>::Make("Crowd");
+    const VertexElement layout[] = {{VertexAttribute::Position, VertexFormat::Float32, 3, 0},
+                                    {VertexAttribute::Uv0, VertexFormat::Float16, 2, 1},
+                                    {VertexAttribute::Colour, VertexFormat::Byte, 4, 2}};
+    mesh->SetLayout(4, layout);
+    const Asset<Mesh> quad = Quad();
+    mesh->SetStream(0, std::as_bytes(quad->Vertices()));
+    std::vector<uint16_t> uv;
+    for (const Vector2 at : quad->Uv()) uv.insert(uv.end(), {ToHalf(at.x), ToHalf(at.y)});
+    mesh->SetStream(1, Bytes(uv));
+    mesh->SetStream(2, Bytes(std::vector<uint32_t>(4, 0xff0000ff)));
+    mesh->SetTriangles(quad->Indices());
+    EXPECT_EQ(mesh->GetBounds().extents, (Vector3{1, 1, 0}));
+
+    const auto material = Plain(Colour::White());
+    const auto texture = Asset<Texture>::Make(1, 2);
+    texture->filter = TextureFilter::Point;
+    texture->SetPixel(0, 0, Colour::White());
+    texture->SetPixel(0, 1, Colour::Black());
+    material->SetMainTexture(texture);
+    Put(mesh, material, {0, 0, 1.2f});
+    EXPECT_EQ(Seen(0, -0.4f), 'r');
+    EXPECT_EQ(Seen(0, 0.4f), 'k') << "v = 1 is the top edge";
+    mesh->SetStream(2, Bytes(std::vector<uint32_t>(4, 0xff00ff00)));
+    EXPECT_EQ(Seen(0, -0.4f), 'g');
+
+    EXPECT_THROW(mesh->SetStream(2, Bytes(std::vector<uint32_t>(3))), InvalidArgumentError);
+    EXPECT_THROW(mesh->SetStream(3, {}), InvalidArgumentError);
+    EXPECT_THROW(
+        mesh->SetLayout(4, std::vector<VertexElement>{{VertexAttribute::Uv0, VertexFormat::Byte, 9, 0}}),
+        InvalidArgumentError);
+}
+
+TEST_F(MeshPicture, BonesMoveTheirVerticesAndAnEmptySlotStandsStill) {
+    const Asset<Mesh> mesh = Asset<Mesh>::Make("Skin");
+    // Two quads beside each other, one for each bone.
+    std::vector<Vector3> vertices;
+    std::vector<BoneInfluence> influences;
+    std::vector<uint32_t> indices;
+    const Asset<Mesh> quad = Quad(0.3f);
+    for (uint16_t side = 0; side < 2; ++side) {
+        const auto first = static_cast<uint32_t>(vertices.size());
+        for (const Vector3 v : quad->Vertices()) {
+            vertices.push_back(v + Vector3{side ? 1.0f : -1.0f, 0, 0});
+            influences.push_back({{side, 0, 0, 0}, {1, 0, 0, 0}});
+        }
+        for (const uint32_t index : quad->Indices()) indices.push_back(first + index);
+    }
+    mesh->SetVertices(vertices);
+    mesh->SetBoneInfluences(influences);
+    mesh->SetTriangles(indices);
+    mesh->bindPoses.resize(2);
+
+    SceneObject* figure = SceneObject::Create("Figure");
+    figure->Transform().SetPosition({0, 0, 2});
+    SceneObject* arm = SceneObject::Create("Arm", figure);
+    auto* renderer = figure->AddComponent<SkinnedMeshRenderer>();
+    renderer->SetMesh(mesh);
+    renderer->sharedMaterials = {Plain(Red)};
+    renderer->bones = {nullptr, &arm->Transform()};
+    const auto seen = [] {
+        std::string all;
+        for (const float x : {-0.5f, 0.5f})
+            for (const float y : {0.0f, 0.5f}) all += Seen(x, y);
+        return all;
+    };
+    EXPECT_EQ(seen(), "rkrk");
+    arm->Transform().SetLocalPosition({0, 1, 0});
+    EXPECT_EQ(seen(), "rkkr");
+    figure->Transform().SetPosition({0, 1, 2});
+    EXPECT_EQ(seen(), "krkk") << "the empty slot follows the figure";
+    arm->Destroy();
+    EXPECT_EQ(seen(), "krkr") << "a bone that is gone is an empty slot";
+}
+
+TEST_F(MeshPicture, BlendShapesMixByWeight) {
+    const Asset<Mesh> mesh = Quad(0.4f);
+    std::vector<Vector3> right(4, Vector3{1, 0, 0}), up(4, Vector3{0, 1, 0});
+    mesh->AddBlendShape("right", right);
+    mesh->AddBlendShape("", up);
+    EXPECT_EQ(mesh->BlendShapeCount(), 2u);
+    EXPECT_EQ(mesh->BlendShapeIndex("right"), 0);
+    EXPECT_EQ(mesh->BlendShapeIndex("left"), -1);
+
+    SceneObject* face = SceneObject::Create("Face");
+    face->Transform().SetPosition({0, 0, 2});
+    auto* renderer = face->AddComponent<SkinnedMeshRenderer>();
+    renderer->SetMesh(mesh);
+    renderer->sharedMaterials = {Plain(Red)};
+    EXPECT_EQ(Seen(), 'r');
+    renderer->SetBlendShapeWeight(0, 100);
+    EXPECT_EQ(Seen(), 'k');
+    EXPECT_EQ(Seen(0.5f), 'r');
+    renderer->SetBlendShapeWeight(1, -120);
+    EXPECT_EQ(renderer->BlendShapeWeight(1), -120) << "kept as given";
+    EXPECT_EQ(Seen(0.5f, -0.6f), 'r');
+    renderer->SetBlendShapeWeight(0, 0);
+    renderer->SetBlendShapeWeight(1, 0);
+    EXPECT_EQ(Seen(), 'r');
+}
+
+TEST_F(MeshPicture, WhatMovesIsCulledWhereItIs) {
+    MeshRenderer* thing = Put(Quad(), Plain(Red), {100, 0, 2});
+    EXPECT_EQ(Seen(), 'k');
+    thing->Transform().SetPosition({0, 0, 2});
+    EXPECT_EQ(Seen(), 'r');
+    thing->SetMesh(Quad(0.1f));
+    thing->Transform().SetPosition({-2.6f, 0, 2});
+    EXPECT_EQ(Seen(-0.9f), 'k');
+    thing->SetMesh(Quad(2));
+    EXPECT_EQ(Seen(-0.9f), 'r') << "a new mesh has new bounds";
+    thing->SetEnabled(false);
+    EXPECT_EQ(Seen(-0.9f), 'k');
+    thing->SetEnabled(true);
+    thing->Transform().SetLocalScale({-1, 1, 1});
+    EXPECT_EQ(Seen(-0.9f), 'r') << "a mirrored object shows the same side";
+    camera->cullingMask = ~(1u << 5);
+    EXPECT_EQ(Seen(-0.9f), 'r');
+    thing->Owner().SetLayer(5);
+    EXPECT_EQ(Seen(-0.9f), 'k');
+}

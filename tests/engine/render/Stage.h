@@ -1,0 +1,81 @@
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include <memory>
+#include <vector>
+
+#include "engine/base/Settings.h"
+#include "engine/render/Camera.h"
+#include "engine/render/Drawing.h"
+#include "engine/render/Light.h"
+#include "engine/render/Pipeline.h"
+#include "engine/render/Renderer.h"
+#include "engine/render/gpu/Context.h"
+#include "engine/scene/Application.h"
+
+/// A small world with one camera that looks along z from the origin at a picture of 64 x 64 pixels. An error
+/// of the graphics card fails the test.
+class Stage : public testing::Test {
+protected:
+    Stage() {
+        engine::Settings::Get().headless = true;
+        engine::Settings::Get().width = engine::Settings::Get().height = 64;
+        app.clock.SetManual();
+        engine::GpuContext::SetErrorHandler([](const std::string& message) { ADD_FAILURE() << message; });
+        engine::render::Start(app);
+        camera = engine::SceneObject::Create("Camera")->AddComponent<engine::Camera>();
+        camera->clear = engine::CameraClear::Colour;
+        camera->background = engine::Colour::Black();
+        camera->fieldOfView = 90;
+        camera->nearPlane = 0.1f;
+    }
+    ~Stage() override {
+        engine::PipelineSettings::SetCurrent(nullptr);
+        engine::render::Stop();
+    }
+
+    /// Seen from the front it is turned like a clock: the side that shows.
+    static engine::Asset<engine::Mesh> Quad(float half = 1) {
+        auto mesh = engine::Asset<engine::Mesh>::Make("Quad");
+        mesh->SetVertices(std::vector<engine::Vector3>{
+            {-half, -half, 0}, {-half, half, 0}, {half, half, 0}, {half, -half, 0}});
+        mesh->SetUv(std::vector<engine::Vector2>{{0, 0}, {0, 1}, {1, 1}, {1, 0}});
+        mesh->SetTriangles(std::vector<uint32_t>{0, 1, 2, 0, 2, 3});
+        mesh->RecalculateNormals();
+        return mesh;
+    }
+    static engine::Asset<engine::Material> Plain(engine::Colour colour, const char* shader = "Unlit") {
+        auto material = engine::Asset<engine::Material>::Make(engine::Shader::Find(shader), "Plain");
+        material->SetColour("_Color", colour);
+        return material;
+    }
+    static engine::MeshRenderer* Put(engine::Asset<engine::Mesh> mesh,
+                                     engine::Asset<engine::Material> material,
+                                     engine::Vector3 place = {0, 0, 2}) {
+        auto* object = engine::SceneObject::Create("Thing");
+        object->Transform().SetPosition(place);
+        auto* renderer = object->AddComponent<engine::MeshRenderer>();
+        renderer->SetMesh(std::move(mesh));
+        renderer->sharedMaterials = {std::move(material)};
+        return renderer;
+    }
+
+    /// One letter for what is seen in the middle, or at a place from -1 to 1: r, g, b, w, k (black), m (loud
+    /// pink) and so on; "?" for a mixture.
+    static char Seen(float x = 0, float y = 0) { return Letter(PixelAt(x, y)); }
+    static engine::Colour PixelAt(float x, float y) {
+        return engine::render::TakePicture()->GetPixelBilinear(x * 0.5f + 0.5f, y * 0.5f + 0.5f);
+    }
+    static char Letter(engine::Colour c) {
+        const auto on = [](float part) { return part > 0.85f ? 1 : part < 0.15f ? 0 : 8; };
+        constexpr char Letters[] = "krgybmcw";
+        const int bits = on(c.r) + 2 * on(c.g) + 4 * on(c.b);
+        return bits < 8 ? Letters[bits] : '?';
+    }
+
+    engine::Application app;
+    engine::Camera* camera;
+};
+
+inline constexpr engine::Colour Red{1, 0, 0, 1}, Green{0, 1, 0, 1}, Blue{0, 0, 1, 1};

@@ -1,0 +1,144 @@
+#include "engine/render/Texture.h"
+
+#include <jpeglib.h>
+
+#include <random>
+
+#include "Stage.h"
+#include "engine/base/Errors.h"
+
+using namespace engine;
+
+namespace {
+
+/// Red below, green above, blue in the upper right corner.
+Asset<Texture> Flag() {
+    const auto picture = Asset<Texture>::Make(4, 2);
+    for (int x = 0; x < 4; ++x) {
+        picture->SetPixel(x, 0, Red);
+        picture->SetPixel(x, 1, x == 3 ? Blue : Green);
+    }
+    return picture;
+}
+
+std::string Jpeg(const Texture& picture) {
+    jpeg_compress_struct info{};
+    jpeg_error_mgr errors{};
+    info.err = jpeg_std_error(&errors);
+    jpeg_create_compress(&info);
+    unsigned char* bytes = nullptr;
+    unsigned long size = 0;
+    jpeg_mem_dest(&info, &bytes, &size);
+    info.image_width = static_cast<JDIMENSION>(picture.Width());
+    info.image_height = static_cast<JDIMENSION>(picture.Height());
+    info.input_components = 4;
+    info.in_color_space = JCS_EXT_RGBA;
+    jpeg_set_defaults(&info);
+    jpeg_start_compress(&info, TRUE);
+    const auto* pixels = reinterpret_cast<const JSAMPLE*>(picture.Bytes().data());
+    while (info.next_scanline < info.image_height) {
+        JSAMPLE* row = const_cast<JSAMPLE*>(pixels + (info.image_height - 1 - info.next_scanline) *
+                                                         info.image_width * 4);
+        jpeg_write_scanlines(&info, &row, 1);
+    }
+    jpeg_finish_compress(&info);
+    std::string file(reinterpret_cast<char*>(bytes), size);
+    jpeg_destroy_compress(&info);
+    free(bytes);
+    return file;
+}
+
+}  // namespace
+
+TEST(Texture, ReadsWhatItWroteWithTheFirstRowBelow) {
+    const Asset<Texture> again = Texture::Decode(Flag()->EncodePng(), "Flag");
+    EXPECT_EQ(again->Width(), 4);
+    EXPECT_EQ(again->GetPixel(0, 0), Red);
+    EXPECT_EQ(again->GetPixel(3, 1), Blue);
+    EXPECT_EQ(again->GetPixelBilinear(0.5f, 0.5f).r, 0.5f);
+    EXPECT_EQ(again->GetPixel(4, 0), Colour::Clear()) << "outside";
+
+    const auto large = Asset<Texture>::Make(32, 32);
+    large->SetPixels(0, 16, 32, 16, std::vector<Colour>(512, Colour::White()));
+    const Asset<Texture> photo = Texture::Decode(Jpeg(*large));
+    EXPECT_LT(photo->GetPixel(5, 5).g, 0.1f);
+    EXPECT_GT(photo->GetPixel(5, 28).g, 0.9f);
+}
+
+TEST(Texture, RefusesABrokenPictureWhateverItsBytes) {
+    const auto noise = Asset<Texture>::Make(40, 30);
+    std::mt19937 random(7);
+    for (int y = 0; y < 30; ++y) {
+        for (int x = 0; x < 40; ++x)
+            noise->SetPixel(x, y, {static_cast<float>(random() % 256) / 255, 0.5f, 0, 1});
+    }
+    for (const std::string& file : {noise->EncodePng(), Jpeg(*noise)}) {
+        // The last few bytes hold no pixels.
+        for (size_t length = 0; length + 20 < file.size(); length += 1 + file.size() / 97)
+            EXPECT_THROW(Texture::Decode(file.substr(0, length)), InvalidArgumentError) << length;
+        // Any other damage is refused or gives some picture of sound size.
+        for (int round = 0; round < 400; ++round) {
+            std::string damaged = file;
+            for (int i = 0; i < 3; ++i) damaged[random() % damaged.size()] = static_cast<char>(random());
+            try {
+                const Asset<Texture> picture = Texture::Decode(damaged);
+                EXPECT_EQ(picture->Bytes().size(), size_t{4} * picture->Width() * picture->Height());
+            } catch (const InvalidArgumentError&) {
+            }
+        }
+    }
+    std::string huge = noise->EncodePng();
+    huge.replace(16, 4, "\x7f\xff\xff\xff", 4);
+    EXPECT_THROW(Texture::Decode(huge), InvalidArgumentError);
+    EXPECT_THROW(Texture::Decode("GIF89a"), InvalidArgumentError);
+}
+
+class TexturePicture : public Stage {};
+
+TEST_F(TexturePicture, AllFormatsHoldWhatIsDrawnIntoThem) {
+    for (const TextureFormat format : {TextureFormat::Rgba8, TextureFormat::RgbaHalf, TextureFormat::RHalf,
+                                       TextureFormat::R11G11B10, TextureFormat::RgbaFloat}) {
+        const auto target =
+            Asset<RenderTexture>::Make(TextureDescription{.width = 4, .height = 2, .format = format});
+        const Asset<RenderTexture> before = RenderTexture::Active();
+        DrawTexture(Flag(), target);
+        RenderTexture::SetActive(target);
+        const auto read = Asset<Texture>::Make(4, 2);
+        read->ReadPixels({0, 0, 4, 2});
+        RenderTexture::SetActive(before);
+        EXPECT_EQ(Letter(read->GetPixel(0, 0)), 'r') << static_cast<int>(format);
+        EXPECT_EQ(Letter(read->GetPixel(3, 1)), format == TextureFormat::RHalf ? 'k' : 'b')
+            << static_cast<int>(format);
+    }
+}
+
+TEST_F(TexturePicture, ReadsOnlyWhatLiesInsideTheTarget) {
+    const auto target = Asset<RenderTexture>::Make(4, 2);
+    DrawTexture(Flag(), target);
+    RenderTexture::SetActive(target);
+    const auto read = Asset<Texture>::Make(3, 3);
+    read->ReadPixels({2, 1, 10, 10}, 1, 1);
+    RenderTexture::SetActive(nullptr);
+    EXPECT_EQ(Letter(read->GetPixel(1, 1)), 'g');
+    EXPECT_EQ(Letter(read->GetPixel(2, 1)), 'b');
+    EXPECT_EQ(read->GetPixel(0, 0), Colour::Clear());
+    EXPECT_EQ(read->GetPixel(1, 2), Colour::Clear());
+}
+
+TEST_F(TexturePicture, WrappedAndDroppedTexturesAreDrawn) {
+    const Asset<Texture> flag = Flag();
+    flag->DropPixels();
+    EXPECT_TRUE(flag->Bytes().empty());
+    const Asset<Texture> wrapped = Texture::FromNative(flag->Native(), 4, 2);
+    const auto material = Plain(Colour::White());
+    material->SetMainTexture(wrapped);
+    Put(Quad(), material, {0, 0, 1.1f});
+    EXPECT_EQ(Seen(-0.5f, -0.5f), 'r');
+    wrapped.As<Texture>()->SetNative(Texture(1, 1).Native(), 1, 1);
+    material->SetMainTexture(nullptr);
+    EXPECT_EQ(Seen(-0.5f, -0.5f), 'k') << "a texture that was set to none reads black";
+    Asset<Texture> gone = Flag();
+    material->SetMainTexture(gone);
+    gone.Destroy();
+    EXPECT_EQ(Seen(-0.5f, -0.5f), 'k');
+}
