@@ -54,6 +54,7 @@ TEST_F(AudioTest, ASourceSoundsFromItsPlaceAndEndsInTime) {
     const auto [left, right] = Hear(0.2);
     EXPECT_GT(right, left * 1.5f);
     source->Transform().SetPosition({-40, 0, 0});
+    app.Step(0.05);
     const auto [farLeft, farRight] = Hear(0.2);
     EXPECT_GT(farLeft, farRight);
     EXPECT_LT(farLeft, right / 2);
