@@ -1,5 +1,6 @@
 #include "engine/audio/AudioSource.h"
 
+#include "engine/assets/AssetKinds.h"
 #include "engine/audio/Microphone.h"
 #include "engine/audio/Mixer.h"
 #include "engine/base/Settings.h"
@@ -82,6 +83,9 @@ namespace audio {
 void Start(Application& application) {
     ComponentType::Register<AudioSource>();
     ComponentType::Register<AudioListener>();
+    AssetKinds::Register<AudioClip>(
+        "sound", [](std::string bytes, const std::string& key) { return AudioClip::FromWav(bytes, key); },
+        AssetKinds::Thread::Any);
     Mixer::Start(application);
     if (const std::string& file = Settings::Get().microphone; !file.empty()) {
         Microphone::SetDevices({MicrophoneFromClip(AudioClip::FromWav(files::Read(file), "File"))});

@@ -3,7 +3,9 @@
 #include <algorithm>
 #include <cmath>
 
+#include "engine/assets/AssetKinds.h"
 #include "engine/base/Log.h"
+#include "engine/render/model/Model.h"
 #include "engine/scene/Application.h"
 #include "engine/scene/FieldValues.h"
 
@@ -189,6 +191,8 @@ namespace animation {
 
 void Start(Application& application) {
     ComponentType::Register<Animator>();
+    AssetKinds::Register<Template>(
+        "model", [](std::string bytes, const std::string& key) { return model::Load(bytes, key); });
     application.AddStep(FrameMoment::Animation,
                         [&clock = application.clock] { Animations::Step(clock.FrameTime()); });
 }

@@ -98,7 +98,7 @@ private:
 
 namespace animation {
 
-/// Registers the component types and moves all animators from now on.
+/// Makes animators and models known to scene data, and moves all animators from now on.
 void Start(Application& application);
 
 }  // namespace animation

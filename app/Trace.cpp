@@ -1,0 +1,26 @@
+#include "app/Trace.h"
+
+#include <cmath>
+#include <fstream>
+#include <memory>
+
+#include "engine/base/Errors.h"
+#include "engine/base/JsonData.h"
+#include "engine/scene/Application.h"
+
+void TraceMessages(engine::Application& application, const std::string& file) {
+    const auto out = std::make_shared<std::ofstream>(file);
+    if (!*out) throw engine::InvalidArgumentError("The trace can't be written");
+    application.bus.SetTrace([out, &clock = application.clock](const engine::Message& message) {
+        engine::JsonData line;
+        line["t"] = std::round(clock.Time() * 1000) / 1000;
+        line["topic"] = message.topic;
+        // A record travels in a pointer, whose name says nothing.
+        std::string kind = message.payload.KindName();
+        if (const size_t inner = kind.find("shared_ptr<"); inner != std::string::npos) {
+            kind = kind.substr(inner + 11, kind.rfind('>') - inner - 11);
+        }
+        line["payload"] = kind.substr(kind.find_last_of('.') + 1);
+        *out << line.Write() << std::endl;
+    });
+}
