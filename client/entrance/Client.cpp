@@ -2,6 +2,7 @@
 
 #include "client/entrance/MetaEntrance.h"
 #include "client/framework/Assembly.h"
+#include "client/world/Assembly.h"
 #include "engine/scene/FieldValues.h"
 
 namespace Telvo::Zuzi::QEL {
@@ -11,6 +12,7 @@ void RegisterClient() {
     engine::ComponentType::Register<MetaEntrance::MetaEntrance>();
 
     APPFramework::ServiceManager::AddAssembly(APPFramework::FrameworkServices());
+    APPFramework::ServiceManager::AddAssembly(World::WorldServices());
 }
 
 }  // namespace Telvo::Zuzi::QEL

@@ -1,0 +1,75 @@
+#pragma once
+
+#include "client/world/Translation.h"
+#include "client/world/protocol/IFriendService.h"
+
+namespace Telvo::Zuzi::QEL::World {
+
+/// Made with std::make_shared: an open request keeps it.
+class FriendService : public Protocol::IFriendService, public std::enable_shared_from_this<FriendService> {
+    template <typename Record>
+    using Cache = engine::OrderedMap<uint64_t, std::shared_ptr<Record>>;
+
+public:
+    const Cache<Protocol::FriendInfo>& CachedFriendsDic() const override { return cachedFriendsDic; }
+    const Cache<Protocol::FriendRequestInfo>& CachedFriendRequestsDic() const override {
+        return cachedFriendRequestsDic;
+    }
+    const Cache<Protocol::FriendRequestHistoryInfo>& CachedSendoutRequestsDic() const override {
+        return cachedSendoutRequestsDic;
+    }
+
+    RecordEvent<Protocol::FriendRequestResponseUpd>& FriendRequestAnsweredEvent() override {
+        return m_answered;
+    }
+    RecordEvent<Protocol::FriendRequestList>& FriendRequestListChangedEvent() override { return m_requests; }
+    RecordEvent<Protocol::FriendList>& FriendListChangedEvent() override { return m_friends; }
+    RecordEvent<Protocol::ChangeRoleNameNotifyUpd>& FriendRoleNameChangedEvent() override { return m_names; }
+    RecordEvent<Protocol::RoleOnOrOffLineUpd>& FriendOnLineOrOffLineEvent() override { return m_presence; }
+
+    void Init() override;
+    void Uninit() override;
+
+    void GetReceivedFriendRequests(Protocol::Function::Callback<Protocol::FriendRequestList> func) override;
+    void GetFriendList(Protocol::Function::Callback<Protocol::FriendList> func) override;
+    void GetSendOutFriendRequestsHistory(
+        Protocol::Function::Callback<Protocol::FriendRequestsHistoryResponse> func) override;
+    void QueryUserInfo(uint64_t queryRoleId, const Protocol::Text& fuzzyName,
+                       Protocol::Function::Callback<Protocol::QueryUserInfoResponse> func) override;
+    void SetFriendNote(uint64_t friendRoleId, const Protocol::Text& note,
+                       Protocol::Function::Callback<Protocol::FriendSetNoteResponse> func) override;
+    void AnswerFriendRequest(uint64_t fromRoleId, bool isAccept,
+                             Protocol::Function::Callback<> func) override;
+    void SendFriendRequest(uint64_t toRoleId, const std::string& name,
+                           Protocol::Function::Callback<> func) override;
+    void DeleteFriend(uint64_t friendRoleId, Protocol::Function::Callback<> func) override;
+
+    void SetFriendPrivateVerify() override;
+    void SetFriendPrivateNoVerify() override;
+    void SetFriendPrivateRefuse() override;
+    std::string GetCurrentFriendPrivateSetting() override;
+
+private:
+    // Each brings the caches up to date with a record and hands it on.
+    Protocol::FriendRequestList Take(Protocol::FriendRequestList list);
+    Protocol::FriendList Take(Protocol::FriendList list);
+    Protocol::FriendRequestsHistoryResponse Take(Protocol::FriendRequestsHistoryResponse history);
+    Protocol::ChangeRoleNameNotifyUpd Take(Protocol::ChangeRoleNameNotifyUpd names);
+    Protocol::RoleOnOrOffLineUpd Take(Protocol::RoleOnOrOffLineUpd presence);
+    void Forget();
+
+    Cache<Protocol::FriendInfo> cachedFriendsDic;
+    Cache<Protocol::FriendRequestInfo> cachedFriendRequestsDic;
+    Cache<Protocol::FriendRequestHistoryInfo> cachedSendoutRequestsDic;
+
+    RecordEvent<Protocol::FriendRequestResponseUpd> m_answered;
+    RecordEvent<Protocol::FriendRequestList> m_requests;
+    RecordEvent<Protocol::FriendList> m_friends;
+    RecordEvent<Protocol::ChangeRoleNameNotifyUpd> m_names;
+    RecordEvent<Protocol::RoleOnOrOffLineUpd> m_presence;
+
+    engine::Subscription m_accountLeft = AccountLeft.Subscribe({this, &FriendService::Forget});
+    std::vector<engine::Subscription> m_listening;
+};
+
+}  // namespace Telvo::Zuzi::QEL::World

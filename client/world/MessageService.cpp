@@ -1,0 +1,228 @@
+#include "client/world/MessageService.h"
+
+#include "client/world/native/SocialPb.h"
+#include "engine/base/Errors.h"
+
+namespace Telvo::Zuzi::QEL::World {
+
+using namespace Protocol;
+namespace Proto = QELBase::Proto;
+using Core::MessagePb;
+
+// ---- From messages to records
+
+namespace {
+
+ChatMessageInfo ToMessage(const Proto::ChatMessage& message) {
+    return {.Id = message.id(),
+            .Type = MessageType(message.type()),
+            .FromType = MessageFromType(message.fromtype()),
+            .FromId = message.fromid(),
+            .FromRoleId = message.fromroleid(),
+            .FromRoleName = message.fromrolename(),
+            .FromCustom = message.fromcustom(),
+            .ToUserId = message.touserid(),
+            .ToUserRoleId = message.touserroleid(),
+            .ToUserRoleName = message.touserrolename(),
+            .ToChannelId = message.tochannelid(),
+            .ContentType = MessageContentType(message.contenttype()),
+            .SimpleText = message.simpletext(),
+            .RichText = message.richtext(),
+            .Timestamp = message.timestamp(),
+            .Read = message.read()};
+}
+
+ChatMessageList ToMessages(const Proto::SCMsgPushChatMessageUpd& message) {
+    return {{message.extendeddata()}, ListOf(message.messages(), ToMessage)};
+}
+
+ChatRecord ToConversation(const Proto::BizObject::QELChatRecord& message) {
+    return {.Id = message.id(),
+            .ToId = message.toid(),
+            .LastMsg = message.has_lastmsg() ? std::make_shared<ChatMessageInfo>(ToMessage(message.lastmsg()))
+                                             : nullptr,
+            .UnReadMsgCount = message.unreadmsgcount()};
+}
+
+ChatRecordList ToConversations(const Proto::BizObject::QELChatRecordList& message) {
+    return {.RecordList = ListOf(message.recordlist(), ToConversation)};
+}
+
+UnReadChatMessageCount ToCount(const Proto::BizObject::QELUnReadChatMessageCount& message) {
+    return {.Count = message.count()};
+}
+
+ChannelBaseInfo ToChannel(const Proto::ChannelBaseInfo& message) {
+    return {{message.extendeddata()}, message.channelid(),    message.name(),
+            message.channeltype(),    message.specifictype(), message.topnumber()};
+}
+
+template <typename Message>
+ChannelList ToChannels(const Message& message) {
+    return {{message.extendeddata()}, ListOf(message.channels(), ToChannel)};
+}
+
+SendChatMessageResponse ToSent(const MessagePb::Sent& message) {
+    return {{message.extendeddata()}, message.issensitive(), message.voiceurl(), message.localpath()};
+}
+
+SendChatMessageResponse ToSentRichText(const MessagePb::Sent& message) {
+    return {{message.extendeddata()}, message.issensitive(), {}, {}};
+}
+
+/// Lists that were promised but didn't come are none, where other answers have an empty record.
+template <typename Record, typename Convert>
+auto ListAnswer(RecordHandler<Record> func, Convert convert) {
+    return [func, answer = Answer(func, std::move(convert))](int32_t status, const auto& reply) {
+        if (status == 0 && !reply) return func(status, nullptr);
+        answer(status, reply);
+    };
+}
+
+/// What a getter has now, or an empty record.
+template <typename Message, typename Record, typename Getter, typename... Args>
+std::shared_ptr<Record> Now(Record (*convert)(const Message&), const Getter& getter, const Args&... args) {
+    std::shared_ptr<Message> message;
+    return std::make_shared<Record>(getter(message, args...) ? convert(*message) : Record());
+}
+
+}  // namespace
+
+// ---- Events and the known channels
+
+void MessageService::Init() {
+    MessagePb& pb = MessagePb::Instance();
+    pb.Init();
+    if (!m_listening.empty()) return;
+    m_listening.push_back(Forward(pb.MessageReceivePbEvent, m_received, ToMessages));
+    m_listening.push_back(
+        pb.EnterChannelPbEvent.Subscribe([this](std::shared_ptr<Proto::ChannelBaseInfo> message) {
+            const auto channel = std::make_shared<ChannelBaseInfo>(ToChannel(*message));
+            Add(channel);
+            m_entered.RaiseOrThrow(channel);
+        }));
+    m_listening.push_back(Forward(pb.LeaveChannelPbEvent, m_left, [this](const auto& message) {
+        cachedChannelsDic.Remove(message.name());
+        return ToChannel(message);
+    }));
+}
+
+void MessageService::Uninit() {
+    m_listening.clear();
+    MessagePb::Instance().Uninit();
+}
+
+void MessageService::Add(const std::shared_ptr<ChannelBaseInfo>& channel) {
+    if (!cachedChannelsDic.Has(channel->Name)) cachedChannelsDic.Set(channel->Name, channel);
+}
+
+std::string MessageService::GetChannelIdFromName(const Text& channelName) {
+    if (!channelName) throw engine::ArgumentMissingError("channelName");
+    const auto* channel = cachedChannelsDic.Find(*channelName);
+    return channel ? (*channel)->ChannelId : "";
+}
+
+std::string MessageService::GetChannelNameFromId(const Text& channleId) {
+    for (const auto& [name, channel] : cachedChannelsDic) {
+        if (channel->ChannelId == channleId) return name;
+    }
+    return "";
+}
+
+// ---- Private messages
+
+void MessageService::SendC2CTextMessage(uint64_t toRoleId, const Text& content,
+                                        Callback<SendChatMessageResponse> func) {
+    MessagePb::SendC2CTextMessage(Answer(std::move(func), ToSent), toRoleId, content);
+}
+
+void MessageService::SendC2CTRichTextMessage(uint64_t toRoleId, const Text& content,
+                                             Callback<SendChatMessageResponse> func) {
+    MessagePb::SendC2CRichTextMessage(Answer(std::move(func), ToSentRichText), toRoleId, content);
+}
+
+void MessageService::SendC2CVoiceMessage(uint64_t toRoleId, const Text& path, int32_t duration,
+                                         Callback<SendChatMessageResponse> func) {
+    MessagePb::SendC2CVoiceMessage(Answer(std::move(func), ToSent), toRoleId, path, duration);
+}
+
+void MessageService::MarkC2CMessageAsReadByIds(uint64_t fromRoleId, const std::vector<uint64_t>& messageIds) {
+    if (messageIds.empty()) throw engine::InvalidArgumentError("messageIds is empty");
+    MessagePb::MarkC2CMessageAsReadByIds(fromRoleId, messageIds);
+}
+
+void MessageService::MarkC2CMessageAsReadByTimeStamp(uint64_t fromRoleId, int64_t deadline) {
+    MessagePb::MarkC2CMessageAsReadByTimeStamp(fromRoleId, deadline);
+}
+
+void MessageService::GetUnreadC2CMessageCount(Callback<UnReadChatMessageCount> func) {
+    MessagePb::GetUnreadC2CMessageCount(Answer(std::move(func), ToCount));
+}
+
+std::shared_ptr<UnReadChatMessageCount> MessageService::GetUnreadC2CMessageCountSync() {
+    return Now(ToCount, MessagePb::GetUnreadC2CMessageCountSync);
+}
+
+void MessageService::GetC2CRecordList(Callback<ChatRecordList> func) {
+    MessagePb::GetC2CRecordList(ListAnswer(std::move(func), ToConversations));
+}
+
+std::shared_ptr<ChatRecordList> MessageService::GetC2CRecordListSync() {
+    return Now(ToConversations, MessagePb::GetC2CRecordListSync);
+}
+
+void MessageService::GetC2CHistoryMessage(uint64_t roleId, int32_t size, int64_t anchorTimestamp,
+                                          Callback<ChatMessageList> func) {
+    // Alone among the lists, a failed answer may still bring messages.
+    const auto answer = [func](int32_t status, const std::shared_ptr<MessagePb::Messages>& reply) {
+        func(status, reply ? std::make_shared<ChatMessageList>(ToMessages(*reply)) : nullptr);
+    };
+    MessagePb::GetC2CHistoryMessage(answer, roleId, size, anchorTimestamp);
+}
+
+std::shared_ptr<ChatMessageList> MessageService::GetC2CHistoryMessageSync(uint64_t roleId, int32_t size,
+                                                                          int64_t anchorTimestamp) {
+    return Now(ToMessages, MessagePb::GetC2CHistoryMessageSync, roleId, size, anchorTimestamp);
+}
+
+void MessageService::PullC2COfflineMessage() { MessagePb::PullC2COfflineMessage(); }
+
+// ---- Channels
+
+void MessageService::SendChannelTextMessage(const Text& channelId, const Text& content,
+                                            Callback<SendChatMessageResponse> func) {
+    MessagePb::SendChannelTextMessage(Answer(std::move(func), ToSent), channelId, content);
+}
+
+void MessageService::LeaveChannel(const Text& channelId, Function::Callback<> func) {
+    MessagePb::LeaveChannel(std::move(func), channelId);
+}
+
+void MessageService::GetChannelList(Callback<ChannelList> func) {
+    MessagePb::GetChannelList(ListAnswer(std::move(func), [self = shared_from_this()](const auto& reply) {
+        ChannelList list = ToChannels(reply);
+        if (list.Channels) {
+            for (const auto& channel : *list.Channels) self->Add(channel);
+        }
+        return list;
+    }));
+}
+
+void MessageService::GetSystemChannelList(Callback<ChannelList> func) {
+    MessagePb::GetSystemChannelList(
+        ListAnswer(std::move(func), ToChannels<Proto::SCMsgPullSystemChannelListRes>));
+}
+
+void MessageService::GetChannelHistoryMessage(const Text& channelId, int32_t size, int64_t anchorTimestamp,
+                                              Callback<ChatMessageList> func) {
+    MessagePb::GetChannelHistoryMessage(ListAnswer(std::move(func), ToMessages), channelId, size,
+                                        anchorTimestamp);
+}
+
+std::shared_ptr<ChatMessageList> MessageService::GetChannelHistoryMessageSync(const Text& channelId,
+                                                                              int32_t size,
+                                                                              int64_t anchorTimestamp) {
+    return Now(ToMessages, MessagePb::GetChannelHistoryMessageSync, channelId, size, anchorTimestamp);
+}
+
+}  // namespace Telvo::Zuzi::QEL::World

@@ -1,0 +1,72 @@
+#include "client/world/PhoneService.h"
+
+#include "client/world/native/SocialPb.h"
+
+namespace Telvo::Zuzi::QEL::World {
+
+using namespace Protocol;
+namespace Proto = QELBase::Proto;
+using Core::PhonePb;
+
+namespace {
+
+/// A push that doesn't say whom it is about is worth nothing.
+uint64_t Role(bool present, const Proto::GameObject::MsgGameObjectID& id) {
+    if (!present) throw std::runtime_error("a call without the other side's id");
+    return id.nid();
+}
+
+PhoneCallUpd ToCall(const Proto::SCMsgPhoneCallUpd& message) {
+    return {.SrcId = Role(message.has_msgsrcobjid(), message.msgsrcobjid())};
+}
+
+PhoneAnswerUpd ToAnswered(const Proto::SCMsgPhoneAnswerUpd& message) {
+    return {.DestId = Role(message.has_msgdstobjid(), message.msgdstobjid()),
+            .AnswerStatus = PhoneAnswerStatus(message.enumanswer())};
+}
+
+PhoneHangUpUpd ToHangUp(const Proto::SCMsgPhoneHungUpUpd& message) {
+    return {.HangUpId = Role(message.has_msghungupobjid(), message.msghungupobjid()),
+            .RoomName = message.roomname()};
+}
+
+PhoneAbortUpd ToAbort(const Proto::SCMsgPhoneAbortUpd& message) {
+    return {.AbortId = Role(message.has_msgabortupobjid(), message.msgabortupobjid()),
+            .RoomName = message.roomname()};
+}
+
+template <typename Reply>
+PhoneCallInfo ToRoom(const Reply& reply) {
+    return {.RoomName = reply.roomname(), .Token = reply.chattoken()};
+}
+
+}  // namespace
+
+void PhoneService::Init() {
+    PhonePb& pb = PhonePb::Instance();
+    pb.Init();
+    if (!m_listening.empty()) return;
+    m_listening.push_back(Forward(pb.PhoneCallPbEvent, m_call, ToCall));
+    m_listening.push_back(Forward(pb.PhoneAnsweredPbEvent, m_answered, ToAnswered));
+    m_listening.push_back(Forward(pb.PhoneHangUpPbEvent, m_hangUp, ToHangUp));
+    m_listening.push_back(Forward(pb.PhoneAbortPbEvent, m_abort, ToAbort));
+}
+
+void PhoneService::Uninit() {
+    m_listening.clear();
+    PhonePb::Instance().Uninit();
+}
+
+void PhoneService::Call(uint64_t toRoleId, Function::Callback<PhoneCallInfo> func) {
+    PhonePb::Call(World::Answer(std::move(func), ToRoom<Proto::SCMsgPhoneCallRes>), toRoleId);
+}
+
+void PhoneService::Answer(uint64_t fromRoleId, bool accept, PhoneAnswerStatus reason,
+                          Function::Callback<PhoneCallInfo> func) {
+    PhonePb::Answer(World::Answer(std::move(func), ToRoom<Proto::SCMsgPhoneAnswerRes>), fromRoleId, accept,
+                    int32_t(reason));
+}
+
+void PhoneService::HangUp() { PhonePb::HangUp(); }
+
+}  // namespace Telvo::Zuzi::QEL::World
