@@ -1,0 +1,123 @@
+#pragma once
+
+#include <google/protobuf/message_lite.h>
+
+#include <list>
+#include <map>
+#include <optional>
+#include <set>
+#include <string>
+#include <vector>
+
+#include "client/world/native/Adapters.h"
+#include "client/world/native/HostHandles.h"
+#include "engine/base/Text.h"
+
+/// Stands in for both native libraries while it lives: writes every call down as a line of C name and
+/// arguments, keeps what waits for an answer, and watches over its buffers.
+class FakeLibrary {
+public:
+    /// The bytes of an answer or event; none is a null pointer.
+    struct Bytes : std::optional<std::string> {
+        Bytes() = default;
+        Bytes(std::string bytes) : optional(std::move(bytes)) {}
+        Bytes(const char* bytes) : optional(bytes) {}
+        Bytes(const google::protobuf::MessageLite& message) : optional(message.SerializeAsString()) {}
+    };
+
+    FakeLibrary();
+    ~FakeLibrary();
+
+    /// Calls since the last time it was asked, without the freeing of buffers.
+    std::vector<std::string> TakeCalls() { return std::exchange(m_calls, {}); }
+
+    /// Answers the oldest open request to the C function `name`. The host stays known, for answers that come
+    /// twice.
+    void Answer(const std::string& name, int32_t status, const Bytes& bytes = {});
+    void AnswerAgain(int32_t status, const Bytes& bytes = {}) { Call(m_last, status, bytes); }
+    size_t OpenRequests() const { return m_requests.size(); }
+
+    void WorldEvent(int32_t type, const Bytes& bytes = {}, int32_t errorCode = 0, int32_t detail = 0);
+    /// `name`: the function that set the callback, for example "world_set_friend_event_callback".
+    void Event(const std::string& name, int32_t type, const Bytes& bytes = {});
+
+    /// What getters find, by C name; without an entry they fail.
+    std::map<std::string, std::string> values;
+    uint64_t timestamp = 0;
+
+    /// A buffer that the client has to release.
+    void* Buffer(const Bytes& bytes);
+    size_t LiveBuffers() const { return m_buffers.size(); }
+    /// Buffers released with world_memory_free so far.
+    int worldFrees = 0;
+
+    frame_init_cb started = nullptr;
+    frame_log_cb log = nullptr;
+
+private:
+    struct Waiting {
+        std::string name;
+        result_cb callback = nullptr;
+        void* host = nullptr;
+    };
+
+    template <auto& Entry, typename Pointer>
+    struct Stub;
+    template <auto& Entry, typename R, typename... Args>
+    struct Stub<Entry, R (*)(Args...)> {
+        inline static const char* name;
+        static R Function(Args... args) {
+            std::string line = name;
+            (s_now->Take(name, line, args), ...);
+            s_now->m_calls.push_back(line);
+            if constexpr (!std::is_void_v<R>) return s_now->Get(name, args...);
+        }
+    };
+    template <auto& Entry>
+    static void Install(const char* name) {
+        using Entered = Stub<Entry, typename std::remove_reference_t<decltype(Entry)>::Pointer>;
+        Entered::name = name;
+        Entry = &Entered::Function;
+    }
+
+    // One argument each: values go into the line, callbacks and hosts are kept.
+    template <typename T>
+    void Take(const std::string&, std::string& line, T value) {
+        if constexpr (std::is_arithmetic_v<T>) line += " " + engine::ToText(value);
+    }
+    void Take(const std::string&, std::string& line, const char* text) {
+        line += text ? " '" + std::string(text) + "'" : " null";
+    }
+    void Take(const std::string&, std::string& line, const uint64_t* first) {
+        line += " [" + engine::ToText(*first);
+    }
+    void Take(const std::string&, std::string& line, const uint8_t* first) {
+        line += " [" + engine::ToText(int(*first));
+    }
+    void Take(const std::string& name, std::string&, result_cb callback) { m_last = {name, callback}; }
+    void Take(const std::string&, std::string&, world_event_cb callback) { m_worldEvents = callback; }
+    void Take(const std::string&, std::string&, frame_init_cb callback) { started = callback; }
+    void Take(const std::string&, std::string&, frame_log_cb callback) { log = callback; }
+    void Take(const std::string& name, std::string& line, void* host);
+
+    int32_t Get(const std::string&, uint64_t* out);
+    int32_t Get(const std::string&, uint32_t*) { return 0; }
+    template <typename... Args>
+    int32_t Get(const std::string& name, Args... args) {
+        const auto last = std::tuple_cat(std::tuple<Args...>(args...));
+        return Fill(name, std::get<sizeof...(Args) - 2>(last), std::get<sizeof...(Args) - 1>(last));
+    }
+    int32_t Fill(const std::string& name, void** buffer, int32_t* length);
+
+    void Call(const Waiting& waiting, int32_t status, const Bytes& bytes);
+    void Free(void* buffer);
+
+    inline static FakeLibrary* s_now = nullptr;
+    std::vector<std::string> m_calls;
+    std::list<Waiting> m_requests;
+    std::map<std::string, Waiting> m_events;
+    Waiting m_last;
+    world_event_cb m_worldEvents = nullptr;
+    void* m_worldHost = nullptr;
+    std::set<void*> m_buffers;
+};
