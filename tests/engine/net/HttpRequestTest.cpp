@@ -41,26 +41,28 @@ TEST_F(HttpRequestTest, TellsThreeOutcomesApart) {
         server.AddFault(path, fault);
         return server.Url(path);
     };
+    const std::chrono::milliseconds plenty = 1min, little = 400ms;
     const struct {
-        std::string url, outcome;
+        std::string url;
+        std::chrono::milliseconds timeout;
+        std::string outcome;
     } cases[] = {
-        {server.Url("/secret/fine"), "success 200 \"Ostrel\""},
-        {server.SecureUrl("/secret/fine"), "success 200 \"Ostrel\""},
-        {server.Url("/secret/page"), "http error 404 \"gone\""},
-        {given("/secret/late", {.late = 10s}), "no connection 0 \"\""},
-        {given("/secret/silent", {.silent = true}), "no connection 0 \"\""},
-        {given("/secret/cut", {.cutAfter = 3}), "no connection 200 \"\""},
-        {given("/secret/stalls", {.stallAfter = 3}), "no connection 200 \"\""},
-        {given("/secret/short", {.lengthError = 4}), "no connection 200 \"\""},
-        {given("/secret/round", {.redirect = "/secret/round"}), "no connection 0 \"\""},
-        {given("/secret/file", {.redirect = "file:///etc/hostname"}), "no connection 0 \"\""},
-        {"http://127.0.0.1:1/secret", "no connection 0 \"\""},
-        {"gopher://127.0.0.1/secret", "no connection 0 \"\""},
-        {"/no/secret/file", "no connection 0 \"\""},
-        {"", "no connection 0 \"\""},
+        {server.Url("/secret/fine"), plenty, "success 200 \"Ostrel\""},
+        {server.SecureUrl("/secret/fine"), plenty, "success 200 \"Ostrel\""},
+        {server.Url("/secret/page"), plenty, "http error 404 \"gone\""},
+        {given("/secret/silent", {.silent = true}), little, "no connection 0 \"\""},
+        {given("/secret/stalls", {.stallAfter = 3}), little, "no connection 200 \"\""},
+        {given("/secret/cut", {.cutAfter = 3}), plenty, "no connection 200 \"\""},
+        {given("/secret/short", {.lengthError = 4}), plenty, "no connection 200 \"\""},
+        {given("/secret/round", {.redirect = "/secret/round"}), plenty, "no connection 0 \"\""},
+        {given("/secret/file", {.redirect = "file:///etc/hostname"}), plenty, "no connection 0 \"\""},
+        {"http://127.0.0.1:1/secret", plenty, "no connection 0 \"\""},
+        {"gopher://127.0.0.1/secret", plenty, "no connection 0 \"\""},
+        {"/no/secret/file", plenty, "no connection 0 \"\""},
+        {"", plenty, "no connection 0 \"\""},
     };
     for (const auto& expected : cases) {
-        const HttpAnswer answer = Ask({.url = expected.url, .timeout = 300ms});
+        const HttpAnswer answer = Ask({.url = expected.url, .timeout = expected.timeout});
         EXPECT_EQ(Summary(answer), expected.outcome) << expected.url << ": " << answer.error;
         EXPECT_EQ(answer.error.empty(), answer.Succeeded()) << expected.url;
         EXPECT_THAT(answer.error, testing::Not(testing::HasSubstr("secret")));

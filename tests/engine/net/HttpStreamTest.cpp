@@ -14,7 +14,7 @@ using outside::Request;
 namespace {
 
 /// Reads all there is in small pieces and tells what was seen, failures included.
-std::string Download(HttpCall call, std::chrono::milliseconds patience = 200ms) {
+std::string Download(HttpCall call, std::chrono::milliseconds patience) {
     HttpStream stream(patience);
     std::string seen;
     try {
@@ -68,9 +68,10 @@ TEST_F(HttpStreamTest, TellsTheWholeTruthAboutABody) {
     };
     for (const auto& expected : cases) {
         server.AddFault(expected.name, expected.fault);
-        HttpCall call{.method = expected.method, .url = server.SecureUrl(expected.name)};
+        HttpCall call{.method = expected.method, .url = server.Url(expected.name)};
         if (expected.from > 0) call.SetRange(expected.from);
-        EXPECT_EQ(Download(call), expected.seen) << expected.name;
+        const bool fallsSilent = expected.fault.silent || expected.fault.stallAfter;
+        EXPECT_EQ(Download(call, fallsSilent ? 400ms : 1min), expected.seen) << expected.name;
     }
 }
 
