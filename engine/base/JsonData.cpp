@@ -30,6 +30,7 @@ struct JsonData::Table {
     JsonData& FindOrAdd(std::string_view key) {
         const size_t found = Find(key);
         if (found != Absent) return members[found].second;
+        if (members.empty()) members.reserve(4);
         JsonData& added = members.emplace_back(std::string(key), JsonData()).second;
         if (members.size() > Few) {
             if (members.size() * 2 > slots.size())
@@ -134,34 +135,33 @@ JsonData JsonData::Array() {
     return node;
 }
 
-void JsonData::Clear() {
-    // Containers come out before their parent goes: a deep tree must not need a deep stack.
-    List inner;
-    MoveContainersTo(inner);
-    FreeStorage();
-    while (!inner.empty()) {
-        JsonData next = std::move(inner.back());
-        inner.pop_back();
-        next.MoveContainersTo(inner);
-        next.FreeStorage();
+void JsonData::Free() {
+    // A tree of any depth must go without a deep stack: what lies too deep waits here for its turn.
+    List tooDeep;
+    Free(tooDeep, 0);
+    while (!tooDeep.empty()) {
+        JsonData next = std::move(tooDeep.back());
+        tooDeep.pop_back();
+        next.Free(tooDeep, 0);
     }
 }
 
-void JsonData::MoveContainersTo(List& list) {
-    const auto move = [&](JsonData& child) {
-        if (child.IsObject() || child.IsArray()) list.push_back(std::move(child));
+void JsonData::Free(List& tooDeep, int level) {
+    constexpr int Deep = 100;
+    const auto freeInner = [&](JsonData& child) {
+        if (!child.IsObject() && !child.IsArray()) return;
+        if (level < Deep)
+            child.Free(tooDeep, level + 1);
+        else
+            tooDeep.push_back(std::move(child));
     };
-    if (IsArray()) std::for_each(m_value.elements->begin(), m_value.elements->end(), move);
-    if (!IsObject()) return;
-    for (Member& member : m_value.members->members) move(member.second);
-}
-
-void JsonData::FreeStorage() {
     switch (std::exchange(m_kind, Kind::None)) {
         case Kind::Object:
+            for (Member& member : m_value.members->members) freeInner(member.second);
             delete m_value.members;
             break;
         case Kind::Array:
+            for (JsonData& element : *m_value.elements) freeInner(element);
             delete m_value.elements;
             break;
         case Kind::String:
@@ -203,6 +203,7 @@ JsonData& JsonData::operator[](size_t index) { return const_cast<JsonData&>(At(i
 JsonData& JsonData::Add(JsonData element) {
     if (IsNone()) *this = Array();
     if (!IsArray()) ThrowWrongKind("a list", m_kind);
+    if (m_value.elements->empty()) m_value.elements->reserve(4);
     return m_value.elements->emplace_back(std::move(element));
 }
 

@@ -19,11 +19,20 @@ public:
 /// A JSON value: objects keep the order of their members, numbers keep their kind.
 ///
 /// Beside the strict readers (As..., At), which throw a JsonError for a value of another kind, stand lenient
-/// ones (To..., GetValue), which never fail for what a server or a file may send: they fall back to parsing the
-/// node's text form. A JSON null is a member that is present and whose node is none.
+/// ones (To..., GetValue), which never fail for what a server or a file may send: they fall back to parsing
+/// the node's text form. A JSON null is a member that is present and whose node is none.
 class JsonData {
 public:
-    enum class Kind { None = 0, Object = 1, Array = 2, String = 3, Int = 4, Long = 5, Double = 6, Boolean = 7 };
+    enum class Kind {
+        None = 0,
+        Object = 1,
+        Array = 2,
+        String = 3,
+        Int = 4,
+        Long = 5,
+        Double = 6,
+        Boolean = 7
+    };
     using Member = std::pair<std::string, JsonData>;
 
     JsonData() = default;
@@ -32,9 +41,12 @@ public:
     /// exact. A template, so that no pointer turns into a flag.
     template <std::integral T>
     JsonData(T value) {
-        if constexpr (std::is_same_v<T, bool>) SetBool(value);
-        else if constexpr (std::is_signed_v<T>) SetSigned(value);
-        else SetUnsigned(value);
+        if constexpr (std::is_same_v<T, bool>)
+            SetBool(value);
+        else if constexpr (std::is_signed_v<T>)
+            SetSigned(value);
+        else
+            SetUnsigned(value);
     }
     JsonData(double value);
     /// Writes the float's own shortest text, not that of the wider number.
@@ -43,20 +55,24 @@ public:
     JsonData(std::string_view value) : JsonData(std::string(value)) {}
     JsonData(const char* value) : JsonData(std::string(value)) {}
     JsonData(const JsonData& other);
-    JsonData(JsonData&& other) noexcept { Swap(other); }
+    JsonData(JsonData&& other) noexcept
+        : m_kind(std::exchange(other.m_kind, Kind::None)),
+          m_unsigned(other.m_unsigned),
+          m_single(other.m_single),
+          m_value(other.m_value) {}
     JsonData& operator=(JsonData other) noexcept {
         Swap(other);
         return *this;
     }
     ~JsonData() {
-        if (m_kind >= Kind::Object && m_kind <= Kind::String) Clear();
+        if (m_kind >= Kind::Object && m_kind <= Kind::String) Free();
     }
 
     static JsonData Object();
     static JsonData Array();
 
-    /// Throws a JsonError with the place for text that isn't JSON or nests deeper than 256 levels. The last of
-    /// several members with one name counts, at the place of the first.
+    /// Throws a JsonError with the place for text that isn't JSON or nests deeper than 256 levels. The last
+    /// of several members with one name counts, at the place of the first.
     static JsonData Parse(std::string_view text);
     /// Compact, Chinese as it is; a whole double gets ".0", one that is no number becomes null, and damaged
     /// UTF-8 is repaired.
@@ -102,7 +118,8 @@ public:
     /// False when the key was absent.
     bool Remove(std::string_view key);
 
-    // --- Lenient. The key tests work on objects; a None node counts as an empty object, any other kind throws.
+    // --- Lenient. The key tests work on objects; a None node counts as an empty object, any other kind
+    // throws.
 
     bool Has(std::string_view key) const;
     /// None when the key is absent or its value is null.
@@ -148,9 +165,8 @@ private:
         std::swap(m_single, other.m_single);
         std::swap(m_value, other.m_value);
     }
-    void Clear();
-    void MoveContainersTo(List& list);
-    void FreeStorage();
+    void Free();
+    void Free(List& tooDeep, int level);
     /// For the lenient readers: none for a None node, an error for other kinds.
     const Table* ObjectOrNone() const;
 
