@@ -8,6 +8,7 @@ namespace content {
 
 /// 0 to 1, always the same for the same number.
 inline float Random(uint32_t seed) {
+    seed = seed * 2654435761u + 12345;
     seed = (seed ^ 61) ^ (seed >> 16);
     seed *= 9;
     seed ^= seed >> 4;

@@ -114,9 +114,12 @@ std::vector<Vector3> Ways(int count) {
 
 }  // namespace
 
-void BakeOpenness(const std::vector<Surface*>& surfaces, float reach, bool onGround, int rays) {
+void BakeOpenness(const std::vector<Surface*>& surfaces, float reach, bool onGround, int rays,
+                  const std::vector<Surface>& others) {
     std::vector<Triangle> triangles;
-    for (const Surface* surface : surfaces) {
+    std::vector<const Surface*> all(surfaces.begin(), surfaces.end());
+    for (const Surface& other : others) all.push_back(&other);
+    for (const Surface* surface : all) {
         for (size_t t = 0; t < surface->triangles.size(); t += 3) {
             const Vector3 a = surface->positions[surface->triangles[t]];
             triangles.push_back({a, surface->positions[surface->triangles[t + 1]] - a,
@@ -133,13 +136,16 @@ void BakeOpenness(const std::vector<Surface*>& surfaces, float reach, bool onGro
                 const Vector3 normal = surface->normals[i];
                 const Quaternion turned = Quaternion::FromTo({0, 1, 0}, normal);
                 const Vector3 from = surface->positions[i] + normal * 0.01f;
-                int open = 0;
+                float open = 0;
                 for (const Vector3& way : ways) {
                     const Vector3 direction = turned * way;
-                    const bool ground = onGround && direction.y < 0 && from.y < -direction.y * reach;
-                    open += !ground && !halves.Hits(from, direction, reach);
+                    if (halves.Hits(from, direction, reach)) continue;
+                    // The ground throws light back unless it's right there.
+                    const bool down = onGround && direction.y < 0;
+                    open += down ? std::min(std::max(from.y, 0.0f) / (-direction.y * 0.6f), 1.0f) : 1;
                 }
-                surface->colours[i].a = static_cast<float>(open) / static_cast<float>(rays);
+                // Some light always finds its way around.
+                surface->colours[i].a = 0.18f + 0.82f * open / static_cast<float>(rays);
             }
         });
     }

@@ -1,0 +1,165 @@
+#include "content/generators/plaza/Facade.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "content/generators/shape/Noise.h"
+
+namespace content {
+
+void AddWall(Prop& prop, const std::string& material, float left, float right, float bottom, float top,
+             const std::vector<Opening>& openings, Colour colour) {
+    const auto panel = [&](float x0, float x1, float y0, float y1) {
+        if (x1 - x0 < 0.01f || y1 - y0 < 0.01f) return;
+        const int pieces = std::max(1, static_cast<int>(std::lround((x1 - x0) / 0.9f)));
+        const int rows = std::max(1, static_cast<int>(std::lround((y1 - y0) / 0.9f)));
+        prop.Add(material, Panel({x0, y0, 0}, {0, y1 - y0, 0}, {x1 - x0, 0, 0}, rows, pieces), colour);
+    };
+    float x = left;
+    for (const Opening& hole : openings) {
+        const float far = hole.left + hole.width, high = hole.bottom + hole.height;
+        panel(x, hole.left, bottom, top);
+        panel(hole.left, far, bottom, hole.bottom);
+        panel(hole.left, far, high, top);
+        // The sides of the opening, as deep as the wall.
+        const Vector3 in{0, 0, WallDepth};
+        const Colour side = colour * 0.96f;
+        prop.Add(material, Panel({hole.left, hole.bottom, 0}, {0, hole.height, 0}, in).Flip(), side);
+        prop.Add(material, Panel({far, hole.bottom, 0}, in, {0, hole.height, 0}).Flip(), side);
+        prop.Add(material, Panel({hole.left, high, 0}, {hole.width, 0, 0}, in).Flip(), side);
+        prop.Add(material, Panel({hole.left, hole.bottom, 0}, in, {hole.width, 0, 0}).Flip(), side);
+        x = far;
+    }
+    panel(x, right, bottom, top);
+}
+
+void AddBar(Prop& prop, const std::string& material, Vector3 low, Vector3 high, Colour colour, float bevel) {
+    prop.Add(material, Slab(low, high, bevel), colour);
+}
+
+void AddWindow(Prop& prop, const Opening& hole, int picture, Colour frame, int columns, int rows) {
+    const float x0 = hole.left, y0 = hole.bottom, x1 = x0 + hole.width, y1 = y0 + hole.height;
+    const float pane = WallDepth - 0.03f, front = WallDepth - 0.09f;
+    Surface glass = Panel({x0, y0, pane}, {0, hole.height, 0}, {hole.width, 0, 0});
+    // Two rows of four windows above, two shop windows below, in a square picture.
+    const bool shop = picture >= ShopWindow;
+    const float width = shop ? 0.5f : 0.25f, height = 1 / 3.0f;
+    const float left = shop ? (picture - ShopWindow) * width : picture % 4 * width;
+    const float bottom = shop ? 0 : 1 - height * (1 + picture / 4);
+    for (const Vector3& place : glass.positions) {
+        const float u = (place.x - x0) / hole.width, v = (place.y - y0) / hole.height;
+        glass.coordinates.push_back(
+            {left + width * (0.02f + 0.96f * u), bottom + height * (0.02f + 0.96f * v)});
+    }
+    prop.Add("Windows", glass);
+
+    const float thick = 0.055f, thin = 0.022f;
+    AddBar(prop, "Painted", {x0, y0, front}, {x1, y0 + thick, pane}, frame);
+    AddBar(prop, "Painted", {x0, y1 - thick, front}, {x1, y1, pane}, frame);
+    AddBar(prop, "Painted", {x0, y0, front}, {x0 + thick, y1, pane}, frame);
+    AddBar(prop, "Painted", {x1 - thick, y0, front}, {x1, y1, pane}, frame);
+    for (int i = 1; i < columns; ++i) {
+        const float x = Lerp(x0, x1, static_cast<float>(i) / columns);
+        AddBar(prop, "Painted", {x - thin, y0, front + 0.015f}, {x + thin, y1, pane}, frame);
+    }
+    for (int i = 1; i < rows; ++i) {
+        const float y = Lerp(y0, y1, static_cast<float>(i) / rows);
+        AddBar(prop, "Painted", {x0, y - thin, front + 0.015f}, {x1, y + thin, pane}, frame);
+    }
+}
+
+void AddShutters(Prop& prop, const Opening& hole, Colour colour) {
+    const float wide = hole.width * 0.46f;
+    for (const float side : {-1.0f, 1.0f}) {
+        const float inner = side < 0 ? hole.left - 0.03f : hole.left + hole.width + 0.03f;
+        const float x0 = std::min(inner, inner + side * wide), x1 = std::max(inner, inner + side * wide);
+        AddBar(prop, "Painted", {x0, hole.bottom, -0.045f}, {x1, hole.bottom + hole.height, -0.005f}, colour);
+        for (int i = 0; i < 6; ++i) {
+            const float y = hole.bottom + hole.height * (i + 0.5f) / 6;
+            AddBar(prop, "Painted", {x0 + 0.05f, y - 0.05f, -0.062f}, {x1 - 0.05f, y + 0.02f, -0.045f},
+                   colour * 1.12f);
+        }
+    }
+}
+
+void AddFlowerBox(Prop& prop, const Opening& hole, uint32_t seed) {
+    AddBar(prop, "Painted", {hole.left, hole.bottom - 0.16f, -0.30f},
+           {hole.left + hole.width, hole.bottom + 0.04f, -0.06f}, {0.42f, 0.30f, 0.24f, 1});
+    const Colour blossoms[] = {{0.90f, 0.35f, 0.40f, 1}, {0.96f, 0.62f, 0.70f, 1}, {0.98f, 0.88f, 0.60f, 1}};
+    for (uint32_t i = 0; i < 34; ++i) {
+        const auto dice = [&](uint32_t n) { return Random(seed * 977 + i * 13 + n); };
+        const Vector3 place{hole.left + hole.width * dice(0), hole.bottom + 0.02f + 0.20f * dice(1),
+                            -0.18f - 0.16f * dice(2)};
+        Surface leaf;
+        const float size = 0.055f + 0.03f * dice(3), lean = dice(4) - 0.5f;
+        leaf.Add(place + Vector3{-size, 0, 0});
+        leaf.Add(place + Vector3{size * lean, size, 0.02f});
+        leaf.Add(place + Vector3{size, 0, 0});
+        leaf.Add(place + Vector3{-size * lean, -size, -0.02f});
+        leaf.AddQuad(0, 1, 2, 3);
+        leaf.normals.assign(4, Vector3{lean * 0.5f, 0.5f, -0.8f}.Normalised());
+        prop.Add("Leaves", leaf, i % 3 == 0 ? blossoms[seed % 3] : Vary({0.34f, 0.50f, 0.26f, 1}, i));
+    }
+}
+
+void AddBalcony(Prop& prop, const Opening& hole, Colour stone) {
+    const float left = hole.left - 0.35f, right = hole.left + hole.width + 0.35f, floor = hole.bottom - 0.02f,
+                out = -0.75f;
+    AddBar(prop, "Stone", {left, floor - 0.14f, out}, {right, floor, 0}, stone, 0.015f);
+    const Colour iron{0.20f, 0.22f, 0.24f, 1};
+    const auto rail = [&](Vector3 low, Vector3 high) { AddBar(prop, "Metal", low, high, iron); };
+    rail({left, floor + 0.92f, out}, {right, floor + 0.96f, out + 0.04f});
+    for (const float x : {left, right - 0.04f}) rail({x, floor + 0.92f, out}, {x + 0.04f, floor + 0.96f, 0});
+    const int count = static_cast<int>((right - left) / 0.13f);
+    for (int i = 0; i <= count; ++i) {
+        const float x = left + (right - left - 0.016f) * i / count;
+        rail({x, floor, out + 0.012f}, {x + 0.016f, floor + 0.92f, out + 0.028f});
+    }
+    for (const float x : {left + 0.012f, right - 0.028f}) {
+        for (int i = 1; i < 5; ++i)
+            rail({x, floor, out + 0.15f * i}, {x + 0.016f, floor + 0.92f, out + 0.15f * i + 0.016f});
+    }
+}
+
+void AddAwning(Prop& prop, float left, float right, float height, Colour colour) {
+    const int stripes = std::max(4, static_cast<int>((right - left) / 0.42f)) | 1;
+    for (int i = 0; i < stripes; ++i) {
+        const float x0 = Lerp(left, right, static_cast<float>(i) / stripes),
+                    x1 = Lerp(left, right, (i + 1.0f) / stripes);
+        const Vector3 wide{x1 - x0, 0, 0}, slope{0, -0.62f, -1.25f}, drop{0, -0.20f, 0};
+        Surface stripe = Panel({x0, height, -0.02f}, wide, slope);
+        stripe.Append(Panel(Vector3{x0, height, -0.02f} + slope, wide, drop));
+        Surface inside = Surface(stripe).Flip().Move({0, -0.008f, 0.004f});
+        inside.Paint(Colour{0.8f, 0.8f, 0.8f, 1});
+        const Colour own = i % 2 ? Colour{0.93f, 0.89f, 0.82f, 1} : colour;
+        prop.Add("Cloth", stripe, own);
+        prop.Add("Cloth", inside, own);
+    }
+}
+
+/// A lantern on the wall, half hidden in it.
+void AddWallLamp(Prop& prop, float x, float y) {
+    prop.Add("Metal", Slab({x - 0.02f, y + 0.10f, -0.22f}, {x + 0.02f, y + 0.14f, 0}), {0.2f, 0.2f, 0.2f, 1});
+    prop.Add("Glow",
+             Lathe({{0, 0}, {0.05f, 0}, {0.085f, 0.20f}, {0, 0.21f}}, 8, 50).Move({x, y - 0.12f, -0.20f}),
+             {1.0f, 0.92f, 0.78f, 1});
+    prop.Add("Metal", Lathe({{0, 0.20f}, {0.10f, 0.20f}, {0, 0.29f}}, 8, 50).Move({x, y - 0.12f, -0.20f}),
+             {0.2f, 0.2f, 0.2f, 1});
+}
+
+void AddDoor(Prop& prop, const Opening& hole, Colour colour) {
+    const float x0 = hole.left, x1 = hole.left + hole.width, z = WallDepth - 0.05f,
+                glass = hole.bottom + 1.15f;
+    AddBar(prop, "Painted", {x0, hole.bottom, z}, {x1, glass, z + 0.06f}, colour);
+    for (const float x : {x0 + 0.10f, (x0 + x1) / 2 + 0.05f}) {
+        AddBar(prop, "Painted", {x, hole.bottom + 0.18f, z - 0.02f},
+               {x + hole.width / 2 - 0.15f, glass - 0.12f, z}, colour * 1.15f, 0.008f);
+    }
+    AddWindow(prop, {x0, glass, hole.width, hole.bottom + hole.height - glass}, 1, colour, 2, 2);
+    prop.Add("Metal",
+             Slab({(x0 + x1) / 2 - 0.06f, hole.bottom + 0.98f, z - 0.07f},
+                  {(x0 + x1) / 2 - 0.03f, hole.bottom + 1.16f, z - 0.03f}, 0.008f),
+             {0.85f, 0.70f, 0.42f, 1});
+}
+
+}  // namespace content

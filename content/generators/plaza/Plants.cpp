@@ -1,0 +1,172 @@
+#include "content/generators/plaza/Plants.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "content/generators/shape/Noise.h"
+#include "content/generators/shape/Polygonise.h"
+#include "content/generators/shape/Simplify.h"
+#include "content/generators/shape/Sweep.h"
+
+namespace content {
+
+namespace {
+
+const Colour Bark{0.42f, 0.33f, 0.27f, 1};
+const Colour Leaf{0.36f, 0.54f, 0.27f, 1};
+
+/// Throws dice one after the other.
+class Dice {
+public:
+    explicit Dice(uint32_t seed) : m_seed(seed * 10007) {}
+    float Next(float from, float to) { return from + (to - from) * Random(++m_seed); }
+    Vector3 Direction() {
+        const float up = Next(-1, 1), turn = Next(0, 6.2831853f), level = std::sqrt(1 - up * up);
+        return {std::cos(turn) * level, up, std::sin(turn) * level};
+    }
+
+private:
+    uint32_t m_seed;
+};
+
+struct Cushion {
+    Vector3 middle, radii;
+};
+
+Field Foliage(const std::vector<Cushion>& cushions) {
+    std::vector<Field> eggs;
+    for (const Cushion& cushion : cushions) eggs.push_back(Egg(cushion.middle, cushion.radii));
+    return Join(0.25f, std::move(eggs));
+}
+
+/// One leaf, or a small spray of them: two triangles bent along the middle.
+void AddLeaf(Surface& leaves, Vector3 place, Vector3 front, Vector3 tip, float size, Vector3 light,
+             Colour colour) {
+    const Vector3 side = Cross(tip, front).Normalised();
+    const uint32_t base = leaves.Add(place - tip * (size * 0.5f));
+    leaves.Add(place + side * (size * 0.34f) - front * (size * 0.10f));
+    leaves.Add(place + tip * (size * 0.5f) - front * (size * 0.08f));
+    leaves.Add(place - side * (size * 0.34f) - front * (size * 0.10f));
+    leaves.AddTriangle(base, base + 1, base + 2);
+    leaves.AddTriangle(base, base + 2, base + 3);
+    leaves.normals.insert(leaves.normals.end(), 4, light);
+    leaves.colours.insert(leaves.colours.end(), 4, colour);
+}
+
+/// Leaves all over a body of foliage. They take the light as the whole crown does, which makes it soft.
+Surface Leaves(const Field& foliage, const std::vector<Cushion>& cushions, int count, float size,
+               Colour colour, Dice& dice) {
+    Surface leaves;
+    for (int i = 0; i < count;) {
+        const Cushion& cushion = cushions[static_cast<size_t>(dice.Next(0, cushions.size() - 0.001f))];
+        const Vector3 place = cushion.middle + dice.Direction() * cushion.radii * dice.Next(0.94f, 1.05f);
+        const float depth = foliage(place);
+        if (depth < -size * 0.45f) continue;
+        ++i;
+        const Vector3 out = Slope(foliage, place, 0.05f);
+        const Vector3 front = (out + dice.Direction() * 0.55f).Normalised();
+        const Vector3 tip = ProjectOnPlane(dice.Direction() + Vector3{0, -0.5f, 0}, front).Normalised();
+        const Vector3 light = (out * 1.2f + front * 0.35f + Vector3{0, 0.25f, 0}).Normalised();
+        Colour own = Vary(colour, static_cast<uint32_t>(i * 31 + count), 0.16f);
+        own.a = std::clamp(0.70f + depth / size * 0.4f + 0.25f * out.y, 0.35f, 1.0f);
+        AddLeaf(leaves, place, front, tip, size * dice.Next(0.8f, 1.25f), light, own);
+    }
+    return leaves;
+}
+
+/// Fills the crown, so that nobody looks through it everywhere.
+Surface Heart(const Field& foliage, Box box, float shrink, float cell, size_t triangles, Colour colour) {
+    const Field heart = Grow(foliage, -shrink);
+    Surface surface = Polygonise(heart, box, cell);
+    Simplify(surface, {.triangles = triangles});
+    SnapTo(heart, surface, cell);
+    surface.Paint({colour.r * 0.72f, colour.g * 0.72f, colour.b * 0.68f, 0.45f});
+    return surface;
+}
+
+void AddBranch(Prop& tree, const std::vector<Vector3>& path, float from, float to) {
+    Surface branch = Sweep(Ribbon(
+                               Curve(path, 2),
+                               [=](float t) {
+                                   const float radius = Lerp(from, to, t);
+                                   return Vector2{radius, radius};
+                               },
+                               [](Vector3) {
+                                   return Vector3{0.3f, 0, 1};
+                               }),
+                           7);
+    branch.coordinates.clear();
+    tree.Add("Wood", branch.Paint(Bark));
+}
+
+}  // namespace
+
+Prop Tree(const std::string& name, float height, uint32_t seed) {
+    Dice dice(seed);
+    Prop tree{name, {}};
+    const float fork = height * 0.36f, crown = height * 0.66f, wide = height * 0.30f;
+    const Vector3 lean{dice.Next(-0.12f, 0.12f), 0, dice.Next(-0.12f, 0.12f)};
+    const Vector3 forkPlace = lean + Vector3{0, fork, 0};
+    AddBranch(tree, {{0, -0.1f, 0}, lean * 0.3f + Vector3{0, fork * 0.5f, 0}, forkPlace}, height * 0.030f,
+              height * 0.021f);
+
+    std::vector<Cushion> cushions{
+        {lean + Vector3{0, crown + height * 0.10f, 0}, {wide * 0.80f, height * 0.20f, wide * 0.80f}}};
+    const int arms = 7;
+    for (int i = 0; i < arms; ++i) {
+        const float turn = 6.2831853f * (i + dice.Next(-0.25f, 0.25f)) / arms;
+        const float out = wide * dice.Next(0.50f, 0.72f), up = crown + height * dice.Next(-0.11f, 0.08f);
+        const Vector3 middle = lean + Vector3{std::cos(turn) * out, up, std::sin(turn) * out};
+        const float size = wide * dice.Next(0.52f, 0.70f);
+        cushions.push_back({middle, {size, size * 0.78f, size}});
+        AddBranch(tree,
+                  {forkPlace - Vector3{0, 0.05f, 0},
+                   Lerp(forkPlace, middle, 0.5f) + Vector3{0, height * 0.03f, 0}, middle},
+                  height * 0.014f, height * 0.005f);
+    }
+    const Field foliage = Foliage(cushions);
+    const Box box{{-wide * 1.8f, fork, -wide * 1.8f}, {wide * 1.8f, height * 1.1f, wide * 1.8f}};
+    const Colour colour = Vary(Leaf, seed, 0.10f);
+    tree.Add("Leaves", Heart(foliage, box, height * 0.012f, height * 0.035f, 320, colour));
+    tree.Add("Leaves", Leaves(foliage, cushions, 2400, height * 0.040f, colour, dice));
+    return tree;
+}
+
+Prop Planter(const std::string& name, float length, uint32_t seed) {
+    Dice dice(seed);
+    Prop planter{name, {}};
+    const float half = length * 0.5f, rim = 0.07f;
+    const Colour stone{0.74f, 0.70f, 0.66f, 1};
+    for (const float side : {-1.0f, 1.0f}) {
+        const float z = 0.45f * side, x = half * side;
+        planter.Add(
+            "Stone",
+            Slab({-half, 0, std::min(z, z - rim * side)}, {half, 0.48f, std::max(z, z - rim * side)}, 0.015f),
+            stone);
+        planter.Add("Stone",
+                    Slab({std::min(x, x - rim * side), 0, -0.45f + rim},
+                         {std::max(x, x - rim * side), 0.48f, 0.45f - rim}, 0.015f),
+                    stone);
+    }
+    planter.Add("Stone", Slab({-half + rim, 0.30f, -0.45f + rim}, {half - rim, 0.42f, 0.45f - rim}),
+                {0.30f, 0.23f, 0.18f, 1});
+
+    std::vector<Cushion> cushions;
+    const int count = std::max(2, static_cast<int>(length / 0.45f));
+    for (int i = 0; i < count; ++i) {
+        const float x = -half + 0.30f + (length - 0.60f) * i / (count - 1);
+        cushions.push_back({{x, dice.Next(0.60f, 0.70f), dice.Next(-0.04f, 0.04f)},
+                            {0.34f, dice.Next(0.26f, 0.34f), 0.33f}});
+    }
+    const Field hedge = Foliage(cushions);
+    const Colour green{0.36f, 0.52f, 0.26f, 1};
+    planter.Add("Leaves", Heart(hedge, {{-half - 0.2f, 0.38f, -0.6f}, {half + 0.2f, 1.2f, 0.6f}}, 0.03f,
+                                0.06f, 160, green));
+    planter.Add("Leaves", Leaves(hedge, cushions, static_cast<int>(length * 400), 0.085f, green, dice));
+    const Colour blossoms[] = {{0.95f, 0.55f, 0.60f, 1}, {0.98f, 0.86f, 0.55f, 1}, {0.93f, 0.90f, 0.95f, 1}};
+    planter.Add("Leaves",
+                Leaves(hedge, cushions, static_cast<int>(length * 50), 0.085f, blossoms[seed % 3], dice));
+    return planter;
+}
+
+}  // namespace content

@@ -1,0 +1,46 @@
+#pragma once
+
+#include "content/generators/plaza/Prop.h"
+
+namespace content {
+
+/// A prop at its place; the turn is about the upright axis, in degrees.
+struct Placement {
+    std::string prop;
+    Vector3 position;
+    float turn = 0;
+    float scale = 1;
+
+    Matrix Place() const {
+        return Matrix::Place(position, Quaternion::Euler({0, turn, 0}), Vector3::One() * scale);
+    }
+};
+
+struct LampPlace {
+    Vector3 position;
+    Colour colour;
+    float intensity, range;
+};
+
+/// A town square of about 50 x 50 m in the evening: a fountain in the middle, a town hall on a terrace in the
+/// north (z > 0), houses in the east and west, and a lake behind a railing in the south.
+struct Square {
+    std::map<std::string, Prop> props;
+    std::vector<Placement> placements;
+    std::vector<LampPlace> lamps;
+
+    Square();
+
+private:
+    void AddHouses();
+    void AddGround();
+    void AddFurniture();
+    void AddBackdrop();
+    void Put(const std::string& prop, Vector3 position, float turn = 0, float scale = 1);
+    void Keep(Prop prop);
+};
+
+constexpr float TerraceHeight = 0.75f;
+constexpr float Fountain_z = 3;
+
+}  // namespace content
