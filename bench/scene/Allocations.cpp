@@ -1,0 +1,55 @@
+#include <cstdlib>
+#include <new>
+
+#include "bench/Ratio.h"
+#include "client/entrance/Client.h"
+#include "engine/assets/Content.h"
+#include "engine/audio/AudioSource.h"
+#include "engine/base/Settings.h"
+#include "engine/input/Input.h"
+#include "engine/physics/Physics.h"
+#include "engine/render/animation/Animator.h"
+#include "engine/scene/Application.h"
+#include "engine/ui/Ui.h"
+
+namespace {
+thread_local bool t_counts = false;
+thread_local int t_allocations = 0;
+}  // namespace
+
+// Every allocation of the process comes through here.
+void* operator new(size_t size) {
+    t_allocations += t_counts;
+    if (void* memory = std::malloc(size ? size : 1)) return memory;
+    throw std::bad_alloc();
+}
+void operator delete(void* memory) noexcept { std::free(memory); }
+void operator delete(void* memory, size_t) noexcept { std::free(memory); }
+
+namespace {
+
+using namespace engine;
+
+const bench::Benchmark quiet("quiet-frame", [] {
+    Settings::Get().headless = true;
+    Application app;
+    app.clock.SetManual();
+    assets::Start(app);
+    input::Start(app);
+    physics::Start(app);
+    animation::Start(app);
+    ui::Start(app);
+    audio::Start(app);
+    Telvo::Zuzi::QEL::RegisterClient();
+    const auto load = LoadScene("Boot", SceneMode::Single);
+    load->Wait();
+    for (int i = 0; i < 300; ++i) app.Step();
+    t_allocations = 0;
+    t_counts = true;
+    for (int i = 0; i < 300; ++i) app.Step();
+    t_counts = false;
+    bench::Report("quiet-frame-allocations", t_allocations / 300.0, 0);
+    audio::Stop();
+});
+
+}  // namespace
