@@ -1,8 +1,8 @@
 #include "bench/Ratio.h"
 
 #include <algorithm>
-#include <chrono>
 #include <cstdio>
+#include <ctime>
 #include <limits>
 #include <utility>
 #include <vector>
@@ -18,10 +18,17 @@ std::vector<std::pair<std::string, std::function<void()>>>& All() {
 
 bool missedGoal = false;
 
+/// The thread's own work, so that other programs on the machine count little.
+double Seconds() {
+    timespec time;
+    clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
+    return static_cast<double>(time.tv_sec) + static_cast<double>(time.tv_nsec) * 1e-9;
+}
+
 double SecondsFor(const std::function<void()>& run) {
-    const auto begin = std::chrono::steady_clock::now();
+    const double begin = Seconds();
     run();
-    return std::chrono::duration<double>(std::chrono::steady_clock::now() - begin).count();
+    return Seconds() - begin;
 }
 
 }  // namespace
@@ -35,7 +42,7 @@ void Compare(const std::string& name, double goal, const std::function<void()>& 
     constexpr int Rounds = 10;
     constexpr double Enough = 1, Patience = 5;
     double best = std::numeric_limits<double>::max(), baselines = best, spent = 0;
-    // Other work on the machine only ever slows a run down: a missed goal gets more runs before it counts.
+    // What else the machine does only ever slows a run down: a missed goal gets more runs before it counts.
     for (int round = 0; round < Rounds || spent < Enough || (best > goal * baselines && spent < Patience);
          ++round) {
         const double one = SecondsFor(ours), other = SecondsFor(baseline);

@@ -20,8 +20,8 @@ struct Benchmark {
     Benchmark(std::string name, std::function<void()> run);
 };
 
-/// Runs both in turns, takes the best time of each and reports how many times the baseline's ours is. Each
-/// should take a millisecond or more.
+/// Runs both in turns, takes the best time of each and reports how many times the baseline's ours is. Only
+/// work on the calling thread counts. Each should take a millisecond or more.
 void Compare(const std::string& name, double goal, const std::function<void()>& ours,
              const std::function<void()>& baseline);
 
