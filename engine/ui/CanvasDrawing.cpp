@@ -262,15 +262,15 @@ void CanvasDrawing::CheckScale(CanvasRenderer& renderer, const Matrix& local) {
         pixels *= m_canvas.ScaleFactor();
     }
     const float current = renderer.PixelDensity();
-    const bool exact =
-        m_canvas.Mode() != CanvasMode::World && std::abs(pixels / m_canvas.ScaleFactor() - 1) < 0.01f;
-    if (exact)
-        pixels = m_canvas.ScaleFactor();
-    else if (pixels / current > 0.7f && pixels / current < 1.4f)
-        return;
-    // In steps, so that growing text doesn't fill the atlas with every size between.
-    else
-        pixels = std::exp2(std::round(std::log2(std::clamp(pixels, 0.05f, 64.0f)) * 2) / 2);
+    const float unscaled = m_canvas.ScaleFactor();
+    if (m_canvas.Mode() != CanvasMode::World && std::abs(pixels / unscaled - 1) < 0.01f) {
+        pixels = unscaled;
+    } else {
+        // Rather a little too fine than too coarse, and in steps: growing text would fill the atlas with
+        // every size.
+        if (pixels / current > 0.6f && pixels / current < 1.02f) return;
+        pixels = std::exp2(std::ceil(std::log2(std::clamp(pixels, 0.05f, 64.0f)) * 2) / 2);
+    }
     if (pixels == current) return;
     renderer.m_density = pixels;
     renderer.Refill();

@@ -67,10 +67,12 @@ void CanvasRenderer::Changed(bool otherKey) {
         m_canvas->Drawing().MarkChunk(m_chunk);
 }
 
-float CanvasRenderer::PixelDensity() const {
-    if (m_density > 0) return m_density;
-    const Canvas* canvas = GetCanvas();
-    return canvas ? canvas->ScaleFactor() : 1;
+float CanvasRenderer::PixelDensity() {
+    if (m_density == 0) {
+        const Canvas* canvas = GetCanvas();
+        m_density = canvas ? canvas->ScaleFactor() : 1;
+    }
+    return m_density;
 }
 
 void CanvasRenderer::OnDisabled() {

@@ -50,8 +50,9 @@ protected:
     void SetAtlasMesh(const CanvasMesh& mesh);
     /// The mesh fits the pixels of the screen and has to lie on whole ones.
     void SetSnapping(bool snaps) { m_snaps = snaps; }
-    /// How many pixels one unit of the own rectangle covers on the screen, as far as that is known.
-    float PixelDensity() const;
+    /// How many pixels one unit of the own rectangle covers on the screen; Refill() follows when that has
+    /// changed.
+    float PixelDensity();
 
 private:
     friend class CanvasDrawing;

@@ -29,7 +29,7 @@ std::optional<Vector2> PointOnPlane(const Matrix& place, const Ray& ray, bool bo
     if (slope == 0) return std::nullopt;
     if (!bothWays && Dot(across, offset) / slope > 0) return std::nullopt;
     const Vector3 turn = Cross(ray.direction, offset);
-    return Vector2{-Dot(up, turn) / slope, Dot(right, turn) / slope};
+    return Vector2{Dot(up, turn) / slope, -Dot(right, turn) / slope};
 }
 
 bool ScreenPointInside(const RectangleTransform& rectangle, Vector2 screen, const Camera* camera) {

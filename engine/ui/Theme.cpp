@@ -4,7 +4,7 @@
 #include <iterator>
 
 #include "engine/base/Log.h"
-#include "engine/base/Settings.h"
+#include "engine/device/Folders.h"
 #include "engine/ui/text/Markup.h"
 
 namespace engine::ui {
@@ -15,7 +15,7 @@ Theme& Theme::Current() {
 }
 
 void Theme::Load() {
-    const std::string path = Settings::Get().content + "/ui/theme.json";
+    const std::string path = folders::Content() + "/ui/theme.json";
     std::ifstream file(path, std::ios::binary);
     if (!file) {
         LogError("The theme {0} is missing: windows show without their looks", path);

@@ -1,6 +1,12 @@
 #include "engine/ui/Ui.h"
 
+#include <fstream>
+#include <iterator>
 #include "engine/render/Camera.h"
+
+#include "engine/assets/AssetKinds.h"
+#include "engine/base/Log.h"
+#include "engine/base/Settings.h"
 #include "engine/render/Drawing.h"
 #include "engine/render/Mesh.h"
 #include "engine/scene/Application.h"
@@ -9,6 +15,7 @@
 #include "engine/ui/Canvas.h"
 #include "engine/ui/CanvasDisplay.h"
 #include "engine/ui/CanvasDrawing.h"
+#include "engine/ui/Robot.h"
 #include "engine/ui/events/EventSystem.h"
 #include "engine/ui/events/RayCaster.h"
 #include "engine/ui/layout/Groups.h"
@@ -24,6 +31,12 @@ namespace {
 template <typename... Types>
 void Register() {
     (ComponentType::Register<Types>(), ...);
+}
+
+std::string ReadScript(const std::string& path) {
+    std::ifstream file(path, std::ios::binary);
+    if (!file) LogError("The robot's script {0} can't be read", path);
+    return {std::istreambuf_iterator<char>(file), {}};
 }
 
 }  // namespace
@@ -57,8 +70,15 @@ void UpdateCanvases() {
 
 void Start(Application& application) {
     RegisterUiTypes();
+    AssetKinds::Register<Sprite>("texture", [](std::string bytes, const std::string& key) {
+        return Sprite::Of(Texture::Decode(bytes, key));
+    });
     Theme::Current().Load();
     FontFamily::Default();
+    if (!Settings::Get().robot.empty()) {
+        const auto robot = std::make_shared<Robot>(ReadScript(Settings::Get().robot));
+        application.AddStep(FrameMoment::Devices, [robot] { robot->Step(); });
+    }
     application.AddStep(FrameMoment::Input, [] {
         if (EventSystem* system = EventSystem::Current()) system->Step();
     });

@@ -80,7 +80,7 @@ SizeWish Image::Wish(Axis axis) {
     return {-1, texels / sprite->texelsPerUnit, -1};
 }
 
-engine::Rectangle Image::PixelRectangle() const {
+engine::Rectangle Image::PixelRectangle() {
     engine::Rectangle rect = Rectangle().Rect();
     (fillAxis == Axis::Horizontal ? rect.width : rect.height) *= fillAmount;
     const float scale = PixelDensity();

@@ -41,7 +41,7 @@ private:
     void FillShape(VertexBuilder& builder, const engine::ui::Shape& form);
     void FillIcon(VertexBuilder& builder, const engine::ui::Shape& form);
     /// The part of the own rectangle that is filled, with its edges on whole pixels.
-    engine::Rectangle PixelRectangle() const;
+    engine::Rectangle PixelRectangle();
 
     Asset<engine::ui::Sprite> sprite, m_stateSprite;
     std::string shape;

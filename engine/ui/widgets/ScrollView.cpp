@@ -77,7 +77,8 @@ void ScrollView::OnPotentialDrag(PointerData&) { StopMovement(); }
 
 void ScrollView::OnBeginDrag(PointerData& data) {
     if (data.button != 0 || !content || !Viewport()) return;
-    const std::optional<Vector2> point = ScreenToLocal(*Viewport(), data.position, data.PressCamera());
+    // The content sticks to the point where it was taken.
+    const std::optional<Vector2> point = ScreenToLocal(*Viewport(), data.pressPosition, data.PressCamera());
     if (!point) return;
     m_dragging = true;
     m_grip = *point;

@@ -1,0 +1,141 @@
+#include "engine/ui/CanvasPart.h"
+#include "engine/ui/widgets/Image.h"
+#include "tests/engine/ui/UiStage.h"
+
+using namespace engine;
+using namespace engine::ui;
+using Lines = std::vector<std::string>;
+
+namespace {
+
+Lines g_log;
+
+template <typename... Handlers>
+class Listener;
+
+/// Writes down what arrives.
+struct Notes : Component {
+    void Note(const char* event) { g_log.push_back(std::string(event) + " " + Owner().Name()); }
+};
+struct Hoverer : Notes, EnterHandler, ExitHandler {
+    void OnPointerEnter(PointerData&) override { Note("enter"); }
+    void OnPointerExit(PointerData&) override { Note("exit"); }
+};
+struct Presser : Notes, DownHandler, UpHandler, ClickHandler {
+    void OnPointerDown(PointerData&) override { Note("down"); }
+    void OnPointerUp(PointerData&) override { Note("up"); }
+    void OnPointerClick(PointerData&) override { Note("click"); }
+};
+struct Dragger : Notes, BeginDragHandler, DragHandler, EndDragHandler {
+    void OnBeginDrag(PointerData&) override { Note("begin"); }
+    void OnDrag(PointerData&) override { Note("drag"); }
+    void OnEndDrag(PointerData&) override { Note("end"); }
+};
+struct Dropper : Notes, DropHandler {
+    void OnDrop(PointerData&) override { Note("drop"); }
+};
+
+}  // namespace
+
+/// A panel with two buttons side by side.
+class Events : public UiStage {
+protected:
+    Events() {
+        g_log.clear();
+        panel = Add<Image>("panel", {0, 0, 200, 100});
+        left = Box("left", &panel->Owner(), {0, 0, 100, 100})->AddComponent<Image>();
+        right = Box("right", &panel->Owner(), {100, 0, 100, 100})->AddComponent<Image>();
+        for (Image* image : {panel, left, right}) image->Owner().AddComponent<Hoverer>();
+    }
+    Lines Log() { return std::exchange(g_log, {}); }
+
+    Image *panel, *left, *right;
+};
+
+TEST_F(Events, EnterAndLeaveEveryObjectUpToWhatTheyHaveInCommon) {
+    input.MoveMouse({50, 50});
+    app->Step();
+    EXPECT_EQ(Log(), (Lines{"enter left", "enter panel"}));
+    input.MoveMouse({150, 50});
+    app->Step();
+    EXPECT_EQ(Log(), (Lines{"exit left", "enter right"}));
+    right->raycastTarget = false;
+    app->Step();
+    EXPECT_EQ(Log(), (Lines{"exit right"}));
+    input.MoveMouse({300, 200});
+    app->Step();
+    EXPECT_EQ(Log(), (Lines{"exit panel"}));
+}
+
+TEST_F(Events, GoToTheNearestOneThatTakesTheirKind) {
+    panel->Owner().AddComponent<Presser>();
+    panel->Owner().AddComponent<Dragger>();
+    Click({50, 50});
+    Log();
+    Click({50, 50});
+    EXPECT_EQ(Log(), (Lines{"down panel", "up panel", "click panel"}));
+    left->Owner().AddComponent<Presser>();
+    Click({50, 50});
+    EXPECT_EQ(Log(), (Lines{"down left", "up left", "click left"}));
+    EXPECT_EQ(FindHandler<DragHandler>(&left->Owner()), &panel->Owner());
+    EXPECT_EQ(FindHandler<DropHandler>(&left->Owner()), nullptr);
+}
+
+TEST_F(Events, ADragIsNoClickAndEndsInADrop) {
+    left->Owner().AddComponent<Presser>();
+    panel->Owner().AddComponent<Dragger>();
+    right->Owner().AddComponent<Dropper>();
+    Drag({50, 50}, {53, 50});  // too short
+    EXPECT_THAT(Log(), testing::Contains("click left"));
+    Drag({50, 50}, {150, 50});
+    Lines log = Log();
+    std::erase_if(
+        log, [](const std::string& line) { return line.starts_with("enter") || line.starts_with("exit"); });
+    EXPECT_EQ(log, (Lines{"down left", "begin panel", "up left", "drag panel", "drop right", "end panel"}));
+}
+
+TEST_F(Events, FingersPressToo) {
+    left->Owner().AddComponent<Presser>();
+    input.Touch(3, TouchPhase::Began, {50, 50});
+    app->Step();
+    EXPECT_TRUE(EventSystem::Current()->IsPointerOver(3));
+    input.Touch(3, TouchPhase::Ended, {51, 50});
+    app->Step();
+    EXPECT_FALSE(EventSystem::Current()->IsPointerOver(3));
+    EXPECT_EQ(Log(), (Lines{"enter left", "enter panel", "down left", "up left", "click left", "exit left",
+                            "exit panel"}));
+}
+
+TEST_F(Events, PassWhatDoesNotBlockThem) {
+    PointerData pointer;
+    pointer.position = {50, 50};
+    std::vector<RaycastResult> hits;
+    const auto names = [&] {
+        EventSystem::Current()->CastAll(pointer, hits);
+        Lines found;
+        for (const RaycastResult& hit : hits) found.push_back(hit.object->Name());
+        return found;
+    };
+    EXPECT_EQ(names(), (Lines{"left", "panel"}));
+    left->Owner().AddComponent<CanvasGroup>()->blocksPointers = false;
+    EXPECT_EQ(names(), (Lines{"panel"}));
+    // What a clip hides can't be hit.
+    SceneObject* view = Box("view", canvas, {0, 0, 20, 20});
+    view->AddComponent<Clip>();
+    Box("hidden", view, {0, 0, 100, 100})->AddComponent<Image>();
+    EXPECT_EQ(names(), (Lines{"panel"}));
+    pointer.position = {10, 10};
+    EXPECT_EQ(names(), (Lines{"hidden", "panel"}));
+}
+
+TEST_F(Events, OnlyOneModuleActs) {
+    left->Owner().AddComponent<Presser>();
+    SceneObject& holder = EventSystem::Current()->Owner();
+    holder.AddComponent<StandardInputModule>();
+    Click({50, 50});
+    EXPECT_EQ(std::ranges::count(g_log, "click left"), 1);
+    holder.GetComponent<StandardInputModule>()->SetEnabled(false);
+    Log();
+    Click({50, 50});
+    EXPECT_EQ(std::ranges::count(g_log, "click left"), 1);
+}

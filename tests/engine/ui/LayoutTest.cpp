@@ -1,0 +1,81 @@
+#include "engine/ui/layout/Groups.h"
+#include "tests/engine/ui/UiStage.h"
+
+using namespace engine;
+using namespace engine::ui;
+
+class Layouts : public UiStage {
+protected:
+    /// In its parent's space, from the upper left.
+    static Rectangle Place(const RectangleTransform& child) {
+        const RectangleTransform& parent = *RectangleTransform::Of(*child.Owner().Parent());
+        const Rectangle own = child.Rect(), above = parent.Rect();
+        return {child.LocalPosition().x + own.x - above.x, above.Top() - child.LocalPosition().y - own.Top(),
+                own.width, own.height};
+    }
+    static LayoutElement* Child(SceneObject& parent, float width, float height) {
+        LayoutElement* element = Box("Child", &parent, {0, 0, 5, 5})->AddComponent<LayoutElement>();
+        element->SetMinWidth(width);
+        element->SetMinHeight(height);
+        return element;
+    }
+};
+
+TEST_F(Layouts, AColumnGrowsWithItsChildren) {
+    auto* column = Add<VerticalLayout>("Column", {0, 0, 200, 10});
+    column->padding = {10, 10, 5, 5};
+    column->spacing = {0, 4};
+    auto* fitter = column->Owner().AddComponent<SizeFitter>();
+    fitter->vertical = FitMode::Preferred;
+    const LayoutElement *first = Child(column->Owner(), 50, 20), *second = Child(column->Owner(), 60, 30);
+    Child(column->Owner(), 500, 500)->SetIgnoreLayout(true);
+    fitter->RebuildNow();
+    EXPECT_EQ(column->Rectangle().Size(), (Vector2{200, 64}));
+    EXPECT_EQ(Place(first->Rectangle()), (Rectangle{10, 5, 50, 20}));
+    EXPECT_EQ(Place(second->Rectangle()), (Rectangle{10, 29, 60, 30}));
+
+    // A child that is hidden leaves no gap, by the end of the frame.
+    first->Owner().SetActive(false);
+    app->Step();
+    EXPECT_EQ(column->Rectangle().Size().y, 40);
+}
+
+TEST_F(Layouts, ARowSharesOutWhatIsLeft) {
+    auto* row = Add<HorizontalLayout>("Row", {0, 0, 200, 40});
+    row->expandWidth = true;
+    const LayoutElement *first = Child(row->Owner(), 50, 20), *second = Child(row->Owner(), 30, 20);
+    app->Step();
+    EXPECT_EQ(Place(first->Rectangle()), (Rectangle{0, 0, 110, 20}));
+    EXPECT_EQ(Place(second->Rectangle()), (Rectangle{110, 0, 90, 20}));
+}
+
+TEST_F(Layouts, AGridFillsItsCells) {
+    auto* grid = Add<GridLayout>("Grid", {0, 0, 400, 300});
+    grid->cellSize = {50, 20};
+    grid->spacing = {10, 5};
+    grid->constraint = GridConstraint::FixedRowCount;
+    grid->constraintCount = 2;
+    grid->startAxis = Axis::Vertical;
+    std::vector<const LayoutElement*> cells;
+    for (int i = 0; i < 5; ++i) cells.push_back(Child(grid->Owner(), 1, 1));
+    app->Step();
+    EXPECT_EQ(Place(cells[1]->Rectangle()), (Rectangle{0, 25, 50, 20}));
+    EXPECT_EQ(Place(cells[2]->Rectangle()), (Rectangle{60, 0, 50, 20}));
+    EXPECT_EQ(Place(cells[4]->Rectangle()), (Rectangle{120, 0, 50, 20}));
+    EXPECT_EQ(grid->Wish(Axis::Horizontal).preferred, 170);
+}
+
+TEST_F(Layouts, ATextTellsHowHighItIsAtItsWidth) {
+    auto* label = Add<Label>("Text", {0, 0, 50, 10});
+    label->SetFamily(&FontFamily::Fixed());
+    label->SetFontSize(20);
+    auto* fitter = label->Owner().AddComponent<SizeFitter>();
+    fitter->vertical = FitMode::Preferred;
+    label->SetText("one two three");
+    app->Step();
+    EXPECT_EQ(label->Rectangle().Size(), (Vector2{50, 60}));
+    fitter->horizontal = FitMode::Preferred;
+    label->SetText("one two");
+    app->Step();
+    EXPECT_EQ(label->Rectangle().Size(), (Vector2{70, 20}));
+}

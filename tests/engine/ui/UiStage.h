@@ -1,0 +1,79 @@
+#pragma once
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "engine/base/Settings.h"
+#include "engine/render/Texture.h"
+#include "engine/scene/Application.h"
+#include "engine/ui/Canvas.h"
+#include "engine/ui/Ui.h"
+#include "engine/ui/events/EventSystem.h"
+#include "engine/ui/events/InputSource.h"
+#include "engine/ui/events/RayCaster.h"
+#include "engine/ui/widgets/Label.h"
+
+/// An application with a screen of 400 x 300 pixels, an overlay canvas over it, and a mouse and keys that a
+/// test moves.
+class UiStage : public testing::Test {
+protected:
+    UiStage() {
+        using namespace engine;
+        Settings::Get() = {};
+        Settings::Get().headless = true;
+        Settings::Get().width = 400;
+        Settings::Get().height = 300;
+        Settings::Get().content = TEST_DATA "/../../../content";
+        app.emplace();
+        app->clock.SetManual();
+        ui::Start(*app);
+        app->AddStep(FrameMoment::Devices, [this] { input.Step(); });
+        ui::InputSource::SetCurrent(&input);
+        canvas = SceneObject::Create("Canvas", nullptr, true);
+        canvas->AddComponent<ui::Canvas>();
+        canvas->AddComponent<ui::GraphicRayCaster>();
+        SceneObject* events = SceneObject::Create("Events");
+        events->AddComponent<ui::EventSystem>();
+        events->AddComponent<ui::StandardInputModule>();
+    }
+    ~UiStage() override { engine::ui::InputSource::SetCurrent(nullptr); }
+
+    /// Below `parent`, or on the canvas, with its lower left corner at (x, y) of the parent's.
+    static engine::SceneObject* Box(const std::string& name, engine::SceneObject* parent,
+                                    const engine::Rectangle& place) {
+        engine::SceneObject* object = engine::SceneObject::Create(name, parent, true);
+        engine::RectangleTransform& rectangle = *engine::RectangleTransform::Of(*object);
+        rectangle.SetAnchors({0, 0}, {0, 0});
+        rectangle.SetPivot({0, 0});
+        rectangle.SetSizeDelta({place.width, place.height});
+        rectangle.SetAnchoredPosition({place.x, place.y});
+        return object;
+    }
+    template <typename T>
+    T* Add(const std::string& name, const engine::Rectangle& place) {
+        return Box(name, canvas, place)->AddComponent<T>();
+    }
+
+    void Click(engine::Vector2 position) {
+        input.MoveMouse(position);
+        app->Step();
+        input.Press();
+        app->Step();
+        input.Release();
+        app->Step();
+    }
+    void Drag(engine::Vector2 from, engine::Vector2 to) {
+        input.MoveMouse(from);
+        app->Step();
+        input.Press();
+        app->Step();
+        input.MoveMouse(to);
+        app->Step();
+        input.Release();
+        app->Step();
+    }
+
+    std::optional<engine::Application> app;
+    engine::ui::ScriptedInput input;
+    engine::SceneObject* canvas = nullptr;
+};

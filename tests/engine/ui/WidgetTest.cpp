@@ -1,0 +1,222 @@
+#include "engine/ui/CopyBuffer.h"
+#include "engine/ui/Robot.h"
+#include "engine/ui/widgets/InputField.h"
+#include "engine/ui/widgets/ScrollView.h"
+#include "engine/ui/widgets/Slider.h"
+#include "engine/ui/widgets/Toggle.h"
+#include "tests/engine/ui/UiStage.h"
+
+using namespace engine;
+using namespace engine::ui;
+using Lines = std::vector<std::string>;
+
+class Widgets : public UiStage {
+protected:
+    /// Builds scene data on the canvas and answers the component of its first child.
+    template <typename T>
+    T* Build(const std::string& children) {
+        const Template built(
+            JsonData::Parse(R"({"name":"Built","components":[{"type":"engine.RectangleTransform","fields":
+            {"anchorMin":[0,0],"anchorMax":[1,1],"sizeDelta":[0,0]}}],"children":[)" +
+                            children + "]}"),
+            "test");
+        return Instantiate(built.Root(), canvas)->Child(0).GetComponent<T>();
+    }
+    static std::string Rect(const std::string& size, const std::string& more = "") {
+        return R"({"type":"engine.RectangleTransform","fields":{"anchorMin":[0,0],"anchorMax":[0,0],"pivot":[0,0],"sizeDelta":)" +
+               size + more + "}}";
+    }
+};
+
+TEST_F(Widgets, AButtonActsOnlyWhileItMay) {
+    Add<Image>("Button", {0, 0, 100, 50});
+    Button* button = canvas->Find("Button")->AddComponent<Button>();
+    int clicks = 0;
+    button->onClick += [&] { ++clicks; };
+    Click({50, 25});
+    EXPECT_EQ(clicks, 1);
+    EXPECT_EQ(button->State(), SelectionState::Selected);
+    button->SetInteractable(false);
+    EXPECT_EQ(button->State(), SelectionState::Disabled);
+    Click({50, 25});
+    EXPECT_EQ(clicks, 1);
+    // Code may raise the event all the same.
+    button->onClick.Raise();
+    EXPECT_EQ(clicks, 2);
+    button->SetInteractable(true);
+    canvas->AddComponent<CanvasGroup>()->SetInteractable(false);
+    EXPECT_EQ(button->State(), SelectionState::Disabled);
+    Click({50, 25});
+    EXPECT_EQ(clicks, 2);
+}
+
+TEST_F(Widgets, OneToggleOfAGroupIsOn) {
+    auto* group = canvas->AddComponent<ToggleGroup>();
+    Lines log;
+    std::vector<Toggle*> toggles;
+    for (int i = 0; i < 3; ++i) {
+        Add<Image>("T" + std::to_string(i), {static_cast<float>(i) * 50, 0, 50, 50});
+        toggles.push_back(canvas->Find("T" + std::to_string(i))->AddComponent<Toggle>());
+        toggles[i]->SetGroup(group);
+        toggles[i]->onValueChanged +=
+            [&log, i](bool on) { log.push_back(std::to_string(i) + (on ? "+" : "-")); };
+    }
+    toggles[0]->SetIsOn(true);
+    Click({75, 25});
+    EXPECT_EQ(log, (Lines{"0+", "0-", "1+"}));
+    Click({75, 25});
+    EXPECT_TRUE(toggles[1]->IsOn());
+    toggles[2]->SetIsOnWithoutNotify(true);
+    EXPECT_FALSE(toggles[1]->IsOn());
+    EXPECT_EQ(log.size(), 3u);
+    toggles[2]->SetGroup(nullptr);
+    toggles[2]->SetIsOn(false);
+    EXPECT_FALSE(toggles[2]->IsOn());
+}
+
+TEST_F(Widgets, ASliderFollowsThePointer) {
+    Slider* slider = Build<Slider>(R"({"name":"Slider","components":[)" + Rect("[200,20]") +
+                                   R"(,{"type":"engine.ui.Image"},
+        {"type":"engine.ui.Slider","fields":{"maxValue":10,"wholeNumbers":true,"handle":{"ref":"h"},"fill":{"ref":"f"}}}],"children":[
+        {"name":"Fill","components":[{"id":"f",)" +
+                                   Rect("[0,20]").substr(1) + R"(]},
+        {"name":"Handle","components":[{"id":"h",)" +
+                                   Rect("[10,20]").substr(1) + "]}]}");
+    float told = -1;
+    slider->onValueChanged += [&](float value) { told = value; };
+    Click({101, 10});
+    EXPECT_EQ(told, 5);
+    EXPECT_EQ(slider->Owner().Find("Fill")->Transform().Position().x, 0);
+    EXPECT_EQ(RectangleTransform::Of(*slider->Owner().Find("Fill"))->Size().x, 100);
+    Drag({101, 10}, {900, 10});
+    EXPECT_EQ(slider->Value(), 10);
+    slider->SetValueWithoutNotify(3.4f);
+    EXPECT_EQ(slider->Value(), 3);
+    EXPECT_EQ(told, 10);
+}
+
+TEST_F(Widgets, AScrollViewKeepsItsViewportCovered) {
+    ScrollView* view = Build<ScrollView>(
+        R"({"name":"View","components":[)" + Rect("[100,100]") +
+        R"(,{"type":"engine.ui.Image"},{"type":"engine.ui.Clip"},{"type":"engine.ui.ScrollView","fields":{"horizontal":true,"inertia":false,"content":{"ref":"c"}}}],
+        "children":[{"name":"Content","components":[{"id":"c","type":"engine.RectangleTransform","fields":
+        {"anchorMin":[0,1],"anchorMax":[0,1],"pivot":[0,1],"sizeDelta":[150,400]}}]}]})");
+    RectangleTransform& content = *view->Content();
+    EXPECT_EQ(view->VerticalPosition(), 1);
+    Drag({50, 20}, {50, 80});
+    // Scrolling down moves the content up, scrolling right moves it to the left.
+    EXPECT_EQ(content.AnchoredPosition(), (Vector2{0, 60}));
+    Drag({50, 20}, {20, 20});
+    EXPECT_EQ(content.AnchoredPosition(), (Vector2{-30, 60}));
+    for (int i = 0; i < 10; ++i) Drag({90, 5}, {5, 95});
+    EXPECT_EQ(content.AnchoredPosition(), (Vector2{-50, 300}));
+    EXPECT_EQ(view->VerticalPosition(), 0);
+    view->SetHorizontalPosition(0.5f);
+    EXPECT_EQ(content.AnchoredPosition().x, -25);
+    input.MoveMouse({50, 50});
+    input.Wheel({0, 1});
+    app->Step();
+    EXPECT_EQ(content.AnchoredPosition().y, 300 - view->wheelStep);
+    content.SetHeight(40);
+    input.Wheel({0, 1});
+    app->Step();
+    EXPECT_EQ(content.AnchoredPosition().y, 0);
+}
+
+class Fields : public Widgets {
+protected:
+    Fields() {
+        field = Build<InputField>(R"({"name":"Field","components":[)" + Rect("[100,30]") +
+                                  R"(,{"type":"engine.ui.Image"},
+            {"type":"engine.ui.InputField","fields":{"label":{"ref":"t"},"placeholder":{"ref":"p"}}}],"children":[
+            {"name":"Area","components":[)" +
+                                  Rect("[100,30]") + R"(,{"type":"engine.ui.Clip"}],"children":[
+            {"name":"Hint","id":"p","components":[)" +
+                                  Rect("[100,30]") + R"(]},
+            {"name":"Text","components":[)" +
+                                  Rect("[100,30]") + R"(,{"id":"t","type":"engine.ui.Label"}]}]}]})");
+        label = field->Owner().Find("Area/Text")->GetComponent<Label>();
+        label->SetFamily(&FontFamily::Fixed());
+        label->SetFontSize(20);  // characters are 10 wide
+    }
+    void Keys(std::initializer_list<KeyCode> keys, uint32_t modifiers = NoModifier) {
+        for (const KeyCode key : keys) input.Key(key, modifiers);
+        app->Step();
+    }
+    InputField* field;
+    Label* label;
+};
+
+TEST_F(Fields, TakeWhatIsTypedWhileTheyAreActive) {
+    input.Type("lost");
+    app->Step();
+    EXPECT_EQ(field->Text(), "");
+    Click({50, 15});
+    EXPECT_TRUE(field->Active());
+    input.Type("你好 <b>😀");
+    app->Step();
+    EXPECT_EQ(field->Text(), "你好 <b>😀");
+    EXPECT_FALSE(field->Owner().Find("Area/Hint")->Active());
+    Keys({KeyCode::Backspace, KeyCode::Home, KeyCode::Delete});
+    EXPECT_EQ(field->Text(), "好 <b>");
+    // A press at the second character's left half puts the caret before it.
+    Click({13, 15});
+    EXPECT_EQ(field->CaretIndex(), 1);
+    Click({300, 200});
+    EXPECT_FALSE(field->Active());
+}
+
+TEST_F(Fields, SelectCopyAndPaste) {
+    field->SetText("abcdef");
+    Click({5, 15});
+    Drag({11, 15}, {41, 15});
+    EXPECT_EQ(field->SelectionAnchor(), 1);
+    EXPECT_EQ(field->CaretIndex(), 4);
+    Keys({KeyCode::X}, ShortcutKey);
+    EXPECT_EQ(field->Text(), "aef");
+    EXPECT_EQ(CopyBuffer::Get(), "bcd");
+    CopyBuffer::Set("1\n2");
+    Keys({KeyCode::End});
+    Keys({KeyCode::LeftArrow}, ShiftKey);
+    Keys({KeyCode::V}, ShortcutKey);
+    EXPECT_EQ(field->Text(), "ae12");
+    Keys({KeyCode::A}, ShortcutKey);
+    input.Type("z");
+    app->Step();
+    EXPECT_EQ(field->Text(), "z");
+}
+
+TEST_F(Fields, ScrollLongTextWithTheCaret) {
+    field->SetText("abcdefghijklmnopqrstuvwxyz");
+    field->ActivateInputField();
+    field->MoveToEnd();
+    app->Step();
+    const auto shift = [&] { return label->Rectangle().AnchoredPosition().x; };
+    EXPECT_NEAR(shift(), -163, 0.01f);
+    Keys({KeyCode::LeftArrow});
+    EXPECT_NEAR(shift(), -163, 0.01f);
+    Keys({KeyCode::Home});
+    EXPECT_EQ(shift(), 0);
+}
+
+TEST_F(Widgets, ARobotUsesThemByName) {
+    Add<Image>("Send", {0, 0, 100, 50});
+    Button* button = canvas->Find("Send")->AddComponent<Button>();
+    SceneObject* cover = Box("Cover", canvas, {0, 0, 400, 300});
+    cover->AddComponent<Image>();
+    int clicks = 0;
+    button->onClick += [&] { ++clicks; };
+    Robot robot("# a comment\n\nwait Send\npress Canvas/Send\npress Nobody\n");
+    app->AddStep(FrameMoment::Devices, [&] { robot.Step(); });
+    for (int i = 0; i < 20; ++i) app->Step();
+    // A covered button can't be pressed.
+    EXPECT_EQ(clicks, 0);
+    EXPECT_EQ(Robot::List(), "Canvas/Send engine.ui.Button\n");
+    cover->SetActive(false);
+    for (int i = 0; i < 20; ++i) app->Step();
+    EXPECT_EQ(clicks, 1);
+    testing::internal::CaptureStderr();
+    EXPECT_TRUE(app->StepUntil([&] { return robot.Done(); }, 4000));
+    EXPECT_EQ(robot.Failure(), "robot: line 5: press Nobody isn't possible");
+    testing::internal::GetCapturedStderr();
+}
