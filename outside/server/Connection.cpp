@@ -87,6 +87,7 @@ net::awaitable<void> Connection::Respond(Message message, Request request) {
     m_site.Remember(request);
     m_fault = m_site.TakeFault(request.path);
     m_bodySent = 0;
+    // The log must not show a whole path that no route knows: it may hold a token.
     m_route = request.method + " " + request.path.substr(0, request.path.find('/', 1)) + " (unknown)";
     if (m_fault.late > 0ms) co_await Wait(m_fault.late);
     if (m_fault.silent) co_await Stall();
@@ -154,7 +155,8 @@ net::awaitable<void> Connection::SendAnswer(const Request& request) {
 net::awaitable<void> Connection::SendWhole(const Request& request) {
     std::string range = request.method == "GET" ? request.Header("Range") : "";
     Delivery delivery = PlanDelivery(*m_answer, range, m_fault);
-    m_site.log(m_route + " " + std::to_string(delivery.status) + " " + m_answer->file);
+    std::string file = m_answer->file.empty() ? "" : " " + m_answer->file;
+    m_site.log(m_route + " " + std::to_string(delivery.status) + file);
     if (request.method == "HEAD" || delivery.count == 0) {
         co_await Send(std::move(delivery.head));
         co_return;

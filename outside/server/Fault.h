@@ -9,7 +9,8 @@ namespace outside {
 
 /// One way in which a path misbehaves. Fields combine where that makes sense: late and then cut.
 ///
-/// Counts of bytes mean the body that is sent, so those of the range where one was asked for.
+/// Counts of bytes mean the body that is sent, so those of the range where one was asked for. The opening of
+/// a WebSocket meets late, silent, status and redirect; what follows is up to its route.
 struct Fault {
     /// How many requests it meets before the path is healthy again. 0: all of them.
     int times = 0;

@@ -47,9 +47,9 @@ struct ServerOptions {
 /// Stands in for everything the client talks to over the network: HTTP/1.1, TLS and WebSocket on
 /// loopback, with faults on demand.
 ///
-/// One thread runs all handlers, so they share data without locks; they must not block. Every function
-/// here may be called from any thread. A new server knows no path; AddRoutes (routes/Routes.h) gives it
-/// those of `ostrel-server`.
+/// One thread runs all handlers, so they share data without locks; they must not block, and what they refer
+/// to must outlive the server. Every function here may be called from any thread. A new server knows no path;
+/// AddRoutes (routes/Routes.h) gives it those of `ostrel-server`.
 ///
 ///     LocalServer server;
 ///     server.Route("GET", "/name", [](const Request&, Reply reply) { reply.Send("Ostrel"); });

@@ -15,12 +15,12 @@ static void Finish(Answer& answer) {
 
 Reply::Reply(std::shared_ptr<Answer> answer) : m_answer(std::move(answer)) {}
 
-Reply& Reply::Status(int status) {
+const Reply& Reply::Status(int status) const {
     m_answer->status = status;
     return *this;
 }
 
-Reply& Reply::Header(const std::string& name, const std::string& value) {
+const Reply& Reply::Header(const std::string& name, const std::string& value) const {
     if ((name + value).find_first_of("\r\n") != std::string::npos) {
         throw std::invalid_argument("a header holds a line break");
     }
@@ -29,7 +29,7 @@ Reply& Reply::Header(const std::string& name, const std::string& value) {
     return *this;
 }
 
-void Reply::Send(std::string body, const std::string& type) {
+void Reply::Send(std::string body, const std::string& type) const {
     if (m_answer->ended || m_answer->streamed) return;
     Header("Content-Type", type);
     auto text = std::make_shared<std::string>(std::move(body));
@@ -38,7 +38,7 @@ void Reply::Send(std::string body, const std::string& type) {
     Finish(*m_answer);
 }
 
-void Reply::SendFile(const std::filesystem::path& file) {
+void Reply::SendFile(const std::filesystem::path& file) const {
     if (m_answer->ended || m_answer->streamed) return;
     m_answer->file = file.filename();
     auto stream = std::make_shared<std::ifstream>(file, std::ios::binary | std::ios::ate);
@@ -58,11 +58,11 @@ void Reply::SendFile(const std::filesystem::path& file) {
     Finish(*m_answer);
 }
 
-void Reply::Redirect(const std::string& location, int status) {
+void Reply::Redirect(const std::string& location, int status) const {
     Status(status).Header("Location", location).Send("");
 }
 
-bool Reply::Write(std::string piece) {
+bool Reply::Write(std::string piece) const {
     if (m_answer->gone || m_answer->ended) return false;
     m_answer->streamed = true;
     m_answer->pieces.push_back(std::move(piece));
@@ -70,12 +70,12 @@ bool Reply::Write(std::string piece) {
     return true;
 }
 
-void Reply::End() {
+void Reply::End() const {
     m_answer->streamed = true;
     Finish(*m_answer);
 }
 
-void Reply::Abort() {
+void Reply::Abort() const {
     m_answer->aborted = true;
     Finish(*m_answer);
 }

@@ -19,23 +19,23 @@ public:
     explicit Reply(std::shared_ptr<Answer> answer);
 
     /// 200 unless set. Counts until the first byte is sent, as do headers.
-    Reply& Status(int status);
+    const Reply& Status(int status) const;
     /// A later equal name replaces. Line breaks are refused with std::invalid_argument.
-    Reply& Header(const std::string& name, const std::string& value);
+    const Reply& Header(const std::string& name, const std::string& value) const;
 
     /// The whole answer. With status 200 the request's range is honoured.
-    void Send(std::string body, const std::string& type = "text/plain; charset=utf-8");
+    void Send(std::string body, const std::string& type = "text/plain; charset=utf-8") const;
     /// A file in place of the body; 404 when it can't be read.
-    void SendFile(const std::filesystem::path& file);
-    void Redirect(const std::string& location, int status = 302);
+    void SendFile(const std::filesystem::path& file) const;
+    void Redirect(const std::string& location, int status = 302) const;
 
     /// Sends one piece of a body whose end comes later with End(). It travels in chunks, unless a
     /// Content-Length was set. False once the client has gone.
-    bool Write(std::string piece);
-    void End();
+    bool Write(std::string piece) const;
+    void End() const;
 
     /// Closes the connection where it stands, without a proper end.
-    void Abort();
+    void Abort() const;
 
 private:
     std::shared_ptr<Answer> m_answer;

@@ -15,28 +15,28 @@ namespace websocket = beast::websocket;
 
 Socket::Socket(std::weak_ptr<SocketSession> session) : m_session(std::move(session)) {}
 
-void Socket::OnMessage(std::function<void(const std::string& message, bool binary)> handler) {
+void Socket::OnMessage(std::function<void(const std::string& message, bool binary)> handler) const {
     if (auto session = m_session.lock()) session->m_onMessage = std::move(handler);
 }
 
-void Socket::OnClose(std::function<void(int code, const std::string& reason)> handler) {
+void Socket::OnClose(std::function<void(int code, const std::string& reason)> handler) const {
     if (auto session = m_session.lock()) session->m_onClose = std::move(handler);
 }
 
-void Socket::SendText(std::string text, bool last) {
+void Socket::SendText(std::string text, bool last) const {
     if (auto session = m_session.lock()) session->Queue({std::move(text), false, last});
 }
 
-void Socket::SendBinary(std::string bytes, bool last) {
+void Socket::SendBinary(std::string bytes, bool last) const {
     if (auto session = m_session.lock()) session->Queue({std::move(bytes), true, last});
 }
 
-void Socket::Close(int code, const std::string& reason) {
+void Socket::Close(int code, const std::string& reason) const {
     if (reason.size() > 123) throw std::invalid_argument("the reason for closing is too long");
     if (auto session = m_session.lock()) session->Queue({reason, false, true, code});
 }
 
-void Socket::Abort() {
+void Socket::Abort() const {
     if (auto session = m_session.lock()) session->m_stream.next_layer().Close();
 }
 

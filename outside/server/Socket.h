@@ -18,19 +18,19 @@ public:
     explicit Socket(std::weak_ptr<SocketSession> session);
 
     /// Whole messages. Set it inside the handler of the opening, or early messages are lost.
-    void OnMessage(std::function<void(const std::string& message, bool binary)> handler);
+    void OnMessage(std::function<void(const std::string& message, bool binary)> handler) const;
     /// Runs once at the end. The code is 1006 when the connection broke without a closing message,
     /// 1005 when that gave none.
-    void OnClose(std::function<void(int code, const std::string& reason)> handler);
+    void OnClose(std::function<void(int code, const std::string& reason)> handler) const;
 
     /// Messages leave in the order given. Without `last` the next call continues the same message.
-    void SendText(std::string text, bool last = true);
-    void SendBinary(std::string bytes, bool last = true);
+    void SendText(std::string text, bool last = true) const;
+    void SendBinary(std::string bytes, bool last = true) const;
 
     /// After everything that waits to be sent. A reason longer than 123 bytes is refused.
-    void Close(int code = 1000, const std::string& reason = "");
+    void Close(int code = 1000, const std::string& reason = "") const;
     /// Closes the connection at once, without a closing message.
-    void Abort();
+    void Abort() const;
 
 private:
     std::weak_ptr<SocketSession> m_session;

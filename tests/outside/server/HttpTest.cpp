@@ -3,6 +3,8 @@
 
 #include <gmock/gmock.h>
 
+#include <unistd.h>
+
 #include <atomic>
 #include <fstream>
 #include <thread>
@@ -56,15 +58,15 @@ TEST(LocalServer, RemembersAllRequestsInOrderAndKeepsTheConnection) {
     EXPECT_EQ(requests[0].Query("x") + requests[0].Query("y") + requests[0].Query("z"), "1&2汉 z");
     EXPECT_EQ(requests[1].method, "POST");
     EXPECT_EQ(requests[1].Header("x-colour"), "red");
-    EXPECT_EQ(requests[1].body, big);
+    EXPECT_TRUE(requests[1].body == big);
     EXPECT_EQ(requests[2].body, "pieces");
 }
 
 TEST(LocalServer, AHandlerMayAnswerLaterInPiecesBadlyOrNever) {
     LocalServer server;
+    int next = 0;
     std::atomic<bool> refused = false;
     std::function<void(Reply)> count = [&](Reply reply) {
-        static int next = 0;
         if (next == 3) return reply.End();
         reply.Write(std::to_string(next++));
         server.After(20ms, [&count, reply] { count(reply); });
@@ -76,7 +78,7 @@ TEST(LocalServer, AHandlerMayAnswerLaterInPiecesBadlyOrNever) {
             server.After(5ms, [&forever, reply] { forever(reply); });
     };
     server.Route("GET", "/later", [&](const Request&, Reply reply) {
-        server.After(30ms, [reply]() mutable { reply.Status(201).Header("X-Mood", "calm").Send("late"); });
+        server.After(30ms, [reply] { reply.Status(201).Header("X-Mood", "calm").Send("late"); });
     });
     server.Route("GET", "/pieces", [&](const Request&, Reply reply) { count(reply); });
     server.Route("GET", "/known", [](const Request&, Reply reply) {
@@ -113,7 +115,8 @@ TEST(LocalServer, AHandlerMayAnswerLaterInPiecesBadlyOrNever) {
 }
 
 TEST(LocalServer, ServesTheFilesOfAFolderAndNoOthers) {
-    auto folder = std::filesystem::temp_directory_path() / "ostrel-server-files";
+    auto folder =
+        std::filesystem::temp_directory_path() / ("ostrel-server-files-" + std::to_string(getpid()));
     std::filesystem::remove_all(folder);
     std::filesystem::create_directories(folder / "shown/deep");
     std::ofstream(folder / "secret") << "secret";
@@ -126,8 +129,8 @@ TEST(LocalServer, ServesTheFilesOfAFolderAndNoOthers) {
     server.Start();
 
     EXPECT_EQ(Fetch(server.Url("/files/deep/100%25%20%E4%B8%AD%231.txt")).body, "found");
-    EXPECT_EQ(Fetch(server.Url("/files/large")).body, large);
-    EXPECT_EQ(Fetch(server.Url("/files/large"), {.range = "3000001-"}).body, large.substr(3000001));
+    EXPECT_TRUE(Fetch(server.Url("/files/large")).body == large);
+    EXPECT_TRUE(Fetch(server.Url("/files/large"), {.range = "3000001-"}).body == large.substr(3000001));
     EXPECT_THAT(Fetch(server.Url("/files/large"), {.method = "HEAD"}).headers,
                 HasSubstr("Content-Length: 5242880"));
     for (std::string path : {"../secret", "%2e%2e/secret", "deep/..%2f../secret", "/etc/passwd", "", "deep",

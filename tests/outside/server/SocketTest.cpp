@@ -75,7 +75,7 @@ TEST(Sockets, TheRouteSendsInPartsAndHearsHowEachOneEnds) {
         std::promise<std::string>& end = ends[opened++];
         socket.OnClose(
             [&end](int code, const std::string& reason) { end.set_value(std::to_string(code) + reason); });
-        socket.OnMessage([socket](const std::string& message, bool) mutable {
+        socket.OnMessage([socket](const std::string& message, bool) {
             if (message == "abort") return socket.Abort();
             if (message == "fail") throw std::runtime_error("no such word");
             socket.SendText("one ", false);
