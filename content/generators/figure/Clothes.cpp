@@ -107,7 +107,7 @@ Garment Hands(const Model& m) {
     const Vector3 tip = InHand(b, {0.17f, 0, 0});
     return {.field = hand,
             .box = {{-tip.x - 0.05f, tip.y - 0.03f, -0.10f}, {tip.x + 0.05f, b.Wrist().y + 0.045f, 0.14f}},
-            .cell = 0.0030f,
+            .cell = 0.0034f,
             .triangles = 1900,
             .material = "Skin",
             .shade = SkinTone(),
@@ -394,7 +394,7 @@ std::vector<Garment> Sneakers(const Model& m) {
     std::vector<Garment> result;
     result.push_back({.field = shoe,
                       .box = box,
-                      .cell = 0.004f,
+                      .cell = 0.005f,
                       .triangles = 1000,
                       .material = "Shoes",
                       .pattern = Pattern::Shoes,
@@ -402,7 +402,7 @@ std::vector<Garment> Sneakers(const Model& m) {
                       .softness = 0.025f});
     result.push_back({.field = sole,
                       .box = box,
-                      .cell = 0.004f,
+                      .cell = 0.005f,
                       .triangles = 560,
                       .material = "Trim",
                       .shade = {0.96f, 0.95f, 0.92f, 1},
@@ -411,7 +411,7 @@ std::vector<Garment> Sneakers(const Model& m) {
                       .softness = 0.025f});
     result.push_back({.field = tongue,
                       .box = box,
-                      .cell = 0.004f,
+                      .cell = 0.005f,
                       .triangles = 260,
                       .material = "Trim",
                       .shade = {0.93f, 0.92f, 0.90f, 1},

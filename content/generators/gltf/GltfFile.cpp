@@ -60,13 +60,17 @@ GltfFile::GltfFile() {
 template <typename T>
 int GltfFile::AddData(const std::vector<T>& data, int components, int componentType, const char* type,
                       bool normalised) {
+    const std::string_view bytes(reinterpret_cast<const char*>(data.data()), data.size() * sizeof(T));
+    const auto [known, isNew] =
+        m_accessors.try_emplace(type + std::to_string(componentType) + ":" + std::string(bytes), 0);
+    if (!isNew) return known->second;
     m_bytes.resize((m_bytes.size() + 3) / 4 * 4);
     JsonData view;
     view["buffer"] = 0;
     view["byteOffset"] = static_cast<int64_t>(m_bytes.size());
-    view["byteLength"] = static_cast<int64_t>(data.size() * sizeof(T));
+    view["byteLength"] = static_cast<int64_t>(bytes.size());
     m_json["bufferViews"].Add(std::move(view));
-    m_bytes.append(reinterpret_cast<const char*>(data.data()), data.size() * sizeof(T));
+    m_bytes.append(bytes);
 
     JsonData accessor;
     accessor["bufferView"] = static_cast<int64_t>(m_json["bufferViews"].Count() - 1);
@@ -75,7 +79,7 @@ int GltfFile::AddData(const std::vector<T>& data, int components, int componentT
     accessor["type"] = type;
     if (normalised) accessor["normalized"] = true;
     m_json["accessors"].Add(std::move(accessor));
-    return static_cast<int>(m_json["accessors"].Count()) - 1;
+    return known->second = static_cast<int>(m_json["accessors"].Count()) - 1;
 }
 
 int GltfFile::AddNumbers(const std::vector<float>& numbers, const char* type, bool limits) {

@@ -60,6 +60,8 @@ private:
     engine::JsonData m_json;
     std::string m_bytes;
     std::map<std::string, int> m_materials;
+    /// Equal lists are stored once: most shapes of a face leave most of it alone.
+    std::map<std::string, int> m_accessors;
 };
 
 }  // namespace content

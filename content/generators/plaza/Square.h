@@ -22,18 +22,40 @@ struct LampPlace {
     float intensity, range;
 };
 
+/// A box that nobody walks through; one can stand on those that are `ground`.
+struct Solid {
+    Vector3 middle, size, euler;
+    bool ground = false;
+};
+
+struct StartPlace {
+    Vector3 position;
+    float turn;
+};
+
+/// Where people walk: places, and pairs of them with a free way between.
+struct Walks {
+    std::vector<Vector3> places;
+    std::vector<std::pair<int, int>> joined;
+};
+
 /// A town square of about 50 x 50 m in the evening: a fountain in the middle, a town hall on a terrace in the
 /// north (z > 0), houses in the east and west, and a lake behind a railing in the south.
 struct Square {
     std::map<std::string, Prop> props;
     std::vector<Placement> placements;
     std::vector<LampPlace> lamps;
+    std::vector<Solid> solids;
+    std::vector<StartPlace> starts;
+    Walks walks;
 
     Square();
 
 private:
     void AddHouses();
     void AddGround();
+    void AddSolids();
+    void AddWalks();
     void AddFurniture();
     void AddBackdrop();
     void Put(const std::string& prop, Vector3 position, float turn = 0, float scale = 1);

@@ -106,7 +106,14 @@ Field Chain(const std::vector<Bead>& beads, float softness) {
     for (size_t i = 1; i < beads.size(); ++i) {
         limbs.emplace_back(beads[i - 1].place, beads[i].place, beads[i - 1].radius, beads[i].radius);
     }
-    return [softness, limbs = std::move(limbs)](Vector3 p) {
+    Vector3 middle;
+    for (const Bead& bead : beads) middle += bead.place / static_cast<float>(beads.size());
+    float reach = 0;
+    for (const Bead& bead : beads) reach = std::max(reach, Distance(bead.place, middle) + bead.radius);
+    return [softness, middle, reach, limbs = std::move(limbs)](Vector3 p) {
+        // Far away the ball around all of it will do.
+        const float away = Distance(p, middle) - reach;
+        if (away > 0.09f) return away;
         float distance = limbs[0](p);
         for (size_t i = 1; i < limbs.size(); ++i) distance = SoftMinimum(distance, limbs[i](p), softness);
         return distance;

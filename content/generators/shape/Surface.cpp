@@ -23,6 +23,13 @@ std::vector<Vector3> FaceNormals(const Surface& surface) {
     return result;
 }
 
+/// A place to a hundredth of a millimetre.
+using Spot = std::tuple<int, int, int>;
+Spot SpotOf(Vector3 place) {
+    const auto number = [](float value) { return static_cast<int>(std::lround(value * 1e5f)); };
+    return {number(place.x), number(place.y), number(place.z)};
+}
+
 float CornerAngle(const Surface& surface, size_t corner) {
     const size_t first = corner / 3 * 3;
     const Vector3 here = surface.positions[surface.triangles[corner]];
@@ -138,17 +145,24 @@ Surface& Surface::Smooth(float creaseDegrees) {
     return *this = std::move(result);
 }
 
+std::vector<Vector3> Surface::SmoothNormals() const {
+    const std::vector<Vector3> faces = FaceNormals(*this);
+    std::map<Spot, Vector3> sums;
+    for (size_t corner = 0; corner < triangles.size(); ++corner) {
+        sums[SpotOf(positions[triangles[corner]])] += faces[corner / 3] * CornerAngle(*this, corner);
+    }
+    std::vector<Vector3> normals;
+    for (const Vector3& place : positions) normals.push_back(Unit(sums[SpotOf(place)]));
+    return normals;
+}
+
 Surface& Surface::Weld() {
-    constexpr float Grid = 1e5f;
-    std::map<std::tuple<int, int, int>, uint32_t> made;
+    std::map<Spot, uint32_t> made;
     Surface result;
     std::vector<uint32_t> renamed(positions.size());
     for (size_t i = 0; i < positions.size(); ++i) {
-        const Vector3 p = positions[i] * Grid;
-        const auto key =
-            std::make_tuple(static_cast<int>(std::lround(p.x)), static_cast<int>(std::lround(p.y)),
-                            static_cast<int>(std::lround(p.z)));
-        const auto [place, isNew] = made.try_emplace(key, static_cast<uint32_t>(result.positions.size()));
+        const auto [place, isNew] =
+            made.try_emplace(SpotOf(positions[i]), static_cast<uint32_t>(result.positions.size()));
         if (isNew) result.positions.push_back(positions[i]);
         renamed[i] = place->second;
     }

@@ -1,0 +1,26 @@
+// Makes the models, materials and scenes that the client ships: people and the square they meet in. All of it
+// comes from the descriptions in these folders, and the same bytes come out each time.
+
+#include <cstdio>
+#include <exception>
+
+#include "content/generators/Materials.h"
+#include "content/generators/People.h"
+#include "content/generators/plaza/SquareFiles.h"
+
+int main(int count, char** arguments) {
+    if (count != 2) {
+        std::fprintf(stderr, "usage: %s FOLDER\n", arguments[0]);
+        return 2;
+    }
+    const std::string folder = arguments[1], assets = folder + "/assets", scenes = folder + "/scenes";
+    try {
+        content::WriteMaterials(assets);
+        content::WritePeople(assets);
+        content::WriteSquare(assets, scenes);
+    } catch (const std::exception& error) {
+        std::fprintf(stderr, "The content can't be made: %s\n", error.what());
+        return 1;
+    }
+    return 0;
+}

@@ -1,0 +1,134 @@
+#include "content/generators/Materials.h"
+
+#include "content/generators/plaza/Pictures.h"
+#include "engine/base/JsonData.h"
+#include "engine/device/Files.h"
+
+namespace content {
+
+using engine::JsonData;
+
+namespace {
+
+struct Look {
+    const char* name;
+    Colour colour = Colour::White();
+    float roughness = 0.8f;
+    float soft = 0;  // light creeps around the edges of skin, cloth and leaves
+    float metallic = 0;
+    Colour emission{0, 0, 0, 1};  // its alpha is the strength
+    const char* picture = nullptr;
+    const char* glow = nullptr;  // where the emission shows
+    const char* shader = "Standard";
+};
+
+constexpr Colour White = Colour::White();
+constexpr float Cloth = 0.9f, ClothSoft = 0.4f, Skin = 0.55f, SkinSoft = 0.9f, Hair = 0.45f, Leather = 0.5f;
+
+const Look Looks[] = {
+    // People
+    {"SkinLight", White, Skin, SkinSoft},
+    {"SkinTan", {0.86f, 0.78f, 0.72f, 1}, Skin, SkinSoft},
+    {"SkinDark", {0.62f, 0.50f, 0.43f, 1}, Skin, SkinSoft},
+    {"Eyes", White, 0.15f},
+    {"HairBlack", {0.17f, 0.14f, 0.14f, 1}, Hair, 0.3f},
+    {"HairBrown", {0.40f, 0.25f, 0.17f, 1}, Hair, 0.3f},
+    {"HairChestnut", {0.55f, 0.31f, 0.19f, 1}, Hair, 0.3f},
+    {"HairBlond", {0.86f, 0.67f, 0.42f, 1}, Hair, 0.3f},
+    {"ClothTeal", {0.28f, 0.47f, 0.50f, 1}, Cloth, ClothSoft},
+    {"ClothMustard", {0.84f, 0.62f, 0.27f, 1}, Cloth, ClothSoft},
+    {"ClothCoral", {0.82f, 0.44f, 0.38f, 1}, Cloth, ClothSoft},
+    {"ClothOlive", {0.44f, 0.47f, 0.31f, 1}, Cloth, ClothSoft},
+    {"ClothCream", {0.88f, 0.82f, 0.72f, 1}, Cloth, ClothSoft},
+    {"ClothBerry", {0.55f, 0.27f, 0.36f, 1}, Cloth, ClothSoft},
+    {"ClothSky", {0.52f, 0.66f, 0.78f, 1}, Cloth, ClothSoft},
+    {"ClothDenim", {0.27f, 0.35f, 0.49f, 1}, Cloth, ClothSoft},
+    {"ClothNavy", {0.18f, 0.22f, 0.32f, 1}, Cloth, ClothSoft},
+    {"ClothGrey", {0.38f, 0.38f, 0.41f, 1}, Cloth, ClothSoft},
+    {"ClothKhaki", {0.64f, 0.55f, 0.42f, 1}, Cloth, ClothSoft},
+    {"ShoeRed", {0.78f, 0.33f, 0.29f, 1}, Leather},
+    {"ShoeWhite", {0.90f, 0.88f, 0.85f, 1}, Leather},
+    {"ShoeNavy", {0.22f, 0.27f, 0.38f, 1}, Leather},
+    {"ShoeBrown", {0.46f, 0.31f, 0.22f, 1}, Leather},
+    {"Trim", White, 0.6f},
+    // The square
+    {"Plaster", White, 0.95f},
+    {"Stone", White, 0.85f},
+    {"Painted", White, 0.5f},
+    {"Tiles", White, 0.7f},
+    {"Wood", White, 0.7f},
+    {"Metal", White, 0.45f, 0, 0.5f},
+    {"Cloth", White, 0.9f, 0.6f},
+    {"Leaves", White, 0.75f, 0.8f},
+    {"Glow", White, 0.5f, 0, 0, {1.0f, 0.80f, 0.52f, 2.6f}},
+    {"Windows", White, 0.12f, 0, 0, {1, 1, 1, 1.5f}, "WindowPane", "WindowLight"},
+    {"Paving", White, 0.75f, 0, 0, {0, 0, 0, 1}, "Paving"},
+    {"Cobbles", White, 0.75f, 0, 0, {0, 0, 0, 1}, "Cobbles"},
+    {"Lake", White, 0.08f},
+    {"Haze", White, 1, 0, 0, {0, 0, 0, 1}, nullptr, nullptr, "Unlit"},
+    {"Water",
+     {0.30f, 0.46f, 0.52f, 0.72f},
+     0.06f,
+     0,
+     0,
+     {0, 0, 0, 1},
+     nullptr,
+     nullptr,
+     "Ostrel/Transparent"},
+    {"Spray",
+     {0.86f, 0.92f, 0.96f, 0.50f},
+     0.25f,
+     0,
+     0,
+     {0, 0, 0, 1},
+     nullptr,
+     nullptr,
+     "Ostrel/Transparent"},
+};
+
+JsonData ToJson(Colour colour) {
+    JsonData list = JsonData::Array();
+    for (const float part : {colour.r, colour.g, colour.b, colour.a}) list.Add(part);
+    return list;
+}
+
+JsonData Picture(const char* name) {
+    JsonData picture;
+    picture["asset"] = std::string("Pictures/") + name + ".png";
+    return picture;
+}
+
+JsonData ToJson(const Look& look) {
+    JsonData material, values;
+    material["name"] = look.name;
+    material["shader"] = look.shader;
+    values["_Color"] = ToJson(look.colour);
+    values["_Roughness"] = look.roughness;
+    if (look.soft > 0) values["_Soft"] = look.soft;
+    if (look.metallic > 0) values["_Metallic"] = look.metallic;
+    if (look.emission.r > 0) values["_Emission"] = ToJson(look.emission);
+    if (look.picture) values["_MainTex"] = Picture(look.picture);
+    if (look.glow) {
+        values["_EmissionTex"] = Picture(look.glow);
+        material["keywords"].Add("_GLOW");
+    }
+    material["values"] = std::move(values);
+    return material;
+}
+
+}  // namespace
+
+void WriteMaterials(const std::string& folder) {
+    for (const Look& look : Looks) {
+        engine::files::Write(folder + "/Materials/" + look.name + ".mat", ToJson(look).Write());
+    }
+    const auto paint = [&](const char* name, int size, Colour (*picture)(float, float)) {
+        engine::files::Write(folder + "/Pictures/" + name + ".png", PaintPng(size, size, picture));
+    };
+    paint("WindowPane", 256, WindowPane);
+    paint("WindowLight", 512, WindowLight);
+    paint("Paving", 1024, Paving);
+    paint("Cobbles", 512, Cobbles);
+}
+
+}  // namespace content

@@ -1,0 +1,32 @@
+#include "content/generators/People.h"
+
+#include "content/generators/figure/Figure.h"
+
+namespace content {
+
+namespace {
+
+const Person Everybody[] = {
+    {"Female1", false, "Light", "bob", "Brown", "hoodie", "Mustard", "jeans", "Denim", "Red"},
+    {"Female2", false, "Light", "bob", "Black", "sweater", "Cream", "short_skirt", "Berry", "White"},
+    {"Female3", false, "Tan", "bob", "Chestnut", "tee", "Coral", "skirt", "Navy", "White"},
+    {"Female4", false, "Light", "bob", "Blond", "jacket", "Olive", "jeans", "Grey", "Brown"},
+    {"Male1", true, "Light", "quiff", "Brown", "jacket", "Teal", "trousers", "Navy", "Brown"},
+    {"Male2", true, "Tan", "quiff", "Black", "hoodie", "Coral", "jeans", "Denim", "White"},
+    {"Male3", true, "Light", "quiff", "Chestnut", "sweater", "Olive", "trousers", "Khaki", "Navy"},
+    {"Male4", true, "Dark", "quiff", "Black", "tee", "Sky", "jeans", "Grey", "Red"},
+};
+
+}  // namespace
+
+void WritePeople(const std::string& assets) {
+    for (const bool male : {false, true}) {
+        const FigureMaker maker(male);
+        for (const Person& person : Everybody) {
+            if (person.male == male)
+                maker.Make(person).Save(assets + "/Models/People/" + person.name + ".glb");
+        }
+    }
+}
+
+}  // namespace content

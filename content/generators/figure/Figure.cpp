@@ -1,0 +1,240 @@
+#include "content/generators/figure/Figure.h"
+
+#include <algorithm>
+
+#include "content/generators/figure/Expressions.h"
+#include "content/generators/figure/Hair.h"
+#include "content/generators/shape/Parallel.h"
+
+namespace content {
+
+namespace {
+
+std::string MaterialOf(const Person& person, const std::string& role) {
+    if (role == "Skin") return "Skin" + person.skin;
+    if (role == "Hair") return "Hair" + person.hairColour;
+    if (role == "Top") return "Cloth" + person.topColour;
+    if (role == "Bottom") return "Cloth" + person.bottomColour;
+    if (role == "Shoes") return "Shoe" + person.shoeColour;
+    return role;
+}
+
+/// The bones of a face are for those who shape it: each moves the skin around it, the head carries the rest.
+void BindFace(Surface& surface, const Model& model, bool eyeballs) {
+    const Skeleton& skeleton = model.skeleton;
+    struct Influence {
+        const char* bone;
+        float reach, strength;
+    };
+    constexpr Influence Influences[] = {{"left_eye", 0.030f, 0.9f},
+                                        {"right_eye", 0.030f, 0.9f},
+                                        {"left_brow", 0.026f, 0.8f},
+                                        {"right_brow", 0.026f, 0.8f},
+                                        {"left_cheek", 0.036f, 0.7f},
+                                        {"right_cheek", 0.036f, 0.7f},
+                                        {"nose", 0.024f, 0.9f},
+                                        {"mouth", 0.032f, 0.9f},
+                                        {"chin", 0.036f, 0.8f},
+                                        {"left_jaw_corner", 0.040f, 0.7f},
+                                        {"right_jaw_corner", 0.040f, 0.7f},
+                                        {"left_ear", 0.036f, 0.9f},
+                                        {"right_ear", 0.036f, 0.9f}};
+    const auto head = static_cast<uint16_t>(skeleton.Find("head"));
+    surface.weights.clear();
+    for (const Vector3& place : surface.positions) {
+        std::vector<std::pair<float, uint16_t>> found;
+        for (const Influence& influence : Influences) {
+            if (eyeballs && std::string_view(influence.bone).find("_eye") == std::string_view::npos) continue;
+            const int bone = skeleton.Find(influence.bone);
+            const float away = Distance(place, skeleton.bones[bone].place);
+            const bool own = eyeballs && place.x * skeleton.bones[bone].place.x > 0;
+            const float weight =
+                eyeballs ? (own ? 1.0f : 0.0f)
+                         : influence.strength * Bump(away, influence.reach * model.build.headScale);
+            if (weight > 0) found.emplace_back(-weight, static_cast<uint16_t>(bone));
+        }
+        std::sort(found.begin(), found.end());
+        found.resize(std::min<size_t>(found.size(), 3));
+        float sum = 0;
+        for (const auto& [weight, bone] : found) sum -= weight;
+        BoneWeights bound;
+        bound.weights = {};
+        for (size_t i = 0; i < found.size(); ++i) {
+            bound.bones[i] = found[i].second;
+            bound.weights[i] = -found[i].first / std::max(sum, 1.0f);
+        }
+        bound.bones[3] = head;
+        bound.weights[3] = std::max(1 - sum, 0.0f);
+        surface.weights.push_back(bound);
+    }
+}
+
+/// A part of the face with all expressions, as movements of its vertices.
+MeshPart WithExpressions(const Model& model, std::string material, const Surface& surface,
+                         FaceMatter matter) {
+    const Build& build = model.build;
+    MeshPart part{std::move(material), surface, {}, {}};
+    const std::vector<Vector3> atRest = surface.SmoothNormals();
+    part.moves.resize(ExpressionCount);
+    part.normalMoves.resize(ExpressionCount);
+    for (int expression = 0; expression < ExpressionCount; ++expression) {
+        Surface moved = surface;
+        for (Vector3& place : moved.positions) {
+            const Vector3 inHead = (place - build.headMiddle) / build.headScale;
+            const bool lower = matter == FaceMatter::UpperTeeth && inHead.y < -build.head.mouth - 0.0006f;
+            place = build.InHead(
+                Expression(build.head, expression, lower ? FaceMatter::LowerTeeth : matter, inHead));
+        }
+        const std::vector<Vector3> now = moved.SmoothNormals();
+        for (size_t i = 0; i < surface.VertexCount(); ++i) {
+            const Vector3 way = moved.positions[i] - surface.positions[i];
+            // Nothing that is too small to see; the import leaves such vertices alone.
+            const bool still = way.SquaredLength() < 1e-10f;
+            part.moves[expression].push_back(still ? Vector3{} : way);
+            part.normalMoves[expression].push_back(still ? Vector3{} : now[i] - atRest[i]);
+        }
+    }
+    return part;
+}
+
+}  // namespace
+
+FigureMaker::FigureMaker(bool male)
+    : m_model(male ? MaleBuild() : FemaleBuild()), m_clips(MakeClips(m_model.build, m_model.skeleton)) {
+    const std::vector<Wear> wardrobe = Wardrobe(m_model);
+    std::vector<std::pair<std::string, const Garment*>> work;
+    for (const Wear& wear : wardrobe) {
+        for (const Garment& garment : wear.garments) work.emplace_back(wear.name, &garment);
+    }
+    std::vector<std::vector<Piece>> made(work.size() + 1);
+    Parallel(static_cast<int>(work.size()) + 1, [&](int i) {
+        if (i == 0)
+            MakeHead();
+        else
+            made[i] = Tailor(m_model, *work[i - 1].second);
+    });
+    for (size_t i = 0; i < work.size(); ++i) {
+        auto& pieces = m_wardrobe[work[i].first];
+        std::move(made[i + 1].begin(), made[i + 1].end(), std::back_inserter(pieces));
+    }
+}
+
+void FigureMaker::MakeHead() {
+    const Build& build = m_model.build;
+    const int bone = m_model.skeleton.Find("head");
+    m_head = content::MakeHead(build.head);
+    const Matrix place = Matrix::Place(build.headMiddle, {}, Vector3::One() * build.headScale);
+    for (Surface* surface :
+         {&m_head.face, &m_head.skull, &m_head.eyes, &m_head.lashes, &m_head.brows, &m_head.teeth}) {
+        surface->Transform(place);
+    }
+    for (Surface* surface : {&m_head.face, &m_head.lashes, &m_head.brows}) BindFace(*surface, m_model, false);
+    BindFace(m_head.eyes, m_model, true);
+    BindTo(m_head.teeth, bone);
+    std::vector<BoneReach> reach = ReachOf(m_model.skeleton, build, TorsoBones);
+    reach.push_back({bone, build.InHead({0, -0.020f, 0}), build.InHead({0, 0.050f, 0}), 0.11f});
+    Bind(m_head.skull, reach, 0.03f);
+}
+
+std::vector<MeshPart> FigureMaker::FaceParts(const Person& person) const {
+    Surface details = m_head.lashes;
+    std::vector<MeshPart> parts{
+        WithExpressions(m_model, MaterialOf(person, "Skin"), m_head.face, FaceMatter::Skin),
+        WithExpressions(m_model, MaterialOf(person, "Hair"), m_head.brows, FaceMatter::Skin),
+        WithExpressions(m_model, "Eyes", m_head.eyes, FaceMatter::Eyeball)};
+    // Lashes and teeth share the eyes' material, each with its own movements.
+    for (const MeshPart& more : {WithExpressions(m_model, "", details, FaceMatter::Skin),
+                                 WithExpressions(m_model, "", m_head.teeth, FaceMatter::UpperTeeth)}) {
+        MeshPart& eyes = parts.back();
+        eyes.surface.coordinates.clear();
+        Surface surface = more.surface;
+        surface.coordinates.clear();
+        eyes.surface.Append(surface);
+        for (int i = 0; i < ExpressionCount; ++i) {
+            eyes.moves[i].insert(eyes.moves[i].end(), more.moves[i].begin(), more.moves[i].end());
+            eyes.normalMoves[i].insert(eyes.normalMoves[i].end(), more.normalMoves[i].begin(),
+                                       more.normalMoves[i].end());
+        }
+    }
+    for (MeshPart& part : parts) part.surface.coordinates.clear();
+    return parts;
+}
+
+std::vector<MeshPart> FigureMaker::PartsOf(const Person& person, Slot slot) const {
+    if (slot == Slot::Face) return FaceParts(person);
+    if (slot == Slot::Head) return {{MaterialOf(person, "Skin"), m_head.skull, {}, {}}};
+    if (slot == Slot::Hair) {
+        const auto& styles = person.male ? MaleHair() : FemaleHair();
+        const auto style = std::find_if(styles.begin(), styles.end(),
+                                        [&](const HairStyle& s) { return s.name == person.hair; });
+        Surface hair = style->make(m_model.build.head);
+        hair.Transform(Matrix::Place(m_model.build.headMiddle, {}, Vector3::One() * m_model.build.headScale));
+        BindTo(hair, m_model.skeleton.Find("head"));
+        return {{MaterialOf(person, "Hair"), std::move(hair), {}, {}}};
+    }
+    std::vector<MeshPart> parts;
+    for (const std::string& wear :
+         {person.top, person.bottom, std::string("sneakers"), std::string("hands")}) {
+        for (const Piece& piece : m_wardrobe.at(wear)) {
+            if (piece.slot != slot) continue;
+            const std::string material = MaterialOf(person, piece.material);
+            const auto same = std::find_if(parts.begin(), parts.end(),
+                                           [&](const MeshPart& part) { return part.material == material; });
+            if (same == parts.end())
+                parts.push_back({material, piece.surface, {}, {}});
+            else
+                same->surface.Append(piece.surface);
+        }
+    }
+    return parts;
+}
+
+void FigureMaker::AddClips(GltfFile& file, const std::vector<int>& bones) const {
+    for (const Clip& clip : m_clips) {
+        std::vector<float> times;
+        for (size_t i = 0; i < clip.poses.size(); ++i)
+            times.push_back(clip.seconds * i / (clip.poses.size() - 1));
+        std::vector<NodeMovement> movements;
+        for (size_t bone = 0; bone < bones.size(); ++bone) {
+            NodeMovement movement{bones[bone], {}, {}};
+            bool moves = false;
+            for (const Clip::Pose& pose : clip.poses) {
+                movement.turns.push_back(pose.turns[bone]);
+                moves |= std::fabs(pose.turns[bone].w) < 0.999999f;
+                if (bone == 0) movement.positions.push_back(pose.hips);
+            }
+            if (moves) movements.push_back(std::move(movement));
+        }
+        file.AddClip(clip.name, times, movements);
+    }
+}
+
+GltfFile FigureMaker::Make(const Person& person) const {
+    GltfFile file;
+    const int body = file.AddNode("Body", -1, {});
+    std::vector<int> bones;
+    std::vector<Vector3> places;
+    for (const Bone& bone : m_model.skeleton.bones) {
+        const Vector3 parent = bone.parent < 0 ? Vector3{} : m_model.skeleton.bones[bone.parent].place;
+        bones.push_back(
+            file.AddNode(bone.name, bone.parent < 0 ? body : bones[bone.parent], bone.place - parent));
+        places.push_back(bone.place);
+    }
+    const int skin = file.AddSkin(bones, places);
+    const int head = file.AddNode("HeadObject", body, {}), hair = file.AddNode("HairObject", body, {});
+    std::vector<std::string> expressions;
+    for (int i = 0; i < ExpressionCount; ++i) expressions.push_back(ExpressionName(i));
+    for (int i = 0; i < SlotCount; ++i) {
+        const auto slot = static_cast<Slot>(i);
+        const std::vector<MeshPart> parts = PartsOf(person, slot);
+        if (parts.empty()) continue;
+        const int mesh = file.AddMesh(SlotName(slot), parts,
+                                      slot == Slot::Face ? expressions : std::vector<std::string>{});
+        const int parent = slot == Slot::Hair ? hair : slot == Slot::Face || slot == Slot::Head ? head : body;
+        file.AddNode(SlotName(slot), parent, {}, mesh, skin);
+    }
+    AddClips(file, bones);
+    return file;
+}
+
+}  // namespace content

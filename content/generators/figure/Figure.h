@@ -1,0 +1,45 @@
+#pragma once
+
+#include "content/generators/figure/Clips.h"
+#include "content/generators/figure/Clothes.h"
+#include "content/generators/figure/Head.h"
+#include "content/generators/gltf/GltfFile.h"
+
+namespace content {
+
+/// A person as others meet them. Hair and clothes are named as the wardrobe names them, colours as the
+/// materials are: a top in "Teal" shows the material "ClothTeal".
+struct Person {
+    std::string name;
+    bool male = false;
+    std::string skin, hair, hairColour;
+    std::string top, topColour;
+    std::string bottom, bottomColour;
+    std::string shoeColour;
+};
+
+/// Makes people with one kind of body; they share what they are made of.
+class FigureMaker {
+public:
+    explicit FigureMaker(bool male);
+
+    /// The bones with their clips, and a renderer for each slot. Face and head hang below "HeadObject", the
+    /// hair below "HairObject".
+    GltfFile Make(const Person& person) const;
+
+    const Model& Body() const { return m_model; }
+    const std::vector<Clip>& Clips() const { return m_clips; }
+
+private:
+    void MakeHead();
+    std::vector<MeshPart> PartsOf(const Person& person, Slot slot) const;
+    std::vector<MeshPart> FaceParts(const Person& person) const;
+    void AddClips(GltfFile& file, const std::vector<int>& bones) const;
+
+    Model m_model;
+    Head m_head;  // in the figure's space, with bones
+    std::map<std::string, std::vector<Piece>> m_wardrobe;
+    std::vector<Clip> m_clips;
+};
+
+}  // namespace content
