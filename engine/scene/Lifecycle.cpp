@@ -226,6 +226,10 @@ void Lifecycle::Run(StepKind kind, Call&& call) {
         Component* component = nullptr;
         try {
             for (; i < end; ++i) {
+                // Components lie all over the memory: ask for those that come soon.
+                const char* soon = reinterpret_cast<const char*>(list.places[std::min(i + 12, end - 1)]);
+                __builtin_prefetch(soon);
+                __builtin_prefetch(soon + 64);
                 component = list.places[i];
                 if (component) call(*component);
             }

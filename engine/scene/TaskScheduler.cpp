@@ -1,5 +1,7 @@
 #include "engine/scene/TaskScheduler.h"
 
+#include <algorithm>
+
 #include "engine/base/Log.h"
 #include "engine/scene/Clock.h"
 #include "engine/scene/SceneObject.h"
@@ -106,7 +108,11 @@ bool TaskScheduler::Due(const TaskRecord& record) const {
 void TaskScheduler::Step() {
     m_running.swap(m_waiting);
     size_t kept = 0;
+    const size_t last = m_running.empty() ? 0 : m_running.size() - 1;
     for (size_t i = 0; i < m_running.size(); ++i) {
+        // Records and their coroutines lie all over the memory: ask for those that come soon.
+        __builtin_prefetch(m_running[std::min(i + 12, last)]);
+        __builtin_prefetch(m_running[std::min(i + 6, last)]->innermost.address());
         TaskRecord* record = m_running[i];
         if (!record->outermost) {
             record->listed = false;

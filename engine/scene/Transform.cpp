@@ -99,7 +99,9 @@ void Transform::operator delete(void* memory, size_t size) {
         ::operator delete(memory);
 }
 
-Transform::~Transform() = default;
+Transform::~Transform() {
+    if (m_number != 0) MovedNumbers().push_back(m_number);
+}
 
 void Transform::Invalidate() {
     ++m_version;
@@ -108,11 +110,17 @@ void Transform::Invalidate() {
     m_stale = true;
     if (m_watched) OnMoved();
     if (m_reported) Moved().emplace_back(this);
+    if (m_number != 0) MovedNumbers().push_back(m_number);
     m_children.Each([](Transform& child) { child.Invalidate(); });
 }
 
 std::vector<Ref<Transform>>& Transform::Moved() {
     static auto& moved = *new std::vector<Ref<Transform>>;
+    return moved;
+}
+
+std::vector<uint32_t>& Transform::MovedNumbers() {
+    static auto& moved = *new std::vector<uint32_t>;
     return moved;
 }
 

@@ -93,6 +93,11 @@ public:
     /// transform on the list, once until its matrix is read again.
     void ReportMoves() { m_reported = true; }
     static std::vector<Ref<Transform>>& Moved();
+    /// For the drawing code, which keeps bounds: the same by a number of its own, also when the transform ends.
+    /// 0 reports nothing.
+    void ReportMovesAs(uint32_t number) { m_number = number; }
+    uint32_t ReportNumber() const { return m_number; }
+    static std::vector<uint32_t>& MovedNumbers();
 
     static void* operator new(size_t size);
     static void operator delete(void* memory, size_t size);
@@ -125,7 +130,7 @@ private:
     mutable bool m_eulerKnown = true;
     mutable bool m_stale = true;
     bool m_watched = false, m_reported = false;
-    uint32_t m_version = 0;
+    uint32_t m_version = 0, m_number = 0;
     mutable uint32_t m_place = 0;
     Transform* m_parent = nullptr;
     TransformList m_children;
