@@ -130,9 +130,8 @@ size_t Exchange::OnHeader(char* data, size_t, size_t size, void* self) {
 }
 
 void Exchange::ReadHead() {
-    long status = 0;
-    curl_easy_getinfo(m_easy, CURLINFO_RESPONSE_CODE, &status);
-    if (status < 200) return;
+    curl_easy_getinfo(m_easy, CURLINFO_RESPONSE_CODE, &m_status);
+    if (m_status < 200) return;
 
     HttpHeaders headers;
     curl_header* header = nullptr;
@@ -144,9 +143,11 @@ void Exchange::ReadHead() {
         }
     }
 
-    const bool isRedirect = status == 301 || status == 302 || status == 303 || status == 307 || status == 308;
+    constexpr long redirects[] = {301, 302, 303, 307, 308};
+    const bool isRedirect =
+        std::find(std::begin(redirects), std::end(redirects), m_status) != std::end(redirects);
     m_redirected = isRedirect && !headers["Location"].empty();
-    if (!m_redirected) m_transfer->SetHead(status, std::move(headers));
+    if (!m_redirected) m_transfer->SetHead(m_status, std::move(headers));
 }
 
 size_t Exchange::OnBody(char* data, size_t, size_t size, void* self) {
@@ -172,14 +173,11 @@ bool Exchange::GoOn(int result) {
     } else if (result != CURLE_OK) {
         m_transfer->End(HttpOutcome::NoConnection,
                         m_tooLarge ? "The answer is too large" : curl_easy_strerror(CURLcode(result)));
+    } else if (m_status >= 400) {
+        m_transfer->End(HttpOutcome::HttpError, "The server answered with status " + ToText(m_status));
     } else {
         if (m_isFile) m_transfer->SetHead(200, {});
-        // Only this thread writes the status.
-        const int64_t status = m_transfer->answer.status;
-        if (status >= 400)
-            m_transfer->End(HttpOutcome::HttpError, "The server answered with status " + ToText(status));
-        else
-            m_transfer->End(HttpOutcome::Success, "");
+        m_transfer->End(HttpOutcome::Success, "");
     }
     return false;
 }
@@ -188,8 +186,6 @@ bool Exchange::Follow() {
     char* target = nullptr;
     curl_easy_getinfo(m_easy, CURLINFO_REDIRECT_URL, &target);
     if (!target || ++m_redirects > MaxRedirects) return false;
-    long status = 0;
-    curl_easy_getinfo(m_easy, CURLINFO_RESPONSE_CODE, &status);
 
     const auto from = Url::Parse(m_url), to = Url::Parse(target);
     if (!from || !to || !SameParty(*from, *to)) {
@@ -198,7 +194,7 @@ bool Exchange::Follow() {
             if (IsSecret(name)) m_headers.Remove(name);
         }
     }
-    const bool becomesGet = status == 303 ? m_method != "HEAD" : status < 303 && m_method == "POST";
+    const bool becomesGet = m_status == 303 ? m_method != "HEAD" : m_status < 303 && m_method == "POST";
     if (becomesGet) {
         m_method = "GET";
         m_withBody = false;

@@ -45,6 +45,7 @@ private:
     std::string m_method, m_url;
     HttpHeaders m_headers;
     bool m_withBody = true;
+    long m_status = 0;
 
     bool m_isFile = false;
     bool m_anyAddress = false;

@@ -25,8 +25,8 @@ public:
     /// character.
     using ChunkHandler = std::function<void(std::string_view bytes)>;
 
-    /// With a handler the answer has no body. The handler runs inside KeepWaiting() and Wait(); its error
-    /// reaches their caller, which ends an awaiting task.
+    /// With a handler the answer has no body, whatever its status. The handler runs inside KeepWaiting() and
+    /// Wait(); its error reaches their caller, which ends an awaiting task.
     static std::shared_ptr<HttpRequest> Send(HttpCall call, ChunkHandler onChunk = nullptr);
     ~HttpRequest() override;
 

@@ -39,6 +39,7 @@ public:
     /// Made by WebSocket.
     SocketStep(std::shared_ptr<SocketCore> core, Check isOver)
         : m_core(std::move(core)), m_isOver(std::move(isOver)) {}
+    SocketStep(const SocketStep&) = delete;
 
 private:
     const std::shared_ptr<SocketCore> m_core;
