@@ -5,6 +5,8 @@
 
 #include "engine/assets/AssetKinds.h"
 #include "engine/base/Log.h"
+#include "engine/render/Material.h"
+#include "engine/render/Texture.h"
 #include "engine/render/model/Model.h"
 #include "engine/scene/Application.h"
 #include "engine/scene/FieldValues.h"
@@ -187,12 +189,33 @@ void Animator::Pose() {
     }
 }
 
+namespace {
+
+Asset<Texture> FindTexture(const std::string& key) {
+    const std::any found = FieldReader().LoadAsset(typeid(Texture), key);
+    const auto* texture = std::any_cast<Asset<Texture>>(&found);
+    return texture ? *texture : nullptr;
+}
+
+/// A model, and what its surfaces are made of.
+void RegisterKinds() {
+    AssetKinds::Register<Texture>(
+        "texture", [](std::string bytes, const std::string& key) { return Texture::Decode(bytes, key); },
+        AssetKinds::Thread::Any);
+    AssetKinds::Register<Material>("material", [](std::string bytes, const std::string&) {
+        return Material::Load(bytes, &FindTexture);
+    });
+    AssetKinds::Register<Template>(
+        "model", [](std::string bytes, const std::string& key) { return model::Load(bytes, key); });
+}
+
+}  // namespace
+
 namespace animation {
 
 void Start(Application& application) {
     ComponentType::Register<Animator>();
-    AssetKinds::Register<Template>(
-        "model", [](std::string bytes, const std::string& key) { return model::Load(bytes, key); });
+    RegisterKinds();
     application.AddStep(FrameMoment::Animation,
                         [&clock = application.clock] { Animations::Step(clock.FrameTime()); });
 }

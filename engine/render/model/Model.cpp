@@ -101,15 +101,20 @@ private:
             const size_t first = vertices.size();
             Append(vertices, m_reader.Places(Attribute(part, "POSITION")));
             const size_t count = vertices.size();
-            if (Has(part, "NORMAL")) Append(normals, m_reader.Places(Attribute(part, "NORMAL")));
-            if (Has(part, "TEXCOORD_0")) Append(coordinates, Coordinates(Attribute(part, "TEXCOORD_0")));
-            if (Has(part, "COLOR_0")) Append(colours, Colours(Attribute(part, "COLOR_0")));
-            if (Has(part, "JOINTS_0")) Append(influences, Influences(part));
             // What a part leaves out is filled up, so that all lists stay as long as the vertices.
-            if (!normals.empty()) normals.resize(count, Vector3::Up());
-            if (!coordinates.empty()) coordinates.resize(count);
-            if (!colours.empty()) colours.resize(count, Colour::White());
-            if (!influences.empty()) influences.resize(count);
+            const auto fill = [&](auto& list, const char* name, auto value, auto read) {
+                if (Has(part, name)) {
+                    list.resize(first, value);
+                    Append(list, read());
+                }
+                if (!list.empty()) list.resize(count, value);
+            };
+            fill(normals, "NORMAL", Vector3::Up(),
+                 [&] { return m_reader.Places(Attribute(part, "NORMAL")); });
+            fill(coordinates, "TEXCOORD_0", Vector2{},
+                 [&] { return Coordinates(Attribute(part, "TEXCOORD_0")); });
+            fill(colours, "COLOR_0", Colour::White(), [&] { return Colours(Attribute(part, "COLOR_0")); });
+            fill(influences, "JOINTS_0", BoneInfluence{}, [&] { return Influences(part); });
             AddMoves(part, first, count, moves, normalMoves);
             triangles.push_back(Triangles(part, first, count));
         }
@@ -244,7 +249,7 @@ private:
         const tinygltf::Material source =
             index < 0 ? tinygltf::Material() : GltfReader::At(m_file.materials, index);
         const std::any shipped =
-            FieldReader().LoadAsset(typeid(Material), "Materials/" + source.name + ".material");
+            FieldReader().LoadAsset(typeid(Material), "Materials/" + source.name + ".mat");
         if (const auto* found = std::any_cast<Asset<Material>>(&shipped)) material = *found;
         if (material) return material;
 
