@@ -91,6 +91,26 @@ JsonData Things(const Square& square) {
     return group;
 }
 
+/// Some who are always there.
+JsonData Locals() {
+    struct Local {
+        const char* person;
+        Vector3 position;
+        float turn;
+    };
+    constexpr Local Everybody[] = {{"Female1", {-2.6f, 0, -9.6f}, 62}, {"Male1", {-1.5f, 0, -9.0f}, 245},
+                                   {"Female2", {2.9f, 0, -6.4f}, 205}, {"Male3", {3.5f, 0, -7.5f}, 330},
+                                   {"Female4", {4.3f, 0, -6.6f}, 265}, {"Male2", {-5.6f, 0, -3.0f}, 20},
+                                   {"Female3", {6.4f, 0, 0.6f}, 290},  {"Male4", {-9.0f, 0, 4.0f}, 95}};
+    JsonData group = Object("Locals");
+    for (const Local& local : Everybody) {
+        JsonData object = Object(local.person, local.position, {0, local.turn, 0});
+        object["template"]["asset"] = std::string("Models/People/") + local.person + ".glb";
+        group["children"].Add(std::move(object));
+    }
+    return group;
+}
+
 JsonData Solids(const Square& square) {
     JsonData group = Object("Solids");
     for (const Solid& solid : square.solids) {
@@ -113,7 +133,8 @@ JsonData View() {
 JsonData Scene(const Square& square) {
     JsonData scene;
     scene["name"] = "Plaza";
-    for (JsonData part : {Sun(), EveningSky(), View(), Lamps(square.lamps), Things(square), Solids(square)}) {
+    for (JsonData part :
+         {Sun(), EveningSky(), View(), Lamps(square.lamps), Things(square), Locals(), Solids(square)}) {
         scene["children"].Add(std::move(part));
     }
     return scene;
