@@ -1,7 +1,7 @@
 #include <algorithm>
-#include <array>
 #include <charconv>
 #include <cmath>
+#include <cstring>
 #include <nlohmann/json.hpp>
 
 #include "engine/base/JsonData.h"
@@ -75,12 +75,22 @@ private:
     JsonData* m_next;
 };
 
-constexpr std::array<bool, 256> NeedsEscape = [] {
-    std::array<bool, 256> result{};
-    for (int c = 0; c < 0x20; ++c) result[c] = true;
-    result['"'] = result['\\'] = true;
-    return result;
-}();
+constexpr bool NeedsEscape(char c) { return (c >= 0 && c < 0x20) || c == '"' || c == '\\'; }
+
+/// The next character that needs an escape, or the text's end.
+size_t NextEscape(std::string_view text, size_t at) {
+    constexpr uint64_t Ones = 0x0101010101010101, Tops = Ones * 0x80;
+    const auto anyBelow = [](uint64_t eight, uint64_t limit) {
+        return (eight - Ones * limit) & ~eight & Tops;
+    };
+    for (; at + 8 <= text.size(); at += 8) {
+        uint64_t eight;
+        std::memcpy(&eight, text.data() + at, 8);
+        if (anyBelow(eight, 0x20) | anyBelow(eight ^ Ones * '"', 1) | anyBelow(eight ^ Ones * '\\', 1)) break;
+    }
+    while (at < text.size() && !NeedsEscape(text[at])) ++at;
+    return at;
+}
 
 void WriteEscape(std::string& out, char c) {
     static constexpr std::string_view Named = "\"\\\b\f\n\r\t", Letters = "\"\\bfnrt";
@@ -99,8 +109,7 @@ void WriteText(std::string& out, std::string_view text) {
     if (!IsValidUtf8(text)) return WriteText(out, RepairUtf8(text));
     out += '"';
     size_t written = 0;
-    for (size_t i = 0; i < text.size(); ++i) {
-        if (!NeedsEscape[static_cast<unsigned char>(text[i])]) continue;
+    for (size_t i = NextEscape(text, 0); i < text.size(); i = NextEscape(text, written)) {
         out.append(text, written, i - written);
         WriteEscape(out, text[i]);
         written = i + 1;

@@ -56,6 +56,7 @@ TEST(JsonData, KindsFollowTheText) {
 TEST(JsonData, WritesWhatCanBeReadAgain) {
     JsonData json;
     json["float"] = 0.1f;
+    json["long"] = "欧斯楚 a\"longer text\\ with \x1F\x7F signs\t\t in it\n";
     json["damaged"] =
         "a\xFF"
         "b";
@@ -64,9 +65,11 @@ TEST(JsonData, WritesWhatCanBeReadAgain) {
     json["inner"]["list"].Add(1);
     json["inner"]["list"].Add(true);
     json["inner"]["list"][0] = -1;
-    const std::string text =
-        "{\"float\":0.1,\"damaged\":\"a\uFFFDb\",\"none\":null,\"id\":18446744073709551615,\"inner\":{"
-        "\"list\":[-1,true]}}";
+    const std::string text = R"({"float":0.1,"long":"欧斯楚 a\"longer text\\ with \u001f)"
+                             "\x7F"
+                             R"( signs\t\t in it\n",)"
+                             "\"damaged\":\"a\uFFFDb\",\"none\":null,\"id\":18446744073709551615,\"inner\":{"
+                             "\"list\":[-1,true]}}";
     EXPECT_EQ(json.Write(), text);
     EXPECT_EQ(JsonData::Parse(text).Write(), text);
     EXPECT_EQ(ErrorOf([&] { json["inner"]["list"][2]; }), "the list has no element 2");
