@@ -121,11 +121,26 @@ struct TaskRecord {
     TaskRecord *previous = nullptr, *next = nullptr;
 };
 
+/// Waits for a moment. The most frequent wait, so it holds nothing that needs work to make or to end.
 struct Suspend {
     TaskRecord::Wait wait;
     double seconds = 0;
-    std::shared_ptr<WaitStep> step = nullptr;
-    std::function<bool()> condition = nullptr;
+
+    bool await_ready() const { return false; }
+    inline void await_suspend(Task::Handle handle);
+    void await_resume() const {}
+};
+
+struct SuspendForStep {
+    std::shared_ptr<WaitStep> step;
+
+    bool await_ready() const { return false; }
+    inline void await_suspend(Task::Handle handle);
+    void await_resume() const {}
+};
+
+struct SuspendUntil {
+    std::function<bool()> condition;
 
     bool await_ready() const { return false; }
     inline void await_suspend(Task::Handle handle);
@@ -164,18 +179,15 @@ struct Task::promise_type {
     Suspend await_transform(NextFrame) { return {TaskRecord::Wait::Frame}; }
     Suspend await_transform(EndOfFrame) { return {TaskRecord::Wait::FrameEnd}; }
     Suspend await_transform(Seconds wait) { return {TaskRecord::Wait::Time, wait.seconds}; }
-    Suspend await_transform(Until wait) {
-        return {TaskRecord::Wait::Condition, 0, nullptr, std::move(wait.condition)};
-    }
+    SuspendUntil await_transform(Until wait) { return {std::move(wait.condition)}; }
     /// No step counts as one frame.
     template <typename Step>
-    requires std::is_base_of_v<WaitStep, Step> Suspend await_transform(std::shared_ptr<Step> step) {
-        if (!step) return {TaskRecord::Wait::Frame};
-        return {TaskRecord::Wait::Step, 0, std::move(step)};
+    requires std::is_base_of_v<WaitStep, Step> SuspendForStep await_transform(std::shared_ptr<Step> step) {
+        return {std::move(step)};
     }
     /// To the end of a task that runs by itself; its errors were logged there.
-    Suspend await_transform(TaskHandle handle) {
-        return {TaskRecord::Wait::Condition, 0, nullptr, [handle] { return !handle.Running(); }};
+    SuspendUntil await_transform(TaskHandle handle) {
+        return {[handle] { return !handle.Running(); }};
     }
     AwaitTask await_transform(Task&& task) { return {std::move(task)}; }
 };
@@ -185,8 +197,20 @@ inline void Suspend::await_suspend(Task::Handle handle) {
     record.innermost = handle;
     record.wait = wait;
     record.deadline = seconds;
+}
+
+inline void SuspendForStep::await_suspend(Task::Handle handle) {
+    TaskRecord& record = *handle.promise().record;
+    record.innermost = handle;
+    record.wait = step ? TaskRecord::Wait::Step : TaskRecord::Wait::Frame;
     record.step = step.get();
-    record.condition = condition ? &condition : nullptr;
+}
+
+inline void SuspendUntil::await_suspend(Task::Handle handle) {
+    TaskRecord& record = *handle.promise().record;
+    record.innermost = handle;
+    record.wait = TaskRecord::Wait::Condition;
+    record.condition = &condition;
 }
 
 inline std::coroutine_handle<> AwaitTask::await_suspend(Task::Handle caller) {

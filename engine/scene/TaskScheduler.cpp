@@ -41,7 +41,6 @@ TaskHandle TaskScheduler::Start(Component& host, Task task) {
 }
 
 void TaskScheduler::Resume(TaskRecord& record) {
-    record.wait = TaskRecord::Wait::None;
     record.inStep = true;
     record.innermost.resume();
     record.inStep = false;
@@ -119,9 +118,9 @@ void TaskScheduler::Step() {
             Release(*record);
             continue;
         }
-        bool due = true;
+        bool due = record->wait == TaskRecord::Wait::Frame;
         // A condition that fails ends its task: nobody could say when it may go on.
-        if (!Guarded("Task condition", [&] { due = Due(*record); })) {
+        if (!due && !Guarded("Task condition", [&] { due = Due(*record); })) {
             record->listed = false;
             Finish(*record);
         } else if (due && record->outermost) {

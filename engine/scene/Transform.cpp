@@ -9,33 +9,36 @@ namespace engine {
 // --- TransformList
 
 Transform* TransformList::At(size_t index) const {
-    if (m_count != m_places.size() - m_first) Close();
-    return index < m_count ? m_places[m_first + index] : nullptr;
+    if (index >= Count()) return nullptr;
+    if (m_list->count != m_list->places.size() - m_list->first) Close();
+    return m_list->places[m_list->first + index];
 }
 
 void TransformList::Add(Transform* transform) {
-    transform->m_place = static_cast<uint32_t>(m_places.size());
-    m_places.push_back(transform);
-    ++m_count;
+    if (!m_list) m_list = std::make_unique<List>();
+    transform->m_place = static_cast<uint32_t>(m_list->places.size());
+    m_list->places.push_back(transform);
+    ++m_list->count;
 }
 
 void TransformList::Insert(Transform* transform, size_t index) {
+    Add(transform);
     Close();
-    index = std::min(index, m_count);
-    m_places.insert(m_places.begin() + static_cast<ptrdiff_t>(index), transform);
-    ++m_count;
-    for (size_t i = index; i < m_places.size(); ++i) m_places[i]->m_place = static_cast<uint32_t>(i);
+    std::vector<Transform*>& places = m_list->places;
+    if (index >= places.size()) return;
+    std::rotate(places.begin() + static_cast<ptrdiff_t>(index), places.end() - 1, places.end());
+    for (size_t i = index; i < places.size(); ++i) places[i]->m_place = static_cast<uint32_t>(i);
 }
 
 void TransformList::Remove(Transform* transform) {
-    m_places[transform->m_place] = nullptr;
-    --m_count;
-    while (m_first < m_places.size() && !m_places[m_first]) ++m_first;
-    while (m_places.size() > m_first && !m_places.back()) m_places.pop_back();
-    if (m_count == 0) {
-        m_places.clear();
-        m_first = 0;
-    }
+    auto& [places, first, count] = *m_list;
+    places[transform->m_place] = nullptr;
+    --count;
+    while (first < places.size() && !places[first]) ++first;
+    while (places.size() > first && !places.back()) places.pop_back();
+    if (count > 0) return;
+    places.clear();
+    first = 0;
 }
 
 size_t TransformList::IndexOf(const Transform* transform) const {
@@ -44,10 +47,10 @@ size_t TransformList::IndexOf(const Transform* transform) const {
 }
 
 void TransformList::Close() const {
-    m_first = 0;
-    if (m_count == m_places.size()) return;
-    std::erase(m_places, nullptr);
-    for (size_t i = 0; i < m_places.size(); ++i) m_places[i]->m_place = static_cast<uint32_t>(i);
+    m_list->first = 0;
+    if (m_list->count == m_list->places.size()) return;
+    std::erase(m_list->places, nullptr);
+    for (size_t i = 0; i < m_list->count; ++i) m_list->places[i]->m_place = static_cast<uint32_t>(i);
 }
 
 // --- Transform
@@ -103,10 +106,7 @@ Transform::~Transform() {
     if (m_number != 0) MovedNumbers().push_back(m_number);
 }
 
-void Transform::Invalidate() {
-    ++m_version;
-    // All below a stale transform are stale already.
-    if (m_stale) return;
+void Transform::Spread() {
     m_stale = true;
     if (m_watched) OnMoved();
     if (m_reported) Moved().emplace_back(this);
@@ -131,11 +131,6 @@ void Transform::Refresh() const {
     else
         m_world = local;
     m_stale = false;
-}
-
-void Transform::SetLocalPosition(Vector3 position) {
-    m_position = position;
-    Invalidate();
 }
 
 void Transform::SetLocalRotation(const Quaternion& rotation) {

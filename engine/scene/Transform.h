@@ -1,5 +1,6 @@
 #pragma once
 
+#include <memory>
 #include <vector>
 
 #include "engine/base/Matrix.h"
@@ -15,7 +16,7 @@ class Transform;
 /// more than they are.
 class TransformList {
 public:
-    size_t Count() const { return m_count; }
+    size_t Count() const { return m_list ? m_list->count : 0; }
     Transform* At(size_t index) const;
     void Add(Transform* transform);
     void Insert(Transform* transform, size_t index);
@@ -23,17 +24,21 @@ public:
     size_t IndexOf(const Transform* transform) const;
     template <typename Visit>
     void Each(Visit&& visit) const {
-        for (size_t i = m_first; i < m_places.size(); ++i) {
-            if (m_places[i]) visit(*m_places[i]);
+        if (!m_list) return;
+        for (size_t i = m_list->first; i < m_list->places.size(); ++i) {
+            if (m_list->places[i]) visit(*m_list->places[i]);
         }
     }
 
 private:
+    /// Apart, since most transforms have no children.
+    struct List {
+        std::vector<Transform*> places;
+        size_t first = 0, count = 0;
+    };
     void Close() const;
 
-    mutable std::vector<Transform*> m_places;
-    mutable size_t m_first = 0;
-    size_t m_count = 0;
+    std::unique_ptr<List> m_list;
 };
 
 /// Where an object stands, relative to its parent and in the world. Every object has exactly one.
@@ -44,7 +49,10 @@ private:
 class Transform : public Component {
 public:
     Vector3 LocalPosition() const { return m_position; }
-    void SetLocalPosition(Vector3 position);
+    void SetLocalPosition(Vector3 position) {
+        m_position = position;
+        Invalidate();
+    }
     Quaternion LocalRotation() const { return m_rotation; }
     void SetLocalRotation(const Quaternion& rotation);
     /// Degrees; turns about z, then x, then y.
@@ -93,8 +101,8 @@ public:
     /// transform on the list, once until its matrix is read again.
     void ReportMoves() { m_reported = true; }
     static std::vector<Ref<Transform>>& Moved();
-    /// For the drawing code, which keeps bounds: the same by a number of its own, also when the transform ends.
-    /// 0 reports nothing.
+    /// For the drawing code, which keeps bounds: the same by a number of its own, also when the transform
+    /// ends. 0 reports nothing.
     void ReportMovesAs(uint32_t number) { m_number = number; }
     uint32_t ReportNumber() const { return m_number; }
     static std::vector<uint32_t>& MovedNumbers();
@@ -113,7 +121,11 @@ protected:
     /// Called when the place in the world changes, once until the matrix is read again. Only after Watch().
     virtual void OnMoved() {}
     void Watch() { m_watched = true; }
-    void Invalidate();
+    void Invalidate() {
+        ++m_version;
+        // All below a stale transform are stale already.
+        if (!m_stale) Spread();
+    }
 
 private:
     friend class Lifecycle;
@@ -121,19 +133,21 @@ private:
     friend class TransformList;
     friend class Tree;
 
+    void Spread();
     void Refresh() const;
 
-    mutable Matrix m_world;
-    Quaternion m_rotation;
-    Vector3 m_position, m_scale = Vector3::One();
-    mutable Vector3 m_euler;
-    mutable bool m_eulerKnown = true;
-    mutable bool m_stale = true;
-    bool m_watched = false, m_reported = false;
+    // In the order in which a move and a look at the place need them, so that they share cache lines.
     uint32_t m_version = 0, m_number = 0;
-    mutable uint32_t m_place = 0;
     Transform* m_parent = nullptr;
     TransformList m_children;
+    mutable uint32_t m_place = 0;
+    mutable bool m_stale = true;
+    mutable bool m_eulerKnown = true;
+    bool m_watched = false, m_reported = false;
+    Vector3 m_position, m_scale = Vector3::One();
+    Quaternion m_rotation;
+    mutable Matrix m_world;
+    mutable Vector3 m_euler;
 };
 
 }  // namespace engine
