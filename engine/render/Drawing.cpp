@@ -121,6 +121,7 @@ void DrawFrame(bool screenToo) {
     FreeDiscardedGpuObjects();
     FitScreen();
     SwitchPipeline();
+    DrawWorld::Get().Refresh();
     DrawCameras(screenToo);
     if (screenToo) DrawOverlay();
     RunEvents();
@@ -174,6 +175,7 @@ void Start(Application& application) {
 void Stop() {
     if (!g_running) return;
     if (!Settings::Get().picture.empty()) SavePicture(Settings::Get().picture);
+    DrawWorld::Get().Rest();
     g_running = false;
     g_everyFrame = false;
     ScreenTexture() = nullptr;

@@ -35,7 +35,13 @@ struct Bounds {
     /// The smallest box that holds both.
     Bounds Joined(const Bounds& other) const;
     /// The smallest upright box that holds this one after the move.
-    Bounds Moved(const Matrix& place) const;
+    Bounds Moved(const Matrix& place) const {
+        const float* m = place.m;
+        const auto reach = [&](int row) {
+            return std::abs(m[row]) * extents.x + std::abs(m[4 + row]) * extents.y + std::abs(m[8 + row]) * extents.z;
+        };
+        return {place.Point(centre), {reach(0), reach(1), reach(2)}};
+    }
 };
 
 }  // namespace engine

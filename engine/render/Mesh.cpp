@@ -25,7 +25,7 @@ uint32_t SizeOf(const VertexElement& element) {
 
 Mesh::Mesh(std::string name) : name(std::move(name)) {}
 Mesh::~Mesh() {
-    if (watched) DrawWorld::Get().NoteBounds(*this);
+    if (watched) DrawWorld::Get().NoteEnd(*this);
 }
 
 void Mesh::SetGpu(std::unique_ptr<GpuMesh> gpu) const { m_gpu = std::move(gpu); }

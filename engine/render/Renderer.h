@@ -67,18 +67,12 @@ protected:
 
 private:
     friend class DrawWorld;
-
-    friend class FrameData;
+    friend class Visible;
 
     std::vector<Asset<Material>> m_own;
     std::unique_ptr<PropertyBlock> m_block;
     /// Place in the table of what can be drawn.
     uint32_t m_place = UINT32_MAX;
-    /// Where this frame's data of the renderer stand.
-    struct Placed {
-        uint64_t frame = 0;
-        uint32_t instance = 0, bones = 0;
-    } m_placed;
 };
 
 class MeshRenderer : public Renderer {

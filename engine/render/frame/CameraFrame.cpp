@@ -163,12 +163,14 @@ void CameraFrame::FindVisible() {
     m_lighting.Choose(m_view.position);
     m_frameData.Begin();
     const PipelineSettings& settings = LivePipeline();
-    const bool shadows =
-        m_shadow.Collect(m_view, m_lighting, settings.shadowDistance, settings.shadowSize, m_frameData);
-    const Matrix toClip = m_view.projection * m_view.view;
-    m_list.Collect(m_view, PlanesOf(toClip), m_lighting, DrawList::Purpose::Picture, m_frameData);
+    const bool shadows = m_shadow.Place(m_view, m_lighting, settings.shadowDistance, settings.shadowSize);
+    const View* views[] = {&m_view, &m_shadow.PartView(0), &m_shadow.PartView(1)};
+    Frustum frustums[std::size(views)];
+    const size_t count = shadows ? std::size(views) : 1;
+    for (size_t i = 0; i < count; ++i) frustums[i] = PlanesOf(views[i]->projection * views[i]->view);
+    m_visible.Find(m_view, {frustums, count}, m_lighting, m_frameData);
     m_frameData.Upload();
-    if (shadows) m_shadow.Draw(m_frameData);
+    if (shadows) m_shadow.Draw(m_visible, m_frameData);
     m_viewData = DataOf(m_view, m_lighting);
     m_shadow.Describe(m_viewData);
     GiveView();
@@ -239,7 +241,7 @@ Asset<RenderTexture> CameraFrame::RunImageHooks() {
 // --- The built-in stages
 
 void CameraFrame::DrawOpaque() {
-    m_list.Draw(0, 2500, m_frameData, m_view.upsideDown);
+    m_visible.List(0).DrawPicture(m_visible.Items(), 0, LastOpaqueQueue, m_frameData, m_view.upsideDown);
     if (!m_queue.m_passes.empty()) KeepDepth();
 }
 
@@ -250,7 +252,7 @@ void CameraFrame::DrawSky() {
     DrawBackground(own ? *own : BuiltInSky());
 }
 
-void CameraFrame::DrawTransparent() { m_list.Draw(2501, INT32_MAX, m_frameData, m_view.upsideDown); }
+void CameraFrame::DrawTransparent() { m_visible.List(0).DrawPicture(m_visible.Items(), LastOpaqueQueue + 1, INT32_MAX, m_frameData, m_view.upsideDown); }
 
 /// Passes read the depth while they draw into the picture, so they get a copy.
 void CameraFrame::KeepDepth() {

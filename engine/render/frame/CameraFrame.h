@@ -10,7 +10,7 @@ namespace engine {
 
 /// One camera's frame from the features' passes to the finished picture; Draw() reads like its list of
 /// stages.
-class CameraFrame {
+class [[gnu::visibility("hidden")]] CameraFrame {
 public:
     /// Draws what the camera sees to its target or the screen.
     static void Run(Camera& camera);
@@ -53,7 +53,7 @@ private:
     FrameData m_frameData;
     Lighting m_lighting;
     ShadowMap m_shadow;
-    DrawList m_list;
+    Visible m_visible;
 };
 
 }  // namespace engine

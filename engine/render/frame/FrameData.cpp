@@ -3,20 +3,12 @@
 #include <algorithm>
 
 #include "engine/render/Renderer.h"
-#include "engine/render/frame/FullScreen.h"
 #include "engine/render/gpu/Context.h"
 #include "engine/render/gpu/Functions.h"
 
 namespace engine {
 
 namespace {
-
-/// The upper three rows of a matrix.
-void WriteRows(const Matrix& matrix, float* rows) {
-    for (int row = 0; row < 3; ++row) {
-        for (int column = 0; column < 4; ++column) rows[row * 4 + column] = matrix.m[column * 4 + row];
-    }
-}
 
 /// The upper three rows of `a * b`, both without perspective.
 void WriteProduct(const Matrix& a, const Matrix& b, float* rows) {
@@ -42,28 +34,8 @@ void Stream(GLenum target, uint32_t& buffer, size_t& room, const void* bytes, si
 }  // namespace
 
 void FrameData::Begin() {
-    m_frame = NextFrameNumber();
     m_instances.clear();
     m_bones.clear();
-}
-
-uint32_t FrameData::AddInstance(const Matrix& world, uint32_t lamps) {
-    InstanceData& data = m_instances.emplace_back();
-    WriteRows(world, data.world);
-    data.lamps = lamps;
-    return static_cast<uint32_t>(m_instances.size() - 1);
-}
-
-FrameData::Placed FrameData::Add(Renderer& renderer, bool skinned, uint32_t lamps) {
-    Renderer::Placed& placed = renderer.m_placed;
-    if (placed.frame != m_frame) {
-        placed.frame = m_frame;
-        placed.instance = AddInstance(renderer.Transform().WorldMatrix(), lamps);
-        placed.bones = skinned ? AddBones(static_cast<SkinnedMeshRenderer&>(renderer)) : None;
-    } else if (lamps != 0) {
-        m_instances[placed.instance].lamps = lamps;
-    }
-    return {placed.instance, placed.bones};
 }
 
 uint32_t FrameData::AddBones(const SkinnedMeshRenderer& renderer) {

@@ -4,41 +4,34 @@
 #include <vector>
 
 #include "engine/base/Vector.h"
-#include "engine/render/gpu/GpuMesh.h"
+#include "engine/render/frame/DrawWorld.h"
 
 namespace engine {
 
-class Renderer;
-class SkinnedMeshRenderer;
-
 /// What the graphics card gets for one camera's frame beside meshes and materials: a place for each drawn
 /// object and a matrix for each bone. Shadows and picture share them.
-class FrameData {
+class [[gnu::visibility("hidden")]] FrameData {
 public:
     static constexpr size_t MostBones = 320;
 
     /// Empties the lists and keeps their memory.
     void Begin();
-    uint64_t Frame() const { return m_frame; }
 
-    struct Placed {
-        uint32_t instance;
-        /// Into the buffer of bones, in bytes; None for what has no bones.
-        uint32_t bones;
-    };
     static constexpr uint32_t None = UINT32_MAX;
-    /// The same answer however often a renderer is asked for within a frame.
-    Placed Add(Renderer& renderer, bool skinned, uint32_t lamps);
-    uint32_t AddInstance(const Matrix& world, uint32_t lamps);
+    /// Where the matrices of a renderer's bones begin in their buffer, in bytes.
+    uint32_t AddBones(const SkinnedMeshRenderer& renderer);
+    /// The number of the added place.
+    uint32_t AddInstance(const InstanceData& instance, uint32_t lamps) {
+        m_instances.push_back(instance);
+        m_instances.back().lamps = lamps;
+        return static_cast<uint32_t>(m_instances.size() - 1);
+    }
 
     void Upload();
     uint32_t InstanceBuffer() const { return m_instanceBuffer; }
     uint32_t BoneBuffer() const { return m_boneBuffer; }
 
 private:
-    uint32_t AddBones(const SkinnedMeshRenderer& renderer);
-
-    uint64_t m_frame = 0;
     std::vector<InstanceData> m_instances;
     std::vector<Vector4> m_bones;
     uint32_t m_instanceBuffer = 0, m_boneBuffer = 0;

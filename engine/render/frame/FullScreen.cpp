@@ -3,6 +3,7 @@
 #include "engine/render/frame/FrameData.h"
 #include "engine/render/frame/MaterialDraw.h"
 #include "engine/render/gpu/Functions.h"
+#include "engine/render/gpu/GpuMesh.h"
 #include "engine/render/gpu/GpuState.h"
 #include "engine/render/gpu/GpuTexture.h"
 #include "engine/render/gpu/Screen.h"
@@ -22,7 +23,7 @@ void DrawTriangle(const Material& material, int pass, const Texture* source, boo
     MaterialDraw& draw = Prepare(material, NextFrameNumber());
     MaterialDraw::Use* use = PreparePass(draw, static_cast<size_t>(pass), false);
     if (!use) return;
-    GiveValues(material, draw, *use, nullptr);
+    GiveValues(*use, nullptr);
     if (source) GiveTexture(*use, material.MainTextureName(), source);
     RenderState state = use->state;
     if (plainState)
@@ -78,9 +79,11 @@ void DrawMeshNow(const Mesh& mesh, const Matrix& place, const Material& material
     if (!use || subMesh >= gpu.parts.size() || gpu.parts[subMesh].highest >= mesh.VertexCount()) return;
     static FrameData& data = *new FrameData;
     data.Begin();
-    data.AddInstance(place, 0);
+    InstanceData instance{};
+    WriteRows(place, instance.world);
+    data.AddInstance(instance, 0);
     data.Upload();
-    GiveValues(material, draw, *use, nullptr);
+    GiveValues(*use, nullptr);
     gpuState.Set(use->state);
     gpuState.BindVertexArray(gpu.vertexArray);
     gl.BindVertexBuffer(InstanceBinding, data.InstanceBuffer(), 0, sizeof(InstanceData));

@@ -127,20 +127,19 @@ Use::Source FindSource(const Material& material, const Shader& shader, PropertyN
     return {Use::From::Nowhere, 0};
 }
 
-void FindSources(const Material& material, const MaterialDraw& draw, Use& use) {
+void FindSources(const Material& material, const Shader& shader, Use& use) {
     if (use.materialLayout == material.Layout() && use.globalLayout == ShaderGlobals().Layout()) return;
     use.materialLayout = material.Layout();
     use.globalLayout = ShaderGlobals().Layout();
     use.sources.clear();
     for (const Program::Uniform& uniform : use.program->uniforms)
-        use.sources.push_back(FindSource(material, *draw.shader, uniform.name));
+        use.sources.push_back(FindSource(material, shader, uniform.name));
 }
 
 }  // namespace
 
-MaterialDraw& Prepare(const Material& material, uint64_t frame) {
+MaterialDraw& PrepareAnew(const Material& material, uint64_t frame) {
     std::shared_ptr<MaterialDraw>& memory = material.memory.draw;
-    if (memory && memory->frame == frame) return *memory;
     if (!memory) {
         static uint32_t count = 0;
         memory = std::make_shared<MaterialDraw>();
@@ -162,23 +161,24 @@ MaterialDraw& Prepare(const Material& material, uint64_t frame) {
     draw.queue = material.RenderQueue();
     for (size_t pass = 0; pass < draw.uses.size(); ++pass) {
         const RenderState state = StateOf(material, shader->Source().passes[pass]);
-        for (Use& use : draw.uses[pass]) use.state = state;
+        for (Use& use : draw.uses[pass]) {
+            use.material = &material;
+            use.draw = &draw;
+            use.state = state;
+        }
     }
     return draw;
 }
 
-Use* PreparePass(MaterialDraw& draw, size_t pass, bool skinned) {
-    if (pass >= draw.uses.size()) return nullptr;
-    Use& use = draw.uses[pass][skinned ? 1 : 0];
-    if (!use.known) {
-        use.program = draw.shader->Source().Use(pass, draw.keywords | (skinned ? SkinnedKeyword : 0));
-        use.known = true;
-    }
-    return use.program ? &use : nullptr;
+void CompilePass(const MaterialDraw& draw, size_t pass, bool skinned, Use& use) {
+    use.program = draw.shader->Source().Use(pass, draw.keywords | (skinned ? SkinnedKeyword : 0));
+    use.known = true;
 }
 
-void GiveValues(const Material& material, const MaterialDraw& draw, Use& use, const ShaderValues* block) {
-    FindSources(material, draw, use);
+void GiveValues(Use& use, const ShaderValues* block) {
+    const Material& material = *use.material;
+    const Shader& shader = *use.draw->shader;
+    FindSources(material, shader, use);
     gpuState.UseProgram(use.program->name);
     for (size_t i = 0; i < use.sources.size(); ++i) {
         const Program::Uniform& uniform = use.program->uniforms[i];
@@ -191,7 +191,7 @@ void GiveValues(const Material& material, const MaterialDraw& draw, Use& use, co
         else if (source.from == Use::From::Global)
             Give(uniform, ShaderGlobals(), ShaderGlobals().Entries()[source.entry]);
         else if (source.from == Use::From::Default)
-            Give(uniform, draw.shader->Defaults(), draw.shader->Defaults().Entries()[source.entry]);
+            Give(uniform, shader.Defaults(), shader.Defaults().Entries()[source.entry]);
         else if (uniform.unit >= 0)
             GiveTexture(uniform, nullptr);
         else

@@ -19,6 +19,9 @@ struct MaterialDraw {
             uint32_t entry;
         };
 
+        /// Whose use it is.
+        const Material* material = nullptr;
+        const MaterialDraw* draw = nullptr;
         Program* program = nullptr;
         bool known = false;
         std::vector<Source> sources;
@@ -34,17 +37,32 @@ struct MaterialDraw {
     int shadowPass = -1;
     /// By pass, and for each the plain and the skinned kind.
     std::vector<std::array<Use, 2>> uses;
+    /// For a frame: the use that stands for this one's shadow, which may be another material's.
+    struct Shadow {
+        uint64_t frame = 0;
+        Use* use = nullptr;
+    } shadows[2];
 };
 
-/// Brings the material's record up to date; cheap after the first call in a frame.
-MaterialDraw& Prepare(const Material& material, uint64_t frame);
+/// Brings the material's record up to date.
+MaterialDraw& PrepareAnew(const Material& material, uint64_t frame);
+/// The same, and cheap after the first call in a frame.
+inline MaterialDraw& Prepare(const Material& material, uint64_t frame) {
+    MaterialDraw* draw = material.memory.draw.get();
+    return draw && draw->frame == frame ? *draw : PrepareAnew(material, frame);
+}
 
+void CompilePass(const MaterialDraw& draw, size_t pass, bool skinned, MaterialDraw::Use& use);
 /// The pass with its program, or none when it doesn't compile.
-MaterialDraw::Use* PreparePass(MaterialDraw& draw, size_t pass, bool skinned);
+inline MaterialDraw::Use* PreparePass(MaterialDraw& draw, size_t pass, bool skinned) {
+    if (pass >= draw.uses.size()) return nullptr;
+    MaterialDraw::Use& use = draw.uses[pass][skinned ? 1 : 0];
+    if (!use.known) CompilePass(draw, pass, skinned, use);
+    return use.program ? &use : nullptr;
+}
 
 /// Hands a program its values: of the block, else of the material, else global, else the shader's own.
-void GiveValues(const Material& material, const MaterialDraw& draw, MaterialDraw::Use& use,
-                const ShaderValues* block);
+void GiveValues(MaterialDraw::Use& use, const ShaderValues* block);
 /// Puts the block's values over those that the program has.
 void GiveBlock(const MaterialDraw::Use& use, const ShaderValues& block);
 void GiveTexture(const MaterialDraw::Use& use, PropertyName name, const Texture* texture);

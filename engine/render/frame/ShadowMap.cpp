@@ -6,6 +6,7 @@
 #include "engine/render/Light.h"
 #include "engine/render/frame/FullScreen.h"
 #include "engine/render/gpu/Functions.h"
+#include "engine/render/gpu/GpuMesh.h"
 #include "engine/render/gpu/GpuTexture.h"
 
 namespace engine {
@@ -52,52 +53,47 @@ void ShadowMap::MakeTexture(int size) {
     gl.TexParameteri(gpu.target, GL_TEXTURE_MAG_FILTER, GL_LINEAR);
 }
 
-bool ShadowMap::Collect(const View& camera, const Lighting& lighting, float distance, int size,
-                        FrameData& data) {
+bool ShadowMap::Place(const View& camera, const Lighting& lighting, float distance, int size) {
     m_strength = 0;
     if (m_size != size) MakeTexture(size);
     const Light* sun = lighting.sun;
     if (!sun || !sun->shadows || sun->shadowStrength <= 0 || distance <= 0) return false;
     m_strength = sun->shadowStrength;
     m_distance = std::min(distance, camera.farPlane);
-    Collect(m_parts[0], camera, lighting, m_distance * NearPart, size, data);
-    Collect(m_parts[1], camera, lighting, m_distance, size, data);
+    PlacePart(0, camera, *sun, m_distance * NearPart);
+    PlacePart(1, camera, *sun, m_distance);
     return true;
 }
 
-void ShadowMap::Collect(Part& part, const View& camera, const Lighting& lighting, float distance, int size,
-                        FrameData& data) {
+void ShadowMap::PlacePart(size_t part, const View& camera, const Light& sun, float distance) {
     Vector3 centre;
     float radius = 0;
     AroundView(camera, distance, centre, radius);
-    const Quaternion turn = lighting.sun->Transform().Rotation();
+    const Quaternion turn = sun.Transform().Rotation();
     // Moves in whole texels only.
-    const float texel = 2 * radius / static_cast<float>(size);
+    const float texel = 2 * radius / static_cast<float>(m_size);
     Vector3 inSun = turn.Inverse() * centre;
     inSun.x = std::floor(inSun.x / texel) * texel;
     inSun.y = std::floor(inSun.y / texel) * texel;
-    View& view = part.view;
+    View& view = m_parts[part].view;
     view.position = turn * inSun - turn * Vector3::Forward() * (radius + CasterDistance);
     view.view = Matrix::Place(view.position, turn, Vector3::One()).Inverse();
     view.projection = SunProjection(radius, 2 * radius + CasterDistance);
-    view.layers = camera.layers;
-    view.width = view.height = size;
-    const Matrix toClip = view.projection * view.view;
+    view.width = view.height = m_size;
     Matrix toTexture;  // from -1..1 to one half of the texture
     toTexture.m[0] = 0.25f;
     toTexture.m[5] = toTexture.m[10] = 0.5f;
-    toTexture.m[12] = &part == m_parts ? 0.25f : 0.75f;
+    toTexture.m[12] = part == 0 ? 0.25f : 0.75f;
     toTexture.m[13] = toTexture.m[14] = 0.5f;
-    part.matrix = toTexture * toClip;
-    part.list.Collect(view, PlanesOf(toClip), lighting, DrawList::Purpose::Shadow, data);
+    m_parts[part].matrix = toTexture * view.projection * view.view;
 }
 
-void ShadowMap::Draw(const FrameData& data) {
+void ShadowMap::Draw(const Visible& visible, const FrameData& data) {
     ClearTarget(*m_texture, false, true, {});
-    for (int i = 0; i < 2; ++i) {
-        gpuState.SetViewport(i * m_size, 0, m_size, m_size);
-        UploadViewData(DataOf(m_parts[i].view, {}));
-        m_parts[i].list.Draw(0, 2500, data);
+    for (size_t part = 0; part < Parts; ++part) {
+        gpuState.SetViewport(static_cast<int>(part) * m_size, 0, m_size, m_size);
+        UploadViewData(DataOf(m_parts[part].view, {}));
+        visible.List(part + 1).DrawShadow(visible.Items(), data);
     }
 }
 

@@ -6,29 +6,30 @@
 namespace engine {
 
 /// The sun's view of what a camera sees: the texture that tells lit from shaded.
-class ShadowMap {
+class [[gnu::visibility("hidden")]] ShadowMap {
 public:
-    /// Finds what can throw a shadow into the view. False when there is none to throw.
-    bool Collect(const View& camera, const Lighting& lighting, float distance, int size, FrameData& data);
-    void Draw(const FrameData& data);
+    static constexpr size_t Parts = 2;
+
+    /// Places the sun's views around what the camera sees. False when there is no shadow to throw.
+    bool Place(const View& camera, const Lighting& lighting, float distance, int size);
+    /// What is near, and all that has shadows.
+    const View& PartView(size_t part) const { return m_parts[part].view; }
+    void Draw(const Visible& visible, const FrameData& data);
     /// What shaders need to know of it.
     void Describe(ViewData& data) const;
     /// Makes it the shadow texture that shaders see.
     void Publish() const;
 
 private:
-    /// The sun's view of what is near, or of all that has shadows.
     struct Part {
         View view;
         Matrix matrix;
-        DrawList list;
     };
     void MakeTexture(int size);
-    void Collect(Part& part, const View& camera, const Lighting& lighting, float distance, int size,
-                 FrameData& data);
+    void PlacePart(size_t part, const View& camera, const Light& sun, float distance);
 
     Asset<RenderTexture> m_texture;
-    Part m_parts[2];
+    Part m_parts[Parts];
     float m_strength = 0, m_distance = 1;
     int m_size = 0;
 };

@@ -38,10 +38,10 @@ ViewData::Lamp DataOfLamp(const Light& light, Vector3 place) {
 
 }  // namespace
 
-std::array<Plane, 6> PlanesOf(const Matrix& m) {
+Frustum PlanesOf(const Matrix& m) {
     const auto row = [&](int i) { return Vector4{m.m[i], m.m[4 + i], m.m[8 + i], m.m[12 + i]}; };
     const Vector4 w = row(3);
-    std::array<Plane, 6> planes;
+    Frustum planes;
     for (int i = 0; i < 6; ++i) {
         const Vector4 p = w + row(i / 2) * (i % 2 == 0 ? 1.0f : -1.0f);
         const float length = Vector3{p.x, p.y, p.z}.Length();

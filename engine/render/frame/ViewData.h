@@ -4,7 +4,7 @@
 #include <cstdint>
 
 #include "engine/base/Matrix.h"
-#include "engine/render/Geometry.h"
+#include "engine/render/frame/DrawWorld.h"
 
 namespace engine {
 
@@ -34,8 +34,7 @@ struct View {
     bool upsideDown = false;
 };
 
-/// Left, right, bottom, top, near, far; normals point inwards.
-std::array<Plane, 6> PlanesOf(const Matrix& viewProjection);
+Frustum PlanesOf(const Matrix& viewProjection);
 
 /// The sun and the sixteen lamps that matter most to a view.
 struct Lighting {

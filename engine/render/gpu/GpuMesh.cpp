@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstddef>
 
+#include "engine/render/frame/DrawWorld.h"
 #include "engine/render/gpu/Context.h"
 #include "engine/render/gpu/Functions.h"
 #include "engine/render/gpu/GpuState.h"

@@ -11,14 +11,6 @@ namespace engine {
 // each drawn object brings: three rows of its world matrix and four numbers.
 constexpr uint32_t InstancePlace = 8, InstanceBinding = 15;
 
-/// One drawn object, as shaders get it.
-struct InstanceData {
-    float world[12];
-    /// Bits of the lamps that reach it.
-    uint32_t lamps;
-    uint32_t unused[3];
-};
-
 /// Tells the graphics card that an array's vertices come with InstanceData.
 void DeclareInstances();
 

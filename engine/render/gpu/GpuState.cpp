@@ -44,8 +44,7 @@ void GpuState::UseProgram(uint32_t program) {
     gl.UseProgram(program);
 }
 
-void GpuState::BindVertexArray(uint32_t vertexArray) {
-    if (m_vertexArray == vertexArray) return;
+void GpuState::ChangeVertexArray(uint32_t vertexArray) {
     m_vertexArray = vertexArray;
     gl.BindVertexArray(vertexArray);
 }
@@ -83,12 +82,11 @@ void GpuState::SetViewport(int x, int y, int width, int height) {
     gl.Viewport(x, y, width, height);
 }
 
-void GpuState::Set(const RenderState& state) {
+void GpuState::ChangeState(const RenderState& state) {
     const bool all = !m_stateKnown;
     const RenderState old = m_state;
     m_state = state;
     m_stateKnown = true;
-    if (!all && old == state) return;
     if (all || old.cull != state.cull) {
         Switch(GL_CULL_FACE, state.cull != 0);
         if (state.cull != 0) gl.CullFace(state.cull == 1 ? GL_FRONT : GL_BACK);

@@ -23,13 +23,17 @@ public:
     static constexpr int Units = 16;
 
     void UseProgram(uint32_t program);
-    void BindVertexArray(uint32_t vertexArray);
+    void BindVertexArray(uint32_t vertexArray) {
+        if (m_vertexArray != vertexArray) ChangeVertexArray(vertexArray);
+    }
     void BindTexture(int unit, uint32_t target, uint32_t name);
     /// For changes to the texture itself, at a place where no shader looks.
     void TakeTexture(uint32_t target, uint32_t name);
     void BindFramebuffer(uint32_t framebuffer, int width, int height);
     void SetViewport(int x, int y, int width, int height);
-    void Set(const RenderState& state);
+    void Set(const RenderState& state) {
+        if (!m_stateKnown || m_state != state) ChangeState(state);
+    }
     /// Others have called the graphics card: the next settings are all said again.
     void Forget();
 
@@ -42,6 +46,8 @@ private:
     };
     static constexpr uint32_t Unknown = UINT32_MAX;
     void SetUnit(int unit);
+    void ChangeVertexArray(uint32_t vertexArray);
+    void ChangeState(const RenderState& state);
 
     uint32_t m_program = Unknown, m_vertexArray = Unknown, m_framebuffer = Unknown;
     int m_unit = -1;

@@ -1,0 +1,161 @@
+#include <algorithm>
+#include <chrono>
+
+#include "bench/Ratio.h"
+#include "bench/render/DrawingScene.h"
+
+using namespace engine;
+
+namespace bench {
+
+namespace {
+
+constexpr int Rounds = 20;
+
+/// What an object costs at the least: its matrix from where it stands, and the three rows that shaders take.
+struct FlatObject {
+    Vector3 position, scale = Vector3::One();
+    Quaternion rotation;
+    float rows[16];
+};
+
+void WriteRows(const Matrix& matrix, float* rows) {
+    for (int row = 0; row < 3; ++row) {
+        for (int column = 0; column < 4; ++column) rows[row * 4 + column] = matrix.m[column * 4 + row];
+    }
+}
+
+Vector3 PlaceInView(int i) {
+    return {static_cast<float>(i % 40 - 20) * 0.5f, static_cast<float>(i / 40 % 5 - 2), 14 + static_cast<float>(i / 200) * 3};
+}
+
+const Benchmark objects("render-objects", [] {
+    DrawingScene scene;
+    const Asset<Mesh> box = scene.Box(0.2f);
+    const auto materials = scene.Materials(50);
+    std::vector<Transform*> things;
+    std::vector<FlatObject> flat(1000);
+    for (int i = 0; i < 1000; ++i) {
+        things.push_back(&scene.Add(box, materials[static_cast<size_t>(i) % 50], PlaceInView(i))->Transform());
+        flat[static_cast<size_t>(i)].position = PlaceInView(i);
+    }
+    std::vector<Matrix> places(flat.size());
+    const Calls calls = scene.Silence();
+    float angle = 0;
+    Compare(
+        "render-1000-moving-objects-50-materials", 3,
+        [&] {
+            for (int round = 0; round < Rounds; ++round) {
+                const Quaternion turn = Quaternion::AngleAxis(angle += 1, Vector3::Up());
+                for (Transform* thing : things) thing->SetLocalRotation(turn);
+                scene.Draw();
+            }
+        },
+        [&] {
+            for (int round = 0; round < Rounds; ++round) {
+                const Quaternion turn = Quaternion::AngleAxis(angle += 1, Vector3::Up());
+                for (FlatObject& object : flat) {
+                    object.rotation = turn;
+                    WriteRows(Matrix::Place(object.position, object.rotation, object.scale), object.rows);
+                }
+                Keep(flat);
+                MakeCalls(calls);
+            }
+        });
+    Compare(
+        "render-1000-still-objects-50-materials", 3,
+        [&] {
+            for (int round = 0; round < Rounds; ++round) scene.Draw();
+        },
+        [&] {
+            for (int round = 0; round < Rounds; ++round) {
+                for (size_t i = 0; i < flat.size(); ++i) WriteRows(places[i], flat[i].rows);
+                Keep(flat);
+                MakeCalls(calls);
+            }
+        });
+});
+
+const Benchmark figures("render-figures", [] {
+    constexpr size_t Figures = 200, Bones = 60;
+    DrawingScene scene;
+    const Asset<Mesh> body = scene.Box(0.3f);
+    body->SetBoneInfluences(std::vector<BoneInfluence>(8, {{0, 1, 2, 3}, {0.25f, 0.25f, 0.25f, 0.25f}}));
+    body->bindPoses.resize(Bones);
+    const auto materials = scene.Materials(10);
+    std::vector<Transform*> bones;
+    std::vector<FlatObject> flat(Figures * Bones);
+    for (size_t f = 0; f < Figures; ++f) {
+        SceneObject* figure = SceneObject::Create("Figure");
+        figure->Transform().SetPosition(PlaceInView(static_cast<int>(f * 5)));
+        auto* renderer = figure->AddComponent<SkinnedMeshRenderer>();
+        renderer->SetMesh(body);
+        renderer->sharedMaterials = {materials[f % 10]};
+        // Limbs of five bones each.
+        SceneObject* parent = figure;
+        for (size_t b = 0; b < Bones; ++b) {
+            parent = SceneObject::Create("Bone", b % 5 == 0 ? figure : parent);
+            renderer->bones.push_back(&parent->Transform());
+            bones.push_back(&parent->Transform());
+        }
+        renderer->SetRootBone(bones[f * Bones]);
+    }
+    const Calls calls = scene.Silence();
+    std::vector<Matrix> world(flat.size());
+    const Matrix pose;
+    float angle = 0;
+    Compare(
+        "render-200-figures-60-bones", 3,
+        [&] {
+            for (int round = 0; round < Rounds / 4; ++round) {
+                const Quaternion turn = Quaternion::AngleAxis(angle += 0.1f, Vector3::Up());
+                for (Transform* bone : bones) bone->SetLocalRotation(turn);
+                scene.Draw();
+            }
+        },
+        [&] {
+            for (int round = 0; round < Rounds / 4; ++round) {
+                const Quaternion turn = Quaternion::AngleAxis(angle += 0.1f, Vector3::Up());
+                for (size_t i = 0; i < flat.size(); ++i) {
+                    flat[i].rotation = turn;
+                    const Matrix local = Matrix::Place(flat[i].position, flat[i].rotation, flat[i].scale);
+                    Matrix skin;
+                    Combine(i % 5 == 0 ? pose : world[i - 1], local, world[i]);
+                    Combine(world[i], pose, skin);
+                    WriteRows(skin, flat[i].rows);
+                }
+                Keep(flat);
+                MakeCalls(calls);
+            }
+        });
+});
+
+const Benchmark hidden("render-hidden", [] {
+    const auto frameTime = [](int behind) {
+        auto scene = std::make_shared<DrawingScene>();
+        const Asset<Mesh> box = scene->Box(0.2f);
+        const auto materials = scene->Materials(50);
+        for (int i = 0; i < 1000; ++i) scene->Add(box, materials[static_cast<size_t>(i) % 50], PlaceInView(i));
+        for (int i = 0; i < behind; ++i) {
+            const Vector3 place = PlaceInView(i % 1000);
+            scene->Add(box, materials[0], {place.x, place.y, -200 - static_cast<float>(i / 1000)});
+        }
+        scene->Silence();
+        return scene;
+    };
+    double best[2] = {1e9, 1e9};
+    for (int i = 0; i < 2; ++i) {
+        const auto scene = frameTime(i == 0 ? 0 : 10000);
+        for (int round = 0; round < 200; ++round) {
+            const auto start = std::chrono::steady_clock::now();
+            scene->Draw();
+            const std::chrono::duration<double> time = std::chrono::steady_clock::now() - start;
+            best[i] = std::min(best[i], time.count());
+        }
+    }
+    Report("render-10000-hidden-objects-beside-1000-seen", best[1] / best[0], 1.3);
+});
+
+}  // namespace
+
+}  // namespace bench
