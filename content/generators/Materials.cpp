@@ -23,7 +23,7 @@ struct Look {
 };
 
 constexpr Colour White = Colour::White();
-constexpr float Cloth = 0.9f, ClothSoft = 0.4f, Skin = 0.55f, SkinSoft = 0.9f, Hair = 0.45f, Leather = 0.5f;
+constexpr float Cloth = 0.9f, ClothSoft = 0.4f, Skin = 0.55f, SkinSoft = 0.9f, Hair = 0.5f, Leather = 0.5f;
 
 const Look Looks[] = {
     // People
@@ -60,7 +60,7 @@ const Look Looks[] = {
     {"Metal", White, 0.45f, 0, 0.5f},
     {"Cloth", White, 0.9f, 0.6f},
     {"Leaves", White, 0.75f, 0.8f},
-    {"Glow", White, 0.5f, 0, 0, {1.0f, 0.80f, 0.52f, 2.6f}},
+    {"Glow", White, 0.5f, 0, 0, {1.0f, 0.70f, 0.38f, 2.2f}},
     {"Windows", White, 0.12f, 0, 0, {1, 1, 1, 1.5f}, "WindowPane", "WindowLight"},
     {"Paving", White, 0.75f, 0, 0, {0, 0, 0, 1}, "Paving"},
     {"Cobbles", White, 0.75f, 0, 0, {0, 0, 0, 1}, "Cobbles"},

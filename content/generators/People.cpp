@@ -8,13 +8,13 @@ namespace {
 
 const Person Everybody[] = {
     {"Female1", false, "Light", "bob", "Brown", "hoodie", "Mustard", "jeans", "Denim", "Red"},
-    {"Female2", false, "Light", "bob", "Black", "sweater", "Cream", "short_skirt", "Berry", "White"},
-    {"Female3", false, "Tan", "bob", "Chestnut", "tee", "Coral", "skirt", "Navy", "White"},
-    {"Female4", false, "Light", "bob", "Blond", "jacket", "Olive", "jeans", "Grey", "Brown"},
+    {"Female2", false, "Light", "long", "Black", "sweater", "Cream", "short_skirt", "Berry", "White"},
+    {"Female3", false, "Tan", "ponytail", "Chestnut", "tee", "Coral", "skirt", "Navy", "White"},
+    {"Female4", false, "Dark", "curls", "Brown", "jacket", "Olive", "jeans", "Grey", "Brown"},
     {"Male1", true, "Light", "quiff", "Brown", "jacket", "Teal", "trousers", "Navy", "Brown"},
-    {"Male2", true, "Tan", "quiff", "Black", "hoodie", "Coral", "jeans", "Denim", "White"},
-    {"Male3", true, "Light", "quiff", "Chestnut", "sweater", "Olive", "trousers", "Khaki", "Navy"},
-    {"Male4", true, "Dark", "quiff", "Black", "tee", "Sky", "jeans", "Grey", "Red"},
+    {"Male2", true, "Light", "crop", "Black", "hoodie", "Coral", "jeans", "Denim", "White"},
+    {"Male3", true, "Tan", "quiff", "Chestnut", "sweater", "Olive", "trousers", "Khaki", "Navy"},
+    {"Male4", true, "Dark", "curls", "Black", "tee", "Sky", "jeans", "Grey", "Red"},
 };
 
 }  // namespace

@@ -76,6 +76,4 @@ Field HandField(const Build& build) {
     };
 }
 
-Colour SkinTone() { return {0.980f, 0.800f, 0.700f, 1}; }
-
 }  // namespace content

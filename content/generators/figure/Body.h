@@ -13,6 +13,4 @@ BodyField MakeBody(const Build& build);
 /// The hand on the side x > 0, wrist included.
 Field HandField(const Build& build);
 
-Colour SkinTone();
-
 }  // namespace content

@@ -110,7 +110,7 @@ Garment Hands(const Model& m) {
             .cell = 0.0034f,
             .triangles = 1900,
             .material = "Skin",
-            .shade = SkinTone(),
+            .shade = SkinTone,
             .pattern = Pattern::Hands,
             .bones = HandBones,
             .softness = 0.009f};
@@ -144,7 +144,7 @@ Garment BareLegs(const Model& m, float top) {
             .hem = 0,
             .triangles = 900,
             .material = "Skin",
-            .shade = SkinTone(),
+            .shade = SkinTone,
             .pattern = Pattern::Bottom,
             .bones = BottomBones,
             .softness = b.male ? 0.045f : 0.04f};
@@ -153,7 +153,7 @@ Garment BareLegs(const Model& m, float top) {
 /// A bell of cloth from the waist to `hem`, in soft pleats.
 Garment Skirt(const Model& m, float hem, float wide, float pleats) {
     const Build& b = m.build;
-    const float waist = b.spine + 0.020f;
+    const float waist = b.spine - 0.004f;
     const Field bell = [=](Vector3 p) {
         const float t = engine::Clamp01((waist - p.y) / (waist - hem + 0.03f));
         const float turn = std::atan2(p.x, p.z);
@@ -192,9 +192,9 @@ std::vector<Garment> Hoodie(const Model& m) {
                                         {{0, y + 0.012f, -0.085f * w}, 0.030f}}),
                                 0.004f);
     const Field sack =
-        Egg({0, y - 0.055f, -0.100f * w}, {0.088f * w, 0.082f, 0.036f}, Quaternion::Euler({-14, 0, 0}));
-    result.push_back({.field = Join(0.035f, {rim, sack}),
-                      .box = {{-0.14f, y - 0.18f, -0.19f}, {0.14f, y + 0.07f, 0.12f}},
+        Egg({0, y - 0.066f, -0.092f * w}, {0.112f * w, 0.105f, 0.042f}, Quaternion::Euler({-12, 0, 0}));
+    result.push_back({.field = Join(0.050f, {rim, sack}),
+                      .box = {{-0.15f, y - 0.21f, -0.20f}, {0.15f, y + 0.07f, 0.12f}},
                       .cell = 0.005f,
                       .triangles = 800,
                       .material = "Top",
@@ -242,7 +242,7 @@ std::vector<Garment> TeeShirt(const Model& m) {
                       .hem = 0,
                       .triangles = 700,
                       .material = "Skin",
-                      .shade = SkinTone(),
+                      .shade = SkinTone,
                       .pattern = Pattern::Top,
                       .bones = TopBones});
     return result;

@@ -220,7 +220,7 @@ GltfFile FigureMaker::Make(const Person& person) const {
             file.AddNode(bone.name, bone.parent < 0 ? body : bones[bone.parent], bone.place - parent));
         places.push_back(bone.place);
     }
-    const int skin = file.AddSkin(bones, places);
+    const int skin = file.AddSkin(bones, places, body);
     const int head = file.AddNode("HeadObject", body, {}), hair = file.AddNode("HairObject", body, {});
     std::vector<std::string> expressions;
     for (int i = 0; i < ExpressionCount; ++i) expressions.push_back(ExpressionName(i));

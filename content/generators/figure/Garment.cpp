@@ -16,17 +16,6 @@ const char* SlotName(Slot slot) {
     return Names[static_cast<int>(slot)];
 }
 
-void Shade(Surface& surface, const Field& field, float reach) {
-    for (size_t i = 0; i < surface.VertexCount(); ++i) {
-        float hidden = 0;
-        for (const float step : {0.35f, 1.0f}) {
-            const float out = reach * step;
-            hidden += std::max(1 - field(surface.positions[i] + surface.normals[i] * out) / out, 0.0f) * 0.5f;
-        }
-        surface.colours[i].a *= 1 - 0.8f * std::min(hidden, 1.0f);
-    }
-}
-
 namespace {
 
 void Tint(Surface& surface, Colour shade) {

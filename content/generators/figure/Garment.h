@@ -72,7 +72,4 @@ struct Model {
 
 std::vector<Piece> Tailor(const Model& model, const Garment& garment);
 
-/// Lowers the openness to the sky (the colours' alpha) of what lies in folds and corners of a solid.
-void Shade(Surface& surface, const Field& field, float reach);
-
 }  // namespace content

@@ -62,13 +62,16 @@ float Detail(const HeadShape& shape, Vector3 place) {
     const float nose = Distance(place, {0, -shape.noseLength, 0.09f}) / 0.03f;
     const float lips = Distance({place.x * 0.4f, place.y, place.z}, {0, -shape.mouth, 0.080f});
     const float nearest = std::min({lids, mouth, nose});
-    const float face = EarNearness(place) > 0 ? 0.006f : place.z > 0.01f && place.y < 0.05f ? 0.013f : 0.025f;
+    const bool throat = place.y < -0.045f && place.y > -0.135f;
+    const float face = EarNearness(place) > 0                           ? 0.006f
+                       : throat || (place.z > 0.01f && place.y < 0.05f) ? 0.012f
+                                                                        : 0.025f;
     return lips < 0.011f ? 0.0026f : 0.0036f + (face - 0.0036f) * Step(0.2f, 2.0f, nearest);
 }
 
 Surface Skin(const HeadShape& shape, const Field& field) {
     Surface skin = Polygonise(field, {{-0.112f, -0.18f, -0.135f}, {0.112f, 0.135f, 0.125f}}, 0.0026f);
-    Simplify(skin, {.triangles = 3400,
+    Simplify(skin, {.triangles = 3600,
                     .longestEdge = [&](Vector3 p) { return Detail(shape, p); },
                     .importance = [](Vector3 p) { return 1 + 12 * EarNearness(p); }});
     Relax(field, skin, 2);
@@ -150,12 +153,12 @@ void AddMouth(const HeadShape& shape, Surface& face) {
 }
 
 Colour SkinColour(const HeadShape& shape, Vector3 p) {
-    const Colour skin{0.980f, 0.800f, 0.700f, 1}, blush{0.965f, 0.640f, 0.560f, 1};
+    const Colour blush{0.810f, 0.480f, 0.405f, 1};
     const Vector3 side{std::fabs(p.x), p.y, p.z};
     const float cheek = Bump(Distance(side, {0.047f, -0.034f, 0.066f}), 0.030f) * shape.blush;
     const float nose = Bump(Distance(side, {0, -shape.noseLength, 0.1f}), 0.016f) * 0.25f;
     const float ear = Bump(Distance(side, {0.098f, -0.010f, -0.01f}), 0.035f) * 0.5f;
-    return Lerp(skin, blush, std::max({cheek, nose, ear}));
+    return Lerp(SkinTone, blush, std::max({cheek, nose, ear}));
 }
 
 /// Below zero on the lips.
@@ -172,7 +175,7 @@ float LipOutline(const HeadShape& shape, Vector3 p) {
 Colour InnerColour(const HeadShape& shape, Vector3 p) {
     if (p.y < -0.03f) return {0.42f, 0.13f, 0.13f, 1};
     const EyeAngles at = FromEye(shape, p);
-    const Colour rim{0.90f, 0.66f, 0.58f, 1}, lashRoots{0.22f, 0.12f, 0.10f, 1};
+    const Colour rim{0.74f, 0.51f, 0.44f, 1}, lashRoots{0.22f, 0.12f, 0.10f, 1};
     return at.up > shape.eyeSlant * at.aside ? Lerp(rim, lashRoots, Step(-0.55f, -0.1f, at.aside)) : rim;
 }
 
@@ -189,7 +192,7 @@ void Finish(const HeadShape& shape, Surface& face, size_t skinVertices) {
     }
     // The lips get an outline of their own, so that their colour ends cleanly.
     auto [lips, rest] = Cut(std::move(face), [&](Vector3 p) { return LipOutline(shape, p); });
-    const Colour red{0.890f, 0.560f, 0.510f, 1};
+    const Colour red{0.740f, 0.415f, 0.370f, 1};
     for (size_t i = 0; i < lips.VertexCount(); ++i) {
         if (lips.colours[i].g > 0.5f)
             lips.colours[i] = Lerp(lips.colours[i], red,
@@ -260,11 +263,11 @@ Surface Lashes(const HeadShape& shape, const Field& field) {
         const float aside = from + (to - from) * t;
         const float lid = UpperLid(shape, std::min(aside, shape.eyeOuter));
         const float beyond = std::max(aside - shape.eyeOuter, 0.0f);
-        const Vector3 edge = OnLid(shape, field, aside, lid + 0.02f + beyond * 0.9f);
+        const Vector3 edge = OnLid(shape, field, aside, lid - 0.012f + beyond * 0.9f);
         const Vector3 out = (edge - shape.eye).Normalised();
         const float strength = shape.lashes * Step(-0.1f, 0.45f, t) * (1 - Step(0.82f, 1.02f, t));
         const Vector3 up{0, 1, 0};
-        ribs.push_back({edge, up * (-0.0015f * strength), (out + up * 0.3f) * (0.0024f * strength)});
+        ribs.push_back({edge, up * (0.0016f * strength), (out + up * 0.35f) * (0.0026f * strength)});
     }
     Surface lashes = Sweep(ribs, 6);
     lashes.Append(Surface(lashes).Mirrored());
@@ -286,7 +289,7 @@ Surface Brows(const HeadShape& shape, const Field& field) {
     const float strong = shape.brow > 0 ? 1.25f : 1.0f;
     const auto size = [=](float t) {
         const float body = Step(-0.12f, 0.18f, t) * (1 - 0.85f * Step(0.35f, 1.05f, t));
-        return Vector2{0.0032f * strong * body, 0.0013f * strong * (0.4f + 0.6f * body)};
+        return Vector2{0.0032f * strong * body, 0.0007f * strong};
     };
     Surface brows = Sweep(Ribbon(path, size, [&](Vector3 p) { return Slope(field, p); }), 8);
     brows.Append(Surface(brows).Mirrored());
@@ -317,6 +320,11 @@ Head MakeHead(const HeadShape& shape) {
     // The skull ends behind the cheeks and under the chin, where no expression reaches.
     auto [front, back] = Cut(std::move(skin), [](Vector3 p) { return 0.006f - 0.16f * p.y - p.z; });
     head.skull = std::move(back);
+    // Both sides of the cut settle on the skin, so that no line shows between them.
+    for (int round = 0; round < 2; ++round) {
+        SnapTo(field, head.skull, 0.002f);
+        SnapTo(field, front, 0.002f);
+    }
     front = Cut(std::move(front), [&](Vector3 p) { return EyeHole(shape, p); }).second;
     front = Cut(std::move(front), [&](Vector3 p) { return MouthHole(shape, p); }).second;
     SnapTo(field, front, 0.002f);
@@ -327,6 +335,7 @@ Head MakeHead(const HeadShape& shape) {
     AddMouth(shape, head.face);
     Finish(shape, head.face, skinVertices);
     head.skull.Paint([&](Vector3 p, Vector3) { return SkinColour(shape, p); });
+    for (Surface* skin : {&head.face, &head.skull}) Shade(*skin, field, 0.022f);
     head.eyes = Eyes(shape);
     head.lashes = Lashes(shape, field);
     head.brows = Brows(shape, field);

@@ -24,7 +24,7 @@ HeadShape MaleHead() {
     shape.mouthWidth = 0.0230f;
     shape.lips = 0.0042f;
     shape.brow = 0.003f;
-    shape.lashes = 0.6f;
+    shape.lashes = 0.45f;
     shape.blush = 0.3f;
     shape.neck = 0.045f;
     return shape;
@@ -61,7 +61,7 @@ float LowerLid(const HeadShape& shape, float aside) {
 float MouthLine(const HeadShape& shape, float x) {
     // Corners that point up slightly make a friendly face at rest.
     const float t = x / shape.mouthWidth;
-    return -shape.mouth + 0.0034f * t * t;
+    return -shape.mouth + 0.0044f * t * t;
 }
 
 namespace {
@@ -119,7 +119,7 @@ Field HeadField(const HeadShape& shape) {
                              0.02f);
     const Field mass = Join(0.045f, {skull, face, jaw, cheek, brow});
     const Field lids = Ball(shape.eye, shape.eyeRadius + 0.0010f);
-    const Field head = Join(0.009f, {Join(0.040f, {mass, neck}), lids});
+    const Field head = Join(0.009f, {Join(0.055f, {mass, neck}), lids});
     return Symmetric(Join(0.008f, {Join(0.016f, {head, Nose(shape)}), Lips(shape), Ear()}));
 }
 

@@ -4,6 +4,9 @@
 
 namespace content {
 
+/// Of bare skin everywhere; materials make it lighter or darker.
+inline constexpr Colour SkinTone{0.820f, 0.620f, 0.515f, 1};
+
 /// What makes one head differ from another; metres, in the head's own space: the origin lies between the
 /// eyes' middles inside the skull, y up, z towards the nose.
 struct HeadShape {

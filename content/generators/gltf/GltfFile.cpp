@@ -175,7 +175,7 @@ int GltfFile::AddNode(const std::string& name, int parent, Vector3 position, int
     return node;
 }
 
-int GltfFile::AddSkin(const std::vector<int>& bones, const std::vector<Vector3>& places) {
+int GltfFile::AddSkin(const std::vector<int>& bones, const std::vector<Vector3>& places, int root) {
     JsonData skin;
     std::vector<float> inverses;
     for (size_t i = 0; i < bones.size(); ++i) {
@@ -183,7 +183,7 @@ int GltfFile::AddSkin(const std::vector<int>& bones, const std::vector<Vector3>&
         inverses.insert(inverses.end(),
                         {1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, places[i].x, -places[i].y, -places[i].z, 1});
     }
-    skin["skeleton"] = bones.front();
+    skin["skeleton"] = root;
     skin["inverseBindMatrices"] = AddNumbers(inverses, "MAT4");
     m_json["skins"].Add(std::move(skin));
     return static_cast<int>(m_json["skins"].Count()) - 1;

@@ -204,7 +204,7 @@ Prop FairyLights(const std::string& name, const std::vector<Vector3>& poles, flo
             if (k == 0 || k == count) continue;
             lights.Add(
                 "Glow",
-                Lathe({{0, -0.115f}, {0.036f, -0.08f}, {0.036f, -0.055f}, {0, -0.02f}}, 6, 180).Move(place),
+                Lathe({{0, -0.085f}, {0.027f, -0.058f}, {0.020f, -0.030f}, {0, -0.018f}}, 6, 180).Move(place),
                 WarmGlass);
         }
         lights.Add("Metal", Rod(wire, 0.008f, 3), Iron);

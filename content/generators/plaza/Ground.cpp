@@ -120,7 +120,7 @@ Prop LakeAndHills() {
             hills.Add({x * (away + 12), high, z * (away + 12)});
             if (i == 0) continue;
             const auto here = static_cast<uint32_t>(i * 2);
-            hills.AddQuad(here - 2, here, here + 1, here - 1);
+            hills.AddQuad(here - 2, here - 1, here + 1, here);
         }
         backdrop.Add("Haze", hills.Smooth().Paint(Lerp(near, far, row / 2.0f)));
     }

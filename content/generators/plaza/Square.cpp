@@ -93,6 +93,8 @@ void Square::AddHouses() {
     Put("TownHall", {0, TerraceHeight, back});
     row({-11.6f, TerraceHeight, back + 1}, {-1, 0, 0}, 0, {"HouseBlue", "HouseCoral"});
     row({11.6f, TerraceHeight, back + 1}, {1, 0, 0}, 0, {"HouseSage", "HouseCoral"});
+    row({-25, TerraceHeight, 22.3f}, {0, 0, 1}, 270, {"HouseSage"});
+    row({25, TerraceHeight, 32.3f}, {0, 0, -1}, 90, {"HouseOchre"});
     row({16, 0, -27}, {1, 0, 0}, 180, {"HouseOchre"});
     row({-16, 0, -27}, {-1, 0, 0}, 180, {"HouseBlue"});
 }
@@ -116,7 +118,7 @@ void Square::AddFurniture() {
     Put("Fountain", {0, 0, Fountain_z});
     const auto lamp = [&](Vector3 place) {
         Put("StreetLamp", place);
-        lamps.push_back({place + Vector3{0, StreetLampHeight - 0.05f, 0}, LampLight, 3.2f, 11});
+        lamps.push_back({place + Vector3{0, StreetLampHeight - 0.05f, 0}, LampLight, 9, 11});
     };
     const char* trees[] = {"TreeA", "TreeB", "TreeC"};
     int number = 0;

@@ -42,24 +42,25 @@ JsonData& AddComponent(JsonData& object, const char* type) {
 }
 
 JsonData Sun() {
-    JsonData sun = Object("Sun", {}, {19, 24, 0});
+    JsonData sun = Object("Sun", {}, {13, 24, 0});
     JsonData& light = AddComponent(sun, "engine.Light");
     light["kind"] = "Directional";
-    light["colour"] = ToJson(Colour{1.0f, 0.80f, 0.58f, 1});
-    light["intensity"] = 0.75f;
+    light["colour"] = ToJson(Colour{1.0f, 0.76f, 0.52f, 1});
+    light["intensity"] = 0.60f;
     return sun;
 }
 
 JsonData EveningSky() {
     JsonData object = Object("Sky");
     JsonData& sky = AddComponent(object, "engine.Sky");
-    sky["zenith"] = ToJson(Colour{0.16f, 0.25f, 0.46f, 1});
-    sky["horizon"] = ToJson(Colour{0.86f, 0.66f, 0.55f, 1});
-    sky["ground"] = ToJson(Colour{0.26f, 0.24f, 0.24f, 1});
-    sky["glow"] = ToJson(Colour{1.0f, 0.62f, 0.32f, 1});
-    sky["clouds"] = ToJson(Colour{0.95f, 0.72f, 0.62f, 1});
-    sky["cloudiness"] = 0.45f;
-    sky["light"] = 0.9f;
+    sky["zenith"] = ToJson(Colour{0.09f, 0.22f, 0.42f, 1});
+    sky["horizon"] = ToJson(Colour{0.80f, 0.68f, 0.55f, 1});
+    sky["ground"] = ToJson(Colour{0.20f, 0.22f, 0.26f, 1});
+    sky["glow"] = ToJson(Colour{1.0f, 0.56f, 0.28f, 1});
+    sky["clouds"] = ToJson(Colour{0.95f, 0.72f, 0.58f, 1});
+    sky["cloudiness"] = 0.55f;
+    sky["light"] = 0.85f;
+    sky["exposure"] = 1.12f;
     return object;
 }
 

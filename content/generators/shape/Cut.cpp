@@ -172,9 +172,9 @@ void AddHems(Surface& surface, float depth) {
                                       surface.positions[border[(i + count - 1) % count]];
                 surface.positions.push_back(place - surface.normals[from] * (depth * turned));
                 surface.normals.push_back(Unit(Cross(surface.normals[from], along)));
-                const Colour colour = surface.colours[from] * (turned ? 0.45f : 0.85f);
+                const Colour colour = surface.colours[from] * (turned ? 0.72f : 0.90f);
                 surface.colours.push_back(
-                    {colour.r, colour.g, colour.b, surface.colours[from].a * (turned ? 0.3f : 0.9f)});
+                    {colour.r, colour.g, colour.b, surface.colours[from].a * (turned ? 0.45f : 0.9f)});
                 if (!surface.weights.empty()) surface.weights.push_back(BoneWeights(surface.weights[from]));
             }
         }

@@ -126,6 +126,17 @@ void SnapTo(const Field& field, Surface& surface, float reach) {
     });
 }
 
+void Shade(Surface& surface, const Field& field, float reach) {
+    for (size_t i = 0; i < surface.VertexCount(); ++i) {
+        float hidden = 0;
+        for (const float step : {0.35f, 1.0f}) {
+            const float out = reach * step;
+            hidden += std::max(1 - field(surface.positions[i] + surface.normals[i] * out) / out, 0.0f) * 0.5f;
+        }
+        surface.colours[i].a *= 1 - 0.8f * std::min(hidden, 1.0f);
+    }
+}
+
 void Relax(const Field& field, Surface& surface, int rounds, const std::function<float(Vector3)>& freedom) {
     std::vector<std::vector<uint32_t>> neighbours(surface.VertexCount());
     for (size_t corner = 0; corner < surface.triangles.size(); ++corner) {

@@ -15,6 +15,9 @@ Surface Polygonise(const Field& field, Box box, float cell);
 /// Puts vertices exactly onto the skin and takes the normals from it.
 void SnapTo(const Field& field, Surface& surface, float reach);
 
+/// Lowers the openness to the sky (the colours' alpha) of what lies in folds and corners of a solid.
+void Shade(Surface& surface, const Field& field, float reach);
+
 /// Evens out the triangles: vertices slide along the skin towards the middle of their neighbours, as far as
 /// `freedom` (0 to 1) lets them at their place. Open borders stay.
 void Relax(const Field& field, Surface& surface, int rounds,

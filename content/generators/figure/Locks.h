@@ -1,0 +1,32 @@
+#pragma once
+
+#include "content/generators/figure/HeadShape.h"
+
+namespace content {
+
+/// A direction from the middle of the hair in degrees: `round` from the nose towards x > 0, `up` from the
+/// horizon.
+struct Bearing {
+    float round, up;
+};
+
+/// A strand as a shape: it follows the volume of the hair from one bearing to another and ends in a tip.
+struct Lock {
+    Bearing from, to;
+    float width = 0.012f;  // half of it, in metres
+    float lift = 0;        // how far its tip stands off the volume
+    float bow = 0;         // degrees by which its middle swings sideways
+    float thick = 0.0050f;
+};
+
+/// The skull without ears and neck, `thickness` metres larger: what hair lies on.
+Field Scalp(float thickness);
+/// What a face keeps free of hair: everything in front of the ears and below the hairline.
+Field FaceWindow(float hairline, float width);
+
+/// All locks as closed surfaces, each lying a little higher or lower than its neighbours.
+Surface MakeLocks(const Field& volume, const std::vector<Lock>& locks);
+/// What closes the gaps between the locks: the volume itself, a little smaller, without the face.
+Surface HairCap(const Field& volume, const Field& face, size_t triangles);
+
+}  // namespace content
