@@ -10,6 +10,11 @@ namespace {
 const ComponentType* g_rectangleType = nullptr;
 }
 
+void SceneObject::SetLayer(int layer) {
+    m_layer = layer;
+    m_transform->ReportChange();
+}
+
 SceneObject::~SceneObject() = default;
 
 void SceneObject::SetRectangleType(const ComponentType& type) { g_rectangleType = &type; }

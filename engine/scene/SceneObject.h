@@ -32,7 +32,7 @@ public:
     void SetName(std::string name) { m_name = std::move(name); }
     /// 0 to 31; see Layers.h for the names.
     int Layer() const { return m_layer; }
-    void SetLayer(int layer) { m_layer = layer; }
+    void SetLayer(int layer);
     const std::string& Tag() const { return m_tag; }
     void SetTag(std::string tag) { m_tag = std::move(tag); }
 

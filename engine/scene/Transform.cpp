@@ -102,15 +102,13 @@ void Transform::operator delete(void* memory, size_t size) {
         ::operator delete(memory);
 }
 
-Transform::~Transform() {
-    if (m_number != 0) MovedNumbers().push_back(m_number);
-}
+Transform::~Transform() { ReportChange(); }
 
 void Transform::Spread() {
     m_stale = true;
     if (m_watched) OnMoved();
     if (m_reported) Moved().emplace_back(this);
-    if (m_number != 0) MovedNumbers().push_back(m_number);
+    ReportChange();
     m_children.Each([](Transform& child) { child.Invalidate(); });
 }
 

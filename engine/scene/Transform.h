@@ -105,6 +105,9 @@ public:
     /// ends. 0 reports nothing.
     void ReportMovesAs(uint32_t number) { m_number = number; }
     uint32_t ReportNumber() const { return m_number; }
+    void ReportChange() const {
+        if (m_number != 0) MovedNumbers().push_back(m_number);
+    }
     static std::vector<uint32_t>& MovedNumbers();
 
     static void* operator new(size_t size);
