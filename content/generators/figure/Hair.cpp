@@ -42,7 +42,7 @@ Surface Bob(const HeadShape&) {
     std::vector<Lock> locks;
     Hang(locks, 23, 57, 84, -47, 0.0160f, -0.003f);
     Fringe(locks, 9, 50, 11, 0.0125f);
-    return MakeLocks(volume, locks).Append(HairCap(volume, FaceWindow(0.070f, 0.080f), 800));
+    return MakeLocks(volume, locks).Append(HairCap(volume, FaceWindow(0.070f, 0.080f), 500));
 }
 
 /// Long and smooth over the back, parted at the side.
@@ -58,7 +58,7 @@ Surface Long(const HeadShape&) {
         locks.push_back({{24, 72 - 16 * t}, {-74 + 4 * t, -20 - 26 * t}, 0.0150f, 0.002f, -12 + 6 * t});
         locks.push_back({{26, 72 - 14 * t}, {72 - 2 * t, -22 - 28 * t}, 0.0145f, 0.002f, 6});
     }
-    return MakeLocks(volume, locks).Append(HairCap(volume, FaceWindow(0.072f, 0.082f), 900));
+    return MakeLocks(volume, locks).Append(HairCap(volume, FaceWindow(0.072f, 0.082f), 560));
 }
 
 /// Combed back into a tail that hangs from the back of the head.
@@ -81,13 +81,13 @@ Surface Ponytail(const HeadShape&) {
     const Field combed = Emboss(
         tail, [](Vector3 p) { return 0.0035f * std::sin(std::atan2(p.x, p.z + 0.16f) * 9 + p.y * 14); });
     Surface hanging = Polygonise(combed, {{-0.08f, -0.21f, -0.24f}, {0.08f, 0.13f, -0.07f}}, 0.005f);
-    Simplify(hanging, {.triangles = 900});
+    Simplify(hanging, {.triangles = 500});
     SnapTo(combed, hanging, 0.004f);
     hanging.Paint([](Vector3 p, Vector3) {
         const float value = 0.74f + 0.16f * Bump(p.y - 0.02f, 0.07f);
         return Colour{value, value, value, 1};
     });
-    return hair.Append(hanging).Append(HairCap(volume, FaceWindow(0.074f, 0.080f), 600));
+    return hair.Append(hanging).Append(HairCap(volume, FaceWindow(0.074f, 0.080f), 400));
 }
 
 // --- Men
@@ -105,7 +105,7 @@ Surface Quiff(const HeadShape&) {
         }
     }
     Hang(locks, 17, 82, 78, -4, 0.0150f, 0);
-    return MakeLocks(volume, locks).Append(HairCap(volume, FaceWindow(0.080f, 0.078f), 700));
+    return MakeLocks(volume, locks).Append(HairCap(volume, FaceWindow(0.080f, 0.078f), 450));
 }
 
 /// Cut short all over, with a rough top that falls forward.
@@ -127,7 +127,7 @@ Surface Crop(const HeadShape&) {
         }
     }
     Hang(locks, 15, 84, 66, 2, 0.0155f, 0);
-    return MakeLocks(volume, locks).Append(HairCap(volume, FaceWindow(0.082f, 0.077f), 700));
+    return MakeLocks(volume, locks).Append(HairCap(volume, FaceWindow(0.082f, 0.077f), 450));
 }
 
 /// A head full of curls.
@@ -149,7 +149,7 @@ Surface Curls(const HeadShape&, float size, float low) {
     }
     const Field curls = Carve(0.006f, Join(0.004f, std::move(balls)), FaceWindow(0.072f, 0.078f));
     Surface hair = Polygonise(curls, {{-0.15f, -0.16f, -0.17f}, {0.15f, 0.18f, 0.14f}}, 0.0048f);
-    Simplify(hair, {.triangles = 3400});
+    Simplify(hair, {.triangles = 2300});
     SnapTo(curls, hair, 0.003f);
     return hair.Paint([&](Vector3 p, Vector3) {
         const float out = Step(-0.004f, size * 0.5f, volume(p)), value = 0.55f + 0.36f * out;

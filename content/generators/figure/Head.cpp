@@ -63,15 +63,15 @@ float Detail(const HeadShape& shape, Vector3 place) {
     const float lips = Distance({place.x * 0.4f, place.y, place.z}, {0, -shape.mouth, 0.080f});
     const float nearest = std::min({lids, mouth, nose});
     const bool throat = place.y < -0.045f && place.y > -0.135f;
-    const float face = EarNearness(place) > 0                           ? 0.006f
-                       : throat || (place.z > 0.01f && place.y < 0.05f) ? 0.012f
-                                                                        : 0.025f;
-    return lips < 0.011f ? 0.0026f : 0.0036f + (face - 0.0036f) * Step(0.2f, 2.0f, nearest);
+    const float face = EarNearness(place) > 0                           ? 0.0075f
+                       : throat || (place.z > 0.01f && place.y < 0.05f) ? 0.014f
+                                                                        : 0.040f;
+    return lips < 0.011f ? 0.0030f : 0.0042f + (face - 0.0042f) * Step(0.2f, 2.0f, nearest);
 }
 
 Surface Skin(const HeadShape& shape, const Field& field) {
     Surface skin = Polygonise(field, {{-0.112f, -0.18f, -0.135f}, {0.112f, 0.135f, 0.125f}}, 0.0026f);
-    Simplify(skin, {.triangles = 3600,
+    Simplify(skin, {.triangles = 2300,
                     .longestEdge = [&](Vector3 p) { return Detail(shape, p); },
                     .importance = [](Vector3 p) { return 1 + 12 * EarNearness(p); }});
     Relax(field, skin, 2);
@@ -217,7 +217,7 @@ Colour EyeColour(float angle, Vector3 direction) {
 /// A disc on the ball around `axis`, coloured ring by ring; equal angles in a row give a hard edge.
 void AddCap(Surface& surface, Vector3 middle, float radius, Vector3 axis, const std::vector<float>& angles,
             const std::function<Colour(float, Vector3)>& colour) {
-    constexpr int Sides = 24;
+    constexpr int Sides = 16;
     const Quaternion turned = Quaternion::FromTo({0, 0, 1}, axis.Normalised());
     Surface cap;
     for (size_t ring = 0; ring < angles.size(); ++ring) {
@@ -246,7 +246,7 @@ Surface Eyes(const HeadShape& shape) {
     for (const float side : {1.0f, -1.0f}) {
         const Vector3 middle{shape.eye.x * side, shape.eye.y, shape.eye.z};
         AddCap(eyes, middle, shape.eyeRadius, {0, 0, 1},
-               {0, 0.19f, 0.19f, 0.32f, 0.455f, 0.455f, 0.50f, 0.50f, 0.75f, 1.05f}, EyeColour);
+               {0, 0.19f, 0.19f, 0.455f, 0.455f, 0.50f, 0.50f, 1.0f}, EyeColour);
         const auto white = [](float, Vector3) { return Colour::White(); };
         AddCap(eyes, middle, shape.eyeRadius + 0.0004f, {0.20f, 0.24f, 1}, {0, 0.105f}, white);
         AddCap(eyes, middle, shape.eyeRadius + 0.0004f, {-0.20f, -0.20f, 1}, {0, 0.05f}, white);
@@ -256,7 +256,7 @@ Surface Eyes(const HeadShape& shape) {
 
 Surface Lashes(const HeadShape& shape, const Field& field) {
     std::vector<Rib> ribs;
-    constexpr int Count = 15;
+    constexpr int Count = 11;
     const float from = -shape.eyeInner * 0.96f, to = shape.eyeOuter * 1.12f;
     for (int i = 0; i <= Count; ++i) {
         const float t = static_cast<float>(i) / Count;
@@ -269,7 +269,7 @@ Surface Lashes(const HeadShape& shape, const Field& field) {
         const Vector3 up{0, 1, 0};
         ribs.push_back({edge, up * (0.0016f * strength), (out + up * 0.35f) * (0.0026f * strength)});
     }
-    Surface lashes = Sweep(ribs, 6);
+    Surface lashes = Sweep(ribs, 4);
     lashes.Append(Surface(lashes).Mirrored());
     return lashes.Paint(Colour{0.10f, 0.06f, 0.06f, 1});
 }
@@ -284,14 +284,14 @@ Surface Brows(const HeadShape& shape, const Field& field) {
                                {0.0610f, -0.0035f}}) {
         path.push_back(OnFace(field, x, height + y));
     }
-    path = Curve(path, 2);
+    path = Curve(path, 1);
     for (Vector3& place : path) place = OnFace(field, place.x, place.y);
     const float strong = shape.brow > 0 ? 1.25f : 1.0f;
     const auto size = [=](float t) {
         const float body = Step(-0.12f, 0.18f, t) * (1 - 0.85f * Step(0.35f, 1.05f, t));
         return Vector2{0.0032f * strong * body, 0.0007f * strong};
     };
-    Surface brows = Sweep(Ribbon(path, size, [&](Vector3 p) { return Slope(field, p); }), 8);
+    Surface brows = Sweep(Ribbon(path, size, [&](Vector3 p) { return Slope(field, p); }), 6);
     brows.Append(Surface(brows).Mirrored());
     return brows.Paint(Colour::White());
 }
@@ -300,13 +300,13 @@ Surface Teeth(const HeadShape& shape) {
     Surface teeth;
     for (const float row : {1.0f, -1.0f}) {
         std::vector<Rib> ribs;
-        for (int i = -5; i <= 5; ++i) {
-            const float across = i / 5.0f;
+        for (int i = -3; i <= 3; ++i) {
+            const float across = i / 3.0f;
             const Vector3 place{across * shape.mouthWidth * 0.86f, -shape.mouth + row * 0.0048f - 0.0006f,
                                 0.0745f - 0.010f * across * across};
             ribs.push_back({place, {0, 0.0036f, 0}, {0, 0, -0.0018f}});
         }
-        teeth.Append(Sweep(ribs, 8));
+        teeth.Append(Sweep(ribs, 6));
     }
     return teeth.Paint(Colour{0.96f, 0.94f, 0.90f, 1});
 }

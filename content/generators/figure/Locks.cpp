@@ -32,7 +32,7 @@ Colour HairShade(float along, float shade) {
 }
 
 Surface MakeLock(const Field& volume, const Lock& lock, uint32_t number) {
-    constexpr int Steps = 8;
+    constexpr int Steps = 7;
     const float rise = 0.0016f * static_cast<float>(number % 3);
     const Vector3 from = Direction(lock.from), to = Direction(lock.to);
     const float angle = std::max(engine::Angle(from, to) * engine::DegreesToRadians, 0.01f);
@@ -50,7 +50,7 @@ Surface MakeLock(const Field& volume, const Lock& lock, uint32_t number) {
             (0.22f + 0.78f * Step(0, 0.30f, t)) * std::sqrt(std::max(1 - std::pow(t, 3.5f), 0.0f));
         return Vector2{lock.width * body + 0.0004f, lock.thick * body + 0.0002f};
     };
-    Surface surface = Sweep(Ribbon(path, size, [&](Vector3 p) { return Slope(volume, p); }), 6);
+    Surface surface = Cover(Ribbon(path, size, [&](Vector3 p) { return Slope(volume, p); }), 3);
     const float shade = 0.84f + 0.16f * Random(number);
     for (const Vector2& along : surface.coordinates) surface.colours.push_back(HairShade(along.y, shade));
     surface.coordinates.clear();

@@ -41,8 +41,8 @@ public:
                 const std::vector<std::string>& shapes = {});
     /// `parent` is -1 for a root.
     int AddNode(const std::string& name, int parent, Vector3 position, int mesh = -1, int skin = -1);
-    /// Bones that are not turned at rest; `places` are theirs in the space of the meshes. The meshes' bounds follow
-    /// the node `root`, which has to stand at the origin.
+    /// Bones that are not turned at rest; `places` are theirs in the space of the meshes. The meshes' bounds
+    /// follow the node `root`, which has to stand at the origin.
     int AddSkin(const std::vector<int>& bones, const std::vector<Vector3>& places, int root);
     void AddClip(const std::string& name, const std::vector<float>& times,
                  const std::vector<NodeMovement>& movements);

@@ -11,8 +11,8 @@ void AddWall(Prop& prop, const std::string& material, float left, float right, f
              const std::vector<Opening>& openings, Colour colour) {
     const auto panel = [&](float x0, float x1, float y0, float y1) {
         if (x1 - x0 < 0.01f || y1 - y0 < 0.01f) return;
-        const int pieces = std::max(1, static_cast<int>(std::lround((x1 - x0) / 0.9f)));
-        const int rows = std::max(1, static_cast<int>(std::lround((y1 - y0) / 0.9f)));
+        const int pieces = std::max(1, static_cast<int>(std::lround((x1 - x0) / 1.3f)));
+        const int rows = std::max(1, static_cast<int>(std::lround((y1 - y0) / 1.3f)));
         prop.Add(material, Panel({x0, y0, 0}, {0, y1 - y0, 0}, {x1 - x0, 0, 0}, rows, pieces), colour);
     };
     float x = left;
@@ -54,17 +54,17 @@ void AddWindow(Prop& prop, const Opening& hole, int picture, Colour frame, int c
     prop.Add("Windows", glass);
 
     const float thick = 0.055f, thin = 0.022f;
-    AddBar(prop, "Painted", {x0, y0, front}, {x1, y0 + thick, pane}, frame);
-    AddBar(prop, "Painted", {x0, y1 - thick, front}, {x1, y1, pane}, frame);
-    AddBar(prop, "Painted", {x0, y0, front}, {x0 + thick, y1, pane}, frame);
-    AddBar(prop, "Painted", {x1 - thick, y0, front}, {x1, y1, pane}, frame);
+    prop.Add("Painted", Bar({x0, y0, front}, {x1, y0 + thick, pane}), frame);
+    prop.Add("Painted", Bar({x0, y1 - thick, front}, {x1, y1, pane}), frame);
+    prop.Add("Painted", Bar({x0, y0, front}, {x0 + thick, y1, pane}), frame);
+    prop.Add("Painted", Bar({x1 - thick, y0, front}, {x1, y1, pane}), frame);
     for (int i = 1; i < columns; ++i) {
         const float x = Lerp(x0, x1, static_cast<float>(i) / columns);
-        AddBar(prop, "Painted", {x - thin, y0, front + 0.015f}, {x + thin, y1, pane}, frame);
+        prop.Add("Painted", Bar({x - thin, y0, front + 0.015f}, {x + thin, y1, pane}), frame);
     }
     for (int i = 1; i < rows; ++i) {
         const float y = Lerp(y0, y1, static_cast<float>(i) / rows);
-        AddBar(prop, "Painted", {x0, y - thin, front + 0.015f}, {x1, y + thin, pane}, frame);
+        prop.Add("Painted", Bar({x0, y - thin, front + 0.015f}, {x1, y + thin, pane}), frame);
     }
 }
 
@@ -73,11 +73,11 @@ void AddShutters(Prop& prop, const Opening& hole, Colour colour) {
     for (const float side : {-1.0f, 1.0f}) {
         const float inner = side < 0 ? hole.left - 0.03f : hole.left + hole.width + 0.03f;
         const float x0 = std::min(inner, inner + side * wide), x1 = std::max(inner, inner + side * wide);
-        AddBar(prop, "Painted", {x0, hole.bottom, -0.045f}, {x1, hole.bottom + hole.height, -0.005f}, colour);
-        for (int i = 0; i < 6; ++i) {
-            const float y = hole.bottom + hole.height * (i + 0.5f) / 6;
-            AddBar(prop, "Painted", {x0 + 0.05f, y - 0.05f, -0.062f}, {x1 - 0.05f, y + 0.02f, -0.045f},
-                   colour * 1.12f);
+        prop.Add("Painted", Bar({x0, hole.bottom, -0.045f}, {x1, hole.bottom + hole.height, 0}), colour);
+        for (int i = 0; i < 4; ++i) {
+            const float y = hole.bottom + hole.height * (i + 0.5f) / 4;
+            prop.Add("Painted", Bar({x0 + 0.05f, y - 0.09f, -0.064f}, {x1 - 0.05f, y + 0.06f, -0.045f}),
+                     colour * 1.12f);
         }
     }
 }
@@ -107,10 +107,10 @@ void AddBalcony(Prop& prop, const Opening& hole, Colour stone) {
                 out = -0.75f;
     AddBar(prop, "Stone", {left, floor - 0.14f, out}, {right, floor, 0}, stone, 0.015f);
     const Colour iron{0.20f, 0.22f, 0.24f, 1};
-    const auto rail = [&](Vector3 low, Vector3 high) { AddBar(prop, "Metal", low, high, iron); };
+    const auto rail = [&](Vector3 low, Vector3 high) { prop.Add("Metal", Bar(low, high), iron); };
     rail({left, floor + 0.92f, out}, {right, floor + 0.96f, out + 0.04f});
     for (const float x : {left, right - 0.04f}) rail({x, floor + 0.92f, out}, {x + 0.04f, floor + 0.96f, 0});
-    const int count = static_cast<int>((right - left) / 0.13f);
+    const int count = static_cast<int>((right - left) / 0.16f);
     for (int i = 0; i <= count; ++i) {
         const float x = left + (right - left - 0.016f) * i / count;
         rail({x, floor, out + 0.012f}, {x + 0.016f, floor + 0.92f, out + 0.028f});

@@ -31,7 +31,7 @@ Prop Bench() {
     for (const float x : {-0.70f, 0.70f}) {
         const auto rod = [&](std::vector<Vector3> path) {
             for (Vector3& place : path) place.x = x;
-            bench.Add("Metal", Rod(Curve(path, 2), 0.018f, 8), Iron);
+            bench.Add("Metal", Rod(Curve(path, 1), 0.018f, 5), Iron);
         };
         rod({{0, 0, 0.24f}, {0, 0.22f, 0.19f}, {0, 0.41f, 0.22f}});
         rod({{0, 0, -0.28f},
@@ -307,7 +307,7 @@ Prop Balustrade(const std::string& name, float length) {
     const float half = length / 2;
     railing.Add("Stone", Slab({-half, 0, -0.13f}, {half, 0.14f, 0.13f}, 0.015f), Limestone);
     railing.Add("Stone", Slab({-half, 0.84f, -0.14f}, {half, 0.96f, 0.14f}, 0.02f), Limestone);
-    const int count = static_cast<int>(length / 0.30f);
+    const int count = static_cast<int>(length / 0.36f);
     for (int i = 0; i < count; ++i) {
         const float x = -half + length * (i + 0.5f) / count;
         railing.Add("Stone",
@@ -318,7 +318,7 @@ Prop Balustrade(const std::string& name, float length) {
                            {0.038f, 0.66f},
                            {0.040f, 0.74f},
                            {0.060f, 0.84f}},
-                          8, 60)
+                          6, 60)
                         .Move({x, 0, 0}),
                     Limestone);
     }

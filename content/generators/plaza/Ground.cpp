@@ -21,8 +21,8 @@ constexpr float Slabs = 4.8f, Setts = 2.4f;  // metres that a picture covers
 
 /// A ring of paving around the fountain; its slabs lie in circles.
 Surface Ring(float from, float to, float metres) {
-    constexpr int Sides = 72;
-    const int rings = std::max(1, static_cast<int>(std::lround((to - from) / 0.9f)));
+    constexpr int Sides = 60;
+    const int rings = std::max(1, static_cast<int>(std::lround((to - from) / 1.4f)));
     // A whole number of pictures around the middle of the ring.
     const float repeats = std::max(1.0f, std::round(3.1415927f * (from + to) / metres));
     Surface ring;
@@ -47,7 +47,7 @@ Surface Ring(float from, float to, float metres) {
 /// A level rectangle in pieces of about a metre.
 Surface Level(float x0, float x1, float z0, float z1, float height, float metres) {
     const auto pieces = [](float length) {
-        return std::max(1, static_cast<int>(std::lround(length / 1.1f)));
+        return std::max(1, static_cast<int>(std::lround(length / 1.7f)));
     };
     Surface level =
         Panel({x0, height, z0}, {0, 0, z1 - z0}, {x1 - x0, 0, 0}, pieces(z1 - z0), pieces(x1 - x0));

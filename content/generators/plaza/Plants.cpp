@@ -127,8 +127,8 @@ Prop Tree(const std::string& name, float height, uint32_t seed) {
     const Field foliage = Foliage(cushions);
     const Box box{{-wide * 1.8f, fork, -wide * 1.8f}, {wide * 1.8f, height * 1.1f, wide * 1.8f}};
     const Colour colour = Vary(Leaf, seed, 0.10f);
-    tree.Add("Leaves", Heart(foliage, box, height * 0.012f, height * 0.035f, 320, colour));
-    tree.Add("Leaves", Leaves(foliage, cushions, 2400, height * 0.040f, colour, dice));
+    tree.Add("Leaves", Heart(foliage, box, height * 0.012f, height * 0.040f, 260, colour));
+    tree.Add("Leaves", Leaves(foliage, cushions, 1450, height * 0.050f, colour, dice));
     return tree;
 }
 
@@ -162,10 +162,10 @@ Prop Planter(const std::string& name, float length, uint32_t seed) {
     const Colour green{0.36f, 0.52f, 0.26f, 1};
     planter.Add("Leaves", Heart(hedge, {{-half - 0.2f, 0.38f, -0.6f}, {half + 0.2f, 1.2f, 0.6f}}, 0.03f,
                                 0.06f, 160, green));
-    planter.Add("Leaves", Leaves(hedge, cushions, static_cast<int>(length * 400), 0.085f, green, dice));
+    planter.Add("Leaves", Leaves(hedge, cushions, static_cast<int>(length * 230), 0.105f, green, dice));
     const Colour blossoms[] = {{0.95f, 0.55f, 0.60f, 1}, {0.98f, 0.86f, 0.55f, 1}, {0.93f, 0.90f, 0.95f, 1}};
     planter.Add("Leaves",
-                Leaves(hedge, cushions, static_cast<int>(length * 50), 0.085f, blossoms[seed % 3], dice));
+                Leaves(hedge, cushions, static_cast<int>(length * 34), 0.085f, blossoms[seed % 3], dice));
     return planter;
 }
 

@@ -1,5 +1,7 @@
 #include "content/generators/plaza/Prop.h"
 
+#include <cmath>
+
 #include "content/generators/shape/Noise.h"
 #include "content/generators/shape/Openness.h"
 
@@ -27,6 +29,28 @@ size_t Prop::TriangleCount() const {
     size_t count = 0;
     for (const auto& [material, surface] : parts) count += surface.TriangleCount();
     return count;
+}
+
+std::vector<Prop> Prop::Tiles(float size) const {
+    std::map<std::pair<int, int>, std::map<std::string, std::vector<uint32_t>>> tiles;
+    for (const auto& [material, surface] : parts) {
+        for (size_t t = 0; t < surface.triangles.size(); t += 3) {
+            const uint32_t* corner = &surface.triangles[t];
+            const Vector3 middle =
+                (surface.positions[corner[0]] + surface.positions[corner[1]] + surface.positions[corner[2]]) /
+                (3 * size);
+            auto& triangles = tiles[{static_cast<int>(std::floor(middle.x)),
+                                     static_cast<int>(std::floor(middle.z))}][material];
+            triangles.insert(triangles.end(), corner, corner + 3);
+        }
+    }
+    std::vector<Prop> result;
+    for (const auto& [place, materials] : tiles) {
+        Prop& tile = result.emplace_back(Prop{name + std::to_string(result.size() + 1), {}});
+        for (const auto& [material, triangles] : materials)
+            tile.parts[material] = parts.at(material).Part(triangles);
+    }
+    return result;
 }
 
 Colour Vary(Colour colour, uint32_t seed, float amount) {

@@ -19,6 +19,9 @@ struct Prop {
     /// How much each place sees of the sky, with the prop alone on the ground.
     Prop& Shade(float reach, bool onGround = true);
     size_t TriangleCount() const;
+    /// The same in squares of `size` metres, named after their number: what is wide has all lamps in reach,
+    /// and pays for them at every pixel.
+    std::vector<Prop> Tiles(float size) const;
 };
 
 /// A colour that differs a little from piece to piece.

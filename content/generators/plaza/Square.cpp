@@ -118,7 +118,7 @@ void Square::AddFurniture() {
     Put("Fountain", {0, 0, Fountain_z});
     const auto lamp = [&](Vector3 place) {
         Put("StreetLamp", place);
-        lamps.push_back({place + Vector3{0, StreetLampHeight - 0.05f, 0}, LampLight, 9, 11});
+        lamps.push_back({place + Vector3{0, StreetLampHeight - 0.05f, 0}, LampLight, 9, 9});
     };
     const char* trees[] = {"TreeA", "TreeB", "TreeC"};
     int number = 0;
@@ -179,8 +179,10 @@ void Square::AddGround() {
             around.push_back(Surface(surface).Transform(placement.Place()));
         }
     }
-    Keep(Ground(around));
-    Put("Ground", {});
+    for (const Prop& tile : Ground(around).Tiles(11)) {
+        Put(tile.name, {});
+        Keep(tile);
+    }
 }
 
 void Square::AddSolids() {

@@ -64,22 +64,6 @@ void PullToLine(Surface& surface, std::vector<float>& sides) {
     }
 }
 
-Surface Part(const Surface& surface, const std::vector<uint32_t>& triangles) {
-    Surface result;
-    std::vector<uint32_t> renamed(surface.positions.size(), UINT32_MAX);
-    for (const uint32_t index : triangles) {
-        if (renamed[index] == UINT32_MAX) {
-            renamed[index] = result.Add(surface.positions[index]);
-            if (!surface.normals.empty()) result.normals.push_back(surface.normals[index]);
-            if (!surface.colours.empty()) result.colours.push_back(surface.colours[index]);
-            if (!surface.coordinates.empty()) result.coordinates.push_back(surface.coordinates[index]);
-            if (!surface.weights.empty()) result.weights.push_back(surface.weights[index]);
-        }
-        result.triangles.push_back(renamed[index]);
-    }
-    return result;
-}
-
 }  // namespace
 
 std::pair<Surface, Surface> Cut(Surface surface, const std::function<float(Vector3)>& side) {
@@ -121,7 +105,7 @@ std::pair<Surface, Surface> Cut(Surface surface, const std::function<float(Vecto
             }
         }
     }
-    return {Part(surface, below), Part(surface, above)};
+    return {surface.Part(below), surface.Part(above)};
 }
 
 std::vector<std::vector<uint32_t>> Borders(const Surface& surface) {

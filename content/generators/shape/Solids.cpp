@@ -60,6 +60,17 @@ Surface Slab(Vector3 low, Vector3 high, float bevel) {
     return slab.Smooth(30).Paint(Colour::White());
 }
 
+Surface Bar(Vector3 low, Vector3 high) {
+    const Vector3 size = high - low, x{size.x, 0, 0}, y{0, size.y, 0}, z{0, 0, size.z};
+    Surface bar = Panel(low, y, x);
+    if (size.x > size.y) {
+        bar.Append(Panel(low, x, z)).Append(Panel(low + y, z, x));
+    } else {
+        bar.Append(Panel(low, z, y)).Append(Panel(low + x, y, z));
+    }
+    return bar;
+}
+
 Surface Lathe(const std::vector<Vector2>& outline, int sides, float creaseDegrees) {
     Surface surface;
     for (const Vector2& point : outline) {

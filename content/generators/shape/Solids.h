@@ -8,6 +8,8 @@ namespace content {
 
 /// A box; `bevel` metres are cut off its edges, which then catch the light.
 Surface Slab(Vector3 low, Vector3 high, float bevel = 0);
+/// A bar on a wall that is seen from z < 0: its front and its two long sides.
+Surface Bar(Vector3 low, Vector3 high);
 /// Turned around the upright axis: (radius, height) from the bottom to the top. Edges sharper than
 /// `creaseDegrees` stay edges.
 Surface Lathe(const std::vector<Vector2>& outline, int sides, float creaseDegrees = 40);

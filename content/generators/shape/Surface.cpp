@@ -108,6 +108,22 @@ Surface Surface::Mirrored() const {
     return result;
 }
 
+Surface Surface::Part(const std::vector<uint32_t>& corners) const {
+    Surface result;
+    std::vector<uint32_t> renamed(positions.size(), UINT32_MAX);
+    for (const uint32_t index : corners) {
+        if (renamed[index] == UINT32_MAX) {
+            renamed[index] = result.Add(positions[index]);
+            if (!normals.empty()) result.normals.push_back(normals[index]);
+            if (!colours.empty()) result.colours.push_back(colours[index]);
+            if (!coordinates.empty()) result.coordinates.push_back(coordinates[index]);
+            if (!weights.empty()) result.weights.push_back(weights[index]);
+        }
+        result.triangles.push_back(renamed[index]);
+    }
+    return result;
+}
+
 Surface& Surface::Smooth(float creaseDegrees) {
     const std::vector<Vector3> faces = FaceNormals(*this);
     std::vector<std::vector<uint32_t>> cornersAt(positions.size());

@@ -64,6 +64,9 @@ struct Surface {
     /// The same shape on the other side of x = 0. Bone weights keep their bones.
     Surface Mirrored() const;
 
+    /// Only these triangles, three corners each, with their vertices.
+    Surface Part(const std::vector<uint32_t>& corners) const;
+
     /// One smooth normal for each vertex as the triangles lie now; vertices at the same place count as one.
     std::vector<Vector3> SmoothNormals() const;
     /// Smooth normals; edges whose sides meet at more than `creaseDegrees` become sharp, which splits

@@ -37,6 +37,22 @@ Surface Sweep(const std::vector<Rib>& ribs, int sides) {
     return surface.Smooth();
 }
 
+Surface Cover(const std::vector<Rib>& ribs, int pieces) {
+    Surface surface;
+    for (size_t i = 0; i < ribs.size(); ++i) {
+        for (int k = 0; k <= pieces; ++k) {
+            const float turn = 3.1415927f * k / pieces;
+            surface.Add(ribs[i].centre + ribs[i].side * std::cos(turn) + ribs[i].up * std::sin(turn));
+            surface.coordinates.push_back(
+                {static_cast<float>(k) / pieces, static_cast<float>(i) / (ribs.size() - 1)});
+            if (i == 0 || k == 0) continue;
+            const auto here = static_cast<uint32_t>(surface.VertexCount() - 1), below = here - pieces - 1;
+            surface.AddQuad(below - 1, below, here, here - 1);
+        }
+    }
+    return surface.Smooth();
+}
+
 std::vector<Vector3> Curve(const std::vector<Vector3>& points, int between) {
     std::vector<Vector3> result;
     const auto at = [&](int i) { return points[std::clamp(i, 0, static_cast<int>(points.size()) - 1)]; };

@@ -14,6 +14,9 @@ struct Rib {
 /// y from the first rib (0) to the last (1).
 Surface Sweep(const std::vector<Rib>& ribs, int sides);
 
+/// The upper half of a sweep, open below: for what lies on something. With coordinates as above.
+Surface Cover(const std::vector<Rib>& ribs, int pieces);
+
 /// A smooth curve through points, `between` new points for each gap.
 std::vector<Vector3> Curve(const std::vector<Vector3>& points, int between);
 
