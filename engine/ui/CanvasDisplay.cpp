@@ -47,7 +47,8 @@ void SetVertices(Mesh& mesh, const std::vector<CanvasVertex>& vertices) {
 
 void CanvasDisplay::ShowInWorld(Canvas& canvas) {
     auto* renderer = canvas.Owner().GetOrAddComponent<MeshRenderer>();
-    renderer->castShadows = renderer->receiveShadows = false;
+    renderer->SetCastsShadows(false);
+    renderer->SetReceivesShadows(false);
     if (!renderer->Mesh()) renderer->SetMesh(Asset<Mesh>::Make("Canvas"));
     Mesh& mesh = *renderer->Mesh();
     // One after the other in one mesh: its parts keep their order where distances are equal.
@@ -60,7 +61,7 @@ void CanvasDisplay::ShowInWorld(Canvas& canvas) {
     }
     SetVertices(mesh, whole.vertices);
     mesh.SetSubMeshCount(chunks.size());
-    std::vector<Asset<Material>> materials = renderer->sharedMaterials;
+    std::vector<Asset<Material>> materials = renderer->SharedMaterials();
     materials.resize(chunks.size());
     for (size_t i = 0; i < chunks.size(); ++i) {
         whole.indices.assign(chunks[i].mesh.indices.begin(), chunks[i].mesh.indices.end());
@@ -69,7 +70,7 @@ void CanvasDisplay::ShowInWorld(Canvas& canvas) {
         if (chunks[i].material) materials[i] = nullptr;
         materials[i] = MaterialFor(chunks[i], materials[i], false);
     }
-    renderer->sharedMaterials = std::move(materials);
+    renderer->SetSharedMaterials(std::move(materials));
 }
 
 void CanvasDisplay::HideInWorld(Canvas& canvas) {

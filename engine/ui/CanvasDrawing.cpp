@@ -70,18 +70,42 @@ void CanvasDrawing::Release() {
 // --- Order
 
 const std::vector<CanvasDrawing::Entry>& CanvasDrawing::Entries() {
-    m_toCanvas = m_canvas.Rectangle().WorldMatrix().Inverse();
-    if (!m_orderStale) return m_entries;
-    for (const Entry& entry : m_entries) {
-        if (entry.renderer) entry.renderer->m_canvas = nullptr;
+    if (m_orderStale) {
+        for (const Entry& entry : m_entries) {
+            if (entry.renderer) entry.renderer->m_canvas = nullptr;
+        }
+        m_entries.clear();
+        m_clips.clear();
+        m_groups.clear();
+        if (m_canvas.ActiveAndEnabled()) Gather(m_canvas.Owner(), -1, -1);
+        Deal();
+        m_orderStale = false;
     }
-    m_entries.clear();
-    m_clips.clear();
-    m_groups.clear();
-    if (m_canvas.ActiveAndEnabled()) Gather(m_canvas.Owner(), -1, -1);
-    Deal();
-    m_orderStale = false;
+    LookAbove();
     return m_entries;
+}
+
+/// Works out what clips and groups come to together with those above them.
+void CanvasDrawing::LookAbove() {
+    const RectangleTransform& root = m_canvas.Rectangle();
+    m_toCanvas = root.WorldMatrix().Inverse();
+    m_halfScreen = root.Size() * (m_canvas.ScaleFactor() / 2);
+    for (Above& clip : m_clips) {
+        const RectangleTransform& rectangle = clip.part->Rectangle();
+        Matrix place;
+        Combine(m_toCanvas, rectangle.WorldMatrix(), place);
+        clip.rect = Around(rectangle.Rect(), place);
+        if (clip.parent >= 0) clip.rect = Intersection(clip.rect, m_clips[static_cast<size_t>(clip.parent)].rect);
+    }
+    for (Above& above : m_groups) {
+        const auto& group = *static_cast<const CanvasGroup*>(above.part);
+        above.alpha = group.Alpha();
+        above.blocks = group.blocksPointers;
+        if (above.parent < 0) continue;
+        const Above& outer = m_groups[static_cast<size_t>(above.parent)];
+        above.alpha *= outer.alpha;
+        above.blocks &= outer.blocks;
+    }
 }
 
 void CanvasDrawing::Gather(const SceneObject& object, int32_t clip, int32_t group) {
@@ -163,34 +187,35 @@ void CanvasDrawing::Build(CanvasChunk& chunk) {
 void CanvasDrawing::Append(CanvasMesh& mesh, const Entry& entry) {
     CanvasRenderer& renderer = *entry.renderer;
     // Reading the matrix also asks to be told of the next move.
-    Matrix place = m_toCanvas * renderer.Rectangle().WorldMatrix();
+    Matrix place;
+    Combine(m_toCanvas, renderer.Rectangle().WorldMatrix(), place);
     if (renderer.m_mesh.Empty()) return;
+    const Rectangle bounds = Around(renderer.m_bounds, place), clip = ClipOf(entry);
+    // A snapped one may still move by half a pixel.
+    const bool outside = bounds.x - 1 > clip.Right() || bounds.y - 1 > clip.Top() || bounds.Right() + 1 < clip.x ||
+                         bounds.Top() + 1 < clip.y;
+    const float alpha = entry.group < 0 ? 1 : m_groups[static_cast<size_t>(entry.group)].alpha;
+    const Colour tint = renderer.m_tint * Colour{1, 1, 1, alpha};
+    if (outside || tint.a <= 0) return;
     if (renderer.m_snaps) {
         CheckScale(renderer, place);
         const Vector2 position = Snapped({place.m[12], place.m[13]});
         place.m[12] = position.x;
         place.m[13] = position.y;
     }
-    const float alpha = AlphaOf(entry);
-    const Colour tint = renderer.m_tint * Colour{1, 1, 1, alpha};
-    if (tint.a <= 0) return;
-
-    const Rectangle bounds = Around(renderer.m_bounds, place), clip = ClipOf(entry);
-    const Rectangle shown = Intersection(bounds, clip);
-    if (shown.width <= 0 || shown.height <= 0) return;
-
     const auto first = static_cast<uint32_t>(mesh.vertices.size());
     const bool plain = !renderer.m_atlas && !renderer.m_texture;
     const Vector2 white = Atlas::Shared().WhiteTexel();
     const float texel = renderer.m_atlas ? 1 / Atlas::Shared().Size() : 1;
+    const bool tinted = !(tint == Colour::White());
     for (CanvasVertex vertex : renderer.m_mesh.vertices) {
         vertex.position = place.Point(vertex.position);
-        if (!(tint == Colour::White())) vertex.colour = Multiply(vertex.colour, tint);
+        if (tinted) vertex.colour = Multiply(vertex.colour, tint);
         vertex.uv = plain ? white : vertex.uv * texel;
         mesh.vertices.push_back(vertex);
     }
-    const bool whole = bounds.x >= clip.x && bounds.y >= clip.y && bounds.Right() <= clip.Right() &&
-                       bounds.Top() <= clip.Top();
+    const bool whole = bounds.x - 1 >= clip.x && bounds.y - 1 >= clip.y && bounds.Right() + 1 <= clip.Right() &&
+                       bounds.Top() + 1 <= clip.Top();
     if (whole) {
         for (const uint32_t index : renderer.m_mesh.indices) mesh.indices.push_back(first + index);
     } else {
@@ -199,28 +224,11 @@ void CanvasDrawing::Append(CanvasMesh& mesh, const Entry& entry) {
 }
 
 Rectangle CanvasDrawing::ClipOf(const Entry& entry) const {
-    Rectangle clip = Everything;
-    for (int32_t i = entry.clip; i >= 0; i = m_clips[static_cast<size_t>(i)].parent) {
-        const RectangleTransform& rectangle = m_clips[static_cast<size_t>(i)].part->Rectangle();
-        clip = Intersection(clip, Around(rectangle.Rect(), m_toCanvas * rectangle.WorldMatrix()));
-    }
-    return clip;
-}
-
-float CanvasDrawing::AlphaOf(const Entry& entry) const {
-    float alpha = 1;
-    for (int32_t i = entry.group; i >= 0; i = m_groups[static_cast<size_t>(i)].parent) {
-        alpha *= static_cast<const CanvasGroup*>(m_groups[static_cast<size_t>(i)].part)->Alpha();
-    }
-    return alpha;
+    return entry.clip < 0 ? Everything : m_clips[static_cast<size_t>(entry.clip)].rect;
 }
 
 bool CanvasDrawing::BlocksPointers(const Entry& entry) const {
-    for (int32_t i = entry.group; i >= 0; i = m_groups[static_cast<size_t>(i)].parent) {
-        if (!static_cast<const CanvasGroup*>(m_groups[static_cast<size_t>(i)].part)->blocksPointers)
-            return false;
-    }
-    return true;
+    return entry.group < 0 || m_groups[static_cast<size_t>(entry.group)].blocks;
 }
 
 // --- Pixels
@@ -229,7 +237,7 @@ bool CanvasDrawing::BlocksPointers(const Entry& entry) const {
 Vector2 CanvasDrawing::Snapped(Vector2 position) const {
     if (m_canvas.Mode() == CanvasMode::World) return position;
     const float scale = m_canvas.ScaleFactor();
-    const Vector2 half = m_canvas.Rectangle().Size() * (scale / 2);
+    const Vector2 half = m_halfScreen;
     return {(std::round(position.x * scale + half.x) - half.x) / scale,
             (std::round(position.y * scale + half.y) - half.y) / scale};
 }

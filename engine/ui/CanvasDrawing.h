@@ -69,17 +69,21 @@ public:
     bool BlocksPointers(const Entry& entry) const;
 
 private:
-    /// A clip or group and the next one above it.
+    /// A clip or group, the next one above it, and what they come to together.
     struct Above {
         CanvasPart* part;
         int32_t parent;
+        Rectangle rect;
+        float alpha = 1;
+        bool blocks = true;
     };
+
+    void LookAbove();
 
     void Gather(const SceneObject& object, int32_t clip, int32_t group);
     void Deal();
     void Build(CanvasChunk& chunk);
     void Append(CanvasMesh& mesh, const Entry& entry);
-    float AlphaOf(const Entry& entry) const;
     Vector2 Snapped(Vector2 position) const;
     void WatchScale();
     void CheckScale(CanvasRenderer& renderer, const Matrix& local);
@@ -89,6 +93,7 @@ private:
     std::vector<Above> m_clips, m_groups;
     std::vector<CanvasChunk> m_chunks;
     Matrix m_toCanvas;
+    Vector2 m_halfScreen;
     bool m_orderStale = true, m_anyStale = false;
     uint32_t m_eyeVersion = 0;
 };

@@ -8,7 +8,7 @@
 
 namespace engine::ui {
 
-RectangleTransform& CanvasPart::Rectangle() const {
+RectangleTransform& CanvasPart::FindRectangle() const {
     RectangleTransform* rectangle = RectangleTransform::Of(Owner());
     if (!rectangle) {
         throw std::logic_error(Type().Name() + " needs a rectangle, but \"" + Owner().Name() +
@@ -17,10 +17,13 @@ RectangleTransform& CanvasPart::Rectangle() const {
     return *rectangle;
 }
 
-void CanvasPart::OnEnabled() { Rectangle().Join(*this); }
+void CanvasPart::OnEnabled() {
+    m_rectangle = &FindRectangle();
+    m_rectangle->Join(*this);
+}
 
 void CanvasPart::OnDisabled() {
-    if (RectangleTransform* rectangle = RectangleTransform::Of(Owner())) rectangle->Leave(*this);
+    if (m_rectangle) m_rectangle->Leave(*this);
 }
 
 void CanvasGroup::SetAlpha(float value) {

@@ -24,7 +24,7 @@ public:
 
     Role GetRole() const { return m_role; }
     /// Throws a logic_error on an object that has a plain transform.
-    RectangleTransform& Rectangle() const;
+    RectangleTransform& Rectangle() const { return m_rectangle ? *m_rectangle : FindRectangle(); }
     /// The topmost canvas above; none outside of one.
     Canvas* GetCanvas() const { return Rectangle().FindCanvas(); }
 
@@ -44,7 +44,10 @@ protected:
     explicit CanvasPart(Role role) : m_role(role) {}
 
 private:
+    RectangleTransform& FindRectangle() const;
+
     Role m_role;
+    RectangleTransform* m_rectangle = nullptr;
 };
 
 /// Shows or hides all below it together. Groups within groups multiply.

@@ -130,8 +130,9 @@ void RectangleTransform::SetSizeDelta(Vector2 delta) {
     Resized();
 }
 
+/// Changes above arrive by themselves, so only a rectangle that was never placed has to look.
 Vector2 RectangleTransform::Size() const {
-    Resolve();
+    if (!placed) Resolve();
     return SizeIn(parentSize);
 }
 
@@ -194,8 +195,9 @@ ui::Canvas* RectangleTransform::FindCanvas() const {
 }
 
 void RectangleTransform::OnPlaced() {
+    // While data are read, the fields are still to come.
+    if (placed || Owner().InLoadedScene()) Resolve();
     if (!Owner().InLoadedScene()) return;
-    Resolve();
     ui::Canvas* canvas = FindCanvas();
     if (canvas) canvas->Drawing().MarkOrder();
     ui::Canvas* before = DrawingCanvas(*this);

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <boost/container/small_vector.hpp>
+
 #include "engine/base/Log.h"
 #include "engine/ui/events/PointerData.h"
 
@@ -61,7 +63,7 @@ template <typename Handler, typename Data>
 bool Send(SceneObject* object, Data& data) {
     if (!object || !object->ActiveInHierarchy()) return false;
     // A receiver may add or remove others.
-    std::vector<std::pair<Ref<Component>, Handler*>> handlers;
+    boost::container::small_vector<std::pair<Ref<Component>, Handler*>, 4> handlers;
     for (Component* component : object->Components()) {
         if (!component->Enabled()) continue;
         if (auto* handler = dynamic_cast<Handler*>(component)) handlers.emplace_back(component, handler);

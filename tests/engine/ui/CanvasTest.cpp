@@ -1,6 +1,7 @@
 #include "engine/ui/CanvasDrawing.h"
+
 #include "engine/ui/layout/Layout.h"
-#include "engine/ui/widgets/Image.h"
+#include "engine/ui/widgets/Selectable.h"
 #include "tests/engine/ui/Painter.h"
 #include "tests/engine/ui/UiStage.h"
 
@@ -117,13 +118,16 @@ TEST_F(Canvases, DoNothingWhenNothingChanges) {
         labels.push_back(Add<Label>("Label", {0, static_cast<float>(i % 20) * 15, 90, 15}));
         labels.back()->SetText("第 " + std::to_string(i) + " 行");
     }
-    app->Step();
-    app->Step();
+    labels[3]->Owner().AddComponent<Button>()->Select();
+    input.MoveMouse({45, 50});
+    for (int i = 0; i < 20; ++i) app->Step();
     const auto counts = [] {
         return std::tuple(CanvasDrawing::BuildCount(), TextLayout::ShapeCount(), Layout::RunCount());
     };
     const auto [built, shaped, laidOut] = counts();
-    app->Step();
+    const int allocations = AllocationCount();
+    for (int i = 0; i < 10; ++i) app->Step();
+    EXPECT_EQ(AllocationCount(), allocations);
     EXPECT_EQ(counts(), std::tuple(built, shaped, laidOut));
     labels[250]->SetText("changed");
     app->Step();

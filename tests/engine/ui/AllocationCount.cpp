@@ -1,0 +1,19 @@
+#include <cstdlib>
+#include <new>
+
+#include "tests/engine/ui/UiStage.h"
+
+namespace {
+int g_count = 0;
+}
+
+int AllocationCount() { return g_count; }
+
+// Every allocation of this program comes through here.
+void* operator new(size_t size) {
+    ++g_count;
+    if (void* memory = std::malloc(size ? size : 1)) return memory;
+    throw std::bad_alloc();
+}
+void operator delete(void* memory) noexcept { std::free(memory); }
+void operator delete(void* memory, size_t) noexcept { std::free(memory); }
