@@ -90,20 +90,12 @@ struct PlayerInfo : CharInfo, std::enable_shared_from_this<PlayerInfo> {
     void ReceiveBodyChange(int32_t bodyPart, std::shared_ptr<TransformInfo> transformInfo);
     void ReceiveInteractionUpd(const std::string& cmd);
 
+    /// What a variable set says of a shape change, in the form of Transfiguration; none when it says nothing.
+    static std::optional<std::string> ReadTransfiguration(const VarPool& pool);
     /// The text of a variable of `mapInfo`, empty when it has none. Sets `changeFlag` when that is news to
     /// one who knows `curValue`, and never clears it.
     static std::string CheckNetMsgVar(const MapObjectInfo& mapInfo, std::string_view key,
                                       const std::string& curValue, bool& changeFlag);
-
-private:
-    // The steps of ReceivePlayerChanged.
-    void TakeAttributes(const PlayerInfo& incoming);
-    void TakeFace(const PlayerInfo& incoming);
-    void TakeVariables(const PlayerInfo& incoming, bool transfigured);
-    void TakeAnimations(const PlayerInfo& incoming);
-    void TakePossessions(const PlayerInfo& incoming);
-    void TakeVehicle(const PlayerInfo& incoming);
-    void TakeMove(const PlayerInfo& incoming);
 };
 
 }  // namespace Telvo::Zuzi::QEL::World::Protocol::Defines

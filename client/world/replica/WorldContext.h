@@ -85,6 +85,7 @@ public:
 
 private:
     void FindPlayerAndSet(uint64_t instanceId);
+    void TakeChatBan(const Protocol::PlayerInfo& player);
     void ProcNearby(const QELBase::Proto::GameObject::MsgAnyMapObject& nearbyObj,
                     const WorldEventList& worldEvent);
 

@@ -1,0 +1,263 @@
+#include "client/world/replica/ProtobufTransUtils.h"
+
+#include <limits>
+
+#include "client/world/replica/Guard.h"
+#include "client/world/replica/NetworkObjectParamsKey.h"
+#include "engine/base/JsonData.h"
+
+namespace Telvo::Zuzi::QEL::World::Core::Utils::ProtobufTransUtils {
+
+using namespace Defines;
+using engine::Vector3;
+
+namespace {
+
+// From here on each record is what the one before made, and more.
+
+template <typename T>
+std::shared_ptr<T> ToObject(const GameObject::MsgGameObjectBase& source) {
+    if (!IsPresent(source)) return nullptr;
+    auto object = std::make_shared<T>();
+    object->Id = Needed(source.instanceid()).nid();
+    if (source.has_strname()) object->Name = source.strname();
+    object->Pool = ToVarPool(source.varpool());
+    return object;
+}
+
+template <typename T>
+std::shared_ptr<T> ToMapObject(const GameObject::MsgGameMapObject& source) {
+    auto object = ToObject<T>(Needed(source.msgobject()));
+    object->EAction = static_cast<EWalkAction>(source.eaction());
+    object->TransInfo = ToTransformInfo(source.msgposdir());
+    for (const auto& part : source.msgsubposdirs()) {
+        object->SubTransInfo.Set(part.bodypart(), ToTransformInfo(part.msgposdir()));
+    }
+    object->WorldId = source.msgworldid().nid();
+    object->SpaceId = source.msgspaceid().nid();
+    return object;
+}
+
+std::shared_ptr<ClientFunction> ToClientFunction(const GameObject::MsgClientFunction& source) {
+    auto function = std::make_shared<ClientFunction>();
+    function->Name = source.strname();
+    function->Desc = source.strdesc();
+    function->Type = source.strtype();
+    function->TriggerType = source.strtriggertype();
+    function->TriggerParam = source.strtriggerparam();
+    function->Action = source.straction();
+    function->ActionParam = source.stractionparam();
+    function->WhiteList = source.strwhitelist();
+    function->Param = source.strparam();
+    function->ShowParams = source.strshowparams();
+    return function;
+}
+
+template <typename T>
+std::shared_ptr<T> ToChar(const GameObject::MsgChar& source) {
+    auto character = ToMapObject<T>(Needed(source.msgmapobj()));
+    character->Gender = source.egender();
+    if (source.has_staticid()) character->StaticId = source.staticid();
+    auto& functions = character->ClientFunctions.emplace();
+    for (const auto& function : source.msgclientfunctions()) functions.push_back(ToClientFunction(function));
+    return character;
+}
+
+/// The first entry of a JSON list is the player's own copy of a space.
+void ReadPersonalCopy(PlayerInfo& player, const std::string& list) {
+    using engine::JsonData;
+    const JsonData copies = JsonData::Parse(list);
+    if (!copies.IsArray() || copies.Count() == 0) return;
+    // Session modules know an unreadable id by its one highest bit.
+    constexpr int64_t NoId = std::numeric_limits<int64_t>::min();
+    const JsonData& own = copies.At(size_t{0});
+    player.SelfCopyId = static_cast<uint64_t>(own.GetValue("copy_id", NoId));
+    player.SelfSpaceId = static_cast<uint64_t>(own.GetValue("space_id", NoId));
+    player.SelfCopyName = own.GetValue("copy_name", "");
+}
+
+void ReadVariables(PlayerInfo& player) {
+    using Key = NetworkObjectParamsKey;
+    const VarPool& pool = *player.Pool;
+    player.Transfiguration = PlayerInfo::ReadTransfiguration(pool).value_or("");
+    player.PlayerAllGears = VarText(pool.GetVar(Key::PlayerAllGearsStatus));
+    player.Basicstate = VarText(pool.GetVar(Key::BasicState));
+    player.DefaultAvatarAnimation = GetNetMsgVar(player, Key::DefaultAvatarAnimation);
+    player.AvatarAnimation = GetNetMsgVar(player, Key::AvatarAnimation);
+    player.PlayingAnimationId = GetNetMsgVar(player, Key::PlayingAnimationId);
+    player.PlayingAnimationTime = GetNetMsgVar(player, Key::PlayingAnimationTime);
+    if (const std::string copies = VarText(pool.GetVar(Key::PlayerCopyId)); !copies.empty()) {
+        Guard([&] { ReadPersonalCopy(player, copies); });
+    }
+}
+
+std::shared_ptr<VehicleBindInfo> ToBindInfo(const GameObject::MsgBind& source) {
+    if (!IsPresent(source)) return nullptr;
+    return std::make_shared<VehicleBindInfo>(Needed(source.msgbindid()).nid(),
+                                             ToTransformInfo(source.msgrelativeposdir()));
+}
+
+template <typename Record, typename Messages, typename Convert>
+std::vector<std::shared_ptr<Record>> ToList(const Messages& messages, Convert convert) {
+    std::vector<std::shared_ptr<Record>> list;
+    list.reserve(messages.size());
+    for (const auto& message : messages) list.push_back(convert(message));
+    return list;
+}
+
+/// Containers of plain numbers.
+template <typename To, typename From>
+void Copy(To& to, const From& from) {
+    to = To(from.begin(), from.end());
+}
+
+}  // namespace
+
+std::shared_ptr<WorldInfo> ToWorld(const GameObject::MsgWorld& source) {
+    return ToObject<WorldInfo>(source.msgobject());
+}
+
+std::shared_ptr<SpaceInfo> ToSpace(const GameObject::MsgWorldSpace& source) {
+    if (!IsPresent(source)) return nullptr;
+    auto space = ToObject<SpaceInfo>(Needed(source.msgobject()));
+    space->WorldId = source.msgworldid().nid();
+    space->CopyId = source.ncopyid();
+    return space;
+}
+
+std::shared_ptr<Area> ToArea(const GameObject::MsgArea& source) {
+    if (!IsPresent(source)) return nullptr;
+    return std::make_shared<Area>(source.nareaid(), ToVarPool(source.msgvarpool()));
+}
+
+std::shared_ptr<PlayerInfo> ToPlayer(const GameObject::MsgPlayer& source) {
+    if (!IsPresent(source)) return nullptr;
+    const GameObject::MsgChar& character = Needed(source.msgchar());
+    auto player = ToChar<PlayerInfo>(character);
+    player->UserId = source.nuserid();
+    player->AppealNO = source.nappealno();
+    player->HeadIcon = source.strheadicon();
+    if (source.has_nsitno()) player->SitNO = source.nsitno();
+    if (source.has_clitype()) player->CliType = source.clitype();
+    if (source.has_facemodeid()) player->FaceModeId = source.facemodeid();
+    if (source.has_facesversion()) player->FacesVersion = source.facesversion();
+    player->SurfaceEx = source.strsurfaceex();
+    player->Equipment = source.equipment();
+    player->FacesToken = source.facetoken();
+    player->RoleConfigs = ToRoleConfigs(source.msgroleconfigs());
+    if (player->Pool) ReadVariables(*player);
+    for (const auto& [id, currency] : source.mapcurrency()) {
+        player->Currency.emplace(id, ToCurrency(currency));
+    }
+    player->PackItems = ToPackItems(source.msgpackitems());
+    player->Task = ToTask(source.msgtask());
+    player->Activity = ToActivity(source.msgtaskactivity());
+    player->IsBindVehicle = character.bbind();
+    player->BindInfo = ToBindInfo(character.msgbind());
+    return player;
+}
+
+std::shared_ptr<NpcInfo> ToNpc(const GameObject::MsgNpc& source) {
+    if (!IsPresent(source)) return nullptr;
+    auto npc = ToChar<NpcInfo>(Needed(source.msgchar()));
+    npc->OwnerId = source.ownerid().nid();
+    return npc;
+}
+
+Vector3 ToVector(const GameObject::MsgVarVector3& source) { return {source.x(), source.y(), source.z()}; }
+
+std::shared_ptr<TransformInfo> ToTransformInfo(const GameObject::MsgPosDir& source) {
+    if (!IsPresent(source)) return nullptr;
+    return ToTransformInfo(ToVector(source.msgdirection()), ToVector(source.msgposition()));
+}
+
+std::shared_ptr<TransformInfo> ToTransformInfo(Vector3 direction, Vector3 position) {
+    return std::make_shared<TransformInfo>(position, direction);
+}
+
+std::shared_ptr<RoleConfigs> ToRoleConfigs(const GameObject::MsgRoleConfigs& source) {
+    if (!IsPresent(source)) return nullptr;
+    auto configs = std::make_shared<RoleConfigs>();
+    configs->MapConfigs =
+        ToList<RoleConfig>(source.mapconfigs(), [](const GameObject::MsgRoleConfig& config) {
+            return std::make_shared<RoleConfig>(config.id(), config.key(), config.val());
+        });
+    Copy(configs->ArrDelConfigs, source.arrdelconfigs());
+    return configs;
+}
+
+std::shared_ptr<Currency> ToCurrency(const GameObject::MsgCurrency& source) {
+    if (!IsPresent(source)) return nullptr;
+    return std::make_shared<Currency>(source.nid(), source.nnum(), source.strname(), source.strdes(),
+                                      source.strresourcedir(), source.strresourcename());
+}
+
+std::shared_ptr<PackItems> ToPackItems(const GameObject::MsgPackItems& source) {
+    if (!IsPresent(source)) return nullptr;
+    auto items = std::make_shared<PackItems>();
+    for (const auto& [id, item] : source.mappackitems()) items->MapUpdate.emplace(id, ToPackItem(item));
+    Copy(items->Dels, source.arrdelitems());
+    return items;
+}
+
+std::shared_ptr<PackItem> ToPackItem(const GameObject::MsgPackItem& source) {
+    if (!IsPresent(source)) return nullptr;
+    auto item = std::make_shared<PackItem>();
+    item->StaticId = source.nstaticid();
+    item->Id = source.nid();
+    item->Num = source.nnum();
+    item->Pos = source.npos();
+    item->New = source.nnew();
+    item->AssetId = source.strassetid();
+    item->GrantId = source.strgrantid();
+    item->GoodsId = source.strgoodsid();
+    item->LimitTime = source.nexpiretime();
+    item->Pool = ToVarPool(source.varpool());
+    item->ItemStatus = static_cast<ItemStatus>(source.nstatus());
+    return item;
+}
+
+std::shared_ptr<Task> ToTask(const GameObject::MsgTask& source) {
+    if (!IsPresent(source)) return nullptr;
+    auto task = std::make_shared<Task>();
+    task->TaskDoings = ToList<TaskDoing>(source.arrmsgtaskdoings(), ToTaskDoing);
+    Copy(task->TaskDones, source.arrmsgtaskdones());
+    Copy(task->TaskDels, source.arrmsgtaskdels());
+    Copy(task->TaskFrozens, source.maptaskfrozens());
+    return task;
+}
+
+std::shared_ptr<TaskDoing> ToTaskDoing(const GameObject::MsgTaskDoing& source) {
+    if (!IsPresent(source)) return nullptr;
+    auto task = std::make_shared<TaskDoing>();
+    task->TaskId = source.ntaskid();
+    task->TaskStatus = static_cast<TaskStatus>(source.ntaskstatus());
+    Copy(task->MapConditions, source.mapconditions());
+    task->IsNew = source.bnew();
+    task->ActivityId = source.activity_id();
+    task->CreateTime = source.create_time();
+    task->UpdateTime = source.update_time();
+    return task;
+}
+
+std::shared_ptr<Activity> ToActivity(const GameObject::MsgTaskActivity& source) {
+    if (!IsPresent(source)) return nullptr;
+    auto activity = std::make_shared<Activity>();
+    activity->ActivityDoing = ToList<ActivityDoing>(source.arr_activity_doing(), ToActivityDoing);
+    Copy(activity->ActivityDel, source.arr_activity_del());
+    Copy(activity->ActivityFrozen, source.arr_activity_frozen());
+    return activity;
+}
+
+std::shared_ptr<ActivityDoing> ToActivityDoing(const GameObject::MsgTaskActivityDoing& source) {
+    if (!IsPresent(source)) return nullptr;
+    auto activity = std::make_shared<ActivityDoing>();
+    activity->Id = source.id();
+    activity->CreateTime = source.create_time();
+    activity->IsNew = source.is_new();
+    Copy(activity->MapConditions, source.map_conditions());
+    Copy(activity->MapRewards, source.map_rewards());
+    return activity;
+}
+
+}  // namespace Telvo::Zuzi::QEL::World::Core::Utils::ProtobufTransUtils

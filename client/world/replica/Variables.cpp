@@ -1,0 +1,148 @@
+#include "client/protocol/Messages.h"
+#include "client/world/replica/Guard.h"
+#include "client/world/replica/ProtobufTransUtils.h"
+#include "engine/base/JsonData.h"
+#include "engine/base/Text.h"
+
+// The variables of an object, from the bytes of the protocol to values.
+
+namespace Telvo::Zuzi::QEL::World::Core::Utils::ProtobufTransUtils {
+
+using namespace Defines;
+
+namespace {
+
+/// A value holds the bytes of a message, which may be a table of further such values. The protocol's own
+/// limit doesn't see that they lie in each other.
+constexpr int DeepestLevel = 100;
+
+VarValue ToObject(const GameObject::MsgVarAny& source, int level);
+std::shared_ptr<VarTable> ToTable(const GameObject::MsgVarTable& source, int level);
+
+/// What `read` finds in the message that the value holds; no value when that is damaged.
+template <typename Message, typename Read>
+VarValue Unpack(const GameObject::MsgVarAny& source, Read read) {
+    auto message = QELBase::Proto::Parse<Message>(source.byval());
+    return message ? VarValue(read(*message)) : VarValue();
+}
+
+std::string ReadText(std::string text) { return engine::IsValidUtf8(text) ? text : engine::RepairUtf8(text); }
+
+VarValue ToObject(const GameObject::MsgVarAny& source, int level) {
+    switch (source.etype()) {
+        case GameObject::Number:
+            return Unpack<GameObject::MsgVarNumber>(source, [](auto& number) { return number.i64val(); });
+        case GameObject::Boolean:
+            return Unpack<GameObject::MsgVarBoolean>(source, [](auto& flag) { return flag.bval(); });
+        case GameObject::String:
+            return Unpack<GameObject::MsgVarString>(
+                source, [](auto& text) { return ReadText(std::move(*text.mutable_strval())); });
+        case GameObject::Float:
+            return Unpack<GameObject::MsgVarFloat>(source, [](auto& number) { return number.fval(); });
+        default:
+            break;
+    }
+    if (level >= DeepestLevel) return {};
+    switch (source.etype()) {
+        case GameObject::Table:
+            return Unpack<GameObject::MsgVarTable>(source,
+                                                   [&](auto& table) { return ToTable(table, level + 1); });
+        case GameObject::Pair:
+            return Unpack<GameObject::MsgVarPair>(source, [&](auto& pair) {
+                return std::make_shared<VarPair>(ToObject(pair.anykey(), level + 1),
+                                                 ToObject(pair.anyval(), level + 1));
+            });
+        default:
+            return {};
+    }
+}
+
+/// Numbers, flags and texts; anything else is no key.
+std::optional<VarKey> ToKey(const GameObject::MsgVarAny& source) {
+    return std::visit(
+        [](auto&& value) -> std::optional<VarKey> {
+            using Value = std::remove_cvref_t<decltype(value)>;
+            if constexpr (std::is_same_v<Value, double>)
+                return static_cast<float>(value);
+            else if constexpr (std::is_constructible_v<VarKey, Value>)
+                return VarKey(std::move(value));
+            else
+                return std::nullopt;
+        },
+        ToObject(source, DeepestLevel));
+}
+
+std::shared_ptr<VarTable> ToTable(const GameObject::MsgVarTable& source, int level) {
+    auto table = std::make_shared<VarTable>();
+    table->ForceAll = source.bforceall();
+    for (const auto& entry : source.arrallvar()) {
+        auto key = ToKey(entry.anykey());
+        if (!key) continue;
+        VarValue value = ToObject(entry.anyval(), level);
+        if (const auto* number = std::get_if<int64_t>(&*key))
+            table->NumberVars.Set(*number, std::move(value));
+        if (const auto* flag = std::get_if<bool>(&*key)) table->BooleanVars.Set(*flag, std::move(value));
+        if (const auto* text = std::get_if<std::string>(&*key))
+            table->StringVars.Set(*text, std::move(value));
+        if (const auto* number = std::get_if<float>(&*key)) table->FloatVars.Set(*number, std::move(value));
+    }
+    for (const auto& deleted : source.arrdelvarkeys()) {
+        if (auto key = ToKey(deleted)) table->DeletedVarKeys.push_back(std::move(*key));
+    }
+    return table;
+}
+
+}  // namespace
+
+VarValue ToObject(const GameObject::MsgVarAny& source) { return ToObject(source, 0); }
+
+std::shared_ptr<VarTable> ToTable(const GameObject::MsgVarTable& source) {
+    return IsPresent(source) ? ToTable(source, 0) : nullptr;
+}
+
+std::shared_ptr<VarObj> ToVarObj(const GameObject::MsgVarObj& source) {
+    if (!IsPresent(source)) return nullptr;
+    auto variable = std::make_shared<VarObj>();
+    if (source.has_btodb()) variable->ToDb = source.btodb();
+    if (source.has_btootherclient()) variable->ToOtherClient = source.btootherclient();
+    if (source.has_btoownerclient()) variable->ToOwnerClient = source.btoownerclient();
+    variable->Var = ToObject(source.anyvar());
+    return variable;
+}
+
+std::shared_ptr<VarPool> ToVarPool(const GameObject::MsgVarPool& source) {
+    if (!IsPresent(source)) return nullptr;
+    auto pool = std::make_shared<VarPool>();
+    pool->ForceAll = source.bforceall();
+    pool->DelVars.assign(source.arrdelvars().begin(), source.arrdelvars().end());
+    for (const auto& [name, variable] : source.mapallvars()) pool->AllVars.emplace(name, ToVarObj(variable));
+    return pool;
+}
+
+std::string VarsToJson(const VarPool::VarMap& AllVars, const std::vector<std::string>& DelVars) {
+    using engine::JsonData;
+    JsonData variables = JsonData::Object();
+    for (const auto& [name, variable] : AllVars) {
+        if (!variable) continue;
+        std::visit(
+            [&](const auto& value) {
+                if constexpr (std::is_convertible_v<decltype(value), JsonData>) variables[name] = value;
+            },
+            variable->Var);
+    }
+    JsonData deleted = JsonData::Array();
+    for (const std::string& name : DelVars) deleted.Add(name);
+
+    JsonData all = JsonData::Object();
+    all["AllVars"] = std::move(variables);
+    all["DelVars"] = std::move(deleted);
+    return all.Write();
+}
+
+std::string GetNetMsgVar(const MapObjectInfo& mapInfo, std::string_view key) {
+    if (!mapInfo.Pool || mapInfo.Pool->IsDeleted(key)) return {};
+    const auto* text = std::get_if<std::string>(&mapInfo.Pool->GetVar(key));
+    return text ? *text : std::string();
+}
+
+}  // namespace Telvo::Zuzi::QEL::World::Core::Utils::ProtobufTransUtils
