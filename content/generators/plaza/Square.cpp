@@ -134,8 +134,8 @@ void Square::AddFurniture() {
             Put("Bench", {14.2f * side, 0, z - 2.0f}, -90 * side);
             Put("PlanterSmall", {14.4f * side, 0, z}, 90);
         }
-        lamp({7.5f * side, 0, 19.6f});
-        lamp({9.0f * side, 0, -21.0f});
+        lamp({12.6f * side, 0, 20.8f});
+        lamp({12.6f * side, 0, -21.0f});
         Put("PlanterLong", {9.6f * side, TerraceHeight, 23.2f});
         for (int i = 0; i < 3; ++i) Put("Balustrade", {(13.2f + 4.2f * i) * side, TerraceHeight, 22.1f});
     }

@@ -1,0 +1,34 @@
+#pragma once
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "engine/assets/Content.h"
+#include "engine/base/Log.h"
+#include "engine/base/Settings.h"
+#include "engine/physics/Physics.h"
+#include "engine/render/Drawing.h"
+#include "engine/render/animation/Animator.h"
+#include "engine/scene/Application.h"
+
+/// An application with what the build ships. Whatever its loading complains about fails the test.
+class ContentTest : public testing::Test {
+protected:
+    ContentTest() {
+        engine::Settings::Get().content = BUILD_FOLDER "/content";
+        app.clock.SetManual();
+        m_sink = engine::Logger::Shared().SetSink([](engine::Severity severity, std::string_view line) {
+            if (severity != engine::Severity::Log) ADD_FAILURE() << line;
+        });
+        engine::assets::Start(app);
+        engine::physics::Start(app);
+        engine::animation::Start(app);
+        engine::render::RegisterRenderTypes();
+    }
+    ~ContentTest() override { engine::Logger::Shared().SetSink(m_sink); }
+
+    engine::Application app;
+
+private:
+    engine::Logger::Sink m_sink;
+};

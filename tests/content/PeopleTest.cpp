@@ -1,0 +1,155 @@
+#include <array>
+#include <cmath>
+
+#include "engine/render/Renderer.h"
+#include "tests/content/ContentFixture.h"
+
+namespace {
+
+using namespace engine;
+
+/// Whoever drives a face goes by these numbers.
+constexpr std::array Expressions{
+    "browDownLeft",      "browDownRight",      "browInnerUp",         "browOuterUpLeft",
+    "browOuterUpRight",  "cheekPuff",          "cheekSquintLeft",     "cheekSquintRight",
+    "eyeBlinkLeft",      "eyeBlinkRight",      "eyeLookDownLeft",     "eyeLookDownRight",
+    "eyeLookInLeft",     "eyeLookInRight",     "eyeLookOutLeft",      "eyeLookOutRight",
+    "eyeLookUpLeft",     "eyeLookUpRight",     "eyeSquintLeft",       "eyeSquintRight",
+    "eyeWideLeft",       "eyeWideRight",       "jawForward",          "jawLeft",
+    "jawOpen",           "jawRight",           "mouthClose",          "mouthDimpleLeft",
+    "mouthDimpleRight",  "mouthFrownLeft",     "mouthFrownRight",     "mouthFunnel",
+    "mouthLeft",         "mouthLowerDownLeft", "mouthLowerDownRight", "mouthPressLeft",
+    "mouthPressRight",   "mouthPucker",        "mouthRight",          "mouthRollLower",
+    "mouthRollUpper",    "mouthShrugLower",    "mouthShrugUpper",     "mouthSmileLeft",
+    "mouthSmileRight",   "mouthStretchLeft",   "mouthStretchRight",   "mouthUpperUpLeft",
+    "mouthUpperUpRight", "noseSneerLeft",      "noseSneerRight"};
+
+class PeopleTest : public ContentTest, public testing::WithParamInterface<const char*> {
+protected:
+    PeopleTest() {
+        const auto load =
+            Catalog::Internal().Instantiate(std::string("Models/People/") + GetParam() + ".glb");
+        load->Wait();
+        app.StepUntil([&] { return load->Done(); });
+        app.Step(0);
+        person = load->Result().Get();
+    }
+
+    const Mesh& MeshOf(const char* slot) const {
+        for (SkinnedMeshRenderer* renderer : person->GetComponentsBelow<SkinnedMeshRenderer>()) {
+            if (renderer->Owner().Name() == slot) return *renderer->Mesh();
+        }
+        throw std::runtime_error(std::string("no part is called ") + slot);
+    }
+    Transform& Bone(const std::string& name) const {
+        Transform* found = nullptr;
+        person->Walk(true, [&](SceneObject& object) {
+            if (object.Name() == name) found = &object.Transform();
+        });
+        if (!found) throw std::runtime_error("no bone is called " + name);
+        return *found;
+    }
+
+    SceneObject* person = nullptr;
+};
+
+TEST_P(PeopleTest, TheFaceHasAllExpressionsInOrderAndEachMovesIt) {
+    const Mesh& face = MeshOf("face_mesh");
+    ASSERT_EQ(face.BlendShapeCount(), Expressions.size());
+    for (size_t i = 0; i < Expressions.size(); ++i) {
+        EXPECT_EQ(face.BlendShapeName(i), Expressions[i]);
+        float most = 0;
+        for (const Mesh::ShapeMove& move : face.BlendShapeMoves(i)) most = std::max(most, move.move.Length());
+        EXPECT_GT(most, 0.0015f) << Expressions[i];
+        EXPECT_LT(most, 0.06f) << Expressions[i];
+    }
+}
+
+TEST_P(PeopleTest, NoExpressionOpensAGapBetweenFaceAndHead) {
+    const Mesh& face = MeshOf("face_mesh");
+    const std::span<const Vector3> places = face.Vertices(), head = MeshOf("head_mesh").Vertices();
+    std::vector<bool> shared(places.size());
+    for (size_t i = 0; i < places.size(); ++i) {
+        shared[i] = std::any_of(head.begin(), head.end(),
+                                [&](Vector3 place) { return Distance(place, places[i]) < 0.0003f; });
+    }
+    EXPECT_GT(std::count(shared.begin(), shared.end(), true), 20);
+    for (size_t i = 0; i < face.BlendShapeCount(); ++i) {
+        for (const Mesh::ShapeMove& move : face.BlendShapeMoves(i)) {
+            if (shared[move.vertex]) EXPECT_LT(move.move.Length(), 0.0005f) << face.BlendShapeName(i);
+        }
+    }
+}
+
+TEST_P(PeopleTest, BonesComeInPairsThatMirrorEachOther) {
+    int pairs = 0;
+    person->Walk(true, [&](SceneObject& object) {
+        if (!object.Name().starts_with("left_") || object.GetComponent<Renderer>()) return;
+        const Transform& right = Bone("right_" + object.Name().substr(5));
+        const Vector3 left = object.Transform().LocalPosition();
+        EXPECT_EQ(right.LocalPosition(), Vector3(-left.x, left.y, left.z)) << object.Name();
+        ++pairs;
+    });
+    EXPECT_GE(pairs, 25);
+    for (const char* bone : {"eye", "brow", "cheek", "ear"}) {
+        EXPECT_EQ(Bone(std::string("left_") + bone).Owner().Parent(),
+                  Bone(std::string("right_") + bone).Owner().Parent());
+    }
+}
+
+TEST_P(PeopleTest, EverySlotIsFilledAndItsVerticesAreHeldByBones) {
+    for (const char* slot :
+         {"hair_mesh", "face_mesh", "head_mesh", "body_mesh", "hips_mesh", "lower_leg_mesh", "foot_mesh",
+          "upper_arm_mesh", "lower_arm_mesh", "left_hand_mesh", "right_hand_mesh"}) {
+        const Mesh& mesh = MeshOf(slot);
+        ASSERT_EQ(mesh.BoneInfluences().size(), mesh.VertexCount()) << slot;
+        for (const BoneInfluence& influence : mesh.BoneInfluences()) {
+            float sum = 0;
+            for (int i = 0; i < 4; ++i) {
+                sum += influence.weights[i];
+                EXPECT_GE(influence.weights[i], 0);
+                EXPECT_LT(influence.bones[i], mesh.bindPoses.size());
+            }
+            ASSERT_NEAR(sum, 1, 1e-3f) << slot;
+        }
+    }
+}
+
+TEST_P(PeopleTest, TheClipsAreThereAndThoseThatGoOnLoop) {
+    std::map<std::string, bool> loops;
+    for (const AnimatorState& state : person->GetComponent<Animator>()->states)
+        loops[state.name] = state.clip->loops;
+    const std::map<std::string, bool> expected{{"idle", true},       {"walk", true},
+                                               {"run", true},        {"sit_down_1", false},
+                                               {"sit_down_2", true}, {"stand_up", false}};
+    EXPECT_EQ(loops, expected);
+}
+
+/// Moves with the clip and watches the balls of the feet: while one is down, it stays where it is.
+TEST_P(PeopleTest, FeetDontSlide) {
+    for (const auto& [state, speed] : {std::pair{"walk", 2.0f}, {"run", 4.0f}}) {
+        person->GetComponent<Animator>()->Play(state);
+        app.Step(0);
+        const float down = 0.023f, step = 1 / 120.0f;
+        std::map<std::string, Vector3> last;
+        float slid = 0;
+        int planted = 0;
+        for (int i = 0; i < 240; ++i) {
+            person->Transform().SetPosition({0, 0, speed * step * static_cast<float>(i + 1)});
+            app.Step(step);
+            for (const char* name : {"left_toes", "right_toes"}) {
+                const Vector3 now = Bone(name).Position(), before = last[name];
+                last[name] = now;
+                if (i == 0 || now.y > down || before.y > down) continue;
+                slid += std::fabs(now.z - before.z);
+                ++planted;
+            }
+        }
+        EXPECT_GT(planted, 40) << state;
+        EXPECT_LT(slid / (static_cast<float>(planted) * step), 0.15f) << state << ", metres a second";
+    }
+}
+
+INSTANTIATE_TEST_SUITE_P(Both, PeopleTest, testing::Values("Female2", "Male1"));
+
+}  // namespace

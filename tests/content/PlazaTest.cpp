@@ -1,0 +1,74 @@
+#include "engine/base/JsonMapping.h"
+#include "engine/device/Files.h"
+#include "engine/render/Renderer.h"
+#include "tests/content/ContentFixture.h"
+
+namespace {
+
+using namespace engine;
+
+class PlazaTest : public ContentTest {
+protected:
+    PlazaTest() {
+        const auto load = LoadScene("Plaza", SceneMode::Single);
+        load->Wait();
+        app.StepUntil([&] { return load->Done(); });
+        app.Step(0.02);
+        places = JsonData::Parse(files::Read(BUILD_FOLDER "/content/scenes/plaza.places.json"));
+    }
+
+    static uint32_t Layer(const char* name) { return 1u << layers::ByName(name); }
+    static float GroundBelow(Vector3 place) {
+        RayHit hit;
+        const bool found =
+            physics::Raycast({place + Vector3{0, 0.5f, 0}, {0, -1, 0}}, hit, 2, Layer("Ground"));
+        return found ? hit.point.y : -100;
+    }
+
+    JsonData places;
+};
+
+TEST_F(PlazaTest, PeopleCanStandAtEveryStartAndWalkEveryPath) {
+    const auto clear = [](Vector3 from, Vector3 to) {
+        const Vector3 up{0, 0.9f, 0}, way = to - from;
+        RayHit hit;
+        const bool blocked =
+            physics::SphereCast({from + up, way.Normalised()}, 0.3f, hit, way.Length(), Layer("Wall"));
+        return !blocked;
+    };
+    ASSERT_GE(places.At("starts").Count(), 8u);
+    for (const JsonData& start : places.At("starts").Elements()) {
+        const auto place = FromJson<Vector3>(start.At("position"));
+        EXPECT_NEAR(GroundBelow(place), place.y, 0.02f);
+        EXPECT_TRUE(clear(place, place + Vector3{0.5f, 0, 0.5f}));
+    }
+    std::vector<Vector3> stops;
+    for (const JsonData& place : places.At("places").Elements()) stops.push_back(FromJson<Vector3>(place));
+    std::vector<bool> reached(stops.size());
+    reached[0] = true;
+    for (size_t round = 0; round < stops.size(); ++round) {
+        for (const JsonData& path : places.At("paths").Elements()) {
+            const size_t a = path.At(size_t{0}).AsUnsigned(), b = path.At(size_t{1}).AsUnsigned();
+            if (reached.at(a) || reached.at(b)) reached[a] = reached[b] = true;
+            if (round > 0) continue;
+            EXPECT_TRUE(clear(stops[a], stops[b])) << a << " to " << b;
+            for (int i = 0; i <= 8; ++i) {
+                const Vector3 place = Lerp(stops[a], stops[b], i / 8.0f);
+                EXPECT_NEAR(GroundBelow(place), place.y, 0.25f) << a << " to " << b;
+            }
+        }
+    }
+    EXPECT_THAT(reached, testing::Each(true)) << "some places can't be reached";
+}
+
+TEST_F(PlazaTest, StaysWithinItsBudget) {
+    size_t triangles = 0;
+    for (const Renderer* renderer : app.GetScenes().FindAll<Renderer>()) {
+        ASSERT_TRUE(renderer->Mesh());
+        for (const Mesh::SubMesh& part : renderer->Mesh()->SubMeshes()) triangles += part.indices.size() / 3;
+    }
+    EXPECT_GT(triangles, 100'000u);
+    EXPECT_LT(triangles, 300'000u);
+}
+
+}  // namespace
