@@ -1,5 +1,6 @@
 #pragma once
 
+#include "outside/server/Accounts.h"
 #include "outside/server/Fault.h"
 #include "outside/server/Reply.h"
 #include "outside/server/Request.h"
@@ -35,6 +36,11 @@ struct ServerOptions {
 
     /// What the routes serve below /content. Empty: nothing.
     std::filesystem::path contentFolder;
+
+    /// Who may enter the world.
+    std::shared_ptr<Accounts> accounts = std::make_shared<Accounts>();
+    /// How many people walk the square by themselves.
+    int residents = 12;
 
     /// The server ends by itself after so long without an open connection. 0: never.
     std::chrono::milliseconds linger{0};

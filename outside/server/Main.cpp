@@ -24,6 +24,8 @@ Starts the local server, or finds the one that lives already: each state folder 
   --state FOLDER    where it keeps its ports and keys (server.json) and its log (server.log)
   --content FOLDER  what it serves below /content
   --linger SECONDS  how long it stays after its last connection has closed (60; 0: for good)
+  --residents N     how many people walk the square by themselves (12)
+  --account ID:TOKEN  lets this account enter the world without signing in
   --daemon          goes to the background and returns once the server answers
 )";
 
@@ -31,6 +33,8 @@ struct Arguments {
     std::string state;
     std::string content;
     double linger = 60;
+    int residents = 12;
+    std::string account;
     bool daemon = false;
 };
 
@@ -45,6 +49,10 @@ Arguments Read(int count, char** values) {
             arguments.content = next();
         else if (name == "--linger")
             arguments.linger = std::atof(next().c_str());
+        else if (name == "--residents")
+            arguments.residents = std::atoi(next().c_str());
+        else if (name == "--account")
+            arguments.account = next();
         else if (name == "--daemon")
             arguments.daemon = true;
         else
@@ -86,6 +94,9 @@ void Serve(const Arguments& arguments, const State& state) {
         if (!arguments.content.empty()) options.contentFolder = std::filesystem::absolute(arguments.content);
         options.linger = std::chrono::milliseconds(std::llround(arguments.linger * 1000));
         options.remembered = 0;
+        options.residents = arguments.residents;
+        if (const size_t colon = arguments.account.find(':'); colon != std::string::npos)
+            options.accounts->Set(arguments.account.substr(0, colon), arguments.account.substr(colon + 1));
         options.log = log;
         auto server = Start(options);
         state.Save(server->Options());

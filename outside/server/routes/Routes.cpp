@@ -5,7 +5,8 @@
     ADD(Content)         \
     ADD(Echo)            \
     ADD(Faults)          \
-    ADD(Health)
+    ADD(Health)          \
+    ADD(World)
 
 namespace outside {
 

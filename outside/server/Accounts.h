@@ -1,0 +1,22 @@
+#pragma once
+
+#include <map>
+#include <string>
+
+namespace outside {
+
+/// Who may sign in, and with which token: filled by the sign-in routes, checked by the world. On the server's thread.
+class Accounts {
+public:
+    void Set(const std::string& account, const std::string& token) { m_tokens[account] = token; }
+    /// An empty token fits nobody.
+    bool Check(const std::string& account, const std::string& token) const {
+        const auto found = m_tokens.find(account);
+        return found != m_tokens.end() && !token.empty() && found->second == token;
+    }
+
+private:
+    std::map<std::string, std::string> m_tokens;
+};
+
+}  // namespace outside

@@ -1,0 +1,171 @@
+#include "outside/server/world/Town.h"
+
+#include <fstream>
+#include <nlohmann/json.hpp>
+
+#include "outside/server/world/Visit.h"
+
+namespace outside::world {
+
+void Set(object::MsgGameObjectID& id, uint64_t number, object::EnumGameObjectType type) {
+    id.set_nid(number);
+    id.set_etype(type);
+}
+
+void Set(object::MsgVarVector3& vector, const Vector& value) {
+    vector.set_x(value[0]);
+    vector.set_y(value[1]);
+    vector.set_z(value[2]);
+}
+
+Places Places::Read(const std::filesystem::path& file) {
+    Places read;
+    std::ifstream stream(file);
+    const auto json = nlohmann::json::parse(stream, nullptr, false);
+    if (json.is_object()) {
+        for (const auto& start : json["starts"]) read.starts.push_back({start["position"], start["turn"]});
+        for (const auto& place : json["places"]) read.places.push_back(place);
+        read.neighbours.resize(read.places.size());
+        for (const auto& path : json["paths"]) {
+            read.neighbours.at(path[0]).push_back(path[1]);
+            read.neighbours.at(path[1]).push_back(path[0]);
+        }
+    }
+    if (read.starts.empty()) read.starts.push_back({});
+    if (read.places.empty()) {
+        read.places = {{-4, 0, 4}, {4, 0, 4}};
+        read.neighbours = {{1}, {0}};
+    }
+    return read;
+}
+
+const Town::Space* Town::FindSpace(uint64_t id) {
+    for (const Space& space : Spaces) {
+        if (space.id == id) return &space;
+    }
+    return nullptr;
+}
+
+Town::Town(const std::filesystem::path& content)
+    : places(Places::Read(content / "scenes" / "plaza.places.json")) {}
+
+Role& Town::AddRole(const std::string& account, const std::string& name, int gender) {
+    Role& role = roles[NewId()];
+    role.id = m_lastId;
+    role.account = account;
+    role.name = name;
+    role.gender = gender;
+    return role;
+}
+
+Role* Town::FindRole(uint64_t id) {
+    const auto found = roles.find(id);
+    return found == roles.end() ? nullptr : &found->second;
+}
+
+template <typename Send>
+void Town::EachWatcher(uint64_t copy, Send&& send) {
+    for (Visit* visit : visits) {
+        if (visit->Watches(copy)) send(*visit);
+    }
+}
+
+void Town::Enter(const Being& being) {
+    beings[being.id] = being;
+    Changed(beings[being.id]);
+}
+
+void Town::Changed(const Being& being) {
+    proto::SCMsgNearbyUpd update;
+    *update.add_arraddorupdobjs() = Describe(being);
+    EachWatcher(being.copy, [&](Visit& visit) {
+        if (visit.Own() != being.role || !being.role) visit.Event(Visit::NearbyUpd, update);
+    });
+}
+
+void Town::Leave(uint64_t id) {
+    const auto found = beings.find(id);
+    if (found == beings.end()) return;
+    proto::SCMsgNearbyUpd update;
+    Set(*update.add_arrdelids(), id, found->second.role ? object::Player : object::Npc);
+    const uint64_t copy = found->second.copy;
+    beings.erase(found);
+    EachWatcher(copy, [&](Visit& visit) {
+        if (!visit.Own() || visit.Own()->id != id) visit.Event(Visit::NearbyUpd, update);
+    });
+}
+
+void Town::Walk(Being& being, Vector position, Vector direction) {
+    proto::CSCliPlayerWalkReq walk;
+    Set(*walk.mutable_msgplayerid(), being.id, object::Player);
+    Set(*walk.mutable_msgdir(), direction);
+    Set(*walk.mutable_msgstartpos(), being.position);
+    Set(*walk.mutable_msgendpos(), position);
+    being.position = position;
+    being.direction = direction;
+    EachWatcher(being.copy, [&](Visit& visit) {
+        if (visit.Own() != being.role) visit.Event(Visit::Walked, walk);
+    });
+}
+
+// --- Descriptions
+
+object::MsgPlayer Town::DescribeRole(const Role& role, const Vector& position, const Vector& direction) {
+    object::MsgPlayer player;
+    object::MsgChar& character = *player.mutable_msgchar();
+    object::MsgGameMapObject& map = *character.mutable_msgmapobj();
+    Set(*map.mutable_msgobject()->mutable_instanceid(), role.id, object::Player);
+    map.mutable_msgobject()->set_strname(role.name);
+    map.mutable_msgobject()->mutable_varpool();
+    Set(*map.mutable_msgposdir()->mutable_msgposition(), position);
+    Set(*map.mutable_msgposdir()->mutable_msgdirection(), direction);
+    character.set_egender(static_cast<object::EnumGameObjectGender>(role.gender));
+    character.set_staticid(role.staticId);
+    player.set_clitype(1);
+    player.set_facemodeid(role.faceMode);
+    player.set_equipment(role.equipment);
+    player.set_strsurfaceex(role.surface);
+    player.set_nuserid(role.id);
+    (*player.mutable_mapcurrency())[1].set_nid(1);
+    (*player.mutable_mapcurrency())[1].set_nnum(role.coins);
+    player.mutable_msgpackitems();
+    for (const auto& [id, count] : role.items) {
+        object::MsgPackItem& item = (*player.mutable_msgpackitems()->mutable_mappackitems())[id];
+        item.set_nid(id);
+        item.set_nnum(count);
+    }
+    player.mutable_msgtask();
+    player.mutable_msgtaskactivity();
+    return player;
+}
+
+object::MsgAnyMapObject Town::Describe(const Being& being) {
+    object::MsgAnyMapObject any;
+    if (being.role) {
+        *any.mutable_msgplayer() = DescribeRole(*being.role, being.position, being.direction);
+        return any;
+    }
+    object::MsgNpc& npc = *any.mutable_msgnpc();
+    if (being.owner) Set(*npc.mutable_ownerid(), being.owner, object::Player);
+    object::MsgChar& character = *npc.mutable_msgchar();
+    character.set_staticid(being.staticId);
+    object::MsgGameMapObject& map = *character.mutable_msgmapobj();
+    Set(*map.mutable_msgobject()->mutable_instanceid(), being.id, object::Npc);
+    map.mutable_msgobject()->set_strname("");
+    Set(*map.mutable_msgposdir()->mutable_msgposition(), being.position);
+    Set(*map.mutable_msgposdir()->mutable_msgdirection(), being.direction);
+    auto& variables = *map.mutable_msgobject()->mutable_varpool()->mutable_mapallvars();
+    if (!being.look.empty()) {
+        object::MsgVarString look;
+        look.set_strval(being.look);
+        variables["npc.avatar_id"].mutable_anyvar()->set_etype(object::String);
+        variables["npc.avatar_id"].mutable_anyvar()->set_byval(look.SerializeAsString());
+    }
+    object::MsgVarFloat scale;
+    scale.set_fval(being.scale);
+    variables["usr.scale"].mutable_anyvar()->set_etype(object::Float);
+    variables["usr.scale"].mutable_anyvar()->set_byval(scale.SerializeAsString());
+    return any;
+}
+
+}  // namespace outside::world

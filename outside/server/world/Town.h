@@ -1,0 +1,123 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <filesystem>
+#include <map>
+#include <memory>
+#include <set>
+#include <string>
+#include <vector>
+
+#include "client/protocol/world_biz_object.pb.h"
+#include "client/protocol/world_protocal_define.pb.h"
+
+namespace outside::world {
+
+namespace proto = ::QELBase::Proto;
+namespace object = ::QELBase::Proto::GameObject;
+
+class Visit;
+
+using Vector = std::array<float, 3>;
+
+/// A character that an account plays, or one that plays by itself.
+struct Role {
+    uint64_t id = 0;
+    std::string account, name;
+    int gender = 0;
+    uint64_t staticId = 0;
+    uint32_t faceMode = 0;
+    std::string faces, equipment, surface;
+    uint64_t coins = 100;
+    std::map<uint64_t, uint64_t> items;
+    /// By role id; the value is the note.
+    std::map<uint64_t, std::string> friends;
+    std::set<uint64_t> asked, sent;
+    std::string friendSetting = "verify";
+    /// While it is signed in.
+    Visit* visit = nullptr;
+};
+
+/// Something that stands in a space: a role, or an object that somebody placed.
+struct Being {
+    uint64_t id = 0;
+    Role* role = nullptr;
+    uint32_t staticId = 0;
+    uint64_t owner = 0;
+    std::string look;
+    double scale = 1;
+    Vector position{}, direction{};
+    uint64_t copy = 0;
+};
+
+/// The places of the square where people begin, and those between which they walk.
+struct Places {
+    struct Start {
+        Vector position;
+        float turn;
+    };
+    std::vector<Start> starts;
+    std::vector<Vector> places;
+    std::vector<std::vector<size_t>> neighbours;
+
+    /// An empty square of its own for a missing file.
+    static Places Read(const std::filesystem::path& file);
+};
+
+/// Everything that all visits share: roles, spaces and what stands in them.
+class Town {
+public:
+    static constexpr uint64_t WorldId = 1;
+    struct Space {
+        uint64_t id;
+        const char* name;
+        const char* scene;
+        /// The copy of the space that everybody enters.
+        uint64_t copy;
+    };
+    static constexpr Space Spaces[] = {{101, "欧斯楚广场", "Plaza", 10101},
+                                       {102, "黄昏花园", "Plaza", 10102}};
+    static const Space* FindSpace(uint64_t id);
+
+    explicit Town(const std::filesystem::path& content);
+
+    Places places;
+    std::map<uint64_t, Role> roles;
+    std::map<uint64_t, Being> beings;
+    std::set<Visit*> visits;
+    std::vector<proto::ChatMessage> messages;
+    /// Visits whose line broke, by account, with the text that lets them go on.
+    struct Broken {
+        std::string resume;
+        uint64_t role, copy;
+        Being being;
+    };
+    std::map<std::string, Broken> broken;
+
+    uint64_t NewId() { return ++m_lastId; }
+    Role& AddRole(const std::string& account, const std::string& name, int gender);
+    Role* FindRole(uint64_t id);
+
+    /// Puts it there and tells all who see it.
+    void Enter(const Being& being);
+    void Leave(uint64_t id);
+    /// Tells all who see it of its new state.
+    void Changed(const Being& being);
+    void Walk(Being& being, Vector position, Vector direction);
+
+    /// To everybody whose own role stands in the copy and is active.
+    template <typename Send>
+    void EachWatcher(uint64_t copy, Send&& send);
+
+    static object::MsgAnyMapObject Describe(const Being& being);
+    static object::MsgPlayer DescribeRole(const Role& role, const Vector& position, const Vector& direction);
+
+private:
+    uint64_t m_lastId = 100'000;
+};
+
+void Set(object::MsgGameObjectID& id, uint64_t number, object::EnumGameObjectType type);
+void Set(object::MsgVarVector3& vector, const Vector& value);
+
+}  // namespace outside::world

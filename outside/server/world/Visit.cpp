@@ -1,0 +1,482 @@
+#include "outside/server/world/Visit.h"
+
+#include <chrono>
+#include <cmath>
+#include <random>
+#include <sstream>
+
+namespace outside::world {
+
+namespace {
+
+constexpr int NameRefused = 1038, NotFound = 1041;
+
+int64_t Now() {
+    return std::chrono::duration_cast<std::chrono::milliseconds>(
+               std::chrono::system_clock::now().time_since_epoch())
+        .count();
+}
+
+std::string Pack(const nlohmann::json& head, const google::protobuf::Message* message) {
+    std::string packed = head.dump() + "\n";
+    if (message) message->AppendToString(&packed);
+    return packed;
+}
+
+std::string RandomText() {
+    std::random_device random;
+    std::ostringstream text;
+    for (int i = 0; i < 4; ++i) text << std::hex << random();
+    return text.str();
+}
+
+std::string TextOf(const nlohmann::json& value) { return value.is_string() ? value.get<std::string>() : ""; }
+std::string BytesOf(const nlohmann::json& list) {
+    std::string bytes;
+    for (const auto& byte : list) bytes += static_cast<char>(byte.get<int>());
+    return bytes;
+}
+Vector VectorOf(const nlohmann::json& arguments, size_t first) {
+    return {arguments.at(first), arguments.at(first + 1), arguments.at(first + 2)};
+}
+
+}  // namespace
+
+void Answer::Message(const google::protobuf::Message& message, int status) const {
+    const std::string bytes = message.SerializeAsString();
+    Send(status, &bytes);
+}
+
+void Answer::Send(int status, const std::string* data) const {
+    if (m_id == 0) return;
+    const nlohmann::json head = {{"id", m_id}, {"status", status}, {"data", data != nullptr}};
+    m_socket.SendBinary(head.dump() + "\n" + (data ? *data : ""));
+}
+
+Visit::Visit(Town& town, const LocalServer& server, Socket socket)
+    : m_town(town), m_server(server), m_socket(std::move(socket)) {
+    m_town.visits.insert(this);
+}
+
+Visit::~Visit() {
+    *m_alive = false;
+    m_town.visits.erase(this);
+    LeaveSpace();
+    if (m_role && m_role->visit == this) m_role->visit = nullptr;
+}
+
+void Visit::Send(const std::string& kind, int type, const google::protobuf::Message* message,
+                 const Json& more) {
+    Json head = {{"event", kind}, {"type", type}, {"data", message != nullptr}};
+    if (more.is_object()) head.update(more);
+    m_socket.SendBinary(Pack(head, message));
+}
+
+void Visit::Receive(const std::string& text) {
+    const Json message = Json::parse(text, nullptr, false);
+    if (!message.is_object()) return;
+    const std::string call = message.value("call", "");
+    const Json arguments = message.value("args", Json::array());
+    if (call == "world_login") return Login(arguments);
+    if (call == "world_resume") return Resume(arguments);
+    const Answer answer(m_socket, message.value("id", uint64_t{0}));
+    const auto found = Handlers().find(call);
+    if (m_account.empty() || found == Handlers().end()) return answer.Status(NotFound);
+    try {
+        (this->*found->second)(arguments, answer);
+    } catch (const std::exception&) {
+        answer.Status(NotFound);
+    }
+}
+
+const std::map<std::string, Visit::Handler>& Visit::Handlers() {
+    static const std::map<std::string, Handler> handlers = [] {
+        std::map<std::string, Handler> all = {
+            {"world_get_world_list", &Visit::GetWorlds},
+            {"world_get_space_list", &Visit::GetSpaces},
+            {"world_get_role_list", &Visit::GetRoles},
+            {"world_check_role_name", &Visit::CheckName},
+            {"world_create_role", &Visit::CreateRole},
+            {"world_change_role", &Visit::ChangeRole},
+            {"world_get_current_role_id", &Visit::CurrentRole},
+            {"world_enter_world_space", &Visit::EnterWorld},
+            {"world_transfer_scene", &Visit::Transfer},
+            {"world_leave_world", &Visit::LeaveWorld},
+            {"world_logout_world_server", &Visit::Logout},
+            {"world_active_role", &Visit::Activate},
+            {"world_player_walk", &Visit::Walk},
+            {"world_player_relative_walk", &Visit::Agree},
+            {"world_player_pose", &Visit::MovePart},
+            {"world_use_prop", &Visit::UseItem},
+            {"world_pack_item_del_new", &Visit::DropItems},
+            {"world_pack_items_del_new", &Visit::DropItems},
+            {"world_get_coin", &Visit::GetCoins},
+            {"world_commit_task", &Visit::Agree},
+            {"world_friend_interaction_to_server", &Visit::Agree},
+            {"world_share_to_server", &Visit::Agree},
+            {"world_take_photo_to_server", &Visit::Agree},
+            {"world_intimacy_do", &Visit::Agree},
+            {"world_create_npc_object", &Visit::CreateObject},
+            {"world_delete_npc_object", &Visit::DeleteObject},
+            {"world_interaction_request", &Visit::Interact},
+            {"world_get_rtc_token", &Visit::GetRoomToken},
+        };
+        AddSocialHandlers(all);
+        return all;
+    }();
+    return handlers;
+}
+
+// --- Signing in
+
+/// Arguments: way, account, token, debug flag, extra information.
+void Visit::Login(const Json& arguments) {
+    const std::string account = TextOf(arguments.at(1));
+    if (!m_server.Options().accounts->Check(account, TextOf(arguments.at(2)))) {
+        Send("world", LoginFailed, nullptr, {{"error", 10001}, {"detail", 1059}, {"data", true}});
+        return;
+    }
+    m_account = account;
+    m_resume = RandomText();
+    if (arguments.at(0) == "direct") return Welcome(true);
+    Event(QueueConnected);
+    Event(QueueStarted);
+    for (const uint32_t before : {3u, 1u}) {
+        proto::SCMsgLeftUsrCountUpd queue;
+        queue.set_nleftusrbefore(before);
+        Event(QueueProgress, queue);
+    }
+    Event(QueueSuccess);
+    Welcome(false);
+}
+
+void Visit::Welcome(bool direct) {
+    // Who signs in elsewhere takes the place of the earlier visit.
+    for (Visit* other : std::set<Visit*>(m_town.visits)) {
+        if (other == this || other->m_account != m_account) continue;
+        proto::SCInteractionUpd replaced;
+        replaced.set_strcmd("$replace_logout");
+        other->Event(Interaction, replaced);
+        other->LeaveSpace();
+    }
+    Event(WorldConnected);
+    const Json session = {{"time", Now()}, {"resume", m_account + " " + m_resume}};
+    if (direct) {
+        proto::CSMsgLoginRes login;
+        login.set_nuserid(std::hash<std::string>()(m_account));
+        Send("world", DirectLogin, &login, session);
+    } else {
+        Send("world", LoginSuccess, nullptr, session);
+    }
+}
+
+/// After a broken line: the same account in the same space, with the same people around. The text was given
+/// to this account alone.
+void Visit::Resume(const Json& arguments) {
+    std::istringstream text(TextOf(arguments.at(0)));
+    std::string account;
+    text >> account >> m_resume;
+    const auto found = m_town.broken.find(account);
+    if (found == m_town.broken.end() || found->second.resume != m_resume) return m_socket.Close();
+    m_account = account;
+    m_role = m_town.FindRole(found->second.role);
+    const uint64_t copy = found->second.copy;
+    const Being being = found->second.being;
+    m_town.broken.erase(found);
+    if (!m_role) return;
+    m_role->visit = this;
+    m_copy = copy;
+    m_active = copy != 0;
+    if (!m_active) return;
+    m_town.Enter(being);
+    ShowNearby();
+}
+
+void Visit::Break() {
+    if (m_resume.empty() || !m_role) return;
+    const Being* own = OwnBeing();
+    m_town.broken[m_account] = {m_resume, m_role->id, m_active ? m_copy : 0, own ? *own : Being()};
+}
+
+void Visit::Logout(const Json&, const Answer& answer) {
+    LeaveSpace();
+    m_resume.clear();
+    answer.Status(0);
+}
+
+// --- Worlds and spaces
+
+void Visit::GetWorlds(const Json&, const Answer& answer) {
+    proto::SCWorldListRes list;
+    object::MsgGameObjectBase& world = *list.add_arrworlds()->mutable_msgobject();
+    Set(*world.mutable_instanceid(), Town::WorldId, object::World);
+    world.set_strname("欧斯楚");
+    answer.Message(list);
+}
+
+void Visit::GetSpaces(const Json&, const Answer& answer) {
+    proto::SCSpaceListRes list;
+    for (const Town::Space& space : Town::Spaces) {
+        object::MsgGameObjectBase& entry = *list.add_arrspaces()->mutable_msgobject();
+        Set(*entry.mutable_instanceid(), space.id, object::WorldSpace);
+        entry.set_strname(space.name);
+    }
+    answer.Message(list);
+}
+
+void Visit::EnterWorld(const Json& arguments, const Answer& answer) {
+    const Town::Space* space = Town::FindSpace(arguments.at(1));
+    if (!space || !NeedsRole(answer)) return space ? void() : answer.Status(NotFound);
+    proto::SCEnterWorldRes entered;
+    entered.set_face_url_prefix(m_server.Url("/faces/"));
+    answer.Message(entered);
+    EnterSpace(*space);
+}
+
+void Visit::Transfer(const Json& arguments, const Answer& answer) {
+    const Town::Space* space = Town::FindSpace(arguments.at(0));
+    if (!space || !NeedsRole(answer)) return space ? void() : answer.Status(NotFound);
+    answer.Message(proto::SCInteractionRes());
+    EnterSpace(*space);
+}
+
+void Visit::EnterSpace(const Town::Space& space) {
+    if (m_copy != 0) Event(ClearNearby);
+    LeaveSpace();
+    static size_t arrivals = 0;
+    const Places::Start& start = m_town.places.starts[arrivals++ % m_town.places.starts.size()];
+    Being own;
+    own.id = m_role->id;
+    own.role = m_role;
+    own.copy = m_copy = space.copy;
+    own.position = start.position;
+    own.direction = {0, start.turn < 0 ? start.turn + 360 : start.turn, 0};
+
+    proto::SCEnterWordSpaceUpd entered;
+    Set(*entered.mutable_msgworld()->mutable_msgobject()->mutable_instanceid(), Town::WorldId, object::World);
+    entered.mutable_msgworld()->mutable_msgobject()->set_strname("欧斯楚");
+    object::MsgWorldSpace& entry = *entered.mutable_msgworldspace();
+    Set(*entry.mutable_msgobject()->mutable_instanceid(), space.id, object::WorldSpace);
+    entry.mutable_msgobject()->set_strname(space.name);
+    entry.mutable_msgobject()->mutable_varpool();
+    Set(*entry.mutable_msgworldid(), Town::WorldId, object::World);
+    entry.set_ncopyid(space.copy);
+    Set(*entered.mutable_msgposition(), own.position);
+    *entered.mutable_msgplayer()->mutable_msgplayer() =
+        Town::DescribeRole(*m_role, own.position, own.direction);
+    entered.set_resourcename(space.scene);
+    Event(Entered, entered);
+
+    proto::SCMsgSpaceChangeUpd changed;
+    Set(*changed.mutable_msgworldspace()->mutable_msgobject()->mutable_instanceid(), space.copy,
+        object::Copy);
+    changed.mutable_msgworldspace()->mutable_msgobject()->mutable_varpool();
+    Event(SpaceChange, changed);
+    m_town.Enter(own);
+}
+
+void Visit::LeaveSpace() {
+    m_active = false;
+    m_copy = 0;
+    if (m_role && m_role->visit == this) m_town.Leave(m_role->id);
+}
+
+void Visit::LeaveWorld(const Json&, const Answer& answer) {
+    LeaveSpace();
+    answer.Status(0);
+}
+
+/// From here on the neighbourhood is reported, beginning with all who stand there.
+void Visit::Activate(const Json&, const Answer& answer) {
+    if (!NeedsRole(answer)) return;
+    answer.Status(0);
+    m_active = true;
+    ShowNearby();
+}
+
+void Visit::ShowNearby() {
+    // Both forms in which objects travel, in turn.
+    static bool packed = false;
+    packed = !packed;
+    proto::SCMsgNearbyUpd nearby;
+    for (const auto& [id, being] : m_town.beings) {
+        if (being.copy != m_copy || id == m_role->id) continue;
+        if (packed)
+            nearby.add_bytesaddorupdobjs(Town::Describe(being).SerializeAsString());
+        else
+            *nearby.add_arraddorupdobjs() = Town::Describe(being);
+    }
+    Event(NearbyUpd, nearby);
+}
+
+bool Visit::NeedsRole(const Answer& answer) const {
+    if (!m_role) answer.Status(NotFound);
+    return m_role != nullptr;
+}
+
+Being* Visit::OwnBeing() {
+    const auto found = m_role ? m_town.beings.find(m_role->id) : m_town.beings.end();
+    return found == m_town.beings.end() ? nullptr : &found->second;
+}
+
+// --- Roles
+
+void Visit::GetRoles(const Json&, const Answer& answer) {
+    proto::SCRoleListRes list;
+    for (auto& [id, role] : m_town.roles) {
+        if (role.account != m_account) continue;
+        if (!m_role) {
+            m_role = &role;
+            role.visit = this;
+        }
+        *list.add_arrplayerlist() = Town::DescribeRole(role, {}, {});
+    }
+    answer.Message(list);
+}
+
+void Visit::CheckName(const Json& arguments, const Answer& answer) {
+    const std::string name = TextOf(arguments.at(0));
+    proto::SCUerNameCheckRes checked;
+    for (const auto& [id, role] : m_town.roles) {
+        if (role.name == name && role.account != m_account) checked.add_sensitive_words(name);
+    }
+    answer.Message(checked, checked.sensitive_words_size() > 0 || name.empty() ? NameRefused : 0);
+}
+
+/// Arguments: name, static id, gender, face model, faces, equipment, surface.
+void Visit::CreateRole(const Json& arguments, const Answer& answer) {
+    Role& role = m_town.AddRole(m_account, TextOf(arguments.at(0)), arguments.at(2));
+    role.staticId = arguments.at(1);
+    role.faceMode = arguments.at(3);
+    role.faces = BytesOf(arguments.at(4));
+    role.equipment = TextOf(arguments.at(5));
+    role.surface = TextOf(arguments.at(6));
+    role.visit = this;
+    m_role = &role;
+    proto::SCCreateRoleRes created;
+    created.set_roleid(role.id);
+    answer.Message(created);
+}
+
+/// The same arguments; what is null stays.
+void Visit::ChangeRole(const Json& arguments, const Answer& answer) {
+    if (!NeedsRole(answer)) return;
+    if (arguments.at(0).is_string()) m_role->name = arguments.at(0);
+    if (arguments.at(1).is_number()) m_role->staticId = arguments.at(1);
+    if (arguments.at(2).is_number()) m_role->gender = arguments.at(2);
+    if (arguments.at(3).is_number()) m_role->faceMode = arguments.at(3);
+    if (!arguments.at(4).empty()) m_role->faces = BytesOf(arguments.at(4));
+    if (arguments.at(5).is_string()) m_role->equipment = arguments.at(5);
+    if (arguments.at(6).is_string()) m_role->surface = arguments.at(6);
+    answer.Message(proto::SCMsgChangeRoleRes());
+    if (const Being* own = OwnBeing()) m_town.Changed(*own);
+}
+
+void Visit::CurrentRole(const Json&, const Answer& answer) {
+    if (!NeedsRole(answer)) return;
+    answer.Text(std::to_string(m_role->id));
+}
+
+// --- Moving
+
+void Visit::Walk(const Json& arguments, const Answer& answer) {
+    Being* own = OwnBeing();
+    if (!own) return answer.Status(NotFound);
+    m_town.Walk(*own, VectorOf(arguments, 0), VectorOf(arguments, 3));
+    answer.Status(0);
+}
+
+void Visit::MovePart(const Json& arguments, const Answer& answer) {
+    if (!NeedsRole(answer)) return;
+    proto::CSCliBodyPartChgPosReq moved;
+    Set(*moved.mutable_msgplayerid(), m_role->id, object::Player);
+    moved.set_bodypart(static_cast<object::EnumBodyPart>(arguments.at(0).get<int>()));
+    Set(*moved.mutable_msgposdir()->mutable_msgposition(), VectorOf(arguments, 1));
+    Set(*moved.mutable_msgposdir()->mutable_msgdirection(), VectorOf(arguments, 4));
+    for (Visit* visit : m_town.visits) {
+        if (visit != this && visit->Watches(m_copy)) visit->Event(PartMoved, moved);
+    }
+    answer.Status(0);
+}
+
+// --- Things
+
+void Visit::UseItem(const Json& arguments, const Answer& answer) {
+    if (!NeedsRole(answer)) return;
+    const auto found = m_role->items.find(arguments.at(0));
+    if (found == m_role->items.end()) return answer.Status(NotFound);
+    if (--found->second == 0) m_role->items.erase(found);
+    answer.Status(0);
+    proto::SCMsgSelfChangeUpd changed;
+    *changed.mutable_player() = Town::DescribeRole(*m_role, {}, {});
+    Event(SelfChange, changed);
+}
+
+/// Only takes away the mark that an item is new, which isn't kept here.
+void Visit::DropItems(const Json&, const Answer& answer) { answer.Status(0); }
+
+void Visit::GetCoins(const Json&, const Answer& answer) {
+    if (!NeedsRole(answer)) return;
+    answer.Status(0);
+    proto::SCMsgSelfChangeUpd changed;
+    object::MsgCurrency& coins = (*changed.mutable_player()->mutable_mapcurrency())[1];
+    coins.set_nid(1);
+    coins.set_nnum(m_role->coins);
+    Event(SelfChange, changed);
+}
+
+void Visit::CreateObject(const Json& arguments, const Answer& answer) {
+    if (!NeedsRole(answer)) return;
+    Being made;
+    made.id = m_town.NewId();
+    made.staticId = arguments.at(0);
+    made.owner = m_role->id;
+    made.copy = m_copy;
+    made.position = VectorOf(arguments, 1);
+    made.direction = VectorOf(arguments, 4);
+    proto::SCInteractionRes result;
+    Set(*result.mutable_instanceid(), made.id, object::Npc);
+    answer.Message(result);
+    m_town.Enter(made);
+}
+
+void Visit::DeleteObject(const Json& arguments, const Answer& answer) {
+    const auto found = m_town.beings.find(arguments.at(0));
+    if (found == m_town.beings.end() || found->second.role) return answer.Status(NotFound);
+    answer.Message(proto::SCInteractionRes());
+    m_town.Leave(found->first);
+}
+
+/// Commands to an object: "#moveNpc x y z dx dy dz", "#setPro Scale s", "#setOwner", "#delNpc".
+void Visit::Interact(const Json& arguments, const Answer& answer) {
+    const auto found = m_town.beings.find(arguments.at(0));
+    std::istringstream words(TextOf(arguments.at(1)));
+    std::string command, property;
+    words >> command;
+    if (found == m_town.beings.end() || found->second.role) return answer.Message(proto::SCInteractionRes());
+    if (command == "#delNpc") return DeleteObject(arguments, answer);
+    Being& being = found->second;
+    if (command == "#setOwner") being.owner = m_role ? m_role->id : 0;
+    if (command == "#moveNpc") {
+        for (float& value : being.position) words >> value;
+        for (float& value : being.direction) words >> value;
+    }
+    if (command == "#setPro" && words >> property && property == "Scale") words >> being.scale;
+    proto::SCInteractionRes result;
+    Set(*result.mutable_instanceid(), being.id, object::Npc);
+    answer.Message(result);
+    m_town.Changed(being);
+}
+
+void Visit::GetRoomToken(const Json&, const Answer& answer) {
+    proto::SCMsgChatTokenRes token;
+    token.set_chattoken(RandomText());
+    token.set_roomname("near-" + std::to_string(m_copy));
+    token.mutable_msgbackgroundinfo()->set_chattoken(RandomText());
+    token.mutable_msgbackgroundinfo()->set_roomname("background-" + std::to_string(m_copy));
+    token.mutable_msgbackgroundinfo()->set_spacelevel(1);
+    token.mutable_msgbackgroundinfo()->set_celllevel(1);
+    answer.Message(token);
+}
+
+}  // namespace outside::world

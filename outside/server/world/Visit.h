@@ -1,0 +1,158 @@
+#pragma once
+
+#include <google/protobuf/message.h>
+
+#include <functional>
+#include <nlohmann/json.hpp>
+#include <string>
+
+#include "outside/server/LocalServer.h"
+#include "outside/server/world/Town.h"
+
+namespace outside::world {
+
+/// The answer to one request of a visit.
+class Answer {
+public:
+    Answer(Socket socket, uint64_t id) : m_socket(std::move(socket)), m_id(id) {}
+
+    void Status(int status) const { Send(status, nullptr); }
+    void Message(const google::protobuf::Message& message, int status = 0) const;
+    void Text(const std::string& text) const { Send(0, &text); }
+
+private:
+    void Send(int status, const std::string* data) const;
+
+    Socket m_socket;
+    uint64_t m_id;
+};
+
+/// One signed-in client, from its login to its end. The protocol below it stands in
+/// outside/libs/world/World.h.
+class Visit {
+public:
+    enum WorldEvent {
+        LoginSuccess = 0,
+        DirectLogin = 1,
+        QueueConnected = 2,
+        QueueStarted = 3,
+        QueueProgress = 4,
+        QueueSuccess = 5,
+        WorldConnected = 6,
+        LoginFailed = 7,
+        Entered = 8,
+        Interaction = 14,
+        NearbyUpd = 16,
+        ClearNearby = 18,
+        SelfChange = 24,
+        SpaceChange = 25,
+        Walked = 26,
+        PartMoved = 27
+    };
+
+    Visit(Town& town, const LocalServer& server, Socket socket);
+    ~Visit();
+
+    void Receive(const std::string& message);
+    /// The line broke: keeps the place for whoever comes back with the right text.
+    void Break();
+
+    /// The role that it plays; none before it chose one.
+    Role* Own() const { return m_role; }
+    bool Watches(uint64_t copy) const { return m_active && m_copy == copy; }
+
+    void Event(WorldEvent type, const google::protobuf::Message& message) { Send("world", type, &message); }
+    void Event(WorldEvent type) { Send("world", type, nullptr); }
+    void Social(const char* kind, int type, const google::protobuf::Message& message) {
+        Send(kind, type, &message);
+    }
+
+private:
+    using Json = nlohmann::json;
+    using Handler = void (Visit::*)(const Json& arguments, const Answer& answer);
+    static const std::map<std::string, Handler>& Handlers();
+    /// Those of Social.cpp.
+    static void AddSocialHandlers(std::map<std::string, Handler>& handlers);
+
+    void Send(const std::string& kind, int type, const google::protobuf::Message* message,
+              const Json& more = {});
+    void Login(const Json& arguments);
+    void Welcome(bool direct);
+    void Resume(const Json& arguments);
+    void EnterSpace(const Town::Space& space);
+    void ShowNearby();
+    void LeaveSpace();
+    /// False, and answered, without a role.
+    bool NeedsRole(const Answer& answer) const;
+    Being* OwnBeing();
+
+    void GetWorlds(const Json&, const Answer& answer);
+    void GetSpaces(const Json&, const Answer& answer);
+    void GetRoles(const Json&, const Answer& answer);
+    void CheckName(const Json& arguments, const Answer& answer);
+    void CreateRole(const Json& arguments, const Answer& answer);
+    void ChangeRole(const Json& arguments, const Answer& answer);
+    void CurrentRole(const Json&, const Answer& answer);
+    void EnterWorld(const Json& arguments, const Answer& answer);
+    void Transfer(const Json& arguments, const Answer& answer);
+    void LeaveWorld(const Json&, const Answer& answer);
+    void Logout(const Json&, const Answer& answer);
+    void Activate(const Json&, const Answer& answer);
+    void Walk(const Json& arguments, const Answer& answer);
+    void MovePart(const Json& arguments, const Answer& answer);
+    void Agree(const Json&, const Answer& answer) { answer.Status(0); }
+    void UseItem(const Json& arguments, const Answer& answer);
+    void DropItems(const Json& arguments, const Answer& answer);
+    void GetCoins(const Json&, const Answer& answer);
+    void CreateObject(const Json& arguments, const Answer& answer);
+    void DeleteObject(const Json& arguments, const Answer& answer);
+    void Interact(const Json& arguments, const Answer& answer);
+    void GetRoomToken(const Json&, const Answer& answer);
+
+    void GetFriendRequests(const Json&, const Answer& answer);
+    void GetFriends(const Json&, const Answer& answer);
+    void GetSentRequests(const Json&, const Answer& answer);
+    void FindUsers(const Json& arguments, const Answer& answer);
+    void SetNote(const Json& arguments, const Answer& answer);
+    void AnswerFriend(const Json& arguments, const Answer& answer);
+    void AskFriend(const Json& arguments, const Answer& answer);
+    void DeleteFriend(const Json& arguments, const Answer& answer);
+    template <int Setting>
+    void SetFriendSetting(const Json&, const Answer& answer);
+    void GetFriendSetting(const Json&, const Answer& answer);
+    void PushFriends(Role& role);
+    void PushRequests(Role& role);
+    void Befriend(Role& one, Role& other);
+
+    void SendPrivate(const Json& arguments, const Answer& answer);
+    void SendVoice(const Json& arguments, const Answer& answer);
+    void MarkRead(const Json& arguments, const Answer& answer);
+    void CountUnread(const Json&, const Answer& answer);
+    void GetConversations(const Json&, const Answer& answer);
+    void GetHistory(const Json& arguments, const Answer& answer);
+    void PullOffline(const Json&, const Answer& answer);
+    void GetChannels(const Json&, const Answer& answer);
+    void GetSystemChannels(const Json&, const Answer& answer);
+    void SendToChannel(const Json& arguments, const Answer& answer);
+    void GetChannelHistory(const Json& arguments, const Answer& answer);
+    void LeaveChannel(const Json& arguments, const Answer& answer);
+    void Deliver(proto::ChatMessage message);
+
+    void Call(const Json& arguments, const Answer& answer);
+    void AnswerCall(const Json& arguments, const Answer& answer);
+    void HangUp(const Json&, const Answer& answer);
+
+    Town& m_town;
+    const LocalServer& m_server;
+    Socket m_socket;
+    std::string m_account, m_resume;
+    Role* m_role = nullptr;
+    uint64_t m_copy = 0;
+    bool m_active = false;
+    /// The other side of a call.
+    uint64_t m_partner = 0;
+    /// Ends what still waits for a timer.
+    std::shared_ptr<bool> m_alive = std::make_shared<bool>(true);
+};
+
+}  // namespace outside::world
