@@ -95,7 +95,8 @@ void CanvasDrawing::LookAbove() {
         Matrix place;
         Combine(m_toCanvas, rectangle.WorldMatrix(), place);
         clip.rect = Around(rectangle.Rect(), place);
-        if (clip.parent >= 0) clip.rect = Intersection(clip.rect, m_clips[static_cast<size_t>(clip.parent)].rect);
+        if (clip.parent >= 0)
+            clip.rect = Intersection(clip.rect, m_clips[static_cast<size_t>(clip.parent)].rect);
     }
     for (Above& above : m_groups) {
         const auto& group = *static_cast<const CanvasGroup*>(above.part);
@@ -192,8 +193,8 @@ void CanvasDrawing::Append(CanvasMesh& mesh, const Entry& entry) {
     if (renderer.m_mesh.Empty()) return;
     const Rectangle bounds = Around(renderer.m_bounds, place), clip = ClipOf(entry);
     // A snapped one may still move by half a pixel.
-    const bool outside = bounds.x - 1 > clip.Right() || bounds.y - 1 > clip.Top() || bounds.Right() + 1 < clip.x ||
-                         bounds.Top() + 1 < clip.y;
+    const bool outside = bounds.x - 1 > clip.Right() || bounds.y - 1 > clip.Top() ||
+                         bounds.Right() + 1 < clip.x || bounds.Top() + 1 < clip.y;
     const float alpha = entry.group < 0 ? 1 : m_groups[static_cast<size_t>(entry.group)].alpha;
     const Colour tint = renderer.m_tint * Colour{1, 1, 1, alpha};
     if (outside || tint.a <= 0) return;
@@ -214,8 +215,8 @@ void CanvasDrawing::Append(CanvasMesh& mesh, const Entry& entry) {
         vertex.uv = plain ? white : vertex.uv * texel;
         mesh.vertices.push_back(vertex);
     }
-    const bool whole = bounds.x - 1 >= clip.x && bounds.y - 1 >= clip.y && bounds.Right() + 1 <= clip.Right() &&
-                       bounds.Top() + 1 <= clip.Top();
+    const bool whole = bounds.x - 1 >= clip.x && bounds.y - 1 >= clip.y &&
+                       bounds.Right() + 1 <= clip.Right() && bounds.Top() + 1 <= clip.Top();
     if (whole) {
         for (const uint32_t index : renderer.m_mesh.indices) mesh.indices.push_back(first + index);
     } else {

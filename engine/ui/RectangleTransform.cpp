@@ -2,6 +2,7 @@
 
 #include "engine/ui/Canvas.h"
 #include "engine/ui/CanvasDrawing.h"
+#include "engine/ui/layout/Layout.h"
 
 namespace engine {
 
@@ -198,10 +199,22 @@ void RectangleTransform::OnPlaced() {
     // While data are read, the fields are still to come.
     if (placed || Owner().InLoadedScene()) Resolve();
     if (!Owner().InLoadedScene()) return;
+    if (m_holder) ui::Layout::Mark(*m_holder);
+    m_holder = ParentRectangle();
+    if (m_holder) ui::Layout::Mark(*m_holder);
     ui::Canvas* canvas = FindCanvas();
     if (canvas) canvas->Drawing().MarkOrder();
     ui::Canvas* before = DrawingCanvas(*this);
     if (before && before != canvas) before->Drawing().MarkOrder();
+}
+
+void RectangleTransform::OnEnabled() {
+    m_holder = ParentRectangle();
+    if (m_holder) ui::Layout::Mark(*m_holder);
+}
+
+void RectangleTransform::OnDisabled() {
+    if (m_holder) ui::Layout::Mark(*m_holder);
 }
 
 void RectangleTransform::OnMoved() {

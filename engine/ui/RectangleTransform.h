@@ -72,6 +72,8 @@ public:
     void SetRootSize(Vector2 size);
 
     void OnCreated() override { Resolve(); }
+    void OnEnabled() override;
+    void OnDisabled() override;
 
     BOOST_DESCRIBE_CLASS(RectangleTransform, (Transform), (), (),
                          (anchorMin, anchorMax, pivot, sizeDelta, placed, anchored, resting, parentOrigin,
@@ -99,6 +101,8 @@ private:
     Vector2 parentOrigin, parentSize;
 
     std::vector<ui::CanvasPart*> m_parts;
+    /// Whose layout counts on this one, until it hears that it went elsewhere.
+    Ref<RectangleTransform> m_holder;
 };
 
 }  // namespace engine

@@ -46,7 +46,7 @@ void RegisterUiTypes() {
     Register<Canvas, CanvasScaler, CanvasGroup, Clip, CanvasRenderer>();
     Register<LayoutElement, SizeFitter, HorizontalLayout, VerticalLayout, GridLayout>();
     Register<Image, RawImage, Label, RichLabel>();
-    Register<Selectable, Button, Toggle, ToggleGroup, Slider, ScrollView, InputField>();
+    Register<Selectable, Button, Toggle, ToggleGroup, Slider, ScrollView, InputField, PressTrigger>();
     Register<EventSystem, StandardInputModule, GraphicRayCaster>();
 }
 

@@ -81,7 +81,9 @@ void EventSystem::CastAll(const PointerData& pointer, std::vector<RaycastResult>
         if (a.caster == b.caster) return a.index < b.index;
         const int first = a.caster->Priority(), second = b.caster->Priority();
         if (first != second) return first > second;
-        if (first > 0 && a.sortingOrder != b.sortingOrder) return a.sortingOrder > b.sortingOrder;
+        // Of two overlays the later one lies on top.
+        if (first > 0)
+            return a.sortingOrder != b.sortingOrder ? a.sortingOrder > b.sortingOrder : a.index > b.index;
         return a.distance != b.distance ? a.distance < b.distance : a.index < b.index;
     });
     for (size_t i = 0; i < results.size(); ++i) results[i].index = static_cast<int>(i);

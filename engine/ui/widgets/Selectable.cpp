@@ -106,7 +106,9 @@ void Selectable::OnEnabled() {
 
 void Selectable::OnDisabled() {
     m_fade.Stop();
-    m_inside = m_held = false;
+    EventSystem* system = EventSystem::Current();
+    if (system && system->Selected() == &Owner()) system->SetSelected(nullptr);
+    m_inside = m_held = m_selected = false;
 }
 
 // --- Button

@@ -91,4 +91,17 @@ public:
     BOOST_DESCRIBE_CLASS(Button, (Selectable), (onClick, Press), (), ())
 };
 
+/// Tells whoever listens of presses on its object, without being a control. Assign an event to replace all
+/// listeners.
+class PressTrigger : public Component, public DownHandler, public UpHandler, public ClickHandler {
+public:
+    Event<PointerData&> onDown, onUp, onClick;
+
+    void OnPointerDown(PointerData& data) override { onDown.Raise(data); }
+    void OnPointerUp(PointerData& data) override { onUp.Raise(data); }
+    void OnPointerClick(PointerData& data) override { onClick.Raise(data); }
+
+    BOOST_DESCRIBE_CLASS(PressTrigger, (Component), (onDown, onUp, onClick), (), ())
+};
+
 }  // namespace engine::ui

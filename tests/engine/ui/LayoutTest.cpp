@@ -34,10 +34,14 @@ TEST_F(Layouts, AColumnGrowsWithItsChildren) {
     EXPECT_EQ(Place(first->Rectangle()), (Rectangle{10, 5, 50, 20}));
     EXPECT_EQ(Place(second->Rectangle()), (Rectangle{10, 29, 60, 30}));
 
-    // A child that is hidden leaves no gap, by the end of the frame.
+    // A child that is hidden or taken away leaves no gap, by the end of the frame.
+    app->Step();
     first->Owner().SetActive(false);
     app->Step();
     EXPECT_EQ(column->Rectangle().Size().y, 40);
+    second->Owner().SetParent(canvas);
+    app->Step();
+    EXPECT_EQ(column->Rectangle().Size().y, 10);
 }
 
 TEST_F(Layouts, ARowSharesOutWhatIsLeft) {
