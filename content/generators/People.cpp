@@ -1,6 +1,9 @@
 #include "content/generators/People.h"
 
+#include <iterator>
+
 #include "content/generators/figure/Figure.h"
+#include "content/generators/shape/Parallel.h"
 
 namespace content {
 
@@ -22,10 +25,11 @@ const Person Everybody[] = {
 void WritePeople(const std::string& assets) {
     for (const bool male : {false, true}) {
         const FigureMaker maker(male);
-        for (const Person& person : Everybody) {
+        Parallel(static_cast<int>(std::size(Everybody)), [&](int i) {
+            const Person& person = Everybody[i];
             if (person.male == male)
                 maker.Make(person).Save(assets + "/Models/People/" + person.name + ".glb");
-        }
+        });
     }
 }
 

@@ -50,7 +50,7 @@ struct Garment {
     Box box;
     std::function<float(Vector3)> keep;  // below zero where there is cloth; everything without it
     float hem = 0.012f;                  // depth of the edges that `keep` makes
-    float cell = 0.0075f;
+    float cell = 0.009f;
     size_t triangles = 1000;
     std::string material;
     Colour shade = Colour::White();

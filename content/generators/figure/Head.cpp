@@ -70,7 +70,7 @@ float Detail(const HeadShape& shape, Vector3 place) {
 }
 
 Surface Skin(const HeadShape& shape, const Field& field) {
-    Surface skin = Polygonise(field, {{-0.112f, -0.18f, -0.135f}, {0.112f, 0.135f, 0.125f}}, 0.0026f);
+    Surface skin = Polygonise(field, {{-0.112f, -0.18f, -0.135f}, {0.112f, 0.135f, 0.125f}}, 0.0030f);
     Simplify(skin, {.triangles = 2300,
                     .longestEdge = [&](Vector3 p) { return Detail(shape, p); },
                     .importance = [](Vector3 p) { return 1 + 12 * EarNearness(p); }});

@@ -117,8 +117,7 @@ void AddTiles(Prop& prop, Vector3 eaves, Vector3 along, Vector3 up, Colour colou
         const Vector3 from = eaves + up * (static_cast<float>(row) / rows);
         for (int piece = 0; piece < pieces; ++piece) {
             const Vector3 corner = from + along * (static_cast<float>(piece) / pieces);
-            Surface tiles =
-                Panel(corner + out, up * (1.05f / rows) - out, along / static_cast<float>(pieces));
+            Surface tiles = Panel(corner + out, up * (1.0f / rows) - out, along / static_cast<float>(pieces));
             tiles.Append(Panel(corner, out, along / static_cast<float>(pieces)));
             prop.Add("Tiles", tiles, Vary(colour, static_cast<uint32_t>(row * 57 + piece * 7), 0.14f));
         }
@@ -140,41 +139,42 @@ void AddDormer(Prop& prop, const BuildingPlan& plan, Vector3 place, int picture)
 
 void AddRoof(Prop& prop, const BuildingPlan& plan, float top) {
     const float half = plan.width / 2 + 0.12f, deep = plan.depth, y = top + 0.16f;
-    const Vector3 along{2 * half, 0, 0};
-    if (plan.roof == Roof::Flat) {
-        AddBar(prop, "Stone", {-half, y, -0.16f}, {half, y + 0.75f, 0.10f}, plan.trim, 0.03f);
-        AddBar(prop, "Stone", {-half, y, 0.10f}, {-half + 0.26f, y + 0.75f, deep}, plan.trim, 0.03f);
-        AddBar(prop, "Stone", {half - 0.26f, y, 0.10f}, {half, y + 0.75f, deep}, plan.trim, 0.03f);
-        prop.Add("Stone", Panel({-half, y + 0.02f, 0}, {0, 0, deep}, along), plan.trim * 0.6f);
-        return;
-    }
-    const bool steep = plan.roof == Roof::Mansard;
-    const float rise = steep ? 2.6f : 2.9f, run = steep ? 1.1f : deep / 2 + 0.25f;
-    AddTiles(prop, {-half, y, -0.25f}, along, {0, rise, run}, plan.tiles);
-    prop.Add("Tiles", Panel({half, y, deep + 0.25f}, {0, rise, -run}, -along), plan.tiles);
-    const float ridge = y + rise;
-    if (steep) {
-        AddTiles(prop, {-half, ridge, -0.25f + run}, along, {0, 0.8f, deep / 2 + 0.25f - run},
-                 plan.tiles * 0.9f);
-        for (int i = 0; i < plan.bays; i += 1) {
-            const float x = -plan.width / 2 + plan.width * (i + 0.5f) / plan.bays;
-            if (i % 2 == 0 || plan.bays < 4)
-                AddDormer(prop, plan, {x, y + 0.25f, 0.05f},
-                          static_cast<int>((plan.seed + i * 3) % WindowCount));
+    // Seen from the side: (depth, height) from the front eaves over the ridge to the back.
+    std::vector<Vector2> outline{{-0.25f, y}, {deep / 2, y + 2.9f}, {deep + 0.25f, y}};
+    if (plan.roof == Roof::Mansard) {
+        outline = {{-0.25f, y},
+                   {0.85f, y + 2.6f},
+                   {deep / 2, y + 3.4f},
+                   {deep - 0.85f, y + 2.6f},
+                   {deep + 0.25f, y}};
+        for (int bay = 0; bay < plan.bays; bay += plan.bays < 4 ? 1 : 2) {
+            const float x = -plan.width / 2 + plan.width * (bay + 0.5f) / plan.bays;
+            AddDormer(prop, plan, {x, y + 0.25f, 0.05f},
+                      static_cast<int>((plan.seed + bay * 3) % WindowCount));
         }
     }
-    for (const float side : {-1.0f, 1.0f}) {
-        const float x = (half - 0.10f) * side;
-        Surface gable;
-        for (const Vector3& corner :
-             {Vector3{x, y, -0.1f}, Vector3{x, ridge, steep ? run - 0.25f : deep / 2},
-              Vector3{x, ridge, steep ? deep + 0.25f - run : deep / 2}, Vector3{x, y, deep + 0.1f}})
-            gable.Add(corner);
-        gable.AddQuad(0, 1, 2, 3);
-        if (side < 0) gable.Flip();
-        prop.Add("Plaster", gable.Smooth().Paint(Colour::White()), plan.wall * 0.95f);
+    Surface gables[2];
+    for (size_t i = 0; i < outline.size(); ++i) {
+        for (Surface& gable : gables)
+            gable.Add({(half - 0.10f) * (&gable == gables ? -1.0f : 1.0f), outline[i].y, outline[i].x});
+        if (i == 0) continue;
+        const Vector3 from{-half, outline[i - 1].y, outline[i - 1].x},
+            way = Vector3{-half, outline[i].y, outline[i].x} - from;
+        // The back is never seen from near.
+        if (way.y > 0)
+            AddTiles(prop, from, {2 * half, 0, 0}, way, plan.tiles);
+        else
+            prop.Add("Tiles", Panel(from, way, {2 * half, 0, 0}), plan.tiles);
+        if (i > 1) {
+            const auto corner = static_cast<uint32_t>(i);
+            gables[0].AddTriangle(0, corner, corner - 1);
+            gables[1].AddTriangle(0, corner - 1, corner);
+        }
     }
-    AddChimney(prop, (plan.seed % 2 ? 0.3f : -0.28f) * plan.width, ridge - 1.1f, deep * 0.5f);
+    for (Surface& gable : gables)
+        prop.Add("Plaster", gable.Smooth().Paint(Colour::White()), plan.wall * 0.95f);
+    AddChimney(prop, (plan.seed % 2 ? 0.3f : -0.28f) * plan.width, outline[outline.size() / 2].y - 1.1f,
+               deep * 0.5f);
 }
 
 }  // namespace

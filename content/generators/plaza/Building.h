@@ -4,7 +4,7 @@
 
 namespace content {
 
-enum class Roof { Gable, Mansard, Flat };
+enum class Roof { Gable, Mansard };
 enum class GroundFloor { Shop, Cafe, Flat };
 
 /// A town house. Its front looks towards z < 0 and stands at z = 0, its middle at x = 0.

@@ -6,21 +6,22 @@
 #include "content/generators/plaza/Facade.h"
 #include "content/generators/shape/Field.h"
 #include "content/generators/shape/Noise.h"
+#include "content/generators/shape/Parallel.h"
 #include "engine/render/Pixels.h"
 
 namespace content {
 
 std::string PaintPng(int width, int height, const std::function<Colour(float, float)>& paint) {
-    std::vector<std::byte> pixels;
-    pixels.reserve(size_t(width) * height * 4);
-    for (int y = 0; y < height; ++y) {
+    std::vector<std::byte> pixels(size_t(width) * height * 4);
+    Parallel(height, [&](int y) {
+        std::byte* pixel = &pixels[size_t(y) * width * 4];
         for (int x = 0; x < width; ++x) {
             const Colour colour = paint((x + 0.5f) / width, (y + 0.5f) / height);
             for (const float part : {colour.r, colour.g, colour.b, colour.a}) {
-                pixels.push_back(static_cast<std::byte>(std::lround(engine::Clamp01(part) * 255)));
+                *pixel++ = static_cast<std::byte>(std::lround(engine::Clamp01(part) * 255));
             }
         }
-    }
+    });
     return engine::EncodePngPicture(width, height, pixels.data());
 }
 

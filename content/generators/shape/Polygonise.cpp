@@ -10,7 +10,7 @@ namespace content {
 
 namespace {
 
-constexpr int BlockSize = 8;
+constexpr int BlockSize = 4;
 
 /// Samples of a field at the corners of a grid. Only blocks near the skin are sampled finely.
 class Grid {
