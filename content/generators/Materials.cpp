@@ -23,7 +23,7 @@ struct Look {
 };
 
 constexpr Colour White = Colour::White();
-constexpr float Cloth = 0.9f, ClothSoft = 0.4f, Skin = 0.55f, SkinSoft = 0.9f, Hair = 0.5f, Leather = 0.5f;
+constexpr float Cloth = 0.9f, ClothSoft = 0.4f, Skin = 0.55f, SkinSoft = 0.9f, Hair = 0.58f, Leather = 0.5f;
 
 const Look Looks[] = {
     // People

@@ -62,7 +62,7 @@ Field Top(const Model& m, const TopCut& cut) {
     const Vector3 drape = b.male ? Vector3{0.140f, 0.24f, 0.096f} : Vector3{0.104f, 0.18f, 0.080f};
     const Field loose = Egg({0, middle, -0.002f}, drape + Vector3{cut.waist, 0, cut.waist});
     const Field trunk =
-        Join(0.05f, {Grow(m.body.torso, cut.thick), loose, Grow(m.body.legs, cut.thick + 0.003f)});
+        Join(0.05f, {Grow(m.body.torso, cut.thick), loose, Grow(m.body.legs, cut.thick + 0.007f)});
     const Field collar =
         Limb({0, b.neck - 0.06f, -0.018f}, {0, b.neck + 0.05f, -0.008f}, 0.056f, 0.044f + cut.thick);
     return Join(0.045f, {trunk, Sleeves(m, cut), collar});
@@ -296,7 +296,7 @@ std::vector<Garment> Jacket(const Model& m) {
     result.push_back({.field = Folded(b, Top(m, outer), 0.9f),
                       .box = Around(b, outer.hem - 0.03f, -0.05f, b.Wrist().x + 0.08f),
                       .keep = [=](Vector3 p) { return std::max(keepOuter(p), -fromOpening(p)); },
-                      .hem = 0.014f,
+                      .hem = 0.010f,
                       .triangles = 1600,
                       .material = "Top",
                       .areas = {{[=](Vector3 p) {

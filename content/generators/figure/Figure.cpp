@@ -19,9 +19,14 @@ std::string MaterialOf(const Person& person, const std::string& role) {
     return role;
 }
 
-/// The bones of a face are for those who shape it: each moves the skin around it, the head carries the rest.
-void BindFace(Surface& surface, const Model& model, bool eyeballs) {
-    const Skeleton& skeleton = model.skeleton;
+/// How much a place above the collar moves with the neck, not with the head.
+float OnNeck(Vector3 inHead) {
+    return Step(-0.075f, -0.125f, inHead.y + 0.6f * std::max(inHead.z + 0.01f, 0.0f));
+}
+
+/// Face, skull and neck by one rule, so that no gap opens where they meet. The bones of the face are for
+/// those who shape it: each moves the skin around it, head and neck carry the rest.
+void BindHead(Surface& surface, const Model& model) {
     struct Influence {
         const char* bone;
         float reach, strength;
@@ -39,33 +44,37 @@ void BindFace(Surface& surface, const Model& model, bool eyeballs) {
                                         {"right_jaw_corner", 0.040f, 0.7f},
                                         {"left_ear", 0.036f, 0.9f},
                                         {"right_ear", 0.036f, 0.9f}};
-    const auto head = static_cast<uint16_t>(skeleton.Find("head"));
+    const Skeleton& skeleton = model.skeleton;
+    const Build& build = model.build;
+    const auto head = static_cast<uint16_t>(skeleton.Find("head")),
+               neck = static_cast<uint16_t>(skeleton.Find("neck"));
     surface.weights.clear();
     for (const Vector3& place : surface.positions) {
         std::vector<std::pair<float, uint16_t>> found;
         for (const Influence& influence : Influences) {
-            if (eyeballs && std::string_view(influence.bone).find("_eye") == std::string_view::npos) continue;
             const int bone = skeleton.Find(influence.bone);
-            const float away = Distance(place, skeleton.bones[bone].place);
-            const bool own = eyeballs && place.x * skeleton.bones[bone].place.x > 0;
-            const float weight =
-                eyeballs ? (own ? 1.0f : 0.0f)
-                         : influence.strength * Bump(away, influence.reach * model.build.headScale);
+            const float weight = influence.strength * Bump(Distance(place, skeleton.bones[bone].place),
+                                                           influence.reach * build.headScale);
             if (weight > 0) found.emplace_back(-weight, static_cast<uint16_t>(bone));
         }
         std::sort(found.begin(), found.end());
-        found.resize(std::min<size_t>(found.size(), 3));
-        float sum = 0;
-        for (const auto& [weight, bone] : found) sum -= weight;
-        BoneWeights bound;
-        bound.weights = {};
-        for (size_t i = 0; i < found.size(); ++i) {
-            bound.bones[i] = found[i].second;
-            bound.weights[i] = -found[i].first / std::max(sum, 1.0f);
-        }
-        bound.bones[3] = head;
-        bound.weights[3] = std::max(1 - sum, 0.0f);
+        found.resize(2);
+        const float low = OnNeck((place - build.headMiddle) / build.headScale);
+        const float sum = std::max(-found[0].first - found[1].first, 1.0f);
+        BoneWeights bound{{found[0].second, found[1].second, head, neck}, {}};
+        for (int i = 0; i < 2; ++i) bound.weights[i] = -found[i].first / sum * (1 - low);
+        bound.weights[2] = 1 - low - bound.weights[0] - bound.weights[1];
+        bound.weights[3] = low;
         surface.weights.push_back(bound);
+    }
+}
+
+void BindEyes(Surface& eyes, const Skeleton& skeleton) {
+    eyes.weights.clear();
+    for (const Vector3& place : eyes.positions) {
+        BoneWeights bound;
+        bound.bones[0] = static_cast<uint16_t>(skeleton.Find(place.x < 0 ? "left_eye" : "right_eye"));
+        eyes.weights.push_back(bound);
     }
 }
 
@@ -121,19 +130,16 @@ FigureMaker::FigureMaker(bool male)
 
 void FigureMaker::MakeHead() {
     const Build& build = m_model.build;
-    const int bone = m_model.skeleton.Find("head");
     m_head = content::MakeHead(build.head);
     const Matrix place = Matrix::Place(build.headMiddle, {}, Vector3::One() * build.headScale);
     for (Surface* surface :
          {&m_head.face, &m_head.skull, &m_head.eyes, &m_head.lashes, &m_head.brows, &m_head.teeth}) {
         surface->Transform(place);
     }
-    for (Surface* surface : {&m_head.face, &m_head.lashes, &m_head.brows}) BindFace(*surface, m_model, false);
-    BindFace(m_head.eyes, m_model, true);
-    BindTo(m_head.teeth, bone);
-    std::vector<BoneReach> reach = ReachOf(m_model.skeleton, build, TorsoBones);
-    reach.push_back({bone, build.InHead({0, -0.020f, 0}), build.InHead({0, 0.050f, 0}), 0.11f});
-    Bind(m_head.skull, reach, 0.03f);
+    for (Surface* surface : {&m_head.face, &m_head.skull, &m_head.lashes, &m_head.brows})
+        BindHead(*surface, m_model);
+    BindEyes(m_head.eyes, m_model.skeleton);
+    BindTo(m_head.teeth, m_model.skeleton.Find("head"));
 }
 
 std::vector<MeshPart> FigureMaker::FaceParts(const Person& person) const {

@@ -68,7 +68,13 @@ Surface Ponytail(const HeadShape&) {
     for (int i = 0; i < 24; ++i) {
         const float round = 360.0f * i / 24, turn = round * engine::DegreesToRadians;
         const float edge = std::cos(turn) > 0 ? 4 + 32 * std::cos(turn) : -26 - 8 * std::cos(turn);
-        locks.push_back({{round, edge}, {180 + 9 * std::sin(turn), 26 + 8 * std::cos(turn)}, 0.0165f, 0});
+        locks.push_back({{round, edge},
+                         {180 + 9 * std::sin(turn), 26 + 8 * std::cos(turn)},
+                         0.0165f,
+                         0,
+                         0,
+                         0.0050f,
+                         0.8f});
     }
     for (const float side : {-1.0f, 1.0f})
         locks.push_back({{side * 34, 44}, {side * 72, -16}, 0.0065f, 0.004f, side * 6});

@@ -46,8 +46,8 @@ Surface MakeLock(const Field& volume, const Lock& lock, uint32_t number) {
         path.push_back(place + Slope(volume, place) * (rise + lock.lift * t * t * t));
     }
     const auto size = [&](float t) {
-        const float body =
-            (0.22f + 0.78f * Step(0, 0.30f, t)) * std::sqrt(std::max(1 - std::pow(t, 3.5f), 0.0f));
+        const float body = (lock.root + (1 - lock.root) * Step(0, 0.30f, t)) *
+                           std::sqrt(std::max(1 - std::pow(t, 3.5f), 0.0f));
         return Vector2{lock.width * body + 0.0004f, lock.thick * body + 0.0002f};
     };
     Surface surface = Cover(Ribbon(path, size, [&](Vector3 p) { return Slope(volume, p); }), 3);

@@ -17,6 +17,7 @@ struct Lock {
     float lift = 0;        // how far its tip stands off the volume
     float bow = 0;         // degrees by which its middle swings sideways
     float thick = 0.0050f;
+    float root = 0.45f;  // how wide it begins
 };
 
 /// The skull without ears and neck, `thickness` metres larger: what hair lies on.

@@ -42,10 +42,15 @@ uint32_t AddBetween(Surface& surface, uint32_t a, uint32_t b, float t) {
     return static_cast<uint32_t>(surface.positions.size() - 1);
 }
 
-/// Moves vertices that nearly touch the line onto it, so that the cut leaves no slivers.
+/// Moves vertices that nearly touch the line onto it, so that the cut leaves no slivers. Open borders stay:
+/// others lie against them.
 void PullToLine(Surface& surface, std::vector<float>& sides) {
     std::vector<Vector3> target = surface.positions;
-    std::vector<float> nearest(sides.size(), 0.3f);
+    constexpr float Reach = 0.3f;
+    std::vector<float> nearest(sides.size(), Reach);
+    for (const auto& border : Borders(surface)) {
+        for (const uint32_t vertex : border) nearest[vertex] = 0;
+    }
     for (size_t corner = 0; corner < surface.triangles.size(); ++corner) {
         const size_t next = corner % 3 == 2 ? corner - 2 : corner + 1;
         for (const auto& [a, b] : {std::pair{surface.triangles[corner], surface.triangles[next]},
@@ -58,7 +63,7 @@ void PullToLine(Surface& surface, std::vector<float>& sides) {
         }
     }
     for (size_t i = 0; i < sides.size(); ++i) {
-        if (nearest[i] >= 0.3f) continue;
+        if (nearest[i] == 0 || nearest[i] >= Reach) continue;
         surface.positions[i] = target[i];
         sides[i] = 0;
     }
@@ -155,7 +160,7 @@ void AddHems(Surface& surface, float depth) {
                 const Vector3 along = surface.positions[border[(i + 1) % count]] -
                                       surface.positions[border[(i + count - 1) % count]];
                 surface.positions.push_back(place - surface.normals[from] * (depth * turned));
-                surface.normals.push_back(Unit(Cross(surface.normals[from], along)));
+                surface.normals.push_back(Unit(Cross(along, surface.normals[from])));
                 const Colour colour = surface.colours[from] * (turned ? 0.72f : 0.90f);
                 surface.colours.push_back(
                     {colour.r, colour.g, colour.b, surface.colours[from].a * (turned ? 0.45f : 0.9f)});
