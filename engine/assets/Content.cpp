@@ -2,6 +2,7 @@
 
 #include "engine/assets/AssetKinds.h"
 #include "engine/assets/AssetLoader.h"
+#include "engine/base/Log.h"
 #include "engine/scene/Application.h"
 #include "engine/scene/FieldValues.h"
 
@@ -44,7 +45,10 @@ void assets::Start(Application& application) {
 }
 
 std::shared_ptr<SceneLoad> LoadScene(const std::string& name, SceneMode mode) {
-    return Catalog::Internal().LoadScene(name, mode);
+    auto load = Catalog::Internal().LoadScene(name, mode);
+    // Damage is reported where it's found; nobody else would tell of a wrong name.
+    if (load->Status() == LoadStatus::Failed) LogError("The scene can't be opened: {0}", load->Error());
+    return load;
 }
 
 }  // namespace engine

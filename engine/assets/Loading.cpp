@@ -23,8 +23,9 @@ float Loading::Progress() const {
 void Loading::Wait() { Advance(nullptr); }
 
 void Loading::Advance(const std::function<bool()>& enough) {
-    // A new object's callback may wait for the very load that makes it.
-    if (m_advancing) return;
+    // A new object's callback may wait for the very load that makes it; and nothing loads after the
+    // application's end.
+    if (m_advancing || !AssetLoader::Exists()) return;
     m_advancing = true;
     const CatalogScope scope(m_catalog, m_file);
     while (!Done()) {

@@ -216,6 +216,9 @@ TEST_F(CatalogTest, ScenesOpenByName) {
     later->Activate();
     EXPECT_FALSE(app->GetScenes().Find("Main"));
     EXPECT_TRUE(app->GetScenes().Find("Canvas"));
+
+    LoadScene("Nowhere", SceneMode::Single);
+    EXPECT_THAT(log, ElementsAre(HasSubstr("Nowhere")));
 }
 
 TEST_F(CatalogTest, ResourcesAreThereBeforeAnyCatalog) {
