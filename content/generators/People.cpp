@@ -18,6 +18,9 @@ const Person Everybody[] = {
     {"Male2", true, "Light", "crop", "Black", "hoodie", "Coral", "jeans", "Denim", "White"},
     {"Male3", true, "Tan", "quiff", "Chestnut", "sweater", "Olive", "trousers", "Khaki", "Navy"},
     {"Male4", true, "Dark", "curls", "Black", "tee", "Sky", "jeans", "Grey", "Red"},
+    {"Guest1", false, "Tan", "long", "Chestnut", "jacket", "Coral", "trousers", "Navy", "White", true},
+    {"Guest2", true, "Light", "crop", "Blond", "tee", "Teal", "trousers", "Khaki", "Brown", true},
+    {"Guest3", false, "Light", "ponytail", "Blond", "hoodie", "Sky", "jeans", "Denim", "Red", true},
 };
 
 }  // namespace

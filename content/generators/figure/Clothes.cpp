@@ -80,7 +80,8 @@ std::function<float(Vector3)> KeepTop(const Model& m, const TopCut& cut) {
         // The neckline is lower in front; the shoulders stay whole.
         const float top = std::min(p.y - b.neck - cut.collar + 0.30f * (p.z + 0.02f),
                                    0.080f - std::hypot(p.x, p.z + 0.012f));
-        return std::max({cut.hem - p.y, sleeve, collar, top});
+        const float hem = std::min(cut.hem - p.y, m.body.arms(p) - 0.07f);  // sleeves hang lower than it
+        return std::max({hem, sleeve, collar, top});
     };
 }
 
@@ -126,7 +127,8 @@ Garment Knitted(const Model& m, const TopCut& cut, float band) {
             .hem = 0.020f,
             .triangles = 1500,
             .material = "Top",
-            .areas = {{[=](Vector3 p) { return p.y - cut.hem - band; }, "", Deep},
+            .areas = {{[=, &m](Vector3 p) { return std::max(p.y - cut.hem - band, 0.07f - m.body.arms(p)); },
+                       "", Deep},
                       {[=](Vector3 p) {
                            const Vector3 q{std::fabs(p.x), p.y, p.z};
                            return std::max(Dot(cuff - q, arm), 0.19f - q.x);

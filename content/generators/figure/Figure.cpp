@@ -78,15 +78,15 @@ void BindEyes(Surface& eyes, const Skeleton& skeleton) {
     }
 }
 
-/// A part of the face with all expressions, as movements of its vertices.
-MeshPart WithExpressions(const Model& model, std::string material, const Surface& surface,
-                         FaceMatter matter) {
+/// A part of the face with its first `count` expressions, as movements of its vertices.
+MeshPart WithExpressions(const Model& model, std::string material, const Surface& surface, FaceMatter matter,
+                         int count) {
     const Build& build = model.build;
     MeshPart part{std::move(material), surface, {}, {}};
     const std::vector<Vector3> atRest = surface.SmoothNormals();
-    part.moves.resize(ExpressionCount);
-    part.normalMoves.resize(ExpressionCount);
-    for (int expression = 0; expression < ExpressionCount; ++expression) {
+    part.moves.resize(count);
+    part.normalMoves.resize(count);
+    for (int expression = 0; expression < count; ++expression) {
         Surface moved = surface;
         for (Vector3& place : moved.positions) {
             const Vector3 inHead = (place - build.headMiddle) / build.headScale;
@@ -143,27 +143,25 @@ void FigureMaker::MakeHead() {
 }
 
 std::vector<MeshPart> FigureMaker::FaceParts(const Person& person) const {
-    Surface details = m_head.lashes;
-    std::vector<MeshPart> parts{
-        WithExpressions(m_model, MaterialOf(person, "Skin"), m_head.face, FaceMatter::Skin),
-        WithExpressions(m_model, MaterialOf(person, "Hair"), m_head.brows, FaceMatter::Skin),
-        WithExpressions(m_model, "Eyes", m_head.eyes, FaceMatter::Eyeball)};
+    const int count = person.guest ? 0 : ExpressionCount;
+    const auto part = [&](const std::string& material, const Surface& surface, FaceMatter matter) {
+        MeshPart result = WithExpressions(m_model, material, surface, matter, count);
+        result.surface.coordinates.clear();
+        return result;
+    };
+    MeshPart eyes = part("Eyes", m_head.eyes, FaceMatter::Eyeball);
     // Lashes and teeth share the eyes' material, each with its own movements.
-    for (const MeshPart& more : {WithExpressions(m_model, "", details, FaceMatter::Skin),
-                                 WithExpressions(m_model, "", m_head.teeth, FaceMatter::UpperTeeth)}) {
-        MeshPart& eyes = parts.back();
-        eyes.surface.coordinates.clear();
-        Surface surface = more.surface;
-        surface.coordinates.clear();
-        eyes.surface.Append(surface);
-        for (int i = 0; i < ExpressionCount; ++i) {
+    for (const MeshPart& more :
+         {part("", m_head.lashes, FaceMatter::Skin), part("", m_head.teeth, FaceMatter::UpperTeeth)}) {
+        eyes.surface.Append(more.surface);
+        for (int i = 0; i < count; ++i) {
             eyes.moves[i].insert(eyes.moves[i].end(), more.moves[i].begin(), more.moves[i].end());
             eyes.normalMoves[i].insert(eyes.normalMoves[i].end(), more.normalMoves[i].begin(),
                                        more.normalMoves[i].end());
         }
     }
-    for (MeshPart& part : parts) part.surface.coordinates.clear();
-    return parts;
+    return {part(MaterialOf(person, "Skin"), m_head.face, FaceMatter::Skin),
+            part(MaterialOf(person, "Hair"), m_head.brows, FaceMatter::Skin), std::move(eyes)};
 }
 
 std::vector<MeshPart> FigureMaker::PartsOf(const Person& person, Slot slot) const {
@@ -195,8 +193,9 @@ std::vector<MeshPart> FigureMaker::PartsOf(const Person& person, Slot slot) cons
     return parts;
 }
 
-void FigureMaker::AddClips(GltfFile& file, const std::vector<int>& bones) const {
+void FigureMaker::AddClips(const Person& person, GltfFile& file, const std::vector<int>& bones) const {
     for (const Clip& clip : m_clips) {
+        if (person.guest && clip.name != "sit_down_2") continue;
         std::vector<float> times;
         for (size_t i = 0; i < clip.poses.size(); ++i)
             times.push_back(clip.seconds * i / (clip.poses.size() - 1));
@@ -229,7 +228,7 @@ GltfFile FigureMaker::Make(const Person& person) const {
     const int skin = file.AddSkin(bones, places, body);
     const int head = file.AddNode("HeadObject", body, {}), hair = file.AddNode("HairObject", body, {});
     std::vector<std::string> expressions;
-    for (int i = 0; i < ExpressionCount; ++i) expressions.push_back(ExpressionName(i));
+    for (int i = 0; i < ExpressionCount && !person.guest; ++i) expressions.push_back(ExpressionName(i));
     for (int i = 0; i < SlotCount; ++i) {
         const auto slot = static_cast<Slot>(i);
         const std::vector<MeshPart> parts = PartsOf(person, slot);
@@ -239,7 +238,7 @@ GltfFile FigureMaker::Make(const Person& person) const {
         const int parent = slot == Slot::Hair ? hair : slot == Slot::Face || slot == Slot::Head ? head : body;
         file.AddNode(SlotName(slot), parent, {}, mesh, skin);
     }
-    AddClips(file, bones);
+    AddClips(person, file, bones);
     return file;
 }
 

@@ -16,6 +16,8 @@ struct Person {
     std::string top, topColour;
     std::string bottom, bottomColour;
     std::string shoeColour;
+    /// Sits all the time and makes no faces: a small file for the background.
+    bool guest = false;
 };
 
 /// Makes people with one kind of body; they share what they are made of.
@@ -34,7 +36,7 @@ private:
     void MakeHead();
     std::vector<MeshPart> PartsOf(const Person& person, Slot slot) const;
     std::vector<MeshPart> FaceParts(const Person& person) const;
-    void AddClips(GltfFile& file, const std::vector<int>& bones) const;
+    void AddClips(const Person& person, GltfFile& file, const std::vector<int>& bones) const;
 
     Model m_model;
     Head m_head;  // in the figure's space, with bones

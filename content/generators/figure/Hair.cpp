@@ -18,8 +18,13 @@ float Shake(int number, float by) { return (Random(static_cast<uint32_t>(number)
 void Hang(std::vector<Lock>& locks, int count, float face, float from, float to, float width, float lift) {
     for (int i = 0; i < count; ++i) {
         const float round = face + (360 - 2 * face) * static_cast<float>(i) / (count - 1);
-        locks.push_back(
-            {{round, from + Shake(i, 2)}, {round + Shake(i + 40, 3), to + Shake(i + 80, 4)}, width, lift});
+        locks.push_back({{round, from},
+                         {round + Shake(i + 40, 3), to + Shake(i + 80, 4)},
+                         width,
+                         lift,
+                         0,
+                         0.0050f,
+                         0.25f});
     }
 }
 
@@ -40,7 +45,7 @@ Surface Bob(const HeadShape&) {
     const Field volume =
         Join(0.05f, {Scalp(0.014f), Egg({0, -0.030f, -0.024f}, {0.1060f, 0.0900f, 0.0960f})});
     std::vector<Lock> locks;
-    Hang(locks, 23, 57, 84, -47, 0.0160f, -0.003f);
+    Hang(locks, 23, 57, 88, -47, 0.0160f, -0.003f);
     Fringe(locks, 9, 50, 11, 0.0125f);
     return MakeLocks(volume, locks).Append(HairCap(volume, FaceWindow(0.070f, 0.080f), 500));
 }
@@ -51,7 +56,7 @@ Surface Long(const HeadShape&) {
     const Field volume =
         Join(0.06f, {Scalp(0.013f), Egg({0, -0.020f, -0.030f}, {0.1040f, 0.0900f, 0.0880f}), back});
     std::vector<Lock> locks;
-    Hang(locks, 21, 72, 84, -66, 0.0175f, 0.002f);
+    Hang(locks, 21, 72, 88, -66, 0.0175f, 0.002f);
     // The front is swept to both sides from the parting.
     for (int i = 0; i < 5; ++i) {
         const float t = i / 4.0f;

@@ -12,6 +12,8 @@ namespace content {
 namespace {
 
 const Colour LampLight{1.0f, 0.74f, 0.44f, 1};
+/// From a seat's middle to the feet of whoever sits there.
+constexpr float SeatDistance = 0.40f;
 
 }  // namespace
 
@@ -31,6 +33,11 @@ void Square::Keep(Prop prop) {
 
 void Square::Put(const std::string& prop, Vector3 position, float turn, float scale) {
     placements.push_back({prop, position, turn, scale});
+}
+
+void Square::PutSeat(const std::string& prop, Vector3 position, float turn) {
+    Put(prop, position, turn);
+    seats.push_back({position + Quaternion::Euler({0, turn, 0}) * Vector3{0, 0, SeatDistance}, turn});
 }
 
 void Square::AddHouses() {
@@ -130,8 +137,8 @@ void Square::AddFurniture() {
         for (const float z : {-10.0f, 1.0f, 11.5f}) {
             lamp({12.6f * side, 0, z});
             // One sits with the back to the houses and looks into the square.
-            Put("Bench", {14.2f * side, 0, z + 2.0f}, -90 * side);
-            Put("Bench", {14.2f * side, 0, z - 2.0f}, -90 * side);
+            PutSeat("Bench", {14.2f * side, 0, z + 2.0f}, -90 * side);
+            PutSeat("Bench", {14.2f * side, 0, z - 2.0f}, -90 * side);
             Put("PlanterSmall", {14.4f * side, 0, z}, 90);
         }
         lamp({12.6f * side, 0, 20.8f});
@@ -147,7 +154,7 @@ void Square::AddFurniture() {
         for (int i = 0; i < 3; ++i) {
             const float angle = turn + 120 * i;
             const Vector3 out = Quaternion::Euler({0, angle, 0}) * Vector3{0, 0, 0.72f};
-            Put("CafeChair", place + out, angle + 180);
+            PutSeat("CafeChair", place + out, angle + 180);
         }
         if (parasol) Put(parasol, place + Vector3{0.05f, 0, 0.62f});
     };

@@ -28,7 +28,7 @@ struct Solid {
     bool ground = false;
 };
 
-struct StartPlace {
+struct StandPlace {
     Vector3 position;
     float turn;
 };
@@ -46,7 +46,9 @@ struct Square {
     std::vector<Placement> placements;
     std::vector<LampPlace> lamps;
     std::vector<Solid> solids;
-    std::vector<StartPlace> starts;
+    std::vector<StandPlace> starts;
+    /// Where one stands to sit down on a chair or bench, with the back to it.
+    std::vector<StandPlace> seats;
     Walks walks;
 
     Square();
@@ -59,6 +61,7 @@ private:
     void AddFurniture();
     void AddBackdrop();
     void Put(const std::string& prop, Vector3 position, float turn = 0, float scale = 1);
+    void PutSeat(const std::string& prop, Vector3 position, float turn);
     void Keep(Prop prop);
 };
 

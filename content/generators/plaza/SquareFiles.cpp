@@ -92,23 +92,28 @@ JsonData Things(const Square& square) {
     return group;
 }
 
-/// Some who are always there.
-JsonData Locals() {
-    struct Local {
-        const char* person;
-        Vector3 position;
-        float turn;
-    };
-    constexpr Local Everybody[] = {{"Female1", {-2.6f, 0, -9.6f}, 62}, {"Male1", {-1.5f, 0, -9.0f}, 245},
-                                   {"Female2", {2.9f, 0, -6.4f}, 205}, {"Male3", {3.5f, 0, -7.5f}, 330},
-                                   {"Female4", {4.3f, 0, -6.6f}, 265}, {"Male2", {-5.6f, 0, -3.0f}, 20},
-                                   {"Female3", {6.4f, 0, 0.6f}, 290},  {"Male4", {-9.0f, 0, 4.0f}, 95}};
+/// Some who are always there: a few stand about, others sit at the tables and on a bench.
+JsonData Locals(const Square& square) {
     JsonData group = Object("Locals");
-    for (const Local& local : Everybody) {
-        JsonData object = Object(local.person, local.position, {0, local.turn, 0});
-        object["template"]["asset"] = std::string("Models/People/") + local.person + ".glb";
+    const auto add = [&](const std::string& person, Vector3 position, float turn) {
+        JsonData object = Object(person, position, {0, turn, 0});
+        object["template"]["asset"] = "Models/People/" + person + ".glb";
         group["children"].Add(std::move(object));
-    }
+    };
+    add("Female1", {-2.6f, 0, -9.6f}, 62);
+    add("Male1", {-1.5f, 0, -9.0f}, 245);
+    add("Female2", {2.9f, 0, -6.4f}, 205);
+    add("Male3", {3.5f, 0, -7.5f}, 330);
+    add("Female4", {4.3f, 0, -6.6f}, 265);
+    add("Male2", {-5.6f, 0, -3.0f}, 20);
+    add("Female3", {6.4f, 0, 0.6f}, 290);
+    add("Male4", {-9.0f, 0, 4.0f}, 95);
+    const size_t tables = square.seats.size() - 18;  // the benches come first, then three chairs a table
+    const std::pair<const char*, size_t> seated[] = {{"Guest1", tables + 3},  {"Guest2", tables + 4},
+                                                     {"Guest3", 7},           {"Guest2", tables},
+                                                     {"Guest3", tables + 1}, {"Guest1", 2}};
+    for (const auto& [person, seat] : seated)
+        add(person, square.seats[seat].position, square.seats[seat].turn);
     return group;
 }
 
@@ -135,7 +140,7 @@ JsonData Scene(const Square& square) {
     JsonData scene;
     scene["name"] = "Plaza";
     for (JsonData part :
-         {Sun(), EveningSky(), View(), Lamps(square.lamps), Things(square), Locals(), Solids(square)}) {
+         {Sun(), EveningSky(), View(), Lamps(square.lamps), Things(square), Locals(square), Solids(square)}) {
         scene["children"].Add(std::move(part));
     }
     return scene;
@@ -145,7 +150,7 @@ JsonData Scene(const Square& square) {
 JsonData Places(const Square& square) {
     JsonData places;
     places["scene"] = "Plaza";
-    for (const StartPlace& start : square.starts) {
+    for (const StandPlace& start : square.starts) {
         JsonData entry;
         entry["position"] = ToJson(start.position);
         entry["turn"] = start.turn;
