@@ -24,7 +24,7 @@ enum class LoadStatus { Running, Succeeded, Failed };
 ///
 ///     const auto load = Catalog::Shared().LoadAsset<Template>("mobile/UI/Tips.prefab");
 ///     co_await load;                                             // in a task, or
-///     load->Then([](AssetLoad<Template>& load) { ... });         // or
+///     load->Then({this, [](auto& load) { ... }});                // while this component lives, or
 ///     load->Wait();                                              // blocking
 ///     if (load->Result()) Instantiate(load->Result()->Root());
 ///

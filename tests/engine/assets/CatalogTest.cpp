@@ -99,10 +99,14 @@ TEST_F(CatalogTest, TemplatesComeWithTheirAssets) {
     fresh->Wait();
     EXPECT_EQ(fresh->Result()->Tag(), "");
 
+    std::vector<std::string> told;
     const auto late = catalog.Instantiate("mobile/Sign.prefab", wall);
+    fresh->Then([&](auto& load) { told.push_back(load.Result()->Name()); });
+    fresh->Then({&wall->Transform(), [&](auto&) { told.push_back("gone"); }});
     wall->Destroy();
     app->StepUntil([&] { return !late->KeepWaiting(); });
     EXPECT_EQ(late->Status(), LoadStatus::Failed);
+    EXPECT_THAT(told, ElementsAre("Sign"));
     EXPECT_TRUE(log.empty()) << log.front();
 }
 
