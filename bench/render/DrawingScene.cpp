@@ -36,7 +36,8 @@ DrawingScene::~DrawingScene() {
 
 Asset<Mesh> DrawingScene::Box(float half) const {
     std::vector<Vector3> corners;
-    for (int i = 0; i < 8; ++i) corners.push_back({i & 1 ? half : -half, i & 2 ? half : -half, i & 4 ? half : -half});
+    for (int i = 0; i < 8; ++i)
+        corners.push_back({i & 1 ? half : -half, i & 2 ? half : -half, i & 4 ? half : -half});
     Asset<Mesh> mesh = Asset<Mesh>::Make("Box");
     mesh->SetVertices(corners);
     mesh->SetTriangles(std::vector<uint32_t>{0, 2, 1, 1, 2, 3, 4, 5, 6, 5, 7, 6, 0, 1, 4, 1, 5, 4,
@@ -61,7 +62,7 @@ SceneObject* DrawingScene::Add(const Asset<Mesh>& mesh, const Asset<Material>& m
     object->Transform().SetPosition(place);
     auto* renderer = object->AddComponent<MeshRenderer>();
     renderer->SetMesh(mesh);
-    renderer->sharedMaterials = {material};
+    renderer->SetSharedMaterials({material});
     return object;
 }
 

@@ -14,11 +14,12 @@ namespace bench {
 
 /// How often one frame makes each of the calls that count.
 struct Calls {
-    size_t draws = 0, vertexArrays = 0, vertexBuffers = 0, uniforms = 0, textures = 0, programs = 0, ranges = 0;
+    size_t draws = 0, vertexArrays = 0, vertexBuffers = 0, uniforms = 0, textures = 0, programs = 0,
+           ranges = 0;
 };
 
-/// A world with a sun and one camera that draws into a small texture. The driver compiles and uploads; then its
-/// functions give way to ones that do nothing.
+/// A world with a sun and one camera that draws into a small texture. The driver compiles and uploads; then
+/// its functions give way to ones that do nothing.
 class DrawingScene {
 public:
     DrawingScene();
@@ -26,8 +27,8 @@ public:
 
     engine::Asset<engine::Mesh> Box(float half) const;
     std::vector<engine::Asset<engine::Material>> Materials(size_t count) const;
-    engine::SceneObject* Add(const engine::Asset<engine::Mesh>& mesh, const engine::Asset<engine::Material>& material,
-                             engine::Vector3 place);
+    engine::SceneObject* Add(const engine::Asset<engine::Mesh>& mesh,
+                             const engine::Asset<engine::Material>& material, engine::Vector3 place);
 
     void Draw() { camera->Render(); }
     /// After everything is in place: draws once for real, counts a frame's calls, and takes the driver away.
@@ -40,7 +41,8 @@ private:
     engine::GlFunctions m_driver;
 };
 
-/// The same calls from a plain loop: objects in `passes` equal rounds, with the values of their materials between.
+/// The same calls from a plain loop: objects in `passes` equal rounds, with the values of their materials
+/// between.
 void MakeCalls(const Calls& calls);
 
 }  // namespace bench

@@ -26,50 +26,40 @@ void WriteRows(const Matrix& matrix, float* rows) {
 }
 
 Vector3 PlaceInView(int i) {
-    return {static_cast<float>(i % 40 - 20) * 0.5f, static_cast<float>(i / 40 % 5 - 2), 14 + static_cast<float>(i / 200) * 3};
+    return {static_cast<float>(i % 40 - 20) * 0.5f, static_cast<float>(i / 40 % 5 - 2),
+            14 + static_cast<float>(i / 200) * 3};
 }
 
 const Benchmark objects("render-objects", [] {
+    constexpr size_t Count = 1000, Moving = 100;
     DrawingScene scene;
     const Asset<Mesh> box = scene.Box(0.2f);
     const auto materials = scene.Materials(50);
     std::vector<Transform*> things;
-    std::vector<FlatObject> flat(1000);
-    for (int i = 0; i < 1000; ++i) {
-        things.push_back(&scene.Add(box, materials[static_cast<size_t>(i) % 50], PlaceInView(i))->Transform());
-        flat[static_cast<size_t>(i)].position = PlaceInView(i);
+    std::vector<FlatObject> flat(Count);
+    std::vector<Matrix> places(Count);
+    for (size_t i = 0; i < Count; ++i) {
+        const Vector3 place = PlaceInView(static_cast<int>(i));
+        things.push_back(&scene.Add(box, materials[i % 50], place)->Transform());
+        flat[i].position = place;
     }
-    std::vector<Matrix> places(flat.size());
     const Calls calls = scene.Silence();
     float angle = 0;
     Compare(
-        "render-1000-moving-objects-50-materials", 3,
+        "render-1000-objects-50-materials", 3,
         [&] {
             for (int round = 0; round < Rounds; ++round) {
                 const Quaternion turn = Quaternion::AngleAxis(angle += 1, Vector3::Up());
-                for (Transform* thing : things) thing->SetLocalRotation(turn);
+                for (size_t i = 0; i < Moving; ++i) things[i * (Count / Moving)]->SetLocalRotation(turn);
                 scene.Draw();
             }
         },
         [&] {
             for (int round = 0; round < Rounds; ++round) {
                 const Quaternion turn = Quaternion::AngleAxis(angle += 1, Vector3::Up());
-                for (FlatObject& object : flat) {
-                    object.rotation = turn;
-                    WriteRows(Matrix::Place(object.position, object.rotation, object.scale), object.rows);
-                }
-                Keep(flat);
-                MakeCalls(calls);
-            }
-        });
-    Compare(
-        "render-1000-still-objects-50-materials", 3,
-        [&] {
-            for (int round = 0; round < Rounds; ++round) scene.Draw();
-        },
-        [&] {
-            for (int round = 0; round < Rounds; ++round) {
-                for (size_t i = 0; i < flat.size(); ++i) WriteRows(places[i], flat[i].rows);
+                for (size_t i = 0; i < Count; i += Count / Moving)
+                    places[i] = Matrix::Place(flat[i].position, turn, flat[i].scale);
+                for (size_t i = 0; i < Count; ++i) WriteRows(places[i], flat[i].rows);
                 Keep(flat);
                 MakeCalls(calls);
             }
@@ -90,7 +80,7 @@ const Benchmark figures("render-figures", [] {
         figure->Transform().SetPosition(PlaceInView(static_cast<int>(f * 5)));
         auto* renderer = figure->AddComponent<SkinnedMeshRenderer>();
         renderer->SetMesh(body);
-        renderer->sharedMaterials = {materials[f % 10]};
+        renderer->SetSharedMaterials({materials[f % 10]});
         // Limbs of five bones each.
         SceneObject* parent = figure;
         for (size_t b = 0; b < Bones; ++b) {
@@ -135,7 +125,8 @@ const Benchmark hidden("render-hidden", [] {
         auto scene = std::make_shared<DrawingScene>();
         const Asset<Mesh> box = scene->Box(0.2f);
         const auto materials = scene->Materials(50);
-        for (int i = 0; i < 1000; ++i) scene->Add(box, materials[static_cast<size_t>(i) % 50], PlaceInView(i));
+        for (int i = 0; i < 1000; ++i)
+            scene->Add(box, materials[static_cast<size_t>(i) % 50], PlaceInView(i));
         for (int i = 0; i < behind; ++i) {
             const Vector3 place = PlaceInView(i % 1000);
             scene->Add(box, materials[0], {place.x, place.y, -200 - static_cast<float>(i / 1000)});

@@ -38,7 +38,8 @@ struct Bounds {
     Bounds Moved(const Matrix& place) const {
         const float* m = place.m;
         const auto reach = [&](int row) {
-            return std::abs(m[row]) * extents.x + std::abs(m[4 + row]) * extents.y + std::abs(m[8 + row]) * extents.z;
+            return std::abs(m[row]) * extents.x + std::abs(m[4 + row]) * extents.y +
+                   std::abs(m[8 + row]) * extents.z;
         };
         return {place.Point(centre), {reach(0), reach(1), reach(2)}};
     }

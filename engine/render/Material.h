@@ -84,6 +84,7 @@ public:
         Memory() = default;
         Memory(const Memory&) {}
         Memory& operator=(const Memory&) { return *this; }
+        ~Memory();
         std::shared_ptr<MaterialDraw> draw;
     };
     mutable Memory memory;

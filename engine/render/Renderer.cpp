@@ -24,6 +24,7 @@ const std::vector<Asset<Material>>& Renderer::OwnMaterials() {
         Asset<Material> copy = Asset<Material>::Make(*sharedMaterials[i]);
         if (!copy->name.ends_with(OwnSuffix)) copy->name += OwnSuffix;
         m_own[i] = sharedMaterials[i] = std::move(copy);
+        NoteChange();
     }
     return sharedMaterials;
 }
@@ -33,15 +34,34 @@ Asset<Material> Renderer::OwnMaterial() {
     return own.empty() ? nullptr : own.front();
 }
 
+void Renderer::SetSharedMaterials(std::vector<Asset<Material>> materials) {
+    sharedMaterials = std::move(materials);
+    NoteChange();
+}
+
 void Renderer::SetSharedMaterial(Asset<Material> material) {
     if (sharedMaterials.empty()) sharedMaterials.emplace_back();
     sharedMaterials.front() = std::move(material);
+    NoteChange();
+}
+
+void Renderer::SetCastsShadows(bool casts) {
+    castShadows = casts;
+    NoteChange();
+}
+
+void Renderer::SetReceivesShadows(bool receives) {
+    receiveShadows = receives;
+    NoteChange();
 }
 
 void Renderer::SetPropertyBlock(const PropertyBlock& block) {
-    if (!m_block && block.Empty()) return;
+    const bool before = m_block && !m_block->Empty();
+    if (!before && block.Empty()) return;
     if (!m_block) m_block = std::make_unique<PropertyBlock>();
     *m_block = block;
+    // Crowds set a block each frame: only one that comes or goes is news.
+    if (before == block.Empty()) NoteChange();
 }
 
 const PropertyBlock& Renderer::GetPropertyBlock() const {

@@ -23,25 +23,31 @@ public:
     void SetMesh(Asset<engine::Mesh> value);
 
     /// One for each sub-mesh. An empty slot draws nothing.
-    std::vector<Asset<Material>> sharedMaterials;
-    bool castShadows = true, receiveShadows = true;
-    /// -1 for none, and where in the lightmap: scale, then offset.
-    int lightmapIndex = -1;
-    Vector4 lightmapPlace{1, 1, 0, 0};
-
-    /// The renderer's own copies, which take the shared ones' places.
-    const std::vector<Asset<Material>>& OwnMaterials();
+    const std::vector<Asset<Material>>& SharedMaterials() const { return sharedMaterials; }
+    void SetSharedMaterials(std::vector<Asset<Material>> materials);
     /// The first of them; none without materials.
-    Asset<Material> OwnMaterial();
     Asset<Material> SharedMaterial() const {
         return sharedMaterials.empty() ? nullptr : sharedMaterials.front();
     }
     void SetSharedMaterial(Asset<Material> material);
+    /// The renderer's own copies, which take the shared ones' places.
+    const std::vector<Asset<Material>>& OwnMaterials();
+    /// The first of them; none without materials.
+    Asset<Material> OwnMaterial();
+
+    bool CastsShadows() const { return castShadows; }
+    void SetCastsShadows(bool casts);
+    bool ReceivesShadows() const { return receiveShadows; }
+    void SetReceivesShadows(bool receives);
 
     /// Copies the block's values; an empty one takes them away.
     void SetPropertyBlock(const PropertyBlock& block);
     /// Empty when there is none.
     const PropertyBlock& GetPropertyBlock() const;
+
+    /// -1 for none, and where in the lightmap: scale, then offset.
+    int lightmapIndex = -1;
+    Vector4 lightmapPlace{1, 1, 0, 0};
 
     /// In the world, as culling sees it.
     Bounds WorldBounds() const;
@@ -50,9 +56,8 @@ public:
     void OnEnabled() override;
     void OnDisabled() override;
 
-    BOOST_DESCRIBE_CLASS(Renderer, (Component),
-                         (sharedMaterials, castShadows, receiveShadows, lightmapIndex, lightmapPlace), (mesh),
-                         ())
+    BOOST_DESCRIBE_CLASS(Renderer, (Component), (lightmapIndex, lightmapPlace),
+                         (mesh, sharedMaterials, castShadows, receiveShadows), ())
 
 protected:
     Renderer() = default;
@@ -60,10 +65,12 @@ protected:
 
     /// The transform that the mesh's bounds follow.
     virtual engine::Transform& Anchor() const { return Transform(); }
-    /// The mesh or the anchor is another one.
+    /// Something that drawing remembers is another one: mesh, anchor, materials, flags or block.
     void NoteChange();
 
     Asset<engine::Mesh> mesh;
+    std::vector<Asset<Material>> sharedMaterials;
+    bool castShadows = true, receiveShadows = true;
 
 private:
     friend class DrawWorld;

@@ -1,6 +1,7 @@
 #include "engine/render/ShaderValues.h"
 
 #include <algorithm>
+#include <atomic>
 #include <bit>
 
 #include "engine/render/Texture.h"
@@ -29,11 +30,16 @@ ShaderValues& ShaderGlobals() {
     return globals;
 }
 
+void ShaderValues::ChangeLayout() {
+    static std::atomic<uint32_t> layouts = 0;
+    m_layout = ++layouts;
+}
+
 /// The entry with room for its value.
 ShaderValues::Entry& ShaderValues::Place(PropertyName name, Kind kind, uint32_t count) {
     Entry* entry = const_cast<Entry*>(Find(name));
     if (entry && entry->kind == kind && entry->count == count) return *entry;
-    ++m_layout;
+    ChangeLayout();
     const bool texture = kind == Kind::Texture;
     const uint32_t size = texture ? 1 : WidthOf(kind) * count;
     const bool fits = entry && texture == (entry->kind == Kind::Texture) && size <= entry->room;
@@ -136,11 +142,11 @@ void ShaderValues::Remove(PropertyName name) {
     if (found == m_entries.end()) return;
     FreePlace(*found);
     m_entries.erase(found);
-    ++m_layout;
+    ChangeLayout();
 }
 
 void ShaderValues::Clear() {
-    if (!m_entries.empty()) ++m_layout;
+    if (!m_entries.empty()) ChangeLayout();
     m_entries.clear();
     m_numbers.clear();
     m_textures.clear();

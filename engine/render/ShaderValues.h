@@ -61,7 +61,8 @@ public:
         uint32_t place, room;
     };
     const std::vector<Entry>& Entries() const { return m_entries; }
-    /// Another number whenever an entry came, went or changed its kind or size.
+    /// Another number whenever an entry came, went or changed its kind or size; until then all values stay
+    /// where they are in memory. Values with equal numbers are copies of each other.
     uint32_t Layout() const { return m_layout; }
     const Entry* Find(PropertyName name) const {
         for (const Entry& entry : m_entries) {
@@ -81,7 +82,8 @@ private:
     std::vector<Entry> m_entries;
     std::vector<float> m_numbers;
     std::vector<Asset<Texture>> m_textures;
-    uint32_t m_layout = 1;
+    void ChangeLayout();
+    uint32_t m_layout = 0;
 };
 
 /// Values that a renderer puts over those of its materials; applied by copy, so one block serves many

@@ -252,7 +252,10 @@ void CameraFrame::DrawSky() {
     DrawBackground(own ? *own : BuiltInSky());
 }
 
-void CameraFrame::DrawTransparent() { m_visible.List(0).DrawPicture(m_visible.Items(), LastOpaqueQueue + 1, INT32_MAX, m_frameData, m_view.upsideDown); }
+void CameraFrame::DrawTransparent() {
+    m_visible.List(0).DrawPicture(m_visible.Items(), LastOpaqueQueue + 1, INT32_MAX, m_frameData,
+                                  m_view.upsideDown);
+}
 
 /// Passes read the depth while they draw into the picture, so they get a copy.
 void CameraFrame::KeepDepth() {

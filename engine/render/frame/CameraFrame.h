@@ -13,8 +13,8 @@ namespace engine {
 class [[gnu::visibility("hidden")]] CameraFrame {
 public:
     /// Draws what the camera sees to its target or the screen.
-    static void Run(Camera& camera);
-    static void RunCube(Camera& camera, const CubeTexture& cube);
+    static void Run(Camera & camera);
+    static void RunCube(Camera & camera, const CubeTexture& cube);
     /// The frame that is being drawn; none between frames.
     static CameraFrame* Current();
 
@@ -28,12 +28,12 @@ private:
         void (CameraFrame::*draw)();
     };
 
-    void Draw(Camera& camera, const View& view, const Asset<RenderTexture>& target, const Rectangle& part);
+    void Draw(Camera & camera, const View& view, const Asset<RenderTexture>& target, const Rectangle& part);
     void QueuePasses();
     void MakeTargets(const Asset<RenderTexture>& target, const Rectangle& part);
     void FindVisible();
     void RunStages();
-    void RunPass(RenderPass& pass);
+    void RunPass(RenderPass & pass);
     void CleanUp();
     Asset<RenderTexture> RunImageHooks();
 

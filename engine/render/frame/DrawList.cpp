@@ -24,9 +24,11 @@ public:
         }
         gpuState.BindVertexArray(item.vertexArray);
         if (item.bones != m_bones) GiveBones(item.bones);
-        gl.BindVertexBuffer(InstanceBinding, m_instances, static_cast<GLintptr>(item.instance * sizeof(InstanceData)),
+        gl.BindVertexBuffer(InstanceBinding, m_instances,
+                            static_cast<GLintptr>(item.instance * sizeof(InstanceData)),
                             sizeof(InstanceData));
-        gl.DrawElements(item.mode, static_cast<GLsizei>(item.count), item.indexType,
+        gl.DrawElements(item.mode, static_cast<GLsizei>(item.count),
+                        item.wideIndices ? GL_UNSIGNED_INT : GL_UNSIGNED_SHORT,
                         reinterpret_cast<const void*>(static_cast<uintptr_t>(item.first)));
     }
 
@@ -34,8 +36,10 @@ private:
     void GiveMaterial(const DrawItem& item, MaterialDraw::Use* use) {
         const bool sameProgram = m_use && m_use->program == use->program;
         const bool sameValues = sameProgram && (m_use == use || use->program->uniforms.empty());
-        if (!sameValues || m_block) GiveValues(*use, item.block);
-        else if (item.block) GiveBlock(*use, *item.block);
+        if (!sameValues || m_block)
+            GiveValues(*use, item.block);
+        else if (item.block)
+            GiveBlock(*use, *item.block);
         m_use = use;
         m_block = item.block;
         const bool mirrored = m_state.mirrored;
@@ -60,39 +64,52 @@ private:
 
 }  // namespace
 
-void DrawList::AddForPicture(uint32_t item, int queue, float distance, uint32_t material, uint32_t mesh) {
-    const uint32_t bits = std::bit_cast<uint32_t>(std::max(distance, 0.5f));
-    uint64_t key = static_cast<uint64_t>(std::clamp(queue, 0, 8191)) << QueueShift;
-    if (queue > LastOpaqueQueue) {
-        key |= static_cast<uint64_t>(~bits & 0x7fffffff) << ItemBits;
-    } else {
-        // By the distance's power of two, so that within a step like materials can stand together.
-        const uint64_t step = std::min<uint32_t>((bits >> 23) - 126, 15);
-        key |= step << 47 | static_cast<uint64_t>(material & 0x7fff) << 32 |
-               static_cast<uint64_t>(mesh & 0xfff) << ItemBits;
+namespace {
+
+/// Up to three stretches of bits of a number, put side by side.
+struct Digit {
+    static constexpr int MostBits = 11;
+
+    int from[3] = {}, to[3] = {};
+    uint64_t mask[3] = {};
+
+    /// Takes the lowest bits of `wanted` and removes them there.
+    explicit Digit(uint64_t& wanted) {
+        int bits = 0;
+        for (int i = 0; i < 3 && wanted != 0 && bits < MostBits; ++i) {
+            from[i] = std::countr_zero(wanted);
+            const int length = std::min(std::countr_one(wanted >> from[i]), MostBits - bits);
+            mask[i] = (1ull << length) - 1;
+            to[i] = bits;
+            bits += length;
+            wanted &= ~(mask[i] << from[i]);
+        }
+        size = 1u << bits;
     }
-    m_order.push_back(key | item);
-}
+    uint32_t Of(uint64_t number) const {
+        return static_cast<uint32_t>((number >> from[0] & mask[0]) | (number >> from[1] & mask[1]) << to[1] |
+                                     (number >> from[2] & mask[2]) << to[2]);
+    }
+    uint32_t size;
+};
 
-void DrawList::AddForShadow(uint32_t item, uint32_t program, uint32_t mesh) {
-    m_order.push_back(static_cast<uint64_t>(program & 0xffff) << 32 | static_cast<uint64_t>(mesh & 0xfff) << ItemBits | item);
-}
+}  // namespace
 
-/// Some bits at a time from the lowest, skipping those that are equal everywhere: quicker than comparing.
+/// Digit by digit from the lowest, with only those bits that differ: mostly that is a single digit.
 void DrawList::Sort() {
     if (m_order.empty()) return;
     m_spare.resize(m_order.size());
     uint64_t differing = 0;
     for (const uint64_t order : m_order) differing |= order ^ m_order.front();
-    constexpr int DigitBits = 9;
-    constexpr uint64_t Digit = (1 << DigitBits) - 1;
-    for (int shift = ItemBits; shift < 64 && differing >> shift != 0; shift += DigitBits) {
-        shift += std::countr_zero(differing >> shift);
-        uint32_t places[Digit + 1] = {};
-        for (const uint64_t order : m_order) ++places[order >> shift & Digit];
+    differing &= ~((1ull << ItemBits) - 1);
+    while (differing != 0) {
+        const Digit digit(differing);
+        uint32_t places[1 << Digit::MostBits];
+        std::fill_n(places, digit.size, 0);
+        for (const uint64_t order : m_order) ++places[digit.Of(order)];
         uint32_t place = 0;
-        for (uint32_t& each : places) place += std::exchange(each, place);
-        for (const uint64_t order : m_order) m_spare[places[order >> shift & Digit]++] = order;
+        for (uint32_t i = 0; i < digit.size; ++i) place += std::exchange(places[i], place);
+        for (const uint64_t order : m_order) m_spare[places[digit.Of(order)]++] = order;
         std::swap(m_order, m_spare);
     }
 }
@@ -101,7 +118,8 @@ void DrawList::DrawPicture(std::span<const DrawItem> items, int lowest, int high
                            bool upsideDown) const {
     Drawer drawer(data);
     const auto first = std::ranges::lower_bound(m_order, static_cast<uint64_t>(lowest) << QueueShift);
-    for (auto order = first; order != m_order.end() && static_cast<int>(*order >> QueueShift) <= highest; ++order) {
+    for (auto order = first; order != m_order.end() && static_cast<int>(*order >> QueueShift) <= highest;
+         ++order) {
         const DrawItem& item = items[*order & ((1u << ItemBits) - 1)];
         drawer.Draw(item, item.use, item.mirrored != upsideDown);
     }

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <algorithm>
+#include <bit>
 #include <cstdint>
 #include <span>
 #include <vector>
@@ -23,8 +25,9 @@ struct DrawItem {
     const ShaderValues* block;
     uint32_t vertexArray, instance, bones;
     uint32_t first, count;
-    uint16_t mode, indexType;
-    bool mirrored;
+    /// What OpenGL calls triangles, lines or points.
+    uint8_t mode;
+    bool wideIndices, mirrored;
 };
 
 /// What one view sees, in the order in which it is drawn.
@@ -33,20 +36,43 @@ struct DrawItem {
 class [[gnu::visibility("hidden")]] DrawList {
 public:
     void Clear() { m_order.clear(); }
-    /// Up to queue 2500 near things come first and like materials together, above the far ones do.
-    void AddForPicture(uint32_t item, int queue, float distance, uint32_t material, uint32_t mesh);
-    /// Like programs and meshes together.
-    void AddForShadow(uint32_t item, uint32_t program, uint32_t mesh);
+
+    /// What a material adds to the order of its items: up to queue 2500 near things come first and like
+    /// materials together, above the far ones do.
+    static uint64_t OrderOf(int queue, uint32_t material) {
+        const uint64_t order = static_cast<uint64_t>(std::clamp(queue, 0, 8191)) << QueueShift;
+        return queue > LastOpaqueQueue ? order
+                                       : order | static_cast<uint64_t>(material & 0x7fff) << MaterialShift;
+    }
+    /// For shadows like programs and meshes stand together.
+    static uint64_t OrderOf(uint32_t program) {
+        return static_cast<uint64_t>(program & 0x7fff) << MaterialShift;
+    }
+
+    void AddForPicture(uint32_t item, uint64_t order, float distance, uint32_t mesh) {
+        const uint32_t bits = std::bit_cast<uint32_t>(std::max(distance, 0.5f));
+        if (order >= static_cast<uint64_t>(LastOpaqueQueue + 1) << QueueShift) {
+            m_order.push_back(order | static_cast<uint64_t>(~bits & 0x7fffffff) << ItemBits | item);
+            return;
+        }
+        // By the distance's power of two, so that within a step like materials can stand together.
+        const uint64_t step = std::min<uint32_t>((bits >> 23) - 126, 15);
+        m_order.push_back(order | step << StepShift | static_cast<uint64_t>(mesh & 0xfff) << ItemBits | item);
+    }
+    void AddForShadow(uint32_t item, uint64_t order, uint32_t mesh) {
+        m_order.push_back(order | static_cast<uint64_t>(mesh & 0xfff) << ItemBits | item);
+    }
     void Sort();
 
     /// Draws the queues from `lowest` to `highest`.
-    void DrawPicture(std::span<const DrawItem> items, int lowest, int highest, const FrameData& data, bool upsideDown) const;
+    void DrawPicture(std::span<const DrawItem> items, int lowest, int highest, const FrameData& data,
+                     bool upsideDown) const;
     void DrawShadow(std::span<const DrawItem> items, const FrameData& data) const;
 
 private:
     /// The item's number in the lowest bits, above it what decides the order.
     static constexpr int ItemBits = 20;
-    static constexpr int QueueShift = 51;
+    static constexpr int MaterialShift = 32, StepShift = 47, QueueShift = 51;
 
     std::vector<uint64_t> m_order, m_spare;
 };
@@ -61,10 +87,13 @@ public:
     const DrawList& List(size_t view) const { return m_lists[view]; }
 
 private:
-    void Add(const DrawWorld& world, DrawWorld::Seen seen, const View& view, const Lighting& lighting, FrameData& data);
     struct Part;
-    void AddPart(const Part& common, const GpuMesh::Part& part, const Material& material);
-    MaterialDraw::Use* ShadowOf(MaterialDraw& draw, bool skinned);
+    void Add(const DrawWorld& world, DrawWorld::Seen seen, const View& view, const Lighting& lighting,
+             FrameData& data);
+    void AddParts(const Part& common, const Renderer& renderer);
+    void AddPart(const Part& common, const GpuMesh::Part& part, MaterialDraw& draw);
+    void MakeReady(MaterialDraw & draw, bool skinned);
+    MaterialDraw::Use* ShadowOf(MaterialDraw & draw, bool skinned);
 
     static constexpr size_t MostViews = 3;
     std::vector<DrawWorld::Seen> m_seen;

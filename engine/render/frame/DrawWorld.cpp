@@ -4,8 +4,25 @@
 #include <cmath>
 
 #include "engine/render/Renderer.h"
+#include "engine/render/frame/MaterialDraw.h"
 
 namespace engine {
+
+namespace {
+
+/// Four numbers at once.
+using Four = float __attribute__((vector_size(16)));
+using FourFlags = int32_t __attribute__((vector_size(16)));
+
+Four Load(const float* from) {
+    Four four;
+    __builtin_memcpy(&four, from, sizeof four);
+    return four;
+}
+
+Four Size(Four numbers) { return numbers < 0 ? -numbers : numbers; }
+
+}  // namespace
 
 DrawWorld& DrawWorld::Get() {
     static DrawWorld& world = *new DrawWorld;
@@ -13,9 +30,15 @@ DrawWorld& DrawWorld::Get() {
 }
 
 void WriteRows(const Matrix& matrix, float* rows) {
-    for (int row = 0; row < 3; ++row) {
-        for (int column = 0; column < 4; ++column) rows[row * 4 + column] = matrix.m[column * 4 + row];
-    }
+    const Four x = Load(matrix.m), y = Load(matrix.m + 4), z = Load(matrix.m + 8), w = Load(matrix.m + 12);
+    const Four xy = __builtin_shufflevector(x, y, 0, 4, 1, 5), zw = __builtin_shufflevector(z, w, 0, 4, 1, 5);
+    const Four third = __builtin_shufflevector(__builtin_shufflevector(x, y, 2, 6, -1, -1),
+                                               __builtin_shufflevector(z, w, 2, 6, -1, -1), 0, 1, 4, 5);
+    const Four first = __builtin_shufflevector(xy, zw, 0, 1, 4, 5),
+               second = __builtin_shufflevector(xy, zw, 2, 3, 6, 7);
+    __builtin_memcpy(rows, &first, sizeof first);
+    __builtin_memcpy(rows + 4, &second, sizeof second);
+    __builtin_memcpy(rows + 8, &third, sizeof third);
 }
 
 // --- The table
@@ -23,11 +46,12 @@ void WriteRows(const Matrix& matrix, float* rows) {
 void DrawWorld::Add(Renderer& renderer) {
     if (renderer.m_place != UINT32_MAX) return;
     renderer.m_place = static_cast<uint32_t>(m_entries.size());
-    m_entries.push_back({&renderer, &renderer.Owner(), nullptr, renderer.AsSkinned(), 0, None, true, false, false});
+    m_entries.push_back({.renderer = &renderer, .next = None, .stale = true});
+    m_shown.push_back({.skinned = renderer.AsSkinned() != nullptr});
     m_instances.emplace_back();
     const size_t blocks = (m_entries.size() + BlockSize - 1) / BlockSize;
     if (blocks > m_blocks.size()) m_blocks.resize(blocks);
-    for (std::vector<float>& axis : m_bounds) axis.resize(blocks * BlockSize);
+    m_groups.resize((m_blocks.size() + GroupSize - 1) / GroupSize);
     m_someStale = true;
     ++m_changes;
     if (m_following) Follow(renderer.m_place);
@@ -43,12 +67,14 @@ void DrawWorld::Remove(Renderer& renderer) {
         while (*link != last && *link != None) link = &m_entries[*link].next;
         if (*link == last) *link = renderer.m_place;
     }
-    m_entries[place] = m_entries[last];
+    m_entries[place] = std::move(m_entries[last]);
     m_entries[place].renderer->m_place = static_cast<uint32_t>(place);
+    m_shown[place] = m_shown[last];
     m_instances[place] = m_instances[last];
-    for (std::vector<float>& axis : m_bounds) axis[place] = axis[last];
-    m_blocks[place / BlockSize].stale = m_blocks[last / BlockSize].stale = true;
+    SetBounds(place, BoundsAt(last));
+    MarkBox(last);
     m_entries.pop_back();
+    m_shown.pop_back();
     m_instances.pop_back();
     renderer.m_place = UINT32_MAX;
     ++m_changes;
@@ -60,16 +86,15 @@ void DrawWorld::NoteChange(const Renderer& renderer) {
 }
 
 void DrawWorld::NoteBounds(const Mesh& mesh) {
-    for (Entry& entry : m_entries) {
-        if (entry.mesh == &mesh) entry.stale = m_someStale = true;
+    for (size_t i = 0; i < m_shown.size(); ++i) {
+        if (m_shown[i].mesh == &mesh) m_entries[i].stale = m_someStale = true;
     }
 }
 
 void DrawWorld::NoteEnd(const Mesh& mesh) {
-    for (Entry& entry : m_entries) {
-        if (entry.mesh != &mesh) continue;
-        entry.mesh = nullptr;
-        entry.stale = m_someStale = true;
+    NoteBounds(mesh);
+    for (Shown& shown : m_shown) {
+        if (shown.mesh == &mesh) shown.mesh = nullptr;
     }
 }
 
@@ -138,7 +163,7 @@ void DrawWorld::Refresh() {
         }
     }
     if (m_changes > 64 + m_entries.size() / 4) Sort();
-    UpdateBlocks();
+    UpdateBoxes();
 }
 
 void DrawWorld::Rest() {
@@ -153,50 +178,90 @@ void DrawWorld::Rest() {
 
 void DrawWorld::Update(uint32_t place) {
     Entry& entry = m_entries[place];
-    Transform& anchor = entry.renderer->Anchor();
+    Renderer& renderer = *entry.renderer;
+    Transform& anchor = renderer.Anchor();
     if (m_anchors[entry.anchor].transform != &anchor) {
         Leave(place);
         Follow(place);
     }
-    entry.mesh = entry.renderer->Mesh().Get();
-    if (entry.mesh) entry.mesh->watched = true;
     entry.stale = false;
+    const std::vector<Asset<Material>>& materials = renderer.sharedMaterials;
+    entry.material = materials.size() == 1 && materials[0] ? Remember(*materials[0]) : nullptr;
+    Shown& shown = m_shown[place];
+    shown.mesh = renderer.mesh.Get();
+    if (shown.mesh) shown.mesh->watched = true;
+    shown.material = entry.material.get();
+    shown.block = renderer.m_block && !renderer.m_block->Empty() ? renderer.m_block.get() : nullptr;
+    shown.castsShadows = renderer.castShadows;
+    m_instances[place].unshaded = renderer.receiveShadows ? 0 : 1;
     UpdatePlace(place, anchor);
 }
 
-void DrawWorld::UpdatePlace(uint32_t place, Transform& anchor) {
-    Entry& entry = m_entries[place];
-    const Matrix& world = anchor.WorldMatrix();
-    const Bounds bounds = entry.mesh ? entry.mesh->GetBounds().Moved(world) : Bounds{world.Position(), {}};
-    const float numbers[] = {bounds.centre.x,  bounds.centre.y,  bounds.centre.z,
-                             bounds.extents.x, bounds.extents.y, bounds.extents.z};
-    for (size_t axis = 0; axis < 6; ++axis) m_bounds[axis][place] = numbers[axis];
-    const float* m = world.m;
-    entry.mirrored = Dot(Cross({m[0], m[1], m[2]}, {m[4], m[5], m[6]}), {m[8], m[9], m[10]}) < 0;
-    // A skinned renderer's own object may stand elsewhere than the bone that it follows.
-    WriteRows(entry.skinned ? entry.owner->Transform().WorldMatrix() : world, m_instances[place].world);
-    m_blocks[place / BlockSize].stale = true;
+void DrawWorld::SetBounds(size_t place, const Bounds& bounds) {
+    Block& block = m_blocks[place / BlockSize];
+    const size_t i = place % BlockSize;
+    block.centre[0][i] = bounds.centre.x;
+    block.centre[1][i] = bounds.centre.y;
+    block.centre[2][i] = bounds.centre.z;
+    block.extents[0][i] = bounds.extents.x;
+    block.extents[1][i] = bounds.extents.y;
+    block.extents[2][i] = bounds.extents.z;
+    MarkBox(place);
+}
+
+void DrawWorld::MarkBox(size_t place) {
+    m_blocks[place / BlockSize].box.stale = true;
+    m_groups[place / BlockSize / GroupSize].stale = true;
+}
+
+void DrawWorld::UpdatePlace(uint32_t place, const Transform& anchor) {
+    Shown& shown = m_shown[place];
+    const float* m = anchor.WorldMatrix().m;
+    const Four x = Load(m), y = Load(m + 4), z = Load(m + 8), position = Load(m + 12);
+    const Bounds own = shown.mesh ? shown.mesh->GetBounds() : Bounds();
+    const Four centre = x * own.centre.x + y * own.centre.y + z * own.centre.z + position;
+    const Four extents = Size(x) * own.extents.x + Size(y) * own.extents.y + Size(z) * own.extents.z;
+    SetBounds(place, {{centre[0], centre[1], centre[2]}, {extents[0], extents[1], extents[2]}});
+    shown.mirrored = Dot(Cross({m[0], m[1], m[2]}, {m[4], m[5], m[6]}), {m[8], m[9], m[10]}) < 0;
+    WriteRows(anchor.WorldMatrix(), m_instances[place].world);
+    // A skinned one's own object doesn't report its layer; see Visible.
+    shown.layerBit = 1u << (anchor.Owner().Layer() & 31);
 }
 
 // --- Neighbours
 
-void DrawWorld::UpdateBlocks() {
-    for (size_t b = 0; b * BlockSize < m_entries.size(); ++b) {
-        Block& block = m_blocks[b];
-        if (!block.stale) continue;
-        block.stale = false;
-        const size_t first = b * BlockSize, end = std::min(first + BlockSize, m_entries.size());
-        float* sides[] = {&block.low.x, &block.low.y, &block.low.z, &block.high.x, &block.high.y, &block.high.z};
-        for (size_t axis = 0; axis < 3; ++axis) {
-            const float *centre = m_bounds[axis].data(), *extent = m_bounds[axis + 3].data();
-            float low = centre[first] - extent[first], high = centre[first] + extent[first];
-            for (size_t i = first + 1; i < end; ++i) {
-                low = std::min(low, centre[i] - extent[i]);
-                high = std::max(high, centre[i] + extent[i]);
-            }
-            *sides[axis] = low;
-            *sides[axis + 3] = high;
+void DrawWorld::UpdateBoxes() {
+    const size_t blocks = (m_entries.size() + BlockSize - 1) / BlockSize;
+    for (size_t g = 0; g * GroupSize < blocks; ++g) {
+        Box& group = m_groups[g];
+        if (!group.stale) continue;
+        group.stale = false;
+        const size_t first = g * GroupSize, end = std::min(first + GroupSize, blocks);
+        for (size_t b = first; b < end; ++b) {
+            Box& box = m_blocks[b].box;
+            if (box.stale) Surround(m_blocks[b], std::min(BlockSize, m_entries.size() - b * BlockSize));
+            if (b == first) group = box;
+            group.low = {std::min(group.low.x, box.low.x), std::min(group.low.y, box.low.y),
+                         std::min(group.low.z, box.low.z)};
+            group.high = {std::max(group.high.x, box.high.x), std::max(group.high.y, box.high.y),
+                          std::max(group.high.z, box.high.z)};
         }
+    }
+}
+
+void DrawWorld::Surround(Block& block, size_t count) {
+    Box& box = block.box;
+    box.stale = false;
+    float* sides[] = {&box.low.x, &box.low.y, &box.low.z, &box.high.x, &box.high.y, &box.high.z};
+    for (size_t axis = 0; axis < 3; ++axis) {
+        const float *centre = block.centre[axis], *extent = block.extents[axis];
+        float low = centre[0] - extent[0], high = centre[0] + extent[0];
+        for (size_t i = 1; i < count; ++i) {
+            low = std::min(low, centre[i] - extent[i]);
+            high = std::max(high, centre[i] + extent[i]);
+        }
+        *sides[axis] = low;
+        *sides[axis + 3] = high;
     }
 }
 
@@ -212,39 +277,34 @@ void DrawWorld::Sort() {
     };
     std::vector<std::pair<uint64_t, uint32_t>> order(m_entries.size());
     for (uint32_t i = 0; i < order.size(); ++i) {
-        const uint64_t cell = spread(m_bounds[0][i]) | spread(m_bounds[1][i]) << 1 | spread(m_bounds[2][i]) << 2;
+        const Vector3 centre = BoundsAt(i).centre;
+        const uint64_t cell = spread(centre.x) | spread(centre.y) << 1 | spread(centre.z) << 2;
         order[i] = {static_cast<uint64_t>(m_entries[i].moves) << 32 | cell, i};
     }
     std::ranges::sort(order);
-    const std::vector<Entry> entries = m_entries;
+    std::vector<Entry> entries = std::move(m_entries);
+    m_entries.resize(entries.size());
+    const std::vector<Shown> shown = m_shown;
     const std::vector<InstanceData> instances = m_instances;
-    const std::array<std::vector<float>, 6> bounds = m_bounds;
+    std::vector<Bounds> bounds(order.size());
+    for (uint32_t i = 0; i < order.size(); ++i) bounds[i] = BoundsAt(order[i].second);
     for (uint32_t i = 0; i < order.size(); ++i) {
-        m_entries[i] = entries[order[i].second];
+        m_entries[i] = std::move(entries[order[i].second]);
         m_entries[i].renderer->m_place = i;
+        m_shown[i] = shown[order[i].second];
         m_instances[i] = instances[order[i].second];
-        for (size_t axis = 0; axis < 6; ++axis) m_bounds[axis][i] = bounds[axis][order[i].second];
+        SetBounds(i, bounds[i]);
     }
     for (Anchor& anchor : m_anchors) anchor.first = None;
     for (uint32_t i = 0; i < m_entries.size(); ++i) {
-        m_entries[i].next = m_entries[i].anchor == 0 ? None : std::exchange(m_anchors[m_entries[i].anchor].first, i);
+        m_entries[i].next =
+            m_entries[i].anchor == 0 ? None : std::exchange(m_anchors[m_entries[i].anchor].first, i);
     }
-    for (Block& block : m_blocks) block.stale = true;
 }
 
 // --- Who is in view
 
 namespace {
-
-/// Four numbers at once.
-using Four = float __attribute__((vector_size(16)));
-using FourFlags = int32_t __attribute__((vector_size(16)));
-
-Four Load(const float* from) {
-    Four four;
-    __builtin_memcpy(&four, from, sizeof four);
-    return four;
-}
 
 enum class Sight { None, Some, All };
 
@@ -264,34 +324,46 @@ Sight LookAt(Vector3 low, Vector3 high, const Frustum& frustum) {
 
 void DrawWorld::FindVisible(std::span<const Frustum> views, std::vector<Seen>& seen) const {
     seen.clear();
-    uint32_t bits[BlockSize];
-    for (size_t b = 0; b * BlockSize < m_entries.size(); ++b) {
-        const size_t first = b * BlockSize, count = std::min(BlockSize, m_entries.size() - first);
-        uint32_t whole = 0;
-        bool some = false;
-        std::fill_n(bits, BlockSize, 0);
-        for (size_t v = 0; v < views.size(); ++v) {
-            const Sight sight = LookAt(m_blocks[b].low, m_blocks[b].high, views[v]);
-            if (sight == Sight::All) whole |= 1u << v;
-            if (sight != Sight::Some) continue;
-            some = true;
-            for (size_t i = 0; i < count; i += 4) {
-                const auto at = [&](size_t axis) { return Load(m_bounds[axis].data() + first + i); };
-                const Four x = at(0), y = at(1), z = at(2), wide = at(3), high = at(4), deep = at(5);
-                FourFlags in = {-1, -1, -1, -1};
-                for (const Plane& plane : views[v]) {
-                    const Vector3 n = plane.normal;
-                    const Four reach = x * n.x + y * n.y + z * n.z + plane.distance + wide * std::abs(n.x) +
-                                       high * std::abs(n.y) + deep * std::abs(n.z);
-                    in &= reach >= 0;
-                }
-                for (size_t k = 0; k < 4; ++k) bits[i + k] |= static_cast<uint32_t>(in[k]) & 1u << v;
+    const size_t blocks = (m_entries.size() + BlockSize - 1) / BlockSize;
+    for (size_t g = 0; g * GroupSize < blocks; ++g) {
+        const Box& box = m_groups[g];
+        const auto inSight = [&](const Frustum& view) {
+            return LookAt(box.low, box.high, view) != Sight::None;
+        };
+        if (std::ranges::none_of(views, inSight)) continue;
+        const size_t end = std::min((g + 1) * GroupSize, blocks);
+        for (size_t b = g * GroupSize; b < end; ++b) FindInBlock(b, views, seen);
+    }
+}
+
+void DrawWorld::FindInBlock(size_t number, std::span<const Frustum> views, std::vector<Seen>& seen) const {
+    const Block& block = m_blocks[number];
+    const size_t first = number * BlockSize, count = std::min(BlockSize, m_entries.size() - first);
+    uint32_t bits[BlockSize] = {}, whole = 0;
+    bool some = false;
+    for (size_t v = 0; v < views.size(); ++v) {
+        const Sight sight = LookAt(block.box.low, block.box.high, views[v]);
+        if (sight == Sight::All) whole |= 1u << v;
+        if (sight != Sight::Some) continue;
+        some = true;
+        for (size_t i = 0; i < count; i += 4) {
+            const Four x = Load(block.centre[0] + i), y = Load(block.centre[1] + i),
+                       z = Load(block.centre[2] + i);
+            const Four wide = Load(block.extents[0] + i), high = Load(block.extents[1] + i),
+                       deep = Load(block.extents[2] + i);
+            FourFlags in = {-1, -1, -1, -1};
+            for (const Plane& plane : views[v]) {
+                const Vector3 n = plane.normal;
+                const Four reach = x * n.x + y * n.y + z * n.z + plane.distance + wide * std::abs(n.x) +
+                                   high * std::abs(n.y) + deep * std::abs(n.z);
+                in &= reach >= 0;
             }
+            for (size_t k = 0; k < 4; ++k) bits[i + k] |= static_cast<uint32_t>(in[k]) & 1u << v;
         }
-        if (!some && whole == 0) continue;
-        for (size_t i = 0; i < count; ++i) {
-            if (const uint32_t all = bits[i] | whole) seen.push_back({static_cast<uint32_t>(first + i), all});
-        }
+    }
+    if (!some && whole == 0) return;
+    for (size_t i = 0; i < count; ++i) {
+        if (const uint32_t all = bits[i] | whole) seen.push_back({static_cast<uint32_t>(first + i), all});
     }
 }
 

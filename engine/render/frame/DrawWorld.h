@@ -2,6 +2,7 @@
 
 #include <array>
 #include <cstdint>
+#include <memory>
 #include <span>
 #include <vector>
 
@@ -14,8 +15,9 @@ class Camera;
 class Light;
 class Mesh;
 class Renderer;
-class SkinnedMeshRenderer;
+class ShaderValues;
 class Sky;
+struct MaterialDraw;
 
 /// One drawn object, as shaders get it.
 struct InstanceData {
@@ -36,15 +38,15 @@ void WriteRows(const Matrix& matrix, float* rows);
 
 /// All that can be drawn now: enabled renderers with their bounds, and cameras, lights and skies.
 ///
-/// What stands still costs nothing from frame to frame: transforms report their moves, and bounds are looked at block
-/// by block, each block holding neighbours. Works without a graphics card. Main thread only.
+/// What stands still costs nothing from frame to frame: transforms report their moves, and bounds are looked
+/// at block by block, each block holding neighbours. Works without a graphics card. Main thread only.
 class DrawWorld {
 public:
     static DrawWorld& Get();
 
     void Add(Renderer& renderer);
     void Remove(Renderer& renderer);
-    /// The renderer has another mesh or anchor.
+    /// The renderer has another mesh, anchor, material or flag.
     void NoteChange(const Renderer& renderer);
     void NoteBounds(const Mesh& mesh);
     void NoteEnd(const Mesh& mesh);
@@ -61,23 +63,25 @@ public:
     /// After Refresh(). At most 32 views.
     void FindVisible(std::span<const Frustum> views, std::vector<Seen>& seen) const;
 
-    /// What drawing needs of a renderer, side by side with its neighbours'.
-    struct Entry {
-        Renderer* renderer;
-        const SceneObject* owner;
+    /// What drawing looks at for each object in view: little, and side by side with its neighbours'.
+    struct Shown {
         const Mesh* mesh;
-        /// None for a plain renderer.
-        SkinnedMeshRenderer* skinned;
-        /// Whose moves it follows, and the next entry that follows the same.
-        uint32_t anchor, next;
-        bool stale, moves;
+        /// Of a renderer with a single material; others ask the renderer.
+        MaterialDraw* material;
+        /// None for a renderer without one.
+        const ShaderValues* block;
+        uint32_t layerBit;
+        bool castsShadows, skinned;
         /// An odd number of the scales above it is negative, so that its triangles run the other way.
         bool mirrored;
     };
-    const Entry& At(size_t place) const { return m_entries[place]; }
+    const Shown& ShownAt(size_t place) const { return m_shown[place]; }
+    Renderer& RendererAt(size_t place) const { return *m_entries[place].renderer; }
     Bounds BoundsAt(size_t place) const {
-        return {{m_bounds[0][place], m_bounds[1][place], m_bounds[2][place]},
-                {m_bounds[3][place], m_bounds[4][place], m_bounds[5][place]}};
+        const Block& block = m_blocks[place / BlockSize];
+        const size_t i = place % BlockSize;
+        return {{block.centre[0][i], block.centre[1][i], block.centre[2][i]},
+                {block.extents[0][i], block.extents[1][i], block.extents[2][i]}};
     }
     const InstanceData& InstanceAt(size_t place) const { return m_instances[place]; }
 
@@ -87,33 +91,51 @@ public:
     std::vector<Sky*> skies;
 
 private:
+    struct Entry {
+        Renderer* renderer;
+        /// Keeps what Shown points to.
+        std::shared_ptr<MaterialDraw> material;
+        /// Whose moves it follows, and the next entry that follows the same.
+        uint32_t anchor, next;
+        bool stale, moves;
+    };
     /// A transform that renderers' bounds follow; its number is its place here.
     struct Anchor {
         Ref<Transform> transform;
         uint32_t first = None;
     };
     static constexpr uint32_t None = UINT32_MAX;
-    /// Neighbours in the table, and the box around them.
-    static constexpr size_t BlockSize = 32;
-    struct Block {
+    struct Box {
         Vector3 low, high;
         bool stale;
     };
+    /// The bounds of neighbours in the table, axis by axis, and the box around them all.
+    static constexpr size_t BlockSize = 32;
+    struct alignas(16) Block {
+        float centre[3][BlockSize], extents[3][BlockSize];
+        Box box;
+    };
+    /// Around neighbouring blocks: what lies far away is passed over by the thousand.
+    static constexpr size_t GroupSize = 32;
 
     void Follow(uint32_t place);
     void Leave(uint32_t place);
     /// Works out anew what the entry follows, too.
     void Update(uint32_t place);
-    void UpdatePlace(uint32_t place, Transform& anchor);
-    void UpdateBlocks();
+    void UpdatePlace(uint32_t place, const Transform& anchor);
+    void SetBounds(size_t place, const Bounds& bounds);
+    void MarkBox(size_t place);
+    void UpdateBoxes();
+    static void Surround(Block& block, size_t count);
+    void FindInBlock(size_t number, std::span<const Frustum> views, std::vector<Seen>& seen) const;
     /// Puts neighbours beside each other, and all that moves at the end.
     void Sort();
 
     std::vector<Entry> m_entries;
+    std::vector<Shown> m_shown;
     std::vector<InstanceData> m_instances;
-    /// Centre and extents, each axis in a list of its own with room for whole blocks.
-    std::array<std::vector<float>, 6> m_bounds;
     std::vector<Block> m_blocks;
+    std::vector<Box> m_groups;
     std::vector<Anchor> m_anchors{{}};
     std::vector<uint32_t> m_freeAnchors;
     bool m_following = false, m_someStale = false;

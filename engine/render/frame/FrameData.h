@@ -8,6 +8,8 @@
 
 namespace engine {
 
+class SkinnedMeshRenderer;
+
 /// What the graphics card gets for one camera's frame beside meshes and materials: a place for each drawn
 /// object and a matrix for each bone. Shadows and picture share them.
 class [[gnu::visibility("hidden")]] FrameData {
@@ -26,6 +28,7 @@ public:
         m_instances.back().lamps = lamps;
         return static_cast<uint32_t>(m_instances.size() - 1);
     }
+    InstanceData& Instance(uint32_t number) { return m_instances[number]; }
 
     void Upload();
     uint32_t InstanceBuffer() const { return m_instanceBuffer; }

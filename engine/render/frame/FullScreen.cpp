@@ -88,7 +88,8 @@ void DrawMeshNow(const Mesh& mesh, const Matrix& place, const Material& material
     gpuState.BindVertexArray(gpu.vertexArray);
     gl.BindVertexBuffer(InstanceBinding, data.InstanceBuffer(), 0, sizeof(InstanceData));
     const GpuMesh::Part& part = gpu.parts[subMesh];
-    gl.DrawElements(part.mode, static_cast<GLsizei>(part.count), gpu.indexType,
+    gl.DrawElements(part.mode, static_cast<GLsizei>(part.count),
+                    gpu.wideIndices ? GL_UNSIGNED_INT : GL_UNSIGNED_SHORT,
                     reinterpret_cast<const void*>(static_cast<uintptr_t>(part.first)));
 }
 

@@ -116,15 +116,23 @@ void GiveZero(const Program::Uniform& uniform) {
     }
 }
 
-Use::Source FindSource(const Material& material, const Shader& shader, PropertyName name) {
+bool FitsAsItIs(const Program::Uniform& uniform, Kind kind) {
+    return (uniform.type == GL_FLOAT && kind == Kind::Float) ||
+           (uniform.type == GL_FLOAT_VEC4 && kind == Kind::Vector);
+}
+
+Use::Source FindSource(const Material& material, const Shader& shader, const Program::Uniform& uniform) {
     const std::pair<Use::From, const ShaderValues*> places[] = {{Use::From::Material, &material},
                                                                 {Use::From::Global, &ShaderGlobals()},
                                                                 {Use::From::Default, &shader.Defaults()}};
     for (const auto& [from, values] : places) {
-        if (const ShaderValues::Entry* entry = values->Find(name))
-            return {from, static_cast<uint32_t>(entry - values->Entries().data())};
+        const ShaderValues::Entry* entry = values->Find(uniform.name);
+        if (!entry) continue;
+        return {from, static_cast<uint32_t>(entry - values->Entries().data()),
+                FitsAsItIs(uniform, entry->kind) ? values->Numbers(*entry) : nullptr,
+                std::min(static_cast<int>(entry->count), uniform.count)};
     }
-    return {Use::From::Nowhere, 0};
+    return {Use::From::Nowhere, 0, nullptr, 0};
 }
 
 void FindSources(const Material& material, const Shader& shader, Use& use) {
@@ -133,19 +141,28 @@ void FindSources(const Material& material, const Shader& shader, Use& use) {
     use.globalLayout = ShaderGlobals().Layout();
     use.sources.clear();
     for (const Program::Uniform& uniform : use.program->uniforms)
-        use.sources.push_back(FindSource(material, shader, uniform.name));
+        use.sources.push_back(FindSource(material, shader, uniform));
 }
 
 }  // namespace
 
-MaterialDraw& PrepareAnew(const Material& material, uint64_t frame) {
+Material::Memory::~Memory() {
+    if (draw) draw->material = nullptr;
+}
+
+const std::shared_ptr<MaterialDraw>& Remember(const Material& material) {
     std::shared_ptr<MaterialDraw>& memory = material.memory.draw;
     if (!memory) {
         static uint32_t count = 0;
         memory = std::make_shared<MaterialDraw>();
         memory->number = ++count;
+        memory->material = &material;
     }
-    MaterialDraw& draw = *memory;
+    return memory;
+}
+
+MaterialDraw& PrepareAnew(const Material& material, uint64_t frame) {
+    MaterialDraw& draw = *Remember(material);
     draw.frame = frame;
     const Shader* shader = material.Shader().Get();
     if (shader != draw.shader || draw.keywordVersion != material.KeywordVersion()) {
@@ -162,7 +179,6 @@ MaterialDraw& PrepareAnew(const Material& material, uint64_t frame) {
     for (size_t pass = 0; pass < draw.uses.size(); ++pass) {
         const RenderState state = StateOf(material, shader->Source().passes[pass]);
         for (Use& use : draw.uses[pass]) {
-            use.material = &material;
             use.draw = &draw;
             use.state = state;
         }
@@ -176,14 +192,21 @@ void CompilePass(const MaterialDraw& draw, size_t pass, bool skinned, Use& use) 
 }
 
 void GiveValues(Use& use, const ShaderValues* block) {
-    const Material& material = *use.material;
+    const Material& material = *use.draw->material;
     const Shader& shader = *use.draw->shader;
     FindSources(material, shader, use);
     gpuState.UseProgram(use.program->name);
     for (size_t i = 0; i < use.sources.size(); ++i) {
         const Program::Uniform& uniform = use.program->uniforms[i];
-        const Use::Source source = use.sources[i];
+        const Use::Source& source = use.sources[i];
         const ShaderValues::Entry* over = block ? block->Find(uniform.name) : nullptr;
+        if (!over && source.plain) {
+            if (uniform.type == GL_FLOAT)
+                gl.Uniform1fv(uniform.location, source.count, source.plain);
+            else
+                gl.Uniform4fv(uniform.location, source.count, source.plain);
+            continue;
+        }
         if (over)
             Give(uniform, *block, *over);
         else if (source.from == Use::From::Material)

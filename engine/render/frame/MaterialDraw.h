@@ -17,18 +17,32 @@ struct MaterialDraw {
         struct Source {
             From from;
             uint32_t entry;
+            /// The numbers, where they can be handed over as they are.
+            const float* plain;
+            int count;
         };
 
         /// Whose use it is.
-        const Material* material = nullptr;
         const MaterialDraw* draw = nullptr;
         Program* program = nullptr;
         bool known = false;
         std::vector<Source> sources;
-        uint32_t materialLayout = 0, globalLayout = 0;
+        uint32_t materialLayout = UINT32_MAX, globalLayout = UINT32_MAX;
         RenderState state;
     };
+    /// What a draw list needs for one kind of mesh, good for one frame.
+    struct Ready {
+        uint64_t frame = 0;
+        Use* picture = nullptr;
+        /// None when it throws none. May be another material's that throws the same.
+        Use* shadow = nullptr;
+        /// The material's part of what decides the order; see DrawList.
+        uint64_t pictureOrder = 0, shadowOrder = 0;
+    };
 
+    /// None once the material is gone.
+    const Material* material = nullptr;
+    Ready ready[2];
     uint64_t frame = 0;
     const Shader* shader = nullptr;
     uint32_t keywordVersion = 0, keywords = 0;
@@ -37,13 +51,10 @@ struct MaterialDraw {
     int shadowPass = -1;
     /// By pass, and for each the plain and the skinned kind.
     std::vector<std::array<Use, 2>> uses;
-    /// For a frame: the use that stands for this one's shadow, which may be another material's.
-    struct Shadow {
-        uint64_t frame = 0;
-        Use* use = nullptr;
-    } shadows[2];
 };
 
+/// The material's record, made when there is none yet.
+const std::shared_ptr<MaterialDraw>& Remember(const Material& material);
 /// Brings the material's record up to date.
 MaterialDraw& PrepareAnew(const Material& material, uint64_t frame);
 /// The same, and cheap after the first call in a frame.

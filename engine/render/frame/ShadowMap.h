@@ -16,7 +16,7 @@ public:
     const View& PartView(size_t part) const { return m_parts[part].view; }
     void Draw(const Visible& visible, const FrameData& data);
     /// What shaders need to know of it.
-    void Describe(ViewData& data) const;
+    void Describe(ViewData & data) const;
     /// Makes it the shadow texture that shaders see.
     void Publish() const;
 

@@ -11,8 +11,9 @@
     F(ActiveTexture)                                                                                         \
     F(AttachShader)                                                                                          \
     F(BindBuffer)                                                                                            \
-    F(BindBufferBase) F(BindBufferRange) F(BindFramebuffer) F(BindRenderbuffer) F(BindTexture) F(            \
-        BindVertexArray) F(BindVertexBuffer) F(BlendFunc) F(BlitFramebuffer) F(BufferData) F(BufferSubData)  \
+    F(BindBufferBase)                                                                                        \
+    F(BindBufferRange) F(BindFramebuffer) F(BindRenderbuffer) F(BindTexture) F(BindVertexArray) F(           \
+        BindVertexBuffer) F(BlendFunc) F(BlitFramebuffer) F(BufferData) F(BufferSubData)                     \
         F(CheckFramebufferStatus) F(Clear) F(ClearBufferfv) F(ClearColor) F(ClearDepthf) F(ColorMask) F(     \
             CompileShader) F(CopyImageSubData) F(CreateProgram) F(CreateShader) F(CullFace)                  \
             F(DebugMessageCallback) F(DebugMessageControl) F(DeleteBuffers) F(DeleteFramebuffers) F(         \

@@ -78,9 +78,8 @@ void GpuMesh::UploadStreams(const Mesh& mesh) {
 
 void GpuMesh::UploadIndices(const Mesh& mesh) {
     m_indices.version = mesh.IndexVersion();
-    const bool wide = mesh.VertexCount() > 65535;
+    const bool wide = wideIndices = mesh.VertexCount() > 65535;
     const size_t width = wide ? 4 : 2;
-    indexType = wide ? GL_UNSIGNED_INT : GL_UNSIGNED_SHORT;
     parts.clear();
     m_indexBytes.clear();
     for (const Mesh::SubMesh& subMesh : mesh.SubMeshes()) {
@@ -104,11 +103,10 @@ void GpuMesh::UploadIndices(const Mesh& mesh) {
                m_indexBytes.size());
 }
 
-const GpuMesh& UseMesh(const Mesh& mesh) {
+const GpuMesh& UploadMesh(const Mesh& mesh) {
     if (!mesh.Gpu()) mesh.SetGpu(std::make_unique<GpuMesh>());
     GpuMesh& gpu = *mesh.Gpu();
-    if (gpu.m_version == mesh.Version()) return gpu;
-    gpu.m_version = mesh.Version();
+    gpu.version = mesh.Version();
     if (gpu.m_buffers.size() < mesh.Streams().size()) gpu.m_buffers.resize(mesh.Streams().size());
     gpu.UploadStreams(mesh);
     if (gpu.m_layoutVersion != mesh.LayoutVersion()) gpu.Describe(mesh, gpu.vertexArray);

@@ -26,10 +26,12 @@ public:
         uint32_t highest = 0;
     };
 
+    /// Of the mesh when it was last brought up to date.
+    uint32_t version = 0;
     uint32_t vertexArray = 0;
     uint32_t indexBuffer = 0;
-    /// GL_UNSIGNED_SHORT or GL_UNSIGNED_INT.
-    uint32_t indexType = 0;
+    /// 32 bits for each index, not 16.
+    bool wideIndices = false;
     std::vector<Part> parts;
     /// Its vertices name bones.
     bool skinned = false;
@@ -39,7 +41,7 @@ public:
     void Describe(const Mesh& mesh, uint32_t& array, uint32_t positions = 0, uint32_t normals = 0) const;
 
 private:
-    friend const GpuMesh& UseMesh(const Mesh& mesh);
+    friend const GpuMesh& UploadMesh(const Mesh& mesh);
 
     struct Buffer {
         uint32_t name = 0;
@@ -52,11 +54,15 @@ private:
     std::vector<Buffer> m_buffers;
     Buffer m_indices;
     std::vector<std::byte> m_indexBytes;
-    uint32_t m_version = 0, m_layoutVersion = 0;
+    uint32_t m_layoutVersion = 0;
 };
 
+const GpuMesh& UploadMesh(const Mesh& mesh);
 /// The mesh, brought up to date. Cheap when nothing changed.
-const GpuMesh& UseMesh(const Mesh& mesh);
+inline const GpuMesh& UseMesh(const Mesh& mesh) {
+    const GpuMesh* gpu = mesh.Gpu();
+    return gpu && gpu->version == mesh.Version() ? *gpu : UploadMesh(mesh);
+}
 
 /// Fills a buffer and keeps its memory while the content fits. Binds it to `target`.
 void FillBuffer(uint32_t target, uint32_t& buffer, size_t& size, const void* bytes, size_t count);

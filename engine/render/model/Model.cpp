@@ -82,9 +82,9 @@ private:
         Asset<Mesh>& mesh = m_meshes[static_cast<size_t>(node.mesh)];
         if (!mesh) mesh = MakeMesh(source);
         renderer->SetMesh(mesh);
-        for (const tinygltf::Primitive& part : source.primitives) {
-            renderer->sharedMaterials.push_back(MaterialOf(part.material));
-        }
+        std::vector<Asset<Material>> materials;
+        for (const tinygltf::Primitive& part : source.primitives) materials.push_back(MaterialOf(part.material));
+        renderer->SetSharedMaterials(std::move(materials));
         if (node.skin >= 0) AddSkin(GltfReader::At(m_file.skins, node.skin), *renderer->AsSkinned(), *mesh);
     }
 

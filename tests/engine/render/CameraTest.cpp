@@ -144,7 +144,7 @@ TEST_F(CameraPicture, LightShadowAndSkyMakeAScene) {
     roof->Transform().SetEuler({90, 0, 0});
     const Colour shaded = PixelAt(0, -0.1f);
     EXPECT_GT(open.r, shaded.r + 0.2f);
-    roof->castShadows = false;
+    roof->SetCastsShadows(false);
     EXPECT_NEAR(PixelAt(0, -0.1f).r, open.r, 0.01f);
     const Colour sky = PixelAt(0, 0.9f);
     EXPECT_GT(sky.b, sky.r);

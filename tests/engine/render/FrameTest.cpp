@@ -216,11 +216,14 @@ TEST_F(Frame, ASteadyFrameAllocatesNothing) {
         CommandBuffer::GiveBack(commands);
         g_log.clear();
     }));
-    for (int i = 0; i < 5; ++i) app.Step();
+    const auto run = [&] {
+        for (int i = 0; i < 10; ++i) {
+            things[0]->Transform().SetPosition({0, 0.01f * static_cast<float>(i), 2});
+            app.Step();
+        }
+    };
+    run();
     const size_t before = Allocations();
-    for (int i = 0; i < 10; ++i) {
-        things[0]->Transform().SetPosition({0, 0.01f * static_cast<float>(i), 2});
-        app.Step();
-    }
+    run();
     EXPECT_EQ(Allocations() - before, 0u);
 }

@@ -136,7 +136,7 @@ TEST_F(MeshPicture, BonesMoveTheirVerticesAndAnEmptySlotStandsStill) {
     SceneObject* arm = SceneObject::Create("Arm", figure);
     auto* renderer = figure->AddComponent<SkinnedMeshRenderer>();
     renderer->SetMesh(mesh);
-    renderer->sharedMaterials = {Plain(Red)};
+    renderer->SetSharedMaterials({Plain(Red)});
     renderer->bones = {nullptr, &arm->Transform()};
     const auto seen = [] {
         std::string all;
@@ -166,7 +166,7 @@ TEST_F(MeshPicture, BlendShapesMixByWeight) {
     face->Transform().SetPosition({0, 0, 2});
     auto* renderer = face->AddComponent<SkinnedMeshRenderer>();
     renderer->SetMesh(mesh);
-    renderer->sharedMaterials = {Plain(Red)};
+    renderer->SetSharedMaterials({Plain(Red)});
     EXPECT_EQ(Seen(), 'r');
     renderer->SetBlendShapeWeight(0, 100);
     EXPECT_EQ(Seen(), 'k');

@@ -57,7 +57,7 @@ protected:
         object->Transform().SetPosition(place);
         auto* renderer = object->AddComponent<engine::MeshRenderer>();
         renderer->SetMesh(std::move(mesh));
-        renderer->sharedMaterials = {std::move(material)};
+        renderer->SetSharedMaterials({std::move(material)});
         return renderer;
     }
 
