@@ -3,6 +3,7 @@
 #include "client/world/FriendService.h"
 #include "client/world/MessageService.h"
 #include "client/world/PhoneService.h"
+#include "client/world/WorldService.h"
 #include "client/world/native/FrameService.h"
 
 namespace Telvo::Zuzi::QEL::World {
@@ -25,13 +26,14 @@ protected:
 }  // namespace
 
 class FrameServiceFetcher : public Fetcher<Frame::Protocol::IFrameService, Frame::FrameService> {};
+class WorldServiceFetcher : public Fetcher<Protocol::IWorldService, WorldService> {};
 class FriendServiceFetcher : public Fetcher<Protocol::IFriendService, FriendService> {};
 class MessageServiceFetcher : public Fetcher<Protocol::IMessageService, MessageService> {};
 class PhoneServiceFetcher : public Fetcher<Protocol::IPhoneService, PhoneService> {};
 
 APPFramework::Assembly WorldServices() {
-    return APPFramework::Assembly::Of<FrameServiceFetcher, FriendServiceFetcher, MessageServiceFetcher,
-                                      PhoneServiceFetcher>("Telvo.Zuzi.QEL.World");
+    return APPFramework::Assembly::Of<FrameServiceFetcher, WorldServiceFetcher, FriendServiceFetcher,
+                                      MessageServiceFetcher, PhoneServiceFetcher>("Telvo.Zuzi.QEL.World");
 }
 
 }  // namespace Telvo::Zuzi::QEL::World

@@ -35,7 +35,9 @@ public:
     /// twice.
     void Answer(const std::string& name, int32_t status, const Bytes& bytes = {});
     void AnswerAgain(int32_t status, const Bytes& bytes = {}) { Call(m_last, status, bytes); }
-    size_t OpenRequests() const { return m_requests.size(); }
+    void AnswerAll(int32_t status) {
+        while (!m_requests.empty()) Answer(m_requests.front().name, status);
+    }
 
     void WorldEvent(int32_t type, const Bytes& bytes = {}, int32_t errorCode = 0, int32_t detail = 0);
     /// `name`: the function that set the callback, for example "world_set_friend_event_callback".
