@@ -9,7 +9,8 @@ int g_count = 0;
 
 int AllocationCount() { return g_count; }
 
-// Every allocation of this program comes through here.
+// Every allocation of this program comes through here, unless the sanitizer has taken that over.
+#ifndef __SANITIZE_ADDRESS__
 void* operator new(size_t size) {
     ++g_count;
     if (void* memory = std::malloc(size ? size : 1)) return memory;
@@ -17,3 +18,4 @@ void* operator new(size_t size) {
 }
 void operator delete(void* memory) noexcept { std::free(memory); }
 void operator delete(void* memory, size_t) noexcept { std::free(memory); }
+#endif
