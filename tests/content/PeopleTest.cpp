@@ -76,7 +76,8 @@ TEST_P(PeopleTest, NoExpressionOpensAGapBetweenFaceAndHead) {
     EXPECT_GT(std::count(shared.begin(), shared.end(), true), 20);
     for (size_t i = 0; i < face.BlendShapeCount(); ++i) {
         for (const Mesh::ShapeMove& move : face.BlendShapeMoves(i)) {
-            if (shared[move.vertex]) EXPECT_LT(move.move.Length(), 0.0005f) << face.BlendShapeName(i);
+            const float gap = shared[move.vertex] ? move.move.Length() : 0;
+            EXPECT_LT(gap, 0.0005f) << face.BlendShapeName(i);
         }
     }
 }

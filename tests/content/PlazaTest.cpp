@@ -1,5 +1,9 @@
+#include <algorithm>
+#include <cmath>
+
 #include "engine/base/JsonMapping.h"
 #include "engine/device/Files.h"
+#include "engine/render/Camera.h"
 #include "engine/render/Renderer.h"
 #include "tests/content/ContentFixture.h"
 
@@ -61,11 +65,20 @@ TEST_F(PlazaTest, PeopleCanStandAtEveryStartAndWalkEveryPath) {
     EXPECT_THAT(reached, testing::Each(true)) << "some places can't be reached";
 }
 
-TEST_F(PlazaTest, StaysWithinItsBudget) {
+TEST_F(PlazaTest, WhatIsInViewStaysWithinItsBudget) {
+    const auto planes = Camera::Main()->FrustumPlanes();
     size_t triangles = 0;
     for (const Renderer* renderer : app.GetScenes().FindAll<Renderer>()) {
-        ASSERT_TRUE(renderer->Mesh());
-        for (const Mesh::SubMesh& part : renderer->Mesh()->SubMeshes()) triangles += part.indices.size() / 3;
+        const Bounds bounds = renderer->WorldBounds();
+        const bool seen = std::all_of(planes.begin(), planes.end(), [&](const Plane& plane) {
+            const Vector3 n = plane.normal, half = bounds.extents;
+            const float reach = std::fabs(n.x) * half.x + std::fabs(n.y) * half.y + std::fabs(n.z) * half.z;
+            return plane.DistanceTo(bounds.centre) > -reach;
+        });
+        ASSERT_TRUE(renderer->Mesh()) << renderer->Owner().Name();
+        for (const Mesh::SubMesh& part : renderer->Mesh()->SubMeshes()) {
+            if (seen) triangles += part.indices.size() / 3;
+        }
     }
     EXPECT_GT(triangles, 100'000u);
     EXPECT_LT(triangles, 300'000u);

@@ -63,7 +63,7 @@ void BindHead(Surface& surface, const Model& model) {
         const float sum = std::max(-found[0].first - found[1].first, 1.0f);
         BoneWeights bound{{found[0].second, found[1].second, head, neck}, {}};
         for (int i = 0; i < 2; ++i) bound.weights[i] = -found[i].first / sum * (1 - low);
-        bound.weights[2] = 1 - low - bound.weights[0] - bound.weights[1];
+        bound.weights[2] = std::max(1 - low - bound.weights[0] - bound.weights[1], 0.0f);
         bound.weights[3] = low;
         surface.weights.push_back(bound);
     }

@@ -14,17 +14,13 @@ namespace {
 
 float Shake(int number, float by) { return (Random(static_cast<uint32_t>(number) + 900) * 2 - 1) * by; }
 
-/// Locks side by side from the crown down the sides and the back.
-void Hang(std::vector<Lock>& locks, int count, float face, float from, float to, float width, float lift) {
+/// Locks side by side down the sides and the back. They begin behind the crown, so that it closes over them.
+void Hang(std::vector<Lock>& locks, int count, float face, float to, float width, float lift) {
     for (int i = 0; i < count; ++i) {
         const float round = face + (360 - 2 * face) * static_cast<float>(i) / (count - 1);
-        locks.push_back({{round, from},
-                         {round + Shake(i + 40, 3), to + Shake(i + 80, 4)},
-                         width,
-                         lift,
-                         0,
-                         0.0050f,
-                         0.25f});
+        const Bearing root{round + 180 + Shake(i, 8), 82},
+            tip{round + Shake(i + 40, 3), to + Shake(i + 80, 4)};
+        locks.push_back({root, tip, width, lift, 0, 0.0050f, 0.25f});
     }
 }
 
@@ -45,7 +41,7 @@ Surface Bob(const HeadShape&) {
     const Field volume =
         Join(0.05f, {Scalp(0.014f), Egg({0, -0.030f, -0.024f}, {0.1060f, 0.0900f, 0.0960f})});
     std::vector<Lock> locks;
-    Hang(locks, 23, 57, 88, -47, 0.0160f, -0.003f);
+    Hang(locks, 23, 57, -47, 0.0160f, -0.003f);
     Fringe(locks, 9, 50, 11, 0.0125f);
     return MakeLocks(volume, locks).Append(HairCap(volume, FaceWindow(0.070f, 0.080f), 500));
 }
@@ -56,7 +52,7 @@ Surface Long(const HeadShape&) {
     const Field volume =
         Join(0.06f, {Scalp(0.013f), Egg({0, -0.020f, -0.030f}, {0.1040f, 0.0900f, 0.0880f}), back});
     std::vector<Lock> locks;
-    Hang(locks, 21, 72, 88, -66, 0.0175f, 0.002f);
+    Hang(locks, 21, 72, -66, 0.0175f, 0.002f);
     // The front is swept to both sides from the parting.
     for (int i = 0; i < 5; ++i) {
         const float t = i / 4.0f;
@@ -115,7 +111,7 @@ Surface Quiff(const HeadShape&) {
                 {{round, up}, {round * 0.8f + 44 + 8 * row, up + 34 - 5 * row}, 0.0125f, 0.007f, 8, 0.0065f});
         }
     }
-    Hang(locks, 17, 82, 78, -4, 0.0150f, 0);
+    Hang(locks, 17, 82, -4, 0.0150f, 0);
     return MakeLocks(volume, locks).Append(HairCap(volume, FaceWindow(0.080f, 0.078f), 450));
 }
 
@@ -137,7 +133,7 @@ Surface Crop(const HeadShape&) {
                  0.0060f});
         }
     }
-    Hang(locks, 15, 84, 66, 2, 0.0155f, 0);
+    Hang(locks, 15, 84, 2, 0.0155f, 0);
     return MakeLocks(volume, locks).Append(HairCap(volume, FaceWindow(0.082f, 0.077f), 450));
 }
 

@@ -41,6 +41,9 @@ float EyeHole(const HeadShape& shape, Vector3 place) {
 /// edges.
 constexpr float Parted = 0.0026f;
 
+/// How far around a place others hide it from the sky.
+constexpr float SkinShade = 0.022f;
+
 float MouthHole(const HeadShape& shape, Vector3 place) {
     if (place.z < 0.05f) return 1;
     const float across = place.x / shape.mouthWidth;
@@ -63,15 +66,15 @@ float Detail(const HeadShape& shape, Vector3 place) {
     const float lips = Distance({place.x * 0.4f, place.y, place.z}, {0, -shape.mouth, 0.080f});
     const float nearest = std::min({lids, mouth, nose});
     const bool throat = place.y < -0.045f && place.y > -0.135f;
-    const float face = EarNearness(place) > 0                           ? 0.0075f
-                       : throat || (place.z > 0.01f && place.y < 0.05f) ? 0.014f
+    const float face = EarNearness(place) > 0                           ? 0.009f
+                       : throat || (place.z > 0.01f && place.y < 0.05f) ? 0.016f
                                                                         : 0.040f;
-    return lips < 0.011f ? 0.0030f : 0.0042f + (face - 0.0042f) * Step(0.2f, 2.0f, nearest);
+    return lips < 0.011f ? 0.0032f : 0.0046f + (face - 0.0046f) * Step(0.2f, 2.0f, nearest);
 }
 
 Surface Skin(const HeadShape& shape, const Field& field) {
     Surface skin = Polygonise(field, {{-0.112f, -0.18f, -0.135f}, {0.112f, 0.135f, 0.125f}}, 0.0030f);
-    Simplify(skin, {.triangles = 2300,
+    Simplify(skin, {.triangles = 1800,
                     .longestEdge = [&](Vector3 p) { return Detail(shape, p); },
                     .importance = [](Vector3 p) { return 1 + 12 * EarNearness(p); }});
     Relax(field, skin, 2);
@@ -134,8 +137,8 @@ void CloseLips(const HeadShape& shape, const Field& field, Surface& face) {
     close();
 }
 
-/// The hollow behind the lips.
-void AddMouth(const HeadShape& shape, Surface& face) {
+/// The hollow behind the lips. Gives its first ring, right behind them.
+std::vector<uint32_t> AddMouth(const HeadShape& shape, Surface& face) {
     const float y = -shape.mouth;
     auto edge = BorderAround(face, {0, y, 0.082f});
     const auto deeper = [&](float back, float narrow, float open) {
@@ -147,9 +150,11 @@ void AddMouth(const HeadShape& shape, Surface& face) {
         });
     };
     deeper(0.0035f, 1.0f, 0.0006f);
+    const std::vector<uint32_t> behindLips = edge;
     deeper(0.0070f, 1.05f, 0.0060f);
     deeper(0.0250f, 0.9f, 0.0080f);
     Fill(face, edge);
+    return behindLips;
 }
 
 Colour SkinColour(const HeadShape& shape, Vector3 p) {
@@ -180,7 +185,8 @@ Colour InnerColour(const HeadShape& shape, Vector3 p) {
 }
 
 /// Normals of the skin come from its field, those of lids' edges and mouth from their triangles.
-void Finish(const HeadShape& shape, Surface& face, size_t skinVertices) {
+void Finish(const HeadShape& shape, const Field& field, Surface& face, size_t skinVertices,
+            const std::vector<uint32_t>& behindLips) {
     const std::vector<Vector3> skin(face.normals.begin(),
                                     face.normals.begin() + static_cast<long>(skinVertices));
     face.Smooth();
@@ -190,6 +196,10 @@ void Finish(const HeadShape& shape, Surface& face, size_t skinVertices) {
         face.colours[i] =
             i < skinVertices ? SkinColour(shape, face.positions[i]) : InnerColour(shape, face.positions[i]);
     }
+    Shade(face, field, SkinShade);
+    for (size_t i = skinVertices; i < face.VertexCount(); ++i) face.colours[i].a = 0.7f;
+    // Whatever shows between closed lips looks like lips in the shade.
+    for (const uint32_t vertex : behindLips) face.colours[vertex] = {0.62f, 0.31f, 0.28f, 0.8f};
     // The lips get an outline of their own, so that their colour ends cleanly.
     auto [lips, rest] = Cut(std::move(face), [&](Vector3 p) { return LipOutline(shape, p); });
     const Colour red{0.740f, 0.415f, 0.370f, 1};
@@ -332,10 +342,10 @@ Head MakeHead(const HeadShape& shape) {
     head.face = std::move(front);
     const size_t skinVertices = head.face.VertexCount();
     TurnLidsIn(shape, head.face);
-    AddMouth(shape, head.face);
-    Finish(shape, head.face, skinVertices);
+    const std::vector<uint32_t> behindLips = AddMouth(shape, head.face);
+    Finish(shape, field, head.face, skinVertices, behindLips);
     head.skull.Paint([&](Vector3 p, Vector3) { return SkinColour(shape, p); });
-    for (Surface* skin : {&head.face, &head.skull}) Shade(*skin, field, 0.022f);
+    Shade(head.skull, field, SkinShade);
     head.eyes = Eyes(shape);
     head.lashes = Lashes(shape, field);
     head.brows = Brows(shape, field);

@@ -33,7 +33,7 @@ Colour HairShade(float along, float shade) {
 
 Surface MakeLock(const Field& volume, const Lock& lock, uint32_t number) {
     constexpr int Steps = 7;
-    const float rise = 0.0016f * static_cast<float>(number % 3);
+    const float rise = 0.0011f * static_cast<float>(number % 3);
     const Vector3 from = Direction(lock.from), to = Direction(lock.to);
     const float angle = std::max(engine::Angle(from, to) * engine::DegreesToRadians, 0.01f);
     const Vector3 aside = Cross(from, to).Normalised() * std::tan(lock.bow * engine::DegreesToRadians);
@@ -81,7 +81,7 @@ Surface MakeLocks(const Field& volume, const std::vector<Lock>& locks) {
 }
 
 Surface HairCap(const Field& volume, const Field& face, size_t triangles) {
-    const Field cap = Carve(0.006f, Grow(volume, -0.0045f), face);
+    const Field cap = Carve(0.006f, Grow(volume, -0.0010f), face);
     Surface surface = Polygonise(cap, {{-0.17f, -0.34f, -0.20f}, {0.17f, 0.22f, 0.15f}}, 0.006f);
     Simplify(surface, {.triangles = triangles});
     SnapTo(cap, surface, 0.005f);

@@ -65,7 +65,7 @@ Prop StreetLamp() {
                     {0.10f, light - 0.25f},
                     {0.12f, light - 0.22f},
                     {0, light - 0.22f}},
-                   14, 35),
+                   9, 35),
              Iron);
     lamp.Add("Glow",
              Lathe({{0, light - 0.21f}, {0.095f, light - 0.21f}, {0.16f, light + 0.12f}, {0, light + 0.13f}},
@@ -79,7 +79,7 @@ Prop StreetLamp() {
                     {0.035f, light + 0.27f},
                     {0.035f, light + 0.31f},
                     {0, light + 0.34f}},
-                   14, 35),
+                   9, 35),
              Iron);
     for (int i = 0; i < 4; ++i) {
         const float turn = 1.5707963f * i + 0.785f, c = std::cos(turn), s = std::sin(turn);
@@ -137,19 +137,19 @@ Prop CafeChair() {
     const Colour paint{0.36f, 0.47f, 0.45f, 1};
     for (int i = 0; i < 4; ++i)
         chair.Add("Wood",
-                  Slab({-0.20f, 0.44f, -0.20f + 0.102f * i}, {0.20f, 0.462f, -0.112f + 0.102f * i}, 0.006f),
+                  Slab({-0.20f, 0.44f, -0.20f + 0.102f * i}, {0.20f, 0.462f, -0.112f + 0.102f * i}, 0),
                   Vary(Oak, 40 + i));
     for (int i = 0; i < 2; ++i)
         chair.Add("Wood",
                   Slab({-0.19f, 0.66f + 0.10f * i, -0.262f - 0.02f * i},
-                       {0.19f, 0.735f + 0.10f * i, -0.244f - 0.02f * i}, 0.006f),
+                       {0.19f, 0.735f + 0.10f * i, -0.244f - 0.02f * i}, 0),
                   Vary(Oak, 50 + i));
     for (const float x : {-0.185f, 0.185f}) {
-        chair.Add("Metal", Rod({{x * 1.08f, 0, 0.22f}, {x, 0.44f, 0.17f}}, 0.012f, 6), paint);
+        chair.Add("Metal", Rod({{x * 1.08f, 0, 0.22f}, {x, 0.44f, 0.17f}}, 0.012f, 4), paint);
         chair.Add("Metal",
-                  Rod(Curve({{x * 1.08f, 0, -0.25f}, {x, 0.44f, -0.20f}, {x, 0.86f, -0.29f}}, 2), 0.012f, 6),
+                  Rod(Curve({{x * 1.08f, 0, -0.25f}, {x, 0.44f, -0.20f}, {x, 0.86f, -0.29f}}, 2), 0.012f, 4),
                   paint);
-        chair.Add("Metal", Rod({{x, 0.435f, 0.17f}, {x, 0.435f, -0.20f}}, 0.010f, 6), paint);
+        chair.Add("Metal", Rod({{x, 0.435f, 0.17f}, {x, 0.435f, -0.20f}}, 0.010f, 4), paint);
     }
     return chair.Shade(0.4f);
 }
@@ -310,17 +310,12 @@ Prop Balustrade(const std::string& name, float length) {
     const int count = static_cast<int>(length / 0.36f);
     for (int i = 0; i < count; ++i) {
         const float x = -half + length * (i + 0.5f) / count;
-        railing.Add("Stone",
-                    Lathe({{0.055f, 0.14f},
-                           {0.050f, 0.20f},
-                           {0.085f, 0.34f},
-                           {0.080f, 0.44f},
-                           {0.038f, 0.66f},
-                           {0.040f, 0.74f},
-                           {0.060f, 0.84f}},
-                          6, 60)
-                        .Move({x, 0, 0}),
-                    Limestone);
+        railing.Add(
+            "Stone",
+            Lathe({{0.055f, 0.14f}, {0.050f, 0.20f}, {0.085f, 0.34f}, {0.038f, 0.66f}, {0.060f, 0.84f}}, 6,
+                  60)
+                .Move({x, 0, 0}),
+            Limestone);
     }
     for (const float x : {-half, half}) {
         railing.Add("Stone", Slab({x - 0.17f, 0, -0.17f}, {x + 0.17f, 1.02f, 0.17f}, 0.02f), Limestone);

@@ -162,7 +162,7 @@ Prop Planter(const std::string& name, float length, uint32_t seed) {
     const Colour green{0.36f, 0.52f, 0.26f, 1};
     planter.Add("Leaves", Heart(hedge, {{-half - 0.2f, 0.38f, -0.6f}, {half + 0.2f, 1.2f, 0.6f}}, 0.03f,
                                 0.06f, 160, green));
-    planter.Add("Leaves", Leaves(hedge, cushions, static_cast<int>(length * 230), 0.105f, green, dice));
+    planter.Add("Leaves", Leaves(hedge, cushions, static_cast<int>(length * 190), 0.105f, green, dice));
     const Colour blossoms[] = {{0.95f, 0.55f, 0.60f, 1}, {0.98f, 0.86f, 0.55f, 1}, {0.93f, 0.90f, 0.95f, 1}};
     planter.Add("Leaves",
                 Leaves(hedge, cushions, static_cast<int>(length * 34), 0.085f, blossoms[seed % 3], dice));

@@ -109,8 +109,8 @@ JsonData Locals(const Square& square) {
     add("Female3", {6.4f, 0, 0.6f}, 290);
     add("Male4", {-9.0f, 0, 4.0f}, 95);
     const size_t tables = square.seats.size() - 18;  // the benches come first, then three chairs a table
-    const std::pair<const char*, size_t> seated[] = {{"Guest1", tables + 3},  {"Guest2", tables + 4},
-                                                     {"Guest3", 7},           {"Guest2", tables},
+    const std::pair<const char*, size_t> seated[] = {{"Guest1", tables + 3}, {"Guest2", tables + 4},
+                                                     {"Guest3", 7},          {"Guest2", tables},
                                                      {"Guest3", tables + 1}, {"Guest1", 2}};
     for (const auto& [person, seat] : seated)
         add(person, square.seats[seat].position, square.seats[seat].turn);
