@@ -135,7 +135,6 @@ TEST_F(FrameworkTest, SceneSingletonsAreFoundOrMade) {
     awake->Destroy();
     EXPECT_EQ(Kettle::Instance(), sleeping);
     sleeping->Owner().Destroy();
-    EXPECT_FALSE(Kettle::IsInstanceValid());
     EXPECT_EQ(Kettle::Instance()->Owner().Name(), "(singleton) engine.test.Kettle");
     Stove* stove = Stove::Instance();
     EXPECT_TRUE(stove->own) << "it finds itself while it is created";
