@@ -18,7 +18,7 @@ Clip Record(Rig& rig, std::string name, float seconds, bool loops, const std::fu
     const int count = static_cast<int>(std::lround(seconds * PosesPerSecond));
     for (int i = 0; i <= count; ++i) {
         pose(static_cast<float>(loops ? i % count : i) / static_cast<float>(count));
-        clip.poses.push_back({rig.Hips(), rig.Turns()});
+        clip.poses.push_back(rig.Pose());
     }
     return clip;
 }
@@ -27,7 +27,7 @@ Clip Record(Rig& rig, std::string name, float seconds, bool loops, const std::fu
 void PoseIdle(Rig& rig, const Build& build, float t) {
     rig.Reset();
     const float sway = std::sin(Whole * t), breath = std::sin(Whole * 3 * t);
-    rig.MoveHips({0.016f * sway, build.hips - 0.010f - 0.003f * sway * sway, -0.002f + 0.002f * breath});
+    rig.MoveHips({0.016f * sway, build.hips - 0.003f - 0.002f * sway * sway, 0.002f * breath});
     rig.Turn("hips", {0, 2.5f * sway, 2.2f * sway});
     rig.Turn("spine", {0.8f + 0.7f * breath, -1.5f * sway, -2.4f * sway});
     rig.Turn("chest", {-1.4f * breath, -1.0f * sway, -0.8f * sway});

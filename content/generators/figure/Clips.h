@@ -10,11 +10,7 @@ struct Clip {
     std::string name;
     float seconds;
     bool loops;
-    struct Pose {
-        Vector3 hips;
-        std::vector<Quaternion> turns;
-    };
-    std::vector<Pose> poses;
+    std::vector<Rig::State> poses;
 };
 
 /// "idle", "walk" (at 2 m/s), "run" (at 4 m/s), "sit_down_1" (from standing onto a seat 45 cm high behind the

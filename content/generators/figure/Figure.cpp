@@ -1,6 +1,7 @@
 #include "content/generators/figure/Figure.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "content/generators/figure/Expressions.h"
 #include "content/generators/figure/Hair.h"
@@ -193,20 +194,37 @@ std::vector<MeshPart> FigureMaker::PartsOf(const Person& person, Slot slot) cons
     return parts;
 }
 
+void FigureMaker::AddAnchors(GltfFile& file) const {
+    Rig rig(m_model.build, m_model.skeleton);
+    rig.Pose(m_clips.front().poses.front());
+    const Vector3 head = rig.Place("head");
+    file.AddNode("HeadAnchor", -1, head);
+    file.AddNode("LeftHandAnchor", -1, rig.Place("left_hand"));
+    file.AddNode("RightHandAnchor", -1, rig.Place("right_hand"));
+    file.AddNode("EmojiAnchor", -1, head + Vector3{0, 0.50f, 0});
+}
+
 void FigureMaker::AddClips(const Person& person, GltfFile& file, const std::vector<int>& bones) const {
+    // Loops begin elsewhere for each person, or a crowd would look around as one.
+    size_t seed = 0;
+    for (const char letter : person.name) seed = seed * 31 + static_cast<unsigned char>(letter);
     for (const Clip& clip : m_clips) {
         if (person.guest && clip.name != "sit_down_2") continue;
+        const size_t last = clip.poses.size() - 1, first = clip.loops ? seed * 37 % last : 0;
+        const auto poseAt = [&](size_t i) -> const Rig::State& {
+            return clip.poses[clip.loops ? (first + i) % last : i];
+        };
         std::vector<float> times;
-        for (size_t i = 0; i < clip.poses.size(); ++i)
-            times.push_back(clip.seconds * i / (clip.poses.size() - 1));
+        for (size_t i = 0; i <= last; ++i)
+            times.push_back(clip.seconds * static_cast<float>(i) / static_cast<float>(last));
         std::vector<NodeMovement> movements;
         for (size_t bone = 0; bone < bones.size(); ++bone) {
             NodeMovement movement{bones[bone], {}, {}};
             bool moves = false;
-            for (const Clip::Pose& pose : clip.poses) {
-                movement.turns.push_back(pose.turns[bone]);
-                moves |= std::fabs(pose.turns[bone].w) < 0.999999f;
-                if (bone == 0) movement.positions.push_back(pose.hips);
+            for (size_t i = 0; i <= last; ++i) {
+                movement.turns.push_back(poseAt(i).turns[bone]);
+                moves |= std::fabs(poseAt(i).turns[bone].w) < 0.999999f;
+                if (bone == 0) movement.positions.push_back(poseAt(i).hips);
             }
             if (moves) movements.push_back(std::move(movement));
         }
@@ -238,6 +256,7 @@ GltfFile FigureMaker::Make(const Person& person) const {
         const int parent = slot == Slot::Hair ? hair : slot == Slot::Face || slot == Slot::Head ? head : body;
         file.AddNode(SlotName(slot), parent, {}, mesh, skin);
     }
+    AddAnchors(file);
     AddClips(person, file, bones);
     return file;
 }

@@ -36,6 +36,7 @@ private:
     void MakeHead();
     std::vector<MeshPart> PartsOf(const Person& person, Slot slot) const;
     std::vector<MeshPart> FaceParts(const Person& person) const;
+    void AddAnchors(GltfFile& file) const;
     void AddClips(const Person& person, GltfFile& file, const std::vector<int>& bones) const;
 
     Model m_model;

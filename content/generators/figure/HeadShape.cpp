@@ -61,7 +61,7 @@ float LowerLid(const HeadShape& shape, float aside) {
 float MouthLine(const HeadShape& shape, float x) {
     // Corners that point up slightly make a friendly face at rest.
     const float t = x / shape.mouthWidth;
-    return -shape.mouth + 0.0044f * t * t;
+    return -shape.mouth + 0.0056f * t * t;
 }
 
 namespace {

@@ -8,32 +8,32 @@ namespace content {
 Rig::Rig(const Build& build, const Skeleton& skeleton) : m_build(build), m_skeleton(skeleton) { Reset(); }
 
 void Rig::Reset() {
-    m_turns.assign(m_skeleton.bones.size(), {});
-    m_hips = m_skeleton.bones[0].place;
+    m_pose.turns.assign(m_skeleton.bones.size(), {});
+    m_pose.hips = m_skeleton.bones[0].place;
 }
 
 Quaternion Rig::World(int bone) const {
     Quaternion turned;
-    for (; bone >= 0; bone = m_skeleton.bones[bone].parent) turned = m_turns[bone] * turned;
+    for (; bone >= 0; bone = m_skeleton.bones[bone].parent) turned = m_pose.turns[bone] * turned;
     return turned;
 }
 
 Vector3 Rig::Place(int bone) const {
     const int parent = m_skeleton.bones[bone].parent;
-    if (parent < 0) return m_hips;
+    if (parent < 0) return m_pose.hips;
     return Place(parent) + World(parent) * (m_skeleton.bones[bone].place - m_skeleton.bones[parent].place);
 }
 
 Vector3 Rig::Place(std::string_view bone) const { return Place(m_skeleton.Find(bone)); }
 
 void Rig::Turn(std::string_view bone, Vector3 degrees) {
-    Quaternion& turn = m_turns[m_skeleton.Find(bone)];
+    Quaternion& turn = m_pose.turns[m_skeleton.Find(bone)];
     turn = (Quaternion::Euler(degrees) * turn).Normalised();
 }
 
 void Rig::Hold(std::string_view bone, const Quaternion& turned) {
     const int index = m_skeleton.Find(bone);
-    m_turns[index] = (World(m_skeleton.bones[index].parent).Inverse() * turned).Normalised();
+    m_pose.turns[index] = (World(m_skeleton.bones[index].parent).Inverse() * turned).Normalised();
 }
 
 void Rig::Aim(std::string_view bone, std::string_view next, Vector3 direction) {
@@ -67,32 +67,9 @@ void Rig::Curl(float side, float degrees) {
             // Mirrored sides turn the other way round an axis that is mirrored too.
             const Vector3 on{axis.x * side, axis.y, axis.z};
             const float bend = degrees * (thumb ? 0.35f : 1.0f);
-            m_turns[bone] = Quaternion::AngleAxis(-bend * side, on) * m_turns[bone];
+            m_pose.turns[bone] = Quaternion::AngleAxis(-bend * side, on) * m_pose.turns[bone];
         }
     }
-}
-
-Surface Rig::Apply(const Surface& rest) const {
-    std::vector<Quaternion> turned;
-    std::vector<Vector3> places;
-    for (int i = 0; i < static_cast<int>(m_turns.size()); ++i) {
-        turned.push_back(World(i));
-        places.push_back(Place(i));
-    }
-    Surface result = rest;
-    for (size_t i = 0; i < rest.VertexCount(); ++i) {
-        Vector3 place, normal;
-        for (int k = 0; k < 4; ++k) {
-            const int bone = rest.weights[i].bones[k];
-            const float weight = rest.weights[i].weights[k];
-            place +=
-                (places[bone] + turned[bone] * (rest.positions[i] - m_skeleton.bones[bone].place)) * weight;
-            normal += turned[bone] * rest.normals[i] * weight;
-        }
-        result.positions[i] = place;
-        result.normals[i] = normal.Normalised();
-    }
-    return result;
 }
 
 }  // namespace content

@@ -9,10 +9,20 @@ namespace content {
 /// Work from the hips outwards: a bone moves with its parents as they stand at that moment.
 class Rig {
 public:
+    /// A pose by itself: where the hips are, and the turn of each bone against its parent. At rest no bone is
+    /// turned.
+    struct State {
+        Vector3 hips;
+        std::vector<Quaternion> turns;
+    };
+
     explicit Rig(const Build& build, const Skeleton& skeleton);
 
+    const State& Pose() const { return m_pose; }
+    void Pose(const State& pose) { m_pose = pose; }
+
     void Reset();
-    void MoveHips(Vector3 to) { m_hips = to; }
+    void MoveHips(Vector3 to) { m_pose.hips = to; }
     /// Turns a bone against its parent, on top of what it has.
     void Turn(std::string_view bone, Vector3 degrees);
     /// Turns a limb until it points in a direction, without twisting it.
@@ -25,12 +35,6 @@ public:
     void Curl(float side, float degrees);
 
     Vector3 Place(std::string_view bone) const;
-    Quaternion Turned(std::string_view bone) const { return World(m_skeleton.Find(bone)); }
-    /// Against the parent; at rest all are the identity.
-    const std::vector<Quaternion>& Turns() const { return m_turns; }
-    Vector3 Hips() const { return m_hips; }
-    /// Puts the surface at rest into this pose.
-    Surface Apply(const Surface& rest) const;
 
 private:
     Quaternion World(int bone) const;
@@ -38,8 +42,7 @@ private:
 
     const Build& m_build;
     const Skeleton& m_skeleton;
-    std::vector<Quaternion> m_turns;
-    Vector3 m_hips;
+    State m_pose;
 };
 
 }  // namespace content

@@ -100,14 +100,14 @@ JsonData Locals(const Square& square) {
         object["template"]["asset"] = "Models/People/" + person + ".glb";
         group["children"].Add(std::move(object));
     };
-    add("Female1", {-2.6f, 0, -9.6f}, 62);
-    add("Male1", {-1.5f, 0, -9.0f}, 245);
-    add("Female2", {2.9f, 0, -6.4f}, 205);
-    add("Male3", {3.5f, 0, -7.5f}, 330);
-    add("Female4", {4.3f, 0, -6.6f}, 265);
-    add("Male2", {-5.6f, 0, -3.0f}, 20);
-    add("Female3", {6.4f, 0, 0.6f}, 290);
-    add("Male4", {-9.0f, 0, 4.0f}, 95);
+    add("Female1", {-2.3f, 0, -9.7f}, 100);
+    add("Male1", {-1.1f, 0, -9.5f}, 225);
+    add("Female2", {2.7f, 0, -6.6f}, 190);
+    add("Male3", {3.9f, 0, -7.6f}, 300);
+    add("Female4", {4.2f, 0, -6.0f}, 235);
+    add("Male2", {-5.6f, 0, -3.4f}, 60);
+    add("Female3", {6.8f, 0, 0.4f}, 250);
+    add("Male4", {-4.5f, 0, -2.9f}, 215);
     const size_t tables = square.seats.size() - 18;  // the benches come first, then three chairs a table
     const std::pair<const char*, size_t> seated[] = {{"Guest1", tables + 3}, {"Guest2", tables + 4},
                                                      {"Guest3", 7},          {"Guest2", tables},
@@ -130,9 +130,11 @@ JsonData Solids(const Square& square) {
 
 /// What the scene shows when nobody brings a camera.
 JsonData View() {
-    JsonData view = Object("View", {1.5f, 2.2f, -17.5f}, {-1, -3, 0});
+    JsonData view = Object("View", {1.6f, 1.85f, -14.8f}, {-3, -5, 0});
     view["tag"] = "MainCamera";
-    AddComponent(view, "engine.Camera")["depth"] = -10;
+    JsonData& camera = AddComponent(view, "engine.Camera");
+    camera["depth"] = -10;
+    camera["fieldOfView"] = 52;
     return view;
 }
 
