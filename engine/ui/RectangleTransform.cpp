@@ -147,8 +147,6 @@ void RectangleTransform::SetSize(Vector2 size) {
     SetSizeDelta(size - (anchorMax - anchorMin) * parentSize);
 }
 
-void RectangleTransform::SetRootSize(Vector2 size) { SetSize(size); }
-
 void RectangleTransform::SetInset(Edge edge, float inset, float size) {
     Vector2 min = anchorMin, max = anchorMax, delta = sizeDelta, position = AnchoredPosition();
     const bool sideways = edge == Edge::Left || edge == Edge::Right;

@@ -68,8 +68,6 @@ public:
     ui::Canvas* FindCanvas() const;
     /// Takes the place that it has by the parent's rectangle as it is now.
     void Resolve() const;
-    /// A canvas gives its own rectangle its size.
-    void SetRootSize(Vector2 size);
 
     void OnCreated() override { Resolve(); }
     void OnEnabled() override;

@@ -76,7 +76,6 @@ struct PointerData : EventData {
 
     /// The camera that the press went through; none on an overlay.
     Camera* PressCamera() const;
-    Camera* EnterCamera() const;
 };
 
 }  // namespace engine::ui

@@ -17,7 +17,6 @@ std::vector<RayCaster*>& EnabledOnes() {
 }  // namespace
 
 Camera* PointerData::PressCamera() const { return press.caster ? press.caster->EventCamera() : nullptr; }
-Camera* PointerData::EnterCamera() const { return current.caster ? current.caster->EventCamera() : nullptr; }
 
 const std::vector<RayCaster*>& RayCaster::All() { return EnabledOnes(); }
 

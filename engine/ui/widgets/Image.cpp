@@ -12,13 +12,13 @@ namespace engine::ui {
 
 namespace {
 
-/// Cuts of a picture along one axis: places on the canvas and in the texture.
-struct Cuts {
-    float place[4], uv[4];
+/// Three pieces of a picture along one axis: where they lie on the canvas, and what they show of the texture.
+struct Pieces {
+    float place[4], from[3], to[3];
 };
 
-/// Nine pieces, or fewer where cuts fall together.
-void AddPieces(VertexBuilder& builder, const Cuts& x, const Cuts& y, uint32_t colour, bool withCentre) {
+/// All nine of them, or fewer where the rectangle has no room for more.
+void AddPieces(VertexBuilder& builder, const Pieces& x, const Pieces& y, uint32_t colour, bool withCentre) {
     for (int row = 0; row < 3; ++row) {
         for (int column = 0; column < 3; ++column) {
             if (row == 1 && column == 1 && !withCentre) continue;
@@ -27,7 +27,7 @@ void AddPieces(VertexBuilder& builder, const Cuts& x, const Cuts& y, uint32_t co
             if (place.width <= 0 || place.height <= 0) continue;
             builder.AddQuad(
                 place, colour,
-                {x.uv[column], y.uv[row], x.uv[column + 1] - x.uv[column], y.uv[row + 1] - y.uv[row]});
+                {x.from[column], y.from[row], x.to[column] - x.from[column], y.to[row] - y.from[row]});
         }
     }
 }
@@ -129,19 +129,19 @@ void Image::FillSprite(VertexBuilder& builder, const engine::ui::Sprite& picture
                         {part.x / width, part.y / height, part.width / width, part.height / height});
         return;
     }
-    const auto cuts = [&](float start, float size, float low, float high, float from, float length,
-                          float texels) {
+    const auto cut = [&](float start, float size, float low, float high, float from, float length,
+                         float texels) {
         // Borders that don't fit shrink together.
         const float both = (low + high) / picture.texelsPerUnit,
                     fit = both > size && both > 0 ? size / both : 1;
         const float a = low / picture.texelsPerUnit * fit, b = high / picture.texelsPerUnit * fit;
-        return Cuts{{start, start + a, start + size - b, start + size},
-                    {from / texels, (from + low) / texels, (from + length - high) / texels,
-                     (from + length) / texels}};
+        const float first = (from + low) / texels, second = (from + length - high) / texels;
+        return Pieces{{start, start + a, start + size - b, start + size},
+                      {from / texels, first, second},
+                      {first, second, (from + length) / texels}};
     };
-    AddPieces(builder,
-              cuts(rect.x, rect.width, picture.border.x, picture.border.z, part.x, part.width, width),
-              cuts(rect.y, rect.height, picture.border.y, picture.border.w, part.y, part.height, height),
+    AddPieces(builder, cut(rect.x, rect.width, picture.border.x, picture.border.z, part.x, part.width, width),
+              cut(rect.y, rect.height, picture.border.y, picture.border.w, part.y, part.height, height),
               colour, true);
 }
 
@@ -160,35 +160,18 @@ void Image::FillShape(VertexBuilder& builder, const engine::ui::Shape& form) {
         Key(radius * scale, form.line * scale, blur * scale, 1), side, side,
         [&](std::span<uint8_t> coverage) { DrawCorner(drawn, radius, scale, side, coverage.data()); });
 
-    const auto cuts = [&](float start, float size, float from) {
+    const auto cut = [&](float start, float size, float from) {
         start -= blur;
         size += 2 * blur;
         const float corner = std::min(static_cast<float>(side - 1) / scale, size / 2),
-                    texels = corner * scale;
-        return std::pair(
-            Cuts{{start, start + corner, start + size - corner, start + size}, {from, from + texels, 0, 0}},
-            from + static_cast<float>(side) - 0.5f);
+                    end = from + corner * scale;
+        const float inner = from + static_cast<float>(side) - 0.5f;
+        return Pieces{{start, start + corner, start + size - corner, start + size},
+                      {from, inner, end},
+                      {end, inner, from}};
     };
-    const auto [x, innerX] = cuts(rect.x, rect.width, cell.x);
-    const auto [y, innerY] = cuts(rect.y, rect.height, cell.y);
-    const uint32_t colour = PackColour(Colour());
-    for (int row = 0; row < 3; ++row) {
-        for (int column = 0; column < 3; ++column) {
-            if (row == 1 && column == 1 && form.line > 0) continue;
-            const engine::Rectangle place{x.place[column], y.place[row],
-                                          x.place[column + 1] - x.place[column],
-                                          y.place[row + 1] - y.place[row]};
-            if (place.width <= 0 || place.height <= 0) continue;
-            const auto texels = [](const Cuts& cuts, int piece, float inner) {
-                if (piece == 0) return std::pair(cuts.uv[0], cuts.uv[1]);
-                if (piece == 2) return std::pair(cuts.uv[1], cuts.uv[0]);
-                return std::pair(inner, inner);
-            };
-            const auto [u0, u1] = texels(x, column, innerX);
-            const auto [v0, v1] = texels(y, row, innerY);
-            builder.AddQuad(place, colour, {u0, v0, u1 - u0, v1 - v0});
-        }
-    }
+    AddPieces(builder, cut(rect.x, rect.width, cell.x), cut(rect.y, rect.height, cell.y),
+              PackColour(Colour()), form.line <= 0);
 }
 
 void Image::FillIcon(VertexBuilder& builder, const engine::ui::Shape& form) {

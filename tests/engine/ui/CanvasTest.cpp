@@ -1,6 +1,7 @@
 #include "engine/ui/CanvasDrawing.h"
 
 #include "engine/ui/layout/Layout.h"
+#include "engine/ui/widgets/Image.h"
 #include "engine/ui/widgets/Selectable.h"
 #include "tests/engine/ui/Painter.h"
 #include "tests/engine/ui/UiStage.h"
@@ -110,6 +111,25 @@ TEST_F(Canvases, DrawAMeshOfTheirOwn) {
     EXPECT_NEAR(Pixel(15, 15).g, 0.5f, 0.01f);
     renderer->Clear();
     EXPECT_EQ(Pixel(15, 15), Colour::Black());
+}
+
+TEST_F(Canvases, KeepTheBordersOfASlicedSprite) {
+    auto texture = Asset<Texture>::Make(4, 4);
+    texture->filter = TextureFilter::Point;
+    for (int i = 0; i < 16; ++i)
+        texture->SetPixel(i % 4, i / 4, i % 4 == 0 ? red : i / 4 == 3 ? blue : green);
+    Image* image = Coloured(canvas, {0, 0, 100, 50}, Colour::White());
+    Asset<Sprite> sprite = Sprite::Of(texture);
+    sprite->border = {1, 0, 0, 1};
+    sprite->texelsPerUnit = 0.1f;
+    image->SetSprite(sprite);
+    image->SetImageType(ImageType::Sliced);
+    EXPECT_EQ(Pixel(4, 20), red);
+    EXPECT_EQ(Pixel(50, 45), blue);
+    EXPECT_EQ(Pixel(90, 30), green);
+    image->SetFillAmount(0.5f);
+    EXPECT_EQ(Pixel(40, 30), green);
+    EXPECT_EQ(Pixel(60, 30), Colour::Black());
 }
 
 TEST_F(Canvases, DoNothingWhenNothingChanges) {

@@ -1,3 +1,4 @@
+#include "engine/render/Camera.h"
 #include "engine/ui/CanvasPart.h"
 #include "engine/ui/widgets/Image.h"
 #include "tests/engine/ui/UiStage.h"
@@ -9,9 +10,6 @@ using Lines = std::vector<std::string>;
 namespace {
 
 Lines g_log;
-
-template <typename... Handlers>
-class Listener;
 
 /// Writes down what arrives.
 struct Notes : Component {
@@ -126,6 +124,36 @@ TEST_F(Events, PassWhatDoesNotBlockThem) {
     EXPECT_EQ(names(), (Lines{"panel"}));
     pointer.position = {10, 10};
     EXPECT_EQ(names(), (Lines{"hidden", "panel"}));
+}
+
+TEST_F(Events, ReachCanvasesInTheWorldThroughTheirCamera) {
+    auto* camera = SceneObject::Create("Camera")->AddComponent<Camera>();
+    camera->Transform().SetPosition({0, 0, -5});
+    SceneObject* sign = SceneObject::Create("Sign", nullptr, true);
+    auto* world = sign->AddComponent<Canvas>();
+    world->SetMode(CanvasMode::World);
+    world->camera = camera;
+    auto* caster = sign->AddComponent<GraphicRayCaster>();
+    SceneObject* face = SceneObject::Create("Face", sign, true);
+    face->AddComponent<Image>();
+    sign->Transform().SetLocalPose({}, {}, Vector3::One() * 0.01f);
+    PointerData pointer;
+    pointer.position = {200, 150};  // the screen's middle
+    std::vector<RaycastResult> hits;
+    caster->Cast(pointer, hits);
+    ASSERT_EQ(hits.size(), 1u);
+    EXPECT_NEAR(hits[0].distance, 5 - camera->nearPlane, 1e-4f);
+    EXPECT_EQ(hits[0].worldPosition, (Vector3{0, 0, 0}));
+    EXPECT_EQ(hits[0].worldNormal, (Vector3{0, 0, -1}));
+    pointer.position.x = 380;
+    hits.clear();
+    caster->Cast(pointer, hits);
+    EXPECT_TRUE(hits.empty());
+    // From behind it can be neither read nor pressed.
+    pointer.position.x = 200;
+    sign->Transform().SetEuler({0, 180, 0});
+    caster->Cast(pointer, hits);
+    EXPECT_TRUE(hits.empty());
 }
 
 TEST_F(Events, OnlyOneModuleActs) {
