@@ -75,14 +75,17 @@ vec3 Answer(Surface s, vec3 towards, vec3 diffuse, vec3 mirror, float shade) {
     return sum * shade;
 }
 
-// Light that comes from a lit surface to the camera.
-vec3 Shine(Surface s, uint reaching) {
+// Light that comes from a lit surface to the camera. `reaching` has a bit for each lamp, and whether nothing stands
+// before the sun here.
+vec3 Shine(Surface s, uvec2 reaching) {
     vec3 diffuse = s.colour * (1.0 - s.metallic);
     vec3 mirror = mix(vec3(0.04), s.colour, s.metallic);
     float depth = (view * vec4(s.position, 1.0)).z;
 
     vec3 sum = s.glow;
-    float shadow = dot(s.normal, sunDirection.xyz) > -0.5 * s.soft ? Shadow(s.position, s.normal, depth) : 0.0;
+    float shadow = 1.0;
+    if (reaching.y == 0u)
+        shadow = dot(s.normal, sunDirection.xyz) > -0.5 * s.soft ? Shadow(s.position, s.normal, depth) : 0.0;
     sum += sunColour.rgb * Answer(s, sunDirection.xyz, diffuse, mirror, shadow);
 
     vec3 bounced = reflect(-s.view, s.normal);
@@ -95,8 +98,8 @@ vec3 Shine(Surface s, uint reaching) {
     // Cloth and skin catch the sky at their rims.
     sum += horizonColour.w * s.occlusion * s.soft * diffuse * around * 0.6 * pow(1.0 - facing, 3.0);
 
-    for (int i = 0; reaching != 0u; ++i, reaching >>= 1u) {
-        if ((reaching & 1u) == 0u) continue;
+    for (int i = 0; reaching.x != 0u; ++i, reaching.x >>= 1u) {
+        if ((reaching.x & 1u) == 0u) continue;
         vec3 way = lamps[i].place.xyz - s.position;
         float squared = dot(way, way);
         float end = clamp(1.0 - squared * squared * pow(lamps[i].place.w, 4.0), 0.0, 1.0);

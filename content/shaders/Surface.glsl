@@ -10,7 +10,7 @@ out vec3 position;
 out vec3 normal;
 out vec4 tint;
 out vec2 uv;
-flat out uint reaching;
+flat out uvec2 reaching;
 #ifdef _NORMAL
 out vec4 tangent;
 #endif
@@ -23,7 +23,7 @@ void PlaceSurface() {
 #endif
     tint = vertexColour;
     uv = vertexUv * _MainTex_ST.xy + _MainTex_ST.zw;
-    reaching = instanceLamps.x;
+    reaching = instanceLamps.xy;
     gl_Position = viewProjection * vec4(position, 1.0);
 }
 #endif
@@ -46,7 +46,7 @@ in vec3 position;
 in vec3 normal;
 in vec4 tint;
 in vec2 uv;
-flat in uint reaching;
+flat in uvec2 reaching;
 
 // The picture of the surface, and in `opacity` how much of it there is.
 vec3 LitSurface(out float opacity) {

@@ -1,7 +1,5 @@
 #include "engine/render/Drawing.h"
 
-#include <SDL2/SDL.h>
-
 #include <algorithm>
 #include <fstream>
 #include <mutex>
@@ -134,9 +132,6 @@ void Step() {
     DrawFrame(window || g_everyFrame);
     if (!window) return;
     ShowScreen();
-    SDL_PumpEvents();
-    if (SDL_PeepEvents(nullptr, 0, SDL_GETEVENT, SDL_QUIT, SDL_QUIT) >= 0 && SDL_QuitRequested())
-        Application::Get().Quit();
 }
 
 void SavePicture(const std::string& path) {

@@ -131,7 +131,10 @@ void GpuContext::Begin(void* (*find)(const char* name)) {
     gl.DebugMessageCallback(&OnMessage, nullptr);
     g_limits.uniformAlignment = std::max(16, Limit(GL_UNIFORM_BUFFER_OFFSET_ALIGNMENT));
     g_limits.samples = Limit(GL_MAX_SAMPLES);
-    g_limits.textureSize = Limit(GL_MAX_TEXTURE_SIZE);
+    for (int i = 0; i < Limit(GL_NUM_EXTENSIONS); ++i) {
+        const auto* extension = reinterpret_cast<const char*>(gl.GetStringi(GL_EXTENSIONS, static_cast<GLuint>(i)));
+        if (std::strcmp(extension, "GL_EXT_texture_filter_anisotropic") == 0) g_limits.anisotropy = 8;
+    }
     if (Limit(GL_MAX_VERTEX_ATTRIBS) < 16 || Limit(GL_MAX_UNIFORM_BLOCK_SIZE) < 16384)
         throw std::runtime_error(
             "The graphics driver has fewer vertex attributes or uniforms than OpenGL ES 3.2 asks for");

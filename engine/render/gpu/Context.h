@@ -37,7 +37,8 @@ protected:
 struct GpuLimits {
     int uniformAlignment = 256;
     int samples = 4;
-    int textureSize = 4096;
+    /// Looks along a slanting surface; 1 when the card has no such filter.
+    float anisotropy = 1;
 };
 const GpuLimits& Limits();
 

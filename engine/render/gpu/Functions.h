@@ -1,6 +1,9 @@
 #pragma once
 
+// First, since the extensions build on it.
 #include <GLES3/gl32.h>
+
+#include <GLES2/gl2ext.h>
 
 #include <cstdint>
 #include <functional>
@@ -27,7 +30,7 @@
                                     GetString) F(GetStringi) F(GetUniformBlockIndex) F(GetUniformLocation)   \
                                     F(InvalidateFramebuffer) F(LinkProgram) F(PixelStorei) F(PolygonOffset)  \
                                         F(PopDebugGroup) F(PushDebugGroup) F(ReadBuffer) F(ReadPixels) F(    \
-                                            RenderbufferStorageMultisample) F(ShaderSource) F(TexParameteri) \
+                                            RenderbufferStorageMultisample) F(ShaderSource) F(TexParameterf) F(TexParameteri) \
                                             F(TexStorage2D) F(TexSubImage2D) F(Uniform1fv) F(Uniform1i)      \
                                                 F(Uniform1iv) F(Uniform2fv) F(Uniform3fv) F(Uniform4fv)      \
                                                     F(UniformBlockBinding) F(UniformMatrix3fv)               \

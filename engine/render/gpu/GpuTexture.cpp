@@ -63,6 +63,9 @@ void SetSampling(const Texture& texture, GpuTexture& gpu) {
                                  : (mips ? GL_NEAREST_MIPMAP_NEAREST : GL_NEAREST);
     gl.TexParameteri(gpu.target, GL_TEXTURE_MIN_FILTER, smaller);
     gl.TexParameteri(gpu.target, GL_TEXTURE_MAG_FILTER, smooth ? GL_LINEAR : GL_NEAREST);
+    // Paving keeps its joints towards the horizon.
+    if (smooth && mips && Limits().anisotropy > 1)
+        gl.TexParameterf(gpu.target, GL_TEXTURE_MAX_ANISOTROPY_EXT, Limits().anisotropy);
     const GLint edge = texture.wrap == TextureWrap::Repeat ? GL_REPEAT : GL_CLAMP_TO_EDGE;
     gl.TexParameteri(gpu.target, GL_TEXTURE_WRAP_S, edge);
     gl.TexParameteri(gpu.target, GL_TEXTURE_WRAP_T, edge);
