@@ -14,9 +14,7 @@ namespace {
 
 std::filesystem::path Folder() {
     if (const std::string& folder = engine::Settings::Get().libraries; !folder.empty()) return folder;
-    Dl_info own{};
-    dladdr(reinterpret_cast<void*>(&FindNativeFunction), &own);
-    return std::filesystem::path(own.dli_fname ? own.dli_fname : "").parent_path();
+    return std::filesystem::read_symlink("/proc/self/exe").parent_path();
 }
 
 [[noreturn]] void Fail(const std::string& what) {

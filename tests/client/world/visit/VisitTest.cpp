@@ -1,0 +1,221 @@
+#include <gtest/gtest.h>
+#include <spawn.h>
+#include <sys/wait.h>
+
+#include <algorithm>
+#include <thread>
+
+#include "client/world/Assembly.h"
+#include "client/world/native/HostHandles.h"
+#include "client/world/protocol/IFrameService.h"
+#include "client/world/protocol/IFriendService.h"
+#include "client/world/protocol/IMessageService.h"
+#include "client/world/protocol/IPhoneService.h"
+#include "client/world/protocol/IWorldService.h"
+#include "client/world/records/WorldRecords.h"
+#include "client/world/replica/PlayerInfo.h"
+#include "engine/base/Text.h"
+#include "outside/libs/include/qelb_door.h"
+#include "outside/server/LocalServer.h"
+#include "outside/server/routes/Routes.h"
+
+// Two users meet on the square, each a process with nothing but the services, the native libraries and the
+// local server below them.
+
+using namespace Telvo::Zuzi::QEL::World::Protocol;
+using Telvo::APPFramework::ServiceManager;
+
+namespace {
+
+constexpr const char* ServerVariable = "VISIT_SERVER";
+
+/// Signs in with a new role, stands on the square when made, and writes down what it hears.
+class User {
+public:
+    /// A handler for any request that expects success.
+    auto Answered() {
+        ++m_requests;
+        return [this](int32_t status, const auto&...) {
+            EXPECT_EQ(status, 0);
+            ++m_answers;
+        };
+    }
+
+    User(const std::string& server, const std::string& name) {
+        ServiceManager::RegisterServiceByAssembly(Telvo::Zuzi::QEL::World::WorldServices());
+        frame = ServiceManager::Get<Telvo::Zuzi::QEL::Frame::Protocol::IFrameService>();
+        world = ServiceManager::Get<IWorldService>();
+        friends = ServiceManager::Get<IFriendService>();
+        messages = ServiceManager::Get<IMessageService>();
+        phone = ServiceManager::Get<IPhoneService>();
+        frame->Init({.business_domain = server},
+                    [this](int32_t code) { Hear("started " + engine::ToText(code)); });
+        Until("started 0");
+        world->Init();
+        friends->Init();
+        messages->Init();
+        phone->Init();
+        Listen();
+        Enter(name);
+    }
+    ~User() {
+        world->Logout(Answered());
+        UntilAnswered();
+        world->Uninit();
+        friends->Uninit();
+        messages->Uninit();
+        phone->Uninit();
+        frame->Uninit();
+        EXPECT_EQ(m_answers, m_requests);
+        EXPECT_EQ(qelb_open_requests(), 0);
+        EXPECT_EQ(qelb_live_buffers(), 0);
+        EXPECT_EQ(Telvo::Zuzi::QEL::Frame::Common::HostHandles::Count(), 0u);
+    }
+
+    /// Runs frames until it has heard `line`. Every line counts once.
+    void Until(const std::string& line) {
+        Until(
+            [&] {
+                const auto found = std::find(m_heard.begin(), m_heard.end(), line);
+                if (found == m_heard.end()) return false;
+                m_heard.erase(found);
+                return true;
+            },
+            line);
+    }
+
+    /// The id of somebody near.
+    uint64_t Find(const std::string& name) {
+        for (const auto& [id, player] : world->GetNearbyPlayerDictionary()) {
+            if (player->Name == name) return id;
+        }
+        return 0;
+    }
+
+    std::shared_ptr<Telvo::Zuzi::QEL::Frame::Protocol::IFrameService> frame;
+    std::shared_ptr<IWorldService> world;
+    std::shared_ptr<IFriendService> friends;
+    std::shared_ptr<IMessageService> messages;
+    std::shared_ptr<IPhoneService> phone;
+
+private:
+    void Hear(std::string line) { m_heard.push_back(std::move(line)); }
+
+    template <typename Condition>
+    void Until(Condition done, const std::string& what) {
+        const auto limit = std::chrono::steady_clock::now() + std::chrono::seconds(20);
+        while (!done()) {
+            if (std::chrono::steady_clock::now() > limit) {
+                std::string heard;
+                for (const auto& line : m_heard) heard += "\n  " + line;
+                throw std::runtime_error("waited in vain for: " + what + ", but heard" + heard);
+            }
+            frame->Update();
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        }
+    }
+    void UntilAnswered() {
+        Until([&] { return m_answers == m_requests; }, "answers");
+    }
+
+    void Listen() {
+        world->WorldEvent() +=
+            [this](WorldEventType type, WorldErrorCode, int32_t, const engine::Payload& data) {
+                const auto player = data.Record<PlayerInfo>();
+                if (type == WorldEventType::NEARBY_PLAYER_ENTER) {
+                    Hear("enter " + *player->Name);
+                    player->OnMove += [this, name = *player->Name](const auto&) { Hear("move " + name); };
+                } else if (type == WorldEventType::NEARBY_PLAYER_LEAVE && player) {
+                    Hear("leave " + *player->Name);
+                } else {
+                    Hear("event " + engine::ToText(type));
+                }
+            };
+        friends->FriendRequestListChangedEvent() += [this](std::shared_ptr<FriendRequestList> list) {
+            if (list->Applys) Hear("asked by " + list->Applys->front()->UserName);
+        };
+        friends->FriendListChangedEvent() += [this](std::shared_ptr<FriendList> list) {
+            if (list->Friends) Hear("friend " + list->Friends->front()->UserName);
+        };
+        messages->MessageReceiveEvent() += [this](std::shared_ptr<ChatMessageList> list) {
+            for (const auto& message : *list->Messages)
+                Hear(message->FromRoleName + ": " + message->SimpleText);
+        };
+        phone->PhoneCallEvent() += [this](std::shared_ptr<PhoneCallUpd>) { Hear("ringing"); };
+        phone->PhoneAnsweredEvent() += [this](std::shared_ptr<PhoneAnswerUpd> answer) {
+            Hear("answered " + engine::ToText(answer->AnswerStatus));
+        };
+        phone->PhoneHangUpEvent() += [this](std::shared_ptr<PhoneHangUpUpd>) { Hear("hung up"); };
+    }
+
+    void Enter(const std::string& name) {
+        world->Login(name, "token of " + name, false, std::nullopt);
+        Until("event 0");
+        world->CreateRole(name, 1, 1, 0, {}, "", std::nullopt, Answered());
+        world->GetRoleList(Answered());
+        UntilAnswered();
+        uint64_t worldId = 0, spaceId = 0;
+        world->GetWorldList([&](int32_t, const auto& list) { worldId = list->List->at(0)->Id; });
+        Until([&] { return worldId != 0; }, "worlds");
+        world->GetSpaceList(worldId, [&](int32_t, const auto& list) { spaceId = list->List->at(0)->Id; });
+        Until([&] { return spaceId != 0; }, "spaces");
+        world->EnterWorld(worldId, spaceId, 0, std::nullopt, Answered());
+        Until("event 8");
+        Until("event 25");
+        EXPECT_EQ(world->GetCurrentPlayer()->Name, name);
+        world->ActiveRole(Answered());
+    }
+
+    std::vector<std::string> m_heard;
+    int m_requests = 0, m_answers = 0;
+};
+
+/// Bob's side, in the process that Ann's test starts.
+TEST(Visit, DISABLED_Bob) {
+    User bob(std::getenv(ServerVariable), "Bob");
+    bob.Until("enter Ann");
+    const uint64_t ann = bob.Find("Ann");
+    bob.world->PlayerWalk(1, 0, 2, 0, 90, 0, 0, bob.Answered());
+    bob.friends->SendFriendRequest(ann, "Ann", bob.Answered());
+    bob.Until("friend Ann");
+    EXPECT_TRUE(bob.friends->CachedSendoutRequestsDic().Empty());
+    bob.Until("Ann: welcome");
+    bob.messages->SendC2CTextMessage(ann, "thanks", bob.Answered());
+    bob.Until("ringing");
+    bob.phone->Answer(ann, true, PhoneAnswerStatus::Accept, bob.Answered());
+    bob.Until("hung up");
+}
+
+TEST(Visit, TwoUsersMeetTalkAndPart) {
+    outside::LocalServer server({.residents = 3});
+    for (const std::string name : {"Ann", "Bob"}) server.Options().accounts->Set(name, "token of " + name);
+    outside::AddRoutes(server);
+    server.Start();
+    setenv(ServerVariable, server.Url("").c_str(), 1);
+
+    User ann(server.Url(""), "Ann");
+    const char* arguments[] = {"bob", "--gtest_also_run_disabled_tests", "--gtest_filter=*Bob",
+                               "--gtest_brief=1", nullptr};
+    pid_t bob = 0;
+    ASSERT_EQ(posix_spawn(&bob, "/proc/self/exe", nullptr, nullptr, const_cast<char**>(arguments), environ),
+              0);
+
+    ann.Until("enter Bob");
+    const uint64_t id = ann.Find("Bob");
+    ann.Until("move Bob");
+    ann.Until("asked by Bob");
+    ann.friends->AnswerFriendRequest(id, true, ann.Answered());
+    ann.Until("friend Bob");
+    ann.messages->SendC2CTextMessage(id, "welcome", ann.Answered());
+    ann.Until("Bob: thanks");
+    ann.phone->Call(id, ann.Answered());
+    ann.Until("answered 1");
+    ann.phone->HangUp();
+    ann.Until("leave Bob");
+
+    int result = -1;
+    waitpid(bob, &result, 0);
+    EXPECT_EQ(result, 0);
+}
+
+}  // namespace
