@@ -16,7 +16,7 @@ struct Surface {
 // What is seen in the sky in this direction, without sun disc and clouds.
 vec3 SkyLight(vec3 direction) {
     float up = direction.y;
-    vec3 sky = mix(horizonColour.rgb, zenithColour.rgb, 1.0 - pow(1.0 - clamp(up, 0.0, 1.0), 3.0));
+    vec3 sky = mix(horizonColour.rgb, zenithColour.rgb, 1.0 - pow(1.0 - clamp(up, 0.0, 1.0), 3.4));
     float towardsSun = max(dot(direction, sunDirection.xyz), 0.0);
     sky += glowColour.rgb * (0.35 * pow(towardsSun, 4.0) + 0.5 * pow(towardsSun, 24.0)) * exp(-4.0 * max(up, 0.0));
     return mix(sky, groundColour.rgb, smoothstep(0.02, -0.12, up));
@@ -30,7 +30,7 @@ vec3 SkyAround(vec3 normal) {
     return mix(groundColour.rgb, above, smoothstep(-1.0, 0.7, normal.y));
 }
 
-float Shadow(vec3 position, vec3 normal, float depth) {
+float Shadow(vec3 position, vec3 normal, float soft, float depth) {
     float strength = sunDirection.w * (1.0 - smoothstep(0.85, 1.0, depth / sunColour.w));
     if (strength <= 0.0) return 1.0;
     // The two views of the sun stand side by side in the texture; the left one is finer and covers what is near.
@@ -46,6 +46,10 @@ float Shadow(vec3 position, vec3 normal, float depth) {
     vec2 slope = -vec2(dot(normal, x) / dot(x, x), dot(normal, y) / dot(y, y)) * dot(z, z) / facing;
     vec2 texel = vec2(0.5, 1.0) * glowColour.w;
     at.z -= dot(abs(slope), texel) + 0.0002;
+    // Round things are flatter in the shadow texture than here: a step outwards keeps their sides clean.
+    at += vec3(dot(normal, x), dot(normal, y), dot(normal, z)) * 2.5 * texel.x * inversesqrt(dot(x, x));
+    // Light creeps around the side of soft things, where their own facets would throw stripes.
+    at.z -= soft * 0.15 * length(z) * smoothstep(0.5, 0.0, dot(normal, sunDirection.xyz));
     float light = 0.0;
     for (int row = -1; row <= 1; ++row) {
         for (int column = -1; column <= 1; ++column) {
@@ -63,7 +67,7 @@ vec3 Answer(Surface s, vec3 towards, vec3 diffuse, vec3 mirror, float shade) {
     float lit = clamp((facing + wrap) / (1.0 + wrap), 0.0, 1.0);
     vec3 sum = diffuse * lit;
     // Where light has gone through skin or cloth it is warmer.
-    sum += diffuse * s.soft * vec3(0.35, 0.12, 0.06) * smoothstep(0.0, 0.25, lit) * (1.0 - smoothstep(0.25, 0.6, lit));
+    sum += diffuse * s.soft * vec3(0.2, 0.08, 0.04) * smoothstep(0.0, 0.25, lit) * (1.0 - smoothstep(0.25, 0.6, lit));
     if (facing > 0.0) {
         vec3 half_ = normalize(towards + s.view);
         float nh = max(dot(s.normal, half_), 0.0), vh = max(dot(s.view, half_), 0.0);
@@ -85,7 +89,7 @@ vec3 Shine(Surface s, uvec2 reaching) {
     vec3 sum = s.glow;
     float shadow = 1.0;
     if (reaching.y == 0u)
-        shadow = dot(s.normal, sunDirection.xyz) > -0.5 * s.soft ? Shadow(s.position, s.normal, depth) : 0.0;
+        shadow = dot(s.normal, sunDirection.xyz) > -0.5 * s.soft ? Shadow(s.position, s.normal, s.soft, depth) : 0.0;
     sum += sunColour.rgb * Answer(s, sunDirection.xyz, diffuse, mirror, shadow);
 
     vec3 bounced = reflect(-s.view, s.normal);
@@ -115,6 +119,8 @@ vec3 Shine(Surface s, uvec2 reaching) {
 // Bright parts bend towards white, as in a photograph.
 vec3 Expose(vec3 light) {
     vec3 x = light * zenithColour.w;
+    float peak = max(x.r, max(x.g, x.b));
+    x = mix(x, vec3(peak), 0.45 * smoothstep(0.5, 4.0, peak));
     x = (x * (2.43 * x + 0.03)) / (x * (2.35 * x + 0.62) + 0.15);
     return ToScreen(clamp(x, 0.0, 1.0));
 }

@@ -43,7 +43,7 @@ float Cloud(vec2 p) {
 
 void main() {
     vec3 way = normalize(direction);
-    vec3 light = SkyLight(way);
+    vec3 light = SkyLight(way) * 1.35;
     float towardsSun = dot(way, sunDirection.xyz);
     float cloudy = 0.0;
     if (way.y > 0.01 && groundColour.w > 0.0) {
@@ -56,7 +56,7 @@ void main() {
         vec3 lit = cloudColour.rgb * (0.75 + 0.35 * way.y) + glowColour.rgb * (0.3 + edge) * pow(max(towardsSun, 0.0), 6.0);
         light = mix(light, lit, cloudy * 0.85);
     }
-    light += sunColour.rgb * smoothstep(0.9994, 0.9998, towardsSun) * 4.0 * (1.0 - cloudy) * step(0.0, way.y);
+    light += sunColour.rgb * smoothstep(0.9996, 0.9998, towardsSun) * 2.0 * (1.0 - cloudy) * step(0.0, way.y);
     // A little unevenness keeps the gradient from showing steps.
     result = vec4(Expose(light) + (Hash(gl_FragCoord.xy) - 0.5) / 255.0, 1.0);
 }
