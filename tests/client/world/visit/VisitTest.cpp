@@ -66,6 +66,7 @@ public:
         messages->Uninit();
         phone->Uninit();
         frame->Uninit();
+        ServiceManager::ClearService();
         EXPECT_EQ(m_answers, m_requests);
         EXPECT_EQ(qelb_open_requests(), 0);
         EXPECT_EQ(qelb_live_buffers(), 0);
