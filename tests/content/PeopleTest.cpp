@@ -71,7 +71,7 @@ TEST_P(PeopleTest, NoExpressionOpensAGapBetweenFaceAndHead) {
     std::vector<bool> shared(places.size());
     for (size_t i = 0; i < places.size(); ++i) {
         shared[i] = std::any_of(head.begin(), head.end(),
-                                [&](Vector3 place) { return Distance(place, places[i]) < 0.0003f; });
+                                [&](Vector3 place) { return Distance(place, places[i]) < 1e-6f; });
     }
     EXPECT_GT(std::count(shared.begin(), shared.end(), true), 20);
     for (size_t i = 0; i < face.BlendShapeCount(); ++i) {

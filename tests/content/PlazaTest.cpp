@@ -29,16 +29,19 @@ protected:
         return found ? hit.point.y : -100;
     }
 
+    static constexpr float Heights[] = {0.4f, 1.1f};
     JsonData places;
 };
 
 TEST_F(PlazaTest, PeopleCanStandAtEveryStartAndWalkEveryPath) {
     const auto clear = [](Vector3 from, Vector3 to) {
-        const Vector3 up{0, 0.9f, 0}, way = to - from;
+        const Vector3 way = to - from;
         RayHit hit;
-        const bool blocked =
-            physics::SphereCast({from + up, way.Normalised()}, 0.3f, hit, way.Length(), Layer("Wall"));
-        return !blocked;
+        // Neither the knees nor the chest meet anything.
+        return std::none_of(std::begin(Heights), std::end(Heights), [&](float height) {
+            return physics::SphereCast({from + Vector3{0, height, 0}, way.Normalised()}, 0.3f, hit,
+                                       way.Length(), Layer("Wall"));
+        });
     };
     ASSERT_GE(places.At("starts").Count(), 8u);
     for (const JsonData& start : places.At("starts").Elements()) {
@@ -63,6 +66,22 @@ TEST_F(PlazaTest, PeopleCanStandAtEveryStartAndWalkEveryPath) {
         }
     }
     EXPECT_THAT(reached, testing::Each(true)) << "some places can't be reached";
+}
+
+TEST_F(PlazaTest, NobodyStandsInTheWay) {
+    const SceneObject* locals = app.GetScenes().Find("Locals");
+    ASSERT_GE(locals->ChildCount(), 8u);
+    const auto stop = [&](const JsonData& path, size_t end) {
+        return FromJson<Vector3>(places.At("places").At(path.At(end).AsUnsigned()));
+    };
+    for (size_t i = 0; i < locals->ChildCount(); ++i) {
+        const Vector3 here = locals->Child(i).Transform().Position();
+        for (const JsonData& path : places.At("paths").Elements()) {
+            const Vector3 from = stop(path, 0), way = stop(path, 1) - from;
+            const float along = Clamp01(Dot(here - from, way) / way.SquaredLength());
+            EXPECT_GT(Distance(here, from + way * along), 0.7f) << locals->Child(i).Name();
+        }
+    }
 }
 
 TEST_F(PlazaTest, WhatIsInViewStaysWithinItsBudget) {

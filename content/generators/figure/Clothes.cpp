@@ -85,6 +85,15 @@ std::function<float(Vector3)> KeepTop(const Model& m, const TopCut& cut) {
     };
 }
 
+/// Below zero on the sleeves from a place on the arm on.
+std::function<float(Vector3)> Cuffs(const Build& b, Vector3 from) {
+    const Vector3 arm = b.ArmDirection();
+    return [=](Vector3 p) {
+        const Vector3 q{std::fabs(p.x), p.y, p.z};
+        return std::max(Dot(from - q, arm), 0.19f - q.x);
+    };
+}
+
 /// A flat piece on top of a garment where the outline is below zero.
 Garment Patch(const Field& under, float thick, Box box, std::function<float(Vector3)> outline) {
     return {.field = Grow(under, thick),
@@ -120,7 +129,7 @@ Garment Hands(const Model& m) {
 /// A pullover with a band of `band` metres at hem and cuffs.
 Garment Knitted(const Model& m, const TopCut& cut, float band) {
     const Build& b = m.build;
-    const Vector3 arm = b.ArmDirection(), cuff = OnArm(b, cut.sleeve) - arm * band;
+    const Vector3 cuff = OnArm(b, cut.sleeve) - b.ArmDirection() * band;
     return {.field = Folded(b, Top(m, cut), 1.0f),
             .box = Around(b, cut.hem - 0.03f, -0.05f, b.Wrist().x + 0.08f),
             .keep = KeepTop(m, cut),
@@ -129,17 +138,12 @@ Garment Knitted(const Model& m, const TopCut& cut, float band) {
             .material = "Top",
             .areas = {{[=, &m](Vector3 p) { return std::max(p.y - cut.hem - band, 0.07f - m.body.arms(p)); },
                        "", Deep},
-                      {[=](Vector3 p) {
-                           const Vector3 q{std::fabs(p.x), p.y, p.z};
-                           return std::max(Dot(cuff - q, arm), 0.19f - q.x);
-                       },
-                       "", Deep}},
+                      {Cuffs(b, cuff), "", Deep}},
             .pattern = Pattern::Top,
             .bones = TopBones};
 }
 
 Garment BareLegs(const Model& m, float top) {
-    const Build& b = m.build;
     return {.field = m.body.legs,
             .box = {{-0.20f, 0.01f, -0.12f}, {0.20f, top + 0.03f, 0.12f}},
             .keep = [=](Vector3 p) { return p.y - top; },
@@ -149,7 +153,7 @@ Garment BareLegs(const Model& m, float top) {
             .shade = SkinTone,
             .pattern = Pattern::Bottom,
             .bones = BottomBones,
-            .softness = b.male ? 0.045f : 0.04f};
+            .softness = 0.04f};
 }
 
 /// A bell of cloth from the waist to `hem`, in soft pleats.
@@ -282,13 +286,13 @@ std::vector<Garment> Jacket(const Model& m) {
                            0.020f * Step(chest - 0.10f, b.hips - 0.05f, p.y);
         return p.z > -0.01f ? std::fabs(p.x) - half : 0.3f;
     };
-    const Vector3 arm = b.ArmDirection(), cuff = OnArm(b, 0.90f);
+    const Vector3 cuff = OnArm(b, 0.90f);
     std::vector<Garment> result;
     result.push_back({.field = Top(m, inner),
                       .box = Around(b, inner.hem - 0.02f, -0.05f, 0.14f),
                       .keep =
                           [=](Vector3 p) {
-                              return std::max({keepInner(p), std::fabs(p.x) - 0.115f, -0.01f - p.z});
+                              return std::max({keepInner(p), std::fabs(p.x) - 0.088f, 0.015f - p.z});
                           },
                       .hem = 0,
                       .triangles = 320,
@@ -306,11 +310,7 @@ std::vector<Garment> Jacket(const Model& m) {
                                             0.024f * Step(chest + 0.02f, b.neck - 0.03f, p.y);
                                  },
                                  "", Deep},
-                                {[=](Vector3 p) {
-                                     const Vector3 q{std::fabs(p.x), p.y, p.z};
-                                     return std::max(Dot(cuff - q, arm), 0.19f - q.x);
-                                 },
-                                 "", Deep}},
+                                {Cuffs(b, cuff), "", Deep}},
                       .pattern = Pattern::Top,
                       .bones = TopBones});
     return result;
@@ -392,35 +392,18 @@ std::vector<Garment> Sneakers(const Model& m) {
                         0.03f - p.y);
                 }),
         0);
-    const Box box{{-a.x - 0.07f, -0.012f, a.z - 0.10f}, {a.x + 0.07f, a.y + 0.06f, tip + 0.03f}};
-    std::vector<Garment> result;
-    result.push_back({.field = shoe,
-                      .box = box,
-                      .cell = 0.005f,
-                      .triangles = 480,
-                      .material = "Shoes",
-                      .pattern = Pattern::Shoes,
-                      .bones = FootBones,
-                      .softness = 0.025f});
-    result.push_back({.field = sole,
-                      .box = box,
-                      .cell = 0.005f,
-                      .triangles = 260,
-                      .material = "Trim",
-                      .shade = {0.96f, 0.95f, 0.92f, 1},
-                      .pattern = Pattern::Shoes,
-                      .bones = FootBones,
-                      .softness = 0.025f});
-    result.push_back({.field = tongue,
-                      .box = box,
-                      .cell = 0.005f,
-                      .triangles = 150,
-                      .material = "Trim",
-                      .shade = {0.93f, 0.92f, 0.90f, 1},
-                      .pattern = Pattern::Shoes,
-                      .bones = FootBones,
-                      .softness = 0.025f});
-    return result;
+    const auto piece = [&](const Field& field, size_t triangles, const char* material, float shade) {
+        return Garment{.field = field,
+                       .box = {{-a.x - 0.07f, -0.012f, a.z - 0.10f}, {a.x + 0.07f, a.y + 0.06f, tip + 0.03f}},
+                       .cell = 0.005f,
+                       .triangles = triangles,
+                       .material = material,
+                       .shade = {shade, shade, shade * 0.97f, 1},
+                       .pattern = Pattern::Shoes,
+                       .bones = FootBones,
+                       .softness = 0.025f};
+    };
+    return {piece(shoe, 480, "Shoes", 1), piece(sole, 260, "Trim", 0.96f), piece(tongue, 150, "Trim", 0.93f)};
 }
 
 }  // namespace

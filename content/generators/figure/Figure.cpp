@@ -91,7 +91,7 @@ MeshPart WithExpressions(const Model& model, std::string material, const Surface
         Surface moved = surface;
         for (Vector3& place : moved.positions) {
             const Vector3 inHead = (place - build.headMiddle) / build.headScale;
-            const bool lower = matter == FaceMatter::UpperTeeth && inHead.y < -build.head.mouth - 0.0006f;
+            const bool lower = matter == FaceMatter::UpperTeeth && inHead.y < -build.head.mouth - 0.0025f;
             place = build.InHead(
                 Expression(build.head, expression, lower ? FaceMatter::LowerTeeth : matter, inHead));
         }
@@ -172,7 +172,7 @@ std::vector<MeshPart> FigureMaker::PartsOf(const Person& person, Slot slot) cons
         const auto& styles = person.male ? MaleHair() : FemaleHair();
         const auto style = std::find_if(styles.begin(), styles.end(),
                                         [&](const HairStyle& s) { return s.name == person.hair; });
-        Surface hair = style->make(m_model.build.head);
+        Surface hair = style->make();
         hair.Transform(Matrix::Place(m_model.build.headMiddle, {}, Vector3::One() * m_model.build.headScale));
         BindTo(hair, m_model.skeleton.Find("head"));
         return {{MaterialOf(person, "Hair"), std::move(hair), {}, {}}};

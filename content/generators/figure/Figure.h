@@ -29,9 +29,6 @@ public:
     /// hair below "HairObject".
     GltfFile Make(const Person& person) const;
 
-    const Model& Body() const { return m_model; }
-    const std::vector<Clip>& Clips() const { return m_clips; }
-
 private:
     void MakeHead();
     std::vector<MeshPart> PartsOf(const Person& person, Slot slot) const;

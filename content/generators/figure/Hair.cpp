@@ -37,7 +37,7 @@ void Fringe(std::vector<Lock>& locks, int count, float wide, float lowest, float
 // --- Women
 
 /// Chin-long, with a fringe.
-Surface Bob(const HeadShape&) {
+Surface Bob() {
     const Field volume =
         Join(0.05f, {Scalp(0.014f), Egg({0, -0.030f, -0.024f}, {0.1060f, 0.0900f, 0.0960f})});
     std::vector<Lock> locks;
@@ -47,7 +47,7 @@ Surface Bob(const HeadShape&) {
 }
 
 /// Long and smooth over the back, parted at the side.
-Surface Long(const HeadShape&) {
+Surface Long() {
     const Field back = Egg({0, -0.110f, -0.058f}, {0.1020f, 0.1700f, 0.0520f});
     const Field volume =
         Join(0.06f, {Scalp(0.013f), Egg({0, -0.020f, -0.030f}, {0.1040f, 0.0900f, 0.0880f}), back});
@@ -63,7 +63,7 @@ Surface Long(const HeadShape&) {
 }
 
 /// Combed back into a tail that hangs from the back of the head.
-Surface Ponytail(const HeadShape&) {
+Surface Ponytail() {
     const Field volume = Scalp(0.008f);
     std::vector<Lock> locks;
     for (int i = 0; i < 24; ++i) {
@@ -100,7 +100,7 @@ Surface Ponytail(const HeadShape&) {
 // --- Men
 
 /// Short, swept up and to the side from the forehead; close at the temples.
-Surface Quiff(const HeadShape&) {
+Surface Quiff() {
     const Field volume =
         Join(0.03f, {Scalp(0.006f), Egg({0.006f, 0.092f, 0.016f}, {0.064f, 0.046f, 0.074f})});
     std::vector<Lock> locks;
@@ -116,7 +116,7 @@ Surface Quiff(const HeadShape&) {
 }
 
 /// Cut short all over, with a rough top that falls forward.
-Surface Crop(const HeadShape&) {
+Surface Crop() {
     const Field volume = Join(0.03f, {Scalp(0.005f), Egg({0, 0.082f, 0.004f}, {0.070f, 0.050f, 0.080f})});
     std::vector<Lock> locks;
     for (int row = 0; row < 5; ++row) {
@@ -138,7 +138,7 @@ Surface Crop(const HeadShape&) {
 }
 
 /// A head full of curls.
-Surface Curls(const HeadShape&, float size, float low) {
+Surface Curls(float size, float low) {
     const Field volume = Scalp(size * 0.55f);
     std::vector<Field> balls{Scalp(size * 0.35f)};
     constexpr int Count = 190;
@@ -163,8 +163,8 @@ Surface Curls(const HeadShape&, float size, float low) {
         return Colour{value, value, value, 0.5f + 0.5f * out};
     });
 }
-Surface ShortCurls(const HeadShape& head) { return Curls(head, 0.017f, -0.012f); }
-Surface FullCurls(const HeadShape& head) { return Curls(head, 0.027f, -0.060f); }
+Surface ShortCurls() { return Curls(0.017f, -0.012f); }
+Surface FullCurls() { return Curls(0.027f, -0.060f); }
 
 }  // namespace
 

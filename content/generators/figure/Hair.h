@@ -1,14 +1,15 @@
 #pragma once
 
 #include <string>
+#include <vector>
 
-#include "content/generators/figure/HeadShape.h"
+#include "content/generators/shape/Surface.h"
 
 namespace content {
 
 struct HairStyle {
     std::string name;
-    Surface (*make)(const HeadShape& head);
+    Surface (*make)();
 };
 
 /// In the head's own space, in shades of grey: a material's colour makes it blond or black.

@@ -197,7 +197,8 @@ void Finish(const HeadShape& shape, const Field& field, Surface& face, size_t sk
             i < skinVertices ? SkinColour(shape, face.positions[i]) : InnerColour(shape, face.positions[i]);
     }
     Shade(face, field, SkinShade);
-    for (size_t i = skinVertices; i < face.VertexCount(); ++i) face.colours[i].a = 0.7f;
+    for (size_t i = skinVertices; i < face.VertexCount(); ++i)
+        face.colours[i].a = face.positions[i].y > -0.03f ? 0.7f : 0.15f;
     // Whatever shows between closed lips looks like lips in the shade.
     for (const uint32_t vertex : behindLips) face.colours[vertex] = {0.62f, 0.31f, 0.28f, 0.8f};
     // The lips get an outline of their own, so that their colour ends cleanly.
@@ -312,9 +313,10 @@ Surface Teeth(const HeadShape& shape) {
         std::vector<Rib> ribs;
         for (int i = -3; i <= 3; ++i) {
             const float across = i / 3.0f;
-            const Vector3 place{across * shape.mouthWidth * 0.86f, -shape.mouth + row * 0.0048f - 0.0006f,
+            const Vector3 place{across * shape.mouthWidth * 0.86f,
+                                -shape.mouth + (row > 0 ? 0.0016f : -0.0066f),
                                 0.0745f - 0.010f * across * across};
-            ribs.push_back({place, {0, 0.0036f, 0}, {0, 0, -0.0018f}});
+            ribs.push_back({place, {0, 0.0036f, 0}, {0, 0, 0.0018f}});
         }
         teeth.Append(Sweep(ribs, 6));
     }
@@ -330,11 +332,6 @@ Head MakeHead(const HeadShape& shape) {
     // The skull ends behind the cheeks and under the chin, where no expression reaches.
     auto [front, back] = Cut(std::move(skin), [](Vector3 p) { return 0.006f - 0.16f * p.y - p.z; });
     head.skull = std::move(back);
-    // Both sides of the cut settle on the skin, so that no line shows between them.
-    for (int round = 0; round < 2; ++round) {
-        SnapTo(field, head.skull, 0.002f);
-        SnapTo(field, front, 0.002f);
-    }
     front = Cut(std::move(front), [&](Vector3 p) { return EyeHole(shape, p); }).second;
     front = Cut(std::move(front), [&](Vector3 p) { return MouthHole(shape, p); }).second;
     SnapTo(field, front, 0.002f);
@@ -344,6 +341,8 @@ Head MakeHead(const HeadShape& shape) {
     TurnLidsIn(shape, head.face);
     const std::vector<uint32_t> behindLips = AddMouth(shape, head.face);
     Finish(shape, field, head.face, skinVertices, behindLips);
+    SnapTo(field, head.skull, 0.002f);
+    Sew(head.skull, head.face, 0.003f);
     head.skull.Paint([&](Vector3 p, Vector3) { return SkinColour(shape, p); });
     Shade(head.skull, field, SkinShade);
     head.eyes = Eyes(shape);

@@ -5,7 +5,7 @@
 namespace content {
 
 enum class Roof { Gable, Mansard };
-enum class GroundFloor { Shop, Cafe, Flat };
+enum class GroundFloor { Shop, Flat };
 
 /// A town house. Its front looks towards z < 0 and stands at z = 0, its middle at x = 0.
 struct BuildingPlan {

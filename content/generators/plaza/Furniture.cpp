@@ -212,6 +212,39 @@ Prop FairyLights(const std::string& name, const std::vector<Vector3>& poles, flo
     return lights;
 }
 
+namespace {
+
+/// Still water in the basin and the bowls, and thin arcs from one to the next.
+void AddWater(Prop& fountain) {
+    fountain.Add("Water", Lathe({{2.225f, 0.46f}, {0, 0.46f}}, 36));
+    fountain.Add("Water", Lathe({{0.99f, 1.405f}, {0, 1.405f}}, 24));
+    fountain.Add("Water", Lathe({{0.47f, 2.12f}, {0, 2.12f}}, 16));
+    const auto arc = [&](float turn, float from, float top, float to, float bottom, float width) {
+        std::vector<Vector3> path;
+        for (int i = 0; i <= 8; ++i) {
+            const float t = i / 8.0f, out = Lerp(from, to, t);
+            path.push_back({std::sin(turn) * out, top + 0.16f * t - (top - bottom + 0.16f) * t * t,
+                            std::cos(turn) * out});
+        }
+        Surface jet = Sweep(Ribbon(
+                                path,
+                                [=](float t) {
+                                    return Vector2{width * (1 + 0.7f * t), width * (1 + 0.7f * t)};
+                                },
+                                [=](Vector3) {
+                                    return Vector3{std::cos(turn), 0, -std::sin(turn)};
+                                }),
+                            5);
+        jet.coordinates.clear();
+        fountain.Add("Spray", jet.Paint(Colour::White()));
+    };
+    for (int i = 0; i < 12; ++i) arc(6.2831853f * i / 12, 1.02f, 1.42f, 1.62f, 0.46f, 0.016f);
+    for (int i = 0; i < 8; ++i) arc(6.2831853f * (i + 0.5f) / 8, 0.50f, 2.12f, 0.80f, 1.41f, 0.012f);
+    for (int i = 0; i < 6; ++i) arc(6.2831853f * i / 6, 0.01f, 2.45f, 0.30f, 2.13f, 0.010f);
+}
+
+}  // namespace
+
 Prop Fountain() {
     Prop fountain{"Fountain", {}};
     const auto stone = [&](const std::vector<Vector2>& outline, int sides, float crease = 35) {
@@ -259,32 +292,7 @@ Prop Fountain() {
     stone({{0.07f, 2.06f}, {0.09f, 2.16f}, {0.05f, 2.24f}, {0.08f, 2.32f}, {0.05f, 2.42f}, {0, 2.45f}}, 14,
           60);
     fountain.Shade(1.5f);
-    fountain.Add("Water", Lathe({{2.225f, 0.46f}, {0, 0.46f}}, 36));
-    fountain.Add("Water", Lathe({{0.99f, 1.405f}, {0, 1.405f}}, 24));
-    fountain.Add("Water", Lathe({{0.47f, 2.12f}, {0, 2.12f}}, 16));
-    // Thin arcs of water from bowl to bowl, and one that rises in the middle.
-    const auto arc = [&](float turn, float from, float top, float to, float bottom, float width) {
-        std::vector<Vector3> path;
-        for (int i = 0; i <= 8; ++i) {
-            const float t = i / 8.0f, out = Lerp(from, to, t);
-            path.push_back({std::sin(turn) * out, top + 0.16f * t - (top - bottom + 0.16f) * t * t,
-                            std::cos(turn) * out});
-        }
-        Surface jet = Sweep(Ribbon(
-                                path,
-                                [=](float t) {
-                                    return Vector2{width * (1 + 0.7f * t), width * (1 + 0.7f * t)};
-                                },
-                                [=](Vector3) {
-                                    return Vector3{std::cos(turn), 0, -std::sin(turn)};
-                                }),
-                            5);
-        jet.coordinates.clear();
-        fountain.Add("Spray", jet.Paint(Colour::White()));
-    };
-    for (int i = 0; i < 12; ++i) arc(6.2831853f * i / 12, 1.02f, 1.42f, 1.62f, 0.46f, 0.016f);
-    for (int i = 0; i < 8; ++i) arc(6.2831853f * (i + 0.5f) / 8, 0.50f, 2.12f, 0.80f, 1.41f, 0.012f);
-    for (int i = 0; i < 6; ++i) arc(6.2831853f * i / 6, 0.01f, 2.45f, 0.30f, 2.13f, 0.010f);
+    AddWater(fountain);
     return fountain;
 }
 

@@ -30,7 +30,7 @@ Surface Ring(float from, float to, float metres) {
         const float radius = Lerp(from, to, static_cast<float>(r) / rings);
         for (int k = 0; k <= Sides; ++k) {
             const float turn = 6.2831853f * k / Sides;
-            ring.Add({std::sin(turn) * radius, 0, Fountain_z + std::cos(turn) * radius});
+            ring.Add({std::sin(turn) * radius, 0, FountainZ + std::cos(turn) * radius});
             ring.coordinates.push_back({repeats * k / Sides, radius / metres});
         }
     }
@@ -63,7 +63,7 @@ Prop Ground(const std::vector<Surface>& around) {
     const auto paint = [](Surface surface, Colour colour) { return std::move(surface.Paint(colour)); };
     const float outer = 9.6f;
     const auto beyond = [&](Surface surface) {
-        return Cut(std::move(surface), [&](Vector3 p) { return outer - std::hypot(p.x, p.z - Fountain_z); })
+        return Cut(std::move(surface), [&](Vector3 p) { return outer - std::hypot(p.x, p.z - FountainZ); })
             .first;
     };
     ground.Add("Paving", paint(Ring(2.9f, 5.6f, Slabs), Sand));

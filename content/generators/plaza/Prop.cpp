@@ -25,12 +25,6 @@ Prop& Prop::Shade(float reach, bool onGround) {
     return *this;
 }
 
-size_t Prop::TriangleCount() const {
-    size_t count = 0;
-    for (const auto& [material, surface] : parts) count += surface.TriangleCount();
-    return count;
-}
-
 std::vector<Prop> Prop::Tiles(float size) const {
     std::map<std::pair<int, int>, std::map<std::string, std::vector<uint32_t>>> tiles;
     for (const auto& [material, surface] : parts) {

@@ -18,7 +18,6 @@ struct Prop {
     void Add(const Prop& other, const Matrix& place);
     /// How much each place sees of the sky, with the prop alone on the ground.
     Prop& Shade(float reach, bool onGround = true);
-    size_t TriangleCount() const;
     /// The same in squares of `size` metres, named after their number: what is wide has all lamps in reach,
     /// and pays for them at every pixel.
     std::vector<Prop> Tiles(float size) const;

@@ -37,6 +37,13 @@ struct StandPlace {
 struct Walks {
     std::vector<Vector3> places;
     std::vector<std::pair<int, int>> joined;
+
+    /// The number of the new place.
+    int Add(Vector3 place) {
+        places.push_back(place);
+        return static_cast<int>(places.size()) - 1;
+    }
+    void Join(int from, int to) { joined.emplace_back(from, to); }
 };
 
 /// A town square of about 50 x 50 m in the evening: a fountain in the middle, a town hall on a terrace in the
@@ -58,7 +65,9 @@ private:
     void AddGround();
     void AddSolids();
     void AddWalks();
-    void AddFurniture();
+    void AddStreet();
+    void AddTrees();
+    void AddCafes();
     void AddBackdrop();
     void Put(const std::string& prop, Vector3 position, float turn = 0, float scale = 1);
     void PutSeat(const std::string& prop, Vector3 position, float turn);
@@ -66,6 +75,6 @@ private:
 };
 
 constexpr float TerraceHeight = 0.75f;
-constexpr float Fountain_z = 3;
+constexpr float FountainZ = 3;
 
 }  // namespace content

@@ -105,9 +105,9 @@ JsonData Locals(const Square& square) {
     add("Female2", {2.7f, 0, -6.6f}, 190);
     add("Male3", {3.9f, 0, -7.6f}, 300);
     add("Female4", {4.2f, 0, -6.0f}, 235);
-    add("Male2", {-5.6f, 0, -3.4f}, 60);
-    add("Female3", {6.8f, 0, 0.4f}, 250);
-    add("Male4", {-4.5f, 0, -2.9f}, 215);
+    add("Male2", {-6.9f, 0, -7.4f}, 60);
+    add("Female3", {8.6f, 0, -5.6f}, 250);
+    add("Male4", {-5.8f, 0, -6.9f}, 215);
     const size_t tables = square.seats.size() - 18;  // the benches come first, then three chairs a table
     const std::pair<const char*, size_t> seated[] = {{"Guest1", tables + 3}, {"Guest2", tables + 4},
                                                      {"Guest3", 7},          {"Guest2", tables},

@@ -138,6 +138,22 @@ std::vector<std::vector<uint32_t>> Borders(const Surface& surface) {
     return loops;
 }
 
+void Sew(Surface& surface, const Surface& to, float reach) {
+    std::vector<uint32_t> edge;
+    for (const auto& border : Borders(to)) edge.insert(edge.end(), border.begin(), border.end());
+    for (const auto& border : Borders(surface)) {
+        for (const uint32_t vertex : border) {
+            Vector3& place = surface.positions[vertex];
+            const auto twin = std::min_element(edge.begin(), edge.end(), [&](uint32_t a, uint32_t b) {
+                return Distance(to.positions[a], place) < Distance(to.positions[b], place);
+            });
+            if (twin == edge.end() || Distance(to.positions[*twin], place) > reach) continue;
+            place = to.positions[*twin];
+            surface.normals[vertex] = to.normals[*twin];
+        }
+    }
+}
+
 std::vector<uint32_t> Extend(Surface& surface, const std::vector<uint32_t>& border,
                              const std::function<Vector3(Vector3)>& to) {
     std::vector<uint32_t> result;

@@ -13,6 +13,10 @@ std::pair<Surface, Surface> Cut(Surface surface, const std::function<float(Vecto
 /// The open borders as loops of vertices, in the order in which the surface lies to the same side.
 std::vector<std::vector<uint32_t>> Borders(const Surface& surface);
 
+/// Brings the open borders of `surface` together again with those of another one, from which it was cut: each
+/// vertex goes to its twin within `reach`, and takes its normal.
+void Sew(Surface& surface, const Surface& to, float reach);
+
 /// Adds a strip from an open border to copies of its vertices at other places, and gives the new border.
 /// Only places and triangles are kept up; set normals and colours afterwards.
 std::vector<uint32_t> Extend(Surface& surface, const std::vector<uint32_t>& border,

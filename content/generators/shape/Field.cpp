@@ -36,17 +36,6 @@ Field Egg(Vector3 centre, Vector3 radii, Quaternion turned) {
     };
 }
 
-Field Block(Vector3 centre, Vector3 half, float rounding, Quaternion turned) {
-    const Quaternion back = turned.Inverse();
-    const Vector3 inner = half - Vector3{rounding, rounding, rounding};
-    return [=](Vector3 p) {
-        const Vector3 q = back * (p - centre);
-        const Vector3 d{std::fabs(q.x) - inner.x, std::fabs(q.y) - inner.y, std::fabs(q.z) - inner.z};
-        const Vector3 outside{std::max(d.x, 0.0f), std::max(d.y, 0.0f), std::max(d.z, 0.0f)};
-        return outside.Length() + std::min(std::max({d.x, d.y, d.z}), 0.0f) - rounding;
-    };
-}
-
 namespace {
 
 /// Two balls and what lies between, ready to be asked often.
@@ -84,16 +73,6 @@ private:
 
 Field Limb(Vector3 from, Vector3 to, float fromRadius, float toRadius) {
     return Cone(from, to, fromRadius, toRadius);
-}
-
-Field Drum(Vector3 centre, float radius, float halfHeight, float rounding) {
-    return [=](Vector3 p) {
-        const Vector3 q = p - centre;
-        const float side = std::sqrt(q.x * q.x + q.z * q.z) - radius + rounding;
-        const float cap = std::fabs(q.y) - halfHeight + rounding;
-        return std::min(std::max(side, cap), 0.0f) + std::hypot(std::max(side, 0.0f), std::max(cap, 0.0f)) -
-               rounding;
-    };
 }
 
 Field Below(Vector3 point, Vector3 normal) {

@@ -18,12 +18,8 @@ using Field = std::function<float(Vector3)>;
 
 Field Ball(Vector3 centre, float radius);
 Field Egg(Vector3 centre, Vector3 radii, Quaternion turned = {});
-/// A box with rounded edges; `half` is half its size, rounding included.
-Field Block(Vector3 centre, Vector3 half, float rounding, Quaternion turned = {});
 /// A limb: two balls and everything between them.
 Field Limb(Vector3 from, Vector3 to, float fromRadius, float toRadius);
-/// An upright cylinder with rounded edges.
-Field Drum(Vector3 centre, float radius, float halfHeight, float rounding);
 /// Everything on the far side of a plane: where `normal` points away from it.
 Field Below(Vector3 point, Vector3 normal);
 
