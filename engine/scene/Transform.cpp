@@ -1,6 +1,10 @@
 #include "engine/scene/Transform.h"
 
+#include <sys/mman.h>
+
 #include <algorithm>
+#include <cstdlib>
+#include <new>
 
 #include "engine/scene/SceneObject.h"
 
@@ -75,10 +79,14 @@ private:
     };
 
     void Grow() {
-        constexpr size_t BlockSize = 256;
-        Place* block = new Place[BlockSize];
-        m_free.reserve(m_free.size() + BlockSize);
-        for (size_t i = BlockSize; i-- > 0;) m_free.push_back(&block[i]);
+        // Large pages: a walk over many transforms would wait for the look-up of small ones.
+        constexpr size_t BlockBytes = 2 << 20, Count = BlockBytes / sizeof(Place);
+        void* memory = std::aligned_alloc(BlockBytes, BlockBytes);
+        if (!memory) throw std::bad_alloc();
+        madvise(memory, BlockBytes, MADV_HUGEPAGE);
+        Place* block = static_cast<Place*>(memory);
+        m_free.reserve(m_free.size() + Count);
+        for (size_t i = Count; i-- > 0;) m_free.push_back(&block[i]);
     }
 
     std::vector<void*> m_free;
