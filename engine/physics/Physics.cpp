@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "engine/physics/PhysicsRayCaster.h"
 #include "engine/physics/PhysicsWorld.h"
 #include "engine/render/Mesh.h"
 #include "engine/scene/Application.h"
@@ -268,6 +269,7 @@ void Start(Application& application) {
     ComponentType::Register<CapsuleCollider>();
     ComponentType::Register<MeshCollider>();
     ComponentType::Register<Rigidbody>();
+    ComponentType::Register<PhysicsRayCaster>();
     application.AddStep(FrameMoment::Physics, [] { PhysicsWorld::Get().StepContacts(); });
 }
 

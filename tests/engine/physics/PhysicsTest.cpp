@@ -1,4 +1,8 @@
+#include "engine/base/Settings.h"
 #include "engine/physics/Physics.h"
+#include "engine/physics/PhysicsRayCaster.h"
+#include "engine/render/Camera.h"
+#include "engine/render/Drawing.h"
 #include "engine/render/Mesh.h"
 #include "tests/engine/scene/Recorder.h"
 
@@ -130,6 +134,28 @@ TEST_F(PhysicsTest, MovingThingsRaiseEvents) {
     guest->Transform().SetPosition({});
     app.Step(0.02);
     EXPECT_THAT(TakeRecord(), ElementsAre("in guest", "stay", "out guest"));
+}
+
+TEST_F(PhysicsTest, PointersTouchTheNearestThingOfTheirLayers) {
+    Settings::Get().headless = true;
+    SceneObject* eye = SceneObject::Create("eye");
+    eye->AddComponent<Camera>();
+    auto* caster = eye->AddComponent<PhysicsRayCaster>();
+    Box("wall", {0, 0, 10}, "Wall");
+    Box("box", {0, 0, 5});
+    ui::PointerData pointer;
+    pointer.position = render::ScreenSize() * 0.5f;
+    std::vector<ui::RaycastResult> results;
+    caster->Cast(pointer, results);
+    ASSERT_EQ(results.size(), 2u);
+    EXPECT_EQ(results[0].object->Name(), "box");
+    EXPECT_NEAR(results[0].distance, 4.5f - caster->EventCamera()->nearPlane, 1e-3);
+    results.clear();
+    caster->eventMask = layers::Mask(layers::ByName("Wall"));
+    caster->Cast(pointer, results);
+    ASSERT_EQ(results.size(), 1u);
+    EXPECT_EQ(results[0].object->Name(), "wall");
+    Settings::Get() = {};
 }
 
 }  // namespace engine::test
