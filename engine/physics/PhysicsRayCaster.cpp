@@ -10,15 +10,14 @@ Camera* PhysicsRayCaster::EventCamera() const { return GetComponent<Camera>(); }
 void PhysicsRayCaster::Cast(const ui::PointerData& pointer, std::vector<ui::RaycastResult>& results) {
     const Camera* eye = EventCamera();
     if (!eye) return;
-    const float near = eye->nearPlane;
+    // The ray begins at the near plane.
     for (const RayHit& hit :
          physics::RaycastAll(eye->ScreenPointToRay(pointer.position), eye->farPlane, eventMask)) {
-        if (hit.distance < near) continue;
         ui::RaycastResult result;
         result.object = &hit.Object();
         result.caster = this;
         result.index = static_cast<int>(results.size());
-        result.distance = hit.distance - near;
+        result.distance = hit.distance;
         result.worldPosition = hit.point;
         result.worldNormal = hit.normal;
         result.screenPosition = pointer.position;
