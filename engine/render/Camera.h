@@ -27,7 +27,7 @@ public:
     /// Lower ones draw first.
     float depth = 0;
     /// Colours beyond 1 are kept until the end of the camera's frame.
-    bool hdr = true;
+    bool hdr = false;
     /// Part of the target that is drawn: 0, 0, 1, 1 is all of it.
     Rectangle viewport{0, 0, 1, 1};
     /// None means the screen.

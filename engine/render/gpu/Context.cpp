@@ -86,6 +86,10 @@ public:
         SDL_SetHint(SDL_HINT_VIDEO_X11_FORCE_EGL, "1");
         if (SDL_InitSubSystem(SDL_INIT_VIDEO) != 0)
             throw std::runtime_error(std::string("No display for a window: ") + SDL_GetError());
+        // Where there is nothing to show it on, the library makes a window that nobody sees.
+        const std::string driver = SDL_GetCurrentVideoDriver();
+        if (driver == "offscreen" || driver == "dummy")
+            throw std::runtime_error("There is no display for a window; --headless runs without one");
         SDL_GL_SetAttribute(SDL_GL_CONTEXT_PROFILE_MASK, SDL_GL_CONTEXT_PROFILE_ES);
         SDL_GL_SetAttribute(SDL_GL_CONTEXT_MAJOR_VERSION, 3);
         SDL_GL_SetAttribute(SDL_GL_CONTEXT_MINOR_VERSION, 2);
@@ -101,6 +105,12 @@ public:
         }
         SDL_GL_SetSwapInterval(1);
         Begin(&SDL_GL_GetProcAddress);
+        // Without a graphics card people rather have more pictures a second than smoother edges.
+        const std::string renderer = reinterpret_cast<const char*>(gl.GetString(GL_RENDERER));
+        if (renderer.starts_with("llvmpipe") || renderer.starts_with("softpipe")) {
+            g_limits.samples = 1;
+            g_limits.anisotropy = 1;
+        }
     }
 
     SDL_Window* Window() const override { return m_window; }
@@ -132,7 +142,8 @@ void GpuContext::Begin(void* (*find)(const char* name)) {
     g_limits.uniformAlignment = std::max(16, Limit(GL_UNIFORM_BUFFER_OFFSET_ALIGNMENT));
     g_limits.samples = Limit(GL_MAX_SAMPLES);
     for (int i = 0; i < Limit(GL_NUM_EXTENSIONS); ++i) {
-        const auto* extension = reinterpret_cast<const char*>(gl.GetStringi(GL_EXTENSIONS, static_cast<GLuint>(i)));
+        const auto* extension =
+            reinterpret_cast<const char*>(gl.GetStringi(GL_EXTENSIONS, static_cast<GLuint>(i)));
         if (std::strcmp(extension, "GL_EXT_texture_filter_anisotropic") == 0) g_limits.anisotropy = 8;
     }
     if (Limit(GL_MAX_VERTEX_ATTRIBS) < 16 || Limit(GL_MAX_UNIFORM_BLOCK_SIZE) < 16384)
