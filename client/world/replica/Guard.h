@@ -22,7 +22,8 @@ void Tell(const engine::Event<Args...>& event, const std::type_identity_t<Args>&
     if (!event.Empty()) Guard([&] { event.RaiseOrThrow(args...); });
 }
 
-/// Whether a message has this part: the getters answer the type's one default instance for an absent one.
+/// Whether a message as it came has this part: the getters answer the type's one default instance for an
+/// absent one. (In a message that was cleared and filled again, an optional part may look present.)
 template <typename Message>
 bool IsPresent(const Message& part) {
     return &part != &Message::default_instance();

@@ -1,6 +1,7 @@
 #include "client/world/replica/WorldContext.h"
 
-#include "client/protocol/Messages.h"
+#include <google/protobuf/arena.h>
+
 #include "client/protocol/world_protocal_define.pb.h"
 #include "client/world/native/DataParser.h"
 #include "client/world/replica/Guard.h"
@@ -33,6 +34,13 @@ void Leave(Dictionary& near, uint64_t id, const WorldEventList& worldEvent, Worl
     const auto known = Find(near, id);
     TellWorld(worldEvent, type, known ? Payload(known) : Payload());
     near.Remove(id);
+}
+
+const GameObject::MsgAnyMapObject& Unpack(const std::string& bytes, google::protobuf::Arena& arena) {
+    using Object = GameObject::MsgAnyMapObject;
+    auto* object = google::protobuf::Arena::CreateMessage<Object>(&arena);
+    if (object->ParseFromString(bytes)) return *object;
+    throw engine::InvalidArgumentError(Utils::DataParser::Complaint<Object>(bytes.size()));
 }
 
 }  // namespace
@@ -130,16 +138,12 @@ void WorldContext::SolveNearByUpd(const QELBase::Proto::SCMsgNearbyUpd& msg, Wor
         }
     }
 
-    // Packed objects come instead of plain ones, never beside them.
+    // Packed objects come instead of plain ones, never beside them. Each is unpacked where the last one was,
+    // which the processor still has at hand.
+    std::array<char, 16 * 1024> memory;
     for (const std::string& bytes : msg.bytesaddorupdobjs()) {
-        Guard([&] {
-            const auto object = QELBase::Proto::Parse<GameObject::MsgAnyMapObject>(bytes);
-            if (!object) {
-                throw engine::InvalidArgumentError(
-                    Utils::DataParser::Complaint<GameObject::MsgAnyMapObject>(bytes.size()));
-            }
-            ProcNearby(*object, worldEvent);
-        });
+        google::protobuf::Arena arena(memory.data(), memory.size());
+        Guard([&] { ProcNearby(Unpack(bytes, arena), worldEvent); });
     }
     if (!msg.bytesaddorupdobjs().empty()) return;
     for (const auto& object : msg.arraddorupdobjs()) ProcNearby(object, worldEvent);
