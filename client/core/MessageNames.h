@@ -1,0 +1,96 @@
+#pragma once
+
+// Names on the message bus. Session modules and scene scripts use the very same texts, so every letter
+// counts, the wrong ones too. NAMED gives the text where it isn't the name.
+// clang-format off
+#define MESSAGE_TOPICS(SAME, NAMED) \
+    NAMED(InternalCoreEvent, "NewInternalCoreEvent") NAMED(CoreEvent, "NewCoreEvent") SAME(LoadScene) \
+    SAME(GetAccountInfo) SAME(ApplyEnterWorldSpace) SAME(SwitchSpace) SAME(ApplyActive) \
+    SAME(ApplyActiveFinished) SAME(GetRoleList) SAME(CheckUserName) SAME(CreateRole) SAME(ChangeRole) \
+    SAME(GetWorldList) SAME(GetSpaceList) NAMED(PermissionResult, "NewPermissionResult") \
+    SAME(StartVoice) SAME(EndVoice) SAME(VoiceUserBan) SAME(SimulateLoadSceneBegin) \
+    SAME(SimulateLoadSceneEnd) SAME(AskForDealDownloadFailBegin) SAME(AskForDealDownloadFailEnd) \
+    SAME(OnStartNavi) SAME(OnUpdateNavi) SAME(OnStopNavi) SAME(ReportPrivacyUsage) \
+    SAME(SwitchFakeFirstPersonCamera) SAME(SwitchThirdPersonCamera) SAME(SwitchChatChangeCamera) \
+    SAME(SetPlayerCameraOffset) SAME(EnableSpeaker) SAME(EnableMic) \
+    NAMED(DataAnalysisUpload, "NewDataAnalysisUpload") SAME(DevelopCompanyChoosed) \
+    NAMED(NetworkTransferNPCAwake, "NewNetworkTransferNPCAwake") SAME(SendChatMessage) \
+    SAME(ReadChatMessageByIds) SAME(ReadChatMessageByTimestamp) SAME(PullPrivateChatMessage) \
+    SAME(PushChatMessageContent) SAME(PushFriendPivateSetting) SAME(PullChannelList) SAME(LeaveChannel) \
+    SAME(ActionEmojUpdateMsg) SAME(NpcLoadComplete) SAME(InviteCodeBind) SAME(PlayAudioEffect) \
+    NAMED(BigWorldAllLayerLoaded, "OnBigWorldAllLayerLoaded") SAME(PostMsgToFlutter) \
+    NAMED(CloseMapPage, "OnCloseMapPage") SAME(UpdateOstrelCoin) SAME(GotoGiftCenter) \
+    SAME(MaterialUpload) SAME(GetMaterialDetail) SAME(GetMaterialList) SAME(MaterialShare) \
+    SAME(GetMaterialShareList) SAME(MaterialDelete) SAME(ShareMaterialDelete) SAME(SendChannelMessage) \
+    SAME(GlobalLeaveChannel) SAME(PullChannelMessage) SAME(PullSpaceInfo) NAMED(HTTP, "NewHTTP") \
+    SAME(PushSpaceInfo) SAME(OpenVRMiniMap) SAME(OpenTakePhotoWindow) SAME(TakePhotoAndAddText) \
+    SAME(InternalRpc) SAME(ControlPlayerCollider) SAME(OnEnterTransNpc) SAME(OnStartTransNpc) \
+    SAME(OnStopTransNpc) SAME(OnHideBigVRMap) SAME(OnShowBigVRMap) SAME(GetConfig) SAME(PackItemsDelNew) \
+    SAME(PackItemDelNew) SAME(QueryUserInfo) SAME(IntimacyDo) SAME(UploadPhoto) \
+    NAMED(BigWorldFirstTimeLoadFinished, "OnBigWorldFirstTimeLoadFinished") SAME(SwitchMicrophone) \
+    NAMED(MainUIDIY, "Type_MainUIDIY") SAME(GetActivityList) SAME(GetMapNaviData) \
+    SAME(CreateAvatarSelectId) SAME(BraceletEnable) SAME(BraceletDisable) SAME(UIPoi) \
+    SAME(AvatarToSmall) SAME(AvatarToRevert) SAME(BraceletOpenTip) SAME(BraceletOpenDIYTip) \
+    NAMED(ClickAvatarClothItem, "OnClickAvatarClothItem") SAME(DeleteNpcFromServer) SAME(MovePlayer) \
+    SAME(SyncPlayerPose) SAME(CreateObject) SAME(DestroyObject) NAMED(SyncObject, "NewSyncObject") \
+    SAME(UIOpen) SAME(UIClose) SAME(MessageNotify) NAMED(ASR, "NewASR") NAMED(TTS, "NewTTS") \
+    NAMED(OpenWeb, "NewOpenWeb") SAME(SaveDevelopConfig) SAME(GetDevelopMaterialList) SAME(Rpc) \
+    SAME(OnCloseMapPage) SAME(CloseLoadingPanel) SAME(OnDiskFull) SAME(OnVRHandLayerChanged) \
+    SAME(OpenVaskUI) SAME(CloseVaskUI)
+
+#define MESSAGE_CORE_EVENTS(SAME, NAMED) \
+    SAME(EnterWorld) SAME(LeaveWorld) SAME(EnterSpace) SAME(LeaveSpace) SAME(SceneLoading) \
+    SAME(ModelCreated) SAME(ModelDestroyed) SAME(GetRiskJson) SAME(RpcCallback) SAME(QueueConnected) \
+    SAME(QueueDisconnected) SAME(QueueStarted) SAME(QueueProgress) SAME(QueueSuccessed) \
+    SAME(QueueFailed) SAME(Connected) SAME(Reconnecting) SAME(ReconnectSussess) SAME(Disconnected) \
+    SAME(GetAccountInfo) SAME(LoginSuccessed) SAME(LoginFailed) SAME(Logout) SAME(Restart) \
+    SAME(CreateRole) SAME(ChangeRole) SAME(EnterWorldSpaceSuccessed) SAME(EnterWorldSpaceFailed) \
+    SAME(SceneLoaded) SAME(SceneUnLoaded) SAME(GetRoleListSuccessed) SAME(GetRoleListFailed) \
+    SAME(GetWorldListSuccessed) SAME(GetWorldListFailed) SAME(GetSpaceListSuccessed) \
+    SAME(GetSpaceListFailed) SAME(CheckUserName) SAME(VoiceForbid) SAME(CoinOstrelUpd) SAME(CurrencyUpd) \
+    SAME(PackageEnterWorldUpd) SAME(PackageUpd) SAME(InteractionUpd) SAME(UploadPhotoSuccessed) \
+    SAME(UploadPhotoFailed) SAME(FriendListChangeUpd) SAME(FriendApplyListChangeUpd) \
+    SAME(FriendApplyResponseUpd) SAME(MsgFromFlutter) SAME(PhoneCallUpd) SAME(PhoneAnswerUpd) \
+    SAME(PhoneHungUpUpd) SAME(PhoneAbortUpd) SAME(AreaEnter) SAME(AreaUpd) SAME(AreaLeave) \
+    SAME(NotifyMsg) SAME(ShowInviteCodeWindow) SAME(InviteCodeBindSuccessed) SAME(InviteCodeBindFailed) \
+    SAME(VoteSucceed) SAME(VoteFailed) SAME(GetVoteNumSucceed) SAME(GetVoteNumFailed) \
+    SAME(CancelVoteSucceed) SAME(CancelVoteFailed) SAME(CreateCouponSucceed) SAME(CreateCouponFailed) \
+    NAMED(PlayerAdd, "NewPlayerAdd") NAMED(PlayerLeave, "NewPlayerLeave") SAME(HideJoystick) \
+    SAME(ShowJoystick) SAME(HideMainUI) SAME(ShowMainUI) SAME(TaskList) SAME(TaskActivityList) \
+    SAME(ScItemChangeUpd) SAME(PlayerBindInfoChanged) SAME(TaskActivityListQELBase) \
+    SAME(ScItemChangeUpdQELBase) SAME(TaskListQELBase) SAME(InstantiateNPC) \
+    SAME(ShowDevelopCompanyChooseWindow) SAME(OnReceiveChatMessage) SAME(OnChangeRoleNameNotify) \
+    SAME(OnRoleOnOrOffLine) SAME(LeaveEnterChannel) SAME(NpcInfoUpd) SAME(CancelLoad) \
+    SAME(SpaceParamChangeUpd) NAMED(ChannelMessageUpd, "ChannelMessageUpd_") SAME(StartSingleMode) \
+    SAME(EndSingleMode) SAME(TakePhotoWindowOpened) SAME(TakePhotoWindowClosed)
+
+#define MESSAGE_RPC_NAMES(SAME, NAMED) \
+    SAME(GetRiskJson) SAME(GetEnvironment) SAME(SetEnvironment) SAME(Http) SAME(StartDownload) \
+    SAME(StopDownload) SAME(CheckUpdate) SAME(RemoveCache) SAME(CheckUserName) SAME(ReConnect) \
+    SAME(DisplayMainUIParts)
+// clang-format on
+
+namespace Telvo::Zuzi::QEL::MetaCore::Message {
+
+#define SAME(name) static constexpr const char* name = #name;
+#define NAMED(name, text) static constexpr const char* name = text;
+
+/// Topics of the message bus.
+struct Type {
+    MESSAGE_TOPICS(SAME, NAMED)
+};
+
+/// What a CoreEvent is about.
+struct CoreEventType {
+    MESSAGE_CORE_EVENTS(SAME, NAMED)
+};
+
+/// Requests between scripts, in RpcCall and RpcCallback.
+struct RpcType {
+    MESSAGE_RPC_NAMES(SAME, NAMED)
+};
+
+#undef SAME
+#undef NAMED
+
+}  // namespace Telvo::Zuzi::QEL::MetaCore::Message
