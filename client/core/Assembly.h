@@ -1,0 +1,8 @@
+#pragma once
+
+namespace Telvo::Zuzi::QEL::MetaCore {
+
+/// This folder's component types.
+void RegisterCoreTypes();
+
+}  // namespace Telvo::Zuzi::QEL::MetaCore

@@ -1,0 +1,45 @@
+#include "client/voice/Assembly.h"
+
+#include "client/voice/IBgRoomRtcService.h"
+#include "client/voice/ILiveRoomRtcService.h"
+#include "client/voice/INearRoomRtcService.h"
+#include "client/voice/IPhoneRoomRtcService.h"
+
+namespace Telvo::Zuzi::QEL::Rtc {
+
+namespace {
+
+/// There is no voice yet: the start of the native core finds the rooms, and nothing happens in them.
+template <typename Interface>
+class SilentRoom : public Interface {
+public:
+    void Init() override {}
+    void Uninit() override {}
+};
+
+template <typename Interface>
+class Fetcher : public APPFramework::Core::CachedServiceFetcher<Interface> {
+public:
+    static APPFramework::Core::ServiceProviderAttribute Provider() {
+        const auto key = Interface::Reference();
+        return {key.Module(), key.Name()};
+    }
+
+protected:
+    std::shared_ptr<Interface> CreateService() override { return std::make_shared<SilentRoom<Interface>>(); }
+};
+
+}  // namespace
+
+class NearRoomRtcServiceFetcher : public Fetcher<Protocol::INearRoomRtcService> {};
+class PhoneRoomRtcServiceFetcher : public Fetcher<Protocol::IPhoneRoomRtcService> {};
+class BgRoomRtcServiceFetcher : public Fetcher<Protocol::IBgRoomRtcService> {};
+class LiveRoomRtcServiceFetcher : public Fetcher<Protocol::ILiveRoomRtcService> {};
+
+APPFramework::Assembly VoiceServices() {
+    return APPFramework::Assembly::Of<NearRoomRtcServiceFetcher, PhoneRoomRtcServiceFetcher,
+                                      BgRoomRtcServiceFetcher, LiveRoomRtcServiceFetcher>(
+        "Telvo.Zuzi.QEL.Rtc");
+}
+
+}  // namespace Telvo::Zuzi::QEL::Rtc
