@@ -24,6 +24,7 @@ namespace engine {
     SETTING(std::string, microphone, "", "feed the microphone from this WAV file")                            \
     SETTING(std::string, authority, "", "PEM file of an extra certificate authority")                         \
     SETTING(std::string, libraries, "", "folder of the native libraries; empty means beside the program")     \
+    SETTING(std::string, deployment, "", "JSON file with the keys and hosts of this deployment")              \
     SETTING(int, fps, 60, "highest number of frames a second")                                                \
     SETTING(int, width, 1280, "screen width in pixels")                                                       \
     SETTING(int, height, 720, "screen height in pixels")

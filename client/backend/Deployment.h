@@ -1,0 +1,32 @@
+#pragma once
+
+#include <string>
+
+#include "engine/base/Describe.h"
+
+namespace Telvo::Zuzi::QEL {
+
+/// What differs from one deployment of the client to the next, beside the environment table. It comes from
+/// the JSON file that the setting "deployment" names; what the file leaves out keeps the values below.
+///
+/// The file holds a secret, so only its owner may read it, and nothing here may reach the log.
+struct Deployment {
+    /// The pair that signs requests.
+    std::string accessKey, secretKey;
+
+    /// The name under which the cloud-control service is called; its address is the environment's.
+    std::string cloudControlHost = "localhost";
+    /// The service speaks plain text unless it was set up otherwise.
+    bool cloudControlSecure = false;
+
+    /// The pages that open a shared space.
+    std::string shareDomain, testShareDomain;
+
+    /// Reads the file anew. One that is missing or damaged is logged and counts as empty.
+    static Deployment Read();
+};
+BOOST_DESCRIBE_STRUCT(Deployment, (),
+                      (accessKey, secretKey, cloudControlHost, cloudControlSecure, shareDomain,
+                       testShareDomain))
+
+}  // namespace Telvo::Zuzi::QEL

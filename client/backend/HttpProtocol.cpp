@@ -1,0 +1,62 @@
+#include "client/backend/HttpProtocol.h"
+
+#include "client/backend/Deployment.h"
+#include "client/framework/ServiceManager.h"
+#include "engine/base/Log.h"
+
+namespace Telvo::Zuzi::QEL::RestApi::Protocol {
+
+using namespace Environment::Protocol;
+
+namespace {
+
+auto Environments() { return APPFramework::ServiceManager::Get<IEnvironmentManager>(); }
+
+bool IsDevelop() { return Environments()->Version() == RunVersion::DEVELOP; }
+
+}  // namespace
+
+std::string HttpProtocol::Base(std::string Config::*key) {
+    if (const auto entry = Environments()->CurEnvironmentConfig()) return (*entry).*key;
+    static bool told = false;
+    if (!std::exchange(told, true)) engine::LogError("The chosen environment has no servers");
+    return {};
+}
+
+std::string HttpProtocol::Join(const std::string& base, const std::string& path) {
+    return base.empty() ? base : base + path;
+}
+
+std::string HttpProtocol::CUSTOM_DEVELOP_CDN_DOMAIN() {
+    return Base(IsDevelop() ? &Config::develop_cdn_domain_develop : &Config::develop_cdn_domain_normal);
+}
+
+std::string HttpProtocol::PROXY_DEVELOPER_PROJECTS_URL(const std::string& develop_id) {
+    return Join(CUSTOM_BUSINESS_DOMAIN(),
+                "/ostrel/api/v2/vr/sandbox/client/projects?develop_id=" + develop_id);
+}
+
+std::string HttpProtocol::AVATAR_QUERY(uint64_t user_id) {
+    return Join(GET_AVATAR_HEADS(), "?user_id=" + std::to_string(user_id));
+}
+
+std::string HttpProtocol::CUSTOM_DEVELOP_ASSETS_AK_SK_URL() {
+    return Join(CUSTOM_BUSINESS_DOMAIN(), std::string("/ostrel/api/v2/sandbox/client/resource/vum/acquire/") +
+                                              (IsDevelop() ? "develop" : "online"));
+}
+
+std::string HttpProtocol::SpaceMapConfigUrl() {
+    const int32_t environment = Environments()->Environment();
+    const bool audit = environment == TEST_ENVIRONMENT_AUDIT || environment == ONLINE_ENVIRONMENT_AUDIT;
+    return Join(CUSTOM_BUSINESS_DOMAIN(),
+                std::string("/ostrel/api/v2/vr/client/space_map/list?stage=") + (audit ? "audit" : "online"));
+}
+
+std::string HttpProtocol::SpaceShareLink() {
+    const int32_t environment = Environments()->Environment();
+    const bool test = environment == DEVELOP_ENVIRONMENT || environment == TEST_ENVIRONMENT;
+    const Deployment deployment = Deployment::Read();
+    return Join(test ? deployment.testShareDomain : deployment.shareDomain, "/ostrel/app/share/vr");
+}
+
+}  // namespace Telvo::Zuzi::QEL::RestApi::Protocol

@@ -1,0 +1,104 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+#include "client/backend/IEnvironmentManager.h"
+
+// --- The tables: a base is one member of the environment's entry, an address is a base and a path.
+
+#define BACKEND_BASES(BASE)                                                         \
+    BASE(CUSTOM_BUSINESS_DOMAIN, bussiness_domain)                                  \
+    BASE(CUSTOM_APIGATEWAY_DOMAIN, apigateway_domain)                               \
+    BASE(CUSTOM_CAPABILITY_DOMAIN, meta_capability_domain)                          \
+    BASE(CUSTOM_VR_SERVER_LOGIN_DOMAIN, vr_server_login_domain)                     \
+    BASE(CUSTOM_VR_SERVER_ANONYMOUS_LOGIN_DOMAIN, vr_server_anonymous_login_domain) \
+    BASE(CUSTOM_INTERNAL_CDN_DOMAIN, internal_cdn_domain)                           \
+    BASE(S3_ENDPOINT, s3_endpoint)                                                  \
+    BASE(CUSTOM_PTA_DOMAIN, pta_domain)                                             \
+    BASE(VRFE_DOMAIN, vrfe_domain)                                                  \
+    BASE(VR_WEB_DOMAIN, vr_web_domain)                                              \
+    BASE(SHOP_DOMAIN, shop_domain)                                                  \
+    BASE(PASS_LOGIN_URL, pass_login_url)
+
+// clang-format off
+#define BACKEND_URLS(URL)                                                                                              \
+    URL(VR_SERVER_LOGIN_URL, CUSTOM_VR_SERVER_LOGIN_DOMAIN, "/vr/account/platform/auth/v1/pass/login")                 \
+    URL(VR_SERVER_ANONYMOUS_LOGIN_URL, CUSTOM_VR_SERVER_ANONYMOUS_LOGIN_DOMAIN,                                        \
+        "/vr/account/platform/auth/v1/anonymous/login")                                                                \
+    URL(SMSCODE_GET, CUSTOM_APIGATEWAY_DOMAIN, "/vr/account/platform/auth/v1/verification_code/get")                   \
+    URL(SMSCODE_VERIFY, CUSTOM_APIGATEWAY_DOMAIN, "/vr/account/platform/auth/v1/verification_code/verify")             \
+    URL(TENANT_URL, CUSTOM_APIGATEWAY_DOMAIN, "/ostrel/api/v2/vr/client/tenant/query")                                 \
+    URL(UNIT_TOKEN, CUSTOM_APIGATEWAY_DOMAIN, "/meta/client/api/voice/v1/ostrel/auth/create")                          \
+    URL(ACCOUNT_CANCEL, CUSTOM_BUSINESS_DOMAIN, "/ostrel/api/v2/client/user/cancel")                                   \
+    URL(PROXY_DEVELOPER_URL, CUSTOM_BUSINESS_DOMAIN, "/ostrel/api/v2/vr/sandbox/client/proxy")                         \
+    URL(GET_AVATAR_HEADS, CUSTOM_BUSINESS_DOMAIN, "/ostrel/api/v2/vr/client/avatar/query")                             \
+    URL(SET_AVATAR_HEADS, CUSTOM_BUSINESS_DOMAIN, "/ostrel/api/v2/vr/client/avatar/set")                               \
+    URL(AVATAR_SET, CUSTOM_BUSINESS_DOMAIN, "/ostrel/api/v2/vr/client/avatar/set")                                     \
+    URL(POST_TTS, CUSTOM_BUSINESS_DOMAIN, "/ostrel/api/v2/client/audio_text")                                          \
+    URL(ONE_WORD_2_AVATAR, CUSTOM_BUSINESS_DOMAIN, "/ostrel/api/v2/pta/one_word2avatar")                               \
+    URL(VERSION_UPDATE, CUSTOM_BUSINESS_DOMAIN, "/ostrel/api/v2/client/app/android/upgrade")                           \
+    URL(INVITE_CODE_STATUS, CUSTOM_BUSINESS_DOMAIN, "/ostrel/api/v2/vr/client/invite_code/status")                     \
+    URL(INVITE_CODE_BIND, CUSTOM_BUSINESS_DOMAIN, "/ostrel/api/v2/vr/client/invite_code/bind")                         \
+    URL(DATA_UPLOAD, CUSTOM_BUSINESS_DOMAIN, "/ostrel/api/v2/client/sdk/report")                                       \
+    URL(DATA_UPLOAD_SWITCH_CONFIG, CUSTOM_BUSINESS_DOMAIN, "/ostrel/api/v2/client/sdk/switch")                         \
+    URL(ACTIVITY_LIST_URL, CUSTOM_BUSINESS_DOMAIN, "/ostrel/api/v2/vr/client/map/activity/list")                       \
+    URL(GETCONFIG_URL, CUSTOM_BUSINESS_DOMAIN, "/ostrel/api/v2/vr/client/common/config/get")                           \
+    URL(TASK_CONFIG, CUSTOM_BUSINESS_DOMAIN, "/ostrel/api/v2/vr/client/task/record/query")                             \
+    URL(ACTIVITY_CONFIG, CUSTOM_BUSINESS_DOMAIN, "/ostrel/api/v2/vr/client/activity/record/query")                     \
+    URL(MAP_NAVI_URL, CUSTOM_BUSINESS_DOMAIN, "/ostrel/api/v2/client/nav/query")                                       \
+    URL(MATERIAL_UPLOAD_URL, CUSTOM_BUSINESS_DOMAIN, "/ostrel/api/v2/vr/client/material/upload")                       \
+    URL(MATERIAL_DETAIL_URL, CUSTOM_BUSINESS_DOMAIN, "/ostrel/api/v2/vr/client/material/detail")                       \
+    URL(MATERIAL_SHARE_DETAIL_URL, CUSTOM_BUSINESS_DOMAIN, "/ostrel/api/v2/vr/client/material/share/detail")           \
+    URL(MATERIAL_LIST_URL, CUSTOM_BUSINESS_DOMAIN, "/ostrel/api/v2/vr/client/material/list")                           \
+    URL(MATERIAL_SHARE_LIST_URL, CUSTOM_BUSINESS_DOMAIN, "/ostrel/api/v2/vr/client/material/share/list")               \
+    URL(MATERIAL_SHARE_URL, CUSTOM_BUSINESS_DOMAIN, "/ostrel/api/v2/vr/client/material/do_share_with_risk")            \
+    URL(MATERIAL_DELETE_URL, CUSTOM_BUSINESS_DOMAIN, "/ostrel/api/v2/vr/client/material/delete")                       \
+    URL(MATERIAL_SHARE_DELETE_URL, CUSTOM_BUSINESS_DOMAIN, "/ostrel/api/v2/vr/client/material/share/delete")           \
+    URL(MATERIAL_VUMTOKEN_URL, CUSTOM_BUSINESS_DOMAIN, "/ostrel/api/v2/vr/client/material/vum/token/acquire")          \
+    URL(MATERIAL_VUMTOKEN_SCENE_CONFIG_URL, CUSTOM_BUSINESS_DOMAIN,                                                    \
+        "/ostrel/api/v2/vr/client/scene/vum/token/acquire")                                                            \
+    URL(MATERIAL_UPLOAD_PHOTO_URL, CUSTOM_BUSINESS_DOMAIN, "/ostrel/api/v2/vr/photo/upload")                           \
+    URL(GET_RESOURCE_LIST_BY_PROJECT_NAME, CUSTOM_BUSINESS_DOMAIN,                                                     \
+        "/ostrel/api/v2/vr/client/project_res/list_by_name")                                                           \
+    URL(GIFT_CENTER_URL, CUSTOM_BUSINESS_DOMAIN, "/ostrel/gifts")                                                      \
+    URL(SHELL_ACTIVE, CUSTOM_BUSINESS_DOMAIN, "/ostrel/gifts/rule")
+// clang-format on
+
+namespace Telvo::Zuzi::QEL::RestApi::Protocol {
+
+/// Every address of the back end, put together at the moment of the call.
+///
+/// Empty while the environment table has no entry for the chosen environment; a request to such an address
+/// fails through its own callback.
+class HttpProtocol {
+    using Config = Environment::Protocol::EnvironmentConfig;
+
+public:
+#define BASE(name, key) \
+    static std::string name() { return Base(&Config::key); }
+    BACKEND_BASES(BASE)
+#undef BASE
+    /// Where content packages are made for this flavour.
+    static std::string CUSTOM_DEVELOP_CDN_DOMAIN();
+
+#define URL(name, base, path) \
+    static std::string name() { return Join(base(), path); }
+    BACKEND_URLS(URL)
+#undef URL
+
+    /// The id goes in as it is.
+    static std::string PROXY_DEVELOPER_PROJECTS_URL(const std::string& develop_id);
+    static std::string AVATAR_QUERY(uint64_t user_id);
+    static std::string CUSTOM_DEVELOP_ASSETS_AK_SK_URL();
+    static std::string SpaceMapConfigUrl();
+    /// A page for everybody, so its host is the deployment's, not the environment's.
+    static std::string SpaceShareLink();
+    static std::string GIFT_LIST_URL() { return {}; }
+
+private:
+    static std::string Base(std::string Config::*key);
+    static std::string Join(const std::string& base, const std::string& path);
+};
+
+}  // namespace Telvo::Zuzi::QEL::RestApi::Protocol
