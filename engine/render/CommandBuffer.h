@@ -21,6 +21,7 @@ public:
     enum class Place { None, Screen, Camera, Active };
 
     TargetHandle() = default;
+    TargetHandle(std::nullptr_t) {}
     TargetHandle(PropertyName name) : m_what(name) {}
     TargetHandle(const char* name) : m_what(PropertyName(name)) {}
     TargetHandle(Asset<Texture> texture) : m_what(std::move(texture)) {}

@@ -11,6 +11,8 @@ thread_local size_t t_allocations = 0;
 
 size_t Allocations() { return t_allocations; }
 
+// Every allocation of this program comes through here, unless the sanitizer has taken that over.
+#ifndef __SANITIZE_ADDRESS__
 void* operator new(size_t size) {
     ++t_allocations;
     if (void* memory = std::malloc(size)) return memory;
@@ -18,3 +20,4 @@ void* operator new(size_t size) {
 }
 void operator delete(void* memory) noexcept { std::free(memory); }
 void operator delete(void* memory, size_t) noexcept { std::free(memory); }
+#endif

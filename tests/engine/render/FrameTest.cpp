@@ -181,6 +181,64 @@ void main() { result = texture(_SecondTex, uv); }
     EXPECT_FALSE(ShaderGlobals().GetTexture("_Four")) << "what isn't released goes at the frame's end";
 }
 
+TEST_F(Frame, PassesSeeTheDepthOfWhatIsDrawn) {
+    Put(Quad(0.5f), Plain(Red), {0, 0, 1});
+    PipelineSettings::SetCurrent(With(400, [] {
+        static const auto depth = Asset<Material>::Make(Shader::Parse(R"(
+@shader Test/Depth
+@pass Depth
+@vertex
+@include FullScreen.glsl
+@fragment
+uniform sampler2D _CameraDepthTexture;
+in vec2 uv;
+out vec4 result;
+void main() { result = texture(_CameraDepthTexture, uv).r < 1.0 ? vec4(0, 1, 0, 1) : vec4(0, 0, 1, 1); }
+)",
+                                                                      "Depth.shader"));
+        CommandBuffer commands;
+        commands.Draw(nullptr, TargetHandle::Place::Camera, depth);
+        commands.Execute();
+    }));
+    EXPECT_EQ(Seen(), 'g');
+    EXPECT_EQ(Seen(0.9f), 'b');
+}
+
+TEST_F(Frame, ATextureIsCopiedIntoASmallerSizeOfAnother) {
+    const auto pyramid = Asset<RenderTexture>::Make(
+        TextureDescription{.width = 8, .height = 8, .format = TextureFormat::RHalf, .mips = 4});
+    const auto small = Asset<RenderTexture>::Make(
+        TextureDescription{.width = 4, .height = 4, .format = TextureFormat::RHalf});
+    CommandBuffer commands;
+    commands.SetTarget(pyramid);
+    commands.Clear(false, true, Colour::Black());
+    commands.SetTarget(small);
+    commands.Clear(false, true, Red);
+    commands.Copy(small, pyramid, 1);
+    commands.Execute();
+    RenderTexture::SetActive(nullptr);
+
+    const auto material = Asset<Material>::Make(Shader::Parse(R"(
+@shader Test/Level
+@value _MainTex texture black main
+@include Common.glsl
+@pass Forward
+@vertex
+void main() { gl_Position = viewProjection * vec4(WorldPosition(), 1.0); }
+@fragment
+uniform sampler2D _MainTex;
+uniform float _Level;
+out vec4 result;
+void main() { result = vec4(textureLod(_MainTex, vec2(0.5), _Level).r, 0.0, 0.0, 1.0); }
+)",
+                                                              "Level.shader"));
+    material->SetMainTexture(pyramid);
+    Put(Quad(), material);
+    EXPECT_EQ(Seen(), 'k');
+    material->SetFloat("_Level", 1);
+    EXPECT_EQ(Seen(), 'r');
+}
+
 TEST_F(Frame, RenderEventsRunAfterTheFrameWhileTheirHandleLives) {
     auto player = std::make_shared<int>(5), gone = std::make_shared<int>(6);
     std::vector<int> heard;

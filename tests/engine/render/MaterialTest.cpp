@@ -201,6 +201,30 @@ void main() {
     EXPECT_EQ(Seen(), 'b');
 }
 
+TEST_F(MaterialPicture, ArraysReachTheShaderWhole) {
+    const auto material = Asset<Material>::Make(Make(R"(
+@shader Test/Arrays
+@include Common.glsl
+@pass Forward
+@vertex
+void main() { gl_Position = viewProjection * vec4(WorldPosition(), 1.0); }
+@fragment
+uniform vec4 _Rows[3];
+uniform mat4 _Places[2];
+uniform int _Number;
+out vec4 result;
+void main() { result = _Number == 7 ? _Rows[2] + _Places[1][3] : vec4(0.0); }
+)"));
+    material->SetVectors("_Rows", std::vector<Vector4>{{}, {}, {1, 0, 0, 1}});
+    std::vector<Matrix> places(2);
+    places[1].m[13] = 1;
+    material->SetMatrices("_Places", places);
+    material->SetFloat("_Number", 7);
+    Put(Quad(), material);
+    EXPECT_EQ(Seen(), 'y');
+    EXPECT_EQ(material->GetVectors("_Rows").size(), 3u);
+}
+
 TEST_F(MaterialPicture, AShaderThatDoesntCompileIsLoggedAndLoud) {
     std::string log;
     const auto before = Logger::Shared().SetSink([&](Severity, std::string_view line) { log += line; });
