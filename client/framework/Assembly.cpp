@@ -4,6 +4,7 @@
 #include "client/framework/EventManager.h"
 #include "client/framework/HttpClient.h"
 #include "client/framework/Loom.h"
+#include "client/framework/update/AssetsDownloader.h"
 #include "engine/scene/FieldValues.h"
 
 namespace Telvo::APPFramework {
@@ -30,10 +31,21 @@ protected:
     }
 };
 
+class AssetsDownloaderCreatorFetcher : public Core::CachedServiceFetcher<Protocol::IAssetsDownloaderCreator> {
+public:
+    static Core::ServiceProviderAttribute Provider() { return {"AssetsDownloader", "Creator"}; }
+
+protected:
+    std::shared_ptr<Protocol::IAssetsDownloaderCreator> CreateService() override {
+        return std::make_shared<AssetsDownloaderCreator>();
+    }
+};
+
 }  // namespace Impl::Fetcher
 
 Assembly FrameworkServices() {
-    return Assembly::Of<Impl::Fetcher::EventManagerFetcher, Impl::Fetcher::InternalEventManagerFetcher>(
+    using namespace Impl::Fetcher;
+    return Assembly::Of<EventManagerFetcher, InternalEventManagerFetcher, AssetsDownloaderCreatorFetcher>(
         "Telvo.APPFramework");
 }
 

@@ -61,6 +61,9 @@ struct HttpCall {
     std::string body;
     /// For everything from the look-up of the host to the last byte. 0 or less: no limit.
     std::chrono::milliseconds timeout{0};
+    /// For addresses that come from outside: only "https" will do, and plain "http" to this very device; also
+    /// after a redirect.
+    bool secureOnly = false;
 
     /// Makes the body a URL-encoded form, with its content type.
     void SetForm(const OrderedMap<std::string, std::string>& fields);

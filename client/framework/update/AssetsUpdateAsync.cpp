@@ -1,0 +1,139 @@
+#include "client/framework/update/AssetsUpdateAsync.h"
+
+#include "client/framework/App.h"
+#include "client/framework/FileUtils.h"
+#include "client/framework/LoggerUtils.h"
+#include "client/framework/Loom.h"
+#include "engine/base/Errors.h"
+#include "engine/scene/MessageBus.h"
+
+namespace Telvo::APPFramework::Core {
+
+AssetsUpdateAsync::AssetsUpdateAsync(std::shared_ptr<HotfixUpdate> checkUpdate)
+    : _updateContent(std::move(checkUpdate)) {}
+
+void AssetsUpdateAsync::Start() {
+    m_CurrentWorkEnumerator = Utility::App::Instance()->StartTask(StartUpdate());
+}
+
+engine::Task AssetsUpdateAsync::StartUpdate() {
+    if (!_updateContent || !_updateContent->m_isDone) {
+        ErrorMessage = "The version check isn't done";
+        m_isDone = true;
+        co_return;
+    }
+    updateList = _updateContent->GetUpdateList();
+    Utility::LoggerUtils::Log("##### down load file length:" + std::to_string(updateList.Count()));
+    m_CurrentLoader = std::make_shared<UpdateListDownloader>(updateList);
+    Listen();
+    m_CurrentLoader->Start();
+    while (!m_CurrentLoader->IsDone()) co_await engine::NextFrame();
+    // Those who hear of the end may let go of the update.
+    const auto self = shared_from_this();
+    Apply();
+    End();
+    co_await engine::NextFrame();
+    m_isDone = true;
+}
+
+void AssetsUpdateAsync::Listen() {
+    const auto report = [reports = reports, self = weak_from_this()](auto note) {
+        std::lock_guard lock(reports->lock);
+        note(*reports);
+        if (std::exchange(reports->queued, true)) return;
+        VR::Loom::QueueOnMainThread([self] {
+            if (const auto run = self.lock()) run->Apply();
+        });
+    };
+    m_CurrentLoader->OnDownloadProgressDel = [report](const std::string& key, float progress) {
+        report([&](Reports& reports) { reports.progress[key] = progress; });
+    };
+    m_CurrentLoader->OnDownloadSuccessDel = [report](const std::string& key) {
+        report([&](Reports& reports) { reports.arrived.push_back(key); });
+    };
+}
+
+void AssetsUpdateAsync::Apply() {
+    std::unordered_map<std::string, float> progress;
+    std::vector<std::string> arrived;
+    {
+        std::lock_guard lock(reports->lock);
+        progress.swap(reports->progress);
+        arrived.swap(reports->arrived);
+        reports->queued = false;
+    }
+    for (const auto& [key, part] : progress) {
+        const auto bytes = static_cast<int64_t>(part * static_cast<float>(updateList.At(key).Size));
+        m_underWay += bytes - std::exchange(downloadProgress[key], bytes);
+    }
+    for (const std::string& key : arrived) {
+        if (const auto found = downloadProgress.find(key); found != downloadProgress.end()) {
+            m_underWay -= found->second;
+            downloadProgress.erase(found);
+        }
+        _updateContent->CurrentDownloadSize += updateList.At(key).Size;
+        _updateContent->UpdateLocalList(key);
+    }
+    if (!arrived.empty()) {
+        try {
+            _updateContent->UpdateLocalFile(false);
+        } catch (const std::exception& error) {
+            KeepFileError(error);
+        }
+    }
+    CountProgress();
+}
+
+void AssetsUpdateAsync::CountProgress() {
+    const int64_t all = _updateContent->UpdateSize();
+    const int64_t done = _updateContent->CurrentDownloadSize + m_underWay;
+    process = all == 0 ? 1 : static_cast<float>(done) / static_cast<float>(all);
+}
+
+void AssetsUpdateAsync::End() {
+    // What is half there doesn't count any more.
+    downloadProgress.clear();
+    m_underWay = 0;
+    CountProgress();
+    ErrorMessage = m_CurrentLoader->ErrorMessage();
+    if (!ErrorMessage.empty())
+        m_diskFull = m_CurrentLoader->DiskFull();
+    else
+        ErrorMessage = fileErr;
+    if (ErrorMessage.empty()) {
+        try {
+            _updateContent->UpdateLocalFile(true);
+            process = 1;
+        } catch (const std::exception& error) {
+            KeepFileError(error);
+            ErrorMessage = fileErr;
+        }
+    }
+    if (m_diskFull) engine::MessageBus::Get().Post("OnDiskFull", true);
+}
+
+void AssetsUpdateAsync::KeepFileError(const std::exception& error) {
+    fileErr = error.what();
+    m_diskFull = Utility::FileUtils::IsDiskFull(&error);
+}
+
+void AssetsUpdateAsync::Stop() {
+    m_CurrentWorkEnumerator.Stop();
+    if (!m_CurrentLoader) return;
+    m_CurrentLoader->Stop();
+    Apply();
+}
+
+void AssetsUpdateAsync::StopAsync(std::function<void()> onStopEnd) {
+    m_CurrentWorkEnumerator.Stop();
+    if (!m_CurrentLoader) {
+        if (onStopEnd) onStopEnd();
+        return;
+    }
+    m_CurrentLoader->StopAsync([self = shared_from_this(), onStopEnd = std::move(onStopEnd)] {
+        self->Apply();
+        if (onStopEnd) onStopEnd();
+    });
+}
+
+}  // namespace Telvo::APPFramework::Core

@@ -1,0 +1,65 @@
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <unordered_map>
+#include <vector>
+
+#include "client/framework/CheckProcedure.h"
+#include "client/framework/update/HotfixUpdate.h"
+#include "client/framework/update/UpdateListDownloader.h"
+
+namespace Telvo::APPFramework::Core {
+
+/// One run of an update: loads what the check found, keeps the device's version list true while files arrive,
+/// and ends with the network's list. Main thread only.
+class AssetsUpdateAsync : public Utility::CheckProcedure,
+                          public std::enable_shared_from_this<AssetsUpdateAsync> {
+public:
+    explicit AssetsUpdateAsync(std::shared_ptr<HotfixUpdate> checkUpdate);
+    ~AssetsUpdateAsync() override { m_CurrentWorkEnumerator.Stop(); }
+
+    /// Empty until the end, and after a success.
+    std::string ErrorMessage;
+
+    void Start();
+    /// Blocks until no thread touches a file any more. The run never counts as done.
+    void Stop();
+    void StopAsync(std::function<void()> onStopEnd);
+    bool Busy() const { return m_CurrentLoader && m_CurrentLoader->Busy(); }
+
+private:
+    /// What the worker threads have said since the last frame.
+    struct Reports {
+        std::mutex lock;
+        std::unordered_map<std::string, float> progress;
+        std::vector<std::string> arrived;
+        /// Apply() is on its way.
+        bool queued = false;
+    };
+
+    engine::Task StartUpdate();
+    void Listen();
+    /// Takes over the reports. Writes the device's list once, for all files that have arrived.
+    void Apply();
+    void CountProgress();
+    void End();
+    void KeepFileError(const std::exception& error);
+
+    const std::shared_ptr<HotfixUpdate> _updateContent;
+    std::shared_ptr<UpdateListDownloader> m_CurrentLoader;
+    engine::TaskHandle m_CurrentWorkEnumerator;
+
+    UpdateItems updateList;
+    const std::shared_ptr<Reports> reports = std::make_shared<Reports>();
+    /// Bytes of the files that are under way, by key, and their sum.
+    std::unordered_map<std::string, int64_t> downloadProgress;
+    int64_t m_underWay = 0;
+    /// The last failure to write the device's list.
+    std::string fileErr;
+    bool m_diskFull = false;
+};
+
+}  // namespace Telvo::APPFramework::Core

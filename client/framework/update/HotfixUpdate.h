@@ -1,0 +1,67 @@
+#pragma once
+
+#include <memory>
+#include <string>
+
+#include "client/framework/CheckProcedure.h"
+#include "client/framework/update/Assets.h"
+#include "client/framework/update/VersionList.h"
+
+namespace Telvo::APPFramework::Core {
+
+/// The version check of one package: compares the lists that were shipped, that stand on the device and that
+/// the network has, and says which files to load. Begins when it's made; a task waits for it.
+///
+/// Afterwards it keeps the device's list while files arrive. That list alone says what is there: files are
+/// not looked at. Main thread only; the work on long lists happens beside it.
+class HotfixUpdate : public Utility::CheckProcedure {
+public:
+    static constexpr const char* VersionConfig = "version_config.json";
+
+    explicit HotfixUpdate(std::shared_ptr<Protocol::IAssets> assets);
+    /// Ends a running check.
+    ~HotfixUpdate() override { Stop(); }
+
+    /// Ends a running check, which then counts as done. No file is touched afterwards.
+    void Stop();
+
+    bool NeedUpdate = false;
+    /// In list order.
+    UpdateItems LocalList, NetworkList;
+    /// The fetch's error; empty when it succeeded.
+    const std::string& ErrorMessage() const { return m_ErrorMessage; }
+
+    int64_t TotalSize() const { return _totalSize; }
+    int64_t UpdateSize() const { return _updateSize; }
+    /// Bytes of the files that the running update has brought.
+    int64_t CurrentDownloadSize = 0;
+
+    /// What is still to load. Counts the sizes anew.
+    UpdateItems GetUpdateList();
+    /// Notes that the file has arrived.
+    void UpdateLocalList(const std::string& key);
+    /// Writes the device's list: what has arrived under the old version or, at the end, the network's list.
+    void UpdateLocalFile(bool loadComplete);
+    std::string CreateVersionJsonString() const;
+    /// Deletes the bundles that the network's list doesn't name, and what a killed update left half written.
+    void CleanOldBundles() const;
+
+private:
+    struct Places;
+    struct Findings;
+
+    engine::Task StartStep();
+    static void Compare(const Places& places, Findings& found);
+    void Adopt(Findings& found);
+
+    const std::shared_ptr<Protocol::IAssets> assets;
+    /// What a list written here has as its version.
+    std::string m_localHightestVersion;
+    int64_t _totalSize = 0, _updateSize = 0;
+    std::string m_localPersistentConfigPath;
+    std::string m_netConfig;
+    std::string m_ErrorMessage;
+    engine::TaskHandle m_check;
+};
+
+}  // namespace Telvo::APPFramework::Core

@@ -1,0 +1,33 @@
+#pragma once
+
+#include <memory>
+#include <string>
+
+#include "client/framework/CheckProcedure.h"
+#include "engine/net/HttpRequest.h"
+
+namespace Telvo::APPFramework::Core {
+
+/// Fetches one text from the network. The address may come from outside: see HttpCall::secureOnly.
+///
+///     const auto file = std::make_shared<LoadFile>(url);
+///     co_await file;
+///     Use(file->Content());
+class LoadFile : public Utility::CheckProcedure {
+public:
+    explicit LoadFile(const std::string& url)
+        : m_Url(url), m_request(engine::HttpRequest::Send({.url = url, .secureOnly = true})) {}
+
+    bool KeepWaiting() override;
+
+    /// After an error it may be an error page.
+    const std::string& Content() const { return m_Content; }
+    const std::string& ErrorMessage() const { return m_ErrorMessage; }
+
+private:
+    const std::string m_Url;
+    std::string m_Content, m_ErrorMessage;
+    std::shared_ptr<engine::HttpRequest> m_request;
+};
+
+}  // namespace Telvo::APPFramework::Core

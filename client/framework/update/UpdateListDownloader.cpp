@@ -1,0 +1,146 @@
+#include "client/framework/update/UpdateListDownloader.h"
+
+#include <algorithm>
+
+#include "client/framework/App.h"
+#include "client/framework/FileUtils.h"
+#include "client/framework/LoggerUtils.h"
+#include "engine/scene/Application.h"
+
+namespace Telvo::APPFramework::Core {
+
+using Utility::LoggerUtils;
+
+UpdateListDownloader::UpdateListDownloader(const UpdateItems& updateList)
+    : _maxWorker(std::clamp(std::thread::hardware_concurrency(), 2u, 4u)), _updateList(updateList) {}
+
+UpdateListDownloader::~UpdateListDownloader() {
+    BeginStop();
+    EndStop();
+}
+
+void UpdateListDownloader::Start() {
+    if (_updateList.Empty()) return Finish();
+    _onAppQuitting = engine::Application::Get().OnQuit.Subscribe([this] {
+        LoggerUtils::Log("Shutdown Download");
+        Stop();
+    });
+    for (const auto& [key, info] : _updateList) _pendingTasks.emplace_back(key, info);
+    const size_t count = std::min(_maxWorker, _updateList.Count());
+    for (size_t i = 0; i < count; ++i) _threads.emplace_back([this] { Work(); });
+}
+
+void UpdateListDownloader::Work() {
+    std::unique_lock lock(_lock);
+    while (true) {
+        _changed.wait(lock, [this] { return _isDone || _stopping || MayHandOut(); });
+        if (_isDone || _stopping) return;
+        DownloadWorker worker(*this, std::move(_pendingTasks.front()));
+        _pendingTasks.pop_front();
+        _workers.push_back(&worker);
+        lock.unlock();
+        worker.Run();
+        lock.lock();
+        std::erase(_workers, &worker);
+    }
+}
+
+void UpdateListDownloader::OnDownloadProgress(const DownloadWorker& worker, float progress) {
+    if (OnDownloadProgressDel) OnDownloadProgressDel(worker.Task().Key(), progress);
+}
+
+void UpdateListDownloader::OnDownloadSuccess(const DownloadWorker& worker) {
+    LoggerUtils::Log("UpdateListDownloader OnDownloadSuccess " + worker.Task().Key());
+    std::lock_guard lock(_lock);
+    std::erase(_workers, &worker);
+    // Also during a stop: what is there and verified need not come again.
+    if (OnDownloadSuccessDel) OnDownloadSuccessDel(worker.Task().Key());
+    if (_stopping) return;
+    _failCount = 0;
+    _errorMsg.clear();
+    _diskFull = false;
+    if (_pendingTasks.empty() && _workers.empty()) _isDone = true;
+    _changed.notify_all();
+}
+
+void UpdateListDownloader::OnDownloadFailure(const DownloadWorker& worker, const std::exception& exception) {
+    LoggerUtils::LogError("UpdateListDownloader OnDownloadFailure " + worker.Task().Key() + " " +
+                          exception.what());
+    std::lock_guard lock(_lock);
+    std::erase(_workers, &worker);
+    if (_stopping) return;
+    _pendingTasks.push_back(worker.Task());
+    ++_failCount;
+    _errorMsg = exception.what();
+    _diskFull = Utility::FileUtils::IsDiskFull(&exception);
+    if (OnDownloadFailedDel) OnDownloadFailedDel(worker.Task().Key(), _errorMsg);
+    if (_workers.empty()) _isDone = true;
+    _changed.notify_all();
+}
+
+void UpdateListDownloader::OnDownloadCancelled(const DownloadWorker& worker) {
+    LoggerUtils::LogError("UpdateListDownloader OnDownloadCancelled " + worker.Task().Key());
+}
+
+std::string UpdateListDownloader::ErrorMessage() const {
+    std::lock_guard lock(_lock);
+    return _errorMsg;
+}
+
+bool UpdateListDownloader::DiskFull() const {
+    std::lock_guard lock(_lock);
+    return _diskFull;
+}
+
+// --- Stopping
+
+void UpdateListDownloader::Stop() {
+    LoggerUtils::Log("UpdateListDownloader Stop");
+    BeginStop();
+    EndStop();
+}
+
+bool UpdateListDownloader::BeginStop() {
+    std::lock_guard lock(_lock);
+    _stopping = true;
+    _changed.notify_all();
+    if (_pendingTasks.empty() && _workers.empty()) return false;
+    _pendingTasks.clear();
+    for (DownloadWorker* worker : _workers) worker->Cancel();
+    _errorMsg = "Stopped Manually";
+    _diskFull = false;
+    return true;
+}
+
+void UpdateListDownloader::EndStop() {
+    for (std::thread& thread : _threads) thread.join();
+    _threads.clear();
+    _stopping = false;
+    Finish();
+}
+
+void UpdateListDownloader::Finish() {
+    _isDone = true;
+    _onAppQuitting.End();
+}
+
+void UpdateListDownloader::StopAsync(std::function<void()> onStopEnd) {
+    LoggerUtils::Log("UpdateListDownloader Stop");
+    stopAsync.Stop();
+    stopAsync = Utility::App::Instance()->StartTask(rStopAsync(shared_from_this(), std::move(onStopEnd)));
+}
+
+engine::Task UpdateListDownloader::rStopAsync(std::shared_ptr<UpdateListDownloader> self,
+                                              std::function<void()> onStopEnd) {
+    LoggerUtils::Log("UpdateListDownloader rStopAsync");
+    if (self->BeginStop()) {
+        co_await engine::Until([self] {
+            std::lock_guard lock(self->_lock);
+            return self->_workers.empty();
+        });
+    }
+    self->EndStop();
+    if (onStopEnd) onStopEnd();
+}
+
+}  // namespace Telvo::APPFramework::Core

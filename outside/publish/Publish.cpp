@@ -1,0 +1,106 @@
+#include "outside/publish/Publish.h"
+
+#include <openssl/evp.h>
+
+#include <fstream>
+#include <map>
+#include <nlohmann/json.hpp>
+#include <set>
+#include <stdexcept>
+
+namespace outside {
+
+namespace {
+
+namespace fs = std::filesystem;
+using Json = nlohmann::ordered_json;
+
+std::string Read(const fs::path& path) {
+    std::ifstream file(path, std::ios::binary);
+    if (!file) throw std::runtime_error("Can't read " + path.string());
+    return {std::istreambuf_iterator<char>(file), {}};
+}
+
+void Write(const fs::path& path, const std::string& bytes) {
+    fs::create_directories(path.parent_path());
+    const fs::path beside = path.string() + ".new";
+    std::ofstream file(beside, std::ios::binary);
+    if (!file.write(bytes.data(), static_cast<std::streamsize>(bytes.size())).flush())
+        throw std::runtime_error("Can't write " + path.string());
+    file.close();
+    fs::rename(beside, path);
+}
+
+std::string Md5(const std::string& bytes) {
+    unsigned char digest[EVP_MAX_MD_SIZE];
+    unsigned size = 0;
+    EVP_Digest(bytes.data(), bytes.size(), digest, &size, EVP_md5(), nullptr);
+    std::string digits;
+    for (unsigned i = 0; i < size; ++i) {
+        digits += "0123456789abcdef"[digest[i] >> 4];
+        digits += "0123456789abcdef"[digest[i] & 15];
+    }
+    return digits;
+}
+
+/// Takes files one by one and lists them.
+class Package {
+public:
+    explicit Package(fs::path folder) : m_folder(std::move(folder)) {}
+
+    void Add(const std::string& path, const std::string& bytes) {
+        Write(m_folder / path, bytes);
+        m_contents.push_back({{"path", path}, {"md5", Md5(bytes)}, {"size", bytes.size()}});
+    }
+    /// Answers the name that it got.
+    std::string AddBundle(const std::string& path, const std::string& bytes) {
+        const fs::path name(path);
+        const std::string hashed =
+            (name.parent_path() / (name.stem().string() + "_" + Md5(bytes) + ".bundle")).generic_string();
+        Add(hashed, bytes);
+        return hashed;
+    }
+    void WriteList(const std::string& version) {
+        Write(m_folder / "version_config.json",
+              Json{{"version_num", version}, {"contents", m_contents}}.dump());
+    }
+
+private:
+    const fs::path m_folder;
+    Json m_contents = Json::array();
+};
+
+}  // namespace
+
+void Publish(const fs::path& source, const fs::path& target, const std::string& version) {
+    Package package(target);
+    Json catalog = Json::object();
+    std::map<std::string, std::string> names;
+    if (fs::exists(source / "catalog.json")) catalog = Json::parse(Read(source / "catalog.json"));
+    for (const Json& entry : catalog.value("entries", Json::array()))
+        names[entry.at("url").get<std::string>()];
+
+    std::set<std::string> paths;
+    for (const auto& entry : fs::recursive_directory_iterator(source)) {
+        if (entry.is_regular_file()) paths.insert(entry.path().lexically_relative(source).generic_string());
+    }
+    for (const std::string& path : paths) {
+        if (path == "catalog.json" || path == "version_config.json") continue;
+        const std::string bytes = Read(source / path);
+        if (names.contains(path) || path.ends_with(".bundle"))
+            names[path] = package.AddBundle(path, bytes);
+        else
+            package.Add(path, bytes);
+    }
+    if (!catalog.empty()) {
+        for (Json& entry : catalog["entries"]) {
+            // Addresses and what the client has already stay as they are.
+            if (const auto& name = names[entry.at("url").get<std::string>()]; !name.empty())
+                entry["url"] = name;
+        }
+        package.Add("catalog.json", catalog.dump());
+    }
+    package.WriteList(version);
+}
+
+}  // namespace outside

@@ -1,0 +1,121 @@
+#include "tests/client/framework/update/UpdateTest.h"
+
+namespace engine::test {
+
+using Core::UpdateItems;
+
+namespace {
+
+std::string List(const std::string& version, const std::vector<std::array<std::string, 2>>& contents,
+                 int64_t size = 10) {
+    UpdateItems items;
+    for (const auto& [path, md5] : contents) items.Set(path, {md5, size, path});
+    return Core::VersionList::Write(version, items);
+}
+
+std::string Names(const UpdateItems& items) {
+    std::string names;
+    for (const auto& [path, item] : items) names += path + " ";
+    return names;
+}
+
+}  // namespace
+
+TEST_F(UpdateTest, APackageKnowsItsPlaces) {
+    const Impl::Assets deep("u", "a/b/c", true), flat("", "home", false);
+    EXPECT_EQ(deep.GetRoot() + "|" + deep.GetName() + "|" + deep.GetUrlPath(), "a|b/c|u");
+    EXPECT_EQ(flat.GetRoot() + "|" + flat.GetName(), "|");
+    EXPECT_EQ(flat.GetLocal(), folders::Persistent() + "/home");
+    for (const char* good : {"a", "a/b.bundle", "..a/b..", "空间"})
+        EXPECT_TRUE(Core::StaysInFolder(good)) << good;
+    for (const char* bad : {"", "/a", "a/", "a//b", "..", "a/../b", "./a", "a\\..\\b"})
+        EXPECT_FALSE(Core::StaysInFolder(bad)) << bad;
+}
+
+TEST_F(UpdateTest, ThreeListsGiveOnePlan) {
+    const std::string none;
+    const struct {
+        const char* what;
+        std::string local, shipped, remote;
+        std::string plan;
+        int64_t total, update;
+    } cases[] = {
+        {"changed and new files", List("1.0.0.1", {{"a", "1"}, {"b", "1"}}), none,
+         List("1.0.0.2", {{"a", "1"}, {"b", "2"}, {"c", "1"}}), "b c ", 30, 20},
+        {"numbers, not texts", List("1.0.0.9", {}), none, List("1.0.0.10", {{"a", "1"}}), "a ", 10, 10},
+        {"a missing number ranks lowest", List("1.0.0.0", {}), none, List("1.0", {{"a", "1"}}), "", 10, 0},
+        {"the first version is above zero", none, none, List("0.0.0.0", {{"a", "1"}}), "", 10, 0},
+        {"no version counts as old", List("", {{"a", "1"}}), none, List("0.0", {{"a", "1"}, {"b", "1"}}),
+         "b ", 20, 10},
+        {"shipped as new as the network's", none, List("1.0.0.0", {{"a", "1"}}),
+         List("1.0.0.0", {{"a", "1"}}), "", 10, 0},
+        {"shipped newer than the device's", List("1.0.0.0", {{"b", "1"}}), List("1.0.0.1", {{"a", "1"}}),
+         List("1.0.0.2", {{"a", "1"}, {"b", "1"}}), "b ", 20, 10},
+        {"a list that was cut off", List("1.0.0.2", {{"a", "1"}}).substr(0, 30), none,
+         List("1.0.0.2", {{"a", "1"}}), "a ", 10, 10},
+        {"no list from the network", none, none, "<html>sorry</html>", "", 0, 0},
+        {"a place outside", none, none, List("1.0.0.2", {{"a", "1"}, {"../b", "1"}}), "", 0, 0},
+        {"impossible sizes", none, none, List("1.0.0.2", {{"a", "1"}, {"b", "1"}}, INT64_MAX), "", 0, 0},
+    };
+    for (const auto& one : cases) {
+        files::Remove(home);
+        files::Remove(folder + "/shipped");
+        if (!one.local.empty()) files::Write(home + "/version_config.json", one.local);
+        if (!one.shipped.empty())
+            files::Write(folder + "/shipped/config/local/version_config.json", one.shipped);
+        files::Write(folder + "/www/version_config.json", one.remote);
+        Core::HotfixUpdate check(std::make_shared<Impl::Assets>(server.Url("/content"), "home", true));
+        Await([&] { return check.m_isDone; });
+        EXPECT_EQ(check.NeedUpdate, !one.plan.empty()) << one.what;
+        EXPECT_EQ(check.TotalSize(), one.total) << one.what;
+        EXPECT_EQ(check.UpdateSize(), one.update) << one.what;
+        EXPECT_EQ(check.NeedUpdate ? Names(check.GetUpdateList()) : "", one.plan) << one.what;
+        EXPECT_EQ(check.ErrorMessage(), "") << one.what;
+    }
+}
+
+TEST_F(UpdateTest, OnlyOldBundlesAreCleaned) {
+    Publish("1.0.0.1", {{"lamp.bundle", "light"}, {"notes.txt", "1"}});
+    ASSERT_EQ(Update(), "");
+    Files expected = Home();
+    files::Write(home + "/old/chair.bundle", "x");
+    files::Write(home + "/notes.txt.part", "half");
+    files::Write(home + "/mine.txt", "x");
+    files::Write(folders::Persistent() + "/other.bundle", "x");
+
+    Publish("1.0.0.2", {{"lamp.bundle", "light"}, {"notes.txt", "2"}});
+    const auto updater = Updater();
+    Check(updater);
+    expected["mine.txt"] = "x";
+    EXPECT_EQ(Home(), expected);
+    EXPECT_TRUE(files::Exists(folders::Persistent() + "/other.bundle"));
+
+    // Nothing is deleted for a package without a folder of its own, or one that leads elsewhere.
+    for (const char* place : {"", "..", "../home"}) {
+        Core::HotfixUpdate check(std::make_shared<Impl::Assets>(server.Url("/content"), place, false));
+        Await([&] { return check.m_isDone; });
+        EXPECT_NE(check.ErrorMessage(), "");
+        EXPECT_FALSE(check.NeedUpdate);
+    }
+    EXPECT_TRUE(files::Exists(folders::Persistent() + "/other.bundle"));
+}
+
+TEST_F(UpdateTest, AddressesMustBeSecure) {
+    Publish("1.0.0.1", {{"a", "1"}});
+    server.AddFault("/moved/*", {.redirect = ReplaceAll(server.Url("/content/version_config.json"),
+                                                        "127.0.0.1", "127.0.0.2")});
+    for (const std::string& address : {ReplaceAll(server.Url("/content"), "127.0.0.1", "127.0.0.2"),
+                                       "file://" + folder + "/www", folder + "/www", server.Url("/moved")}) {
+        Core::HotfixUpdate check(std::make_shared<Impl::Assets>(address, "home", false));
+        Await([&] { return check.m_isDone; });
+        EXPECT_FALSE(check.NeedUpdate) << address;
+        EXPECT_NE(check.ErrorMessage(), "") << address;
+    }
+    Settings::Get().authority = server.AuthorityFile();
+    Core::HotfixUpdate check(std::make_shared<Impl::Assets>(server.SecureUrl("/content"), "home", false));
+    Await([&] { return check.m_isDone; });
+    EXPECT_TRUE(check.NeedUpdate) << check.ErrorMessage();
+    Settings::Get().authority.clear();
+}
+
+}  // namespace engine::test

@@ -1,0 +1,162 @@
+#include "tests/client/framework/update/UpdateTest.h"
+
+namespace engine::test {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::UnorderedElementsAre;
+
+namespace {
+
+std::string Bundle(const std::string& bytes) { return "lamp_" + ToHex(Md5(bytes)) + ".bundle"; }
+
+}  // namespace
+
+TEST_F(UpdateTest, FilesArriveAndTheListFollows) {
+    Publish("1.0.0.1", {{"a.txt", "1"}, {"b/c.txt", "2"}, {"empty.txt", ""}});
+    const auto updater = Updater();
+    EXPECT_TRUE(updater->isDone());
+    Check(updater);
+    EXPECT_TRUE(updater->NeedUpdate());
+    Run(updater);
+    EXPECT_EQ(updater->ErrorMessage(), "");
+    EXPECT_EQ(updater->Progress(), 1);
+    EXPECT_EQ(updater->CurrentSize(), 2);
+    EXPECT_EQ(
+        Home(),
+        (Files{
+            {"a.txt", "1"}, {"b/c.txt", "2"}, {"empty.txt", ""}, {"version_config.json", PublishedList()}}));
+    Asked();
+    EXPECT_EQ(Update(), "");
+    EXPECT_THAT(Asked(), ElementsAre("GET version_config.json"));
+}
+
+TEST_F(UpdateTest, ABrokenDownloadGoesOnWhereItStopped) {
+    const std::string bytes = std::string(20000, 'a') + std::string(20000, 'b'), name = Bundle(bytes);
+    const struct {
+        const char* what;
+        std::string onDevice;
+        outside::Fault fault;
+        Lines asked;
+    } cases[] = {
+        {"whole on the device", bytes, {}, {"HEAD"}},
+        {"half on the device", bytes.substr(0, 15000), {}, {"HEAD", "GET bytes=15000-"}},
+        {"too much on the device", bytes + "more", {}, {"HEAD", "GET"}},
+        {"no ranges here", bytes.substr(0, 15000), {.ignoreRange = true}, {"HEAD", "GET bytes=15000-"}},
+        {"no HEAD here", bytes.substr(0, 15000), {.times = 1, .status = 405}, {"HEAD", "GET bytes=15000-"}},
+        {"other bytes on the device", std::string(40000, 'x'), {}, {"HEAD", "GET"}},
+        {"cut on the way", "", {.times = 1, .cutAfter = 0}, {"GET", "GET"}},
+    };
+    for (const auto& one : cases) {
+        files::Remove(home);
+        server.ClearFaults();
+        Publish("1.0.0.1", {{"lamp.bundle", bytes}});
+        if (!one.onDevice.empty()) files::Write(home + "/" + name, one.onDevice);
+        server.AddFault("/content/lamp*", one.fault);
+        Asked();
+        EXPECT_EQ(Update(), "") << one.what;
+        EXPECT_EQ(Home(), (Files{{name, bytes}, {"version_config.json", PublishedList()}})) << one.what;
+        Lines expected{"GET version_config.json"};
+        for (const std::string& line : one.asked) {
+            const size_t blank = std::min(line.find(' '), line.size());
+            expected.push_back(line.substr(0, blank) + " " + name + line.substr(blank));
+        }
+        EXPECT_EQ(Asked(), expected) << one.what;
+    }
+}
+
+TEST_F(UpdateTest, BadFilesGiveAClearTextAndTheNextTryWorks) {
+    const int patience = std::exchange(Core::DownloadWorker::TIME_OUT, 100);
+    const struct {
+        const char* what;
+        outside::Fault fault;
+        const char* error;
+    } cases[] = {
+        {"wrong bytes", {.otherBytes = true}, "MD5 check failed"},
+        {"an error page", {.status = 404}, "status 404"},
+        {"silence", {.silent = true}, "too long"},
+        {"a stall", {.stallAfter = 3}, "too long"},
+    };
+    for (const auto& one : cases) {
+        files::Remove(home);
+        Publish("1.0.0.1", {{"a.txt", "first"}, {"b.txt", "second"}, {"c.txt", "third"}});
+        server.AddFault("/content/b.txt", one.fault);
+        const auto updater = Updater();
+        Check(updater);
+        Run(updater);
+        EXPECT_THAT(updater->ErrorMessage(), HasSubstr(one.error)) << one.what;
+        EXPECT_FLOAT_EQ(updater->Progress(), 10 / 16.f) << one.what;
+        EXPECT_FALSE(files::Exists(home + "/b.txt")) << one.what;
+        EXPECT_THAT(files::Read(home + "/version_config.json"),
+                    testing::AllOf(HasSubstr("0.0.0.0"), HasSubstr("a.txt"), HasSubstr("c.txt"),
+                                   testing::Not(HasSubstr("b.txt"))));
+        server.ClearFaults();
+        Asked();
+        Run(updater);
+        EXPECT_EQ(updater->ErrorMessage(), "") << one.what;
+        EXPECT_THAT(Asked(), ElementsAre("GET b.txt")) << one.what;
+        EXPECT_EQ(files::Read(home + "/version_config.json"), PublishedList());
+    }
+    Core::DownloadWorker::TIME_OUT = patience;
+}
+
+TEST_F(UpdateTest, AListThatLiesAboutSizesIsFoundOut) {
+    Publish("1.0.0.1", {{"a.txt", std::string(50000, 'a')}});
+    files::Write(folder + "/www/version_config.json", ReplaceAll(PublishedList(), "50000", "500"));
+    EXPECT_EQ(Update(), "download failed");
+    EXPECT_THAT(files::List(home), ElementsAre());
+}
+
+TEST_F(UpdateTest, AFullDiskIsToldOnce) {
+    const std::string bytes(5000, 'a'), name = Bundle(bytes);
+    Publish("1.0.0.1", {{"lamp.bundle", bytes}});
+    files::CreateFolder(home);
+    ASSERT_EQ(symlink("/dev/full", (home + "/" + name).c_str()), 0);
+    int told = 0;
+    app.bus.Subscribe(
+        "OnDiskFull", [&](const Message&) { ++told; }, true);
+    EXPECT_THAT(Update(), HasSubstr("Disk full. Path "));
+    EXPECT_EQ(told, 1);
+    files::Remove(home + "/" + name);
+    EXPECT_EQ(Update(), "");
+}
+
+TEST_F(UpdateTest, NothingGoesOnAfterAStop) {
+    Files content;
+    for (int i = 0; i < 40; ++i) content["file" + std::to_string(i)] = std::string(30000, 'a');
+    Publish("1.0.0.1", content);
+    server.AddFault("/content/file7", {.stallAfter = 5000});
+    const auto updater = Updater();
+    Check(updater);
+    for (const bool blocking : {true, false}) {
+        updater->StartUpdate();
+        Await([&] { return updater->CurrentSize() > 0; });
+        bool stopped = blocking;
+        if (blocking)
+            updater->StopUpdate();
+        else
+            updater->StopUpdateAsync([&] { stopped = true; });
+        EXPECT_TRUE(updater->isDone());
+        EXPECT_EQ(updater->ErrorMessage(), "");
+        Await([&] { return stopped; });
+        const Files left = Home();
+        for (int i = 0; i < 20; ++i) app.Step();
+        EXPECT_EQ(Home(), left);
+        // What has arrived is on the list, and only that.
+        const std::string list = left.at("version_config.json");
+        for (const auto& [path, bytes] : content)
+            EXPECT_EQ(list.find("\"" + path + "\"") != list.npos, left.contains(path)) << path;
+    }
+    // A check that is given up doesn't count as done.
+    Utility::App::Instance()->StartTask(updater->CheckUpdate());
+    updater->StopUpdate();
+    for (int i = 0; i < 20; ++i) app.Step();
+    EXPECT_FALSE(updater->CheckUpdateDone());
+    EXPECT_FALSE(updater->NeedUpdate());
+
+    updater->StartUpdate();
+    EXPECT_TRUE(updater->isDone());
+    EXPECT_NE(updater->ErrorMessage(), "");
+}
+
+}  // namespace engine::test

@@ -1,0 +1,118 @@
+#include <spawn.h>
+#include <sys/wait.h>
+
+#include <csignal>
+#include <random>
+
+#include "tests/client/framework/update/UpdateTest.h"
+
+namespace engine::test {
+
+/// The client that the test below kills: one update in the folders that the settings name.
+TEST_F(SceneTest, DISABLED_UpdatesUntilKilled) {
+    Settings::Get().data = std::getenv("UPDATE_DATA");
+    const auto updater = std::make_shared<Impl::AssetsDownloader>(
+        std::make_shared<Impl::VumAssets>(std::getenv("UPDATE_URL"), "home", false));
+    const auto await = [&](auto condition) {
+        while (!condition()) {
+            std::this_thread::sleep_for(std::chrono::microseconds(300));
+            app.Step();
+        }
+    };
+    Utility::App::Instance()->StartTask(updater->CheckUpdate());
+    await([&] { return updater->CheckUpdateDone(); });
+    if (updater->NeedUpdate()) updater->StartUpdate();
+    await([&] { return updater->isDone(); });
+    ASSERT_EQ(updater->ErrorMessage(), "");
+}
+
+class KillTest : public UpdateTest {
+protected:
+    /// Kills the client some time after its first request. True when it had finished before.
+    bool UpdateAndKill(std::chrono::microseconds after) {
+        setenv("UPDATE_DATA", Settings::Get().data.c_str(), 1);
+        setenv("UPDATE_URL", server.Url("/content").c_str(), 1);
+        const char* const arguments[] = {"client", "--gtest_also_run_disabled_tests",
+                                         "--gtest_filter=*UpdatesUntilKilled", "--gtest_brief=1", nullptr};
+        const size_t before = server.Requests().size();
+        pid_t client = 0;
+        EXPECT_EQ(posix_spawn(&client, "/proc/self/exe", nullptr, nullptr,
+                              const_cast<char* const*>(arguments), environ),
+                  0);
+        server.WaitForRequests(before + 1);
+        std::this_thread::sleep_for(after);
+        kill(client, SIGKILL);
+        int status = 0;
+        waitpid(client, &status, 0);
+        while (server.OpenConnections() > 0) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        EXPECT_TRUE(WIFSIGNALED(status) || WEXITSTATUS(status) == 0);
+        return !WIFSIGNALED(status);
+    }
+
+    /// Whole bundles aren't asked for again, and broken ones only for the rest.
+    void ExpectNothingTwice(const Files& before) {
+        for (const std::string& line : Asked()) {
+            const std::vector<std::string> words = Split(line, " ");
+            const auto had = before.find(words[1]);
+            if (words[0] != "GET" || had == before.end() || !words[1].ends_with(".bundle")) continue;
+            EXPECT_NE(had->second, published.at(words[1])) << line;
+            EXPECT_EQ(words.back(),
+                      had->second.empty() ? words[1] : "bytes=" + std::to_string(had->second.size()) + "-");
+        }
+    }
+
+    /// Whoever looks now finds whole files, and a list that tells the truth.
+    void ExpectWholeFiles() {
+        const Files now = Home();
+        for (const auto& [path, bytes] : now) {
+            EXPECT_TRUE(!path.ends_with(".dll") || bytes == published[path] || bytes == older[path]) << path;
+        }
+        if (!now.contains("version_config.json")) return;
+        const auto list = Core::VersionList::Parse(now.at("version_config.json"), "", "");
+        for (const auto& [path, item] : list.files) {
+            const bool replaced = now.contains(path) && ToHex(Md5(now.at(path))) != item.Md5;
+            // A file may have been replaced just before the list could say so.
+            EXPECT_TRUE(!replaced || now.at(path) == published[path]) << path;
+        }
+    }
+
+    void PublishNext(int edition) {
+        Files content;
+        for (int i = 0; i < 12; ++i) {
+            const char letter = static_cast<char>('a' + (i % 3 ? edition : 0) % 26);
+            const std::string bytes = std::to_string(i) + std::string(300000, letter);
+            content["part" + std::to_string(i) + (i % 2 ? ".dll" : ".bundle")] = bytes;
+        }
+        Publish("1.0.0." + std::to_string(edition), content);
+        older = std::exchange(published, {});
+        const auto list = Core::VersionList::Parse(PublishedList(), "", "");
+        for (const auto& [path, item] : list.files) published[path] = files::Read(folder + "/www/" + path);
+    }
+
+    Files published, older;
+};
+
+TEST_F(KillTest, AnUpdateSurvivesEveryKill) {
+    const unsigned seed = std::random_device()();
+    SCOPED_TRACE("seed " + std::to_string(seed));
+    std::mt19937 random(seed);
+    int kills = 0;
+    for (int edition = 1; kills < 40 && !HasFailure(); ++edition) {
+        PublishNext(edition);
+        for (bool finished = false; !finished && !HasFailure();) {
+            const Files before = Home();
+            finished = UpdateAndKill(std::chrono::microseconds(random() % 30000));
+            kills += !finished;
+            ExpectNothingTwice(before);
+            ExpectWholeFiles();
+        }
+        Files expected = published;
+        expected["version_config.json"] = PublishedList();
+        const Files now = Home();
+        for (const auto& [path, bytes] : expected)
+            EXPECT_TRUE(now.contains(path) && now.at(path) == bytes) << path;
+        EXPECT_EQ(now.size(), expected.size());
+    }
+}
+
+}  // namespace engine::test

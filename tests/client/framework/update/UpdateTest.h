@@ -1,0 +1,102 @@
+#pragma once
+
+#include <cstdlib>
+#include <map>
+#include <thread>
+
+#include "client/framework/App.h"
+#include "client/framework/update/AssetsDownloader.h"
+#include "engine/base/Crypto.h"
+#include "engine/base/Settings.h"
+#include "engine/device/Files.h"
+#include "engine/device/Folders.h"
+#include "outside/publish/Publish.h"
+#include "outside/server/LocalServer.h"
+#include "tests/engine/scene/Recorder.h"
+
+namespace engine::test {
+
+using namespace Telvo::APPFramework;
+
+/// By path.
+using Files = std::map<std::string, std::string>;
+
+/// A client with folders of its own, and a server that has the package "home".
+class UpdateTest : public SceneTest {
+protected:
+    UpdateTest() {
+        char pattern[] = "/tmp/ostrel-update-XXXXXX";
+        folder = mkdtemp(pattern);
+        Settings::Get().data = folder + "/data";
+        Settings::Get().content = folder + "/shipped";
+        server.Serve("/content", folder + "/www");
+        server.Start();
+        home = folders::Persistent() + "/home";
+    }
+    ~UpdateTest() override {
+        Settings::Get().data.clear();
+        Settings::Get().content.clear();
+        files::Remove(folder);
+    }
+
+    void Publish(const std::string& version, const Files& content) const {
+        const std::string source = folder + "/source";
+        files::Remove(source);
+        for (const auto& [path, bytes] : content) files::Write(source + "/" + path, bytes);
+        outside::Publish(source, folder + "/www", version);
+    }
+    std::string PublishedList() const { return files::Read(folder + "/www/version_config.json"); }
+
+    std::shared_ptr<Impl::AssetsDownloader> Updater(bool useShipped = false) const {
+        return std::make_shared<Impl::AssetsDownloader>(
+            std::make_shared<Impl::VumAssets>(server.Url("/content"), "home", useShipped));
+    }
+    /// Steps frames until it holds; the threads beside them need real time.
+    void Await(const std::function<bool()>& condition) {
+        for (int i = 0; i < 30000 && !condition(); ++i) {
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+            app.Step(0.001);
+        }
+        ASSERT_TRUE(condition());
+    }
+    void Check(const std::shared_ptr<Impl::AssetsDownloader>& updater) {
+        Utility::App::Instance()->StartTask(updater->CheckUpdate());
+        Await([&] { return updater->CheckUpdateDone(); });
+    }
+    void Run(const std::shared_ptr<Impl::AssetsDownloader>& updater) {
+        updater->StartUpdate();
+        Await([&] { return updater->isDone(); });
+    }
+    /// A whole update; answers its error.
+    std::string Update() {
+        const auto updater = Updater();
+        Check(updater);
+        if (updater->NeedUpdate()) Run(updater);
+        return updater->ErrorMessage();
+    }
+    /// The paths asked for since the last call, with the method and the range.
+    Lines Asked() {
+        const auto all = server.Requests();
+        Lines lines;
+        for (size_t i = m_seen; i < all.size(); ++i) {
+            const std::string range = all[i].Header("Range");
+            lines.push_back(all[i].method + " " + all[i].path.substr(9) + (range.empty() ? "" : " " + range));
+        }
+        m_seen = all.size();
+        return lines;
+    }
+    /// What the client has.
+    Files Home() const {
+        Files found;
+        for (const std::string& path : files::List(home)) found[path] = files::Read(home + "/" + path);
+        return found;
+    }
+
+    std::string folder, home;
+    outside::LocalServer server;
+
+private:
+    size_t m_seen = 0;
+};
+
+}  // namespace engine::test
