@@ -9,6 +9,8 @@
 
 namespace engine {
 
+/// What a camera begins with. Depth and Nothing draw over what its target shows already, unless the viewport
+/// is only a part of it.
 BOOST_DEFINE_ENUM_CLASS(CameraClear, Sky, Colour, Depth, Nothing)
 
 /// Looks along its object's forward axis and draws what it sees, to the screen or into a texture.

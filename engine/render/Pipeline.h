@@ -12,10 +12,11 @@
 namespace engine {
 
 /// Where passes stand in a camera's frame. Any number between is fine; equal numbers run in the order queued.
+/// Opaque, Sky and Transparent are the engine's own stages.
 namespace frameevent {
 constexpr int Start = 0, BeforeOpaque = 250, Opaque = 275, AfterOpaque = 300, Sky = 375, AfterSky = 400,
               BeforeTransparent = 450, Transparent = 475, AfterTransparent = 500, BeforePostProcessing = 550,
-              PostProcessing = 575, AfterPostProcessing = 600, End = 1000;
+              AfterPostProcessing = 600, End = 1000;
 }
 
 /// What a pass learns about the camera whose frame it is in.
