@@ -22,11 +22,14 @@ struct Deployment {
     /// The pages that open a shared space.
     std::string shareDomain, testShareDomain;
 
+    /// Where users get help; stands in error texts.
+    std::string supportMailbox = "support@ostrel.example";
+
     /// Reads the file anew. One that is missing or damaged is logged and counts as empty.
     static Deployment Read();
 };
 BOOST_DESCRIBE_STRUCT(Deployment, (),
                       (accessKey, secretKey, cloudControlHost, cloudControlSecure, shareDomain,
-                       testShareDomain))
+                       testShareDomain, supportMailbox))
 
 }  // namespace Telvo::Zuzi::QEL

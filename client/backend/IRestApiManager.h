@@ -65,7 +65,7 @@ public:
     /// The proxies of the developers' sandbox. The caller checks the answer's code.
     virtual void LoginDevelop(std::function<void(const DevelopResponse&)> onSuccessed, Refused onFailed) = 0;
     /// "dev" or "online".
-    virtual Text GetStage() = 0;
+    virtual Text GetStage() const = 0;
     /// Has a code sent to the phone. The caller reads from the answer whether it was.
     virtual void SMSCodeLogin(const Text& phoneNum, Answered onSuccessed, Refused onFailed) = 0;
     virtual void VerifySMSCodeLogin(const Text& phoneNum, const Text& smsCode, SignedIn onSuccessed,

@@ -1,0 +1,217 @@
+#include "client/backend/HttpProtocol.h"
+#include "client/backend/RestApiManager.h"
+#include "client/backend/RestRecords.h"
+#include "client/framework/App.h"
+#include "client/framework/LoggerUtils.h"
+#include "engine/base/JsonMapping.h"
+#include "engine/device/Device.h"
+#include "engine/device/Preferences.h"
+
+namespace Telvo::Zuzi::QEL::RestApi {
+
+using APPFramework::Utility::LoggerUtils;
+using engine::HttpHeaders;
+using engine::JsonData;
+using engine::Preferences;
+using Protocol::HttpProtocol;
+using Protocol::Text;
+
+/// How the server wants one of its calls.
+struct Endpoint {
+    const char* method;
+    std::string (*url)();
+    bool isSigned;
+    /// Who is signed in goes along.
+    bool withLogin;
+    /// In seconds; 0 for none.
+    int timeout;
+};
+
+namespace {
+
+constexpr Endpoint AnonymousLogin{"POST", HttpProtocol::VR_SERVER_ANONYMOUS_LOGIN_URL, true, false, 0};
+constexpr Endpoint AccountLogin{"POST", HttpProtocol::VR_SERVER_LOGIN_URL, true, false, 0};
+constexpr Endpoint PhoneCode{"POST", HttpProtocol::SMSCODE_GET, true, false, 15};
+constexpr Endpoint PhoneLogin{"POST", HttpProtocol::SMSCODE_VERIFY, true, false, 15};
+constexpr Endpoint TenantQuery{"GET", HttpProtocol::TENANT_URL, true, true, 0};
+constexpr Endpoint Cancellation{"POST", HttpProtocol::ACCOUNT_CANCEL, true, true, 15};
+constexpr Endpoint SandboxProxies{"GET", HttpProtocol::PROXY_DEVELOPER_URL, false, true, 0};
+
+/// The preference with the account of the last sign-in, unless that was the account service's. The server may
+/// join it to the next one.
+constexpr const char* TemporaryAccount = "anonymousAccountId";
+
+struct Answer {
+    const HttpHeaders& headers;
+    const Text& text;
+};
+
+/// The server has understood and says no.
+struct Refusal : std::runtime_error {
+    explicit Refusal(int32_t code) : std::runtime_error("The server refuses"), code(code) {}
+    int32_t code;
+};
+
+/// Sends one call and lets `read` make a result of the answer. Whatever fails up to there reaches `onFailed`
+/// once; what `onRead` throws is its own affair.
+template <typename Read, typename Result>
+void Ask(RestApiManager& api, const Endpoint& endpoint, const Text& body, HttpHeaders headers, Read read,
+         std::function<void(const Result&)> onRead, Protocol::Refused onFailed) {
+    const auto fail = [onFailed](int64_t status, const Text& error) {
+        if (onFailed) onFailed(status, Protocol::RequestFailed, error);
+    };
+    const std::string url = endpoint.url();
+    try {
+        if (endpoint.isSigned) headers.Set("X-Qor-Signature", api.GetSignature(url, endpoint.method));
+    } catch (const std::invalid_argument& error) {
+        return fail(0, error.what());
+    }
+    const auto onAnswer = [=](int64_t status, const HttpHeaders& headers, const Text& text) {
+        std::optional<Result> result;
+        try {
+            result = read(Answer{headers, text});
+        } catch (const Refusal& refusal) {
+            if (onFailed) onFailed(status, refusal.code, text);
+        } catch (const std::exception& error) {
+            fail(status, error.what());
+        }
+        if (result && onRead) onRead(*result);
+    };
+    APPFramework::Utility::App::Instance()->StartTask(api._http(url, endpoint.method, body,
+                                                                std::move(headers), onAnswer, fail,
+                                                                endpoint.timeout, endpoint.withLogin));
+}
+
+Text ReadText(const Answer& answer) { return answer.text; }
+
+template <typename Record>
+Record ReadRecord(const Answer& answer) {
+    return engine::FromJson<Record>(JsonData::Parse(answer.text));
+}
+
+/// None when no cookie has this name. The header may hold several cookies, joined with ",".
+std::optional<Text> CookieValue(const Text& header, std::string_view name) {
+    std::optional<Text> value;
+    for (const Text& piece : engine::Split(engine::ReplaceAll(header, ",", ";"), ";")) {
+        const size_t equals = piece.find('=');
+        if (equals == piece.npos || engine::Trim(piece.substr(0, equals)) != name) continue;
+        value = engine::Trim(std::string_view(piece).substr(equals + 1));
+    }
+    return value;
+}
+
+}  // namespace
+
+// --- Signing in
+
+void RestApiManager::LoginTelvoTessera(const Text& passCookie, Protocol::SignedIn onSuccessed,
+                                       Protocol::Refused onFailed, bool anonymous) {
+    const Text temporary = Preferences::Get().GetText(TemporaryAccount);
+    JsonData body;
+    body["systemId"] = "sys-vr-mvp";
+    body["accountType"] = 1;
+    HttpHeaders headers;
+    if (anonymous) {
+        body["anonymousId"] = engine::Device::Get().UniqueId();
+        body["update"] = temporary.empty() ? 1 : 0;
+    } else {
+        if (!temporary.empty()) body["anonymousAccountId"] = temporary;
+        headers.Set("Cookie", passCookie);
+    }
+    SignIn(anonymous ? AnonymousLogin : AccountLogin, body.Write(), std::move(headers),
+           std::move(onSuccessed), std::move(onFailed));
+}
+
+void RestApiManager::SMSCodeLogin(const Text& phoneNum, Protocol::Answered onSuccessed,
+                                  Protocol::Refused onFailed) {
+    JsonData body;
+    body["phone_number"] = phoneNum;
+    Ask(*this, PhoneCode, body.Write(), {}, ReadText, std::move(onSuccessed), std::move(onFailed));
+}
+
+void RestApiManager::VerifySMSCodeLogin(const Text& phoneNum, const Text& smsCode,
+                                        Protocol::SignedIn onSuccessed, Protocol::Refused onFailed) {
+    const Text temporary = Preferences::Get().GetText(TemporaryAccount);
+    JsonData body;
+    body["phone_number"] = phoneNum;
+    body["verification_code"] = smsCode;
+    if (!temporary.empty()) body["anonymous_accountId"] = temporary;
+    SignIn(PhoneLogin, body.Write(), {}, std::move(onSuccessed), std::move(onFailed));
+}
+
+void RestApiManager::SignIn(const Endpoint& endpoint, const Text& body, HttpHeaders headers,
+                            Protocol::SignedIn onSuccessed, Protocol::Refused onFailed) {
+    using Login = std::pair<Text, Text>;
+    const auto self = shared_from_this();
+    const bool byPhone = &endpoint == &PhoneLogin, temporary = &endpoint != &AccountLogin;
+    const auto tell = [byPhone](const Text& line) {
+        if (byPhone) LoggerUtils::Log(line);
+    };
+
+    const auto read = [=](const Answer& answer) -> Login {
+        const auto response = ReadRecord<Protocol::VRLoginResponse>(answer);
+        tell("verify sms code success");
+        if (response.error_code != 0) {
+            tell("verify sms code response.error_code != 0");
+            throw Refusal(response.error_code);
+        }
+        self->ReadLogin(answer.headers);
+        tell("accountId: " + self->accountId);
+        // Who can't note that is signed in all the same.
+        engine::Guarded("Sign-in", [&] {
+            Preferences::Get().SetText(TemporaryAccount, temporary ? self->accountId : "");
+        });
+        return {self->accountId, self->token};
+    };
+    const auto onLoginFailed = [=](int64_t status, int32_t code, const Text& message) {
+        if (code == Protocol::RequestFailed) tell("very sms code failed");
+        if (onFailed) onFailed(status, code, message);
+    };
+    const auto onTenantFailed = [=](int64_t status, int32_t code, const Text& message) {
+        tell("GetTenant Failed");
+        if (onFailed) onFailed(status, code, message);
+    };
+    const std::function<void(const Login&)> onLogin = [=](const Login& login) {
+        const auto onTenant = [=](const Text&) {
+            tell("GetTenant Success");
+            if (onSuccessed) onSuccessed(login.first, login.second);
+        };
+        self->GetTenant(onTenant, onTenantFailed);
+    };
+    Ask(*this, endpoint, body, std::move(headers), read, onLogin, onLoginFailed);
+}
+
+void RestApiManager::ReadLogin(const HttpHeaders& headers) {
+    const Text* cookies = headers.Find("Set-Cookie");
+    if (!cookies) throw std::runtime_error("The answer to the sign-in has no \"Set-Cookie\"");
+    const auto newAccount = CookieValue(*cookies, "vr-account-id");
+    const auto newToken = CookieValue(*cookies, "X-telvovr-auth-token");
+    // A token is good for its own account only.
+    if (newAccount && *newAccount != accountId) token.clear();
+    if (newAccount) accountId = *newAccount;
+    if (newToken) token = *newToken;
+}
+
+// --- What belongs to the account
+
+void RestApiManager::GetTenant(Protocol::Answered onSuccessed, Protocol::Refused onFailed) {
+    const auto read = [self = shared_from_this()](const Answer& answer) -> Text {
+        const auto response = ReadRecord<Protocol::TenantResponse>(answer);
+        if (response.code != 0) throw Refusal(response.code);
+        if (!response.data) throw std::runtime_error("The answer has no tenant");
+        return self->tenantId = response.data->tenant_id;
+    };
+    Ask(*this, TenantQuery, "", {}, read, std::move(onSuccessed), std::move(onFailed));
+}
+
+void RestApiManager::AccountCancel(Protocol::Answered onSuccessed, Protocol::Refused onFailed) {
+    Ask(*this, Cancellation, "", {}, ReadText, std::move(onSuccessed), std::move(onFailed));
+}
+
+void RestApiManager::LoginDevelop(std::function<void(const Protocol::DevelopResponse&)> onSuccessed,
+                                  Protocol::Refused onFailed) {
+    Ask(*this, SandboxProxies, "", {}, ReadRecord<Protocol::DevelopResponse>, std::move(onSuccessed),
+        std::move(onFailed));
+}
+
+}  // namespace Telvo::Zuzi::QEL::RestApi

@@ -1,0 +1,323 @@
+#include "client/backend/CloudControllerManager.h"
+
+#include <algorithm>
+
+#include "client/backend/Deployment.h"
+#include "client/backend/NetUtils.h"
+#include "client/framework/App.h"
+#include "client/protocol/ConnectService.pb.h"
+#include "engine/base/Log.h"
+#include "engine/net/HttpRequest.h"
+#include "engine/net/Url.h"
+#include "engine/scene/Application.h"
+
+namespace Telvo::Zuzi::QEL::CloudController {
+
+using com::telvo::vask::proto::lib::DeviceInfo;
+using com::telvo::vask::proto::lib::TaskInfo;
+using com::telvo::vask::proto::lib::TaskRequest;
+using com::telvo::vask::proto::lib::TaskResponse;
+using engine::LogError;
+using engine::LogInfo;
+using enum Protocol::GRPCChannelStatusMsg;
+
+namespace {
+
+/// How long the signature of a new stream is good, in seconds.
+constexpr int TokenValid = 1800;
+
+std::string TextOf(const Protocol::IPEndPoint& endPoint) {
+    return endPoint.Address + ":" + engine::ToText(endPoint.Port);
+}
+
+}  // namespace
+
+CloudControllerManager::CloudControllerManager() : deviceInfo(std::make_unique<DeviceInfo>()) {}
+CloudControllerManager::~CloudControllerManager() = default;
+
+// --- The stream
+
+void CloudControllerManager::Init(const IPEndPoint& ipEndPoint, const std::string& ak, const std::string& sk,
+                                  const std::string& channel, const std::string& clientVersion,
+                                  const std::string& devicedId, const std::string& osVersion,
+                                  const std::string& platform, const std::string& stage,
+                                  const std::string& clientHotFixVersion) {
+    this->ak = ak;
+    this->sk = sk;
+    curIpEndPoint = ipEndPoint;
+    deviceInfo->set_device_id(devicedId);
+    deviceInfo->set_client_version(clientVersion);
+    deviceInfo->set_os_version(osVersion);
+    deviceInfo->set_platform(platform);
+    deviceInfo->set_channel(channel);
+    deviceInfo->set_stage(stage);
+    deviceInfo->set_client_hotfix_version(clientHotFixVersion);
+    Open();
+    if (!m_steps.Running()) {
+        m_steps = APPFramework::Utility::App::Instance()->StartTask(StepEachFrame(weak_from_this()));
+    }
+}
+
+void CloudControllerManager::Open() {
+    LogInfo("================== [Grpc] CreateAndConfigChannel");
+    m_stream.reset();
+    taskUrls.Clear();
+    taskContent.Clear();
+    isInitialized = false;
+    responseTimer = 0;
+    channelState = CloudStream::State::Idle;
+
+    const Deployment deployment = Deployment::Read();
+    const std::string& host = deployment.cloudControlHost;
+    TaskRequest announcement;
+    *announcement.mutable_device_info() = *deviceInfo;
+    announcement.mutable_meta_info();  // goes along without a word in it
+    try {
+        m_stream = std::make_unique<CloudStream>(
+            CloudStream::Target{curIpEndPoint, host,
+                                RestApi::NetUtils::Sign(ak, sk, TokenValid, "POST\n/connect\n\nhost:" + host),
+                                deployment.cloudControlSecure},
+            announcement,
+            CloudStream::Handlers{
+                .onResponse = [this](const TaskResponse& response) { OnResponse(response); },
+                .onAnnounced =
+                    [this](CloudStream::State state, bool told) {
+                        if (!told)
+                            LogError("================== [Grpc] WriteAsync exception: the stream has ended");
+                        ChangeState(state);
+                        if (told) LogInfo("================== [Grpc] SendWriteAsync finish");
+                    },
+                .onEnded = [this](CloudStream::State state,
+                                  const std::string& error) { OnEnded(state, error); }});
+        m_phase = Phase::Started;
+        Announce();
+    } catch (const std::exception& error) {
+        m_phase = Phase::Stopped;
+        LogError("================== [Grpc] ReInitializeRPCAsync exception: {0}", error.what());
+    }
+}
+
+void CloudControllerManager::Announce() const {
+    LogInfo("================== [Grpc] InitReceiveRpcCallback............ isGrpcServiceStarted == {0}",
+            m_phase == Phase::Started);
+    LogInfo("================== [Grpc] SendWriteAsync");
+    LogInfo("InitCloudController pararm == ");
+    LogInfo(
+        "channel == {0} devicedId == {1} osVersion == {2} platform == {3} stage == {4} ClientVersion == {5} "
+        "clientHotFixVersion == {6}",
+        deviceInfo->channel(), deviceInfo->device_id(), deviceInfo->os_version(), deviceInfo->platform(),
+        deviceInfo->stage(), deviceInfo->client_version(), deviceInfo->client_hotfix_version());
+}
+
+void CloudControllerManager::OnEnded(CloudStream::State state, const std::string& error) {
+    if (error.empty() && m_phase == Phase::Started) {
+        m_phase = Phase::Complete;
+    } else {
+        LogError("================== [Grpc] ResponseStream exception: {0}", error);
+        m_phase = Phase::Stopped;
+        // Whatever the connection itself thinks, it is of no use without the stream.
+        const bool failed = state == CloudStream::State::TransientFailure;
+        ChangeState(failed ? state : CloudStream::State::Shutdown);
+    }
+    LogInfo("================== [Grpc] Grpc disconnected");
+}
+
+void CloudControllerManager::ChangeState(CloudStream::State state) {
+    if (state == channelState) return;
+    channelState = state;
+    LogError("================== [Grpc] SendConnectStatus changed: {0}", engine::EnumName(state));
+    if (state == CloudStream::State::Ready) {
+        engine::MessageBus::Get().Post("Connected");
+    } else if (state == CloudStream::State::TransientFailure || state == CloudStream::State::Shutdown) {
+        LogError("[GRPC] AllOneShotCallbacksError {0}", m_waiting.Count());
+        const Registry waiting = std::exchange(m_waiting, {});
+        for (const auto& [name, callbacks] : waiting) Call(callbacks, "", Disconnected);
+        engine::MessageBus::Get().Post("Disconnected");
+    }
+}
+
+void CloudControllerManager::Reconnect() {
+    LogInfo("================== [Grpc] Reconnect");
+    LogInfo("================== [Grpc] ReInitializeRPCAsync");
+    Open();
+}
+
+void CloudControllerManager::Disconnect() {
+    LogInfo("================== [Grpc] Disconnect");
+    m_phase = Phase::Stopped;
+    if (m_stream) m_stream->Cancel();
+}
+
+void CloudControllerManager::SwitchEnviroment(const IPEndPoint& newIpEndPoint) {
+    if (newIpEndPoint == curIpEndPoint) return;
+    LogInfo("OnSwitchEnviroment oldIp == {0} newIp == {1}", TextOf(curIpEndPoint), TextOf(newIpEndPoint));
+    curIpEndPoint = newIpEndPoint;
+    Reconnect();
+}
+
+void CloudControllerManager::Dispose() {
+    m_download.Stop();
+    m_steps.Stop();
+    for (Texts* texts : {&taskUrls, &taskContent, &loadingTaskUrls}) texts->Clear();
+    for (Registry* registry : {&m_subscribers, &m_waiting}) registry->Clear();
+    m_stream.reset();
+    m_phase = Phase::Stopped;
+}
+
+// --- What it brings
+
+void CloudControllerManager::OnResponse(const TaskResponse& response) {
+    responseTimer = 0;
+    LogInfo("in OnRpcResponce ..............");
+    if (!response.has_task_info()) return LogError("Vask Rpc Responce: TaskInfo is null");
+    LogInfo("response.TaskInfo != null");
+    const TaskInfo& task = response.task_info();
+    const std::string &name = task.config_name(), &status = task.task_status();
+    constexpr std::string_view format =
+        "response.TaskInfo.TaskType == {0} Status == {1} ConfigName == {2}{3}{4}";
+    const bool issued = status == STATUS_ISSUEDING;
+    if (task.task_type() == 0 || task.task_type() == 2) {
+        LogInfo(format, task.task_type(), status, name, " url == ", task.url());
+        if (issued) taskUrls.Set(name, task.url());
+    } else if (task.task_type() == 1) {
+        LogInfo(format, task.task_type(), status, name, "", "");
+        taskContent.Set(name, task.content());
+        if (issued) Deliver(name, task.content());
+    } else {
+        return;
+    }
+    if (status == STATUS_PAUSE) Deliver(name, "");
+}
+
+void CloudControllerManager::Deliver(const std::string& name, const std::string& text) {
+    if (const Callbacks* callbacks = m_subscribers.Find(name)) Schedule(name, *callbacks, text);
+    if (Callbacks* callbacks = m_waiting.Find(name)) {
+        Schedule(name, std::move(*callbacks), text);
+        m_waiting.Remove(name);
+    }
+}
+
+void CloudControllerManager::Schedule(const std::string& name, Callbacks callbacks, const std::string& text) {
+    const auto due = std::find_if(m_due.begin(), m_due.end(), [&](const Delivery& delivery) {
+        return delivery.name == name && delivery.callbacks == callbacks;
+    });
+    if (due == m_due.end())
+        m_due.push_back({name, std::move(callbacks), text});
+    else
+        due->text = text;
+}
+
+void CloudControllerManager::Call(const Callbacks& callbacks, const std::string& text,
+                                  Protocol::GRPCChannelStatusMsg status) {
+    for (const Callback& callback : callbacks) {
+        engine::Guarded("Cloud configuration", [&] { callback(text, status); });
+    }
+}
+
+engine::Task CloudControllerManager::StepEachFrame(std::weak_ptr<CloudControllerManager> manager) {
+    for (;;) {
+        co_await engine::NextFrame();
+        const auto self = manager.lock();
+        if (!self) break;
+        self->Step(engine::Application::Get().clock.FrameTime());
+    }
+}
+
+void CloudControllerManager::Step(float seconds) {
+    if (m_phase == Phase::Stopped) return;
+    if (!taskUrls.Empty() && loadingTaskUrls.Empty()) {
+        loadingTaskUrls = std::exchange(taskUrls, {});
+        m_download = APPFramework::Utility::App::Instance()->StartTask(Download(shared_from_this()));
+    }
+    // Callbacks may ask for more, or even reconnect.
+    for (const Delivery& due : std::exchange(m_due, {})) Call(due.callbacks, due.text, Connected);
+    if (responseTimer < RESPONSE_TIMEOUT)
+        responseTimer += seconds;
+    else if (!isInitialized)
+        EndInitialData();
+}
+
+void CloudControllerManager::EndInitialData() {
+    LogInfo("Task data initialized");
+    const auto tellWithoutText = [this](const Registry& registry, const char* kind) {
+        for (const auto& [name, callbacks] : registry) {
+            if (taskContent.Has(name)) continue;
+            LogError("{0}: initial data doesn't contain configName {1}, invoke empty callback", kind, name);
+            Call(callbacks, "", Connected);
+        }
+    };
+    tellWithoutText(Registry(m_subscribers), "_registryCallback");
+
+    Registry waiting;
+    for (const auto& [name, callbacks] : m_waiting) {
+        if (!taskContent.Has(name)) waiting.Set(name, callbacks);
+    }
+    for (const auto& [name, callbacks] : waiting) m_waiting.Remove(name);
+    tellWithoutText(waiting, "_oneshotCallback");
+    // A callback may have opened another stream, whose silence has only begun.
+    isInitialized = responseTimer >= RESPONSE_TIMEOUT;
+}
+
+engine::Task CloudControllerManager::Download(std::shared_ptr<CloudControllerManager> self) {
+    const Texts batch = self->loadingTaskUrls;
+    for (const auto& [name, url] : batch) {
+        std::optional<std::string> text;
+        std::string error = "the url is no absolute address";
+        if (engine::Url::Parse(url)) {  // a path would read a file of this device
+            const auto request = engine::HttpRequest::Send({.url = url});
+            co_await request;
+            error = request->Answer().error;
+            if (request->Answer().Succeeded()) text = engine::RepairUtf8(request->Answer().body);
+        }
+        if (text) {
+            LogInfo("GetTaskInfo item key == {0} text == {1}", name, *text);
+            self->taskContent.Set(name, *text);
+        } else {
+            LogError("The configuration {0} can't be downloaded: {1}", name, error);
+        }
+        self->Deliver(name, text.value_or(""));
+    }
+    self->loadingTaskUrls.Clear();
+}
+
+// --- Who wants it
+
+void CloudControllerManager::Subscribe(const std::string& configName, Callback callBack) {
+    m_subscribers[configName].push_back(callBack);
+    if (const std::string* text = taskContent.Find(configName)) {
+        callBack(std::string(*text), Connected);
+    } else if (isInitialized) {
+        LogError("Subscribe: initial data doesn't contain configName {0}, invoke empty callback ",
+                 configName);
+        callBack("", Connected);
+    }
+}
+
+void CloudControllerManager::UnSubscribe(const std::string& configName, const Callback& callBack) {
+    Callbacks* callbacks = m_subscribers.Find(configName);
+    if (!callbacks) return;
+    const auto last = std::find(callbacks->rbegin(), callbacks->rend(), callBack);
+    if (last != callbacks->rend()) callbacks->erase(std::next(last).base());
+}
+
+void CloudControllerManager::GetCloudControl(const std::string& configName, Callback callBack) {
+    if (const std::string* text = taskContent.Find(configName))
+        return callBack(std::string(*text), Connected);
+    m_waiting[configName].push_back(callBack);
+    if (!isInitialized) return;
+    LogError("GetCloudControl: initial data doesn't contain configName {0}, invoke empty callback",
+             configName);
+    callBack("", Connected);
+}
+
+bool CloudControllerManager::CheckHasConfig(const std::string& configName) {
+    LogInfo("in CheckHasConfig keys == ");
+    for (const auto& [name, text] : taskContent) LogInfo("key == {0} value == {1}", name, text);
+    return taskContent.Has(configName);
+}
+
+bool CloudControllerManager::CheckHasTaskURL(const std::string& configName) {
+    return taskUrls.Has(configName) || loadingTaskUrls.Has(configName);
+}
+
+}  // namespace Telvo::Zuzi::QEL::CloudController

@@ -1,0 +1,157 @@
+#include "client/backend/CloudStream.h"
+
+#include <arpa/inet.h>
+#include <grpc/grpc.h>
+#include <grpcpp/create_channel.h>
+#include <grpcpp/generic/generic_stub.h>
+
+#include <condition_variable>
+#include <mutex>
+
+#include "client/framework/Loom.h"
+#include "client/protocol/ConnectService.grpc.pb.h"
+#include "engine/base/Errors.h"
+#include "engine/base/Settings.h"
+#include "engine/base/Text.h"
+#include "engine/device/Files.h"
+
+namespace Telvo::Zuzi::QEL::CloudController {
+
+using com::telvo::vask::proto::lib::TaskRequest;
+using com::telvo::vask::proto::lib::TaskResponse;
+using com::telvo::vask::proto::lib::VaskRpcService;
+
+namespace {
+
+std::string Address(const Protocol::IPEndPoint& endPoint) {
+    in6_addr ignored;
+    const bool four = inet_pton(AF_INET, endPoint.Address.c_str(), &ignored) == 1;
+    const bool six = !four && inet_pton(AF_INET6, endPoint.Address.c_str(), &ignored) == 1;
+    if ((!four && !six) || endPoint.Port <= 0 || endPoint.Port > 0xFFFF) {
+        throw engine::InvalidArgumentError("The cloud-control service has no proper address");
+    }
+    return engine::Format(four ? "ipv4:{0}:{1}" : "ipv6:[{0}]:{1}", endPoint.Address, endPoint.Port);
+}
+
+std::shared_ptr<grpc::ChannelCredentials> Credentials(bool secure) {
+    if (!secure) return grpc::InsecureChannelCredentials();
+    grpc::SslCredentialsOptions options;  // without more, the system's authorities count
+    const std::string& authority = engine::Settings::Get().authority;
+    if (!authority.empty()) options.pem_root_certs = engine::files::Read(authority);
+    return grpc::SslCredentials(options);
+}
+
+std::shared_ptr<grpc::Channel> Open(const CloudStream::Target& target) {
+    grpc::ChannelArguments arguments;
+    // A shared connection would make a new stream wait because an old one has failed.
+    arguments.SetInt(GRPC_ARG_USE_LOCAL_SUBCHANNEL_POOL, 1);
+    arguments.SetInt(GRPC_ARG_ENABLE_HTTP_PROXY, 0);
+    // The address is a number; the certificate is for the service's name.
+    if (target.secure) arguments.SetSslTargetNameOverride(target.host);
+    return grpc::CreateCustomChannel(Address(target.endPoint), Credentials(target.secure), arguments);
+}
+
+}  // namespace
+
+/// The call as the transport sees it. Keeps itself until its end.
+///
+/// Messages come as bytes: the typed form can't tell a damaged one from the stream's end.
+class CloudStream::Call : public grpc::ClientBidiReactor<TaskRequest, grpc::ByteBuffer> {
+public:
+    Call(const Target& target, const TaskRequest& announcement, std::weak_ptr<Handlers> handlers)
+        : m_handlers(std::move(handlers)),
+          m_announcement(announcement),
+          m_channel(Open(target)),
+          m_stub(m_channel) {
+        AddMetadata("token", target.token);
+        AddMetadata("domain", target.host);
+    }
+
+    void Start(std::shared_ptr<Call> self) {
+        m_self = std::move(self);
+        const std::string method = "/" + std::string(VaskRpcService::service_full_name()) + "/Connect";
+        m_stub.PrepareBidiStreamingCall(&m_context, method, {}, this);
+        StartWrite(&m_announcement);
+        StartRead(&m_received);
+        StartCall();
+    }
+    void Cancel() { m_context.TryCancel(); }
+    void WaitForEnd() {
+        std::unique_lock lock(m_mutex);
+        m_changed.wait(lock, [this] { return m_over; });
+    }
+
+private:
+    /// The transport ends the process over a value that it can't send.
+    void AddMetadata(const char* name, const std::string& value) {
+        const grpc::Slice slice(value);
+        const grpc_slice view = slice.c_slice();
+        const bool legal = grpc_header_nonbin_value_is_legal(view);
+        grpc_slice_unref(view);
+        if (!legal) throw engine::InvalidArgumentError("The cloud-control service's settings can't be sent");
+        m_context.AddMetadata(name, value);
+    }
+
+    template <typename Tell>
+    void Report(Tell tell) {
+        VR::Loom::QueueOnMainThread([weak = m_handlers, tell] {
+            if (const auto handlers = weak.lock()) tell(*handlers);
+        });
+    }
+    State ChannelState() const { return static_cast<State>(m_channel->GetState(false)); }
+
+    void OnWriteDone(bool ok) override {
+        Report([state = ChannelState(), ok](const Handlers& handlers) { handlers.onAnnounced(state, ok); });
+    }
+
+    void OnReadDone(bool ok) override {
+        if (!ok) return;  // the end comes with its reason
+        const auto response = std::make_shared<TaskResponse>();
+        grpc::ProtoBufferReader reader(&m_received);
+        m_damaged = !response->ParseFromZeroCopyStream(&reader);
+        if (m_damaged) return Cancel();
+        Report([response](const Handlers& handlers) { handlers.onResponse(*response); });
+        StartRead(&m_received);
+    }
+
+    void OnDone(const grpc::Status& status) override {
+        std::string error = m_damaged ? "a message is damaged" : status.error_message();
+        if (error.empty() && !status.ok()) error = "status " + engine::ToText(status.error_code());
+        Report([state = ChannelState(), error](const Handlers& handlers) { handlers.onEnded(state, error); });
+
+        const auto self = std::move(m_self);
+        std::lock_guard lock(m_mutex);
+        m_over = true;
+        m_changed.notify_all();
+    }
+
+    const std::weak_ptr<Handlers> m_handlers;
+    const TaskRequest m_announcement;
+    const std::shared_ptr<grpc::Channel> m_channel;
+    grpc::TemplatedGenericStub<TaskRequest, grpc::ByteBuffer> m_stub;
+    grpc::ClientContext m_context;
+    grpc::ByteBuffer m_received;
+    bool m_damaged = false;
+
+    std::shared_ptr<Call> m_self;
+    std::mutex m_mutex;
+    std::condition_variable m_changed;
+    bool m_over = false;
+};
+
+CloudStream::CloudStream(const Target& target, const TaskRequest& announcement, Handlers handlers)
+    : m_handlers(std::make_shared<Handlers>(std::move(handlers))),
+      m_call(std::make_shared<Call>(target, announcement, m_handlers)) {
+    m_call->Start(m_call);
+}
+
+CloudStream::~CloudStream() {
+    m_handlers.reset();
+    m_call->Cancel();
+    // Takes no time, and no thread of the transport is left at work when the application ends.
+    m_call->WaitForEnd();
+}
+
+void CloudStream::Cancel() { m_call->Cancel(); }
+
+}  // namespace Telvo::Zuzi::QEL::CloudController

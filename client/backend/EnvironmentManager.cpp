@@ -1,0 +1,61 @@
+#include "client/backend/EnvironmentManager.h"
+
+#include "client/backend/ICloudControllerManager.h"
+#include "client/framework/PathUtils.h"
+#include "client/framework/ServiceManager.h"
+#include "engine/base/JsonMapping.h"
+#include "engine/base/Log.h"
+#include "engine/net/HttpRequest.h"
+
+namespace Telvo::Zuzi::QEL::Environment {
+
+using APPFramework::Utility::PathUtils;
+using CloudController::Protocol::GRPCChannelStatusMsg;
+using CloudController::Protocol::ICloudControllerManager;
+
+std::vector<EnvironmentManager::Entry> EnvironmentManager::EnvironmentConfigList() const {
+    std::vector<Entry> list;
+    for (const auto& [id, entry] : m_table) list.push_back(entry);
+    return list;
+}
+
+EnvironmentManager::Entry EnvironmentManager::CurEnvironmentConfig() const {
+    const Entry* entry = m_table.Find(m_environment);
+    return entry ? *entry : nullptr;
+}
+
+void EnvironmentManager::ParseConfig(const std::string& text) {
+    if (text.empty()) return;
+    engine::Guarded("Environment table", [&] {
+        const auto list = engine::FromJson<Protocol::EnvironmentConfigList>(engine::JsonData::Parse(text));
+        for (const auto& entry : list.envs) {
+            m_table.Set(entry.id, std::make_shared<Protocol::EnvironmentConfig>(entry));
+        }
+    });
+}
+
+engine::Task EnvironmentManager::InitLocalConfig() { return ReadLocal(shared_from_this()); }
+
+engine::Task EnvironmentManager::ReadLocal(std::shared_ptr<EnvironmentManager> self) {
+    self->m_table.Clear();
+    const auto request =
+        engine::HttpRequest::Send({.url = PathUtils::GetStreamingFilePath("envConfig.json")});
+    co_await request;
+    if (!request->Answer().Succeeded()) engine::LogError("The shipped environment table can't be read");
+    self->ParseConfig(request->Answer().body);
+}
+
+engine::Task EnvironmentManager::InitCloudConfig() { return AskCloud(shared_from_this()); }
+
+engine::Task EnvironmentManager::AskCloud(std::shared_ptr<EnvironmentManager> self) {
+    const auto cloud = APPFramework::ServiceManager::Get<ICloudControllerManager>();
+    const auto answered = std::make_shared<bool>(false);
+    // The answer may come a second time, when the server pushes the table later.
+    cloud->GetCloudControl(config, [self, answered](const std::string& text, GRPCChannelStatusMsg) {
+        self->ParseConfig(text);
+        *answered = true;
+    });
+    while (!*answered && cloud->IsStarted()) co_await engine::NextFrame();
+}
+
+}  // namespace Telvo::Zuzi::QEL::Environment
