@@ -9,6 +9,7 @@ namespace outside {
 class Accounts {
 public:
     void Set(const std::string& account, const std::string& token) { m_tokens[account] = token; }
+    void Remove(const std::string& account) { m_tokens.erase(account); }
     /// An empty token fits nobody.
     bool Check(const std::string& account, const std::string& token) const {
         const auto found = m_tokens.find(account);

@@ -220,6 +220,16 @@ size_t LocalServer::OpenConnections() const {
     return count;
 }
 
+std::shared_ptr<void> LocalServer::CountConnection() {
+    Run([&] { ++m_trunk->site.connections; });
+    return {nullptr, [this](void*) {
+                Run([&] {
+                    --m_trunk->site.connections;
+                    m_trunk->site.quietSince = std::chrono::steady_clock::now();
+                });
+            }};
+}
+
 void LocalServer::Run(const std::function<void()>& action) const { m_trunk->Run(action); }
 
 void LocalServer::After(std::chrono::milliseconds delay, std::function<void()> action) {

@@ -21,6 +21,8 @@ struct ServerOptions {
     /// 0 takes a free one.
     uint16_t port = 0;
     uint16_t securePort = 0;
+    /// That of CloudControl, which is made beside the server.
+    uint16_t cloudPort = 0;
 
     /// The pair that signs calls, and the key that guards the control routes. Empty ones are made.
     std::string accessKey;
@@ -101,6 +103,9 @@ public:
     /// The same, once there are so many; throws std::runtime_error when that takes 10 seconds.
     std::vector<Request> WaitForRequests(size_t count) const;
     size_t OpenConnections() const;
+    /// For who is served another way than above: counts as an open connection until it is let go, which must be
+    /// before the server's end.
+    std::shared_ptr<void> CountConnection();
 
     /// Runs the action on the server's thread and returns when it has run.
     void Run(const std::function<void()>& action) const;

@@ -1,5 +1,7 @@
+#include "outside/server/ClientFiles.h"
 #include "outside/server/LocalServer.h"
 #include "outside/server/State.h"
+#include "outside/server/cloud/CloudControl.h"
 #include "outside/server/routes/Routes.h"
 
 #include <fcntl.h>
@@ -17,12 +19,13 @@ using namespace std::chrono_literals;
 
 namespace {
 
-constexpr char kHelp[] = R"(ostrel-server --state FOLDER [--content FOLDER] [--linger SECONDS] [--daemon]
+constexpr char kHelp[] = R"(ostrel-server --state FOLDER [--content FOLDER] [--client FOLDER] [--linger SECONDS] [--daemon]
 
 Starts the local server, or finds the one that lives already: each state folder has one. Prints its address.
 
   --state FOLDER    where it keeps its ports and keys (server.json) and its log (server.log)
   --content FOLDER  what it serves below /content
+  --client FOLDER   where it writes what a client needs to find it: envConfig.json, channel.txt
   --linger SECONDS  how long it stays after its last connection has closed (60; 0: for good)
   --residents N     how many people walk the square by themselves (12)
   --account ID:TOKEN  lets this account enter the world without signing in
@@ -32,6 +35,7 @@ Starts the local server, or finds the one that lives already: each state folder 
 struct Arguments {
     std::string state;
     std::string content;
+    std::string client;
     double linger = 60;
     int residents = 12;
     std::string account;
@@ -47,6 +51,8 @@ Arguments Read(int count, char** values) {
             arguments.state = next();
         else if (name == "--content")
             arguments.content = next();
+        else if (name == "--client")
+            arguments.client = next();
         else if (name == "--linger")
             arguments.linger = std::atof(next().c_str());
         else if (name == "--residents")
@@ -72,12 +78,20 @@ std::function<void(const std::string&)> OpenLog(const std::filesystem::path& fil
     };
 }
 
-std::unique_ptr<LocalServer> Start(ServerOptions options) {
+struct Servers {
+    std::unique_ptr<LocalServer> main;
+    std::unique_ptr<CloudControl> cloud;
+};
+
+Servers Start(ServerOptions options) {
     try {
-        auto server = std::make_unique<LocalServer>(options);
-        AddRoutes(*server);
-        server->Start();
-        return server;
+        Servers servers{std::make_unique<LocalServer>(options)};
+        AddRoutes(*servers.main);
+        servers.cloud = std::make_unique<CloudControl>(*servers.main, options.cloudPort);
+        // The client's check for updates waits until it has this one.
+        servers.cloud->Push("cloud-control-count", "1");
+        servers.main->Start();
+        return servers;
     } catch (const std::exception& error) {
         if (options.port == 0) throw;
         options.log(std::string("takes new ports: ") + error.what());
@@ -98,10 +112,14 @@ void Serve(const Arguments& arguments, const State& state) {
         if (const size_t colon = arguments.account.find(':'); colon != std::string::npos)
             options.accounts->Set(arguments.account.substr(0, colon), arguments.account.substr(colon + 1));
         options.log = log;
-        auto server = Start(options);
-        state.Save(server->Options());
-        std::cout << server->Url("") << std::endl;
-        server->Wait();
+        Servers servers = Start(options);
+        ServerOptions found = servers.main->Options();
+        found.cloudPort = servers.cloud->Port();
+        // Before anybody can find this server, so that its starters find the files as well.
+        if (!arguments.client.empty()) WriteClientFiles(arguments.client, found);
+        state.Save(found);
+        std::cout << servers.main->Url("") << std::endl;
+        servers.main->Wait();
     } catch (const std::exception& error) {
         log(error.what());
         throw;
@@ -130,6 +148,7 @@ int Main(const Arguments& arguments) {
             state.DropLock();
         }
         if (std::string address = state.FindLiving(); !address.empty()) {
+            if (!arguments.client.empty()) WriteClientFiles(arguments.client, state.Load());
             std::cout << address << std::endl;
             return 0;
         }

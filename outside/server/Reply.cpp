@@ -24,7 +24,9 @@ const Reply& Reply::Header(const std::string& name, const std::string& value) co
     if ((name + value).find_first_of("\r\n") != std::string::npos) {
         throw std::invalid_argument("a header holds a line break");
     }
-    std::erase_if(m_answer->headers, [&](const auto& header) { return SameName(header.first, name); });
+    bool repeats = SameName(name, "Set-Cookie");
+    std::erase_if(m_answer->headers,
+                  [&](const auto& header) { return !repeats && SameName(header.first, name); });
     m_answer->headers.emplace_back(name, value);
     return *this;
 }

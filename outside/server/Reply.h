@@ -20,7 +20,8 @@ public:
 
     /// 200 unless set. Counts until the first byte is sent, as do headers.
     const Reply& Status(int status) const;
-    /// A later equal name replaces. Line breaks are refused with std::invalid_argument.
+    /// A later equal name replaces, but each "Set-Cookie" stays. Line breaks are refused with
+    /// std::invalid_argument.
     const Reply& Header(const std::string& name, const std::string& value) const;
 
     /// The whole answer. With status 200 the request's range is honoured.

@@ -40,6 +40,7 @@ ServerOptions State::Load() const {
         nlohmann::json json = nlohmann::json::parse(ReadFile(m_folder / "server.json"));
         json.at("port").get_to(stored.port);
         json.at("securePort").get_to(stored.securePort);
+        stored.cloudPort = json.value("cloudPort", stored.cloudPort);
         json.at("accessKey").get_to(stored.accessKey);
         json.at("secretKey").get_to(stored.secretKey);
         json.at("controlKey").get_to(stored.controlKey);
@@ -54,6 +55,7 @@ void State::Save(const ServerOptions& options) const {
     nlohmann::ordered_json stored = {
         {"port", options.port},
         {"securePort", options.securePort},
+        {"cloudPort", options.cloudPort},
         {"accessKey", options.accessKey},
         {"secretKey", options.secretKey},
         {"controlKey", options.controlKey},

@@ -2,10 +2,12 @@
 
 // Each name is a function in the file of that name.
 #define ROUTE_FILES(ADD) \
+    ADD(Business)        \
     ADD(Content)         \
     ADD(Echo)            \
     ADD(Faults)          \
     ADD(Health)          \
+    ADD(SignIn)          \
     ADD(World)
 
 namespace outside {

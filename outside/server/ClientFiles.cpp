@@ -1,0 +1,36 @@
+#include "outside/server/ClientFiles.h"
+
+#include "outside/server/File.h"
+
+#include <nlohmann/json.hpp>
+
+namespace outside {
+
+void WriteClientFiles(const std::filesystem::path& folder, const ServerOptions& options) {
+    // The client's number for the environment that it starts in.
+    nlohmann::ordered_json entry = {{"id", 7}, {"name", "local"}};
+    const std::string address = "http://127.0.0.1:" + std::to_string(options.port);
+    for (const char* name :
+         {"bussiness_domain", "apigateway_domain", "meta_capability_domain", "vr_server_login_domain",
+          "vr_server_anonymous_login_domain", "internal_cdn_domain", "pass_login_url", "pta_domain",
+          "s3_endpoint", "shop_domain", "vrfe_domain", "vr_web_domain"}) {
+        entry[name] = address;
+    }
+    for (const char* name :
+         {"develop_cdn_domain_normal", "develop_cdn_domain_develop", "develop_cdn_domain_audit"}) {
+        entry[name] = address + "/cdn";
+    }
+    entry["cloudcontrol_ip"] = "127.0.0.1";
+    entry["cloudcontrol_port"] = options.cloudPort;
+    const nlohmann::ordered_json table = {{"envs", {entry}}};
+
+    std::filesystem::create_directories(folder);
+    const std::pair<const char*, std::string> files[] = {{"envConfig.json", table.dump(2) + "\n"},
+                                                         {"channel.txt", "1"}};
+    for (const auto& [name, text] : files) {
+        // Several clients may start at once; what is right already stays untouched.
+        if (ReadFile(folder / name) != text) WriteFile(folder / name, text);
+    }
+}
+
+}  // namespace outside

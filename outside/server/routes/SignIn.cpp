@@ -1,0 +1,110 @@
+#include "outside/server/Certificate.h"
+#include "outside/server/Signature.h"
+#include "outside/server/Text.h"
+#include "outside/server/routes/Routes.h"
+
+#include <nlohmann/json.hpp>
+
+#include <algorithm>
+
+namespace outside {
+
+namespace {
+
+using Json = nlohmann::ordered_json;
+
+/// What a sign-in can be refused with.
+struct Refusal {
+    int code;
+    std::string reason;
+};
+
+/// Who signs in with this request; the same text is the same account for ever. Throws a Refusal.
+using Identify = std::function<std::string(const Request& request, const Json& body)>;
+
+void Send(const Reply& reply, const Json& json) { reply.Send(json.dump(), "application/json"); }
+
+/// There is no network of phones here: the code for a number is its last six digits.
+std::string PhoneCode(const std::string& phone) {
+    return phone.substr(phone.size() - std::min<size_t>(phone.size(), 6));
+}
+
+std::string ByDevice(const Request&, const Json& body) {
+    std::string device = body.at("anonymousId");
+    if (device.empty()) throw Refusal{1001, "which device?"};
+    return "device " + device;
+}
+
+/// The account service would be asked here whose cookie it is.
+std::string ByCookie(const Request& request, const Json&) {
+    std::string cookie = request.Header("Cookie");
+    if (cookie.empty()) throw Refusal{1002, "the account service's cookie is missing"};
+    return "account " + cookie;
+}
+
+std::string ByPhone(const Request&, const Json& body) {
+    std::string phone = body.at("phone_number"), code = body.at("verification_code");
+    if (phone.empty() || code != PhoneCode(phone)) throw Refusal{1003, "the code is wrong"};
+    return "phone " + phone;
+}
+
+LocalServer::Handler SignIn(const LocalServer& server, Identify identify) {
+    return OnlySigned(server, [&server, identify](const Request& request, Reply reply) {
+        try {
+            size_t who = std::hash<std::string>()(identify(request, Json::parse(request.body)));
+            std::string account = std::to_string(100'000'000 + who % 900'000'000), token = RandomKey(24);
+            server.Options().accounts->Set(account, token);
+            reply.Header("Set-Cookie", "vr-account-id=" + account + "; Path=/");
+            reply.Header("Set-Cookie", "X-telvovr-auth-token=" + token + "; Path=/; HttpOnly");
+            Send(reply, {{"error_code", 0}, {"error_msg", ""}});
+        } catch (const Refusal& refusal) {
+            Send(reply, {{"error_code", refusal.code}, {"error_msg", refusal.reason}});
+        }
+    });
+}
+
+/// The account whose session cookie came with the request; empty when the cookie isn't good.
+std::string SignedIn(const Request& request, const LocalServer& server) {
+    std::string account, token;
+    for (const std::string& part : Split(request.Header("Cookie"), ';')) {
+        std::string pair = part.substr(std::min(part.find_first_not_of(' '), part.size()));
+        if (pair.starts_with("vr-account-id=")) account = pair.substr(pair.find('=') + 1);
+        if (pair.starts_with("X-telvovr-auth-token=")) token = pair.substr(pair.find('=') + 1);
+    }
+    return server.Options().accounts->Check(account, token) ? account : "";
+}
+
+/// A signed call of somebody who is signed in.
+LocalServer::Handler OwnAccount(const LocalServer& server,
+                                std::function<Json(const std::string& account)> act) {
+    return OnlySigned(server, [&server, act](const Request& request, Reply reply) {
+        std::string account = SignedIn(request, server);
+        if (account.empty()) return (void)reply.Status(401).Send("nobody is signed in\n");
+        Send(reply, act(account));
+    });
+}
+
+}  // namespace
+
+/// Signing in, as a device, with an account or with a phone, and what belongs to it. The world lets in whom
+/// these routes have let in.
+void AddSignIn(LocalServer& server) {
+    const std::string sign = "/vr/account/platform/auth/v1/";
+    server.Route("POST", sign + "anonymous/login", SignIn(server, ByDevice));
+    server.Route("POST", sign + "pass/login", SignIn(server, ByCookie));
+    server.Route("POST", sign + "verification_code/verify", SignIn(server, ByPhone));
+    server.Route("POST", sign + "verification_code/get", OnlySigned(server, [](const Request&, Reply reply) {
+                     Send(reply, {{"error_code", 0}, {"error_msg", ""}});
+                 }));
+
+    server.Route("GET", "/ostrel/api/v2/vr/client/tenant/query", OwnAccount(server, [](const std::string&) {
+                     return Json{{"code", 0}, {"message", ""}, {"data", {{"tenant_id", "ostrel"}}}};
+                 }));
+    server.Route("POST", "/ostrel/api/v2/client/user/cancel",
+                 OwnAccount(server, [&server](const std::string& account) {
+                     server.Options().accounts->Remove(account);
+                     return Json{{"code", 0}, {"message", ""}};
+                 }));
+}
+
+}  // namespace outside
