@@ -27,10 +27,15 @@ constexpr size_t PieceSize = 4096;
 /// A file that grows at its end. Every byte is the system's at once, so that a killed process loses none.
 class GrowingFile {
 public:
-    explicit GrowingFile(const std::string& path)
-        : m_path(path), m_file(open(path.c_str(), O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC, 0644)) {
-        if (m_file < 0) Fail();
-        m_size = engine::files::Size(path);
+    /// Makes the folders above when they are missing.
+    explicit GrowingFile(const std::string& path) : m_path(path), m_file(Open(path)) {
+        if (m_file < 0 && errno == ENOENT) {
+            engine::files::CreateFolder(std::filesystem::path(path).parent_path());
+            m_file = Open(path);
+        }
+        struct stat status;
+        if (m_file < 0 || fstat(m_file, &status) != 0) Fail();
+        m_size = static_cast<uint64_t>(status.st_size);
     }
     ~GrowingFile() { close(m_file); }
     GrowingFile(const GrowingFile&) = delete;
@@ -53,10 +58,13 @@ public:
     }
 
 private:
+    static int Open(const std::string& path) {
+        return open(path.c_str(), O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC, 0644);
+    }
     [[noreturn]] void Fail() const { throw engine::FileError::FromErrno(errno, m_path); }
 
     const std::string m_path;
-    const int m_file;
+    int m_file;
     uint64_t m_size = 0;
 };
 
@@ -126,7 +134,6 @@ void DownloadWorker::_Run() {
     const bool resumable = IsResumable(_task.LocalPath());
     Attempt attempt{resumable ? _task.LocalPath() : _task.LocalPath() + ".part"};
     const uint64_t listed = static_cast<uint64_t>(_task.Size());
-    engine::files::CreateFolder(std::filesystem::path(attempt.path).parent_path());
     GrowingFile file(attempt.path);
     if (!resumable) file.Restart();
 
