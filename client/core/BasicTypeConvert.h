@@ -10,8 +10,8 @@ class MsgTask;
 class MsgTaskActivity;
 }  // namespace Vask::GameObject
 
-/// From the world service's records to those of the core, which are new and share nothing with their source.
-/// What a source lacks stays absent or empty.
+/// From the world service's records to those of the core. These are new; only tables inside of variables are
+/// shared with the source. What it lacks stays absent or empty.
 namespace Telvo::Zuzi::QEL::MetaCore::BasicTypeConvert {
 
 // --- Objects and possessions

@@ -43,8 +43,6 @@ struct UserInfo {
 /// as long as the process. Main thread only.
 class GlobalData : public VR::Singleton<GlobalData> {
 public:
-    GlobalData();
-
     // --- The account
 
     /// Also what the core event "LoginSuccessed" brings.

@@ -14,9 +14,6 @@ namespace Telvo::Zuzi::QEL::MetaCore {
 ///     Lang::Instance().FormatString("current_version", "2.5.1")
 class Lang {
 public:
-    /// Where users get help; stands in some error texts. A deployment sets its own before the first use.
-    inline static std::string supportMailbox = "support@ostrel.example";
-
     static const Lang& Instance();
 
     /// Empty for an unknown name.

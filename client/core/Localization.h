@@ -5,6 +5,7 @@
 
 #include "client/core/ByteReader.h"
 #include "client/core/Singleton.h"
+#include "engine/base/Text.h"
 #include "engine/scene/SceneObject.h"
 
 namespace Telvo::Zuzi::QEL::MetaCore {

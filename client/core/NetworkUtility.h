@@ -1,12 +1,17 @@
 #pragma once
 
 #include <cstring>
+#include <functional>
 #include <optional>
 #include <string_view>
 #include <type_traits>
 
 #include "client/core/SessionRecords.h"
 #include "client/protocol/world_game_object.pb.h"
+
+namespace Telvo::Zuzi::QEL::MetaCore {
+class NetworkPlayer;
+}
 
 /// Between the object messages of the world protocol and the core's records; compression; records as bytes.
 ///
@@ -17,6 +22,11 @@ namespace Proto = QELBase::Proto::GameObject;
 using Bytes = std::vector<uint8_t>;
 using Defines::VarValue;
 using engine::Vector3;
+
+/// Fills a player from its record and has its avatar made. `OnInitComplete` comes once, now or later, also
+/// when there is no avatar in the end. Stands with the players, in objects/InitPlayer.cpp.
+void InitPlayer(const std::shared_ptr<NetworkPlayer>& player,
+                const std::shared_ptr<Defines::PlayerInfo>& data, std::function<void()> OnInitComplete);
 
 // --- Reading
 
@@ -56,15 +66,11 @@ Proto::MsgPosDir ToMsgPosDir(const TransformInfo& info);
 Proto::MsgPosDir GetMsgPosDir(Vector3 position, Vector3 direction);
 /// None for no value, a table, and a 64-bit float: the servers take none of them from a client.
 std::optional<Proto::MsgVarAny> GetVarAnyToProto(const VarValue& value);
-/// Of a 32-bit float. A template, so that whole numbers don't come here.
+Proto::MsgVarAny FloatToProto(float value);
+/// A template, so that whole numbers don't come here.
 template <std::same_as<float> T>
 Proto::MsgVarAny GetVarAnyToProto(T value) {
-    Proto::MsgVarFloat number;
-    number.set_fval(value);
-    Proto::MsgVarAny any;
-    any.set_etype(Proto::EnumVarType::Float);
-    any.set_byval(number.SerializeAsString());
-    return any;
+    return FloatToProto(value);
 }
 Proto::MsgVarObj CreateVarObjToProto(const VarObj& variable);
 Proto::MsgVarPool CreateVarPoolToProto(const VarPool& pool);

@@ -11,6 +11,17 @@
 #include "client/world/records/PossessionRecords.h"
 #include "client/world/records/VariableRecords.h"
 #include "engine/base/Describe.h"
+#include "engine/base/JsonData.h"
+
+namespace Telvo::Zuzi::QEL::World::Protocol::Defines {
+
+// Parts of the core's records for engine::ToJson, which finds them here.
+engine::JsonData ToJson(const VarPool& pool);
+engine::JsonData ToJson(const TransformInfo& info);
+engine::JsonData ToJson(const VehicleBindInfo& info);
+engine::JsonData ToJson(const engine::OrderedMap<int32_t, std::shared_ptr<TransformInfo>>& parts);
+
+}  // namespace Telvo::Zuzi::QEL::World::Protocol::Defines
 
 namespace Telvo::Zuzi::QEL::MetaCore {
 
@@ -21,7 +32,7 @@ namespace Defines = QEL::World::Protocol::Defines;
 using Text = std::optional<std::string>;
 
 // Players, things and possessions as scripts and listeners get them: copies that the world doesn't change any
-// more. What looks the same in both places is one type.
+// more. What looks the same in both places is one type. In JSON, the members' names are the keys.
 
 using Defines::TransformInfo;
 using Defines::VarObj;
@@ -56,6 +67,7 @@ struct ObjectInfo {
     /// For the log, as with the others.
     std::string ToString() const;
 };
+BOOST_DESCRIBE_STRUCT(ObjectInfo, (), (InstanceId, Name, Pool))
 
 struct MapObjectInfo {
     std::shared_ptr<ObjectInfo> Object;
@@ -70,6 +82,7 @@ struct MapObjectInfo {
     engine::Vector3 Direction() const { return TransInfo ? TransInfo->Direction : engine::Vector3(); }
     std::string ToString() const;
 };
+BOOST_DESCRIBE_STRUCT(MapObjectInfo, (), (Object, TransInfo, SubTransInfo, WorldId, SpaceId))
 
 /// Something that the user can do with a character.
 struct ClientFunction {
@@ -84,6 +97,9 @@ struct ClientFunction {
     Text strParam;
     Text strShowParams;
 };
+BOOST_DESCRIBE_STRUCT(ClientFunction, (),
+                      (strName, strDesc, strType, strTriggerType, strTriggerParam, strAction, strActionParam,
+                       strWhiteList, strParam, strShowParams))
 
 struct CharInfo {
     std::shared_ptr<MapObjectInfo> MapObj;
@@ -96,6 +112,7 @@ struct CharInfo {
 
     std::string ToString() const;
 };
+BOOST_DESCRIBE_STRUCT(CharInfo, (), (MapObj, Gender, StaticId, clientFunctions, BindInfo, IsBindVehicle))
 
 struct Currency {
     uint64_t nId = 0;
@@ -106,6 +123,7 @@ struct Currency {
     Text strResourceDir;
     Text strResourceName;
 };
+BOOST_DESCRIBE_STRUCT(Currency, (), (nId, nNum, strName, strDes, strResourceDir, strResourceName))
 
 struct PackItem {
     uint64_t nStaticId = 0;
@@ -126,12 +144,18 @@ struct PackItem {
     ItemStatus nItemStatusQElBase{};
     std::shared_ptr<VarPool> varPool;
 };
+BOOST_DESCRIBE_STRUCT(PackItem, (),
+                      (nStaticId, nId, nNum, nPos, nNew, strLink, limitTime, strAssetId, strGrantId,
+                       strGoodsId, nItemStatus, nItemStatusQElBase, varPool))
+
+engine::JsonData ToJson(const std::map<uint64_t, std::shared_ptr<PackItem>>& items);
 
 /// A change of the backpack.
 struct PackItems {
     std::map<uint64_t, std::shared_ptr<PackItem>> mapUpdate;
     std::vector<uint64_t> dels;
 };
+BOOST_DESCRIBE_STRUCT(PackItems, (), (mapUpdate, dels))
 
 struct PlayerInfo {
     std::shared_ptr<CharInfo> Char;
@@ -154,6 +178,10 @@ struct PlayerInfo {
     Text playerActionStateId = "";
     Text PlayerActionStateTime = "";
 };
+BOOST_DESCRIBE_STRUCT(PlayerInfo, (),
+                      (Char, headIcon, userId, CliType, faceModeId, strSurfaceEx, equipment, facesVersion,
+                       facesToken, nAppealNO, nSitNO, roleConfigs, transfiguration, basicstate,
+                       playerAllGears, playerActionStateId, PlayerActionStateTime))
 
 struct NpcInfo {
     std::shared_ptr<CharInfo> Char;
@@ -163,9 +191,11 @@ struct NpcInfo {
 
     std::string ToString() const;
 };
+BOOST_DESCRIBE_STRUCT(NpcInfo, (), (Char, OwnerId, InstanceId))
 
 struct GroundItemInfo {
     std::shared_ptr<MapObjectInfo> msgMapObj;
 };
+BOOST_DESCRIBE_STRUCT(GroundItemInfo, (), (msgMapObj))
 
 }  // namespace Telvo::Zuzi::QEL::MetaCore

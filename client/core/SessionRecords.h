@@ -160,6 +160,7 @@ struct Area {
     uint64_t id = 0;
     std::shared_ptr<VarPool> pool;
 };
+BOOST_DESCRIBE_STRUCT(Area, (), (id, pool))
 
 /// Somebody has to make this NPC's object, or give it up, and then call `onComplete`.
 struct InstantiateNPCMessage {

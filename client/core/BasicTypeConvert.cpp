@@ -1,0 +1,223 @@
+#include "client/core/BasicTypeConvert.h"
+
+#include "client/protocol/vask/MiscGameObject.pb.h"
+#include "client/world/replica/PlayerInfo.h"
+
+namespace Telvo::Zuzi::QEL::MetaCore::BasicTypeConvert {
+
+namespace Vask = ::Vask::GameObject;
+
+namespace {
+
+/// What `convert` makes of each entry, in order. There is always a list.
+template <typename Source, typename Convert>
+auto ListOf(const Records<Source>& source, Convert convert) {
+    std::vector<decltype(convert(std::declval<const Source&>()))> list;
+    if (!source) return list;
+    for (const auto& entry : *source) {
+        if (entry) list.push_back(convert(*entry));
+    }
+    return list;
+}
+
+std::shared_ptr<TransformInfo> Copy(const std::shared_ptr<TransformInfo>& source) {
+    return source ? std::make_shared<TransformInfo>(*source) : std::make_shared<TransformInfo>();
+}
+
+template <typename From, typename To>
+void CopyNumbers(const From& from, To& to) {
+    to.insert(from.begin(), from.end());
+}
+template <typename From, typename Number>
+void CopyNumbers(const From& from, google::protobuf::RepeatedField<Number>& to) {
+    to.Add(from.begin(), from.end());
+}
+
+void ToTaskDoing(const Defines::TaskDoing& source, Vask::MsgTaskDoing& target) {
+    target.set_ntaskid(source.TaskId);
+    target.set_ntaskstatus(static_cast<Vask::EnumTaskStatus>(source.TaskStatus));
+    target.set_bnew(source.IsNew);
+    target.set_activity_id(source.ActivityId);
+    target.set_create_time(source.CreateTime);
+    target.set_update_time(source.UpdateTime);
+    CopyNumbers(source.MapConditions, *target.mutable_mapconditions());
+}
+
+void ToActivityDoing(const Defines::ActivityDoing& source, Vask::MsgTaskActivityDoing& target) {
+    target.set_id(source.Id);
+    target.set_create_time(source.CreateTime);
+    target.set_is_new(source.IsNew);
+    CopyNumbers(source.MapConditions, *target.mutable_map_conditions());
+    CopyNumbers(source.MapRewards, *target.mutable_map_rewards());
+}
+
+}  // namespace
+
+// --- Objects and possessions
+
+std::shared_ptr<ObjectInfo> ToObjectInfo(const Defines::PlayerInfo& info) {
+    return std::make_shared<ObjectInfo>(info.Id, info.Name, ToVarPool(info.Pool));
+}
+
+std::shared_ptr<MapObjectInfo> ToMapObjectInfo(const Defines::PlayerInfo& info) {
+    auto object = std::make_shared<MapObjectInfo>();
+    object->Object = ToObjectInfo(info);
+    object->TransInfo = Copy(info.TransInfo);
+    object->WorldId = info.WorldId;
+    object->SpaceId = info.SpaceId;
+    return object;
+}
+
+std::shared_ptr<VarPool> ToVarPool(const std::shared_ptr<Defines::VarPool>& pool) {
+    if (!pool) return nullptr;
+    auto copy = std::make_shared<VarPool>(*pool);
+    for (auto& [name, variable] : copy->AllVars) {
+        if (variable) variable = ToVarObj(*variable);
+    }
+    return copy;
+}
+
+std::shared_ptr<VarObj> ToVarObj(const Defines::VarObj& variable) {
+    return std::make_shared<VarObj>(variable);
+}
+
+std::shared_ptr<Currency> ToCurrency(const Defines::Currency& currency) {
+    return std::make_shared<Currency>(currency.Id, currency.Num, currency.Name, currency.Des,
+                                      currency.ResourceDir, currency.ResourceName);
+}
+
+std::shared_ptr<VehicleBindInfo> ToVehicleBindInfo(const std::shared_ptr<Defines::VehicleBindInfo>& info) {
+    return info ? std::make_shared<VehicleBindInfo>(info->Id, Copy(info->RelativeTransInfo)) : nullptr;
+}
+
+std::shared_ptr<Vask::MsgTask> ToMsgTask(const std::shared_ptr<Defines::Task>& task) {
+    if (!task) return nullptr;
+    auto message = std::make_shared<Vask::MsgTask>();
+    for (const auto& doing : task->TaskDoings) {
+        if (doing) ToTaskDoing(*doing, *message->add_arrmsgtaskdoings());
+    }
+    CopyNumbers(task->TaskDones, *message->mutable_arrmsgtaskdones());
+    CopyNumbers(task->TaskDels, *message->mutable_arrmsgtaskdels());
+    CopyNumbers(task->TaskFrozens, *message->mutable_maptaskfrozens());
+    return message;
+}
+
+std::shared_ptr<Vask::MsgTaskActivity> ToMsgTaskActivity(const std::shared_ptr<Defines::Activity>& activity) {
+    if (!activity) return nullptr;
+    auto message = std::make_shared<Vask::MsgTaskActivity>();
+    for (const auto& doing : activity->ActivityDoing) {
+        if (doing) ToActivityDoing(*doing, *message->add_arr_activity_doing());
+    }
+    CopyNumbers(activity->ActivityDel, *message->mutable_arr_activity_del());
+    CopyNumbers(activity->ActivityFrozen, *message->mutable_arr_activity_frozen());
+    return message;
+}
+
+// --- Lists
+
+WorldList ToWorldList(const Defines::WorldList& source) {
+    return {ListOf(source.List, [](const Defines::WorldInfo& world) {
+        return World{world.Name, {}, world.Id};
+    })};
+}
+
+SpaceList ToSpaceList(const Defines::SpaceList& source, uint64_t worldId) {
+    return {worldId, ListOf(source.List, [](const Defines::SpaceInfo& space) {
+                return Space{space.Name, {}, space.Id};
+            })};
+}
+
+RoleList ToRoleList(const Defines::RoleList& source) {
+    return {ListOf(source.List, [](const Defines::Role& role) {
+        return Role{role.Name, role.Gender, role.Staticid, role.Expire};
+    })};
+}
+
+namespace {
+
+Friend Person(uint64_t roleId, uint64_t userId, const std::string& name, const std::string& icon) {
+    Friend person;
+    person.id = roleId;
+    person.user_id = userId;
+    person.name = name;
+    person.icon = icon;
+    return person;
+}
+
+}  // namespace
+
+FriendList ToFriendList(const Records<Defines::FriendInfo>& friends) {
+    std::vector<Friend> list = ListOf(friends, [](const Defines::FriendInfo& source) {
+        Friend person = Person(source.RoleId, source.UserId, source.UserName, source.HeadIcon);
+        person.note = source.Note;
+        person.online = source.IsOnline;
+        person.friendStatus = source.FriendStatus;
+        person.agreeTimeSnamp = source.AgreeTimeSnamp;
+        return person;
+    });
+    std::erase_if(list, [](const Friend& person) { return person.friendStatus == FriendStatus::Delete; });
+    return {std::move(list)};
+}
+
+FriendList ToFriendList(const Records<Defines::FriendRequestInfo>& requests) {
+    return {ListOf(requests, [](const Defines::FriendRequestInfo& source) {
+        Friend person = Person(source.RoleId, source.UserId, source.UserName, source.HeadIcon);
+        person.applyTimeSnamp = source.UnixStamp;
+        return person;
+    })};
+}
+
+FriendList ToFriendList(const Records<Defines::FriendRequestHistoryInfo>& requests) {
+    return {ListOf(requests, [](const Defines::FriendRequestHistoryInfo& source) {
+        Friend person = Person(source.RoleId, source.UserId, source.UserName, source.HeadIcon);
+        person.applyTimeSnamp = source.UnixStamp;
+        person.status = static_cast<FriendApplyStatus>(source.Status);
+        return person;
+    })};
+}
+
+FriendList ToFriendList(const Records<Defines::QueryUserInfo>& users) {
+    return {ListOf(users, [](const Defines::QueryUserInfo& source) {
+        return Person(source.RoleId, source.UserId, source.Name, source.HeadIcon);
+    })};
+}
+
+// --- Chat
+
+ChatMessageInfo ToChatMessageInfo(const Defines::ChatMessageInfo& message) {
+    return {message.Id,
+            message.Type,
+            message.FromType,
+            message.FromId,
+            message.FromRoleId,
+            message.FromRoleName,
+            message.FromCustom,
+            message.ToUserId,
+            message.ToUserRoleId,
+            message.ToUserRoleName,
+            message.ToChannelId,
+            message.ContentType,
+            message.SimpleText,
+            message.RichText,
+            static_cast<int64_t>(message.Timestamp),
+            message.Read};
+}
+
+ChatMessageList ToChatMessageList(const Defines::ChatMessageList& source) {
+    ChatMessageList list;
+    list.messages = ListOf(source.Messages, ToChatMessageInfo);
+    return list;
+}
+
+ChannelBaseInfo ToChannelBaseInfo(const Defines::ChannelBaseInfo& channel) {
+    return {{channel.ExtendedData}, channel.ChannelId,    channel.Name,
+            channel.ChannelType,    channel.SpecificType, channel.TopNumber};
+}
+
+ChatRecord ToChatRecord(const Defines::ChatRecord& record) {
+    auto last =
+        record.LastMsg ? std::make_shared<ChatMessageInfo>(ToChatMessageInfo(*record.LastMsg)) : nullptr;
+    return {record.Id, record.ToId, std::move(last), record.UnReadMsgCount};
+}
+
+}  // namespace Telvo::Zuzi::QEL::MetaCore::BasicTypeConvert

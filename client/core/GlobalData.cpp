@@ -1,0 +1,46 @@
+#include "client/core/GlobalData.h"
+
+#include "client/core/session/NetworkManager.h"
+#include "engine/render/Pipeline.h"
+#include "engine/scene/Application.h"
+
+namespace Telvo::Zuzi::QEL::MetaCore {
+
+const std::shared_ptr<World>& GlobalData::GetCurWorld() {
+    if (!currentWorld) currentWorld = std::make_shared<World>();
+    currentWorld->id = curWorldId;
+    return currentWorld;
+}
+
+const std::shared_ptr<Space>& GlobalData::GetCurSpace() {
+    if (!currentSpace) currentSpace = std::make_shared<Space>();
+    currentSpace->id = curSpaceId;
+    return currentSpace;
+}
+
+void GlobalData::ResetDefaultPipline() {
+    pipeline = "urp";
+    engine::PipelineSettings::SetCurrent(urp);
+}
+
+uint32_t GlobalData::VersionCliType() const { return NetworkManager::Instance()->VersionCliType; }
+void GlobalData::SetVersionCliType(uint32_t type) { NetworkManager::Instance()->VersionCliType = type; }
+uint32_t GlobalData::VersionChannelType() const { return NetworkManager::Instance()->VersionChannelType; }
+void GlobalData::SetVersionChannelType(uint32_t type) {
+    NetworkManager::Instance()->VersionChannelType = type;
+}
+std::string GlobalData::VersionEquipType() const { return NetworkManager::Instance()->VersionEquipType; }
+void GlobalData::SetVersionEquipType(std::string type) {
+    NetworkManager::Instance()->VersionEquipType = std::move(type);
+}
+bool GlobalData::ChatForbid() const { return NetworkManager::Instance()->unForbidTime != 0; }
+
+int64_t GlobalData::GetCurrentTime() const { return engine::Application::Get().clock.UtcMilliseconds(); }
+
+void GlobalData::SendCoreEvent(std::string_view type, engine::Payload data, bool global) {
+    const auto event = std::make_shared<Message::CoreEvent>(std::string(type), std::move(data));
+    engine::MessageBus::Get().Post(global ? Message::Type::CoreEvent : Message::Type::InternalCoreEvent,
+                                   event);
+}
+
+}  // namespace Telvo::Zuzi::QEL::MetaCore
