@@ -65,10 +65,27 @@ struct ToProto {
 Vector3 ToVector3(const Proto::MsgVarVector3& vector) { return Shared::ToVector(vector); }
 VarValue ToObject(const Proto::MsgVarAny& value) { return Shared::ToObject(value); }
 std::shared_ptr<VarTable> ToTable(const Proto::MsgVarTable& table) { return Shared::ToTable(table); }
-std::shared_ptr<VarObj> ToVarObj(const Proto::MsgVarObj& variable) { return Shared::ToVarObj(variable); }
-std::shared_ptr<VarPool> ToVarPool(const Proto::MsgVarPool& pool) { return Shared::ToVarPool(pool); }
 std::shared_ptr<TransformInfo> ToTransformInfo(const Proto::MsgPosDir& posDir) {
     return Shared::ToTransformInfo(posDir);
+}
+
+std::shared_ptr<VarObj> ToVarObj(const Proto::MsgVarObj& variable) {
+    auto record = Shared::ToVarObj(variable);
+    if (!record) return nullptr;
+    // The replica takes an open flag for true; here it stays open.
+    if (!variable.has_btoownerclient()) record->ToOwnerClient.reset();
+    if (!variable.has_btootherclient()) record->ToOtherClient.reset();
+    if (!variable.has_btodb()) record->ToDb.reset();
+    return record;
+}
+
+std::shared_ptr<VarPool> ToVarPool(const Proto::MsgVarPool& pool) {
+    if (!IsPresent(pool)) return nullptr;
+    auto record = std::make_shared<VarPool>();
+    record->ForceAll = pool.bforceall();
+    record->DelVars.assign(pool.arrdelvars().begin(), pool.arrdelvars().end());
+    for (const auto& [name, variable] : pool.mapallvars()) record->AllVars[name] = ToVarObj(variable);
+    return record;
 }
 
 std::shared_ptr<ObjectInfo> ToObject(const Proto::MsgGameObjectBase& object) {
