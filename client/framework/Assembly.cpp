@@ -4,48 +4,49 @@
 #include "client/framework/EventManager.h"
 #include "client/framework/HttpClient.h"
 #include "client/framework/Loom.h"
+#include "client/framework/modules/AssetsManager.h"
+#include "client/framework/modules/ComponentHotUpdateManager.h"
+#include "client/framework/modules/XRBehaviour.h"
 #include "client/framework/update/AssetsDownloader.h"
 #include "engine/scene/FieldValues.h"
 
 namespace Telvo::APPFramework {
 
+namespace {
+
+/// The usual fetcher: a service that is made without arguments. Its key is the interface's own.
+template <typename Interface, typename Service>
+class FetcherOf : public Core::CachedServiceFetcher<Interface> {
+public:
+    static Core::ServiceProviderAttribute Provider() {
+        const Core::ServiceReferenceAttribute key = Interface::Reference();
+        return {key.Module(), key.Name()};
+    }
+
+protected:
+    std::shared_ptr<Interface> CreateService() override { return std::make_shared<Service>(); }
+};
+
+}  // namespace
+
 namespace Impl::Fetcher {
 
-class EventManagerFetcher : public Core::CachedServiceFetcher<Protocol::IEventManager> {
-public:
-    static Core::ServiceProviderAttribute Provider() { return {"Event", "Manager"}; }
+using namespace Protocol;
 
-protected:
-    std::shared_ptr<Protocol::IEventManager> CreateService() override {
-        return std::make_shared<EventManager>();
-    }
-};
-
-class InternalEventManagerFetcher : public Core::CachedServiceFetcher<Protocol::IInternalEventManager> {
-public:
-    static Core::ServiceProviderAttribute Provider() { return {"InternalEvent", "Manager"}; }
-
-protected:
-    std::shared_ptr<Protocol::IInternalEventManager> CreateService() override {
-        return std::make_shared<InternalEventManager>();
-    }
-};
-
-class AssetsDownloaderCreatorFetcher : public Core::CachedServiceFetcher<Protocol::IAssetsDownloaderCreator> {
-public:
-    static Core::ServiceProviderAttribute Provider() { return {"AssetsDownloader", "Creator"}; }
-
-protected:
-    std::shared_ptr<Protocol::IAssetsDownloaderCreator> CreateService() override {
-        return std::make_shared<AssetsDownloaderCreator>();
-    }
-};
+class EventManagerFetcher : public FetcherOf<IEventManager, EventManager> {};
+class InternalEventManagerFetcher : public FetcherOf<IInternalEventManager, InternalEventManager> {};
+class AssetsDownloaderCreatorFetcher : public FetcherOf<IAssetsDownloaderCreator, AssetsDownloaderCreator> {};
+class AssetsManagerFetcher : public FetcherOf<IAssetsManager, AssetsManager> {};
+class InternalAssetsManagerFetcher : public FetcherOf<IInternalAssetsManager, InternalAssetsManager> {};
+class ComponentHotUpdateManagerFetcher
+    : public FetcherOf<IComponentHotUpdateManager, ComponentHotUpdate::ComponentHotUpdateManager> {};
 
 }  // namespace Impl::Fetcher
 
 Assembly FrameworkServices() {
     using namespace Impl::Fetcher;
-    return Assembly::Of<EventManagerFetcher, InternalEventManagerFetcher, AssetsDownloaderCreatorFetcher>(
+    return Assembly::Of<EventManagerFetcher, InternalEventManagerFetcher, AssetsDownloaderCreatorFetcher,
+                        AssetsManagerFetcher, InternalAssetsManagerFetcher, ComponentHotUpdateManagerFetcher>(
         "Telvo.APPFramework");
 }
 
@@ -53,6 +54,8 @@ void RegisterFrameworkTypes() {
     engine::ComponentType::Register<Utility::App>();
     engine::ComponentType::Register<VR::Loom>();
     engine::ComponentType::Register<VR::HttpClient>();
+    engine::ComponentType::Register<Global::XRBehaviourOrbix>();
+    engine::ComponentType::Register<Internal::InternalXRBehaviourOrbix>();
 }
 
 }  // namespace Telvo::APPFramework

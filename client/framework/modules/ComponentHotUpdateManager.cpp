@@ -1,0 +1,76 @@
+#include "client/framework/modules/ComponentHotUpdateManager.h"
+
+#include "client/framework/LoggerUtils.h"
+#include "client/framework/PathUtils.h"
+#include "client/framework/modules/PackageFiles.h"
+#include "engine/base/JsonMapping.h"
+
+namespace Telvo::APPFramework::ComponentHotUpdate {
+
+namespace {
+
+void Log(const std::string& message) {
+    Utility::LoggerUtils::Log(message, "componentHotUpdateManager", Utility::LoggerUtils::red);
+}
+
+}  // namespace
+
+std::string ComponentManifest::ToString() const { return engine::ToJson(*this).Write(); }
+
+void ComponentHotUpdateManager::Init(const std::string& folder, bool isLocalAssets) {
+    assetsFolder = folder;
+    localAssets = isLocalAssets;
+    if (componentManifest) return;
+    const std::string path =
+        Core::FindPackageFile(assetsFolder, std::string(COMPONENT_PATH) + COMPONENT_MANIFEST_NAME);
+    const std::string text = Utility::PathUtils::GetDataFromStreamingAssets(path).value_or("");
+    Log("Load manifestData finish: " + text);
+    if (text.empty()) return;
+    componentManifest =
+        engine::FromJson<ComponentManifest>(engine::JsonData::Parse(text), engine::KeyCase::Ignored);
+}
+
+void ComponentHotUpdateManager::LoadDependencyAssemblies(
+    const std::string& dllName, const std::function<void(const std::string& path)>& loadAct) {
+    const Names names = GetDependencyByName(dllName);
+    Log(engine::Format("Load dependency component dll start. dllName: {0} dependency Length: {1}", dllName,
+                       names.size()));
+    for (const std::string& name : names) loadAct(Core::FindPackageFile(assetsFolder, COMPONENT_PATH + name));
+}
+
+std::optional<ComponentHotUpdateManager::Names> ComponentHotUpdateManager::GetHotUpdateAssemblies() const {
+    if (!componentManifest) return std::nullopt;
+    return componentManifest->hotupdate_dlls;
+}
+
+void ComponentHotUpdateManager::Visit(const std::string& node, std::set<std::string>& visited,
+                                      Names& result) const {
+    if (!visited.insert(node).second) return;
+    if (const Names* needs = componentManifest->dependencys.Find(node)) {
+        for (const std::string& name : *needs) Visit(name, visited, result);
+    }
+    result.push_back(node);
+}
+
+ComponentHotUpdateManager::Names ComponentHotUpdateManager::GetDependencyByName(
+    const std::string& dllName) const {
+    if (!componentManifest) return {};
+    Utility::LoggerUtils::Log("GetDependencyByName111111111");
+    Names result;
+    std::set<std::string> visited;
+    if (componentManifest->dependencys.Has(dllName)) Visit(dllName, visited, result);
+    Utility::LoggerUtils::Log(engine::Format("GetDependencyByName222: len:{0}", result.size()));
+    std::erase(result, dllName);
+    return result;
+}
+
+ComponentHotUpdateManager::Names ComponentHotUpdateManager::GetAllDependency() const {
+    Names result;
+    std::set<std::string> visited;
+    if (componentManifest) {
+        for (const auto& [name, needs] : componentManifest->dependencys) Visit(name, visited, result);
+    }
+    return result;
+}
+
+}  // namespace Telvo::APPFramework::ComponentHotUpdate

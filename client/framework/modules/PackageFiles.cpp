@@ -1,0 +1,17 @@
+#include "client/framework/modules/PackageFiles.h"
+
+#include "client/framework/PathUtils.h"
+#include "client/framework/update/Assets.h"
+#include "engine/base/Errors.h"
+#include "engine/device/Files.h"
+
+namespace Telvo::APPFramework::Core {
+
+std::string FindPackageFile(const std::string& resourceDir, const std::string& relative) {
+    if (!StaysInFolder(relative))
+        throw engine::InvalidArgumentError("\"" + relative + "\" is no package file");
+    const std::string own = Utility::PathUtils::GetPersistentDataPath(resourceDir + "/" + relative);
+    return engine::files::Exists(own) ? own : Utility::PathUtils::GetStreamingFilePath(relative);
+}
+
+}  // namespace Telvo::APPFramework::Core

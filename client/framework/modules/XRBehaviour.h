@@ -1,0 +1,116 @@
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "engine/physics/Physics.h"
+#include "engine/scene/SceneObject.h"
+
+namespace Telvo::APPFramework::Utility {
+
+/// A component that hears of UI events on its object and below. They go to the nearest listener first, and
+/// stop at the first that answers false.
+class IUIEventListener {
+public:
+    virtual ~IUIEventListener() = default;
+    virtual bool OnUIEventListener(const std::string& EventType, engine::SceneObject& go) = 0;
+};
+
+/// What the behaviours of both families have in common: scripts override what they need of this, of
+/// engine::Component and of engine::ContactListener. For pointers, images and the like they add the engine's
+/// interface to their own class.
+template <typename Host>
+class ScriptBehaviour : public engine::Component, public engine::ContactListener, public IUIEventListener {
+public:
+    /// What attached it, with data from the scene; set before the first callback. None when it was added by
+    /// code.
+    engine::Ref<Host> BaseMono;
+
+    /// Called once by XRBehaviourOrbix::DllClass().
+    virtual void Init() {}
+    bool OnUIEventListener(const std::string&, engine::SceneObject&) override { return true; }
+
+    BOOST_DESCRIBE_CLASS(ScriptBehaviour, (engine::Component), (BaseMono), (), ())
+};
+
+}  // namespace Telvo::APPFramework::Utility
+
+namespace Telvo::APPFramework::Internal {
+
+class InternalXRBehaviourOrbix;
+
+/// The base of the scripts in the client's own package.
+class InternalXRBehaviour : public Utility::ScriptBehaviour<InternalXRBehaviourOrbix> {
+    using Base = Utility::ScriptBehaviour<InternalXRBehaviourOrbix>;
+    BOOST_DESCRIBE_CLASS(InternalXRBehaviour, (Base), (), (), ())
+};
+
+/// Something in the scene that a script refers to.
+struct BehaviourParamas {
+    engine::Ref<engine::Transform> parama;
+    std::string paramaName;
+};
+BOOST_DESCRIBE_STRUCT(BehaviourParamas, (), (parama, paramaName))
+
+/// Stands in scene data for a script of the client's own package, which didn't exist when the scene was made:
+/// attaches it by its class name when the object wakes up. When that fails, the object stays switched off.
+class InternalXRBehaviourOrbix : public engine::Component {
+public:
+    std::string scriptClassName;
+    // For the script.
+    std::string OtherData;
+    std::vector<BehaviourParamas> ExtralDatas;
+    bool NeedUpdate = true;
+    bool bInit = false;
+
+    void OnCreated() override;
+
+    BOOST_DESCRIBE_CLASS(InternalXRBehaviourOrbix, (engine::Component),
+                         (scriptClassName, OtherData, ExtralDatas, NeedUpdate, bInit), (), ())
+
+private:
+    void Attach();
+};
+
+}  // namespace Telvo::APPFramework::Internal
+
+namespace Telvo::APPFramework::Global {
+
+class XRBehaviourOrbix;
+
+/// The base of the scripts in the packages of worlds.
+class XRBehaviour : public Utility::ScriptBehaviour<XRBehaviourOrbix> {
+    using Base = Utility::ScriptBehaviour<XRBehaviourOrbix>;
+    BOOST_DESCRIBE_CLASS(XRBehaviour, (Base), (), (), ())
+};
+
+struct BehaviourParamas {
+    engine::Ref<engine::Transform> parama;
+    std::string paramaName;
+};
+BOOST_DESCRIBE_STRUCT(BehaviourParamas, (), (parama, paramaName))
+
+/// The same for a script of the current world's package.
+class XRBehaviourOrbix : public engine::Component {
+public:
+    std::string scriptClassName;
+    // For the script.
+    std::string OtherData;
+    std::vector<BehaviourParamas> ExtralDatas;
+    /// Init() of the behaviour has been called.
+    bool bInit = false;
+    engine::Ref<XRBehaviour> GenClass;
+
+    void OnCreated() override;
+    /// The attached behaviour. One that isn't there yet is added and gets its Init(); none when that can't
+    /// be.
+    XRBehaviour* DllClass();
+
+    BOOST_DESCRIBE_CLASS(XRBehaviourOrbix, (engine::Component),
+                         (scriptClassName, OtherData, ExtralDatas, bInit, GenClass), (), ())
+
+private:
+    void Attach();
+};
+
+}  // namespace Telvo::APPFramework::Global

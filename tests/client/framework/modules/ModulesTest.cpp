@@ -1,0 +1,200 @@
+#include "client/framework/Assembly.h"
+#include "client/framework/modules/AssetsManager.h"
+#include "client/framework/modules/ComponentHotUpdateManager.h"
+#include "client/framework/modules/XRBehaviour.h"
+#include "engine/assets/Content.h"
+#include "engine/base/Errors.h"
+#include "tests/client/framework/update/UpdateTest.h"
+
+namespace engine::test {
+
+using Protocol::IAssetsManager;
+using Protocol::IInternalAssetsManager;
+using testing::ElementsAre;
+
+/// A client whose main package is "home", with modules on the device and among what was shipped.
+class ModulesTest : public UpdateTest {
+protected:
+    ModulesTest() {
+        ServiceManager::ClearService();
+        ServiceManager::RegisterServiceByAssembly(FrameworkServices());
+        RegisterFrameworkTypes();
+        assets::Start(app);
+        m_sink = Logger::Shared().SetSink([this](Severity severity, std::string_view line) {
+            const size_t at = std::min(line.find("tea "), line.find("component "));
+            if (severity == Severity::Log && at == 0) said.emplace_back(line);
+            if (severity != Severity::Log) log.emplace_back(line);
+        });
+    }
+    ~ModulesTest() override {
+        Logger::Shared().SetSink(m_sink);
+        ServiceManager::ClearService();
+    }
+
+    static std::string Module(const std::string& name) {
+        return files::Read(BUILD_FOLDER "/lib/Tea" + name + ".dll");
+    }
+    void Ship(const std::string& path, const std::string& bytes) const {
+        files::Write(folder + "/shipped/config/" + path, bytes);
+    }
+    static std::shared_ptr<Impl::Assets> Package(const std::string& place) {
+        return std::make_shared<Impl::Assets>("", place, false);
+    }
+    std::shared_ptr<IInternalAssetsManager> Internal() const {
+        auto manager = ServiceManager::Get<IInternalAssetsManager>();
+        manager->Init("TLHotfix.dll", "TLHotfix.pdb", false);
+        manager->SetAssets(Package("home"));
+        return manager;
+    }
+    Lines Said() { return std::exchange(said, {}); }
+
+    Lines said;
+
+private:
+    Logger::Sink m_sink;
+};
+
+TEST_F(ModulesTest, OnlyVerifiedModulesRun) {
+    Ship("TLHotfix.dll", Module("1"));
+    Publish("1.0.0.1", {{"TLHotfix.dll", Module("2")}});
+    const Lines old{"tea loaded 1", "tea main 2"}, fresh{"tea loaded 2", "tea main 2"};
+
+    const auto manager = Internal();
+    manager->UnLoadScript();
+    manager->LoadScript();
+    EXPECT_EQ(Said(), old);
+    EXPECT_EQ(Update(), "");
+    manager->LoadScript();
+    EXPECT_EQ(Said(), fresh);
+    manager->UnLoadScript();
+    EXPECT_THAT(Said(), ElementsAre("tea unloaded"));
+
+    // Damaged, cut off, another module, and one that nobody vouches for.
+    const std::string list = files::Read(home + "/version_config.json"), good = Module("2");
+    std::string damaged = good;
+    damaged[damaged.size() / 2] ^= 1;
+    const std::pair<std::string, std::string> cases[] = {{damaged, list},
+                                                         {good.substr(0, 5000), list},
+                                                         {Module("A"), list},
+                                                         {good, "{"},
+                                                         {good, R"({"contents":[{"path":"TLHotfix.dll"}]})"}};
+    for (const auto& [bytes, listed] : cases) {
+        files::Write(home + "/TLHotfix.dll", bytes);
+        files::Write(home + "/version_config.json", listed);
+        log.clear();
+        manager->LoadScript();
+        EXPECT_EQ(Said(), old);
+        EXPECT_FALSE(log.empty());
+    }
+    files::Remove(folder + "/shipped/config/TLHotfix.dll");
+    EXPECT_THROW(manager->LoadScript([] { FAIL(); }), ModuleError);
+    files::Remove(home + "/TLHotfix.dll");
+    EXPECT_THROW(manager->LoadScript([] { FAIL(); }), FileError);
+    EXPECT_THROW(manager->LoadComponentScript("../TLHotfix.dll", nullptr), InvalidArgumentError);
+    EXPECT_THROW(manager->SetAssets(Package("../home")), InvalidArgumentError);
+}
+
+TEST_F(ModulesTest, ComponentsLoadAfterWhatTheyNeed) {
+    for (const std::string name : {"A", "B", "C", "D"}) Ship("Components/" + name + ".dll", Module(name));
+    Ship(
+        "Components/manifest.json",
+        R"({"HotUpdate_Dlls":["A.dll"],"dependencys":{"A.dll":["B.dll","C.dll"],"B.dll":["D.dll"],"C.dll":["D.dll"],
+             "E.dll":["D.dll"],"x":["y"],"y":["x"]}})");
+    const auto manager = Internal();
+    const auto manifest = ServiceManager::Get<Protocol::IComponentHotUpdateManager>();
+    EXPECT_THAT(manifest->GetDependencyByName("A.dll"), ElementsAre("D.dll", "B.dll", "C.dll"));
+    EXPECT_THAT(manifest->GetDependencyByName("x"), ElementsAre("y"));
+    EXPECT_THAT(manifest->GetDependencyByName("D.dll"), ElementsAre());
+    EXPECT_THAT(manifest->GetAllDependency(),
+                ElementsAre("D.dll", "B.dll", "C.dll", "A.dll", "E.dll", "y", "x"));
+    EXPECT_THAT(*manifest->GetHotUpdateAssemblies(), ElementsAre("A.dll"));
+
+    std::string loaded;
+    manager->LoadComponentScript("A.dll", [&](ScriptModule& module) { loaded = module.Name(); });
+    EXPECT_EQ(loaded, "A");
+    EXPECT_THAT(Said(), ElementsAre("component D", "component B", "component C", "component A"));
+    EXPECT_TRUE(manager->GetAssemblyType("B.dll", "TeaB.Part"));
+    EXPECT_FALSE(manager->GetAssemblyType("A.dll", "TeaA.Part"));
+
+    // Another one that needs D gets it without loading it again.
+    Ship("Components/E.dll", Module("A"));
+    manager->LoadComponentScript("E.dll", nullptr);
+    EXPECT_THAT(Said(), ElementsAre("component A"));
+}
+
+TEST_F(ModulesTest, CatalogsFollowThePackage) {
+    Impl::InternalAssetsManager internal;
+    internal.SetAssets(Package("home"));
+    EXPECT_EQ(internal.InternalIdTransform("/x/catalog.json"), "/x/catalog.json");
+    files::Write(home + "/catalog.json", "{}");
+    EXPECT_EQ(internal.InternalIdTransform("/x/catalog.json"), home + "/catalog.json");
+    EXPECT_EQ(internal.InternalIdTransform("/x/home/lamp"), "/x/home/lamp");
+
+    Impl::AssetsManager worlds;
+    worlds.SetAssets(Package("home"));
+    EXPECT_EQ(worlds.AddressableTransform("/x/settings.json"), home + "/settings.json");
+    EXPECT_EQ(worlds.AddressableTransform("https://a/home/lamp"), "https://a/home/lamp");
+    worlds.SetAssets(Package("garden"));
+    EXPECT_EQ(worlds.AddressableTransform("https://a/home/home/lamp"), "https://a/garden/garden/lamp");
+    EXPECT_EQ(worlds.AddressableTransform("https://a/homes/home.png"), "https://a/homes/home.png");
+    EXPECT_EQ(worlds.AddressableTransform(home + "/lamp"), folders::Persistent() + "/garden/lamp");
+    EXPECT_EQ(worlds.AddressableTransform(home + "/catalog.json"),
+              folders::Persistent() + "/garden/catalog.json");
+    EXPECT_EQ(worlds.AddressableTransform(folder), folder);
+}
+
+TEST_F(ModulesTest, ScenesAttachScriptsByName) {
+    Ship("TLHotfix.dll", Module("1"));
+    Ship("Hotfix.dll", Module("1"));
+    Internal()->LoadScript();
+    const auto worlds = ServiceManager::Get<IAssetsManager>();
+    worlds->Init("Hotfix.dll", "Hotfix.pdb", false);
+    worlds->SetAssets(Package("world"));
+    worlds->LoadScript();
+    EXPECT_EQ(Said().back(), "tea world 2 0");
+
+    const auto open = [&](const std::string& host, const std::string& script) {
+        Scenes::Get().Open(
+            "Test",
+            JsonData::Parse(R"({"children":[{"name":"Pot","components":[{"type":"Telvo.APPFramework.)" +
+                            host + R"(","fields":{"scriptClassName":")" + script + R"("}}]}]})"),
+            SceneMode::Single);
+        SceneObject* pot = nullptr;
+        Scenes::Get().Walk(true, [&](SceneObject& object) { pot = object.Name() == "Pot" ? &object : pot; });
+        return pot;
+    };
+    const std::string inner = "Internal.InternalXRBehaviourOrbix", global = "Global.XRBehaviourOrbix";
+
+    SceneObject* pot = open(inner, "Hotfix.Kettle");
+    EXPECT_TRUE(pot->Active());
+    EXPECT_THAT(Said(), ElementsAre("tea created with host"));
+    app.Step();
+    EXPECT_THAT(Said(), ElementsAre("tea frame"));
+
+    pot = open(global, "Hotfix.Custom.Cup");
+    EXPECT_THAT(Said(), ElementsAre("tea created with host"));
+    auto* host = pot->GetComponent<Global::XRBehaviourOrbix>();
+    ASSERT_TRUE(host->GenClass);
+    EXPECT_EQ(host->DllClass(), pot->GetComponent<Global::XRBehaviour>());
+    EXPECT_TRUE(host->DllClass()->OnUIEventListener("PointerClick", *pot));
+    EXPECT_THAT(Said(), ElementsAre());
+
+    // What doesn't fit: the inner host leaves its object switched off, the other one doesn't.
+    EXPECT_FALSE(open(inner, "Hotfix.Custom.Cup")->Active());
+    EXPECT_FALSE(open(inner, "Hotfix.Missing")->Active());
+    EXPECT_TRUE(open(inner, "")->Active());
+    pot = open(global, "Hotfix.Kettle");
+    EXPECT_TRUE(pot->Active());
+    host = pot->GetComponent<Global::XRBehaviourOrbix>();
+    EXPECT_FALSE(host->GenClass);
+    Said();
+
+    // Code may ask for it later.
+    host->scriptClassName = "Hotfix.Custom.Cup";
+    Global::XRBehaviour* late = host->DllClass();
+    ASSERT_TRUE(late);
+    EXPECT_EQ(late, host->DllClass());
+    EXPECT_THAT(Said(), ElementsAre("tea created alone", "tea init"));
+}
+
+}  // namespace engine::test
