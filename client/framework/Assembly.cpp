@@ -6,8 +6,11 @@
 #include "client/framework/Loom.h"
 #include "client/framework/modules/AssetsManager.h"
 #include "client/framework/modules/ComponentHotUpdateManager.h"
+#include "client/framework/modules/SceneSwitch.h"
 #include "client/framework/modules/XRBehaviour.h"
 #include "client/framework/update/AssetsDownloader.h"
+#include "engine/assets/AssetKinds.h"
+#include "engine/render/Pipeline.h"
 #include "engine/scene/FieldValues.h"
 
 namespace Telvo::APPFramework {
@@ -40,14 +43,15 @@ class AssetsManagerFetcher : public FetcherOf<IAssetsManager, AssetsManager> {};
 class InternalAssetsManagerFetcher : public FetcherOf<IInternalAssetsManager, InternalAssetsManager> {};
 class ComponentHotUpdateManagerFetcher
     : public FetcherOf<IComponentHotUpdateManager, ComponentHotUpdate::ComponentHotUpdateManager> {};
+class SceneSwitchFetcher : public FetcherOf<ISceneSwitch, SceneSwitch> {};
 
 }  // namespace Impl::Fetcher
 
 Assembly FrameworkServices() {
     using namespace Impl::Fetcher;
     return Assembly::Of<EventManagerFetcher, InternalEventManagerFetcher, AssetsDownloaderCreatorFetcher,
-                        AssetsManagerFetcher, InternalAssetsManagerFetcher, ComponentHotUpdateManagerFetcher>(
-        "Telvo.APPFramework");
+                        AssetsManagerFetcher, InternalAssetsManagerFetcher, ComponentHotUpdateManagerFetcher,
+                        SceneSwitchFetcher>("Telvo.APPFramework");
 }
 
 void RegisterFrameworkTypes() {
@@ -56,6 +60,10 @@ void RegisterFrameworkTypes() {
     engine::ComponentType::Register<VR::HttpClient>();
     engine::ComponentType::Register<Global::XRBehaviourOrbix>();
     engine::ComponentType::Register<Internal::InternalXRBehaviourOrbix>();
+    // Scenes may ask for pipeline settings of their own.
+    engine::AssetKinds::Register<engine::PipelineSettings>(
+        "pipeline",
+        [](std::string bytes, const std::string&) { return engine::PipelineSettings::Load(bytes); });
 }
 
 }  // namespace Telvo::APPFramework

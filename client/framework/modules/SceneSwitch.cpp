@@ -1,0 +1,203 @@
+#include "client/framework/modules/SceneSwitch.h"
+
+#include "client/framework/App.h"
+#include "engine/base/Errors.h"
+#include "engine/base/Log.h"
+#include "engine/render/Pipeline.h"
+#include "engine/scene/Application.h"
+
+namespace Telvo::APPFramework::Impl {
+
+namespace {
+
+constexpr const char* Timeout = "progress timeout";
+
+double Now() { return engine::Application::Get().clock.Time(); }
+
+/// What a caller's display does wrong must not keep the user from the scene.
+template <typename Callback, typename... Args>
+void Tell(const Callback& callback, const Args&... args) {
+    if (callback) engine::Guarded("Scene switch callback", [&] { callback(args...); });
+}
+
+}  // namespace
+
+/// One switch: what it was asked for, and how it goes.
+struct SceneSwitch::Switch {
+    std::shared_ptr<Protocol::IAssetsManager> manager;
+    std::shared_ptr<Protocol::IAssets> newAssets;
+    std::string sceneName, extend;
+    Action onBeforeDownload;
+    OnProgress onDownloading;
+    OnText onDownloaded;
+    Action onBeforeLoad;
+    OnProgress onLoading;
+    OnText onLoaded, onBeforePipelineChange, onPipelineChanged;
+    DealFail dealDownloadFail;
+
+    std::string errorMessage;
+    bool retry = false;
+    bool cancelled = false;
+};
+
+engine::Task SceneSwitch::SwitchSceneByName(std::shared_ptr<Protocol::IAssetsManager> manager,
+                                            std::shared_ptr<Protocol::IAssets> newAssets,
+                                            std::string sceneName, std::string extend,
+                                            Action onBeforeDownload, OnProgress onDownloading,
+                                            OnText onDownloaded, Action onBeforeLoad, OnProgress onLoading,
+                                            OnText onLoaded, OnText onBeforePipelineChange,
+                                            OnText onPipelineChanged, DealFail dealDownloadFail) {
+    return Run(
+        shared_from_this(),
+        std::make_shared<Switch>(Switch{
+            std::move(manager), std::move(newAssets), std::move(sceneName), std::move(extend),
+            std::move(onBeforeDownload), std::move(onDownloading), std::move(onDownloaded),
+            std::move(onBeforeLoad), std::move(onLoading), std::move(onLoaded),
+            std::move(onBeforePipelineChange), std::move(onPipelineChanged), std::move(dealDownloadFail)}));
+}
+
+void SceneSwitch::Cancel() {
+    if (isLoading) return;
+    if (const auto updater = std::exchange(downloader, nullptr)) updater->StopUpdate();
+}
+
+engine::Task SceneSwitch::Run(std::shared_ptr<SceneSwitch> self, Running run) {
+    if (run->newAssets) {
+        const std::string resourceDir = run->newAssets->ResourceDir();
+        if (!resourceDir.empty() && (resourceDir != self->currentCustomResourceDir || self->m_unfinished))
+            co_await self->Renew(run);
+        if (run->cancelled) co_return;
+        self->currentCustomResourceDir = resourceDir;
+    }
+    Tell(run->onBeforeLoad);
+    if (run->errorMessage.empty())
+        co_await self->LoadScene(run);
+    else
+        Tell(run->onLoaded, run->errorMessage);
+}
+
+engine::Task SceneSwitch::Renew(Running run) {
+    m_unfinished = true;
+    try {
+        run->manager->SetAssets(run->newAssets);
+    } catch (const engine::InvalidArgumentError& error) {
+        run->errorMessage = error.what();
+        Tell(run->onDownloaded, run->errorMessage);
+        co_return;
+    }
+    do {
+        co_await Check(run);
+    } while (run->retry);
+    if (run->cancelled) co_return;
+    if (run->errorMessage.empty() && downloader->NeedUpdate()) {
+        do {
+            co_await Download(run);
+        } while (run->retry);
+        if (run->cancelled) co_return;
+        Tell(run->onDownloaded, run->errorMessage);
+    } else if (!run->errorMessage.empty()) {
+        Tell(run->onDownloaded, run->errorMessage);
+    }
+    downloader = nullptr;
+    if (!run->errorMessage.empty()) co_return;
+    const auto over = std::make_shared<bool>(false);
+    run->manager->LoadScript([over] { *over = true; });
+    while (!*over) co_await engine::NextFrame();
+    m_unfinished = false;
+}
+
+engine::Task SceneSwitch::Check(Running run) {
+    run->errorMessage.clear();
+    run->retry = false;
+    const auto updater = AssetsFactory::CreateAssetsDownloader(run->newAssets);
+    downloader = updater;
+    Utility::App::Instance()->StartTask(updater->CheckUpdate());
+    const double begin = Now();
+    while (!updater->CheckUpdateDone()) {
+        if (Now() - begin > MaxWaitCheckTime) {
+            updater->StopUpdate();
+            run->errorMessage = Timeout;
+            break;
+        }
+        co_await engine::NextFrame();
+        run->cancelled = downloader != updater;
+        if (run->cancelled) co_return;
+    }
+    if (run->errorMessage.empty()) run->errorMessage = updater->ErrorMessage();
+    if (!run->errorMessage.empty()) co_await AskToRetry(run);
+}
+
+engine::Task SceneSwitch::Download(Running run) {
+    run->errorMessage.clear();
+    run->retry = false;
+    const auto updater = downloader;
+    run->cancelled = !updater;
+    if (run->cancelled) co_return;
+    Tell(run->onBeforeDownload);
+    updater->StartUpdate();
+    float last = 0;
+    double risen = Now();
+    while (!updater->isDone()) {
+        if (updater->Progress() > last || updater->Busy()) {
+            last = updater->Progress();
+            risen = Now();
+        } else if (Now() - risen > MaxWaitTime) {
+            updater->StopUpdate();
+            run->errorMessage = Timeout;
+            break;
+        }
+        Tell(run->onDownloading, updater->Progress());
+        co_await engine::NextFrame();
+        run->cancelled = downloader != updater;
+        if (run->cancelled) co_return;
+    }
+    if (run->errorMessage.empty()) run->errorMessage = updater->ErrorMessage();
+    if (!run->errorMessage.empty()) co_await AskToRetry(run);
+}
+
+engine::Task SceneSwitch::AskToRetry(Running run) {
+    if (!run->dealDownloadFail) co_return;
+    engine::Task question =
+        run->dealDownloadFail(run->errorMessage, [run](bool again) { run->retry = again; });
+    co_await std::move(question);
+}
+
+engine::Task SceneSwitch::LoadScene(Running run) {
+    {
+        isLoading = true;
+        // However this ends: nothing may stay locked.
+        const std::shared_ptr<void> end(this, [this](void*) { isLoading = false; });
+        co_await ChangePipeline(run);
+    }
+    const auto load = run->manager->LoadSceneAsync(run->sceneName, engine::SceneMode::Single, true, 100);
+    co_await engine::NextFrame();
+    while (load->KeepWaiting()) {
+        Tell(run->onLoading, load->Progress());
+        co_await engine::NextFrame();
+    }
+    Tell(run->onLoading, 1.f);
+    Tell(run->onLoaded, load->Error());
+}
+
+engine::Task SceneSwitch::ChangePipeline(Running run) {
+    std::string key;
+    if (!run->extend.empty()) {
+        engine::Guarded("Scene switch options",
+                        [&] { key = engine::JsonData::Parse(run->extend).GetValue("pipeline", ""); });
+    }
+    if (run->onBeforePipelineChange) run->onBeforePipelineChange(key);
+    if (!key.empty()) {
+        const auto load = run->manager->LoadAssetAsync<engine::PipelineSettings>(key);
+        co_await load;
+        if (load->Result()) {
+            engine::PipelineSettings::SetCurrent(load->Result());
+        } else {
+            // Better the pipeline that is there than none.
+            engine::LogError("Scene switch: {0}", load->Error());
+            key.clear();
+        }
+    }
+    if (run->onPipelineChanged) run->onPipelineChanged(key);
+}
+
+}  // namespace Telvo::APPFramework::Impl

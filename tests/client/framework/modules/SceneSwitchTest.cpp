@@ -1,0 +1,144 @@
+#include "client/framework/modules/SceneSwitch.h"
+
+#include "engine/render/Pipeline.h"
+#include "tests/client/framework/modules/ModulesTest.h"
+
+namespace engine::test {
+
+/// Switches to a scene of the package "garden", and notes every callback.
+class SceneSwitchTest : public ModulesTest {
+protected:
+    SceneSwitchTest() {
+        worlds = ServiceManager::Get<IAssetsManager>();
+        worlds->Init("Hotfix.dll", "Hotfix.pdb", false);
+        PublishGarden("1.0.0.1");
+    }
+
+    void PublishGarden(const std::string& version) const {
+        Publish(version, {{"Hotfix.dll", Module("1")},
+                          {"version.txt", version},
+                          {"garden.json", R"({"children":[{"name":"Tree"}]})"},
+                          {"night.asset", R"({"name":"Night"})"},
+                          {"catalog.json", R"({"format":1,"entries":[
+                               {"key":"Garden","kind":"scene","url":"garden.json"},
+                               {"key":"Night","kind":"pipeline","url":"night.asset"}]})"}});
+    }
+    /// Answers whether it came to its end. Every question gets the next of the answers, then none is asked.
+    bool Switch(const std::string& place, const std::string& scene = "Garden", const std::string& extend = "",
+                std::vector<bool> answers = {}, double frame = 0.001) {
+        notes.clear();
+        const auto note = [this](const std::string& name) {
+            return [this, name](const auto&... arguments) {
+                // One line for all frames of a phase.
+                const bool progress = name.ends_with("ing");
+                std::string line = name;
+                if (!progress) ((line += " " + ToText(arguments)), ...);
+                if (progress) ((lastProgress = ToText(arguments)), ...);
+                if (!progress || notes.empty() || notes.back() != name) notes.push_back(line);
+                if (name == "loaded") ended = true;
+            };
+        };
+        Protocol::ISceneSwitch::DealFail ask;
+        if (!answers.empty()) {
+            ask = [this, answers = std::move(answers), i = size_t{0}](
+                      std::string error, std::function<void(bool)> answer) mutable {
+                return Answer(*this, error, answer, i < answers.size() && answers[i++]);
+            };
+        }
+        ended = false;
+        const auto package =
+            place.empty() ? nullptr : std::make_shared<Impl::VumAssets>(server.Url("/content"), place, false);
+        const TaskHandle task = Utility::App::Instance()->StartTask(SceneManager::SwitchSceneByName(
+            worlds, package, scene, extend, note("before download"), note("downloading"), note("downloaded"),
+            note("before load"), note("loading"), note("loaded"), note("before pipeline"), note("pipeline"),
+            ask));
+        for (int i = 0; i < 20000 && task.Running(); ++i) {
+            if (onFrame) onFrame();
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+            app.Step(frame);
+        }
+        EXPECT_FALSE(task.Running());
+        return ended;
+    }
+    static Task Answer(SceneSwitchTest& test, std::string error, std::function<void(bool)> answer,
+                       bool again) {
+        test.notes.push_back("asked " + error);
+        co_await NextFrame();
+        answer(again);
+    }
+
+    std::shared_ptr<IAssetsManager> worlds;
+    Lines notes;
+    std::string lastProgress;
+    bool ended = false;
+    std::function<void()> onFrame;
+};
+
+TEST_F(SceneSwitchTest, TellsEveryPhaseInOrder) {
+    EXPECT_TRUE(Switch("garden", "Garden", R"({"pipeline":"Night"})"));
+    EXPECT_THAT(notes, ElementsAre("before download", "downloading", "downloaded ", "before load",
+                                   "before pipeline Night", "pipeline Night", "loading", "loaded "));
+    EXPECT_EQ(lastProgress, "1");
+    EXPECT_EQ(Said().back(), "tea world 2 0");
+    EXPECT_TRUE(Scenes::Get().Find("Tree"));
+    EXPECT_EQ(PipelineSettings::Current()->name, "Night");
+    EXPECT_EQ(SceneManager::CurrentCustomResourceDir(), "garden");
+
+    // Within the package nothing is checked and no script runs again; what can't be loaded says so.
+    Asked();
+    EXPECT_TRUE(Switch("garden", "Desert", R"({"pipeline":"Day"})"));
+    EXPECT_THAT(notes, ElementsAre("before load", "before pipeline Day", "pipeline ", "loading",
+                                   testing::StartsWith("loaded No catalog has")));
+    EXPECT_EQ(PipelineSettings::Current()->name, "Night");
+    EXPECT_TRUE(Switch("", "Garden", "{"));
+    EXPECT_EQ(notes.back(), "loaded ");
+    EXPECT_THAT(Asked(), ElementsAre());
+    EXPECT_THAT(Said(), ElementsAre());
+    EXPECT_TRUE(SceneManager::CanCancel());
+    PipelineSettings::SetCurrent(nullptr);
+}
+
+TEST_F(SceneSwitchTest, AfterAFailureTheWholeWayIsGoneAgain) {
+    // Time passes quickly here: the limits are 15 seconds for a check and 7 for a download without progress.
+    server.AddFault("/content/version_config.json", {.silent = true});
+    EXPECT_TRUE(Switch("garden", "Garden", "", {}, 0.3));
+    EXPECT_THAT(notes, ElementsAre("downloaded progress timeout", "before load", "loaded progress timeout"));
+    EXPECT_EQ(SceneManager::CurrentCustomResourceDir(), "garden");
+    EXPECT_GT(app.clock.Time(), 15);
+
+    server.ClearFaults();
+    server.AddFault("/content/version.txt", {.times = 1, .stallAfter = 1});
+    server.AddFault("/content/version.txt", {.times = 4, .status = 500});
+    EXPECT_TRUE(Switch("garden", "Garden", "", {true, false}, 0.3));
+    EXPECT_THAT(notes,
+                ElementsAre("before download", "downloading", "asked progress timeout", "before download",
+                            "downloading", testing::HasSubstr("status 500"), testing::HasSubstr("status 500"),
+                            "before load", testing::HasSubstr("status 500")));
+    EXPECT_THAT(Said(), ElementsAre());
+
+    EXPECT_TRUE(Switch("garden"));
+    EXPECT_EQ(notes.back(), "loaded ");
+    EXPECT_EQ(Said().back(), "tea world 2 0");
+
+    EXPECT_TRUE(Switch("../garden"));
+    EXPECT_THAT(notes.back(), testing::HasSubstr("no package folder"));
+}
+
+TEST_F(SceneSwitchTest, ACancelledSwitchFallsSilent) {
+    ASSERT_TRUE(Switch("garden"));
+    server.AddFault("/content/version_config.json", {.silent = true});
+    onFrame = [] { SceneManager::Cancel(); };
+    EXPECT_FALSE(Switch("park"));
+    EXPECT_THAT(notes, ElementsAre());
+    EXPECT_EQ(SceneManager::CurrentCustomResourceDir(), "garden");
+    EXPECT_EQ(worlds->ResourceDir(), "park");
+
+    // The manager was left with the other package.
+    onFrame = nullptr;
+    server.ClearFaults();
+    EXPECT_TRUE(Switch("garden"));
+    EXPECT_EQ(worlds->ResourceDir(), "garden");
+    EXPECT_EQ(notes.back(), "loaded ");
+}
+
+}  // namespace engine::test
