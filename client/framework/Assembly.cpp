@@ -4,6 +4,7 @@
 #include "client/framework/EventManager.h"
 #include "client/framework/HttpClient.h"
 #include "client/framework/Loom.h"
+#include "client/framework/hotfix/HotFixManager.h"
 #include "client/framework/modules/AssetsManager.h"
 #include "client/framework/modules/ComponentHotUpdateManager.h"
 #include "client/framework/modules/SceneSwitch.h"
@@ -44,6 +45,8 @@ class InternalAssetsManagerFetcher : public FetcherOf<IInternalAssetsManager, In
 class ComponentHotUpdateManagerFetcher
     : public FetcherOf<IComponentHotUpdateManager, ComponentHotUpdate::ComponentHotUpdateManager> {};
 class SceneSwitchFetcher : public FetcherOf<ISceneSwitch, SceneSwitch> {};
+class HotFixManagerFetcher
+    : public FetcherOf<Zuzi::QEL::HotFix::Protocol::IHotFixManager, Zuzi::QEL::HotFix::HotFixManager> {};
 
 }  // namespace Impl::Fetcher
 
@@ -51,7 +54,7 @@ Assembly FrameworkServices() {
     using namespace Impl::Fetcher;
     return Assembly::Of<EventManagerFetcher, InternalEventManagerFetcher, AssetsDownloaderCreatorFetcher,
                         AssetsManagerFetcher, InternalAssetsManagerFetcher, ComponentHotUpdateManagerFetcher,
-                        SceneSwitchFetcher>("Telvo.APPFramework");
+                        SceneSwitchFetcher, HotFixManagerFetcher>("Telvo.APPFramework");
 }
 
 void RegisterFrameworkTypes() {

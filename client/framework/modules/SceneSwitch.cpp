@@ -1,18 +1,14 @@
 #include "client/framework/modules/SceneSwitch.h"
 
 #include "client/framework/App.h"
+#include "client/framework/update/CheckTimeout.h"
 #include "engine/base/Errors.h"
 #include "engine/base/Log.h"
 #include "engine/render/Pipeline.h"
-#include "engine/scene/Application.h"
 
 namespace Telvo::APPFramework::Impl {
 
 namespace {
-
-constexpr const char* Timeout = "progress timeout";
-
-double Now() { return engine::Application::Get().clock.Time(); }
 
 /// What a caller's display does wrong must not keep the user from the scene.
 template <typename Callback, typename... Args>
@@ -35,6 +31,7 @@ struct SceneSwitch::Switch {
     OnText onLoaded, onBeforePipelineChange, onPipelineChanged;
     DealFail dealDownloadFail;
 
+    Core::CheckTimeout watchdog;
     std::string errorMessage;
     bool retry = false;
     bool cancelled = false;
@@ -112,17 +109,13 @@ engine::Task SceneSwitch::Check(Running run) {
     const auto updater = AssetsFactory::CreateAssetsDownloader(run->newAssets);
     downloader = updater;
     Utility::App::Instance()->StartTask(updater->CheckUpdate());
-    const double begin = Now();
-    while (!updater->CheckUpdateDone()) {
-        if (Now() - begin > MaxWaitCheckTime) {
-            updater->StopUpdate();
-            run->errorMessage = Timeout;
-            break;
-        }
+    run->watchdog.Reset(updater);
+    while (!run->watchdog.CheckCheckUpdate()) {
         co_await engine::NextFrame();
         run->cancelled = downloader != updater;
         if (run->cancelled) co_return;
     }
+    if (run->watchdog.isTimeout) run->errorMessage = Core::CheckTimeout::Message;
     if (run->errorMessage.empty()) run->errorMessage = updater->ErrorMessage();
     if (!run->errorMessage.empty()) co_await AskToRetry(run);
 }
@@ -135,22 +128,14 @@ engine::Task SceneSwitch::Download(Running run) {
     if (run->cancelled) co_return;
     Tell(run->onBeforeDownload);
     updater->StartUpdate();
-    float last = 0;
-    double risen = Now();
-    while (!updater->isDone()) {
-        if (updater->Progress() > last || updater->Busy()) {
-            last = updater->Progress();
-            risen = Now();
-        } else if (Now() - risen > MaxWaitTime) {
-            updater->StopUpdate();
-            run->errorMessage = Timeout;
-            break;
-        }
+    run->watchdog.Reset(updater);
+    while (!run->watchdog.CheckDownload()) {
         Tell(run->onDownloading, updater->Progress());
         co_await engine::NextFrame();
         run->cancelled = downloader != updater;
         if (run->cancelled) co_return;
     }
+    if (run->watchdog.isTimeout) run->errorMessage = Core::CheckTimeout::Message;
     if (run->errorMessage.empty()) run->errorMessage = updater->ErrorMessage();
     if (!run->errorMessage.empty()) co_await AskToRetry(run);
 }

@@ -50,9 +50,6 @@ namespace Telvo::APPFramework::Impl {
 
 class SceneSwitch : public Protocol::ISceneSwitch, public std::enable_shared_from_this<SceneSwitch> {
 public:
-    /// In seconds: for a version check, and for a download without progress.
-    static constexpr double MaxWaitCheckTime = 15, MaxWaitTime = 7;
-
     std::string CurrentCustomResourceDir() const override { return currentCustomResourceDir; }
     void SetCurrentCustomResourceDir(const std::string& dir) override { currentCustomResourceDir = dir; }
     engine::Task SwitchSceneByName(std::shared_ptr<Protocol::IAssetsManager> manager,

@@ -1,0 +1,50 @@
+#include "client/framework/update/CheckTimeout.h"
+
+#include "engine/scene/Application.h"
+
+namespace Telvo::APPFramework::Core {
+
+namespace {
+
+double Now() { return engine::Application::Get().clock.Time(); }
+
+}  // namespace
+
+void CheckTimeout::Reset(std::shared_ptr<Protocol::IAssetsDownloader> target) {
+    downloader = std::move(target);
+    Reset();
+}
+
+void CheckTimeout::Reset(std::shared_ptr<Utility::CheckProcedure> target) {
+    proc = std::move(target);
+    Reset();
+}
+
+void CheckTimeout::Reset() {
+    progress = 0;
+    updateTime = Now();
+    isTimeout = false;
+}
+
+bool CheckTimeout::Expired(double limit) { return isTimeout = Now() - updateTime > limit; }
+
+bool CheckTimeout::CheckProc() { return proc->IsDone() || Expired(MaxWaitCheckTime); }
+
+bool CheckTimeout::CheckCheckUpdate() {
+    if (downloader->CheckUpdateDone()) return true;
+    if (Expired(MaxWaitCheckTime)) downloader->StopUpdate();
+    return isTimeout;
+}
+
+bool CheckTimeout::CheckDownload() {
+    if (downloader->isDone()) return true;
+    if (downloader->Progress() > progress || downloader->Busy()) {
+        progress = downloader->Progress();
+        updateTime = Now();
+        return false;
+    }
+    if (Expired(MaxWaitTime)) downloader->StopUpdate();
+    return isTimeout;
+}
+
+}  // namespace Telvo::APPFramework::Core

@@ -1,0 +1,284 @@
+#include "client/framework/hotfix/HotFixManager.h"
+
+#include "client/backend/ICloudControllerManager.h"
+#include "client/framework/App.h"
+#include "client/framework/ServiceManager.h"
+#include "tests/engine/scene/Recorder.h"
+
+namespace engine::test {
+
+using namespace Telvo::APPFramework;
+using namespace Telvo::Zuzi::QEL;
+using CloudController::Protocol::GRPCChannelStatusMsg;
+using CloudController::Protocol::ICloudControllerManager;
+using CloudController::Protocol::IPEndPoint;
+using HotFix::Protocol::IHotFixManager;
+using testing::ElementsAre;
+
+namespace {
+
+/// Holds texts; asked for another one, it answers nothing, or that the stream broke.
+class FakeCloud : public ICloudControllerManager {
+public:
+    void Init(const IPEndPoint&, const std::string&, const std::string&, const std::string&,
+              const std::string&, const std::string&, const std::string&, const std::string&,
+              const std::string&, const std::string&) override {}
+    void Dispose() override {}
+    void Subscribe(const std::string&, Callback) override {}
+    void UnSubscribe(const std::string&, const Callback&) override {}
+    void GetCloudControl(const std::string& name, Callback callBack) override {
+        const auto found = texts.find(name);
+        if (found != texts.end())
+            callBack(found->second, GRPCChannelStatusMsg::Connected);
+        else if (broken)
+            callBack("", GRPCChannelStatusMsg::Disconnected);
+    }
+    bool CheckHasConfig(const std::string& name) override { return texts.contains(name); }
+    bool CheckHasTaskURL(const std::string&) override { return false; }
+    void SwitchEnviroment(const IPEndPoint&) override {}
+    void Disconnect() override {}
+    void Reconnect() override {}
+    bool IsStarted() override { return true; }
+
+    std::map<std::string, std::string> texts;
+    bool broken = false;
+};
+
+/// An updater that does what the test says.
+class FakeUpdater : public Protocol::IAssetsDownloader {
+public:
+    explicit FakeUpdater(std::shared_ptr<Protocol::IAssets> assets) : IAssetsDownloader(std::move(assets)) {}
+    const Protocol::IAssets& Assets() const override { return *assets; }
+    bool CheckUpdateDone() const override { return checked; }
+    bool NeedUpdate() const override { return update > 0; }
+    int64_t TotalSize() const override { return total; }
+    int64_t UpdateSize() const override { return update; }
+    int64_t CurrentSize() const override { return done ? update : 0; }
+    float Progress() const override { return progress; }
+    bool isDone() const override { return !running; }
+    std::string ErrorUrl() const override { return ""; }
+    std::string ErrorMessage() const override { return error; }
+    bool Busy() const override { return busy; }
+    Task CheckUpdate() override { return {}; }
+    void StartUpdate() override { running = true, ++starts; }
+    void StopUpdate() override { running = false, ++stops; }
+    void StopUpdateAsync(std::function<void()>) override {}
+    void CleanOldBundles() override { cleaned = true; }
+
+    void Finish() { running = false, done = true; }
+
+    bool checked = true, running = false, busy = false, done = false, cleaned = false;
+    int64_t total = 0, update = 0;
+    float progress = 0;
+    std::string error;
+    int starts = 0, stops = 0;
+};
+
+class FakeCreator : public Protocol::IAssetsCreator, public Protocol::IAssetsDownloaderCreator {
+public:
+    std::shared_ptr<Protocol::IAssets> CreateAssets(const std::string& path, bool isInternal) override {
+        return std::make_shared<Impl::VumAssets>("https://content/" + path, path, isInternal);
+    }
+    std::shared_ptr<Protocol::IAssetsDownloader> CreateAssetsDownloader(
+        std::shared_ptr<Protocol::IAssets> assets) override {
+        created.push_back(assets->ResourceDir() + (assets->UseLocalConfig() ? " shipped" : ""));
+        auto updater = std::make_shared<FakeUpdater>(assets);
+        if (prepare) prepare(*updater);
+        return updaters[assets->ResourceDir()] = updater;
+    }
+
+    Lines created;
+    std::map<std::string, std::shared_ptr<FakeUpdater>> updaters;
+    std::function<void(FakeUpdater&)> prepare;
+};
+
+template <typename Interface>
+class Provide : public Core::CachedServiceFetcher<Interface> {
+public:
+    static inline std::shared_ptr<Interface> service;
+    static Core::ServiceProviderAttribute Provider() {
+        return {Interface::Reference().Module(), Interface::Reference().Name()};
+    }
+
+protected:
+    std::shared_ptr<Interface> CreateService() override { return service; }
+};
+template <typename Interface, typename Service>
+void Register(const std::shared_ptr<Service>& service) {
+    Provide<Interface>::service = service;
+    ServiceManager::RegisterService(std::make_shared<Provide<Interface>>());
+}
+
+}  // namespace
+
+class HotFixTest : public SceneTest {
+protected:
+    HotFixTest() {
+        ServiceManager::ClearService();
+        Register<ICloudControllerManager>(cloud);
+        Register<Protocol::IAssetsCreator>(creator);
+        Register<Protocol::IAssetsDownloaderCreator>(creator);
+        cloud->texts = {{"PreloadingPersonalSpace", R"({"resourceDirs":["home","park"]})"},
+                        {"cloud-control-count", "1"},
+                        {"hotfix", "https://content/main"}};
+        manager->Init(
+            [this] { notes.push_back("finish"); },
+            [this](auto given) {
+                offer = given;
+                notes.push_back(Format("offer {0} of {1}", given->UpdateSize(), given->TotalSize()));
+            },
+            [this](auto given) {
+                error = given;
+                notes.push_back(Format("error {0} {1}", given->RetryTimes(), given->errorMessage));
+            },
+            [this](float part) { progress = part; },
+            [this](float size) { notes.push_back("start " + ToText(size)); });
+    }
+    ~HotFixTest() override { ServiceManager::ClearService(); }
+
+    void Pass(double seconds) {
+        for (double left = seconds; left > 0; left -= 0.1) app.Step(0.1);
+    }
+    Lines Notes() { return std::exchange(notes, {}); }
+    FakeUpdater& Of(const std::string& dir) { return *creator->updaters.at(dir); }
+
+    const std::shared_ptr<FakeCloud> cloud = std::make_shared<FakeCloud>();
+    const std::shared_ptr<FakeCreator> creator = std::make_shared<FakeCreator>();
+    const std::shared_ptr<HotFix::HotFixManager> manager = std::make_shared<HotFix::HotFixManager>();
+    std::shared_ptr<HotFix::UserChooseHotFixUpdate> offer;
+    std::shared_ptr<HotFix::HotfixUpdateError> error;
+    Lines notes;
+    float progress = -1;
+};
+
+TEST_F(HotFixTest, NothingToDoEndsAtOnce) {
+    const std::map<std::string, std::string> cases[] = {
+        {{"PreloadingPersonalSpace", ""}, {"cloud-control-count", "1"}},
+        {{"PreloadingPersonalSpace", "no json"}, {"cloud-control-count", "1"}},
+        {{"PreloadingPersonalSpace", R"({"resourceDirs":5})"}, {"cloud-control-count", "1"}},
+        cloud->texts};
+    for (const auto& texts : cases) {
+        cloud->texts = texts;
+        manager->StartHotFix();
+        Pass(0.5);
+        EXPECT_THAT(Notes(), ElementsAre("finish"));
+    }
+    EXPECT_THAT(creator->created, ElementsAre("home", "park", "telvo shipped"));
+}
+
+TEST_F(HotFixTest, LoadsPackageAfterPackage) {
+    creator->prepare = [](FakeUpdater& updater) {
+        const std::string dir = updater.Assets().ResourceDir();
+        updater.total = dir == "park" ? 2048 : 1024;
+        updater.update = dir == "home" ? 0 : updater.total / 2;
+    };
+    manager->StartHotFix();
+    Pass(1);
+    EXPECT_THAT(Notes(), ElementsAre("offer 1.5 of 3"));
+    Pass(60);
+    EXPECT_EQ(Of("park").starts, 0);
+    offer->StartUpdate();
+    Pass(0.2);
+    EXPECT_THAT(Notes(), ElementsAre("start 3"));
+    EXPECT_EQ(Of("telvo").starts, 0);
+    Of("park").progress = 0.5;
+    Pass(0.2);
+    EXPECT_FLOAT_EQ(progress, (1024 + 512 + 512) / 3072.f);
+    Of("park").Finish();
+    Pass(0.2);
+    EXPECT_TRUE(Of("park").cleaned);
+    EXPECT_FLOAT_EQ(progress, (2048 + 512) / 3072.f);
+    Of("telvo").Finish();
+    Pass(0.2);
+    EXPECT_THAT(Notes(), ElementsAre("finish"));
+    EXPECT_EQ(Of("home").starts, 0);
+}
+
+TEST_F(HotFixTest, EveryWaitBeforeTheOfferIsWatched) {
+    using Texts = std::map<std::string, std::string>;
+    const Texts all = cloud->texts;
+    const struct {
+        const char* what;
+        std::function<void()> harm;
+        bool late;
+        std::string message;
+    } cases[] = {
+        {"no list", [&] { cloud->texts.erase("PreloadingPersonalSpace"); }, true, "progress timeout"},
+        {"a broken stream", [&] { cloud->texts.clear(), cloud->broken = true; }, false, "Disconnected"},
+        {"no first data", [&] { cloud->texts.erase("cloud-control-count"); }, true, "progress timeout"},
+        {"no address", [&] { cloud->texts["hotfix"] = ""; }, false, "hotfix message == null"},
+        {"a check that hangs",
+         [&] { creator->prepare = [](FakeUpdater& u) { u.checked = u.Assets().ResourceDir() != "park"; }; },
+         true, "progress timeout"},
+        {"the main check hangs",
+         [&] { creator->prepare = [](FakeUpdater& u) { u.checked = u.Assets().ResourceDir() != "telvo"; }; },
+         true, "progress timeout"},
+    };
+    for (const auto& one : cases) {
+        SCOPED_TRACE(one.what);
+        one.harm();
+        manager->StartHotFix();
+        Pass(14.5);
+        EXPECT_EQ(notes.empty(), one.late);
+        Pass(1);
+        EXPECT_THAT(Notes(), ElementsAre("error 0 " + one.message));
+        cloud->texts = all;
+        cloud->broken = false;
+        creator->prepare = nullptr;
+        error->StartRetry();
+        Pass(1);
+        EXPECT_THAT(Notes(), ElementsAre("finish"));
+    }
+}
+
+TEST_F(HotFixTest, AStalledDownloadIsStoppedAndTriedAgain) {
+    creator->prepare = [](FakeUpdater& updater) { updater.total = updater.update = 1024; };
+    manager->StartHotFix();
+    Pass(0.5);
+    offer->StartUpdate();
+    Notes();
+    FakeUpdater& home = Of("home");
+    Pass(6);
+    home.progress = 0.1f;
+    Pass(6.5);
+    home.busy = true;  // verifying a large file shows no progress
+    Pass(20);
+    home.busy = false;
+    Pass(6.5);
+    EXPECT_THAT(Notes(), ElementsAre("start 3"));
+    Pass(1);
+    EXPECT_THAT(Notes(), ElementsAre("error 0 progress timeout"));
+    EXPECT_EQ(home.stops, 1);
+    error->StartRetry();
+    Pass(1.5);
+    EXPECT_EQ(home.starts, 1);
+    Pass(1);
+    EXPECT_EQ(home.starts, 2);
+    home.error = "MD5 check failed";
+    home.Finish();
+    Pass(0.2);
+    EXPECT_THAT(Notes(), ElementsAre("error 1 MD5 check failed"));
+
+    // The end of this flow leaves other tasks of the application alone.
+    home.error.clear();
+    error->StartRetry();
+    Pass(2.5);
+    const TaskHandle other = Utility::App::Instance()->StartTask([]() -> Task { co_await Seconds(100); }());
+    manager->Dispose();
+    EXPECT_FALSE(home.running);
+    EXPECT_TRUE(other.Running());
+    Pass(20);
+    EXPECT_THAT(Notes(), ElementsAre());
+}
+
+TEST_F(HotFixTest, RefusingQuits) {
+    creator->prepare = [](FakeUpdater& updater) { updater.total = updater.update = 1; };
+    manager->StartHotFix();
+    Pass(0.5);
+    offer->CancelUpdate();
+    EXPECT_FALSE(app.Playing());
+    Pass(1);
+    EXPECT_EQ(Of("home").starts, 0);
+}
+
+}  // namespace engine::test
