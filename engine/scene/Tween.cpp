@@ -15,12 +15,12 @@ Tween Tween::Over(double seconds, std::function<void(float)> apply, Ease ease) {
     return tween;
 }
 
-namespace {
-
-/// A tween from what `read` gives at its start to `to`; none when the target is gone.
+/// From what `read` gives at its start to `to`; none when the target is gone.
 template <typename Value, typename Read, typename Write>
-std::function<std::function<void(float)>()> Towards(Ref<Transform> target, Value to, Read read, Write write) {
-    return [=]() -> std::function<void(float)> {
+Tween Tween::Towards(Ref<Transform> target, double seconds, Value to, Read read, Write write) {
+    Tween tween = Wait(seconds);
+    tween.target = target;
+    tween.begin = [=]() -> std::function<void(float)> {
         if (!target) return nullptr;
         const Value from = (target.Get()->*read)();
         return [=](float part) {
@@ -32,36 +32,20 @@ std::function<std::function<void(float)>()> Towards(Ref<Transform> target, Value
             }
         };
     };
+    return tween;
 }
-
-}  // namespace
 
 Tween Tween::Move(Ref<Transform> target, double seconds, Vector3 position) {
-    Tween tween = Wait(seconds);
-    tween.begin = Towards(target, position, &Transform::Position, &Transform::SetPosition);
-    tween.target = target;
-    return tween;
+    return Towards(target, seconds, position, &Transform::Position, &Transform::SetPosition);
 }
-
 Tween Tween::MoveLocal(Ref<Transform> target, double seconds, Vector3 position) {
-    Tween tween = Wait(seconds);
-    tween.begin = Towards(target, position, &Transform::LocalPosition, &Transform::SetLocalPosition);
-    tween.target = target;
-    return tween;
+    return Towards(target, seconds, position, &Transform::LocalPosition, &Transform::SetLocalPosition);
 }
-
 Tween Tween::Turn(Ref<Transform> target, double seconds, Quaternion rotation) {
-    Tween tween = Wait(seconds);
-    tween.begin = Towards(target, rotation, &Transform::Rotation, &Transform::SetRotation);
-    tween.target = target;
-    return tween;
+    return Towards(target, seconds, rotation, &Transform::Rotation, &Transform::SetRotation);
 }
-
 Tween Tween::TurnLocal(Ref<Transform> target, double seconds, Quaternion rotation) {
-    Tween tween = Wait(seconds);
-    tween.begin = Towards(target, rotation, &Transform::LocalRotation, &Transform::SetLocalRotation);
-    tween.target = target;
-    return tween;
+    return Towards(target, seconds, rotation, &Transform::LocalRotation, &Transform::SetLocalRotation);
 }
 
 // --- Sequence

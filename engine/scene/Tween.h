@@ -53,6 +53,9 @@ private:
     friend class TweenHandle;
     friend class Tweens;
 
+    template <typename Value, typename Read, typename Write>
+    static Tween Towards(Ref<Transform> target, double seconds, Value to, Read read, Write write);
+
     /// Makes the step's action at its start, when the starting value is known. None skips the rest silently.
     std::function<std::function<void(float)>()> begin;
     Ref<Transform> target;
