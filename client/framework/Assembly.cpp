@@ -4,6 +4,7 @@
 #include "client/framework/EventManager.h"
 #include "client/framework/HttpClient.h"
 #include "client/framework/Loom.h"
+#include "client/framework/device/DeviceInterface.h"
 #include "client/framework/hotfix/HotFixManager.h"
 #include "client/framework/modules/AssetsManager.h"
 #include "client/framework/modules/ComponentHotUpdateManager.h"
@@ -61,6 +62,7 @@ void RegisterFrameworkTypes() {
     engine::ComponentType::Register<Utility::App>();
     engine::ComponentType::Register<VR::Loom>();
     engine::ComponentType::Register<VR::HttpClient>();
+    engine::ComponentType::Register<Native::DeviceInterface>();
     engine::ComponentType::Register<Global::XRBehaviourOrbix>();
     engine::ComponentType::Register<Internal::InternalXRBehaviourOrbix>();
     // Scenes may ask for pipeline settings of their own.

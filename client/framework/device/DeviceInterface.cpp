@@ -1,0 +1,43 @@
+#include "client/framework/device/DeviceInterface.h"
+
+#include <mutex>
+
+#include "client/framework/device/AndroidDevice.h"
+#include "engine/ui/CopyBuffer.h"
+
+namespace Telvo::APPFramework::Native {
+
+namespace {
+
+/// The results come on another thread.
+std::mutex g_callbackLock;
+PermissionCallback onPermissionCallback;
+
+}  // namespace
+
+void DeviceBase::SetPermissionCallback(PermissionCallback callback) {
+    std::lock_guard lock(g_callbackLock);
+    onPermissionCallback = std::move(callback);
+}
+
+void DeviceBase::ReportPermission(const PermissionResultData& result) {
+    const PermissionCallback callback = [] {
+        std::lock_guard lock(g_callbackLock);
+        return onPermissionCallback;
+    }();
+    if (callback) callback(result);
+}
+
+void DeviceInterface::OnCreated() {
+    Owner().SurviveSceneLoads();
+    RegiestDevice(std::make_shared<AndroidDevice>());
+}
+
+void DeviceInterface::RegiestDevice(std::shared_ptr<DeviceBase> device) {
+    m_Device = std::move(device);
+    m_Device->Init();
+}
+
+void DeviceInterface::CopyTextToClipboard(const std::string& text) { engine::ui::CopyBuffer::Set(text); }
+
+}  // namespace Telvo::APPFramework::Native

@@ -1,0 +1,91 @@
+#include "engine/device/Java.h"
+
+#include <dlfcn.h>
+
+#include <filesystem>
+#include <mutex>
+
+#include "engine/base/Log.h"
+#include "engine/base/Settings.h"
+
+namespace engine {
+
+struct JavaObject::Body {
+    std::string type;
+    Methods methods;
+};
+
+JavaObject::JavaObject(std::string type, Methods methods)
+    : m_body(std::make_shared<Body>(Body{std::move(type), std::move(methods)})) {}
+
+const std::string& JavaObject::Type() const {
+    static const std::string none;
+    return m_body ? m_body->type : none;
+}
+
+JavaValue JavaObject::Invoke(const std::string& method, const JavaArguments& arguments) const {
+    if (!m_body) throw JavaError("\"" + method + "\" was called on no Java object");
+    const auto found = m_body->methods.find(method);
+    if (found == m_body->methods.end())
+        throw JavaError("The Java class " + m_body->type + " has no method " + method);
+    return found->second(arguments);
+}
+
+namespace java {
+
+namespace {
+
+struct Classes {
+    std::mutex lock;
+    std::map<std::string, JavaObject> known;
+};
+Classes& AllClasses() {
+    static Classes& classes = *new Classes;
+    return classes;
+}
+
+void LoadStandIns() {
+    std::filesystem::path folder = Settings::Get().libraries;
+    if (folder.empty()) folder = std::filesystem::read_symlink("/proc/self/exe").parent_path();
+    // Stays loaded: its objects and threads may outlast their users.
+    void* library = dlopen((folder / "libdevice_sdk.so").c_str(), RTLD_NOW | RTLD_LOCAL);
+    const auto provide =
+        library ? reinterpret_cast<void (*)()>(dlsym(library, "ProvideJavaClasses")) : nullptr;
+    if (provide)
+        provide();
+    else
+        LogWarning("There are no device SDKs: {0}", dlerror());
+}
+
+/// The class itself, as an object with its static methods.
+JavaObject Find(const std::string& type) {
+    static std::once_flag loaded;
+    std::call_once(loaded, LoadStandIns);
+    Classes& classes = AllClasses();
+    std::lock_guard lock(classes.lock);
+    const auto found = classes.known.find(type);
+    if (found == classes.known.end()) throw JavaError("There is no Java class " + type);
+    return found->second;
+}
+
+}  // namespace
+
+void Provide(const std::string& type, JavaObject::Methods methods) {
+    Classes& classes = AllClasses();
+    std::lock_guard lock(classes.lock);
+    classes.known[type] = JavaObject(type, std::move(methods));
+}
+
+JavaObject Construct(const std::string& type, const JavaArguments& arguments) {
+    return As<JavaObject>(InvokeStatic(type, "new", arguments));
+}
+
+JavaValue InvokeStatic(const std::string& type, const std::string& method, const JavaArguments& arguments) {
+    return Find(type).Invoke(method, arguments);
+}
+
+JavaObject CurrentActivity() { return CallStatic<JavaObject>("com.telvo.ostrel.Player", "currentActivity"); }
+
+}  // namespace java
+
+}  // namespace engine

@@ -1,0 +1,130 @@
+// The application's window on the device, and the few system classes that the client uses beside it.
+
+#include <sys/utsname.h>
+
+#include <chrono>
+#include <thread>
+
+#include "engine/base/Crypto.h"
+#include "engine/base/Log.h"
+#include "engine/device/Device.h"
+#include "engine/device/Files.h"
+#include "engine/device/Folders.h"
+#include "engine/device/Java.h"
+#include "engine/scene/Application.h"
+#include "outside/sdk/Classes.h"
+#include "outside/sdk/SdkThread.h"
+
+namespace outside {
+
+namespace {
+
+using engine::Device;
+using engine::JavaArguments;
+using engine::JavaObject;
+using engine::JavaValue;
+
+/// As Android has it.
+constexpr int32_t Granted = 0;
+
+JavaObject::Method Text(std::function<std::string()> get) {
+    return [get = std::move(get)](const JavaArguments&) { return JavaValue(get()); };
+}
+JavaObject::Method Number(int32_t value) {
+    return [value](const JavaArguments&) { return JavaValue(value); };
+}
+
+std::string KernelVersion() {
+    utsname system{};
+    return uname(&system) == 0 ? system.release : "";
+}
+
+/// A desktop has no carrier, no wireless facts for everybody to read, and nobody who would refuse a
+/// permission.
+JavaObject MakeActivity() {
+    const auto listener = std::make_shared<JavaObject>();
+    JavaObject::Methods methods = {
+        {"getModel", Text([] { return Device::Get().model; })},
+        {"getManufacturer", Text([] { return std::string("Desktop"); })},
+        {"getPhoneVersion", Text(KernelVersion)},
+        {"getOAID", Text([] { return Device::Get().UniqueId(); })},
+        {"getRam", Text([] { return std::to_string(Device::Get().memoryMegabytes) + "MB"; })},
+        {"getRomSpace", Text([] { return std::to_string(Device::Get().freeDiskSpace() >> 20) + "MB"; })},
+        {"getCpuRate", Text([] { return std::to_string(std::thread::hardware_concurrency()) + " cores"; })},
+        {"getVersionCode", Text([] { return std::to_string(Device::Get().applicationVersionCode); })},
+        {"obtainWifiStrength", Number(0)},
+        {"getOperatorStrength", Number(0)},
+        {"checkSelfPermission", Number(Granted)},
+        {"getFreeDiskSpace", [](const JavaArguments&) {
+             return JavaValue(static_cast<int64_t>(Device::Get().freeDiskSpace()));
+         }}};
+    for (const char* unknown : {"getIMEI1", "getIMEI2", "getSSID", "getBSSID"})
+        methods[unknown] = Text([] { return std::string(); });
+    for (const char* part : {"getApplicationContext", "getContentResolver"})
+        methods[part] = [part](const JavaArguments&) { return JavaValue(JavaObject(part, {})); };
+
+    methods["setPermissionCallback"] = [listener](const JavaArguments& with) {
+        *listener = with.At<JavaObject>(0);
+        return JavaValue();
+    };
+    methods["requestPermission"] = [listener](const JavaArguments& with) {
+        for (const std::string& permission : with.At<std::vector<std::string>>(0))
+            OnSdkThread([listener = *listener, permission] {
+                listener.Call("onPermissionResult", permission, Granted);
+            });
+        return JavaValue();
+    };
+    methods["runOnUiThread"] = [](const JavaArguments& with) {
+        OnSdkThread([task = with.At<JavaObject>(0)] { task.Call("run"); });
+        return JavaValue();
+    };
+    methods["installApk"] = [](const JavaArguments&) {
+        engine::LogWarning("The system's own tools install applications here");
+        return JavaValue();
+    };
+    methods["ExitApp"] = [](const JavaArguments&) {
+        engine::MainThreadQueue::Get().Queue([] { engine::Application::Get().Quit(); });
+        return JavaValue();
+    };
+    return JavaObject("com.telvo.ostrel.Activity", std::move(methods));
+}
+
+/// Pictures are named by their bytes; titles come from users.
+std::string SavePicture(const std::string& bytes) {
+    const std::string path =
+        engine::folders::Persistent() + "/Gallery/" + engine::ToHex(engine::Md5(bytes)) + ".png";
+    engine::files::Write(path, bytes);
+    return "file://" + path;
+}
+
+}  // namespace
+
+void ProvideActivity() {
+    engine::java::Provide("com.telvo.ostrel.Player",
+                          {{"currentActivity", [activity = MakeActivity()](const JavaArguments&) {
+                                return JavaValue(activity);
+                            }}});
+    engine::java::Provide("android.widget.Toast",
+                          {{"makeText", [](const JavaArguments& with) {
+                                const auto show = [text = with.At<std::string>(1)](const JavaArguments&) {
+                                    engine::LogInfo("Toast: {0}", text);
+                                    return JavaValue();
+                                };
+                                return JavaValue(JavaObject("android.widget.Toast", {{"show", show}}));
+                            }}});
+    engine::java::Provide("android.graphics.BitmapFactory",
+                          {{"decodeByteArray", [](const JavaArguments& with) {
+                                const std::string bytes =
+                                    with.At<std::string>(0).substr(static_cast<size_t>(with.At<int32_t>(1)),
+                                                                   static_cast<size_t>(with.At<int32_t>(2)));
+                                return JavaValue(JavaObject("android.graphics.Bitmap",
+                                                            {{"bytes", Text([bytes] { return bytes; })}}));
+                            }}});
+    engine::java::Provide(
+        "android.provider.MediaStore$Images$Media",
+        {{"insertImage", [](const JavaArguments& with) {
+              return JavaValue(SavePicture(with.At<JavaObject>(1).Call<std::string>("bytes")));
+          }}});
+}
+
+}  // namespace outside

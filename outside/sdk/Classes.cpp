@@ -1,0 +1,6 @@
+#include "outside/sdk/Classes.h"
+
+extern "C" void ProvideJavaClasses() {
+    outside::ProvideActivity();
+    outside::ProvideAccount();
+}

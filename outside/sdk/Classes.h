@@ -1,0 +1,10 @@
+#pragma once
+
+namespace outside {
+
+// Each makes some of the device's Java classes known.
+
+void ProvideActivity();
+void ProvideAccount();
+
+}  // namespace outside

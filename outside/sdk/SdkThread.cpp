@@ -1,0 +1,50 @@
+#include "outside/sdk/SdkThread.h"
+
+#include <condition_variable>
+#include <deque>
+#include <mutex>
+#include <thread>
+
+#include "engine/base/Log.h"
+
+namespace outside {
+
+namespace {
+
+class SdkThread {
+public:
+    SdkThread() {
+        std::thread([this] { Run(); }).detach();
+    }
+    void Add(std::function<void()> action) {
+        std::lock_guard lock(m_mutex);
+        m_actions.push_back(std::move(action));
+        m_changed.notify_one();
+    }
+
+private:
+    void Run() {
+        while (true) {
+            std::unique_lock lock(m_mutex);
+            m_changed.wait(lock, [this] { return !m_actions.empty(); });
+            const std::function<void()> action = std::move(m_actions.front());
+            m_actions.pop_front();
+            lock.unlock();
+            engine::Guarded("Device SDK", action);
+        }
+    }
+
+    std::mutex m_mutex;
+    std::condition_variable m_changed;
+    std::deque<std::function<void()>> m_actions;
+};
+
+}  // namespace
+
+void OnSdkThread(std::function<void()> action) {
+    // Lives as long as the process, as the device's own would.
+    static SdkThread& thread = *new SdkThread;
+    thread.Add(std::move(action));
+}
+
+}  // namespace outside

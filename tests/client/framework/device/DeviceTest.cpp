@@ -1,0 +1,145 @@
+#include "client/framework/device/DeviceInterface.h"
+
+#include <thread>
+
+#include "client/framework/device/TesseraManager.h"
+#include "engine/base/Settings.h"
+#include "engine/device/Files.h"
+#include "engine/device/Java.h"
+#include "engine/render/Texture.h"
+#include "tests/engine/scene/Recorder.h"
+
+namespace engine::test {
+
+using namespace Telvo::APPFramework::Native;
+using Telvo::VR::TesseraLoginModel;
+using Telvo::VR::TesseraManager;
+using testing::ElementsAre;
+
+class DeviceTest : public SceneTest {
+protected:
+    DeviceTest() {
+        char pattern[] = "/tmp/ostrel-device-XXXXXX";
+        folder = mkdtemp(pattern);
+        Settings::Get().data = folder;
+        java::CurrentActivity();
+    }
+    ~DeviceTest() override {
+        Settings::Get().data.clear();
+        files::Remove(folder);
+    }
+    /// Waits for what other threads bring.
+    void Await(const std::function<bool()>& condition) {
+        for (int i = 0; i < 5000 && !condition(); ++i) {
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+            app.Step();
+        }
+        ASSERT_TRUE(condition());
+    }
+
+    std::string folder;
+};
+
+TEST_F(DeviceTest, OnePermissionOfTheSystemMayAnswerTwoQuestions) {
+    std::mutex mutex;
+    std::vector<std::pair<PermissionType, bool>> results;
+    const auto count = [&] {
+        std::lock_guard lock(mutex);
+        return results.size();
+    };
+    DeviceInterface& device = *DeviceInterface::Instance();
+    device.SetPermissionCallback([&](PermissionResultData data) {
+        std::lock_guard lock(mutex);
+        results.emplace_back(data.permissionType, data.success);
+    });
+    device.RequestPemission(
+        {PermissionType::ReadExternalStorage, PermissionType::ReadAlbum, PermissionType::Camera});
+    Await([&] { return count() >= 3; });
+    EXPECT_THAT(results, ElementsAre(std::pair(PermissionType::ReadExternalStorage, true),
+                                     std::pair(PermissionType::ReadAlbum, true),
+                                     std::pair(PermissionType::Camera, true)));
+    EXPECT_TRUE(device.HasUserAuthorizedPermission(PermissionType::Microphone));
+    device.SetPermissionCallback(nullptr);
+}
+
+TEST_F(DeviceTest, AnswersAndActsThroughTheWindow) {
+    DeviceInterface& device = *DeviceInterface::Instance();
+    EXPECT_EQ(device.GetAppType() + device.GetUUID(), "android");
+    EXPECT_EQ(device.GetModel(), Device::Get().model);
+    EXPECT_GT(device.GetFreeDiskSpace(), 1024);
+    EXPECT_EQ(device.GetHandElectricQuantity(0), 0);
+
+    const Asset<Texture> picture = Asset<Texture>::Make(2, 3);
+    const std::string address = device.SaveImageToGallery(picture, "../title", "");
+    ASSERT_TRUE(address.starts_with("file://" + folder));
+    EXPECT_EQ(Texture::Decode(files::Read(address.substr(7)))->Height(), 3);
+
+    device.ShowTosat("");
+    device.ExitApp();
+    app.Step();
+    EXPECT_FALSE(app.Playing());
+    EXPECT_THROW(java::New("com.telvo.Missing"), JavaError);
+    EXPECT_THROW(java::CurrentActivity().Call("missing"), JavaError);
+    EXPECT_THROW(java::CurrentActivity().Call<int32_t>("getModel"), JavaError);
+}
+
+TEST_F(DeviceTest, SigningInByAccountAndByCode) {
+    TesseraManager& account = TesseraManager::Instance();
+    EXPECT_FALSE(account.IsLogin());
+    EXPECT_EQ(account.GetGelKey(), -1);
+    EXPECT_EQ(account.GetZid(), std::nullopt);
+    EXPECT_EQ(log.size(), 3u);
+
+    Lines heard;
+    const auto hear = [&](const std::string& name) {
+        return [&heard, name](const auto&... arguments) {
+            std::string line = name;
+            ((line += " " + ToText(arguments)), ...);
+            heard.push_back(line);
+        };
+    };
+    const auto await = [&] {
+        heard.clear();
+        Await([&] { return !heard.empty(); });
+        return heard.back();
+    };
+    std::string cookie;
+    Delegate<void(const TesseraLoginModel&)> onLogin = [&](const TesseraLoginModel& model) {
+        cookie = model.kavro;
+        heard.push_back("login " + model.displayName);
+    };
+    account.OnLoginSucceed += onLogin;
+    account.OnLogout += hear("logout");
+    account.OnGetVerifyNumberSuccess += hear("sent");
+    account.OnSMSError += hear("error");
+    account.Init("1", "ostrel", "key", "Ostrel", "", "");
+
+    EXPECT_EQ(account.GetLoginModel(), std::nullopt);
+    account.Login();
+    EXPECT_EQ(await(), "login Guest");
+    EXPECT_TRUE(account.IsLogin());
+    EXPECT_EQ(account.GetLoginModel()->kavro, cookie);
+    account.Logout();
+    EXPECT_EQ(await(), "logout");
+    EXPECT_FALSE(account.IsLogin());
+
+    account.GetDynamicPwdSMS("13800001234");
+    EXPECT_EQ(await(), "sent");
+    account.LoginSMS("13800001234", "1");
+    EXPECT_EQ(await(), "error False 102 The code is wrong");
+    const std::string first = cookie;
+    account.LoginSMS("13800001234", "001234");
+    EXPECT_EQ(await(), "login User 1234");
+    EXPECT_NE(cookie, first);
+
+    // Dropped when it came, whoever listens afterwards.
+    account.OnLoginSucceed -= onLogin;
+    account.Login();
+    std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    account.OnLoginSucceed += onLogin;
+    account.Logout();
+    EXPECT_EQ(await(), "logout");
+    EXPECT_EQ(heard.size(), 1u);
+}
+
+}  // namespace engine::test
