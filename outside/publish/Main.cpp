@@ -7,7 +7,8 @@ int main(int count, char** arguments) {
     if (count != 4) {
         std::fputs(
             "ostrel-publish FOLDER TARGET VERSION\n"
-            "Makes a content package of a folder, such as: ostrel-publish home www/home/Android 1.0.0.2\n",
+            "Makes a content package of a folder, such as: ostrel-publish home "
+            "build/dev/packages/home/Android 1.0.0.2\n",
             stderr);
         return 2;
     }

@@ -7,6 +7,7 @@
     ADD(Echo)            \
     ADD(Faults)          \
     ADD(Health)          \
+    ADD(Packages)        \
     ADD(SignIn)          \
     ADD(World)
 
