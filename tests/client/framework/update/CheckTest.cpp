@@ -103,8 +103,8 @@ TEST_F(UpdateTest, OnlyOldBundlesAreCleaned) {
 TEST_F(UpdateTest, AddressesMustBeSecure) {
     Publish("1.0.0.1", {{"a", "1"}});
     server.AddFault("/moved/*", {.redirect = ReplaceAll(server.Url("/content/version_config.json"),
-                                                        "127.0.0.1", "127.0.0.2")});
-    for (const std::string& address : {ReplaceAll(server.Url("/content"), "127.0.0.1", "127.0.0.2"),
+                                                        "127.0.0.1", "0.0.0.0")});
+    for (const std::string& address : {ReplaceAll(server.Url("/content"), "127.0.0.1", "0.0.0.0"),
                                        "file://" + folder + "/www", folder + "/www", server.Url("/moved")}) {
         Core::HotfixUpdate check(std::make_shared<Impl::Assets>(address, "home", false));
         Await([&] { return check.m_isDone; });
