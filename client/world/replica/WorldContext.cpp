@@ -2,6 +2,9 @@
 
 #include <google/protobuf/arena.h>
 
+#include <algorithm>
+#include <array>
+
 #include "client/protocol/world_protocal_define.pb.h"
 #include "client/world/native/DataParser.h"
 #include "client/world/replica/Guard.h"
