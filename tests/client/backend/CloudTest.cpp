@@ -1,0 +1,256 @@
+#include "client/backend/ICloudControllerManager.h"
+#include "client/protocol/ConnectService.h"
+#include "engine/scene/MessageBus.h"
+#include "outside/server/cloud/CloudControl.h"
+#include "tests/client/backend/BackendTest.h"
+
+namespace Telvo::Zuzi::QEL::test {
+
+using CloudController::Protocol::GRPCChannelStatusMsg;
+using CloudController::Protocol::ICloudControllerManager;
+using Com::Telvo::Vask::Proto::Lib::TaskRequest;
+using Com::Telvo::Vask::Proto::Lib::TaskResponse;
+using outside::CloudControl;
+
+class CloudTest : public BackendTest {
+protected:
+    CloudTest() {
+        for (const char* topic : {"Connected", "Disconnected"}) {
+            app.bus.Subscribe(
+                topic, [this](const engine::Message& message) { heard.push_back("bus " + message.topic); },
+                true);
+        }
+    }
+    ~CloudTest() override { cloud->Dispose(); }
+
+    void Connect(const std::string& secretKey = "") {
+        cloud->Init({"127.0.0.1", service->Port()}, keys.accessKey,
+                    secretKey.empty() ? keys.secretKey : secretKey, "1", "1.0.1", "device", "", "Android",
+                    "online", "0.0.0.0");
+    }
+    /// Connects and waits until the server knows.
+    void Start() {
+        Connect();
+        ASSERT_TRUE(Await([this] { return Take("bus Connected"); }));
+        ASSERT_TRUE(Await([this] { return !service->Requests().empty(); }));
+    }
+    bool Take(const std::string& line) {
+        const auto found = std::find(heard.begin(), heard.end(), line);
+        if (found == heard.end()) return false;
+        heard.erase(found);
+        return true;
+    }
+    /// Notes "WHO TEXT STATUS".
+    ICloudControllerManager::Callback Note(const std::string& who) {
+        return [this, who](const std::string& text, GRPCChannelStatusMsg status) {
+            heard.push_back(who + " " + text + " " + engine::EnumName(status));
+        };
+    }
+    void Wait(double seconds) {
+        for (int i = 0; i < std::lround(seconds * 10); ++i) app.Step(0.1);
+    }
+    /// Pushes a task; what isn't named stays absent.
+    void Push(const std::string& name, std::optional<int> type, const std::string& status,
+              const std::string& text) {
+        TaskResponse response;
+        auto& task = *response.mutable_task_info();
+        task.set_config_name(name);
+        if (type) task.set_task_type(*type);
+        task.set_task_status(status);
+        type == 1 ? task.set_content(text) : task.set_url(text);
+        service->PushBytes(response.SerializeAsString());
+    }
+    /// Everything pushed so far has arrived.
+    void Arrive() {
+        const std::string mark = "mark " + engine::ToText(++m_marks);
+        service->Push(mark, "");
+        EXPECT_TRUE(Await([&] { return cloud->CheckHasConfig(mark); }));
+        app.Step(0);
+    }
+
+    std::unique_ptr<CloudControl> service = std::make_unique<CloudControl>(server);
+    std::shared_ptr<ICloudControllerManager> cloud = ServiceManager::Get<ICloudControllerManager>();
+    Lines heard;
+
+private:
+    int m_marks = 0;
+};
+
+TEST_F(CloudTest, ASilentServerHasNothing) {
+    cloud->GetCloudControl("x", Note("x"));
+    Start();
+    EXPECT_EQ(server.OpenConnections(), 1u) << "the stream keeps the server alive";
+    Wait(1.9);
+    EXPECT_EQ(heard, Lines{});
+    Wait(0.3);
+    EXPECT_EQ(heard, Lines{"x  Connected"});
+    cloud->GetCloudControl("x", Note("again"));
+    EXPECT_EQ(heard, (Lines{"x  Connected", "again  Connected"}));
+    service->Push("x", "tea");
+    Arrive();
+    EXPECT_EQ(heard, (Lines{"x  Connected", "again  Connected", "again tea Connected"}));
+
+    TaskRequest request;
+    const std::string said = service->Requests().at(0);
+    ASSERT_TRUE(request.ParseFromString(said));
+    EXPECT_EQ(request.device_info().client_version() + request.device_info().stage(), "1.0.1online");
+    EXPECT_THAT(said, testing::EndsWith(std::string("\x12\0", 2))) << "the empty message is there";
+}
+
+TEST_F(CloudTest, TextsReachWhoeverWantsThem) {
+    server.Route("GET", "/text", [](const outside::Request&, outside::Reply reply) { reply.Send("by url"); });
+    const auto both = Note("both");
+    cloud->Subscribe("a", Note("a"));
+    cloud->Subscribe("a", both);
+    cloud->Subscribe("b", both);
+    cloud->GetCloudControl("url", Note("url"));
+    cloud->GetCloudControl("broken", Note("broken"));
+    cloud->GetCloudControl("file", Note("file"));
+    Start();
+    Push("a", 1, "status_issueding", "early");
+    Push("a", 1, "status_issueding", "late");
+    Push("b", 1, "status_pause", "hidden");
+    Push("url", {}, "status_issueding", server.Url("/text"));
+    Push("broken", 2, "status_issueding", server.Url("/nowhere"));
+    Push("file", 0, "status_issueding", "/etc/hostname");
+    Push("a", 3, "status_issueding", "unknown type");
+    Push("url", 0, "other", "unknown status");
+    service->PushBytes(TaskResponse().SerializeAsString());
+    // All of them in one frame.
+    std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    Arrive();
+    EXPECT_TRUE(Await([&] { return heard.size() >= 6; }));
+    EXPECT_EQ(heard, (Lines{"a late Connected", "both late Connected", "both  Connected",
+                            "url by url Connected", "broken  Connected", "file  Connected"}));
+    EXPECT_TRUE(cloud->CheckHasConfig("b"));
+    EXPECT_FALSE(cloud->CheckHasConfig("broken") || cloud->CheckHasConfig("file") ||
+                 cloud->CheckHasTaskURL("url"));
+
+    heard.clear();
+    cloud->UnSubscribe("a", both);
+    service->Push("a", "more");
+    Arrive();
+    EXPECT_EQ(heard, Lines{"a more Connected"});
+}
+
+TEST_F(CloudTest, AKilledServerComesBackWithOneReconnect) {
+    service->Push("x", "old");
+    Start();
+    Arrive();
+    cloud->GetCloudControl("waiting", Note("waiting"));
+    cloud->Subscribe("x", Note("x"));
+    EXPECT_EQ(std::exchange(heard, {}), Lines{"x old Connected"});
+
+    const uint16_t port = service->Port();
+    service.reset();
+    EXPECT_TRUE(Await([&] { return !cloud->IsStarted(); }));
+    EXPECT_EQ(std::exchange(heard, {}), (Lines{"waiting  Disconnected", "bus Disconnected"}));
+    cloud->Reconnect();
+    EXPECT_TRUE(Await([&] { return !cloud->IsStarted(); })) << "nobody is there yet";
+    heard.clear();
+
+    service = std::make_unique<CloudControl>(server, port);
+    ASSERT_EQ(service->Port(), port);
+    service->Push("x", "new");
+    cloud->Reconnect();
+    EXPECT_FALSE(cloud->CheckHasConfig("x"));
+    Arrive();
+    EXPECT_TRUE(Await([&] { return heard.size() == 2; }));
+    EXPECT_TRUE(cloud->IsStarted());
+    EXPECT_THAT(heard, testing::UnorderedElementsAre("bus Connected", "x new Connected"));
+}
+
+TEST_F(CloudTest, AnOldStreamLeavesTheNewOneAlone) {
+    service->Push("x", "tea");
+    Start();
+    Arrive();
+    cloud->Reconnect();
+    EXPECT_FALSE(cloud->CheckHasConfig("x"));
+    Wait(1);
+    EXPECT_TRUE(Await([&] { return cloud->CheckHasConfig("x"); }));
+    EXPECT_TRUE(Await([&] { return Take("bus Connected"); }));
+    EXPECT_TRUE(cloud->IsStarted());
+    EXPECT_EQ(heard, Lines{});
+    cloud->Disconnect();
+    EXPECT_FALSE(cloud->IsStarted());
+    EXPECT_TRUE(Await([&] { return Take("bus Disconnected"); }));
+}
+
+TEST_F(CloudTest, AServerMaySayAllAndHangUp) {
+    server.Route("GET", "/text", [](const outside::Request&, outside::Reply reply) { reply.Send("by url"); });
+    cloud->GetCloudControl("url", Note("url"));
+    cloud->GetCloudControl("x", Note("x"));
+    Start();
+    Push("url", 0, "status_issueding", server.Url("/text"));
+    service->EndStreams(true);
+    EXPECT_TRUE(Await([&] { return !cloud->IsStarted(); }));
+    EXPECT_TRUE(Await([&] { return Take("url by url Connected"); }));
+    Wait(2.2);
+    EXPECT_EQ(heard, Lines{"x  Connected"});
+}
+
+TEST_F(CloudTest, StreamsThatFailEndOnce) {
+    const std::pair<const char*, std::function<void()>> faults[] = {
+        {"a damaged message", [this] { service->PushBytes("\x1A\x7F{"); }},
+        {"an error", [this] { service->EndStreams(false); }},
+    };
+    for (const auto& [name, happen] : faults) {
+        service = std::make_unique<CloudControl>(server);
+        cloud->GetCloudControl("x", Note("x"));
+        Start();
+        happen();
+        EXPECT_TRUE(Await([&] { return !cloud->IsStarted(); })) << name;
+        for (int i = 0; i < 5; ++i) app.Step(0);
+        EXPECT_EQ(std::exchange(heard, {}), (Lines{"x  Disconnected", "bus Disconnected"})) << name;
+    }
+    cloud->GetCloudControl("x", Note("x"));
+    Connect("another key");
+    EXPECT_TRUE(Await([&] { return Take("x  Disconnected"); })) << "the server checks the signature";
+    cloud->SwitchEnviroment({"localhost", service->Port()});
+    EXPECT_FALSE(cloud->IsStarted()) << "only numbers are addresses";
+}
+
+TEST_F(CloudTest, CallbacksMayAskAgainAndFail) {
+    int asked = 0;
+    ICloudControllerManager::Callback ask;
+    ask = [&](const std::string&, GRPCChannelStatusMsg) {
+        if (++asked < 3) cloud->GetCloudControl("x" + engine::ToText(asked), ask);
+        throw std::runtime_error("a callback fails");
+    };
+    cloud->GetCloudControl("x", ask);
+    cloud->GetCloudControl("y", Note("y"));
+    Start();
+    Wait(2.2);
+    EXPECT_EQ(asked, 1);
+    EXPECT_EQ(heard, Lines{"y  Connected"});
+    service->Push("x1", "1");
+    Arrive();
+    EXPECT_EQ(asked, 3) << "with the text, and at once for a name that isn't there";
+    service.reset();
+    EXPECT_TRUE(Await([&] { return Take("bus Disconnected"); }));
+    EXPECT_EQ(asked, 4);
+}
+
+TEST_F(CloudTest, SpeaksTlsWhenToldTo) {
+    service = std::make_unique<CloudControl>(server, 0, true);
+    const auto setUp = [this](const std::string& host) {
+        engine::files::Write(root + "/server.json",
+                             R"({"cloudControlSecure":true,"cloudControlHost":")" + host + R"("})");
+    };
+    engine::Settings::Get().authority = server.AuthorityFile();
+    setUp("localhost");
+    Start();
+    setUp("elsewhere");
+    Connect();
+    EXPECT_TRUE(Await([&] { return !cloud->IsStarted(); })) << "the certificate is for another name";
+}
+
+TEST_F(CloudTest, BringsTheEnvironmentTable) {
+    const auto environments = ServiceManager::Get<IEnvironmentManager>();
+    service->Push("envConfig", R"({"envs":[{"id":7,"bussiness_domain":"http://new"}]})");
+    Start();
+    Run(environments->InitCloudConfig());
+    EXPECT_EQ(environments->CurEnvironmentConfig()->bussiness_domain, "http://new");
+}
+
+}  // namespace Telvo::Zuzi::QEL::test
