@@ -60,7 +60,6 @@ void CloudControllerManager::Init(const IPEndPoint& ipEndPoint, const std::strin
 
 void CloudControllerManager::Open() {
     LogInfo("================== [Grpc] CreateAndConfigChannel");
-    m_stream.reset();
     taskUrls.Clear();
     taskContent.Clear();
     isInitialized = false;
@@ -72,6 +71,8 @@ void CloudControllerManager::Open() {
     TaskRequest announcement;
     *announcement.mutable_device_info() = *deviceInfo;
     announcement.mutable_meta_info();  // goes along without a word in it
+    // The old stream goes last: the transport stops its threads, and waits for them, when nobody uses it.
+    const auto old = std::move(m_stream);
     try {
         m_stream = std::make_unique<CloudStream>(
             CloudStream::Target{curIpEndPoint, host,

@@ -53,7 +53,8 @@ std::shared_ptr<grpc::Channel> Open(const CloudStream::Target& target) {
 
 }  // namespace
 
-/// The call as the transport sees it. Keeps itself until its end.
+/// The call as the transport sees it. Made and destroyed on the main thread: the transport's threads can't
+/// take down the connection that they work for.
 ///
 /// Messages come as bytes: the typed form can't tell a damaged one from the stream's end.
 class CloudStream::Call : public grpc::ClientBidiReactor<TaskRequest, grpc::ByteBuffer> {
@@ -67,8 +68,7 @@ public:
         AddMetadata("domain", target.host);
     }
 
-    void Start(std::shared_ptr<Call> self) {
-        m_self = std::move(self);
+    void Start() {
         const std::string method = "/" + std::string(VaskRpcService::service_full_name()) + "/Connect";
         m_stub.PrepareBidiStreamingCall(&m_context, method, {}, this);
         StartWrite(&m_announcement);
@@ -119,7 +119,7 @@ private:
         if (error.empty() && !status.ok()) error = "status " + engine::ToText(status.error_code());
         Report([state = ChannelState(), error](const Handlers& handlers) { handlers.onEnded(state, error); });
 
-        const auto self = std::move(m_self);
+        // The waiting thread destroys this object as soon as it has the lock.
         std::lock_guard lock(m_mutex);
         m_over = true;
         m_changed.notify_all();
@@ -133,7 +133,6 @@ private:
     grpc::ByteBuffer m_received;
     bool m_damaged = false;
 
-    std::shared_ptr<Call> m_self;
     std::mutex m_mutex;
     std::condition_variable m_changed;
     bool m_over = false;
@@ -141,14 +140,13 @@ private:
 
 CloudStream::CloudStream(const Target& target, const TaskRequest& announcement, Handlers handlers)
     : m_handlers(std::make_shared<Handlers>(std::move(handlers))),
-      m_call(std::make_shared<Call>(target, announcement, m_handlers)) {
-    m_call->Start(m_call);
+      m_call(std::make_unique<Call>(target, announcement, m_handlers)) {
+    m_call->Start();
 }
 
 CloudStream::~CloudStream() {
     m_handlers.reset();
     m_call->Cancel();
-    // Takes no time, and no thread of the transport is left at work when the application ends.
     m_call->WaitForEnd();
 }
 

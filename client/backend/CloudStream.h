@@ -50,7 +50,7 @@ private:
     class Call;
 
     std::shared_ptr<Handlers> m_handlers;
-    std::shared_ptr<Call> m_call;
+    std::unique_ptr<Call> m_call;
 };
 
 }  // namespace Telvo::Zuzi::QEL::CloudController
