@@ -22,47 +22,49 @@
     BASE(PASS_LOGIN_URL, pass_login_url)
 
 // clang-format off
-#define BACKEND_URLS(URL)                                                                                              \
-    URL(VR_SERVER_LOGIN_URL, CUSTOM_VR_SERVER_LOGIN_DOMAIN, "/vr/account/platform/auth/v1/pass/login")                 \
-    URL(VR_SERVER_ANONYMOUS_LOGIN_URL, CUSTOM_VR_SERVER_ANONYMOUS_LOGIN_DOMAIN,                                        \
-        "/vr/account/platform/auth/v1/anonymous/login")                                                                \
-    URL(SMSCODE_GET, CUSTOM_APIGATEWAY_DOMAIN, "/vr/account/platform/auth/v1/verification_code/get")                   \
-    URL(SMSCODE_VERIFY, CUSTOM_APIGATEWAY_DOMAIN, "/vr/account/platform/auth/v1/verification_code/verify")             \
-    URL(TENANT_URL, CUSTOM_APIGATEWAY_DOMAIN, "/ostrel/api/v2/vr/client/tenant/query")                                 \
-    URL(UNIT_TOKEN, CUSTOM_APIGATEWAY_DOMAIN, "/meta/client/api/voice/v1/ostrel/auth/create")                          \
-    URL(ACCOUNT_CANCEL, CUSTOM_BUSINESS_DOMAIN, "/ostrel/api/v2/client/user/cancel")                                   \
-    URL(PROXY_DEVELOPER_URL, CUSTOM_BUSINESS_DOMAIN, "/ostrel/api/v2/vr/sandbox/client/proxy")                         \
-    URL(GET_AVATAR_HEADS, CUSTOM_BUSINESS_DOMAIN, "/ostrel/api/v2/vr/client/avatar/query")                             \
-    URL(SET_AVATAR_HEADS, CUSTOM_BUSINESS_DOMAIN, "/ostrel/api/v2/vr/client/avatar/set")                               \
-    URL(AVATAR_SET, CUSTOM_BUSINESS_DOMAIN, "/ostrel/api/v2/vr/client/avatar/set")                                     \
-    URL(POST_TTS, CUSTOM_BUSINESS_DOMAIN, "/ostrel/api/v2/client/audio_text")                                          \
-    URL(ONE_WORD_2_AVATAR, CUSTOM_BUSINESS_DOMAIN, "/ostrel/api/v2/pta/one_word2avatar")                               \
-    URL(VERSION_UPDATE, CUSTOM_BUSINESS_DOMAIN, "/ostrel/api/v2/client/app/android/upgrade")                           \
-    URL(INVITE_CODE_STATUS, CUSTOM_BUSINESS_DOMAIN, "/ostrel/api/v2/vr/client/invite_code/status")                     \
-    URL(INVITE_CODE_BIND, CUSTOM_BUSINESS_DOMAIN, "/ostrel/api/v2/vr/client/invite_code/bind")                         \
-    URL(DATA_UPLOAD, CUSTOM_BUSINESS_DOMAIN, "/ostrel/api/v2/client/sdk/report")                                       \
-    URL(DATA_UPLOAD_SWITCH_CONFIG, CUSTOM_BUSINESS_DOMAIN, "/ostrel/api/v2/client/sdk/switch")                         \
-    URL(ACTIVITY_LIST_URL, CUSTOM_BUSINESS_DOMAIN, "/ostrel/api/v2/vr/client/map/activity/list")                       \
-    URL(GETCONFIG_URL, CUSTOM_BUSINESS_DOMAIN, "/ostrel/api/v2/vr/client/common/config/get")                           \
-    URL(TASK_CONFIG, CUSTOM_BUSINESS_DOMAIN, "/ostrel/api/v2/vr/client/task/record/query")                             \
-    URL(ACTIVITY_CONFIG, CUSTOM_BUSINESS_DOMAIN, "/ostrel/api/v2/vr/client/activity/record/query")                     \
-    URL(MAP_NAVI_URL, CUSTOM_BUSINESS_DOMAIN, "/ostrel/api/v2/client/nav/query")                                       \
-    URL(MATERIAL_UPLOAD_URL, CUSTOM_BUSINESS_DOMAIN, "/ostrel/api/v2/vr/client/material/upload")                       \
-    URL(MATERIAL_DETAIL_URL, CUSTOM_BUSINESS_DOMAIN, "/ostrel/api/v2/vr/client/material/detail")                       \
-    URL(MATERIAL_SHARE_DETAIL_URL, CUSTOM_BUSINESS_DOMAIN, "/ostrel/api/v2/vr/client/material/share/detail")           \
-    URL(MATERIAL_LIST_URL, CUSTOM_BUSINESS_DOMAIN, "/ostrel/api/v2/vr/client/material/list")                           \
-    URL(MATERIAL_SHARE_LIST_URL, CUSTOM_BUSINESS_DOMAIN, "/ostrel/api/v2/vr/client/material/share/list")               \
-    URL(MATERIAL_SHARE_URL, CUSTOM_BUSINESS_DOMAIN, "/ostrel/api/v2/vr/client/material/do_share_with_risk")            \
-    URL(MATERIAL_DELETE_URL, CUSTOM_BUSINESS_DOMAIN, "/ostrel/api/v2/vr/client/material/delete")                       \
-    URL(MATERIAL_SHARE_DELETE_URL, CUSTOM_BUSINESS_DOMAIN, "/ostrel/api/v2/vr/client/material/share/delete")           \
-    URL(MATERIAL_VUMTOKEN_URL, CUSTOM_BUSINESS_DOMAIN, "/ostrel/api/v2/vr/client/material/vum/token/acquire")          \
-    URL(MATERIAL_VUMTOKEN_SCENE_CONFIG_URL, CUSTOM_BUSINESS_DOMAIN,                                                    \
-        "/ostrel/api/v2/vr/client/scene/vum/token/acquire")                                                            \
-    URL(MATERIAL_UPLOAD_PHOTO_URL, CUSTOM_BUSINESS_DOMAIN, "/ostrel/api/v2/vr/photo/upload")                           \
-    URL(GET_RESOURCE_LIST_BY_PROJECT_NAME, CUSTOM_BUSINESS_DOMAIN,                                                     \
-        "/ostrel/api/v2/vr/client/project_res/list_by_name")                                                           \
-    URL(GIFT_CENTER_URL, CUSTOM_BUSINESS_DOMAIN, "/ostrel/gifts")                                                      \
-    URL(SHELL_ACTIVE, CUSTOM_BUSINESS_DOMAIN, "/ostrel/gifts/rule")
+#define BACKEND_URLS(URL)                                                                              \
+    URL(VR_SERVER_LOGIN_URL, CUSTOM_VR_SERVER_LOGIN_DOMAIN, "/vr/account/platform/auth/v1/pass/login") \
+    URL(VR_SERVER_ANONYMOUS_LOGIN_URL, CUSTOM_VR_SERVER_ANONYMOUS_LOGIN_DOMAIN,                        \
+        "/vr/account/platform/auth/v1/anonymous/login")                                                \
+    URL(SMSCODE_GET, CUSTOM_APIGATEWAY_DOMAIN, "/vr/account/platform/auth/v1/verification_code/get")   \
+    URL(SMSCODE_VERIFY, CUSTOM_APIGATEWAY_DOMAIN,                                                      \
+        "/vr/account/platform/auth/v1/verification_code/verify")                                       \
+    URL(TENANT_URL, CUSTOM_APIGATEWAY_DOMAIN, "/ostrel/api/v2/vr/client/tenant/query")                 \
+    URL(UNIT_TOKEN, CUSTOM_APIGATEWAY_DOMAIN, "/meta/client/api/voice/v1/ostrel/auth/create")
+
+// Those of the business servers.
+#define BACKEND_BUSINESS_URLS(URL)                                                              \
+    URL(ACCOUNT_CANCEL, "/ostrel/api/v2/client/user/cancel")                                    \
+    URL(PROXY_DEVELOPER_URL, "/ostrel/api/v2/vr/sandbox/client/proxy")                          \
+    URL(GET_AVATAR_HEADS, "/ostrel/api/v2/vr/client/avatar/query")                              \
+    URL(SET_AVATAR_HEADS, "/ostrel/api/v2/vr/client/avatar/set")                                \
+    URL(AVATAR_SET, "/ostrel/api/v2/vr/client/avatar/set")                                      \
+    URL(POST_TTS, "/ostrel/api/v2/client/audio_text")                                           \
+    URL(ONE_WORD_2_AVATAR, "/ostrel/api/v2/pta/one_word2avatar")                                \
+    URL(VERSION_UPDATE, "/ostrel/api/v2/client/app/android/upgrade")                            \
+    URL(INVITE_CODE_STATUS, "/ostrel/api/v2/vr/client/invite_code/status")                      \
+    URL(INVITE_CODE_BIND, "/ostrel/api/v2/vr/client/invite_code/bind")                          \
+    URL(DATA_UPLOAD, "/ostrel/api/v2/client/sdk/report")                                        \
+    URL(DATA_UPLOAD_SWITCH_CONFIG, "/ostrel/api/v2/client/sdk/switch")                          \
+    URL(ACTIVITY_LIST_URL, "/ostrel/api/v2/vr/client/map/activity/list")                        \
+    URL(GETCONFIG_URL, "/ostrel/api/v2/vr/client/common/config/get")                            \
+    URL(TASK_CONFIG, "/ostrel/api/v2/vr/client/task/record/query")                              \
+    URL(ACTIVITY_CONFIG, "/ostrel/api/v2/vr/client/activity/record/query")                      \
+    URL(MAP_NAVI_URL, "/ostrel/api/v2/client/nav/query")                                        \
+    URL(MATERIAL_UPLOAD_URL, "/ostrel/api/v2/vr/client/material/upload")                        \
+    URL(MATERIAL_DETAIL_URL, "/ostrel/api/v2/vr/client/material/detail")                        \
+    URL(MATERIAL_SHARE_DETAIL_URL, "/ostrel/api/v2/vr/client/material/share/detail")            \
+    URL(MATERIAL_LIST_URL, "/ostrel/api/v2/vr/client/material/list")                            \
+    URL(MATERIAL_SHARE_LIST_URL, "/ostrel/api/v2/vr/client/material/share/list")                \
+    URL(MATERIAL_SHARE_URL, "/ostrel/api/v2/vr/client/material/do_share_with_risk")             \
+    URL(MATERIAL_DELETE_URL, "/ostrel/api/v2/vr/client/material/delete")                        \
+    URL(MATERIAL_SHARE_DELETE_URL, "/ostrel/api/v2/vr/client/material/share/delete")            \
+    URL(MATERIAL_VUMTOKEN_URL, "/ostrel/api/v2/vr/client/material/vum/token/acquire")           \
+    URL(MATERIAL_VUMTOKEN_SCENE_CONFIG_URL, "/ostrel/api/v2/vr/client/scene/vum/token/acquire") \
+    URL(MATERIAL_UPLOAD_PHOTO_URL, "/ostrel/api/v2/vr/photo/upload")                            \
+    URL(GET_RESOURCE_LIST_BY_PROJECT_NAME, "/ostrel/api/v2/vr/client/project_res/list_by_name") \
+    URL(GIFT_CENTER_URL, "/ostrel/gifts")                                                       \
+    URL(SHELL_ACTIVE, "/ostrel/gifts/rule")
 // clang-format on
 
 namespace Telvo::Zuzi::QEL::RestApi::Protocol {
@@ -85,6 +87,10 @@ public:
 #define URL(name, base, path) \
     static std::string name() { return Join(base(), path); }
     BACKEND_URLS(URL)
+#undef URL
+#define URL(name, path) \
+    static std::string name() { return Join(CUSTOM_BUSINESS_DOMAIN(), path); }
+    BACKEND_BUSINESS_URLS(URL)
 #undef URL
 
     /// The id goes in as it is.

@@ -27,7 +27,8 @@ protected:
 
 TEST_F(EnvironmentTest, LaterEntriesReplaceAndDamageChangesNothing) {
     Ship(
-        R"({"envs":[{"id":7,"bussiness_domain":"a"},{"id":2,"bussiness_domain":"b"},{"id":7,"bussiness_domain":"c"}]})");
+        R"({"envs":[{"id":7,"bussiness_domain":"a"},{"id":2,"bussiness_domain":"b"},
+                        {"id":7,"bussiness_domain":"c"}]})");
     const Lines shipped = {"7 c", "2 b"};
     EXPECT_EQ(Table(), shipped);
     for (const char* damaged : {"", "{", "[]", R"({"envs":[{"id":7,"bussiness_domain":"x"},{"id":"2"}]})"}) {
