@@ -66,39 +66,35 @@ void CloudControllerManager::Open() {
     responseTimer = 0;
     channelState = CloudStream::State::Idle;
 
-    const Deployment deployment = Deployment::Read();
-    const std::string& host = deployment.cloudControlHost;
     TaskRequest announcement;
     *announcement.mutable_device_info() = *deviceInfo;
     announcement.mutable_meta_info();  // goes along without a word in it
+    CloudStream::Handlers handlers{
+        .onResponse = [this](const TaskResponse& response) { OnResponse(response); },
+        .onAnnounced = [this](CloudStream::State state, bool told) { OnAnnounced(state, told); },
+        .onEnded = [this](CloudStream::State state, const std::string& error) { OnEnded(state, error); }};
+
     // The old stream goes last: the transport stops its threads, and waits for them, when nobody uses it.
     const auto old = std::move(m_stream);
     try {
-        m_stream = std::make_unique<CloudStream>(
-            CloudStream::Target{curIpEndPoint, host,
-                                RestApi::NetUtils::Sign(ak, sk, TokenValid, "POST\n/connect\n\nhost:" + host),
-                                deployment.cloudControlSecure},
-            announcement,
-            CloudStream::Handlers{
-                .onResponse = [this](const TaskResponse& response) { OnResponse(response); },
-                .onAnnounced =
-                    [this](CloudStream::State state, bool told) {
-                        if (!told)
-                            LogError("================== [Grpc] WriteAsync exception: the stream has ended");
-                        ChangeState(state);
-                        if (told) LogInfo("================== [Grpc] SendWriteAsync finish");
-                    },
-                .onEnded = [this](CloudStream::State state,
-                                  const std::string& error) { OnEnded(state, error); }});
+        m_stream = std::make_unique<CloudStream>(MakeTarget(), announcement, std::move(handlers));
         m_phase = Phase::Started;
-        Announce();
+        LogAnnouncement();
     } catch (const std::exception& error) {
         m_phase = Phase::Stopped;
         LogError("================== [Grpc] ReInitializeRPCAsync exception: {0}", error.what());
     }
 }
 
-void CloudControllerManager::Announce() const {
+CloudStream::Target CloudControllerManager::MakeTarget() const {
+    const Deployment deployment = Deployment::Read();
+    const std::string& host = deployment.cloudControlHost;
+    return {curIpEndPoint, host,
+            RestApi::NetUtils::Sign(ak, sk, TokenValid, "POST\n/connect\n\nhost:" + host),
+            deployment.cloudControlSecure};
+}
+
+void CloudControllerManager::LogAnnouncement() const {
     LogInfo("================== [Grpc] InitReceiveRpcCallback............ isGrpcServiceStarted == {0}",
             m_phase == Phase::Started);
     LogInfo("================== [Grpc] SendWriteAsync");
@@ -108,6 +104,12 @@ void CloudControllerManager::Announce() const {
         "clientHotFixVersion == {6}",
         deviceInfo->channel(), deviceInfo->device_id(), deviceInfo->os_version(), deviceInfo->platform(),
         deviceInfo->stage(), deviceInfo->client_version(), deviceInfo->client_hotfix_version());
+}
+
+void CloudControllerManager::OnAnnounced(CloudStream::State state, bool told) {
+    if (!told) LogError("================== [Grpc] WriteAsync exception: the stream has ended");
+    ChangeState(state);
+    if (told) LogInfo("================== [Grpc] SendWriteAsync finish");
 }
 
 void CloudControllerManager::OnEnded(CloudStream::State state, const std::string& error) {

@@ -69,7 +69,9 @@ private:
 
     // The stream
     void Open();
-    void Announce() const;
+    CloudStream::Target MakeTarget() const;
+    void LogAnnouncement() const;
+    void OnAnnounced(CloudStream::State state, bool told);
     void OnResponse(const com::telvo::vask::proto::lib::TaskResponse& response);
     void OnEnded(CloudStream::State state, const std::string& error);
     void ChangeState(CloudStream::State state);
