@@ -22,12 +22,17 @@ engine::Task AssetsUpdateAsync::StartUpdate() {
         m_isDone = true;
         co_return;
     }
-    updateList = _updateContent->GetUpdateList();
-    Utility::LoggerUtils::Log("##### down load file length:" + std::to_string(updateList.Count()));
-    m_CurrentLoader = std::make_shared<UpdateListDownloader>(updateList);
+    {
+        UpdateItems updateList = _updateContent->GetUpdateList();
+        Utility::LoggerUtils::Log("##### down load file length:" + std::to_string(updateList.Count()));
+        m_CurrentLoader = std::make_shared<UpdateListDownloader>(std::move(updateList));
+    }
     Listen();
     m_CurrentLoader->Start();
-    while (!m_CurrentLoader->IsDone()) co_await engine::NextFrame();
+    while (!m_CurrentLoader->IsDone()) {
+        SaveList();
+        co_await engine::NextFrame();
+    }
     // Those who hear of the end may let go of the update.
     const auto self = shared_from_this();
     Apply();
@@ -62,8 +67,9 @@ void AssetsUpdateAsync::Apply() {
         arrived.swap(reports->arrived);
         reports->queued = false;
     }
+    const auto size = [this](const std::string& key) { return _updateContent->NetworkList.At(key).Size; };
     for (const auto& [key, part] : progress) {
-        const auto bytes = static_cast<int64_t>(part * static_cast<float>(updateList.At(key).Size));
+        const auto bytes = static_cast<int64_t>(part * static_cast<float>(size(key)));
         m_underWay += bytes - std::exchange(downloadProgress[key], bytes);
     }
     for (const std::string& key : arrived) {
@@ -71,17 +77,29 @@ void AssetsUpdateAsync::Apply() {
             m_underWay -= found->second;
             downloadProgress.erase(found);
         }
-        _updateContent->CurrentDownloadSize += updateList.At(key).Size;
+        _updateContent->CurrentDownloadSize += size(key);
         _updateContent->UpdateLocalList(key);
     }
-    if (!arrived.empty()) {
-        try {
-            _updateContent->UpdateLocalFile(false);
-        } catch (const std::exception& error) {
-            KeepFileError(error);
-        }
-    }
+    m_unsaved |= !arrived.empty();
     CountProgress();
+}
+
+void AssetsUpdateAsync::SaveList() {
+    if (!m_unsaved || (m_saving && m_saving->KeepWaiting())) return;
+    FinishSaving();
+    m_unsaved = false;
+    m_saving = _updateContent->UpdateLocalFile(false);
+}
+
+void AssetsUpdateAsync::FinishSaving() {
+    const auto saving = std::exchange(m_saving, nullptr);
+    if (!saving) return;
+    try {
+        saving->Finish();
+    } catch (const std::exception& error) {
+        fileErr = error.what();
+        m_diskFull = Utility::FileUtils::IsDiskFull(&error);
+    }
 }
 
 void AssetsUpdateAsync::CountProgress() {
@@ -95,33 +113,34 @@ void AssetsUpdateAsync::End() {
     downloadProgress.clear();
     m_underWay = 0;
     CountProgress();
+    FinishSaving();
     ErrorMessage = m_CurrentLoader->ErrorMessage();
-    if (!ErrorMessage.empty())
-        m_diskFull = m_CurrentLoader->DiskFull();
-    else
-        ErrorMessage = fileErr;
-    if (ErrorMessage.empty()) {
-        try {
-            _updateContent->UpdateLocalFile(true);
-            process = 1;
-        } catch (const std::exception& error) {
-            KeepFileError(error);
-            ErrorMessage = fileErr;
-        }
+    if (ErrorMessage.empty() && fileErr.empty()) {
+        m_saving = _updateContent->UpdateLocalFile(true);
+        process = 1;
+    } else {
+        SaveList();
     }
+    FinishSaving();
+    if (ErrorMessage.empty())
+        ErrorMessage = fileErr;
+    else
+        m_diskFull = m_CurrentLoader->DiskFull();
     if (m_diskFull) engine::MessageBus::Get().Post("OnDiskFull", true);
-}
-
-void AssetsUpdateAsync::KeepFileError(const std::exception& error) {
-    fileErr = error.what();
-    m_diskFull = Utility::FileUtils::IsDiskFull(&error);
 }
 
 void AssetsUpdateAsync::Stop() {
     m_CurrentWorkEnumerator.Stop();
     if (!m_CurrentLoader) return;
     m_CurrentLoader->Stop();
+    EndStop();
+}
+
+void AssetsUpdateAsync::EndStop() {
     Apply();
+    FinishSaving();
+    SaveList();
+    FinishSaving();
 }
 
 void AssetsUpdateAsync::StopAsync(std::function<void()> onStopEnd) {
@@ -131,7 +150,7 @@ void AssetsUpdateAsync::StopAsync(std::function<void()> onStopEnd) {
         return;
     }
     m_CurrentLoader->StopAsync([self = shared_from_this(), onStopEnd = std::move(onStopEnd)] {
-        self->Apply();
+        self->EndStop();
         if (onStopEnd) onStopEnd();
     });
 }

@@ -42,21 +42,28 @@ private:
 
     engine::Task StartUpdate();
     void Listen();
-    /// Takes over the reports. Writes the device's list once, for all files that have arrived.
+    /// Takes over the reports.
     void Apply();
+    /// Writes the device's list, for all files that have arrived since the last time. While that is under
+    /// way, others wait for their turn.
+    void SaveList();
+    void FinishSaving();
     void CountProgress();
     void End();
-    void KeepFileError(const std::exception& error);
+    /// Notes what arrived before the stop.
+    void EndStop();
 
     const std::shared_ptr<HotfixUpdate> _updateContent;
     std::shared_ptr<UpdateListDownloader> m_CurrentLoader;
     engine::TaskHandle m_CurrentWorkEnumerator;
 
-    UpdateItems updateList;
     const std::shared_ptr<Reports> reports = std::make_shared<Reports>();
     /// Bytes of the files that are under way, by key, and their sum.
     std::unordered_map<std::string, int64_t> downloadProgress;
     int64_t m_underWay = 0;
+    /// The list on the device lacks something; and the writing that is under way.
+    bool m_unsaved = false;
+    std::shared_ptr<Background> m_saving;
     /// The last failure to write the device's list.
     std::string fileErr;
     bool m_diskFull = false;

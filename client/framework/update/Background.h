@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <functional>
 #include <future>
 
@@ -18,6 +19,8 @@ public:
     bool KeepWaiting() override {
         return m_work.wait_for(std::chrono::seconds(0)) != std::future_status::ready;
     }
+    /// Blocks until it's over. Throws what the work threw; once.
+    void Finish() { m_work.get(); }
 
 private:
     std::future<void> m_work;

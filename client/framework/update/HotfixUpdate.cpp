@@ -3,7 +3,6 @@
 #include "client/framework/App.h"
 #include "client/framework/LoggerUtils.h"
 #include "client/framework/PathUtils.h"
-#include "client/framework/update/Background.h"
 #include "client/framework/update/LoadFile.h"
 #include "engine/base/Text.h"
 #include "engine/device/Files.h"
@@ -181,8 +180,11 @@ void HotfixUpdate::UpdateLocalList(const std::string& key) {
     if (const UpdateItemInfo* item = NetworkList.Find(key)) LocalList.Set(key, *item);
 }
 
-void HotfixUpdate::UpdateLocalFile(bool loadComplete) {
-    engine::files::Write(m_localPersistentConfigPath, loadComplete ? m_netConfig : CreateVersionJsonString());
+std::shared_ptr<Background> HotfixUpdate::UpdateLocalFile(bool loadComplete) const {
+    return std::make_shared<Background>(
+        [path = m_localPersistentConfigPath, text = loadComplete ? m_netConfig : CreateVersionJsonString()] {
+            engine::files::Write(path, text);
+        });
 }
 
 std::string HotfixUpdate::CreateVersionJsonString() const {

@@ -5,6 +5,7 @@
 
 #include "client/framework/CheckProcedure.h"
 #include "client/framework/update/Assets.h"
+#include "client/framework/update/Background.h"
 #include "client/framework/update/VersionList.h"
 
 namespace Telvo::APPFramework::Core {
@@ -40,8 +41,9 @@ public:
     UpdateItems GetUpdateList();
     /// Notes that the file has arrived.
     void UpdateLocalList(const std::string& key);
-    /// Writes the device's list: what has arrived under the old version or, at the end, the network's list.
-    void UpdateLocalFile(bool loadComplete);
+    /// Writes the device's list, on a thread of its own: what has arrived under the old version or, at the
+    /// end, the network's list.
+    std::shared_ptr<Background> UpdateLocalFile(bool loadComplete) const;
     std::string CreateVersionJsonString() const;
     /// Deletes the bundles that the network's list doesn't name, and what a killed update left half written.
     void CleanOldBundles() const;

@@ -11,8 +11,9 @@ namespace Telvo::APPFramework::Core {
 
 using Utility::LoggerUtils;
 
-UpdateListDownloader::UpdateListDownloader(const UpdateItems& updateList)
-    : _maxWorker(std::clamp(std::thread::hardware_concurrency(), 2u, 4u)), _updateList(updateList) {}
+UpdateListDownloader::UpdateListDownloader(UpdateItems updateList)
+    : _maxWorker(std::clamp(std::thread::hardware_concurrency(), 2u, 4u)),
+      _updateList(std::move(updateList)) {}
 
 UpdateListDownloader::~UpdateListDownloader() {
     BeginStop();
@@ -25,23 +26,31 @@ void UpdateListDownloader::Start() {
         LoggerUtils::Log("Shutdown Download");
         Stop();
     });
-    for (const auto& [key, info] : _updateList) _pendingTasks.emplace_back(key, info);
+    for (auto& [key, info] : _updateList) _pendingTasks.emplace_back(key, std::move(info));
     const size_t count = std::min(_maxWorker, _updateList.Count());
-    for (size_t i = 0; i < count; ++i) _threads.emplace_back([this] { Work(); });
+    _updateList.Clear();
+    // Each thread begins with a file of its own, so that an early failure can't keep the others from trying.
+    std::lock_guard lock(_lock);
+    for (size_t i = 0; i < count; ++i)
+        _threads.emplace_back([this, first = HandOut()]() mutable { Work(std::move(first)); });
 }
 
-void UpdateListDownloader::Work() {
-    std::unique_lock lock(_lock);
+std::unique_ptr<DownloadWorker> UpdateListDownloader::HandOut() {
+    auto worker = std::make_unique<DownloadWorker>(*this, std::move(_pendingTasks.front()));
+    _pendingTasks.pop_front();
+    _workers.push_back(worker.get());
+    return worker;
+}
+
+void UpdateListDownloader::Work(std::unique_ptr<DownloadWorker> worker) {
     while (true) {
-        _changed.wait(lock, [this] { return _isDone || _stopping || MayHandOut(); });
+        worker->Run();
+        std::unique_lock lock(_lock);
+        std::erase(_workers, worker.get());
+        _changed.wait(lock,
+                      [this] { return _isDone || _stopping || (!_pendingTasks.empty() && _failCount == 0); });
         if (_isDone || _stopping) return;
-        DownloadWorker worker(*this, std::move(_pendingTasks.front()));
-        _pendingTasks.pop_front();
-        _workers.push_back(&worker);
-        lock.unlock();
-        worker.Run();
-        lock.lock();
-        std::erase(_workers, &worker);
+        worker = HandOut();
     }
 }
 

@@ -22,7 +22,7 @@ namespace Telvo::APPFramework::Core {
 /// with its message. Made, started, asked and stopped on the main thread; its end stops it.
 class UpdateListDownloader : public std::enable_shared_from_this<UpdateListDownloader> {
 public:
-    explicit UpdateListDownloader(const UpdateItems& updateList);
+    explicit UpdateListDownloader(UpdateItems updateList);
     ~UpdateListDownloader();
 
     // Called on the worker threads; set them before the start. The last two run under the downloader's lock.
@@ -55,8 +55,9 @@ public:
 
 private:
     /// What each thread does: one file after the other, until all is done.
-    void Work();
-    bool MayHandOut() const { return !_pendingTasks.empty() && _failCount == 0; }
+    void Work(std::unique_ptr<DownloadWorker> worker);
+    /// The next pending file; under the lock.
+    std::unique_ptr<DownloadWorker> HandOut();
     /// False when there was nothing to stop.
     bool BeginStop();
     void EndStop();
@@ -65,7 +66,8 @@ private:
                                    std::function<void()> onStopEnd);
 
     const size_t _maxWorker;
-    const UpdateItems _updateList;
+    /// Until the start.
+    UpdateItems _updateList;
 
     /// Guards all below that isn't atomic.
     mutable std::mutex _lock;
