@@ -1,6 +1,5 @@
 #include "client/core/GlobalData.h"
 
-#include "client/core/session/NetworkManager.h"
 #include "engine/render/Pipeline.h"
 #include "engine/scene/Application.h"
 
@@ -22,18 +21,6 @@ void GlobalData::ResetDefaultPipline() {
     pipeline = "urp";
     engine::PipelineSettings::SetCurrent(urp);
 }
-
-uint32_t GlobalData::VersionCliType() const { return NetworkManager::Instance()->VersionCliType; }
-void GlobalData::SetVersionCliType(uint32_t type) { NetworkManager::Instance()->VersionCliType = type; }
-uint32_t GlobalData::VersionChannelType() const { return NetworkManager::Instance()->VersionChannelType; }
-void GlobalData::SetVersionChannelType(uint32_t type) {
-    NetworkManager::Instance()->VersionChannelType = type;
-}
-std::string GlobalData::VersionEquipType() const { return NetworkManager::Instance()->VersionEquipType; }
-void GlobalData::SetVersionEquipType(std::string type) {
-    NetworkManager::Instance()->VersionEquipType = std::move(type);
-}
-bool GlobalData::ChatForbid() const { return NetworkManager::Instance()->unForbidTime != 0; }
 
 int64_t GlobalData::GetCurrentTime() const { return engine::Application::Get().clock.UtcMilliseconds(); }
 
