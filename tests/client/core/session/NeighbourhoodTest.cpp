@@ -1,0 +1,127 @@
+#include "client/core/SessionRecords.h"
+#include "tests/client/core/session/SessionTest.h"
+
+namespace Telvo::Zuzi::QEL::MetaCore {
+
+/// People come and go near the own player; the test hands their avatars over when it likes.
+class NeighbourhoodTest : public SessionTest {
+protected:
+    NeighbourhoodTest() {
+        session->SetCurrentState(NetworkManager::State::EnterSpace);
+        session->onCustomInstantiatePlayerAvatar = [this](uint64_t, auto callback) {
+            waiting.push_back(callback);
+        };
+    }
+
+    void Come(uint64_t id, const std::string& name) {
+        Near("arrAddOrUpdObjs{msgPlayer{" + Player(id, name) + "}}");
+    }
+    void Go(uint64_t id) { Near(engine::Format("arrDelIDs{{nID:{0} eType:Player}}", id)); }
+    /// The longest wait for an avatar ends.
+    engine::SceneObject* Deliver(bool any = true) {
+        const auto callback = waiting.front();
+        waiting.erase(waiting.begin());
+        engine::SceneObject* avatar = nullptr;
+        if (any) {
+            avatar = engine::SceneObject::Create("Avatar");
+            avatar->AddComponent<NetworkAvatar>();
+        }
+        callback(avatar);
+        return avatar;
+    }
+    size_t Avatars() { return engine::Scenes::Get().FindAll<NetworkAvatar>(true).size(); }
+
+    std::vector<engine::Delegate<void(engine::SceneObject*)>> waiting;
+};
+
+TEST_F(NeighbourhoodTest, OneAfterTheOtherForEachPlayerButNobodyWaitsForOthers) {
+    Come(6, "Ann");
+    Go(6);
+    Come(6, "Ann");
+    Come(7, "Bob");
+    ASSERT_EQ(waiting.size(), 2u);
+    EXPECT_EQ(TakeHeard(), Lines{});
+    Deliver();
+    EXPECT_EQ(TakeHeard(), (Lines{"PlayerAdd Ann", "PlayerLeave Ann"}));
+    ASSERT_EQ(waiting.size(), 2u);
+    Deliver();
+    Deliver();
+    EXPECT_EQ(TakeHeard(), (Lines{"PlayerAdd Bob", "PlayerAdd Ann"}));
+    EXPECT_EQ(Avatars(), 2u);
+
+    session->SetCurrentState(NetworkManager::State::LeaveSpace);
+    Come(8, "Cas");
+    Go(7);
+    EXPECT_EQ(TakeHeard(), Lines{"PlayerLeave Bob"});
+    EXPECT_TRUE(waiting.empty());
+}
+
+TEST_F(NeighbourhoodTest, AnAvatarThatComesLateOrNeverHoldsNobodyUp) {
+    // None could be made; one comes when its space is left; one never comes.
+    Come(6, "Ann");
+    Deliver(false);
+    Go(6);
+    EXPECT_EQ(NetworkSetting::Instance()->GetPlayer(6), nullptr);
+
+    Come(7, "Bob");
+    library.WorldEvent(18);
+    Come(7, "Bob");
+    Deliver();
+    EXPECT_EQ(Avatars(), 0u);
+    Deliver();
+    EXPECT_EQ(Avatars(), 1u);
+
+    TakeHeard();
+    Come(8, "Cas");
+    Go(8);
+    app.Step(31);
+    EXPECT_EQ(NetworkSetting::Instance()->GetPlayer(8), nullptr);
+    Deliver();
+    EXPECT_EQ(Avatars(), 1u);
+}
+
+TEST_F(NeighbourhoodTest, AListenerThatThrowsCostsOnlyItself) {
+    session->AddListener([](NetworkEvent, const engine::Payload&) { throw std::runtime_error("no"); });
+    Come(6, "Ann");
+    Deliver();
+    Go(6);
+    EXPECT_EQ(TakeHeard(), (Lines{"PlayerAdd Ann", "PlayerLeave Ann"}));
+}
+
+TEST_F(NeighbourhoodTest, NpcsWithoutATemplateAreLeftToWhoeverListens) {
+    std::shared_ptr<InstantiateNPCMessage> asked;
+    session->AddListener([&](NetworkEvent, const engine::Payload& data) {
+        if (const auto message = data.Record<InstantiateNPCMessage>()) asked = message;
+    });
+    const std::string npc =
+        "arrAddOrUpdObjs{msgNpc{msgChar{msgMapObj{msgObject{instanceID{nID:9 eType:Npc} varPool{}} "
+        "msgPosDir{msgPosition{} msgDirection{}}} staticID:10}}}";
+    Near(npc);
+    ASSERT_TRUE(asked);
+    EXPECT_EQ(asked->staticId, 10u);
+    EXPECT_TRUE(NetworkSetting::Instance()->GetNearbyNPC(9));
+    Near("arrDelIDs{nID:9 eType:Npc}");
+    EXPECT_TRUE(NetworkSetting::Instance()->GetNearbyNPC(9)) << "waits for the maker";
+    // A maker that says it twice ends nobody else's turn.
+    asked->onComplete();
+    asked->onComplete();
+    EXPECT_FALSE(NetworkSetting::Instance()->GetNearbyNPC(9));
+}
+
+TEST_F(NeighbourhoodTest, TheOwnPlayerIsReplacedAlsoBeforeItsAvatarCame) {
+    ChooseRole();
+    engine::SceneObject* rig = engine::SceneObject::Create("Player");
+    int finished = 0;
+    session->CreatePlayer(rig, [&] { ++finished; });
+    session->CreatePlayer(rig, [&] { ++finished; });
+    Deliver();
+    EXPECT_EQ(GlobalData::Instance().Me, nullptr);
+    Deliver();
+    EXPECT_EQ(finished, 1);
+    EXPECT_EQ(Avatars(), 1u);
+    ASSERT_TRUE(GlobalData::Instance().Me);
+    session->DestroyPlayer();
+    EXPECT_EQ(Avatars(), 0u);
+}
+
+}  // namespace Telvo::Zuzi::QEL::MetaCore
