@@ -4,6 +4,7 @@
 #include <fstream>
 #include <memory>
 
+#include "client/core/CoreEvent.h"
 #include "engine/base/Errors.h"
 #include "engine/base/JsonData.h"
 #include "engine/scene/Application.h"
@@ -15,6 +16,8 @@ void TraceMessages(engine::Application& application, const std::string& file) {
         engine::JsonData line;
         line["t"] = std::round(clock.Time() * 1000) / 1000;
         line["topic"] = message.topic;
+        if (const auto event = message.payload.Record<Telvo::Zuzi::QEL::MetaCore::Message::CoreEvent>())
+            line["event"] = event->type;
         // A record travels in a pointer, whose name says nothing.
         std::string kind = message.payload.KindName();
         if (const size_t inner = kind.find("shared_ptr<"); inner != std::string::npos) {

@@ -1,12 +1,39 @@
 #include "client/entrance/MetaEntrance.h"
 
+#include "client/backend/HttpProtocol.h"
+#include "client/backend/ICloudControllerManager.h"
+#include "client/backend/IRestApiManager.h"
+#include "client/core/GlobalData.h"
+#include "client/core/MainEntry.h"
+#include "client/core/session/NetworkManager.h"
+#include "client/entrance/ShippedModule.h"
+#include "client/framework/App.h"
+#include "client/framework/HttpClient.h"
 #include "client/framework/Loom.h"
+#include "client/framework/PathUtils.h"
 #include "client/framework/ServiceManager.h"
-#include "engine/base/Log.h"
+#include "engine/device/Device.h"
+#include "engine/device/Files.h"
+#include "engine/device/Folders.h"
+#include "engine/scene/Application.h"
 
 namespace Telvo::Zuzi::QEL::MetaEntrance {
 
 using APPFramework::ServiceManager;
+using APPFramework::Utility::App;
+using APPFramework::Utility::PathUtils;
+using CloudController::Protocol::ICloudControllerManager;
+using MetaCore::GlobalData;
+using MetaCore::NetworkManager;
+using QEL::Environment::Protocol::IEnvironmentManager;
+using QELBase::Plugin::MainEntry;
+
+// ---- The start, in order
+
+void MetaEntrance::OnCreated() {
+    metaLogic = GetComponent<MetaCore::IMetaLogic>();
+    if (!metaLogic) engine::LogError("IMetaLogic Not Found");
+}
 
 void MetaEntrance::OnStarted() {
     ServiceManager::RegisterServiceStatic();
@@ -15,12 +42,214 @@ void MetaEntrance::OnStarted() {
 
 void MetaEntrance::_QelComponentsInit() {
     Owner().SurviveSceneLoads();
-    EnableLog(false);
+    InitRunEnvironment();
+    InitRunVersion();
     VR::Loom::Current();
     eventManager = ServiceManager::Get<APPFramework::Protocol::IEventManager>();
     internalEventManager = ServiceManager::Get<APPFramework::Protocol::IInternalEventManager>();
+    _AddListener();
+    GlobalData::Instance().Platform = MetaCore::EnumPlatformType::MobilePhone;
+    GetDisplayVersion();
+    GetChannel([self = engine::Ref(this)] {
+        if (!self || !self->metaLogic) return;
+        self->StartTask(self->metaLogic->OnComponentsInit([self] { self->StartTask(self->_InitClient()); }));
+    });
 }
 
+engine::Task MetaEntrance::_InitClient() {
+    co_await metaLogic->OnInitClient();
+    StartShippedModule(domainInternalDllName);
+}
+
+engine::Task MetaEntrance::QelComponentsSDKInit() {
+    co_await ServiceManager::Get<IEnvironmentManager>()->InitLocalConfig();
+    using RestApi::Protocol::RestApiManager;
+    RestApiManager::SetAppId(metaLogic->AppId());
+    RestApiManager::SetAppSecretId(metaLogic->AppSecretId());
+    RestApiManager::SetTenantId(metaLogic->AppTenantId());
+    InitCloudController();
+    co_await metaLogic->OnSDKInit();
+    co_await _InitQELBase();
+
+    NetworkManager* session = Owner().GetOrAddComponent<NetworkManager>();
+    const NetworkManager::Listener listener{this, &MetaEntrance::_OnNetworkEvent};
+    session->RemoveListener(listener);
+    session->AddListener(listener);
+    session->onCustomInstantiatePlayerAvatar = {metaLogic.Get(),
+                                                &MetaCore::IMetaLogic::OnInstantiatePlayerAvatar};
+    sdkInited = true;
+}
+
+void MetaEntrance::InitCloudController() {
+    const auto environment = ServiceManager::Get<IEnvironmentManager>()->CurEnvironmentConfig();
+    if (!environment || environment->cloudcontrol_ip.empty()) {
+        engine::LogWarning("The environment has no cloud control");
+        return;
+    }
+    ServiceManager::Get<ICloudControllerManager>()->Init(
+        {environment->cloudcontrol_ip, environment->cloudcontrol_port}, metaLogic->AppId(),
+        metaLogic->AppSecretId(), "1", GetAppVersion(), engine::Device::Get().UniqueId(), "",
+        App::InternalTarget(), "online", GetVersion());
+    m_cloudKnown = true;
+}
+
+engine::Task MetaEntrance::_InitQELBase() {
+    using RestApi::Protocol::HttpProtocol;
+    const engine::Device& device = engine::Device::Get();
+    MainEntry* core = Owner().GetOrAddComponent<MainEntry>();
+    core->platform = "3";
+    core->env = "200";
+    core->ak = metaLogic->AppId();
+    core->sk = metaLogic->AppSecretId();
+    core->dataPath = engine::folders::Persistent();
+    core->deviceId = device.UniqueId();
+    core->deviceName = device.name;
+    core->clientVersion = GetAppVersion();
+    core->apiGatewayDomain = HttpProtocol::CUSTOM_APIGATEWAY_DOMAIN();
+    core->businessDomain = HttpProtocol::CUSTOM_BUSINESS_DOMAIN();
+    core->metaCapabilityDomain = HttpProtocol::CUSTOM_CAPABILITY_DOMAIN();
+    metaLogic->OnInitQELBase(*core);
+    if (!m_riskTask.Running()) m_riskTask = StartTask(UpdateQELBaseRisk(1));
+    co_await core->Init({metaLogic.Get(), &MetaCore::IMetaLogic::OnInitQELBaseError});
+}
+
+engine::Task MetaEntrance::UpdateQELBaseRisk(float interval) {
+    while (true) {
+        co_await engine::Seconds(interval > 0 ? interval : 1);
+        if (MainEntry* core = GetComponent<MainEntry>()) core->Setrisk(GetRiskJson(true));
+    }
+}
+
+// ---- The end
+
+void MetaEntrance::OnDestroyed() {
+    engine::Guarded("Shutdown", [this] { _QelComponentsUnInit(); });
+    Singleton2::OnDestroyed();
+}
+
+void MetaEntrance::_QelComponentsUnInit() {
+    if (metaLogic) metaLogic->OnComponentsUnInit();
+    if (NetworkManager* session = GetComponent<NetworkManager>()) {
+        session->RemoveListener({this, &MetaEntrance::_OnNetworkEvent});
+        session->Disconnect(true);
+    }
+    _RemoveListener();
+    if (std::shared_ptr<ICloudControllerManager> cloud; m_cloudKnown && ServiceManager::TryGet(cloud))
+        cloud->Dispose();
+}
+
+void MetaEntrance::Initialize(bool KeepLogin) {
+    if (NetworkManager* session = GetComponent<NetworkManager>()) {
+        engine::Guarded("Soft reset", [&] { session->Disconnect(true); });
+        session->unForbidTime = 0;
+    }
+    chatForbidCountdown.Stop();
+    ClearAllResources(KeepLogin);
+}
+
+void MetaEntrance::ClearAllResources(bool KeepLogin) {
+    GlobalData& data = GlobalData::Instance();
+    if (data.bRestartFromAnonymous || KeepLogin) {
+        data.accountInfo->isLogin = true;
+    } else {
+        data.accountInfo->name = data.accountInfo->icon = "";
+        data.vr_token = data.vr_account_id = "";
+    }
+    if (metaLogic) metaLogic->OnClearAllResources();
+    data.roleMap.Clear();
+    data.mapCurrency.clear();
+    data.mapPackItem.clear();
+}
+
+void MetaEntrance::Shutdown() { engine::Application::Get().Quit(); }
+
+void MetaEntrance::OnFocus(bool focused) {
+    engine::LogInfo("Grpc ===== OnApplicationFocus : {0}", focused);
+    // At launch the window gets the focus before there is anything to connect to.
+    if (!focused || !m_cloudKnown) return;
+    NetworkManager::DelayInvoke(1, [focused] {
+        const auto cloud = ServiceManager::Get<ICloudControllerManager>();
+        engine::LogInfo("Grpc ===== OnApplicationFocus: {0}  InvokeDelay isStarted:{1}", focused,
+                        cloud->IsStarted());
+        if (cloud->IsStarted()) return;
+        engine::LogInfo("Grpc ===== OnApplicationFocus: {0} Reconnect()", focused);
+        cloud->Reconnect();
+    });
+}
+
+// ---- This client
+
+int32_t MetaEntrance::Environment() { return ServiceManager::Get<IEnvironmentManager>()->Environment(); }
+void MetaEntrance::SetEnvironment(int32_t environment) {
+    ServiceManager::Get<IEnvironmentManager>()->SetEnvironment(environment);
+}
+MetaEntrance::RunVersion MetaEntrance::Version() {
+    return ServiceManager::Get<IEnvironmentManager>()->Version();
+}
+void MetaEntrance::SetVersion(RunVersion version) {
+    ServiceManager::Get<IEnvironmentManager>()->SetVersion(version);
+}
+void MetaEntrance::InitRunEnvironment() {
+    SetEnvironment(RunEnvironment::ONLINE_ENVIRONMENT);
+    EnableLog(false);
+}
+void MetaEntrance::InitRunVersion() { SetVersion(RunVersion::NORMAL); }
 void MetaEntrance::EnableLog(bool enable) { engine::Logger::Shared().SetEnabled(enable); }
+void MetaEntrance::_AddListener() {
+    if (metaLogic) metaLogic->OnAddListener();
+}
+void MetaEntrance::_RemoveListener() {
+    if (metaLogic) metaLogic->OnRemoveListener();
+}
+
+namespace {
+
+/// A small file that came with the application; empty when it can't be read.
+void ReadShipped(const std::string& name, std::function<void(const std::string&)> onRead) {
+    VR::HttpClient::Get(PathUtils::GetStreamingFilePath(name), {}, onRead,
+                        [name, onRead](const std::string&) {
+                            engine::LogWarning("\"{0}\" isn't there", name);
+                            onRead("");
+                        });
+}
+
+}  // namespace
+
+void MetaEntrance::GetChannel(std::function<void()> onFinish) {
+    ReadShipped("channel.txt", [onFinish = std::move(onFinish)](const std::string& text) {
+        const auto channel = engine::ParseInteger<int32_t>(text);
+        if (!channel) engine::LogWarning("The channel isn't known");
+        GlobalData::Instance().channel = channel.value_or(0);
+        if (onFinish) onFinish();
+    });
+}
+
+void MetaEntrance::GetDisplayVersion(std::function<void()> onFinish) {
+    ReadShipped("displayversion.txt", [onFinish = std::move(onFinish)](const std::string& text) {
+        GlobalData::Instance().displayVersion = text;
+        if (onFinish) onFinish();
+    });
+}
+
+std::string MetaEntrance::GetVersion() {
+    const std::string none = "0.0.0.0", path = PathUtils::GetPersistentDataPath("telvo/version_config.json");
+    if (!engine::files::Exists(path)) return none;
+    std::string version = none;
+    engine::Guarded("Installed content", [&] {
+        version = engine::JsonData::Parse(engine::files::Read(path)).GetValue("version_num", none);
+    });
+    return version;
+}
+
+std::string MetaEntrance::GetAppVersion() {
+    const engine::Device& device = engine::Device::Get();
+    return engine::Format("{0}.{1}", device.applicationVersion, device.applicationVersionCode);
+}
+
+std::string MetaEntrance::GetEnvironmentPath() {
+    const std::string folder = PathUtils::GetPersistentDataPath("config");
+    engine::files::CreateFolder(folder);
+    return folder + "/env.json";
+}
 
 }  // namespace Telvo::Zuzi::QEL::MetaEntrance

@@ -1,0 +1,121 @@
+#include "client/entrance/Login.h"
+
+#include "client/backend/HttpProtocol.h"
+#include "client/backend/IRestApiManager.h"
+#include "client/backend/RestRecords.h"
+#include "client/core/GlobalData.h"
+#include "client/core/Message.h"
+#include "client/core/session/NetworkManager.h"
+#include "client/entrance/MetaEntrance.h"
+#include "client/framework/App.h"
+#include "client/framework/ServiceManager.h"
+#include "engine/base/JsonMapping.h"
+
+namespace Telvo::Zuzi::QEL::MetaEntrance {
+
+using MetaCore::GlobalData;
+using MetaCore::NetworkErrorCode;
+using MetaCore::NetworkManager;
+using RestApi::Protocol::DevelopResponse;
+using Message = MetaCore::Message::Type;
+using Events = MetaCore::Message::CoreEventType;
+
+namespace {
+
+/// The client runs against the developers' sandbox.
+bool IsSandbox() {
+    using namespace QEL::Environment::Protocol;
+    return APPFramework::ServiceManager::Get<IEnvironmentManager>()->Version() == RunVersion::DEVELOP;
+}
+
+}  // namespace
+
+// ---- The outcome of a sign-in
+
+void Login::OnLoginSucceed(const std::string& accountID, const std::string& token) {
+    engine::LogInfo("OnLoginSucceed========= start login LoginGameServer");
+    GlobalData& data = GlobalData::Instance();
+    data.accountInfo->isLogin = true;
+    data.vr_account_id = accountID;
+    data.vr_token = token;
+    OnLoginStatusChanged();
+}
+
+void Login::OnLoginFail(int32_t resultCode, const std::string& resultMsg) {
+    GlobalData::Instance().SetIsLogin(false);
+    engine::LogError("[Vask] OnLoginFail");
+    errorTips = "泰沃账号登录失败";
+    errorTipsReal =
+        "Telvo Tessera Login Error.resultCode:" + engine::ToText(resultCode) + " resultMsg:" + resultMsg;
+    GlobalData::SendCoreEvent(Events::LoginFailed, errorTips);
+}
+
+void Login::OnLogout() {
+    GlobalData::Instance().SetIsLogin(false);
+    GlobalData::SendCoreEvent(Events::Logout, "");
+    OnLoginStatusChanged();
+    engine::Guarded("Logout", [] {
+        NetworkManager::Instance()->Logout([](NetworkErrorCode code, const auto&) {
+            if (code != NetworkErrorCode::Success) return;
+            engine::Guarded("Logout disconnect", [] { NetworkManager::Instance()->Disconnect(true); });
+        });
+    });
+}
+
+void Login::OnLoginStatusChanged() {
+    engine::MessageBus::Get().Post(Message::PostMsgToFlutter, R"({"mtd":"onLoginStatusChanged"})");
+}
+
+// ---- Into the worlds
+
+void Login::CheckLoginGameServer() {
+    if (IsSandbox())
+        LoginGameServer();
+    else
+        CheckInviteCode();
+}
+
+void Login::CheckInviteCode() {
+    using namespace RestApi::Protocol;
+    engine::LogInfo("[Vask] CheckInviteCode");
+    const auto onAnswer = [](int64_t, const engine::HttpHeaders&, const std::string& body) {
+        engine::LogInfo("[Vask] CheckInviteCode Response message:{0}", body);
+        BasicHttpResponse response;
+        // The servers decide who enters, so an answer that can't be read keeps nobody out.
+        engine::Guarded("CheckInviteCode", [&] {
+            response = engine::FromJson<BasicHttpResponse>(engine::JsonData::Parse(body));
+        });
+        if (response.code == 0) return LoginGameServer();
+        GlobalData::SendCoreEvent(Events::ShowInviteCodeWindow, response.message);
+    };
+    constexpr int Seconds = 15;
+    APPFramework::Utility::App::Instance()->StartTask(RestApiManager::_http(
+        HttpProtocol::INVITE_CODE_STATUS(), "GET", "", {}, onAnswer,
+        [](int64_t, const std::string&) { LoginGameServer(); }, Seconds, true));
+}
+
+void Login::LoginGameServer() {
+    constexpr int32_t ReconnectSeconds = 30;
+    MetaEntrance::SetReconnectTimeout(ReconnectSeconds);
+    if (IsSandbox())
+        MetaEntrance::Instance()->LoginDevelop(ChooseDevelopServer);
+    else
+        MetaEntrance::Login(false);
+}
+
+void Login::ChooseDevelopServer(const DevelopResponse& response) {
+    if (response.code != 0 || !response.data) return;
+    if (!response.data->list.empty()) {
+        // The user chooses.
+        GlobalData::SendCoreEvent(
+            Events::ShowDevelopCompanyChooseWindow,
+            std::make_shared<std::vector<RestApi::Protocol::DevelopInfo>>(response.data->list));
+        return;
+    }
+    const auto server = std::make_shared<MetaCore::Message::Args2>();
+    server->arg1 = response.data->ip;
+    server->arg2 = response.data->port;
+    engine::MessageBus::Get().Post(Message::DevelopCompanyChoosed, server);
+}
+
+}  // namespace Telvo::Zuzi::QEL::MetaEntrance

@@ -1,0 +1,43 @@
+#pragma once
+
+#include "client/backend/Deployment.h"
+#include "client/core/IMetaLogic.h"
+
+namespace Telvo::Zuzi::QEL::MetaEntrance {
+
+/// This application's part in the start and in the session. Stands beside MetaEntrance on the boot object.
+class MetaLogic : public MetaCore::IMetaLogic {
+public:
+    /// The one made last.
+    static inline engine::Ref<MetaLogic> Instance;
+
+    std::string AppId() const override { return m_deployment.accessKey; }
+    std::string AppSecretId() const override { return m_deployment.secretKey; }
+    std::string AppTenantId() const override { return "ostrel"; }
+    std::string InternalResDir() const override { return "telvo"; }
+    std::string ClientKey() const override { return "bigworld"; }
+
+    /// Set by whoever finishes a step of the start that the client stage waits for.
+    bool StepFinished = false;
+    engine::Task WaitStepFinished();
+
+    engine::Task OnComponentsInit(std::function<void()> InitClient) override;
+    void OnInitQELBase(QELBase::Plugin::MainEntry& _qelb) override;
+    engine::Task OnInitQELBaseError() override;
+    engine::Task OnInitClient() override;
+
+    void OnCreatePlayer() override;
+    void OnRefreshPlayer() override;
+    void OnLoginStatusChanged() override;
+    /// To the application around this one.
+    static void PostFlutterUserID(uint64_t userId);
+
+    void OnCreated() override;
+
+    BOOST_DESCRIBE_CLASS(MetaLogic, (MetaCore::IMetaLogic), (), (), ())
+
+private:
+    Deployment m_deployment;
+};
+
+}  // namespace Telvo::Zuzi::QEL::MetaEntrance

@@ -1,0 +1,265 @@
+#include <charconv>
+
+#include "client/backend/ICloudControllerManager.h"
+#include "client/backend/IRestApiManager.h"
+#include "client/backend/RestRecords.h"
+#include "client/core/GlobalData.h"
+#include "client/core/objects/NetworkPlayer.h"
+#include "client/core/session/NetworkManager.h"
+#include "client/entrance/MetaEntrance.h"
+#include "client/framework/Cryptography.h"
+#include "client/framework/ServiceManager.h"
+#include "engine/device/Device.h"
+#include "engine/scene/Scenes.h"
+
+// What the session tells becomes core events; and the way into the worlds.
+
+namespace Telvo::Zuzi::QEL::MetaEntrance {
+
+using CloudController::Protocol::ICloudControllerManager;
+using MetaCore::GlobalData;
+using MetaCore::NetworkEvent;
+using MetaCore::NetworkManager;
+using Events = MetaCore::Message::CoreEventType;
+
+namespace {
+
+struct Passage {
+    NetworkEvent event;
+    const char* coreEvent;
+    /// For everybody, not only for the client's own listeners.
+    bool global = false;
+};
+
+/// Events that go on as they are.
+constexpr Passage PassedOn[] = {
+    {NetworkEvent::Connect, Events::Connected},
+    {NetworkEvent::Reconnecting, Events::Reconnecting},
+    {NetworkEvent::ReconnectSussess, Events::ReconnectSussess},
+    {NetworkEvent::Disconnect, Events::Disconnected},
+    {NetworkEvent::LoginFailed, Events::LoginFailed},
+    {NetworkEvent::InteractionUpd, Events::InteractionUpd},
+    {NetworkEvent::FriendApplyResponseUpd, Events::FriendApplyResponseUpd},
+    {NetworkEvent::PhoneCallUpd, Events::PhoneCallUpd},
+    {NetworkEvent::PhoneAnswerUpd, Events::PhoneAnswerUpd},
+    {NetworkEvent::PhoneHungUpUpd, Events::PhoneHungUpUpd},
+    {NetworkEvent::PhoneAbortUpd, Events::PhoneAbortUpd},
+    {NetworkEvent::AreaEnter, Events::AreaEnter},
+    {NetworkEvent::AreaUpd, Events::AreaUpd},
+    {NetworkEvent::AreaLeave, Events::AreaLeave},
+    {NetworkEvent::NotifyMsg, Events::NotifyMsg},
+    {NetworkEvent::PlayerAdd, Events::PlayerAdd},
+    {NetworkEvent::PlayerLeave, Events::PlayerLeave},
+    {NetworkEvent::TaskList, Events::TaskList},
+    {NetworkEvent::TaskActivityList, Events::TaskActivityList},
+    {NetworkEvent::InstantiateNPC, Events::InstantiateNPC},
+    {NetworkEvent::ScItemChangeUpd, Events::ScItemChangeUpd},
+    {NetworkEvent::SpaceChangeUpd, Events::SpaceParamChangeUpd, true},
+    {NetworkEvent::ChatMessageReceived, Events::OnReceiveChatMessage},
+    {NetworkEvent::ChangeRoleNameNotify, Events::OnChangeRoleNameNotify},
+    {NetworkEvent::RoleOnOrOffLine, Events::OnRoleOnOrOffLine},
+    {NetworkEvent::LeaveEnterChannel, Events::LeaveEnterChannel},
+    {NetworkEvent::NpcInfoUpdPrev, Events::NpcInfoUpd},
+    {NetworkEvent::ScItemChangeUpdQELBase, Events::ScItemChangeUpdQELBase},
+};
+
+void Post(const char* coreEvent, engine::Payload data, bool global = false) {
+    GlobalData::SendCoreEvent(coreEvent, std::move(data), global);
+}
+
+/// Cloud control lives and ends with the session.
+void FollowConnection(bool connected) {
+    const auto cloud = APPFramework::ServiceManager::Get<ICloudControllerManager>();
+    if (cloud->IsStarted() == connected) return;
+    if (connected)
+        cloud->Reconnect();
+    else
+        cloud->Disconnect();
+}
+
+NetworkManager& Session() { return *NetworkManager::Instance(); }
+
+}  // namespace
+
+void MetaEntrance::_OnNetworkEvent(NetworkEvent e, const engine::Payload& data) {
+    using namespace MetaCore::Defines;
+    if (metaLogic && !metaLogic->OnNetworkEvent(e, data)) return;
+    if (e == NetworkEvent::Disconnect) GlobalData::Instance().SetIsLogin(false);
+    for (const Passage& passage : PassedOn) {
+        if (passage.event == e) Post(passage.coreEvent, data, passage.global);
+    }
+
+    switch (e) {
+        case NetworkEvent::Connect:
+        case NetworkEvent::ReconnectSussess:
+            return FollowConnection(true);
+        case NetworkEvent::Disconnect:
+            return FollowConnection(false);
+        case NetworkEvent::LoginSuccess:
+            GlobalData::Instance().isNetworkLogin = true;
+            Post(Events::LoginSuccessed, GlobalData::Instance().accountInfo);
+            if (metaLogic) metaLogic->OnLoginStatusChanged();
+            return;
+        case NetworkEvent::EnterWorld:
+            return OnEntered(data, "EnterWorld");
+        case NetworkEvent::SwitchScene:
+            return OnEntered(data, "SwitchScene");
+        case NetworkEvent::ChatForbid:
+            return OnChatForbid();
+        case NetworkEvent::PackageEnterWorldUpd:
+        case NetworkEvent::PackageUpd:
+            if (const auto items = data.Record<PackItems>()) Session().SendPackItemChange(items, e);
+            return;
+        case NetworkEvent::CurrencyUpd:
+            if (const auto currencies = data.Record<CurrencyMap>()) Session().SendCurrencyChange(*currencies);
+            return;
+        case NetworkEvent::TaskListQELBase:
+            return Session().SendTaskChange(data.Record<Task>());
+        case NetworkEvent::TaskActivityListQELBase:
+            return Session().SendActivityChange(data.Record<Activity>());
+        case NetworkEvent::FriendApplyListChangeUpd:
+            return Post(Events::FriendApplyListChangeUpd, "");
+        case NetworkEvent::FriendListChangeUpd:
+            return Post(Events::FriendListChangeUpd, "");
+        case NetworkEvent::LeftUsrCountUpd:
+            if (const auto queue = data.Record<MetaCore::LeftUsrCount>()) {
+                const auto progress = std::make_shared<MetaCore::Message::Queue>();
+                progress->leftUsrCount = queue->nLeftUsrBefore;
+                Post(Events::QueueProgress, progress);
+            }
+            return;
+        default:
+            return;
+    }
+}
+
+void MetaEntrance::OnEntered(const engine::Payload& data, const char* message) {
+    Session().ClearNearByData();
+    const auto entered = data.Record<MetaCore::NetworkEventMessage>();
+    if (!entered) return;
+    MetaCore::Message::WorldSpaceInfo& place = *GlobalData::Instance().worldSpaceInfo;
+    place.world = entered->world.value_or("");
+    place.space = entered->space.value_or("");
+    place.spaceId = entered->spaceId;
+    place.playerCG = entered->playerCG.value_or("");
+    place.resourceName = entered->resourceName.value_or("");
+    place.resourceDir = entered->resourceDir.value_or("");
+    place.message = message;
+    Post(Events::EnterWorldSpaceSuccessed, GlobalData::Instance().worldSpaceInfo);
+    if (!chatForbidCountdown.Running() && GlobalData::Instance().ChatForbid())
+        chatForbidCountdown = StartTask(CountChatForbid());
+}
+
+// ---- The chat ban
+
+void MetaEntrance::OnChatForbid() {
+    chatForbidCountdown.Stop();
+    PostVoiceForbid(true, Session().unForbidTime);
+    chatForbidCountdown = StartTask(CountChatForbid());
+}
+
+/// Takes one second more than the ban.
+engine::Task MetaEntrance::CountChatForbid() {
+    while (true) {
+        const int64_t left = Session().unForbidTime;
+        co_await engine::Seconds(1);
+        if (left <= 0) break;
+        --Session().unForbidTime;
+    }
+    Session().unForbidTime = 0;
+    PostVoiceForbid(false, 0);
+}
+
+void MetaEntrance::PostVoiceForbid(bool forbid, int64_t countdown) {
+    voiceForbid->forbid = forbid;
+    voiceForbid->num = Session().forbidCnt;
+    voiceForbid->countdown = countdown;
+    Post(Events::VoiceForbid, voiceForbid);
+}
+
+// ---- The world login
+
+void MetaEntrance::Login(bool isDebug) {
+    const GlobalData& data = GlobalData::Instance();
+    Session().Login(data.vr_account_id, data.vr_token, isDebug, LoginExtraInfo());
+}
+
+void MetaEntrance::LoginDirect() {
+    const GlobalData& data = GlobalData::Instance();
+    Session().LoginDirect(DirectConnectIP, DirectConnectPort, data.vr_account_id, data.vr_token, true);
+}
+
+void MetaEntrance::SetReconnectTimeout(int32_t timeoutSec) { Session().SetReconnectTimeout(timeoutSec); }
+
+void MetaEntrance::LoginDevelop(std::function<void(const RestApi::Protocol::DevelopResponse&)> onSuccessed) {
+    RestApi::Protocol::RestApiManager::LoginDevelop(
+        std::move(onSuccessed), [self = engine::Ref(this)](int64_t, int32_t, const std::string& message) {
+            if (!self) return;
+            self->errorTips = "抱歉，暂时无法获取联机服务地址接口";
+            self->errorTipsReal = "Network Proxy Error. Message:" + message;
+            Post(Events::LoginFailed, self->errorTips);
+        });
+}
+
+std::string MetaEntrance::LoginExtraInfo() {
+    engine::JsonData info;
+    info["queue_header"]["stage"] = RestApi::Protocol::RestApiManager::GetStage();
+    return info.Write();
+}
+
+std::string MetaEntrance::LoginFailedFormat(int64_t status_code, int32_t error_code,
+                                            const std::string& message, const std::string& error_tips) {
+    engine::JsonData failure;
+    failure["status_code"] = status_code;
+    failure["error_code"] = error_code;
+    failure["message"] = message;
+    failure["error_tips"] = error_tips;
+    return failure.Write();
+}
+
+// ---- Risk facts
+
+namespace {
+
+/// With two decimals.
+std::string Fixed(float value) {
+    char text[64];
+    const auto end = std::to_chars(text, text + sizeof text, value, std::chars_format::fixed, 2).ptr;
+    return {text, end};
+}
+
+}  // namespace
+
+std::string MetaEntrance::GetRiskJson(bool whole) {
+    const engine::Device& device = engine::Device::Get();
+    engine::JsonData facts;
+    if (whole) {
+        facts["c"] = device.UniqueId();
+        // A desktop has none of these.
+        for (const char* name : {"i", "idfa", "idfv", "mac", "anid", "mf"}) facts[name] = "";
+    }
+    facts["z"] = "";
+    facts["app"] = "";
+    facts["ver"] = device.applicationVersion;
+    facts["model"] = device.model;
+    facts["brand"] = "";
+    engine::JsonData& extra = facts["extra"];
+    const auto& me = GlobalData::Instance().Me;
+    extra["role_name"] = me ? me->name().value_or("") : "";
+    extra["position"] = GetPlayerPosition();
+    extra["hash_role_id"] = GetHasRoleId();
+    return facts.Write();
+}
+
+std::string MetaEntrance::GetPlayerPosition() {
+    const engine::SceneObject* rig = engine::Scenes::Get().Find("Player");
+    const engine::Vector3 place = rig ? rig->Transform().Position() : engine::Vector3();
+    return Fixed(place.x) + "_" + Fixed(place.y) + "_" + Fixed(place.z);
+}
+
+std::string MetaEntrance::GetHasRoleId() {
+    const auto& me = GlobalData::Instance().Me;
+    return me ? VR::Cryptography::MD5::Sum(engine::ToText(me->NetworkId)) : "";
+}
+
+}  // namespace Telvo::Zuzi::QEL::MetaEntrance

@@ -1,0 +1,52 @@
+#include "outside/logic/hotfix/Avatars.h"
+
+#include "client/core/objects/NetworkAvatar.h"
+#include "engine/render/animation/Animator.h"
+
+namespace Hotfix {
+
+using engine::SceneObject;
+using Telvo::Zuzi::QEL::MetaCore::NetworkAvatar;
+
+std::string Avatars::ModelOf(uint64_t avatarId) {
+    // 1 is the first man, 2 the first woman, and so on; whoever isn't among them gets one of them.
+    const uint64_t person = (avatarId + People - 1) % People;
+    return engine::Format("Models/People/{0}{1}.glb", person % 2 == 0 ? "Male" : "Female", person / 2 + 1);
+}
+
+void Avatars::Make(uint64_t avatarId, Callback callback) {
+    auto& model = m_models[ModelOf(avatarId)];
+    if (!model || model->Status() == engine::LoadStatus::Failed)
+        model = engine::Catalog::Internal().LoadAsset<engine::Template>(ModelOf(avatarId));
+    model->Then(
+        {this, [callback = std::move(callback)](engine::LoadingOf<engine::Asset<engine::Template>>& load) {
+             callback(load.Result() ? Build(*load.Result()) : nullptr);
+         }});
+}
+
+SceneObject* Avatars::Build(const engine::Template& model) {
+    SceneObject* figure = SceneObject::Create("Avatar");
+    // Nothing wakes up before all of it is there.
+    figure->SetActive(false);
+    SceneObject* body = engine::Instantiate(model.Root(), figure);
+    const auto anchor = [&](const char* name, engine::Vector3 place) {
+        SceneObject* made = SceneObject::Create(name, figure);
+        made->Transform().SetLocalPosition(place);
+        return &made->Transform();
+    };
+    NetworkAvatar* avatar = figure->AddComponent<NetworkAvatar>();
+    avatar->HeadAnchor = anchor("HeadAnchor", {0, 1.6f, 0});
+    avatar->LeftHandAnchor = anchor("LeftHandAnchor", {-0.3f, 0.9f, 0.1f});
+    avatar->RightHandAnchor = anchor("RightHandAnchor", {0.3f, 0.9f, 0.1f});
+    avatar->IsStatic = false;
+    if (engine::Animator* animator = body->GetComponent<engine::Animator>()) {
+        constexpr float Seconds = 0.25f;
+        avatar->modelAnim = animator;
+        avatar->OnStartMove += {animator, [animator] { animator->CrossFade("walk", Seconds); }};
+        avatar->OnStopMove += {animator, [animator] { animator->CrossFade("idle", Seconds); }};
+    }
+    figure->SetActive(true);
+    return figure;
+}
+
+}  // namespace Hotfix

@@ -1,0 +1,30 @@
+#include "engine/script/ModuleTable.h"
+#include "outside/logic/hotfix/Avatars.h"
+#include "outside/logic/hotfix/Session.h"
+
+// The session module: what the client downloads in production and lets drive it once the account is signed
+// in.
+
+namespace Hotfix {
+
+class DllMain {
+public:
+    static void DllLoaded() {}
+    /// Takes over the client.
+    static void Main(int /*platform*/) {
+        engine::SceneObject* module = engine::SceneObject::Create("Session module");
+        module->SurviveSceneLoads();
+        module->AddComponent<Avatars>();
+        module->AddComponent<Session>();
+    }
+
+    BOOST_DESCRIBE_CLASS(DllMain, (), (DllLoaded, Main), (), ())
+};
+
+}  // namespace Hotfix
+
+SCRIPT_MODULE("TLHotfix", table) {
+    table.Add<Hotfix::DllMain>();
+    table.Add<Hotfix::Avatars>();
+    table.Add<Hotfix::Session>();
+}

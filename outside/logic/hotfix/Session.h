@@ -1,0 +1,49 @@
+#pragma once
+
+#include <functional>
+
+#include "client/core/session/NetworkManager.h"
+
+namespace Hotfix {
+
+/// Drives the session: into the worlds, to a role, into a space, and again whenever the connection was lost.
+///
+/// LogIn() starts it; from there on core events lead on: "LoginSuccessed" to GoIn(),
+/// "EnterWorldSpaceSuccessed" to EnterSpace(). Orders.cpp passes on what the client asks of the world
+/// servers.
+class Session : public engine::Component {
+public:
+    void OnCreated() override;
+
+    BOOST_DESCRIBE_CLASS(Session, (engine::Component), (), (), ())
+
+private:
+    using NetworkManager = Telvo::Zuzi::QEL::MetaCore::NetworkManager;
+
+    void OnCoreEvent(const engine::Message& message);
+    engine::Task LogIn(double pause);
+    /// After the login: a role, then the first space.
+    engine::Task GoIn();
+    engine::Task ChooseRole();
+    engine::Task CreateRole();
+    engine::Task ChoosePlace();
+    /// Once the server let the own player in: loads the space and stands there.
+    engine::Task EnterSpace();
+    engine::Task MakeOwnPlayer(engine::SceneObject& rig);
+
+    /// Sends a request and waits for its answer, which then is `m_answer`. A refusal is thrown.
+    engine::Task Ask(std::string what, std::function<void(NetworkManager::Answer)> request);
+
+    // --- Orders.cpp
+    void TakeOrders();
+    void OnMovePlayer(const engine::Message& message);
+    void OnSyncPlayerPose(const engine::Message& message);
+    void OnSyncObject(const engine::Message& message);
+    void OnDestroyObject(const engine::Message& message);
+
+    std::string m_answer;
+    uint64_t m_world = 0, m_space = 0;
+    engine::TaskHandle m_login, m_loading;
+};
+
+}  // namespace Hotfix
