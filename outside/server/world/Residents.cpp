@@ -17,6 +17,8 @@ Residents::Residents(Town& town, uint64_t copy, int count) : m_town(town) {
         const std::string number =
             i < static_cast<int>(names) ? "" : " " + std::to_string(i / static_cast<int>(names) + 1);
         Role& role = town.AddRole("", Names[static_cast<size_t>(i) % names] + number, i % 2);
+        // The avatars 1 to 8 are men and women in turn.
+        role.staticId = static_cast<uint64_t>(i) % 8 + 1;
         const size_t place = static_cast<size_t>(i) * 7 % town.places.places.size();
         const size_t next =
             town.places.neighbours[place].empty() ? place : town.places.neighbours[place].front();

@@ -92,6 +92,8 @@ public:
         std::string resume;
         uint64_t role, copy;
         Being being;
+        /// Who and what stood there: those who are gone by then are reported at the return.
+        std::map<uint64_t, object::EnumGameObjectType> seen;
     };
     std::map<std::string, Broken> broken;
 

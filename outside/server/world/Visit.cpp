@@ -180,22 +180,31 @@ void Visit::Resume(const Json& arguments) {
     if (found == m_town.broken.end() || found->second.resume != m_resume) return m_socket.Close();
     m_account = account;
     m_role = m_town.FindRole(found->second.role);
-    const uint64_t copy = found->second.copy;
-    const Being being = found->second.being;
+    const Town::Broken before = std::move(found->second);
     m_town.broken.erase(found);
     if (!m_role) return;
     m_role->visit = this;
-    m_copy = copy;
-    m_active = copy != 0;
+    m_copy = before.copy;
+    m_active = m_copy != 0;
     if (!m_active) return;
-    m_town.Enter(being);
+    m_town.Enter(before.being);
+    proto::SCMsgNearbyUpd gone;
+    for (const auto& [id, type] : before.seen) {
+        if (!m_town.beings.contains(id)) Set(*gone.add_arrdelids(), id, type);
+    }
+    Event(NearbyUpd, gone);
     ShowNearby();
 }
 
 void Visit::Break() {
     if (m_resume.empty() || !m_role) return;
     const Being* own = OwnBeing();
-    m_town.broken[m_account] = {m_resume, m_role->id, m_active ? m_copy : 0, own ? *own : Being()};
+    Town::Broken& broken = m_town.broken[m_account];
+    broken = {m_resume, m_role->id, m_active ? m_copy : 0, own ? *own : Being(), {}};
+    for (const auto& [id, being] : m_town.beings) {
+        if (being.copy == m_copy && being.role != m_role)
+            broken.seen[id] = being.role ? object::Player : object::Npc;
+    }
 }
 
 void Visit::Logout(const Json&, const Answer& answer) {
