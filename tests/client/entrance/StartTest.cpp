@@ -1,211 +1,162 @@
-#include <gmock/gmock.h>
-#include <gtest/gtest.h>
+#include <arpa/inet.h>
+#include <spawn.h>
+#include <sys/socket.h>
+#include <sys/wait.h>
 
-#include <filesystem>
-#include <thread>
-
-#include "client/core/GlobalData.h"
 #include "client/core/objects/NetworkPlayer.h"
 #include "client/core/objects/NetworkSetting.h"
 #include "client/core/session/NetworkManager.h"
-#include "client/entrance/Client.h"
 #include "client/entrance/MetaEntrance.h"
-#include "client/framework/ServiceManager.h"
 #include "client/protocol/world_protocal_define.pb.h"
-#include "engine/assets/Content.h"
-#include "engine/audio/AudioSource.h"
-#include "engine/base/Settings.h"
-#include "engine/device/Files.h"
-#include "engine/input/Input.h"
-#include "engine/physics/Physics.h"
-#include "engine/render/Drawing.h"
-#include "engine/render/animation/Animator.h"
-#include "engine/scene/Application.h"
 #include "outside/libs/include/qelb_door.h"
-#include "outside/server/LocalServer.h"
-#include "outside/server/routes/Routes.h"
+#include "tests/client/entrance/Client.h"
 
-// The whole client without a window, from the boot scene to the square, against the local server.
+// From the boot scene to the square and the people there, against the local server.
 
-namespace Telvo::Zuzi::QEL::MetaEntrance {
+using namespace Telvo::Zuzi::QEL::MetaCore;
+using Telvo::Zuzi::QEL::MetaEntrance::MetaEntrance;
 
-namespace fs = std::filesystem;
-using MetaCore::GlobalData;
-using MetaCore::NetworkManager;
-using MetaCore::NetworkSetting;
-using Lines = std::vector<std::string>;
+namespace {
 
-class StartTest : public testing::Test {
-protected:
-    StartTest() {
-        outside::AddRoutes(server);
-        server.Start();
-        Ship();
-        m_sink = engine::Logger::Shared().SetSink(
-            [this](engine::Severity, std::string_view line) { log += std::string(line) + "\n"; });
-        // Signatures carry the time.
-        app.clock.SetManual(app.clock.UtcMilliseconds());
-        engine::assets::Start(app);
-        engine::input::Start(app);
-        engine::physics::Start(app);
-        engine::animation::Start(app);
-        engine::render::RegisterRenderTypes();
-        engine::audio::Start(app);
-        static const bool registered = (RegisterClient(), true);
-        EXPECT_TRUE(registered);
-        app.bus.Subscribe(
-            "NewCoreEvent", [this](const auto& message) { Hear(message); }, true);
-        app.bus.Subscribe(
-            "NewInternalCoreEvent", [this](const auto& message) { Hear(message); }, true);
+constexpr const char* FolderVariable = "CLIENT_FOLDER";
+
+std::vector<std::shared_ptr<NetworkPlayer>> Others() { return NetworkSetting::Instance()->GetAllPlayer(); }
+std::shared_ptr<NetworkPlayer> Find(const std::string& name) {
+    for (const auto& player : Others()) {
+        if (player->name() == name) return player;
     }
-    ~StartTest() override {
-        engine::Scenes::Get().DestroyAll();
-        APPFramework::ServiceManager::ClearService();
-        GlobalData::Instance().Me = nullptr;
-        GlobalData::Instance().SetIsLogin(false);
-        engine::audio::Stop();
-        engine::Logger::Shared().SetSink(m_sink);
-    }
+    return nullptr;
+}
+size_t Figures() { return engine::Scenes::Get().FindAll<NetworkAvatar>(true).size(); }
 
-    /// What the build ships, with the addresses and keys of this server.
-    void Ship() {
-        const fs::path content = m_folder / "content";
-        fs::create_directories(content / "config");
-        for (const auto& entry : fs::directory_iterator(BUILD_FOLDER "/content")) {
-            if (entry.path().filename() != "config")
-                fs::create_symlink(entry.path(), content / entry.path().filename());
-        }
-        engine::JsonData environment, deployment;
-        environment["id"] = 7;
-        for (const char* name : {"bussiness_domain", "apigateway_domain", "vr_server_login_domain",
-                                 "vr_server_anonymous_login_domain"})
-            environment[name] = server.Url("");
-        engine::JsonData table;
-        table["envs"].Add(environment);
-        engine::files::Write(content / "config/envConfig.json", table.Write());
-        deployment["accessKey"] = server.Options().accessKey;
-        deployment["secretKey"] = server.Options().secretKey;
-        engine::files::Write(m_folder / "deployment.json", deployment.Write(), 0600);
-
-        engine::Settings& settings = engine::Settings::Get();
-        settings.content = content;
-        settings.data = m_folder / "data";
-        settings.deployment = m_folder / "deployment.json";
-        settings.log = "always";
+/// Cuts this process's own connections to the server.
+void BreakLines(uint16_t port) {
+    for (int file = 3; file < 1024; ++file) {
+        sockaddr_in peer{};
+        socklen_t length = sizeof peer;
+        if (getpeername(file, reinterpret_cast<sockaddr*>(&peer), &length) == 0 &&
+            ntohs(peer.sin_port) == port)
+            shutdown(file, SHUT_RDWR);
     }
-
-    void Hear(const engine::Message& message) {
-        const auto event = message.payload.Record<MetaCore::Message::CoreEvent>();
-        if (!event) return;
-        heard.push_back(event->type);
-        if (const auto ban = event->data.Record<MetaCore::Message::VoiceForbid>())
-            bans.push_back(engine::Format("{0} {1} {2}", ban->forbid, ban->num, ban->countdown));
-    }
-    void Run(double seconds) {
-        const double end = app.clock.Time() + seconds;
-        while (app.clock.Time() < end) app.Step();
-    }
-
-    /// Frames at about their real length, so that the server can keep up.
-    void Until(const char* what, const std::function<bool()>& done) {
-        const auto limit = std::chrono::steady_clock::now() + std::chrono::seconds(60);
-        while (!done() && std::chrono::steady_clock::now() < limit) {
-            app.Step();
-            std::this_thread::sleep_for(std::chrono::milliseconds(5));
-        }
-        ASSERT_TRUE(done()) << what << "\n" << log;
-    }
-    void UntilHeard(const std::string& event) {
-        Until(event.c_str(), [&] { return std::count(heard.begin(), heard.end(), event) > 0; });
-    }
-
-    const fs::path m_folder = fs::path(testing::TempDir()) / "ostrel-start";
-    struct Clean {
-        explicit Clean(const fs::path& folder) : folder(folder) { fs::remove_all(folder); }
-        ~Clean() { fs::remove_all(folder); }
-        fs::path folder;
-    } m_clean{m_folder};
-    outside::LocalServer server{{.contentFolder = BUILD_FOLDER "/content", .residents = 5}};
-    std::string log;
-    Lines heard, bans;
-    engine::Application app;
-
-private:
-    engine::Logger::Sink m_sink;
-};
-
-/// The events of `expected` that were heard, in the order heard, each at its first time.
-Lines FirstTimes(const Lines& heard, const Lines& expected) {
-    Lines found;
-    for (const std::string& event : heard) {
-        const auto has = [&](const Lines& list) {
-            return std::find(list.begin(), list.end(), event) != list.end();
-        };
-        if (has(expected) && !has(found)) found.push_back(event);
-    }
-    return found;
 }
 
-TEST_F(StartTest, FromTheFirstFrameToTheOthersOnTheSquare) {
-    qelb_fail_starts(2, 5);
-    engine::LoadScene("Boot", engine::SceneMode::Single);
-    UntilHeard("NewPlayerAdd");
+template <typename Message>
+std::string Bytes(void (*fill)(Message&)) {
+    Message message;
+    fill(message);
+    return message.SerializeAsString();
+}
 
+TEST(Start, LeadsToTheSquareWhateverTheNativeCoreDoes) {
+    Site site;
+    qelb_fail_starts(2, 5);
+    Client client(site.folder, "Ann");
+    client.UntilHeard("NewPlayerAdd");
     const Lines road = {"QueueProgress",       "Connected",  "LoginSuccessed", "EnterWorldSpaceSuccessed",
                         "SpaceParamChangeUpd", "EnterSpace", "NewPlayerAdd"};
-    EXPECT_EQ(FirstTimes(heard, road), road);
-    Until("all are there", [&] { return NetworkSetting::Instance()->GetAllPlayer().size() == 5; });
+    EXPECT_EQ(client.FirstTimes(road), road);
 
     const auto me = GlobalData::Instance().Me;
     ASSERT_TRUE(me && me->Avatar);
-    engine::Transform& rig = engine::Scenes::Get().Find("Player")->Transform();
-    const engine::Vector3 start = rig.Position();
+    EXPECT_EQ(me->name(), "Ann");
+    const engine::Vector3 start = NetworkManager::Instance()->InitPosition;
     EXPECT_EQ(me->Avatar->Transform().Position(), start);
     engine::Input::Get().SetKey(engine::ui::KeyCode('w'), true);
-    Run(1);
+    client.Run(1);
     engine::Input::Get().SetKey(engine::ui::KeyCode('w'), false);
-    app.Step();
+    client.Run(0.1);
     EXPECT_NEAR(Distance(me->Avatar->Transform().Position(), start), 2, 0.1f);
 
-    // The account signs in elsewhere, and this client leaves it at that.
-    heard.clear();
-    QELBase::Proto::SCInteractionUpd replaced;
-    replaced.set_strcmd("$replace_logout");
-    const std::string bytes = replaced.SerializeAsString();
-    qelb_push_event("world", 14, 0, 0, bytes.data(), static_cast<int32_t>(bytes.size()));
-    UntilHeard("Disconnected");
-    Run(10);
-    EXPECT_EQ(heard.back(), "Disconnected");
-
-    const GlobalData& data = GlobalData::Instance();
-    for (const std::string& secret : {server.Options().secretKey, *data.vr_token, std::string("bigworld")})
-        EXPECT_EQ(log.find(secret), log.npos) << "a secret stands in the log";
+    for (const std::string& secret :
+         {site.server.Options().secretKey, *GlobalData::Instance().vr_token, std::string("bigworld")})
+        EXPECT_EQ(client.log.find(secret), std::string::npos) << "a secret stands in the log";
 }
 
-TEST_F(StartTest, BansEndRisksAreToldAndAResetForgetsTheAccount) {
-    engine::LoadScene("Boot", engine::SceneMode::Single);
-    UntilHeard("EnterSpace");
-    NetworkManager& session = *NetworkManager::Instance();
+TEST(Start, ABrokenLineComesBackWithTheSamePeopleAndAnotherLoginEndsIt) {
+    Site site;
+    Client client(site.folder, "Ann");
+    client.Until("everybody", [] { return Others().size() == 5 && Figures() == 6; });
+    BreakLines(site.server.Options().port);
+    client.UntilHeard("ReconnectSussess");
+    client.Run(1);
+    EXPECT_EQ(Others().size(), 5u);
+    EXPECT_EQ(Figures(), 6u);
 
-    // A ban of two seconds, and one that is met at the next entry.
-    QELBase::Proto::SCChatForbidRes ban;
-    ban.set_forbidcnt(1);
-    ban.set_unforbidtime(static_cast<uint32_t>(session.GetTimeStamp() / 1000 + 2));
-    const std::string bytes = ban.SerializeAsString();
-    qelb_answer_next("world_chat_forbid", 0, bytes.data(), static_cast<int32_t>(bytes.size()));
+    const std::string elsewhere =
+        Bytes<QELBase::Proto::SCInteractionUpd>([](auto& command) { command.set_strcmd("$replace_logout"); });
+    qelb_push_event("world", 14, 0, 0, elsewhere.data(), static_cast<int32_t>(elsewhere.size()));
+    client.UntilHeard("Disconnected");
+    client.Run(20);
+    EXPECT_EQ(client.Count("LoginSuccessed"), 1u);
+    EXPECT_EQ(*client.heard.back().data.Get<std::string>(), "ReplaceLogout");
+}
+
+/// The other client, in the process that the next test starts.
+TEST(Start, DISABLED_Bob) {
+    Client client(std::getenv(FolderVariable), "Bob");
+    client.Until("Ann", [] { return Find("Ann") != nullptr; });
+    engine::Input::Get().SetKey(engine::ui::KeyCode('w'), true);
+    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(1);
+    client.Until("a walk", [&] { return std::chrono::steady_clock::now() > end; });
+}
+
+TEST(Start, TwoClientsSeeEachOther) {
+    Site site;
+    Client client(site.folder, "Ann");
+    client.UntilHeard("EnterSpace");
+    setenv(FolderVariable, site.folder.c_str(), 1);
+    const char* arguments[] = {"bob", "--gtest_also_run_disabled_tests", "--gtest_filter=*Bob",
+                               "--gtest_brief=1", nullptr};
+    pid_t bob = 0;
+    ASSERT_EQ(posix_spawn(&bob, "/proc/self/exe", nullptr, nullptr, const_cast<char**>(arguments), environ),
+              0);
+
+    client.Until("Bob", [] { return Find("Bob") && Find("Bob")->Avatar; });
+    const engine::Ref<engine::Transform> figure(&Find("Bob")->Avatar->Transform());
+    const engine::Vector3 start = figure->Position();
+    client.Until("Bob's walk", [&] { return figure && Distance(figure->Position(), start) > 1; });
+    client.Until("Bob's end", [] { return !Find("Bob"); });
+    EXPECT_FALSE(figure);
+    int result = -1;
+    waitpid(bob, &result, 0);
+    EXPECT_EQ(result, 0);
+}
+
+TEST(Start, BansEndRisksAreToldAndAResetForgetsTheAccount) {
+    Site site;
+    Client client(site.folder, "Ann");
+    client.UntilHeard("EnterSpace");
+    NetworkManager& session = *NetworkManager::Instance();
+    Lines bans;
+    client.app.bus.Subscribe(
+        "NewInternalCoreEvent",
+        [&](const engine::Message& message) {
+            const auto event = message.payload.Record<Message::CoreEvent>();
+            if (const auto ban = event->data.Record<Message::VoiceForbid>())
+                bans.push_back(engine::Format("{0} {1} {2}", ban->forbid, ban->num, ban->countdown));
+        },
+        true);
+
+    // A ban of two seconds, then one that is met at an entry.
+    static uint32_t end;
+    end = static_cast<uint32_t>(session.GetTimeStamp() / 1000 + 2);
+    const std::string ban = Bytes<QELBase::Proto::SCChatForbidRes>([](auto& reply) {
+        reply.set_forbidcnt(1);
+        reply.set_unforbidtime(end);
+    });
+    qelb_answer_next("world_chat_forbid", 0, ban.data(), static_cast<int32_t>(ban.size()));
     session.ChatForbid("words", nullptr);
-    app.Step();
-    Run(2.9);
+    client.Run(2.9);
     EXPECT_EQ(bans, Lines{"True 1 2"});
-    Run(0.2);
+    client.Run(0.2);
     EXPECT_EQ(bans, (Lines{"True 1 2", "False 1 0"}));
-    const auto entry = std::make_shared<MetaCore::Defines::EnterWorldUpd>();
+    const auto entry = std::make_shared<Defines::EnterWorldUpd>();
     entry->World = session.CurrentWorld;
     entry->Space = session.CurrentSpace;
     entry->ResourcesName = "Plaza";
     entry->UnForbidTime = 2;
-    session.OnReceiveData(MetaCore::Defines::WorldEventType::ENTER_WORLD_SUCCESS, {}, 0, entry);
-    Run(3.1);
+    session.OnReceiveData(Defines::WorldEventType::ENTER_WORLD_SUCCESS, {}, 0, entry);
+    client.Run(3.1);
     EXPECT_EQ(bans.size(), 3u);
 
     engine::Scenes::Get().Find("Player")->Transform().SetPosition({1, 2.5f, -3});
@@ -223,4 +174,4 @@ TEST_F(StartTest, BansEndRisksAreToldAndAResetForgetsTheAccount) {
     EXPECT_EQ(data.vr_token, "");
 }
 
-}  // namespace Telvo::Zuzi::QEL::MetaEntrance
+}  // namespace

@@ -1,0 +1,137 @@
+#pragma once
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <thread>
+
+#include "client/core/GlobalData.h"
+#include "client/entrance/Client.h"
+#include "client/framework/ServiceManager.h"
+#include "engine/assets/Content.h"
+#include "engine/audio/AudioSource.h"
+#include "engine/base/Settings.h"
+#include "engine/device/Files.h"
+#include "engine/input/Input.h"
+#include "engine/physics/Physics.h"
+#include "engine/render/Drawing.h"
+#include "engine/render/animation/Animator.h"
+#include "engine/scene/Application.h"
+#include "outside/server/LocalServer.h"
+#include "outside/server/routes/Routes.h"
+
+using Lines = std::vector<std::string>;
+
+/// The local server, and a folder with all that its clients need.
+struct Site {
+    Site() {
+        outside::AddRoutes(server);
+        server.Start();
+        const std::filesystem::path content = folder / "content";
+        std::filesystem::remove_all(folder);
+        std::filesystem::create_directories(content / "config");
+        for (const auto& entry : std::filesystem::directory_iterator(BUILD_FOLDER "/content")) {
+            if (entry.path().filename() != "config")
+                std::filesystem::create_symlink(entry.path(), content / entry.path().filename());
+        }
+        engine::JsonData environment, deployment, table;
+        environment["id"] = 7;
+        for (const char* name : {"bussiness_domain", "apigateway_domain", "vr_server_login_domain",
+                                 "vr_server_anonymous_login_domain"})
+            environment[name] = server.Url("");
+        table["envs"].Add(environment);
+        engine::files::Write(content / "config/envConfig.json", table.Write());
+        deployment["accessKey"] = server.Options().accessKey;
+        deployment["secretKey"] = server.Options().secretKey;
+        engine::files::Write(folder / "deployment.json", deployment.Write(), 0600);
+    }
+    ~Site() { std::filesystem::remove_all(folder); }
+
+    const std::filesystem::path folder =
+        std::filesystem::path(testing::TempDir()) / ("ostrel-site-" + std::to_string(getpid()));
+    outside::LocalServer server{{.contentFolder = BUILD_FOLDER "/content", .residents = 5}};
+};
+
+/// A whole client without a window, started from the boot scene.
+class Client {
+    using CoreEvent = Telvo::Zuzi::QEL::MetaCore::Message::CoreEvent;
+    using GlobalData = Telvo::Zuzi::QEL::MetaCore::GlobalData;
+
+public:
+    Client(const std::filesystem::path& folder, const std::string& name) {
+        engine::Settings& settings = engine::Settings::Get();
+        settings.content = folder / "content";
+        settings.data = folder / name;
+        settings.user = name;
+        settings.deployment = folder / "deployment.json";
+        settings.log = "always";
+        m_sink = engine::Logger::Shared().SetSink(
+            [this](engine::Severity, std::string_view line) { log += std::string(line) + "\n"; });
+        // Signatures carry the time.
+        app.clock.SetManual(app.clock.UtcMilliseconds());
+        engine::assets::Start(app);
+        engine::input::Start(app);
+        engine::physics::Start(app);
+        engine::animation::Start(app);
+        engine::render::RegisterRenderTypes();
+        engine::audio::Start(app);
+        static const bool registered = (Telvo::Zuzi::QEL::RegisterClient(), true);
+        EXPECT_TRUE(registered);
+        for (const char* topic : {"NewCoreEvent", "NewInternalCoreEvent"}) {
+            const auto hear = [this](const engine::Message& message) {
+                if (const auto event = message.payload.Record<CoreEvent>()) heard.push_back(*event);
+            };
+            app.bus.Subscribe(topic, hear, true);
+        }
+        engine::LoadScene("Boot", engine::SceneMode::Single);
+    }
+    ~Client() {
+        engine::Scenes::Get().DestroyAll();
+        Telvo::APPFramework::ServiceManager::ClearService();
+        GlobalData::Instance().Me = nullptr;
+        GlobalData::Instance().SetIsLogin(false);
+        engine::audio::Stop();
+        engine::Logger::Shared().SetSink(m_sink);
+    }
+
+    void Run(double seconds) {
+        const double end = app.clock.Time() + seconds;
+        while (app.clock.Time() < end) app.Step();
+    }
+    /// Frames at about their real length, so that the server can keep up.
+    void Until(const std::string& what, const std::function<bool()>& done) {
+        const auto limit = std::chrono::steady_clock::now() + std::chrono::seconds(60);
+        while (!done()) {
+            if (std::chrono::steady_clock::now() > limit)
+                throw std::runtime_error("waited in vain for: " + what + "\n" + log);
+            app.Step();
+            std::this_thread::sleep_for(std::chrono::milliseconds(5));
+        }
+    }
+    size_t Count(const std::string& event) const {
+        return static_cast<size_t>(std::count_if(heard.begin(), heard.end(),
+                                                 [&](const CoreEvent& one) { return one.type == event; }));
+    }
+    void UntilHeard(const std::string& event) {
+        Until(event, [&] { return Count(event) > 0; });
+    }
+    /// Which of these events came, in the order in which each came first.
+    Lines FirstTimes(const Lines& events) const {
+        Lines found;
+        for (const CoreEvent& event : heard) {
+            const auto has = [&](const Lines& list) {
+                return std::find(list.begin(), list.end(), event.type) != list.end();
+            };
+            if (has(events) && !has(found)) found.push_back(event.type);
+        }
+        return found;
+    }
+
+    std::string log;
+    std::vector<CoreEvent> heard;
+    engine::Application app;
+
+private:
+    engine::Logger::Sink m_sink;
+};
