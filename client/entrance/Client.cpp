@@ -5,11 +5,28 @@
 #include "client/entrance/MetaEntrance.h"
 #include "client/entrance/MetaLogic.h"
 #include "client/framework/Assembly.h"
+#include "client/framework/update/Assets.h"
 #include "client/voice/Assembly.h"
 #include "client/world/Assembly.h"
 #include "engine/scene/FieldValues.h"
 
 namespace Telvo::Zuzi::QEL {
+
+namespace {
+
+/// The client's own content is never updated: nobody says yet where from.
+class AssetsCreatorFetcher
+    : public APPFramework::Core::CachedServiceFetcher<APPFramework::Protocol::IAssetsCreator> {
+public:
+    static APPFramework::Core::ServiceProviderAttribute Provider() { return {"Assets", "Creator"}; }
+
+protected:
+    std::shared_ptr<APPFramework::Protocol::IAssetsCreator> CreateService() override {
+        return std::make_shared<APPFramework::Impl::AssetsCreator>();
+    }
+};
+
+}  // namespace
 
 void RegisterClient() {
     APPFramework::RegisterFrameworkTypes();
@@ -21,6 +38,8 @@ void RegisterClient() {
     APPFramework::ServiceManager::AddAssembly(RestApi::BackendServices());
     APPFramework::ServiceManager::AddAssembly(World::WorldServices());
     APPFramework::ServiceManager::AddAssembly(Rtc::VoiceServices());
+    APPFramework::ServiceManager::AddAssembly(
+        APPFramework::Assembly::Of<AssetsCreatorFetcher>("Telvo.Zuzi.QEL"));
 }
 
 }  // namespace Telvo::Zuzi::QEL

@@ -6,12 +6,12 @@
 #include "client/core/GlobalData.h"
 #include "client/core/MainEntry.h"
 #include "client/core/session/NetworkManager.h"
-#include "client/entrance/ShippedModule.h"
 #include "client/framework/App.h"
 #include "client/framework/HttpClient.h"
 #include "client/framework/Loom.h"
 #include "client/framework/PathUtils.h"
 #include "client/framework/ServiceManager.h"
+#include "client/framework/device/DeviceInterface.h"
 #include "engine/device/Device.h"
 #include "engine/device/Files.h"
 #include "engine/device/Folders.h"
@@ -47,6 +47,8 @@ void MetaEntrance::_QelComponentsInit() {
     VR::Loom::Current();
     eventManager = ServiceManager::Get<APPFramework::Protocol::IEventManager>();
     internalEventManager = ServiceManager::Get<APPFramework::Protocol::IInternalEventManager>();
+    assetsManager = ServiceManager::Get<APPFramework::Protocol::IAssetsManager>();
+    internalAssetsManager = ServiceManager::Get<APPFramework::Protocol::IInternalAssetsManager>();
     _AddListener();
     GlobalData::Instance().Platform = MetaCore::EnumPlatformType::MobilePhone;
     GetDisplayVersion();
@@ -58,7 +60,15 @@ void MetaEntrance::_QelComponentsInit() {
 
 engine::Task MetaEntrance::_InitClient() {
     co_await metaLogic->OnInitClient();
-    StartShippedModule(domainInternalDllName);
+    ResourceLoaderInit();
+}
+
+void MetaEntrance::InitAssetsManager(bool useLocalThirdparty, bool useLocalTelvo) {
+    assetsManager->Init(domainDllName, domainPdbName, useLocalThirdparty);
+    internalAssetsManager->Init(domainInternalDllName, domainInternalPdbName, useLocalTelvo);
+    internalAssetsManager->SetAssets(
+        APPFramework::AssetsFactory::CreateAssets(metaLogic->InternalResDir(), true));
+    internalAssetsManager->LoadScript();
 }
 
 engine::Task MetaEntrance::QelComponentsSDKInit() {
@@ -69,6 +79,7 @@ engine::Task MetaEntrance::QelComponentsSDKInit() {
     RestApiManager::SetTenantId(metaLogic->AppTenantId());
     InitCloudController();
     co_await metaLogic->OnSDKInit();
+    APPFramework::Native::DeviceInterface::Instance()->SetPermissionCallback(PermissionCallback);
     co_await _InitQELBase();
 
     NetworkManager* session = Owner().GetOrAddComponent<NetworkManager>();
@@ -118,6 +129,15 @@ engine::Task MetaEntrance::UpdateQELBaseRisk(float interval) {
         co_await engine::Seconds(interval > 0 ? interval : 1);
         if (MainEntry* core = GetComponent<MainEntry>()) core->Setrisk(GetRiskJson(true));
     }
+}
+
+void MetaEntrance::PermissionCallback(APPFramework::Native::PermissionResultData data) {
+    VR::Loom::QueueOnMainThread([data] {
+        const auto result = std::make_shared<MetaCore::Message::PermissionResultData>();
+        result->permissionType = data.permissionType;
+        result->success = data.success;
+        engine::MessageBus::Get().Post(MetaCore::Message::Type::PermissionResult, result);
+    });
 }
 
 // ---- The end

@@ -9,12 +9,13 @@
 #include "client/core/Message.h"
 #include "client/framework/EventManager.h"
 #include "client/framework/Singleton.h"
+#include "client/framework/modules/AssetsManager.h"
 
 namespace Telvo::Zuzi::QEL::RestApi::Protocol {
 struct DevelopResponse;
 }
-namespace Telvo::Zuzi::QEL::CloudController::Protocol {
-struct IPEndPoint;
+namespace Telvo::APPFramework::Native {
+struct PermissionResultData;
 }
 
 namespace Telvo::Zuzi::QEL::MetaEntrance {
@@ -31,6 +32,12 @@ class MetaEntrance : public VR::Singleton2<MetaEntrance> {
     using RunVersion = QEL::Environment::Protocol::RunVersion;
 
 public:
+    // The modules of the client's own content, and of a world's.
+    static constexpr const char* domainInternalDllName = "TLHotfix.dll";
+    static constexpr const char* domainInternalPdbName = "TLHotfix.pdb";
+    static constexpr const char* domainDllName = "Hotfix.dll";
+    static constexpr const char* domainPdbName = "Hotfix.pdb";
+
     // --- Settings of the boot object
 
     /// A world server to log in to directly; see LoginDirect().
@@ -72,6 +79,12 @@ public:
     void _AddListener();
     void _RemoveListener();
     void InitCloudController();
+    /// Loads the session module, which takes over. `useLocal...`: the shipped files, whatever was downloaded.
+    void InitAssetsManager(bool useLocalThirdparty, bool useLocalTelvo);
+    void ResourceLoaderInit() { InitAssetsManager(false, false); }
+    void ResourceLoaderReset() { assetsManager->Reset(); }
+    /// From any thread.
+    static void PermissionCallback(APPFramework::Native::PermissionResultData data);
 
     // --- The world login (NetworkEvents.cpp)
 
@@ -118,6 +131,8 @@ private:
     engine::Ref<MetaCore::IMetaLogic> metaLogic;
     std::shared_ptr<APPFramework::Protocol::IEventManager> eventManager;
     std::shared_ptr<APPFramework::Protocol::IInternalEventManager> internalEventManager;
+    std::shared_ptr<APPFramework::Protocol::IAssetsManager> assetsManager;
+    std::shared_ptr<APPFramework::Protocol::IInternalAssetsManager> internalAssetsManager;
     engine::TaskHandle m_riskTask, chatForbidCountdown;
     /// Every "VoiceForbid" brings this one.
     const std::shared_ptr<MetaCore::Message::VoiceForbid> voiceForbid =

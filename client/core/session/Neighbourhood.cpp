@@ -153,6 +153,24 @@ NetworkManager::PlayerRecord NetworkManager::GetNearByPlayer(uint64_t playerId) 
     return me && me->playerInfo->Id == playerId ? nullptr : TheWorld().GetNearbyPlayer(playerId);
 }
 
+void NetworkManager::SetNetMsgVar(const QELBase::Proto::GameObject::MsgPlayer& mp,
+                                  const PlayerInfo& msgPlayer, const std::string& key, uint64_t selfId,
+                                  std::string& curValue, std::string& meValue, bool& stateChanged) {
+    const auto object = NetworkUtility::ToMapObject(mp.msgchar().msgmapobj());
+    if (!object || !object->Object || !object->Object->Pool) return;
+    const VarPool& pool = *object->Object->Pool;
+    std::string value;
+    if (!pool.IsDeleted(key)) {
+        const auto* text = std::get_if<std::string>(&pool.GetVar(key));
+        if (!text || text->empty() || *text == curValue) return;
+        value = *text;
+    }
+    const MapObjectInfo* known = msgPlayer.Char ? msgPlayer.Char->MapObj.get() : nullptr;
+    if (known && known->Object && known->Object->InstanceId == selfId) meValue = value;
+    curValue = value;
+    stateChanged = true;
+}
+
 // ---- NPCs
 
 void NetworkManager::DealNPCMsg(const NpcMsg& message, const Done& done) {

@@ -24,13 +24,17 @@ struct PlayerInfo;
 
 namespace QELBase::Proto {
 class CSCliPlayerWalkReq;
+namespace GameObject {
+class MsgPlayer;
 }
+}  // namespace QELBase::Proto
 
 namespace Telvo::Zuzi::QEL::MetaCore {
 
 class IMetaLogic;
 class NetworkObject;
 class NetworkPlayer;
+struct ChatMessageInfo;
 struct PlayerWalkData;
 
 /// The session as the session module and the other subsystems see it: login, roles, worlds and spaces, the
@@ -206,6 +210,32 @@ public:
     /// Nothing to do: the world itself tells when the neighbourhood changes.
     void ClearNearByData() {}
 
+    // --- Friends, chat and calls are with the services for them (client/world). Session modules that were
+    // built before those still find these here, but they do nothing and never answer.
+
+    void GetFriendList(RecordAnswer) {}
+    void GetFriendApplyList(RecordAnswer) {}
+    void GetFriendApplyHistoryList(RecordAnswer) {}
+    void PullChannelList(RecordAnswer) {}
+    void FriendApply(uint64_t /*nDstRoleID*/, Answer) {}
+    void FriendApplyReply(uint64_t /*nApplyRoleID*/, bool /*bAccept*/, Answer) {}
+    void FriendDelete(uint64_t /*nFriendRoleID*/, Answer) {}
+    void FriendSetNote(uint64_t /*nFriendRoleID*/, const Text& /*strNote*/, Answer) {}
+    void SendChatMessage(const std::vector<ChatMessageInfo>&, const Text& /*extendedData*/, RecordAnswer) {}
+    void ReadMessageByIds(uint64_t /*senderId*/, uint64_t /*senderRoleId*/,
+                          const std::vector<uint64_t>& /*messageId*/, const Text& /*extendedData*/,
+                          RecordAnswer) {}
+    void ReadMessageByTimestamp(uint64_t /*senderId*/, uint64_t /*senderRoleId*/, int32_t /*contentType*/,
+                                uint64_t /*deadline*/, const Text& /*extendedData*/, RecordAnswer) {}
+    void PullPrivateChatMessage(const Text& /*extendedData*/, RecordAnswer) {}
+    void CreateMessageSeverToken(const Text& /*extendedData*/, RecordAnswer) {}
+    void SetRoleConfig(uint64_t /*id*/, const Text& /*key*/, const Text& /*val*/, RecordAnswer) {}
+    void LeaveChannel(const Text& /*channelId*/, const Text& /*extendData*/, RecordAnswer) {}
+    void QueryUserInfo(uint64_t /*nRoleID*/, const Text& /*strFuzzyName*/, RecordAnswer) {}
+    void PhoneCall(const std::vector<uint64_t>& /*nRoleIDs*/, RecordAnswer) {}
+    void PhoneAnswer(uint64_t /*nRoleID*/, bool /*accept*/, int32_t /*status*/, RecordAnswer) {}
+    void PhoneHungUp(Answer) {}
+
     // --- What the world tells (WorldEvents.cpp)
 
     void OnReceiveData(Defines::WorldEventType type, Defines::WorldErrorCode errorCode,
@@ -239,6 +269,11 @@ public:
     void SolvePlayerFacesDataNew(uint64_t NId, uint32_t FacesVersion, const std::string& Faces);
     /// None for the own player.
     static PlayerRecord GetNearByPlayer(uint64_t playerId);
+    /// Whether a message changes the text variable `key`. Sets `curValue` when it does, and `meValue` too
+    /// when the player is `selfId`.
+    static void SetNetMsgVar(const QELBase::Proto::GameObject::MsgPlayer& mp, const PlayerInfo& msgPlayer,
+                             const std::string& key, uint64_t selfId, std::string& curValue,
+                             std::string& meValue, bool& stateChanged);
 
     // --- Money, items, tasks: keeps GlobalData's copies and announces the change (Possessions.cpp)
 

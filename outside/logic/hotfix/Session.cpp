@@ -4,7 +4,8 @@
 #include "client/core/Message.h"
 #include "client/core/objects/NetworkPlayer.h"
 #include "client/entrance/Login.h"
-#include "engine/assets/Catalog.h"
+#include "client/framework/ServiceManager.h"
+#include "client/framework/modules/AssetsManager.h"
 #include "engine/base/Settings.h"
 #include "engine/render/Camera.h"
 #include "engine/scene/Application.h"
@@ -14,6 +15,8 @@ namespace Hotfix {
 
 using namespace Telvo::Zuzi::QEL::MetaCore;
 using engine::JsonData;
+using Telvo::APPFramework::ServiceManager;
+using Telvo::APPFramework::Protocol::IInternalAssetsManager;
 using Telvo::Zuzi::QEL::MetaEntrance::Login;
 using Event = Message::CoreEventType;
 
@@ -166,7 +169,8 @@ engine::Task Session::EnterSpace() {
     const std::string scene = data.worldSpaceInfo->resourceName;
     TellLoading(scene, Message::SceneLoadingStatus::BeginLoad, 0);
     // Opened only here: when the user has gone on to another space meanwhile, this one must not appear.
-    const auto load = engine::Catalog::Internal().LoadScene(scene, engine::SceneMode::Single, false);
+    const auto load = ServiceManager::Get<IInternalAssetsManager>()->LoadSceneAsync(
+        scene, engine::SceneMode::Single, false);
     while (load->KeepWaiting()) {
         co_await engine::NextFrame();
         TellLoading(scene, Message::SceneLoadingStatus::LoadProgressing, load->Progress());

@@ -31,10 +31,16 @@ struct Site {
         const std::filesystem::path content = folder / "content";
         std::filesystem::remove_all(folder);
         std::filesystem::create_directories(content / "config");
-        for (const auto& entry : std::filesystem::directory_iterator(BUILD_FOLDER "/content")) {
-            if (entry.path().filename() != "config")
-                std::filesystem::create_symlink(entry.path(), content / entry.path().filename());
-        }
+        const std::filesystem::path shipped = BUILD_FOLDER "/content";
+        const auto link = [](const std::filesystem::path& from, const std::filesystem::path& to,
+                             const char* except) {
+            for (const auto& entry : std::filesystem::directory_iterator(from)) {
+                if (entry.path().filename() != except)
+                    std::filesystem::create_symlink(entry.path(), to / entry.path().filename());
+            }
+        };
+        link(shipped, content, "config");
+        link(shipped / "config", content / "config", "envConfig.json");
         engine::JsonData environment, deployment, table;
         environment["id"] = 7;
         for (const char* name : {"bussiness_domain", "apigateway_domain", "vr_server_login_domain",
