@@ -1,0 +1,178 @@
+#include "client/core/objects/NetworkAvatar.h"
+
+#include "client/core/Message.h"
+#include "client/core/MessageNames.h"
+#include "client/core/objects/NetworkPlayer.h"
+#include "client/core/objects/NetworkSetting.h"
+#include "engine/base/Log.h"
+#include "engine/scene/Application.h"
+
+namespace Telvo::Zuzi::QEL::MetaCore {
+
+namespace {
+
+/// The world's numbers of body parts.
+constexpr int32_t LeftHand = 1, RightHand = 2, Head = 3;
+
+template <typename Hook, typename... Args>
+void Tell(const Hook& hook, const Args&... args) {
+    if (hook) engine::Guarded("Networked avatar", [&] { hook(args...); });
+}
+
+}  // namespace
+
+void NetworkAvatar::OnCreated() {
+    objectType = NetworkObjectType::Player;
+    Animation();
+}
+
+void NetworkAvatar::OnDestroyed() {
+    // The headset's binder may have taken the anchors to another place.
+    for (const engine::Ref<engine::Transform>& anchor : {HeadAnchor, LeftHandAnchor, RightHandAnchor}) {
+        if (anchor) anchor->Owner().Destroy();
+    }
+    OnStopMove.Clear();
+    OnStartMove.Clear();
+    OnStartMoveSpeed.Clear();
+    NetworkObject::OnDestroyed();
+}
+
+// --- Its walk
+
+/// Made on first use, since an avatar may be asked before its creation callback ran.
+AvatarAnimation& NetworkAvatar::Animation() {
+    if (!m_animation) {
+        speedFactor = 5;
+        m_animation.emplace(modelAnim.Get());
+    }
+    return *m_animation;
+}
+
+void NetworkAvatar::StartMove() { OnStartMove.Raise(); }
+void NetworkAvatar::StopMove() { OnStopMove.Raise(); }
+void NetworkAvatar::StartMoveSpeed(float speed) { OnStartMoveSpeed.Raise(speed); }
+
+bool NetworkAvatar::CanMove() { return Animation().GetAnimState() <= AvatarAnimation::AnimState_Run; }
+
+void NetworkAvatar::SetWalkAction(Defines::EWalkAction value) {
+    m_walkAction = value;
+    if (value == Defines::EWalkAction::JumpStop) StopJump();
+    if (value == Defines::EWalkAction::JumpStart) StartJump();
+}
+
+void NetworkAvatar::StartJump() {
+    engine::LogInfo("Jump StartJump id:{0}", Id);
+    m_isJumping = true;
+    if (OnJumpEvent) OnJumpEvent(true);
+}
+
+void NetworkAvatar::StopJump() {
+    engine::LogInfo("Jump StopJump id:{0}", Id);
+    m_isJumping = false;
+    if (OnJumpEvent) OnJumpEvent(false);
+}
+
+// --- What the world tells
+
+void NetworkAvatar::UpdatePlayerInfo(const PlayerRecord& info) {
+    if (!info) return;
+    Defines::PlayerInfo& own = PlayerInfomation;
+    own.UserId = info->UserId;
+    own.Gender = info->Gender;
+    own.HeadIcon = info->HeadIcon;
+    own.CliType = info->CliType;
+    own.FaceModeId = info->FaceModeId;
+    own.Equipment = info->Equipment;
+    own.FacesVersion = info->FacesVersion;
+    own.AppealNO = info->AppealNO;
+    own.SitNO = info->SitNO;
+    own.FacesToken = info->FacesToken;
+    own.RoleConfigs = info->RoleConfigs;
+    own.Transfiguration = info->Transfiguration;
+    own.Basicstate = info->Basicstate;
+    own.PlayerAllGears = info->PlayerAllGears;
+    own.PlayingAnimationId = info->PlayingAnimationId;
+    own.PlayingAnimationTime = info->PlayingAnimationTime;
+}
+
+void NetworkAvatar::ReceivePlaySitNO(std::optional<uint64_t> seat) {
+    PlayerInfomation.SitNO = seat;
+    if (seat && OnReceivePlayerSitNO) OnReceivePlayerSitNO(*seat);
+}
+
+void NetworkAvatar::ReceivePlayerInfo(const PlayerRecord& data) {
+    UpdatePlayerInfo(data);
+    if (data && data->Name && !data->Name->empty()) {
+        name = *data->Name;
+    } else if (const auto player = NetworkSetting::Instance()->GetPlayer(Id)) {
+        name = player->name;
+    }
+    Tell(OnReceivePlayerInfo, data);
+}
+
+void NetworkAvatar::ChangePlayerFaceData(const PlayerRecord& info, uint32_t faceModeId, uint32_t facesVersion,
+                                         const std::string& facesToken, const std::string& surfaceEx) {
+    PlayerInfomation.FaceModeId = faceModeId;
+    PlayerInfomation.FacesVersion = facesVersion;
+    PlayerInfomation.FacesToken = facesToken;
+    if (OnChangePlayerFaceData) OnChangePlayerFaceData(info, faceModeId, facesVersion, facesToken, surfaceEx);
+}
+
+void NetworkAvatar::ReceivePlayerFaceData(const std::string& faces) { Tell(OnReceivePlayerFaceData, faces); }
+void NetworkAvatar::ReceivePlayerStateData(const std::string& state) {
+    Tell(OnReceivePlayerStateData, state);
+}
+
+void NetworkAvatar::ReceiveData(const Defines::MapObjectInfo& data, uint64_t timeStamp) {
+    for (const auto& [part, info] : data.SubTransInfo) ReceiveBodyChange(part, info);
+    Tell(OnReceiveVarPool, data.Pool, timeStamp);
+}
+
+engine::Transform* NetworkAvatar::GetPartTransform(int32_t part) const {
+    return part == RightHand ? RightHandAnchor.Get() : part == LeftHand ? LeftHandAnchor.Get() : nullptr;
+}
+
+void NetworkAvatar::ReceiveBodyChange(int32_t part, const std::shared_ptr<Defines::TransformInfo>& info) {
+    engine::Transform* anchor = GetPartTransform(part);
+    if (!anchor || !info) return;
+    engine::Vector3 place = Transform().PointToWorld(info->Position);
+    engine::Quaternion turn = Transform().Rotation() * engine::Quaternion::Euler(info->Direction);
+    if (const engine::Transform* parent = anchor->Parent()) {
+        place = parent->PointToLocal(place);
+        turn = parent->Rotation().Inverse() * turn;
+    }
+    engine::TweenHandle& move = BodyMoveSequeue[anchor];
+    move.Stop();
+    move = engine::Tweens::Get().Start(engine::Sequence(this)
+                                           .Append(engine::Tween::MoveLocal(anchor, TweenDuration, place))
+                                           .Join(engine::Tween::TurnLocal(anchor, TweenDuration, turn)));
+}
+
+// --- The own pose
+
+void NetworkAvatar::SendPose() {
+    CheckAndSendPose(LeftHand, LeftHandAnchor.Get());
+    CheckAndSendPose(RightHand, RightHandAnchor.Get());
+    CheckAndSendPose(Head, HeadAnchor.Get());
+}
+
+void NetworkAvatar::CheckAndSendPose(int32_t partId, engine::Transform* target) {
+    if (!target) return;
+    const engine::Quaternion turn = Transform().Rotation().Inverse() * target->Rotation();
+    const PosData pose{Transform().PointToLocal(target->Position()), turn.EulerAngles()};
+    const auto [last, isNew] = LastPosDatas.try_emplace(partId, pose);
+    if (!isNew && last->second == pose) return;
+    last->second = pose;
+    SendPoseChange(partId, pose.pos, pose.rot);
+}
+
+void NetworkAvatar::SendPoseChange(int32_t partId, engine::Vector3 partPosition, engine::Vector3 direction) {
+    const auto pose = std::make_shared<Message::SyncPlayerPose>();
+    pose->playerId = Id;
+    pose->partId = partId;
+    pose->position = partPosition;
+    pose->direction = direction;
+    engine::MessageBus::Get().Post(Message::Type::SyncPlayerPose, pose);
+}
+
+}  // namespace Telvo::Zuzi::QEL::MetaCore
