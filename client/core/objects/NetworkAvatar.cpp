@@ -105,7 +105,7 @@ void NetworkAvatar::ReceivePlayerInfo(const PlayerRecord& data) {
     if (data && data->Name && !data->Name->empty()) {
         name = *data->Name;
     } else if (const auto player = NetworkSetting::Instance()->GetPlayer(Id)) {
-        name = player->name;
+        name = player->name().value_or(name);
     }
     Tell(OnReceivePlayerInfo, data);
 }
