@@ -35,7 +35,7 @@ extern "C" {
 
 void world_init(void) {}
 void world_uninit(void) {
-    World::Get().Disconnect();
+    World::Get().End();
     World::Get().listeners.clear();
 }
 void world_memory_free(void* buffer) { qelb::Release(buffer); }

@@ -35,8 +35,7 @@ uint64_t World::ServerTime() const {
 // --- The pumping thread
 
 void World::Login(json arguments) {
-    Disconnect();
-    if (m_thread.joinable()) m_thread.join();
+    End();
     const auto line = std::make_shared<Line>();
     {
         std::lock_guard lock(m_mutex);
@@ -88,6 +87,11 @@ void World::Disconnect() {
     m_news.notify_all();
     if (line) line->Close();
     Lost();
+}
+
+void World::End() {
+    Disconnect();
+    if (m_thread.joinable()) m_thread.join();
 }
 
 void World::Lost() {

@@ -43,6 +43,8 @@ public:
     std::optional<std::string> AskNow(const char* call, nlohmann::json arguments);
     /// Ends the connection without an event; open requests fail.
     void Disconnect();
+    /// The same, and waits for the line's thread.
+    void End();
 
     std::atomic<int> reconnectSeconds{30};
     uint64_t ServerTime() const;
