@@ -3,6 +3,7 @@
 #include "client/core/GlobalData.h"
 #include "client/core/Message.h"
 #include "client/core/objects/NetworkPlayer.h"
+#include "client/core/objects/NetworkSetting.h"
 #include "client/entrance/Login.h"
 #include "client/framework/ServiceManager.h"
 #include "client/framework/modules/AssetsManager.h"
@@ -181,10 +182,24 @@ engine::Task Session::EnterSpace() {
         load->Activate();
     TellLoading(scene, Message::SceneLoadingStatus::EndLoad, 1);
 
+    co_await ShowTemplates();
     if (engine::SceneObject* rig = engine::Scenes::Get().Find("Player")) co_await MakeOwnPlayer(*rig);
     manager.SetCurrentState(NetworkManager::State::EnterSpace);
     GlobalData::SendCoreEvent(Event::EnterSpace, {}, true);
     manager.SendUserActiveReq(nullptr);
+}
+
+engine::Task Session::ShowTemplates() {
+    static constexpr struct {
+        PoolKey key;
+        const char* prefab;
+    } Npcs[] = {{{1, 0}, "mobile/Npc/Guide.prefab"}, {{1, 1}, "mobile/Npc/GuideEvening.prefab"}};
+    for (const auto& [key, prefab] : Npcs) {
+        const auto load =
+            ServiceManager::Get<IInternalAssetsManager>()->LoadAssetAsync<engine::Template>(prefab);
+        co_await load;
+        if (load->Result()) NetworkSettingGlobal::Instance()->ObjectPrefabsDict[key] = load->Result();
+    }
 }
 
 engine::Task Session::MakeOwnPlayer(engine::SceneObject& rig) {

@@ -29,6 +29,8 @@ private:
     engine::Task ChoosePlace();
     /// Once the server let the own player in: loads the space and stands there.
     engine::Task EnterSpace();
+    /// What NPCs are made from. The registries go with the scene.
+    engine::Task ShowTemplates();
     engine::Task MakeOwnPlayer(engine::SceneObject& rig);
 
     /// Sends a request and waits for its answer, which then is `m_answer`. A refusal is thrown.

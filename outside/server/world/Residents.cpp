@@ -31,9 +31,23 @@ Residents::Residents(Town& town, uint64_t copy, int count) : m_town(town) {
         town.Enter(being);
         m_residents.push_back({role.id, place, next, 2.0f + 0.1f * static_cast<float>(i % 5), i % 6});
     }
+    Being guide;
+    guide.id = m_guide = town.NewId();
+    guide.staticId = GuideStaticId;
+    guide.copy = copy;
+    guide.look = "0";
+    guide.position = {3, 0, -8.5f};
+    guide.direction = {0, 195, 0};
+    town.Enter(guide);
 }
 
 void Residents::Step() {
+    constexpr int StepsBetweenClothes = 40;
+    if (const auto guide = m_town.beings.find(m_guide);
+        ++m_steps % StepsBetweenClothes == 0 && guide != m_town.beings.end()) {
+        guide->second.look = guide->second.look == "0" ? "1" : "0";
+        m_town.Changed(guide->second);
+    }
     for (Resident& resident : m_residents) {
         if (resident.pause > 0)
             --resident.pause;

@@ -7,7 +7,8 @@
 
 namespace outside::world {
 
-/// People who walk the paths of a space by themselves, with pauses and soft turns.
+/// People who walk the paths of a space by themselves, with pauses and soft turns, and a guide who welcomes
+/// visitors and changes clothes now and then.
 class Residents {
 public:
     Residents(Town& town, uint64_t copy, int count);
@@ -16,6 +17,7 @@ public:
     void Step();
 
     static constexpr double StepSeconds = 0.5;
+    static constexpr uint32_t GuideStaticId = 1;
 
 private:
     struct Resident {
@@ -29,6 +31,8 @@ private:
 
     Town& m_town;
     std::vector<Resident> m_residents;
+    uint64_t m_guide = 0;
+    int m_steps = 0;
     std::minstd_rand m_random{7};
 };
 

@@ -101,7 +101,7 @@ TEST_F(LibrariesTest, OneVisitFromTheQueueToTheSquare) {
     world_active_role([](int32_t, void* data, int32_t, void*) { world_memory_free(data); }, nullptr);
     UntilEvent(16);
     const auto nearby = proto::Parse<proto::SCMsgNearbyUpd>(lastEvent[16]);
-    EXPECT_EQ(nearby->arraddorupdobjs_size() + nearby->bytesaddorupdobjs_size(), 3);
+    EXPECT_EQ(nearby->arraddorupdobjs_size() + nearby->bytesaddorupdobjs_size(), 3 + 1) << "with the guide";
     UntilEvent(26);
 }
 
