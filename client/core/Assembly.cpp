@@ -2,6 +2,10 @@
 
 #include "client/core/Localization.h"
 #include "client/core/MainEntry.h"
+#include "client/core/objects/NetworkAvatar.h"
+#include "client/core/objects/NetworkNpc.h"
+#include "client/core/objects/NetworkSetting.h"
+#include "client/core/session/NetworkManager.h"
 #include "engine/scene/FieldValues.h"
 
 namespace Telvo::Zuzi::QEL::MetaCore {
@@ -9,6 +13,12 @@ namespace Telvo::Zuzi::QEL::MetaCore {
 void RegisterCoreTypes() {
     using engine::ComponentType;
     ComponentType::Register<QELBase::Plugin::MainEntry>();
+    ComponentType::Register<NetworkManager>();
+    ComponentType::Register<NetworkObject>();
+    ComponentType::Register<NetworkAvatar>();
+    ComponentType::Register<NetworkTransferNPC>();
+    ComponentType::Register<NetworkSetting>();
+    ComponentType::Register<NetworkSettingGlobal>();
     ComponentType::Register<LocalizationHelper>();
 }
 

@@ -63,13 +63,13 @@ void NetworkAvatar::SetWalkAction(Defines::EWalkAction value) {
 void NetworkAvatar::StartJump() {
     engine::LogInfo("Jump StartJump id:{0}", Id);
     m_isJumping = true;
-    if (OnJumpEvent) OnJumpEvent(true);
+    OnJumpEvent.Raise(true);
 }
 
 void NetworkAvatar::StopJump() {
     engine::LogInfo("Jump StopJump id:{0}", Id);
     m_isJumping = false;
-    if (OnJumpEvent) OnJumpEvent(false);
+    OnJumpEvent.Raise(false);
 }
 
 // --- What the world tells

@@ -34,7 +34,7 @@ public:
     Hook<const std::string& /*state*/> OnReceivePlayerStateData;
     /// It has changed into another shape.
     Hook<const PlayerRecord&> OnReceiveNewAvatar;
-    Hook<bool /*isJumping*/> OnJumpEvent;
+    engine::Event<bool /*isJumping*/> OnJumpEvent;
 
     // --- Set in the template
 

@@ -129,22 +129,24 @@ public:
     uint64_t ExpectAvatar() { return m_expectedAvatar = ++m_lastAvatar; }
     /// True once, for the avatar that is still waited for.
     bool TakesAvatar(uint64_t number);
+    /// Another one is on its way.
+    bool ExpectsAvatar() const { return m_expectedAvatar != 0; }
 
 private:
     template <typename... Args, typename Handler>
     void Listen(engine::Event<Args...>& event, Handler handler);
 
     void OnMove(const std::shared_ptr<Defines::PlayerMoveData>& data);
-    bool IsSeated() const;
     engine::Transform* Vehicle() const;
     void GetOn(engine::Transform& vehicle);
     void GetOff();
-    float DurationTo(float distance) const;
+    float DurationOf(float distance) const;
     void NoteWhereItStands();
-    engine::Tween Walk(engine::Vector3 position, engine::Vector3 facing, float duration);
 
-    std::vector<engine::Subscription> m_listening;
-    engine::TweenHandle AvatarMoveTweener;
+    /// There while it listens.
+    std::shared_ptr<NetworkPlayer*> m_listening;
+    std::vector<engine::Subscription> m_subscriptions;
+    engine::TweenHandle m_move;
     uint64_t m_lastReliableId = 0;
     uint64_t m_lastAvatar = 0, m_expectedAvatar = 0;
 };

@@ -43,8 +43,8 @@ protected:
     NetworkObject* Leave(uint64_t id);
     /// Under the templates' own ids.
     void ReadTemplates(const std::vector<Template>& templates, void (*complain)(const std::string& name));
-    /// Hides the object below `owner`.
-    void Pool(NetworkObject& object, PoolKey key, engine::SceneObject& owner);
+    void Pool(NetworkObject& object, PoolKey key);
+    static void Hide(NetworkObject& object, engine::SceneObject& below);
 
     Objects NetworkObjects;
     std::unordered_map<uint64_t, engine::Ref<NetworkObject>> NetworkObjectMap;
@@ -76,7 +76,7 @@ public:
     void DeleteAllPlayer();
 
     Npc GetNpc(uint64_t id) const;
-    /// The first one of an id stays.
+    /// The first one of an id stays for as long as its object is here.
     void AddNpc(const Npc& npc);
     bool DeleteNpc(uint64_t id);
     void DeleteAllNpc();
@@ -97,6 +97,7 @@ public:
     int32_t SkinOf(uint64_t id) const;
 
     void OnStarted() override;
+    void OnDestroyed() override;
 
     BOOST_DESCRIBE_CLASS(NetworkSetting, (VR::Singleton2<NetworkSetting>), (ObjectPrefabs), (), ())
 

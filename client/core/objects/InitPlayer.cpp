@@ -1,0 +1,91 @@
+#include "client/core/GlobalData.h"
+#include "client/core/NetworkUtility.h"
+#include "client/core/objects/NetworkPlayer.h"
+#include "client/core/session/NetworkManager.h"
+
+namespace Telvo::Zuzi::QEL::MetaCore {
+
+namespace {
+
+using PlayerRecord = NetworkPlayer::PlayerRecord;
+
+/// What a player looks like whose changed shape has no number.
+constexpr uint64_t AnyShape = 100000;
+
+uint64_t ShownAvatar(const NetworkPlayer& player) {
+    constexpr std::string_view Blank = " \t\r\n";
+    const std::string_view shape = player.transfiguration();
+    const size_t start = shape.find_first_not_of(Blank);
+    if (start == shape.npos) return player.AvatarStaticId;
+    // A blank in front leaves the first word empty.
+    return engine::ParseInteger<uint64_t>(shape.substr(0, shape.find(' '))).value_or(AnyShape);
+}
+
+void TakePlace(NetworkPlayer& player, const Defines::PlayerInfo& data) {
+    player.CurrentPosition = data.Position();
+    player.CurrentDirection = data.Direction();
+}
+
+void TakeRecord(NetworkPlayer& player, const Defines::PlayerInfo& data) {
+    Defines::PlayerInfo& record = *player.playerInfo;
+    if (data.Name) record.Name = data.Name;
+    record.Equipment = data.Equipment;
+    record.HeadIcon = data.HeadIcon;
+    record.Transfiguration = data.Transfiguration;
+    record.Basicstate = data.Basicstate;
+    record.PlayerAllGears = data.PlayerAllGears;
+    record.SurfaceEx = data.SurfaceEx;
+    player.AvatarStaticId = data.StaticId.value_or(0);
+    player.faces.clear();
+    player.nAppealNO = data.AppealNO;
+    player.nSitNO = data.SitNO;
+    player.BindInfo = data.BindInfo;
+    if (data.CliType) player.Platform = EnumPlatformType(std::min(*data.CliType, 2u));
+    TakePlace(player, data);
+}
+
+void TakeAvatar(NetworkPlayer& player, engine::SceneObject* figure, const PlayerRecord& data) {
+    NetworkAvatar* avatar = figure ? figure->GetComponent<NetworkAvatar>() : nullptr;
+    player.Avatar = avatar;
+    if (!avatar) {
+        if (figure) figure->Destroy();
+        return;
+    }
+    // Others walked on while it was made.
+    if (!player.IsSelf) TakePlace(player, *data);
+    avatar->IsStatic = false;
+    avatar->OnStaticChanged(false);
+    avatar->IsSelf = player.IsSelf;
+    avatar->Id = avatar->OwnerId = player.NetworkId;
+    avatar->ReceivePositionAndRotation(player.CurrentPosition,
+                                       engine::Quaternion::Euler(player.CurrentDirection));
+    player.ReceivePlayerInfo(data);
+}
+
+}  // namespace
+
+void NetworkUtility::InitPlayer(const std::shared_ptr<NetworkPlayer>& player, const PlayerRecord& data,
+                                std::function<void()> OnInitComplete) {
+    TakeRecord(*player, *data);
+    if (player->Avatar) player->Avatar->Owner().Destroy();
+    player->curShowAvatarID = ShownAvatar(*player);
+
+    const auto complete = std::make_shared<std::function<void()>>(std::move(OnInitComplete));
+    const auto answer = [player, data, complete,
+                         number = player->ExpectAvatar()](engine::SceneObject* figure) {
+        if (player->TakesAvatar(number)) {
+            TakeAvatar(*player, figure, data);
+        } else if (figure && (!player->Avatar || &player->Avatar->Owner() != figure)) {
+            // The player has gone or got another one: nobody would ever take this one away.
+            figure->Destroy();
+        }
+        if (const auto once = std::exchange(*complete, nullptr)) once();
+    };
+    const auto& factory = NetworkManager::Instance()->onCustomInstantiatePlayerAvatar;
+    if (factory)
+        factory(player->curShowAvatarID, answer);
+    else
+        answer(nullptr);
+}
+
+}  // namespace Telvo::Zuzi::QEL::MetaCore

@@ -1,0 +1,252 @@
+#include "client/core/objects/NetworkSetting.h"
+
+#include <algorithm>
+
+#include "client/core/GlobalData.h"
+#include "client/core/objects/NetworkNpc.h"
+#include "client/core/objects/NetworkPlayer.h"
+#include "client/framework/LoggerUtils.h"
+#include "engine/scene/Application.h"
+
+namespace Telvo::Zuzi::QEL::MetaCore {
+
+using APPFramework::Utility::LoggerUtils;
+
+// --- Objects of either registry
+
+NetworkObject* NetworkObjectTable::GetObject(uint64_t id) const {
+    const auto found = NetworkObjectMap.find(id);
+    return found == NetworkObjectMap.end() ? nullptr : found->second.Get();
+}
+
+std::vector<NetworkObject*> NetworkObjectTable::RemoveAllObjects() {
+    std::vector<NetworkObject*> made;
+    for (const auto& object : NetworkObjects) {
+        if (object && !object->IsStatic) made.push_back(object.Get());
+    }
+    std::erase_if(NetworkObjects, [](const auto& object) { return !object || !object->IsStatic; });
+    std::erase_if(NetworkObjectMap,
+                  [](const auto& entry) { return !entry.second || !entry.second->IsStatic; });
+    return made;
+}
+
+bool NetworkObjectTable::Enter(NetworkObject& object) {
+    if (GetObject(object.Id)) {
+        engine::LogError("AddObject Error. NetworkObject with Id {0} allready exist.", object.Id);
+        return false;
+    }
+    // One that was destroyed behind the registry's back may still hold the place.
+    Leave(object.Id);
+    NetworkObjectMap[object.Id] = &object;
+    NetworkObjects.push_back(&object);
+    return true;
+}
+
+NetworkObject* NetworkObjectTable::Leave(uint64_t id) {
+    const auto found = NetworkObjectMap.find(id);
+    if (found == NetworkObjectMap.end()) return nullptr;
+    const engine::Ref<NetworkObject> object = found->second;
+    NetworkObjectMap.erase(found);
+    std::erase(NetworkObjects, object);
+    return object.Get();
+}
+
+void NetworkObjectTable::ReadTemplates(const std::vector<Template>& templates,
+                                       void (*complain)(const std::string& name)) {
+    for (const Template& one : templates) {
+        if (!one) continue;
+        if (const auto* object = one->Root().GetComponent<NetworkObject>())
+            ObjectPrefabsDict[{object->StaticId, 0}] = one;
+        else
+            complain(one->Root().Name());
+    }
+    Inited = true;
+}
+
+void NetworkObjectTable::Pool(NetworkObject& object, PoolKey key) {
+    object.OnRecycled();
+    Objects& pool = ObjectPool[key];
+    // Put away twice, it would stand for two things at once.
+    if (std::find(pool.begin(), pool.end(), &object) == pool.end()) pool.push_back(&object);
+}
+
+void NetworkObjectTable::Hide(NetworkObject& object, engine::SceneObject& below) {
+    object.Owner().SetActive(false);
+    object.Owner().SetParent(&below);
+}
+
+// --- NetworkSetting
+
+void NetworkSetting::Init() {
+    ReadTemplates(ObjectPrefabs, [](const std::string& name) {
+        LoggerUtils::Log("NetworkSetting Init Warning. Fail to find NetworkObject in " + name + ".",
+                         "NetworkSetting", LoggerUtils::white);
+    });
+    for (NetworkObject* object : engine::Scenes::Get().FindAll<NetworkObject>(true)) {
+        if (object->IsStatic) RecycleObject(object);
+    }
+}
+
+void NetworkSetting::OnStarted() {
+    if (!Inited) Init();
+}
+
+void NetworkSetting::OnDestroyed() {
+    // Whose avatar is still being made must not appear in the next scene.
+    DeleteAllPlayer();
+    DeleteAllNpc();
+    Singleton2::OnDestroyed();
+}
+
+NetworkSetting::Player NetworkSetting::Me() { return GlobalData::Instance().Me; }
+
+NetworkSetting::Player NetworkSetting::GetPlayer(uint64_t id) const {
+    const auto found = PlayerMap.find(id);
+    return found == PlayerMap.end() ? nullptr : found->second;
+}
+
+void NetworkSetting::AddPlayer(const Player& player) {
+    if (!player) return;
+    if (!PlayerMap.emplace(player->NetworkId, player).second) {
+        engine::LogError("AddPlayer Error. Player with NetworkId {0} allready exist.", player->NetworkId);
+        return;
+    }
+    Players.push_back(player);
+    player->Connected = true;
+}
+
+bool NetworkSetting::DeletePlayer(uint64_t id) {
+    const Player player = GetPlayer(id);
+    if (!player) return false;
+    PlayerMap.erase(id);
+    std::erase(Players, player);
+    player->Connected = false;
+    player->OnDestroy();
+    return true;
+}
+
+void NetworkSetting::DeleteAllPlayer() {
+    PlayerMap.clear();
+    for (const Player& player : std::exchange(Players, {})) {
+        player->Connected = false;
+        player->OnDestroy();
+    }
+}
+
+NetworkSetting::Npc NetworkSetting::GetNpc(uint64_t id) const {
+    const auto found = NpcMap.find(id);
+    return found == NpcMap.end() ? nullptr : found->second;
+}
+
+void NetworkSetting::AddNpc(const Npc& npc) {
+    if (!npc) return;
+    const uint64_t id = npc->Info()->Id;
+    Npc& place = NpcMap[id];
+    // One that has lost its object would keep the new one from hearing anything.
+    const bool stays = place && (GetObject(id) || !npc->NetObject());
+    const Npc other = stays ? npc : std::exchange(place, npc);
+    // Both may be on one record, which then tells nobody.
+    if (other) {
+        other->UnRegistEvent();
+        place->RegistEvent();
+    }
+}
+
+bool NetworkSetting::DeleteNpc(uint64_t id) {
+    const Npc npc = GetNpc(id);
+    if (!npc) return false;
+    NpcMap.erase(id);
+    npc->UnRegistEvent();
+    return true;
+}
+
+void NetworkSetting::DeleteAllNpc() {
+    for (const auto& [id, npc] : std::exchange(NpcMap, {})) npc->UnRegistEvent();
+}
+
+NetworkSetting::NpcRecord NetworkSetting::GetNearbyNPC(uint64_t nid) const {
+    const auto found = nearbyNPCs.find(nid);
+    return found == nearbyNPCs.end() ? nullptr : found->second;
+}
+
+int32_t NetworkSetting::SkinOf(uint64_t id) const {
+    if (const NpcRecord near = GetNearbyNPC(id)) return near->LocalSkinID;
+    const Npc npc = GetNpc(id);
+    return npc ? npc->Info()->LocalSkinID : 0;
+}
+
+void NetworkSetting::AddObject(NetworkObject* object, const std::shared_ptr<InstantiateNPCMessage>& instMsg) {
+    if (object && Enter(*object)) object->EnableNet(instMsg);
+}
+
+bool NetworkSetting::DeleteObject(uint64_t id) {
+    const engine::Ref<NetworkObject> object = Leave(id);
+    const bool wasThere(object);
+    if (object) object->DisableNet();
+    RecycleObject(object.Get());
+    DeleteNpc(id);
+    return wasThere;
+}
+
+void NetworkSetting::DeleteAllObjects() {
+    NetworkObjectMap.clear();
+    for (const auto& object : std::exchange(NetworkObjects, {})) RecycleObject(object.Get());
+    DeleteAllNpc();
+    nearbyNPCs.clear();
+}
+
+void NetworkSetting::RecycleObject(NetworkObject* obj) {
+    if (!obj) return;
+    if (const Npc npc = GetNpc(obj->Id)) npc->UnRegistEvent();
+    Pool(*obj, {obj->StaticId, SkinOf(obj->Id)});
+    const engine::Ref<NetworkObject> object = obj;
+    SendDeleteNpcMessage(obj->Transform());
+    HideNetworkObject(object.Get());
+}
+
+void NetworkSetting::HideNetworkObject(NetworkObject* obj) {
+    if (obj) Hide(*obj, Owner());
+}
+
+void NetworkSetting::SendDeleteNpcMessage(engine::Transform& trans) {
+    engine::MessageBus::Get().Post(Message::Type::DeleteNpcFromServer,
+                                   engine::Ref<engine::Transform>(&trans));
+}
+
+// --- NetworkSettingGlobal
+
+void NetworkSettingGlobal::Init() {
+    ReadTemplates(ObjectPrefabs, [](const std::string& name) {
+        LoggerUtils::LogError(
+            "NetworkSettingGlobal Init Warning. Fail to find NetworkObject in " + name + ".",
+            "NetworkSettingGlobal", LoggerUtils::white);
+    });
+}
+
+void NetworkSettingGlobal::OnStarted() {
+    if (!Inited) Init();
+}
+
+void NetworkSettingGlobal::AddObject(NetworkObject* object) {
+    if (object) Enter(*object);
+}
+
+bool NetworkSettingGlobal::DeleteObject(uint64_t id) {
+    NetworkObject* object = Leave(id);
+    RecycleObject(object);
+    return object != nullptr;
+}
+
+void NetworkSettingGlobal::DeleteAllObjects() {
+    NetworkObjectMap.clear();
+    for (const auto& object : std::exchange(NetworkObjects, {})) RecycleObject(object.Get());
+}
+
+void NetworkSettingGlobal::RecycleObject(NetworkObject* obj) {
+    if (!obj) return;
+    const auto npc = NetworkSetting::Instance()->GetNpc(obj->Id);
+    Pool(*obj, {obj->StaticId, npc ? npc->Info()->LocalSkinID : 0});
+    Hide(*obj, Owner());
+}
+
+}  // namespace Telvo::Zuzi::QEL::MetaCore

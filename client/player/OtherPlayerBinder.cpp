@@ -1,0 +1,153 @@
+#include "client/player/OtherPlayerBinder.h"
+
+#include "engine/physics/Collider.h"
+#include "engine/scene/Application.h"
+
+namespace Telvo::Zuzi::QEL::MetaCore {
+
+using engine::Vector3;
+
+namespace {
+
+constexpr float RestSeconds = 0.3f, LandingSeconds = 0.8f;
+/// After a pause this long the way since the last step tells no speed.
+constexpr double LongPause = 0.5;
+constexpr float SmallestLocalMove = 0.005f;
+/// How far a player with a headset sways on the spot.
+constexpr float Sway = 0.05f;
+constexpr float ColliderRadius = 0.17f;
+constexpr Vector3 MuteSignPlace{0, 2.1f, 0};
+
+float FrameTime() { return engine::Application::Get().clock.FrameTime(); }
+
+}  // namespace
+
+NetworkAvatar* OtherPlayerBinder::networkAvatar() {
+    if (!m_avatar) m_avatar = GetComponent<NetworkAvatar>();
+    return m_avatar.Get();
+}
+
+void OtherPlayerBinder::OnStarted() {
+    StartTask(Bind());
+    LastPosition = Transform().Position();
+    LastLocalPosition = Transform().LocalPosition();
+}
+
+engine::Task OtherPlayerBinder::Bind() {
+    while (!networkAvatar()) co_await engine::NextFrame();
+    m_avatar->OnJumpEvent += {this, &OtherPlayerBinder::OnJumpEvent};
+
+    playerColliderObj = engine::SceneObject::Create("PlayerCollider", &Owner());
+    PlaceCollider();
+    auto* capsule = playerColliderObj->AddComponent<engine::CapsuleCollider>();
+    capsule->SetCapsule({0, PLAYER_HEAD_HEIGHT / 2, 0}, ColliderRadius, PLAYER_HEAD_HEIGHT);
+    capsule->SetTrigger(true);
+}
+
+void OtherPlayerBinder::OnDestroyed() {
+    if (m_avatar) m_avatar->OnJumpEvent -= {this, &OtherPlayerBinder::OnJumpEvent};
+}
+
+/// Under the head, upright also on a vehicle that leans.
+void OtherPlayerBinder::PlaceCollider() {
+    if (!playerColliderObj || !networkAvatar()) return;
+    const Vector3 head = m_avatar->HeadAnchor ? m_avatar->HeadAnchor->LocalPosition() : Vector3();
+    engine::Transform& collider = playerColliderObj->Transform();
+    collider.SetLocalPosition({head.x, 0, head.z});
+    collider.SetRotation({});
+}
+
+void OtherPlayerBinder::OnAvatarMutePinLoadComplete(engine::SceneObject* muteSign) {
+    avatarMuteUIObject = muteSign;
+    if (!muteSign || !playerColliderObj) return;
+    muteSign->SetParent(playerColliderObj.Get(), false);
+    muteSign->Transform().SetLocalPosition(MuteSignPlace);
+    muteSign->Transform().SetLocalEuler({0, 180, 0});
+}
+
+// --- Does it walk?
+
+bool OtherPlayerBinder::CheckPositionEqual(Vector3 a, Vector3 b) const {
+    return a.x == b.x && a.y == b.y && a.z == b.z;
+}
+
+bool OtherPlayerBinder::CheckPlayerLocalPosChanged() const {
+    return engine::Distance(Transform().LocalPosition(), LastLocalPosition) > SmallestLocalMove;
+}
+
+void OtherPlayerBinder::SetMoving(bool value) {
+    NetworkAvatar* avatar = networkAvatar();
+    if (value && avatar) avatar->StartMoveSpeed(m_speed);
+    if (value == m_moving) return;
+    m_moving = value;
+    if (!avatar) return;
+    if (value)
+        avatar->StartMove();
+    else
+        avatar->StopMove();
+}
+
+void OtherPlayerBinder::OnFrame() {
+    PlaceCollider();
+    if (!IfCheckPositionChanged || Transform().Parent()) return;
+    if (CheckPositionEqual(LastPosition, Transform().Position()))
+        NoteRest();
+    else
+        NoteStep();
+    StepLanding();
+}
+
+void OtherPlayerBinder::NoteStep() {
+    const double now = engine::Application::Get().clock.Time();
+    const double passed = now - std::exchange(m_lastStep, now);
+    const Vector3 place = Transform().Position();
+    if (passed > 0 && passed < LongPause)
+        m_speed = engine::Distance(place, LastPosition) / static_cast<float>(passed);
+    m_stepped = true;
+    LastPosition = place;
+    LastLocalPosition = Transform().LocalPosition();
+    SetMoving(true);
+    m_restLeft = RestSeconds;
+}
+
+void OtherPlayerBinder::NoteRest() {
+    if (!m_moving) return;
+    m_stepped = false;
+    m_restLeft -= FrameTime();
+    if (m_restLeft <= 0) SetMoving(false);
+}
+
+// --- Jumps
+
+void OtherPlayerBinder::OnJumpEvent(bool isJumping) {
+    if (isJumping == m_jumping) return;
+    m_jumping = isJumping;
+    if (!isJumping) m_landingLeft = LandingSeconds;
+}
+
+void OtherPlayerBinder::StepLanding() {
+    if (!m_landingLeft) return;
+    *m_landingLeft -= FrameTime();
+    if (*m_landingLeft > 0) return;
+    m_landingLeft.reset();
+    if (!networkAvatar()) return;
+    if (m_stepped) return m_avatar->StartMove();
+    SetMoving(false);
+    m_avatar->StopJump();
+}
+
+// --- Players with a headset
+
+bool OtherPlayerBinder_VR::CheckPositionEqual(Vector3 a, Vector3 b) const {
+    return engine::Distance(a, b) <= Sway;
+}
+
+void OtherPlayerBinder_VR::OnAfterFrame() {
+    const NetworkAvatar* avatar = networkAvatar();
+    if (!avatar || !avatar->HeadAnchor) return;
+    Vector3 head = avatar->HeadAnchor->LocalPosition();
+    head.y = PLAYER_HEAD_HEIGHT;
+    avatar->HeadAnchor->SetLocalPosition(head);
+}
+
+}  // namespace Telvo::Zuzi::QEL::MetaCore
