@@ -80,7 +80,7 @@ void NetworkManager::EnterPlayer(const PlayerRecord& info, const Done& done) {
         return done();
     }
     NetworkUtility::InitPlayer(player, info, [this, player, info, done] {
-        if (player->Connected) {
+        if (player->Connected && !player->ExpectsAvatar()) {
             engine::Guarded("Player enters", [&] {
                 ShowAvatar(*player, true);
                 Raise(NetworkEvent::PlayerAdd, player);
@@ -119,7 +119,7 @@ void NetworkManager::RefreshPlayerAvatarOther(const PlayerRecord& info, std::fun
         return;
     }
     NetworkUtility::InitPlayer(player, info, [this, player, info, onFinish = std::move(onFinish)] {
-        if (!player->Connected) return;
+        if (!player->Connected || player->ExpectsAvatar()) return;
         ShowAvatar(*player, info->FacesVersion && *info->FacesVersion >= player->facesVersion);
         Raise(NetworkEvent::PlayerAdd, player);
         // Any time does: what the record says is old news.
