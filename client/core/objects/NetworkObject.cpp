@@ -118,7 +118,8 @@ void NetworkObject::TweenMove(float minSecs, float /*maxDistance*/) {
 
 void NetworkObject::OnFrame() {
     if (!std::exchange(NeedSendTransform, false)) return;
-    const engine::Vector3 angles = rotation.EulerAngles();
+    // The sum turns a -0 into a 0, which reads better in a command.
+    const engine::Vector3 angles = rotation.EulerAngles() + engine::Vector3();
     SendInteractionRequest(
         CreateMoveNpcCmd(position.x, position.y, position.z, angles.x, angles.y, angles.z));
 }

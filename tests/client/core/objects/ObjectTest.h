@@ -1,0 +1,71 @@
+#pragma once
+
+#include "client/core/Message.h"
+#include "client/core/objects/NetworkAvatar.h"
+#include "client/core/objects/NetworkNpc.h"
+#include "tests/client/core/session/SessionTest.h"
+
+namespace Telvo::Zuzi::QEL::MetaCore {
+
+using engine::Quaternion;
+using engine::SceneObject;
+using engine::Vector3;
+
+/// "1.5 0 -3", to a thousandth.
+inline std::string Round(Vector3 v) {
+    const auto round = [](float value) { return std::round(value * 1000) / 1000 + 0.0f; };
+    return engine::Format("{0} {1} {2}", round(v.x), round(v.y), round(v.z));
+}
+
+/// Networked things within a session. `posted` gets a line for each message that they put on the bus.
+class ObjectTest : public SessionTest {
+protected:
+    ObjectTest() {
+        session->SetCurrentState(NetworkManager::State::EnterSpace);
+        auto& bus = engine::MessageBus::Get();
+        bus.Subscribe(
+            Message::Type::SyncObject,
+            [this](const engine::Message& message) {
+                const auto sync = message.payload.Record<Message::SyncObject>();
+                posted.push_back(engine::Format("{0} {1} {2}", int(sync->objectType), sync->id, sync->cmd));
+                response = sync->response;
+            },
+            true);
+        bus.Subscribe(
+            Message::Type::SyncPlayerPose,
+            [this](const engine::Message& message) {
+                const auto pose = message.payload.Record<Message::SyncPlayerPose>();
+                posted.push_back(engine::Format("part {0} at {1} turned {2}", pose->partId,
+                                                Round(pose->position), Round(pose->direction)));
+            },
+            true);
+        bus.Subscribe(
+            Message::Type::MovePlayer,
+            [this](const engine::Message& message) {
+                const auto move = message.payload.Record<Message::MovePlayer>();
+                posted.push_back(engine::Format("{0} to {1} facing {2}{3}", move->playerId,
+                                                Round(move->position), Round(move->rotation),
+                                                move->IsRelativeMove ? " on a vehicle" : ""));
+            },
+            true);
+    }
+    Lines TakePosted() { return std::exchange(posted, {}); }
+
+    void BeMe(uint64_t id) { GlobalData::Instance().Me = std::make_shared<NetworkPlayer>(id); }
+    template <typename T = NetworkObject>
+    static T* Make(uint64_t id, Vector3 place = {}) {
+        T* object = SceneObject::Create("Thing")->AddComponent<T>();
+        object->Id = id;
+        object->Transform().SetPosition(place);
+        return object;
+    }
+    void Run(double seconds) {
+        constexpr int FramesASecond = 100;
+        for (int i = 0; i < std::lround(seconds * FramesASecond); ++i) app.Step(1.0 / FramesASecond);
+    }
+
+    Lines posted;
+    Message::TextResponse response;
+};
+
+}  // namespace Telvo::Zuzi::QEL::MetaCore
