@@ -113,10 +113,6 @@ engine::RsaPrivateKey RSAHelper::ConvertFromPemPrivateKey(const std::string& pem
     if (pemFileConent.empty())
         throw engine::ArgumentMissingError("pemFileConent", "This arg cann't be empty.");
     const std::string bytes = DecodePem(pemFileConent, {"RSA PRIVATE KEY", "PRIVATE KEY"});
-    // Leading zeros make keys of one size differ by a few bytes.
-    const bool known =
-        (bytes.size() >= 605 && bytes.size() <= 610) || (bytes.size() >= 1189 && bytes.size() <= 1194);
-    if (!known) throw engine::InvalidArgumentError(WrongSize);
     KeyReader reader(bytes);
     reader.Enter();
     reader.Number();  // the version
@@ -125,6 +121,8 @@ engine::RsaPrivateKey RSAHelper::ConvertFromPemPrivateKey(const std::string& pem
                                 &key.prime2, &key.exponent1, &key.exponent2, &key.coefficient}) {
         *number = reader.Number();
     }
+    // The modulus tells the size: the other numbers' leading zeros make keys of one size differ.
+    if (key.modulus.size() != 128 && key.modulus.size() != 256) throw engine::InvalidArgumentError(WrongSize);
     return key;
 }
 

@@ -74,6 +74,29 @@ TEST_F(FilesTest, ShippedFilesHaveAnAddressOnEveryPlatform) {
     EXPECT_TRUE(files::Exists(::PathUtils::TexturesFolderPath()));
 }
 
+/// Every number of this key begins with a set bit, which makes its file as long as one can be.
+constexpr const char* LongKey = R"(-----BEGIN RSA PRIVATE KEY-----
+MIICXwIBAAKBgQCuQmhAqfTd7qpufy4GjwHhg3klY3njiqXlCo6K8RePTI1poT6Y
+gzV785Jnozmyp1CMZ31hxWLkKGiVVqV5xvHtskjIWeex29WqR4OrLc6azmkrfPJd
+PQf4ohA9OUiPXOzaKz6iVYjG73+rT00c+nhdZLb5nx3dJ7zT075OVkQacwIDAQAB
+AoGBAI81Tf4ObolREcl7RXToY/BUHuRmKw6frBReJ6Tx253NmM29UPb/pZ23H5OC
+ZfF3ZU/t4PHPyKSevMw2CAnbQIfupiydjaeGbm8dS9ZgKGAmUcHq0ogtf1hOokzd
+HyKXIR4qjDl+ItsAhb0bJ9d62P3n+v6Yz87wU2FNyvw4OVU5AkEA4lvfQMvjcivN
+dleRT2WDgVzAFSeWsI7buBDru7vSEBtX20R2YJvbJE/8uF20NavKYyxGnMRTnena
+ISOwqVBDzQJBAMUUBxi1RCSl4HgCFHqOtyuAT01TDGahekaLBn0KiuCcChewRP6g
+AApS18MLcLjlHa3qUgbbyzd/ficmXjccFz8CQQDhgz4sw/RZbqJH4H34Z95YJxuG
+9+X9CJaGDvWMF1b0jQk+fjqhjSUKTFYvJ8u+HOSJYTcIP+A+VxjmIzSBumGRAkEA
+g8dGj4D1lcPM+rH5W5H+bPoZDM1RZ3bmOjFQH2BjSJlOLlTRbakzHbQTTfpiX1/k
+npwmSSvDENMRWcBQE22XJQJBAIbxlB9fLR52VcRsY+Y2LvcQpLyZPSJ8DT3cBjwC
+SP24IYOUsliIGpLPbXCL3xvBXtl8mtk/Fn1lSH58wZZF8lw=
+-----END RSA PRIVATE KEY-----)";
+constexpr const char* LongKeyOpen = R"(-----BEGIN PUBLIC KEY-----
+MIGfMA0GCSqGSIb3DQEBAQUAA4GNADCBiQKBgQCuQmhAqfTd7qpufy4GjwHhg3kl
+Y3njiqXlCo6K8RePTI1poT6YgzV785Jnozmyp1CMZ31hxWLkKGiVVqV5xvHtskjI
+Weex29WqR4OrLc6azmkrfPJdPQf4ohA9OUiPXOzaKz6iVYjG73+rT00c+nhdZLb5
+nx3dJ7zT075OVkQacwIDAQAB
+-----END PUBLIC KEY-----)";
+
 TEST_F(FilesTest, EncryptedTextsReadBack) {
     using namespace VR::Cryptography;
     const std::string cipher = DESHelper::EncryptData("绿茶", "12345678 and more", "abcdefgh");
@@ -89,6 +112,7 @@ TEST_F(FilesTest, EncryptedTextsReadBack) {
         const std::string hidden = RSAHelper::Encript("绿茶", files::Read(open));
         EXPECT_EQ(RSAHelper::Decrypt(hidden, files::Read(secret)), "绿茶") << bits;
     }
+    EXPECT_EQ(RSAHelper::Decrypt(RSAHelper::Encript("x", LongKeyOpen), LongKey), "x");
     EXPECT_THROW(RSAHelper::ConvertFromPemPublicKey(std::string(360, 'A')), InvalidArgumentError);
     EXPECT_THROW(RSAHelper::ConvertFromPemPrivateKey(""), ArgumentMissingError);
     EXPECT_EQ(RSAHelper::Encript("x", "nonsense"), "");
