@@ -243,7 +243,12 @@ void NetworkObject::OnRecycled() {
     NeedSendTransform = false;
     Inited = false;
     ResetLocalScale();
-    if (m_ownScale) Transform().SetLocalScale(*std::exchange(m_ownScale, std::nullopt));
+    if (!m_ownScale) return;
+    if (OnApplyScale)
+        ApplyScale();
+    else
+        Transform().SetLocalScale(*m_ownScale);
+    m_ownScale.reset();
 }
 
 void NetworkObject::OnDestroyed() { m_move.Stop(); }

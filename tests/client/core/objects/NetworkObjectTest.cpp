@@ -166,6 +166,15 @@ TEST_F(NpcTest, AnObjectServesTheNextOfItsSkinAndKeepsNothingOfTheLast) {
     EXPECT_TRUE(posted.empty()) << posted.front();
 }
 
+TEST_F(NpcTest, WhoeverSizesAnObjectHearsThatItIsFree) {
+    const auto npc = Come(1, 0);
+    Lines sizes;
+    Find(1)->OnApplyScale = [&](Vector3 size) { sizes.push_back(Round(size)); };
+    npc->OnVarPoolChanged.Raise(Pool("usr.scale", 5.0));
+    session->SolveNearbyNpcDelete(npc);
+    EXPECT_EQ(sizes, (Lines{"5 5 5", "1 1 1"}));
+}
+
 TEST_F(NpcTest, AnotherSkinIsAnotherObjectAndABadOneChangesNothing) {
     const auto npc = Come(1, 0);
     const struct {
