@@ -1,0 +1,130 @@
+#include <chrono>
+#include <thread>
+
+#include "bench/Ratio.h"
+#include "client/core/Assembly.h"
+#include "client/core/objects/NetworkPlayer.h"
+#include "client/core/objects/NetworkSetting.h"
+#include "client/core/session/NetworkManager.h"
+#include "client/protocol/world_protocal_define.pb.h"
+#include "client/world/Assembly.h"
+#include "client/world/protocol/IWorldService.h"
+#include "engine/assets/Content.h"
+#include "engine/physics/Physics.h"
+#include "engine/render/Drawing.h"
+#include "engine/render/animation/Animator.h"
+#include "engine/scene/Application.h"
+#include "outside/logic/hotfix/Avatars.h"
+#include "tests/client/world/FakeLibrary.h"
+
+// What a square full of people costs: everything from the bytes of the world library to posed figures,
+// without drawing.
+
+namespace {
+
+using namespace Telvo::Zuzi::QEL;
+using MetaCore::NetworkManager;
+using Telvo::APPFramework::ServiceManager;
+
+class Crowd {
+public:
+    explicit Crowd(int people) : m_people(people) {
+        engine::Logger::Shared().SetFilter(engine::Severity::Error);
+        app.clock.SetManual();
+        engine::assets::Start(app);
+        engine::physics::Start(app);
+        engine::animation::Start(app);
+        engine::render::RegisterRenderTypes();
+        MetaCore::RegisterCoreTypes();
+        ServiceManager::RegisterServiceByAssembly(World::WorldServices());
+        world = ServiceManager::Get<World::Protocol::IWorldService>();
+        world->Init();
+        engine::SceneObject* client = engine::SceneObject::Create("Client");
+        NetworkManager* session = client->AddComponent<NetworkManager>();
+        session->onCustomInstantiatePlayerAvatar = {client->AddComponent<Hotfix::Avatars>(),
+                                                    &Hotfix::Avatars::Make};
+        session->SetCurrentState(NetworkManager::State::EnterSpace);
+        app.Step();
+        for (int i = 0; i < people; ++i) Enter(i);
+        // Models are read by other threads.
+        while (Seen() < static_cast<size_t>(people)) {
+            app.Step();
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        }
+        Run(1);
+    }
+    ~Crowd() {
+        world->Uninit();
+        engine::Scenes::Get().DestroyAll();
+        ServiceManager::ClearService();
+    }
+
+    /// Milliseconds for each frame while all walk: a new goal for each of them twice a second.
+    double Run(double seconds) {
+        constexpr int Frames = 60;
+        const auto start = std::chrono::steady_clock::now();
+        const int count = static_cast<int>(seconds * Frames);
+        for (int frame = 0; frame < count; ++frame) {
+            for (int i = frame % (Frames / 2); i < m_people; i += Frames / 2) Walk(i);
+            app.Step(1.0 / Frames);
+        }
+        const std::chrono::duration<double, std::milli> taken = std::chrono::steady_clock::now() - start;
+        return taken.count() / count;
+    }
+
+private:
+    static engine::Vector3 Place(int i, int step) {
+        return {static_cast<float>(i % 40), 0, static_cast<float>(i / 40) + static_cast<float>(step % 10)};
+    }
+    static void Set(QELBase::Proto::GameObject::MsgVarVector3& vector, engine::Vector3 value) {
+        vector.set_x(value.x);
+        vector.set_z(value.z);
+    }
+    void Enter(int i) {
+        QELBase::Proto::SCMsgNearbyUpd update;
+        auto& player = *update.add_arraddorupdobjs()->mutable_msgplayer();
+        player.set_clitype(1);
+        player.mutable_msgchar()->set_staticid(static_cast<uint64_t>(i % 8 + 1));
+        auto& map = *player.mutable_msgchar()->mutable_msgmapobj();
+        map.mutable_msgobject()->mutable_instanceid()->set_nid(static_cast<uint64_t>(i + 1));
+        map.mutable_msgobject()->mutable_varpool();
+        map.mutable_msgposdir()->mutable_msgdirection();
+        Set(*map.mutable_msgposdir()->mutable_msgposition(), Place(i, 0));
+        library.WorldEvent(16, update);
+    }
+    void Walk(int i) {
+        QELBase::Proto::CSCliPlayerWalkReq walk;
+        walk.mutable_msgplayerid()->set_nid(static_cast<uint64_t>(i + 1));
+        walk.mutable_msgdir();
+        Set(*walk.mutable_msgstartpos(), Place(i, m_steps / m_people));
+        Set(*walk.mutable_msgendpos(), Place(i, ++m_steps / m_people + 1));
+        library.WorldEvent(26, walk);
+    }
+    static size_t Seen() {
+        const auto& all = MetaCore::NetworkSetting::Instance()->GetAllPlayer();
+        return static_cast<size_t>(
+            std::count_if(all.begin(), all.end(), [](const auto& player) { return bool(player->Avatar); }));
+    }
+
+    const int m_people;
+    int m_steps = 0;
+    FakeLibrary library;
+    engine::Application app;
+    std::shared_ptr<World::Protocol::IWorldService> world;
+};
+
+const bench::Benchmark crowd("crowd", [] {
+    constexpr double HalfFrame = 1000.0 / 60 / 2;
+    const auto cost = [](int people) {
+        Crowd square(people);
+        double best = square.Run(1);
+        for (int i = 0; i < 4; ++i) best = std::min(best, square.Run(1));
+        return best;
+    };
+    bench::Report("crowd-500-half-frames", cost(500) / HalfFrame, 1);
+    // A person among a thousand costs a few times more than one among fifty, whose figures stay in the
+    // processor's cache. Whatever looked at everybody for each of them would make it twenty times.
+    bench::Report("crowd-growth-50-to-1000", cost(1000) / 1000 / (cost(50) / 50), 5);
+});
+
+}  // namespace
