@@ -91,6 +91,26 @@ TEST(Start, ABrokenLineComesBackWithTheSamePeopleAndAnotherLoginEndsIt) {
     EXPECT_EQ(*client.heard.back().data.Get<std::string>(), "ReplaceLogout");
 }
 
+TEST(Start, TheSpaceChosenLastCounts) {
+    Site site;
+    Client client(site.folder, "Ann");
+    client.Until("everybody", [] { return Others().size() == 5; });
+    NetworkManager& session = *NetworkManager::Instance();
+    // Everybody is in the first space; each way is broken off while its scene still loads.
+    for (const uint64_t space : {102, 101, 102}) {
+        client.heard.clear();
+        session.EnterScene(1, space, 0, nullptr);
+        client.UntilHeard("EnterWorldSpaceSuccessed");
+    }
+    client.UntilHeard("EnterSpace");
+    client.Run(2);
+    EXPECT_EQ(session.CurrentSpace->Id, 102u);
+    EXPECT_EQ(Others().size(), 0u);
+    EXPECT_EQ(Figures(), 1u);
+    session.EnterScene(1, 101, 0, nullptr);
+    client.Until("everybody again", [] { return Others().size() == 5 && Figures() == 6; });
+}
+
 /// The other client, in the process that the next test starts.
 TEST(Start, DISABLED_Bob) {
     Client client(std::getenv(FolderVariable), "Bob");
