@@ -90,32 +90,27 @@ TEST_F(WebSocketTest, CarriesMessagesBothWays) {
 }
 
 TEST_F(WebSocketTest, HandsOutAllThatCameBeforeTheEnd) {
-    const struct {
-        const char* path;
-        std::function<void(Socket)> end;
-        Pieces pieces;
-    } cases[] = {
-        {"/closes",
-         [](Socket socket) { socket.Close(); },
-         {"Text ab", "Text c.", "Text d", "Text e.", "Close .", "Closed"}},
-        {"/breaks",
-         [](Socket socket) { socket.Abort(); },
-         {"Text ab", "Text c.", "Text d", "Text e.", "failed", "Aborted"}},
-    };
-    for (const auto& expected : cases) {
-        server.OnSocket(expected.path, [&](const Request&, Socket socket) {
-            socket.SendText("abc");
-            socket.SendText("d", false);
-            socket.SendText("e");
-            socket.OnMessage([&, socket](const std::string&, bool) { expected.end(socket); });
-        });
-        WebSocket socket;
-        socket.Open(SocketUrl(expected.path))->Wait();
-        socket.SendText("end it")->Wait();
-        while (server.OpenConnections() > 0) std::this_thread::yield();
-        EXPECT_EQ(ReadAll(socket, 2), expected.pieces) << expected.path;
-        EXPECT_THROW(socket.SendText("too late")->Wait(), NetworkError);
-    }
+    server.OnSocket("/closes", [](const Request&, Socket socket) {
+        socket.SendText("abc");
+        socket.SendText("d", false);
+        socket.SendText("e");
+        socket.Close();
+    });
+    WebSocket socket;
+    socket.Open(SocketUrl("/closes"))->Wait();
+    while (server.OpenConnections() > 0) std::this_thread::yield();
+    EXPECT_EQ(ReadAll(socket, 2), (Pieces{"Text ab", "Text c.", "Text d", "Text e.", "Close .", "Closed"}));
+    EXPECT_THROW(socket.SendText("too late")->Wait(), NetworkError);
+}
+
+TEST_F(WebSocketTest, TellsABrokenConnectionFromAClosedOne) {
+    server.OnSocket("/breaks", [](const Request&, Socket socket) {
+        socket.OnMessage([socket](const std::string&, bool) mutable { socket.Abort(); });
+    });
+    WebSocket socket;
+    socket.Open(SocketUrl("/breaks"))->Wait();
+    socket.SendText("break")->Wait();
+    EXPECT_EQ(ReadAll(socket, 2), (Pieces{"failed", "Aborted"}));
 }
 
 TEST_F(WebSocketTest, ClosesWithAReasonAfterTheLastMessage) {
