@@ -32,7 +32,8 @@ public:
 ///     }
 ///
 /// A value that does nothing until it is started on a component or awaited. Take arguments by value, and make
-/// no capturing lambda a coroutine: both would be gone after the first wait.
+/// no capturing lambda a coroutine: both would be gone after the first wait. Give a lambda that owns what it
+/// captures a name before you write it into a `co_await` expression: g++ 12 destroys it twice otherwise.
 class [[nodiscard]] Task {
 public:
     struct promise_type;

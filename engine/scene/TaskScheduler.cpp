@@ -61,6 +61,7 @@ void TaskScheduler::Resume(TaskRecord& record) {
 /// Destroys the coroutine with all that it holds; the record stays for its handles and its place in a list.
 void TaskScheduler::Finish(TaskRecord& record) {
     if (!record.outermost) return;
+    const TaskHandle keep(&record);  // the coroutine may hold the last one of its own
     record.stopped = true;
     if (record.previous)
         record.previous->next = record.next;
@@ -68,7 +69,6 @@ void TaskScheduler::Finish(TaskRecord& record) {
         record.host->m_tasks = record.next;
     if (record.next) record.next->previous = record.previous;
     std::exchange(record.outermost, nullptr).destroy();
-    Release(record);
 }
 
 void TaskScheduler::Release(TaskRecord& record) {

@@ -143,10 +143,11 @@ engine::Task UpdateListDownloader::rStopAsync(std::shared_ptr<UpdateListDownload
                                               std::function<void()> onStopEnd) {
     LoggerUtils::Log("UpdateListDownloader rStopAsync");
     if (self->BeginStop()) {
-        co_await engine::Until([self] {
+        const auto idle = [self] {
             std::lock_guard lock(self->_lock);
             return self->_workers.empty();
-        });
+        };
+        co_await engine::Until(idle);
     }
     self->EndStop();
     if (onStopEnd) onStopEnd();

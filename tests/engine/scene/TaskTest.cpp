@@ -121,6 +121,18 @@ TEST_F(TaskTest, StoppedInItsOwnStepItRunsOnToItsNextWait) {
     EXPECT_EQ(steps.size(), 2u);
 }
 
+Task KeepOwnHandle(std::shared_ptr<TaskHandle>) { co_await NextFrame(); }
+
+TEST_F(TaskTest, MayHoldTheLastHandleOfItself) {
+    auto own = std::make_shared<TaskHandle>();
+    const std::weak_ptr held = own;
+    *own = host->StartTask(KeepOwnHandle(own));
+    own.reset();
+    EXPECT_FALSE(held.expired());
+    app.Step();
+    EXPECT_TRUE(held.expired());
+}
+
 Task Hold(Lines& lines, Task inner) {
     const Held held{lines};
     co_await std::move(inner);
