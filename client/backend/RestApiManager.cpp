@@ -13,6 +13,19 @@ using APPFramework::ServiceManager;
 using Environment::Protocol::IEnvironmentManager;
 using Environment::Protocol::RunVersion;
 
+namespace {
+
+engine::HttpCall MakeCall(std::string& url, std::string& method, std::string& body,
+                          engine::HttpHeaders& headers, int timeout) {
+    return {.method = std::move(method),
+            .url = std::move(url),
+            .headers = std::move(headers),
+            .body = std::move(body),
+            .timeout = std::chrono::seconds(timeout)};
+}
+
+}  // namespace
+
 struct RestApiManager::Request {
     engine::HttpCall call;
     Protocol::HttpSucceeded onSuccessed;
@@ -24,29 +37,17 @@ struct RestApiManager::Request {
 engine::Task RestApiManager::_http(Text url, Text Method, Text param, engine::HttpHeaders reqHeaders,
                                    Protocol::HttpSucceeded onSuccessed, Protocol::HttpFailed onFailed,
                                    int timeout, bool vrCookie) {
-    return Run(shared_from_this(), {.call = {.method = std::move(Method),
-                                             .url = std::move(url),
-                                             .headers = std::move(reqHeaders),
-                                             .body = std::move(param),
-                                             .timeout = std::chrono::seconds(timeout)},
-                                    .onSuccessed = std::move(onSuccessed),
-                                    .onFailed = std::move(onFailed),
-                                    .vrCookie = vrCookie});
+    return Run(shared_from_this(), {MakeCall(url, Method, param, reqHeaders, timeout), std::move(onSuccessed),
+                                    std::move(onFailed), vrCookie, nullptr});
 }
 
 engine::Task RestApiManager::_http_stream(Text url, Text Method, Text param, engine::HttpHeaders reqHeaders,
                                           Protocol::HttpSucceeded onSuccessed, Protocol::HttpFailed onFailed,
                                           int timeout, bool vrCookie, Protocol::HttpReceived onRecv) {
     const auto handler = std::make_shared<StreamingDownloadHandlerScript>(std::move(onRecv));
-    return Run(shared_from_this(), {.call = {.method = std::move(Method),
-                                             .url = std::move(url),
-                                             .headers = std::move(reqHeaders),
-                                             .body = std::move(param),
-                                             .timeout = std::chrono::seconds(timeout)},
-                                    .onSuccessed = std::move(onSuccessed),
-                                    .onFailed = std::move(onFailed),
-                                    .vrCookie = vrCookie,
-                                    .onChunk = [handler](auto bytes) { handler->ReceiveData(bytes); }});
+    return Run(shared_from_this(),
+               {MakeCall(url, Method, param, reqHeaders, timeout), std::move(onSuccessed),
+                std::move(onFailed), vrCookie, [handler](auto bytes) { handler->ReceiveData(bytes); }});
 }
 
 engine::Task RestApiManager::Run(std::shared_ptr<RestApiManager> self, Request request) {

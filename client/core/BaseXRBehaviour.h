@@ -1,20 +1,6 @@
 #pragma once
 
-#include <string>
-#include <vector>
-
-#include "engine/scene/SceneObject.h"
-
-namespace Telvo::APPFramework::Global {
-
-/// Something of the scene that a behaviour refers to.
-struct BehaviourParamas {
-    engine::Ref<engine::Transform> parama;
-    std::string paramaName;
-};
-BOOST_DESCRIBE_STRUCT(BehaviourParamas, (), (parama, paramaName))
-
-}  // namespace Telvo::APPFramework::Global
+#include "client/framework/modules/XRBehaviour.h"
 
 namespace Telvo::Zuzi::QEL::MetaCore {
 

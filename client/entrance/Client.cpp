@@ -5,6 +5,7 @@
 #include "client/entrance/MetaEntrance.h"
 #include "client/entrance/MetaLogic.h"
 #include "client/framework/Assembly.h"
+#include "client/framework/ServiceFetcher.h"
 #include "client/framework/update/Assets.h"
 #include "client/voice/Assembly.h"
 #include "client/world/Assembly.h"
@@ -15,16 +16,8 @@ namespace Telvo::Zuzi::QEL {
 namespace {
 
 /// The client's own content is never updated: nobody says yet where from.
-class AssetsCreatorFetcher
-    : public APPFramework::Core::CachedServiceFetcher<APPFramework::Protocol::IAssetsCreator> {
-public:
-    static APPFramework::Core::ServiceProviderAttribute Provider() { return {"Assets", "Creator"}; }
-
-protected:
-    std::shared_ptr<APPFramework::Protocol::IAssetsCreator> CreateService() override {
-        return std::make_shared<APPFramework::Impl::AssetsCreator>();
-    }
-};
+class AssetsCreatorFetcher : public APPFramework::Core::ServiceFetcher<APPFramework::Protocol::IAssetsCreator,
+                                                                       APPFramework::Impl::AssetsCreator> {};
 
 }  // namespace
 

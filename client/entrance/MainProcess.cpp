@@ -28,11 +28,8 @@ engine::Task SignIn() {
             engine::LogError("No sign-in: status {0}, code {1}", responseCode, code);
         },
         true);
-    const engine::Clock& clock = engine::Application::Get().clock;
-    const double end = clock.Time() + AnswerLimit;
-    // By name: this compiler ends a closure twice that is made inside the waiting expression.
-    const auto done = [&clock, end, answered] { return *answered || clock.Time() >= end; };
-    co_await engine::Until(done);
+    const auto done = [answered] { return *answered; };
+    co_await engine::Until(done, AnswerLimit);
     *answered = true;
 }
 

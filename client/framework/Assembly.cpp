@@ -4,6 +4,7 @@
 #include "client/framework/EventManager.h"
 #include "client/framework/HttpClient.h"
 #include "client/framework/Loom.h"
+#include "client/framework/ServiceFetcher.h"
 #include "client/framework/device/DeviceInterface.h"
 #include "client/framework/hotfix/HotFixManager.h"
 #include "client/framework/modules/AssetsManager.h"
@@ -17,37 +18,22 @@
 
 namespace Telvo::APPFramework {
 
-namespace {
-
-/// The usual fetcher: a service that is made without arguments. Its key is the interface's own.
-template <typename Interface, typename Service>
-class FetcherOf : public Core::CachedServiceFetcher<Interface> {
-public:
-    static Core::ServiceProviderAttribute Provider() {
-        const Core::ServiceReferenceAttribute key = Interface::Reference();
-        return {key.Module(), key.Name()};
-    }
-
-protected:
-    std::shared_ptr<Interface> CreateService() override { return std::make_shared<Service>(); }
-};
-
-}  // namespace
-
 namespace Impl::Fetcher {
 
 using namespace Protocol;
+using Core::ServiceFetcher;
 
-class EventManagerFetcher : public FetcherOf<IEventManager, EventManager> {};
-class InternalEventManagerFetcher : public FetcherOf<IInternalEventManager, InternalEventManager> {};
-class AssetsDownloaderCreatorFetcher : public FetcherOf<IAssetsDownloaderCreator, AssetsDownloaderCreator> {};
-class AssetsManagerFetcher : public FetcherOf<IAssetsManager, AssetsManager> {};
-class InternalAssetsManagerFetcher : public FetcherOf<IInternalAssetsManager, InternalAssetsManager> {};
+class EventManagerFetcher : public ServiceFetcher<IEventManager, EventManager> {};
+class InternalEventManagerFetcher : public ServiceFetcher<IInternalEventManager, InternalEventManager> {};
+class AssetsDownloaderCreatorFetcher
+    : public ServiceFetcher<IAssetsDownloaderCreator, AssetsDownloaderCreator> {};
+class AssetsManagerFetcher : public ServiceFetcher<IAssetsManager, AssetsManager> {};
+class InternalAssetsManagerFetcher : public ServiceFetcher<IInternalAssetsManager, InternalAssetsManager> {};
 class ComponentHotUpdateManagerFetcher
-    : public FetcherOf<IComponentHotUpdateManager, ComponentHotUpdate::ComponentHotUpdateManager> {};
-class SceneSwitchFetcher : public FetcherOf<ISceneSwitch, SceneSwitch> {};
+    : public ServiceFetcher<IComponentHotUpdateManager, ComponentHotUpdate::ComponentHotUpdateManager> {};
+class SceneSwitchFetcher : public ServiceFetcher<ISceneSwitch, SceneSwitch> {};
 class HotFixManagerFetcher
-    : public FetcherOf<Zuzi::QEL::HotFix::Protocol::IHotFixManager, Zuzi::QEL::HotFix::HotFixManager> {};
+    : public ServiceFetcher<Zuzi::QEL::HotFix::Protocol::IHotFixManager, Zuzi::QEL::HotFix::HotFixManager> {};
 
 }  // namespace Impl::Fetcher
 

@@ -1,5 +1,6 @@
 #include "client/voice/Assembly.h"
 
+#include "client/framework/ServiceFetcher.h"
 #include "client/voice/IBgRoomRtcService.h"
 #include "client/voice/ILiveRoomRtcService.h"
 #include "client/voice/INearRoomRtcService.h"
@@ -18,16 +19,7 @@ public:
 };
 
 template <typename Interface>
-class Fetcher : public APPFramework::Core::CachedServiceFetcher<Interface> {
-public:
-    static APPFramework::Core::ServiceProviderAttribute Provider() {
-        const auto key = Interface::Reference();
-        return {key.Module(), key.Name()};
-    }
-
-protected:
-    std::shared_ptr<Interface> CreateService() override { return std::make_shared<SilentRoom<Interface>>(); }
-};
+using Fetcher = APPFramework::Core::ServiceFetcher<Interface, SilentRoom<Interface>>;
 
 }  // namespace
 

@@ -1,5 +1,6 @@
 #include "client/world/Assembly.h"
 
+#include "client/framework/ServiceFetcher.h"
 #include "client/world/FriendService.h"
 #include "client/world/MessageService.h"
 #include "client/world/PhoneService.h"
@@ -8,28 +9,13 @@
 
 namespace Telvo::Zuzi::QEL::World {
 
-namespace {
+using APPFramework::Core::ServiceFetcher;
 
-/// Every service here is fetched under the key that its interface names.
-template <typename Interface, typename Implementation>
-class Fetcher : public APPFramework::Core::CachedServiceFetcher<Interface> {
-public:
-    static APPFramework::Core::ServiceProviderAttribute Provider() {
-        const auto key = Interface::Reference();
-        return {key.Module(), key.Name()};
-    }
-
-protected:
-    std::shared_ptr<Interface> CreateService() override { return std::make_shared<Implementation>(); }
-};
-
-}  // namespace
-
-class FrameServiceFetcher : public Fetcher<Frame::Protocol::IFrameService, Frame::FrameService> {};
-class WorldServiceFetcher : public Fetcher<Protocol::IWorldService, WorldService> {};
-class FriendServiceFetcher : public Fetcher<Protocol::IFriendService, FriendService> {};
-class MessageServiceFetcher : public Fetcher<Protocol::IMessageService, MessageService> {};
-class PhoneServiceFetcher : public Fetcher<Protocol::IPhoneService, PhoneService> {};
+class FrameServiceFetcher : public ServiceFetcher<Frame::Protocol::IFrameService, Frame::FrameService> {};
+class WorldServiceFetcher : public ServiceFetcher<Protocol::IWorldService, WorldService> {};
+class FriendServiceFetcher : public ServiceFetcher<Protocol::IFriendService, FriendService> {};
+class MessageServiceFetcher : public ServiceFetcher<Protocol::IMessageService, MessageService> {};
+class PhoneServiceFetcher : public ServiceFetcher<Protocol::IPhoneService, PhoneService> {};
 
 APPFramework::Assembly WorldServices() {
     return APPFramework::Assembly::Of<FrameServiceFetcher, WorldServiceFetcher, FriendServiceFetcher,

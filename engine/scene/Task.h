@@ -98,6 +98,8 @@ struct Seconds {
 };
 struct Until {
     explicit Until(std::function<bool()> condition) : condition(std::move(condition)) {}
+    /// But no longer than so many seconds of game time.
+    Until(std::function<bool()> condition, double limit);
     std::function<bool()> condition;
 };
 

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "engine/base/Log.h"
-#include "engine/scene/Clock.h"
+#include "engine/scene/Application.h"
 #include "engine/scene/SceneObject.h"
 
 namespace engine {
@@ -149,6 +149,15 @@ void TaskScheduler::StepFrameEnd() {
             Release(*record);
     }
     m_running.clear();
+}
+
+// --- Waits
+
+Until::Until(std::function<bool()> condition, double limit) {
+    const Clock& clock = Application::Get().clock;
+    this->condition = [condition = std::move(condition), &clock, end = clock.Time() + limit] {
+        return condition() || clock.Time() >= end;
+    };
 }
 
 // --- TaskHandle

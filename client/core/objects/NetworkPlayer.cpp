@@ -1,13 +1,9 @@
 #include "client/core/objects/NetworkPlayer.h"
 
-#include <algorithm>
-
 #include "client/core/GlobalData.h"
 #include "client/core/Message.h"
-#include "client/core/objects/NetworkSetting.h"
 #include "client/core/session/NetworkManager.h"
 #include "client/framework/Cryptography.h"
-#include "client/framework/LoggerUtils.h"
 #include "engine/scene/Application.h"
 
 // How an avatar moves stands in PlayerMoves.cpp.

@@ -3,7 +3,6 @@
 #include "client/core/GlobalData.h"
 #include "client/core/objects/NetworkPlayer.h"
 #include "engine/input/Input.h"
-#include "engine/render/Camera.h"
 #include "engine/scene/Application.h"
 
 namespace Telvo::Zuzi::QEL::MetaCore {
@@ -87,11 +86,11 @@ void KeyboardBinder::SendPlace() {
 }
 
 void KeyboardBinder::OnAfterFrame() {
-    engine::Camera* camera = Owner().GetComponentBelow<engine::Camera>();
-    if (!camera) return;
+    if (!m_camera) m_camera = Owner().GetComponentBelow<engine::Camera>();
+    if (!m_camera) return;
     const engine::Quaternion view = engine::Quaternion::Euler({0, m_view, 0});
-    camera->Transform().SetPosition(Transform().Position() + view * CameraPlace);
-    camera->Transform().LookAt(Transform().Position() + Sight);
+    m_camera->Transform().SetPosition(Transform().Position() + view * CameraPlace);
+    m_camera->Transform().LookAt(Transform().Position() + Sight);
 }
 
 }  // namespace Telvo::Zuzi::QEL::MetaCore

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "engine/scene/SceneObject.h"
+#include "engine/render/Camera.h"
 
 namespace Telvo::Zuzi::QEL::MetaCore {
 
@@ -23,6 +23,7 @@ private:
     void SetMoving(bool moving);
     void SendPlace();
 
+    engine::Ref<engine::Camera> m_camera;
     /// Where the camera looks: degrees about the vertical axis.
     float m_view = 0;
     bool m_moving = false;

@@ -56,7 +56,6 @@ void NetworkManager::ForgetNeighbourhood() {
     NetworkSetting& near = Near();
     near.DeleteAllPlayer();
     near.DeleteAllObjects();
-    near.DeleteAllNpc();
 }
 
 // ---- Players

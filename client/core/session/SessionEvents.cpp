@@ -38,7 +38,6 @@ void PostAnimation(const std::string& animation) {
 void NetworkManager::OnReceiveData(Defines::WorldEventType type, Defines::WorldErrorCode errorCode,
                                    int32_t detailErrorCode, const engine::Payload& payload) {
     using enum Defines::WorldEventType;
-    const uint64_t now = GetTimeStamp();
     switch (type) {
         case LOGIN_DIRECT_SUCCESS:
             if (const auto login = payload.Record<Defines::LoginResponse>()) {
@@ -61,7 +60,7 @@ void NetworkManager::OnReceiveData(Defines::WorldEventType type, Defines::WorldE
             return Raise(NetworkEvent::LoginFailed, LoginFailure(errorCode, detailErrorCode, payload));
         case ENTER_WORLD_SUCCESS:
             if (const auto entered = payload.Record<Defines::EnterWorldUpd>())
-                SolveEnterWorldUpd(*entered, now);
+                SolveEnterWorldUpd(*entered, GetTimeStamp());
             return;
         case WORLD_RECONNECTING:
             return OnNetworkReconnecting();

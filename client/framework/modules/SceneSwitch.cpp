@@ -115,9 +115,7 @@ engine::Task SceneSwitch::Check(Running run) {
         run->cancelled = downloader != updater;
         if (run->cancelled) co_return;
     }
-    if (run->watchdog.isTimeout) run->errorMessage = Core::CheckTimeout::Message;
-    if (run->errorMessage.empty()) run->errorMessage = updater->ErrorMessage();
-    if (!run->errorMessage.empty()) co_await AskToRetry(run);
+    co_await Judge(run, updater);
 }
 
 engine::Task SceneSwitch::Download(Running run) {
@@ -135,13 +133,12 @@ engine::Task SceneSwitch::Download(Running run) {
         run->cancelled = downloader != updater;
         if (run->cancelled) co_return;
     }
-    if (run->watchdog.isTimeout) run->errorMessage = Core::CheckTimeout::Message;
-    if (run->errorMessage.empty()) run->errorMessage = updater->ErrorMessage();
-    if (!run->errorMessage.empty()) co_await AskToRetry(run);
+    co_await Judge(run, updater);
 }
 
-engine::Task SceneSwitch::AskToRetry(Running run) {
-    if (!run->dealDownloadFail) co_return;
+engine::Task SceneSwitch::Judge(Running run, std::shared_ptr<Protocol::IAssetsDownloader> updater) {
+    run->errorMessage = run->watchdog.isTimeout ? Core::CheckTimeout::Message : updater->ErrorMessage();
+    if (run->errorMessage.empty() || !run->dealDownloadFail) co_return;
     engine::Task question =
         run->dealDownloadFail(run->errorMessage, [run](bool again) { run->retry = again; });
     co_await std::move(question);

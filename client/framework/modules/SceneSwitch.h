@@ -70,8 +70,8 @@ private:
     engine::Task Renew(Running run);
     engine::Task Check(Running run);
     engine::Task Download(Running run);
-    /// Answers through Switch::retry.
-    static engine::Task AskToRetry(Running run);
+    /// How a check or download ended. After a failure the caller may want another try: Switch::retry.
+    static engine::Task Judge(Running run, std::shared_ptr<Protocol::IAssetsDownloader> updater);
     engine::Task ChangePipeline(Running run);
     engine::Task LoadScene(Running run);
 

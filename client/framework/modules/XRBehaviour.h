@@ -33,6 +33,13 @@ public:
     BOOST_DESCRIBE_CLASS(ScriptBehaviour, (engine::Component), (BaseMono), (), ())
 };
 
+/// Something in the scene that a script refers to.
+struct BehaviourParamas {
+    engine::Ref<engine::Transform> parama;
+    std::string paramaName;
+};
+BOOST_DESCRIBE_STRUCT(BehaviourParamas, (), (parama, paramaName))
+
 }  // namespace Telvo::APPFramework::Utility
 
 namespace Telvo::APPFramework::Internal {
@@ -45,12 +52,7 @@ class InternalXRBehaviour : public Utility::ScriptBehaviour<InternalXRBehaviourO
     BOOST_DESCRIBE_CLASS(InternalXRBehaviour, (Base), (), (), ())
 };
 
-/// Something in the scene that a script refers to.
-struct BehaviourParamas {
-    engine::Ref<engine::Transform> parama;
-    std::string paramaName;
-};
-BOOST_DESCRIBE_STRUCT(BehaviourParamas, (), (parama, paramaName))
+using Utility::BehaviourParamas;
 
 /// Stands in scene data for a script of the client's own package, which didn't exist when the scene was made:
 /// attaches it by its class name when the object wakes up. When that fails, the object stays switched off.
@@ -84,11 +86,7 @@ class XRBehaviour : public Utility::ScriptBehaviour<XRBehaviourOrbix> {
     BOOST_DESCRIBE_CLASS(XRBehaviour, (Base), (), (), ())
 };
 
-struct BehaviourParamas {
-    engine::Ref<engine::Transform> parama;
-    std::string paramaName;
-};
-BOOST_DESCRIBE_STRUCT(BehaviourParamas, (), (parama, paramaName))
+using Utility::BehaviourParamas;
 
 /// The same for a script of the current world's package.
 class XRBehaviourOrbix : public engine::Component {

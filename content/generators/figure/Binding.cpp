@@ -51,23 +51,7 @@ float RadiusOf(const std::string& name) {
     return found == radii.end() ? 0.009f : found->second;
 }
 
-using Weights = std::map<int, float>;
-
-BoneWeights Strongest(const Weights& weights) {
-    std::vector<std::pair<float, int>> order;
-    for (const auto& [bone, weight] : weights) order.emplace_back(-weight, bone);
-    std::sort(order.begin(), order.end());
-    order.resize(std::min<size_t>(order.size(), 4));
-    float total = 0;
-    for (const auto& [weight, bone] : order) total -= weight;
-    BoneWeights result;
-    result.weights = {};
-    for (size_t i = 0; i < order.size(); ++i) {
-        result.bones[i] = static_cast<uint16_t>(order[i].second);
-        result.weights[i] = -order[i].first / total;
-    }
-    return result;
-}
+using Weights = std::map<uint16_t, float>;
 
 }  // namespace
 
@@ -120,7 +104,7 @@ void Bind(Surface& surface, const std::vector<BoneReach>& reach, float softness)
         }
     }
     surface.weights.clear();
-    for (const Weights& mine : weights) surface.weights.push_back(Strongest(mine));
+    for (const Weights& mine : weights) surface.weights.push_back(BoneWeights::Strongest(mine));
 }
 
 void BindTo(Surface& surface, int bone) {

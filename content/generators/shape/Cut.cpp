@@ -13,19 +13,7 @@ BoneWeights Blend(const BoneWeights& a, const BoneWeights& b, float t) {
         sum[a.bones[i]] += a.weights[i] * (1 - t);
         sum[b.bones[i]] += b.weights[i] * t;
     }
-    std::vector<std::pair<float, uint16_t>> order;
-    for (const auto& [bone, weight] : sum) order.emplace_back(-weight, bone);
-    std::sort(order.begin(), order.end());
-    order.resize(std::min<size_t>(order.size(), 4));
-    float total = 0;
-    for (const auto& [weight, bone] : order) total -= weight;
-    BoneWeights result;
-    result.weights = {};
-    for (size_t i = 0; i < order.size(); ++i) {
-        result.bones[i] = order[i].second;
-        result.weights[i] = -order[i].first / total;
-    }
-    return result;
+    return BoneWeights::Strongest(sum);
 }
 
 /// A new vertex between two others.

@@ -1,7 +1,7 @@
 #include "content/generators/shape/Surface.h"
 
+#include <algorithm>
 #include <cmath>
-#include <map>
 #include <tuple>
 
 namespace content {
@@ -39,6 +39,22 @@ float CornerAngle(const Surface& surface, size_t corner) {
 }
 
 }  // namespace
+
+BoneWeights BoneWeights::Strongest(const std::map<uint16_t, float>& weights) {
+    std::vector<std::pair<float, uint16_t>> order;
+    for (const auto& [bone, weight] : weights) order.emplace_back(-weight, bone);
+    std::sort(order.begin(), order.end());
+    order.resize(std::min<size_t>(order.size(), 4));
+    float total = 0;
+    for (const auto& [weight, bone] : order) total -= weight;
+    BoneWeights result;
+    result.weights = {};
+    for (size_t i = 0; i < order.size(); ++i) {
+        result.bones[i] = order[i].second;
+        result.weights[i] = -order[i].first / total;
+    }
+    return result;
+}
 
 uint32_t Surface::Add(Vector3 position) {
     positions.push_back(position);

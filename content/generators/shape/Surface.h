@@ -3,6 +3,7 @@
 #include <array>
 #include <cstdint>
 #include <functional>
+#include <map>
 #include <vector>
 
 #include "engine/base/Matrix.h"
@@ -31,6 +32,9 @@ inline Vector3 Unit(Vector3 v) {
 struct BoneWeights {
     std::array<uint16_t, 4> bones{};
     std::array<float, 4> weights{1, 0, 0, 0};
+
+    /// The four heaviest of many, by bone, which then share the whole.
+    static BoneWeights Strongest(const std::map<uint16_t, float>& weights);
 };
 
 /// Triangles under construction, in the engine's space: left-handed, metres, fronts clockwise.

@@ -88,11 +88,8 @@ engine::Task Session::Ask(std::string what, std::function<void(NetworkManager::A
     const auto answer = std::make_shared<Answer>();
     request([answer](NetworkErrorCode code, const Text& text) { *answer = {true, code, text.value_or("")}; });
     constexpr double Limit = 30;
-    const engine::Clock& clock = engine::Application::Get().clock;
-    const double end = clock.Time() + Limit;
-    // By name: this compiler ends a closure twice that is made inside the waiting expression.
-    const auto done = [&clock, answer, end] { return answer->there || clock.Time() >= end; };
-    co_await engine::Until(done);
+    const auto there = [answer] { return answer->there; };
+    co_await engine::Until(there, Limit);
     if (!answer->there) answer->code = NetworkErrorCode::Timeout;
     m_answer = answer->text;
     if (answer->code != NetworkErrorCode::Success)
@@ -217,10 +214,8 @@ engine::Task Session::MakeOwnPlayer(engine::SceneObject& rig) {
     Manager().CreatePlayer(&rig, [there] { *there = true; });
     // Better without a body than nowhere.
     constexpr double Limit = 15;
-    const engine::Clock& clock = engine::Application::Get().clock;
-    const double end = clock.Time() + Limit;
-    const auto done = [&clock, there, end] { return *there || clock.Time() >= end; };
-    co_await engine::Until(done);
+    const auto done = [there] { return *there; };
+    co_await engine::Until(done, Limit);
 }
 
 }  // namespace Hotfix

@@ -2,7 +2,6 @@
 // calls.
 
 #include <algorithm>
-#include <chrono>
 
 #include "outside/server/world/Visit.h"
 
@@ -16,16 +15,9 @@ enum FriendEvent { RequestAnswered = 1, Requests = 2, Friends = 3 };
 enum MessageEvent { NewMessages = 1, ChannelEntered = 2, ChannelLeft = 3 };
 enum PhoneEvent { Ringing = 0, Answered = 1, HungUp = 2 };
 
-constexpr int NotFound = 1041, RefusesFriends = 1245;
+constexpr int RefusesFriends = 1245;
 constexpr const char* Channel = "square";
 constexpr const char* FriendSettings[] = {"verify", "no_verify", "refuse"};
-
-uint64_t Now() {
-    using namespace std::chrono;
-    return static_cast<uint64_t>(duration_cast<milliseconds>(system_clock::now().time_since_epoch()).count());
-}
-
-std::string TextOf(const nlohmann::json& value) { return value.is_string() ? value.get<std::string>() : ""; }
 
 proto::ChannelBaseInfo SquareChannel() {
     proto::ChannelBaseInfo channel;

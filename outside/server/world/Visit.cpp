@@ -9,13 +9,7 @@ namespace outside::world {
 
 namespace {
 
-constexpr int NameRefused = 1038, NotFound = 1041;
-
-int64_t Now() {
-    return std::chrono::duration_cast<std::chrono::milliseconds>(
-               std::chrono::system_clock::now().time_since_epoch())
-        .count();
-}
+constexpr int NameRefused = 1038;
 
 std::string Pack(const nlohmann::json& head, const google::protobuf::Message* message) {
     std::string packed = head.dump() + "\n";
@@ -30,7 +24,6 @@ std::string RandomText() {
     return text.str();
 }
 
-std::string TextOf(const nlohmann::json& value) { return value.is_string() ? value.get<std::string>() : ""; }
 std::string BytesOf(const nlohmann::json& list) {
     std::string bytes;
     for (const auto& byte : list) bytes += static_cast<char>(byte.get<int>());
@@ -41,6 +34,13 @@ Vector VectorOf(const nlohmann::json& arguments, size_t first) {
 }
 
 }  // namespace
+
+uint64_t Now() {
+    using namespace std::chrono;
+    return static_cast<uint64_t>(duration_cast<milliseconds>(system_clock::now().time_since_epoch()).count());
+}
+
+std::string TextOf(const nlohmann::json& value) { return value.is_string() ? value.get<std::string>() : ""; }
 
 void Answer::Message(const google::protobuf::Message& message, int status) const {
     const std::string bytes = message.SerializeAsString();

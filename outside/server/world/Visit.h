@@ -11,6 +11,14 @@
 
 namespace outside::world {
 
+/// The status when what a request names isn't there.
+constexpr int NotFound = 1041;
+
+/// Milliseconds since 1970.
+uint64_t Now();
+/// An argument that may be null.
+std::string TextOf(const nlohmann::json& value);
+
 /// The answer to one request of a visit.
 class Answer {
 public:

@@ -65,6 +65,25 @@ TEST_F(TaskTest, WaitsForGameTimeAndForTheFramesEnd) {
     EXPECT_THAT(steps, ElementsAre("second", "frame's end"));
 }
 
+Task WaitAtMost(Lines& lines, std::shared_ptr<bool> ready) {
+    const auto condition = [ready] { return *ready; };
+    co_await Until(condition, 1);
+    lines.push_back(*ready ? "ready" : "too late");
+}
+
+TEST_F(TaskTest, WaitsForAConditionButNotForEver) {
+    const auto never = std::make_shared<bool>(), soon = std::make_shared<bool>();
+    host->StartTask(WaitAtMost(steps, never));
+    host->StartTask(WaitAtMost(steps, soon));
+    app.Step(0.5);
+    EXPECT_THAT(steps, ElementsAre());
+    *soon = true;
+    app.Step(0.25);
+    EXPECT_THAT(steps, ElementsAre("ready"));
+    app.Step(0.25);
+    EXPECT_THAT(steps, ElementsAre("ready", "too late"));
+}
+
 struct Gate : WaitStep {
     bool open = false;
     bool KeepWaiting() override { return !open; }
