@@ -1,8 +1,8 @@
 #pragma once
 
-#include <atomic>
 #include <functional>
 
+#include "engine/base/WorkPool.h"
 #include "engine/scene/SceneObject.h"
 
 namespace Telvo::VR {
@@ -14,24 +14,23 @@ namespace Telvo::VR {
 class Loom : public engine::Component {
 public:
     /// Worker actions that run at the same time.
-    static constexpr int maxThreads = 8;
+    static constexpr int maxThreads = engine::WorkPool::Threads;
 
     /// Makes the component on first use; none when the application isn't playing. Main thread only.
-    static Loom* Current();
+    static engine::Maybe<Loom> Current();
     static void Initialize();
 
     /// Runs `action` in the next frame, or in the first one at least `time` seconds of frame time later. Any
     /// thread.
     static void QueueOnMainThread(std::function<void()> action, float time = 0);
-    /// Runs `a` on a worker thread; waits while maxThreads of them are at work. An error ends only that
-    /// action and is logged. Any thread.
-    static void RunAsync(std::function<void()> a);
+    /// Runs `a` on one of the engine's threads for short work, after those that came earlier. An error ends
+    /// only that action and is logged. Any thread.
+    static void RunAsync(std::function<void()> a) { engine::WorkPool::Shared().Run(std::move(a)); }
 
     void OnCreated() override { _current = this; }
 
 private:
     static engine::Ref<Loom> _current;
-    static std::atomic<int> numThreads;
 };
 
 }  // namespace Telvo::VR

@@ -42,7 +42,7 @@ struct SingletonPlace {
 template <typename T, bool Survives>
 class SceneSingleton : public engine::Component {
 public:
-    static T* Instance() {
+    static engine::Maybe<T> Instance() {
         if (!s_place.instance) Fetch();
         return static_cast<T*>(s_place.instance.Get());
     }
@@ -70,7 +70,7 @@ private:
         }
         engine::SceneObject& object = s_place.Prepare(engine::TypeName<T>(), Survives);
         // The new component may ask for its own instance while it is created.
-        T* found = object.GetComponent<T>();
+        const auto found = object.GetComponent<T>();
         s_place.instance = found ? found : object.AddComponent<T>();
     }
 

@@ -3,7 +3,11 @@
 #include <cerrno>
 #include <system_error>
 
+#include "engine/base/Maybe.h"
+
 namespace engine {
+
+void ThrowEmpty(const std::string& (*typeName)()) { throw EmptyReferenceError(typeName()); }
 
 FileError FileError::FromErrno(int error, const std::string& path) {
     switch (error) {

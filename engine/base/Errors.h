@@ -30,6 +30,14 @@ public:
     using std::logic_error::logic_error;
 };
 
+/// Something was used that isn't there: a reference that was never set or whose object is destroyed, or the
+/// answer of a look-up that found nothing.
+class EmptyReferenceError : public std::logic_error {
+public:
+    explicit EmptyReferenceError(const std::string& typeName)
+        : std::logic_error("There is no " + typeName + " here: the reference is empty") {}
+};
+
 /// A file operation that failed, with the platform code that callers classify it by.
 ///
 /// Only the two texts that name a path on purpose do so: screens look for the words "disk" and "sharing

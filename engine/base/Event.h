@@ -38,7 +38,8 @@ private:
 /// SharedEvent for other threads.
 ///
 /// A raise works on the list as it stood when it began: whatever handlers add or remove counts from the next
-/// one. Raising allocates nothing. A copy of an event has the same handlers and goes its own way.
+/// one. Raising allocates nothing. Handlers whose owners are gone leave the list by themselves. A copy of an
+/// event has the same handlers and goes its own way.
 template <typename... Args>
 class Event {
 public:
@@ -57,7 +58,14 @@ public:
     }
 
     Event& operator+=(Handler handler) {
-        if (handler) Own().push_back(std::move(handler));
+        if (!handler) return *this;
+        List& list = Own();
+        // Where nobody raises, growing is the moment to see who is still there.
+        if (list.size() == list.capacity()) {
+            DropExpired(list);
+            list.reserve(list.size() * 2 + 1);
+        }
+        list.push_back(std::move(handler));
         return *this;
     }
     /// Removes the last equal handler; none is no mistake.
@@ -79,24 +87,28 @@ public:
 
     /// A handler's error is logged, the others still run.
     void Raise(Args... args) const {
-        const std::shared_ptr<const List> handlers = m_handlers;
-        if (!handlers) return;
-        for (const Handler& handler : *handlers) {
-            Guarded("Event handler", [&] { handler(args...); });
-        }
+        Walk([&](const Handler& handler) { Guarded("Event handler", [&] { handler(args...); }); });
     }
     /// The first error skips the rest and reaches the caller.
     void RaiseOrThrow(Args... args) const {
-        const std::shared_ptr<const List> handlers = m_handlers;
-        if (!handlers) return;
-        for (const Handler& handler : *handlers) handler(args...);
+        Walk([&](const Handler& handler) { handler(args...); });
     }
 
 private:
     using List = std::vector<Handler>;
 
+    /// Nothing of this event is touched once the first handler runs: it may end whoever has the event.
+    template <typename Call>
+    void Walk(Call&& call) const {
+        if (!m_handlers) return;
+        if (std::any_of(m_handlers->begin(), m_handlers->end(), std::mem_fn(&Handler::Expired)))
+            DropExpired(Own());
+        const std::shared_ptr<const List> handlers = m_handlers;
+        for (const Handler& handler : *handlers) call(handler);
+    }
+    static void DropExpired(List& list) { std::erase_if(list, std::mem_fn(&Handler::Expired)); }
     /// The list for a change: a copy while a raise still walks the old one.
-    List& Own() {
+    List& Own() const {
         if (!m_handlers) m_handlers = std::make_shared<List>();
         if (m_handlers.use_count() > 1) m_handlers = std::make_shared<List>(*m_handlers);
         return *m_handlers;
@@ -110,7 +122,7 @@ private:
         list.erase(list.begin() + index);
     }
 
-    std::shared_ptr<List> m_handlers;
+    mutable std::shared_ptr<List> m_handlers;
     std::shared_ptr<Event*> m_self;
 };
 

@@ -118,8 +118,8 @@ public:
     /// False when the key was absent.
     bool Remove(std::string_view key);
 
-    // --- Lenient. The key tests work on objects; a None node counts as an empty object, any other kind
-    // throws.
+    // --- Lenient. The key tests work on objects; a None node counts as an empty object, and is one from then
+    // on unless it's constant. Any other kind throws.
 
     bool Has(std::string_view key) const;
     /// None when the key is absent or its value is null.
@@ -132,6 +132,15 @@ public:
     float GetValue(std::string_view key, float fallback) const;
     std::string GetValue(std::string_view key, const std::string& fallback) const;
     std::string GetValue(std::string_view key, const char* fallback) const;
+
+    bool Has(std::string_view key) { return Opened().Has(key); }
+    bool TryGetValue(std::string_view key, const JsonData*& result) {
+        return Opened().TryGetValue(key, result);
+    }
+    template <typename... Fallback>
+    auto GetValue(std::string_view key, const Fallback&... fallback) {
+        return Opened().GetValue(key, fallback...);
+    }
 
     int32_t ToInt() const;
     int64_t ToLong() const;
@@ -167,6 +176,10 @@ private:
     }
     void Free();
     void Free(List& tooDeep, int level);
+    const JsonData& Opened() {
+        if (IsNone()) *this = Object();
+        return *this;
+    }
     /// For the lenient readers: none for a None node, an error for other kinds.
     const Table* ObjectOrNone() const;
 

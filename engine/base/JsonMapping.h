@@ -1,16 +1,20 @@
 #pragma once
 
-#include <initializer_list>
+#include <array>
+#include <concepts>
 #include <limits>
 #include <map>
 #include <memory>
 #include <optional>
+#include <span>
 #include <string>
+#include <variant>
 #include <vector>
 
 #include "engine/base/Describe.h"
 #include "engine/base/JsonData.h"
 #include "engine/base/OrderedMap.h"
+#include "engine/base/ValueType.h"
 #include "engine/base/Vector.h"
 
 // Between JSON and records, by member name:
@@ -19,8 +23,7 @@
 //     std::string text = ToJson(space).Write();
 //
 // Unknown keys are skipped, absent and null ones leave the member as it is, a value of the wrong kind throws
-// a JsonError that names the way to it: "parts.1.id: ...". Instantiate a large record's mapping in one source
-// file only.
+// a JsonError that names the way to it: "parts.1.id: ...".
 
 namespace engine {
 
@@ -28,150 +31,288 @@ BOOST_DESCRIBE_STRUCT(Rectangle, (), (x, y, width, height))
 
 enum class KeyCase { Exact, Ignored };
 
+/// How to read. A kind of value that needs more than its own text finds it in a derived class.
+struct JsonReading {
+    JsonReading(KeyCase keys = KeyCase::Exact) : keys(keys) {}
+    virtual ~JsonReading() = default;
+
+    KeyCase keys;
+};
+
+/// How the values of a type stand in JSON. Those below are all that records, components, render features and
+/// script classes may hold; whoever has another kind adds a specialisation beside it:
+///
+///     template <>
+///     struct JsonForm<Angle> {
+///         static void Read(const JsonData& json, Angle& value, const JsonReading& how);
+///         static JsonData Write(const Angle& value);
+///     };
+///
+/// One of the two may be missing.
 template <typename T>
-void ReadJson(const JsonData& json, T& value, KeyCase keys = KeyCase::Exact);
+struct JsonForm;
 
 template <typename T>
-T FromJson(const JsonData& json, KeyCase keys = KeyCase::Exact) {
+concept JsonReadable = requires(const JsonData& json, T& value, const JsonReading& how) {
+    JsonForm<T>::Read(json, value, how);
+};
+template <typename T>
+concept JsonWritable = requires(const T& value) {
+    JsonForm<T>::Write(value);
+};
+
+template <typename T>
+void ReadJson(const JsonData& json, T& value, const JsonReading& how = {}) {
+    static_assert(JsonReadable<T>, "Describe the record: see engine/base/Describe.h");
+    JsonForm<T>::Read(json, value, how);
+}
+template <typename T>
+T FromJson(const JsonData& json, const JsonReading& how = {}) {
     T value{};
-    ReadJson(json, value, keys);
+    ReadJson(json, value, how);
     return value;
 }
-
 template <typename T>
-JsonData ToJson(const T& value);
+JsonData ToJson(const T& value) {
+    static_assert(JsonWritable<T>, "Describe the record: see engine/base/Describe.h");
+    return JsonForm<T>::Write(value);
+}
+
+// --- For code that doesn't know the type
 
 namespace detail {
 
-template <typename T, template <typename...> class Template>
-struct IsA : std::false_type {};
-template <template <typename...> class Template, typename... Args>
-struct IsA<Template<Args...>, Template> : std::true_type {};
-
-const JsonData* FindMember(const JsonData& object, std::string_view name, KeyCase keys);
-[[noreturn]] void RethrowWithMember(std::string_view member, const JsonError& error);
-/// From an array of `count` numbers or an object with x, y, z, w.
-void ReadNumbers(const JsonData& json, float* values, size_t count);
-JsonData WriteNumbers(std::initializer_list<float> values);
-
 template <typename T>
-concept TextMap = IsA<T, std::map>::value || IsA<T, OrderedMap>::value;
+constexpr ValueType MakeValueType() {
+    static_assert(JsonReadable<T> || JsonWritable<T>, "Describe the record: see engine/base/Describe.h");
+    ValueType type;
+    if constexpr (JsonReadable<T>) {
+        type.read = [](const JsonData& json, void* value, const JsonReading& how) {
+            JsonForm<T>::Read(json, *static_cast<T*>(value), how);
+        };
+    }
+    if constexpr (JsonWritable<T>)
+        type.write = [](const void* value) { return JsonForm<T>::Write(*static_cast<const T*>(value)); };
+    return type;
+}
+
+template <typename T, auto Pointer>
+void* FindIn(void* object) {
+    return &(static_cast<T*>(object)->*Pointer);
+}
 
 }  // namespace detail
 
 template <typename T>
-void ReadJson(const JsonData& json, T& value, KeyCase keys) {
-    if constexpr (std::is_same_v<T, JsonData>) {
-        value = json;
-    } else if constexpr (std::is_same_v<T, bool>) {
-        value = json.AsBool();
-    } else if constexpr (DescribedEnum<T>) {
-        if (json.IsString()) {
-            const auto found = EnumByName<T>(json.AsText());
-            if (!found) throw JsonError("no value is named " + json.AsText());
-            value = *found;
-        } else {
-            value = static_cast<T>(json.AsLong());
+inline constexpr ValueType ValueTypeOf = detail::MakeValueType<T>();
+
+/// Of a member that Boost.Describe knows as `Descriptor`.
+template <typename T, typename Descriptor>
+constexpr DescribedMember MakeMember() {
+    using Value = std::remove_reference_t<decltype(std::declval<T&>().*Descriptor::pointer)>;
+    return {Descriptor::name, &detail::FindIn<T, Descriptor::pointer>, &ValueTypeOf<Value>};
+}
+
+namespace detail {
+
+template <typename T, template <typename...> typename List, typename... Descriptors>
+constexpr std::array<DescribedMember, sizeof...(Descriptors)> MakeMembers(List<Descriptors...>) {
+    return {MakeMember<T, Descriptors>()...};
+}
+
+/// Reads what stands under a name or at a position of something larger: null changes nothing, and an error
+/// tells the way.
+void ReadPart(const JsonData& json, std::string_view name, const ValueType& type, void* value,
+              const JsonReading& how);
+void ReadPart(const JsonData& json, size_t position, const ValueType& type, void* value,
+              const JsonReading& how);
+
+void ReadMembers(const JsonData& json, void* record, std::span<const DescribedMember> members,
+                 const JsonReading& how);
+JsonData WriteMembers(const void* record, std::span<const DescribedMember> members);
+
+}  // namespace detail
+
+/// The data members, those of described bases first.
+template <DescribedRecord T>
+inline constexpr auto MembersOf = detail::MakeMembers<T>(
+    boost::describe::describe_members<T, boost::describe::mod_any_access | boost::describe::mod_inherited>());
+
+// --- The kinds of values
+
+template <DescribedRecord T>
+struct JsonForm<T> {
+    static void Read(const JsonData& json, T& record, const JsonReading& how) {
+        detail::ReadMembers(json, &record, MembersOf<T>, how);
+    }
+    static JsonData Write(const T& record) { return detail::WriteMembers(&record, MembersOf<T>); }
+};
+
+template <>
+struct JsonForm<JsonData> {
+    static void Read(const JsonData& json, JsonData& value, const JsonReading&) { value = json; }
+    static JsonData Write(const JsonData& value) { return value; }
+};
+template <>
+struct JsonForm<std::string> {
+    static void Read(const JsonData& json, std::string& value, const JsonReading&) { value = json.AsText(); }
+    static JsonData Write(const std::string& value) { return value; }
+};
+template <>
+struct JsonForm<bool> {
+    static void Read(const JsonData& json, bool& value, const JsonReading&) { value = json.AsBool(); }
+    static JsonData Write(bool value) { return value; }
+};
+
+namespace detail {
+int64_t ReadSigned(const JsonData& json, int64_t lowest, int64_t highest);
+uint64_t ReadUnsigned(const JsonData& json, uint64_t highest);
+/// From an array of `count` numbers or an object with x, y, z, w.
+void ReadFloats(const JsonData& json, float* values, size_t count);
+JsonData WriteFloats(const float* values, size_t count);
+}  // namespace detail
+
+template <std::integral T>
+struct JsonForm<T> {
+    static void Read(const JsonData& json, T& value, const JsonReading&) {
+        using Limits = std::numeric_limits<T>;
+        if constexpr (std::is_signed_v<T>)
+            value = static_cast<T>(detail::ReadSigned(json, Limits::min(), Limits::max()));
+        else
+            value = static_cast<T>(detail::ReadUnsigned(json, Limits::max()));
+    }
+    static JsonData Write(T value) { return value; }
+};
+/// What doesn't fit is refused: nothing here reckons with endless numbers.
+template <>
+struct JsonForm<float> {
+    static void Read(const JsonData& json, float& value, const JsonReading&);
+    static JsonData Write(float value) { return value; }
+};
+template <>
+struct JsonForm<double> {
+    static void Read(const JsonData& json, double& value, const JsonReading&) { value = json.AsDouble(); }
+    static JsonData Write(double value) { return value; }
+};
+
+/// A described one is read from its name too, and written as its number.
+template <typename T>
+requires std::is_enum_v<T>
+struct JsonForm<T> {
+    using Number = std::underlying_type_t<T>;
+
+    static void Read(const JsonData& json, T& value, const JsonReading& how) {
+        if constexpr (DescribedEnum<T>) {
+            if (json.IsString()) {
+                const auto found = EnumByName<T>(json.AsText());
+                if (!found) throw JsonError("no value is named " + json.AsText());
+                value = *found;
+                return;
+            }
         }
-    } else if constexpr (std::is_enum_v<T>) {
-        value = static_cast<T>(json.AsLong());
-    } else if constexpr (std::is_unsigned_v<T>) {
-        const uint64_t number = json.AsUnsigned();
-        if (number > std::numeric_limits<T>::max()) throw JsonError("the number is too large");
-        value = static_cast<T>(number);
-    } else if constexpr (std::is_integral_v<T>) {
-        const int64_t number = json.AsLong();
-        if (number < std::numeric_limits<T>::min() || number > std::numeric_limits<T>::max())
-            throw JsonError("the number is too large");
-        value = static_cast<T>(number);
-    } else if constexpr (std::is_floating_point_v<T>) {
-        value = static_cast<T>(json.AsDouble());
-    } else if constexpr (std::is_same_v<T, std::string>) {
-        value = json.AsText();
-    } else if constexpr (std::is_same_v<T, Vector2>) {
-        detail::ReadNumbers(json, &value.x, 2);
-    } else if constexpr (std::is_same_v<T, Vector3>) {
-        detail::ReadNumbers(json, &value.x, 3);
-    } else if constexpr (std::is_same_v<T, Vector4>) {
-        detail::ReadNumbers(json, &value.x, 4);
-    } else if constexpr (std::is_same_v<T, Colour>) {
-        detail::ReadNumbers(json, &value.r, 4);
-    } else if constexpr (detail::IsA<T, std::optional>::value) {
+        value = static_cast<T>(FromJson<Number>(json, how));
+    }
+    static JsonData Write(T value) { return static_cast<Number>(value); }
+};
+
+template <typename T>
+requires(std::is_same_v<T, Vector2> || std::is_same_v<T, Vector3> || std::is_same_v<T, Vector4> ||
+         std::is_same_v<T, Colour>) struct JsonForm<T> {
+    static constexpr size_t Count = sizeof(T) / sizeof(float);
+
+    static void Read(const JsonData& json, T& value, const JsonReading&) {
+        detail::ReadFloats(json, reinterpret_cast<float*>(&value), Count);
+    }
+    static JsonData Write(const T& value) {
+        return detail::WriteFloats(reinterpret_cast<const float*>(&value), Count);
+    }
+};
+
+template <typename T>
+struct JsonForm<std::optional<T>> {
+    static void Read(const JsonData& json, std::optional<T>& value, const JsonReading& how) {
         if (json.IsNone())
             value.reset();
         else
-            ReadJson(json, value.emplace(), keys);
-    } else if constexpr (detail::IsA<T, std::shared_ptr>::value) {
-        if (!value) value = std::make_shared<typename T::element_type>();
-        ReadJson(json, *value, keys);
-    } else if constexpr (detail::IsA<T, std::vector>::value) {
-        if (!json.IsArray()) throw JsonError("a list is needed");
-        value.clear();
-        for (const JsonData& element : json.Elements()) {
-            typename T::value_type item{};
-            try {
-                if (!element.IsNone()) ReadJson(element, item, keys);
-            } catch (const JsonError& error) {
-                detail::RethrowWithMember(ToText(value.size()), error);
-            }
-            value.push_back(std::move(item));
-        }
-    } else if constexpr (detail::TextMap<T>) {
-        if (!json.IsObject()) throw JsonError("an object is needed");
-        value = T();
-        for (const auto& [key, child] : json.Members()) {
-            auto& item = value[key];
-            try {
-                if (!child.IsNone()) ReadJson(child, item, keys);
-            } catch (const JsonError& error) {
-                detail::RethrowWithMember(key, error);
-            }
-        }
-    } else {
-        static_assert(DescribedRecord<T>, "Describe the record: see engine/base/Describe.h");
-        if (!json.IsObject()) throw JsonError("an object is needed");
-        ForEachMember<T>([&](std::string_view name, auto member) {
-            const JsonData* child = detail::FindMember(json, name, keys);
-            if (!child || child->IsNone()) return;
-            try {
-                ReadJson(*child, value.*member, keys);
-            } catch (const JsonError& error) {
-                detail::RethrowWithMember(name, error);
-            }
-        });
+            ValueTypeOf<T>.Read(json, &value.emplace(), how);
     }
-}
+    static JsonData Write(const std::optional<T>& value) {
+        return value ? ValueTypeOf<T>.Write(&*value) : JsonData();
+    }
+};
+template <typename T>
+struct JsonForm<std::shared_ptr<T>> {
+    static void Read(const JsonData& json, std::shared_ptr<T>& value, const JsonReading& how) {
+        if (!value) value = std::make_shared<T>();
+        ValueTypeOf<T>.Read(json, value.get(), how);
+    }
+    static JsonData Write(const std::shared_ptr<T>& value) {
+        return value ? ValueTypeOf<T>.Write(value.get()) : JsonData();
+    }
+};
 
 template <typename T>
-JsonData ToJson(const T& value) {
-    if constexpr (std::is_constructible_v<JsonData, const T&> && !std::is_enum_v<T>) {
-        return JsonData(value);
-    } else if constexpr (std::is_enum_v<T>) {
-        return JsonData(static_cast<int64_t>(value));
-    } else if constexpr (std::is_same_v<T, Vector2>) {
-        return detail::WriteNumbers({value.x, value.y});
-    } else if constexpr (std::is_same_v<T, Vector3>) {
-        return detail::WriteNumbers({value.x, value.y, value.z});
-    } else if constexpr (std::is_same_v<T, Vector4>) {
-        return detail::WriteNumbers({value.x, value.y, value.z, value.w});
-    } else if constexpr (std::is_same_v<T, Colour>) {
-        return detail::WriteNumbers({value.r, value.g, value.b, value.a});
-    } else if constexpr (detail::IsA<T, std::optional>::value || detail::IsA<T, std::shared_ptr>::value) {
-        return value ? ToJson(*value) : JsonData();
-    } else if constexpr (detail::IsA<T, std::vector>::value) {
-        JsonData list = JsonData::Array();
-        for (const auto& item : value) list.Add(ToJson(item));
-        return list;
-    } else if constexpr (detail::TextMap<T>) {
-        JsonData object = JsonData::Object();
-        for (const auto& [key, item] : value) object[key] = ToJson(item);
-        return object;
-    } else {
-        static_assert(DescribedRecord<T>, "Describe the record: see engine/base/Describe.h");
-        JsonData object = JsonData::Object();
-        ForEachMember<T>([&](std::string_view name, auto member) { object[name] = ToJson(value.*member); });
-        return object;
+struct JsonForm<std::vector<T>> {
+    static void Read(const JsonData& json, std::vector<T>& list, const JsonReading& how) {
+        if (!json.IsArray()) throw JsonError("a list is needed");
+        list.clear();
+        list.reserve(json.Count());
+        for (const JsonData& element : json.Elements()) {
+            T item{};
+            detail::ReadPart(element, list.size(), ValueTypeOf<T>, &item, how);
+            list.push_back(std::move(item));
+        }
     }
-}
+    static JsonData Write(const std::vector<T>& list) {
+        JsonData json = JsonData::Array();
+        for (const T& item : list) json.Add(ValueTypeOf<T>.Write(&item));
+        return json;
+    }
+};
+
+namespace detail {
+
+/// An object; keys that are numbers stand there as text.
+template <typename Map, typename Key, typename T>
+struct MapForm {
+    static void Read(const JsonData& json, Map& map, const JsonReading& how) requires(
+        std::is_same_v<Key, std::string> || (std::is_integral_v<Key> && !std::is_same_v<Key, bool>)) {
+        if (!json.IsObject()) throw JsonError("an object is needed");
+        map = Map();
+        for (const auto& [name, child] : json.Members()) {
+            if constexpr (std::is_same_v<Key, std::string>) {
+                ReadPart(child, name, ValueTypeOf<T>, &map[name], how);
+            } else {
+                const std::optional<Key> key = ParseInteger<Key>(name);
+                if (!key) throw JsonError(name + ": a number is needed as the key");
+                ReadPart(child, name, ValueTypeOf<T>, &map[*key], how);
+            }
+        }
+    }
+    static JsonData Write(const Map& map) {
+        JsonData json = JsonData::Object();
+        for (const auto& [key, item] : map) json[ToText(key)] = ValueTypeOf<T>.Write(&item);
+        return json;
+    }
+};
+
+}  // namespace detail
+
+template <typename Key, typename T, typename Order>
+struct JsonForm<std::map<Key, T, Order>> : detail::MapForm<std::map<Key, T, Order>, Key, T> {};
+template <typename Key, typename T, typename Hash>
+struct JsonForm<OrderedMap<Key, T, Hash>> : detail::MapForm<OrderedMap<Key, T, Hash>, Key, T> {};
+
+/// Only written: nothing in the text tells which kind is meant.
+template <typename... Kinds>
+struct JsonForm<std::variant<Kinds...>> {
+    static JsonData Write(const std::variant<Kinds...>& value) {
+        return std::visit([](const auto& held) { return ToJson(held); }, value);
+    }
+};
+template <>
+struct JsonForm<std::monostate> {
+    static JsonData Write(std::monostate) { return {}; }
+};
 
 }  // namespace engine

@@ -77,4 +77,10 @@ bool Guarded(std::string_view where, Call&& call) {
     return false;
 }
 
+/// Calls a hook, where there is one. What a listener does wrong is logged and doesn't concern the caller.
+template <typename Hook, typename... Args>
+void Tell(const Hook& hook, const Args&... args) {
+    if (hook) Guarded("Listener", [&] { hook(args...); });
+}
+
 }  // namespace engine

@@ -1,6 +1,7 @@
 #include "engine/base/Settings.h"
 
 #include <cerrno>
+#include <cmath>
 #include <fstream>
 
 #include "engine/base/Errors.h"
@@ -29,12 +30,25 @@ bool Read(std::string_view text, std::string& value) {
     return true;
 }
 
+/// Numbers here count something: none is negative, and 0 is only for those that begin with it.
+template <typename T>
+bool Fits(const T& value, const T& standard) {
+    if constexpr (std::is_same_v<T, int> || std::is_same_v<T, double>)
+        return std::isfinite(value) && (value > 0 || (value == 0 && standard == 0));
+    else
+        return true;
+}
+
+[[noreturn]] void RefuseName(std::string_view name) {
+    throw InvalidArgumentError(Format("There is no setting \"{0}\"; --help lists them", name));
+}
+
 bool IsSwitch(std::string_view name) {
 #define SETTING(kind, setting, value, help) \
     if (name == #setting) return std::is_same_v<kind, bool>;
     ENGINE_SETTINGS(SETTING)
 #undef SETTING
-    return false;
+    RefuseName(name);
 }
 
 }  // namespace
@@ -45,17 +59,17 @@ Settings& Settings::Get() {
 }
 
 void Settings::Set(std::string_view name, std::string_view value) {
-    const auto assign = [&](auto& setting) {
+    const auto assign = [&](auto& setting, const auto& standard) {
         auto read = setting;
-        if (!Read(value, read))
+        if (!Read(value, read) || !Fits(read, standard))
             throw InvalidArgumentError(Format("The setting {0} can't be \"{1}\"", name, value));
         setting = std::move(read);
     };
 #define SETTING(kind, setting, value, help) \
-    if (name == #setting) return assign(setting);
+    if (name == #setting) return assign(setting, kind(value));
     ENGINE_SETTINGS(SETTING)
 #undef SETTING
-    throw InvalidArgumentError(Format("There is no setting \"{0}\"; --help lists them", name));
+    RefuseName(name);
 }
 
 void Settings::ReadCommandLine(const std::vector<std::string>& arguments) {
@@ -73,11 +87,10 @@ void Settings::ReadCommandLine(const std::vector<std::string>& arguments) {
         bool ignored;
         if (IsSwitch(argument) && !Read(next, ignored)) {
             Set(argument, "true");
-        } else if (i + 1 < arguments.size()) {
+        } else if (i + 1 < arguments.size() && !next.starts_with("--")) {
             Set(argument, next);
             ++i;
         } else {
-            Settings().Set(argument, "");  // an unknown name gets its own message
             throw InvalidArgumentError(Format("--{0} needs a value", argument));
         }
     }

@@ -7,7 +7,8 @@
 namespace engine {
 
 // Every setting once: kind, name, default, what it does. The command line gives them as `--name value`,
-// `--name=value` or `name=value` (a switch also as a bare `--name`), a settings file has one `name=value` a line.
+// `--name=value` or `name=value` (a switch also as a bare `--name`), a settings file has one `name=value` a
+// line. A value that begins with "--" needs the equals sign.
 #define ENGINE_SETTINGS(SETTING)                                                                              \
     SETTING(bool, help, false, "print this list")                                                             \
     SETTING(bool, headless, false, "run without a window")                                                    \
@@ -17,7 +18,7 @@ namespace engine {
     SETTING(std::string, profile, "phone", "build profile: phone, desktop or headset")                        \
     SETTING(std::string, picture, "", "write the last frame to this PNG file")                                \
     SETTING(std::string, trace, "", "write a line for each message-bus post to this file")                    \
-    SETTING(std::string, robot, "", "play the steps of this file on the user interface")                      \
+    SETTING(std::string, robot, "", "play the steps of this file; without a window, end after them")          \
     SETTING(std::string, log, "", "always: log even after start-up switched the log off")                     \
     SETTING(std::string, data, "", "folder below which persistent data, cache and preferences live")          \
     SETTING(std::string, content, "", "folder of the shipped data")                                           \

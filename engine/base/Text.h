@@ -2,6 +2,7 @@
 
 #include <concepts>
 #include <cstdint>
+#include <functional>
 #include <initializer_list>
 #include <optional>
 #include <string>
@@ -18,17 +19,19 @@ std::string ToText(float value);
 std::string ToText(double value);
 /// A template, so that no pointer turns into a flag.
 template <std::same_as<bool> T>
-std::string ToText(T value) { return value ? "True" : "False"; }
+std::string ToText(T value) {
+    return value ? "True" : "False";
+}
 inline std::string ToText(std::string_view value) { return std::string(value); }
 inline std::string ToText(const std::string& value) { return value; }
 inline std::string ToText(const char* value) { return value ? value : ""; }
 template <std::integral T>
-    requires(!std::same_as<T, bool>)
-std::string ToText(T value) { return std::to_string(value); }
+requires(!std::same_as<T, bool>) std::string ToText(T value) { return std::to_string(value); }
 /// An enum's number; see EnumName() in Describe.h for its name.
 template <typename T>
-    requires std::is_enum_v<T>
-std::string ToText(T value) { return std::to_string(static_cast<std::underlying_type_t<T>>(value)); }
+requires std::is_enum_v<T> std::string ToText(T value) {
+    return std::to_string(static_cast<std::underlying_type_t<T>>(value));
+}
 
 /// The same texts for writers of much: needs room for NumberSize characters and returns the end.
 constexpr size_t NumberSize = 40;
@@ -77,5 +80,11 @@ std::u16string ToUtf16(std::string_view utf8);
 std::string ToUtf8(std::u16string_view utf16);
 /// In UTF-16 units, which ids, hashes and cuts count in.
 size_t Utf16Length(std::string_view utf8);
+
+/// For an `std::unordered_map<std::string, V, TextHash, std::equal_to<>>`, which finds by any text.
+struct TextHash {
+    using is_transparent = void;
+    size_t operator()(std::string_view text) const { return std::hash<std::string_view>()(text); }
+};
 
 }  // namespace engine

@@ -75,9 +75,12 @@ struct Vector4 {
     float x = 0, y = 0, z = 0, w = 0;
 
     Vector4 operator+(Vector4 o) const { return {x + o.x, y + o.y, z + o.z, w + o.w}; }
+    Vector4 operator-(Vector4 o) const { return {x - o.x, y - o.y, z - o.z, w - o.w}; }
     Vector4 operator*(float s) const { return {x * s, y * s, z * s, w * s}; }
     bool operator==(const Vector4&) const = default;
 };
+
+inline float Dot(const Vector4& a, const Vector4& b) { return a.x * b.x + a.y * b.y + a.z * b.z + a.w * b.w; }
 
 /// Red, green, blue and opacity, each 0 to 1 (more for light).
 struct Colour {

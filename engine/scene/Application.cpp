@@ -90,7 +90,11 @@ void Application::Run() {
 }
 
 bool Application::StepUntil(const std::function<bool()>& done, int frames) {
-    for (int i = 0; i < frames && !done(); ++i) Step();
+    for (int i = 0; i < frames && !done(); ++i) {
+        // Frames alone don't help who waits for another thread.
+        if (i > 100) std::this_thread::sleep_for(std::chrono::microseconds(200));
+        Step();
+    }
     return done();
 }
 

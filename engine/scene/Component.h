@@ -47,11 +47,11 @@ public:
 
     /// The first one on the same object that is a T: a class, a base class or an interface.
     template <typename T>
-    T* GetComponent() const;
+    Maybe<T> GetComponent() const;
 
     /// Runs the task to its first wait. It ends with its object's deactivation or destruction, not when only
     /// the component is disabled.
-    TaskHandle StartTask(Task task);
+    TaskHandle StartTask(Task<> task);
     void StopAllTasks();
 
     /// Takes this component alone off its object and ends it; its callbacks run inside the call.
@@ -79,6 +79,16 @@ public:
 protected:
     Component() = default;
     ~Component() override;
+
+    // For the engine's own components, so that their subclasses may override the callbacks above freely. An
+    // override calls its base.
+
+    /// Before OnCreated.
+    virtual void OnPrepare() {}
+    /// Before OnEnabled: from here on it takes part.
+    virtual void OnJoin() {}
+    /// After OnDisabled.
+    virtual void OnLeave() {}
 
 private:
     friend class ComponentType;

@@ -26,7 +26,7 @@ Registry& Types() {
 }  // namespace
 
 ComponentType& ComponentType::Declare(const std::string& name, std::type_index index, Component* (*make)(),
-                                      uint32_t callbacks) {
+                                      uint32_t callbacks, bool settings) {
     std::lock_guard lock(Types().mutex);
     std::unique_ptr<ComponentType>& type = Types().types[name];
     // A module that is loaded again brings its classes anew, while objects of the old ones live on.
@@ -35,6 +35,7 @@ ComponentType& ComponentType::Declare(const std::string& name, std::type_index i
         type.reset(new ComponentType(name, index));
         type->m_make = make;
         type->m_callbacks = callbacks;
+        type->m_settings = settings;
     }
     return *type;
 }
@@ -45,11 +46,22 @@ const ComponentType* ComponentType::Find(std::string_view name) {
     return found == Types().types.end() || !found->second->m_registered ? nullptr : found->second.get();
 }
 
-const ComponentType::Field* ComponentType::FindField(std::string_view name) const {
-    for (const Field& field : m_fields) {
-        if (field.name == name) return &field;
-    }
-    return nullptr;
+void ComponentType::CopySettings(const Component& from, Component& to, const CopyMap& map) const {
+    if (m_copy)
+        m_copy(from, to, map);
+    else if (!m_registered && !m_lossTold)
+        TellLoss(from);
+}
+
+/// Once for a type, when it has settings: of its own or from a registered base.
+void ComponentType::TellLoss(const Component& from) const {
+    std::lock_guard lock(Types().mutex);
+    Mutable(*this).m_lossTold = true;
+    const bool settings = m_settings || std::ranges::any_of(Types().types, [&](const auto& entry) {
+                              const ComponentType& type = *entry.second;
+                              return !type.m_fields.empty() && type.m_is(from);
+                          });
+    if (settings) LogError("{0} isn't registered, so copies lose its settings", m_name);
 }
 
 bool ComponentType::HasOperation(std::string_view name) const {

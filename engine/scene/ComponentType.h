@@ -6,13 +6,14 @@
 #include <typeindex>
 #include <vector>
 
+#include "engine/base/Describe.h"
 #include "engine/base/JsonData.h"
 #include "engine/base/TypeName.h"
+#include "engine/base/ValueType.h"
 #include "engine/scene/Component.h"
 
 namespace engine {
 
-class FieldReader;
 class CopyMap;
 
 /// A call that scene data attached to an event: the operation `call` of `target`, with a fixed argument or,
@@ -36,12 +37,6 @@ struct EventBinding {
 /// FieldValues.h where you register.
 class ComponentType {
 public:
-    struct Field {
-        std::string name;
-        /// Throws a JsonError for a value of the wrong kind.
-        void (*read)(Component&, const JsonData&, FieldReader&);
-        void (*copy)(const Component& from, Component& to, const CopyMap&);
-    };
     struct EventSlot {
         std::string name;
         void (*bind)(Component&, EventBinding);
@@ -54,7 +49,8 @@ public:
     /// The same object for one type in every loaded library.
     template <typename T>
     static const ComponentType& Of() {
-        static const ComponentType& type = Declare(TypeName<T>(), typeid(T), &Make<T>, CallbacksOf<T>());
+        static const ComponentType& type =
+            Declare(TypeName<T>(), typeid(T), &Make<T>, CallbacksOf<T>(), HasSettings<T>());
         return type;
     }
     template <typename T>
@@ -64,10 +60,10 @@ public:
 
     const std::string& Name() const { return m_name; }
     std::type_index Index() const { return m_index; }
-    const std::vector<Field>& Fields() const { return m_fields; }
+    /// What scene data may set.
+    const std::vector<DescribedMember>& Fields() const { return m_fields; }
     const std::vector<EventSlot>& Events() const { return m_events; }
     const std::vector<Operation>& Operations() const { return m_operations; }
-    const Field* FindField(std::string_view name) const;
     bool HasOperation(std::string_view name) const;
 
     /// Calls an operation by name. False, with a log line, when there is none of that name.
@@ -81,7 +77,7 @@ private:
     enum Callbacks : uint32_t { Frame = 1, FixedStep = 2, AfterFrame = 4, Start = 8 };
 
     static ComponentType& Declare(const std::string& name, std::type_index index, Component* (*make)(),
-                                  uint32_t callbacks);
+                                  uint32_t callbacks, bool settings);
     static ComponentType& Mutable(const ComponentType& type) { return const_cast<ComponentType&>(type); }
 
     template <typename T>
@@ -90,6 +86,14 @@ private:
             return nullptr;
         else
             return new T;
+    }
+    /// Of its own.
+    template <typename T>
+    static constexpr bool HasSettings() {
+        using namespace boost::describe;
+        if constexpr (DescribedRecord<T>)
+            return !boost::mp11::mp_empty<describe_members<T, mod_any_access>>::value;
+        return false;
     }
     /// A member pointer's class tells whether a callback is still the empty one of Component.
     template <typename T>
@@ -108,12 +112,19 @@ private:
 
     ComponentType(std::string name, std::type_index index) : m_name(std::move(name)), m_index(index) {}
 
+    /// Both are of this very type.
+    void CopySettings(const Component& from, Component& to, const CopyMap& map) const;
+    void TellLoss(const Component& from) const;
+
     std::string m_name;
     std::type_index m_index;
     Component* (*m_make)() = nullptr;
     uint32_t m_callbacks = 0;
-    bool m_registered = false;
-    std::vector<Field> m_fields;
+    bool m_settings = false, m_registered = false, m_lossTold = false;
+    // Of a registered type that is described.
+    bool (*m_is)(const Component& component) = nullptr;
+    void (*m_copy)(const Component& from, Component& to, const CopyMap& map) = nullptr;
+    std::vector<DescribedMember> m_fields;
     std::vector<EventSlot> m_events;
     std::vector<Operation> m_operations;
 };

@@ -62,6 +62,7 @@ void Lifecycle::Create(Component& component) {
     const Ref<Component> created = &component;
     component.m_stage = Component::Stage::Creating;
     component.m_creationOrder = ++m_created;
+    Callback(component, "OnPrepare", [&] { component.OnPrepare(); });
     Callback(component, "OnCreated", [&] { component.OnCreated(); });
     if (created && component.m_stage == Component::Stage::Creating)
         component.m_stage = Component::Stage::Created;
@@ -73,7 +74,8 @@ void Lifecycle::Enable(Component& component) {
                      !component.m_enableRan && component.Owner().ActiveInHierarchy();
     if (!due) return;
     component.m_enableRan = true;
-    Join(component);
+    JoinSteps(component);
+    Callback(component, "OnJoin", [&] { component.OnJoin(); });
     Callback(component, "OnEnabled", [&] { component.OnEnabled(); });
 }
 
@@ -100,8 +102,9 @@ void Lifecycle::MarkInactive(SceneObject& object, Due& due) {
 void Lifecycle::Disable(Component& component) {
     if (!component.m_enableRan) return;
     component.m_enableRan = false;
-    Leave(component);
+    LeaveSteps(component);
     Callback(component, "OnDisabled", [&] { component.OnDisabled(); });
+    Callback(component, "OnLeave", [&] { component.OnLeave(); });
 }
 
 // --- The end
@@ -177,7 +180,7 @@ void Lifecycle::FreeDestroyed() {
 
 // --- Frame steps
 
-void Lifecycle::Join(Component& component) {
+void Lifecycle::JoinSteps(Component& component) {
     if (!component.m_started) {
         const bool waits = component.m_type->m_callbacks != 0;
         if (waits) m_starts.push_back(&component);
@@ -190,7 +193,7 @@ void Lifecycle::Join(Component& component) {
     }
 }
 
-void Lifecycle::Leave(Component& component) {
+void Lifecycle::LeaveSteps(Component& component) {
     for (int kind = 0; kind < StepKinds; ++kind) {
         uint32_t& place = component.m_places[kind];
         if (place == Component::NoPlace) continue;
@@ -210,7 +213,7 @@ void Lifecycle::RunStarts() {
         for (const Ref<Component>& component : due) {
             if (!component || !component->m_enableRan || component->m_started) continue;
             component->m_started = true;
-            Join(*component);
+            JoinSteps(*component);
             Callback(*component, "OnStarted", [&] { component->OnStarted(); });
         }
     }

@@ -48,8 +48,8 @@ private:
     static void CollectAll(SceneObject& object, Due& due);
     static void MarkDying(SceneObject& object);
     void Create(Component& component);
-    void Join(Component& component);
-    void Leave(Component& component);
+    void JoinSteps(Component& component);
+    void LeaveSteps(Component& component);
     void RunDestroyed(const Due& due);
     void Retire(SceneObject& object);
     void Retire(Component& component);

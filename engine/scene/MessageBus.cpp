@@ -1,6 +1,7 @@
 #include "engine/scene/MessageBus.h"
 
 #include <algorithm>
+#include <iterator>
 
 #include "engine/base/Log.h"
 #include "engine/scene/Application.h"
@@ -9,47 +10,79 @@ namespace engine {
 
 MessageBus& MessageBus::Get() { return Application::Get().bus; }
 
-/// The topic with a list that may be changed: a copy while a post still walks the old one.
-MessageBus::Topic& MessageBus::Own(std::string_view name) {
-    auto found = m_topics.find(name);
-    if (found == m_topics.end()) {
-        found = m_topics.emplace(std::string(name), Topic{std::string(name), nullptr}).first;
-        found->second.entries = std::make_shared<std::vector<Entry>>();
-    }
-    Topic& topic = found->second;
-    if (topic.entries.use_count() > 1) topic.entries = std::make_shared<std::vector<Entry>>(*topic.entries);
-    return topic;
+MessageBus::Subscribers& MessageBus::Of(std::string_view topic) {
+    const auto found = m_topics.find(topic);
+    if (found != m_topics.end()) return found->second;
+    return m_topics.emplace(topic, Subscribers{std::string(topic), std::make_shared<List>()}).first->second;
 }
 
-void MessageBus::Subscribe(std::string_view name, Handler handler, bool immediate, std::string filter) {
+/// For a change: a copy while a post still walks the old list.
+MessageBus::List& MessageBus::Own(Subscribers& subscribers) {
+    std::shared_ptr<List>& list = subscribers.list;
+    if (list.use_count() > 1) list = std::make_shared<List>(*list);
+    return *list;
+}
+
+/// Callers drop what they get only when they are done: the end of a handler may come back to the bus.
+template <typename Leaves>
+MessageBus::List MessageBus::TakeOut(List& list, Leaves leaves) {
+    const auto rest =
+        std::stable_partition(list.begin(), list.end(), [&](const Entry& entry) { return !leaves(entry); });
+    List out(std::make_move_iterator(rest), std::make_move_iterator(list.end()));
+    list.erase(rest, list.end());
+    return out;
+}
+
+void MessageBus::StepLater(Subscribers& subscribers) {
+    if (!std::exchange(subscribers.changed, true)) m_changed.push_back(&subscribers);
+}
+
+void MessageBus::Subscribe(std::string_view topic, Handler handler, bool immediate, std::string filter) {
     if (!handler) return;
-    Topic& topic = Own(name);
-    const auto found = std::find_if(topic.entries->begin(), topic.entries->end(),
-                                    [&](const Entry& entry) { return entry.handler == handler; });
-    if (found == topic.entries->end()) {
-        topic.entries->push_back({std::move(handler), std::move(filter), immediate});
+    Add(topic, std::make_shared<HandlerOf<Message>>(std::move(handler)), immediate, std::move(filter));
+}
+
+void MessageBus::Unsubscribe(std::string_view topic, const Handler& handler, bool immediate) {
+    Remove(topic, HandlerOf<Message>(handler), immediate);
+}
+
+void MessageBus::Add(std::string_view topic, std::shared_ptr<const Listener> listener, bool immediate,
+                     std::string filter) {
+    Subscribers& subscribers = Of(topic);
+    List& list = Own(subscribers);
+    List gone;
+    // Where nothing is ever posted, nobody else would notice.
+    if (list.size() == list.capacity())
+        gone = TakeOut(list, [](const Entry& entry) { return entry.listener->Expired(); });
+    const auto found = std::find_if(list.begin(), list.end(),
+                                    [&](const Entry& entry) { return entry.listener->Same(*listener); });
+    if (found == list.end()) {
+        list.push_back({std::move(listener), std::move(filter), immediate});
     } else {
         found->leaving = false;
         found->active |= immediate;
         found->filter = std::move(filter);
     }
-    if (!immediate) m_changed.push_back(&topic);
+    if (!immediate) StepLater(subscribers);
 }
 
-void MessageBus::Unsubscribe(std::string_view name, const Handler& handler, bool immediate) {
-    Topic& topic = Own(name);
-    const auto found = std::find_if(topic.entries->begin(), topic.entries->end(),
-                                    [&](const Entry& entry) { return entry.handler == handler; });
-    if (found == topic.entries->end()) return;
+void MessageBus::Remove(std::string_view topic, const Listener& listener, bool immediate) {
+    Subscribers& subscribers = Of(topic);
+    List& list = Own(subscribers);
+    const auto same = [&](const Entry& entry) { return entry.listener->Same(listener); };
     if (immediate) {
-        topic.entries->erase(found);
-    } else {
-        found->leaving = true;
-        m_changed.push_back(&topic);
+        const List gone = TakeOut(list, same);
+        return;
     }
+    const auto found = std::find_if(list.begin(), list.end(), same);
+    if (found == list.end()) return;
+    found->leaving = true;
+    StepLater(subscribers);
 }
 
-void MessageBus::UnsubscribeAll(std::string_view name) { Own(name).entries->clear(); }
+void MessageBus::UnsubscribeAll(std::string_view topic) {
+    const List gone = std::exchange(Own(Of(topic)), {});
+}
 
 void MessageBus::Post(std::string_view topic, Payload payload, double delay, std::string filter) {
     if (delay > 0) {
@@ -59,33 +92,44 @@ void MessageBus::Post(std::string_view topic, Payload payload, double delay, std
     }
     const auto found = m_topics.find(topic);
     if (found != m_topics.end()) {
-        Deliver(found->second, {found->second.name, payload, filter});
+        Deliver(found->second, {found->second.topic, payload, filter});
     } else if (m_trace) {
         const std::string name(topic);
         m_trace({name, payload, filter});
     }
 }
 
-void MessageBus::Deliver(const Topic& topic, const Message& message) {
+void MessageBus::Deliver(Subscribers& subscribers, const Message& message) {
     if (m_trace) m_trace(message);
-    const std::shared_ptr<const std::vector<Entry>> entries = topic.entries;
-    for (const Entry& entry : *entries) {
+    const std::shared_ptr<const List> list = subscribers.list;
+    for (const Entry& entry : *list) {
         if (!entry.active || (!entry.filter.empty() && entry.filter != message.filter)) continue;
+        if (entry.listener->Expired()) {
+            StepLater(subscribers);
+            continue;
+        }
         try {
-            entry.handler(message);
+            entry.listener->Hear(message);
         } catch (const std::exception& error) {
-            LogException("Message \"" + topic.name + "\"", error);
+            LogException("Message \"" + message.topic + "\"", error);
         } catch (...) {
-            LogError("Message \"{0}\": unknown error", topic.name);
+            LogError("Message \"{0}\": unknown error", message.topic);
         }
     }
 }
 
+void MessageBus::ReportKind(const Message& message, const std::string& wanted) {
+    LogError("Message \"{0}\" brings {1}, but a handler takes {2}", message.topic,
+             message.payload.Empty() ? "nothing" : message.payload.KindName(), wanted);
+}
+
 void MessageBus::Step() {
-    for (Topic* changed : std::exchange(m_changed, {})) {
-        Topic& topic = Own(changed->name);
-        std::erase_if(*topic.entries, [](const Entry& entry) { return entry.leaving; });
-        for (Entry& entry : *topic.entries) entry.active = true;
+    for (Subscribers* subscribers : std::exchange(m_changed, {})) {
+        subscribers->changed = false;
+        List& list = Own(*subscribers);
+        for (Entry& entry : list) entry.active = true;
+        const List gone =
+            TakeOut(list, [](const Entry& entry) { return entry.leaving || entry.listener->Expired(); });
     }
     if (m_delayed.empty()) return;
     std::vector<Delayed> due;

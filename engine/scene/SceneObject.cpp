@@ -52,8 +52,9 @@ void SceneObject::SetParent(SceneObject* parent, bool keepWorld) {
     if (m_dying || parent == Parent() || (parent && (parent->IsWithin(*this) || parent->m_dying))) return;
     const Vector3 position = m_transform->Position(), scale = m_transform->WorldScale();
     const Quaternion rotation = m_transform->Rotation();
-    // At the root it stays in its scene; what came out of a template joins the active one.
-    engine::Scene* scene = m_scene ? m_scene : &Scenes::Get().Active();
+    // At the root it stays in its scene; what came out of a template, or hung below something that survives
+    // scene loads, joins the active one.
+    engine::Scene* scene = m_scene && !SurvivesSceneLoads() ? m_scene : &Scenes::Get().Active();
     Tree::Detach(*this);
     Tree::Attach(*this, parent, parent ? nullptr : scene);
     if (!keepWorld) return;
@@ -72,30 +73,40 @@ SceneObject& SceneObject::Child(size_t index) const {
     return child->Owner();
 }
 
+TransformList* SceneObject::Siblings() const {
+    if (SceneObject* parent = Parent()) return &parent->m_transform->m_children;
+    return m_scene ? &m_scene->m_roots : nullptr;
+}
+
 size_t SceneObject::SiblingIndex() const {
-    if (Parent()) return Parent()->m_transform->m_children.IndexOf(m_transform);
-    return m_scene ? m_scene->m_roots.IndexOf(m_transform) : 0;
+    const TransformList* siblings = Siblings();
+    return siblings ? siblings->IndexOf(m_transform) : 0;
 }
 
 void SceneObject::SetSiblingIndex(size_t index) {
-    if (!Parent() && !m_scene) return;
-    TransformList& list = Parent() ? Parent()->m_transform->m_children : m_scene->m_roots;
-    list.Remove(m_transform);
-    list.Insert(m_transform, index);
+    TransformList* siblings = Siblings();
+    if (!siblings) return;
+    siblings->Remove(m_transform);
+    siblings->Insert(m_transform, index);
     m_transform->OnPlaced();
 }
 
-SceneObject* SceneObject::Find(std::string_view path) const {
+void SceneObject::SetName(std::string name) {
+    TransformList* siblings = Siblings();
+    if (siblings) siblings->ForgetName(*m_transform);
+    m_name = std::move(name);
+    if (siblings) siblings->NoteName(*m_transform);
+}
+
+Maybe<SceneObject> SceneObject::Find(std::string_view path) const {
     const size_t slash = path.find('/');
-    const std::string_view name = path.substr(0, slash);
-    SceneObject* found = nullptr;
-    m_transform->m_children.Each([&](engine::Transform& child) {
-        if (!found && child.Owner().m_name == name) {
-            found =
-                slash == std::string_view::npos ? &child.Owner() : child.Owner().Find(path.substr(slash + 1));
-        }
-    });
-    return found;
+    const TransformList& children = m_transform->m_children;
+    for (engine::Transform* child = children.FirstNamed(path.substr(0, slash)); child;
+         child = children.NextNamed(*child)) {
+        if (slash == std::string_view::npos) return &child->Owner();
+        if (const auto found = child->Owner().Find(path.substr(slash + 1))) return found;
+    }
+    return nullptr;
 }
 
 bool SceneObject::IsWithin(const SceneObject& ancestor) const {
@@ -119,7 +130,7 @@ bool SceneObject::SurvivesSceneLoads() const { return m_scene && m_scene == &Sce
 
 // --- Components
 
-Component* SceneObject::AddComponent(const ComponentType& type) {
+Maybe<Component> SceneObject::AddComponent(const ComponentType& type) {
     if (m_dying) return nullptr;
     Component* component = Tree::NewComponent(*this, type);
     if (component && m_scene) Application::Get().GetLifecycle().Added(*component);
@@ -145,7 +156,9 @@ void Component::SetEnabled(bool enabled) {
 
 bool Component::ActiveAndEnabled() const { return m_enabled && m_owner->ActiveInHierarchy(); }
 
-TaskHandle Component::StartTask(Task task) { return Application::Get().tasks.Start(*this, std::move(task)); }
+TaskHandle Component::StartTask(Task<> task) {
+    return Application::Get().tasks.Start(*this, std::move(task));
+}
 
 void Component::StopAllTasks() {
     if (m_tasks) Application::Get().tasks.StopAll(*this);

@@ -14,6 +14,7 @@ namespace engine {
 
 class Scene;
 class Transform;
+class TransformList;
 
 /// A named thing in a scene: a place in the hierarchy, a transform, and the components that make it what it
 /// is.
@@ -29,7 +30,7 @@ public:
     static const ComponentType& RectangleType();
 
     const std::string& Name() const { return m_name; }
-    void SetName(std::string name) { m_name = std::move(name); }
+    void SetName(std::string name);
     /// 0 to 31; see Layers.h for the names.
     int Layer() const { return m_layer; }
     void SetLayer(int layer);
@@ -56,7 +57,7 @@ public:
     /// Positions past the end mean last.
     void SetSiblingIndex(size_t index);
     /// Below this object: a direct child's name or a path "a/b/c"; inactive ones count. None when absent.
-    SceneObject* Find(std::string_view path) const;
+    Maybe<SceneObject> Find(std::string_view path) const;
     /// True for the object itself too.
     bool IsWithin(const SceneObject& ancestor) const;
 
@@ -72,23 +73,23 @@ public:
 
     /// On an active object the creation and enable callbacks run inside the call.
     template <typename T>
-    T* AddComponent() {
-        return static_cast<T*>(AddComponent(ComponentType::Of<T>()));
+    Maybe<T> AddComponent() {
+        return static_cast<T*>(AddComponent(ComponentType::Of<T>()).Get());
     }
     /// None, with a log line, when the type can't be made.
-    Component* AddComponent(const ComponentType& type);
+    Maybe<Component> AddComponent(const ComponentType& type);
 
     /// The first in the order added; none when there is none.
     template <typename T>
-    T* GetComponent() const {
+    Maybe<T> GetComponent() const {
         for (Component* component : m_components) {
             if (T* found = As<T>(component)) return found;
         }
         return nullptr;
     }
     template <typename T>
-    T* GetOrAddComponent() {
-        T* found = GetComponent<T>();
+    Maybe<T> GetOrAddComponent() {
+        const auto found = GetComponent<T>();
         return found ? found : AddComponent<T>();
     }
     template <typename T>
@@ -99,14 +100,14 @@ public:
     }
     /// On this object or below it, parents before children.
     template <typename T>
-    T* GetComponentBelow(bool withInactive = false) const;
+    Maybe<T> GetComponentBelow(bool withInactive = false) const;
     template <typename T>
     std::vector<T*> GetComponentsBelow(bool withInactive = false) const;
     /// On this object or above it, nearest first.
     template <typename T>
-    T* GetComponentAbove() const {
+    Maybe<T> GetComponentAbove() const {
         for (const SceneObject* object = this; object; object = object->Parent()) {
-            if (T* found = object->GetComponent<T>()) return found;
+            if (const auto found = object->GetComponent<T>()) return found;
         }
         return nullptr;
     }
@@ -144,6 +145,9 @@ private:
         }
     }
 
+    /// The list that it stands in; none at the root of a template.
+    TransformList* Siblings() const;
+
     std::string m_name, m_tag;
     engine::Transform* m_transform = nullptr;
     engine::Scene* m_scene = nullptr;
@@ -168,7 +172,7 @@ SceneObject* Instantiate(const SceneObject& source, SceneObject* parent = nullpt
 namespace engine {
 
 template <typename T>
-T* Component::GetComponent() const {
+Maybe<T> Component::GetComponent() const {
     return m_owner->GetComponent<T>();
 }
 
@@ -189,11 +193,11 @@ std::vector<T*> SceneObject::GetComponentsBelow(bool withInactive) const {
 }
 
 template <typename T>
-T* SceneObject::GetComponentBelow(bool withInactive) const {
+Maybe<T> SceneObject::GetComponentBelow(bool withInactive) const {
     if (!withInactive && !(m_scene ? m_activeInHierarchy : m_active)) return nullptr;
-    if (T* found = GetComponent<T>()) return found;
+    if (const auto found = GetComponent<T>()) return found;
     for (size_t i = 0; i < ChildCount(); ++i) {
-        if (T* found = Child(i).GetComponentBelow<T>(withInactive)) return found;
+        if (const auto found = Child(i).GetComponentBelow<T>(withInactive)) return found;
     }
     return nullptr;
 }

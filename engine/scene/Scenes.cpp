@@ -19,6 +19,11 @@ Scenes::~Scenes() = default;
 Scenes& Scenes::Get() { return Application::Get().GetScenes(); }
 
 Scene& Scenes::Open(const std::string& name, const JsonData& data, SceneMode mode) {
+    Template content(data, name);
+    return Open(name, content, mode);
+}
+
+Scene& Scenes::Open(const std::string& name, Template& content, SceneMode mode) {
     if (mode == SceneMode::Single) {
         for (size_t i = 1; i < m_scenes.size(); ++i) {
             while (m_scenes[i]->RootCount() > 0) m_scenes[i]->Root(0).Destroy();
@@ -30,26 +35,24 @@ Scene& Scenes::Open(const std::string& name, const JsonData& data, SceneMode mod
     if (mode == SceneMode::Single) m_active = &scene;
 
     // All roots stand in their scenes before the first callback runs, so that they find each other.
-    SceneObject* holder = Tree::Build(data, name);
     std::vector<SceneObject*> roots;
-    while (holder->ChildCount() > 0) {
-        SceneObject& root = holder->Child(0);
+    while (content.Root().ChildCount() > 0) {
+        SceneObject& root = content.Root().Child(0);
         Tree::Detach(root);
         Tree::Place(root, nullptr, root.m_survives ? m_kept : &scene);
         roots.push_back(&root);
     }
-    Tree::Free(*holder);
     Application::Get().GetLifecycle().Activate(roots);
     return scene;
 }
 
-SceneObject* Scenes::Find(std::string_view path) const {
+Maybe<SceneObject> Scenes::Find(std::string_view path) const {
     const size_t slash = path.find('/');
     const std::string_view name = path.substr(0, slash);
     SceneObject* found = nullptr;
     Walk(false, [&](SceneObject& object) {
         if (found || object.Name() != name) return;
-        found = slash == std::string_view::npos ? &object : object.Find(path.substr(slash + 1));
+        found = slash == std::string_view::npos ? &object : object.Find(path.substr(slash + 1)).Get();
         if (found && !found->ActiveInHierarchy()) found = nullptr;
     });
     return found;

@@ -29,6 +29,8 @@ private:
     TransformList m_roots;
 };
 
+class Template;
+
 enum class SceneMode {
     /// Destroys every root that isn't marked to survive.
     Single,
@@ -52,6 +54,8 @@ public:
     /// data is logged and skipped. Code that loads by name goes through Content (engine/assets), which finds
     /// the data.
     Scene& Open(const std::string& name, const JsonData& data, SceneMode mode);
+    /// The same with objects that were built before; takes them out of the template.
+    Scene& Open(const std::string& name, Template& content, SceneMode mode);
 
     Scene& Active() const { return *m_active; }
     const std::vector<std::unique_ptr<Scene>>& Loaded() const { return m_scenes; }
@@ -75,12 +79,12 @@ public:
     }
     /// The first in the order of FindAll; none when there is none.
     template <typename T>
-    T* FindFirst(bool withInactive = false) const {
+    Maybe<T> FindFirst(bool withInactive = false) const {
         const std::vector<T*> all = FindAll<T>(withInactive);
         return all.empty() ? nullptr : all.front();
     }
     /// An active object by name or by path from a root, "Canvas/Title".
-    SceneObject* Find(std::string_view path) const;
+    Maybe<SceneObject> Find(std::string_view path) const;
 
     void DestroyAll();
 

@@ -5,6 +5,9 @@
 #include <exception>
 #include <functional>
 #include <memory>
+#include <optional>
+#include <stdexcept>
+#include <type_traits>
 #include <utility>
 
 namespace engine {
@@ -20,23 +23,42 @@ public:
     virtual bool KeepWaiting() = 0;
 };
 
+/// A step that is made from a lambda, and so has to get a name before a task awaits it: g++ 12 ends a lambda
+/// twice that is made inside a `co_await` expression.
+class NamedStep : public WaitStep {};
+
+template <typename T>
+class Task;
+
+namespace detail {
+
+struct TaskPromise;
+template <typename T>
+struct PromiseOf;
+
+}  // namespace detail
+
 /// Work that runs across frames, written as a coroutine:
 ///
-///     Task Greeter::Greet(std::string name) {
-///         co_await Seconds(2);              // game time
+///     Task<> Greeter::Greet(std::string name) {
+///         co_await Seconds(2);                                       // game time
 ///         co_await NextFrame();
 ///         co_await Until([this] { return m_ready; });
-///         co_await m_loader;                // a WaitStep in a std::shared_ptr, to its end
-///         co_await WalkTo(m_door);          // another task, to its end; its error arrives here
-///         LogInfo("Good evening, {0}", name);
+///         const auto picture = co_await m_loading;                   // a WaitStep in a std::shared_ptr
+///         const Text text = co_await AskForText(name);               // another task; its error arrives here
+///         const auto count = Background([=] { return Count(text); });  // beside the main thread
+///         LogInfo("{0}: {1}", text, co_await count);
 ///     }
+///
+/// Answer.h waits for a callback, Background.h for other threads.
 ///
 /// A value that does nothing until it is started on a component or awaited. Take arguments by value, and make
 /// no capturing lambda a coroutine: both would be gone after the first wait. Give a lambda that owns what it
 /// captures a name before you write it into a `co_await` expression: g++ 12 destroys it twice otherwise.
+template <typename T = void>
 class [[nodiscard]] Task {
 public:
-    struct promise_type;
+    using promise_type = detail::PromiseOf<T>;
     using Handle = std::coroutine_handle<promise_type>;
 
     Task() = default;
@@ -51,8 +73,9 @@ public:
     explicit operator bool() const { return m_handle != nullptr; }
 
 private:
-    friend struct promise_type;
+    friend promise_type;
     friend class TaskScheduler;
+    template <typename U>
     friend struct AwaitTask;
 
     explicit Task(Handle handle) : m_handle(handle) {}
@@ -98,8 +121,6 @@ struct Seconds {
 };
 struct Until {
     explicit Until(std::function<bool()> condition) : condition(std::move(condition)) {}
-    /// But no longer than so many seconds of game time.
-    Until(std::function<bool()> condition, double limit);
     std::function<bool()> condition;
 };
 
@@ -110,7 +131,7 @@ struct TaskRecord {
     enum class Wait : uint8_t { None, Frame, FrameEnd, Time, Step, Condition };
 
     std::coroutine_handle<> innermost;
-    Task::Handle outermost;
+    std::coroutine_handle<detail::PromiseOf<void>> outermost;
     Wait wait = Wait::None;
     bool inStep = false;
     bool stopped = false;
@@ -124,13 +145,19 @@ struct TaskRecord {
     TaskRecord *previous = nullptr, *next = nullptr;
 };
 
-/// Waits for a moment. The most frequent wait, so it holds nothing that needs work to make or to end.
+// What a task waits with. Each is told the record of the task that waits.
+
+/// For a moment. The most frequent wait, so it holds nothing that needs work to make or to end.
 struct Suspend {
     TaskRecord::Wait wait;
     double seconds = 0;
 
     bool await_ready() const { return false; }
-    inline void await_suspend(Task::Handle handle);
+    template <typename P>
+    void await_suspend(std::coroutine_handle<P> task) {
+        TaskRecord& record = task.promise().Waits(task, wait);
+        record.deadline = seconds;
+    }
     void await_resume() const {}
 };
 
@@ -138,93 +165,127 @@ struct SuspendForStep {
     std::shared_ptr<WaitStep> step;
 
     bool await_ready() const { return false; }
-    inline void await_suspend(Task::Handle handle);
+    template <typename P>
+    void await_suspend(std::coroutine_handle<P> task) {
+        task.promise().Waits(task, step ? TaskRecord::Wait::Step : TaskRecord::Wait::Frame).step = step.get();
+    }
     void await_resume() const {}
+};
+
+template <typename Step>
+struct SuspendForResult : SuspendForStep {
+    auto await_resume() const { return static_cast<Step&>(*step).Result(); }
 };
 
 struct SuspendUntil {
     std::function<bool()> condition;
 
     bool await_ready() const { return false; }
-    inline void await_suspend(Task::Handle handle);
+    template <typename P>
+    void await_suspend(std::coroutine_handle<P> task) {
+        task.promise().Waits(task, TaskRecord::Wait::Condition).condition = &condition;
+    }
     void await_resume() const {}
 };
 
+template <typename T>
 struct AwaitTask {
-    Task task;
+    Task<T> task;
 
     bool await_ready() const { return !task.m_handle; }
-    inline std::coroutine_handle<> await_suspend(Task::Handle caller);
-    inline void await_resume() const;
+    template <typename P>
+    std::coroutine_handle<> await_suspend(std::coroutine_handle<P> caller) {
+        detail::PromiseOf<T>& inner = task.m_handle.promise();
+        inner.record = caller.promise().record;
+        inner.caller = caller;
+        return task.m_handle;
+    }
+    T await_resume() const {
+        if (task.m_handle) return task.m_handle.promise().Take();
+        if constexpr (!std::is_void_v<T>) throw std::logic_error("An empty task gives no result");
+    }
 };
 
-struct Task::promise_type {
+namespace detail {
+
+struct TaskPromise {
     TaskRecord* record = nullptr;
     std::coroutine_handle<> caller;
     std::exception_ptr error;
 
-    Task get_return_object() { return Task(Handle::from_promise(*this)); }
+    TaskRecord& Waits(std::coroutine_handle<> self, TaskRecord::Wait wait) {
+        record->innermost = self;
+        record->wait = wait;
+        return *record;
+    }
+
     std::suspend_always initial_suspend() noexcept { return {}; }
     auto final_suspend() noexcept {
         struct Return {
+            std::coroutine_handle<> caller;
             bool await_ready() noexcept { return false; }
-            std::coroutine_handle<> await_suspend(Handle handle) noexcept {
-                const auto caller = handle.promise().caller;
+            std::coroutine_handle<> await_suspend(std::coroutine_handle<>) noexcept {
                 return caller ? caller : std::noop_coroutine();
             }
             void await_resume() noexcept {}
         };
-        return Return{};
+        return Return{caller};
     }
-    void return_void() {}
     void unhandled_exception() { error = std::current_exception(); }
 
     Suspend await_transform(NextFrame) { return {TaskRecord::Wait::Frame}; }
     Suspend await_transform(EndOfFrame) { return {TaskRecord::Wait::FrameEnd}; }
     Suspend await_transform(Seconds wait) { return {TaskRecord::Wait::Time, wait.seconds}; }
     SuspendUntil await_transform(Until wait) { return {std::move(wait.condition)}; }
-    /// No step counts as one frame.
+    /// A step that has a result gives it. No step counts as one frame.
     template <typename Step>
-    requires std::is_base_of_v<WaitStep, Step> SuspendForStep await_transform(std::shared_ptr<Step> step) {
-        return {std::move(step)};
+    requires std::is_base_of_v<WaitStep, Step>
+    auto await_transform(const std::shared_ptr<Step>& step) {
+        if constexpr (requires { step->Result(); })
+            return SuspendForResult<Step>{{step}};
+        else
+            return SuspendForStep{step};
     }
+    /// See NamedStep.
+    template <typename Step>
+    requires std::is_base_of_v<NamedStep, Step>
+    void await_transform(std::shared_ptr<Step>&& step) = delete;
     /// To the end of a task that runs by itself; its errors were logged there.
     SuspendUntil await_transform(TaskHandle handle) {
         return {[handle] { return !handle.Running(); }};
     }
-    AwaitTask await_transform(Task&& task) { return {std::move(task)}; }
+    template <typename T>
+    AwaitTask<T> await_transform(Task<T>&& task) {
+        return {std::move(task)};
+    }
 };
 
-inline void Suspend::await_suspend(Task::Handle handle) {
-    TaskRecord& record = *handle.promise().record;
-    record.innermost = handle;
-    record.wait = wait;
-    record.deadline = seconds;
-}
+template <typename T>
+struct PromiseOf : TaskPromise {
+    std::optional<T> result;
 
-inline void SuspendForStep::await_suspend(Task::Handle handle) {
-    TaskRecord& record = *handle.promise().record;
-    record.innermost = handle;
-    record.wait = step ? TaskRecord::Wait::Step : TaskRecord::Wait::Frame;
-    record.step = step.get();
-}
+    Task<T> get_return_object() { return Task<T>(std::coroutine_handle<PromiseOf>::from_promise(*this)); }
+    template <typename Value>
+    void return_value(Value&& value) {
+        result.emplace(std::forward<Value>(value));
+    }
+    T Take() {
+        if (error) std::rethrow_exception(error);
+        return std::move(*result);
+    }
+};
 
-inline void SuspendUntil::await_suspend(Task::Handle handle) {
-    TaskRecord& record = *handle.promise().record;
-    record.innermost = handle;
-    record.wait = TaskRecord::Wait::Condition;
-    record.condition = &condition;
-}
+template <>
+struct PromiseOf<void> : TaskPromise {
+    Task<void> get_return_object() {
+        return Task<void>(std::coroutine_handle<PromiseOf>::from_promise(*this));
+    }
+    void return_void() {}
+    void Take() const {
+        if (error) std::rethrow_exception(error);
+    }
+};
 
-inline std::coroutine_handle<> AwaitTask::await_suspend(Task::Handle caller) {
-    Task::promise_type& inner = task.m_handle.promise();
-    inner.record = caller.promise().record;
-    inner.caller = caller;
-    return task.m_handle;
-}
-
-inline void AwaitTask::await_resume() const {
-    if (task.m_handle && task.m_handle.promise().error) std::rethrow_exception(task.m_handle.promise().error);
-}
+}  // namespace detail
 
 }  // namespace engine

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "engine/base/Log.h"
-#include "engine/scene/Application.h"
+#include "engine/scene/Clock.h"
 #include "engine/scene/SceneObject.h"
 
 namespace engine {
@@ -20,7 +20,19 @@ TaskScheduler::~TaskScheduler() {
     }
 }
 
-TaskHandle TaskScheduler::Start(Component& host, Task task) {
+/// In line where it is called: most of a frame's tasks do little more than to wait for the next one.
+[[gnu::always_inline]] inline void TaskScheduler::Resume(TaskRecord& record) {
+    record.inStep = true;
+    record.innermost.resume();
+    record.inStep = false;
+    if (record.stopped || record.outermost.done()) [[unlikely]]
+        return End(record);
+    if (record.wait == TaskRecord::Wait::Time) record.deadline += m_clock.Time();
+    record.listed = true;
+    (record.wait == TaskRecord::Wait::FrameEnd ? m_frameEnd : m_waiting).push_back(&record);
+}
+
+TaskHandle TaskScheduler::Start(Component& host, Task<> task) {
     if (!task) return {};
     if (!host.Owner().ActiveInHierarchy()) {
         LogError("\"{0}\" is inactive and can't run a task", host.Owner().Name());
@@ -40,22 +52,10 @@ TaskHandle TaskScheduler::Start(Component& host, Task task) {
     return handle;
 }
 
-void TaskScheduler::Resume(TaskRecord& record) {
-    record.inStep = true;
-    record.innermost.resume();
-    record.inStep = false;
-    if (record.outermost.done()) {
-        if (const std::exception_ptr error = record.outermost.promise().error) {
-            Guarded("Task", [&] { std::rethrow_exception(error); });
-        }
-        Finish(record);
-    } else if (record.stopped) {
-        Finish(record);
-    } else {
-        if (record.wait == TaskRecord::Wait::Time) record.deadline += m_clock.Time();
-        (record.wait == TaskRecord::Wait::FrameEnd ? m_frameEnd : m_waiting).push_back(&record);
-        record.listed = true;
-    }
+void TaskScheduler::End(TaskRecord& record) {
+    if (const std::exception_ptr error = record.outermost.done() ? record.outermost.promise().error : nullptr)
+        Guarded("Task", [&] { std::rethrow_exception(error); });
+    Finish(record);
 }
 
 /// Destroys the coroutine with all that it holds; the record stays for its handles and its place in a list.
@@ -149,15 +149,6 @@ void TaskScheduler::StepFrameEnd() {
             Release(*record);
     }
     m_running.clear();
-}
-
-// --- Waits
-
-Until::Until(std::function<bool()> condition, double limit) {
-    const Clock& clock = Application::Get().clock;
-    this->condition = [condition = std::move(condition), &clock, end = clock.Time() + limit] {
-        return condition() || clock.Time() >= end;
-    };
 }
 
 // --- TaskHandle

@@ -14,7 +14,7 @@ public:
     explicit TaskScheduler(const Clock& clock) : m_clock(clock) {}
     ~TaskScheduler();
 
-    TaskHandle Start(Component& host, Task task);
+    TaskHandle Start(Component& host, Task<> task);
     /// Once a frame each: for tasks that wait for anything but the frame's end, and for those.
     void Step();
     void StepFrameEnd();
@@ -25,6 +25,7 @@ private:
     using List = std::vector<TaskRecord*>;
 
     void Resume(TaskRecord& record);
+    void End(TaskRecord& record);
     void Finish(TaskRecord& record);
     void Stop(TaskRecord& record);
     bool Due(const TaskRecord& record) const;

@@ -5,12 +5,79 @@
 #include <algorithm>
 #include <cstdlib>
 #include <new>
+#include <unordered_map>
 
+#include "engine/base/Text.h"
 #include "engine/scene/SceneObject.h"
 
 namespace engine {
 
 // --- TransformList
+
+/// How many have a name, and the first of them; none when it has to be looked for.
+struct TransformList::Names {
+    struct Entry {
+        Transform* first = nullptr;
+        uint32_t count = 0;
+    };
+    std::unordered_map<std::string, Entry, TextHash, std::equal_to<>> entries;
+
+    void Add(Transform& transform, bool isLast) {
+        Entry& entry = entries[transform.Owner().Name()];
+        if (entry.count++ == 0)
+            entry.first = &transform;
+        else if (!isLast)
+            entry.first = nullptr;
+    }
+    void Remove(Transform& transform) {
+        const auto found = entries.find(transform.Owner().Name());
+        if (--found->second.count == 0)
+            entries.erase(found);
+        else if (found->second.first == &transform)
+            found->second.first = nullptr;
+    }
+};
+
+TransformList::List::List() = default;
+TransformList::List::~List() = default;
+
+Transform* TransformList::FirstNamed(std::string_view name) const {
+    constexpr size_t Few = 32;
+    if (!m_list) return nullptr;
+    const auto search = [&]() -> Transform* {
+        for (size_t i = m_list->first; i < m_list->places.size(); ++i) {
+            Transform* place = m_list->places[i];
+            if (place && place->Owner().Name() == name) return place;
+        }
+        return nullptr;
+    };
+    if (m_list->count <= Few) return search();
+    if (!m_list->names) {
+        m_list->names = std::make_unique<Names>();
+        Each([&](Transform& transform) { m_list->names->Add(transform, true); });
+    }
+    const auto found = m_list->names->entries.find(name);
+    if (found == m_list->names->entries.end()) return nullptr;
+    if (!found->second.first) found->second.first = search();
+    return found->second.first;
+}
+
+Transform* TransformList::NextNamed(const Transform& transform) const {
+    const std::string& name = transform.Owner().Name();
+    if (m_list->names && m_list->names->entries.find(name)->second.count == 1) return nullptr;
+    for (size_t i = transform.m_place + 1; i < m_list->places.size(); ++i) {
+        Transform* place = m_list->places[i];
+        if (place && place->Owner().Name() == name) return place;
+    }
+    return nullptr;
+}
+
+void TransformList::ForgetName(Transform& transform) {
+    if (m_list->names) m_list->names->Remove(transform);
+}
+void TransformList::NoteName(Transform& transform) {
+    if (m_list->names) m_list->names->Add(transform, false);
+}
 
 Transform* TransformList::At(size_t index) const {
     if (index >= Count()) return nullptr;
@@ -23,10 +90,13 @@ void TransformList::Add(Transform* transform) {
     transform->m_place = static_cast<uint32_t>(m_list->places.size());
     m_list->places.push_back(transform);
     ++m_list->count;
+    if (m_list->names) m_list->names->Add(*transform, true);
 }
 
 void TransformList::Insert(Transform* transform, size_t index) {
     Add(transform);
+    ForgetName(*transform);
+    NoteName(*transform);
     Close();
     std::vector<Transform*>& places = m_list->places;
     if (index >= places.size()) return;
@@ -35,7 +105,8 @@ void TransformList::Insert(Transform* transform, size_t index) {
 }
 
 void TransformList::Remove(Transform* transform) {
-    auto& [places, first, count] = *m_list;
+    ForgetName(*transform);
+    auto& [places, first, count, names] = *m_list;
     places[transform->m_place] = nullptr;
     --count;
     while (first < places.size() && !places[first]) ++first;
@@ -114,10 +185,12 @@ Transform::~Transform() { ReportChange(); }
 
 void Transform::Spread() {
     m_stale = true;
-    if (m_watched) OnMoved();
     if (m_reported) Moved().emplace_back(this);
     ReportChange();
-    m_children.Each([](Transform& child) { child.Invalidate(); });
+    m_children.Each([this](Transform& child) {
+        if (child.m_watched && !m_watched) child.OnMoved();
+        child.Follow();
+    });
 }
 
 std::vector<Ref<Transform>>& Transform::Moved() {

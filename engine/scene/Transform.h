@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <string_view>
 #include <vector>
 
 #include "engine/base/Matrix.h"
@@ -22,6 +23,13 @@ public:
     void Insert(Transform* transform, size_t index);
     void Remove(Transform* transform);
     size_t IndexOf(const Transform* transform) const;
+    /// The first whose object has that name, found among many as fast as among few; none when there is none.
+    Transform* FirstNamed(std::string_view name) const;
+    /// The next one with the same name.
+    Transform* NextNamed(const Transform& transform) const;
+    /// Before and after its object gets another name.
+    void ForgetName(Transform& transform);
+    void NoteName(Transform& transform);
     template <typename Visit>
     void Each(Visit&& visit) const {
         if (!m_list) return;
@@ -31,10 +39,15 @@ public:
     }
 
 private:
+    struct Names;
     /// Apart, since most transforms have no children.
     struct List {
+        List();
+        ~List();
         std::vector<Transform*> places;
         size_t first = 0, count = 0;
+        /// Made by the first search among many.
+        std::unique_ptr<Names> names;
     };
     void Close() const;
 
@@ -94,6 +107,8 @@ public:
 
     /// Counts up whenever the place in the world may have changed; for those who mirror it elsewhere.
     uint32_t Version() const { return m_version; }
+    /// Counts up whenever an object joins or leaves what hangs below this one, at any depth.
+    uint32_t BranchVersion() const { return m_branch; }
 
     Transform* Parent() const { return m_parent; }
 
@@ -121,13 +136,13 @@ protected:
     ~Transform() override;
     /// Called after it got another parent or another place among its siblings; for layouts.
     virtual void OnPlaced() {}
-    /// Called when the place in the world changes, once until the matrix is read again. Only after Watch().
+    /// Called when it moves within its parent, or together with a parent that isn't watched itself. Only
+    /// after Watch().
     virtual void OnMoved() {}
     void Watch() { m_watched = true; }
     void Invalidate() {
-        ++m_version;
-        // All below a stale transform are stale already.
-        if (!m_stale) Spread();
+        if (m_watched) OnMoved();
+        Follow();
     }
 
 private:
@@ -136,8 +151,16 @@ private:
     friend class TransformList;
     friend class Tree;
 
+    void Follow() {
+        ++m_version;
+        // All below a stale transform are stale already.
+        if (!m_stale) Spread();
+    }
     void Spread();
     void Refresh() const;
+    void BranchChanged() {
+        for (Transform* above = m_parent; above; above = above->m_parent) ++above->m_branch;
+    }
 
     // In the order in which a move and a look at the place need them, so that they share cache lines.
     uint32_t m_version = 0, m_number = 0;
@@ -151,6 +174,7 @@ private:
     Quaternion m_rotation;
     mutable Matrix m_world;
     mutable Vector3 m_euler;
+    uint32_t m_branch = 0;
 };
 
 }  // namespace engine

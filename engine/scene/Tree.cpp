@@ -1,5 +1,7 @@
 #include "engine/scene/Tree.h"
 
+#include <algorithm>
+
 #include "engine/base/Log.h"
 #include "engine/scene/Application.h"
 #include "engine/scene/Layers.h"
@@ -44,7 +46,7 @@ struct Tree::Builder {
         SceneObject* copy = nullptr;
         Guarded(file + ": \"" + data.GetValue("name", "") + "\"", [&] {
             engine::Asset<Template> source;
-            fields::Read(*asset, source, reader);
+            ReadJson(*asset, source);
             copy = Copy(source->Root());
             copy->SetName(data.GetValue("name", copy->Name().c_str()));
         });
@@ -91,23 +93,13 @@ struct Tree::Builder {
     }
 
     void Fill(const Pending& entry) {
-        const auto complain = [&](const std::string& field, const std::string& text) {
-            LogError("{0}: \"{1}\" {2}.{3}: {4}", file, entry.component->Owner().Name(),
-                     entry.component->Type().Name(), field, text);
+        const auto complain = [&](const std::string& damage) {
+            LogError("{0}: \"{1}\" {2}.{3}", file, entry.component->Owner().Name(),
+                     entry.component->Type().Name(), damage);
         };
         if (const JsonData* values = entry.data->GetValue("fields")) {
-            for (const auto& [name, value] : values->Members()) {
-                const ComponentType::Field* field = entry.component->Type().FindField(name);
-                if (!field) {
-                    complain(name, "there is no such field");
-                    continue;
-                }
-                try {
-                    field->read(*entry.component, value, reader);
-                } catch (const std::exception& error) {
-                    complain(name, error.what());
-                }
-            }
+            void* whole = dynamic_cast<void*>(entry.component);
+            std::ranges::for_each(reader.Fill(whole, entry.component->Type().Fields(), *values), complain);
         }
         if (const JsonData* events = entry.data->GetValue("events")) {
             for (const auto& [name, calls] : events->Members()) {
@@ -115,7 +107,7 @@ struct Tree::Builder {
                     try {
                         Bind(*entry.component, name, call);
                     } catch (const std::exception& error) {
-                        complain(name, error.what());
+                        complain(name + ": " + error.what());
                     }
                 }
             }
@@ -147,31 +139,7 @@ SceneObject* Tree::Build(const JsonData& data, const std::string& file) {
     return object;
 }
 
-Object* FieldReader::Find(const std::string& id) const {
-    const auto found = m_objects.find(id);
-    if (found == m_objects.end()) throw JsonError("nothing has the id " + id);
-    return found->second;
-}
-
-namespace {
-FieldReader::AssetLoader g_assetLoader = nullptr;
-}
-
-void FieldReader::SetAssetLoader(AssetLoader loader) { g_assetLoader = loader; }
-
-std::any FieldReader::LoadAsset(std::type_index type, const std::string& key) const {
-    return g_assetLoader ? g_assetLoader(type, key) : std::any();
-}
-
 // --- Copies
-
-namespace {
-
-void CopySettings(const Component& from, Component& to, const CopyMap& map) {
-    for (const ComponentType::Field& field : from.Type().Fields()) field.copy(from, to, map);
-}
-
-}  // namespace
 
 SceneObject* Tree::Copy(const SceneObject& source) {
     CopyMap map;
@@ -202,7 +170,7 @@ SceneObject* Tree::Copy(const SceneObject& source) {
         return twin;
     };
     SceneObject* result = copy(source, copy);
-    for (const auto& [from, to] : pairs) CopySettings(*from, *to, map);
+    for (const auto& [from, to] : pairs) from->Type().CopySettings(*from, *to, map);
     for (const auto& [from, to] : pairs) {
         if (!from->m_bindings) continue;
         for (EventBinding binding : *from->m_bindings) {
@@ -249,6 +217,7 @@ void Tree::Place(SceneObject& object, SceneObject* parent, Scene* scene) {
     else if (scene)
         scene->m_roots.Add(&transform);
     SetScene(object, parent ? parent->m_scene : scene);
+    transform.BranchChanged();
     transform.m_stale = false;
     transform.Invalidate();
     transform.OnPlaced();
@@ -269,6 +238,7 @@ void Tree::Detach(SceneObject& object) {
         transform.m_parent->m_children.Remove(&transform);
     else if (object.m_scene)
         object.m_scene->m_roots.Remove(&transform);
+    transform.BranchChanged();
     transform.m_parent = nullptr;
 }
 

@@ -50,9 +50,7 @@ public:
 namespace detail {
 
 template <typename T>
-concept HasJsonForm = std::is_arithmetic_v<T> || std::is_enum_v<T> || std::is_same_v<T, std::string> ||
-    std::is_same_v<T, JsonData> || std::is_same_v<T, Vector2> || std::is_same_v<T, Vector3> ||
-    std::is_same_v<T, Vector4> || std::is_same_v<T, Colour>;
+concept HasJsonForm = JsonReadable<T> && JsonWritable<T>;
 
 template <typename F>
 struct Signature : std::false_type {};

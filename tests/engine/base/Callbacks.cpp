@@ -4,12 +4,15 @@
 #include <thread>
 #include <unordered_map>
 
+#include "engine/base/Asset.h"
+#include "engine/base/Errors.h"
 #include "engine/base/Event.h"
 
 namespace engine {
 namespace {
 
 using testing::ElementsAre;
+using testing::HasSubstr;
 using testing::IsEmpty;
 
 struct Lamp : Object {
@@ -53,6 +56,39 @@ TEST(Ref, ReadsNoneAfterTheObjectsEndAndKeepsItsIdentity) {
     EXPECT_FALSE(Ref<Lamp>().WasSet());
 }
 
+struct Shining {
+    virtual ~Shining() = default;
+    virtual int Watts() const = 0;
+};
+struct Bulb final : Lamp, Shining {
+    int Watts() const override { return 40; }
+};
+
+template <typename Use>
+std::string ErrorOf(Use&& use) {
+    try {
+        use();
+        return "no error";
+    } catch (const EmptyReferenceError& error) {
+        return error.what();
+    }
+}
+
+TEST(Ref, UsingNoneThrowsAnErrorThatNamesTheType) {
+    auto bulb = std::make_unique<Bulb>();
+    const Ref<Shining> shining(bulb.get());
+    EXPECT_EQ(shining->Watts(), 40);
+    EXPECT_EQ(shining, bulb.get());
+    bulb.reset();
+    EXPECT_THAT(ErrorOf([&] { return shining->Watts(); }), HasSubstr("Shining"));
+
+    const Maybe<Lamp> nobody;
+    EXPECT_THAT(ErrorOf([&] { nobody->Note(1); }), HasSubstr("Lamp"));
+    Asset<std::string> text = Asset<std::string>::Make("tea");
+    text.Destroy();
+    EXPECT_THAT(ErrorOf([&] { return text->size(); }), HasSubstr("string"));
+}
+
 TEST(Delegate, IsEqualByObjectAndMethodOrAsACopy) {
     Lamp a, b;
     const Delegate<void(int)> note(&a, &Lamp::Note), lambda([](int) {}), copy = lambda;
@@ -71,6 +107,33 @@ TEST(Delegate, FallsSilentWithItsOwner) {
     EXPECT_EQ(count() + owned(), 6);
     lamp.reset();
     EXPECT_EQ(count() + owned(), 0);
+    EXPECT_TRUE(count.Expired() && owned.Expired());
+
+    // Any shared thing may be the owner, and stays for a call that has begun.
+    auto cup = std::make_shared<std::string>("tea");
+    const Delegate<size_t()> size(cup, [&, text = cup.get()] {
+        cup.reset();
+        return text->size();
+    });
+    EXPECT_EQ(size(), 3u);
+    EXPECT_EQ(size(), 0u);
+    EXPECT_TRUE(size.Expired());
+}
+
+TEST(Event, LetsHandlersGoWithTheirOwners) {
+    Event<> event;
+    int calls = 0;
+    auto lamp = std::make_unique<Lamp>();
+    event += [&] { ++calls; };
+    event += {lamp.get(), [&] { ++calls; }};
+    lamp.reset();
+    event.Raise();
+    EXPECT_EQ(calls, 1);
+    EXPECT_EQ(event.Count(), 1u);
+
+    // Also when it is never raised.
+    for (int i = 0; i < 1000; ++i) event += {std::make_shared<int>(), [&] { ++calls; }};
+    EXPECT_LT(event.Count(), 10u);
 }
 
 TEST(Event, CallsInOrderAndRemovesTheLastEqualHandler) {

@@ -116,7 +116,11 @@ TEST(JsonData, LenientReadersNeverFailForAValue) {
     EXPECT_TRUE(json.TryGetValue("null", child));
     EXPECT_EQ(child, nullptr);
     EXPECT_FALSE(json.TryGetValue("absent", child));
-    EXPECT_EQ(JsonData().GetValue("x", 5), 5);
+    JsonData fresh;
+    EXPECT_EQ(std::as_const(fresh).GetValue("x", 5), 5);
+    EXPECT_TRUE(fresh.IsNone());
+    EXPECT_EQ(fresh.GetValue("x", 5), 5);
+    EXPECT_TRUE(fresh.IsObject()) << "asking for a key makes it what it's taken for";
     EXPECT_NE(ErrorOf([&] { json.At("list").GetValue("x", 5); }), "");
 }
 
@@ -187,6 +191,7 @@ struct Lamp {
 BOOST_DESCRIBE_STRUCT(Lamp, (), (id, name, place))
 
 struct BigLamp : Lamp {
+    std::map<int32_t, std::string> rooms;
     Shape shape = Shape::Round;
     std::optional<uint8_t> level;
     std::vector<Lamp> parts;
@@ -194,11 +199,11 @@ struct BigLamp : Lamp {
     std::shared_ptr<Lamp> twin;
     JsonData extra;
 };
-BOOST_DESCRIBE_STRUCT(BigLamp, (Lamp), (shape, level, parts, colours, twin, extra))
+BOOST_DESCRIBE_STRUCT(BigLamp, (Lamp), (rooms, shape, level, parts, colours, twin, extra))
 
 TEST(JsonMapping, GoesByMemberNameBothWays) {
     const std::string text =
-        R"({"id":9007199254740993,"name":"欧","place":[1.0,2.5,0.0],"shape":1,"level":200,)"
+        R"({"id":9007199254740993,"name":"欧","place":[1.0,2.5,0.0],"rooms":{"-4":"hall"},"shape":1,"level":200,)"
         R"("parts":[{"id":1,"name":"a","place":[0.0,0.0,0.0]}],"colours":{"red":0.1,"blue":1.0},)"
         R"("twin":{"id":2,"name":"b","place":[0.0,0.0,0.0]},"extra":{"z":[1,null],"a":2.0}})";
     EXPECT_EQ(ToJson(FromJson<BigLamp>(JsonData::Parse(text))).Write(),
@@ -224,6 +229,9 @@ TEST(JsonMapping, AWrongValueNamesItsMember) {
         {R"({"level":256})", "level: the number is too large"},
         {R"({"level":-1})", "level: the number is below 0"},
         {R"({"place":[1,2]})", "place: 3 numbers are needed"},
+        {R"({"place":[1,2,-1e39]})", "place: the number is too large"},
+        {R"({"colours":{"red":1e39}})", "colours.red: the number is too large"},
+        {R"({"rooms":{"hall":"x"}})", "rooms.hall: a number is needed as the key"},
         {R"({"shape":"Flat"})", "shape: no value is named Flat"},
         {R"([])", "an object is needed"},
     };

@@ -96,7 +96,7 @@ TEST_F(LogTest, StandardErrorGetsOneLineAnEntry) {
 
 TEST(Settings, TheCommandLineTakesItsThreeForms) {
     Settings settings;
-    settings.ReadCommandLine({"--headless", "--seconds", "1.5", "--scene=a=b", "fps=30", "--user", "--odd"});
+    settings.ReadCommandLine({"--headless", "--seconds", "1.5", "--scene=a=b", "fps=30", "--user=--odd"});
     EXPECT_TRUE(settings.headless);
     EXPECT_EQ(settings.seconds, 1.5);
     EXPECT_EQ(settings.scene, "a=b");
@@ -107,9 +107,11 @@ TEST(Settings, TheCommandLineTakesItsThreeForms) {
     EXPECT_TRUE(settings.help);
     EXPECT_THAT(Settings::Help(), HasSubstr("--fps"));
 
-    const std::vector<std::string> mistakes[] = {{"--nothing", "1"}, {"--nothing"}, {"fps"},
-                                                 {"--fps"},          {"--user"},    {"--fps", "many"},
-                                                 {"headless=2"},     {"--seconds="}};
+    const std::vector<std::string> mistakes[] = {{"--nothing", "1"}, {"--nothing"},  {"fps"},
+                                                 {"--fps"},          {"--user"},     {"--fps", "many"},
+                                                 {"headless=2"},     {"--seconds="}, {"--user", "--headless"},
+                                                 {"--fps", "0"},     {"--width=-5"}, {"--seconds", "-3"},
+                                                 {"--seconds=nan"}};
     for (const auto& arguments : mistakes) {
         EXPECT_THROW(settings.ReadCommandLine(arguments), InvalidArgumentError) << Join(arguments, " ");
     }

@@ -2,6 +2,7 @@
 
 namespace engine::test {
 
+using testing::AllOf;
 using testing::ElementsAre;
 using testing::HasSubstr;
 
@@ -68,6 +69,63 @@ TEST_F(BusTest, DelayedPostsAndFiltersAndOwners) {
     app.Step(0.5);
     app.bus.Post("tea", "hers", 0, "ann");
     EXPECT_THAT(heard, ElementsAre("all:late", "all:hers", "ann:hers"));
+}
+
+TEST_F(BusTest, HandlersOfDestroyedOwnersLeave) {
+    const auto held = std::make_shared<int>();
+    const auto subscribe = [&] {
+        Recorder* owner = Add(*SceneObject::Create("owner"), "owner");
+        app.bus.Subscribe("tea", {owner, [held](const Message&) {}}, true);
+        return owner;
+    };
+    for (int i = 0; i < 1000; ++i) subscribe()->Remove();
+    EXPECT_LT(held.use_count(), 10) << "nothing was ever posted";
+
+    Recorder* last = subscribe();
+    last->Remove();
+    app.bus.Post("tea");
+    app.Step();
+    EXPECT_EQ(held.use_count(), 1);
+}
+
+struct Drink {
+    std::string name;
+};
+struct Tea : Drink {};
+
+TEST_F(BusTest, TypedTopicsBringTheValueItself) {
+    constexpr Topic<std::shared_ptr<Drink>> served{"served"};
+    constexpr Topic<int32_t> cups{"cups"};
+    constexpr Topic<> closing{"closing"};
+    const Topic<int32_t>::Handler count = [&](int32_t number) { heard.push_back(ToText(number)); };
+    app.bus.Subscribe(
+        served, [&](const std::shared_ptr<Drink>& drink) { heard.push_back(drink->name); }, true);
+    app.bus.Subscribe(cups, count, true);
+    app.bus.Subscribe(
+        closing, [&] { heard.push_back("closing"); }, true);
+
+    const auto tea = std::make_shared<Tea>();
+    tea->name = "green";
+    app.bus.Post(served, tea);
+    app.bus.Post(cups, 3);
+    app.bus.Post(closing);
+    // Others know the topics by their text, and the kinds of their values only roughly.
+    app.bus.Post("served", tea);
+    app.bus.Post("cups", uint64_t{4});
+    EXPECT_THAT(heard, ElementsAre("green", "3", "closing", "green", "4"));
+    EXPECT_THAT(log, ElementsAre());
+
+    heard.clear();
+    app.bus.Post("served", "black");
+    app.bus.Post("served", std::make_shared<std::string>("black"));
+    app.bus.Post("cups");
+    app.bus.Post("cups", 3000000000u);
+    app.bus.Unsubscribe(cups, count, true);
+    app.bus.Post(cups, 5);
+    EXPECT_THAT(heard, ElementsAre());
+    EXPECT_THAT(log, ElementsAre(AllOf(HasSubstr("\"served\""), HasSubstr("string"), HasSubstr("test.Drink")),
+                                 HasSubstr("\"served\""), HasSubstr("\"cups\" brings nothing"),
+                                 AllOf(HasSubstr("unsigned int"), HasSubstr(" int")), HasSubstr("\"cups\"")));
 }
 
 TEST_F(BusTest, TheMainThreadQueueRunsInOrderAndSurvivesErrors) {

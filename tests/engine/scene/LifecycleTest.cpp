@@ -30,6 +30,21 @@ TEST_F(LifecycleTest, CallbacksComeInTheirOrder) {
                 ElementsAre("a disabled", "c disabled", "a destroyed", "b destroyed", "c destroyed"));
 }
 
+TEST_F(LifecycleTest, WhatAnEngineComponentDoesNeedsNoCallOfABase) {
+    struct Part : Component {
+        void OnPrepare() override { Record().push_back("prepare"); }
+        void OnJoin() override { Record().push_back("join"); }
+        void OnLeave() override { Record().push_back("leave"); }
+    };
+    struct Special : Part {
+        void OnCreated() override { Record().push_back("created"); }
+        void OnEnabled() override { Record().push_back("enabled"); }
+        void OnDisabled() override { Record().push_back("disabled"); }
+    };
+    SceneObject::Create("object")->AddComponent<Special>()->Owner().Destroy();
+    EXPECT_THAT(TakeRecord(), ElementsAre("prepare", "created", "join", "enabled", "disabled", "leave"));
+}
+
 TEST_F(LifecycleTest, AddingToAnActiveObjectCreatesInsideTheCall) {
     SceneObject* object = SceneObject::Create("object");
     object->AddComponent<Recorder>();

@@ -64,7 +64,7 @@ protected:
 
     /// An inactive object, so that a recorder can be set up before its first callback.
     static Recorder* Add(SceneObject& object, std::string name) {
-        auto* recorder = object.AddComponent<Recorder>();
+        const auto recorder = object.AddComponent<Recorder>();
         recorder->name = std::move(name);
         return recorder;
     }

@@ -27,6 +27,8 @@ public:
     BOOST_DESCRIBE_CLASS(Lamp, (Component), (brightness, next, steps, OnSwitched, Switch), (), ())
 };
 
+class OilLamp : public Lamp {};
+
 class SceneDataTest : public SceneTest {
 protected:
     SceneDataTest() {
@@ -49,7 +51,7 @@ TEST_F(SceneDataTest, BuildsObjectsWithFieldsReferencesAndBindings) {
     app.GetScenes().Open("Street", street, SceneMode::Single);
     EXPECT_THAT(TakeRecord(), ElementsAre("r created", "rig created", "r enabled", "rig enabled"));
 
-    Lamp* first = app.GetScenes().Find("Lamps")->GetComponent<Lamp>();
+    const auto first = app.GetScenes().Find("Lamps")->GetComponent<Lamp>();
     ASSERT_TRUE(first->next);
     EXPECT_EQ(first->brightness, 5);
     EXPECT_EQ(first->next->Owner().Name(), "Second");
@@ -90,7 +92,7 @@ TEST_F(SceneDataTest, CopiesOfATemplateShowWhatCodeChangedInIt) {
 
     SceneObject* copy = Instantiate(lamps.Root());
     EXPECT_THAT(TakeRecord(), ElementsAre("r created", "r enabled"));
-    Lamp* lamp = copy->GetComponent<Lamp>();
+    const auto lamp = copy->GetComponent<Lamp>();
     EXPECT_EQ(copy->Name(), "Lamps");
     EXPECT_EQ(copy->Layer(), 8);
     EXPECT_EQ(copy->Transform().LocalEuler().y, 90);
@@ -100,6 +102,11 @@ TEST_F(SceneDataTest, CopiesOfATemplateShowWhatCodeChangedInIt) {
     lamp->Switch(2);
     EXPECT_EQ(lamp->next->brightness, 2) << "bindings from the data are settings";
     EXPECT_EQ(calls, 0) << "callbacks added at run time aren't";
+
+    log.clear();
+    copy->AddComponent<OilLamp>();
+    for (int i = 0; i < 2; ++i) Instantiate(*copy);
+    EXPECT_THAT(log, ElementsAre("engine.test.OilLamp isn't registered, so copies lose its settings"));
 }
 
 }  // namespace engine::test

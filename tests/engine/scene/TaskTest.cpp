@@ -1,3 +1,7 @@
+#include <thread>
+
+#include "engine/scene/Answer.h"
+#include "engine/scene/Background.h"
 #include "tests/engine/scene/Recorder.h"
 
 namespace engine::test {
@@ -17,7 +21,7 @@ struct Held {
     ~Held() { lines.push_back("released"); }
 };
 
-Task Say(Lines& lines, std::string text, int times) {
+Task<> Say(Lines& lines, std::string text, int times) {
     for (int i = 0; i < times; ++i) {
         lines.push_back(text + std::to_string(i));
         co_await NextFrame();
@@ -34,7 +38,7 @@ TEST_F(TaskTest, RunsAtOnceToItsFirstWaitAndThenOnceAFrame) {
     EXPECT_FALSE(handle.Running());
 }
 
-Task StartInner(Lines& lines, Component& host) {
+Task<> StartInner(Lines& lines, Component& host) {
     lines.push_back("outer");
     host.StartTask(Say(lines, "inner", 2));
     co_await NextFrame();
@@ -48,7 +52,7 @@ TEST_F(TaskTest, ResumesInTheOrderOfSuspending) {
     EXPECT_THAT(steps, ElementsAre("outer", "inner0", "inner1", "outer again"));
 }
 
-Task WaitSeconds(Lines& lines) {
+Task<> WaitSeconds(Lines& lines) {
     co_await Seconds(1);
     lines.push_back("second");
     co_await EndOfFrame();
@@ -65,23 +69,57 @@ TEST_F(TaskTest, WaitsForGameTimeAndForTheFramesEnd) {
     EXPECT_THAT(steps, ElementsAre("second", "frame's end"));
 }
 
-Task WaitAtMost(Lines& lines, std::shared_ptr<bool> ready) {
-    const auto condition = [ready] { return *ready; };
-    co_await Until(condition, 1);
-    lines.push_back(*ready ? "ready" : "too late");
+Task<std::string> Hear(Answer<int, std::string> answer) {
+    const auto got = co_await answer.Within(1);
+    if (!got) throw std::runtime_error("too late");
+    const auto& [number, text] = *got;
+    co_return Format("{0} {1}", number, text);
 }
 
-TEST_F(TaskTest, WaitsForAConditionButNotForEver) {
-    const auto never = std::make_shared<bool>(), soon = std::make_shared<bool>();
-    host->StartTask(WaitAtMost(steps, never));
-    host->StartTask(WaitAtMost(steps, soon));
+Task<> Note(Lines& lines, Answer<int, std::string> answer) {
+    try {
+        lines.push_back(co_await Hear(answer));
+    } catch (const std::exception& error) {
+        lines.push_back(error.what());
+    }
+}
+
+TEST_F(TaskTest, WaitsForACallbackButNotForEver) {
+    const Answer<int, std::string> never, soon;
+    const std::function<void(int, std::string)> asFunction = soon;
+    const Delegate<void(int, std::string)> asDelegate = never;
+    host->StartTask(Note(steps, never));
+    host->StartTask(Note(steps, soon));
     app.Step(0.5);
     EXPECT_THAT(steps, ElementsAre());
-    *soon = true;
+    asFunction(7, "cups");
+    asFunction(8, "a second call doesn't count");
     app.Step(0.25);
-    EXPECT_THAT(steps, ElementsAre("ready"));
+    EXPECT_THAT(steps, ElementsAre("7 cups"));
     app.Step(0.25);
-    EXPECT_THAT(steps, ElementsAre("ready", "too late"));
+    asDelegate(1, "after the limit");
+    app.Step();
+    EXPECT_THAT(steps, ElementsAre("7 cups", "too late"));
+}
+
+Task<> Count(Lines& lines, std::shared_ptr<int> cups) {
+    const auto main = std::this_thread::get_id();
+    const auto counting = Background([cups, main] {
+        if (std::this_thread::get_id() == main) throw std::runtime_error("not beside the main thread");
+        return ++*cups;
+    });
+    lines.push_back(Format("{0} cups", co_await counting));
+    const auto breaking = Background([]() -> void { throw std::runtime_error("broken"); });
+    co_await breaking;
+}
+
+TEST_F(TaskTest, WorksBesideTheMainThread) {
+    const auto cups = std::make_shared<int>(2);
+    const TaskHandle counting = host->StartTask(Count(steps, cups));
+    EXPECT_THAT(steps, ElementsAre());
+    while (counting.Running()) app.Step();
+    EXPECT_THAT(steps, ElementsAre("3 cups"));
+    while (cups.use_count() > 1) std::this_thread::yield();
 }
 
 struct Gate : WaitStep {
@@ -89,16 +127,16 @@ struct Gate : WaitStep {
     bool KeepWaiting() override { return !open; }
 };
 
-Task Fail() {
+Task<> Fail() {
     co_await NextFrame();
     throw std::runtime_error("no tea");
 }
-Task Pass(Lines& lines, std::shared_ptr<Gate> gate) {
+Task<> Pass(Lines& lines, std::shared_ptr<Gate> gate) {
     co_await gate;
     lines.push_back("through");
     co_await Fail();
 }
-Task Catch(Lines& lines, std::shared_ptr<Gate> gate) {
+Task<> Catch(Lines& lines, std::shared_ptr<Gate> gate) {
     try {
         co_await Pass(lines, gate);
     } catch (const std::exception& error) {
@@ -121,7 +159,7 @@ TEST_F(TaskTest, ErrorsReachTheWaitingTaskAndThenTheLog) {
     EXPECT_THAT(log[0], HasSubstr("for the log"));
 }
 
-Task StopItself(Lines& lines, TaskHandle& own, Component& host) {
+Task<> StopItself(Lines& lines, TaskHandle& own, Component& host) {
     const Held held{lines};
     co_await NextFrame();
     own.Stop();
@@ -140,7 +178,7 @@ TEST_F(TaskTest, StoppedInItsOwnStepItRunsOnToItsNextWait) {
     EXPECT_EQ(steps.size(), 2u);
 }
 
-Task KeepOwnHandle(std::shared_ptr<TaskHandle>) { co_await NextFrame(); }
+Task<> KeepOwnHandle(std::shared_ptr<TaskHandle>) { co_await NextFrame(); }
 
 TEST_F(TaskTest, MayHoldTheLastHandleOfItself) {
     auto own = std::make_shared<TaskHandle>();
@@ -152,7 +190,7 @@ TEST_F(TaskTest, MayHoldTheLastHandleOfItself) {
     EXPECT_TRUE(held.expired());
 }
 
-Task Hold(Lines& lines, Task inner) {
+Task<> Hold(Lines& lines, Task<> inner) {
     const Held held{lines};
     co_await std::move(inner);
 }

@@ -1,3 +1,5 @@
+#include <random>
+
 #include "tests/engine/scene/Recorder.h"
 
 namespace engine::test {
@@ -67,6 +69,49 @@ TEST_F(TransformTest, SiblingsStayInOrderWhateverIsTakenOut) {
     SceneObject::Create("8", parent);
     EXPECT_EQ(names(), "54618");
     EXPECT_EQ(children[1]->SiblingIndex(), 3u);
+}
+
+/// The plain search that the table of names has to agree with.
+SceneObject* SearchAll(const SceneObject& parent, const std::string& name) {
+    for (size_t i = 0; i < parent.ChildCount(); ++i) {
+        if (parent.Child(i).Name() == name) return &parent.Child(i);
+    }
+    return nullptr;
+}
+
+TEST_F(TransformTest, FindsTheFirstChildOfANameAmongMany) {
+    SceneObject* parent = SceneObject::Create("parent");
+    std::mt19937 random(7);
+    const auto anyName = [&] { return "n" + std::to_string(random() % 40); };
+    for (int i = 0; i < 60; ++i) SceneObject::Create(anyName(), parent);
+    for (int i = 0; i < 4000; ++i) {
+        SceneObject& child = parent->Child(random() % parent->ChildCount());
+        switch (random() % 5) {
+            case 0:
+                child.SetName(anyName());
+                break;
+            case 1:
+                child.SetSiblingIndex(random() % parent->ChildCount());
+                break;
+            case 2:
+                child.Destroy();
+                break;
+            case 3:
+                SceneObject::Create(anyName(), parent);
+                break;
+            default:
+                child.SetParent(nullptr);
+                child.SetParent(parent);
+                break;
+        }
+        if (parent->ChildCount() < 50) SceneObject::Create(anyName(), parent);
+        const std::string name = anyName();
+        ASSERT_EQ(parent->Find(name), SearchAll(*parent, name)) << "after change " << i;
+    }
+    // A path looks below every child of its first name.
+    SceneObject* last = SceneObject::Create("n1", parent);
+    SceneObject::Create("inner", last);
+    EXPECT_EQ(parent->Find("n1/inner"), &last->Child(0));
 }
 
 }  // namespace engine::test

@@ -1,0 +1,45 @@
+#include "engine/base/WorkPool.h"
+
+#include "engine/base/Log.h"
+
+namespace engine {
+
+WorkPool& WorkPool::Shared() {
+    static WorkPool pool;
+    return pool;
+}
+
+WorkPool::~WorkPool() {
+    {
+        std::lock_guard lock(m_mutex);
+        m_ending = true;
+        m_changed.notify_all();
+    }
+    for (std::thread& thread : m_threads) thread.join();
+}
+
+void WorkPool::Run(std::function<void()> work) {
+    std::lock_guard lock(m_mutex);
+    m_queue.push_back(std::move(work));
+    if (m_idle < m_queue.size() && m_threads.size() < Threads) m_threads.emplace_back([this] { Work(); });
+    m_changed.notify_one();
+}
+
+void WorkPool::Work() {
+    std::unique_lock lock(m_mutex);
+    for (;;) {
+        ++m_idle;
+        m_changed.wait(lock, [this] { return m_ending || !m_queue.empty(); });
+        --m_idle;
+        if (m_ending) return;
+        {
+            const std::function<void()> work = std::move(m_queue.front());
+            m_queue.pop_front();
+            lock.unlock();
+            Guarded("Background work", work);
+        }
+        lock.lock();
+    }
+}
+
+}  // namespace engine
