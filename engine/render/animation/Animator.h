@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "engine/base/Asset.h"
-#include "engine/render/animation/AnimationClip.h"
+#include "engine/render/animation/AnimationPose.h"
 #include "engine/scene/SceneObject.h"
 
 namespace engine {
@@ -23,7 +23,7 @@ struct AnimatorState {
 };
 BOOST_DESCRIBE_STRUCT(AnimatorState, (), (name, clip, speed, next))
 
-/// Plays the states of a figure on the objects below its own.
+/// Plays the states of a figure or a panel on its own object and those below it.
 ///
 /// The new state counts as current at once, while the poses still blend. Poses are set after the tasks and
 /// tweens of a frame, and the clips' calls come right before.
@@ -52,7 +52,7 @@ public:
 
     /// From `progress` of its length. An unknown state is logged and changes nothing.
     void Play(std::string_view state, float progress = 0) { Enter(state, 0, progress); }
-    /// Blends from the present pose within so many seconds.
+    /// Blends from what is shown within so many seconds.
     void CrossFade(std::string_view state, float seconds) { Enter(state, seconds, 0); }
 
     /// Empty without states.
@@ -64,35 +64,34 @@ public:
     /// 0 when it was never set.
     float Parameter(const std::string& name) const;
 
-    void OnEnabled() override;
-    void OnDisabled() override;
-
     BOOST_DESCRIBE_CLASS(Animator, (Component), (states, speed, PlayState), (), ())
 
     /// Play, for calls from scene data.
     void PlayState(const std::string& state) { Play(state); }
+
+protected:
+    void OnJoin() override;
+    void OnLeave() override;
 
 private:
     friend struct Animations;
 
     struct Playing {
         int state = -1;
-        float time = 0;
-        std::vector<AnimationClip::Key> keys;
+        double time = 0;
     };
-    /// The objects that a state's tracks move, found when it's first played.
-    using Targets = std::vector<Ref<engine::Transform>>;
 
     void Enter(std::string_view state, float seconds, float progress);
+    const AnimatorState* StateOf(const Playing& playing) const;
     void Advance(float seconds);
-    void AdvanceState(Playing& playing, float seconds, bool current);
-    void CallBeside(const AnimationClip::Call& call);
-    void Pose();
-    const Targets& TargetsOf(int state);
+    /// False when something else plays by now.
+    bool MakeCalls(Asset<AnimationClip> clip, double before);
+    void CallBeside(const ClipData::Call& call);
 
     Playing m_current, m_former;
-    float m_blend = 0, m_blendSeconds = 0;
-    std::vector<Targets> m_targets;
+    /// The share of the current one, and how long it takes to get there.
+    float m_blend = 1, m_blendSeconds = 0;
+    AnimationPose m_pose;
     std::unordered_map<std::string, float> m_parameters;
 };
 

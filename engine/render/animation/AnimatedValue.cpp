@@ -1,0 +1,29 @@
+#include "engine/render/animation/AnimatedValue.h"
+
+namespace engine {
+
+std::deque<AnimatedValue>& AnimatedValue::All() {
+    static auto& all = *new std::deque<AnimatedValue>{
+        Make<&Transform::LocalPosition, &Transform::SetLocalPosition>("position"),
+        Make<&Transform::LocalRotation, &Transform::SetLocalRotation>("rotation"),
+        Make<&Transform::LocalScale, &Transform::SetLocalScale>("scale")};
+    return all;
+}
+
+void AnimatedValue::Add(AnimatedValue value) {
+    for (const AnimatedValue& known : All()) {
+        if (known.m_name == value.m_name && known.m_find == value.m_find) return;
+    }
+    All().push_front(std::move(value));
+}
+
+const AnimatedValue* AnimatedValue::Of(SceneObject& object, std::string_view name, Component*& holder) {
+    for (const AnimatedValue& value : All()) {
+        if (value.m_name != name) continue;
+        holder = value.m_find(object);
+        if (holder) return &value;
+    }
+    return nullptr;
+}
+
+}  // namespace engine

@@ -1,0 +1,98 @@
+#include "engine/render/animation/AnimationPose.h"
+
+#include <unordered_map>
+
+#include "engine/base/Log.h"
+
+namespace engine {
+
+void AnimationPose::Begin(Asset<AnimationClip> clip) {
+    for (Channel& channel : m_channels) {
+        const Component* holder = channel.holder.Get();
+        if (!holder) continue;
+        channel.from = channel.value->read(*holder);
+        if (!channel.held) channel.rest = channel.from;
+    }
+    // A blend that another one interrupts has no clip of its own.
+    const bool goesOn = m_shown == Shown::Clip && m_present.clip;
+    if (goesOn) std::swap(m_former, m_present);
+    if (!goesOn) m_former.clip = nullptr;
+    if (m_shown == Shown::Clip) m_shown = Shown::Blend;
+    m_present.clip = std::move(clip);
+    m_present.channels.clear();
+    if (!m_present.clip) return;
+    for (const AnimationClip::Target& target : m_present.clip->Targets())
+        m_present.channels.push_back(ChannelOf(target, m_present.channels.size()));
+}
+
+uint32_t AnimationPose::ChannelOf(const AnimationClip::Target& name, size_t guess) {
+    // Clips of one figure mostly move the same things in the same order.
+    size_t found = guess;
+    const auto is = [&](size_t i) { return m_channels[i].name == name; };
+    if (guess >= m_channels.size() || !is(guess)) {
+        for (found = 0; found < m_channels.size() && !is(found);) ++found;
+    }
+    if (found == m_channels.size()) {
+        m_channels.emplace_back().name = name;
+        m_branch.reset();
+    }
+    m_channels[found].held = true;
+    return static_cast<uint32_t>(found);
+}
+
+void AnimationPose::FindHolders(SceneObject& root) {
+    std::unordered_map<std::string_view, SceneObject*> byName{{"", &root}};
+    root.Walk(true, [&](SceneObject& object) { byName.emplace(object.Name(), &object); });
+    for (Channel& channel : m_channels) {
+        const auto found = byName.find(channel.name.node);
+        Hold(channel, found == byName.end() ? nullptr : found->second);
+    }
+    m_branch = root.Transform().BranchVersion();
+}
+
+void AnimationPose::Hold(Channel& channel, SceneObject* object) {
+    Component* holder = nullptr;
+    const AnimatedValue* value = object ? AnimatedValue::Of(*object, channel.name.value, holder) : nullptr;
+    if (object && !value && !std::exchange(channel.missed, true))
+        LogWarning("\"{0}\" has no {1} that a clip could move", object->Name(), channel.name.value);
+    if (holder && channel.holder == holder) return;
+    channel.holder = holder;
+    channel.value = value;
+    if (value) channel.rest = channel.from = value->read(*holder);
+}
+
+void AnimationPose::Show(SceneObject& root, double time, double formerTime, float part) {
+    if (!m_present.clip) return;
+    if (m_branch != root.Transform().BranchVersion()) FindHolders(root);
+    if (m_shown == Shown::Clip) {
+        Sample(m_present, time, &Channel::to);
+        for (const uint32_t channel : m_present.channels) m_channels[channel].Show(m_channels[channel].to);
+    } else {
+        Blend(time, formerTime, m_shown == Shown::Nothing ? 1 : part);
+    }
+}
+
+void AnimationPose::Sample(const Source& source, double time, Vector4 Channel::*end) {
+    static std::vector<Vector4>& values = *new std::vector<Vector4>;
+    source.clip->Sample(source.clip->MomentAfter(time), values);
+    for (size_t i = 0; i < values.size(); ++i) m_channels[source.channels[i]].*end = values[i];
+}
+
+void AnimationPose::Blend(double time, double formerTime, float part) {
+    for (Channel& channel : m_channels) channel.to = channel.rest;
+    Sample(m_present, time, &Channel::to);
+    if (m_former.clip && part < 1) Sample(m_former, formerTime, &Channel::from);
+    const float smooth = part * part * (3 - 2 * part);
+    for (const Channel& channel : m_channels) {
+        if (!channel.held || !channel.value) continue;
+        const bool opposite = channel.value->turns && Dot(channel.from, channel.to) < 0;
+        channel.Show(channel.from * ((1 - smooth) * (opposite ? -1 : 1)) + channel.to * smooth);
+    }
+    if (part < 1) return;
+    m_shown = Shown::Clip;
+    m_former.clip = nullptr;
+    for (Channel& channel : m_channels) channel.held = false;
+    for (const uint32_t channel : m_present.channels) m_channels[channel].held = true;
+}
+
+}  // namespace engine
