@@ -2,10 +2,12 @@
 
 #include "bench/Ratio.h"
 #include "engine/base/Settings.h"
+#include "engine/render/Camera.h"
 #include "engine/scene/Application.h"
 #include "engine/ui/Canvas.h"
 #include "engine/ui/CanvasDrawing.h"
 #include "engine/ui/layout/Groups.h"
+#include "engine/ui/widgets/Image.h"
 #include "engine/ui/widgets/Label.h"
 #include "engine/ui/widgets/ScrollView.h"
 
@@ -16,12 +18,18 @@ using namespace engine::ui;
 
 constexpr float LineHeight = 50;
 
-/// An application with a list of `count` rows with a label each, and a viewport that shows a part of it.
-struct List {
-    explicit List(int count) {
+struct Interface {
+    Interface() {
         Settings::Get().headless = true;
         app.clock.SetManual();
         ui::Start(app);
+    }
+    Application app;
+};
+
+/// A canvas with `count` rows with a label each, and a viewport that shows a part of them.
+struct List {
+    explicit List(int count) {
         SceneObject* canvas = SceneObject::Create("Canvas", nullptr, true);
         canvas->AddComponent<Canvas>();
         SceneObject* view = SceneObject::Create("View", canvas, true);
@@ -39,32 +47,104 @@ struct List {
             labels.push_back(line->AddComponent<Label>());
             labels.back()->SetText("第 " + std::to_string(i) + " 位朋友 waits at the lake");
         }
-        for (int i = 0; i < 3; ++i) app.Step();
+        for (int i = 0; i < 3; ++i) Application::Get().Step();
     }
 
-    Application app;
     RectangleTransform* content;
     std::vector<Label*> labels;
 };
 
 const bench::Benchmark scrolling("ui-scroll", [] {
+    Interface ui;
     List list(1000);
     const uint64_t shaped = TextLayout::ShapeCount(), laidOut = Layout::RunCount();
     for (int i = 0; i < 200; ++i) {
         list.content->SetAnchoredPosition({0, static_cast<float>(i) * 40});
-        list.app.Step();
+        ui.app.Step();
     }
     bench::Report("ui-scroll-texts-shaped", static_cast<double>(TextLayout::ShapeCount() - shaped), 0);
     bench::Report("ui-scroll-layouts", static_cast<double>(Layout::RunCount() - laidOut), 0);
     const uint64_t built = CanvasDrawing::BuildCount();
-    for (int i = 0; i < 200; ++i) list.app.Step();
+    for (int i = 0; i < 200; ++i) ui.app.Step();
     bench::Report("ui-idle-canvas-rebuilds", static_cast<double>(CanvasDrawing::BuildCount() - built), 0);
+});
+
+/// 200 names above people who walk, each on a canvas of its own, beside as many objects without one.
+const bench::Benchmark names("ui-walking-names", [] {
+    Interface ui;
+    const auto camera = SceneObject::Create("Camera")->AddComponent<Camera>();
+    camera->Owner().SetTag("MainCamera");
+    std::vector<SceneObject*> people, others;
+    for (int i = 0; i < 200; ++i) {
+        SceneObject* name = SceneObject::Create("Name", nullptr, true);
+        name->AddComponent<Canvas>()->SetMode(CanvasMode::World);
+        name->Transform().SetLocalScale(Vector3::One() * 0.01f);
+        SceneObject::Create("Plate", name, true)->AddComponent<Image>();
+        SceneObject::Create("Text", name, true)->AddComponent<Label>()->SetText("朋友 " + std::to_string(i));
+        people.push_back(name);
+        others.push_back(SceneObject::Create("Other"));
+    }
+    const auto walk = [&](const std::vector<SceneObject*>& walkers) {
+        for (int frame = 0; frame < 100; ++frame) {
+            for (size_t i = 0; i < walkers.size(); ++i) {
+                const float way = static_cast<float>(i % 20) - 10 + static_cast<float>(frame) * 0.01f;
+                walkers[i]->Transform().SetPosition({way, 2, 8 + static_cast<float>(i) * 0.1f});
+            }
+            ui.app.Step();
+        }
+    };
+    walk(people);
+    const uint64_t built = CanvasDrawing::BuildCount();
+    walk(people);
+    bench::Report("ui-walking-names-built", static_cast<double>(CanvasDrawing::BuildCount() - built), 0);
+    bench::Compare(
+        "ui-walking-names", 12, [&] { walk(people); }, [&] { walk(others); });
+});
+
+/// A dot that comes and goes over a list, and in one of its rows: beside 3,000 labels as beside 30.
+const bench::Benchmark dots("ui-red-dot", [] {
+    Interface ui;
+    List many(3000), few(30);
+    const auto blink = [&](SceneObject* parent) {
+        SceneObject* dot = SceneObject::Create("Dot", parent, true);
+        dot->AddComponent<Image>();
+        return [&ui, dot] {
+            for (int i = 0; i < 400; ++i) {
+                dot->SetActive(i % 2);
+                ui.app.Step();
+            }
+        };
+    };
+    const auto over = [&](const List& list) { return blink(list.content->Owner().Parent()); };
+    bench::Compare("ui-red-dot-over-3000", 1.5, over(many), over(few));
+    const auto within = [&](const List& list) {
+        SceneObject* row = list.labels[list.labels.size() / 2]->Owner().Parent();
+        row->AddComponent<HorizontalLayout>();
+        return blink(row);
+    };
+    bench::Compare("ui-red-dot-in-a-row-of-3000", 3, within(many), within(few));
+});
+
+/// 40 KB of combining marks, which a user may have for a name, beside as many letters.
+const bench::Benchmark marks("ui-pile-of-marks", [] {
+    std::string pile, plain;
+    for (int i = 0; i < 20'000; ++i) pile += "\u0301";
+    for (int i = 0; i < 20'000; ++i) plain += "a ";
+    TextLayout layout;
+    const auto fill = [&](const std::string& text) {
+        layout.Populate("", {});
+        layout.Populate(text, {});
+        bench::Keep(layout.Size());
+    };
+    bench::Compare(
+        "ui-pile-of-marks", 2, [&] { fill(pile); }, [&] { fill(plain); });
 });
 
 /// A whole frame in which one label of many changes, beside laying out its text alone.
 const bench::Benchmark changing("ui-one-label", [] {
     constexpr int Changes = 500;
     const auto text = [](int i) { return "还剩 " + std::to_string(i) + " 秒 left"; };
+    Interface ui;
     List list(10'000);
     TextLayout alone;
     const TextSettings settings = list.labels[5]->Settings({600, LineHeight});
@@ -73,7 +153,7 @@ const bench::Benchmark changing("ui-one-label", [] {
         [&] {
             for (int i = 0; i < Changes; ++i) {
                 list.labels[5]->SetText(text(i));
-                list.app.Step();
+                ui.app.Step();
             }
         },
         [&] {

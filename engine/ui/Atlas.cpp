@@ -1,6 +1,7 @@
 #include "engine/ui/Atlas.h"
 
 #include <cmath>
+#include <cstring>
 
 #include "engine/base/Log.h"
 #include "engine/render/Texture.h"
@@ -24,48 +25,39 @@ Atlas& Atlas::Shared() {
 Atlas::Atlas() { Clear(FirstSize); }
 
 void Atlas::Clear(int size) {
-    m_size = size;
-    m_texture = Asset<engine::Texture>::Make(size, size);
-    m_texture->name = "Canvas atlas";
-    m_texture->wrap = TextureWrap::Clamp;
-    // Clear white, not clear black: else shapes would get a dark rim where texels are mixed.
-    std::vector<uint32_t> pixels(static_cast<size_t>(size) * size, 0x00FFFFFF);
+    m_texture = nullptr;
+    SetSize(size);
     for (int y = 0; y < WhiteSide; ++y) {
-        for (int x = 0; x < WhiteSide; ++x) pixels[static_cast<size_t>(y) * size + x] = 0xFFFFFFFF;
+        for (int x = 0; x < WhiteSide; ++x) m_texture->SetPixel(x, y, Colour::White());
     }
-    m_texture->SetBytes(std::as_bytes(std::span(pixels)));
     m_shelves.clear();
     m_glyphs.clear();
     m_pictures.clear();
     m_top = WhiteSide + Gap;
 }
 
+void Atlas::SetSize(int size) {
+    // Clear white, not clear black: else shapes would get a dark rim where texels are mixed.
+    constexpr uint32_t Clear = 0x00FFFFFF;
+    const auto side = static_cast<size_t>(size), before = m_texture ? static_cast<size_t>(m_size) : 0;
+    std::vector<std::byte> bytes(side * side * sizeof Clear);
+    auto* pixels = reinterpret_cast<uint32_t*>(bytes.data());
+    std::fill_n(pixels, side * side, Clear);
+    for (size_t y = 0; y < before; ++y) {
+        const size_t length = before * sizeof Clear;
+        std::memcpy(pixels + y * side, m_texture->Bytes().data() + y * length, length);
+    }
+    m_texture = Asset<engine::Texture>::Make(size, size, std::move(bytes));
+    m_texture->name = "Canvas atlas";
+    m_texture->wrap = TextureWrap::Clamp;
+    m_size = size;
+}
+
 void Atlas::Grow() {
-    if (m_size == LargestSize) {
-        LogWarning("The canvas atlas is full and starts anew");
-        ++m_generation;
-        Clear(LargestSize);
-        return;
-    }
-    // What is there keeps its place, in texels.
-    const Asset<engine::Texture> old = m_texture;
-    const int side = m_size;
-    const auto shelves = m_shelves;
-    auto glyphs = std::move(m_glyphs);
-    auto pictures = std::move(m_pictures);
-    const int top = m_top;
-    Clear(side * 2);
-    std::vector<uint32_t> pixels(static_cast<size_t>(m_size) * m_size, 0x00FFFFFF);
-    const auto* from = reinterpret_cast<const uint32_t*>(old->Bytes().data());
-    for (int y = 0; y < side; ++y) {
-        std::copy_n(from + static_cast<ptrdiff_t>(y) * side, side,
-                    pixels.begin() + static_cast<ptrdiff_t>(y) * m_size);
-    }
-    m_texture->SetBytes(std::as_bytes(std::span(pixels)));
-    m_shelves = shelves;
-    m_glyphs = std::move(glyphs);
-    m_pictures = std::move(pictures);
-    m_top = top;
+    if (m_size < LargestSize) return SetSize(m_size * 2);
+    LogWarning("The canvas atlas is full and starts anew");
+    ++m_generation;
+    Clear(LargestSize);
 }
 
 bool Atlas::FindRoom(int width, int height, AtlasCell& cell) {

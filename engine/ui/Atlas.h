@@ -71,6 +71,8 @@ private:
 
     Atlas();
     void Clear(int size);
+    /// What is there keeps its place, in texels.
+    void SetSize(int size);
     AtlasCell Place(int width, int height);
     bool FindRoom(int width, int height, AtlasCell& cell);
     void Write(const AtlasCell& cell, std::span<const uint8_t> coverage);

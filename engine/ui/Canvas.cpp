@@ -4,7 +4,8 @@
 #include <cmath>
 
 #include "engine/render/Camera.h"
-#include "engine/ui/CanvasDisplay.h"
+#include "engine/render/SheetStack.h"
+#include "engine/ui/CanvasDrawing.h"
 #include "engine/ui/ScreenSpace.h"
 
 namespace engine::ui {
@@ -16,44 +17,94 @@ std::vector<Canvas*>& EnabledOnes() {
     return canvases;
 }
 
+bool g_orderKnown = false;
+
 }  // namespace
 
-Canvas::Canvas() : CanvasPart(Role::Canvas), m_drawing(std::make_unique<CanvasDrawing>(*this)) {}
+Canvas::Canvas()
+    : CanvasPart(Role::Canvas),
+      m_drawing(std::make_unique<CanvasDrawing>(*this)),
+      m_sheets(std::make_unique<SheetStack>()) {}
 
 Canvas::~Canvas() = default;
 
-void Canvas::OnEnabled() {
+void Canvas::OnPrepare() {
+    // What is above may not be enabled yet.
+    const SceneObject* parent = Owner().Parent();
+    if (!parent || !parent->GetComponentAbove<Canvas>()) FitScreen();
+}
+
+void Canvas::OnJoin() {
     EnabledOnes().push_back(this);
-    CanvasPart::OnEnabled();
+    CanvasPart::OnJoin();
     FitScreen();
 }
 
-void Canvas::OnDisabled() {
+void Canvas::OnLeave() {
     std::erase(EnabledOnes(), this);
-    m_drawing->Release();
-    CanvasDisplay::HideInWorld(*this);
-    CanvasPart::OnDisabled();
+    m_sheets->Hide();
+    CanvasPart::OnLeave();
+    NoteOrder();
 }
+
+// --- Canvases and their parts
+
+Canvas* Canvas::On(const SceneObject& object) {
+    const RectangleTransform* rectangle = RectangleTransform::Of(object);
+    if (!rectangle) return nullptr;
+    for (CanvasPart* part : rectangle->Parts()) {
+        if (part->GetRole() == Role::Canvas) return static_cast<Canvas*>(part);
+    }
+    return nullptr;
+}
+
+Canvas* Canvas::Above(const SceneObject* object) {
+    for (; object; object = object->Parent()) {
+        if (Canvas* canvas = On(*object)) return canvas;
+    }
+    return nullptr;
+}
+
+Canvas* Canvas::FindOuter() const { return mode == CanvasMode::World ? nullptr : Above(Owner().Parent()); }
+
+Canvas& Canvas::Surface() const {
+    const Canvas* canvas = this;
+    while (canvas->DrawnBy()) canvas = canvas->DrawnBy();
+    return const_cast<Canvas&>(*canvas);
+}
+
+const std::vector<Canvas*>& Canvas::Enabled() { return EnabledOnes(); }
+
+void Canvas::NoteOrder() { g_orderKnown = false; }
 
 const std::vector<Canvas*>& Canvas::All() {
     static std::vector<Canvas*> canvases;
+    if (g_orderKnown) return canvases;
+    g_orderKnown = true;
     canvases.clear();
     for (Canvas* canvas : EnabledOnes()) {
-        if (canvas->GetCanvas() != canvas) continue;
-        const auto place = std::upper_bound(
-            canvases.begin(), canvases.end(), canvas,
-            [](const Canvas* a, const Canvas* b) { return a->sortingOrder < b->sortingOrder; });
-        canvases.insert(place, canvas);
+        if (!canvas->DrawnBy()) canvases.push_back(canvas);
     }
+    std::stable_sort(canvases.begin(), canvases.end(),
+                     [](const Canvas* a, const Canvas* b) { return a->sortingOrder < b->sortingOrder; });
     return canvases;
 }
+
+// --- Settings
 
 void Canvas::SetMode(CanvasMode value) {
     if (mode == value) return;
     mode = value;
-    if (mode == CanvasMode::ScreenOverlay) CanvasDisplay::HideInWorld(*this);
+    m_sheets->Hide();
+    if (!ActiveAndEnabled()) return;
+    CanvasDrawing::Settle(*this);
     m_drawing->MarkAll();
     FitScreen();
+}
+
+void Canvas::SetSortingOrder(int order) {
+    sortingOrder = order;
+    NoteOrder();
 }
 
 void Canvas::SetScaleFactor(float factor) {
@@ -62,19 +113,19 @@ void Canvas::SetScaleFactor(float factor) {
 }
 
 Camera* Canvas::EventCamera() const {
-    if (mode == CanvasMode::ScreenOverlay) return nullptr;
-    return camera ? camera.Get() : Camera::Main();
+    const Canvas& surface = Surface();
+    if (surface.mode == CanvasMode::ScreenOverlay) return nullptr;
+    return surface.camera ? surface.camera.Get() : Camera::Main().Get();
 }
 
 void Canvas::FitScreen() {
-    const bool inner = Owner().Parent() && Owner().Parent()->GetComponentAbove<Canvas>();
-    if (mode == CanvasMode::World || inner) return;
+    if (mode == CanvasMode::World || DrawnBy()) return;
     Camera* eye = EventCamera();
     const Vector2 screen =
         eye ? Vector2{static_cast<float>(eye->PixelWidth()), static_cast<float>(eye->PixelHeight())}
             : ScreenSize();
     if (screen.x <= 0 || screen.y <= 0) return;
-    if (const auto* scaler = Owner().GetComponent<CanvasScaler>()) {
+    if (const auto scaler = Owner().GetComponent<CanvasScaler>()) {
         if (scaler->Enabled()) scaleFactor = scaler->FactorFor(screen);
     }
     float scale = scaleFactor;

@@ -4,7 +4,7 @@
 
 #include "engine/render/CommandBuffer.h"
 #include "engine/render/Mesh.h"
-#include "engine/render/Renderer.h"
+#include "engine/render/SheetStack.h"
 #include "engine/ui/Atlas.h"
 #include "engine/ui/Canvas.h"
 #include "engine/ui/ScreenSpace.h"
@@ -17,13 +17,15 @@ const Asset<Texture>& TextureOf(const CanvasChunk& chunk) {
     return chunk.texture ? chunk.texture : Atlas::Shared().Texture();
 }
 
-Asset<Material> MaterialFor(const CanvasChunk& chunk, Asset<Material>& own, bool overlay) {
-    if (!chunk.material && !own) {
-        own = Asset<Material>::Make(Shader::Find("Canvas"), "Canvas");
-        if (overlay) own->EnableKeyword("_OVERLAY");
-        if (overlay) own->SetInteger("_ZTest", 8);
+const Asset<Material>& MaterialFor(CanvasChunk& chunk, bool overlay) {
+    // What the atlas holds looks alike on all canvases.
+    static Asset<Material>* const plain = new Asset<Material>[2];
+    Asset<Material>& material = chunk.material ? chunk.material : chunk.texture ? chunk.look : plain[overlay];
+    if (!material) {
+        material = Asset<Material>::Make(Shader::Find("Canvas"), "Canvas");
+        if (overlay) material->EnableKeyword("_OVERLAY");
+        if (overlay) material->SetInteger("_ZTest", 8);
     }
-    const Asset<Material>& material = chunk.material ? chunk.material : own;
     if (!(material->MainTexture() == TextureOf(chunk))) material->SetMainTexture(TextureOf(chunk));
     return material;
 }
@@ -43,38 +45,29 @@ void SetVertices(Mesh& mesh, const std::vector<CanvasVertex>& vertices) {
     mesh.SetStream(0, std::as_bytes(std::span(padded)));
 }
 
-}  // namespace
-
-void CanvasDisplay::ShowInWorld(Canvas& canvas) {
-    auto* renderer = canvas.Owner().GetOrAddComponent<MeshRenderer>();
-    renderer->SetCastsShadows(false);
-    renderer->SetReceivesShadows(false);
-    if (!renderer->Mesh()) renderer->SetMesh(Asset<Mesh>::Make("Canvas"));
-    Mesh& mesh = *renderer->Mesh();
-    // One after the other in one mesh: its parts keep their order where distances are equal.
-    CanvasMesh whole;
-    const auto& chunks = canvas.Drawing().Chunks();
-    std::vector<uint32_t> starts;
-    for (const CanvasChunk& chunk : chunks) {
-        starts.push_back(static_cast<uint32_t>(whole.vertices.size()));
-        whole.vertices.insert(whole.vertices.end(), chunk.mesh.vertices.begin(), chunk.mesh.vertices.end());
+void AddSheets(const Canvas& canvas, bool overlay, std::vector<SheetStack::Sheet>& sheets) {
+    for (const std::unique_ptr<CanvasChunk>& chunk : canvas.Drawing().Chunks()) {
+        if (chunk->inner) AddSheets(*chunk->inner, overlay, sheets);
+        if (chunk->inner || chunk->mesh.Empty()) continue;
+        if (!chunk->shown) chunk->shown = Asset<Mesh>::Make("Canvas");
+        if (chunk->shownVersion != chunk->version) {
+            SetVertices(*chunk->shown, chunk->mesh.vertices);
+            chunk->shown->SetTriangles(chunk->mesh.indices);
+            chunk->shownVersion = chunk->version;
+        }
+        sheets.push_back({chunk->shown, MaterialFor(*chunk, overlay), &canvas.Rectangle()});
     }
-    SetVertices(mesh, whole.vertices);
-    mesh.SetSubMeshCount(chunks.size());
-    std::vector<Asset<Material>> materials = renderer->SharedMaterials();
-    materials.resize(chunks.size());
-    for (size_t i = 0; i < chunks.size(); ++i) {
-        whole.indices.assign(chunks[i].mesh.indices.begin(), chunks[i].mesh.indices.end());
-        for (uint32_t& index : whole.indices) index += starts[i];
-        mesh.SetTriangles(whole.indices, i);
-        if (chunks[i].material) materials[i] = nullptr;
-        materials[i] = MaterialFor(chunks[i], materials[i], false);
-    }
-    renderer->SetSharedMaterials(std::move(materials));
 }
 
-void CanvasDisplay::HideInWorld(Canvas& canvas) {
-    if (auto* renderer = canvas.GetComponent<MeshRenderer>()) renderer->SetMesh(nullptr);
+}  // namespace
+
+void CanvasDisplay::Refresh(Canvas& canvas) {
+    if (!canvas.Drawing().TakeChange()) return;
+    const bool overlay = canvas.Mode() == CanvasMode::ScreenOverlay;
+    SheetStack& stack = canvas.Sheets();
+    stack.sheets.clear();
+    AddSheets(canvas, overlay, stack.sheets);
+    if (!overlay) stack.Show(canvas.Rectangle());
 }
 
 void CanvasDisplay::DrawOverlays() {
@@ -85,16 +78,9 @@ void CanvasDisplay::DrawOverlays() {
     commands.SetGlobalVector("_PixelsToClip", {2 / screen.x, 2 / screen.y, 0, 0});
     for (Canvas* canvas : Canvas::All()) {
         if (canvas->Mode() != CanvasMode::ScreenOverlay) continue;
-        const Matrix& place = canvas->Rectangle().WorldMatrix();
-        for (CanvasChunk& chunk : canvas->Drawing().Chunks()) {
-            if (chunk.mesh.Empty()) continue;
-            if (!chunk.shown) chunk.shown = Asset<Mesh>::Make("Canvas");
-            if (chunk.shownVersion != chunk.version) {
-                SetVertices(*chunk.shown, chunk.mesh.vertices);
-                chunk.shown->SetTriangles(chunk.mesh.indices);
-                chunk.shownVersion = chunk.version;
-            }
-            commands.DrawMesh(chunk.shown, place, MaterialFor(chunk, chunk.look, true));
+        Refresh(*canvas);
+        for (const SheetStack::Sheet& sheet : canvas->Sheets().sheets) {
+            if (sheet.place) commands.DrawMesh(sheet.mesh, sheet.place->WorldMatrix(), sheet.material);
         }
     }
     commands.Execute();

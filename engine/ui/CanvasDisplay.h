@@ -8,10 +8,8 @@ namespace engine::ui {
 /// stand among the things that cameras see.
 class CanvasDisplay {
 public:
-    /// After the canvas's chunks changed, for one that cameras see.
-    static void ShowInWorld(Canvas& canvas);
-    /// A canvas that became an overlay or was disabled.
-    static void HideInWorld(Canvas& canvas);
+    /// Brings what is shown of a canvas that stands alone up to date.
+    static void Refresh(Canvas& canvas);
     /// All overlays, onto the screen.
     static void DrawOverlays();
 };

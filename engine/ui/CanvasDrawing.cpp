@@ -12,8 +12,6 @@ namespace engine::ui {
 
 namespace {
 
-/// Large enough that a window takes a few draws, small enough that a blinking caret costs next to nothing.
-constexpr size_t ChunkVertices = 2048;
 constexpr Rectangle Everything{-1e9f, -1e9f, 2e9f, 2e9f};
 
 uint64_t g_buildCount = 0;
@@ -24,6 +22,16 @@ Rectangle Intersection(const Rectangle& a, const Rectangle& b) {
             std::max(0.0f, std::min(a.Top(), b.Top()) - y)};
 }
 
+/// One without width holds nothing yet.
+void Extend(Rectangle& whole, const Rectangle& part) {
+    if (whole.width <= 0) {
+        whole = part;
+        return;
+    }
+    const float x = std::min(whole.x, part.x), y = std::min(whole.y, part.y);
+    whole = {x, y, std::max(whole.Right(), part.Right()) - x, std::max(whole.Top(), part.Top()) - y};
+}
+
 /// The upright rectangle around a moved one.
 Rectangle Around(const Rectangle& rect, const Matrix& place) {
     const Vector3 centre = place.Point({rect.x + rect.width / 2, rect.y + rect.height / 2, 0});
@@ -31,6 +39,14 @@ Rectangle Around(const Rectangle& rect, const Matrix& place) {
     const float halfHeight = (std::abs(place.m[1]) * rect.width + std::abs(place.m[5]) * rect.height) / 2;
     return {centre.x - halfWidth, centre.y - halfHeight, 2 * halfWidth, 2 * halfHeight};
 }
+
+VertexBuilder& Scratch() {
+    static VertexBuilder& builder = *new VertexBuilder;
+    return builder;
+}
+
+/// How long a unit along x becomes.
+float Stretch(const Matrix& place) { return Vector3{place.m[0], place.m[1], place.m[2]}.Length(); }
 
 uint32_t Multiply(uint32_t colour, Colour tint) {
     const Colour c = UnpackColour(colour);
@@ -41,169 +57,76 @@ uint32_t Multiply(uint32_t colour, Colour tint) {
 
 uint64_t CanvasDrawing::BuildCount() { return g_buildCount; }
 
-// --- Changes
-
-void CanvasDrawing::MarkChunk(uint32_t chunk) {
-    m_anyStale = true;
-    if (chunk < m_chunks.size()) m_chunks[chunk].stale = true;
-}
-
 void CanvasDrawing::MarkAll() {
-    m_anyStale = true;
-    for (CanvasChunk& chunk : m_chunks) chunk.stale = true;
+    m_stale = true;
+    for (const std::unique_ptr<CanvasChunk>& chunk : m_chunks) chunk->stale = true;
 }
 
-void CanvasDrawing::Forget(uint32_t entry) {
-    m_entries[entry].renderer = nullptr;
-    m_orderStale = true;
-}
-
-void CanvasDrawing::Release() {
-    for (const Entry& entry : m_entries) {
-        if (entry.renderer) entry.renderer->m_canvas = nullptr;
+void CanvasDrawing::Refill() {
+    for (const std::unique_ptr<CanvasChunk>& chunk : m_chunks) {
+        for (CanvasRenderer* renderer : chunk->renderers) renderer->Refill();
     }
-    m_entries.clear();
-    m_chunks.clear();
-    m_orderStale = true;
-}
-
-// --- Order
-
-const std::vector<CanvasDrawing::Entry>& CanvasDrawing::Entries() {
-    if (m_orderStale) {
-        for (const Entry& entry : m_entries) {
-            if (entry.renderer) entry.renderer->m_canvas = nullptr;
-        }
-        m_entries.clear();
-        m_clips.clear();
-        m_groups.clear();
-        if (m_canvas.ActiveAndEnabled()) Gather(m_canvas.Owner(), -1, -1);
-        Deal();
-        m_orderStale = false;
-    }
-    LookAbove();
-    return m_entries;
-}
-
-/// Works out what clips and groups come to together with those above them.
-void CanvasDrawing::LookAbove() {
-    const RectangleTransform& root = m_canvas.Rectangle();
-    m_toCanvas = root.WorldMatrix().Inverse();
-    m_halfScreen = root.Size() * (m_canvas.ScaleFactor() / 2);
-    for (Above& clip : m_clips) {
-        const RectangleTransform& rectangle = clip.part->Rectangle();
-        Matrix place;
-        Combine(m_toCanvas, rectangle.WorldMatrix(), place);
-        clip.rect = Around(rectangle.Rect(), place);
-        if (clip.parent >= 0)
-            clip.rect = Intersection(clip.rect, m_clips[static_cast<size_t>(clip.parent)].rect);
-    }
-    for (Above& above : m_groups) {
-        const auto& group = *static_cast<const CanvasGroup*>(above.part);
-        above.alpha = group.Alpha();
-        above.blocks = group.blocksPointers;
-        if (above.parent < 0) continue;
-        const Above& outer = m_groups[static_cast<size_t>(above.parent)];
-        above.alpha *= outer.alpha;
-        above.blocks &= outer.blocks;
-    }
-}
-
-void CanvasDrawing::Gather(const SceneObject& object, int32_t clip, int32_t group) {
-    if (const RectangleTransform* rectangle = RectangleTransform::Of(object)) {
-        const int32_t clipAbove = clip;
-        for (CanvasPart* part : rectangle->Parts()) {
-            if (part->GetRole() == CanvasPart::Role::Group) {
-                m_groups.push_back({part, group});
-                group = static_cast<int32_t>(m_groups.size()) - 1;
-            } else if (part->GetRole() == CanvasPart::Role::Clip) {
-                m_clips.push_back({part, clip});
-                clip = static_cast<int32_t>(m_clips.size()) - 1;
-            }
-        }
-        for (CanvasPart* part : rectangle->Parts()) {
-            if (part->GetRole() != CanvasPart::Role::Renderer) continue;
-            auto* renderer = static_cast<CanvasRenderer*>(part);
-            if (renderer->m_canvas && renderer->m_canvas != &m_canvas) {
-                renderer->m_canvas->Drawing().Forget(renderer->m_entry);
-            }
-            renderer->m_canvas = &m_canvas;
-            renderer->m_entry = static_cast<uint32_t>(m_entries.size());
-            // A clip cuts what is below its object, not the object itself.
-            m_entries.push_back({renderer, clipAbove, group});
-        }
-    }
-    for (size_t i = 0; i < object.ChildCount(); ++i) {
-        if (object.Child(i).ActiveInHierarchy()) Gather(object.Child(i), clip, group);
-    }
-}
-
-/// Cuts the list into chunks of one texture and material each.
-void CanvasDrawing::Deal() {
-    size_t used = 0, vertices = 0;
-    for (uint32_t i = 0; i < m_entries.size(); ++i) {
-        CanvasRenderer& renderer = *m_entries[i].renderer;
-        const Asset<Texture> texture = renderer.m_atlas ? Asset<Texture>() : renderer.m_texture;
-        const bool fits = used > 0 && vertices < ChunkVertices && m_chunks[used - 1].texture == texture &&
-                          m_chunks[used - 1].material == renderer.m_material;
-        if (!fits) {
-            if (used == m_chunks.size()) m_chunks.emplace_back();
-            CanvasChunk& chunk = m_chunks[used++];
-            chunk.texture = texture;
-            chunk.material = renderer.m_material;
-            chunk.firstEntry = i;
-            chunk.entryCount = 0;
-            vertices = 0;
-        }
-        // An empty text is likely to be filled.
-        vertices += std::max<size_t>(renderer.m_mesh.vertices.size(), 16);
-        renderer.m_chunk = static_cast<uint32_t>(used - 1);
-        ++m_chunks[used - 1].entryCount;
-    }
-    m_chunks.resize(used);
-    MarkAll();
 }
 
 // --- Meshes
 
-bool CanvasDrawing::Update() {
-    Entries();
-    WatchScale();
-    if (!m_anyStale) return false;
-    m_anyStale = false;
-    for (CanvasChunk& chunk : m_chunks) {
-        if (chunk.stale) Build(chunk);
+void CanvasDrawing::Update() {
+    // Texture coordinates count in parts of the atlas, which may just have grown.
+    const float atlas = Atlas::Shared().Size();
+    if (m_atlasSize != atlas) MarkAll();
+    m_atlasSize = atlas;
+    if (!m_stale) return;
+    m_stale = false;
+    if (m_uneven) Deal();
+    for (const std::unique_ptr<CanvasChunk>& chunk : m_chunks) {
+        if (chunk->stale) Build(*chunk);
     }
-    return true;
+    m_canvas.Surface().Drawing().m_changed = true;
 }
 
 void CanvasDrawing::Build(CanvasChunk& chunk) {
+    chunk.stale = false;
+    if (chunk.inner) return;
     ++g_buildCount;
     ++chunk.version;
-    chunk.stale = false;
-    chunk.mesh.Clear();
-    for (uint32_t i = 0; i < chunk.entryCount; ++i) Append(chunk.mesh, m_entries[chunk.firstEntry + i]);
+    chunk.bounds = chunk.touched = {};
+    // Neighbours mostly lie in the same clip.
+    Clip* clip = nullptr;
+    Rectangle inside = Everything;
+    for (CanvasRenderer* renderer : chunk.renderers) {
+        if (Clip* above = ClipAbove(*renderer); above != clip) inside = Inside(clip = above);
+        Append(chunk, *renderer, inside);
+    }
+    // Put together where all chunks are, so that each takes just the memory that it needs.
+    m_uneven |= chunk.renderers.size() > 1 && Scratch().VertexCount() > 2 * MostVertices;
+    Scratch().FillMesh(chunk.mesh);
+    Scratch().Clear();
 }
 
-void CanvasDrawing::Append(CanvasMesh& mesh, const Entry& entry) {
-    CanvasRenderer& renderer = *entry.renderer;
-    // Reading the matrix also asks to be told of the next move.
+void CanvasDrawing::Append(CanvasChunk& chunk, CanvasRenderer& renderer, const Rectangle& clip) {
+    const RectangleTransform& rectangle = renderer.Rectangle();
     Matrix place;
-    Combine(m_toCanvas, renderer.Rectangle().WorldMatrix(), place);
+    Combine(ToCanvas(), rectangle.WorldMatrix(), place);
+    Extend(chunk.touched, Around(rectangle.Rect(), place));
+    // One that leaves the canvas's plane is seen elsewhere than over its place.
+    if (std::abs(place.m[2]) + std::abs(place.m[6]) + std::abs(place.m[14]) > 1e-3f)
+        chunk.touched = Everything;
     if (renderer.m_mesh.Empty()) return;
-    const Rectangle bounds = Around(renderer.m_bounds, place), clip = ClipOf(entry);
-    // A snapped one may still move by half a pixel.
-    const bool outside = bounds.x - 1 > clip.Right() || bounds.y - 1 > clip.Top() ||
-                         bounds.Right() + 1 < clip.x || bounds.Top() + 1 < clip.y;
-    const float alpha = entry.group < 0 ? 1 : m_groups[static_cast<size_t>(entry.group)].alpha;
-    const Colour tint = renderer.m_tint * Colour{1, 1, 1, alpha};
-    if (outside || tint.a <= 0) return;
     if (renderer.m_snaps) {
-        CheckScale(renderer, place);
         const Vector2 position = Snapped({place.m[12], place.m[13]});
         place.m[12] = position.x;
         place.m[13] = position.y;
     }
+    const Rectangle bounds = Around(renderer.m_bounds, place);
+    Extend(chunk.bounds, bounds);
+    const bool outside = bounds.x >= clip.Right() || bounds.y >= clip.Top() || bounds.Right() <= clip.x ||
+                         bounds.Top() <= clip.y;
+    Colour tint = renderer.m_tint;
+    for (CanvasGroup* group = GroupAbove(renderer); group; group = GroupAbove(*group))
+        tint.a *= group->Alpha();
+    if (outside || tint.a <= 0) return;
+    CheckScale(renderer);
+    CanvasMesh& mesh = Scratch().Mesh();
     const auto first = static_cast<uint32_t>(mesh.vertices.size());
     const bool plain = !renderer.m_atlas && !renderer.m_texture;
     const Vector2 white = Atlas::Shared().WhiteTexel();
@@ -215,8 +138,8 @@ void CanvasDrawing::Append(CanvasMesh& mesh, const Entry& entry) {
         vertex.uv = plain ? white : vertex.uv * texel;
         mesh.vertices.push_back(vertex);
     }
-    const bool whole = bounds.x - 1 >= clip.x && bounds.y - 1 >= clip.y &&
-                       bounds.Right() + 1 <= clip.Right() && bounds.Top() + 1 <= clip.Top();
+    const bool whole = bounds.x >= clip.x && bounds.y >= clip.y && bounds.Right() <= clip.Right() &&
+                       bounds.Top() <= clip.Top();
     if (whole) {
         for (const uint32_t index : renderer.m_mesh.indices) mesh.indices.push_back(first + index);
     } else {
@@ -224,64 +147,135 @@ void CanvasDrawing::Append(CanvasMesh& mesh, const Entry& entry) {
     }
 }
 
-Rectangle CanvasDrawing::ClipOf(const Entry& entry) const {
-    return entry.clip < 0 ? Everything : m_clips[static_cast<size_t>(entry.clip)].rect;
+const Matrix& CanvasDrawing::ToCanvas() {
+    const RectangleTransform& own = m_canvas.Rectangle();
+    const Matrix& place = own.WorldMatrix();
+    if (m_toCanvasVersion != own.Version()) m_toCanvas = place.Inverse();
+    m_toCanvasVersion = own.Version();
+    return m_toCanvas;
 }
 
-bool CanvasDrawing::BlocksPointers(const Entry& entry) const {
-    return entry.group < 0 || m_groups[static_cast<size_t>(entry.group)].blocks;
+Rectangle CanvasDrawing::ClipOf(CanvasRenderer& renderer) { return Inside(ClipAbove(renderer)); }
+
+Rectangle CanvasDrawing::Inside(Clip* clip) {
+    Rectangle cut = Everything;
+    for (; clip; clip = ClipAbove(*clip)) {
+        Matrix place;
+        Combine(ToCanvas(), clip->Rectangle().WorldMatrix(), place);
+        cut = Intersection(cut, Around(clip->Rectangle().Rect(), place));
+    }
+    return cut;
+}
+
+bool CanvasDrawing::BlocksPointers(CanvasRenderer& renderer) {
+    for (CanvasGroup* group = GroupAbove(renderer); group; group = GroupAbove(*group)) {
+        if (!group->blocksPointers) return false;
+    }
+    return true;
 }
 
 // --- Pixels
 
+void CanvasDrawing::Watch() {
+    if (m_canvas.Mode() == CanvasMode::World)
+        WatchEye();
+    else
+        WatchScreen();
+}
+
 /// The next place on the canvas that is a whole pixel of the screen.
 Vector2 CanvasDrawing::Snapped(Vector2 position) const {
-    if (m_canvas.Mode() == CanvasMode::World) return position;
-    const float scale = m_canvas.ScaleFactor();
-    const Vector2 half = m_halfScreen;
-    return {(std::round(position.x * scale + half.x) - half.x) / scale,
-            (std::round(position.y * scale + half.y) - half.y) / scale};
+    const float scale = m_grid.scale;
+    if (scale <= 0) return position;
+    const auto snap = [&](float value, float origin) {
+        // Many things lie just between two pixels: those mustn't jump to and fro.
+        constexpr float Up = 0.01f;
+        return (std::round(value * scale + origin + Up) - origin) / scale;
+    };
+    return {snap(position.x, m_grid.origin.x), snap(position.y, m_grid.origin.y)};
 }
 
-/// Text in the world grows with every step of the camera, so its sharpness is looked after when the camera
-/// moves.
-void CanvasDrawing::WatchScale() {
-    if (m_canvas.Mode() != CanvasMode::World) return;
-    const Camera* eye = m_canvas.EventCamera();
-    if (!eye || eye->Transform().Version() == m_eyeVersion) return;
-    m_eyeVersion = eye->Transform().Version();
-    eye->Transform().WorldMatrix();
-    for (const Entry& entry : m_entries) {
-        if (!entry.renderer->m_snaps || entry.renderer->m_mesh.Empty()) continue;
-        CheckScale(*entry.renderer, m_toCanvas * entry.renderer->Rectangle().WorldMatrix());
+/// What was fitted to the screen's pixels is drawn anew when they lie differently.
+void CanvasDrawing::WatchScreen() {
+    Canvas& surface = m_canvas.Surface();
+    const float scale = surface.ScaleFactor();
+    PixelGrid grid{scale, surface.Rectangle().Size() * (scale / 2)};
+    if (&surface != &m_canvas) {
+        Matrix place;
+        Combine(surface.Drawing().ToCanvas(), m_canvas.Rectangle().WorldMatrix(), place);
+        grid.origin += Vector2{place.m[12], place.m[13]} * scale;
+        grid.scale *= Stretch(place);
+    }
+    const auto same = [](float a, float b) { return std::abs(a - b - std::round(a - b)) < 0.02f; };
+    if (std::abs(grid.scale - m_grid.scale) <= m_grid.scale * 1e-4f && same(grid.origin.x, m_grid.origin.x) &&
+        same(grid.origin.y, m_grid.origin.y))
+        return;
+    m_grid = grid;
+    MarkAll();
+}
+
+/// Text in the world grows with every step towards it. Its sharpness is looked after when that has changed at
+/// one of the canvas's corners, since all else lies between them.
+void CanvasDrawing::WatchEye() {
+    if (m_grid.scale > 0) MarkAll();
+    m_grid = {};
+    const Camera* camera = m_canvas.EventCamera();
+    if (!camera) return;
+    const RectangleTransform& own = m_canvas.Rectangle();
+    const engine::Transform& eye = camera->Transform();
+    const Matrix &place = own.WorldMatrix(), &view = eye.WorldMatrix();
+    if (own.Version() == m_ownVersion && eye.Version() == m_eyeVersion) return;
+    m_ownVersion = own.Version();
+    m_eyeVersion = eye.Version();
+    m_eye = {view.Position(), Vector3{view.m[8], view.m[9], view.m[10]}.Normalised(), camera->nearPlane,
+             static_cast<float>(camera->PixelHeight()) /
+                 (2 * std::tan(camera->fieldOfView * DegreesToRadians / 2))};
+
+    Rectangle bounds;
+    for (const std::unique_ptr<CanvasChunk>& chunk : m_chunks) Extend(bounds, chunk->bounds);
+    bool same = true;
+    for (int i = 0; i < 4; ++i) {
+        const Vector3 corner{i % 2 ? bounds.Right() : bounds.x, i / 2 ? bounds.Top() : bounds.y, 0};
+        const float pixels = m_eye.PixelsAt(place.Point(corner)) * Stretch(place);
+        if (std::abs(pixels - m_corners[i]) <= 0.02f * m_corners[i]) continue;
+        m_corners[i] = pixels;
+        same = false;
+    }
+    if (same) return;
+    for (const std::unique_ptr<CanvasChunk>& chunk : m_chunks) {
+        for (CanvasRenderer* renderer : chunk->renderers) CheckScale(*renderer);
     }
 }
 
-void CanvasDrawing::CheckScale(CanvasRenderer& renderer, const Matrix& local) {
-    float pixels = std::sqrt(local.m[0] * local.m[0] + local.m[1] * local.m[1] + local.m[2] * local.m[2]);
-    if (m_canvas.Mode() == CanvasMode::World) {
-        const Camera* eye = m_canvas.EventCamera();
-        if (!eye) return;
-        const Transform& place = renderer.Rectangle();
-        const float depth = eye->Transform().PointToLocal(place.Position()).z;
-        if (depth < eye->nearPlane) return;
-        pixels *= m_canvas.Rectangle().WorldScale().x * static_cast<float>(eye->PixelHeight()) /
-                  (2 * depth * std::tan(eye->fieldOfView * DegreesToRadians / 2));
-    } else {
-        pixels *= m_canvas.ScaleFactor();
-    }
-    const float current = renderer.PixelDensity();
-    const float unscaled = m_canvas.ScaleFactor();
-    if (m_canvas.Mode() != CanvasMode::World && std::abs(pixels / unscaled - 1) < 0.01f) {
-        pixels = unscaled;
-    } else {
-        // Rather a little too fine than too coarse, and in steps: growing text would fill the atlas with
-        // every size.
-        if (pixels / current > 0.6f && pixels / current < 1.02f) return;
-        pixels = std::exp2(std::ceil(std::log2(std::clamp(pixels, 0.05f, 64.0f)) * 2) / 2);
-    }
-    if (pixels == current) return;
-    renderer.m_density = pixels;
+/// 0 for what lies behind.
+float CanvasDrawing::Eye::PixelsAt(Vector3 point) const {
+    const float depth = Dot(point - position, forward);
+    return depth >= nearest ? perMetre / depth : 0;
+}
+
+/// Pixels that a unit of the renderer's rectangle covers on the screen; 0 when nobody sees it.
+float CanvasDrawing::PixelsOf(const CanvasRenderer& renderer) const {
+    const Matrix& place = renderer.Rectangle().WorldMatrix();
+    if (m_grid.scale > 0) return m_grid.scale * Stretch(place) / Stretch(m_canvas.Rectangle().WorldMatrix());
+    return m_eye.PixelsAt(place.Position()) * Stretch(place);
+}
+
+float CanvasDrawing::DensityFor(const CanvasRenderer& renderer) const {
+    const float pixels = PixelsOf(renderer), current = renderer.m_density, plain = m_canvas.ScaleFactor();
+    if (pixels <= 0) return current > 0 ? current : plain;
+    if (m_grid.scale > 0 && std::abs(pixels / plain - 1) < 0.01f) return plain;
+    // Rather a little too fine than too coarse, and in steps: growing text would fill the atlas with every
+    // size.
+    if (current > 0 && pixels / current > 0.6f && pixels / current < 1.02f) return current;
+    const float step = std::exp2(std::ceil(std::log2(std::max(pixels, 0.05f)) * 2) / 2);
+    return m_grid.scale > 0 ? step : std::min(step, renderer.FinestDensity());
+}
+
+void CanvasDrawing::CheckScale(CanvasRenderer& renderer) {
+    if (!renderer.m_snaps || renderer.m_mesh.Empty()) return;
+    const float density = DensityFor(renderer);
+    if (density == renderer.m_density) return;
+    renderer.m_density = density;
     renderer.Refill();
 }
 

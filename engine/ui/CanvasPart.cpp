@@ -17,19 +17,19 @@ RectangleTransform& CanvasPart::FindRectangle() const {
     return *rectangle;
 }
 
-void CanvasPart::OnEnabled() {
+void CanvasPart::OnJoin() {
     m_rectangle = &FindRectangle();
     m_rectangle->Join(*this);
 }
 
-void CanvasPart::OnDisabled() {
+void CanvasPart::OnLeave() {
     if (m_rectangle) m_rectangle->Leave(*this);
 }
 
 void CanvasGroup::SetAlpha(float value) {
     if (alpha == value) return;
     alpha = value;
-    if (Canvas* canvas = GetCanvas()) canvas->Drawing().MarkAll();
+    CanvasDrawing::MarkBelow(Owner());
 }
 
 void CanvasGroup::SetInteractable(bool value) {
@@ -38,8 +38,6 @@ void CanvasGroup::SetInteractable(bool value) {
     for (Selectable* control : Owner().GetComponentsBelow<Selectable>()) control->RefreshState();
 }
 
-void Clip::OnResized() {
-    if (Canvas* canvas = GetCanvas()) canvas->Drawing().MarkAll();
-}
+void Clip::OnResized() { CanvasDrawing::MarkBelow(Owner()); }
 
 }  // namespace engine::ui

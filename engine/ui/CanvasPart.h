@@ -5,19 +5,13 @@
 namespace engine::ui {
 
 class Canvas;
+class CanvasGroup;
+class Clip;
+struct CanvasChunk;
 
 BOOST_DEFINE_ENUM_CLASS(Axis, Horizontal, Vertical)
 
-/// How much room a part wants along one axis; -1 where it doesn't care.
-struct SizeWish {
-    float min = -1, preferred = -1;
-    /// Its share of what is left over.
-    float flexible = -1;
-};
-
 /// The base of components that a canvas or a layout looks at. Needs an object with a RectangleTransform.
-///
-/// A class that overrides OnEnabled or OnDisabled calls these too.
 class CanvasPart : public Component {
 public:
     enum class Role : uint8_t { Renderer, Group, Clip, Canvas, Fitter, Layout, Other };
@@ -25,8 +19,11 @@ public:
     Role GetRole() const { return m_role; }
     /// Throws a logic_error on an object that has a plain transform.
     RectangleTransform& Rectangle() const { return m_rectangle ? *m_rectangle : FindRectangle(); }
-    /// The topmost canvas above; none outside of one.
+    /// The canvas that this object belongs to: the nearest on it or above; none outside of one.
     Canvas* GetCanvas() const { return Rectangle().FindCanvas(); }
+    /// The canvas that has it among what it draws; none for what isn't shown, and for a canvas that stands
+    /// alone.
+    Canvas* DrawnBy() const { return m_canvas; }
 
     /// The own rectangle got another size.
     virtual void OnResized() {}
@@ -35,22 +32,29 @@ public:
     /// Fits the own rectangle, or places the children. Only asked of fitters and layouts.
     virtual void Arrange(Axis /*axis*/) {}
 
-    void OnEnabled() override;
-    void OnDisabled() override;
-
     BOOST_DESCRIBE_CLASS(CanvasPart, (Component), (), (), ())
 
 protected:
+    void OnJoin() override;
+    void OnLeave() override;
     explicit CanvasPart(Role role) : m_role(role) {}
 
 private:
+    friend class CanvasDrawing;
+
     RectangleTransform& FindRectangle() const;
 
     Role m_role;
+    bool m_aboveKnown = false;
     RectangleTransform* m_rectangle = nullptr;
+    // Notes of the canvas that draws it: where it stands there, and what lies above it.
+    Canvas* m_canvas = nullptr;
+    CanvasChunk* m_chunk = nullptr;
+    Clip* m_clip = nullptr;
+    CanvasGroup* m_group = nullptr;
 };
 
-/// Shows or hides all below it together. Groups within groups multiply.
+/// Shows or hides its object and all below it together. Groups within groups multiply.
 class CanvasGroup : public CanvasPart {
 public:
     CanvasGroup() : CanvasPart(Role::Group) {}

@@ -10,9 +10,11 @@
 
 namespace engine::ui {
 
-void CanvasRenderer::SetMesh(const CanvasMesh& mesh) {
-    const bool otherKey = m_atlas;
-    m_atlas = false;
+void CanvasRenderer::SetMesh(const CanvasMesh& mesh) { Take(mesh, false); }
+void CanvasRenderer::SetAtlasMesh(const CanvasMesh& mesh) { Take(mesh, true); }
+
+void CanvasRenderer::Take(const CanvasMesh& mesh, bool atlas) {
+    m_atlas = atlas;
     m_mesh.vertices.assign(mesh.vertices.begin(), mesh.vertices.end());
     m_mesh.indices.assign(mesh.indices.begin(), mesh.indices.end());
     m_bounds = {};
@@ -24,61 +26,42 @@ void CanvasRenderer::SetMesh(const CanvasMesh& mesh) {
         }
         m_bounds = {low.x, low.y, high.x - low.x, high.y - low.y};
     }
-    Changed(otherKey && m_texture);
-}
-
-void CanvasRenderer::SetAtlasMesh(const CanvasMesh& mesh) {
-    const bool otherKey = !m_atlas && m_texture;
-    SetMesh(mesh);
-    m_atlas = true;
-    if (otherKey) Changed(true);
+    CanvasDrawing::NoteChange(*this);
 }
 
 void CanvasRenderer::SetTexture(Asset<engine::Texture> texture) {
     if (m_texture == texture) return;
     m_texture = std::move(texture);
-    Changed(true);
+    CanvasDrawing::NoteChange(*this);
 }
 
 void CanvasRenderer::SetMaterial(Asset<engine::Material> material) {
     if (m_material == material) return;
     m_material = std::move(material);
-    Changed(true);
+    CanvasDrawing::NoteChange(*this);
 }
 
 void CanvasRenderer::SetTint(Colour tint) {
     if (m_tint == tint) return;
     m_tint = tint;
-    Changed(false);
+    CanvasDrawing::NoteChange(*this);
 }
+
+void CanvasRenderer::OnResized() { CanvasDrawing::NoteChange(*this); }
 
 void CanvasRenderer::Clear() {
     if (m_mesh.Empty()) return;
     m_mesh.Clear();
     m_bounds = {};
-    Changed(false);
-}
-
-void CanvasRenderer::Changed(bool otherKey) {
-    if (!m_canvas) return;
-    if (otherKey)
-        m_canvas->Drawing().MarkOrder();
-    else
-        m_canvas->Drawing().MarkChunk(m_chunk);
+    CanvasDrawing::NoteChange(*this);
 }
 
 float CanvasRenderer::PixelDensity() {
     if (m_density == 0) {
         const Canvas* canvas = GetCanvas();
-        m_density = canvas ? canvas->ScaleFactor() : 1;
+        m_density = canvas ? canvas->Drawing().DensityFor(*this) : 1;
     }
     return m_density;
-}
-
-void CanvasRenderer::OnDisabled() {
-    if (m_canvas) m_canvas->Drawing().Forget(m_entry);
-    m_canvas = nullptr;
-    CanvasPart::OnDisabled();
 }
 
 }  // namespace engine::ui

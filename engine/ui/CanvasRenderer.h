@@ -23,6 +23,8 @@ public:
     /// None is plain white.
     void SetTexture(Asset<Texture> texture);
     const Asset<engine::Texture>& Texture() const { return m_texture; }
+    /// None for what the atlas holds, plain white among it.
+    Asset<engine::Texture> ShownTexture() const { return m_atlas ? nullptr : m_texture; }
     /// None is the canvas's own material.
     void SetMaterial(Asset<Material> material);
     const Asset<engine::Material>& Material() const { return m_material; }
@@ -32,20 +34,22 @@ public:
     /// Draws nothing from now on.
     void Clear();
 
-    /// The canvas that has it among what it draws.
-    Canvas* DrawnBy() const { return m_canvas; }
-    void MarkMoved() { Changed(false); }
-    void OnDisabled() override;
-
+    void OnResized() override;
     /// The mesh has to be made anew: the atlas has lost its pictures, or they are no longer sharp at this
     /// scale.
     virtual void Refill() {}
+    /// Pixels for a unit beyond which it gets no finer, however near one comes to it in the world: its
+    /// pictures would fill the atlas.
+    virtual float FinestDensity() const { return 64; }
     /// Whether a pointer at this point of the own rectangle's space hits it.
     virtual bool TakesPointer(Vector2 /*point*/) const { return false; }
 
     BOOST_DESCRIBE_CLASS(CanvasRenderer, (CanvasPart), (), (), ())
 
 protected:
+    /// The largest picture that is drawn anew for a canvas in the world, in pixels.
+    static constexpr float LargestPicture = 128;
+
     /// The mesh's coordinates count the texels of the shared atlas, and its texture is the atlas.
     void SetAtlasMesh(const CanvasMesh& mesh);
     /// The mesh fits the pixels of the screen and has to lie on whole ones.
@@ -57,7 +61,7 @@ protected:
 private:
     friend class CanvasDrawing;
 
-    void Changed(bool otherKey);
+    void Take(const CanvasMesh& mesh, bool atlas);
 
     CanvasMesh m_mesh;
     Asset<engine::Texture> m_texture;
@@ -65,10 +69,6 @@ private:
     Colour m_tint = Colour::White();
     engine::Rectangle m_bounds;
     bool m_atlas = false, m_snaps = false;
-
-    // The canvas's notes: where it keeps this.
-    Canvas* m_canvas = nullptr;
-    uint32_t m_entry = 0, m_chunk = 0;
     float m_density = 0;
 };
 

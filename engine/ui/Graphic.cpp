@@ -25,14 +25,14 @@ void Graphic::Rebuild(RebuildStage stage) {
         SetMesh(builder.Mesh());
 }
 
-void Graphic::OnEnabled() {
-    CanvasRenderer::OnEnabled();
+void Graphic::OnJoin() {
+    CanvasRenderer::OnJoin();
     MarkVertices();
 }
 
-void Graphic::OnDisabled() {
+void Graphic::OnLeave() {
     CanvasRebuild::Unregister(*this);
-    CanvasRenderer::OnDisabled();
+    CanvasRenderer::OnLeave();
 }
 
 }  // namespace engine::ui

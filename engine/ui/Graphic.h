@@ -25,13 +25,16 @@ public:
 
     void Refill() override { MarkVertices(); }
     void Rebuild(RebuildStage stage) override;
-    void OnEnabled() override;
-    void OnDisabled() override;
-    void OnResized() override { MarkVertices(); }
+    void OnResized() override {
+        CanvasRenderer::OnResized();
+        MarkVertices();
+    }
 
     BOOST_DESCRIBE_CLASS(Graphic, (CanvasRenderer), (raycastTarget), (colour), ())
 
 protected:
+    void OnJoin() override;
+    void OnLeave() override;
     /// In the space of the own rectangle. Called in the rebuild, when the layout is done.
     virtual void Fill(VertexBuilder& builder) = 0;
     /// What the mesh's texture coordinates mean: texels of the atlas, or places in the renderer's own

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <cstdint>
+
 #include "engine/scene/Component.h"
 
 namespace engine::ui {
@@ -21,7 +23,9 @@ public:
 
 private:
     friend class CanvasRebuild;
-    bool m_registered = false;
+    static constexpr uint32_t None = UINT32_MAX;
+    /// Its places among those that wait and among those that are being drawn.
+    uint32_t m_waits = None, m_runs = None;
 };
 
 /// Who wants to be drawn anew. Registering twice counts once, and registering from within a rebuild counts
@@ -30,7 +34,7 @@ class CanvasRebuild {
 public:
     template <typename T>
     static void Register(T* element) {
-        Register(*element, *element);
+        if (element->m_waits == CanvasElement::None) Add(*element, Ref<T>(element));
     }
     static void Unregister(CanvasElement& element);
 
@@ -39,7 +43,7 @@ public:
     static bool Idle();
 
 private:
-    static void Register(Component& component, CanvasElement& element);
+    static void Add(CanvasElement& element, Ref<CanvasElement> entry);
 };
 
 }  // namespace engine::ui

@@ -1,5 +1,7 @@
 #include "engine/ui/RectangleTransform.h"
 
+#include <cmath>
+
 #include "engine/ui/Canvas.h"
 #include "engine/ui/CanvasDrawing.h"
 #include "engine/ui/layout/Layout.h"
@@ -8,27 +10,16 @@ namespace engine {
 
 namespace {
 
-/// Vector2 compares with a tolerance, which is too coarse for "has anything changed".
-bool Same(Vector2 a, Vector2 b) { return a.x == b.x && a.y == b.y; }
+/// Vector2 compares with a tolerance, which is too coarse for "has anything changed". What is no number stays
+/// as it is, or changes would never end.
+bool Same(float a, float b) { return a == b || (std::isnan(a) && std::isnan(b)); }
+bool Same(Vector2 a, Vector2 b) { return Same(a.x, b.x) && Same(a.y, b.y); }
 
 template <typename Visit>
 void EachChildRectangle(const SceneObject& object, Visit&& visit) {
     for (size_t i = 0; i < object.ChildCount(); ++i) {
         if (RectangleTransform* child = RectangleTransform::Of(object.Child(i))) visit(*child);
     }
-}
-
-/// The canvas that still draws something of this branch.
-ui::Canvas* DrawingCanvas(const RectangleTransform& branch) {
-    for (ui::CanvasPart* part : branch.Parts()) {
-        if (part->GetRole() != ui::CanvasPart::Role::Renderer) continue;
-        if (ui::Canvas* canvas = static_cast<ui::CanvasRenderer*>(part)->DrawnBy()) return canvas;
-    }
-    ui::Canvas* found = nullptr;
-    EachChildRectangle(branch.Owner(), [&](RectangleTransform& child) {
-        if (!found) found = DrawingCanvas(child);
-    });
-    return found;
 }
 
 }  // namespace
@@ -51,14 +42,16 @@ Vector2 RectangleTransform::Reference() const {
 
 void RectangleTransform::Put(Vector2 position) {
     resting = position;
-    SetLocalPosition({position.x, position.y, LocalPosition().z});
+    const Vector3 local = LocalPosition();
+    if (!Same({local.x, local.y}, position)) SetLocalPosition({position.x, position.y, local.z});
 }
 
 void RectangleTransform::Resolve() const {
     auto& self = const_cast<RectangleTransform&>(*this);
     Vector2 origin, size;
     if (const RectangleTransform* parent = ParentRectangle()) {
-        parent->Resolve();
+        // Changes above arrive by themselves, so only a rectangle that was never placed has to look.
+        if (!parent->placed) parent->Resolve();
         size = parent->SizeIn(parent->parentSize);
         origin = -(parent->pivot * size);
     }
@@ -80,18 +73,25 @@ void RectangleTransform::Resolve() const {
 }
 
 void RectangleTransform::Resized() {
+    EachChildRectangle(Owner(), [](RectangleTransform& child) { child.Resolve(); });
     // A part may add or remove others.
     for (size_t i = 0; i < m_parts.size(); ++i) m_parts[i]->OnResized();
-    EachChildRectangle(Owner(), [](RectangleTransform& child) { child.Resolve(); });
+}
+
+/// All in one step: whoever depends on it hears of it once, and not at all when it stays as it was.
+void RectangleTransform::Hang(Vector2 min, Vector2 max, Vector2 position, Vector2 delta) {
+    const Vector2 before = SizeIn(parentSize);
+    anchorMin = min;
+    anchorMax = max;
+    anchored = position;
+    sizeDelta = delta;
+    Put(Reference() + anchored);
+    if (!Same(before, SizeIn(parentSize))) Resized();
 }
 
 void RectangleTransform::SetAnchors(Vector2 min, Vector2 max) {
     Resolve();
-    const Vector2 before = SizeIn(parentSize);
-    anchorMin = min;
-    anchorMax = max;
-    Put(Reference() + anchored);
-    if (!Same(before, SizeIn(parentSize))) Resized();
+    Hang(min, max, anchored, sizeDelta);
 }
 
 void RectangleTransform::SetPivot(Vector2 point) {
@@ -109,9 +109,7 @@ Vector2 RectangleTransform::AnchoredPosition() const {
 
 void RectangleTransform::SetAnchoredPosition(Vector2 position) {
     Resolve();
-    if (Same(anchored, position)) return;
-    anchored = position;
-    Put(Reference() + anchored);
+    Hang(anchorMin, anchorMax, position, sizeDelta);
 }
 
 Vector3 RectangleTransform::AnchoredPosition3D() const {
@@ -126,12 +124,9 @@ void RectangleTransform::SetAnchoredPosition3D(Vector3 position) {
 
 void RectangleTransform::SetSizeDelta(Vector2 delta) {
     Resolve();
-    if (Same(sizeDelta, delta)) return;
-    sizeDelta = delta;
-    Resized();
+    Hang(anchorMin, anchorMax, anchored, delta);
 }
 
-/// Changes above arrive by themselves, so only a rectangle that was never placed has to look.
 Vector2 RectangleTransform::Size() const {
     if (!placed) Resolve();
     return SizeIn(parentSize);
@@ -148,16 +143,15 @@ void RectangleTransform::SetSize(Vector2 size) {
 }
 
 void RectangleTransform::SetInset(Edge edge, float inset, float size) {
-    Vector2 min = anchorMin, max = anchorMax, delta = sizeDelta, position = AnchoredPosition();
+    Resolve();
+    Vector2 min = anchorMin, max = anchorMax, delta = sizeDelta, position = anchored;
     const bool sideways = edge == Edge::Left || edge == Edge::Right;
     const bool far = edge == Edge::Right || edge == Edge::Top;
     const float own = sideways ? pivot.x : pivot.y;
     (sideways ? min.x : min.y) = (sideways ? max.x : max.y) = far ? 1.0f : 0.0f;
     (sideways ? delta.x : delta.y) = size;
     (sideways ? position.x : position.y) = far ? -inset - size * (1 - own) : inset + size * own;
-    SetAnchors(min, max);
-    SetSizeDelta(delta);
-    SetAnchoredPosition(position);
+    Hang(min, max, position, delta);
 }
 
 void RectangleTransform::Corners(Vector3 (&corners)[4]) const {
@@ -173,53 +167,49 @@ void RectangleTransform::Corners(Vector3 (&corners)[4]) const {
 
 void RectangleTransform::Join(ui::CanvasPart& part) {
     m_parts.push_back(&part);
-    if (ui::Canvas* canvas = FindCanvas()) canvas->Drawing().MarkOrder();
+    ui::CanvasDrawing::Joined(part);
+    ui::Layout::Mark(*this);
 }
 
 void RectangleTransform::Leave(ui::CanvasPart& part) {
     std::erase(m_parts, &part);
-    if (ui::Canvas* canvas = FindCanvas()) canvas->Drawing().MarkOrder();
+    ui::CanvasDrawing::Left(part);
+    ui::Layout::Mark(*this);
 }
 
-ui::Canvas* RectangleTransform::FindCanvas() const {
-    ui::Canvas* found = nullptr;
-    for (const Transform* above = this; above; above = above->Parent()) {
-        const RectangleTransform* rectangle = Of(above->Owner());
-        if (!rectangle) continue;
-        for (ui::CanvasPart* part : rectangle->m_parts) {
-            if (part->GetRole() == ui::CanvasPart::Role::Canvas) found = static_cast<ui::Canvas*>(part);
-        }
-    }
-    return found;
-}
+ui::Canvas* RectangleTransform::FindCanvas() const { return ui::Canvas::Above(&Owner()); }
 
 void RectangleTransform::OnPlaced() {
     // While data are read, the fields are still to come.
     if (placed || Owner().InLoadedScene()) Resolve();
-    if (!Owner().InLoadedScene()) return;
+    if (!Owner().ActiveInHierarchy()) return;
     if (m_holder) ui::Layout::Mark(*m_holder);
-    m_holder = ParentRectangle();
+    RectangleTransform* parent = ParentRectangle();
+    // Among the same siblings it keeps the clips and groups that it has above it.
+    if (!parent || !(m_holder == parent)) ui::CanvasDrawing::MarkBelow(Owner());
+    m_holder = parent;
     if (m_holder) ui::Layout::Mark(*m_holder);
-    ui::Canvas* canvas = FindCanvas();
-    if (canvas) canvas->Drawing().MarkOrder();
-    ui::Canvas* before = DrawingCanvas(*this);
-    if (before && before != canvas) before->Drawing().MarkOrder();
+    ui::CanvasDrawing::Placed(Owner());
 }
 
-void RectangleTransform::OnEnabled() {
+void RectangleTransform::OnJoin() {
     m_holder = ParentRectangle();
     if (m_holder) ui::Layout::Mark(*m_holder);
 }
 
-void RectangleTransform::OnDisabled() {
+void RectangleTransform::OnLeave() {
     if (m_holder) ui::Layout::Mark(*m_holder);
 }
 
 void RectangleTransform::OnMoved() {
-    for (ui::CanvasPart* part : m_parts) {
-        if (part->GetRole() == ui::CanvasPart::Role::Renderer)
-            static_cast<ui::CanvasRenderer*>(part)->MarkMoved();
-    }
+    if (notes.moved || !Owner().ActiveInHierarchy()) return;
+    notes.moved = true;
+    Shifted().emplace_back(this);
+}
+
+std::vector<Ref<RectangleTransform>>& RectangleTransform::Shifted() {
+    static auto& moved = *new std::vector<Ref<RectangleTransform>>;
+    return moved;
 }
 
 }  // namespace engine

@@ -10,6 +10,15 @@ namespace engine {
 namespace ui {
 class Canvas;
 class CanvasPart;
+
+/// How much room something on a canvas wants along one axis; -1 where it doesn't care.
+struct SizeWish {
+    float min = -1, preferred = -1;
+    /// Its share of what is left over.
+    float flexible = -1;
+
+    bool operator==(const SizeWish&) const = default;
+};
 }  // namespace ui
 
 /// The place of an object on a canvas: a rectangle that hangs on its parent's.
@@ -64,20 +73,29 @@ public:
     const std::vector<ui::CanvasPart*>& Parts() const { return m_parts; }
     void Join(ui::CanvasPart& part);
     void Leave(ui::CanvasPart& part);
-    /// The topmost canvas above or on this object; none outside of one.
+    /// The canvas that draws what is on this object: the nearest on it or above; none outside of one.
     ui::Canvas* FindCanvas() const;
     /// Takes the place that it has by the parent's rectangle as it is now.
     void Resolve() const;
-
-    void OnCreated() override { Resolve(); }
-    void OnEnabled() override;
-    void OnDisabled() override;
+    /// Those that moved within their parents since the canvases last looked.
+    static std::vector<Ref<RectangleTransform>>& Shifted();
+    struct Notes {
+        /// It is on the list of those that moved, or of those whose layout has to be looked at.
+        bool moved = false, marked = false;
+        /// The last run of the layout that it took part in.
+        uint32_t pass = 0;
+        /// By axis: what the group above went by when it placed this one.
+        ui::SizeWish wish[2];
+    } notes;
 
     BOOST_DESCRIBE_CLASS(RectangleTransform, (Transform), (), (),
                          (anchorMin, anchorMax, pivot, sizeDelta, placed, anchored, resting, parentOrigin,
                           parentSize))
 
 protected:
+    void OnPrepare() override { Resolve(); }
+    void OnJoin() override;
+    void OnLeave() override;
     friend class ComponentType;
     RectangleTransform() { Watch(); }
     void OnPlaced() override;
@@ -88,6 +106,7 @@ private:
     Vector2 Reference() const;
     RectangleTransform* ParentRectangle() const;
     void Put(Vector2 position);
+    void Hang(Vector2 min, Vector2 max, Vector2 position, Vector2 delta);
     void Resized();
 
     // Named as scene data names them. The last five make a copy stand exactly as its source does.

@@ -1,9 +1,14 @@
 #include "engine/ui/Robot.h"
 
+#include <algorithm>
+#include <cctype>
 #include <cstdio>
+#include <iterator>
 
-#include "engine/base/Log.h"
-#include "engine/render/Texture.h"
+#include "engine/base/Describe.h"
+#include "engine/base/Errors.h"
+#include "engine/physics/Physics.h"
+#include "engine/render/Camera.h"
 #include "engine/scene/Application.h"
 #include "engine/ui/Canvas.h"
 #include "engine/ui/ScreenSpace.h"
@@ -19,6 +24,13 @@ namespace {
 constexpr double Patience = 30;
 constexpr int DragFrames = 10;
 
+struct Verb {
+    std::string_view name;
+    /// How many follow the object's name.
+    size_t numbers;
+};
+constexpr Verb Verbs[] = {{"wait", 0}, {"press", 0}, {"hold", 1}, {"type", 0}, {"drag", 2}, {"list", 0}};
+
 std::string PathOf(const SceneObject& object) {
     return object.Parent() ? PathOf(*object.Parent()) + "/" + object.Name() : object.Name();
 }
@@ -27,18 +39,10 @@ bool CanBeSeen(const SceneObject& object) {
     const RectangleTransform* rectangle = RectangleTransform::Of(object);
     if (!rectangle || !object.ActiveInHierarchy() || !rectangle->FindCanvas()) return false;
     for (const SceneObject* above = &object; above; above = above->Parent()) {
-        const auto* group = above->GetComponent<CanvasGroup>();
+        const auto group = above->GetComponent<CanvasGroup>();
         if (group && group->Enabled() && group->Alpha() <= 0) return false;
     }
     return true;
-}
-
-template <typename Visit>
-void EachNamed(const std::string& name, Visit&& visit) {
-    Scenes::Get().Walk(false, [&](SceneObject& object) {
-        const std::string path = "/" + PathOf(object);
-        if (path.ends_with("/" + name) && CanBeSeen(object)) visit(object);
-    });
 }
 
 Vector2 CentreOf(const SceneObject& object) {
@@ -48,19 +52,53 @@ Vector2 CentreOf(const SceneObject& object) {
                          rectangle.WorldMatrix().Point({centre.x, centre.y, 0}));
 }
 
-/// The last one of that name that a pointer reaches: it lies on top.
-SceneObject* FindReachable(const std::string& name) {
-    const EventSystem* system = EventSystem::Current();
-    SceneObject* found = nullptr;
+/// Where the screen shows an object: one on a canvas, or a thing in the world with a collider.
+std::optional<Vector2> PlaceOf(const SceneObject& object) {
+    if (CanBeSeen(object)) return CentreOf(object);
+    const auto collider = object.GetComponentBelow<Collider>();
+    const Camera* eye = Camera::Main();
+    if (!collider || !eye) return std::nullopt;
+    const Vector3 place = eye->WorldToScreenPoint(collider->WorldBounds().centre);
+    const Vector2 pixel{place.x, place.y};
+    return place.z > 0 && eye->PixelRectangle().Contains(pixel) ? std::optional(pixel) : std::nullopt;
+}
+
+template <typename Visit>
+void EachNamed(const std::string& name, Visit&& visit) {
+    Scenes::Get().Walk(false, [&](SceneObject& object) {
+        const std::string path = "/" + PathOf(object);
+        if (!path.ends_with("/" + name)) return;
+        if (const std::optional<Vector2> place = PlaceOf(object)) visit(object, *place);
+    });
+}
+
+/// What a pointer there meets: canvases first, then things in the world.
+const SceneObject* ObjectAt(Vector2 place) {
     std::vector<RaycastResult> hits;
-    EachNamed(name, [&](SceneObject& object) {
-        PointerData pointer;
-        pointer.position = CentreOf(object);
-        if (system) system->CastAll(pointer, hits);
-        const SceneObject* hit = hits.empty() ? nullptr : hits.front().object.Get();
-        if (hit && (hit->IsWithin(object) || object.IsWithin(*hit))) found = &object;
+    PointerData pointer;
+    pointer.position = place;
+    if (const EventSystem* system = EventSystem::Current()) system->CastAll(pointer, hits);
+    if (!hits.empty()) return hits.front().object.Get();
+    const Camera* eye = Camera::Main();
+    RayHit hit;
+    return eye && physics::Raycast(eye->ScreenPointToRay(place), hit, eye->farPlane) ? &hit.Object()
+                                                                                     : nullptr;
+}
+
+/// The place of the last one of that name that a pointer reaches: it lies on top.
+std::optional<Vector2> FindReachable(const std::string& name) {
+    std::optional<Vector2> found;
+    EachNamed(name, [&](const SceneObject& object, Vector2 place) {
+        const SceneObject* hit = ObjectAt(place);
+        if (hit && (hit->IsWithin(object) || object.IsWithin(*hit))) found = place;
     });
     return found;
+}
+
+std::optional<KeyCode> KeyNamed(const std::string& name) {
+    const std::string lower = ToLower(name);
+    const bool plain = lower.size() == 1 && std::isalnum(static_cast<unsigned char>(lower[0]));
+    return plain ? KeyCode(lower[0]) : EnumByName<KeyCode>(name);
 }
 
 }  // namespace
@@ -71,14 +109,26 @@ Robot::Robot(std::string_view script) {
         ++number;
         std::string_view line = Trim(text);
         if (line.empty() || line.front() == '#') continue;
+        const auto refuse = [&](std::string_view reason) {
+            throw InvalidArgumentError(Format("robot: line {0}: {1}: {2}", number, Trim(text), reason));
+        };
         const auto word = [&] {
             const size_t end = line.find(' ');
             const std::string taken(line.substr(0, end));
             line = end == std::string_view::npos ? std::string_view() : Trim(line.substr(end + 1));
             return taken;
         };
-        Order order{number, word(), word(), {}};
-        order.rest = line;
+        Order order{number, word(), word(), std::string(line), {}};
+        const auto verb = std::find_if(std::begin(Verbs), std::end(Verbs),
+                                       [&](const Verb& known) { return known.name == order.verb; });
+        if (verb == std::end(Verbs)) refuse("there is no such step");
+        if (order.name.empty() && order.verb != "list") refuse("the name is missing");
+        for (size_t i = 0; i < verb->numbers; ++i) {
+            const std::optional<float> value = ParseFloat(word());
+            if (!value)
+                refuse(verb->numbers == 1 ? "a number is missing" : "two numbers have to follow the name");
+            order.numbers.push_back(*value);
+        }
         m_steps.push_back(std::move(order));
     }
 }
@@ -88,16 +138,23 @@ void Robot::Step() {
     if (Done() || !input) return;
     const double now = Application::Get().clock.UnscaledTime();
     if (m_since < 0) m_since = now;
-    const Order order = m_steps.front();
-    if (Act(order, *input)) {
+    if (Act(m_steps.front(), *input)) {
         m_steps.pop_front();
         m_since = -1;
         m_frame = 0;
     } else if (m_frame == 0 && now - m_since > Patience) {
-        m_failure = Format("robot: line {0}: {1} {2} isn't possible", order.line, order.verb, order.name);
-        std::fprintf(stderr, "%s\n", m_failure.c_str());
-        m_steps.clear();
+        Fail("isn't possible");
     }
+}
+
+void Robot::End() {
+    if (!Done()) Fail("wasn't done before the end");
+}
+
+void Robot::Fail(std::string_view reason) {
+    const Order& order = m_steps.front();
+    m_failure = Format("robot: line {0}: {1} {2} {3}", order.line, order.verb, order.name, reason);
+    m_steps.clear();
 }
 
 /// True when the step is done.
@@ -108,21 +165,28 @@ bool Robot::Act(const Order& order, ScriptedInput& input) {
     }
     if (order.verb == "wait") {
         bool seen = false;
-        EachNamed(order.name, [&](SceneObject&) { seen = true; });
+        EachNamed(order.name, [&](const SceneObject&, Vector2) { seen = true; });
         return seen;
     }
-    if (order.verb != "press" && order.verb != "type" && order.verb != "drag") return false;
-    if (m_frame == 0) {
-        const SceneObject* target = FindReachable(order.name);
-        if (!target) return false;
-        m_start = CentreOf(*target);
+    const bool holds = order.verb == "hold";
+    const std::optional<KeyCode> key = holds ? KeyNamed(order.name) : std::nullopt;
+    if (m_frame == 0 && !key) {
+        const std::optional<Vector2> place = FindReachable(order.name);
+        if (!place) return false;
+        m_start = *place;
         input.MoveMouse(m_start);
     }
     ++m_frame;
-    if (m_frame == 2) input.Press();
     if (order.verb == "drag") return Drag(order, input);
-    if (m_frame == 3) input.Release();
-    if (order.verb == "type" && m_frame == 4) {
+
+    const double now = Application::Get().clock.UnscaledTime();
+    if (m_frame == 2) {
+        m_pressed = now;
+        key ? input.SetKey(*key, true) : input.Press();
+    }
+    if (m_frame == 3 && holds && now - m_pressed < order.numbers[0]) m_frame = 2;
+    if (m_frame == 3) key ? input.SetKey(*key, false) : input.Release();
+    if (m_frame == 4 && order.verb == "type") {
         input.Key(KeyCode::End);
         input.Type(order.rest);
     }
@@ -130,11 +194,9 @@ bool Robot::Act(const Order& order, ScriptedInput& input) {
 }
 
 bool Robot::Drag(const Order& order, ScriptedInput& input) {
-    const std::vector<std::string> way = Split(order.rest, " ");
-    const Vector2 whole{ParseFloat(way.front()).value_or(0), ParseFloat(way.back()).value_or(0)};
-    if (m_frame > 2) {
-        input.MoveMouse(m_start + whole * Clamp01(static_cast<float>(m_frame - 2) / DragFrames));
-    }
+    const Vector2 whole{order.numbers[0], order.numbers[1]};
+    if (m_frame == 2) input.Press();
+    if (m_frame > 2) input.MoveMouse(m_start + whole * Clamp01(static_cast<float>(m_frame - 2) / DragFrames));
     if (m_frame == DragFrames + 3) input.Release();
     return m_frame == DragFrames + 4;
 }
@@ -143,8 +205,8 @@ std::string Robot::List() {
     std::string lines;
     for (Canvas* canvas : Canvas::All()) {
         canvas->Owner().Walk(false, [&](SceneObject& object) {
-            const auto* control = object.GetComponent<Selectable>();
-            const auto* text = object.GetComponent<TextGraphic>();
+            const auto control = object.GetComponent<Selectable>();
+            const auto text = object.GetComponent<TextGraphic>();
             if ((!control && !text) || !CanBeSeen(object)) return;
             lines += PathOf(object) + " " + (control ? control->Type().Name() : text->Type().Name());
             if (control && !control->IsInteractable()) lines += " (disabled)";

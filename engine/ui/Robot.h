@@ -3,6 +3,7 @@
 #include <deque>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "engine/base/Vector.h"
 
@@ -10,24 +11,29 @@ namespace engine::ui {
 
 class ScriptedInput;
 
-/// Uses the interface as a person would, by the names of what is on the screen. One step a line:
+/// Uses the client as a person would, by the names of what is on the screen. One step a line:
 ///
 ///     wait Confirm            until it can be seen
 ///     press Confirm           as soon as nothing covers it
+///     hold Confirm 1.5        the same, and lets go after so many seconds
+///     hold W 2                a key: a letter, a digit or a name of KeyCode
 ///     type Phone 13800138000  behind what is there
 ///     drag Friends 0 300      in pixels, to the right and up
 ///     list                    prints what can be seen
 ///
-/// A step that isn't possible within half a minute ends the script with a message. Objects are found by name
-/// or by a path of names, "Login/Confirm".
+/// Objects are found by name or by a path of names, "Login/Confirm": on canvases, and in the world those with
+/// a collider. A step that isn't possible within half a minute ends the script.
 class Robot {
 public:
+    /// Throws an InvalidArgumentError that names the first line that is no step.
     explicit Robot(std::string_view script);
 
     /// Once a frame.
     void Step();
     bool Done() const { return m_steps.empty(); }
-    /// Empty unless the script ended early.
+    /// No more frames come: a step that is left has failed.
+    void End();
+    /// Names the step that ended the script early; else empty.
     const std::string& Failure() const { return m_failure; }
 
     /// One line for each control and text that can be seen, in drawing order: its path, its kind and its
@@ -38,16 +44,19 @@ private:
     struct Order {
         int line;
         std::string verb, name, rest;
+        std::vector<float> numbers;
     };
 
     bool Act(const Order& order, ScriptedInput& input);
     bool Drag(const Order& order, ScriptedInput& input);
+    void Fail(std::string_view reason);
 
     std::deque<Order> m_steps;
     std::string m_failure;
     /// Frames into the present step, once its object was found.
     int m_frame = 0;
-    double m_since = -1;
+    /// When the present step began, and when it pressed.
+    double m_since = -1, m_pressed = 0;
     Vector2 m_start;
 };
 

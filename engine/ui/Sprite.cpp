@@ -51,8 +51,22 @@ uint8_t Coverage(float distance) { return static_cast<uint8_t>(std::lround(Clamp
 
 Asset<Sprite> Sprite::Of(Asset<Texture> texture) {
     Asset<Sprite> sprite = Asset<Sprite>::Make();
+    if (texture) sprite->name = texture->name;
     sprite->texture = std::move(texture);
     return sprite;
+}
+
+Asset<Texture> Sprite::CopyPixels() const {
+    const Texture& source = *texture;
+    const bool whole = part.width <= 0;
+    const int left = whole ? 0 : static_cast<int>(part.x), low = whole ? 0 : static_cast<int>(part.y);
+    Asset<Texture> copy = Asset<Texture>::Make(whole ? source.Width() : static_cast<int>(part.width),
+                                               whole ? source.Height() : static_cast<int>(part.height));
+    copy->name = name;
+    for (int y = 0; y < copy->Height(); ++y) {
+        for (int x = 0; x < copy->Width(); ++x) copy->SetPixel(x, y, source.GetPixel(left + x, low + y));
+    }
+    return copy;
 }
 
 void DrawIcon(const Shape& shape, int side, uint8_t* coverage) {

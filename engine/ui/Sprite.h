@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "engine/base/Asset.h"
+#include "engine/base/Describe.h"
 #include "engine/base/Vector.h"
 
 namespace engine {
@@ -16,6 +17,7 @@ namespace engine::ui {
 /// A picture for images and controls: a part of a texture, whose borders may keep their size when it is
 /// stretched.
 struct Sprite {
+    std::string name;
     Asset<Texture> texture;
     /// In texels from the lower left; no width means the whole texture.
     Rectangle part;
@@ -26,7 +28,10 @@ struct Sprite {
     float texelsPerUnit = 1;
 
     static Asset<Sprite> Of(Asset<Texture> texture);
+    /// A texture of its own with the sprite's pixels.
+    Asset<Texture> CopyPixels() const;
 };
+BOOST_DESCRIBE_STRUCT(Sprite, (), (name, texture, part, pivot, border, texelsPerUnit))
 
 /// A picture that is drawn anew for every size, so that its edges are sharp on any screen: a rounded
 /// rectangle, or an icon of lines. Lengths are in units of the canvas.

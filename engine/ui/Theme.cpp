@@ -69,28 +69,18 @@ const Shape* Theme::FindShape(std::string_view name) const {
 
 namespace engine {
 
-template <>
-void ReadJson(const JsonData& json, ui::Paint& paint, KeyCase) {
+void JsonForm<ui::Paint>::Read(const JsonData& json, ui::Paint& paint, const JsonReading& how) {
     if (json.IsString())
         paint = ui::Theme::Current().FindColour(json.AsText());
     else
-        ReadJson(json, paint.value);
+        ReadJson(json, paint.value, how);
 }
 
-template <>
-JsonData ToJson(const ui::Paint& paint) {
-    return ToJson(paint.value);
-}
-
-template <>
-void ReadJson(const JsonData& json, ui::TextSize& size, KeyCase) {
-    size =
-        json.IsString() ? ui::Theme::Current().FindSize(json.AsText()) : static_cast<float>(json.AsDouble());
-}
-
-template <>
-JsonData ToJson(const ui::TextSize& size) {
-    return size.value;
+void JsonForm<ui::TextSize>::Read(const JsonData& json, ui::TextSize& size, const JsonReading& how) {
+    if (json.IsString())
+        size = ui::Theme::Current().FindSize(json.AsText());
+    else
+        ReadJson(json, size.value, how);
 }
 
 }  // namespace engine

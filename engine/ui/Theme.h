@@ -61,12 +61,14 @@ struct TextSize {
 namespace engine {
 
 template <>
-void ReadJson(const JsonData& json, ui::Paint& paint, KeyCase keys);
+struct JsonForm<ui::Paint> {
+    static void Read(const JsonData& json, ui::Paint& paint, const JsonReading& how);
+    static JsonData Write(const ui::Paint& paint) { return ToJson(paint.value); }
+};
 template <>
-JsonData ToJson(const ui::Paint& paint);
-template <>
-void ReadJson(const JsonData& json, ui::TextSize& size, KeyCase keys);
-template <>
-JsonData ToJson(const ui::TextSize& size);
+struct JsonForm<ui::TextSize> {
+    static void Read(const JsonData& json, ui::TextSize& size, const JsonReading& how);
+    static JsonData Write(const ui::TextSize& size) { return size.value; }
+};
 
 }  // namespace engine

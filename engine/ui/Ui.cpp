@@ -1,21 +1,18 @@
 #include "engine/ui/Ui.h"
 
-#include <fstream>
-#include <iterator>
-#include "engine/render/Camera.h"
-
 #include "engine/assets/AssetKinds.h"
-#include "engine/base/Log.h"
-#include "engine/base/Settings.h"
+#include "engine/render/Camera.h"
 #include "engine/render/Drawing.h"
 #include "engine/render/Mesh.h"
+#include "engine/render/RenderKinds.h"
+#include "engine/render/animation/AnimatedValue.h"
 #include "engine/scene/Application.h"
 #include "engine/scene/FieldValues.h"
 #include "engine/ui/Atlas.h"
 #include "engine/ui/Canvas.h"
 #include "engine/ui/CanvasDisplay.h"
 #include "engine/ui/CanvasDrawing.h"
-#include "engine/ui/Robot.h"
+#include "engine/ui/SpriteAtlas.h"
 #include "engine/ui/events/EventSystem.h"
 #include "engine/ui/events/RayCaster.h"
 #include "engine/ui/layout/Groups.h"
@@ -33,12 +30,6 @@ void Register() {
     (ComponentType::Register<Types>(), ...);
 }
 
-std::string ReadScript(const std::string& path) {
-    std::ifstream file(path, std::ios::binary);
-    if (!file) LogError("The robot's script {0} can't be read", path);
-    return {std::istreambuf_iterator<char>(file), {}};
-}
-
 }  // namespace
 
 void RegisterUiTypes() {
@@ -48,37 +39,46 @@ void RegisterUiTypes() {
     Register<Image, RawImage, Label, RichLabel>();
     Register<Selectable, Button, Toggle, ToggleGroup, Slider, ScrollView, InputField, PressTrigger>();
     Register<EventSystem, StandardInputModule, GraphicRayCaster>();
+    using Place = RectangleTransform;
+    AnimatedValue::Register<&Place::AnchoredPosition3D, &Place::SetAnchoredPosition3D>("position");
+    AnimatedValue::Register<&Place::Size, &Place::SetSize>("size");
+    AnimatedValue::Register<&CanvasGroup::Alpha, &CanvasGroup::SetAlpha>("opacity");
+    AnimatedValue::Register<&Graphic::Colour, &Graphic::SetColour>("colour");
+    render::RegisterAssetKinds();
+    AssetKinds::RegisterForm<Sprite, Texture>("texture", &Sprite::Of);
+    AssetKinds::Register<SpriteAtlas>("atlas", &AssetKinds::Bytes, [](std::string json, const std::string&) {
+        return SpriteAtlas::Load(JsonData::Parse(json));
+    });
 }
 
 void UpdateCanvases() {
-    for (Canvas* canvas : Canvas::All()) canvas->FitScreen();
+    // One after the other by number: widgets that hear of something may bring canvases or take them away.
+    const auto each = [](const std::vector<Canvas*>& (*list)(), auto&& work) {
+        for (size_t i = 0; i < list().size(); ++i) work(*list()[i]);
+    };
+    each(&Canvas::All, [](Canvas& canvas) { canvas.FitScreen(); });
     Layout::Run();
+    CanvasDrawing::FollowMoves();
+    each(&Canvas::Enabled, [](Canvas& canvas) { canvas.Drawing().Watch(); });
     const uint32_t generation = Atlas::Shared().Generation();
     CanvasRebuild::Run();
     if (Atlas::Shared().Generation() != generation) {
         // What was drawn before the atlas started anew has lost its place there.
-        for (Canvas* canvas : Canvas::All()) {
-            for (const CanvasDrawing::Entry& entry : canvas->Drawing().Entries()) entry.renderer->Refill();
-        }
+        each(&Canvas::Enabled, [](Canvas& canvas) { canvas.Drawing().Refill(); });
         CanvasRebuild::Run();
     }
-    for (Canvas* canvas : Canvas::All()) {
-        const bool changed = canvas->Drawing().Update();
-        if (changed && canvas->Mode() != CanvasMode::ScreenOverlay) CanvasDisplay::ShowInWorld(*canvas);
-    }
+    each(&Canvas::Enabled, [](Canvas& canvas) { canvas.Drawing().Update(); });
+    each(&Canvas::All, [](Canvas& canvas) {
+        if (canvas.Mode() != CanvasMode::ScreenOverlay) CanvasDisplay::Refresh(canvas);
+    });
 }
 
 void Start(Application& application) {
     RegisterUiTypes();
-    AssetKinds::Register<Sprite>("texture", [](std::string bytes, const std::string& key) {
-        return Sprite::Of(Texture::Decode(bytes, key));
-    });
     Theme::Current().Load();
     FontFamily::Default();
-    if (!Settings::Get().robot.empty()) {
-        const auto robot = std::make_shared<Robot>(ReadScript(Settings::Get().robot));
-        application.AddStep(FrameMoment::Devices, [robot] { robot->Step(); });
-    }
+    // Else the first frame would have to make it.
+    Atlas::Shared();
     application.AddStep(FrameMoment::Input, [] {
         if (EventSystem* system = EventSystem::Current()) system->Step();
     });

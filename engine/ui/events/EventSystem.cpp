@@ -22,8 +22,8 @@ std::vector<InputModule*>& Modules() {
 
 // --- InputModule
 
-void InputModule::OnEnabled() { Modules().push_back(this); }
-void InputModule::OnDisabled() { std::erase(Modules(), this); }
+void InputModule::OnJoin() { Modules().push_back(this); }
+void InputModule::OnLeave() { std::erase(Modules(), this); }
 
 void InputModule::Hover(PointerData& pointer, SceneObject* target) {
     if (pointer.entered && pointer.entered.Get() == target) return;
@@ -50,11 +50,11 @@ void InputModule::Hover(PointerData& pointer, SceneObject* target) {
 
 // --- EventSystem
 
-EventSystem* EventSystem::Current() { return Systems().empty() ? nullptr : Systems().front(); }
+Maybe<EventSystem> EventSystem::Current() { return Systems().empty() ? nullptr : Systems().front(); }
 
-void EventSystem::OnEnabled() { Systems().push_back(this); }
+void EventSystem::OnJoin() { Systems().push_back(this); }
 
-void EventSystem::OnDisabled() {
+void EventSystem::OnLeave() {
     std::erase(Systems(), this);
     if (m_module) m_module->Deactivate();
     m_module = nullptr;

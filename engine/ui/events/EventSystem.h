@@ -20,12 +20,11 @@ public:
     /// Whether this finger or laser is over something that takes pointers.
     virtual bool IsPointerOver(int /*pointer*/) const { return false; }
 
-    void OnEnabled() override;
-    void OnDisabled() override;
-
     BOOST_DESCRIBE_CLASS(InputModule, (Component), (), (), ())
 
 protected:
+    void OnJoin() override;
+    void OnLeave() override;
     /// Sends exit and enter to every object from the old and the new one up to what they have in common,
     /// which hears nothing.
     static void Hover(PointerData& pointer, SceneObject* target);
@@ -35,7 +34,7 @@ protected:
 class EventSystem : public Component {
 public:
     /// The first enabled one; none when there is none.
-    static EventSystem* Current();
+    static Maybe<EventSystem> Current();
 
     /// Pixels that a press may move and still be a click.
     float dragThreshold = 10;
@@ -55,10 +54,11 @@ public:
     /// Once a frame.
     void Step();
 
-    void OnEnabled() override;
-    void OnDisabled() override;
-
     BOOST_DESCRIBE_CLASS(EventSystem, (Component), (dragThreshold), (), ())
+
+protected:
+    void OnJoin() override;
+    void OnLeave() override;
 
 private:
     Ref<SceneObject> m_selected;
@@ -69,6 +69,7 @@ private:
 /// Mouse, touches and keys.
 class StandardInputModule : public InputModule {
 public:
+    void Activate() override { m_pointers.clear(); }
     void Deactivate() override;
     void Process() override;
     bool IsPointerOver(int pointer) const override;
@@ -88,6 +89,10 @@ private:
     /// Places stay, since receivers hold on to their pointer while others join.
     std::deque<PointerData> m_pointers;
     std::vector<RaycastResult> m_results;
+    /// The one that this frame's events belong to. A receiver may switch it off, so that it is no longer the
+    /// current one.
+    EventSystem* m_system = nullptr;
+    const PointerData* m_releasing = nullptr;
 };
 
 }  // namespace engine::ui

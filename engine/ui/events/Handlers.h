@@ -63,13 +63,13 @@ template <typename Handler, typename Data>
 bool Send(SceneObject* object, Data& data) {
     if (!object || !object->ActiveInHierarchy()) return false;
     // A receiver may add or remove others.
-    boost::container::small_vector<std::pair<Ref<Component>, Handler*>, 4> handlers;
+    boost::container::small_vector<Ref<Handler>, 4> handlers;
     for (Component* component : object->Components()) {
         if (!component->Enabled()) continue;
-        if (auto* handler = dynamic_cast<Handler*>(component)) handlers.emplace_back(component, handler);
+        if (auto* handler = dynamic_cast<Handler*>(component)) handlers.emplace_back(handler);
     }
-    for (const auto& [component, handler] : handlers) {
-        if (component) Guarded(TypeName<Handler>(), [&] { Handler::Call(*handler, data); });
+    for (const Ref<Handler>& handler : handlers) {
+        if (handler) Guarded(TypeName<Handler>(), [&] { Handler::Call(*handler, data); });
     }
     return !handlers.empty();
 }

@@ -17,6 +17,24 @@ InputSource& InputSource::Current() {
 
 void InputSource::SetCurrent(InputSource* source) { g_source = source; }
 
+namespace {
+
+const TouchPoint* NewFinger(const InputSource& source) {
+    for (const TouchPoint& touch : source.Touches()) {
+        if (touch.phase == TouchPhase::Began) return &touch;
+    }
+    return nullptr;
+}
+
+}  // namespace
+
+bool InputSource::TapBegan() const { return ButtonWentDown(0) || NewFinger(*this); }
+
+Vector2 InputSource::TapPosition() const {
+    if (const TouchPoint* finger = NewFinger(*this)) return finger->position;
+    return Touches().empty() ? MousePosition() : Touches().front().position;
+}
+
 void ScriptedInput::Press(int button) {
     m_next.held |= 1u << button;
     m_next.down |= 1u << button;

@@ -35,6 +35,11 @@ public:
     /// In the order pressed, repeats included.
     virtual const std::vector<KeyEvent>& Keys() const = 0;
 
+    /// A tap began in this frame: with the mouse's left button or a finger.
+    bool TapBegan() const;
+    /// Of the finger that has just come down, else of the first one, else of the mouse.
+    Vector2 TapPosition() const;
+
     /// Never none: a source without any input stands in until one is set.
     static InputSource& Current();
     /// None takes it away again. The caller keeps the source alive.
@@ -50,6 +55,10 @@ public:
     void Wheel(Vector2 steps) { m_next.scroll += steps; }
     void Touch(int finger, TouchPhase phase, Vector2 position);
     void Key(KeyCode code, uint32_t modifiers = NoModifier, char32_t character = 0);
+    /// A key that stays down until it's let go. Here only its press counts.
+    virtual void SetKey(KeyCode key, bool down, uint32_t modifiers = NoModifier, char32_t character = 0) {
+        if (down) Key(key, modifiers, character);
+    }
     /// One key event for each character.
     void Type(std::string_view text);
 

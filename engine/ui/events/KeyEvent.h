@@ -1,5 +1,6 @@
 #pragma once
 
+#include <boost/describe/enum.hpp>
 #include <cstdint>
 
 namespace engine::ui {
@@ -27,6 +28,8 @@ enum class KeyCode : int {
     F1 = 282,
     CapsLock = 301,
 };
+BOOST_DESCRIBE_ENUM(KeyCode, Backspace, Tab, Return, Escape, Space, Delete, KeypadEnter, UpArrow, DownArrow,
+                    RightArrow, LeftArrow, Home, End, F1, CapsLock)
 
 /// Bits of KeyEvent::modifiers.
 enum KeyModifiers : uint32_t {

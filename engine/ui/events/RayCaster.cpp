@@ -20,55 +20,90 @@ Camera* PointerData::PressCamera() const { return press.caster ? press.caster->E
 
 const std::vector<RayCaster*>& RayCaster::All() { return EnabledOnes(); }
 
-void RayCaster::OnEnabled() { EnabledOnes().push_back(this); }
-void RayCaster::OnDisabled() { std::erase(EnabledOnes(), this); }
+void RayCaster::OnJoin() { EnabledOnes().push_back(this); }
+void RayCaster::OnLeave() { std::erase(EnabledOnes(), this); }
 
 Camera* GraphicRayCaster::EventCamera() const {
-    const auto* canvas = GetComponent<Canvas>();
+    const auto canvas = GetComponent<Canvas>();
     return canvas ? canvas->EventCamera() : nullptr;
 }
 
 int GraphicRayCaster::Priority() const {
-    const auto* canvas = GetComponent<Canvas>();
+    const auto canvas = GetComponent<Canvas>();
     return canvas && canvas->Mode() == CanvasMode::ScreenOverlay ? 1 : 0;
 }
 
-void GraphicRayCaster::Cast(const PointerData& pointer, std::vector<RaycastResult>& results) {
-    auto* canvas = GetComponent<Canvas>();
-    if (!canvas || !canvas->ActiveAndEnabled() || canvas->GetCanvas() != canvas) return;
-    const Camera* eye = canvas->EventCamera();
-    if (!eye && canvas->Mode() != CanvasMode::ScreenOverlay) return;
-    const Ray ray = eye ? eye->ScreenPointToRay(pointer.position)
-                        : Ray{{pointer.position.x, pointer.position.y, -1}, Vector3::Forward()};
-    CanvasDrawing& drawing = canvas->Drawing();
-    const auto& entries = drawing.Entries();
-    const std::optional<Vector2> onCanvas = PointOnPlane(canvas->Rectangle().WorldMatrix(), ray, !eye);
-    if (!onCanvas) return;
-    for (size_t i = entries.size(); i-- > 0;) {
-        const CanvasRenderer& graphic = *entries[i].renderer;
+namespace {
+
+/// One look at a canvas and all that are part of it, from the top down.
+struct Look {
+    const GraphicRayCaster& caster;
+    const PointerData& pointer;
+    std::vector<RaycastResult>& results;
+    const Canvas& surface;
+    const Camera* eye;
+    Ray ray;
+    int depth = 0;
+
+    static int CountIn(const Canvas& canvas) {
+        int count = 0;
+        for (const std::unique_ptr<CanvasChunk>& chunk : canvas.Drawing().Chunks())
+            count += chunk->inner ? CountIn(*chunk->inner) : static_cast<int>(chunk->renderers.size());
+        return count;
+    }
+    void At(const Canvas& canvas) {
+        const std::optional<Vector2> point = PointOnPlane(canvas.Rectangle().WorldMatrix(), ray, !eye);
+        const auto& chunks = canvas.Drawing().Chunks();
+        for (size_t i = chunks.size(); i-- > 0;) {
+            const CanvasChunk& chunk = *chunks[i];
+            if (chunk.inner) At(*chunk.inner);
+            if (!point || (!chunk.stale && !chunk.touched.Contains(*point))) {
+                depth -= static_cast<int>(chunk.renderers.size());
+                continue;
+            }
+            for (size_t k = chunk.renderers.size(); k-- > 0;) {
+                --depth;
+                At(*chunk.renderers[k], canvas, *point);
+            }
+        }
+    }
+    void At(CanvasRenderer& graphic, const Canvas& canvas, Vector2 onCanvas) {
         const RectangleTransform& rectangle = graphic.Rectangle();
         const std::optional<Vector2> point = PointOnPlane(rectangle.WorldMatrix(), ray, !eye);
-        if (!point || !rectangle.Rect().Contains(*point) || !graphic.TakesPointer(*point)) continue;
-        if (!drawing.ClipOf(entries[i]).Contains(*onCanvas) || !drawing.BlocksPointers(entries[i])) continue;
-
+        if (!point || !rectangle.Rect().Contains(*point) || !graphic.TakesPointer(*point)) return;
+        if (!canvas.Drawing().ClipOf(graphic).Contains(onCanvas) || !CanvasDrawing::BlocksPointers(graphic))
+            return;
         RaycastResult result;
         result.object = &graphic.Owner();
-        result.caster = this;
+        result.caster = const_cast<GraphicRayCaster*>(&caster);
         result.index = static_cast<int>(results.size());
-        result.depth = static_cast<int>(i);
-        result.sortingOrder = canvas->SortingOrder();
+        result.depth = depth;
+        result.sortingOrder = surface.SortingOrder();
         result.screenPosition = pointer.position;
         if (eye) {
             const Vector3 hit = rectangle.WorldMatrix().Point({point->x, point->y, 0});
             const Vector3 forward = rectangle.Forward();
             const Vector3 way = hit - eye->Transform().Position();
-            if (Dot(forward, way) <= 0) continue;
+            if (Dot(forward, way) <= 0) return;
             result.distance = way.Length() - eye->nearPlane;
             result.worldPosition = hit;
             result.worldNormal = -forward;
         }
         results.push_back(result);
     }
+};
+
+}  // namespace
+
+void GraphicRayCaster::Cast(const PointerData& pointer, std::vector<RaycastResult>& results) {
+    const auto canvas = GetComponent<Canvas>();
+    if (!canvas || !canvas->ActiveAndEnabled() || canvas->DrawnBy()) return;
+    const Camera* eye = canvas->EventCamera();
+    if (!eye && canvas->Mode() != CanvasMode::ScreenOverlay) return;
+    const Ray ray = eye ? eye->ScreenPointToRay(pointer.position)
+                        : Ray{{pointer.position.x, pointer.position.y, -1}, Vector3::Forward()};
+    CanvasDrawing::FollowMoves();
+    Look{*this, pointer, results, *canvas, eye, ray, Look::CountIn(*canvas)}.At(*canvas);
 }
 
 }  // namespace engine::ui

@@ -20,10 +20,11 @@ public:
     /// Enabled ones, in the order enabled.
     static const std::vector<RayCaster*>& All();
 
-    void OnEnabled() override;
-    void OnDisabled() override;
-
     BOOST_DESCRIBE_CLASS(RayCaster, (Component), (), (), ())
+
+protected:
+    void OnJoin() override;
+    void OnLeave() override;
 };
 
 /// Finds the graphics of the canvas on its object. Those that are clipped away, that aren't ray-cast targets,

@@ -13,12 +13,13 @@ constexpr double ClickSeries = 0.3;
 
 }  // namespace
 
+/// Lets go of everything. The pointers stay until the next activation: this may come from one that is just
+/// being delivered.
 void StandardInputModule::Deactivate() {
     for (PointerData& pointer : m_pointers) {
         Release(pointer);
         Hover(pointer, nullptr);
     }
-    m_pointers.clear();
 }
 
 bool StandardInputModule::IsPointerOver(int id) const {
@@ -36,9 +37,13 @@ PointerData& StandardInputModule::Pointer(int id) {
 }
 
 void StandardInputModule::Process() {
-    ProcessTouches();
-    ProcessMouse();
-    ProcessKeys();
+    m_system = EventSystem::Current();
+    const auto runs = [&] { return m_system && m_system->ActiveModule() == this; };
+    if (runs()) ProcessTouches();
+    if (runs()) ProcessMouse();
+    if (runs()) ProcessKeys();
+    // What was pressed after a receiver had switched it off.
+    if (!runs()) Deactivate();
 }
 
 /// Finds what is under the pointer and tells who is entered and left.
@@ -46,7 +51,7 @@ void StandardInputModule::Aim(PointerData& pointer, Vector2 position) {
     pointer.used = false;
     pointer.delta = position - pointer.position;
     pointer.position = position;
-    EventSystem::Current()->CastAll(pointer, m_results);
+    m_system->CastAll(pointer, m_results);
     const auto found = std::find_if(m_results.begin(), m_results.end(), [](const RaycastResult& result) {
         return static_cast<bool>(result.object);
     });
@@ -55,7 +60,6 @@ void StandardInputModule::Aim(PointerData& pointer, Vector2 position) {
 }
 
 void StandardInputModule::Press(PointerData& pointer) {
-    EventSystem& system = *EventSystem::Current();
     SceneObject* target = pointer.current.object.Get();
     pointer.eligibleForClick = true;
     pointer.useDragThreshold = true;
@@ -64,7 +68,7 @@ void StandardInputModule::Press(PointerData& pointer) {
     pointer.pressPosition = pointer.position;
     pointer.press = pointer.current;
     // A press beside the selected object takes the selection away.
-    if (FindHandler<SelectHandler>(target) != system.Selected()) system.SetSelected(nullptr);
+    if (FindHandler<SelectHandler>(target) != m_system->Selected()) m_system->SetSelected(nullptr);
 
     SceneObject* pressed = SendUp<DownHandler>(target, pointer);
     if (!pressed) pressed = FindHandler<ClickHandler>(target);
@@ -80,7 +84,8 @@ void StandardInputModule::Press(PointerData& pointer) {
 }
 
 void StandardInputModule::Release(PointerData& pointer) {
-    if (!pointer.rawPressed.WasSet()) return;
+    if (!pointer.rawPressed.WasSet() || m_releasing == &pointer) return;
+    m_releasing = &pointer;
     SceneObject* target = pointer.current.object.Get();
     if (pointer.pressed) Send<UpHandler>(pointer.pressed.Get(), pointer);
     const bool same = pointer.pressed && FindHandler<ClickHandler>(target) == pointer.pressed.Get();
@@ -92,11 +97,12 @@ void StandardInputModule::Release(PointerData& pointer) {
     pointer.eligibleForClick = pointer.dragging = false;
     pointer.rawPressed = Ref<SceneObject>();
     pointer.dragged = nullptr;
+    m_releasing = nullptr;
 }
 
 void StandardInputModule::Drag(PointerData& pointer) {
     if (!pointer.dragged || (pointer.delta.x == 0 && pointer.delta.y == 0)) return;
-    const float threshold = EventSystem::Current()->dragThreshold;
+    const float threshold = m_system->dragThreshold;
     const bool far = (pointer.position - pointer.pressPosition).SquaredLength() >= threshold * threshold;
     if (!pointer.dragging && (far || !pointer.useDragThreshold)) {
         pointer.dragging = true;
@@ -116,15 +122,17 @@ void StandardInputModule::Drag(PointerData& pointer) {
 void StandardInputModule::ProcessMouse() {
     const InputSource& input = InputSource::Current();
     PointerData& pointer = Pointer(PointerData::Mouse);
-    const Vector2 position = input.MousePosition();
-    Aim(pointer, position);
+    // Still held and pressed anew: it was let go within this frame. Of the places in between only the last
+    // one is known.
+    if (input.ButtonWentDown(0)) Release(pointer);
+    Aim(pointer, input.MousePosition());
     pointer.button = 0;
     if (input.ButtonWentDown(0))
         Press(pointer);
     else if (pointer.delta.x != 0 || pointer.delta.y != 0)
         SendUp<MoveHandler>(pointer.current.object.Get(), pointer);
     if (input.ButtonHeld(0) || input.ButtonWentUp(0)) Drag(pointer);
-    if (input.ButtonWentUp(0)) Release(pointer);
+    if (!input.ButtonHeld(0)) Release(pointer);
     pointer.scroll = input.Scroll();
     if (pointer.scroll.x != 0 || pointer.scroll.y != 0)
         SendUp<ScrollHandler>(pointer.current.object.Get(), pointer);
@@ -133,6 +141,7 @@ void StandardInputModule::ProcessMouse() {
 void StandardInputModule::ProcessTouches() {
     for (const TouchPoint& touch : InputSource::Current().Touches()) {
         PointerData& pointer = Pointer(touch.finger);
+        if (touch.phase == TouchPhase::Began) Release(pointer);
         Aim(pointer, touch.position);
         if (touch.phase == TouchPhase::Began)
             Press(pointer);
@@ -147,7 +156,7 @@ void StandardInputModule::ProcessTouches() {
 }
 
 void StandardInputModule::ProcessKeys() {
-    SceneObject* selected = EventSystem::Current()->Selected();
+    SceneObject* selected = m_system->Selected();
     if (!selected) return;
     EventData data;
     Send<UpdateSelectedHandler>(selected, data);
@@ -155,7 +164,7 @@ void StandardInputModule::ProcessKeys() {
     for (const KeyEvent& key : InputSource::Current().Keys()) {
         if (key.code != KeyCode::Return && key.code != KeyCode::KeypadEnter) continue;
         data.used = false;
-        Send<SubmitHandler>(EventSystem::Current()->Selected(), data);
+        Send<SubmitHandler>(m_system->Selected(), data);
     }
 }
 

@@ -18,14 +18,8 @@ const std::vector<RectangleTransform*>& LayoutGroup::Children() {
     for (size_t i = 0; i < Owner().ChildCount(); ++i) {
         const SceneObject& child = Owner().Child(i);
         RectangleTransform* rectangle = RectangleTransform::Of(child);
-        if (!rectangle || !child.Active()) continue;
-        const bool ignored =
-            std::any_of(rectangle->Parts().begin(), rectangle->Parts().end(), [](CanvasPart* part) {
-                const auto* element =
-                    part->GetRole() == Role::Other ? dynamic_cast<LayoutElement*>(part) : nullptr;
-                return element && element->IgnoreLayout();
-            });
-        if (!ignored) m_children.push_back(rectangle);
+        if (rectangle && child.Active() && !LayoutElement::Ignored(*rectangle))
+            m_children.push_back(rectangle);
     }
     return m_children;
 }
@@ -104,7 +98,7 @@ void LinearLayout::ArrangeAlong(Axis axis, float room) {
     float at = axis == Axis::Horizontal ? padding.left : padding.top;
     if (!shared) at += rest * (axis == Axis::Horizontal ? align.x : 1 - align.y);
     for (RectangleTransform* child : children) {
-        const SizeWish wish = ChildWish(*child, axis);
+        const SizeWish wish = Seen(*child, axis) = ChildWish(*child, axis);
         const float size = wish.min + (wish.preferred - wish.min) * part +
                            (shared ? rest * wish.flexible / total.flexible : 0);
         const bool control = axis == Axis::Horizontal ? controlWidth : controlHeight;
@@ -119,7 +113,7 @@ void LinearLayout::ArrangeAcross(Axis axis, float room) {
     const float start = axis == Axis::Horizontal ? padding.left : padding.top;
     const bool control = axis == Axis::Horizontal ? controlWidth : controlHeight;
     for (RectangleTransform* child : Children()) {
-        const SizeWish wish = ChildWish(*child, axis);
+        const SizeWish wish = Seen(*child, axis) = ChildWish(*child, axis);
         float size = wish.flexible > 0 ? std::max(room, wish.min)
                                        : std::clamp(room, wish.min, std::max(wish.min, wish.preferred));
         if (!control) size = Along(child->Size(), axis);
@@ -156,9 +150,8 @@ SizeWish GridLayout::Wish(Axis axis) {
     return {size, size, 0};
 }
 
-void GridLayout::Arrange(Axis axis) {
-    // Rows may depend on the width, so both axes are placed once the width is known.
-    if (axis == Axis::Horizontal) return;
+void GridLayout::Arrange(Axis) {
+    // Rows may depend on the width and columns on the height, so each step places both.
     const auto& children = Children();
     const int count = static_cast<int>(children.size());
     if (count == 0) return;

@@ -22,15 +22,21 @@ public:
     TextAlignment childAlignment = TextAlignment::UpperLeft;
 
     void Refresh() { Layout::Mark(Rectangle()); }
-    void OnResized() override { Refresh(); }
-    void OnEnabled() override {
-        CanvasPart::OnEnabled();
-        Refresh();
+    /// What it goes by for one of its children; for a change there it acts only when this has changed.
+    virtual SizeWish ChildWish(const RectangleTransform& /*child*/, Axis /*axis*/) const { return {}; }
+    /// What it went by when it last placed the child.
+    static SizeWish& Seen(RectangleTransform& child, Axis axis) {
+        return child.notes.wish[axis == Axis::Vertical];
     }
+    void OnResized() override { Layout::Resized(Rectangle()); }
 
     BOOST_DESCRIBE_CLASS(LayoutGroup, (CanvasPart), (padding, spacing, childAlignment), (), ())
 
 protected:
+    void OnJoin() override {
+        CanvasPart::OnJoin();
+        Refresh();
+    }
     LayoutGroup() : CanvasPart(Role::Layout) {}
 
     /// In order; good until the next call.
@@ -54,6 +60,7 @@ public:
     bool expandWidth = false, expandHeight = false;
 
     SizeWish Wish(Axis axis) override;
+    SizeWish ChildWish(const RectangleTransform& child, Axis axis) const override;
     void Arrange(Axis axis) override;
 
     BOOST_DESCRIBE_CLASS(LinearLayout, (LayoutGroup),
@@ -63,7 +70,6 @@ protected:
     explicit LinearLayout(Axis along) : m_along(along) {}
 
 private:
-    SizeWish ChildWish(const RectangleTransform& child, Axis axis) const;
     void ArrangeAlong(Axis axis, float room);
     void ArrangeAcross(Axis axis, float room);
 

@@ -8,19 +8,21 @@ namespace engine::ui {
 ///
 /// Parts say how much room they want (CanvasPart::Wish), fitters and groups act on it: widths first, from the
 /// top down, then heights, since a text's height follows from its width. It happens once a frame for what
-/// changed, or at once with RebuildNow().
+/// changed and for those whom that concerns, or at once with RebuildNow().
 class Layout {
 public:
     /// Something that a layout depends on has changed on this object. Nothing happens where no layout is.
-    static void Mark(const RectangleTransform& rectangle);
+    static void Mark(RectangleTransform& rectangle);
+    /// A rectangle with a layout got another size.
+    static void Resized(RectangleTransform& rectangle);
     /// Lays out this rectangle and all below it inside the call.
-    static void RebuildNow(const RectangleTransform& rectangle);
+    static void RebuildNow(RectangleTransform& rectangle);
     /// What all parts of an object together want; never negative.
     static SizeWish WishOf(const RectangleTransform& rectangle, Axis axis);
 
     /// Once a frame.
     static void Run();
-    /// How often anything was laid out; for those who promise not to.
+    /// How often any rectangle was laid out; for those who promise not to.
     static uint64_t RunCount();
 };
 
@@ -39,13 +41,19 @@ public:
     void SetPreferredHeight(float height) { Change(preferredHeight, height); }
     /// The group above neither places this object nor counts it.
     bool IgnoreLayout() const { return ignoreLayout; }
-    void SetIgnoreLayout(bool ignore) { Change(ignoreLayout, ignore); }
+    void SetIgnoreLayout(bool ignore);
+    /// Whether an element on this rectangle says so.
+    static bool Ignored(const RectangleTransform& rectangle);
 
     SizeWish Wish(Axis axis) override;
 
     BOOST_DESCRIBE_CLASS(LayoutElement, (CanvasPart), (), (),
                          (minWidth, minHeight, preferredWidth, preferredHeight, flexibleWidth, flexibleHeight,
                           ignoreLayout))
+
+protected:
+    void OnJoin() override;
+    void OnLeave() override;
 
 private:
     template <typename T>
@@ -54,6 +62,7 @@ private:
         field = value;
         if (ActiveAndEnabled()) Layout::Mark(Rectangle());
     }
+    void MarkGroup();
 
     float minWidth = -1, minHeight = -1, preferredWidth = -1, preferredHeight = -1;
     float flexibleWidth = -1, flexibleHeight = -1;
@@ -72,6 +81,7 @@ public:
     /// Lays out this object and all below it inside the call.
     void RebuildNow() { Layout::RebuildNow(Rectangle()); }
     void Arrange(Axis axis) override;
+    void OnResized() override { Layout::Resized(Rectangle()); }
 
     BOOST_DESCRIBE_CLASS(SizeFitter, (CanvasPart), (horizontal, vertical), (), ())
 };

@@ -8,60 +8,52 @@ namespace engine::ui {
 
 namespace {
 
-enum class Kind { Bold, Italic, Colour };
-
-/// An open tag and the look that its end brings back.
-struct Open {
-    Kind kind;
-    TextSpan before;
-};
+enum Kind { Bold, Italic, Coloured, Kinds };
 
 struct Reader {
-    std::vector<Open> open;
     TextSpan look;
+    /// For each open tag the look that its end brings back.
+    std::vector<TextSpan> open[Kinds];
 
     /// `tag` without its brackets; false when it is no tag, or the end of one that isn't open.
     bool Read(std::string_view tag) {
-        if (tag == "b") return Begin(Kind::Bold, [&] { look.bold = true; });
-        if (tag == "i") return Begin(Kind::Italic, [&] { look.italic = true; });
+        if (tag == "b") return Begin(Bold, [&] { look.bold = true; });
+        if (tag == "i") return Begin(Italic, [&] { look.italic = true; });
         if (tag.starts_with("color=")) {
             tag.remove_prefix(6);
             if (tag.size() >= 2 && tag.front() == '"' && tag.back() == '"')
                 tag = tag.substr(1, tag.size() - 2);
             engine::Colour colour;
             if (!ReadHexColour(tag, colour)) return false;
-            return Begin(Kind::Colour, [&] {
+            return Begin(Coloured, [&] {
                 look.coloured = true;
                 look.colour = colour;
             });
         }
-        if (tag == "/b") return End(Kind::Bold);
-        if (tag == "/i") return End(Kind::Italic);
-        if (tag == "/color") return End(Kind::Colour);
+        if (tag == "/b") return End(Bold);
+        if (tag == "/i") return End(Italic);
+        if (tag == "/color") return End(Coloured);
         return false;
     }
 
     template <typename Change>
     bool Begin(Kind kind, Change&& change) {
-        open.push_back({kind, look});
+        open[kind].push_back(look);
         change();
         return true;
     }
     /// Tags may overlap: only what this kind changed goes back.
     bool End(Kind kind) {
-        for (size_t i = open.size(); i-- > 0;) {
-            if (open[i].kind != kind) continue;
-            const TextSpan& before = open[i].before;
-            if (kind == Kind::Bold) look.bold = before.bold;
-            if (kind == Kind::Italic) look.italic = before.italic;
-            if (kind == Kind::Colour) {
-                look.coloured = before.coloured;
-                look.colour = before.colour;
-            }
-            open.erase(open.begin() + static_cast<ptrdiff_t>(i));
-            return true;
+        if (open[kind].empty()) return false;
+        const TextSpan& before = open[kind].back();
+        if (kind == Bold) look.bold = before.bold;
+        if (kind == Italic) look.italic = before.italic;
+        if (kind == Coloured) {
+            look.coloured = before.coloured;
+            look.colour = before.colour;
         }
-        return false;
+        open[kind].pop_back();
+        return true;
     }
 };
 

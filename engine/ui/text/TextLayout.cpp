@@ -35,11 +35,28 @@ icu::BreakIterator* LineBreaker() {
 
 constexpr float TabWidth = 2;  // in font sizes
 
+/// Each mark is placed over all that are below it, so a pile of thousands would take seconds. No script puts
+/// more than a few on a letter.
+constexpr int MostMarks = 16;
+
 }  // namespace
 
 uint64_t TextLayout::ShapeCount() { return g_shapeCount; }
 
 void TextLayout::Populate(std::string_view text, const TextSettings& settings) {
+    Break(text, settings);
+    Place(settings);
+}
+
+Vector2 TextLayout::Measure(std::string_view text, const TextSettings& settings) {
+    Break(text, settings);
+    Vector2 size{0, LineHeight(settings) * static_cast<float>(m_starts.size())};
+    for (size_t line = 0; line < m_starts.size(); ++line) size.x = std::max(size.x, WidthOf(line));
+    return size;
+}
+
+/// Into lines, shaped before when it isn't the same text.
+void TextLayout::Break(std::string_view text, const TextSettings& settings) {
     const FontFamily* family = settings.family ? settings.family : &FontFamily::Default();
     const bool same = m_filled && text == m_source && family == m_family && settings.bold == m_bold &&
                       settings.markup == m_markup;
@@ -53,7 +70,6 @@ void TextLayout::Populate(std::string_view text, const TextSettings& settings) {
     }
     m_fontSize = settings.size;
     BreakLines(settings);
-    Place(settings);
 }
 
 // --- Shaping
@@ -82,11 +98,12 @@ void TextLayout::Shape(const TextSettings& settings) {
             // A run keeps to one face; combining marks stay with the letter they belong to.
             FontFace& face = m_family->FaceFor(characters[i], bold);
             const size_t begin = i++;
-            while (
-                i < end && !Invisible(characters[i]) &&
-                ((u_getCombiningClass(static_cast<UChar32>(characters[i])) != 0 && face.Has(characters[i])) ||
-                 &m_family->FaceFor(characters[i], bold) == &face)) {
-                ++i;
+            for (int marks = 0; i < end && !Invisible(characters[i]); ++i) {
+                const bool mark = u_getCombiningClass(static_cast<UChar32>(characters[i])) != 0;
+                marks = mark ? marks + 1 : 0;
+                if (marks > MostMarks) break;
+                if (!(mark && face.Has(characters[i])) && &m_family->FaceFor(characters[i], bold) != &face)
+                    break;
             }
             ShapeRun(begin, i, face, static_cast<uint16_t>(std::min<size_t>(span, UINT16_MAX)));
         }
@@ -160,18 +177,26 @@ int TextLayout::LineEnd(int start, float width) const {
     return count;
 }
 
-float TextLayout::WidthOf(int begin, int end, bool trim) const {
+/// Spaces at the end of a line that was broken count as nothing.
+float TextLayout::WidthOf(size_t line) const {
     const std::u32string& characters = m_marked.text;
-    while (trim && end > begin && Space(characters[static_cast<size_t>(end) - 1])) --end;
+    const int begin = m_starts[line], count = static_cast<int>(characters.size());
+    int end = line + 1 < m_starts.size() ? m_starts[line + 1] : count;
+    const bool broken = end < count && characters[static_cast<size_t>(end) - 1] != U'\n';
+    while (broken && end > begin && Space(characters[static_cast<size_t>(end) - 1])) --end;
     float width = 0;
     for (int i = begin; i < end; ++i) width += m_advances[static_cast<size_t>(i)];
     return width * m_fontSize;
 }
 
+float TextLayout::LineHeight(const TextSettings& settings) const {
+    return (m_family->Ascent() + m_family->Descent()) * m_fontSize * settings.lineSpacing;
+}
+
 void TextLayout::Place(const TextSettings& settings) {
     const int count = static_cast<int>(m_marked.text.size());
     const float ascent = m_family->Ascent(), descent = m_family->Descent();
-    const float height = (ascent + descent) * m_fontSize * settings.lineSpacing;
+    const float height = LineHeight(settings);
     const Vector2 align = AlignmentPivot(settings.alignment);
     const float left = -settings.pivot.x * settings.extents.x,
                 top = (1 - settings.pivot.y) * settings.extents.y;
@@ -188,8 +213,7 @@ void TextLayout::Place(const TextSettings& settings) {
     m_size = {0, height * static_cast<float>(lines)};
     for (size_t line = 0; line < lines; ++line) {
         const int begin = m_starts[line], end = line + 1 < m_starts.size() ? m_starts[line + 1] : count;
-        const bool wrapped = end < count && m_marked.text[static_cast<size_t>(end) - 1] != U'\n';
-        const float width = WidthOf(begin, end, wrapped);
+        const float width = WidthOf(line);
         const float lineTop = firstTop - height * static_cast<float>(line);
         m_size.x = std::max(m_size.x, width);
         m_lines.push_back({begin, height, lineTop});

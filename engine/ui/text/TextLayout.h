@@ -65,6 +65,9 @@ public:
     };
 
     void Populate(std::string_view text, const TextSettings& settings);
+    /// The size that Populate() would come to, for less. What the layout holds stays, unless the text is
+    /// another one.
+    Vector2 Measure(std::string_view text, const TextSettings& settings);
 
     const std::vector<Line>& Lines() const { return m_lines; }
     /// One more than there are characters.
@@ -94,12 +97,14 @@ private:
         uint16_t span;
     };
 
+    void Break(std::string_view text, const TextSettings& settings);
     void Shape(const TextSettings& settings);
     void ShapeRun(size_t begin, size_t end, FontFace& face, uint16_t span);
     void FindBreaks();
     void BreakLines(const TextSettings& settings);
     int LineEnd(int start, float width) const;
-    float WidthOf(int begin, int end, bool trim) const;
+    float WidthOf(size_t line) const;
+    float LineHeight(const TextSettings& settings) const;
     void Place(const TextSettings& settings);
 
     std::string m_source;

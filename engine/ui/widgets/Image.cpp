@@ -80,6 +80,15 @@ SizeWish Image::Wish(Axis axis) {
     return {-1, texels / sprite->texelsPerUnit, -1};
 }
 
+float Image::FinestDensity() const {
+    const engine::ui::Shape* form = shape.empty() ? nullptr : Theme::Current().FindShape(shape);
+    if (!form) return CanvasRenderer::FinestDensity();
+    const Vector2 size = Rectangle().Size();
+    const float whole = std::min(size.x, size.y);
+    const float drawn = form->icon.empty() ? std::min(form->radius, whole / 2) + form->blur : whole;
+    return LargestPicture / std::max(drawn, 1.0f);
+}
+
 engine::Rectangle Image::PixelRectangle() {
     engine::Rectangle rect = Rectangle().Rect();
     (fillAxis == Axis::Horizontal ? rect.width : rect.height) *= fillAmount;

@@ -27,6 +27,7 @@ public:
     void SetFillAmount(float amount);
 
     SizeWish Wish(Axis axis) override;
+    float FinestDensity() const override;
 
     BOOST_DESCRIBE_CLASS(Image, (Graphic), (), (), (sprite, shape, type, fillAmount, fillAxis))
 

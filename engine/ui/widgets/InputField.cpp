@@ -67,15 +67,15 @@ void InputField::OnDeselect(EventData& data) {
     DeactivateInputField();
 }
 
-void InputField::OnEnabled() {
-    Selectable::OnEnabled();
+void InputField::OnJoin() {
+    Selectable::OnJoin();
     if (label) m_home = label->Rectangle().AnchoredPosition().x;
     ShowText();
 }
 
-void InputField::OnDisabled() {
+void InputField::OnLeave() {
     DeactivateInputField();
-    Selectable::OnDisabled();
+    Selectable::OnLeave();
 }
 
 // --- Pointers

@@ -58,11 +58,13 @@ public:
     void OnDeselect(EventData& data) override;
     void OnUpdateSelected(EventData& data) override;
     void OnAfterFrame() override;
-    void OnEnabled() override;
-    void OnDisabled() override;
 
     BOOST_DESCRIBE_CLASS(InputField, (Selectable), (onValueChanged, onSubmit, caretBlinkRate), (),
                          (text, label, placeholder, caretColour, selectionColour))
+
+protected:
+    void OnJoin() override;
+    void OnLeave() override;
 
 private:
     class Caret;

@@ -23,6 +23,7 @@ void TextGraphic::SetOutline(float width, engine::Colour colour) {
 
 void TextGraphic::MarkText() {
     m_stale = true;
+    m_measured[0] = m_measured[1] = {};
     MarkVertices();
     if (ActiveAndEnabled()) Layout::Mark(Rectangle());
 }
@@ -59,12 +60,17 @@ const TextLayout& TextGraphic::ShownLayout() {
 }
 
 SizeWish TextGraphic::Wish(Axis axis) {
-    TextSettings settings = Settings(Rectangle().Size());
-    settings.keepOutside = true;
-    if (axis == Axis::Horizontal) settings.wrap = false;
-    m_layout.Populate(ShownText(), settings);
-    m_stale = true;
-    return {-1, axis == Axis::Horizontal ? m_layout.Size().x : m_layout.Size().y, -1};
+    // Layouts ask often: one answer holds for the text, the other one for a width.
+    const bool wide = axis == Axis::Horizontal;
+    Measured& known = m_measured[wide ? 0 : 1];
+    const float width = wide ? 0 : Rectangle().Size().x;
+    if (known.width != width) {
+        TextSettings settings = Settings({width, 0});
+        settings.wrap &= !wide;
+        const Vector2 size = m_layout.Measure(ShownText(), settings);
+        known = {width, wide ? size.x : size.y};
+    }
+    return {-1, known.size, -1};
 }
 
 Vector2 TextGraphic::SnapToPixel(Vector2 point) const {

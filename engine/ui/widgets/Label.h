@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <string>
 
 #include "engine/base/Event.h"
@@ -45,6 +46,7 @@ public:
 
     void MarkVertices() override;
     void OnResized() override;
+    float FinestDensity() const override { return LargestPicture / std::max<float>(fontSize, 1); }
     SizeWish Wish(Axis axis) override;
 
     BOOST_DESCRIBE_CLASS(TextGraphic, (Graphic), (OnGeometryChanged), (),
@@ -80,6 +82,10 @@ private:
     const FontFamily* m_family = nullptr;
     TextLayout m_layout;
     bool m_stale = true;
+    /// How wide and how high the text wants to be, and for which width of the rectangle.
+    struct Measured {
+        float width = NAN, size = 0;
+    } m_measured[2];
 };
 
 class Label : public TextGraphic {

@@ -16,13 +16,13 @@ void Selectable::SetInteractable(bool value) {
 bool Selectable::IsInteractable() const {
     if (!interactable) return false;
     for (const SceneObject* object = &Owner(); object; object = object->Parent()) {
-        const auto* group = object->GetComponent<CanvasGroup>();
+        const auto group = object->GetComponent<CanvasGroup>();
         if (group && group->Enabled() && !group->Interactable()) return false;
     }
     return true;
 }
 
-Graphic* Selectable::Target() const { return target.WasSet() ? target.Get() : GetComponent<Graphic>(); }
+Graphic* Selectable::Target() const { return target.WasSet() ? target.Get() : GetComponent<Graphic>().Get(); }
 
 SelectionState Selectable::CurrentState() const {
     if (!IsInteractable()) return SelectionState::Disabled;
@@ -99,12 +99,12 @@ void Selectable::OnDeselect(EventData&) {
     RefreshState();
 }
 
-void Selectable::OnEnabled() {
+void Selectable::OnJoin() {
     m_inside = m_held = false;
     RefreshState(true);
 }
 
-void Selectable::OnDisabled() {
+void Selectable::OnLeave() {
     m_fade.Stop();
     EventSystem* system = EventSystem::Current();
     if (system && system->Selected() == &Owner()) system->SetSelected(nullptr);

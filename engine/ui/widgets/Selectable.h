@@ -59,12 +59,11 @@ public:
     void OnSelect(EventData& data) override;
     void OnDeselect(EventData& data) override;
 
-    void OnEnabled() override;
-    void OnDisabled() override;
-
     BOOST_DESCRIBE_CLASS(Selectable, (Component), (colours, sprites), (interactable, target), ())
 
 protected:
+    void OnJoin() override;
+    void OnLeave() override;
     /// Shows a state. Runs when it changes and when the control is enabled.
     virtual void OnStateChanged(SelectionState state, bool instant);
     virtual SelectionState CurrentState() const;

@@ -68,8 +68,8 @@ void Slider::OnDrag(PointerData& data) {
     if (data.button == 0 && IsInteractable()) Follow(data, false);
 }
 
-void Slider::OnEnabled() {
-    Selectable::OnEnabled();
+void Slider::OnJoin() {
+    Selectable::OnJoin();
     ShowValue();
 }
 

@@ -24,10 +24,12 @@ public:
     void OnPointerDown(PointerData& data) override;
     void OnPotentialDrag(PointerData& data) override { data.useDragThreshold = false; }
     void OnDrag(PointerData& data) override;
-    void OnEnabled() override;
 
     BOOST_DESCRIBE_CLASS(Slider, (Selectable), (onValueChanged, SetValue), (),
                          (value, minValue, maxValue, wholeNumbers, axis, fill, handle))
+
+protected:
+    void OnJoin() override;
 
 private:
     void Set(float wanted, bool notify);

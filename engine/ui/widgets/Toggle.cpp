@@ -41,15 +41,15 @@ void Toggle::OnPointerClick(PointerData& data) {
     if (data.button == 0) Flip();
 }
 
-void Toggle::OnEnabled() {
-    Selectable::OnEnabled();
+void Toggle::OnJoin() {
+    Selectable::OnJoin();
     ShowMark();
     if (group) group->m_toggles.push_back(this);
 }
 
-void Toggle::OnDisabled() {
+void Toggle::OnLeave() {
     if (group) std::erase(group->m_toggles, Ref<Toggle>(this));
-    Selectable::OnDisabled();
+    Selectable::OnLeave();
 }
 
 bool ToggleGroup::AnyOn() const {

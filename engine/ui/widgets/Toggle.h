@@ -21,10 +21,12 @@ public:
 
     void OnPointerClick(PointerData& data) override;
     void OnSubmit(EventData&) override { Flip(); }
-    void OnEnabled() override;
-    void OnDisabled() override;
 
     BOOST_DESCRIBE_CLASS(Toggle, (Selectable), (onValueChanged, SetIsOn), (), (isOn, mark, group))
+
+protected:
+    void OnJoin() override;
+    void OnLeave() override;
 
 private:
     friend class ToggleGroup;

@@ -1,5 +1,9 @@
 #include "engine/ui/CanvasDrawing.h"
 
+#include <random>
+
+#include "engine/render/Camera.h"
+#include "engine/ui/Atlas.h"
 #include "engine/ui/layout/Layout.h"
 #include "engine/ui/widgets/Image.h"
 #include "engine/ui/widgets/Selectable.h"
@@ -12,7 +16,7 @@ using namespace engine::ui;
 class Canvases : public UiStage {
 protected:
     Image* Coloured(SceneObject* parent, const Rectangle& place, Colour colour) {
-        Image* image = Box("Image", parent, place)->AddComponent<Image>();
+        const auto image = Box("Image", parent, place)->AddComponent<Image>();
         image->SetColour(colour);
         return image;
     }
@@ -61,7 +65,7 @@ TEST_F(Canvases, CutWhatLeavesAClip) {
     // Moved out of sight it draws nothing at all.
     image->Rectangle().SetAnchoredPosition({60, 0});
     app->Step();
-    EXPECT_TRUE(canvas->GetComponent<Canvas>()->Drawing().Chunks()[0].mesh.Empty());
+    EXPECT_TRUE(canvas->GetComponent<Canvas>()->Drawing().Chunks()[0]->mesh.Empty());
 }
 
 TEST_F(Canvases, FadeWithTheirGroups) {
@@ -81,7 +85,7 @@ TEST_F(Canvases, ShowTextSharpAtEveryScale) {
         canvas->GetComponent<Canvas>()->SetScaleFactor(scale);
         app->Step();
         app->Step();
-        const auto& chunk = canvas->GetComponent<Canvas>()->Drawing().Chunks()[0];
+        const CanvasChunk& chunk = *canvas->GetComponent<Canvas>()->Drawing().Chunks()[0];
         const Matrix& place = RectangleTransform::Of(*canvas)->WorldMatrix();
         ASSERT_FALSE(chunk.mesh.Empty());
         for (const CanvasVertex& vertex : chunk.mesh.vertices) {
@@ -154,6 +158,162 @@ TEST_F(Canvases, DoNothingWhenNothingChanges) {
     EXPECT_EQ(counts(), std::tuple(built + 1, shaped + 1, laidOut));
 }
 
+TEST_F(Canvases, LeaveTheRestAloneWhenOneThingChanges) {
+    for (int i = 0; i < 500; ++i)
+        Add<Label>("Label", {0, 0, 90, 15})->SetText("第 " + std::to_string(i) + " 行");
+    SceneObject* inner = Box("Inner", canvas, {200, 0, 100, 100});
+    inner->AddComponent<Canvas>();
+    Image* innerDot = Coloured(inner, {0, 0, 50, 50}, green);
+    Image* dot = Coloured(canvas, {250, 0, 20, 20}, red);
+    EXPECT_EQ(Pixel(225, 20), green);
+    EXPECT_EQ(Pixel(255, 10), red);
+    const auto builds = [&](auto&& change) {
+        app->Step();
+        const uint64_t before = CanvasDrawing::BuildCount();
+        change();
+        app->Step();
+        return CanvasDrawing::BuildCount() - before;
+    };
+    EXPECT_LE(builds([&] { dot->Owner().SetActive(false); }), 2u);
+    EXPECT_LE(builds([&] { dot->Owner().SetActive(true); }), 2u);
+    EXPECT_EQ(builds([&] { innerDot->SetColour(blue); }), 1u);
+    // As long as it fits the same pixels, a canvas moves without any of its widgets.
+    EXPECT_EQ(builds([&] { inner->Transform().SetLocalPosition({-100, -50, 0}); }), 0u);
+    EXPECT_EQ(Pixel(105, 105), blue);
+    EXPECT_EQ(Pixel(225, 20), Colour::Black());
+    // What it held stays, with the canvas around it.
+    inner->GetComponent<Canvas>()->SetEnabled(false);
+    EXPECT_EQ(Pixel(105, 105), blue);
+}
+
+TEST_F(Canvases, CostNothingInTheWorldWhileTheyWalk) {
+    const auto camera = SceneObject::Create("Camera")->AddComponent<Camera>();
+    camera->Owner().SetTag("MainCamera");
+    std::vector<SceneObject*> names;
+    for (int i = 0; i < 20; ++i) {
+        // A canvas in the world stands for itself, also below another one.
+        SceneObject* name = SceneObject::Create("Name", i % 2 ? canvas : nullptr, true);
+        name->AddComponent<Canvas>()->SetMode(CanvasMode::World);
+        name->Transform().SetPositionAndRotation({0, 0, 5}, {});
+        name->Transform().SetLocalScale(Vector3::One() * 0.01f);
+        Box("Text", name, {0, 0, 100, 20})->AddComponent<Label>()->SetText("朋友 " + std::to_string(i));
+        names.push_back(name);
+    }
+    for (int i = 0; i < 3; ++i) app->Step();
+    EXPECT_EQ(Canvas::All().size(), 21u);
+    const uint64_t built = CanvasDrawing::BuildCount();
+    const int allocations = AllocationCount();
+    for (int i = 0; i < 10; ++i) {
+        for (SceneObject* name : names) name->Transform().SetPosition({static_cast<float>(i) * 0.1f, 0, 5});
+        camera->Transform().SetPosition({0, static_cast<float>(i) * 0.1f, 0});
+        app->Step();
+    }
+    EXPECT_EQ(CanvasDrawing::BuildCount(), built);
+    EXPECT_EQ(AllocationCount(), allocations);
+    // Text gets finer when one comes close.
+    const size_t before = names[0]->GetComponent<Canvas>()->Drawing().Chunks()[0]->version;
+    camera->Transform().SetPosition({0, 0, 4});
+    app->Step();
+    EXPECT_GT(names[0]->GetComponent<Canvas>()->Drawing().Chunks()[0]->version, before);
+}
+
+TEST_F(Canvases, KeepTheirPicturesWhenTheAtlasGrows) {
+    auto* label = Add<Label>("Text", {0, 0, 100, 50});
+    label->SetFontSize(40);
+    label->SetText("国");
+    const auto ink = [&] {
+        Painter painter(400, 300, Colour::Black());
+        painter.PaintCanvases();
+        float sum = 0;
+        for (int i = 0; i < 50 * 50; ++i) sum += painter.At(i % 50, i / 50).r;
+        return sum;
+    };
+    app->Step();
+    const float seen = ink();
+    EXPECT_GT(seen, 100);
+    const float size = Atlas::Shared().Size();
+    const uint32_t generation = Atlas::Shared().Generation();
+    SceneObject* elsewhere = SceneObject::Create("Elsewhere", nullptr, true);
+    elsewhere->AddComponent<Canvas>();
+    for (int i = 0; Atlas::Shared().Size() == size && Atlas::Shared().Generation() == generation; ++i) {
+        const auto other = Box("Other", elsewhere, {200, 0, 100, 50})->AddComponent<Label>();
+        other->SetFontSize(static_cast<float>(200 + i));
+        other->SetText("国");
+        app->Step();
+    }
+    EXPECT_EQ(ink(), seen);
+}
+
+namespace {
+
+/// Where everything is drawn that the canvases show, bottom to top.
+std::vector<Vector3> Drawn(const Canvas& canvas) {
+    std::vector<Vector3> points;
+    for (const auto& chunk : canvas.Drawing().Chunks()) {
+        if (chunk->inner) std::ranges::copy(Drawn(*chunk->inner), std::back_inserter(points));
+        for (const uint32_t index : chunk->mesh.indices) {
+            const Vector3 point = chunk->mesh.vertices[index].position;
+            points.push_back(canvas.Rectangle().WorldMatrix().Point(point));
+        }
+    }
+    return points;
+}
+
+}  // namespace
+
+/// Whatever happens to the hierarchy, the result is the one that a canvas would come to from the start.
+TEST_F(Canvases, FollowEveryChangeOfTheHierarchy) {
+    std::mt19937 random(7);
+    const auto below = [&](size_t count) { return static_cast<int>(random() % count); };
+    const auto texture = Asset<Texture>::Make(2, 2);
+    SceneObject* top = Box("Top", canvas, {0, 0, 400, 300});
+    std::vector<Ref<SceneObject>> objects{top};
+    for (int step = 0; step < 400; ++step) {
+        std::erase_if(objects, [](const auto& object) { return !object; });
+        SceneObject& object = *objects[random() % objects.size()];
+        SceneObject& other = *objects[random() % objects.size()];
+        switch (const int change = below(12)) {
+            case 0:
+                object.SetActive(!object.Active());
+                break;
+            case 1:
+                if (&object != top && below(3) == 0) object.Destroy();
+                break;
+            case 2:
+                if (&object != top && !other.IsWithin(object)) object.SetParent(&other);
+                break;
+            case 3:
+                object.SetSiblingIndex(random() % 5);
+                break;
+            case 4:
+            case 5:
+            case 6: {
+                auto* part = change == 4   ? static_cast<CanvasPart*>(object.GetOrAddComponent<Canvas>())
+                             : change == 5 ? static_cast<CanvasPart*>(object.GetOrAddComponent<Clip>())
+                                           : object.GetOrAddComponent<CanvasGroup>();
+                part->SetEnabled(below(2));
+                break;
+            }
+            case 7:
+                object.Transform().SetLocalPosition({static_cast<float>(below(200)), 10, 0});
+                break;
+            default:
+                if (objects.size() > 60) break;
+                const Rectangle place{static_cast<float>(below(99)), static_cast<float>(below(99)), 80, 60};
+                Image* image = Coloured(&object, place, red);
+                if (below(3) == 0) image->SetSprite(Sprite::Of(texture));
+                objects.push_back(&image->Owner());
+        }
+        app->Step();
+        Canvas& whole = *canvas->GetComponent<Canvas>();
+        const std::vector<Vector3> seen = Drawn(whole);
+        canvas->SetActive(false);
+        canvas->SetActive(true);
+        app->Step();
+        ASSERT_EQ(seen, Drawn(whole)) << "after step " << step;
+    }
+}
+
 namespace {
 
 /// Wants to be drawn again each time it is drawn, as a blinking caret does.
@@ -169,9 +329,9 @@ public:
 }  // namespace
 
 TEST_F(Canvases, RebuildInStagesAndOnlyOnceAFrame) {
-    auto* restless = SceneObject::Create("Restless")->AddComponent<Restless>();
-    CanvasRebuild::Register(restless);
-    CanvasRebuild::Register(restless);
+    const auto restless = SceneObject::Create("Restless")->AddComponent<Restless>();
+    CanvasRebuild::Register(restless.Get());
+    CanvasRebuild::Register(restless.Get());
     for (int frame = 0; frame < 3; ++frame) {
         restless->stages.clear();
         app->Step();

@@ -1,6 +1,6 @@
 #include "engine/render/Camera.h"
 #include "engine/ui/CanvasPart.h"
-#include "engine/ui/widgets/Image.h"
+#include "engine/ui/widgets/Selectable.h"
 #include "tests/engine/ui/UiStage.h"
 
 using namespace engine;
@@ -92,6 +92,38 @@ TEST_F(Events, ADragIsNoClickAndEndsInADrop) {
     EXPECT_EQ(log, (Lines{"down left", "begin panel", "up left", "drag panel", "drop right", "end panel"}));
 }
 
+TEST_F(Events, AButtonIsLetGoWhenAnotherOneIsPressedInTheSameFrame) {
+    left->Owner().AddComponent<Presser>();
+    right->Owner().AddComponent<Presser>();
+    input.MoveMouse({50, 50});
+    input.Press();
+    app->Step();
+    Log();
+    input.Release();
+    input.MoveMouse({150, 50});
+    input.Press();
+    app->Step();
+    EXPECT_EQ(Log(), (Lines{"up left", "click left", "exit left", "enter right", "down right"}));
+    input.Release();
+    app->Step();
+    EXPECT_EQ(Log(), (Lines{"up right", "click right"}));
+}
+
+TEST_F(Events, AClickMaySwitchTheEventSystemOff) {
+    int clicks = 0;
+    left->Owner().AddComponent<Button>()->onClick += [&] {
+        ++clicks;
+        EventSystem::Current()->SetEnabled(false);
+    };
+    EventSystem& system = *EventSystem::Current();
+    for (int i = 1; i <= 2; ++i) {
+        Click({50, 50});
+        EXPECT_EQ(clicks, i);
+        EXPECT_EQ(left->Owner().GetComponent<Button>()->State(), SelectionState::Selected);
+        system.SetEnabled(true);
+    }
+}
+
 TEST_F(Events, FingersPressToo) {
     left->Owner().AddComponent<Presser>();
     input.Touch(3, TouchPhase::Began, {50, 50});
@@ -124,16 +156,21 @@ TEST_F(Events, PassWhatDoesNotBlockThem) {
     EXPECT_EQ(names(), (Lines{"panel"}));
     pointer.position = {10, 10};
     EXPECT_EQ(names(), (Lines{"hidden", "panel"}));
+    // Canvases within the canvas are part of it.
+    SceneObject* inner = Box("inner", canvas, {0, 0, 20, 20});
+    inner->AddComponent<Canvas>();
+    Box("deep", inner, {0, 0, 20, 20})->AddComponent<Image>();
+    EXPECT_EQ(names(), (Lines{"deep", "hidden", "panel"}));
 }
 
 TEST_F(Events, ReachCanvasesInTheWorldThroughTheirCamera) {
-    auto* camera = SceneObject::Create("Camera")->AddComponent<Camera>();
+    const auto camera = SceneObject::Create("Camera")->AddComponent<Camera>();
     camera->Transform().SetPosition({0, 0, -5});
     SceneObject* sign = SceneObject::Create("Sign", nullptr, true);
-    auto* world = sign->AddComponent<Canvas>();
+    const auto world = sign->AddComponent<Canvas>();
     world->SetMode(CanvasMode::World);
     world->camera = camera;
-    auto* caster = sign->AddComponent<GraphicRayCaster>();
+    const auto caster = sign->AddComponent<GraphicRayCaster>();
     SceneObject* face = SceneObject::Create("Face", sign, true);
     face->AddComponent<Image>();
     sign->Transform().SetLocalPose({}, {}, Vector3::One() * 0.01f);

@@ -14,7 +14,7 @@ protected:
                 own.width, own.height};
     }
     static LayoutElement* Child(SceneObject& parent, float width, float height) {
-        LayoutElement* element = Box("Child", &parent, {0, 0, 5, 5})->AddComponent<LayoutElement>();
+        const auto element = Box("Child", &parent, {0, 0, 5, 5})->AddComponent<LayoutElement>();
         element->SetMinWidth(width);
         element->SetMinHeight(height);
         return element;
@@ -25,7 +25,7 @@ TEST_F(Layouts, AColumnGrowsWithItsChildren) {
     auto* column = Add<VerticalLayout>("Column", {0, 0, 200, 10});
     column->padding = {10, 10, 5, 5};
     column->spacing = {0, 4};
-    auto* fitter = column->Owner().AddComponent<SizeFitter>();
+    const auto fitter = column->Owner().AddComponent<SizeFitter>();
     fitter->vertical = FitMode::Preferred;
     const LayoutElement *first = Child(column->Owner(), 50, 20), *second = Child(column->Owner(), 60, 30);
     Child(column->Owner(), 500, 500)->SetIgnoreLayout(true);
@@ -42,6 +42,31 @@ TEST_F(Layouts, AColumnGrowsWithItsChildren) {
     second->Owner().SetParent(canvas);
     app->Step();
     EXPECT_EQ(column->Rectangle().Size().y, 10);
+}
+
+TEST_F(Layouts, LeaveAloneWhomAChangeDoesNotConcern) {
+    auto* column = Add<VerticalLayout>("Column", {0, 0, 300, 100});
+    column->Owner().AddComponent<SizeFitter>()->vertical = FitMode::Preferred;
+    std::vector<Label*> labels;
+    for (int i = 0; i < 100; ++i) {
+        SceneObject* row = Box("Row", &column->Owner(), {0, 0, 5, 5});
+        row->AddComponent<HorizontalLayout>();
+        labels.push_back(Box("Text", row, {0, 0, 5, 5})->AddComponent<Label>());
+        labels.back()->SetFamily(&FontFamily::Fixed());
+        labels.back()->SetFontSize(20);
+        labels.back()->SetText("row");
+    }
+    app->Step();
+    EXPECT_EQ(column->Rectangle().Size().y, 2000);
+    const uint64_t before = Layout::RunCount();
+    labels[50]->SetText("longer");
+    app->Step();
+    EXPECT_LE(Layout::RunCount() - before, 4u);
+    EXPECT_EQ(labels[50]->Rectangle().Size().x, 60);
+    labels[50]->SetText("two\nlines");
+    app->Step();
+    EXPECT_EQ(column->Rectangle().Size().y, 2020);
+    EXPECT_EQ(Place(labels[51]->Owner().Parent()->GetComponent<HorizontalLayout>()->Rectangle()).y, 1040);
 }
 
 TEST_F(Layouts, ARowSharesOutWhatIsLeft) {
@@ -73,7 +98,7 @@ TEST_F(Layouts, ATextTellsHowHighItIsAtItsWidth) {
     auto* label = Add<Label>("Text", {0, 0, 50, 10});
     label->SetFamily(&FontFamily::Fixed());
     label->SetFontSize(20);
-    auto* fitter = label->Owner().AddComponent<SizeFitter>();
+    const auto fitter = label->Owner().AddComponent<SizeFitter>();
     fitter->vertical = FitMode::Preferred;
     label->SetText("one two three");
     app->Step();

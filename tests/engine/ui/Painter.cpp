@@ -19,18 +19,22 @@ Colour Painter::At(int x, int y) const { return m_pixels.at(static_cast<size_t>(
 
 void Painter::PaintCanvases() {
     for (const Canvas* canvas : Canvas::All()) {
-        if (canvas->Mode() != CanvasMode::ScreenOverlay) continue;
-        const Matrix& place = canvas->Rectangle().WorldMatrix();
-        for (const CanvasChunk& chunk : canvas->Drawing().Chunks()) {
-            const Texture& texture = chunk.texture ? *chunk.texture : *Atlas::Shared().Texture();
-            for (size_t i = 0; i + 2 < chunk.mesh.indices.size(); i += 3) {
-                CanvasVertex corners[3];
-                for (size_t k = 0; k < 3; ++k) {
-                    corners[k] = chunk.mesh.vertices[chunk.mesh.indices[i + k]];
-                    corners[k].position = place.Point(corners[k].position);
-                }
-                Triangle(corners, texture);
+        if (canvas->Mode() == CanvasMode::ScreenOverlay) Paint(*canvas);
+    }
+}
+
+void Painter::Paint(const Canvas& canvas) {
+    const Matrix& place = canvas.Rectangle().WorldMatrix();
+    for (const auto& chunk : canvas.Drawing().Chunks()) {
+        if (chunk->inner) Paint(*chunk->inner);
+        const Texture& texture = chunk->texture ? *chunk->texture : *Atlas::Shared().Texture();
+        for (size_t i = 0; i + 2 < chunk->mesh.indices.size(); i += 3) {
+            CanvasVertex corners[3];
+            for (size_t k = 0; k < 3; ++k) {
+                corners[k] = chunk->mesh.vertices[chunk->mesh.indices[i + k]];
+                corners[k].position = place.Point(corners[k].position);
             }
+            Triangle(corners, texture);
         }
     }
 }

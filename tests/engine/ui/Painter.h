@@ -10,6 +10,9 @@
 namespace engine {
 class Texture;
 }
+namespace engine::ui {
+class Canvas;
+}
 
 /// Paints overlay canvases into memory, pixel by pixel as a graphics card would, so that a test can look at
 /// them.
@@ -24,6 +27,7 @@ public:
     void Save(const std::string& path) const;
 
 private:
+    void Paint(const engine::ui::Canvas& canvas);
     void Triangle(const engine::ui::CanvasVertex (&corners)[3], const engine::Texture& texture);
 
     int m_width, m_height;

@@ -40,6 +40,21 @@ TEST_F(Rectangles, ReadBackWhatWasWritten) {
     EXPECT_EQ(child->LocalPosition().x, 317 - 20);
 }
 
+TEST_F(Rectangles, SurviveWhatIsNoNumber) {
+    child->SetAnchors({0, 0}, {1, 1});
+    child->SetSizeDelta({0, 0});
+    RectangleTransform* grandchild = RectangleTransform::Of(*SceneObject::Create("G", &child->Owner(), true));
+    grandchild->SetAnchors({0, 0}, {1, 1});
+    for (const float strange : {NAN, INFINITY}) {
+        parent->SetSizeDelta({strange, 10});
+        parent->SetAnchoredPosition({strange, strange});
+        app->Step();
+        parent->SetSizeDelta({200, 100});
+        parent->SetAnchoredPosition({50, 50});
+        EXPECT_EQ(grandchild->Size(), (Vector2{300, 200}));
+    }
+}
+
 TEST_F(Rectangles, KeepTheirPlaceOnTheWayToAnotherParent) {
     RectangleTransform* other = RectangleTransform::Of(*Box("Other", canvas, {0, 0, 400, 300}));
     child->SetAnchors({1, 0}, {1, 0});

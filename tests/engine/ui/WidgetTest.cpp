@@ -1,3 +1,8 @@
+#include "engine/base/Errors.h"
+#include "engine/input/Input.h"
+#include "engine/physics/Physics.h"
+#include "engine/physics/PhysicsRayCaster.h"
+#include "engine/render/Camera.h"
 #include "engine/ui/CopyBuffer.h"
 #include "engine/ui/Robot.h"
 #include "engine/ui/widgets/InputField.h"
@@ -30,7 +35,7 @@ protected:
 
 TEST_F(Widgets, AButtonActsOnlyWhileItMay) {
     Add<Image>("Button", {0, 0, 100, 50});
-    Button* button = canvas->Find("Button")->AddComponent<Button>();
+    const auto button = canvas->Find("Button")->AddComponent<Button>();
     int clicks = 0;
     button->onClick += [&] { ++clicks; };
     Click({50, 25});
@@ -51,7 +56,7 @@ TEST_F(Widgets, AButtonActsOnlyWhileItMay) {
 }
 
 TEST_F(Widgets, OneToggleOfAGroupIsOn) {
-    auto* group = canvas->AddComponent<ToggleGroup>();
+    const auto group = canvas->AddComponent<ToggleGroup>();
     Lines log;
     std::vector<Toggle*> toggles;
     for (int i = 0; i < 3; ++i) {
@@ -201,7 +206,7 @@ TEST_F(Fields, ScrollLongTextWithTheCaret) {
 
 TEST_F(Widgets, ARobotUsesThemByName) {
     Add<Image>("Send", {0, 0, 100, 50});
-    Button* button = canvas->Find("Send")->AddComponent<Button>();
+    const auto button = canvas->Find("Send")->AddComponent<Button>();
     SceneObject* cover = Box("Cover", canvas, {0, 0, 400, 300});
     cover->AddComponent<Image>();
     int clicks = 0;
@@ -215,8 +220,62 @@ TEST_F(Widgets, ARobotUsesThemByName) {
     cover->SetActive(false);
     for (int i = 0; i < 20; ++i) app->Step();
     EXPECT_EQ(clicks, 1);
-    testing::internal::CaptureStderr();
     EXPECT_TRUE(app->StepUntil([&] { return robot.Done(); }, 4000));
     EXPECT_EQ(robot.Failure(), "robot: line 5: press Nobody isn't possible");
-    testing::internal::GetCapturedStderr();
+}
+
+TEST_F(Widgets, ARobotTouchesThingsInTheWorldAndHoldsWhatItPresses) {
+    SceneObject* eye = SceneObject::Create("Eye");
+    eye->SetTag("MainCamera");
+    eye->AddComponent<Camera>();
+    eye->AddComponent<PhysicsRayCaster>();
+    const auto thing = [](const char* name, Vector3 place) {
+        SceneObject* object = SceneObject::Create(name);
+        object->Transform().SetPosition(place);
+        object->AddComponent<BoxCollider>();
+        return object;
+    };
+    const auto lamp = thing("Lamp", {1, 1, 5})->AddComponent<PressTrigger>();
+    SceneObject* wall = thing("Wall", {0.8f, 0.8f, 4});
+    thing("Behind", {0, 0, -5});
+
+    Lines log;
+    const auto note = [&](const char* what) {
+        return [&log, what, this](auto&...) {
+            log.push_back(Format("{0} {1}", what, std::lround(app->clock.Time())));
+        };
+    };
+    lamp->onDown += note("down");
+    lamp->onUp += note("up");
+    Input& device = Input::Get();
+    InputSource::SetCurrent(&device);
+    Robot robot("press Lamp\nhold Lamp 2\nhold W 3\nhold Space 0.5\npress Behind");
+    app->AddStep(FrameMoment::Devices, [&] {
+        robot.Step();
+        device.Step();
+        if (device.KeyWentDown(KeyCode('w')) || device.KeyWentDown(KeyCode::Space)) note("key down")();
+        if (device.KeyWentUp(KeyCode('w'))) note("key up")();
+    });
+    for (int i = 0; i < 60; ++i) app->Step();
+    EXPECT_EQ(log, Lines()) << "a wall stands before it";
+    wall->Destroy();
+    app->StepUntil([&] { return robot.Done(); });
+    EXPECT_EQ(log, (Lines{"down 1", "up 1", "down 1", "up 3", "key down 3", "key up 6", "key down 6"}));
+    EXPECT_EQ(robot.Failure(), "robot: line 5: press Behind isn't possible");
+}
+
+TEST(Robot, RefusesWhatIsNoStep) {
+    const std::pair<const char*, const char*> scripts[] = {
+        {"wait A\nclick A", "robot: line 2: click A: there is no such step"},
+        {"press", "robot: line 1: press: the name is missing"},
+        {"hold W", "robot: line 1: hold W: a number is missing"},
+        {"drag A 1 up", "robot: line 1: drag A 1 up: two numbers have to follow the name"}};
+    for (const auto& [script, message] : scripts) {
+        try {
+            ui::Robot robot(script);
+            ADD_FAILURE() << script;
+        } catch (const InvalidArgumentError& error) {
+            EXPECT_STREQ(error.what(), message);
+        }
+    }
 }
