@@ -1,17 +1,27 @@
-#include <cstdio>
-#include <exception>
+#include <signal.h>
 
+#include <atomic>
+#include <cerrno>
+#include <cstdio>
+#include <cstring>
+#include <exception>
+#include <fstream>
+#include <optional>
+
+#include "app/Checks.h"
 #include "app/Trace.h"
 #include "client/entrance/Client.h"
 #include "engine/assets/Content.h"
 #include "engine/audio/AudioSource.h"
 #include "engine/base/Log.h"
 #include "engine/base/Settings.h"
+#include "engine/device/Files.h"
 #include "engine/input/Input.h"
 #include "engine/physics/Physics.h"
 #include "engine/render/Drawing.h"
 #include "engine/render/animation/Animator.h"
 #include "engine/scene/Application.h"
+#include "engine/ui/Robot.h"
 #include "engine/ui/Ui.h"
 
 namespace {
@@ -19,15 +29,21 @@ namespace {
 using namespace engine;
 
 /// The engine's parts in the order in which their work comes in a frame.
-void StartEngine(Application& application) {
-    assets::Start(application);
-    input::Start(application);
-    physics::Start(application);
-    animation::Start(application);
-    ui::Start(application);
-    render::Start(application);
-    audio::Start(application);
-}
+struct Engine {
+    explicit Engine(Application& application) {
+        assets::Start(application);
+        input::Start(application);
+        physics::Start(application);
+        animation::Start(application);
+        ui::Start(application);
+        render::Start(application);
+        audio::Start(application);
+    }
+    ~Engine() {
+        render::Stop();
+        audio::Stop();
+    }
+};
 
 void QuitAfter(Application& application, double seconds) {
     application.AddStep(FrameMoment::FrameEnd, [&application, seconds] {
@@ -35,16 +51,66 @@ void QuitAfter(Application& application, double seconds) {
     });
 }
 
+/// Ctrl-C ends the client as its window's button does; a second one doesn't wait for the frame's end.
+void QuitOnSignals(Application& application) {
+    static std::atomic<bool> told{false};
+    struct sigaction action {};
+    action.sa_handler = [](int) { told = true; };
+    action.sa_flags = SA_RESETHAND | SA_RESTART;
+    for (const int signal : {SIGINT, SIGTERM}) sigaction(signal, &action, nullptr);
+    application.AddStep(FrameMoment::FrameEnd, [&application] {
+        if (told) application.Quit();
+    });
+}
+
+/// Ends the client with a step that fails; after the last one too, when nobody looks on and no time was set.
+void Follow(Application& application, ui::Robot& robot, bool quitAfter) {
+    application.AddStep(FrameMoment::Devices, [&application, &robot, quitAfter] {
+        robot.Step();
+        if (robot.Done() && (quitAfter || !robot.Failure().empty())) application.Quit();
+    });
+}
+
+/// Ends the client when the scene can't be opened, and says why in `failure`.
+void OpenScene(Application& application, const std::string& name, std::string& failure) {
+    const auto load = Catalog::Internal().LoadScene(name, SceneMode::Single);
+    load->Then([&application, &failure, name](Loading& scene) {
+        if (scene.Status() != LoadStatus::Failed) return;
+        failure = Format("The scene {0} can't be opened: {1}", name, scene.Error());
+        application.Quit();
+    });
+}
+
+void SavePicture(const std::string& path) {
+    const std::string png = render::TakePicture()->EncodePng();
+    std::ofstream file(path, std::ios::binary);
+    if (!file.write(png.data(), static_cast<std::streamsize>(png.size())).flush())
+        throw std::runtime_error(
+            Format("The picture can't be written to {0}: {1}", path, std::strerror(errno)));
+}
+
 void Run(const Settings& settings) {
+    std::optional<ui::Robot> robot;
+    if (!settings.robot.empty()) robot.emplace(files::Read(settings.robot));
+    std::string failure;
+
     Application application;
-    StartEngine(application);
+    QuitOnSignals(application);
+    // The terminal hears of a start only what goes wrong.
+    if (settings.log != "always") Logger::Shared().SetFilter(Severity::Warning);
+    const Engine engine(application);
+    Logger::Shared().SetFilter(Severity::Log);
     Telvo::Zuzi::QEL::RegisterClient();
     if (!settings.trace.empty()) TraceMessages(application, settings.trace);
     if (settings.seconds > 0) QuitAfter(application, settings.seconds);
-    LoadScene(settings.scene.empty() ? "Boot" : settings.scene, SceneMode::Single);
+    if (robot) Follow(application, *robot, settings.headless && settings.seconds == 0);
+    OpenScene(application, settings.scene.empty() ? "Boot" : settings.scene, failure);
     application.Run();
-    render::Stop();
-    audio::Stop();
+
+    if (!failure.empty()) throw std::runtime_error(failure);
+    if (robot) robot->End();
+    if (!settings.picture.empty()) SavePicture(settings.picture);
+    if (robot && !robot->Failure().empty()) throw std::runtime_error(robot->Failure());
 }
 
 }  // namespace
@@ -57,6 +123,8 @@ int main(int count, char** arguments) {
             std::fputs(Settings::Help().c_str(), stdout);
             return 0;
         }
+        CheckSettings(settings);
+        ChooseUser(settings);
         Run(settings);
         return 0;
     } catch (const std::exception& error) {

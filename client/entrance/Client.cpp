@@ -2,11 +2,14 @@
 
 #include "client/backend/Assembly.h"
 #include "client/core/Assembly.h"
+#include "client/entrance/GesturePanel.h"
 #include "client/entrance/MetaEntrance.h"
 #include "client/entrance/MetaLogic.h"
 #include "client/framework/Assembly.h"
 #include "client/framework/ServiceFetcher.h"
 #include "client/framework/update/Assets.h"
+#include "client/player/Assembly.h"
+#include "client/player/rig/Assembly.h"
 #include "client/voice/Assembly.h"
 #include "client/world/Assembly.h"
 #include "engine/scene/FieldValues.h"
@@ -24,8 +27,11 @@ class AssetsCreatorFetcher : public APPFramework::Core::ServiceFetcher<APPFramew
 void RegisterClient() {
     APPFramework::RegisterFrameworkTypes();
     MetaCore::RegisterCoreTypes();
+    APPFramework::InputSDK::RegisterRigTypes();
+    MetaCore::RegisterPlayerTypes();
     engine::ComponentType::Register<MetaEntrance::MetaEntrance>();
     engine::ComponentType::Register<MetaEntrance::MetaLogic>();
+    engine::ComponentType::Register<MetaEntrance::GesturePanel>();
 
     APPFramework::ServiceManager::AddAssembly(APPFramework::FrameworkServices());
     APPFramework::ServiceManager::AddAssembly(RestApi::BackendServices());

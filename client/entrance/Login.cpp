@@ -10,6 +10,7 @@
 #include "client/framework/App.h"
 #include "client/framework/ServiceManager.h"
 #include "engine/base/JsonMapping.h"
+#include "engine/scene/Answer.h"
 
 namespace Telvo::Zuzi::QEL::MetaEntrance {
 
@@ -30,7 +31,27 @@ bool IsSandbox() {
 
 }  // namespace
 
-// ---- The outcome of a sign-in
+// ---- Signing in
+
+engine::Task<> Login::SignIn() {
+    constexpr double AnswerLimit = 15;
+    using Account = std::pair<std::string, std::string>;
+    const engine::Answer<std::optional<Account>> answer;
+    RestApi::Protocol::RestApiManager::LoginTelvoTessera(
+        "",
+        [answer](const std::string& accountId, const std::string& token) {
+            answer(Account(accountId, token));
+        },
+        [answer](int64_t responseCode, int32_t code, const std::string&) {
+            engine::LogError("No sign-in: status {0}, code {1}", responseCode, code);
+            answer({});
+        },
+        true);
+    const auto account = (co_await answer.Within(AnswerLimit)).value_or(std::nullopt);
+    if (!account) co_return;
+    GlobalData::Instance().isAnonymousLogin = true;
+    Login::OnLoginSucceed(account->first, account->second);
+}
 
 void Login::OnLoginSucceed(const std::string& accountID, const std::string& token) {
     engine::LogInfo("OnLoginSucceed========= start login LoginGameServer");

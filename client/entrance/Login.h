@@ -3,6 +3,8 @@
 #include <cstdint>
 #include <string>
 
+#include "engine/scene/Task.h"
+
 namespace Telvo::Zuzi::QEL::RestApi::Protocol {
 struct DevelopResponse;
 }
@@ -14,6 +16,9 @@ class Login {
 public:
     // Of the last account that could not sign in: for the user, and for the log.
     static inline std::string errorTips, errorTipsReal;
+
+    /// Without an account, as this device. GlobalData says whether it did.
+    static engine::Task<> SignIn();
 
     // --- The outcome of a sign-in
 

@@ -1,10 +1,13 @@
 #include "client/entrance/MetaEntrance.h"
 
+#include <tuple>
+
 #include "client/backend/HttpProtocol.h"
 #include "client/backend/ICloudControllerManager.h"
 #include "client/backend/IRestApiManager.h"
 #include "client/core/GlobalData.h"
 #include "client/core/MainEntry.h"
+#include "client/core/objects/NetworkPlayer.h"
 #include "client/core/session/NetworkManager.h"
 #include "client/framework/App.h"
 #include "client/framework/HttpClient.h"
@@ -58,7 +61,7 @@ void MetaEntrance::_QelComponentsInit() {
     });
 }
 
-engine::Task MetaEntrance::_InitClient() {
+engine::Task<> MetaEntrance::_InitClient() {
     co_await metaLogic->OnInitClient();
     ResourceLoaderInit();
 }
@@ -71,7 +74,7 @@ void MetaEntrance::InitAssetsManager(bool useLocalThirdparty, bool useLocalTelvo
     internalAssetsManager->LoadScript();
 }
 
-engine::Task MetaEntrance::QelComponentsSDKInit() {
+engine::Task<> MetaEntrance::QelComponentsSDKInit() {
     co_await ServiceManager::Get<IEnvironmentManager>()->InitLocalConfig();
     using RestApi::Protocol::RestApiManager;
     RestApiManager::SetAppId(metaLogic->AppId());
@@ -82,7 +85,7 @@ engine::Task MetaEntrance::QelComponentsSDKInit() {
     APPFramework::Native::DeviceInterface::Instance()->SetPermissionCallback(PermissionCallback);
     co_await _InitQELBase();
 
-    NetworkManager* session = Owner().GetOrAddComponent<NetworkManager>();
+    const auto session = Owner().GetOrAddComponent<NetworkManager>();
     const NetworkManager::Listener listener{this, &MetaEntrance::_OnNetworkEvent};
     session->RemoveListener(listener);
     session->AddListener(listener);
@@ -104,10 +107,10 @@ void MetaEntrance::InitCloudController() {
     m_cloudKnown = true;
 }
 
-engine::Task MetaEntrance::_InitQELBase() {
+engine::Task<> MetaEntrance::_InitQELBase() {
     using RestApi::Protocol::HttpProtocol;
     const engine::Device& device = engine::Device::Get();
-    MainEntry* core = Owner().GetOrAddComponent<MainEntry>();
+    const auto core = Owner().GetOrAddComponent<MainEntry>();
     core->platform = "3";
     core->env = "200";
     core->ak = metaLogic->AppId();
@@ -124,10 +127,17 @@ engine::Task MetaEntrance::_InitQELBase() {
     co_await core->Init({metaLogic.Get(), &MetaCore::IMetaLogic::OnInitQELBaseError});
 }
 
-engine::Task MetaEntrance::UpdateQELBaseRisk(float interval) {
+engine::Task<> MetaEntrance::UpdateQELBaseRisk(float interval) {
+    // The other facts stay while the client runs.
+    std::tuple<uint64_t, std::string, std::string> facts;
     while (true) {
         co_await engine::Seconds(interval > 0 ? interval : 1);
-        if (MainEntry* core = GetComponent<MainEntry>()) core->Setrisk(GetRiskJson(true));
+        const auto core = GetComponent<MainEntry>();
+        const auto& me = GlobalData::Instance().Me;
+        std::tuple present(me ? me->NetworkId : 0, me ? me->name().value_or("") : "", GetPlayerPosition());
+        if (!core || present == facts) continue;
+        facts = std::move(present);
+        core->Setrisk(GetRiskJson(true));
     }
 }
 

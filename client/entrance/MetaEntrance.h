@@ -50,7 +50,7 @@ public:
 
     /// Everything up to a running native core; safe to run again after an error. Services that a later call
     /// needs are there when it ends.
-    engine::Task QelComponentsSDKInit();
+    engine::Task<> QelComponentsSDKInit();
     bool sdkInited = false;
 
     /// Back to a clean session without a new start: the account's data go unless it stays signed in.
@@ -117,15 +117,15 @@ public:
 
 private:
     void _QelComponentsInit();
-    engine::Task _InitClient();
-    engine::Task _InitQELBase();
+    engine::Task<> _InitClient();
+    engine::Task<> _InitQELBase();
     void _QelComponentsUnInit();
-    engine::Task UpdateQELBaseRisk(float interval);
+    engine::Task<> UpdateQELBaseRisk(float interval);
 
     void _OnNetworkEvent(MetaCore::NetworkEvent e, const engine::Payload& data);
     void OnEntered(const engine::Payload& data, const char* message);
     void OnChatForbid();
-    engine::Task CountChatForbid();
+    engine::Task<> CountChatForbid();
     void PostVoiceForbid(bool forbid, int64_t countdown);
 
     engine::Ref<MetaCore::IMetaLogic> metaLogic;

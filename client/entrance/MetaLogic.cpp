@@ -16,11 +16,11 @@ void MetaLogic::OnCreated() {
     m_deployment = Deployment::Read();
 }
 
-engine::Task MetaLogic::WaitStepFinished() {
+engine::Task<> MetaLogic::WaitStepFinished() {
     co_await engine::Until([this] { return StepFinished; });
 }
 
-engine::Task MetaLogic::OnComponentsInit(std::function<void()> InitClient) {
+engine::Task<> MetaLogic::OnComponentsInit(std::function<void()> InitClient) {
     VR::DebugWrapper::identified = "[Vask]";
     if (InitClient) InitClient();
     co_await engine::NextFrame();
@@ -31,12 +31,12 @@ void MetaLogic::OnInitQELBase(QELBase::Plugin::MainEntry& _qelb) {
     _qelb.logLevel = "-1";
 }
 
-engine::Task MetaLogic::OnInitQELBaseError() {
+engine::Task<> MetaLogic::OnInitQELBaseError() {
     engine::LogError("The native core didn't start; trying again");
     co_await engine::NextFrame();
 }
 
-engine::Task MetaLogic::OnInitClient() {
+engine::Task<> MetaLogic::OnInitClient() {
     StepFinished = false;
     StartTask(MainProcess());
     co_await WaitStepFinished();

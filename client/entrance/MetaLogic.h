@@ -19,12 +19,12 @@ public:
 
     /// Set by whoever finishes a step of the start that the client stage waits for.
     bool StepFinished = false;
-    engine::Task WaitStepFinished();
+    engine::Task<> WaitStepFinished();
 
-    engine::Task OnComponentsInit(std::function<void()> InitClient) override;
+    engine::Task<> OnComponentsInit(std::function<void()> InitClient) override;
     void OnInitQELBase(QELBase::Plugin::MainEntry& _qelb) override;
-    engine::Task OnInitQELBaseError() override;
-    engine::Task OnInitClient() override;
+    engine::Task<> OnInitQELBaseError() override;
+    engine::Task<> OnInitClient() override;
 
     void OnCreatePlayer() override;
     void OnRefreshPlayer() override;

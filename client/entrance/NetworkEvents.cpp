@@ -159,7 +159,7 @@ void MetaEntrance::OnChatForbid() {
 }
 
 /// Takes one second more than the ban.
-engine::Task MetaEntrance::CountChatForbid() {
+engine::Task<> MetaEntrance::CountChatForbid() {
     while (true) {
         const int64_t left = Session().unForbidTime;
         co_await engine::Seconds(1);

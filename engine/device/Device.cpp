@@ -113,10 +113,13 @@ Device& Device::Get() {
 std::string Device::UniqueId() const {
     const std::string path = folders::Private() + "/device-id";
     std::string id = Fact(path);
-    if (id.empty()) {
-        id = ToHex(RandomBytes(16));
-        files::Write(path, id);
-    }
+    if (!id.empty()) return id;
+    const auto make = [&]() -> std::optional<std::string> {
+        id = Fact(path);  // another client may have been faster
+        if (!id.empty()) return std::nullopt;
+        return id = ToHex(RandomBytes(16));
+    };
+    files::Change(path, make, 0600);
     return id;
 }
 

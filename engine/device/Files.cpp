@@ -1,11 +1,11 @@
 #include "engine/device/Files.h"
 
 #include <fcntl.h>
+#include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
-#include <atomic>
 #include <cerrno>
 #include <filesystem>
 #include <utility>
@@ -51,6 +51,30 @@ public:
         if (close(std::exchange(m_number, -1)) != 0) Fail(m_path);
     }
 
+    /// Holds the file's only lock until it's closed, also by the end of the process. Where another one has
+    /// it: waits, or answers false. On a file system without locks everybody gets it.
+    bool Lock(bool wait = true) const {
+        while (flock(m_number, LOCK_EX | (wait ? 0 : LOCK_NB)) != 0) {
+            if (errno != EINTR) return errno != EWOULDBLOCK;
+        }
+        return true;
+    }
+    bool IsAt(const std::string& path) const {
+        struct stat own, there;
+        return fstat(m_number, &own) == 0 && stat(path.c_str(), &there) == 0 && own.st_ino == there.st_ino &&
+               own.st_dev == there.st_dev;
+    }
+    void Clear() const {
+        if (ftruncate(m_number, 0) != 0) Fail(m_path);
+    }
+    /// Reports what Close() would, while the file stays locked.
+    void Settle() const {
+        const int other = dup(m_number);
+        if (other < 0 || close(other) != 0) Fail(m_path);
+    }
+    /// Leaves the file open for the rest of the process.
+    void Keep() { m_number = -1; }
+
 private:
     std::string m_path;
     int m_number;
@@ -60,6 +84,37 @@ void CreateFoldersAbove(const std::string& path) {
     const std::string folder = fs::path(path).parent_path();
     if (!folder.empty()) CreateFolder(folder);
 }
+
+/// The file that takes the place of another one. Only one writer at a time has it, over all processes.
+class Successor {
+public:
+    /// Waits for the writer before.
+    Successor(const std::string& path, unsigned mode) : m_path(path), m_beside(path + ".part") {
+        CreateFoldersAbove(path);
+        do {
+            // One name for all, so that what a killed writer left is the next one's file. Whoever had the
+            // lock before has renamed the file or removed it.
+            m_file.emplace(m_beside, O_RDWR | O_CREAT | O_NOFOLLOW, mode);
+            m_file->Lock();
+        } while (!m_file->IsAt(m_beside));
+    }
+    ~Successor() {
+        if (!m_replaced) unlink(m_beside.c_str());
+    }
+
+    void Replace(std::string_view bytes) {
+        m_file->Clear();
+        m_file->Write(bytes);
+        m_file->Settle();
+        Rename(m_beside, m_path);
+        m_replaced = true;
+    }
+
+private:
+    const std::string m_path, m_beside;
+    std::optional<Descriptor> m_file;
+    bool m_replaced = false;
+};
 
 }  // namespace
 
@@ -73,7 +128,8 @@ uint64_t Size(const std::string& path) {
 
 std::string Read(const std::string& path) {
     const Descriptor file(path, O_RDONLY);
-    std::string bytes(Size(path), '\0');
+    // With room for the read that finds the end, or a large file would be copied for it.
+    std::string bytes(Size(path) + 1, '\0');
     size_t length = 0;
     // The file may have grown since, or be one that has no size.
     for (;;) {
@@ -87,19 +143,13 @@ std::string Read(const std::string& path) {
 }
 
 void Write(const std::string& path, std::string_view bytes, unsigned mode) {
-    CreateFoldersAbove(path);
-    static std::atomic<unsigned> count;
-    const std::string beside =
-        path + "." + std::to_string(getpid()) + "-" + std::to_string(++count) + ".part";
-    try {
-        Descriptor file(beside, O_WRONLY | O_CREAT | O_EXCL, mode);
-        file.Write(bytes);
-        file.Close();
-        Rename(beside, path);
-    } catch (const FileError&) {
-        unlink(beside.c_str());
-        throw;
-    }
+    Successor(path, mode).Replace(bytes);
+}
+
+void Change(const std::string& path, const std::function<std::optional<std::string>()>& change,
+            unsigned mode) {
+    Successor next(path, mode);
+    if (const std::optional<std::string> bytes = change()) next.Replace(*bytes);
 }
 
 void Append(const std::string& path, std::string_view bytes) {
@@ -107,6 +157,14 @@ void Append(const std::string& path, std::string_view bytes) {
     Descriptor file(path, O_WRONLY | O_CREAT | O_APPEND);
     file.Write(bytes);
     file.Close();
+}
+
+bool Claim(const std::string& path) {
+    CreateFoldersAbove(path);
+    Descriptor file(path, O_RDWR | O_CREAT, 0600);
+    if (!file.Lock(false)) return false;
+    file.Keep();
+    return true;
 }
 
 void Rename(const std::string& from, const std::string& to) {

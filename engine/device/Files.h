@@ -1,6 +1,8 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -16,8 +18,16 @@ std::string Read(const std::string& path);
 /// Writes beside the file and renames, so that a reader or a killed process never sees half of it. Makes the
 /// folders above. `mode` holds from the first byte.
 void Write(const std::string& path, std::string_view bytes, unsigned mode = 0644);
+/// Writes what `change` answers, unless it's none. Nobody else writes the file meanwhile, in any process: who
+/// reads it inside `change` loses nothing of what others keep there.
+void Change(const std::string& path, const std::function<std::optional<std::string>()>& change,
+            unsigned mode = 0644);
 /// Makes the file and the folders above when they are missing.
 void Append(const std::string& path, std::string_view bytes);
+
+/// Takes the file for as long as this process lives, and makes it when it's missing. False: another process
+/// has it.
+bool Claim(const std::string& path);
 
 /// Replaces a file that is there.
 void Rename(const std::string& from, const std::string& to);

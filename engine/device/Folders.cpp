@@ -1,8 +1,13 @@
 #include "engine/device/Folders.h"
 
+#include <pwd.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
 #include <cstdlib>
 #include <filesystem>
 
+#include "engine/base/Errors.h"
 #include "engine/base/Settings.h"
 #include "engine/base/Text.h"
 #include "engine/device/Files.h"
@@ -13,12 +18,22 @@ namespace {
 
 namespace fs = std::filesystem;
 
+/// Modules are loaded from below it, so no place will do in which others could put something.
+fs::path Home() {
+    const char* home = std::getenv("HOME");
+    if (home && *home == '/') return home;
+    static const std::string known = [] {
+        const passwd* user = getpwuid(getuid());
+        return std::string(user && user->pw_dir && *user->pw_dir == '/' ? user->pw_dir : "");
+    }();
+    if (known.empty()) throw FileError(FileError::NotFound, "This user has no home folder");
+    return known;
+}
+
 /// A folder that desktops agree on: the variable's, or its usual place in the home folder.
 fs::path DesktopFolder(const char* variable, const char* usual) {
     const char* folder = std::getenv(variable);
-    if (folder && *folder == '/') return folder;
-    const char* home = std::getenv("HOME");
-    return fs::path(home && *home ? home : "/tmp") / usual;
+    return folder && *folder == '/' ? fs::path(folder) : Home() / usual;
 }
 
 /// The present user's part below `base`. Any name is a single folder there.
@@ -56,6 +71,21 @@ std::string Cache() {
     return Existing(OfUser(DesktopFolder("XDG_CACHE_HOME", ".cache") / "ostrel"));
 }
 
-std::string Private() { return Existing(Data() + "/private"); }
+std::string Private() {
+    std::string folder = Existing(Data() + "/private");
+    struct stat status;
+    // A file system without rights may refuse.
+    if (stat(folder.c_str(), &status) == 0 && status.st_mode & 077) chmod(folder.c_str(), 0700);
+    return folder;
+}
+
+bool Claim() {
+    for (std::string (*folder)() : {&Persistent, &Cache, &Private}) {
+        const std::string probe = folder() + "/probe";
+        files::Write(probe, "?");
+        files::Remove(probe);
+    }
+    return files::Claim(Private() + "/in-use");
+}
 
 }  // namespace engine::folders

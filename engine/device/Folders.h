@@ -12,7 +12,12 @@ std::string Content();
 std::string Persistent();
 /// What may be deleted at any time. Exists.
 std::string Cache();
-/// Preferences and the device's id. Apart from the persistent data, where packages clear whole folders.
+/// Preferences and the device's id, for their owner only. Apart from the persistent data, where packages
+/// clear whole folders. Exists.
 std::string Private();
+
+/// Takes the present user's folders for as long as this process lives. False: another client has them. Throws
+/// a FileError when nothing can be kept there.
+bool Claim();
 
 }  // namespace engine::folders

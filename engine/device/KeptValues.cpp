@@ -21,4 +21,16 @@ JsonData ReadKeptValues(const std::string& path, const std::string& what) {
     return JsonData::Object();
 }
 
+JsonData ChangeKeptValues(const std::string& path, const std::string& what,
+                          const std::function<bool(JsonData& values)>& change) {
+    JsonData values;
+    const auto write = [&]() -> std::optional<std::string> {
+        values = ReadKeptValues(path, what);
+        if (!change(values)) return std::nullopt;
+        return values.Write();
+    };
+    files::Change(path, write, 0600);
+    return values;
+}
+
 }  // namespace engine

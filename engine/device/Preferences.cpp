@@ -6,6 +6,14 @@
 
 namespace engine {
 
+namespace {
+
+constexpr const char* What = "preferences";
+
+std::string File() { return folders::Private() + "/preferences.json"; }
+
+}  // namespace
+
 Preferences& Preferences::Get() {
     static Preferences& preferences = *new Preferences;
     return preferences;
@@ -13,9 +21,9 @@ Preferences& Preferences::Get() {
 
 /// Called with the lock held, before each access: the settings may name another user since the last one.
 void Preferences::Open() {
-    const std::string path = folders::Private() + "/preferences.json";
+    const std::string path = File();
     if (path == m_path) return;
-    m_values = ReadKeptValues(path, "preferences");
+    m_values = ReadKeptValues(path, What);
     m_path = path;
 }
 
@@ -50,21 +58,20 @@ bool Preferences::Has(const std::string& key) {
 }
 
 void Preferences::Set(const std::string& key, JsonData value) {
-    std::lock_guard lock(m_mutex);
-    Open();
-    JsonData values = m_values;
-    values[key] = std::move(value);
-    files::Write(m_path, values.Write());
-    m_values = std::move(values);
+    Change([&](JsonData& values) {
+        values[key] = std::move(value);
+        return true;
+    });
 }
 
 void Preferences::Remove(const std::string& key) {
+    Change([&](JsonData& values) { return values.Remove(key); });
+}
+
+void Preferences::Change(const std::function<bool(JsonData& values)>& change) {
     std::lock_guard lock(m_mutex);
-    Open();
-    JsonData values = m_values;
-    if (!values.Remove(key)) return;
-    files::Write(m_path, values.Write());
-    m_values = std::move(values);
+    m_path = File();
+    m_values = ChangeKeptValues(m_path, What, change);
 }
 
 }  // namespace engine

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <mutex>
 #include <string>
 
@@ -37,6 +38,7 @@ private:
     /// The value under the key when it has this kind.
     const JsonData* Find(const std::string& key, JsonData::Kind kind);
     void Set(const std::string& key, JsonData value);
+    void Change(const std::function<bool(JsonData& values)>& change);
     void Open();
 
     std::mutex m_mutex;

@@ -1,7 +1,6 @@
 #include "engine/device/ProtectedStore.h"
 
 #include "engine/base/JsonData.h"
-#include "engine/device/Files.h"
 #include "engine/device/Folders.h"
 #include "engine/device/KeptValues.h"
 #include "engine/device/SecretService.h"
@@ -14,6 +13,8 @@ std::unique_ptr<ProtectedStore>& TheStore() {
     static auto& store = *new std::unique_ptr<ProtectedStore>;
     return store;
 }
+
+constexpr const char* What = "protected values";
 
 std::string ProtectedFile() { return folders::Private() + "/protected.json"; }
 
@@ -35,21 +36,21 @@ std::optional<std::string> MemoryStore::Read(const std::string& key) {
 }
 
 std::optional<std::string> FileStore::Read(const std::string& key) {
-    const JsonData values = ReadKeptValues(ProtectedFile(), "protected values");
+    const JsonData values = ReadKeptValues(ProtectedFile(), What);
     const JsonData* value = values.GetValue(key);
     if (!value || !value->IsString()) return std::nullopt;
     return value->AsText();
 }
 
 void FileStore::Write(const std::string& key, const std::string& value) {
-    JsonData values = ReadKeptValues(ProtectedFile(), "protected values");
-    values[key] = value;
-    files::Write(ProtectedFile(), values.Write(), 0600);
+    ChangeKeptValues(ProtectedFile(), What, [&](JsonData& values) {
+        values[key] = value;
+        return true;
+    });
 }
 
 void FileStore::Remove(const std::string& key) {
-    JsonData values = ReadKeptValues(ProtectedFile(), "protected values");
-    if (values.Remove(key)) files::Write(ProtectedFile(), values.Write(), 0600);
+    ChangeKeptValues(ProtectedFile(), What, [&](JsonData& values) { return values.Remove(key); });
 }
 
 }  // namespace engine

@@ -160,6 +160,11 @@ void Exchange::ReadHead() {
 size_t Exchange::OnBody(char* data, size_t, size_t size, void* self) {
     auto& exchange = *static_cast<Exchange*>(self);
     if (exchange.m_redirected) return size;
+    const Transfer& transfer = *exchange.m_transfer;
+    exchange.m_received += size;
+    exchange.m_tooLarge =
+        !exchange.m_isFile && transfer.window == 0 && exchange.m_received > transfer.call.largest;
+    if (exchange.m_tooLarge) return 0;
     try {
         return exchange.m_transfer->Receive({data, size}) ? size : CURL_WRITEFUNC_PAUSE;
     } catch (const std::exception&) {

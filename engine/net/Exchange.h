@@ -46,6 +46,7 @@ private:
     HttpHeaders m_headers;
     bool m_withBody = true;
     long m_status = 0;
+    uint64_t m_received = 0;
 
     bool m_isFile = false;
     bool m_anyAddress = false;

@@ -61,6 +61,9 @@ struct HttpCall {
     std::string body;
     /// For everything from the look-up of the host to the last byte. 0 or less: no limit.
     std::chrono::milliseconds timeout{0};
+    /// The most bytes of an answer that is kept whole; a longer one fails as not connected. Readers of pieces
+    /// get any length, and so does whoever reads a file.
+    uint64_t largest = 16 << 20;
     /// For addresses that come from outside: only "https" will do, and plain "http" to this very device; also
     /// after a redirect.
     bool secureOnly = false;

@@ -26,8 +26,7 @@ using Lines = std::vector<std::string>;
 /// The local server, and a folder with all that its clients need.
 struct Site {
     Site() {
-        outside::AddRoutes(server);
-        server.Start();
+        StartServer({.contentFolder = BUILD_FOLDER "/content", .residents = 5});
         const std::filesystem::path content = folder / "content";
         std::filesystem::remove_all(folder);
         std::filesystem::create_directories(content / "config");
@@ -45,18 +44,31 @@ struct Site {
         environment["id"] = 7;
         for (const char* name : {"bussiness_domain", "apigateway_domain", "vr_server_login_domain",
                                  "vr_server_anonymous_login_domain"})
-            environment[name] = server.Url("");
+            environment[name] = server->Url("");
         table["envs"].Add(environment);
         engine::files::Write(content / "config/envConfig.json", table.Write());
-        deployment["accessKey"] = server.Options().accessKey;
-        deployment["secretKey"] = server.Options().secretKey;
+        deployment["accessKey"] = server->Options().accessKey;
+        deployment["secretKey"] = server->Options().secretKey;
         engine::files::Write(folder / "deployment.json", deployment.Write(), 0600);
     }
     ~Site() { std::filesystem::remove_all(folder); }
 
+    void StartServer(const outside::ServerOptions& options) {
+        server.emplace(options);
+        outside::AddRoutes(*server);
+        server->Start();
+    }
+    /// Ends the server. What another start needs to be the same one again, though it knows nobody any more.
+    outside::ServerOptions StopServer() {
+        outside::ServerOptions options = server->Options();
+        options.accounts = std::make_shared<outside::Accounts>();
+        server.reset();
+        return options;
+    }
+
     const std::filesystem::path folder =
         std::filesystem::path(testing::TempDir()) / ("ostrel-site-" + std::to_string(getpid()));
-    outside::LocalServer server{{.contentFolder = BUILD_FOLDER "/content", .residents = 5}};
+    std::optional<outside::LocalServer> server;
 };
 
 /// A whole client without a window, started from the boot scene.

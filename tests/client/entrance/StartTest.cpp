@@ -1,6 +1,4 @@
-#include <arpa/inet.h>
 #include <spawn.h>
-#include <sys/socket.h>
 #include <sys/wait.h>
 
 #include "client/core/objects/NetworkPlayer.h"
@@ -10,6 +8,7 @@
 #include "client/protocol/world_protocal_define.pb.h"
 #include "outside/libs/include/qelb_door.h"
 #include "tests/client/entrance/Client.h"
+#include "tests/outside/libs/BreakLines.h"
 
 // From the boot scene to the square and the people there, against the local server.
 
@@ -28,17 +27,6 @@ std::shared_ptr<NetworkPlayer> Find(const std::string& name) {
     return nullptr;
 }
 size_t Figures() { return engine::Scenes::Get().FindAll<NetworkAvatar>(true).size(); }
-
-/// Cuts this process's own connections to the server.
-void BreakLines(uint16_t port) {
-    for (int file = 3; file < 1024; ++file) {
-        sockaddr_in peer{};
-        socklen_t length = sizeof peer;
-        if (getpeername(file, reinterpret_cast<sockaddr*>(&peer), &length) == 0 &&
-            ntohs(peer.sin_port) == port)
-            shutdown(file, SHUT_RDWR);
-    }
-}
 
 template <typename Message>
 std::string Bytes(void (*fill)(Message&)) {
@@ -68,7 +56,7 @@ TEST(Start, LeadsToTheSquareWhateverTheNativeCoreDoes) {
     EXPECT_NEAR(Distance(me->Avatar->Transform().Position(), start), 2, 0.1f);
 
     for (const std::string& secret :
-         {site.server.Options().secretKey, *GlobalData::Instance().vr_token, std::string("bigworld")})
+         {site.server->Options().secretKey, *GlobalData::Instance().vr_token, std::string("bigworld")})
         EXPECT_EQ(client.log.find(secret), std::string::npos) << "a secret stands in the log";
 }
 
@@ -76,7 +64,7 @@ TEST(Start, ABrokenLineComesBackWithTheSamePeopleAndAnotherLoginEndsIt) {
     Site site;
     Client client(site.folder, "Ann");
     client.Until("everybody", [] { return Others().size() == 5 && Figures() == 6; });
-    BreakLines(site.server.Options().port);
+    BreakLines(site.server->Options().port);
     client.UntilHeard("ReconnectSussess");
     client.Run(1);
     EXPECT_EQ(Others().size(), 5u);
@@ -89,6 +77,62 @@ TEST(Start, ABrokenLineComesBackWithTheSamePeopleAndAnotherLoginEndsIt) {
     client.Run(20);
     EXPECT_EQ(client.Count("LoginSuccessed"), 1u);
     EXPECT_EQ(*client.heard.back().data.Get<std::string>(), "ReplaceLogout");
+}
+
+TEST(Start, WhateverEndedTheSessionPeopleComeBack) {
+    Site site;
+    Client client(site.folder, "Ann");
+    client.Until("everybody", [] { return Others().size() == 5 && Figures() == 6; });
+    NetworkManager& session = *NetworkManager::Instance();
+    const std::pair<const char*, std::function<void()>> ways[] = {
+        {"a restart of the server", [&] { site.StartServer(site.StopServer()); }},
+        {"a server that was away for long",
+         [&] {
+             session.SetReconnectTimeout(1);
+             const outside::ServerOptions options = site.StopServer();
+             client.UntilHeard("Disconnected");
+             client.Run(10);
+             site.StartServer(options);
+         }},
+        {"a soft reset", [] { MetaEntrance::Instance()->Initialize(true); }},
+        {"a soft reset without the account", [] { MetaEntrance::Instance()->Initialize(false); }},
+        {"another login",
+         [&] {
+             session.Disconnect(true);
+             MetaEntrance::Login(false);
+         }},
+    };
+    for (const auto& [way, end] : ways) {
+        SCOPED_TRACE(way);
+        client.heard.clear();
+        end();
+        client.UntilHeard("EnterSpace");
+        client.Until("everybody again", [] { return Others().size() == 5 && Figures() == 6; });
+        EXPECT_EQ(client.Count("LoginSuccessed"), 1u);
+        EXPECT_LT(site.server->Requests().size(), 50u) << "it asks without a pause";
+    }
+}
+
+TEST(Start, WhoLeftTheWorldMayGoInAgain) {
+    Site site;
+    Client client(site.folder, "Ann");
+    client.Until("everybody", [] { return Others().size() == 5; });
+    NetworkManager& session = *NetworkManager::Instance();
+    std::vector<NetworkErrorCode> answers;
+    const auto note = [&](NetworkErrorCode code, const Text&) { answers.push_back(code); };
+    session.LeaveWorld([&](NetworkErrorCode code, const Text& text) {
+        note(code, text);
+        session.EnterScene(1, 101, 0, note);
+    });
+    client.Until("both answers", [&] { return answers.size() == 2; });
+    EXPECT_EQ(answers, (std::vector<NetworkErrorCode>(2)));
+    client.heard.clear();
+    client.UntilHeard("EnterSpace");
+    client.Until("everybody again", [] { return Others().size() == 5; });
+    client.heard.clear();
+    session.GetCion(nullptr);
+    client.UntilHeard("CoinOstrelUpd");
+    EXPECT_EQ(GlobalData::Instance().coinOstrel, 100u);
 }
 
 TEST(Start, TheSpaceChosenLastCounts) {

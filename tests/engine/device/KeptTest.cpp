@@ -7,6 +7,7 @@
 #include <atomic>
 
 #include "engine/base/Errors.h"
+#include "engine/device/Device.h"
 #include "engine/device/Files.h"
 #include "engine/device/Folders.h"
 #include "engine/device/Preferences.h"
@@ -88,16 +89,37 @@ TEST_F(PreferencesTest, SurviveAKillAtAnyMoment) {
     void* shared =
         mmap(nullptr, sizeof(std::atomic<int>), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0);
     auto* returned = new (shared) std::atomic<int>(0);
-    const pid_t child = fork();
-    for (int i = 1; child == 0; ++i) {
-        preferences.SetInt("last", i);
-        *returned = i;
+    for (int round = 0; round < 20; ++round) {
+        *returned = 0;
+        const pid_t child = fork();
+        for (int i = 1; child == 0; ++i) {
+            preferences.SetInt("last", i);
+            *returned = i;
+        }
+        while (*returned < 20) usleep(100);
+        kill(child, SIGKILL);
+        waitpid(child, nullptr, 0);
+        // A write reads the file anew.
+        preferences.SetInt("round", round);
+        EXPECT_THAT(preferences.GetInt("last"), testing::AnyOf(returned->load(), returned->load() + 1));
+        EXPECT_THAT(files::List(folders::Private()), ElementsAre("preferences.json"));
     }
-    while (*returned < 20) usleep(1000);
-    kill(child, SIGKILL);
-    waitpid(child, nullptr, 0);
-    EXPECT_THAT(preferences.GetInt("last"), testing::AnyOf(returned->load(), returned->load() + 1));
     munmap(shared, sizeof *returned);
+}
+
+TEST_F(PreferencesTest, OfClientsThatShareAFolderLoseNothing) {
+    constexpr int Clients = 4, Values = 25;
+    preferences.SetInt("before", 1);
+    std::vector<pid_t> children;
+    for (int client = 0; client < Clients; ++client) {
+        children.push_back(fork());
+        if (children.back() != 0) continue;
+        for (int i = 0; i < Values; ++i) preferences.SetInt(Format("{0} {1}", client, i), i);
+        _exit(0);
+    }
+    for (const pid_t child : children) waitpid(child, nullptr, 0);
+    const std::string path = folders::Private() + "/preferences.json";
+    EXPECT_EQ(JsonData::Parse(files::Read(path)).Members().size(), size_t(1 + Clients * Values));
 }
 
 TEST_F(PreferencesTest, StartAnewWhenDamaged) {
@@ -110,7 +132,7 @@ TEST_F(PreferencesTest, StartAnewWhenDamaged) {
     EXPECT_THAT(log, ElementsAre(HasSubstr("preferences")));
 }
 
-TEST_F(OwnFolders, ProtectedValuesAreForTheirOwnerOnly) {
+TEST_F(OwnFolders, ProtectedValuesAreKeptByKey) {
     FileStore file;
     MemoryStore memory;
     for (ProtectedStore* store :
@@ -124,9 +146,33 @@ TEST_F(OwnFolders, ProtectedValuesAreForTheirOwnerOnly) {
         EXPECT_EQ(store->Read("token"), "secret");
         EXPECT_EQ(store->Read("account_id"), std::nullopt);
     }
-    struct stat status;
-    ASSERT_EQ(stat((folders::Private() + "/protected.json").c_str(), &status), 0);
-    EXPECT_EQ(status.st_mode & 0777, 0600u);
+}
+
+TEST_F(OwnFolders, WhatIdentifiesSomebodyIsForItsOwnerOnly) {
+    files::CreateFolder(root + "/data/private");
+    FileStore().Write("token", "secret");
+    Preferences::Get().SetText("phone", "13800138000");
+    Device::Get().UniqueId();
+    const std::string folder = folders::Private();
+    EXPECT_EQ(files::List(folder).size(), 3u);
+    const auto modeOf = [](const std::string& path) {
+        struct stat status {};
+        stat(path.c_str(), &status);
+        return status.st_mode & 0777;
+    };
+    EXPECT_EQ(modeOf(folder), 0700u);
+    for (const std::string& file : files::List(folder)) EXPECT_EQ(modeOf(folder + "/" + file), 0600u) << file;
+}
+
+TEST_F(OwnFolders, BelongToOneClientAtATime) {
+    EXPECT_TRUE(folders::Claim());
+    EXPECT_FALSE(folders::Claim());
+    Settings::Get().user = "second";
+    EXPECT_TRUE(folders::Claim());
+    // Something is in the way, so nothing can be kept.
+    files::Write(root + "/file", "");
+    Settings::Get().data = root + "/file";
+    EXPECT_THROW(folders::Claim(), FileError);
 }
 
 }  // namespace engine::test

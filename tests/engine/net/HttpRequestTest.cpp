@@ -213,6 +213,20 @@ TEST_F(HttpRequestTest, HandsOverChunksAsTheyCome) {
     server.Run([&] { open.clear(); });
 }
 
+TEST_F(HttpRequestTest, KeepsNoMoreThanTheCallerAllows) {
+    const std::string large(300'000, 'x');
+    server.Route("GET", "/large", [&](const Request&, Reply reply) { reply.Send(large); });
+    const std::string url = server.Url("/large");
+    const HttpAnswer refused = Ask({.url = url, .largest = large.size() - 1});
+    EXPECT_EQ(Summary(refused), "no connection 200 \"\"");
+    EXPECT_EQ(refused.error, "The answer is too large");
+    EXPECT_EQ(Ask({.url = url, .largest = large.size()}).body, large);
+    // Who takes the pieces as they come may have any number of them.
+    std::string got;
+    HttpRequest::Send({.url = url, .largest = 1}, [&](std::string_view chunk) { got += chunk; })->Wait();
+    EXPECT_EQ(got, large);
+}
+
 TEST_F(HttpRequestTest, SharesConnectionsAndRunsManyAtOnce) {
     std::vector<std::shared_ptr<HttpRequest>> requests;
     for (int i = 0; i < 150; ++i) requests.push_back(HttpRequest::Send({.url = server.Url("/name")}));
@@ -224,7 +238,7 @@ namespace {
 
 class Host : public engine::Component {
 public:
-    engine::Task Fetch(std::string url) {
+    engine::Task<> Fetch(std::string url) {
         const auto request = HttpRequest::Send({.url = std::move(url)});
         co_await request;
         body = request->Answer().body;
@@ -237,7 +251,7 @@ public:
 
 TEST_F(HttpRequestTest, ServesTasksAndEndsWithThem) {
     engine::Application app;
-    Host* host = engine::SceneObject::Create("Host")->AddComponent<Host>();
+    const auto host = engine::SceneObject::Create("Host")->AddComponent<Host>();
     host->StartTask(host->Fetch(server.Url("/name")));
     ASSERT_TRUE(app.StepUntil([&] { return !host->body.empty(); }, 1'000'000));
     EXPECT_EQ(host->body, "Ostrel");

@@ -197,7 +197,7 @@ namespace {
 
 class Listener : public engine::Component {
 public:
-    engine::Task Listen(std::string url) {
+    engine::Task<> Listen(std::string url) {
         const auto opened = socket.Open(url);
         co_await opened;
         socket.SendText("a long message");
@@ -217,7 +217,7 @@ public:
 
 TEST_F(WebSocketTest, ServesTasksOnTheMainThread) {
     engine::Application app;
-    auto* listener = engine::SceneObject::Create("Listener")->AddComponent<Listener>();
+    const auto listener = engine::SceneObject::Create("Listener")->AddComponent<Listener>();
     const engine::TaskHandle task = listener->StartTask(listener->Listen(SocketUrl("/echo")));
     ASSERT_TRUE(app.StepUntil([&] { return !task.Running(); }, 1'000'000));
     EXPECT_EQ(listener->heard, "a long message");

@@ -1,0 +1,60 @@
+#pragma once
+
+#include <set>
+#include <vector>
+
+#include "client/player/camera/PlayerThirdCamera.h"
+#include "engine/ui/events/Handlers.h"
+#include "engine/ui/events/InputSource.h"
+
+namespace Telvo::Zuzi::QEL::MetaEntrance {
+
+BOOST_DEFINE_ENUM_CLASS(UserInteractionOperationSet, MOVE, LOOK, ZOOM)
+/// Which of two fingers holds the joystick.
+BOOST_DEFINE_ENUM_CLASS(JoyStickDraggingTouch, NoTouch, Touch0, Touch1)
+
+/// Covers the screen below the controls and turns the third-person camera under a finger.
+///
+/// The left third of the screen is the joystick's: a finger that began there turns nothing, wherever it goes.
+/// In a window the mouse is the finger. On desktops, which have no joystick, the view turns while the right
+/// button is held, from anywhere.
+class GesturePanel : public engine::Component, public engine::ui::DownHandler, public engine::ui::UpHandler {
+public:
+    /// Degrees, and metres of distance, for each pixel.
+    float RotationFactor = 0.3f, PixelScalingFactor = 0.01f;
+    /// What gestures may do. Nobody zooms unless a module adds it.
+    std::set<UserInteractionOperationSet> opSet;
+
+    void OnPointerDown(engine::ui::PointerData& data) override;
+    void OnPointerUp(engine::ui::PointerData& data) override;
+    void OnStarted() override;
+    void OnAfterFrame() override;
+
+    BOOST_DESCRIBE_CLASS(GesturePanel, (engine::Component), (RotationFactor, PixelScalingFactor), (), ())
+
+private:
+    using Dragging = JoyStickDraggingTouch;
+    struct Finger {
+        int id;
+        engine::ui::TouchPhase phase;
+        engine::Vector2 position, movement;
+
+        bool Began() const { return phase == engine::ui::TouchPhase::Began; }
+        bool Ended() const { return phase >= engine::ui::TouchPhase::Ended; }
+    };
+
+    void ReadFingers();
+    void OneFinger(const Finger& finger);
+    void TwoFingers(const Finger& first, const Finger& second, bool isFirstFrame);
+    void Rotate(const Finger& finger);
+    void Zoom(const Finger& first, const Finger& second);
+
+    engine::Ref<MetaCore::PlayerThirdCamera> m_camera;
+    /// In this frame, and where they were in the last one.
+    std::vector<Finger> m_fingers, m_former;
+    engine::Vector2 oldTouch1, oldTouch2;
+    Dragging joyStickDraggingTouch = Dragging::NoTouch;
+    bool pointerDown = false, pointerDownFirstFrame = false;
+};
+
+}  // namespace Telvo::Zuzi::QEL::MetaEntrance

@@ -1,0 +1,71 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <sys/wait.h>
+
+#include <cstdio>
+#include <filesystem>
+#include <fstream>
+
+// The program as its user starts it, in a folder of its own and without a window.
+
+namespace {
+
+class Program : public testing::Test {
+protected:
+    Program() {
+        std::filesystem::create_directories(folder);
+        std::ofstream(folder / "file") << "no script";
+    }
+    ~Program() override { std::filesystem::remove_all(folder); }
+
+    /// Runs a line of the shell in which $client starts the program. Answers its exit code, and what the
+    /// terminal showed.
+    std::pair<int, std::string> Run(const std::string& line) const {
+        const std::string script = "cd '" + folder.string() +
+                                   "'; export HOME=$PWD; unset XDG_DATA_HOME XDG_CACHE_HOME; exec 2>&1\n"
+                                   "client='" BUILD_FOLDER "/bin/ostrel --headless'\n" +
+                                   line;
+        FILE* terminal = popen(script.c_str(), "r");
+        std::string shown;
+        for (int c; (c = std::fgetc(terminal)) != EOF;) shown += static_cast<char>(c);
+        return {WEXITSTATUS(pclose(terminal)), shown};
+    }
+
+    const std::filesystem::path folder =
+        std::filesystem::path(testing::TempDir()) / ("ostrel-program-" + std::to_string(getpid()));
+};
+
+TEST_F(Program, SaysInOneLineWhyAStartCantWork) {
+    const std::pair<const char*, const char*> starts[] = {
+        {"--width -5", "The setting width can't be \"-5\""},
+        {"--log --seconds=1", "--log needs a value"},
+        {"--profile toaster", "\"toaster\" is no build profile: phone, desktop or headset"},
+        {"--scene Nowhere", "The scene Nowhere can't be opened: No catalog has \"Nowhere\""},
+        {"--picture none/a.png", "--picture none/a.png: No such file or directory"},
+        {"--data file", "Nothing can be kept in the data folder: Not a directory; --data names another one"},
+        {"--robot file", "robot: line 1: no script: there is no such step"},
+        {"--scene Gallery --seconds 0.2 --robot wait",
+         "robot: line 1: wait Godot wasn't done before the end"}};
+    std::ofstream(folder / "wait") << "wait Godot";
+    for (const auto& [settings, reason] : starts) {
+        EXPECT_THAT(Run(std::string("$client ") + settings), testing::Pair(1, std::string(reason) + "\n"));
+    }
+}
+
+TEST_F(Program, EndsWithItsScriptAndLeavesThePicture) {
+    std::ofstream(folder / "script") << "wait Gallery/Page\npress Primary";
+    EXPECT_THAT(Run("$client --scene Gallery --robot script --picture a.png"), testing::Pair(0, ""));
+    EXPECT_GT(std::filesystem::file_size(folder / "a.png"), 10'000u);
+}
+
+TEST_F(Program, IsAnotherUserBesideAnotherOneAndHeedsCtrlC) {
+    const auto seen = Run(R"(
+        $client --scene Gallery --picture a.png & first=$!
+        until [ -e .local/share/ostrel/private/in-use ]; do sleep 0.05; done
+        $client --scene Gallery --seconds 0.1
+        kill -INT $first; wait $first)");
+    EXPECT_THAT(seen, testing::Pair(0, "Another client runs already; this one is the user guest2\n"));
+    EXPECT_GT(std::filesystem::file_size(folder / "a.png"), 10'000u);
+}
+
+}  // namespace
