@@ -53,7 +53,7 @@ void RegisterFrameworkTypes() {
     engine::ComponentType::Register<Internal::InternalXRBehaviourOrbix>();
     // Scenes may ask for pipeline settings of their own.
     engine::AssetKinds::Register<engine::PipelineSettings>(
-        "pipeline",
+        "pipeline", &engine::AssetKinds::Bytes,
         [](std::string bytes, const std::string&) { return engine::PipelineSettings::Load(bytes); });
 }
 

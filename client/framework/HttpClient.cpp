@@ -31,7 +31,8 @@ std::string Query(const HttpClient::Params& params) {
     return query;
 }
 
-engine::Task Run(engine::HttpCall call, HttpClient::HttpCallBack onReturn, HttpClient::HttpCallBack onError) {
+engine::Task<> Run(engine::HttpCall call, HttpClient::HttpCallBack onReturn,
+                   HttpClient::HttpCallBack onError) {
     auto request = engine::HttpRequest::Send(std::move(call));
     co_await request;
     const engine::HttpAnswer answer = request->Answer();

@@ -4,42 +4,35 @@
 #include <cstdio>
 
 #include "client/framework/LoggerUtils.h"
-#include "engine/base/Text.h"
 
 namespace Telvo::APPFramework::Utility {
 
-namespace {
-
 template <typename T>
-T OrComplain(std::optional<T> parsed, const Utils::Text& target, const char* complaint, T fallback = 0) {
-    if (parsed) return *parsed;
-    LoggerUtils::LogError(complaint + target.value_or(""));
-    return fallback;
+T Utils::Parse(const Target& target, const char* complaint, T fallback) {
+    if (target.m_nothing) return fallback;
+    const std::string text = target.m_text.value_or("");
+    std::optional<T> parsed;
+    if constexpr (std::is_floating_point_v<T>)
+        parsed = engine::ParseFloat(text);
+    else
+        parsed = engine::ParseInteger<T>(text);
+    if (!parsed) LoggerUtils::LogError(complaint + text);
+    return parsed.value_or(fallback);
 }
 
-}  // namespace
-
-int32_t Utils::TryParseInt(const Text& target) {
-    return OrComplain(engine::ParseInteger<int32_t>(target.value_or("")), target, "@WARNING ParseIntError：");
+int32_t Utils::TryParseInt(const Target& target) {
+    return Parse<int32_t>(target, "@WARNING ParseIntError：");
 }
-
-int32_t Utils::TryParseIntDefault(const Text& target, int32_t defualt) {
-    return OrComplain(engine::ParseInteger<int32_t>(target.value_or("")), target,
-                      "@WARNING ParseIntError:", defualt);
+int32_t Utils::TryParseIntDefault(const Target& target, int32_t defualt) {
+    return Parse<int32_t>(target, "@WARNING ParseIntError:", defualt);
 }
-
-uint64_t Utils::TryParseUlong(const Text& target) {
-    return OrComplain(engine::ParseInteger<uint64_t>(target.value_or("")), target, "@WARNING ParseIntError");
+uint64_t Utils::TryParseUlong(const Target& target) {
+    return Parse<uint64_t>(target, "@WARNING ParseIntError");
 }
-
-int64_t Utils::TryParseLong(const Text& target) {
-    return OrComplain(engine::ParseInteger<int64_t>(target.value_or("")), target,
-                      "@WARNING TryParseLongError");
+int64_t Utils::TryParseLong(const Target& target) {
+    return Parse<int64_t>(target, "@WARNING TryParseLongError");
 }
-
-float Utils::TryParseFloat(const Text& target) {
-    return OrComplain(engine::ParseFloat(target.value_or("")), target, "@WARNING ParseFloatError");
-}
+float Utils::TryParseFloat(const Target& target) { return Parse<float>(target, "@WARNING ParseFloatError"); }
 
 std::string Utils::TryParsePerCent(float target) {
     // Half away from zero, as people round.

@@ -3,28 +3,65 @@
 #include <cstdint>
 #include <optional>
 #include <string>
+#include <type_traits>
 
+#include "engine/base/Text.h"
 #include "engine/scene/SceneObject.h"
 
 namespace Telvo::APPFramework::Utility {
 
-/// Lenient parsing that tells the log what it couldn't read, and small helpers. A missing text is one that
-/// doesn't parse.
+/// Lenient parsing that tells the log what it couldn't read, and small helpers.
 class Utils {
 public:
     using Text = std::optional<std::string>;
 
-    static int32_t TryParseInt(const Text& target);
-    static int32_t TryParseIntDefault(const Text& target, int32_t defualt = 0);
-    static uint64_t TryParseUlong(const Text& target);
-    static int64_t TryParseLong(const Text& target);
-    static float TryParseFloat(const Text& target);
+    /// What to parse: a text, or anything else by its text form, such as a number or a JSON node.
+    ///
+    /// A missing text doesn't parse. A missing thing, given as a pointer, is nothing to tell the log of.
+    class Target {
+    public:
+        Target() = default;
+        Target(Text text) : m_text(std::move(text)) {}
+        Target(std::string text) : m_text(std::move(text)) {}
+        Target(const char* text) : m_text(text ? Text(text) : Text()) {}
+        template <typename T>
+        requires(!std::is_convertible_v<const T&, Text> && !std::is_pointer_v<T>) Target(const T& thing)
+            : m_text(TextOf(thing)) {}
+        template <typename T>
+        Target(const T* thing) : m_nothing(!thing) {
+            if (thing) m_text = TextOf(*thing);
+        }
+
+    private:
+        friend class Utils;
+
+        template <typename T>
+        static std::string TextOf(const T& thing) {
+            if constexpr (requires { engine::ToText(thing); })
+                return engine::ToText(thing);
+            else
+                return thing.ToString();
+        }
+
+        Text m_text;
+        bool m_nothing = false;
+    };
+
+    static int32_t TryParseInt(const Target& target);
+    static int32_t TryParseIntDefault(const Target& target, int32_t defualt = 0);
+    static uint64_t TryParseUlong(const Target& target);
+    static int64_t TryParseLong(const Target& target);
+    static float TryParseFloat(const Target& target);
 
     /// 0.4567 gives "45.7%".
     static std::string TryParsePerCent(float target);
     /// From the last child to the first.
     static void DestoryAllChild(engine::Transform* target);
     static bool IsNullOrEmpty(const Text& s) { return !s || s->empty(); }
+
+private:
+    template <typename T>
+    static T Parse(const Target& target, const char* complaint, T fallback = 0);
 };
 
 }  // namespace Telvo::APPFramework::Utility

@@ -35,7 +35,12 @@ struct HotFixManager::Flow {
     int nRetryTimes = 0;
     bool again = false;
     int64_t totalSizeLong = 0;
+    bool disposed = false;
 
+    void Stop() {
+        task.Stop();
+        if (current) current->StopUpdate();
+    }
     float Progress() const {
         if (totalSizeLong == 0) return 1;
         float done = 0;
@@ -64,16 +69,18 @@ void HotFixManager::StartHotFix() {
     const auto flow = std::make_shared<Flow>();
     m_flows.push_back(flow);
     flow->task = App::Instance()->StartTask(StartStep(shared_from_this(), flow));
+    // Its first step runs inside that call, and a callback may have disposed of it there.
+    if (flow->disposed) flow->Stop();
 }
 
 void HotFixManager::Dispose() {
     for (const Running& flow : std::exchange(m_flows, {})) {
-        flow->task.Stop();
-        if (flow->current) flow->current->StopUpdate();
+        flow->disposed = true;
+        flow->Stop();
     }
 }
 
-engine::Task HotFixManager::StartStep(std::shared_ptr<HotFixManager> self, Running flow) {
+engine::Task<> HotFixManager::StartStep(std::shared_ptr<HotFixManager> self, Running flow) {
     do {
         co_await self->FindUpdates(flow);
     } while (flow->again);
@@ -87,7 +94,7 @@ engine::Task HotFixManager::StartStep(std::shared_ptr<HotFixManager> self, Runni
     self->OnFinish();
 }
 
-engine::Task HotFixManager::Prompt(Running flow, std::string message) {
+engine::Task<> HotFixManager::Prompt(Running flow, std::string message) {
     const auto prompt = std::make_shared<HotfixUpdateError>(flow->nRetryTimes, std::move(message));
     flow->again = true;
     OnError(prompt);
@@ -96,7 +103,7 @@ engine::Task HotFixManager::Prompt(Running flow, std::string message) {
 
 // --- What is new
 
-engine::Task HotFixManager::FindUpdates(Running flow) {
+engine::Task<> HotFixManager::FindUpdates(Running flow) {
     LoggerUtils::Log("Start hotFix......................");
     flow->updates.Clear();
     flow->nRetryTimes = 0;
@@ -125,7 +132,7 @@ engine::Task HotFixManager::FindUpdates(Running flow) {
     } while (flow->again);
 }
 
-engine::Task HotFixManager::Await(Running flow, std::shared_ptr<HotfixCheckProcedure> step) {
+engine::Task<> HotFixManager::Await(Running flow, std::shared_ptr<HotfixCheckProcedure> step) {
     flow->timeout.Reset(step);
     while (!flow->timeout.CheckProc() && !step->HasError()) co_await engine::NextFrame();
     if (step->HasError())
@@ -134,7 +141,7 @@ engine::Task HotFixManager::Await(Running flow, std::shared_ptr<HotfixCheckProce
         co_await Prompt(flow, CheckTimeout::Message);
 }
 
-engine::Task HotFixManager::CheckPackage(Running flow, std::shared_ptr<IAssets> package, std::string kind) {
+engine::Task<> HotFixManager::CheckPackage(Running flow, std::shared_ptr<IAssets> package, std::string kind) {
     const auto updater = flow->current = AssetsFactory::CreateAssetsDownloader(package);
     flow->timeout.Reset(updater);
     App::Instance()->StartTask(updater->CheckUpdate());
@@ -152,7 +159,7 @@ engine::Task HotFixManager::CheckPackage(Running flow, std::shared_ptr<IAssets> 
 
 // --- What the user wants of it
 
-engine::Task HotFixManager::Offer(Running flow) {
+engine::Task<> HotFixManager::Offer(Running flow) {
     LoggerUtils::Log("Start download res ....... updates.Count == " + std::to_string(flow->updates.Count()));
     int64_t update = 0;
     for (const auto& [dir, updater] : flow->updates) {
@@ -166,7 +173,7 @@ engine::Task HotFixManager::Offer(Running flow) {
     if (OnStartUpdate) OnStartUpdate(total);
 }
 
-engine::Task HotFixManager::DownloadAll(Running flow) {
+engine::Task<> HotFixManager::DownloadAll(Running flow) {
     flow->again = false;
     for (const auto& [dir, updater] : flow->updates) {
         if (!updater->NeedUpdate()) continue;

@@ -50,17 +50,16 @@ private:
     struct Flow;
     using Running = std::shared_ptr<Flow>;
 
-    static engine::Task StartStep(std::shared_ptr<HotFixManager> self, Running flow);
+    static engine::Task<> StartStep(std::shared_ptr<HotFixManager> self, Running flow);
     // These answer through Flow::again.
-    engine::Task FindUpdates(Running flow);
-    engine::Task FindMainUpdate(Running flow, std::string url);
-    engine::Task Await(Running flow, std::shared_ptr<HotfixCheckProcedure> step);
-    engine::Task CheckPackage(Running flow, std::shared_ptr<APPFramework::Protocol::IAssets> package,
-                              std::string kind);
-    engine::Task Offer(Running flow);
-    engine::Task DownloadAll(Running flow);
+    engine::Task<> FindUpdates(Running flow);
+    engine::Task<> Await(Running flow, std::shared_ptr<HotfixCheckProcedure> step);
+    engine::Task<> CheckPackage(Running flow, std::shared_ptr<APPFramework::Protocol::IAssets> package,
+                                std::string kind);
+    engine::Task<> Offer(Running flow);
+    engine::Task<> DownloadAll(Running flow);
     /// Waits for the user's answer.
-    engine::Task Prompt(Running flow, std::string message);
+    engine::Task<> Prompt(Running flow, std::string message);
 
     std::function<void()> OnFinish;
     std::function<void(std::shared_ptr<UserChooseHotFixUpdate>)> OnUserChooseUpdate;

@@ -60,7 +60,7 @@ CheckInitDataReady::CheckInitDataReady() {
     m_poll = APPFramework::Utility::App::Instance()->StartTask(Poll());
 }
 
-engine::Task CheckInitDataReady::Poll() {
+engine::Task<> CheckInitDataReady::Poll() {
     while (!Cloud()->CheckHasConfig("cloud-control-count") || Cloud()->CheckHasTaskURL(MainConfig))
         co_await engine::Seconds(0.2);
     m_isDone = true;

@@ -40,7 +40,7 @@ public:
     ~CheckInitDataReady() override { m_poll.Stop(); }
 
 private:
-    engine::Task Poll();
+    engine::Task<> Poll();
 
     engine::TaskHandle m_poll;
 };

@@ -2,21 +2,12 @@
 
 #include "client/framework/App.h"
 #include "client/framework/update/CheckTimeout.h"
-#include "engine/base/Errors.h"
 #include "engine/base/Log.h"
 #include "engine/render/Pipeline.h"
 
 namespace Telvo::APPFramework::Impl {
 
-namespace {
-
-/// What a caller's display does wrong must not keep the user from the scene.
-template <typename Callback, typename... Args>
-void Tell(const Callback& callback, const Args&... args) {
-    if (callback) engine::Guarded("Scene switch callback", [&] { callback(args...); });
-}
-
-}  // namespace
+using engine::Tell;
 
 /// One switch: what it was asked for, and how it goes.
 struct SceneSwitch::Switch {
@@ -37,13 +28,13 @@ struct SceneSwitch::Switch {
     bool cancelled = false;
 };
 
-engine::Task SceneSwitch::SwitchSceneByName(std::shared_ptr<Protocol::IAssetsManager> manager,
-                                            std::shared_ptr<Protocol::IAssets> newAssets,
-                                            std::string sceneName, std::string extend,
-                                            Action onBeforeDownload, OnProgress onDownloading,
-                                            OnText onDownloaded, Action onBeforeLoad, OnProgress onLoading,
-                                            OnText onLoaded, OnText onBeforePipelineChange,
-                                            OnText onPipelineChanged, DealFail dealDownloadFail) {
+engine::Task<> SceneSwitch::SwitchSceneByName(std::shared_ptr<Protocol::IAssetsManager> manager,
+                                              std::shared_ptr<Protocol::IAssets> newAssets,
+                                              std::string sceneName, std::string extend,
+                                              Action onBeforeDownload, OnProgress onDownloading,
+                                              OnText onDownloaded, Action onBeforeLoad, OnProgress onLoading,
+                                              OnText onLoaded, OnText onBeforePipelineChange,
+                                              OnText onPipelineChanged, DealFail dealDownloadFail) {
     return Run(
         shared_from_this(),
         std::make_shared<Switch>(Switch{
@@ -58,7 +49,7 @@ void SceneSwitch::Cancel() {
     if (const auto updater = std::exchange(downloader, nullptr)) updater->StopUpdate();
 }
 
-engine::Task SceneSwitch::Run(std::shared_ptr<SceneSwitch> self, Running run) {
+engine::Task<> SceneSwitch::Run(std::shared_ptr<SceneSwitch> self, Running run) {
     if (run->newAssets) {
         const std::string resourceDir = run->newAssets->ResourceDir();
         if (!resourceDir.empty() && (resourceDir != self->currentCustomResourceDir || self->m_unfinished))
@@ -73,11 +64,11 @@ engine::Task SceneSwitch::Run(std::shared_ptr<SceneSwitch> self, Running run) {
         Tell(run->onLoaded, run->errorMessage);
 }
 
-engine::Task SceneSwitch::Renew(Running run) {
+engine::Task<> SceneSwitch::Renew(Running run) {
     m_unfinished = true;
     try {
         run->manager->SetAssets(run->newAssets);
-    } catch (const engine::InvalidArgumentError& error) {
+    } catch (const std::exception& error) {
         run->errorMessage = error.what();
         Tell(run->onDownloaded, run->errorMessage);
         co_return;
@@ -91,6 +82,7 @@ engine::Task SceneSwitch::Renew(Running run) {
             co_await Download(run);
         } while (run->retry);
         if (run->cancelled) co_return;
+        if (run->errorMessage.empty()) engine::Guarded("Old bundles", [&] { downloader->CleanOldBundles(); });
         Tell(run->onDownloaded, run->errorMessage);
     } else if (!run->errorMessage.empty()) {
         Tell(run->onDownloaded, run->errorMessage);
@@ -98,12 +90,22 @@ engine::Task SceneSwitch::Renew(Running run) {
     downloader = nullptr;
     if (!run->errorMessage.empty()) co_return;
     const auto over = std::make_shared<bool>(false);
-    run->manager->LoadScript([over] { *over = true; });
+    try {
+        run->manager->LoadScript([over] { *over = true; });
+    } catch (const std::exception& error) {
+        run->errorMessage = error.what();
+        engine::LogError("Scene switch: {0}", run->errorMessage);
+        co_return;
+    }
     while (!*over) co_await engine::NextFrame();
     m_unfinished = false;
 }
 
-engine::Task SceneSwitch::Check(Running run) {
+bool SceneSwitch::Lost(Switch& run, const std::shared_ptr<Protocol::IAssetsDownloader>& updater) const {
+    return run.cancelled = downloader != updater;
+}
+
+engine::Task<> SceneSwitch::Check(Running run) {
     run->errorMessage.clear();
     run->retry = false;
     const auto updater = AssetsFactory::CreateAssetsDownloader(run->newAssets);
@@ -112,39 +114,38 @@ engine::Task SceneSwitch::Check(Running run) {
     run->watchdog.Reset(updater);
     while (!run->watchdog.CheckCheckUpdate()) {
         co_await engine::NextFrame();
-        run->cancelled = downloader != updater;
-        if (run->cancelled) co_return;
+        if (Lost(*run, updater)) co_return;
     }
     co_await Judge(run, updater);
 }
 
-engine::Task SceneSwitch::Download(Running run) {
+engine::Task<> SceneSwitch::Download(Running run) {
     run->errorMessage.clear();
     run->retry = false;
     const auto updater = downloader;
     run->cancelled = !updater;
     if (run->cancelled) co_return;
     Tell(run->onBeforeDownload);
+    if (Lost(*run, updater)) co_return;
     updater->StartUpdate();
     run->watchdog.Reset(updater);
     while (!run->watchdog.CheckDownload()) {
         Tell(run->onDownloading, updater->Progress());
         co_await engine::NextFrame();
-        run->cancelled = downloader != updater;
-        if (run->cancelled) co_return;
+        if (Lost(*run, updater)) co_return;
     }
     co_await Judge(run, updater);
 }
 
-engine::Task SceneSwitch::Judge(Running run, std::shared_ptr<Protocol::IAssetsDownloader> updater) {
+engine::Task<> SceneSwitch::Judge(Running run, std::shared_ptr<Protocol::IAssetsDownloader> updater) {
     run->errorMessage = run->watchdog.isTimeout ? Core::CheckTimeout::Message : updater->ErrorMessage();
     if (run->errorMessage.empty() || !run->dealDownloadFail) co_return;
-    engine::Task question =
+    engine::Task<> question =
         run->dealDownloadFail(run->errorMessage, [run](bool again) { run->retry = again; });
     co_await std::move(question);
 }
 
-engine::Task SceneSwitch::LoadScene(Running run) {
+engine::Task<> SceneSwitch::LoadScene(Running run) {
     {
         isLoading = true;
         // However this ends: nothing may stay locked.
@@ -161,7 +162,7 @@ engine::Task SceneSwitch::LoadScene(Running run) {
     Tell(run->onLoaded, load->Error());
 }
 
-engine::Task SceneSwitch::ChangePipeline(Running run) {
+engine::Task<> SceneSwitch::ChangePipeline(Running run) {
     std::string key;
     if (!run->extend.empty()) {
         engine::Guarded("Scene switch options",

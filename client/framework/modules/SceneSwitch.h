@@ -18,7 +18,7 @@ public:
     using OnProgress = std::function<void(float)>;
     using OnText = std::function<void(const std::string&)>;
     /// Asks whether to try again after `error`. Ends once the answer was given; no answer means no.
-    using DealFail = std::function<engine::Task(std::string error, std::function<void(bool)> answer)>;
+    using DealFail = std::function<engine::Task<>(std::string error, std::function<void(bool)> answer)>;
 
     static Core::ServiceReferenceAttribute Reference() { return {"Scene", "Switch"}; }
 
@@ -31,14 +31,12 @@ public:
     ///
     /// Texts of onDownloaded and onLoaded are errors, empty after a success; onLoaded ends every switch that
     /// wasn't cancelled.
-    virtual engine::Task SwitchSceneByName(std::shared_ptr<IAssetsManager> manager,
-                                           std::shared_ptr<IAssets> newAssets, std::string sceneName,
-                                           std::string extend = "", Action onBeforeDownload = nullptr,
-                                           OnProgress onDownloading = nullptr, OnText onDownloaded = nullptr,
-                                           Action onBeforeLoad = nullptr, OnProgress onLoading = nullptr,
-                                           OnText onLoaded = nullptr, OnText onBeforePipelineChange = nullptr,
-                                           OnText onPipelineChanged = nullptr,
-                                           DealFail dealDownloadFail = nullptr) = 0;
+    virtual engine::Task<> SwitchSceneByName(
+        std::shared_ptr<IAssetsManager> manager, std::shared_ptr<IAssets> newAssets, std::string sceneName,
+        std::string extend = "", Action onBeforeDownload = nullptr, OnProgress onDownloading = nullptr,
+        OnText onDownloaded = nullptr, Action onBeforeLoad = nullptr, OnProgress onLoading = nullptr,
+        OnText onLoaded = nullptr, OnText onBeforePipelineChange = nullptr,
+        OnText onPipelineChanged = nullptr, DealFail dealDownloadFail = nullptr) = 0;
     /// Ends a check or a download, and with it the switch. Does nothing while the scene is being prepared.
     virtual void Cancel() = 0;
     virtual bool CanCancel() const = 0;
@@ -52,12 +50,12 @@ class SceneSwitch : public Protocol::ISceneSwitch, public std::enable_shared_fro
 public:
     std::string CurrentCustomResourceDir() const override { return currentCustomResourceDir; }
     void SetCurrentCustomResourceDir(const std::string& dir) override { currentCustomResourceDir = dir; }
-    engine::Task SwitchSceneByName(std::shared_ptr<Protocol::IAssetsManager> manager,
-                                   std::shared_ptr<Protocol::IAssets> newAssets, std::string sceneName,
-                                   std::string extend, Action onBeforeDownload, OnProgress onDownloading,
-                                   OnText onDownloaded, Action onBeforeLoad, OnProgress onLoading,
-                                   OnText onLoaded, OnText onBeforePipelineChange, OnText onPipelineChanged,
-                                   DealFail dealDownloadFail) override;
+    engine::Task<> SwitchSceneByName(std::shared_ptr<Protocol::IAssetsManager> manager,
+                                     std::shared_ptr<Protocol::IAssets> newAssets, std::string sceneName,
+                                     std::string extend, Action onBeforeDownload, OnProgress onDownloading,
+                                     OnText onDownloaded, Action onBeforeLoad, OnProgress onLoading,
+                                     OnText onLoaded, OnText onBeforePipelineChange, OnText onPipelineChanged,
+                                     DealFail dealDownloadFail) override;
     void Cancel() override;
     bool CanCancel() const override { return !isLoading; }
 
@@ -65,15 +63,17 @@ private:
     struct Switch;
     using Running = std::shared_ptr<Switch>;
 
-    static engine::Task Run(std::shared_ptr<SceneSwitch> self, Running run);
+    static engine::Task<> Run(std::shared_ptr<SceneSwitch> self, Running run);
     /// The new package's way: check, download, scripts.
-    engine::Task Renew(Running run);
-    engine::Task Check(Running run);
-    engine::Task Download(Running run);
+    engine::Task<> Renew(Running run);
+    /// Cancel() or another switch has taken the updater away, which ends this one.
+    bool Lost(Switch& run, const std::shared_ptr<Protocol::IAssetsDownloader>& updater) const;
+    engine::Task<> Check(Running run);
+    engine::Task<> Download(Running run);
     /// How a check or download ended. After a failure the caller may want another try: Switch::retry.
-    static engine::Task Judge(Running run, std::shared_ptr<Protocol::IAssetsDownloader> updater);
-    engine::Task ChangePipeline(Running run);
-    engine::Task LoadScene(Running run);
+    static engine::Task<> Judge(Running run, std::shared_ptr<Protocol::IAssetsDownloader> updater);
+    engine::Task<> ChangePipeline(Running run);
+    engine::Task<> LoadScene(Running run);
 
     std::string currentCustomResourceDir;
     bool isLoading = false;
@@ -96,7 +96,7 @@ public:
     }
     /// Takes the arguments of ISceneSwitch.
     template <typename... Args>
-    static engine::Task SwitchSceneByName(Args&&... args) {
+    static engine::Task<> SwitchSceneByName(Args&&... args) {
         return Get()->SwitchSceneByName(std::forward<Args>(args)...);
     }
     static void Cancel() { Get()->Cancel(); }

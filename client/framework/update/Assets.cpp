@@ -38,13 +38,13 @@ Assets::Assets(std::string url, std::string dir, bool localConfig)
 
 namespace {
 
-engine::Task AskBucket(std::string urlPrefix) {
+engine::Task<> AskBucket(std::string urlPrefix) {
     co_await std::make_shared<Core::GetTelvoVumBucket>(urlPrefix);
 }
 
 }  // namespace
 
-engine::Task VumAssets::GetUrlAuthentication() const { return AskBucket(urlPath); }
+engine::Task<> VumAssets::GetUrlAuthentication() const { return AskBucket(urlPath); }
 
 std::shared_ptr<Protocol::IAssets> AssetsCreator::CreateAssets(const std::string& path, bool) {
     return std::make_shared<Assets>("", path, false);

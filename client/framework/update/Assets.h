@@ -30,7 +30,7 @@ public:
     /// The folder on this device.
     virtual std::string GetLocal() const = 0;
     /// What the version check waits for before it asks the network; may be none.
-    virtual engine::Task GetUrlAuthentication() const = 0;
+    virtual engine::Task<> GetUrlAuthentication() const = 0;
     /// What the addresses of its files begin with, without a slash at the end. Empty: never updated.
     virtual std::string GetUrlPath() const = 0;
 
@@ -64,7 +64,7 @@ public:
     virtual std::string ErrorMessage() const = 0;
     /// A file is being verified, which shows no progress.
     virtual bool Busy() const = 0;
-    virtual engine::Task CheckUpdate() = 0;
+    virtual engine::Task<> CheckUpdate() = 0;
     virtual void StartUpdate() = 0;
     /// Ends a running check or update; blocks until nothing touches a file any more.
     virtual void StopUpdate() = 0;
@@ -127,7 +127,7 @@ public:
     std::string GetRoot() const override { return root; }
     std::string GetName() const override { return name; }
     std::string GetLocal() const override { return local; }
-    engine::Task GetUrlAuthentication() const override { return {}; }
+    engine::Task<> GetUrlAuthentication() const override { return {}; }
     std::string GetUrlPath() const override { return urlPath; }
 
 private:
@@ -138,7 +138,7 @@ private:
 class VumAssets : public Assets {
 public:
     using Assets::Assets;
-    engine::Task GetUrlAuthentication() const override;
+    engine::Task<> GetUrlAuthentication() const override;
 };
 
 /// Makes packages that are never updated.

@@ -7,7 +7,7 @@ std::string AssetsDownloader::ErrorMessage() const {
     return hotfixUpdate ? hotfixUpdate->ErrorMessage() : "";
 }
 
-engine::Task AssetsDownloader::RunCheck(std::shared_ptr<AssetsDownloader> self) {
+engine::Task<> AssetsDownloader::RunCheck(std::shared_ptr<AssetsDownloader> self) {
     self->StopCheck();
     const auto check = std::make_shared<Core::HotfixUpdate>(self->assets);
     self->hotfixUpdate = check;

@@ -22,14 +22,14 @@ public:
     std::string ErrorUrl() const override { return {}; }
     std::string ErrorMessage() const override;
     bool Busy() const override { return assetsUpdateAsync && assetsUpdateAsync->Busy(); }
-    engine::Task CheckUpdate() override { return RunCheck(shared_from_this()); }
+    engine::Task<> CheckUpdate() override { return RunCheck(shared_from_this()); }
     void StartUpdate() override;
     void StopUpdate() override;
     void StopUpdateAsync(std::function<void()> onStopEnd) override;
     void CleanOldBundles() override;
 
 private:
-    static engine::Task RunCheck(std::shared_ptr<AssetsDownloader> self);
+    static engine::Task<> RunCheck(std::shared_ptr<AssetsDownloader> self);
     /// A check that was given up must not touch files under the next one.
     void StopCheck();
 

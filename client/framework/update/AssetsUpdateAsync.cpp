@@ -16,7 +16,7 @@ void AssetsUpdateAsync::Start() {
     m_CurrentWorkEnumerator = Utility::App::Instance()->StartTask(StartUpdate());
 }
 
-engine::Task AssetsUpdateAsync::StartUpdate() {
+engine::Task<> AssetsUpdateAsync::StartUpdate() {
     if (!_updateContent || !_updateContent->m_isDone) {
         ErrorMessage = "The version check isn't done";
         m_isDone = true;
@@ -95,7 +95,7 @@ void AssetsUpdateAsync::FinishSaving() {
     const auto saving = std::exchange(m_saving, nullptr);
     if (!saving) return;
     try {
-        saving->Finish();
+        saving->Result();
     } catch (const std::exception& error) {
         fileErr = error.what();
         m_diskFull = Utility::FileUtils::IsDiskFull(&error);

@@ -40,7 +40,7 @@ private:
         bool queued = false;
     };
 
-    engine::Task StartUpdate();
+    engine::Task<> StartUpdate();
     void Listen();
     /// Takes over the reports.
     void Apply();
@@ -63,7 +63,7 @@ private:
     int64_t m_underWay = 0;
     /// The list on the device lacks something; and the writing that is under way.
     bool m_unsaved = false;
-    std::shared_ptr<Background> m_saving;
+    std::shared_ptr<engine::BackgroundWork<void>> m_saving;
     /// The last failure to write the device's list.
     std::string fileErr;
     bool m_diskFull = false;

@@ -32,11 +32,11 @@ Plan MakePlan(const UpdateItems& local, const UpdateItems& network) {
 }
 
 /// Only what an update wrote itself: bundles, and the ".part" that a killed process leaves beside a file.
-void Clean(const std::string& folder, const UpdateItems& network) {
-    if (network.Empty()) return;
+void Clean(const std::string& folder, const UpdateItems& kept) {
+    if (kept.Empty()) return;
     for (const std::string& path : engine::files::List(folder)) {
         const bool ours = path.ends_with(".bundle") || path.ends_with(".part");
-        if (ours && !network.Has(path)) engine::files::Remove(folder + "/" + path);
+        if (ours && !kept.Has(path)) engine::files::Remove(folder + "/" + path);
     }
 }
 
@@ -67,8 +67,8 @@ void HotfixUpdate::Stop() {
     m_isDone = true;
 }
 
-engine::Task HotfixUpdate::StartStep() {
-    engine::Task authentication = assets->GetUrlAuthentication();
+engine::Task<> HotfixUpdate::StartStep() {
+    engine::Task<> authentication = assets->GetUrlAuthentication();
     if (authentication)
         co_await std::move(authentication);
     else
@@ -99,16 +99,16 @@ engine::Task HotfixUpdate::StartStep() {
     m_ErrorMessage = fetch->ErrorMessage();
     m_netConfig = places->netText = fetch->Content();
 
-    const auto found = std::make_shared<Findings>();
-    const auto work = std::make_shared<Background>([places, found] {
+    const auto comparing = engine::Background([places] {
+        Findings found;
         try {
-            Compare(*places, *found);
+            Compare(*places, found);
         } catch (const std::exception& error) {
-            found->error = error.what();
+            found.error = error.what();
         }
+        return found;
     });
-    co_await work;
-    Adopt(*found);
+    Adopt(co_await comparing);
     m_isDone = true;
 }
 
@@ -150,13 +150,14 @@ void HotfixUpdate::Compare(const Places& places, Findings& found) {
     found.total = plan.total;
     found.update = plan.update;
     found.needUpdate = !plan.files.Empty();
-    if (!newer || found.network.Empty()) return;
+    // Until all of a new version is there, the old one is in use.
+    if (found.needUpdate || found.network.Empty()) return;
     // Everything is there, but an update was killed before its last step, or the new version only leaves out.
-    if (!found.needUpdate) files::Write(places.local, places.netText);
-    Clean(places.folder, found.network);
+    if (newer) files::Write(places.local, places.netText);
+    Clean(places.folder, newer ? found.network : found.local);
 }
 
-void HotfixUpdate::Adopt(Findings& found) {
+void HotfixUpdate::Adopt(Findings found) {
     m_localHightestVersion = std::move(found.version);
     LocalList = std::move(found.local);
     NetworkList = std::move(found.network);
@@ -180,8 +181,8 @@ void HotfixUpdate::UpdateLocalList(const std::string& key) {
     if (const UpdateItemInfo* item = NetworkList.Find(key)) LocalList.Set(key, *item);
 }
 
-std::shared_ptr<Background> HotfixUpdate::UpdateLocalFile(bool loadComplete) const {
-    return std::make_shared<Background>(
+std::shared_ptr<engine::BackgroundWork<void>> HotfixUpdate::UpdateLocalFile(bool loadComplete) const {
+    return engine::Background(
         [path = m_localPersistentConfigPath, text = loadComplete ? m_netConfig : CreateVersionJsonString()] {
             engine::files::Write(path, text);
         });

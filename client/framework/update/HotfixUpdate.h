@@ -5,8 +5,8 @@
 
 #include "client/framework/CheckProcedure.h"
 #include "client/framework/update/Assets.h"
-#include "client/framework/update/Background.h"
 #include "client/framework/update/VersionList.h"
+#include "engine/scene/Background.h"
 
 namespace Telvo::APPFramework::Core {
 
@@ -41,9 +41,9 @@ public:
     UpdateItems GetUpdateList();
     /// Notes that the file has arrived.
     void UpdateLocalList(const std::string& key);
-    /// Writes the device's list, on a thread of its own: what has arrived under the old version or, at the
+    /// Writes the device's list, beside the main thread: what has arrived under the old version or, at the
     /// end, the network's list.
-    std::shared_ptr<Background> UpdateLocalFile(bool loadComplete) const;
+    std::shared_ptr<engine::BackgroundWork<void>> UpdateLocalFile(bool loadComplete) const;
     std::string CreateVersionJsonString() const;
     /// Deletes the bundles that the network's list doesn't name, and what a killed update left half written.
     void CleanOldBundles() const;
@@ -52,9 +52,9 @@ private:
     struct Places;
     struct Findings;
 
-    engine::Task StartStep();
+    engine::Task<> StartStep();
     static void Compare(const Places& places, Findings& found);
-    void Adopt(Findings& found);
+    void Adopt(Findings found);
 
     const std::shared_ptr<Protocol::IAssets> assets;
     /// What a list written here has as its version.

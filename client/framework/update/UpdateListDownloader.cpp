@@ -139,8 +139,8 @@ void UpdateListDownloader::StopAsync(std::function<void()> onStopEnd) {
     stopAsync = Utility::App::Instance()->StartTask(rStopAsync(shared_from_this(), std::move(onStopEnd)));
 }
 
-engine::Task UpdateListDownloader::rStopAsync(std::shared_ptr<UpdateListDownloader> self,
-                                              std::function<void()> onStopEnd) {
+engine::Task<> UpdateListDownloader::rStopAsync(std::shared_ptr<UpdateListDownloader> self,
+                                                std::function<void()> onStopEnd) {
     LoggerUtils::Log("UpdateListDownloader rStopAsync");
     if (self->BeginStop()) {
         const auto idle = [self] {

@@ -62,8 +62,8 @@ private:
     bool BeginStop();
     void EndStop();
     void Finish();
-    static engine::Task rStopAsync(std::shared_ptr<UpdateListDownloader> self,
-                                   std::function<void()> onStopEnd);
+    static engine::Task<> rStopAsync(std::shared_ptr<UpdateListDownloader> self,
+                                     std::function<void()> onStopEnd);
 
     const size_t _maxWorker;
     /// Until the start.

@@ -128,9 +128,9 @@ public:
 };
 
 TEST_F(FrameworkTest, SceneSingletonsAreFoundOrMade) {
-    Kettle* sleeping = Inactive("sleeping")->AddComponent<Kettle>();
+    const auto sleeping = Inactive("sleeping")->AddComponent<Kettle>();
     SceneObject* awake = SceneObject::Create("awake");
-    Kettle* active = awake->AddComponent<Kettle>();
+    const auto active = awake->AddComponent<Kettle>();
     EXPECT_EQ(Kettle::Instance(), active);
     awake->Destroy();
     EXPECT_EQ(Kettle::Instance(), sleeping);
@@ -204,6 +204,12 @@ TEST_F(FrameworkTest, LenientParsingTellsWhatItCouldntRead) {
     EXPECT_EQ(Utils::TryParseInt(" 42 "), 42);
     EXPECT_EQ(Utils::TryParseIntDefault("abc", 7), 7);
     EXPECT_EQ(Utils::TryParseLong({}), 0);
+    // Anything else counts by its text form.
+    const JsonData json = JsonData::Parse(R"({"id":"18446744073709551615","half":0.5})");
+    EXPECT_EQ(Utils::TryParseUlong(json.GetValue("id")), UINT64_MAX);
+    EXPECT_EQ(Utils::TryParseFloat(json.At("half")), 0.5f);
+    EXPECT_EQ(Utils::TryParseInt(7u), 7);
+    EXPECT_EQ(Utils::TryParseIntDefault(json.GetValue("absent"), 7), 7);
     ASSERT_EQ(log.size(), 2u);
     EXPECT_THAT(log[0], testing::EndsWith(": @WARNING ParseIntError:abc"));
     const std::pair<float, const char*> shares[] = {

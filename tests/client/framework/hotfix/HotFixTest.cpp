@@ -28,7 +28,7 @@ public:
     std::string ErrorUrl() const override { return ""; }
     std::string ErrorMessage() const override { return error; }
     bool Busy() const override { return busy; }
-    Task CheckUpdate() override { return {}; }
+    Task<> CheckUpdate() override { return {}; }
     void StartUpdate() override { running = true, ++starts; }
     void StopUpdate() override { running = false, ++stops; }
     void StopUpdateAsync(std::function<void()>) override {}
@@ -82,6 +82,7 @@ protected:
             [this](auto given) {
                 error = given;
                 notes.push_back(Format("error {0} {1}", given->RetryTimes(), given->errorMessage));
+                if (onError) onError();
             },
             [this](float part) { progress = part; },
             [this](float size) { notes.push_back("start " + ToText(size)); });
@@ -101,6 +102,7 @@ protected:
     std::shared_ptr<HotFix::HotfixUpdateError> error;
     Lines notes;
     float progress = -1;
+    std::function<void()> onError;
 };
 
 TEST_F(HotFixTest, NothingToDoEndsAtOnce) {
@@ -215,11 +217,21 @@ TEST_F(HotFixTest, AStalledDownloadIsStoppedAndTriedAgain) {
     home.error.clear();
     error->StartRetry();
     Pass(2.5);
-    const TaskHandle other = Utility::App::Instance()->StartTask([]() -> Task { co_await Seconds(100); }());
+    const TaskHandle other = Utility::App::Instance()->StartTask([]() -> Task<> { co_await Seconds(100); }());
     manager->Dispose();
     EXPECT_FALSE(home.running);
     EXPECT_TRUE(other.Running());
     Pass(20);
+    EXPECT_THAT(Notes(), ElementsAre());
+
+    // Also when a callback asks for it that comes before the start has returned.
+    cloud->texts.clear();
+    cloud->broken = true;
+    onError = [this] { manager->Dispose(); };
+    manager->StartHotFix();
+    EXPECT_THAT(Notes(), ElementsAre("error 0 Disconnected"));
+    error->StartRetry();
+    Pass(1);
     EXPECT_THAT(Notes(), ElementsAre());
 }
 

@@ -125,7 +125,7 @@ TEST_F(ModulesTest, ScenesAttachScriptsByName) {
 
     pot = open(global, "Hotfix.Custom.Cup");
     EXPECT_THAT(Said(), ElementsAre("tea created with host"));
-    auto* host = pot->GetComponent<Global::XRBehaviourOrbix>();
+    auto host = pot->GetComponent<Global::XRBehaviourOrbix>();
     ASSERT_TRUE(host->GenClass);
     EXPECT_EQ(host->DllClass(), pot->GetComponent<Global::XRBehaviour>());
     EXPECT_TRUE(host->DllClass()->OnUIEventListener("PointerClick", *pot));

@@ -14,8 +14,8 @@ protected:
         PublishGarden("1.0.0.1");
     }
 
-    void PublishGarden(const std::string& version) const {
-        Publish(version, {{"Hotfix.dll", Module("1")},
+    void PublishGarden(const std::string& version, const std::string& module = "Hotfix.dll") const {
+        Publish(version, {{module, Module("1")},
                           {"version.txt", version},
                           {"garden.json", R"({"children":[{"name":"Tree"}]})"},
                           {"night.asset", R"({"name":"Night"})"},
@@ -36,6 +36,7 @@ protected:
                 if (progress) ((lastProgress = ToText(arguments)), ...);
                 if (!progress || notes.empty() || notes.back() != name) notes.push_back(line);
                 if (name == "loaded") ended = true;
+                if (onNote) onNote(name);
             };
         };
         Protocol::ISceneSwitch::DealFail ask;
@@ -60,8 +61,8 @@ protected:
         EXPECT_FALSE(task.Running());
         return ended;
     }
-    static Task Answer(SceneSwitchTest& test, std::string error, std::function<void(bool)> answer,
-                       bool again) {
+    static Task<> Answer(SceneSwitchTest& test, std::string error, std::function<void(bool)> answer,
+                         bool again) {
         test.notes.push_back("asked " + error);
         co_await NextFrame();
         answer(again);
@@ -72,6 +73,7 @@ protected:
     std::string lastProgress;
     bool ended = false;
     std::function<void()> onFrame;
+    std::function<void(const std::string&)> onNote;
 };
 
 TEST_F(SceneSwitchTest, TellsEveryPhaseInOrder) {
@@ -122,6 +124,15 @@ TEST_F(SceneSwitchTest, AfterAFailureTheWholeWayIsGoneAgain) {
 
     EXPECT_TRUE(Switch("../garden"));
     EXPECT_THAT(notes.back(), testing::HasSubstr("no package folder"));
+
+    // A package without its module is no world, until it has one.
+    PublishGarden("1.0.0.2", "Shed.dll");
+    EXPECT_TRUE(Switch("park"));
+    EXPECT_THAT(notes, ElementsAre("before download", "downloading", "downloaded ", "before load",
+                                   testing::MatchesRegex("loaded .+")));
+    PublishGarden("1.0.0.3");
+    EXPECT_TRUE(Switch("park"));
+    EXPECT_EQ(notes.back(), "loaded ");
 }
 
 TEST_F(SceneSwitchTest, ACancelledSwitchFallsSilent) {
@@ -136,6 +147,12 @@ TEST_F(SceneSwitchTest, ACancelledSwitchFallsSilent) {
     // The manager was left with the other package.
     onFrame = nullptr;
     server.ClearFaults();
+    Asked();
+    onNote = [](const std::string&) { SceneManager::Cancel(); };
+    EXPECT_FALSE(Switch("park"));
+    EXPECT_THAT(notes, ElementsAre("before download"));
+    EXPECT_THAT(Asked(), ElementsAre("GET version_config.json"));
+    onNote = nullptr;
     EXPECT_TRUE(Switch("garden"));
     EXPECT_EQ(worlds->ResourceDir(), "garden");
     EXPECT_EQ(notes.back(), "loaded ");

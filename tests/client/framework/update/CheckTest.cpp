@@ -74,20 +74,36 @@ TEST_F(UpdateTest, ThreeListsGiveOnePlan) {
     }
 }
 
-TEST_F(UpdateTest, OnlyOldBundlesAreCleaned) {
-    Publish("1.0.0.1", {{"lamp.bundle", "light"}, {"notes.txt", "1"}});
+TEST_F(UpdateTest, BundlesAreCleanedOnceNothingNeedsThem) {
+    const Files first = {{"lamp.bundle", "light"}, {"notes.txt", "1"}}, second = {{"table.bundle", "wood"}};
+    Publish("1.0.0.1", first);
     ASSERT_EQ(Update(), "");
-    Files expected = Home();
+    const Files installed = Home();
+    files::Write(folders::Persistent() + "/other.bundle", "x");
+
+    // A mere look at a new version leaves alone what is in use.
+    Publish("1.0.0.2", second);
+    const auto updater = Updater();
+    Check(updater);
+    EXPECT_TRUE(updater->NeedUpdate());
+    EXPECT_EQ(Home(), installed);
+
+    Publish("1.0.0.3", first);
     files::Write(home + "/old/chair.bundle", "x");
     files::Write(home + "/notes.txt.part", "half");
     files::Write(home + "/mine.txt", "x");
-    files::Write(folders::Persistent() + "/other.bundle", "x");
-
-    Publish("1.0.0.2", {{"lamp.bundle", "light"}, {"notes.txt", "2"}});
-    const auto updater = Updater();
     Check(updater);
+    EXPECT_FALSE(updater->NeedUpdate());
+    Files expected = installed;
+    expected["version_config.json"] = PublishedList();
     expected["mine.txt"] = "x";
     EXPECT_EQ(Home(), expected);
+
+    Publish("1.0.0.4", second);
+    ASSERT_EQ(Update(), "");
+    EXPECT_EQ(Home().size(), expected.size() + 1) << "the old one stays until somebody cleans";
+    Check(updater);
+    EXPECT_EQ(Home().size(), expected.size()) << "the next check at the latest";
     EXPECT_TRUE(files::Exists(folders::Persistent() + "/other.bundle"));
 
     // Nothing is deleted for a package without a folder of its own, or one that leads elsewhere.

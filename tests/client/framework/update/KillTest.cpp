@@ -24,6 +24,7 @@ TEST_F(SceneTest, DISABLED_UpdatesUntilKilled) {
     if (updater->NeedUpdate()) updater->StartUpdate();
     await([&] { return updater->isDone(); });
     ASSERT_EQ(updater->ErrorMessage(), "");
+    updater->CleanOldBundles();
 }
 
 class KillTest : public UpdateTest {
