@@ -1,6 +1,7 @@
 #include "content/generators/Materials.h"
 
 #include "content/generators/plaza/Pictures.h"
+#include "content/generators/plaza/Signs.h"
 #include "engine/base/JsonData.h"
 #include "engine/device/Files.h"
 
@@ -20,8 +21,10 @@ struct Look {
     const char* picture = nullptr;
     const char* glow = nullptr;  // where the emission shows
     const char* shader = "Standard";
+    enum class Kind { Plain, Solid, Shine } kind = Kind::Plain;
 };
 
+using Kind = Look::Kind;
 constexpr Colour White = Colour::White();
 constexpr float Cloth = 0.9f, ClothSoft = 0.4f, Skin = 0.55f, SkinSoft = 0.9f, Hair = 0.58f, Leather = 0.5f;
 
@@ -52,32 +55,21 @@ const Look Looks[] = {
     {"ShoeBrown", {0.46f, 0.31f, 0.22f, 1}, Leather},
     {"Trim", White, 0.6f},
     // The square
-    {"Plaster", White, 0.95f},
-    {"Stone", White, 0.85f},
-    {"Painted", White, 0.5f},
-    {"Tiles", White, 0.7f},
-    {"Wood", White, 0.7f},
-    {"Metal", White, 0.45f, 0, 0.5f},
-    {"Cloth", White, 0.9f, 0.6f},
-    {"Leaves", White, 0.75f, 0.8f},
-    {"Glow", White, 0.5f, 0, 0, {1.0f, 0.70f, 0.38f, 2.2f}},
+    {"Rough", White, 0.85f},
+    {"Smooth", White, 0.5f},
+    // The same for what lies flat on walls: this shader throws no shadow.
+    {"Flat", White, 0.5f, 0, 0, {0, 0, 0, 1}, nullptr, nullptr, "Ostrel/Transparent", Kind::Solid},
+    {"Soft", White, 0.8f, 0.7f},
     {"Windows", White, 0.12f, 0, 0, {1, 1, 1, 1.5f}, "WindowPane", "WindowLight"},
-    {"Paving", White, 0.75f, 0, 0, {0, 0, 0, 1}, "Paving"},
-    {"Cobbles", White, 0.75f, 0, 0, {0, 0, 0, 1}, "Cobbles"},
+    {"Light", White, 1, 0, 0, {0, 0, 0, 1}, nullptr, nullptr, "Unlit"},
+    {"Signs", White, 1, 0, 0, {0, 0, 0, 1}, "Signs", nullptr, "Unlit"},
+    {"Shine", White, 1, 0, 0, {0, 0, 0, 1}, nullptr, nullptr, "Unlit", Kind::Shine},
+    {"Paving", White, 0.55f, 0, 0, {0, 0, 0, 1}, "Paving"},
+    {"Cobbles", White, 0.55f, 0, 0, {0, 0, 0, 1}, "Cobbles"},
     {"Lake", White, 0.08f},
-    {"Haze", White, 1, 0, 0, {0, 0, 0, 1}, nullptr, nullptr, "Unlit"},
     {"Water",
-     {0.30f, 0.46f, 0.52f, 0.72f},
-     0.06f,
-     0,
-     0,
-     {0, 0, 0, 1},
-     nullptr,
-     nullptr,
-     "Ostrel/Transparent"},
-    {"Spray",
-     {0.86f, 0.92f, 0.96f, 0.50f},
-     0.25f,
+     {0.84f, 0.90f, 0.94f, 0.62f},
+     0.10f,
      0,
      0,
      {0, 0, 0, 1},
@@ -112,11 +104,32 @@ JsonData ToJson(const Look& look) {
         values["_EmissionTex"] = Picture(look.glow);
         material["keywords"].Add("_GLOW");
     }
+    if (look.kind == Kind::Solid) {
+        // Covers what is behind it, whatever its shader is made for.
+        values["_SrcBlend"] = 1;
+        values["_DstBlend"] = 0;
+        values["_ZWrite"] = 1;
+        material["queue"] = 2000;
+    }
+    if (look.kind == Kind::Shine) {
+        // Light that falls on what is there, once everything solid has been drawn.
+        values["_SrcBlend"] = 1;
+        values["_DstBlend"] = 1;
+        values["_ZWrite"] = 0;
+        material["queue"] = 2900;
+    }
     material["values"] = std::move(values);
     return material;
 }
 
 }  // namespace
+
+Colour ColourOf(const std::string& material) {
+    for (const Look& look : Looks) {
+        if (look.name == material) return look.colour;
+    }
+    throw std::out_of_range("There is no material " + material);
+}
 
 void WriteMaterials(const std::string& folder) {
     for (const Look& look : Looks) {
@@ -129,6 +142,7 @@ void WriteMaterials(const std::string& folder) {
     paint("WindowLight", 512, WindowLight);
     paint("Paving", 1024, Paving);
     paint("Cobbles", 512, Cobbles);
+    engine::files::Write(folder + "/Pictures/Signs.png", PaintSigns());
 }
 
 }  // namespace content

@@ -1,9 +1,12 @@
 #include <algorithm>
+#include <array>
 #include <cmath>
+#include <map>
 
 #include "engine/base/JsonMapping.h"
 #include "engine/device/Files.h"
 #include "engine/render/Camera.h"
+#include "engine/render/Light.h"
 #include "engine/render/Renderer.h"
 #include "tests/content/ContentFixture.h"
 
@@ -84,6 +87,98 @@ TEST_F(PlazaTest, NobodyStandsInTheWay) {
     }
 }
 
+/// Follows the rules by which people move, a little too kindly: who jumps keeps the height for five metres.
+class Explorer {
+public:
+    /// All that can be reached from there, on foot and by jumping from whatever one can stand on.
+    explicit Explorer(Vector3 start) {
+        Land(start);
+        while (!m_open.empty()) {
+            const Step from = m_open.back();
+            m_open.pop_back();
+            for (const Vector3 way : {Vector3{Cell, 0, 0}, {-Cell, 0, 0}, {0, 0, Cell}, {0, 0, -Cell}})
+                Go(from, way);
+        }
+    }
+
+    std::vector<Vector3> landings;
+
+private:
+    struct Step {
+        Vector3 place;
+        float left;  // metres in the air
+    };
+    static constexpr float Cell = 0.4f, Jump = 2.4f, Far = 5;
+    const uint32_t Wall = 1u << layers::ByName("Wall"), Ground = 1u << layers::ByName("Ground");
+
+    void Go(const Step& from, Vector3 way) {
+        RayHit hit;
+        const Ray ahead{from.place + Vector3{0, 0.5f, 0}, way / Cell};
+        if (physics::SphereCast(ahead, 0.2f, hit, Cell + 0.2f, Wall)) return;
+        const Vector3 to = from.place + way;
+        if (!physics::Raycast({to + Vector3{0, 2, 0}, {0, -1, 0}}, hit, 20, Ground)) return;
+        Land(hit.point);
+        if (to.y > hit.point.y + 0.1f && from.left > Cell) Visit({to, from.left - Cell});
+    }
+    void Land(Vector3 place) {
+        if (!Visit({place, Far})) return;
+        landings.push_back(place);
+        for (const float high : {Jump / 2, Jump}) Visit({place + Vector3{0, high, 0}, Far});
+    }
+    bool Visit(const Step& step) {
+        const auto cell = [](float value, float size) { return std::lround(value / size); };
+        float& left = m_seen[{cell(step.place.x, Cell), cell(step.place.y, 0.3f), cell(step.place.z, Cell)}];
+        if (left >= step.left) return false;
+        left = step.left;
+        m_open.push_back(step);
+        return true;
+    }
+
+    std::map<std::array<long, 3>, float> m_seen;
+    std::vector<Step> m_open;
+};
+
+TEST_F(PlazaTest, WhoeverWalksAndJumpsStaysInTheSquareAndOutOfThings) {
+    // A little aside, so that no step ends where shoulders just touch a wall.
+    const Explorer explorer({0.03f, 0, -16.03f});
+    EXPECT_GT(explorer.landings.size(), 10'000u);
+    // Who has jumped onto a thing has it below the shins; edges count as outside.
+    const auto inside = [](const Collider& thing, Vector3 shins) {
+        const Vector3 up{0, 1, 0};
+        return std::ranges::all_of(std::initializer_list<float>{-0.02f, 0.02f}, [&](float aside) {
+            const Vector3 place = shins + Vector3{aside, 0, aside};
+            RayHit hit;
+            return thing.Raycast({place + up * 20, -up}, hit, 20) && !thing.Raycast({place, up}, hit, 20);
+        });
+    };
+    for (const Vector3& place : explorer.landings) {
+        const bool inSquare = std::fabs(place.x) < 25 && place.z > -27 && place.z < 34;
+        const bool onLake = std::fabs(place.x) < 3 && place.z > -39.6f && place.z <= -27;
+        const Vector3 shins = place + Vector3{0, 0.3f, 0};
+        Collider* near[8];
+        const size_t count = physics::OverlapBox(shins, {0.1f, 0.1f, 0.1f}, near, Layer("Wall"));
+        const auto* thing =
+            std::find_if(near, near + count, [&](Collider* each) { return inside(*each, shins); });
+        ASSERT_TRUE((inSquare || onLake) && thing == near + count)
+            << place.x << ", " << place.y << ", " << place.z << " "
+            << (thing == near + count ? "" : (*thing)->Owner().Name());
+    }
+}
+
+TEST_F(PlazaTest, WhatStopsPeopleStandsWithItsModel) {
+    size_t walls = 0, lamps = 0;
+    for (const Collider* collider : app.GetScenes().FindAll<Collider>()) {
+        SceneObject& thing = collider->Owner();
+        if (thing.Layer() != layers::ByName("Wall")) continue;
+        ++walls;
+        EXPECT_TRUE(thing.GetComponentBelow<Renderer>()) << thing.Name();
+        // A touch of a lamp has to find its light.
+        if (thing.Name() == "StreetLamp") lamps += thing.GetComponentBelow<Light>() != nullptr;
+    }
+    EXPECT_GT(walls, 100u);
+    EXPECT_GE(lamps, 10u);
+}
+
 TEST_F(PlazaTest, WhatIsInViewStaysWithinItsBudget) {
     const auto planes = Camera::Main()->FrustumPlanes();
     size_t triangles = 0;
@@ -95,9 +190,8 @@ TEST_F(PlazaTest, WhatIsInViewStaysWithinItsBudget) {
             return plane.DistanceTo(bounds.centre) > -reach;
         });
         ASSERT_TRUE(renderer->Mesh()) << renderer->Owner().Name();
-        for (const Mesh::SubMesh& part : renderer->Mesh()->SubMeshes()) {
-            if (seen) triangles += part.indices.size() / 3;
-        }
+        for (size_t i = 0; seen && i < renderer->Mesh()->SubMeshCount(); ++i)
+            triangles += renderer->Mesh()->Indices(i).size() / 3;
     }
     EXPECT_GT(triangles, 100'000u);
     EXPECT_LT(triangles, 300'000u);

@@ -10,99 +10,125 @@ namespace content {
 
 namespace {
 
-constexpr float GroundHeight = 3.6f, FloorHeight = 3.0f;
+constexpr float GroundHeight = 3.9f, FloorHeight = 3.0f;
 
-/// The ground floor: a door and wide panes, all in a frame of painted wood.
-void AddGroundFloor(Prop& prop, const BuildingPlan& plan) {
-    const float half = plan.width / 2, top = GroundHeight - 0.45f;
-    const Opening door{-half + 0.55f, 0.06f, 1.15f, 2.55f};
-    std::vector<Opening> holes{door};
-    if (plan.ground == GroundFloor::Flat) {
-        for (int i = 1; i < plan.bays; ++i)
-            holes.push_back({-half + plan.width * (i + 0.5f) / plan.bays - 0.55f, 0.95f, 1.10f, 1.75f});
-    } else {
-        const float first = door.left + door.width + 0.35f, wide = (half - 0.45f - first - 0.30f) / 2;
-        for (int i = 0; i < 2; ++i) holes.push_back({first + i * (wide + 0.30f), 0.50f, wide, 2.15f});
+/// What makes one floor of a wall differ from the next.
+struct Storey {
+    float half, bottom, top;
+    int bays;
+    bool doors = false;  // tall windows that open, some onto a balcony
+};
+
+void AddWindows(Prop& prop, const BuildingPlan& plan, const Storey& storey, uint32_t seed) {
+    std::vector<Opening> holes;
+    for (int bay = 0; bay < storey.bays; ++bay) {
+        const float middle = storey.half * (2 * (bay + 0.5f) / storey.bays - 1);
+        holes.push_back({middle - 0.50f, storey.bottom + (storey.doors ? 0.22f : 0.85f), 1.0f,
+                         storey.doors ? 2.2f : 1.60f});
     }
-    const bool shop = plan.ground != GroundFloor::Flat;
-    const Colour front = shop ? plan.wood : plan.wall * 0.92f;
-    AddWall(prop, shop ? "Painted" : "Plaster", -half, half, 0, GroundHeight, holes, front);
-    AddDoor(prop, door, shop ? plan.wood * 0.8f : plan.wood);
-    for (size_t i = 1; i < holes.size(); ++i) {
-        const Opening& hole = holes[i];
-        AddWindow(prop, hole,
-                  shop ? ShopWindow + static_cast<int>((i + plan.seed) % 2)
-                       : static_cast<int>((plan.seed * 3 + i) % DarkWindow),
-                  shop ? plan.wood * 1.2f : plan.trim, shop ? 3 : 2, shop ? 1 : 2);
-        if (shop)
-            AddBar(prop, "Painted", {hole.left - 0.05f, hole.bottom - 0.10f, -0.07f},
-                   {hole.left + hole.width + 0.05f, hole.bottom, 0.02f}, plan.wood * 1.25f);
+    AddWall(prop, "Rough", -storey.half, storey.half, storey.bottom, storey.top, holes, plan.wall);
+    for (int bay = 0; bay < storey.bays; ++bay) {
+        const Opening& hole = holes[bay];
+        const uint32_t own = seed * 131 + bay;
+        AddWindow(prop, hole, static_cast<int>(Random(own) * (WindowCount - 0.01f)), plan.trim);
+        prop.Add("Rough",
+                 Bar({hole.left - 0.10f, hole.Top(), -0.07f}, {hole.Right() + 0.10f, hole.Top() + 0.12f, 0}),
+                 plan.trim);
+        prop.Add(
+            "Rough",
+            Bar({hole.left - 0.08f, hole.bottom - 0.09f, -0.10f}, {hole.Right() + 0.08f, hole.bottom, 0}),
+            plan.trim);
+        if (plan.shutters && !storey.doors) AddShutters(prop, hole, plan.wood);
+        if (storey.doors && bay % 2 == 1)
+            AddBalcony(prop, hole, plan.trim);
+        else if (Random(own + 5) < 0.35f && !storey.doors)
+            AddFlowerBox(prop, hole, own);
     }
-    AddBar(prop, "Stone", {-half, 0, -0.06f}, {half, 0.06f, 0}, {0.60f, 0.57f, 0.54f, 1});
-    if (shop) {
-        // The name board, with a row of small lamps instead of a name.
-        AddBar(prop, "Painted", {-half + 0.15f, top - 0.12f, -0.10f}, {half - 0.15f, top + 0.34f, 0},
-               plan.wood * 0.85f, 0.02f);
-        AddAwning(prop, holes[1].left - 0.1f, half - 0.35f, top - 0.14f, plan.awning);
-        for (int i = 0; i < 5; ++i) {
-            const float x = Lerp(-half + 0.9f, half - 0.9f, i / 4.0f);
-            prop.Add("Glow", Slab({x - 0.16f, top + 0.07f, -0.13f}, {x + 0.16f, top + 0.15f, -0.10f}, 0.01f),
-                     {1.0f, 0.90f, 0.74f, 1});
-        }
-    }
-    AddWallLamp(prop, door.left + door.width + 0.17f, 2.35f);
-    AddBar(prop, "Stone", {-half - 0.04f, GroundHeight - 0.08f, -0.14f},
-           {half + 0.04f, GroundHeight + 0.08f, 0.02f}, plan.trim, 0.02f);
 }
 
-void AddUpperFloors(Prop& prop, const BuildingPlan& plan) {
-    const float half = plan.width / 2, pitch = plan.width / plan.bays;
+/// The ground floor of a house without a shop.
+void AddHall(Prop& prop, const BuildingPlan& plan) {
+    const float half = plan.width / 2;
+    const Opening door{-half + 0.55f, 0.06f, 1.15f, 2.75f};
+    std::vector<Opening> holes{door};
+    for (int i = 1; i < plan.bays; ++i)
+        holes.push_back({-half + plan.width * (i + 0.5f) / plan.bays - 0.55f, 0.95f, 1.10f, 1.85f});
+    AddWall(prop, "Rough", -half, half, 0, GroundHeight, holes, plan.wall * 0.92f);
+    AddDoor(prop, door, plan.wood);
+    // The light of the stairs behind the glass.
+    prop.Glow(Panel({door.left, 0.06f, WallDepth - 0.01f}, {0, door.height, 0}, {door.width, 0, 0}),
+              {0.86f, 0.62f, 0.36f, 1});
+    for (size_t i = 1; i < holes.size(); ++i)
+        AddWindow(prop, holes[i], static_cast<int>((plan.seed * 3 + i) % DarkWindow), plan.trim, 2, 2);
+    AddBar(prop, "Rough", {-half, 0, -0.06f}, {half, 0.06f, WallDepth}, {0.60f, 0.57f, 0.54f, 1});
+    AddWallLamp(prop, door.Right() + 0.25f, 2.35f);
+}
+
+void AddFront(Prop& prop, const BuildingPlan& plan) {
+    const float half = plan.width / 2;
+    if (plan.trade == Trade::None)
+        AddHall(prop, plan);
+    else
+        AddShop(prop, plan.width, GroundHeight, {plan.trade, plan.door, plan.wood, plan.awning, plan.seed});
+    AddBar(prop, "Rough", {-half - 0.04f, GroundHeight - 0.08f, -0.14f},
+           {half + 0.04f, GroundHeight + 0.08f, 0.02f}, plan.trim, 0.02f);
     for (int floor = 1; floor < plan.floors; ++floor) {
         const float bottom = GroundHeight + (floor - 1) * FloorHeight;
-        const bool doors = plan.balcony && floor == 1;
-        std::vector<Opening> holes;
-        for (int bay = 0; bay < plan.bays; ++bay) {
-            const float middle = -half + pitch * (bay + 0.5f);
-            holes.push_back({middle - 0.50f, bottom + (doors ? 0.22f : 0.85f), 1.0f, doors ? 2.2f : 1.60f});
-        }
-        AddWall(prop, "Plaster", -half, half, bottom, bottom + FloorHeight, holes, plan.wall);
-        for (int bay = 0; bay < plan.bays; ++bay) {
-            const Opening& hole = holes[bay];
-            const uint32_t seed = plan.seed * 131 + floor * 17 + bay;
-            AddWindow(prop, hole, static_cast<int>(Random(seed) * (WindowCount - 0.01f)), plan.trim);
-            AddBar(prop, "Stone", {hole.left - 0.10f, hole.bottom + hole.height, -0.07f},
-                   {hole.left + hole.width + 0.10f, hole.bottom + hole.height + 0.12f, 0.02f}, plan.trim);
-            AddBar(prop, "Stone", {hole.left - 0.08f, hole.bottom - 0.09f, -0.10f},
-                   {hole.left + hole.width + 0.08f, hole.bottom, 0.02f}, plan.trim);
-            if (plan.shutters && !doors) AddShutters(prop, hole, plan.wood);
-            if (doors && bay % 2 == 1)
-                AddBalcony(prop, hole, plan.trim);
-            else if (Random(seed + 5) < 0.35f && !doors)
-                AddFlowerBox(prop, hole, seed);
-        }
+        AddWindows(prop, plan, {half, bottom, bottom + FloorHeight, plan.bays, plan.balcony && floor == 1},
+                   plan.seed * 57 + floor);
     }
 }
 
-/// The sides and the back, which nobody comes near.
+/// A side that stands free: windows, a band between the floors, and something green.
+void AddFreeSide(Prop& prop, const BuildingPlan& plan, float width, uint32_t seed) {
+    const float half = width / 2;
+    for (int floor = 0; floor < plan.floors; ++floor) {
+        const float bottom = floor == 0 ? 0 : GroundHeight + (floor - 1) * FloorHeight;
+        const float top = GroundHeight + floor * FloorHeight;
+        AddWindows(prop, plan, {half, top - FloorHeight, top, std::max(2, plan.bays - 1)}, seed + floor);
+        if (floor > 0) continue;
+        AddWall(prop, "Rough", -half, half, bottom, top - FloorHeight, {}, plan.wall * 0.92f);
+        AddBar(prop, "Rough", {-half, top - 0.08f, -0.10f}, {half, top + 0.08f, 0.02f}, plan.trim, 0.02f);
+    }
+    // Corner stones, long and short in turn.
+    for (const float side : {-1.0f, 1.0f}) {
+        int row = 0;
+        for (float y = 0; y < GroundHeight + (plan.floors - 1) * FloorHeight - 0.3f; y += 0.42f) {
+            const float long_ = row++ % 2 ? 0.34f : 0.52f, x = side * half;
+            prop.Add("Rough",
+                     Bar({std::min(x, x - side * long_), y + 0.01f, -0.04f},
+                         {std::max(x, x - side * long_), y + 0.41f, 0}),
+                     plan.trim * 0.94f);
+        }
+    }
+    AddIvy(prop, -half + 0.2f, half * 0.35f, 7.5f, seed);
+}
+
+/// The other sides. Where the house stands free they are made like its front, else nobody sees them.
 void AddShell(Prop& prop, const BuildingPlan& plan, float top) {
     const float half = plan.width / 2, deep = plan.depth;
-    const auto wall = [&](Vector3 corner, Vector3 up, Vector3 along) {
-        prop.Add("Plaster", Panel(corner, up, along, 4, 3), plan.wall * 0.95f);
+    const auto side = [&](bool free, Vector3 middle, float turn, float width, uint32_t seed) {
+        Prop face;
+        if (free)
+            AddFreeSide(face, plan, width, plan.seed * 91 + seed);
+        else
+            face.Add("Rough", Panel({-width / 2, 0, 0}, {0, top, 0}, {width, 0, 0}, 4, 3), plan.wall * 0.95f);
+        prop.Add(face, Matrix::Place(middle, Quaternion::Euler({0, turn, 0}), Vector3::One()));
     };
-    wall({half, 0, 0}, {0, top, 0}, {0, 0, deep});
-    wall({-half, 0, deep}, {0, top, 0}, {0, 0, -deep});
-    wall({half, 0, deep}, {0, top, 0}, {-2 * half, 0, 0});
-    AddBar(prop, "Stone", {-half - 0.14f, top - 0.10f, -0.30f}, {half + 0.14f, top + 0.16f, deep + 0.14f},
+    side(plan.left, {-half, 0, deep / 2}, 90, deep, 1);
+    side(plan.right, {half, 0, deep / 2}, -90, deep, 2);
+    side(plan.back, {0, 0, deep}, 180, plan.width, 3);
+    AddBar(prop, "Rough", {-half - 0.14f, top - 0.10f, -0.30f}, {half + 0.14f, top + 0.16f, deep + 0.14f},
            plan.trim, 0.03f);
 }
 
 void AddChimney(Prop& prop, float x, float y, float z) {
-    AddBar(prop, "Plaster", {x - 0.35f, y, z - 0.28f}, {x + 0.35f, y + 1.5f, z + 0.28f},
+    AddBar(prop, "Rough", {x - 0.35f, y, z - 0.28f}, {x + 0.35f, y + 1.5f, z + 0.28f},
            {0.62f, 0.42f, 0.34f, 1}, 0.02f);
-    AddBar(prop, "Stone", {x - 0.42f, y + 1.5f, z - 0.35f}, {x + 0.42f, y + 1.62f, z + 0.35f},
+    AddBar(prop, "Rough", {x - 0.42f, y + 1.5f, z - 0.35f}, {x + 0.42f, y + 1.62f, z + 0.35f},
            {0.70f, 0.66f, 0.62f, 1});
     for (const float dx : {-0.16f, 0.16f})
-        prop.Add("Plaster",
+        prop.Add("Rough",
                  Lathe({{0.09f, 0}, {0.10f, 0.35f}, {0.06f, 0.35f}, {0.06f, 0.1f}, {0, 0.1f}}, 8, 50)
                      .Move({x + dx, y + 1.62f, z}),
                  {0.66f, 0.40f, 0.31f, 1});
@@ -119,7 +145,7 @@ void AddTiles(Prop& prop, Vector3 eaves, Vector3 along, Vector3 up, Colour colou
             const Vector3 corner = from + along * (static_cast<float>(piece) / pieces);
             Surface tiles = Panel(corner + out, up * (1.0f / rows) - out, along / static_cast<float>(pieces));
             tiles.Append(Panel(corner, out, along / static_cast<float>(pieces)));
-            prop.Add("Tiles", tiles, Vary(colour, static_cast<uint32_t>(row * 57 + piece * 7), 0.14f));
+            prop.Add("Rough", tiles, Vary(colour, static_cast<uint32_t>(row * 57 + piece * 7), 0.14f));
         }
     }
 }
@@ -127,14 +153,27 @@ void AddTiles(Prop& prop, Vector3 eaves, Vector3 along, Vector3 up, Colour colou
 void AddDormer(Prop& prop, const BuildingPlan& plan, Vector3 place, int picture) {
     Prop dormer;
     const Opening hole{-0.45f, 0.35f, 0.90f, 1.15f};
-    AddWall(dormer, "Plaster", -0.65f, 0.65f, 0, 1.60f, {hole}, plan.trim);
+    AddWall(dormer, "Rough", -0.65f, 0.65f, 0, 1.60f, {hole}, plan.trim);
     AddWindow(dormer, hole, picture, plan.trim);
     for (const float side : {-0.65f, 0.65f}) {
         Surface cheek = Panel({side, 0, 0}, {0, 1.6f, 0}, {0, 0, 1.8f});
-        dormer.Add("Plaster", side > 0 ? cheek : cheek.Flip(), plan.trim * 0.9f);
+        dormer.Add("Rough", side > 0 ? cheek : cheek.Flip(), plan.trim * 0.9f);
     }
-    dormer.Add("Tiles", Plate({{-0.85f, 1.55f}, {0, 2.15f}, {0.85f, 1.55f}}, 2.2f, -0.18f), plan.tiles);
+    dormer.Add("Rough", Plate({{-0.85f, 1.55f}, {0, 2.15f}, {0.85f, 1.55f}}, 2.2f, -0.18f), plan.tiles);
     prop.Add(dormer, Matrix::Place(place, {}, Vector3::One()));
+}
+
+/// Round, and somebody is still up.
+void AddAtticWindow(Prop& prop, Vector3 middle, float turn, Colour frame) {
+    Prop window;
+    const auto upright = Matrix::Place({}, Quaternion::Euler({-90, 0, 0}), Vector3::One());
+    window.Glow(Lathe({{0.36f, 0.03f}, {0, 0.03f}}, 14).Transform(upright), {1.0f, 0.76f, 0.44f, 1});
+    window.Add("Rough",
+               Lathe({{0.48f, 0}, {0.48f, 0.07f}, {0.35f, 0.07f}, {0.35f, 0.02f}}, 14, 40).Transform(upright),
+               frame);
+    AddBar(window, "Flat", {-0.02f, -0.36f, -0.06f}, {0.02f, 0.36f, -0.03f}, frame);
+    AddBar(window, "Flat", {-0.36f, -0.02f, -0.06f}, {0.36f, 0.02f, -0.03f}, frame);
+    prop.Add(window, Matrix::Place(middle, Quaternion::Euler({0, turn, 0}), Vector3::One()));
 }
 
 void AddRoof(Prop& prop, const BuildingPlan& plan, float top) {
@@ -164,15 +203,18 @@ void AddRoof(Prop& prop, const BuildingPlan& plan, float top) {
         if (way.y > 0)
             AddTiles(prop, from, {2 * half, 0, 0}, way, plan.tiles);
         else
-            prop.Add("Tiles", Panel(from, way, {2 * half, 0, 0}), plan.tiles);
+            prop.Add("Rough", Panel(from, way, {2 * half, 0, 0}), plan.tiles);
         if (i > 1) {
             const auto corner = static_cast<uint32_t>(i);
             gables[0].AddTriangle(0, corner, corner - 1);
             gables[1].AddTriangle(0, corner - 1, corner);
         }
     }
-    for (Surface& gable : gables)
-        prop.Add("Plaster", gable.Smooth().Paint(Colour::White()), plan.wall * 0.95f);
+    // A high roof's sides are hung with slates.
+    const Colour side = plan.roof == Roof::Mansard ? plan.tiles * 1.15f : plan.wall * 0.95f;
+    for (Surface& gable : gables) prop.Add("Rough", gable.Smooth().Paint(Colour::White()), side);
+    if (plan.left) AddAtticWindow(prop, {-half + 0.09f, y + 1.25f, deep / 2}, 90, plan.trim);
+    if (plan.right) AddAtticWindow(prop, {half - 0.09f, y + 1.25f, deep / 2}, -90, plan.trim);
     AddChimney(prop, (plan.seed % 2 ? 0.3f : -0.28f) * plan.width, outline[outline.size() / 2].y - 1.1f,
                deep * 0.5f);
 }
@@ -181,11 +223,11 @@ void AddRoof(Prop& prop, const BuildingPlan& plan, float top) {
 
 Prop Building(const BuildingPlan& plan) {
     Prop house{plan.name, {}};
-    const float top = GroundHeight + (plan.floors - 1) * FloorHeight;
-    AddGroundFloor(house, plan);
-    AddUpperFloors(house, plan);
+    const float top = GroundHeight + (plan.floors - 1) * FloorHeight, half = plan.width / 2;
+    AddFront(house, plan);
     AddShell(house, plan, top);
     AddRoof(house, plan, top);
+    house.Block({-half, 0, 0}, {half, top + 3, plan.depth});
     return house.Shade(2.2f);
 }
 

@@ -24,10 +24,10 @@ void AddWall(Prop& prop, const std::string& material, float left, float right, f
         // The sides of the opening, as deep as the wall.
         const Vector3 in{0, 0, WallDepth};
         const Colour side = colour * 0.96f;
-        prop.Add(material, Panel({hole.left, hole.bottom, 0}, {0, hole.height, 0}, in).Flip(), side);
-        prop.Add(material, Panel({far, hole.bottom, 0}, in, {0, hole.height, 0}).Flip(), side);
-        prop.Add(material, Panel({hole.left, high, 0}, {hole.width, 0, 0}, in).Flip(), side);
-        prop.Add(material, Panel({hole.left, hole.bottom, 0}, in, {hole.width, 0, 0}).Flip(), side);
+        prop.Add(material, Panel({hole.left, hole.bottom, 0}, {0, hole.height, 0}, in), side);
+        prop.Add(material, Panel({far, hole.bottom, 0}, in, {0, hole.height, 0}), side);
+        prop.Add(material, Panel({hole.left, high, 0}, {hole.width, 0, 0}, in), side);
+        prop.Add(material, Panel({hole.left, hole.bottom, 0}, in, {hole.width, 0, 0}), side);
         x = far;
     }
     panel(x, right, bottom, top);
@@ -37,35 +37,42 @@ void AddBar(Prop& prop, const std::string& material, Vector3 low, Vector3 high, 
     prop.Add(material, Slab(low, high, bevel), colour);
 }
 
+void AddFrame(Prop& prop, const Opening& hole, Colour frame, int columns, int rows) {
+    const float x0 = hole.left, y0 = hole.bottom, x1 = hole.Right(), y1 = hole.Top();
+    const float pane = WallDepth - 0.03f, front = WallDepth - 0.09f, thick = 0.055f, thin = 0.022f;
+    const auto strip = [&](Vector3 low, float width, float height) {
+        prop.Add("Flat", Panel(low, {0, height, 0}, {width, 0, 0}), frame);
+    };
+    strip({x0, y0, front}, hole.width, thick);
+    strip({x0, y1 - thick, front}, hole.width, thick);
+    strip({x0, y0, front}, thick, hole.height);
+    strip({x1 - thick, y0, front}, thick, hole.height);
+    // The sides that look at the pane.
+    const Vector3 in{0, 0, pane - front}, up{0, hole.height - 2 * thick, 0},
+        across{hole.width - 2 * thick, 0, 0};
+    const Vector3 low{x0 + thick, y0 + thick, front};
+    prop.Add("Flat", Panel(low, up, in), frame * 0.9f);
+    prop.Add("Flat", Panel(low + across, in, up), frame * 0.9f);
+    prop.Add("Flat", Panel(low, in, across), frame * 0.9f);
+    for (int i = 1; i < columns; ++i)
+        strip({Lerp(x0, x1, static_cast<float>(i) / columns) - thin, y0, front + 0.015f}, 2 * thin,
+              hole.height);
+    for (int i = 1; i < rows; ++i)
+        strip({x0, Lerp(y0, y1, static_cast<float>(i) / rows) - thin, front + 0.015f}, hole.width, 2 * thin);
+}
+
 void AddWindow(Prop& prop, const Opening& hole, int picture, Colour frame, int columns, int rows) {
-    const float x0 = hole.left, y0 = hole.bottom, x1 = x0 + hole.width, y1 = y0 + hole.height;
-    const float pane = WallDepth - 0.03f, front = WallDepth - 0.09f;
-    Surface glass = Panel({x0, y0, pane}, {0, hole.height, 0}, {hole.width, 0, 0});
-    // Two rows of four windows above, two shop windows below, in a square picture.
-    const bool shop = picture >= ShopWindow;
-    const float width = shop ? 0.5f : 0.25f, height = 1 / 3.0f;
-    const float left = shop ? (picture - ShopWindow) * width : picture % 4 * width;
-    const float bottom = shop ? 0 : 1 - height * (1 + picture / 4);
+    Surface glass =
+        Panel({hole.left, hole.bottom, WallDepth - 0.03f}, {0, hole.height, 0}, {hole.width, 0, 0});
+    // Three rows of four windows in a square picture.
+    const float left = picture % 4 * 0.25f, height = 1 / 3.0f, bottom = 1 - height * (1 + picture / 4);
     for (const Vector3& place : glass.positions) {
-        const float u = (place.x - x0) / hole.width, v = (place.y - y0) / hole.height;
+        const float u = (place.x - hole.left) / hole.width, v = (place.y - hole.bottom) / hole.height;
         glass.coordinates.push_back(
-            {left + width * (0.02f + 0.96f * u), bottom + height * (0.02f + 0.96f * v)});
+            {left + 0.25f * (0.02f + 0.96f * u), bottom + height * (0.02f + 0.96f * v)});
     }
     prop.Add("Windows", glass);
-
-    const float thick = 0.055f, thin = 0.022f;
-    prop.Add("Painted", Bar({x0, y0, front}, {x1, y0 + thick, pane}), frame);
-    prop.Add("Painted", Bar({x0, y1 - thick, front}, {x1, y1, pane}), frame);
-    prop.Add("Painted", Bar({x0, y0, front}, {x0 + thick, y1, pane}), frame);
-    prop.Add("Painted", Bar({x1 - thick, y0, front}, {x1, y1, pane}), frame);
-    for (int i = 1; i < columns; ++i) {
-        const float x = Lerp(x0, x1, static_cast<float>(i) / columns);
-        prop.Add("Painted", Bar({x - thin, y0, front + 0.015f}, {x + thin, y1, pane}), frame);
-    }
-    for (int i = 1; i < rows; ++i) {
-        const float y = Lerp(y0, y1, static_cast<float>(i) / rows);
-        prop.Add("Painted", Bar({x0, y - thin, front + 0.015f}, {x1, y + thin, pane}), frame);
-    }
+    AddFrame(prop, hole, frame, columns, rows);
 }
 
 void AddShutters(Prop& prop, const Opening& hole, Colour colour) {
@@ -73,17 +80,17 @@ void AddShutters(Prop& prop, const Opening& hole, Colour colour) {
     for (const float side : {-1.0f, 1.0f}) {
         const float inner = side < 0 ? hole.left - 0.03f : hole.left + hole.width + 0.03f;
         const float x0 = std::min(inner, inner + side * wide), x1 = std::max(inner, inner + side * wide);
-        prop.Add("Painted", Bar({x0, hole.bottom, -0.045f}, {x1, hole.bottom + hole.height, 0}), colour);
+        prop.Add("Flat", Bar({x0, hole.bottom, -0.045f}, {x1, hole.bottom + hole.height, 0}), colour);
         for (int i = 0; i < 4; ++i) {
             const float y = hole.bottom + hole.height * (i + 0.5f) / 4;
-            prop.Add("Painted", Bar({x0 + 0.05f, y - 0.09f, -0.064f}, {x1 - 0.05f, y + 0.06f, -0.045f}),
+            prop.Add("Flat", Panel({x0 + 0.05f, y - 0.09f, -0.055f}, {0, 0.15f, 0}, {x1 - x0 - 0.10f, 0, 0}),
                      colour * 1.12f);
         }
     }
 }
 
 void AddFlowerBox(Prop& prop, const Opening& hole, uint32_t seed) {
-    AddBar(prop, "Painted", {hole.left, hole.bottom - 0.16f, -0.30f},
+    AddBar(prop, "Flat", {hole.left, hole.bottom - 0.16f, -0.30f},
            {hole.left + hole.width, hole.bottom + 0.04f, -0.06f}, {0.42f, 0.30f, 0.24f, 1});
     const Colour blossoms[] = {{0.90f, 0.35f, 0.40f, 1}, {0.96f, 0.62f, 0.70f, 1}, {0.98f, 0.88f, 0.60f, 1}};
     for (uint32_t i = 0; i < 34; ++i) {
@@ -98,16 +105,43 @@ void AddFlowerBox(Prop& prop, const Opening& hole, uint32_t seed) {
         leaf.Add(place + Vector3{-size * lean, -size, -0.02f});
         leaf.AddQuad(0, 1, 2, 3);
         leaf.normals.assign(4, Vector3{lean * 0.5f, 0.5f, -0.8f}.Normalised());
-        prop.Add("Leaves", leaf, i % 3 == 0 ? blossoms[seed % 3] : Vary({0.34f, 0.50f, 0.26f, 1}, i));
+        prop.Add("Soft", leaf, i % 3 == 0 ? blossoms[seed % 3] : Vary({0.40f, 0.56f, 0.30f, 1}, i));
+    }
+}
+
+void AddIvy(Prop& prop, float left, float right, float height, uint32_t seed) {
+    Dice dice(seed);
+    // A few stems, and leaves that grow sparser the higher they get.
+    const int stems = std::max(2, static_cast<int>((right - left) / 0.7f));
+    for (int stem = 0; stem < stems; ++stem) {
+        float x = dice.Next(left, right);
+        const float top = height * dice.Next(0.45f, 1.0f);
+        for (float y = 0.1f; y < top; y += dice.Next(0.10f, 0.17f)) {
+            x = std::clamp(x + dice.Next(-0.10f, 0.10f), left, right);
+            const float spread = 0.42f * (1.15f - y / top), size = dice.Next(0.08f, 0.14f);
+            const Vector3 place{x + dice.Next(-spread, spread), y, -0.05f - dice.Next(0, 0.07f)};
+            const float lean = dice.Next(-0.06f, 0.06f);
+            Surface leaf;
+            leaf.Add(place + Vector3{-size, lean, 0.02f});
+            leaf.Add(place + Vector3{lean, size, 0.03f});
+            leaf.Add(place + Vector3{size, -lean, 0.02f});
+            leaf.Add(place + Vector3{-lean, -size * 1.2f, -0.03f});
+            leaf.AddQuad(0, 1, 2, 3);
+            leaf.normals.assign(4, Vector3{lean * 4, 0.35f, -0.9f}.Normalised());
+            const bool autumn = dice.Next(0, 1) > 0.82f;
+            prop.Add("Soft", leaf,
+                     Vary(autumn ? Colour{0.62f, 0.36f, 0.20f, 1} : Colour{0.28f, 0.42f, 0.22f, 1},
+                          static_cast<uint32_t>(y * 1000), 0.2f));
+        }
     }
 }
 
 void AddBalcony(Prop& prop, const Opening& hole, Colour stone) {
     const float left = hole.left - 0.35f, right = hole.left + hole.width + 0.35f, floor = hole.bottom - 0.02f,
                 out = -0.75f;
-    AddBar(prop, "Stone", {left, floor - 0.14f, out}, {right, floor, 0}, stone, 0.015f);
+    AddBar(prop, "Rough", {left, floor - 0.14f, out}, {right, floor, 0}, stone, 0.015f);
     const Colour iron{0.20f, 0.22f, 0.24f, 1};
-    const auto rail = [&](Vector3 low, Vector3 high) { prop.Add("Metal", Bar(low, high), iron); };
+    const auto rail = [&](Vector3 low, Vector3 high) { prop.Add("Flat", Bar(low, high), iron); };
     rail({left, floor + 0.92f, out}, {right, floor + 0.96f, out + 0.04f});
     for (const float x : {left, right - 0.04f}) rail({x, floor + 0.92f, out}, {x + 0.04f, floor + 0.96f, 0});
     const int count = static_cast<int>((right - left) / 0.16f);
@@ -132,31 +166,30 @@ void AddAwning(Prop& prop, float left, float right, float height, Colour colour)
         Surface inside = Surface(stripe).Flip().Move({0, -0.008f, 0.004f});
         inside.Paint(Colour{0.8f, 0.8f, 0.8f, 1});
         const Colour own = i % 2 ? Colour{0.93f, 0.89f, 0.82f, 1} : colour;
-        prop.Add("Cloth", stripe, own);
-        prop.Add("Cloth", inside, own);
+        prop.Add("Soft", stripe, own);
+        prop.Add("Soft", inside, own);
     }
 }
 
 /// A lantern on the wall, half hidden in it.
 void AddWallLamp(Prop& prop, float x, float y) {
-    prop.Add("Metal", Slab({x - 0.02f, y + 0.10f, -0.22f}, {x + 0.02f, y + 0.14f, 0}), {0.2f, 0.2f, 0.2f, 1});
-    prop.Add("Glow",
-             Lathe({{0, 0}, {0.05f, 0}, {0.085f, 0.20f}, {0, 0.21f}}, 8, 50).Move({x, y - 0.12f, -0.20f}),
-             {1.0f, 0.92f, 0.78f, 1});
-    prop.Add("Metal", Lathe({{0, 0.20f}, {0.10f, 0.20f}, {0, 0.29f}}, 8, 50).Move({x, y - 0.12f, -0.20f}),
+    prop.Add("Flat", Slab({x - 0.02f, y + 0.10f, -0.22f}, {x + 0.02f, y + 0.14f, 0}), {0.2f, 0.2f, 0.2f, 1});
+    prop.Glow(Lathe({{0, 0}, {0.05f, 0}, {0.085f, 0.20f}, {0, 0.21f}}, 8, 50).Move({x, y - 0.12f, -0.20f}),
+              {1.0f, 0.90f, 0.70f, 1});
+    prop.Add("Flat", Lathe({{0, 0.20f}, {0.10f, 0.20f}, {0, 0.29f}}, 8, 50).Move({x, y - 0.12f, -0.20f}),
              {0.2f, 0.2f, 0.2f, 1});
 }
 
 void AddDoor(Prop& prop, const Opening& hole, Colour colour) {
     const float x0 = hole.left, x1 = hole.left + hole.width, z = WallDepth - 0.05f,
                 glass = hole.bottom + 1.15f;
-    AddBar(prop, "Painted", {x0, hole.bottom, z}, {x1, glass, z + 0.06f}, colour);
+    AddBar(prop, "Flat", {x0, hole.bottom, z}, {x1, glass, z + 0.06f}, colour);
     for (const float x : {x0 + 0.10f, (x0 + x1) / 2 + 0.05f}) {
-        AddBar(prop, "Painted", {x, hole.bottom + 0.18f, z - 0.02f},
+        AddBar(prop, "Flat", {x, hole.bottom + 0.18f, z - 0.02f},
                {x + hole.width / 2 - 0.15f, glass - 0.12f, z}, colour * 1.15f, 0.008f);
     }
-    AddWindow(prop, {x0, glass, hole.width, hole.bottom + hole.height - glass}, 1, colour, 2, 2);
-    prop.Add("Metal",
+    AddFrame(prop, {x0, glass, hole.width, hole.Top() - glass}, colour, 2, 2);
+    prop.Add("Flat",
              Slab({(x0 + x1) / 2 - 0.06f, hole.bottom + 0.98f, z - 0.07f},
                   {(x0 + x1) / 2 - 0.03f, hole.bottom + 1.16f, z - 0.03f}, 0.008f),
              {0.85f, 0.70f, 0.42f, 1});

@@ -12,7 +12,7 @@ namespace {
 const Colour Iron{0.20f, 0.22f, 0.24f, 1};
 const Colour Oak{0.62f, 0.44f, 0.29f, 1};
 const Colour Limestone{0.76f, 0.71f, 0.65f, 1};
-const Colour WarmGlass{1.0f, 0.93f, 0.80f, 1};
+const Colour WarmGlass{1.0f, 0.90f, 0.70f, 1};
 
 }  // namespace
 
@@ -21,17 +21,17 @@ Prop Bench() {
     const float half = 0.90f;
     for (int i = 0; i < 4; ++i) {
         const float z = -0.20f + 0.115f * i;
-        bench.Add("Wood", Slab({-half, 0.425f, z}, {half, 0.455f, z + 0.100f}, 0.008f), Vary(Oak, 11 + i));
+        bench.Add("Smooth", Slab({-half, 0.425f, z}, {half, 0.455f, z + 0.100f}), Vary(Oak, 11 + i));
     }
     for (int i = 0; i < 3; ++i) {
         const float y = 0.545f + 0.115f * i, back = -0.245f - 0.022f * i;
-        bench.Add("Wood", Slab({-half, y, back - 0.014f}, {half, y + 0.095f, back + 0.014f}, 0.008f),
+        bench.Add("Smooth", Slab({-half, y, back - 0.014f}, {half, y + 0.095f, back + 0.014f}),
                   Vary(Oak, 21 + i));
     }
     for (const float x : {-0.70f, 0.70f}) {
         const auto rod = [&](std::vector<Vector3> path) {
             for (Vector3& place : path) place.x = x;
-            bench.Add("Metal", Rod(Curve(path, 1), 0.018f, 5), Iron);
+            bench.Add("Smooth", Rod(path, 0.018f, 4), Iron);
         };
         rod({{0, 0, 0.24f}, {0, 0.22f, 0.19f}, {0, 0.41f, 0.22f}});
         rod({{0, 0, -0.28f},
@@ -42,13 +42,16 @@ Prop Bench() {
         rod({{0, 0.41f, 0.22f}, {0, 0.415f, 0}, {0, 0.42f, -0.235f}});
         rod({{0, 0.42f, 0.20f}, {0, 0.60f, 0.215f}, {0, 0.66f, 0.10f}, {0, 0.66f, -0.27f}});
     }
+    bench.Block({-0.95f, 0, -0.30f}, {0.95f, 0.46f, 0.26f});
+    bench.Block({-0.95f, 0.46f, -0.34f}, {0.95f, 0.88f, -0.22f});
+    bench.tag = Prop::Overlooked;
     return bench.Shade(0.5f);
 }
 
 Prop StreetLamp() {
     Prop lamp{"StreetLamp", {}};
     const float light = StreetLampHeight;
-    lamp.Add("Metal",
+    lamp.Add("Smooth",
              Lathe({{0, 0},
                     {0.17f, 0},
                     {0.17f, 0.06f},
@@ -67,11 +70,10 @@ Prop StreetLamp() {
                     {0, light - 0.22f}},
                    9, 35),
              Iron);
-    lamp.Add("Glow",
-             Lathe({{0, light - 0.21f}, {0.095f, light - 0.21f}, {0.16f, light + 0.12f}, {0, light + 0.13f}},
-                   12, 60),
-             WarmGlass);
-    lamp.Add("Metal",
+    lamp.Glow(Lathe({{0, light - 0.21f}, {0.095f, light - 0.21f}, {0.16f, light + 0.12f}, {0, light + 0.13f}},
+                    12, 60),
+              WarmGlass);
+    lamp.Add("Smooth",
              Lathe({{0, light + 0.11f},
                     {0.20f, light + 0.11f},
                     {0.20f, light + 0.14f},
@@ -84,18 +86,21 @@ Prop StreetLamp() {
     for (int i = 0; i < 4; ++i) {
         const float turn = 1.5707963f * i + 0.785f, c = std::cos(turn), s = std::sin(turn);
         lamp.Add(
-            "Metal",
+            "Smooth",
             Rod({{c * 0.10f, light - 0.22f, s * 0.10f}, {c * 0.168f, light + 0.12f, s * 0.168f}}, 0.010f, 5),
             Iron);
     }
     // Two small arms, where people hang flower baskets.
-    lamp.Add("Metal", Rod({{-0.30f, light - 0.66f, 0}, {0.30f, light - 0.66f, 0}}, 0.014f, 6), Iron);
+    lamp.Add("Smooth", Rod({{-0.30f, light - 0.66f, 0}, {0.30f, light - 0.66f, 0}}, 0.014f, 6), Iron);
+    lamp.lamps.push_back({{0, light - 0.05f, 0}, {1.0f, 0.74f, 0.44f, 1}, 9, 9});
+    lamp.Block({-0.16f, 0, -0.16f}, {0.16f, 4.5f, 0.16f});
+    lamp.tag = Prop::Overlooked;
     return lamp;
 }
 
 Prop CafeTable() {
     Prop table{"CafeTable", {}};
-    table.Add("Metal",
+    table.Add("Smooth",
               Lathe({{0, 0},
                      {0.22f, 0},
                      {0.22f, 0.015f},
@@ -107,13 +112,13 @@ Prop CafeTable() {
                     16, 35),
               Iron);
     table.Add(
-        "Wood",
+        "Smooth",
         Lathe({{0, 0.715f}, {0.36f, 0.715f}, {0.37f, 0.725f}, {0.37f, 0.738f}, {0.36f, 0.745f}, {0, 0.745f}},
               22, 50),
         Vary(Oak, 3));
     // Two cups and a candle.
     for (const auto& [x, z] : {std::pair{0.17f, 0.08f}, {-0.15f, -0.10f}}) {
-        table.Add("Stone",
+        table.Add("Rough",
                   Lathe({{0, 0.746f},
                          {0.055f, 0.748f},
                          {0.065f, 0.755f},
@@ -125,10 +130,11 @@ Prop CafeTable() {
                       .Move({x, 0, z}),
                   {0.95f, 0.94f, 0.92f, 1});
     }
-    table.Add(
-        "Glow",
+    table.Glow(
         Lathe({{0, 0.746f}, {0.032f, 0.746f}, {0.036f, 0.80f}, {0, 0.80f}}, 10, 40).Move({0.02f, 0, 0.02f}),
         WarmGlass);
+    table.Block({-0.36f, 0, -0.36f}, {0.36f, 0.75f, 0.36f});
+    table.tag = Prop::Overlooked;
     return table.Shade(0.5f);
 }
 
@@ -136,27 +142,30 @@ Prop CafeChair() {
     Prop chair{"CafeChair", {}};
     const Colour paint{0.36f, 0.47f, 0.45f, 1};
     for (int i = 0; i < 4; ++i)
-        chair.Add("Wood",
+        chair.Add("Smooth",
                   Slab({-0.20f, 0.44f, -0.20f + 0.102f * i}, {0.20f, 0.462f, -0.112f + 0.102f * i}, 0),
                   Vary(Oak, 40 + i));
     for (int i = 0; i < 2; ++i)
-        chair.Add("Wood",
+        chair.Add("Smooth",
                   Slab({-0.19f, 0.66f + 0.10f * i, -0.262f - 0.02f * i},
                        {0.19f, 0.735f + 0.10f * i, -0.244f - 0.02f * i}, 0),
                   Vary(Oak, 50 + i));
     for (const float x : {-0.185f, 0.185f}) {
-        chair.Add("Metal", Rod({{x * 1.08f, 0, 0.22f}, {x, 0.44f, 0.17f}}, 0.012f, 4), paint);
-        chair.Add("Metal",
+        chair.Add("Smooth", Rod({{x * 1.08f, 0, 0.22f}, {x, 0.44f, 0.17f}}, 0.012f, 4), paint);
+        chair.Add("Smooth",
                   Rod(Curve({{x * 1.08f, 0, -0.25f}, {x, 0.44f, -0.20f}, {x, 0.86f, -0.29f}}, 2), 0.012f, 4),
                   paint);
-        chair.Add("Metal", Rod({{x, 0.435f, 0.17f}, {x, 0.435f, -0.20f}}, 0.010f, 4), paint);
+        chair.Add("Smooth", Rod({{x, 0.435f, 0.17f}, {x, 0.435f, -0.20f}}, 0.010f, 4), paint);
     }
+    chair.Block({-0.21f, 0, -0.24f}, {0.21f, 0.46f, 0.21f});
+    chair.Block({-0.21f, 0.46f, -0.30f}, {0.21f, 0.86f, -0.22f});
+    chair.tag = Prop::Overlooked;
     return chair.Shade(0.4f);
 }
 
 Prop Parasol(const std::string& name, Colour colour) {
     Prop parasol{name, {}};
-    parasol.Add("Metal",
+    parasol.Add("Smooth",
                 Lathe({{0, 0},
                        {0.30f, 0},
                        {0.30f, 0.06f},
@@ -185,10 +194,36 @@ Prop Parasol(const std::string& name, Colour colour) {
         Surface inside = Surface(field).Flip();
         inside.Move({0, -0.006f, 0});
         const Colour own = i % 2 ? Colour{0.93f, 0.89f, 0.81f, 1} : colour;
-        parasol.Add("Cloth", field.Smooth(40).Paint(Colour::White()), own);
-        parasol.Add("Cloth", inside.Smooth(40).Paint(Colour{0.75f, 0.75f, 0.75f, 0.5f}), own);
+        parasol.Add("Soft", field.Smooth(40).Paint(Colour::White()), own);
+        parasol.Add("Soft", inside.Smooth(40).Paint(Colour{0.75f, 0.75f, 0.75f, 0.5f}), own);
     }
+    // Both end too high for a jump from a table.
+    parasol.Block({-0.15f, 0, -0.15f}, {0.15f, 4.2f, 0.15f});
+    parasol.Block({-1.2f, 2.1f, -1.2f}, {1.2f, 4.2f, 1.2f});
+    parasol.tag = Prop::Fades;
     return parasol;
+}
+
+Prop PaperLantern(float radius, float tall, Colour paper) {
+    Prop lantern;
+    // Brightest where the candle stands.
+    Surface body = Lathe({{radius * 0.45f, -tall},
+                          {radius * 0.92f, -tall * 0.55f},
+                          {radius, 0},
+                          {radius * 0.92f, tall * 0.55f},
+                          {radius * 0.45f, tall}},
+                         8, 180);
+    body.Paint([&](Vector3 p, Vector3) {
+        const float bright = 1 - 0.42f * std::fabs(p.y / tall + 0.15f);
+        return Colour{std::min(1.0f, bright * 1.15f), bright, bright * 0.92f, 1};
+    });
+    lantern.Glow(std::move(body), paper);
+    for (const float side : {-1.0f, 1.0f}) {
+        lantern.Glow(
+            Lathe({{radius * 0.48f, -0.018f}, {radius * 0.48f, 0.018f}}, 8, 50).Move({0, tall * side, 0}),
+            {0.16f, 0.10f, 0.08f, 1});
+    }
+    return lantern;
 }
 
 Prop FairyLights(const std::string& name, const std::vector<Vector3>& poles, float sag) {
@@ -202,23 +237,29 @@ Prop FairyLights(const std::string& name, const std::vector<Vector3>& poles, flo
             const Vector3 place = Lerp(a, b, t) - Vector3{0, sag * 4 * t * (1 - t), 0};
             wire.push_back(place);
             if (k == 0 || k == count) continue;
-            lights.Add(
-                "Glow",
-                Lathe({{0, -0.085f}, {0.027f, -0.058f}, {0.020f, -0.030f}, {0, -0.018f}}, 6, 180).Move(place),
-                WarmGlass);
+            if (k % 5 == 3) {
+                const Colour papers[] = {
+                    {1.0f, 0.46f, 0.27f, 1}, {1.0f, 0.84f, 0.56f, 1}, {1.0f, 0.66f, 0.36f, 1}};
+                lights.Add(PaperLantern(0.17f, 0.15f + 0.04f * (k % 2), papers[(k + i) % 3]),
+                           Matrix::Place(place - Vector3{0, 0.24f, 0}, {}, Vector3::One()));
+                continue;
+            }
+            lights.Glow(Lathe({{0, -0.085f}, {0.028f, -0.055f}, {0, -0.018f}}, 5, 180).Move(place),
+                        WarmGlass);
         }
-        lights.Add("Metal", Rod(wire, 0.008f, 3), Iron);
+        lights.Add("Smooth", Rod(wire, 0.008f, 3), Iron);
     }
     return lights;
 }
 
 namespace {
 
-/// Still water in the basin and the bowls, and thin arcs from one to the next.
+constexpr Colour Still{0.36f, 0.54f, 0.60f, 1};
+
+/// Still water in the bowls, and thin arcs from one to the next.
 void AddWater(Prop& fountain) {
-    fountain.Add("Water", Lathe({{2.225f, 0.46f}, {0, 0.46f}}, 36));
-    fountain.Add("Water", Lathe({{0.99f, 1.405f}, {0, 1.405f}}, 24));
-    fountain.Add("Water", Lathe({{0.47f, 2.12f}, {0, 2.12f}}, 16));
+    fountain.Add("Water", Lathe({{0.99f, 1.405f}, {0, 1.405f}}, 24), Still);
+    fountain.Add("Water", Lathe({{0.47f, 2.12f}, {0, 2.12f}}, 16), Still);
     const auto arc = [&](float turn, float from, float top, float to, float bottom, float width) {
         std::vector<Vector3> path;
         for (int i = 0; i <= 8; ++i) {
@@ -236,7 +277,7 @@ void AddWater(Prop& fountain) {
                                 }),
                             5);
         jet.coordinates.clear();
-        fountain.Add("Spray", jet.Paint(Colour::White()));
+        fountain.Add("Water", jet.Paint(Colour::White()));
     };
     for (int i = 0; i < 12; ++i) arc(6.2831853f * i / 12, 1.02f, 1.42f, 1.62f, 0.46f, 0.016f);
     for (int i = 0; i < 8; ++i) arc(6.2831853f * (i + 0.5f) / 8, 0.50f, 2.12f, 0.80f, 1.41f, 0.012f);
@@ -247,22 +288,42 @@ void AddWater(Prop& fountain) {
 
 Prop Fountain() {
     Prop fountain{"Fountain", {}};
-    const auto stone = [&](const std::vector<Vector2>& outline, int sides, float crease = 35) {
-        fountain.Add("Stone", Lathe(outline, sides, crease), Limestone);
+    fountain.Add("Rough",
+                 Lathe({{2.95f, 0},
+                        {2.95f, 0.14f},
+                        {2.62f, 0.14f},
+                        {2.52f, 0.18f},
+                        {2.46f, 0.42f},
+                        {2.56f, 0.48f},
+                        {2.58f, 0.54f},
+                        {2.52f, 0.58f},
+                        {2.26f, 0.58f},
+                        {2.22f, 0.54f},
+                        {2.22f, 0.20f},
+                        {0, 0.20f}},
+                       48, 35),
+                 Limestone);
+    fountain.Shade(1.5f);
+    // Lamps below the water make it shine from within, and light the bowls from below.
+    Surface shine = Lathe({{2.22f, 0.21f}, {1.5f, 0.21f}, {0.7f, 0.21f}}, 24);
+    shine.Paint([](Vector3 p, Vector3) {
+        const float bright = 1 - 0.45f * std::fabs(std::hypot(p.x, p.z) - 1.5f);
+        return Colour{0.42f * bright, 0.78f * bright, 0.80f * bright, 1};
+    });
+    fountain.Glow(std::move(shine));
+    fountain.lamps.push_back({{0, 0.62f, 0}, {0.60f, 0.92f, 0.95f, 1}, 4, 5});
+    fountain.Add("Water", Lathe({{2.225f, 0.46f}, {0, 0.46f}}, 36), Still);
+    // Nobody jumps in.
+    fountain.Pillar({}, 2.65f, 6);
+    fountain.tag = Prop::Overlooked;
+    return fountain;
+}
+
+Prop FountainBowls() {
+    Prop bowls{"FountainBowls", {}};
+    const auto stone = [&](const std::vector<Vector2>& outline, int sides, float crease = 40) {
+        bowls.Add("Rough", Lathe(outline, sides, crease), Limestone);
     };
-    stone({{2.95f, 0},
-           {2.95f, 0.14f},
-           {2.62f, 0.14f},
-           {2.52f, 0.18f},
-           {2.46f, 0.42f},
-           {2.56f, 0.48f},
-           {2.58f, 0.54f},
-           {2.52f, 0.58f},
-           {2.26f, 0.58f},
-           {2.22f, 0.54f},
-           {2.22f, 0.20f},
-           {0, 0.20f}},
-          48);
     stone({{0.62f, 0.20f},
            {0.62f, 0.34f},
            {0.46f, 0.42f},
@@ -276,7 +337,7 @@ Prop Fountain() {
            {1.00f, 1.43f},
            {0.86f, 1.36f},
            {0, 1.30f}},
-          32, 40);
+          32);
     stone({{0.17f, 1.30f},
            {0.17f, 1.42f},
            {0.11f, 1.52f},
@@ -288,47 +349,59 @@ Prop Fountain() {
            {0.47f, 2.13f},
            {0.38f, 2.09f},
            {0, 2.06f}},
-          24, 40);
+          24);
     stone({{0.07f, 2.06f}, {0.09f, 2.16f}, {0.05f, 2.24f}, {0.08f, 2.32f}, {0.05f, 2.42f}, {0, 2.45f}}, 14,
           60);
-    fountain.Shade(1.5f);
-    AddWater(fountain);
-    return fountain;
+    bowls.Shade(1.5f);
+    AddWater(bowls);
+    bowls.Pillar({0, 0.2f, 0}, 0.9f, 2.3f);
+    bowls.tag = Prop::Fades;
+    return bowls;
 }
 
 Prop Stairs(const std::string& name, float width, int count) {
     Prop stairs{name, {}};
+    const int pieces = std::max(1, static_cast<int>(width / 2));
     for (int i = 0; i < count; ++i) {
         const float z = 0.34f * i, y = 0.15f * i;
-        for (float x = -width / 2; x < width / 2 - 0.01f; x += 2) {
-            stairs.Add(
-                "Stone",
-                Slab({x + 0.004f, y, z}, {std::min(x + 2, width / 2) - 0.004f, y + 0.15f, z + 0.40f}, 0.012f),
-                Vary(Limestone, static_cast<uint32_t>(i * 37 + x * 5), 0.05f));
+        for (int piece = 0; piece < pieces; ++piece) {
+            const float x = -width / 2 + width * piece / pieces, to = x + width / pieces;
+            // The outer ones are seen from the side, down to the ground.
+            const float foot = piece == 0 || piece + 1 == pieces ? 0 : y;
+            stairs.Add("Rough", Slab({x + 0.004f, foot, z}, {to - 0.004f, y + 0.15f, z + 0.40f}, 0.012f),
+                       Vary(Limestone, static_cast<uint32_t>(i * 37 + piece * 5), 0.05f));
         }
     }
+    // Feet glide up on a slope.
+    const float run = 0.34f * count, rise = 0.15f * count, slope = std::atan2(rise, run);
+    const Vector3 euler{-slope * engine::RadiansToDegrees, 0, 0};
+    stairs.solids.push_back(
+        {.middle = Vector3{0, rise / 2, run / 2} - Quaternion::Euler(euler) * Vector3{0, 0.1f, 0},
+         .size = {width, 0.2f, std::hypot(rise, run)},
+         .floor = true,
+         .euler = euler});
     return stairs.Shade(0.6f);
 }
 
 Prop Balustrade(const std::string& name, float length) {
     Prop railing{name, {}};
     const float half = length / 2;
-    railing.Add("Stone", Slab({-half, 0, -0.13f}, {half, 0.14f, 0.13f}, 0.015f), Limestone);
-    railing.Add("Stone", Slab({-half, 0.84f, -0.14f}, {half, 0.96f, 0.14f}, 0.02f), Limestone);
+    railing.Add("Rough", Slab({-half, 0, -0.13f}, {half, 0.14f, 0.13f}), Limestone);
+    railing.Add("Rough", Slab({-half, 0.84f, -0.14f}, {half, 0.96f, 0.14f}, 0.02f), Limestone);
     const int count = static_cast<int>(length / 0.36f);
     for (int i = 0; i < count; ++i) {
         const float x = -half + length * (i + 0.5f) / count;
-        railing.Add(
-            "Stone",
-            Lathe({{0.055f, 0.14f}, {0.050f, 0.20f}, {0.085f, 0.34f}, {0.038f, 0.66f}, {0.060f, 0.84f}}, 6,
-                  60)
-                .Move({x, 0, 0}),
-            Limestone);
+        railing.Add("Rough",
+                    Lathe({{0.055f, 0.14f}, {0.085f, 0.34f}, {0.038f, 0.66f}, {0.060f, 0.84f}}, 6, 60)
+                        .Move({x, 0, 0}),
+                    Limestone);
     }
     for (const float x : {-half, half}) {
-        railing.Add("Stone", Slab({x - 0.17f, 0, -0.17f}, {x + 0.17f, 1.02f, 0.17f}, 0.02f), Limestone);
-        railing.Add("Stone", Slab({x - 0.21f, 1.02f, -0.21f}, {x + 0.21f, 1.10f, 0.21f}, 0.02f), Limestone);
+        railing.Add("Rough", Slab({x - 0.17f, 0, -0.17f}, {x + 0.17f, 1.02f, 0.17f}, 0.02f), Limestone);
+        railing.Add("Rough", Slab({x - 0.21f, 1.02f, -0.21f}, {x + 0.21f, 1.10f, 0.21f}), Limestone);
     }
+    railing.Block({-half - 0.2f, 0, -0.2f}, {half + 0.2f, 1.05f, 0.2f});
+    railing.tag = Prop::Overlooked;
     return railing.Shade(0.6f);
 }
 

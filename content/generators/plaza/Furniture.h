@@ -13,10 +13,13 @@ Prop CafeTable();
 /// Looks towards z > 0.
 Prop CafeChair();
 Prop Parasol(const std::string& name, Colour colour);
+/// Paper around a candle, hanging on a short cord; its middle at the origin.
+Prop PaperLantern(float radius, float halfHeight, Colour paper);
 /// Small lamps on a wire that sags between places.
 Prop FairyLights(const std::string& name, const std::vector<Vector3>& poles, float sag);
-/// A round basin with a column and two bowls, 5 m across.
+/// A round basin, 5 m across, and the two bowls on a column that stand in it.
 Prop Fountain();
+Prop FountainBowls();
 /// `count` steps of 15 x 34 cm and `width` metres along x, going up towards z > 0 from the origin.
 Prop Stairs(const std::string& name, float width, int count);
 /// A stone railing along x, its middle at the origin.

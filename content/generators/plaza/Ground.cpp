@@ -13,31 +13,31 @@ namespace content {
 
 namespace {
 
-const Colour Sand{0.80f, 0.72f, 0.63f, 1};
+const Colour Sand{0.78f, 0.75f, 0.66f, 1};
+const Colour Chalk{0.87f, 0.83f, 0.73f, 1};
 const Colour Slate{0.46f, 0.45f, 0.47f, 1};
-const Colour Rose{0.74f, 0.58f, 0.51f, 1};
+const Colour Rose{0.71f, 0.60f, 0.51f, 1};
 
 constexpr float Slabs = 4.8f, Setts = 2.4f;  // metres that a picture covers
 
-/// A ring of paving around the fountain; its slabs lie in circles.
-Surface Ring(float from, float to, float metres) {
-    constexpr int Sides = 60;
-    const int rings = std::max(1, static_cast<int>(std::lround((to - from) / 1.4f)));
+/// A ring of paving around a place; its slabs lie in circles.
+Surface Ring(Vector3 middle, float from, float to, float metres, int sides = 72) {
+    const int rings = std::max(1, static_cast<int>(std::lround((to - from) / 0.9f)));
     // A whole number of pictures around the middle of the ring.
     const float repeats = std::max(1.0f, std::round(3.1415927f * (from + to) / metres));
     Surface ring;
     for (int r = 0; r <= rings; ++r) {
         const float radius = Lerp(from, to, static_cast<float>(r) / rings);
-        for (int k = 0; k <= Sides; ++k) {
-            const float turn = 6.2831853f * k / Sides;
-            ring.Add({std::sin(turn) * radius, 0, FountainZ + std::cos(turn) * radius});
-            ring.coordinates.push_back({repeats * k / Sides, radius / metres});
+        for (int k = 0; k <= sides; ++k) {
+            const float turn = 6.2831853f * k / sides;
+            ring.Add(middle + Vector3{std::sin(turn) * radius, 0, std::cos(turn) * radius});
+            ring.coordinates.push_back({repeats * k / sides, radius / metres});
         }
     }
     for (int r = 0; r < rings; ++r) {
-        for (int k = 0; k < Sides; ++k) {
-            const auto at = static_cast<uint32_t>(r * (Sides + 1) + k);
-            ring.AddQuad(at, at + Sides + 1, at + Sides + 2, at + 1);
+        for (int k = 0; k < sides; ++k) {
+            const auto at = static_cast<uint32_t>(r * (sides + 1) + k);
+            ring.AddQuad(at, at + sides + 1, at + sides + 2, at + 1);
         }
     }
     ring.normals.assign(ring.VertexCount(), {0, 1, 0});
@@ -56,75 +56,102 @@ Surface Level(float x0, float x1, float z0, float z1, float height, float metres
     return level;
 }
 
+/// A star of eight points, each half light and half dark, where people arrive. Its layers lie a few
+/// millimetres above each other.
+void AddCompass(Prop& ground, Vector3 middle, float radius) {
+    constexpr float Layer = 0.005f;
+    const Vector3 up{0, Layer, 0};
+    const float edge = radius - 0.35f;
+    ground.Add("Cobbles", Ring(middle + up, edge, radius, Setts, 48).Paint(Slate));
+    ground.Add("Paving", Ring(middle + up, 0.2f, edge, Slabs, 48).Paint(Sand * 0.94f));
+    const auto at = [&](float point, float away, float layer) {
+        const float turn = point * 0.7853982f;
+        return middle + Vector3{std::sin(turn) * away, layer * Layer, std::cos(turn) * away};
+    };
+    for (int point = 0; point < 8; ++point) {
+        // The four between the winds are shorter, and lie below the others.
+        const bool wind = point % 2 == 0;
+        const float reach = edge * (wind ? 0.96f : 0.60f), waist = edge * 0.24f, layer = wind ? 3 : 2;
+        for (const float side : {-0.5f, 0.5f}) {
+            const Vector3 tip = at(point, reach, layer), corner = at(point + side, waist, layer);
+            Surface half;
+            for (const Vector3& place : {at(0, 0, layer), side < 0 ? corner : tip, side < 0 ? tip : corner})
+                half.Add(place);
+            half.AddTriangle(0, 1, 2);
+            half.normals.assign(3, {0, 1, 0});
+            MapByPlace(half, Slabs);
+            ground.Add("Paving", half.Paint(side < 0 ? Chalk : Slate * 0.85f));
+        }
+    }
+}
+
 }  // namespace
 
 Prop Ground(const std::vector<Surface>& around) {
     Prop ground{"Ground", {}};
-    const auto paint = [](Surface surface, Colour colour) { return std::move(surface.Paint(colour)); };
-    const float outer = 9.6f;
-    const auto beyond = [&](Surface surface) {
-        return Cut(std::move(surface), [&](Vector3 p) { return outer - std::hypot(p.x, p.z - FountainZ); })
-            .first;
+    const auto lay = [&](const char* material, Surface surface, Colour colour) {
+        ground.Add(material, std::move(surface.Paint(colour)));
     };
-    ground.Add("Paving", paint(Ring(2.9f, 5.6f, Slabs), Sand));
-    ground.Add("Cobbles", paint(Ring(5.6f, 6.2f, Setts), Slate));
-    ground.Add("Paving", paint(Ring(6.2f, 9.0f, Slabs), Rose));
-    ground.Add("Cobbles", paint(Ring(9.0f, outer, Setts), Slate));
+    const Vector3 fountain{0, 0, FountainZ};
+    const float outer = 9.6f;
+    lay("Paving", Ring(fountain, 2.9f, 5.6f, Slabs), Sand);
+    lay("Cobbles", Ring(fountain, 5.6f, 6.2f, Setts), Slate);
+    lay("Paving", Ring(fountain, 6.2f, 9.0f, Slabs), Rose);
+    lay("Cobbles", Ring(fountain, 9.0f, outer, Setts), Slate);
+    AddCompass(ground, {0, 0, CompassZ}, 2.7f);
 
-    // Fields of slabs between bands of dark setts, which run past the trees and the lamps.
-    const float bands[] = {-24.9f, -16.2f, -11.4f, 11.4f, 16.2f, 24.9f}, half = 0.3f, south = -27,
-                north = 22.4f;
-    for (int i = 0; i < 5; ++i) {
-        const float left = bands[i] + (i ? half : 0), right = bands[i + 1] - (i < 4 ? half : 0);
-        const bool walk = i == 1 || i == 3;
-        ground.Add(
-            walk ? "Cobbles" : "Paving",
-            paint(beyond(Level(left, right, south, north, 0, walk ? Setts : Slabs)), walk ? Rose : Sand));
-        if (i > 0)
-            ground.Add("Cobbles",
-                       paint(Level(bands[i] - half, bands[i] + half, south, north, 0, Setts), Slate));
-    }
-    ground.Add("Paving", paint(Level(-34, 34, 22.0f, 36, TerraceHeight, Slabs), Sand));
+    // All of it goes on a little below the houses and the terrace.
+    const float under = 0.4f, south = SouthFront - under, north = TerraceFront + under,
+                far = SideFront + under;
+    const auto strip = [&](const char* material, float from, float to, Colour colour) {
+        const float metres = material == std::string("Paving") ? Slabs : Setts;
+        Surface level = Level(std::min(from, to), std::max(from, to), south, north, 0, metres);
+        level = Cut(std::move(level), [&](Vector3 p) { return outer - Distance(p, fountain); }).first;
+        // The cut has moved vertices, and the joints have to run on.
+        MapByPlace(level, metres);
+        lay(material, std::move(level), colour);
+    };
+    // A light way leads from the lake over the fountain to the steps. Dark bands run beside it, past the
+    // trees and along the houses.
+    strip("Paving", -2.4f, 2.4f, Chalk);
     for (const float side : {-1.0f, 1.0f}) {
+        strip("Cobbles", 2.4f * side, 2.7f * side, Slate);
+        strip("Paving", 2.7f * side, 11.1f * side, Sand);
+        strip("Cobbles", 11.1f * side, 11.7f * side, Slate);
+        strip("Cobbles", 11.7f * side, 15.9f * side, Rose);
+        strip("Cobbles", 15.9f * side, 16.5f * side, Slate);
+        strip("Paving", 16.5f * side, 24.6f * side, Sand);
+        strip("Cobbles", 24.6f * side, far * side, Slate);
         // The terrace's wall beside the steps.
-        Surface wall = Panel({11 * side, 0, 22}, {0, TerraceHeight, 0}, {14 * side, 0, 0}, 1, 12);
-        wall.colours.clear();
-        if (side < 0) wall.Flip();
+        const float from = StairsHalf - 0.1f;
+        Surface wall = Panel({side > 0 ? from : -far, 0, TerraceFront}, {0, TerraceHeight, 0},
+                             {far - from, 0, 0}, 1, 12);
         MapByPlace(wall, Slabs);
-        ground.Add("Paving", paint(std::move(wall), Sand));
+        lay("Paving", std::move(wall), Sand);
     }
+    lay("Paving", Level(-far, far, TerraceFront, NorthFront + under, TerraceHeight, Slabs), Sand);
     std::vector<Surface*> own;
     for (auto& [material, surface] : ground.parts) own.push_back(&surface);
     BakeOpenness(own, 2.5f, false, 40, around);
     return ground;
 }
 
-Prop LakeAndHills() {
-    Prop backdrop{"LakeAndHills", {}};
-    backdrop.Add("Lake", Panel({-420, -3.2f, -480}, {0, 0, 452}, {840, 0, 0}, 4, 4),
-                 {0.20f, 0.30f, 0.38f, 1});
-    // The quay below the railing.
-    backdrop.Add("Stone", Panel({60, -3.4f, -27.05f}, {0, 3.4f, 0}, {-120, 0, 0}, 1, 8).Flip(),
-                 {0.60f, 0.55f, 0.50f, 1});
-    // Three rows of hills all around, each paler than the one before.
-    for (int row = 0; row < 3; ++row) {
-        const float away = 190 + 90.0f * row;
-        const Colour near{0.36f, 0.36f, 0.42f, 1}, far{0.66f, 0.57f, 0.60f, 1};
-        constexpr int Count = 90;
-        Surface hills;
-        for (int i = 0; i <= Count; ++i) {
-            const float turn = 6.2831853f * i / Count, x = std::sin(turn), z = std::cos(turn);
-            const float high = 12 + 11 * row + (9 + 6 * row) * Noise({x * 4 + row * 9, z * 4, row * 3.7f}) +
-                               3 * Noise({x * 15, z * 15, row * 7.0f});
-            hills.Add({x * away, -4, z * away});
-            hills.Add({x * (away + 12), high, z * (away + 12)});
-            if (i == 0) continue;
-            const auto here = static_cast<uint32_t>(i * 2);
-            hills.AddQuad(here - 2, here - 1, here + 1, here);
-        }
-        backdrop.Add("Haze", hills.Smooth().Paint(Lerp(near, far, row / 2.0f)));
+Prop ShopLight() {
+    Prop light{"ShopLight", {}};
+    const float reach = 4.2f, length = TerraceFront - SouthFront - 1;
+    for (const float side : {-1.0f, 1.0f}) {
+        Surface pool =
+            Panel({SideFront - reach, 0.015f, SouthFront + 0.5f}, {0, 0, length}, {reach, 0, 0}, 24, 6);
+        if (side < 0) pool = pool.Mirrored();
+        pool.Paint([&](Vector3 p, Vector3) {
+            const float away = (SideFront - std::fabs(p.x)) / reach;
+            // Brighter in front of the panes than of the doors and walls between the shops.
+            const float bright = std::pow(1 - away, 1.5f) * (0.85f + 0.15f * std::sin(p.z * 1.3f));
+            return Shown(Colour{0.62f, 0.33f, 0.10f, 1} * bright);
+        });
+        light.parts["Shine"].Append(pool);
     }
-    return backdrop;
+    return light;
 }
 
 }  // namespace content

@@ -34,10 +34,8 @@ struct InWindow {
 };
 
 InWindow Locate(float u, float v) {
-    const float row = v * 3;
-    if (row < 1) return {ShopWindow + (u >= 0.5f), std::fmod(u * 2, 1.0f), row};
-    const int line = row >= 2 ? 0 : 1;
-    return {line * 4 + std::min(static_cast<int>(u * 4), 3), std::fmod(u * 4, 1.0f), row - std::floor(row)};
+    const int row = std::clamp(static_cast<int>((1 - v) * 3), 0, 2);
+    return {row * 4 + std::min(static_cast<int>(u * 4), 3), std::fmod(u * 4, 1.0f), std::fmod(v * 3, 1.0f)};
 }
 
 float Inside(float x, float y, float left, float right, float bottom, float top) {
@@ -51,73 +49,82 @@ float Round(float x, float y, float middleX, float middleY, float radius) {
 }
 
 /// A lit room: a lamp, curtains in folds, things that stand before the light.
-Colour Room(const InWindow& at) {
+Colour LitRoom(const InWindow& at) {
     const auto dice = [&](uint32_t n) { return Random(static_cast<uint32_t>(at.window) * 71 + n); };
-    const float lampX = 0.3f + 0.4f * dice(1), lampY = 0.62f + 0.2f * dice(2);
-    const float glow =
-        std::exp(-5 * ((at.x - lampX) * (at.x - lampX) + (at.y - lampY) * (at.y - lampY) * 0.7f));
-    Colour light = Lerp(Colour{0.62f, 0.34f, 0.16f, 1}, Colour{1.0f, 0.84f, 0.56f, 1}, glow);
-    light = Lerp(light, {1, 0.97f, 0.85f, 1}, Round(at.x, at.y, lampX, lampY, 0.07f));
-    // A shelf or a chair back, a plant on the sill.
-    const float shelf =
-        Inside(at.x, at.y, 0.12f + 0.5f * dice(3), 0.38f + 0.5f * dice(3), -0.1f, 0.34f + 0.2f * dice(4));
+    // Some lamps are yellow, some nearly white, and behind one window somebody watches a film.
+    const bool film = at.window == 5;
+    const Colour lamp = film ? Colour{0.62f, 0.78f, 1.0f, 1}
+                             : Lerp(Colour{1.0f, 0.78f, 0.46f, 1}, Colour{1.0f, 0.92f, 0.74f, 1}, dice(9));
+    const Colour wall = film ? Colour{0.20f, 0.26f, 0.42f, 1}
+                             : Lerp(Colour{0.62f, 0.34f, 0.16f, 1}, Colour{0.66f, 0.46f, 0.28f, 1}, dice(10));
+    const float lampX = 0.3f + 0.4f * dice(1), lampY = 0.58f + 0.2f * dice(2);
+    const float away = (at.x - lampX) * (at.x - lampX) + (at.y - lampY) * (at.y - lampY) * 0.7f;
+    Colour light = Lerp(wall, lamp, std::exp(-5 * away));
+    if (!film) light = Lerp(light, {1, 0.97f, 0.85f, 1}, Round(at.x, at.y, lampX, lampY, 0.07f));
+    // A picture on the wall, a shelf or the back of a chair, a plant or a cat on the sill.
+    const float left = 0.12f + 0.5f * dice(3),
+                picture = Inside(at.x, at.y, 0.62f - left * 0.4f, 0.80f - left * 0.4f, 0.60f, 0.78f);
+    light = Lerp(light, light * 0.62f, picture * (dice(4) > 0.4f));
+    const float shelf = Inside(at.x, at.y, left, left + 0.26f, -0.1f, 0.30f + 0.2f * dice(4));
     const float pot =
         std::max(Inside(at.x, at.y, 0.58f, 0.70f, -0.1f, 0.13f), Round(at.x, at.y, 0.64f, 0.24f, 0.13f));
-    light = Lerp(light, light * 0.35f, std::max(shelf, dice(5) > 0.5f ? pot : 0));
-    const float open = 0.16f + 0.18f * dice(6) + 0.05f * std::sin(at.y * 5);
+    const float ear =
+        std::max(Round(at.x, at.y, 0.315f, 0.275f, 0.03f), Round(at.x, at.y, 0.385f, 0.275f, 0.03f));
+    const float cat =
+        std::max({Round(at.x, at.y, 0.35f, 0.06f, 0.11f), Round(at.x, at.y, 0.35f, 0.21f, 0.065f), ear});
+    const float before = std::max({shelf * (dice(7) > 0.3f), pot * (dice(5) > 0.5f), cat * (at.window == 2)});
+    light = Lerp(light, light * 0.3f, before);
+    // Curtains, drawn more or less.
+    const Colour cloths[] = {{0.86f, 0.52f, 0.30f, 1},
+                             {0.94f, 0.80f, 0.58f, 1},
+                             {0.72f, 0.34f, 0.26f, 1},
+                             {0.66f, 0.62f, 0.42f, 1}};
+    const float open = 0.14f + 0.20f * dice(6) + 0.05f * std::sin(at.y * 5);
     const float folds = 0.78f + 0.22f * std::sin(at.x * 95);
     const float curtain = 1 - Step(open - 0.02f, open + 0.02f, std::min(at.x, 1 - at.x));
-    return Lerp(light, Colour{0.86f, 0.52f, 0.30f, 1} * folds, curtain * 0.85f);
+    return Lerp(light, cloths[static_cast<size_t>(dice(8) * 3.99f)] * folds * (film ? 0.5f : 1),
+                curtain * 0.85f);
 }
 
-/// Shelves full of small things under a row of lamps.
-Colour Shop(const InWindow& at) {
-    const float lamps =
-        std::exp(-30 * std::pow(std::fmod(at.x * 3, 1.0f) - 0.5f, 2.0f)) * Step(0.35f, 0.95f, at.y);
-    Colour light = Lerp(Colour{0.78f, 0.48f, 0.24f, 1}, Colour{1.0f, 0.88f, 0.64f, 1}, 0.35f + 0.65f * lamps);
-    const int shelf = static_cast<int>(at.y * 4), slot = static_cast<int>(at.x * 14);
-    const float inShelf = std::fmod(at.y * 4, 1.0f), inSlot = std::fmod(at.x * 14, 1.0f);
-    const uint32_t seed = static_cast<uint32_t>(at.window * 997 + shelf * 61 + slot);
-    if (shelf < 3) {
-        const float tall = 0.30f + 0.45f * Random(seed), wide = 0.28f + 0.16f * Random(seed + 1);
-        const Colour things[] = {{0.80f, 0.30f, 0.24f, 1},
-                                 {0.32f, 0.50f, 0.52f, 1},
-                                 {0.95f, 0.80f, 0.52f, 1},
-                                 {0.46f, 0.52f, 0.30f, 1},
-                                 {0.56f, 0.34f, 0.24f, 1}};
-        const float thing = Step(0.09f, 0.12f, inShelf) * Step(tall + 0.05f, tall, inShelf) *
-                            Step(wide + 0.05f, wide, std::fabs(inSlot - 0.5f));
-        if (Random(seed + 2) > 0.18f) light = Lerp(light, things[seed % 5] * 0.85f, thing);
-        light = Lerp(light, {0.36f, 0.20f, 0.11f, 1}, Step(0.10f, 0.07f, inShelf));
-    }
-    return light;
-}
-
-/// Slabs in rows, each row shifted; gives the distance to the next joint in metres and a number for the slab.
-struct InSlab {
+/// Stones in rows, laid with shifted joints; gives the distance to the next joint in metres and a number for
+/// the stone. The rows close where the picture of `size` metres repeats.
+struct InStone {
     float edge;
-    uint32_t slab;
+    uint32_t stone;
 };
 
-InSlab LocateSlab(float x, float y, float wide, float high, int columns, int rows) {
+InStone LocateStone(float x, float y, float size, float high, float wide, float spread) {
     const int row = static_cast<int>(std::floor(y / high));
-    const float shifted = x + wide * (0.5f * (row % 2) + 0.25f * (row % 3 == 1));
-    const int column = static_cast<int>(std::floor(shifted / wide));
-    const float inX = shifted - column * wide, inY = y - row * high;
-    const float edge = std::min({inX, wide - inX, inY, high - inY});
-    return {edge, static_cast<uint32_t>((column % columns) * 131 + (row % rows) * 17 + 5)};
+    const auto seed = static_cast<uint32_t>(row * 61 + static_cast<int>(size * 10));
+    const int count = std::max(1, static_cast<int>(std::lround(size / wide)));
+    // Each stone ends somewhere around its share of the row.
+    const auto joint = [&](int number) {
+        const int own = (number % count + count) % count;
+        return wide * (static_cast<float>(number) +
+                       spread * (Random(seed * 131 + static_cast<uint32_t>(own)) - 0.5f));
+    };
+    const float shifted = x + wide * (0.5f * (row % 2) + 0.3f * Random(seed));
+    int column = static_cast<int>(std::floor(shifted / wide));
+    if (shifted < joint(column)) --column;
+    if (shifted >= joint(column + 1)) ++column;
+    const float inY = y - row * high;
+    const float edge = std::min({shifted - joint(column), joint(column + 1) - shifted, inY, high - inY});
+    return {edge, seed * 977 + static_cast<uint32_t>((column % count + count) % count)};
 }
 
-Colour Stone(const InSlab& at, float joint, float u, float v, float spread) {
-    const float shade = 1 - spread * 0.5f + spread * Random(at.slab),
-                warm = (Random(at.slab + 3) - 0.5f) * spread * 0.22f;
+/// Worn stones with fine joints; light grey, to be tinted.
+Colour Stones(const InStone& at, float joint, float u, float v, float spread) {
+    const float shade = 1 - spread * 0.5f + spread * Random(at.stone),
+                warm = (Random(at.stone + 3) - 0.5f) * spread * 0.3f;
     // Neither pattern shows a seam where the picture repeats.
     const float grain =
-        0.015f * std::sin(6.2831853f * (7 * u + 3 * std::sin(6.2831853f * 2 * v))) *
+        0.018f * std::sin(6.2831853f * (7 * u + 3 * std::sin(6.2831853f * 2 * v))) *
             std::sin(6.2831853f * (5 * v + 2 * std::sin(6.2831853f * 3 * u))) +
-        0.035f * (Random(static_cast<uint32_t>(u * 1024) * 7919 + static_cast<uint32_t>(v * 1024) * 104729) -
+        0.030f * (Random(static_cast<uint32_t>(u * 1024) * 7919 + static_cast<uint32_t>(v * 1024) * 104729) -
                   0.5f);
-    const float worn = 0.55f + 0.45f * Step(joint * 0.5f, joint * 2.2f, at.edge);
+    // Edges are rounded, and catch a little light before they fall into the joint.
+    const float worn = 0.70f + 0.30f * Step(joint * 0.4f, joint * 1.6f, at.edge) +
+                       0.03f * Bump(at.edge - joint * 2.4f, joint * 1.6f);
     const float light = (0.86f * shade + grain) * worn;
     return {light * (1 + warm), light, light * (1 - warm), 1};
 }
@@ -126,24 +133,23 @@ Colour Stone(const InSlab& at, float joint, float u, float v, float spread) {
 
 Colour WindowPane(float u, float v) {
     const InWindow at = Locate(u, v);
-    if (at.window < DarkWindow || at.window >= ShopWindow) return {0.16f, 0.12f, 0.10f, 1};
-    return Lerp(Colour{0.10f, 0.12f, 0.17f, 1}, Colour{0.24f, 0.27f, 0.36f, 1},
+    if (at.window < DarkWindow) return {0.16f, 0.12f, 0.10f, 1};
+    return Lerp(Colour{0.16f, 0.18f, 0.26f, 1}, Colour{0.36f, 0.38f, 0.52f, 1},
                 Step(0.2f, 0.9f, at.y - 0.3f * at.x));
 }
 
 Colour WindowLight(float u, float v) {
     const InWindow at = Locate(u, v);
-    if (at.window >= ShopWindow) return Shop(at);
     if (at.window >= DarkWindow) return {0.03f, 0.03f, 0.04f, 1};
-    return Room(at);
+    return LitRoom(at);
 }
 
 Colour Paving(float u, float v) {
-    return Stone(LocateSlab(u * 4.8f, v * 4.8f, 0.8f, 0.4f, 6, 12), 0.010f, u, v, 0.15f);
+    return Stones(LocateStone(u * 4.8f, v * 4.8f, 4.8f, 0.40f, 0.60f, 0.45f), 0.008f, u, v, 0.14f);
 }
 
 Colour Cobbles(float u, float v) {
-    return Stone(LocateSlab(u * 2.4f, v * 2.4f, 0.16f, 0.12f, 15, 20), 0.010f, u, v, 0.26f);
+    return Stones(LocateStone(u * 2.4f, v * 2.4f, 2.4f, 0.12f, 0.15f, 0.25f), 0.009f, u, v, 0.24f);
 }
 
 }  // namespace content

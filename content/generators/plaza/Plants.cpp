@@ -13,21 +13,7 @@ namespace content {
 namespace {
 
 const Colour Bark{0.42f, 0.33f, 0.27f, 1};
-const Colour Leaf{0.36f, 0.54f, 0.27f, 1};
-
-/// Throws dice one after the other.
-class Dice {
-public:
-    explicit Dice(uint32_t seed) : m_seed(seed * 10007) {}
-    float Next(float from, float to) { return from + (to - from) * Random(++m_seed); }
-    Vector3 Direction() {
-        const float up = Next(-1, 1), turn = Next(0, 6.2831853f), level = std::sqrt(1 - up * up);
-        return {std::cos(turn) * level, up, std::sin(turn) * level};
-    }
-
-private:
-    uint32_t m_seed;
-};
+const Colour Leaf{0.33f, 0.46f, 0.24f, 1};
 
 struct Cushion {
     Vector3 middle, radii;
@@ -86,7 +72,7 @@ Surface Heart(const Field& foliage, Box box, float shrink, float cell, size_t tr
 
 void AddBranch(Prop& tree, const std::vector<Vector3>& path, float from, float to) {
     Surface branch = Sweep(Ribbon(
-                               Curve(path, 2),
+                               path,
                                [=](float t) {
                                    const float radius = Lerp(from, to, t);
                                    return Vector2{radius, radius};
@@ -94,9 +80,9 @@ void AddBranch(Prop& tree, const std::vector<Vector3>& path, float from, float t
                                [](Vector3) {
                                    return Vector3{0.3f, 0, 1};
                                }),
-                           7);
+                           6);
     branch.coordinates.clear();
-    tree.Add("Wood", branch.Paint(Bark));
+    tree.Add("Smooth", branch.Paint(Bark));
 }
 
 }  // namespace
@@ -127,8 +113,11 @@ Prop Tree(const std::string& name, float height, uint32_t seed) {
     const Field foliage = Foliage(cushions);
     const Box box{{-wide * 1.8f, fork, -wide * 1.8f}, {wide * 1.8f, height * 1.1f, wide * 1.8f}};
     const Colour colour = Vary(Leaf, seed, 0.10f);
-    tree.Add("Leaves", Heart(foliage, box, height * 0.012f, height * 0.040f, 260, colour));
-    tree.Add("Leaves", Leaves(foliage, cushions, 1450, height * 0.050f, colour, dice));
+    tree.Add("Soft", Heart(foliage, box, height * 0.012f, height * 0.040f, 220, colour));
+    tree.Add("Soft", Leaves(foliage, cushions, 1100, height * 0.054f, colour, dice));
+    tree.Block({-0.28f, 0, -0.28f}, {0.28f, height * 0.9f, 0.28f});
+    tree.solids.push_back({lean + Vector3{0, crown, 0}, Vector3::One() * (wide * 2.2f), Solid::Shape::Ball});
+    tree.tag = Prop::Fades;
     return tree;
 }
 
@@ -140,15 +129,15 @@ Prop Planter(const std::string& name, float length, uint32_t seed) {
     for (const float side : {-1.0f, 1.0f}) {
         const float z = 0.45f * side, x = half * side;
         planter.Add(
-            "Stone",
+            "Rough",
             Slab({-half, 0, std::min(z, z - rim * side)}, {half, 0.48f, std::max(z, z - rim * side)}, 0.015f),
             stone);
-        planter.Add("Stone",
+        planter.Add("Rough",
                     Slab({std::min(x, x - rim * side), 0, -0.45f + rim},
                          {std::max(x, x - rim * side), 0.48f, 0.45f - rim}, 0.015f),
                     stone);
     }
-    planter.Add("Stone", Slab({-half + rim, 0.30f, -0.45f + rim}, {half - rim, 0.42f, 0.45f - rim}),
+    planter.Add("Rough", Slab({-half + rim, 0.30f, -0.45f + rim}, {half - rim, 0.42f, 0.45f - rim}),
                 {0.30f, 0.23f, 0.18f, 1});
 
     std::vector<Cushion> cushions;
@@ -160,12 +149,14 @@ Prop Planter(const std::string& name, float length, uint32_t seed) {
     }
     const Field hedge = Foliage(cushions);
     const Colour green{0.36f, 0.52f, 0.26f, 1};
-    planter.Add("Leaves", Heart(hedge, {{-half - 0.2f, 0.38f, -0.6f}, {half + 0.2f, 1.2f, 0.6f}}, 0.03f,
-                                0.06f, 160, green));
-    planter.Add("Leaves", Leaves(hedge, cushions, static_cast<int>(length * 190), 0.105f, green, dice));
+    planter.Add("Soft", Heart(hedge, {{-half - 0.2f, 0.38f, -0.6f}, {half + 0.2f, 1.2f, 0.6f}}, 0.03f, 0.06f,
+                              160, green));
+    planter.Add("Soft", Leaves(hedge, cushions, static_cast<int>(length * 190), 0.105f, green, dice));
     const Colour blossoms[] = {{0.95f, 0.55f, 0.60f, 1}, {0.98f, 0.86f, 0.55f, 1}, {0.93f, 0.90f, 0.95f, 1}};
-    planter.Add("Leaves",
+    planter.Add("Soft",
                 Leaves(hedge, cushions, static_cast<int>(length * 34), 0.085f, blossoms[seed % 3], dice));
+    planter.Block({-half, 0, -0.45f}, {half, 0.85f, 0.45f});
+    planter.tag = Prop::Overlooked;
     return planter;
 }
 

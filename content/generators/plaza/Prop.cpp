@@ -18,9 +18,18 @@ void Prop::Add(const Prop& other, const Matrix& place) {
         parts[material].Append(Surface(surface).Transform(place));
 }
 
+void Prop::Glow(Surface surface, Colour colour) {
+    if (surface.colours.empty()) surface.Paint(Colour::White());
+    for (Colour& own : surface.colours) own = Shown(own * colour);
+    surface.coordinates.clear();
+    parts["Light"].Append(surface);
+}
+
 Prop& Prop::Shade(float reach, bool onGround) {
     std::vector<Surface*> surfaces;
-    for (auto& [material, surface] : parts) surfaces.push_back(&surface);
+    for (auto& [material, surface] : parts) {
+        if (material != "Light" && material != "Signs" && material != "Shine") surfaces.push_back(&surface);
+    }
     BakeOpenness(surfaces, reach, onGround);
     return *this;
 }
@@ -51,6 +60,14 @@ Colour Vary(Colour colour, uint32_t seed, float amount) {
     const float light = 1 + (Random(seed) - 0.5f) * 2 * amount;
     const float warm = (Random(seed + 7919) - 0.5f) * amount * 0.6f;
     return {colour.r * (light + warm), colour.g * light, colour.b * (light - warm), colour.a};
+}
+
+Colour Shown(Colour colour) {
+    // Models keep colours as light, and this material shows the number that is kept.
+    const auto part = [](float light) {
+        return light <= 0.0031308f ? light * 12.92f : 1.055f * std::pow(light, 1 / 2.4f) - 0.055f;
+    };
+    return {part(colour.r), part(colour.g), part(colour.b), colour.a};
 }
 
 }  // namespace content

@@ -2,18 +2,18 @@
 
 #include <cmath>
 
-#include "content/generators/plaza/Building.h"
+#include "content/generators/plaza/Backdrop.h"
 #include "content/generators/plaza/Furniture.h"
 #include "content/generators/plaza/Ground.h"
 #include "content/generators/plaza/Plants.h"
+#include "content/generators/plaza/Timber.h"
 
 namespace content {
 
 namespace {
 
-const Colour LampLight{1.0f, 0.74f, 0.44f, 1};
-/// From a seat's middle to the feet of whoever sits there.
-constexpr float SeatDistance = 0.40f;
+/// Higher than anybody jumps.
+constexpr float Unjumped = 6;
 
 }  // namespace
 
@@ -22,9 +22,8 @@ Square::Square() {
     AddStreet();
     AddTrees();
     AddCafes();
-    AddBackdrop();
+    AddLakeside();
     AddGround();  // after the rest: it takes the shade of all that stands on it
-    AddSolids();
     AddWalks();
 }
 
@@ -37,103 +36,42 @@ void Square::Put(const std::string& prop, Vector3 position, float turn, float sc
     placements.push_back({prop, position, turn, scale});
 }
 
-void Square::PutSeat(const std::string& prop, Vector3 position, float turn) {
-    Put(prop, position, turn);
-    seats.push_back({position + Quaternion::Euler({0, turn, 0}) * Vector3{0, 0, SeatDistance}, turn});
-}
-
-void Square::AddHouses() {
-    Keep(Building({.name = "HouseOchre", .width = 9.5f, .wall = {0.84f, 0.66f, 0.44f, 1}, .seed = 1}));
-    Keep(Building({.name = "HouseCoral",
-                   .width = 8.0f,
-                   .floors = 4,
-                   .bays = 3,
-                   .roof = Roof::Mansard,
-                   .wall = {0.80f, 0.52f, 0.42f, 1},
-                   .wood = {0.24f, 0.30f, 0.40f, 1},
-                   .awning = {0.30f, 0.46f, 0.46f, 1},
-                   .tiles = {0.34f, 0.37f, 0.43f, 1},
-                   .shutters = false,
-                   .balcony = true,
-                   .seed = 2}));
-    Keep(Building({.name = "HouseSage",
-                   .width = 10.0f,
-                   .bays = 4,
-                   .roof = Roof::Gable,
-                   .ground = GroundFloor::Flat,
-                   .wall = {0.64f, 0.68f, 0.58f, 1},
-                   .wood = {0.46f, 0.30f, 0.24f, 1},
-                   .seed = 3}));
-    Keep(Building({.name = "HouseCream",
-                   .width = 9.0f,
-                   .floors = 4,
-                   .bays = 4,
-                   .roof = Roof::Mansard,
-                   .wall = {0.88f, 0.81f, 0.68f, 1},
-                   .wood = {0.40f, 0.25f, 0.28f, 1},
-                   .awning = {0.80f, 0.62f, 0.32f, 1},
-                   .tiles = {0.42f, 0.36f, 0.38f, 1},
-                   .balcony = true,
-                   .seed = 4}));
-    Keep(Building({.name = "HouseBlue",
-                   .width = 8.5f,
-                   .bays = 3,
-                   .roof = Roof::Gable,
-                   .wall = {0.52f, 0.62f, 0.70f, 1},
-                   .wood = {0.78f, 0.74f, 0.66f, 1},
-                   .awning = {0.36f, 0.42f, 0.60f, 1},
-                   .seed = 5}));
-    Keep(TownHall());
-
-    // Side by side along a line; each house's front looks into the square.
-    const auto row = [&](Vector3 from, Vector3 along, float turn, const std::vector<const char*>& names) {
-        for (const char* name : names) {
-            const Surface& wall = props.at(name).parts.at("Plaster");
-            float half = 0;
-            for (const Vector3& place : wall.positions) half = std::max(half, std::fabs(place.x));
-            Put(name, from + along * half, turn);
-            from += along * (2 * half);
-        }
-    };
-    row({-25, 0, -25.5f}, {0, 0, 1}, 270,
-        {"HouseCream", "HouseSage", "HouseCoral", "HouseOchre", "HouseBlue"});
-    row({25, 0, 21.5f}, {0, 0, -1}, 90, {"HouseCoral", "HouseOchre", "HouseCream", "HouseBlue", "HouseSage"});
-    const float back = 32;
-    Put("TownHall", {0, TerraceHeight, back});
-    row({-11.6f, TerraceHeight, back + 1}, {-1, 0, 0}, 0, {"HouseBlue", "HouseCoral"});
-    row({11.6f, TerraceHeight, back + 1}, {1, 0, 0}, 0, {"HouseSage", "HouseCoral"});
-    row({-25, TerraceHeight, 22.3f}, {0, 0, 1}, 270, {"HouseSage"});
-    row({25, TerraceHeight, 32.3f}, {0, 0, -1}, 90, {"HouseOchre"});
-    row({16, 0, -27}, {1, 0, 0}, 180, {"HouseOchre"});
-    row({-16, 0, -27}, {-1, 0, 0}, 180, {"HouseBlue"});
+StandPlace Square::Seat(Vector3 position, float turn) {
+    // From a seat's middle to the feet of whoever sits there.
+    constexpr float Away = 0.40f;
+    return {position + Quaternion::Euler({0, turn, 0}) * Vector3{0, 0, Away}, turn};
 }
 
 void Square::AddStreet() {
     Keep(Fountain());
+    Keep(FountainBowls());
     Keep(Bench());
     Keep(StreetLamp());
     Keep(Planter("PlanterLong", 2.4f, 1));
     Keep(Planter("PlanterSmall", 1.3f, 2));
-    Keep(Stairs("Stairs", 22, 5));
-    Keep(Balustrade("Balustrade", 4));
+    Keep(Stairs("Stairs", 2 * StairsHalf, 5));
+    Keep(Balustrade("Balustrade", 4.2f));
     Put("Fountain", {0, 0, FountainZ});
-    Put("Stairs", {0, 0, 20.4f});
-    const auto lamp = [&](Vector3 place) {
-        Put("StreetLamp", place);
-        lamps.push_back({place + Vector3{0, StreetLampHeight - 0.05f, 0}, LampLight, 9, 9});
-    };
+    Put("FountainBowls", {0, 0, FountainZ});
+    Put("Stairs", {0, 0, TerraceFront - 1.6f});
     for (const float side : {-1.0f, 1.0f}) {
+        for (const float z : {-5.2f, 11.2f}) Put("StreetLamp", {8.2f * side, 0, z});
         for (const float z : {-10.0f, 1.0f, 11.5f}) {
-            lamp({12.6f * side, 0, z});
+            Put("StreetLamp", {12.6f * side, 0, z});
             // One sits with the back to the houses and looks into the square.
-            PutSeat("Bench", {14.2f * side, 0, z + 2.0f}, -90 * side);
-            PutSeat("Bench", {14.2f * side, 0, z - 2.0f}, -90 * side);
+            for (const float away : {2.0f, -2.0f}) {
+                const Vector3 place{14.2f * side, 0, z + away};
+                Put("Bench", place, -90 * side);
+                benches.push_back(Seat(place, -90 * side));
+            }
             Put("PlanterSmall", {14.4f * side, 0, z}, 90);
         }
-        lamp({12.6f * side, 0, 20.8f});
-        lamp({12.6f * side, 0, -21.0f});
-        Put("PlanterLong", {9.6f * side, TerraceHeight, 23.2f});
-        for (int i = 0; i < 3; ++i) Put("Balustrade", {(13.2f + 4.2f * i) * side, TerraceHeight, 22.1f});
+        Put("StreetLamp", {9.6f * side, 0, 20.6f});
+        Put("StreetLamp", {12.6f * side, 0, -21.0f});
+        Put("StreetLamp", {17.6f * side, TerraceHeight, 30.2f});
+        Put("PlanterLong", {6.8f * side, TerraceHeight, 23.2f});
+        for (int i = 0; i < 4; ++i)
+            Put("Balustrade", {(StairsHalf + 2.1f + 4.2f * i) * side, TerraceHeight, TerraceFront + 0.1f});
     }
 }
 
@@ -149,6 +87,8 @@ void Square::AddTrees() {
             ++number;
         }
     }
+    for (const float side : {-1.0f, 1.0f})
+        Put("TreeB", {20.8f * side, TerraceHeight, 29.4f}, 40 * side, 0.9f);
     // Strings of small lamps from side to side.
     const float high = 4.6f;
     Keep(FairyLights("FairyLights",
@@ -159,7 +99,7 @@ void Square::AddTrees() {
     Put("FairyLightsBack", {});
 }
 
-/// Two cafes with tables in front of their houses.
+/// Tables in front of the tea house and the noodle shop.
 void Square::AddCafes() {
     Keep(CafeTable());
     Keep(CafeChair());
@@ -170,18 +110,33 @@ void Square::AddCafes() {
         for (int i = 0; i < 3; ++i) {
             const float angle = turn + 120 * i;
             const Vector3 out = Quaternion::Euler({0, angle, 0}) * Vector3{0, 0, 0.72f};
-            PutSeat("CafeChair", place + out, angle + 180);
+            Put("CafeChair", place + out, angle + 180);
+            chairs.push_back(Seat(place + out, angle + 180));
         }
         if (parasol) Put(parasol, place + Vector3{0.05f, 0, 0.62f});
     };
     for (int i = 0; i < 3; ++i) {
-        table({-21.2f, 0, -3.0f + 3.4f * i}, 20.0f + 50 * i, i == 1 ? nullptr : "ParasolGreen");
-        table({21.0f, 0, 4.0f + 3.4f * i}, 80.0f + 35 * i, i == 1 ? nullptr : "ParasolRed");
+        table({-21.2f, 0, -16.0f + 3.4f * i}, 20.0f + 50 * i, i == 1 ? nullptr : "ParasolGreen");
+        table({21.0f, 0, -4.9f + 3.4f * i}, 80.0f + 35 * i, i == 1 ? nullptr : "ParasolRed");
     }
 }
 
-void Square::AddBackdrop() {
-    for (int i = 0; i < 7; ++i) Put("Balustrade", {-12.6f + 4.2f * i, 0, -26.6f});
+void Square::AddLakeside() {
+    // A railing with a gap in its middle, and from there a bridge to the pavilion.
+    const float bridge = 6.4f;
+    for (const float side : {-1.0f, 1.0f}) {
+        for (int i = 0; i < 3; ++i) {
+            Put("Balustrade", {(1.4f + 2.1f + 4.2f * i) * side, 0, SouthFront + 0.3f});
+            placements.back().guard = Unjumped;
+        }
+    }
+    Keep(Footbridge(bridge));
+    Keep(LakePavilion());
+    Put("Footbridge", {0, 0, SouthFront - bridge / 2});
+    const Vector3 pavilion{0, 0, SouthFront - bridge - PavilionHalf};
+    Put("LakePavilion", pavilion);
+    for (const float z : {-0.5f, 0.6f})
+        benches.push_back(Seat(pavilion + Vector3{PavilionHalf - 0.40f, 0, z}, -90));
     Keep(LakeAndHills());
     Put("LakeAndHills", {});
 }
@@ -191,13 +146,21 @@ void Square::AddGround() {
     for (const Placement& placement : placements) {
         if (placement.prop == "LakeAndHills") continue;
         for (const auto& [material, surface] : props.at(placement.prop).parts) {
-            around.push_back(Surface(surface).Transform(placement.Place()));
+            if (material != "Light" && material != "Signs")
+                around.push_back(Surface(surface).Transform(placement.Place()));
         }
     }
-    for (const Prop& tile : Ground(around).Tiles(11)) {
-        Put(tile.name, {});
+    Keep(ShopLight());
+    Put("ShopLight", {});
+    for (const Prop& tile : Ground(around).Tiles(8.5f)) {
+        ground.push_back(tile.name);
         Keep(tile);
     }
+    const auto floor = [&](Vector3 low, Vector3 high) {
+        floors.push_back({.middle = (low + high) * 0.5f, .size = high - low, .floor = true});
+    };
+    floor({-SideFront - 1, -1, SouthFront - 1}, {SideFront + 1, 0, TerraceFront + 1});
+    floor({-SideFront - 1, -1, TerraceFront}, {SideFront + 1, TerraceHeight, NorthFront + 1});
 }
 
 }  // namespace content

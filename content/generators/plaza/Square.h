@@ -10,22 +10,12 @@ struct Placement {
     Vector3 position;
     float turn = 0;
     float scale = 1;
+    /// People are stopped up to this height above it, so that nobody jumps over.
+    float guard = 0;
 
     Matrix Place() const {
         return Matrix::Place(position, Quaternion::Euler({0, turn, 0}), Vector3::One() * scale);
     }
-};
-
-struct LampPlace {
-    Vector3 position;
-    Colour colour;
-    float intensity, range;
-};
-
-/// A box that nobody walks through; one can stand on those that are `ground`.
-struct Solid {
-    Vector3 middle, size, euler;
-    bool ground = false;
 };
 
 struct StandPlace {
@@ -46,16 +36,17 @@ struct Walks {
     void Join(int from, int to) { joined.emplace_back(from, to); }
 };
 
-/// A town square of about 50 x 50 m in the evening: a fountain in the middle, a town hall on a terrace in the
-/// north (z > 0), houses in the east and west, and a lake behind a railing in the south.
+/// A town square of 50 x 49 m in the evening: a fountain in the middle, a town hall on a terrace in the north
+/// (z > 0), shops in the east and west, and a lake behind a railing in the south.
 struct Square {
     std::map<std::string, Prop> props;
     std::vector<Placement> placements;
-    std::vector<LampPlace> lamps;
-    std::vector<Solid> solids;
+    /// The paving, and what it consists of for feet.
+    std::vector<std::string> ground;
+    std::vector<Solid> floors;
     std::vector<StandPlace> starts;
-    /// Where one stands to sit down on a chair or bench, with the back to it.
-    std::vector<StandPlace> seats;
+    /// Where one stands to sit down, with the back to the bench or chair.
+    std::vector<StandPlace> benches, chairs;
     Walks walks;
 
     Square();
@@ -63,18 +54,23 @@ struct Square {
 private:
     void AddHouses();
     void AddGround();
-    void AddSolids();
     void AddWalks();
     void AddStreet();
     void AddTrees();
     void AddCafes();
-    void AddBackdrop();
+    void AddLakeside();
     void Put(const std::string& prop, Vector3 position, float turn = 0, float scale = 1);
-    void PutSeat(const std::string& prop, Vector3 position, float turn);
+    /// Where one sits down on a seat that stands there.
+    static StandPlace Seat(Vector3 position, float turn);
     void Keep(Prop prop);
 };
 
+/// The fronts of the houses stand at these distances from the middle of the square.
+constexpr float SideFront = 25, SouthFront = -27, TerraceFront = 22, NorthFront = 33;
 constexpr float TerraceHeight = 0.75f;
-constexpr float FountainZ = 3;
+/// Half the width of the steps, and of the view onto the lake between the houses in the south.
+constexpr float StairsHalf = 8.2f, LakeHalf = 14;
+/// North and south of the middle: a fountain, and a compass in the paving.
+constexpr float FountainZ = 3, CompassZ = -14;
 
 }  // namespace content

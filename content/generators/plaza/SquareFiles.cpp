@@ -42,57 +42,120 @@ JsonData& AddComponent(JsonData& object, const char* type) {
 }
 
 JsonData Sun() {
-    JsonData sun = Object("Sun", {}, {13, 24, 0});
+    JsonData sun = Object("Sun", {}, {11, 22, 0});
     JsonData& light = AddComponent(sun, "engine.Light");
     light["kind"] = "Directional";
-    light["colour"] = ToJson(Colour{1.0f, 0.76f, 0.52f, 1});
-    light["intensity"] = 0.60f;
+    light["colour"] = ToJson(Colour{1.0f, 0.70f, 0.44f, 1});
+    light["intensity"] = 0.66f;
     return sun;
 }
 
 JsonData EveningSky() {
     JsonData object = Object("Sky");
     JsonData& sky = AddComponent(object, "engine.Sky");
-    sky["zenith"] = ToJson(Colour{0.09f, 0.22f, 0.42f, 1});
-    sky["horizon"] = ToJson(Colour{0.80f, 0.68f, 0.55f, 1});
-    sky["ground"] = ToJson(Colour{0.20f, 0.22f, 0.26f, 1});
-    sky["glow"] = ToJson(Colour{1.0f, 0.56f, 0.28f, 1});
+    sky["zenith"] = ToJson(Colour{0.13f, 0.24f, 0.47f, 1});
+    sky["horizon"] = ToJson(Colour{0.66f, 0.60f, 0.69f, 1});
+    sky["ground"] = ToJson(Colour{0.25f, 0.24f, 0.31f, 1});
+    sky["glow"] = ToJson(Colour{1.0f, 0.52f, 0.27f, 1});
     sky["clouds"] = ToJson(Colour{0.95f, 0.72f, 0.58f, 1});
     sky["cloudiness"] = 0.55f;
-    sky["light"] = 0.85f;
+    sky["light"] = 1.2f;
     sky["exposure"] = 1.12f;
     return object;
 }
 
-JsonData Lamps(const std::vector<LampPlace>& lamps) {
-    JsonData group = Object("Lamps");
-    for (const LampPlace& lamp : lamps) {
-        JsonData object = Object("Lamp", lamp.position);
-        JsonData& light = AddComponent(object, "engine.Light");
-        light["kind"] = "Point";
-        light["colour"] = ToJson(lamp.colour);
-        light["intensity"] = lamp.intensity;
-        light["range"] = lamp.range;
-        light["shadows"] = false;
-        group["children"].Add(std::move(object));
+JsonData Lamp(const LampLight& lamp) {
+    JsonData object = Object("Lamp", lamp.place);
+    JsonData& light = AddComponent(object, "engine.Light");
+    light["kind"] = "Point";
+    light["colour"] = ToJson(lamp.colour);
+    light["intensity"] = lamp.intensity;
+    light["range"] = lamp.range;
+    light["shadows"] = false;
+    return object;
+}
+
+void AddCollider(JsonData& object, const Solid& solid) {
+    constexpr const char* Types[] = {"engine.BoxCollider", "engine.SphereCollider", "engine.CapsuleCollider"};
+    JsonData& collider = AddComponent(object, Types[static_cast<size_t>(solid.shape)]);
+    collider["center"] = ToJson(solid.middle);
+    if (solid.shape == Solid::Shape::Box) {
+        collider["size"] = ToJson(solid.size);
+        return;
     }
-    return group;
+    const float radius = solid.size.x / 2;
+    collider["radius"] = radius;
+    // Its round ends lie beyond the pillar.
+    if (solid.shape == Solid::Shape::Pillar) collider["height"] = solid.size.y + 2 * radius;
 }
 
 std::string ModelKey(const std::string& prop) { return "Models/Plaza/" + prop + ".glb"; }
 
+JsonData Model(const std::string& prop) {
+    JsonData object = Object(prop);
+    object["template"]["asset"] = ModelKey(prop);
+    return object;
+}
+
+JsonData Slope(Solid solid) {
+    JsonData slope = Object("Slope", solid.middle, solid.euler);
+    slope["layer"] = "Ground";
+    solid.middle = {};
+    AddCollider(slope, solid);
+    return slope;
+}
+
+/// A thing with what stops people on the same object, so that whoever meets it finds what is drawn.
+///
+/// One can stand on whatever one can jump onto: a second object around the first carries feet.
+JsonData Thing(const Prop& prop, const Placement& placement) {
+    constexpr float Jump = 2.4f;
+    JsonData thing = Model(prop.name), floor = Object(prop.name);
+    for (Solid solid : prop.solids) {
+        if (solid.euler.SquaredLength() > 0) {
+            thing["children"].Add(Slope(solid));
+            continue;
+        }
+        const float foot = solid.middle.y - solid.size.y / 2, top = foot + solid.size.y;
+        const bool low = solid.shape == Solid::Shape::Box && top < Jump && placement.guard == 0;
+        if (solid.floor || low) AddCollider(floor, solid);
+        if (solid.floor) continue;
+        if (top < placement.guard) {
+            solid.middle.y = (foot + placement.guard) / 2;
+            solid.size.y = placement.guard - foot;
+        }
+        thing["layer"] = "Wall";
+        AddCollider(thing, solid);
+    }
+    if (*prop.tag) thing["tag"] = prop.tag;
+    for (const LampLight& lamp : prop.lamps) thing["children"].Add(Lamp(lamp));
+    if (floor.GetValue("components")) {
+        floor["layer"] = "Ground";
+        floor["children"].Add(std::move(thing));
+        std::swap(thing, floor);
+    }
+    if (placement.position.SquaredLength() > 0) thing["position"] = ToJson(placement.position);
+    if (placement.turn != 0) thing["euler"] = ToJson(Vector3{0, placement.turn, 0});
+    if (placement.scale != 1) thing["scale"] = ToJson(Vector3::One() * placement.scale);
+    return thing;
+}
+
 JsonData Things(const Square& square) {
     JsonData group = Object("Things");
-    for (const Placement& placement : square.placements) {
-        JsonData object = Object(placement.prop, placement.position, {0, placement.turn, 0});
-        object["template"]["asset"] = ModelKey(placement.prop);
-        if (placement.scale != 1) object["scale"] = ToJson(Vector3::One() * placement.scale);
-        group["children"].Add(std::move(object));
-    }
+    for (const Placement& placement : square.placements)
+        group["children"].Add(Thing(square.props.at(placement.prop), placement));
     return group;
 }
 
-/// Some who are always there: a few stand about, others sit at the tables and on a bench.
+JsonData Paving(const Square& square) {
+    JsonData ground = Object("Ground");
+    ground["layer"] = "Ground";
+    for (const Solid& floor : square.floors) AddCollider(ground, floor);
+    for (const std::string& tile : square.ground) ground["children"].Add(Model(tile));
+    return ground;
+}
+
+/// Some who are always there: a few stand about, others sit at the tables and by the lake.
 JsonData Locals(const Square& square) {
     JsonData group = Object("Locals");
     const auto add = [&](const std::string& person, Vector3 position, float turn) {
@@ -106,25 +169,12 @@ JsonData Locals(const Square& square) {
     add("Male3", {3.9f, 0, -7.6f}, 300);
     add("Female4", {4.2f, 0, -6.0f}, 235);
     add("Male2", {-6.9f, 0, -7.4f}, 60);
-    add("Female3", {8.6f, 0, -5.6f}, 250);
+    add("Female3", {7.0f, 0, -8.2f}, 250);
     add("Male4", {-5.8f, 0, -6.9f}, 215);
-    const size_t tables = square.seats.size() - 18;  // the benches come first, then three chairs a table
-    const std::pair<const char*, size_t> seated[] = {{"Guest1", tables + 3}, {"Guest2", tables + 4},
-                                                     {"Guest3", 7},          {"Guest2", tables},
-                                                     {"Guest3", tables + 1}, {"Guest1", 2}};
-    for (const auto& [person, seat] : seated)
-        add(person, square.seats[seat].position, square.seats[seat].turn);
-    return group;
-}
-
-JsonData Solids(const Square& square) {
-    JsonData group = Object("Solids");
-    for (const Solid& solid : square.solids) {
-        JsonData object = Object(solid.ground ? "Floor" : "Wall", solid.middle, solid.euler);
-        object["layer"] = solid.ground ? "Ground" : "Wall";
-        AddComponent(object, "engine.BoxCollider")["size"] = ToJson(solid.size);
-        group["children"].Add(std::move(object));
-    }
+    const std::pair<const char*, const StandPlace&> seated[] = {
+        {"Guest1", square.chairs[3]}, {"Guest2", square.chairs[4]},   {"Guest2", square.chairs[0]},
+        {"Guest3", square.chairs[1]}, {"Guest3", square.benches[12]}, {"Guest1", square.benches[13]}};
+    for (const auto& [person, seat] : seated) add(person, seat.position, seat.turn);
     return group;
 }
 
@@ -141,8 +191,7 @@ JsonData View() {
 JsonData Scene(const Square& square) {
     JsonData scene;
     scene["name"] = "Plaza";
-    for (JsonData part :
-         {Sun(), EveningSky(), View(), Lamps(square.lamps), Things(square), Locals(square), Solids(square)}) {
+    for (JsonData part : {Sun(), EveningSky(), View(), Paving(square), Things(square), Locals(square)}) {
         scene["children"].Add(std::move(part));
     }
     return scene;

@@ -15,6 +15,9 @@ const Colour Iron{0.17f, 0.17f, 0.19f, 1};
 const Colour Lit{1.0f, 0.93f, 0.78f, 1};
 
 constexpr float Half = 11, Deep = 9, Arcade = 4.6f, Eaves = 9.4f;
+/// Seven bays; the middle of the first one, and from one to the next.
+constexpr int Bays = 7;
+constexpr float FirstBay = -8.85f, Bay = 2.95f;
 
 /// Fills the upper corners of an opening, so that it ends in half a circle.
 void AddArch(Prop& prop, const Opening& hole, Colour colour) {
@@ -39,8 +42,8 @@ void AddArch(Prop& prop, const Opening& hole, Colour colour) {
             corner.Flip();
             under.Flip();
         }
-        prop.Add("Plaster", corner.Smooth(), colour);
-        prop.Add("Stone", under.Smooth(), Trim);
+        prop.Add("Rough", corner.Smooth(), colour);
+        prop.Add("Rough", under.Smooth(), Trim);
     }
     // A moulding around the arch.
     Surface moulding;
@@ -54,59 +57,64 @@ void AddArch(Prop& prop, const Opening& hole, Colour colour) {
         moulding.AddQuad(last, here, here + 1, last + 1);
         moulding.AddQuad(last + 1, here + 1, here + 2, last + 2);
     }
-    prop.Add("Stone", moulding.Smooth(40).Paint(Colour::White()), Trim);
+    prop.Add("Rough", moulding.Smooth(40).Paint(Colour::White()), Trim);
 }
 
 /// Seven arches with lit doors and windows behind them.
 void AddArcade(Prop& hall) {
-    std::vector<Opening> arches;
-    for (int i = 0; i < 7; ++i) arches.push_back({-Half + 0.65f + i * 2.95f, 0, 2.0f, 3.55f});
-    AddWall(hall, "Plaster", -Half, Half, 0, Arcade, arches, Wall);
-    for (const Opening& arch : arches) AddArch(hall, arch, Wall);
-    Prop inner;
-    std::vector<Opening> doors;
-    for (const Opening& arch : arches) doors.push_back({arch.left + 0.25f, 0, 1.5f, 2.9f});
-    AddWall(inner, "Plaster", -Half, Half, 0, Arcade, doors, Wall * 0.95f);
+    std::vector<Opening> arches, doors;
+    for (int i = 0; i < Bays; ++i) {
+        arches.push_back({FirstBay + i * Bay - 1.0f, 0, 2.0f, 3.55f});
+        doors.push_back({FirstBay + i * Bay - 0.75f, 0, 1.5f, 2.9f});
+    }
+    Prop side, inner;
+    AddWall(side, "Rough", -Half, Half, 0, Arcade, arches, Wall);
+    for (const Opening& arch : arches) AddArch(side, arch, Wall);
+    hall.Add(side, Matrix::Place({}, {}, Vector3::One()));
+    // Who walks there sees its other side, as far away as both sides' openings are deep.
+    hall.Add(side, Matrix::Place({0, 0, 2 * WallDepth}, Quaternion::Euler({0, 180, 0}), Vector3::One()));
+    AddWall(inner, "Rough", -Half, Half, 0, Arcade, doors, Wall * 0.95f);
     for (size_t i = 0; i < doors.size(); ++i)
         AddWindow(inner, doors[i], static_cast<int>(i * 2 % DarkWindow), {0.34f, 0.26f, 0.22f, 1}, 2, 4);
     hall.Add(inner, Matrix::Place({0, 0, 2.0f}, {}, Vector3::One()));
-    hall.Add("Plaster", Panel({-Half, Arcade - 0.3f, 0.1f}, {2 * Half, 0, 0}, {0, 0, 2}, 8, 1), Trim);
-    hall.Add("Stone", Panel({-Half, 0.01f, 0}, {0, 0, 2}, {2 * Half, 0, 0}, 1, 8), Trim * 0.8f);
-    for (int i = 0; i < 6; ++i) {
-        const float x = -Half + 0.65f + 2.475f + i * 2.95f;
-        AddBar(hall, "Stone", {x - 0.19f, 0, -0.10f}, {x + 0.19f, 0.35f, 0}, Trim, 0.015f);
-        AddWallLamp(hall, x, 2.2f);
+    hall.Add("Rough", Panel({-Half, Arcade - 0.3f, 0.1f}, {2 * Half, 0, 0}, {0, 0, 2}, 8, 1), Trim);
+    hall.Add("Rough", Panel({-Half, 0.01f, 0}, {0, 0, 2}, {2 * Half, 0, 0}, 1, 8), Trim * 0.8f);
+    for (const float end : {-1.0f, 1.0f}) {
+        Surface wall = Panel({Half * end, 0, 0}, {0, Arcade, 0}, {0, 0, 2}, 2, 1);
+        hall.Add("Rough", end > 0 ? wall.Flip() : wall, Wall * 0.95f);
     }
+    for (int i = 1; i < Bays; ++i) AddWallLamp(hall, FirstBay + (i - 0.5f) * Bay, 2.2f);
 }
 
 void AddHallFloor(Prop& hall) {
     std::vector<Opening> holes;
-    for (int i = 0; i < 7; ++i) holes.push_back({-Half + 1.05f + i * 2.95f, Arcade + 0.9f, 1.2f, 2.9f});
-    AddWall(hall, "Plaster", -Half, Half, Arcade, Eaves, holes, Wall);
+    for (int i = 0; i < Bays; ++i) holes.push_back({FirstBay + i * Bay - 0.6f, Arcade + 0.9f, 1.2f, 2.9f});
+    AddWall(hall, "Rough", -Half, Half, Arcade, Eaves, holes, Wall);
     for (size_t i = 0; i < holes.size(); ++i) {
         AddWindow(hall, holes[i], static_cast<int>((i * 3 + 1) % DarkWindow), Trim, 2, 4);
-        AddBar(hall, "Stone", {holes[i].left - 0.2f, holes[i].bottom - 0.12f, -0.12f},
+        AddBar(hall, "Rough", {holes[i].left - 0.2f, holes[i].bottom - 0.12f, -0.12f},
                {holes[i].left + 1.4f, holes[i].bottom, 0.02f}, Trim, 0.02f);
-        hall.Add("Stone",
+        hall.Add("Rough",
                  Plate({{holes[i].left - 0.18f, holes[i].bottom + 2.98f},
                         {holes[i].left + 0.6f, holes[i].bottom + 3.34f},
                         {holes[i].left + 1.38f, holes[i].bottom + 2.98f}},
                        0, -0.10f),
                  Trim);
     }
-    AddBar(hall, "Stone", {-Half - 0.1f, Arcade - 0.10f, -0.16f}, {Half + 0.1f, Arcade + 0.14f, 0.02f}, Trim,
+    AddBar(hall, "Rough", {-Half - 0.1f, Arcade - 0.10f, -0.16f}, {Half + 0.1f, Arcade + 0.14f, 0.02f}, Trim,
            0.03f);
-    AddBar(hall, "Stone", {-Half - 0.25f, Eaves - 0.05f, -0.38f}, {Half + 0.25f, Eaves + 0.25f, Deep + 0.2f},
+    AddBar(hall, "Rough", {-Half - 0.25f, Eaves - 0.05f, -0.38f}, {Half + 0.25f, Eaves + 0.25f, Deep + 0.2f},
            Trim, 0.04f);
-    for (int i = 0; i < 8; ++i) {
-        const float x = -Half + 0.18f + i * (2 * Half - 0.36f) / 7;
-        AddBar(hall, "Stone", {x - 0.18f, 0, -0.07f}, {x + 0.18f, Eaves, 0.02f}, Trim * 0.98f, 0.015f);
+    for (int i = 0; i <= Bays; ++i) {
+        const float x = FirstBay + (i - 0.5f) * Bay;
+        AddBar(hall, "Rough", {x - 0.18f, 0, -0.07f}, {x + 0.18f, Eaves, 0.02f}, Trim * 0.98f, 0.015f);
+        AddBar(hall, "Rough", {x - 0.25f, 0, -0.12f}, {x + 0.25f, 0.40f, 0.02f}, Trim * 0.94f, 0.015f);
     }
     for (const float side : {-1.0f, 1.0f}) {
         Surface wall = Panel({Half * side, 0, 0}, {0, Eaves, 0}, {0, 0, Deep}, 5, 4);
-        hall.Add("Plaster", side > 0 ? wall : wall.Flip(), Wall * 0.95f);
+        hall.Add("Rough", side > 0 ? wall : wall.Flip(), Wall * 0.95f);
     }
-    hall.Add("Plaster", Panel({Half, 0, Deep}, {0, Eaves, 0}, {-2 * Half, 0, 0}, 3, 6), Wall * 0.95f);
+    hall.Add("Rough", Panel({Half, 0, Deep}, {0, Eaves, 0}, {-2 * Half, 0, 0}, 3, 6), Wall * 0.95f);
     // Four slopes of copper.
     const float y = Eaves + 0.25f, ridge = y + 2.7f, in = 4.0f;
     Surface roof;
@@ -118,21 +126,21 @@ void AddHallFloor(Prop& hall) {
     roof.AddTriangle(1, 5, 2);
     roof.AddQuad(2, 5, 4, 3);
     roof.AddTriangle(3, 4, 0);
-    hall.Add("Tiles", roof.Smooth(20).Paint(Colour::White()), Copper);
+    hall.Add("Rough", roof.Smooth(20).Paint(Colour::White()), Copper);
 }
 
 /// A disc of light with hands and twelve strokes, on a wall that looks towards z < 0.
 Prop ClockFace() {
     Prop clock;
     const auto upright = Matrix::Place({}, Quaternion::Euler({-90, 0, 0}), Vector3::One());
-    clock.Add("Glow", Lathe({{1.02f, 0.02f}, {0, 0.03f}}, 32).Transform(upright), Lit);
-    clock.Add("Stone",
+    clock.Glow(Lathe({{1.02f, 0.02f}, {0, 0.03f}}, 32).Transform(upright), Lit);
+    clock.Add("Rough",
               Lathe({{1.26f, 0}, {1.26f, 0.12f}, {1.16f, 0.17f}, {1.02f, 0.10f}, {1.02f, 0.02f}}, 32, 40)
                   .Transform(upright),
               Trim);
     const auto stroke = [&](float turn, float from, float to, float half) {
         const Quaternion turned = Quaternion::Euler({0, 0, turn});
-        clock.Add("Metal",
+        clock.Add("Flat",
                   Slab({-half, from, -0.07f}, {half, to, -0.045f})
                       .Transform(Matrix::Place({}, turned, Vector3::One())),
                   Iron);
@@ -150,19 +158,19 @@ void AddTower(Prop& hall) {
     for (int side = 0; side < 4; ++side) {
         Prop face;
         const Opening louvre{-0.55f, top - 2.2f, 1.1f, 1.7f};
-        AddWall(face, "Plaster", -half, half, bottom, top, {louvre}, Wall);
+        AddWall(face, "Rough", -half, half, bottom, top, {louvre}, Wall);
         AddWindow(face, louvre, 2, {0.34f, 0.40f, 0.40f, 1}, 1, 7);
         for (const float x : {-half, half - 0.3f})
-            AddBar(face, "Stone", {x, bottom, -0.06f}, {x + 0.3f, top, 0.02f}, Trim, 0.015f);
-        AddBar(face, "Stone", {-half - 0.12f, top - 2.65f, -0.14f}, {half + 0.12f, top - 2.45f, 0.02f}, Trim,
+            AddBar(face, "Rough", {x, bottom, -0.06f}, {x + 0.3f, top, 0.02f}, Trim, 0.015f);
+        AddBar(face, "Rough", {-half - 0.12f, top - 2.65f, -0.14f}, {half + 0.12f, top - 2.45f, 0.02f}, Trim,
                0.02f);
         face.Add(ClockFace(), Matrix::Place({0, top - 4.05f, -0.02f}, {}, Vector3::One()));
         const Quaternion turned = Quaternion::Euler({0, 90.0f * side, 0});
         tower.Add(face, Matrix::Place(turned * Vector3{0, 0, -half}, turned, Vector3::One()));
     }
-    AddBar(tower, "Stone", {-half - 0.3f, top, -half - 0.3f}, {half + 0.3f, top + 0.35f, half + 0.3f}, Trim,
+    AddBar(tower, "Rough", {-half - 0.3f, top, -half - 0.3f}, {half + 0.3f, top + 0.35f, half + 0.3f}, Trim,
            0.05f);
-    tower.Add("Tiles",
+    tower.Add("Rough",
               Lathe({{2.95f, top + 0.35f},
                      {1.9f, top + 1.5f},
                      {1.35f, top + 2.1f},
@@ -173,7 +181,7 @@ void AddTower(Prop& hall) {
                     8, 25)
                   .Transform(Matrix::Place({}, Quaternion::Euler({0, 22.5f, 0}), {0.95f, 1, 0.95f})),
               Copper);
-    tower.Add("Metal",
+    tower.Add("Flat",
               Lathe({{0.03f, top + 6.3f},
                      {0.03f, top + 6.7f},
                      {0.13f, top + 6.8f},
@@ -193,6 +201,15 @@ Prop TownHall() {
     AddArcade(hall);
     AddHallFloor(hall);
     AddTower(hall);
+    AddTownName(hall, {0, Arcade + 0.50f, -0.10f}, 6.6f);
+    // One may walk below the arches.
+    hall.Block({-Half, 0, 2}, {Half, 17, Deep});
+    hall.Block({-Half, 3.55f, 0}, {Half, 17, 2});
+    for (const float x : {-Half, Half - 0.1f}) hall.Block({x, 0, 0}, {x + 0.1f, 3.55f, 2});
+    for (int i = 0; i <= Bays; ++i) {
+        const float x = FirstBay + (i - 0.5f) * Bay, half = Bay / 2 - 1;
+        hall.Block({i == 0 ? -Half : x - half, 0, 0}, {i == Bays ? Half : x + half, 3.55f, 2 * WallDepth});
+    }
     return hall.Shade(2.5f);
 }
 

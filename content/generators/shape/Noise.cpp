@@ -13,6 +13,11 @@ float AtCorner(int x, int y, int z) {
 
 }  // namespace
 
+Vector3 Dice::Direction() {
+    const float up = Next(-1, 1), turn = Next(0, 6.2831853f), level = std::sqrt(1 - up * up);
+    return {std::cos(turn) * level, up, std::sin(turn) * level};
+}
+
 float Noise(Vector3 place) {
     const int x = static_cast<int>(std::floor(place.x)), y = static_cast<int>(std::floor(place.y)),
               z = static_cast<int>(std::floor(place.z));

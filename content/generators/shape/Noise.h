@@ -17,6 +17,19 @@ inline float Random(uint32_t seed) {
     return static_cast<float>(seed & 0xffffff) / 0xffffff;
 }
 
+/// Throws dice one after the other; the same seed gives the same throws.
+class Dice {
+public:
+    explicit Dice(uint32_t seed) : m_seed(seed * 10007) {}
+    float Next(float from, float to) { return from + (to - from) * Random(++m_seed); }
+    /// Below `count`.
+    size_t Pick(size_t count) { return static_cast<size_t>(Next(0, static_cast<float>(count) - 0.001f)); }
+    Vector3 Direction();
+
+private:
+    uint32_t m_seed;
+};
+
 /// Smooth noise between -1 and 1; its waves are about one unit long.
 float Noise(Vector3 place);
 

@@ -1,0 +1,123 @@
+#include "content/generators/plaza/Backdrop.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "content/generators/plaza/Square.h"
+#include "content/generators/shape/Field.h"
+#include "content/generators/shape/Noise.h"
+
+namespace content {
+
+namespace {
+
+constexpr float WaterLevel = -3.2f;
+
+/// The water mirrors the sky where one looks down on it, and the dark hills further out.
+Surface Lake() {
+    const float rows[] = {-28, -40, -60, -90, -150, -480};
+    Surface lake;
+    for (const float z : rows) {
+        for (int i = 0; i <= 8; ++i) {
+            lake.Add({-480 + 120.0f * i, WaterLevel, z});
+            const float away = std::hypot(lake.positions.back().x, z + 28);
+            lake.colours.push_back({0.18f, 0.26f, 0.38f, Lerp(1.0f, 0.42f, Step(15, 75, away))});
+        }
+    }
+    for (uint32_t row = 0; row + 1 < std::size(rows); ++row) {
+        for (uint32_t i = 0; i < 8; ++i) {
+            const uint32_t at = row * 9 + i;
+            lake.AddQuad(at, at + 1, at + 10, at + 9);
+        }
+    }
+    lake.normals.assign(lake.VertexCount(), {0, 1, 0});
+    return lake;
+}
+
+/// Villages on the other shore: lit windows, and what the water makes of them.
+void AddShoreLights(Prop& backdrop) {
+    Dice dice(7);
+    for (int i = 0; i < 46; ++i) {
+        // Most stand in three villages.
+        const float village[] = {158, 186, 219};
+        const float turn =
+            (i % 5 == 0 ? dice.Next(130, 235) : village[i % 3] + dice.Next(-7, 7)) / engine::RadiansToDegrees;
+        const Vector3 out{std::sin(turn), 0, std::cos(turn)}, side{out.z, 0, -out.x};
+        const Vector3 shore = out * 187.0f, up{0, 1, 0};
+        const float wide = dice.Next(0.5f, 1.1f), high = WaterLevel + dice.Next(1.2f, 6);
+        const Colour light =
+            Lerp(Colour{1.0f, 0.66f, 0.34f, 1}, Colour{1.0f, 0.88f, 0.66f, 1}, dice.Next(0, 1));
+        backdrop.Glow(Panel(shore + up * high - side * (wide / 2), up * wide, side * wide), light);
+        Surface streak = Panel(shore * 0.99f + up * (WaterLevel + 0.2f) - side * (wide / 4),
+                               out * -dice.Next(30, 60), side * (wide / 2), 3, 1);
+        streak.Paint([&](Vector3 p, Vector3) {
+            return Shown(light * (0.42f * Step(125, 185, std::hypot(p.x, p.z))));
+        });
+        backdrop.Add("Shine", std::move(streak.Flip()));
+    }
+}
+
+/// Seven storeys on the ridge, grey in the haze.
+void AddPagoda(Prop& backdrop, Vector3 foot) {
+    const Colour haze{0.36f, 0.33f, 0.46f, 1};
+    for (int storey = 0; storey < 7; ++storey) {
+        const float size = 4.2f - 0.42f * storey, y = 3.6f * storey;
+        backdrop.Glow(Lathe({{size * 0.68f, y},
+                             {size * 0.68f, y + 2.6f},
+                             {size * 1.15f, y + 2.3f},
+                             {size * 0.6f, y + 3.6f}},
+                            8, 20)
+                          .Move(foot),
+                      haze);
+        backdrop.Glow(Panel(foot + Vector3{-0.4f, y + 0.5f, size * 0.70f}, {0, 1.3f, 0}, {0.8f, 0, 0}).Flip(),
+                      {0.98f, 0.72f, 0.42f, 1});
+    }
+    backdrop.Glow(Lathe({{0.5f, 25}, {0.2f, 28}, {0, 32}}, 6, 180).Move(foot), haze);
+}
+
+}  // namespace
+
+Prop LakeAndHills() {
+    Prop backdrop{"LakeAndHills", {}};
+    backdrop.Add("Lake", Lake());
+    AddShoreLights(backdrop);
+    AddPagoda(backdrop, {-88, 12, -196});
+    // The quay: below the railing, and forward below the houses at the water.
+    const float out = SouthFront - 8.2f, foot = -3.4f;
+    const Colour wet{0.56f, 0.52f, 0.48f, 1};
+    backdrop.Add("Rough",
+                 Panel({-LakeHalf, foot, SouthFront - 0.05f}, {0, -foot, 0}, {2 * LakeHalf, 0, 0}, 3, 12),
+                 wet);
+    for (const float side : {-1.0f, 1.0f}) {
+        const float from = LakeHalf - 0.3f, to = SideFront + 15;
+        Surface inner = Panel({from * side, foot, SouthFront}, {0, -foot, 0}, {0, 0, out - SouthFront}, 3, 4);
+        Surface front = Panel({side > 0 ? from : -to, foot, out}, {0, -foot, 0}, {to - from, 0, 0}, 3, 8);
+        backdrop.Add("Rough", side > 0 ? inner : inner.Flip(), wet);
+        backdrop.Add("Rough", std::move(front), wet);
+        backdrop.Add(
+            "Rough",
+            Panel({side > 0 ? from : -to, 0, out}, {0, 0, SouthFront - out}, {to - from, 0, 0}, 3, 8),
+            wet * 1.1f);
+    }
+    // Three rows of hills all around, each paler than the one before.
+    for (int row = 0; row < 3; ++row) {
+        const float away = 190 + 90.0f * row;
+        const Colour near{0.30f, 0.30f, 0.43f, 1}, far{0.60f, 0.50f, 0.62f, 1};
+        constexpr int Count = 90;
+        Surface hills;
+        for (int i = 0; i <= Count; ++i) {
+            const float turn = 6.2831853f * i / Count, x = std::sin(turn), z = std::cos(turn);
+            const float high = 12 + 11 * row + (9 + 6 * row) * Noise({x * 4 + row * 9, z * 4, row * 3.7f}) +
+                               3 * Noise({x * 15, z * 15, row * 7.0f});
+            hills.Add({x * away, -4, z * away});
+            hills.Add({x * (away + 12), high, z * (away + 12)});
+            if (i == 0) continue;
+            const auto here = static_cast<uint32_t>(i * 2);
+            hills.AddQuad(here - 2, here - 1, here + 1, here);
+        }
+        backdrop.Glow(hills.Smooth(), Lerp(near, far, row / 2.0f));
+    }
+    return backdrop;
+}
+
+}  // namespace content

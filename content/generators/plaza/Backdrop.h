@@ -1,0 +1,10 @@
+#pragma once
+
+#include "content/generators/plaza/Prop.h"
+
+namespace content {
+
+/// What lies beyond the square: the quay, water, lit villages on the other shore and hills in the haze.
+Prop LakeAndHills();
+
+}  // namespace content

@@ -1,0 +1,209 @@
+// The houses around the square, side by side without a gap.
+
+#include "content/generators/plaza/Building.h"
+#include "content/generators/plaza/Square.h"
+#include "content/generators/plaza/Timber.h"
+
+namespace content {
+
+namespace {
+
+const Colour Slate{0.36f, 0.37f, 0.42f, 1}, Clay{0.55f, 0.32f, 0.26f, 1}, Umber{0.44f, 0.34f, 0.32f, 1};
+
+const Colour Ochre{0.84f, 0.66f, 0.44f, 1}, Coral{0.80f, 0.52f, 0.42f, 1}, Sage{0.64f, 0.68f, 0.58f, 1},
+    Cream{0.88f, 0.81f, 0.68f, 1}, Blue{0.52f, 0.62f, 0.70f, 1}, Rose{0.82f, 0.64f, 0.58f, 1},
+    Chalk{0.90f, 0.87f, 0.80f, 1};
+
+const BuildingPlan Plans[] = {
+    // The west, from the lake to the terrace.
+    {.name = "Books",
+     .width = 9,
+     .bays = 4,
+     .trade = Trade::Books,
+     .wall = Sage,
+     .wood = {0.24f, 0.42f, 0.40f, 1},
+     .tiles = Clay,
+     .seed = 1},
+    {.name = "Lanterns",
+     .width = 8.5f,
+     .floors = 4,
+     .bays = 3,
+     .roof = Roof::Mansard,
+     .trade = Trade::Lanterns,
+     .door = 1,
+     .wall = Coral,
+     .wood = {0.62f, 0.22f, 0.17f, 1},
+     .tiles = Slate,
+     .shutters = false,
+     .balcony = true,
+     .seed = 3},
+    {.name = "Bakery",
+     .width = 9.5f,
+     .bays = 4,
+     .trade = Trade::Bread,
+     .wall = Ochre,
+     .wood = {0.80f, 0.66f, 0.48f, 1},
+     .awning = {0.78f, 0.52f, 0.28f, 1},
+     .tiles = Clay,
+     .seed = 4},
+    {.name = "Flowers",
+     .width = 11,
+     .floors = 4,
+     .bays = 5,
+     .roof = Roof::Mansard,
+     .trade = Trade::Flowers,
+     .door = 0,
+     .wall = Chalk,
+     .wood = {0.40f, 0.56f, 0.44f, 1},
+     .awning = {0.36f, 0.52f, 0.40f, 1},
+     .tiles = Umber,
+     .balcony = true,
+     .seed = 5},
+    // The east, from the terrace to the lake.
+    {.name = "Records",
+     .width = 9,
+     .floors = 4,
+     .bays = 3,
+     .roof = Roof::Mansard,
+     .trade = Trade::Records,
+     .door = 1,
+     .wall = Blue,
+     .wood = {0.34f, 0.36f, 0.50f, 1},
+     .tiles = Slate,
+     .shutters = false,
+     .balcony = true,
+     .seed = 6},
+    {.name = "Tailor",
+     .width = 9,
+     .bays = 4,
+     .trade = Trade::Tailor,
+     .wall = Cream,
+     .wood = {0.34f, 0.48f, 0.60f, 1},
+     .tiles = Clay,
+     .seed = 7},
+    {.name = "Noodles",
+     .width = 11,
+     .floors = 4,
+     .bays = 5,
+     .roof = Roof::Mansard,
+     .trade = Trade::Noodles,
+     .door = 0,
+     .wall = Rose,
+     .wood = {0.66f, 0.26f, 0.19f, 1},
+     .awning = {0.70f, 0.28f, 0.22f, 1},
+     .tiles = Umber,
+     .balcony = true,
+     .seed = 8},
+    {.name = "Stationer",
+     .width = 9,
+     .bays = 3,
+     .trade = Trade::Paper,
+     .door = 1,
+     .wall = Ochre,
+     .wood = {0.74f, 0.69f, 0.58f, 1},
+     .tiles = Clay,
+     .seed = 9},
+    {.name = "Clockmaker",
+     .width = 11,
+     .floors = 4,
+     .bays = 4,
+     .roof = Roof::Mansard,
+     .trade = Trade::Clocks,
+     .wall = Sage,
+     .wood = {0.30f, 0.38f, 0.54f, 1},
+     .tiles = Slate,
+     .balcony = true,
+     .seed = 10},
+    // Two at the water, with one side and the back towards it.
+    {.name = "Inn",
+     .width = 11,
+     .depth = 7.5f,
+     .bays = 4,
+     .trade = Trade::Inn,
+     .door = 0,
+     .wall = Rose,
+     .wood = {0.52f, 0.36f, 0.28f, 1},
+     .tiles = Clay,
+     .left = true,
+     .back = true,
+     .seed = 11},
+    {.name = "CoffeeHouse",
+     .width = 11,
+     .depth = 7.5f,
+     .bays = 4,
+     .trade = Trade::Coffee,
+     .door = 0,
+     .wall = Blue,
+     .wood = {0.46f, 0.35f, 0.29f, 1},
+     .awning = {0.46f, 0.34f, 0.28f, 1},
+     .tiles = Umber,
+     .right = true,
+     .back = true,
+     .seed = 12},
+    // On the terrace.
+    {.name = "Post",
+     .width = 7.2f,
+     .bays = 3,
+     .trade = Trade::Post,
+     .wall = Ochre,
+     .wood = {0.27f, 0.48f, 0.37f, 1},
+     .tiles = Clay,
+     .seed = 13},
+    {.name = "FlatCoral",
+     .width = 6.8f,
+     .floors = 4,
+     .bays = 3,
+     .roof = Roof::Mansard,
+     .wall = Coral,
+     .wood = {0.24f, 0.30f, 0.40f, 1},
+     .tiles = Slate,
+     .balcony = true,
+     .seed = 14},
+    {.name = "FlatBlue",
+     .width = 7.2f,
+     .bays = 3,
+     .wall = Blue,
+     .wood = {0.78f, 0.74f, 0.66f, 1},
+     .tiles = Clay,
+     .seed = 15},
+    {.name = "FlatSage",
+     .width = 11,
+     .bays = 5,
+     .wall = Sage,
+     .wood = {0.46f, 0.30f, 0.24f, 1},
+     .tiles = Clay,
+     .seed = 16},
+};
+
+}  // namespace
+
+void Square::AddHouses() {
+    std::map<std::string, float> widths{{"TeaHouse", 11.0f}};
+    for (const BuildingPlan& plan : Plans) {
+        widths[plan.name] = plan.width;
+        Keep(Building(plan));
+    }
+    Keep(TeaHouse("TeaHouse"));
+    Keep(TownHall());
+
+    // Side by side along a line; each house's front looks into the square.
+    const auto row = [&](Vector3 from, Vector3 along, float turn, const std::vector<const char*>& names) {
+        for (const char* name : names) {
+            const float width = widths.at(name);
+            Put(name, from + along * (width / 2), turn);
+            from += along * width;
+        }
+    };
+    row({-SideFront, 0, SouthFront}, {0, 0, 1}, 270, {"Books", "TeaHouse", "Lanterns", "Bakery", "Flowers"});
+    row({SideFront, 0, TerraceFront}, {0, 0, -1}, 90,
+        {"Records", "Tailor", "Noodles", "Stationer", "Clockmaker"});
+    row({-SideFront, 0, SouthFront}, {1, 0, 0}, 180, {"Inn"});
+    row({SideFront, 0, SouthFront}, {-1, 0, 0}, 180, {"CoffeeHouse"});
+    row({-SideFront, TerraceHeight, TerraceFront}, {0, 0, 1}, 270, {"FlatSage"});
+    row({SideFront, TerraceHeight, NorthFront}, {0, 0, -1}, 90, {"FlatSage"});
+    row({-11, TerraceHeight, NorthFront}, {-1, 0, 0}, 0, {"Post", "FlatCoral"});
+    row({11, TerraceHeight, NorthFront}, {1, 0, 0}, 0, {"FlatBlue", "FlatCoral"});
+    Put("TownHall", {0, TerraceHeight, NorthFront - 1});
+}
+
+}  // namespace content

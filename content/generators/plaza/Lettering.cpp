@@ -1,0 +1,98 @@
+#include "content/generators/plaza/Lettering.h"
+
+#include <ft2build.h>
+#include FT_FREETYPE_H
+#include FT_OUTLINE_H
+
+#include <hb-ft.h>
+
+#include <cmath>
+#include <stdexcept>
+
+namespace content {
+
+void Canvas::Mix(int x, int y, Colour colour, float strength) {
+    if (x < 0 || y < 0 || x >= width || y >= height) return;
+    Colour& pixel = pixels[size_t(y) * width + x];
+    pixel = Lerp(pixel, colour, strength);
+}
+
+void Canvas::Fill(int left, int top, int wide, int high, Colour colour, float strength) {
+    for (int y = top; y < top + high; ++y) {
+        for (int x = left; x < left + wide; ++x) Mix(x, y, colour, strength);
+    }
+}
+
+struct Typeface::Font {
+    FT_Library library = nullptr;
+    FT_Face face = nullptr;
+    hb_font_t* shaper = nullptr;
+
+    ~Font() {
+        hb_font_destroy(shaper);
+        FT_Done_Face(face);
+        FT_Done_FreeType(library);
+    }
+
+    /// Calls `glyph` with each glyph's number and place, and answers where the text ends.
+    template <typename Each>
+    float Shape(const std::string& text, float size, float apart, Each&& glyph) const {
+        FT_Set_Char_Size(face, 0, std::lround(size * 64), 72, 72);
+        hb_ft_font_changed(shaper);
+        hb_buffer_t* line = hb_buffer_create();
+        hb_buffer_add_utf8(line, text.c_str(), -1, 0, -1);
+        hb_buffer_guess_segment_properties(line);
+        hb_shape(shaper, line, nullptr, 0);
+        unsigned count = 0;
+        const hb_glyph_info_t* glyphs = hb_buffer_get_glyph_infos(line, &count);
+        const hb_glyph_position_t* places = hb_buffer_get_glyph_positions(line, nullptr);
+        float pen = 0;
+        for (unsigned i = 0; i < count; ++i) {
+            glyph(glyphs[i].codepoint, pen + places[i].x_offset / 64.0f);
+            pen += places[i].x_advance / 64.0f + (i + 1 < count ? apart : 0);
+        }
+        hb_buffer_destroy(line);
+        return pen;
+    }
+};
+
+Typeface::Typeface(const std::string& file, const std::string& face) : m_font(std::make_unique<Font>()) {
+    const std::string path = "/usr/share/fonts/" + file;
+    FT_Init_FreeType(&m_font->library);
+    for (FT_Long i = 0; FT_New_Face(m_font->library, path.c_str(), i, &m_font->face) == 0; ++i) {
+        if (face.empty() || face == m_font->face->family_name) {
+            m_font->shaper = hb_ft_font_create_referenced(m_font->face);
+            return;
+        }
+        FT_Done_Face(m_font->face);
+        m_font->face = nullptr;
+    }
+    throw std::runtime_error("the font " + path + " is missing: install fonts-noto-cjk and fonts-noto-core");
+}
+
+Typeface::~Typeface() = default;
+
+float Typeface::Width(const std::string& text, float size, float apart) const {
+    return m_font->Shape(text, size, apart, [](uint32_t, float) {});
+}
+
+void Typeface::Write(Canvas& canvas, const std::string& text, float left, float foot, float size, Colour ink,
+                     float apart) const {
+    m_font->Shape(text, size, apart, [&](uint32_t glyph, float pen) {
+        FT_Load_Glyph(m_font->face, glyph, FT_LOAD_NO_HINTING);
+        const float x = left + pen;
+        FT_Outline_Translate(&m_font->face->glyph->outline, std::lround((x - std::floor(x)) * 64), 0);
+        FT_Render_Glyph(m_font->face->glyph, FT_RENDER_MODE_NORMAL);
+        const FT_GlyphSlot slot = m_font->face->glyph;
+        for (unsigned row = 0; row < slot->bitmap.rows; ++row) {
+            for (unsigned column = 0; column < slot->bitmap.width; ++column) {
+                const float covered = slot->bitmap.buffer[row * slot->bitmap.pitch + column] / 255.0f;
+                canvas.Mix(static_cast<int>(std::floor(x)) + slot->bitmap_left + static_cast<int>(column),
+                           static_cast<int>(std::lround(foot)) - slot->bitmap_top + static_cast<int>(row),
+                           ink, covered);
+            }
+        }
+    });
+}
+
+}  // namespace content

@@ -1,0 +1,90 @@
+#include "content/generators/plaza/Room.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "content/generators/shape/Openness.h"
+
+namespace content {
+
+Room::Room(float from, float to, float high, float deep, Colour wall, Colour floor)
+    : left(from), right(to), height(high), depth(deep) {
+    const float rail = 0.95f;
+    const Vector3 x{Width(), 0, 0}, z{0, 0, depth};
+    const int wide = std::max(2, static_cast<int>(Width() / 0.8f));
+    // Wood up to the hips, a painted wall above it.
+    const auto walls = [&](float foot, float top, int pieces, Colour colour) {
+        const Vector3 y{0, top - foot, 0};
+        Add(Panel({left, foot, depth}, y, x, pieces, wide), colour);
+        Add(Panel({left, foot, 0}, y, z, pieces, 3), colour);
+        Add(Panel({right, foot, depth}, y, z * -1.0f, pieces, 3), colour);
+    };
+    walls(0, rail, 1, floor * 1.15f);
+    walls(rail, height, 3, wall);
+    Add(Panel({left, 0, 0}, z, x, 2, wide), floor);
+    Add(Panel({left, height, 0}, x, z, wide, 2), wall * 0.9f);
+    // A picture on each side, as everywhere.
+    const Colour frame{0.34f, 0.22f, 0.15f, 1}, hills{0.42f, 0.50f, 0.50f, 1},
+        evening{0.95f, 0.72f, 0.52f, 1};
+    for (const bool far : {false, true}) {
+        const auto sheet = [&](float out, float in, float foot, float top, Colour colour) {
+            const float at = far ? right - out : left + out, from = 0.90f + in, to = 1.60f - in;
+            const Vector3 up{0, top - foot, 0}, along{0, 0, to - from};
+            Add(far ? Panel({at, foot, to}, up, along * -1.0f) : Panel({at, foot, from}, up, along), colour);
+        };
+        sheet(0.02f, 0, 1.35f, 2.05f, frame);
+        sheet(0.03f, 0.06f, 1.41f, 1.68f, hills);
+        sheet(0.03f, 0.06f, 1.68f, 1.99f, evening);
+    }
+}
+
+void Room::Add(Surface surface, Colour colour) {
+    surface.coordinates.clear();
+    for (Colour& own : surface.colours) own = own * colour;
+    m_lit.Append(surface);
+}
+
+void Room::Box(Vector3 low, Vector3 high, Colour colour) {
+    const Vector3 size = high - low, x{size.x, 0, 0}, y{0, size.y, 0}, z{0, 0, size.z};
+    Surface box = Panel(low, y, x);
+    box.Append(Panel(low + z, y, z * -1.0f)).Append(Panel(low + x, y, z)).Append(Panel(low + y, z, x));
+    Add(std::move(box), colour);
+}
+
+void Room::Card(Vector3 low, float width, float high, Colour colour) {
+    Add(Panel(low, {0, high, 0}, {width, 0, 0}), colour);
+}
+
+void Room::Lamp(float x, float z, float y, Colour shade) {
+    Add(Lathe({{0.16f, 0}, {0.05f, 0.13f}, {0.012f, 0.15f}, {0.012f, height - y}}, 8, 50).Move({x, y, z}),
+        shade);
+    m_bright.Glow(Lathe({{0, -0.03f}, {0.07f, 0.01f}, {0, 0.06f}}, 8, 180).Move({x, y, z}),
+                  {1.0f, 0.94f, 0.78f, 1});
+    Light({x, y - 0.05f, z}, {1.0f, 0.76f, 0.49f, 1});
+}
+
+void Room::Finish(Prop& prop, Vector3 place) {
+    BakeOpenness({&m_lit}, 0.7f, false, 24);
+    for (size_t i = 0; i < m_lit.VertexCount(); ++i) {
+        Colour& own = m_lit.colours[i];
+        // What the walls throw back reaches everywhere a little.
+        Vector3 light{0.72f, 0.53f, 0.39f};
+        for (const Bulb& lamp : m_lamps) {
+            const Vector3 way = lamp.place - m_lit.positions[i];
+            const float away = way.SquaredLength();
+            const float facing = std::max(Dot(way, m_lit.normals[i]) / std::sqrt(away + 1e-4f), 0.0f);
+            light += Vector3{lamp.colour.r, lamp.colour.g, lamp.colour.b} *
+                     ((0.5f + 1.5f * facing) / (0.55f + away));
+        }
+        // Bright places come closer to white the slower the brighter they are.
+        const auto shown = [&](float colour, float lit) {
+            const float sum = colour * lit * own.a;
+            return sum / (1 + 0.22f * sum);
+        };
+        own = {shown(own.r, light.x), shown(own.g, light.y), shown(own.b, light.z), 1};
+    }
+    prop.Glow(std::move(m_lit.Move(place)));
+    prop.Add(m_bright, Matrix::Place(place, {}, Vector3::One()));
+}
+
+}  // namespace content

@@ -1,0 +1,292 @@
+#include "content/generators/plaza/Timber.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "content/generators/plaza/Facade.h"
+#include "content/generators/plaza/Furniture.h"
+#include "content/generators/shape/Sweep.h"
+
+namespace content {
+
+namespace {
+
+const Colour Lacquer{0.54f, 0.27f, 0.20f, 1}, Beam{0.42f, 0.27f, 0.20f, 1}, Paper{1.0f, 0.80f, 0.52f, 1};
+
+/// One slope, from two corners of the eaves to two places on the ridge.
+struct Slope {
+    Vector3 left, right, topLeft, topRight;
+    float rise, lift;
+
+    Vector3 At(float across, float up) const {
+        Vector3 place = Lerp(Lerp(left, right, across), Lerp(topLeft, topRight, across), up);
+        // Hollow like a sail, and the corners sweep up and outwards.
+        place.y = left.y + rise * (0.42f * up + 0.58f * up * up);
+        const float corner = std::pow(std::fabs(2 * across - 1), 5.0f) * (1 - up) * (1 - up);
+        const Vector3 out = Vector3{place.x, 0, place.z}.Normalised();
+        return place + (out * 0.5f + Vector3{0, 1, 0}) * (lift * corner);
+    }
+};
+
+void AddSlope(Prop& prop, const Slope& slope, const SweptRoof& roof) {
+    const float width = Distance(slope.left, slope.right);
+    const int columns = std::max(8, static_cast<int>(width / 0.9f)), rows = 4;
+    Surface tiles;
+    for (int row = 0; row <= rows; ++row) {
+        for (int column = 0; column <= columns; ++column)
+            tiles.Add(slope.At(static_cast<float>(column) / columns, static_cast<float>(row) / rows));
+    }
+    const auto at = [&](int row, int column) { return static_cast<uint32_t>(row * (columns + 1) + column); };
+    for (int row = 0; row < rows; ++row) {
+        for (int column = 0; column < columns; ++column)
+            tiles.AddQuad(at(row, column), at(row + 1, column), at(row + 1, column + 1), at(row, column + 1));
+    }
+    Surface below = Surface(tiles).Flip();
+    prop.Add("Rough", tiles.Smooth(60).Paint(Colour::White()), roof.tiles);
+    prop.Add("Smooth", below.Move({0, -0.07f, 0}).Smooth(60).Paint(Colour::White()), Beam);
+
+    // Rows of round tiles run down to the eaves.
+    const int ribs = static_cast<int>(width / 0.42f);
+    Surface rib;
+    for (int i = 1; i < ribs; ++i) {
+        const float across = static_cast<float>(i) / ribs;
+        const Vector3 side = (slope.right - slope.left).Normalised() * 0.055f;
+        const uint32_t base = static_cast<uint32_t>(rib.VertexCount());
+        for (int row = 0; row <= rows; ++row) {
+            const Vector3 place = slope.At(across, static_cast<float>(row) / rows);
+            rib.Add(place - side);
+            rib.Add(place + Vector3{0, 0.06f, 0});
+            rib.Add(place + side);
+        }
+        for (uint32_t row = 0; row < rows; ++row) {
+            const uint32_t here = base + row * 3;
+            rib.AddQuad(here, here + 3, here + 4, here + 1);
+            rib.AddQuad(here + 1, here + 4, here + 5, here + 2);
+        }
+    }
+    prop.Add("Rough", rib.Smooth(70).Paint(Colour::White()), roof.tiles * 1.25f);
+    // The edge of the eaves, and the ridge over the corner.
+    std::vector<Vector3> edge, corner;
+    for (int i = 0; i <= columns; ++i)
+        edge.push_back(slope.At(static_cast<float>(i) / columns, 0) - Vector3{0, 0.04f, 0});
+    for (int i = 0; i <= rows; ++i)
+        corner.push_back(slope.At(0, static_cast<float>(i) / rows) + Vector3{0, 0.05f, 0});
+    prop.Add("Smooth", Rod(edge, 0.06f, 4), roof.wood);
+    prop.Add("Rough", Rod(corner, 0.085f, 5), roof.tiles * 1.1f);
+}
+
+/// Crossed bars before something bright, as in paper windows.
+void AddLattice(Prop& prop, const Opening& hole, Colour wood) {
+    prop.Glow(Panel({hole.left, hole.bottom, -0.01f}, {0, hole.height, 0}, {hole.width, 0, 0}, 2, 1)
+                  .Paint([&](Vector3 p, Vector3) {
+                      // Lamps stand low in the room.
+                      const float high = (p.y - hole.bottom) / hole.height;
+                      return Lerp(Colour{1, 1, 1, 1}, Colour{0.78f, 0.62f, 0.50f, 1}, high);
+                  }),
+              Paper);
+    const int columns = std::max(2, static_cast<int>(std::lround(hole.width / 0.26f))), rows = 5;
+    for (int i = 0; i <= columns; ++i) {
+        const float x = hole.left + hole.width * i / columns, half = i % columns == 0 ? 0.04f : 0.014f;
+        prop.Add("Flat", Bar({x - half, hole.bottom, -0.05f}, {x + half, hole.Top(), -0.01f}), wood);
+    }
+    for (int i = 0; i <= rows; ++i) {
+        const float y = hole.bottom + hole.height * i / rows, half = i % rows == 0 ? 0.04f : 0.014f;
+        prop.Add("Flat", Bar({hole.left, y - half, -0.05f}, {hole.Right(), y + half, -0.01f}), wood);
+    }
+}
+
+/// A railing of upright bars along x.
+void AddRailing(Prop& prop, float left, float right, float foot, float z, Colour wood) {
+    AddBar(prop, "Smooth", {left, foot + 0.86f, z - 0.04f}, {right, foot + 0.93f, z + 0.04f}, wood);
+    AddBar(prop, "Smooth", {left, foot + 0.12f, z - 0.03f}, {right, foot + 0.18f, z + 0.03f}, wood);
+    AddBar(prop, "Smooth", {left, foot + 0.64f, z - 0.02f}, {right, foot + 0.68f, z + 0.02f}, wood);
+    const int count = std::max(1, static_cast<int>((right - left) / 0.30f));
+    for (int i = 1; i < count; ++i) {
+        const float x = Lerp(left, right, static_cast<float>(i) / count);
+        AddBar(prop, "Smooth", {x - 0.016f, foot + 0.18f, z - 0.016f}, {x + 0.016f, foot + 0.64f, z + 0.016f},
+               wood);
+    }
+}
+
+void AddPost(Prop& prop, float x, float z, float foot, float top, Colour wood, float radius = 0.11f) {
+    prop.Add("Rough",
+             Lathe({{radius * 1.7f, foot}, {radius * 1.5f, foot + 0.14f}, {0, foot + 0.14f}}, 10, 50)
+                 .Move({x, 0, z}),
+             {0.66f, 0.62f, 0.58f, 1});
+    prop.Add("Smooth", Lathe({{radius, foot + 0.12f}, {radius * 0.92f, top}}, 10, 60).Move({x, 0, z}), wood);
+}
+
+}  // namespace
+
+void AddRoof(Prop& prop, const SweptRoof& roof) {
+    const float x = roof.halfWidth, z = roof.halfDepth;
+    const Vector3 corners[] = {
+        {-x, roof.eaves, -z}, {x, roof.eaves, -z}, {x, roof.eaves, z}, {-x, roof.eaves, z}};
+    const Vector3 ends[] = {{-roof.ridge, roof.eaves, 0}, {roof.ridge, roof.eaves, 0}};
+    const int top[] = {0, 1, 1, 0};
+    for (int i = 0; i < 4; ++i) {
+        const int next = (i + 1) % 4;
+        AddSlope(prop, {corners[i], corners[next], ends[top[i]], ends[top[next]], roof.rise, roof.lift},
+                 roof);
+    }
+    const float ridge = roof.eaves + roof.rise;
+    if (roof.ridge > 0.2f) {
+        // Its ends turn up, too.
+        prop.Add("Rough",
+                 Rod(Curve({{-roof.ridge - 0.25f, ridge + 0.42f, 0},
+                            {-roof.ridge + 0.3f, ridge + 0.12f, 0},
+                            {0, ridge + 0.08f, 0},
+                            {roof.ridge - 0.3f, ridge + 0.12f, 0},
+                            {roof.ridge + 0.25f, ridge + 0.42f, 0}},
+                           2),
+                     0.13f, 6),
+                 roof.tiles * 1.1f);
+    } else {
+        prop.Add("Rough",
+                 Lathe({{0.26f, ridge - 0.1f},
+                        {0.20f, ridge + 0.12f},
+                        {0.09f, ridge + 0.20f},
+                        {0.17f, ridge + 0.38f},
+                        {0.05f, ridge + 0.56f},
+                        {0, ridge + 0.95f}},
+                       10, 60),
+                 {0.80f, 0.64f, 0.40f, 1});
+    }
+}
+
+Prop TeaHouse(const std::string& name) {
+    Prop house{name, {}};
+    const float half = 5.5f, deep = 8, ground = 3.9f, top = 7.3f, out = -1.15f;
+    AddShop(house, 2 * half, ground, {Trade::Tea, 0, Beam * 1.15f, {0, 0, 0, 0}, 2});
+    // The gallery on its posts.
+    AddBar(house, "Smooth", {-half, ground - 0.12f, out - 0.1f}, {half, ground + 0.08f, 0.02f}, Beam, 0.02f);
+    // The middle stays open, so that one sees the name and the door.
+    const float posts[] = {-half + 0.2f, -3.55f, -1.85f, 1.85f, 3.55f, half - 0.2f};
+    for (size_t i = 0; i < std::size(posts); ++i) {
+        const float x = posts[i];
+        AddPost(house, x, out, 0, top, Lacquer, 0.10f);
+        house.Block({x - 0.14f, 0, out - 0.14f}, {x + 0.14f, top, out + 0.14f});
+        if (i + 1 == std::size(posts)) continue;
+        const float next = posts[i + 1];
+        AddRailing(house, x + 0.1f, next - 0.1f, ground + 0.08f, out, Lacquer);
+        AddLattice(house, {x + 0.18f, ground + 0.35f, next - x - 0.36f, 2.5f}, Lacquer * 0.8f);
+        house.Add(PaperLantern(0.19f, 0.23f, {1.0f, 0.42f, 0.24f, 1}),
+                  Matrix::Place({(x + next) / 2, top - 0.55f, out}, {}, Vector3::One()));
+        house.Add(PaperLantern(0.15f, 0.18f, {1.0f, 0.46f, 0.26f, 1}),
+                  Matrix::Place({(x + next) / 2, ground - 0.55f, out}, {}, Vector3::One()));
+    }
+    AddWall(house, "Smooth", -half, half, ground, top, {}, Beam);
+    AddBar(house, "Smooth", {-half, top - 0.22f, out - 0.08f}, {half, top, out + 0.08f}, Lacquer, 0.02f);
+    for (const float side : {-1.0f, 1.0f}) {
+        const float turn = -90 * side;
+        Prop wall;
+        AddWall(wall, "Rough", -deep / 2, deep / 2, 0, top, {}, {0.80f, 0.73f, 0.62f, 1});
+        house.Add(wall,
+                  Matrix::Place({half * side, 0, deep / 2}, Quaternion::Euler({0, turn, 0}), Vector3::One()));
+    }
+    Prop roof;
+    AddRoof(roof, {.halfWidth = half + 0.25f,
+                   .halfDepth = deep / 2 + 1.0f,
+                   .ridge = 3.4f,
+                   .eaves = top,
+                   .rise = 3.4f,
+                   .lift = 0.7f});
+    house.Add(roof, Matrix::Place({0, 0, deep / 2 - 0.7f}, {}, Vector3::One()));
+    house.Block({-half, 0, 0}, {half, top + 3, deep});
+    return house.Shade(2.0f);
+}
+
+Prop LakePavilion() {
+    Prop pavilion{"LakePavilion", {}};
+    const float half = PavilionHalf, top = 3.1f;
+    const Colour boards{0.58f, 0.42f, 0.31f, 1};
+    for (int i = 0; i < 12; ++i) {
+        const float x = Lerp(-half, half, i / 12.0f);
+        AddBar(pavilion, "Smooth", {x + 0.006f, -0.10f, -half}, {x + half / 6 - 0.006f, 0, half},
+               Vary(boards, static_cast<uint32_t>(i), 0.1f));
+    }
+    for (const float x : {-half + 0.25f, half - 0.25f}) {
+        for (const float z : {-half + 0.25f, half - 0.25f}) {
+            AddPost(pavilion, x, z, 0, top, Lacquer, 0.12f);
+            pavilion.Add("Smooth", Rod({{x, -3.6f, z}, {x, -0.1f, z}}, 0.14f, 7), boards * 0.7f);
+            pavilion.Block({x - 0.16f, 0, z - 0.16f}, {x + 0.16f, top, z + 0.16f});
+        }
+    }
+    const auto side = [&](float turn, float gap) {
+        Prop edge;
+        const float end = half - 0.36f;
+        // One leans on the railing and looks at the water.
+        const auto part = [&](float from, float to) {
+            AddBar(edge, "Smooth", {from, 0.40f, -half + 0.18f}, {to, 0.45f, -half + 0.62f}, boards * 1.1f,
+                   0.01f);
+            AddBar(edge, "Smooth", {from + 0.1f, 0, -half + 0.34f}, {to - 0.1f, 0.40f, -half + 0.40f},
+                   Lacquer);
+            AddRailing(edge, from, to, 0, -half + 0.10f, Lacquer);
+        };
+        if (gap > 0) {
+            part(-end, -gap);
+            part(gap, end);
+        } else {
+            part(-end, end);
+        }
+        AddBar(edge, "Smooth", {-half, top - 0.26f, -half + 0.17f}, {half, top - 0.02f, -half + 0.33f},
+               Lacquer);
+        AddBar(edge, "Smooth", {-half, top - 0.55f, -half + 0.22f}, {half, top - 0.48f, -half + 0.28f},
+               Lacquer);
+        pavilion.Add(edge, Matrix::Place({}, Quaternion::Euler({0, turn, 0}), Vector3::One()));
+    };
+    side(0, 0);
+    side(90, 0);
+    side(270, 0);
+    side(180, FootbridgeWidth / 2);
+    AddRoof(pavilion, {.halfWidth = half + 0.9f,
+                       .halfDepth = half + 0.9f,
+                       .ridge = 0.05f,
+                       .eaves = top,
+                       .rise = 2.9f,
+                       .lift = 0.75f});
+    pavilion.Shade(1.6f);
+    pavilion.Add(PaperLantern(0.34f, 0.30f, {1.0f, 0.74f, 0.44f, 1}),
+                 Matrix::Place({0, 2.65f, 0}, {}, Vector3::One()));
+    pavilion.lamps.push_back({{0, 2.5f, 0}, {1.0f, 0.76f, 0.50f, 1}, 4, 8});
+    // High enough to keep everybody out of the water.
+    const float high = 6;
+    pavilion.Block({-half, 0, -half}, {half, high, -half + 0.62f});
+    for (const float x : {-half, half - 0.62f}) pavilion.Block({x, 0, -half}, {x + 0.62f, high, half});
+    for (const float x : {-half, FootbridgeWidth / 2})
+        pavilion.Block({x, 0, half - 0.62f}, {x + half - FootbridgeWidth / 2, high, half});
+    pavilion.solids.push_back({.middle = {0, -0.5f, 0}, .size = {2 * half, 1, 2 * half}, .floor = true});
+    pavilion.tag = Prop::Overlooked;
+    return pavilion;
+}
+
+Prop Footbridge(float length) {
+    Prop bridge{"Footbridge", {}};
+    const float half = length / 2, wide = FootbridgeWidth / 2;
+    const Colour boards{0.58f, 0.42f, 0.31f, 1};
+    const int count = static_cast<int>(length / 0.32f);
+    for (int i = 0; i < count; ++i) {
+        const float z = Lerp(-half, half, static_cast<float>(i) / count);
+        AddBar(bridge, "Smooth", {-wide, -0.07f, z + 0.006f}, {wide, 0, z + length / count - 0.006f},
+               Vary(boards, static_cast<uint32_t>(i + 40), 0.1f));
+    }
+    for (const float side : {-1.0f, 1.0f}) {
+        Prop rail;
+        AddRailing(rail, -half, half, 0, 0, Lacquer);
+        bridge.Add(rail, Matrix::Place({(wide - 0.08f) * side, 0, 0}, Quaternion::Euler({0, 90, 0}),
+                                       Vector3::One()));
+        AddBar(bridge, "Smooth", {side * wide - 0.06f, -0.30f, -half}, {side * wide + 0.06f, -0.07f, half},
+               boards * 0.7f);
+        for (const float z : {-half * 0.4f, half * 0.5f})
+            bridge.Add("Smooth",
+                       Rod({{side * (wide - 0.1f), -3.6f, z}, {side * (wide - 0.1f), 0, z}}, 0.12f, 6),
+                       boards * 0.7f);
+        bridge.Block({side > 0 ? wide - 0.14f : -wide - 0.1f, 0, -half},
+                     {side > 0 ? wide + 0.1f : -wide + 0.14f, 6, half});
+    }
+    bridge.solids.push_back({.middle = {0, -0.5f, 0}, .size = {2 * wide, 1, length + 1}, .floor = true});
+    bridge.tag = Prop::Overlooked;
+    return bridge.Shade(0.8f, false);
+}
+
+}  // namespace content
