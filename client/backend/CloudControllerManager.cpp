@@ -99,11 +99,13 @@ void CloudControllerManager::LogAnnouncement() const {
             m_phase == Phase::Started);
     LogInfo("================== [Grpc] SendWriteAsync");
     LogInfo("InitCloudController pararm == ");
+    // The whole id signs an anonymous account in.
+    const std::string shownId = deviceInfo->device_id().substr(0, 4) + "...";
     LogInfo(
         "channel == {0} devicedId == {1} osVersion == {2} platform == {3} stage == {4} ClientVersion == {5} "
         "clientHotFixVersion == {6}",
-        deviceInfo->channel(), deviceInfo->device_id(), deviceInfo->os_version(), deviceInfo->platform(),
-        deviceInfo->stage(), deviceInfo->client_version(), deviceInfo->client_hotfix_version());
+        deviceInfo->channel(), shownId, deviceInfo->os_version(), deviceInfo->platform(), deviceInfo->stage(),
+        deviceInfo->client_version(), deviceInfo->client_hotfix_version());
 }
 
 void CloudControllerManager::OnAnnounced(CloudStream::State state, bool told) {
@@ -217,7 +219,7 @@ void CloudControllerManager::Call(const Callbacks& callbacks, const std::string&
     }
 }
 
-engine::Task CloudControllerManager::StepEachFrame(std::weak_ptr<CloudControllerManager> manager) {
+engine::Task<> CloudControllerManager::StepEachFrame(std::weak_ptr<CloudControllerManager> manager) {
     for (;;) {
         co_await engine::NextFrame();
         const auto self = manager.lock();
@@ -261,7 +263,7 @@ void CloudControllerManager::EndInitialData() {
     isInitialized = responseTimer >= RESPONSE_TIMEOUT;
 }
 
-engine::Task CloudControllerManager::Download(std::shared_ptr<CloudControllerManager> self) {
+engine::Task<> CloudControllerManager::Download(std::shared_ptr<CloudControllerManager> self) {
     const Texts batch = self->loadingTaskUrls;
     for (const auto& [name, url] : batch) {
         std::optional<std::string> text;

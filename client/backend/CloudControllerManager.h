@@ -83,8 +83,8 @@ private:
                      Protocol::GRPCChannelStatusMsg status);
     void Step(float seconds);
     void EndInitialData();
-    static engine::Task StepEachFrame(std::weak_ptr<CloudControllerManager> manager);
-    static engine::Task Download(std::shared_ptr<CloudControllerManager> self);
+    static engine::Task<> StepEachFrame(std::weak_ptr<CloudControllerManager> manager);
+    static engine::Task<> Download(std::shared_ptr<CloudControllerManager> self);
 
     std::string ak, sk;
     IPEndPoint curIpEndPoint;

@@ -33,39 +33,52 @@ std::string Address(const Protocol::IPEndPoint& endPoint) {
     return engine::Format(four ? "ipv4:{0}:{1}" : "ipv6:[{0}]:{1}", endPoint.Address, endPoint.Port);
 }
 
-std::shared_ptr<grpc::ChannelCredentials> Credentials(bool secure) {
-    if (!secure) return grpc::InsecureChannelCredentials();
-    grpc::SslCredentialsOptions options;  // without more, the system's authorities count
-    const std::string& authority = engine::Settings::Get().authority;
-    if (!authority.empty()) options.pem_root_certs = engine::files::Read(authority);
-    return grpc::SslCredentials(options);
+/// The transport ends the process over a value that it can't send.
+void CheckMetadata(const std::string& value) {
+    const grpc::Slice slice(value);
+    const grpc_slice view = slice.c_slice();
+    const bool legal = grpc_header_nonbin_value_is_legal(view);
+    grpc_slice_unref(view);
+    if (!legal) throw engine::InvalidArgumentError("The cloud-control service's settings can't be sent");
 }
 
-std::shared_ptr<grpc::Channel> Open(const CloudStream::Target& target) {
+/// What the server's certificate is checked with; without more, the system's authorities count.
+grpc::SslCredentialsOptions Authorities() {
+    grpc::SslCredentialsOptions options;
+    const std::string& authority = engine::Settings::Get().authority;
+    if (!authority.empty()) options.pem_root_certs = engine::files::Read(authority);
+    return options;
+}
+
+std::shared_ptr<grpc::Channel> Open(const CloudStream::Target& target,
+                                    const grpc::SslCredentialsOptions& authorities) {
     grpc::ChannelArguments arguments;
     // A shared connection would make a new stream wait because an old one has failed.
     arguments.SetInt(GRPC_ARG_USE_LOCAL_SUBCHANNEL_POOL, 1);
     arguments.SetInt(GRPC_ARG_ENABLE_HTTP_PROXY, 0);
     // The address is a number; the certificate is for the service's name.
     if (target.secure) arguments.SetSslTargetNameOverride(target.host);
-    return grpc::CreateCustomChannel(Address(target.endPoint), Credentials(target.secure), arguments);
+    return grpc::CreateCustomChannel(
+        Address(target.endPoint),
+        target.secure ? grpc::SslCredentials(authorities) : grpc::InsecureChannelCredentials(), arguments);
 }
 
 }  // namespace
 
-/// The call as the transport sees it. Made and destroyed on the main thread: the transport's threads can't
-/// take down the connection that they work for.
+/// The call as the transport sees it. Destroyed on the main thread: the transport's threads can't take down
+/// the connection that they work for.
 ///
 /// Messages come as bytes: the typed form can't tell a damaged one from the stream's end.
 class CloudStream::Call : public grpc::ClientBidiReactor<TaskRequest, grpc::ByteBuffer> {
 public:
-    Call(const Target& target, const TaskRequest& announcement, std::weak_ptr<Handlers> handlers)
+    Call(const Target& target, const grpc::SslCredentialsOptions& authorities,
+         const TaskRequest& announcement, std::weak_ptr<Handlers> handlers)
         : m_handlers(std::move(handlers)),
           m_announcement(announcement),
-          m_channel(Open(target)),
+          m_channel(Open(target, authorities)),
           m_stub(m_channel) {
-        AddMetadata("token", target.token);
-        AddMetadata("domain", target.host);
+        m_context.AddMetadata("token", target.token);
+        m_context.AddMetadata("domain", target.host);
     }
 
     void Start() {
@@ -82,16 +95,6 @@ public:
     }
 
 private:
-    /// The transport ends the process over a value that it can't send.
-    void AddMetadata(const char* name, const std::string& value) {
-        const grpc::Slice slice(value);
-        const grpc_slice view = slice.c_slice();
-        const bool legal = grpc_header_nonbin_value_is_legal(view);
-        grpc_slice_unref(view);
-        if (!legal) throw engine::InvalidArgumentError("The cloud-control service's settings can't be sent");
-        m_context.AddMetadata(name, value);
-    }
-
     template <typename Tell>
     void Report(Tell tell) {
         VR::Loom::QueueOnMainThread([weak = m_handlers, tell] {
@@ -139,17 +142,25 @@ private:
 };
 
 CloudStream::CloudStream(const Target& target, const TaskRequest& announcement, Handlers handlers)
-    : m_handlers(std::make_shared<Handlers>(std::move(handlers))),
-      m_call(std::make_unique<Call>(target, announcement, m_handlers)) {
-    m_call->Start();
+    : m_handlers(std::make_shared<Handlers>(std::move(handlers))) {
+    Address(target.endPoint);
+    for (const std::string& value : {target.token, target.host}) CheckMetadata(value);
+    m_making = engine::Background([=, authorities = Authorities(), heard = std::weak_ptr(m_handlers)] {
+        auto call = std::make_unique<Call>(target, authorities, announcement, heard);
+        call->Start();
+        return call;
+    });
 }
 
 CloudStream::~CloudStream() {
     m_handlers.reset();
-    m_call->Cancel();
+    Cancel();
     m_call->WaitForEnd();
 }
 
-void CloudStream::Cancel() { m_call->Cancel(); }
+void CloudStream::Cancel() {
+    if (!m_call) m_call = m_making->Result();
+    m_call->Cancel();
+}
 
 }  // namespace Telvo::Zuzi::QEL::CloudController

@@ -5,6 +5,7 @@
 #include <string>
 
 #include "client/backend/ICloudControllerManager.h"
+#include "engine/scene/Background.h"
 
 namespace com::telvo::vask::proto::lib {
 class TaskRequest;
@@ -50,6 +51,8 @@ private:
     class Call;
 
     std::shared_ptr<Handlers> m_handlers;
+    /// The transport's start would hold up a frame.
+    std::shared_ptr<engine::BackgroundWork<std::unique_ptr<Call>>> m_making;
     std::unique_ptr<Call> m_call;
 };
 

@@ -34,9 +34,9 @@ void EnvironmentManager::ParseConfig(const std::string& text) {
     });
 }
 
-engine::Task EnvironmentManager::InitLocalConfig() { return ReadLocal(shared_from_this()); }
+engine::Task<> EnvironmentManager::InitLocalConfig() { return ReadLocal(shared_from_this()); }
 
-engine::Task EnvironmentManager::ReadLocal(std::shared_ptr<EnvironmentManager> self) {
+engine::Task<> EnvironmentManager::ReadLocal(std::shared_ptr<EnvironmentManager> self) {
     self->m_table.Clear();
     const auto request =
         engine::HttpRequest::Send({.url = PathUtils::GetStreamingFilePath("envConfig.json")});
@@ -45,9 +45,9 @@ engine::Task EnvironmentManager::ReadLocal(std::shared_ptr<EnvironmentManager> s
     self->ParseConfig(request->Answer().body);
 }
 
-engine::Task EnvironmentManager::InitCloudConfig() { return AskCloud(shared_from_this()); }
+engine::Task<> EnvironmentManager::InitCloudConfig() { return AskCloud(shared_from_this()); }
 
-engine::Task EnvironmentManager::AskCloud(std::shared_ptr<EnvironmentManager> self) {
+engine::Task<> EnvironmentManager::AskCloud(std::shared_ptr<EnvironmentManager> self) {
     const auto cloud = APPFramework::ServiceManager::Get<ICloudControllerManager>();
     const auto answered = std::make_shared<bool>(false);
     // The answer may come a second time, when the server pushes the table later.

@@ -18,15 +18,15 @@ public:
     void SetVersion(Protocol::RunVersion version) override { m_version = version; }
     std::vector<Entry> EnvironmentConfigList() const override;
     Entry CurEnvironmentConfig() const override;
-    engine::Task InitLocalConfig() override;
-    engine::Task InitCloudConfig() override;
+    engine::Task<> InitLocalConfig() override;
+    engine::Task<> InitCloudConfig() override;
 
     /// Puts the text's entries over those of the same ids. A text that can't be read changes nothing.
     void ParseConfig(const std::string& text);
 
 private:
-    static engine::Task ReadLocal(std::shared_ptr<EnvironmentManager> self);
-    static engine::Task AskCloud(std::shared_ptr<EnvironmentManager> self);
+    static engine::Task<> ReadLocal(std::shared_ptr<EnvironmentManager> self);
+    static engine::Task<> AskCloud(std::shared_ptr<EnvironmentManager> self);
 
     int32_t m_environment = 0;
     Protocol::RunVersion m_version = Protocol::RunVersion::NORMAL;

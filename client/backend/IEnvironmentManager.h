@@ -81,10 +81,10 @@ public:
     virtual Entry CurEnvironmentConfig() const = 0;
 
     /// Fills the table anew from the shipped file; without a readable one it ends up empty.
-    virtual engine::Task InitLocalConfig() = 0;
+    virtual engine::Task<> InitLocalConfig() = 0;
     /// Lays what cloud control knows as "envConfig" over the table. Ends with the answer, or at once when
     /// cloud control isn't started.
-    virtual engine::Task InitCloudConfig() = 0;
+    virtual engine::Task<> InitCloudConfig() = 0;
 };
 
 }  // namespace Telvo::Zuzi::QEL::Environment::Protocol

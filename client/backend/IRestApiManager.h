@@ -47,13 +47,13 @@ public:
     /// JSON unless they say otherwise. Never signs: see GetSignature(). `timeout` in seconds, 0 for none.
     ///
     /// With `vrCookie` the url has to be one of our own servers, which may see the login.
-    virtual engine::Task _http(Text url, Text Method, Text param, engine::HttpHeaders reqHeaders,
-                               HttpSucceeded onSuccessed, HttpFailed onFailed, int timeout,
-                               bool vrCookie) = 0;
+    virtual engine::Task<> _http(Text url, Text Method, Text param, engine::HttpHeaders reqHeaders,
+                                 HttpSucceeded onSuccessed, HttpFailed onFailed, int timeout,
+                                 bool vrCookie) = 0;
     /// The same, but the body goes to `onRecv` as it comes, in whole characters, and `onSuccessed` gets none.
-    virtual engine::Task _http_stream(Text url, Text Method, Text param, engine::HttpHeaders reqHeaders,
-                                      HttpSucceeded onSuccessed, HttpFailed onFailed, int timeout,
-                                      bool vrCookie, HttpReceived onRecv) = 0;
+    virtual engine::Task<> _http_stream(Text url, Text Method, Text param, engine::HttpHeaders reqHeaders,
+                                        HttpSucceeded onSuccessed, HttpFailed onFailed, int timeout,
+                                        bool vrCookie, HttpReceived onRecv) = 0;
 
     // Each of these sends one request and returns at once. Who signs in is remembered for all later requests,
     // and so is the tenant, without which no sign-in succeeds.
@@ -88,14 +88,14 @@ public:
     static void SetToken(const Text& token) { Service()->SetToken(token); }
     static void SetTenantId(const Text& tenantId) { Service()->SetTenantId(tenantId); }
 
-    static engine::Task _http(Text url, Text Method, Text param, engine::HttpHeaders reqHeaders,
-                              HttpSucceeded onSuccessed, HttpFailed onFailed, int timeout, bool vrCookie) {
+    static engine::Task<> _http(Text url, Text Method, Text param, engine::HttpHeaders reqHeaders,
+                                HttpSucceeded onSuccessed, HttpFailed onFailed, int timeout, bool vrCookie) {
         return Service()->_http(std::move(url), std::move(Method), std::move(param), std::move(reqHeaders),
                                 std::move(onSuccessed), std::move(onFailed), timeout, vrCookie);
     }
-    static engine::Task _http_stream(Text url, Text Method, Text param, engine::HttpHeaders reqHeaders,
-                                     HttpSucceeded onSuccessed, HttpFailed onFailed, int timeout,
-                                     bool vrCookie, HttpReceived onRecv) {
+    static engine::Task<> _http_stream(Text url, Text Method, Text param, engine::HttpHeaders reqHeaders,
+                                       HttpSucceeded onSuccessed, HttpFailed onFailed, int timeout,
+                                       bool vrCookie, HttpReceived onRecv) {
         return Service()->_http_stream(std::move(url), std::move(Method), std::move(param),
                                        std::move(reqHeaders), std::move(onSuccessed), std::move(onFailed),
                                        timeout, vrCookie, std::move(onRecv));

@@ -34,23 +34,24 @@ struct RestApiManager::Request {
     engine::HttpRequest::ChunkHandler onChunk;
 };
 
-engine::Task RestApiManager::_http(Text url, Text Method, Text param, engine::HttpHeaders reqHeaders,
-                                   Protocol::HttpSucceeded onSuccessed, Protocol::HttpFailed onFailed,
-                                   int timeout, bool vrCookie) {
+engine::Task<> RestApiManager::_http(Text url, Text Method, Text param, engine::HttpHeaders reqHeaders,
+                                     Protocol::HttpSucceeded onSuccessed, Protocol::HttpFailed onFailed,
+                                     int timeout, bool vrCookie) {
     return Run(shared_from_this(), {MakeCall(url, Method, param, reqHeaders, timeout), std::move(onSuccessed),
                                     std::move(onFailed), vrCookie, nullptr});
 }
 
-engine::Task RestApiManager::_http_stream(Text url, Text Method, Text param, engine::HttpHeaders reqHeaders,
-                                          Protocol::HttpSucceeded onSuccessed, Protocol::HttpFailed onFailed,
-                                          int timeout, bool vrCookie, Protocol::HttpReceived onRecv) {
+engine::Task<> RestApiManager::_http_stream(Text url, Text Method, Text param, engine::HttpHeaders reqHeaders,
+                                            Protocol::HttpSucceeded onSuccessed,
+                                            Protocol::HttpFailed onFailed, int timeout, bool vrCookie,
+                                            Protocol::HttpReceived onRecv) {
     const auto handler = std::make_shared<StreamingDownloadHandlerScript>(std::move(onRecv));
     return Run(shared_from_this(),
                {MakeCall(url, Method, param, reqHeaders, timeout), std::move(onSuccessed),
                 std::move(onFailed), vrCookie, [handler](auto bytes) { handler->ReceiveData(bytes); }});
 }
 
-engine::Task RestApiManager::Run(std::shared_ptr<RestApiManager> self, Request request) {
+engine::Task<> RestApiManager::Run(std::shared_ptr<RestApiManager> self, Request request) {
     std::shared_ptr<engine::HttpRequest> transfer;
     engine::HttpAnswer answer;
     try {

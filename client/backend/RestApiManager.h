@@ -21,12 +21,12 @@ public:
     void SetToken(const Text& value) override { token = value; }
     void SetTenantId(const Text& value) override { tenantId = value; }
 
-    engine::Task _http(Text url, Text Method, Text param, engine::HttpHeaders reqHeaders,
-                       Protocol::HttpSucceeded onSuccessed, Protocol::HttpFailed onFailed, int timeout,
-                       bool vrCookie) override;
-    engine::Task _http_stream(Text url, Text Method, Text param, engine::HttpHeaders reqHeaders,
-                              Protocol::HttpSucceeded onSuccessed, Protocol::HttpFailed onFailed, int timeout,
-                              bool vrCookie, Protocol::HttpReceived onRecv) override;
+    engine::Task<> _http(Text url, Text Method, Text param, engine::HttpHeaders reqHeaders,
+                         Protocol::HttpSucceeded onSuccessed, Protocol::HttpFailed onFailed, int timeout,
+                         bool vrCookie) override;
+    engine::Task<> _http_stream(Text url, Text Method, Text param, engine::HttpHeaders reqHeaders,
+                                Protocol::HttpSucceeded onSuccessed, Protocol::HttpFailed onFailed,
+                                int timeout, bool vrCookie, Protocol::HttpReceived onRecv) override;
     Text GetStage() const override;
     Text GetSignature(const Text& url, const Text& method) override;
 
@@ -44,7 +44,7 @@ public:
 private:
     struct Request;
 
-    static engine::Task Run(std::shared_ptr<RestApiManager> self, Request request);
+    static engine::Task<> Run(std::shared_ptr<RestApiManager> self, Request request);
     /// Adds what every request says. Throws an InvalidArgumentError for what can't be sent.
     void Complete(Request& request) const;
     Text GetVRCookie() const;

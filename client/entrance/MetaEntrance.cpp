@@ -15,6 +15,7 @@
 #include "client/framework/PathUtils.h"
 #include "client/framework/ServiceManager.h"
 #include "client/framework/device/DeviceInterface.h"
+#include "client/player/camera/PlayerThirdCamera.h"
 #include "engine/device/Device.h"
 #include "engine/device/Files.h"
 #include "engine/device/Folders.h"
@@ -23,6 +24,7 @@
 namespace Telvo::Zuzi::QEL::MetaEntrance {
 
 using APPFramework::ServiceManager;
+using APPFramework::InputSDK::Player;
 using APPFramework::Utility::App;
 using APPFramework::Utility::PathUtils;
 using CloudController::Protocol::ICloudControllerManager;
@@ -53,6 +55,7 @@ void MetaEntrance::_QelComponentsInit() {
     assetsManager = ServiceManager::Get<APPFramework::Protocol::IAssetsManager>();
     internalAssetsManager = ServiceManager::Get<APPFramework::Protocol::IInternalAssetsManager>();
     _AddListener();
+    if (!App::IsVR()) ShowPlayerFromBehind();
     GlobalData::Instance().Platform = MetaCore::EnumPlatformType::MobilePhone;
     GetDisplayVersion();
     GetChannel([self = engine::Ref(this)] {
@@ -60,6 +63,17 @@ void MetaEntrance::_QelComponentsInit() {
         self->StartTask(self->metaLogic->OnComponentsInit([self] { self->StartTask(self->_InitClient()); }));
     });
 }
+
+/// Only a headset looks through the rig's own eyes.
+void MetaEntrance::ShowPlayerFromBehind() {
+    const auto rig = Player::Instance();
+    for (const engine::Ref<engine::SceneObject>& eye : {rig->leftEye, rig->rightEye}) {
+        if (eye) eye->SetActive(false);
+    }
+    rig->Owner().AddComponent<MetaCore::PlayerThirdCamera>();
+}
+
+engine::Maybe<engine::Transform> MetaEntrance::GetHmdTrans() { return Player::Instance()->hmdTransform(); }
 
 engine::Task<> MetaEntrance::_InitClient() {
     co_await metaLogic->OnInitClient();

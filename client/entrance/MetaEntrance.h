@@ -75,6 +75,8 @@ public:
     static std::string GetAppVersion();
     /// Made when missing.
     static std::string GetEnvironmentPath();
+    /// The rig's head.
+    static engine::Maybe<engine::Transform> GetHmdTrans();
 
     void _AddListener();
     void _RemoveListener();
@@ -117,6 +119,7 @@ public:
 
 private:
     void _QelComponentsInit();
+    void ShowPlayerFromBehind();
     engine::Task<> _InitClient();
     engine::Task<> _InitQELBase();
     void _QelComponentsUnInit();

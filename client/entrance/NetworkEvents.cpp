@@ -9,6 +9,7 @@
 #include "client/entrance/MetaEntrance.h"
 #include "client/framework/Cryptography.h"
 #include "client/framework/ServiceManager.h"
+#include "client/player/rig/Player.h"
 #include "engine/device/Device.h"
 #include "engine/scene/Scenes.h"
 
@@ -252,8 +253,9 @@ std::string MetaEntrance::GetRiskJson(bool whole) {
 }
 
 std::string MetaEntrance::GetPlayerPosition() {
-    const engine::SceneObject* rig = engine::Scenes::Get().Find("Player");
-    const engine::Vector3 place = rig ? rig->Transform().Position() : engine::Vector3();
+    using APPFramework::InputSDK::Player;
+    const engine::Vector3 place =
+        Player::IsInstanceValid() ? Player::Instance()->Transform().Position() : engine::Vector3();
     return Fixed(place.x) + "_" + Fixed(place.y) + "_" + Fixed(place.z);
 }
 

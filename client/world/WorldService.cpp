@@ -125,16 +125,21 @@ void WorldService::ForgetAccount() {
 
 // ---- Account
 
+// Who logs in again begins anew, whatever became of the last time.
+
 void WorldService::Login(const Text& kavro, bool debug, const Text& extraInfo) {
+    ForgetAccount();
     WorldPb::Login(kavro, debug, extraInfo);
 }
 
 void WorldService::Login(const Text& vrAccountId, const Text& token, bool debug, const Text& extraInfo) {
+    ForgetAccount();
     WorldPb::LoginByVrToken(vrAccountId, token, debug, extraInfo);
 }
 
 void WorldService::LoginDirect(const Text& ip, uint16_t port, const Text& vrAccountId, const Text& token,
                                bool debug) {
+    ForgetAccount();
     WorldPb::LoginDirect(ip, port, vrAccountId, token, debug);
 }
 
@@ -233,7 +238,10 @@ void WorldService::EnterWorld(uint64_t worldId, uint64_t spaceId, uint64_t copyI
 
 void WorldService::LeaveWorld(Callback<> func) { WorldPb::LeaveWorld(std::move(func)); }
 
-void WorldService::DisconnectWorldServer() { WorldPb::DisconnectWorldServer(); }
+void WorldService::DisconnectWorldServer() {
+    WorldPb::DisconnectWorldServer();
+    ForgetAccount();
+}
 
 // ---- Belongings and tasks
 

@@ -12,9 +12,17 @@ namespace engine {
 Collider::Collider() : m_body(std::make_unique<Body>()) {}
 Collider::~Collider() = default;
 
-void Collider::OnEnabled() { PhysicsWorld::Get().Add(*this); }
-void Collider::OnDisabled() { PhysicsWorld::Get().Remove(*this); }
+void Collider::OnJoin() { PhysicsWorld::Get().Add(*this); }
+void Collider::OnLeave() { PhysicsWorld::Get().Remove(*this); }
 void Collider::Refresh() { PhysicsWorld::Get().Renew(*this); }
+
+Bounds Collider::WorldBounds() const {
+    PhysicsWorld::Get().Current();
+    if (!m_body->shape) return {Transform().Position(), {}};
+    btVector3 low, high;
+    m_body->shape->shape->getAabb(m_body->object.getWorldTransform(), low, high);
+    return Bounds::FromCorners(FromBullet(low), FromBullet(high));
+}
 
 namespace {
 
@@ -92,12 +100,12 @@ void RenewBelow(const Rigidbody& body) {
 
 }  // namespace
 
-void Rigidbody::OnEnabled() {
+void Rigidbody::OnJoin() {
     PhysicsWorld::Get().CountBody(1);
     RenewBelow(*this);
 }
 
-void Rigidbody::OnDisabled() {
+void Rigidbody::OnLeave() {
     PhysicsWorld::Get().CountBody(-1);
     RenewBelow(*this);
 }

@@ -24,13 +24,14 @@ public:
 
     /// Against this collider alone.
     bool Raycast(const Ray& ray, RayHit& hit, float length = 3.402823466e38f) const;
-
-    void OnEnabled() override;
-    void OnDisabled() override;
+    /// A point at its object's place while it is disabled.
+    Bounds WorldBounds() const;
 
     BOOST_DESCRIBE_CLASS(Collider, (Component), (), (isTrigger), ())
 
 protected:
+    void OnJoin() override;
+    void OnLeave() override;
     friend class PhysicsWorld;
     Collider();
     ~Collider() override;
@@ -107,10 +108,11 @@ protected:
 /// others. Moved by whoever sets its transform; forces don't act on it.
 class Rigidbody : public Component {
 public:
-    void OnEnabled() override;
-    void OnDisabled() override;
-
     BOOST_DESCRIBE_CLASS(Rigidbody, (Component), (), (), ())
+
+protected:
+    void OnJoin() override;
+    void OnLeave() override;
 };
 
 }  // namespace engine

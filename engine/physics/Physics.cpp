@@ -270,7 +270,8 @@ void Start(Application& application) {
     ComponentType::Register<MeshCollider>();
     ComponentType::Register<Rigidbody>();
     ComponentType::Register<PhysicsRayCaster>();
-    application.AddStep(FrameMoment::Physics, [] { PhysicsWorld::Get().StepContacts(); });
+    application.AddStep(FrameMoment::Physics,
+                        [&world = PhysicsWorld::Get()] { world.StepContacts(); });
 }
 
 }  // namespace physics

@@ -1,5 +1,6 @@
 #include "engine/physics/PhysicsWorld.h"
 
+#include <cmath>
 #include <vector>
 
 #include "engine/base/Log.h"
@@ -24,9 +25,15 @@ PhysicsWorld& PhysicsWorld::Get() {
 
 void PhysicsWorld::Add(Collider& collider) {
     Collider::Body& body = *collider.m_body;
+    body.enabled = true;
+    collider.Transform().ReportMoves();
     body.scale = collider.Transform().WorldScale();
-    body.shape = collider.MakeShape(body.scale);
+    if (std::isfinite(body.scale.SquaredLength())) body.shape = collider.MakeShape(body.scale);
     if (!body.shape) return;
+    if (!Place(collider)) {
+        body.shape = nullptr;
+        return;
+    }
     if (!body.order) body.order = ++m_added;
     body.moving = collider.Owner().GetComponentAbove<Rigidbody>() != nullptr;
     body.object.setCollisionShape(body.shape->shape.get());
@@ -36,35 +43,40 @@ void PhysicsWorld::Add(Collider& collider) {
     body.object.forceActivationState(body.moving ? DISABLE_DEACTIVATION : ISLAND_SLEEPING);
     m_world.addCollisionObject(&body.object, body.moving ? MovingGroup : StillGroup,
                                body.moving ? StillGroup | MovingGroup : MovingGroup);
-    collider.Transform().ReportMoves();
-    Place(collider);
 }
 
 void PhysicsWorld::Remove(Collider& collider) {
     Collider::Body& body = *collider.m_body;
+    body.enabled = false;
     if (!body.shape) return;
     m_world.removeCollisionObject(&body.object);
     body.shape = nullptr;
 }
 
 void PhysicsWorld::Renew(Collider& collider) {
-    if (!collider.m_body->shape) return;
+    if (!collider.m_body->enabled) return;
     Remove(collider);
     Add(collider);
 }
 
-void PhysicsWorld::Place(Collider& collider) {
+void PhysicsWorld::Follow(Collider& collider) {
+    Collider::Body& body = *collider.m_body;
+    if (body.shape && collider.Transform().WorldScale() == body.scale && Place(collider))
+        m_world.updateSingleAabb(&body.object);
+    else
+        Renew(collider);
+}
+
+bool PhysicsWorld::Place(Collider& collider) {
     Collider::Body& body = *collider.m_body;
     const Transform& transform = collider.Transform();
-    if (!(transform.WorldScale() == body.scale)) {
-        Renew(collider);
-        return;
-    }
     const Quaternion turn = transform.Rotation();
     const Vector3 middle = transform.WorldMatrix().Position() + turn * body.shape->center;
+    // One box without a place would spoil Bullet's search for all others.
+    if (!std::isfinite(middle.SquaredLength() + Dot(turn, turn))) return false;
     body.object.setWorldTransform(
         btTransform(btQuaternion(turn.x, turn.y, turn.z, turn.w), ToBullet(middle)));
-    m_world.updateSingleAabb(&body.object);
+    return true;
 }
 
 btCollisionWorld& PhysicsWorld::Current() {
@@ -73,7 +85,7 @@ btCollisionWorld& PhysicsWorld::Current() {
         if (!moved[i]) continue;
         for (Component* component : moved[i]->Owner().Components()) {
             auto* collider = dynamic_cast<Collider*>(component);
-            if (collider && collider->m_body->shape) Place(*collider);
+            if (collider) Follow(*collider);
         }
         // Reports the next move again, also without a collider that is enabled now.
         moved[i]->WorldMatrix();
@@ -120,7 +132,7 @@ void PhysicsWorld::Tell(const Pair& pair, Phase phase) {
             }
         };
         add(to->Owner());
-        const Rigidbody* body = to->Owner().GetComponentAbove<Rigidbody>();
+        const auto body = to->Owner().GetComponentAbove<Rigidbody>();
         if (body && &body->Owner() != &to->Owner()) add(body->Owner());
         using Event = void (ContactListener::*)(Collider&);
         static constexpr Event Triggers[] = {&ContactListener::OnTriggerEnter,

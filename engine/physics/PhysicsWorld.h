@@ -26,6 +26,8 @@ struct Collider::Body {
     Vector3 scale;
     uint32_t order = 0;
     bool moving = false;
+    /// Also when it has no shape.
+    bool enabled = false;
 };
 
 /// Bullet's picture of the enabled colliders. The engine's own; see Physics.h for the questions to it.
@@ -55,7 +57,10 @@ private:
     using Pair = std::pair<Ref<Collider>, Ref<Collider>>;
     enum class Phase { Enter, Stay, Exit };
 
-    void Place(Collider& collider);
+    /// After its object moved.
+    void Follow(Collider& collider);
+    /// False for one that is nowhere.
+    bool Place(Collider& collider);
     void FindTouching(std::set<Pair>& touching);
     static void Tell(const Pair& pair, Phase phase);
 

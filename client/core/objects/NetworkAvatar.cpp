@@ -9,15 +9,12 @@
 
 namespace Telvo::Zuzi::QEL::MetaCore {
 
+using engine::Tell;
+
 namespace {
 
 /// The world's numbers of body parts.
 constexpr int32_t LeftHand = 1, RightHand = 2, Head = 3;
-
-template <typename Hook, typename... Args>
-void Tell(const Hook& hook, const Args&... args) {
-    if (hook) engine::Guarded("Networked avatar", [&] { hook(args...); });
-}
 
 }  // namespace
 

@@ -1,6 +1,7 @@
 #include "client/core/objects/NetworkObject.h"
 
 #include <cmath>
+#include <limits>
 
 #include "client/core/Message.h"
 #include "client/core/MessageNames.h"
@@ -12,6 +13,8 @@
 
 namespace Telvo::Zuzi::QEL::MetaCore {
 
+using engine::Tell;
+
 namespace proto = ::QELBase::Proto::GameObject;
 
 namespace {
@@ -22,15 +25,15 @@ constexpr float LongestGlide = 50;
 /// Seconds without a new place, after which its speed tells nothing.
 constexpr double LongRest = 5;
 
+/// Anybody may size what they own, so a size that is no number changes nothing.
+bool IsAnotherScale(double value, float scale) {
+    return std::abs(value) <= std::numeric_limits<float>::max() &&
+           std::abs(static_cast<float>(value) - scale) > SmallestScaleChange;
+}
+
 uint64_t OwnPlayerId() {
     const auto me = NetworkSetting::Me();
     return me ? me->NetworkId : 0;
-}
-
-/// The text of the hook's error goes to the log; the object's own state is up to date by then.
-template <typename Hook, typename... Args>
-void Tell(const Hook& hook, const Args&... args) {
-    if (hook) engine::Guarded("Networked object", [&] { hook(args...); });
 }
 
 }  // namespace
@@ -88,7 +91,7 @@ void NetworkObject::SetLocalScale(float value) {
         engine::LogError("Only the Owner of NetworkObject can set LocalScale. Call SetOwner first.");
         return;
     }
-    if (std::abs(value - localscale) <= SmallestScaleChange) return;
+    if (!IsAnotherScale(value, localscale)) return;
     localscale = value;
     ApplyScale();
     SendInteractionRequest(engine::Format("#setPro Scale {0}", value));
@@ -172,7 +175,7 @@ void NetworkObject::ReceivePositionAndRotation(engine::Vector3 newPosition,
 void NetworkObject::UpdateScale(const VarPoolRecord& pool) {
     if (!pool) return;
     const auto* scale = std::get_if<double>(&pool->GetVar("usr.scale"));
-    if (!scale || std::abs(static_cast<float>(*scale) - localscale) <= SmallestScaleChange) return;
+    if (!scale || !IsAnotherScale(*scale, localscale)) return;
     localscale = static_cast<float>(*scale);
     ApplyScale();
 }

@@ -115,10 +115,15 @@ void NetworkPlayer::OnDestroy() {
     if (Avatar) Avatar->Owner().Destroy();
 }
 
+uint64_t NetworkPlayer::ExpectAvatar() {
+    m_isNewAvatar = false;
+    return m_expectedAvatar = ++m_lastAvatar;
+}
+
 bool NetworkPlayer::TakesAvatar(uint64_t number) {
     if (!Connected || number != m_expectedAvatar) return false;
     m_expectedAvatar = 0;
-    return true;
+    return m_isNewAvatar = true;
 }
 
 bool NetworkPlayer::GetNAppealNO(int64_t& value) const {
@@ -174,7 +179,7 @@ void NetworkPlayer::ReceivePlayerBindInfo(const PlayerInfo& data) {
     if (!data.Char || data.Char->IsBindVehicle == bBindVehicle) return;
     bBindVehicle = data.Char->IsBindVehicle;
     BindInfo = data.Char->BindInfo;
-    engine::MessageBus::Get().Post("PlayerBindInfoChanged", shared_from_this());
+    engine::MessageBus::Get().Post(PlayerBindInfoChanged, shared_from_this());
 }
 
 }  // namespace Telvo::Zuzi::QEL::MetaCore

@@ -7,6 +7,7 @@
 #include "client/core/ObjectRecords.h"
 #include "client/core/objects/NetworkAvatar.h"
 #include "client/world/replica/PlayerInfo.h"
+#include "engine/scene/MessageBus.h"
 #include "engine/scene/Tween.h"
 
 namespace Telvo::Zuzi::QEL::MetaCore {
@@ -126,11 +127,11 @@ public:
     // --- For the one who has the avatar made (NetworkUtility::InitPlayer)
 
     /// A number for a new avatar; from now on no earlier one is waited for.
-    uint64_t ExpectAvatar() { return m_expectedAvatar = ++m_lastAvatar; }
+    uint64_t ExpectAvatar();
     /// True once, for the avatar that is still waited for.
     bool TakesAvatar(uint64_t number);
-    /// Another one is on its way.
-    bool ExpectsAvatar() const { return m_expectedAvatar != 0; }
+    /// True once after each that was taken, whoever asked for it.
+    bool ShowsNewAvatar() { return std::exchange(m_isNewAvatar, false); }
 
 private:
     template <typename... Args, typename Handler>
@@ -149,6 +150,10 @@ private:
     engine::TweenHandle m_move;
     uint64_t m_lastReliableId = 0;
     uint64_t m_lastAvatar = 0, m_expectedAvatar = 0;
+    bool m_isNewAvatar = false;
 };
+
+/// A player got on a vehicle or off it.
+constexpr engine::Topic<std::shared_ptr<NetworkPlayer>> PlayerBindInfoChanged{"PlayerBindInfoChanged"};
 
 }  // namespace Telvo::Zuzi::QEL::MetaCore

@@ -55,7 +55,7 @@ void NetworkObjectTable::ReadTemplates(const std::vector<Template>& templates,
                                        void (*complain)(const std::string& name)) {
     for (const Template& one : templates) {
         if (!one) continue;
-        if (const auto* object = one->Root().GetComponent<NetworkObject>())
+        if (const auto object = one->Root().GetComponent<NetworkObject>())
             ObjectPrefabsDict[{object->StaticId, 0}] = one;
         else
             complain(one->Root().Name());

@@ -79,7 +79,7 @@ void NetworkManager::EnterPlayer(const PlayerRecord& info, const Done& done) {
         return done();
     }
     NetworkUtility::InitPlayer(player, info, [this, player, info, done] {
-        if (player->Connected && !player->ExpectsAvatar()) {
+        if (player->ShowsNewAvatar()) {
             engine::Guarded("Player enters", [&] {
                 ShowAvatar(*player, true);
                 Raise(NetworkEvent::PlayerAdd, player);
@@ -118,12 +118,14 @@ void NetworkManager::RefreshPlayerAvatarOther(const PlayerRecord& info, std::fun
         return;
     }
     NetworkUtility::InitPlayer(player, info, [this, player, info, onFinish = std::move(onFinish)] {
-        if (!player->Connected || player->ExpectsAvatar()) return;
-        ShowAvatar(*player, info->FacesVersion && *info->FacesVersion >= player->facesVersion);
-        Raise(NetworkEvent::PlayerAdd, player);
-        // Any time does: what the record says is old news.
-        constexpr uint64_t SomeTime = 1111;
-        UpdatePlayerInfo(*player, info, info, false, false, SomeTime);
+        // Another refresh may have taken its place, or the player has gone: it is finished all the same.
+        if (player->ShowsNewAvatar()) {
+            ShowAvatar(*player, info->FacesVersion && *info->FacesVersion >= player->facesVersion);
+            Raise(NetworkEvent::PlayerAdd, player);
+            // Any time does: what the record says is old news.
+            constexpr uint64_t SomeTime = 1111;
+            UpdatePlayerInfo(*player, info, info, false, false, SomeTime);
+        }
         if (onFinish) onFinish();
     });
 }
@@ -248,7 +250,7 @@ NetworkObject* MakeFromTemplate(const NetworkObjectTable& table, PoolKey key, en
     const auto found = table.ObjectPrefabsDict.find(key);
     if (found == table.ObjectPrefabsDict.end() || !found->second) return nullptr;
     engine::SceneObject* made = engine::Instantiate(found->second->Root(), parent);
-    NetworkObject* object = made->GetComponent<NetworkObject>();
+    const auto object = made->GetComponent<NetworkObject>();
     if (!object) {
         made->Destroy();
         return nullptr;

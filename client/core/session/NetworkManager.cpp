@@ -7,9 +7,9 @@
 #include "client/core/objects/NetworkPlayer.h"
 #include "client/core/objects/NetworkSetting.h"
 #include "client/core/session/Answers.h"
-#include "client/core/session/KeyboardBinder.h"
 #include "client/framework/App.h"
 #include "client/framework/LoggerUtils.h"
+#include "client/player/PlayerBinderFactory.h"
 #include "client/world/WorldService.h"
 #include "client/world/replica/PlayerInfo.h"
 #include "engine/base/Errors.h"
@@ -169,7 +169,8 @@ void NetworkManager::ResetPlayer() {
 
 void NetworkManager::AddSelfPlayerBinder() {
     if (curBindler) curBindler->Remove();
-    curBindler = _player ? _player->AddComponent<KeyboardBinder>() : nullptr;
+    curBindler =
+        PlayerBinderFactory::AddSelfPlayerBinder(_player.Get(), GlobalData::Instance().Platform);
 }
 
 void NetworkManager::DestroyPlayer() {
@@ -188,7 +189,7 @@ void NetworkManager::InitNetworkSetting() { ForgetNeighbourhood(); }
 
 namespace {
 
-engine::Task InvokeLater(double delay, std::function<void()> action) {
+engine::Task<> InvokeLater(double delay, std::function<void()> action) {
     co_await engine::Seconds(delay);
     if (action) action();
 }

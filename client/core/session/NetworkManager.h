@@ -326,6 +326,8 @@ private:
 
     engine::Event<NetworkEvent, const engine::Payload&> EventListeners;
     State m_currentState = State::LeaveWorld;
+    /// The user has gone out of the current world, which stays current until the next entry.
+    bool m_leavesWorld = false;
     bool isReplaceLogout = false;
     engine::Ref<engine::SceneObject> _player;
     /// The own player until its avatar is there.

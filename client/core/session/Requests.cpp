@@ -31,7 +31,7 @@ bool IsOwn(uint64_t playerId) {
 
 void NetworkManager::EnterScene(uint64_t worldId, uint64_t sceneId, uint64_t zoneId, Answer answer) {
     engine::LogInfo("EnterScene with id. World: [{0}]. Scene: [{1}].", worldId, sceneId);
-    if (CurrentWorld && CurrentWorld->Id == worldId) {
+    if (CurrentWorld && CurrentWorld->Id == worldId && !m_leavesWorld) {
         if (CurrentSpace && CurrentSpace->Id == sceneId) return;
         return TheWorld().TransferScene(sceneId, Plain(std::move(answer)));
     }
@@ -48,7 +48,13 @@ void NetworkManager::EnterScene(uint64_t worldId, uint64_t sceneId, uint64_t zon
                            }});
 }
 
-void NetworkManager::LeaveWorld(Answer answer) { TheWorld().LeaveWorld(Plain(std::move(answer))); }
+void NetworkManager::LeaveWorld(Answer answer) {
+    m_leavesWorld = true;
+    TheWorld().LeaveWorld({this, [this, answer = std::move(answer)](int32_t status) {
+                               if (status != 0) m_leavesWorld = false;
+                               answer(NetworkErrorCode(status), std::nullopt);
+                           }});
+}
 
 void NetworkManager::GetWorldList(Answer answer) {
     TheWorld().GetWorldList({this, OnSuccess(answer, [this, answer](const auto& list) {

@@ -147,6 +147,7 @@ void NetworkManager::SolveEnterWorldUpd(const Defines::EnterWorldUpd& msg, uint6
         CurrentWorld && msg.World ? CurrentWorld->Id == msg.World->Id : !CurrentWorld && !msg.World;
     CurrentWorld = msg.World;
     CurrentSpace = msg.Space;
+    m_leavesWorld = false;
     InitPosition = msg.InitPosition;
     if (msg.InitRotation) InitRotation = msg.InitRotation;
 
@@ -169,8 +170,7 @@ void NetworkManager::SolveEnterWorldUpd(const Defines::EnterWorldUpd& msg, uint6
 void NetworkManager::TakeOwnPlayer(const Defines::PlayerInfo& player) {
     MySpaceCopyId = player.SelfCopyId;
     MySpaceId = player.SelfSpaceId;
-    if (!player.Currency.empty())
-        Raise(NetworkEvent::CurrencyUpd, std::make_shared<Defines::CurrencyMap>(player.Currency));
+    Raise(NetworkEvent::CurrencyUpd, std::make_shared<Defines::CurrencyMap>(player.Currency));
     if (player.PackItems) Raise(NetworkEvent::PackageEnterWorldUpd, player.PackItems);
     if (player.Task) {
         Raise(NetworkEvent::TaskListQELBase, player.Task);

@@ -1,5 +1,6 @@
 #include "client/world/replica/ProtobufTransUtils.h"
 
+#include <cmath>
 #include <limits>
 
 #include "client/world/replica/Guard.h"
@@ -164,7 +165,11 @@ std::shared_ptr<NpcInfo> ToNpc(const GameObject::MsgNpc& source) {
     return npc;
 }
 
-Vector3 ToVector(const GameObject::MsgVarVector3& source) { return {source.x(), source.y(), source.z()}; }
+Vector3 ToVector(const GameObject::MsgVarVector3& source) {
+    const Vector3 vector{source.x(), source.y(), source.z()};
+    if (!std::isfinite(vector.SquaredLength())) throw engine::InvalidArgumentError("A place that is nowhere");
+    return vector;
+}
 
 std::shared_ptr<TransformInfo> ToTransformInfo(const GameObject::MsgPosDir& source) {
     if (!IsPresent(source)) return nullptr;

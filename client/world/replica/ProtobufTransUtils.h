@@ -17,7 +17,8 @@
 ///     record->EnterArea = ToArea(message.msgenterarea());
 ///
 /// Throws InvalidArgumentError when a record can't do without the part: an object without an id, a character
-/// that is no object, a space without a header, a bind without a vehicle.
+/// that is no object, a space without a header, a bind without a vehicle; and for a place or direction whose
+/// numbers aren't finite.
 namespace Telvo::Zuzi::QEL::World::Core::Utils::ProtobufTransUtils {
 
 namespace GameObject = QELBase::Proto::GameObject;

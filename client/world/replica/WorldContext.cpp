@@ -90,9 +90,9 @@ std::shared_ptr<EnterWorldUpd> WorldContext::SolveEnterWorldUpd(
     TakeChatBan(*player);
 
     if (!selectedPlayer || selectedPlayer->Id != player->Id) FindPlayerAndSet(player->Id);
-    if (selectedPlayer) {
-        selectedPlayer->ReceivePlayerChanged(*player);
-        selectedPlayer->UpdateAllFileds(*player);
+    if (const auto own = selectedPlayer) {
+        own->ReceivePlayerChanged(*player);
+        own->UpdateAllFileds(*player);
     } else {
         selectedPlayer = player;
     }

@@ -1,5 +1,6 @@
 // The library's functions. Nearly all of them hand their arguments to the server under their own name.
 
+#include <charconv>
 #include <vector>
 
 #include "outside/libs/frame/Frame.h"
@@ -99,10 +100,8 @@ void world_change_role(const char* name, int32_t hasStaticId, uint64_t staticId,
 }
 void world_active_role(result_cb cb, void* host) { ASK(); }
 int32_t world_get_current_role_id(uint64_t* out) {
-    const std::optional<std::string> id = World::Get().AskNow(__func__, json::array());
-    if (!id || id->empty()) return 0;
-    *out = std::stoull(*id);
-    return 1;
+    const std::string id = World::Get().AskNow(__func__, json::array()).value_or("");
+    return std::from_chars(id.data(), id.data() + id.size(), *out).ec == std::errc();
 }
 void world_get_player_faces(uint64_t roleId, result_cb cb, void* host) { ASK(roleId); }
 

@@ -1,18 +1,28 @@
 #include "outside/libs/world/Line.h"
 
-#include <arpa/inet.h>
+#include <fcntl.h>
 #include <netdb.h>
+#include <netinet/in.h>
 #include <netinet/tcp.h>
+#include <poll.h>
+#include <sys/eventfd.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
+#include <algorithm>
+#include <cerrno>
 #include <cstdint>
 #include <random>
+
+using namespace std::chrono_literals;
 
 namespace {
 
 constexpr int Text = 1, Closing = 8, Ping = 9, Pong = 10;  // kinds of frames
-constexpr uint64_t LongestMessage = 64u << 20;
+constexpr uint64_t LongestMessage = 64u << 20, LongestControl = 125;
+constexpr size_t LongestOpening = 64u << 10;
+/// A server that takes nothing for so long has stopped.
+constexpr auto SendLimit = 1s;
 
 /// Host and port of "http://host:port/path".
 bool SplitAddress(const std::string& address, std::string& host, std::string& port, std::string& path) {
@@ -27,75 +37,107 @@ bool SplitAddress(const std::string& address, std::string& host, std::string& po
     return !host.empty();
 }
 
-int OpenSocket(const std::string& host, const std::string& port) {
+}  // namespace
+
+Line::Line() : m_end(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK)) {}
+
+Line::~Line() {
+    if (m_socket >= 0) {
+        // With a farewell, so that the server doesn't take it for a broken line.
+        SendFrame(Closing, std::string_view("\x03\xE8", 2));
+        close(m_socket);
+    }
+    close(m_end);
+}
+
+void Line::Close() { eventfd_write(m_end, 1); }
+
+bool Line::Wait(short events, Time limit) const {
+    const auto left = std::chrono::ceil<std::chrono::milliseconds>(limit - std::chrono::steady_clock::now());
+    const int milliseconds =
+        limit == Never ? -1 : static_cast<int>(std::clamp<int64_t>(left.count(), 0, 1 << 30));
+    pollfd either[] = {{m_socket, events, 0}, {m_end, POLLIN, 0}};
+    int ready;
+    do ready = poll(either, 2, milliseconds);
+    while (ready < 0 && errno == EINTR);
+    return ready > 0 && either[1].revents == 0;
+}
+
+bool Line::Open(const std::string& host, const std::string& port, Time limit) {
     addrinfo hints{}, *found = nullptr;
     hints.ai_socktype = SOCK_STREAM;
-    if (getaddrinfo(host.c_str(), port.c_str(), &hints, &found) != 0) return -1;
-    int opened = -1;
-    for (const addrinfo* one = found; one && opened < 0; one = one->ai_next) {
-        opened = socket(one->ai_family, one->ai_socktype | SOCK_CLOEXEC, one->ai_protocol);
-        if (opened >= 0 && connect(opened, one->ai_addr, one->ai_addrlen) != 0) {
-            close(opened);
-            opened = -1;
-        }
+    if (getaddrinfo(host.c_str(), port.c_str(), &hints, &found) != 0) return false;
+    bool open = false;
+    for (const addrinfo* one = found; one && !open; one = one->ai_next) {
+        if (m_socket >= 0) close(m_socket);
+        m_socket = socket(one->ai_family, one->ai_socktype | SOCK_CLOEXEC | SOCK_NONBLOCK, one->ai_protocol);
+        if (m_socket < 0) continue;
+        open = connect(m_socket, one->ai_addr, one->ai_addrlen) == 0;
+        if (open || errno != EINPROGRESS || !Wait(POLLOUT, limit)) continue;
+        int error = 0;
+        socklen_t size = sizeof error;
+        open = getsockopt(m_socket, SOL_SOCKET, SO_ERROR, &error, &size) == 0 && error == 0;
     }
     freeaddrinfo(found);
     const int yes = 1;
-    if (opened >= 0) setsockopt(opened, IPPROTO_TCP, TCP_NODELAY, &yes, sizeof yes);
-    return opened;
+    if (open) setsockopt(m_socket, IPPROTO_TCP, TCP_NODELAY, &yes, sizeof yes);
+    return open;
 }
 
-bool SendAll(int socket, std::string_view bytes) {
-    while (!bytes.empty()) {
-        const ssize_t sent = send(socket, bytes.data(), bytes.size(), MSG_NOSIGNAL);
-        if (sent <= 0) return false;
-        bytes.remove_prefix(static_cast<size_t>(sent));
-    }
-    return true;
-}
-
-}  // namespace
-
-Line::~Line() {
-    if (m_socket >= 0) close(m_socket);
-}
-
-void Line::Close() {
-    if (m_socket < 0) return;
-    // With a farewell, so that the server doesn't take it for a broken line.
-    SendFrame(Closing, std::string_view("\x03\xE8", 2));
-    shutdown(m_socket, SHUT_RDWR);
-}
-
-bool Line::Connect(const std::string& address) {
+bool Line::Connect(const std::string& address, Time limit) {
     std::string host, port, path;
-    if (!SplitAddress(address, host, port, path)) return false;
-    m_socket = OpenSocket(host, port);
-    if (m_socket < 0) return false;
+    if (!SplitAddress(address, host, port, path) || !Open(host, port, limit)) return false;
     // The server is ours, so the key may be any, and its echo needn't be checked.
     const std::string opening =
         "GET " + path + " HTTP/1.1\r\nHost: " + host + ":" + port +
         "\r\nUpgrade: websocket\r\nConnection: Upgrade\r\nSec-WebSocket-Version: 13\r\n"
         "Sec-WebSocket-Key: cWVsYiBzdGFuZC1pbiEhIQ==\r\n\r\n";
-    if (!SendAll(m_socket, opening)) return false;
+    if (!SendAll(opening)) return false;
     std::string answer;
-    for (char c; answer.find("\r\n\r\n") == std::string::npos; answer += c) {
-        if (answer.size() > 65536 || !ReadAll(&c, 1)) return false;
+    while (!answer.ends_with("\r\n\r\n")) {
+        if (answer.size() > LongestOpening || !Read(1, answer, limit)) return false;
     }
     return answer.find(" 101 ") != std::string::npos;
 }
 
-bool Line::ReadAll(char* bytes, size_t size) {
-    while (size > 0) {
-        const ssize_t count = recv(m_socket, bytes, size, 0);
-        if (count <= 0) return false;
-        bytes += count;
-        size -= static_cast<size_t>(count);
+bool Line::Read(size_t size, std::string& bytes, Time limit) {
+    while (true) {
+        const size_t count = std::min(size, m_arrived.size() - m_read);
+        bytes.append(m_arrived, m_read, count);
+        m_read += count;
+        size -= count;
+        if (size == 0) return true;
+        // Room only for what is there, whatever length was announced.
+        m_arrived.resize(64u << 10);
+        m_read = 0;
+        ssize_t received = -1;
+        while (Wait(POLLIN, limit)) {
+            received = recv(m_socket, m_arrived.data(), m_arrived.size(), 0);
+            if (received >= 0 || (errno != EAGAIN && errno != EINTR)) break;
+        }
+        m_arrived.resize(static_cast<size_t>(std::max<ssize_t>(received, 0)));
+        if (received <= 0) return false;
+    }
+}
+
+bool Line::SendAll(std::string_view bytes) {
+    const Time limit = std::chrono::steady_clock::now() + SendLimit;
+    while (!bytes.empty()) {
+        const ssize_t sent = send(m_socket, bytes.data(), bytes.size(), MSG_NOSIGNAL);
+        if (sent > 0)
+            bytes.remove_prefix(static_cast<size_t>(sent));
+        else if (sent == 0 || (errno != EAGAIN && errno != EINTR) || !Wait(POLLOUT, limit))
+            return false;
     }
     return true;
 }
 
-bool Line::Send(std::string_view text) { return SendFrame(Text, text); }
+bool Line::Send(std::string_view text) {
+    if (SendFrame(Text, text)) return true;
+    // Half a message may have left, so nothing can follow it.
+    Close();
+    return false;
+}
 
 bool Line::SendFrame(int kind, std::string_view bytes) {
     std::string frame(1, static_cast<char>(0x80 | kind));
@@ -108,30 +150,29 @@ bool Line::SendFrame(int kind, std::string_view bytes) {
     for (char& c : mask) frame += c = static_cast<char>(random());
     for (size_t i = 0; i < size; ++i) frame += static_cast<char>(bytes[i] ^ mask[i % 4]);
     std::lock_guard lock(m_sending);
-    return SendAll(m_socket, frame);
+    return SendAll(frame);
 }
 
-bool Line::Receive(std::string& message) {
+bool Line::Receive(std::string& message, Time limit) {
     message.clear();
     for (;;) {
-        char head[2];
-        if (!ReadAll(head, 2)) return false;
+        std::string head;
+        if (!Read(2, head, limit)) return false;
         const int kind = head[0] & 0x0F;
         uint64_t size = head[1] & 0x7F;
         if (size >= 126) {
-            const size_t digits = size == 126 ? 2 : 8;
-            char bytes[8];
-            if (!ReadAll(bytes, digits)) return false;
+            std::string digits;
+            if (!Read(size == 126 ? 2 : 8, digits, limit)) return false;
             size = 0;
-            for (size_t i = 0; i < digits; ++i) size = size << 8 | static_cast<uint8_t>(bytes[i]);
+            for (const char digit : digits) size = size << 8 | static_cast<uint8_t>(digit);
         }
-        if (size + message.size() > LongestMessage) return false;
-        std::string part(size, '\0');
-        if (!ReadAll(part.data(), size)) return false;
-        if (kind == Closing) return false;
-        if (kind == Ping) SendFrame(Pong, part);
-        if (kind >= Closing) continue;
-        message += part;
+        if (kind >= Closing) {
+            std::string control;
+            if (kind == Closing || size > LongestControl || !Read(size, control, limit)) return false;
+            if (kind == Ping && !SendFrame(Pong, control)) return false;
+            continue;
+        }
+        if (size > LongestMessage - message.size() || !Read(size, message, limit)) return false;
         if (head[0] & 0x80) return true;
     }
 }

@@ -1,31 +1,46 @@
 #pragma once
 
+#include <chrono>
 #include <mutex>
 #include <string>
 #include <string_view>
 
 /// A WebSocket to the local server, over plain TCP: whole messages in both directions.
 ///
-/// One thread may send while another receives. Every failure is an end of the line.
+/// One thread connects and receives, another may send meanwhile. Every failure is an end of the line. Nothing
+/// here outlasts its limit or Close(), whatever the server does or leaves undone.
 class Line {
 public:
-    /// `address`: "http://127.0.0.1:8080/path". False when nobody answers.
-    bool Connect(const std::string& address);
+    using Time = std::chrono::steady_clock::time_point;
+    static constexpr Time Never = Time::max();
+
+    Line();
     ~Line();
-    Line() = default;
     Line(const Line&) = delete;
     Line& operator=(const Line&) = delete;
 
+    /// `address`: "http://127.0.0.1:8080/path". False when nobody answers.
+    bool Connect(const std::string& address, Time limit);
     bool Send(std::string_view text);
     /// Blocks. False at the end of the line.
-    bool Receive(std::string& message);
-    /// Ends both directions, also under a blocked Receive. From any thread.
+    bool Receive(std::string& message, Time limit = Never);
+    /// Ends it, also under a blocked call, and before it was connected. From any thread.
     void Close();
 
 private:
+    bool Open(const std::string& host, const std::string& port, Time limit);
+    /// Until the socket can do `events`.
+    bool Wait(short events, Time limit) const;
+    bool SendAll(std::string_view bytes);
     bool SendFrame(int kind, std::string_view bytes);
-    bool ReadAll(char* bytes, size_t size);
+    /// The next `size` bytes at the end of `bytes`.
+    bool Read(size_t size, std::string& bytes, Time limit);
 
     std::mutex m_sending;
+    /// Readable once the line is closed.
+    const int m_end;
     int m_socket = -1;
+    /// What has arrived and wasn't read yet begins at `m_read`.
+    std::string m_arrived;
+    size_t m_read = 0;
 };

@@ -13,12 +13,35 @@ namespace {
 
 constexpr int ConnectError = 3;
 constexpr int LoginFailed = 7, Reconnecting = 10, Reconnected = 11, Disconnected = 12;
-constexpr int QueueConnectFailed = 20001, ReconnectFailed = 30003;
+constexpr int QueueConnectFailed = 20001, QueueDisconnected = 20002, ReconnectFailed = 30003;
 
-int64_t Now() {
-    return std::chrono::duration_cast<std::chrono::milliseconds>(
-               std::chrono::system_clock::now().time_since_epoch())
-        .count();
+/// How long the server may take to accept a line, a login or a return.
+constexpr auto AnswerLimit = 10s;
+constexpr auto ReturnPause = 250ms;
+
+uint64_t Now() {
+    using namespace std::chrono;
+    return static_cast<uint64_t>(duration_cast<milliseconds>(system_clock::now().time_since_epoch()).count());
+}
+
+/// Texts of the host may hold any bytes.
+std::string Write(const json& message) {
+    return message.dump(-1, ' ', false, json::error_handler_t::replace);
+}
+
+// Members of what the server says. One of another kind counts as absent.
+
+int64_t Number(const json& head, const char* name) {
+    const auto found = head.find(name);
+    return found != head.end() && found->is_number_integer() ? found->get<int64_t>() : 0;
+}
+std::string Text(const json& head, const char* name) {
+    const auto found = head.find(name);
+    return found != head.end() && found->is_string() ? found->get<std::string>() : "";
+}
+bool Flag(const json& head, const char* name) {
+    const auto found = head.find(name);
+    return found != head.end() && found->is_boolean() && found->get<bool>();
 }
 
 }  // namespace
@@ -28,35 +51,33 @@ World& World::Get() {
     return world;
 }
 
-uint64_t World::ServerTime() const {
-    return m_timeKnown ? static_cast<uint64_t>(Now() + m_timeDifference) : 0;
-}
+uint64_t World::ServerTime() const { return m_timeKnown ? Now() + m_timeDifference : 0; }
 
 // --- The pumping thread
 
 void World::Login(json arguments) {
     End();
-    const auto line = std::make_shared<Line>();
+    uint64_t visit;
     {
         std::lock_guard lock(m_mutex);
-        m_line = line;
-        m_resume.clear();
+        visit = ++m_visit;
     }
     m_thread = std::thread(
-        [this, line, login = json{{"id", 0}, {"call", "world_login"}, {"args", std::move(arguments)}}] {
-            Run(line, login);
+        [this, visit, login = Write({{"id", 0}, {"call", "world_login"}, {"args", std::move(arguments)}})] {
+            Run(visit, login);
         });
 }
 
 void World::Ask(const char* call, json arguments, result_cb callback, void* host) {
     const uint64_t id = ++m_lastId;
-    m_open[id] = {callback, host, std::chrono::steady_clock::now()};
+    Request& request = m_open[id] = {callback, host, std::chrono::steady_clock::now(), nullptr};
     if (const auto found = prepared.find(call); found != prepared.end()) {
         qelb::Post([this, id, answer = found->second] { Answer(id, answer.status, answer.data); });
         prepared.erase(found);
-    } else if (!Send({{"id", id}, {"call", call}, {"args", std::move(arguments)}})) {
-        qelb::Post([this, id] { Answer(id, ConnectError, std::nullopt); });
+        return;
     }
+    request.line = Send({{"id", id}, {"call", call}, {"args", std::move(arguments)}}).get();
+    if (!request.line) qelb::Post([this, id] { Answer(id, ConnectError, std::nullopt); });
 }
 
 void World::Tell(const char* call, json arguments) {
@@ -69,24 +90,34 @@ std::optional<std::string> World::AskNow(const char* call, json arguments) {
         std::lock_guard lock(m_mutex);
         m_blocking[id];
     }
-    const bool sent = Send({{"id", id}, {"call", call}, {"args", std::move(arguments)}});
+    const bool sent = Send({{"id", id}, {"call", call}, {"args", std::move(arguments)}}) != nullptr;
     std::unique_lock lock(m_mutex);
-    if (sent) m_news.wait_for(lock, 2s, [&] { return m_blocking[id].answered; });
+    if (sent) m_news.wait_for(lock, 2s, [&] { return m_blocking[id].answered || !m_up; });
     std::optional<std::string> data = std::move(m_blocking[id].data);
     m_blocking.erase(id);
     return data;
+}
+
+std::shared_ptr<Line> World::Send(const json& message) {
+    std::shared_ptr<Line> line;
+    {
+        std::lock_guard lock(m_mutex);
+        if (m_up) line = m_line.lock();
+    }
+    return line && line->Send(Write(message)) ? line : nullptr;
 }
 
 void World::Disconnect() {
     std::shared_ptr<Line> line;
     {
         std::lock_guard lock(m_mutex);
-        line.swap(m_line);
-        m_connected = false;
+        ++m_visit;
+        line = m_line.lock();
+        m_up = false;
     }
     m_news.notify_all();
     if (line) line->Close();
-    Lost();
+    FailRequests();
 }
 
 void World::End() {
@@ -94,9 +125,10 @@ void World::End() {
     if (m_thread.joinable()) m_thread.join();
 }
 
-void World::Lost() {
+void World::FailRequests(const Line* line) {
     for (const auto& [id, request] : m_open) {
-        qelb::Post([this, id = id] { Answer(id, ConnectError, std::nullopt); });
+        if (!line || request.line == line)
+            qelb::Post([this, id = id] { Answer(id, ConnectError, std::nullopt); });
     }
 }
 
@@ -111,8 +143,9 @@ void World::Answer(uint64_t id, int status, const std::optional<std::string>& da
 
 void World::Deliver(const std::string& kind, int type, int error, int detail,
                     const std::optional<std::string>& data) {
-    const Listener& listener = listeners[kind];
-    if (!listener.callback) return;
+    const auto found = listeners.find(kind);
+    if (found == listeners.end() || !found->second.callback) return;
+    const Listener listener = found->second;
     const auto length = static_cast<int32_t>(data ? data->size() : 0);
     if (kind == "world") {
         reinterpret_cast<world_event_cb>(listener.callback)(type, error, detail, qelb::HandOut(data), length,
@@ -122,106 +155,123 @@ void World::Deliver(const std::string& kind, int type, int error, int detail,
     }
 }
 
-// --- Any thread
+// --- The visit's own thread
 
-bool World::Send(const json& message) {
-    std::shared_ptr<Line> line;
+void World::Run(uint64_t visit, const std::string& login) {
+    const Time limit = std::chrono::steady_clock::now() + AnswerLimit;
+    std::shared_ptr<Line> line = Connect(visit, limit);
+    if (!line || !line->Send(login)) return PostEvent(visit, LoginFailed, QueueConnectFailed);
+    std::string resume, message;
+    bool refused = false;
+    Open(visit);
+    while (line) {
+        while (!refused && line->Receive(message, resume.empty() ? limit : Line::Never)) {
+            const json head = Receive(visit, std::move(message));
+            if (!resume.empty()) continue;
+            resume = Text(head, "resume");
+            refused = Text(head, "event") == "world" && Number(head, "type") == LoginFailed;
+        }
+        Shut(visit, std::move(line));
+        if (!resume.empty())
+            line = Return(visit, resume);
+        else if (!refused)
+            PostEvent(visit, LoginFailed, QueueDisconnected);
+    }
+}
+
+std::shared_ptr<Line> World::Connect(uint64_t visit, Time limit) {
+    const auto line = std::make_shared<Line>();
     {
         std::lock_guard lock(m_mutex);
-        line = m_line;
+        if (visit != m_visit) return nullptr;
+        m_line = line;
     }
-    return line && m_connected && line->Send(message.dump(-1, ' ', false, json::error_handler_t::replace));
+    return line->Connect(qelb::Option("business_domain") + "/world", limit) ? line : nullptr;
 }
 
-void World::PostEvent(int type, int error, int detail, std::optional<std::string> data) {
-    qelb::Post([=, this, data = std::move(data)] { Deliver("world", type, error, detail, data); });
-}
-
-// --- The line's own thread
-
-void World::Run(std::shared_ptr<Line> line, json login) {
-    const std::string address = qelb::Option("business_domain") + "/world";
-    if (!line->Connect(address) || !line->Send(login.dump())) {
-        PostEvent(LoginFailed, QueueConnectFailed, 0, "");
-        return;
+std::shared_ptr<Line> World::Return(uint64_t visit, const std::string& resume) {
+    PostEvent(visit, Reconnecting);
+    const Time end = std::chrono::steady_clock::now() + std::chrono::seconds(reconnectSeconds);
+    const std::string wish = Write({{"id", 1}, {"call", "world_resume"}, {"args", json::array({resume})}});
+    const auto isOver = [&] {
+        std::unique_lock lock(m_mutex);
+        return m_news.wait_for(lock, ReturnPause, [&] { return visit != m_visit; });
+    };
+    while (!isOver() && std::chrono::steady_clock::now() < end) {
+        const Time limit = std::min(end, std::chrono::steady_clock::now() + AnswerLimit);
+        const std::shared_ptr<Line> line = Connect(visit, limit);
+        std::string answer;
+        if (!line || !line->Send(wish) || !line->Receive(answer, limit)) continue;
+        const json head = json::parse(answer.substr(0, answer.find('\n')), nullptr, false);
+        // Another try wouldn't change its mind.
+        if (!head.is_object() || Number(head, "status") != 0) break;
+        Open(visit);
+        PostEvent(visit, Reconnected);
+        return line;
     }
-    m_connected = true;
-    do Read(*line);
-    while (Reconnect(line));
+    PostEvent(visit, Disconnected, ReconnectFailed);
+    return nullptr;
 }
 
-void World::Read(Line& line) {
-    std::string message;
-    while (line.Receive(message)) Receive(message);
+void World::Open(uint64_t visit) {
+    std::lock_guard lock(m_mutex);
+    m_up = visit == m_visit;
 }
 
-void World::Receive(const std::string& message) {
+void World::Shut(uint64_t visit, std::shared_ptr<Line> line) {
+    {
+        std::lock_guard lock(m_mutex);
+        if (visit == m_visit) m_up = false;
+    }
+    m_news.notify_all();
+    qelb::Post([this, line = std::move(line)] { FailRequests(line.get()); });
+}
+
+json World::Receive(uint64_t visit, std::string message) {
     const size_t end = std::min(message.find('\n'), message.size());
-    const json head = json::parse(message.substr(0, end), nullptr, false);
-    if (!head.is_object()) return;
+    json head = json::parse(message.begin(), message.begin() + static_cast<ptrdiff_t>(end), nullptr, false);
+    if (!head.is_object()) return json::object();
     std::optional<std::string> data;
-    if (head.value("data", false)) data = message.substr(std::min(end + 1, message.size()));
-    if (head.contains("time")) {
-        m_timeDifference = head["time"].get<int64_t>() - Now();
+    if (Flag(head, "data")) data = std::move(message.erase(0, end + 1));
+    if (const int64_t time = Number(head, "time")) {
+        m_timeDifference = static_cast<uint64_t>(time) - Now();
         m_timeKnown = true;
     }
-    if (head.contains("resume")) {
-        std::lock_guard lock(m_mutex);
-        m_resume = head["resume"].get<std::string>();
-    }
-    if (head.contains("event")) {
-        qelb::Post([=, this] {
-            Deliver(head["event"], head.value("type", 0), head.value("error", 0), head.value("detail", 0),
-                    data);
+    const auto number = [&head](const char* name) { return static_cast<int>(Number(head, name)); };
+    if (const std::string kind = Text(head, "event"); !kind.empty()) {
+        qelb::Post([this, visit, kind, type = number("type"), error = number("error"),
+                    detail = number("detail"), data = std::move(data)] {
+            if (visit == m_visit) Deliver(kind, type, error, detail, data);
         });
-        return;
+        return head;
     }
-    const uint64_t id = head.value("id", uint64_t{0});
+    const auto id = static_cast<uint64_t>(Number(head, "id"));
     {
         std::lock_guard lock(m_mutex);
         if (const auto found = m_blocking.find(id); found != m_blocking.end()) {
-            found->second = {data, true};
+            found->second = {std::move(data), true};
             m_news.notify_all();
-            return;
+            return head;
         }
     }
-    qelb::Post([=, this, arrived = std::chrono::steady_clock::now()] {
+    qelb::Post([this, visit, id, status = number("status"), data = std::move(data),
+                arrived = std::chrono::steady_clock::now()] {
+        if (visit != m_visit) return;
         if (const auto found = m_open.find(id); found != m_open.end()) {
             const auto taken = arrived - found->second.sent;
             m_latency =
                 static_cast<uint32_t>(std::chrono::duration_cast<std::chrono::milliseconds>(taken).count());
         }
-        Answer(id, head.value("status", 0), data);
+        Answer(id, status, data);
     });
+    return head;
 }
 
-/// After the line broke: tries again until the time-out. False when it was closed on purpose or for good.
-bool World::Reconnect(std::shared_ptr<Line>& line) {
-    const auto wanted = [&] {
-        std::lock_guard lock(m_mutex);
-        return m_line == line && !m_resume.empty();
-    };
-    if (!wanted()) return false;
-    qelb::Post([this] { Lost(); });
-    PostEvent(Reconnecting);
-    const auto limit = std::chrono::steady_clock::now() + std::chrono::seconds(reconnectSeconds);
-    const std::string address = qelb::Option("business_domain") + "/world";
-    while (wanted() && std::chrono::steady_clock::now() < limit) {
-        const auto next = std::make_shared<Line>();
-        if (next->Connect(address)) {
-            std::lock_guard lock(m_mutex);
-            if (m_line != line) return false;
-            m_line = line = next;
-            next->Send(json{{"id", 0}, {"call", "world_resume"}, {"args", json::array({m_resume})}}.dump());
-            PostEvent(Reconnected);
-            return true;
-        }
-        std::this_thread::sleep_for(250ms);
-    }
-    if (!wanted()) return false;
-    m_connected = false;
-    PostEvent(Disconnected, ReconnectFailed);
-    return false;
+void World::PostEvent(uint64_t visit, int type, int error) {
+    qelb::Post([=, this] {
+        if (visit != m_visit) return;
+        Deliver("world", type, error, 0, type == LoginFailed ? std::optional<std::string>("") : std::nullopt);
+    });
 }
 
 // --- The door

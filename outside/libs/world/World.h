@@ -22,7 +22,11 @@ class Line;
 ///     {"id":7,"status":0,"data":true}                      the answer to that request
 ///     {"event":"world","type":16,"error":0,"detail":0,"data":true}
 ///
-/// Everything but Ask's sending happens on the pumping thread; a thread of its own connects and receives.
+/// A login begins a visit, on a thread of its own that connects and receives. The server's welcome brings a
+/// text, "resume", with which the visit goes on over a new line when one breaks. Nothing of a visit that was
+/// ended reaches the host any more.
+///
+/// The public half is used on the pumping thread.
 class World {
 public:
     static World& Get();
@@ -62,34 +66,55 @@ public:
     size_t OpenRequests() const { return m_open.size(); }
 
 private:
+    using Time = std::chrono::steady_clock::time_point;
     struct Request {
         result_cb callback;
         void* host;
-        std::chrono::steady_clock::time_point sent;
+        Time sent;
+        /// What it went out on; none when nothing was up.
+        const Line* line;
     };
     struct Blocking {
         std::optional<std::string> data;
         bool answered = false;
     };
 
-    void Run(std::shared_ptr<Line> line, nlohmann::json login);
-    void Read(Line& line);
-    void Receive(const std::string& message);
     void Answer(uint64_t id, int status, const std::optional<std::string>& data);
-    bool Reconnect(std::shared_ptr<Line>& line);
-    void Lost();
-    bool Send(const nlohmann::json& message);
-    void PostEvent(int type, int error = 0, int detail = 0, std::optional<std::string> data = std::nullopt);
+    /// Open requests fail: those that went out on this line, or all of them.
+    void FailRequests(const Line* line = nullptr);
+    /// What it went out on, or none.
+    std::shared_ptr<Line> Send(const nlohmann::json& message);
+
+    // --- The visit's own thread
+
+    /// From the login to the end.
+    void Run(uint64_t visit, const std::string& login);
+    /// A new line to the server. None when it doesn't answer in time, or the visit is over.
+    std::shared_ptr<Line> Connect(uint64_t visit, Time limit);
+    /// Goes on with a visit whose line broke. None when the server doesn't know it any more, or isn't there
+    /// for too long.
+    std::shared_ptr<Line> Return(uint64_t visit, const std::string& resume);
+    /// Requests go out from here on.
+    void Open(uint64_t visit);
+    /// No more, and what went out on this line fails.
+    void Shut(uint64_t visit, std::shared_ptr<Line> line);
+    /// Hands on what a message says, and answers its first line.
+    nlohmann::json Receive(uint64_t visit, std::string message);
+    void PostEvent(uint64_t visit, int type, int error = 0);
 
     mutable std::mutex m_mutex;
     std::condition_variable m_news;
-    std::shared_ptr<Line> m_line;
     std::thread m_thread;
-    std::atomic<bool> m_connected{false}, m_timeKnown{false};
-    std::string m_resume;
+    /// Only the pumping thread ends visits and begins new ones.
+    uint64_t m_visit = 0;
+    /// The visit's own thread has it.
+    std::weak_ptr<Line> m_line;
+    bool m_up = false;
     std::map<uint64_t, Blocking> m_blocking;
     std::map<uint64_t, Request> m_open;
     uint64_t m_lastId = 0;
-    std::atomic<int64_t> m_timeDifference{0};
+    /// To this device's clock. They wrap around, whatever the server says its time is.
+    std::atomic<uint64_t> m_timeDifference{0};
+    std::atomic<bool> m_timeKnown{false};
     std::atomic<uint32_t> m_latency{0};
 };

@@ -75,9 +75,12 @@ void Town::Enter(const Being& being) {
     Changed(beings[being.id]);
 }
 
-void Town::Changed(const Being& being) {
+void Town::Changed(const Being& being, object::EnumWalkAction action) {
     proto::SCMsgNearbyUpd update;
-    *update.add_arraddorupdobjs() = Describe(being);
+    object::MsgAnyMapObject& changed = *update.add_arraddorupdobjs();
+    changed = Describe(being);
+    if (action != object::WalkAction_None)
+        changed.mutable_msgplayer()->mutable_msgchar()->mutable_msgmapobj()->set_eaction(action);
     EachWatcher(being.copy, [&](Visit& visit) {
         if (visit.Own() != being.role || !being.role) visit.Event(Visit::NearbyUpd, update);
     });

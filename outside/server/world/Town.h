@@ -91,6 +91,8 @@ public:
     struct Broken {
         std::string resume;
         uint64_t role, copy;
+        /// It had been shown who stands there.
+        bool active;
         Being being;
         /// Who and what stood there: those who are gone by then are reported at the return.
         std::map<uint64_t, object::EnumGameObjectType> seen;
@@ -104,8 +106,8 @@ public:
     /// Puts it there and tells all who see it.
     void Enter(const Being& being);
     void Leave(uint64_t id);
-    /// Tells all who see it of its new state.
-    void Changed(const Being& being);
+    /// Tells all who see it of its new state, and of a jump that it begins or ends.
+    void Changed(const Being& being, object::EnumWalkAction action = object::WalkAction_None);
     void Walk(Being& being, Vector position, Vector direction);
 
     /// To everybody whose own role stands in the copy and is active.

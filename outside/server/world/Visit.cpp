@@ -78,8 +78,8 @@ void Visit::Receive(const std::string& text) {
     const std::string call = message.value("call", "");
     const Json arguments = message.value("args", Json::array());
     if (call == "world_login") return Login(arguments);
-    if (call == "world_resume") return Resume(arguments);
     const Answer answer(m_socket, message.value("id", uint64_t{0}));
+    if (call == "world_resume") return Resume(arguments, answer);
     const auto found = Handlers().find(call);
     if (m_account.empty() || found == Handlers().end()) return answer.Status(NotFound);
     try {
@@ -99,6 +99,7 @@ const std::map<std::string, Visit::Handler>& Visit::Handlers() {
             {"world_create_role", &Visit::CreateRole},
             {"world_change_role", &Visit::ChangeRole},
             {"world_get_current_role_id", &Visit::CurrentRole},
+            {"world_get_player_faces", &Visit::GetFaces},
             {"world_enter_world_space", &Visit::EnterWorld},
             {"world_transfer_scene", &Visit::Transfer},
             {"world_leave_world", &Visit::LeaveWorld},
@@ -119,6 +120,7 @@ const std::map<std::string, Visit::Handler>& Visit::Handlers() {
             {"world_create_npc_object", &Visit::CreateObject},
             {"world_delete_npc_object", &Visit::DeleteObject},
             {"world_interaction_request", &Visit::Interact},
+            {"world_npc_request", &Visit::InteractWithAll},
             {"world_get_rtc_token", &Visit::GetRoomToken},
         };
         AddSocialHandlers(all);
@@ -158,7 +160,9 @@ void Visit::Welcome(bool direct) {
         replaced.set_strcmd("$replace_logout");
         other->Event(Interaction, replaced);
         other->LeaveSpace();
+        other->m_resume.clear();
     }
+    m_town.broken.erase(m_account);
     Event(WorldConnected);
     const Json session = {{"time", Now()}, {"resume", m_account + " " + m_resume}};
     if (direct) {
@@ -172,20 +176,30 @@ void Visit::Welcome(bool direct) {
 
 /// After a broken line: the same account in the same space, with the same people around. The text was given
 /// to this account alone.
-void Visit::Resume(const Json& arguments) {
+void Visit::Resume(const Json& arguments, const Answer& answer) {
     std::istringstream text(TextOf(arguments.at(0)));
-    std::string account;
-    text >> account >> m_resume;
+    std::string account, resume;
+    text >> account >> resume;
+    // The new line may be faster than the news of the old one's end.
+    for (Visit* other : std::set<Visit*>(m_town.visits)) {
+        if (other->m_account == account && other->m_resume == resume) other->Break();
+    }
     const auto found = m_town.broken.find(account);
-    if (found == m_town.broken.end() || found->second.resume != m_resume) return m_socket.Close();
+    if (found == m_town.broken.end() || found->second.resume != resume) return answer.Status(NotFound);
+    answer.Status(0);
     m_account = account;
+    m_resume = resume;
     m_role = m_town.FindRole(found->second.role);
     const Town::Broken before = std::move(found->second);
     m_town.broken.erase(found);
     if (!m_role) return;
     m_role->visit = this;
+    for (const Town::Space& space : Town::Spaces) {
+        // Whoever wasn't quite in may have missed the news of its entry.
+        if (space.copy == before.copy && !before.active) return EnterSpace(space);
+    }
     m_copy = before.copy;
-    m_active = m_copy != 0;
+    m_active = before.active;
     if (!m_active) return;
     m_town.Enter(before.being);
     proto::SCMsgNearbyUpd gone;
@@ -197,14 +211,16 @@ void Visit::Resume(const Json& arguments) {
 }
 
 void Visit::Break() {
-    if (m_resume.empty() || !m_role) return;
+    if (m_resume.empty()) return;
     const Being* own = OwnBeing();
     Town::Broken& broken = m_town.broken[m_account];
-    broken = {m_resume, m_role->id, m_active ? m_copy : 0, own ? *own : Being(), {}};
+    broken = {
+        std::exchange(m_resume, ""), m_role ? m_role->id : 0, m_copy, m_active, own ? *own : Being(), {}};
     for (const auto& [id, being] : m_town.beings) {
         if (being.copy == m_copy && being.role != m_role)
             broken.seen[id] = being.role ? object::Player : object::Npc;
     }
+    LeaveSpace();
 }
 
 void Visit::Logout(const Json&, const Answer& answer) {
@@ -291,7 +307,13 @@ void Visit::LeaveSpace() {
 }
 
 void Visit::LeaveWorld(const Json&, const Answer& answer) {
+    if (!NeedsRole(answer)) return;
+    Event(ClearNearby);
     LeaveSpace();
+    // Who is in no world has entered none.
+    proto::SCEnterWordSpaceUpd left;
+    *left.mutable_msgplayer()->mutable_msgplayer() = Town::DescribeRole(*m_role, {}, {});
+    Event(Entered, left);
     answer.Status(0);
 }
 
@@ -386,12 +408,30 @@ void Visit::CurrentRole(const Json&, const Answer& answer) {
     answer.Text(std::to_string(m_role->id));
 }
 
+void Visit::GetFaces(const Json& arguments, const Answer& answer) {
+    const Role* role = m_town.FindRole(arguments.at(0));
+    if (!role) return answer.Status(NotFound);
+    proto::SCMsgPlayerFacesRes faces;
+    Set(*faces.mutable_msgplayerid(), role->id, object::Player);
+    faces.set_faces(role->faces);
+    answer.Message(faces);
+}
+
 // --- Moving
 
 void Visit::Walk(const Json& arguments, const Answer& answer) {
     Being* own = OwnBeing();
     if (!own) return answer.Status(NotFound);
-    m_town.Walk(*own, VectorOf(arguments, 0), VectorOf(arguments, 3));
+    const int action = arguments.at(6);
+    if (action == object::WalkAction_None) {
+        m_town.Walk(*own, VectorOf(arguments, 0), VectorOf(arguments, 3));
+    } else {
+        // Others hear of a jump by the player's record only: a walk carries none.
+        own->position = VectorOf(arguments, 0);
+        own->direction = VectorOf(arguments, 3);
+        if (object::EnumWalkAction_IsValid(action))
+            m_town.Changed(*own, static_cast<object::EnumWalkAction>(action));
+    }
     answer.Status(0);
 }
 
@@ -416,8 +456,14 @@ void Visit::UseItem(const Json& arguments, const Answer& answer) {
     if (found == m_role->items.end()) return answer.Status(NotFound);
     if (--found->second == 0) m_role->items.erase(found);
     answer.Status(0);
+    TellWhatItHas();
+}
+
+void Visit::TellWhatItHas() {
+    const Being* own = OwnBeing();
     proto::SCMsgSelfChangeUpd changed;
-    *changed.mutable_player() = Town::DescribeRole(*m_role, {}, {});
+    *changed.mutable_player() =
+        Town::DescribeRole(*m_role, own ? own->position : Vector{}, own ? own->direction : Vector{});
     Event(SelfChange, changed);
 }
 
@@ -427,11 +473,7 @@ void Visit::DropItems(const Json&, const Answer& answer) { answer.Status(0); }
 void Visit::GetCoins(const Json&, const Answer& answer) {
     if (!NeedsRole(answer)) return;
     answer.Status(0);
-    proto::SCMsgSelfChangeUpd changed;
-    object::MsgCurrency& coins = (*changed.mutable_player()->mutable_mapcurrency())[1];
-    coins.set_nid(1);
-    coins.set_nnum(m_role->coins);
-    Event(SelfChange, changed);
+    TellWhatItHas();
 }
 
 void Visit::CreateObject(const Json& arguments, const Answer& answer) {
@@ -450,31 +492,48 @@ void Visit::CreateObject(const Json& arguments, const Answer& answer) {
 }
 
 void Visit::DeleteObject(const Json& arguments, const Answer& answer) {
-    const auto found = m_town.beings.find(arguments.at(0));
-    if (found == m_town.beings.end() || found->second.role) return answer.Status(NotFound);
+    const Being* being = FindObject(arguments.at(0));
+    if (!being) return answer.Status(NotFound);
     answer.Message(proto::SCInteractionRes());
-    m_town.Leave(found->first);
+    m_town.Leave(being->id);
 }
 
-/// Commands to an object: "#moveNpc x y z dx dy dz", "#setPro Scale s", "#setOwner", "#delNpc".
+Being* Visit::FindObject(uint64_t id) {
+    const auto found = m_town.beings.find(id);
+    return found == m_town.beings.end() || found->second.role ? nullptr : &found->second;
+}
+
 void Visit::Interact(const Json& arguments, const Answer& answer) {
-    const auto found = m_town.beings.find(arguments.at(0));
-    std::istringstream words(TextOf(arguments.at(1)));
+    answer.Message(Command(arguments.at(0), TextOf(arguments.at(1))));
+}
+
+void Visit::InteractWithAll(const Json& arguments, const Answer& answer) {
+    proto::SCInteractionRes last;
+    for (const Json& id : arguments.at(0)) last = Command(id, TextOf(arguments.at(1)));
+    answer.Message(last);
+}
+
+/// "#moveNpc x y z dx dy dz", "#setPro Scale s", "#setOwner", "#delNpc".
+proto::SCInteractionRes Visit::Command(uint64_t id, const std::string& text) {
+    proto::SCInteractionRes result;
+    Being* being = FindObject(id);
+    if (!being) return result;
+    Set(*result.mutable_instanceid(), id, object::Npc);
+    std::istringstream words(text);
     std::string command, property;
     words >> command;
-    if (found == m_town.beings.end() || found->second.role) return answer.Message(proto::SCInteractionRes());
-    if (command == "#delNpc") return DeleteObject(arguments, answer);
-    Being& being = found->second;
-    if (command == "#setOwner") being.owner = m_role ? m_role->id : 0;
-    if (command == "#moveNpc") {
-        for (float& value : being.position) words >> value;
-        for (float& value : being.direction) words >> value;
+    if (command == "#delNpc") {
+        m_town.Leave(id);
+        return result;
     }
-    if (command == "#setPro" && words >> property && property == "Scale") words >> being.scale;
-    proto::SCInteractionRes result;
-    Set(*result.mutable_instanceid(), being.id, object::Npc);
-    answer.Message(result);
-    m_town.Changed(being);
+    if (command == "#setOwner") being->owner = m_role ? m_role->id : 0;
+    if (command == "#moveNpc") {
+        for (float& value : being->position) words >> value;
+        for (float& value : being->direction) words >> value;
+    }
+    if (command == "#setPro" && words >> property && property == "Scale") words >> being->scale;
+    m_town.Changed(*being);
+    return result;
 }
 
 void Visit::GetRoomToken(const Json&, const Answer& answer) {

@@ -86,7 +86,7 @@ private:
               const Json& more = {});
     void Login(const Json& arguments);
     void Welcome(bool direct);
-    void Resume(const Json& arguments);
+    void Resume(const Json& arguments, const Answer& answer);
     void EnterSpace(const Town::Space& space);
     void ShowNearby();
     void LeaveSpace();
@@ -101,6 +101,7 @@ private:
     void CreateRole(const Json& arguments, const Answer& answer);
     void ChangeRole(const Json& arguments, const Answer& answer);
     void CurrentRole(const Json&, const Answer& answer);
+    void GetFaces(const Json& arguments, const Answer& answer);
     void EnterWorld(const Json& arguments, const Answer& answer);
     void Transfer(const Json& arguments, const Answer& answer);
     void LeaveWorld(const Json&, const Answer& answer);
@@ -112,9 +113,14 @@ private:
     void UseItem(const Json& arguments, const Answer& answer);
     void DropItems(const Json& arguments, const Answer& answer);
     void GetCoins(const Json&, const Answer& answer);
+    void TellWhatItHas();
     void CreateObject(const Json& arguments, const Answer& answer);
     void DeleteObject(const Json& arguments, const Answer& answer);
     void Interact(const Json& arguments, const Answer& answer);
+    void InteractWithAll(const Json& arguments, const Answer& answer);
+    /// None for a player's own body.
+    Being* FindObject(uint64_t id);
+    proto::SCInteractionRes Command(uint64_t id, const std::string& text);
     void GetRoomToken(const Json&, const Answer& answer);
 
     void GetFriendRequests(const Json&, const Answer& answer);

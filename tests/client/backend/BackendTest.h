@@ -77,7 +77,7 @@ protected:
         }
         return false;
     }
-    void Run(engine::Task task) {
+    void Run(engine::Task<> task) {
         const auto handle = APPFramework::Utility::App::Instance()->StartTask(std::move(task));
         EXPECT_TRUE(Await([&] { return !handle.Running(); }));
     }

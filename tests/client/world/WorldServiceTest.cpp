@@ -208,6 +208,15 @@ TEST_F(WorldServiceTest, TheAccountIsForgottenWhenItLeaves) {
     library.WorldEvent(12);
     EXPECT_EQ(TakeHeard(), (Lines{"left", "12 player False"}));
 
+    // Both ways in which a session ends without a word of the server.
+    enter();
+    service->DisconnectWorldServer();
+    EXPECT_FALSE(service->GetCurrentPlayer());
+    enter();
+    service->Login("id", "token", false, "{}");
+    EXPECT_FALSE(service->GetCurrentPlayer());
+    EXPECT_EQ(TakeHeard(), (Lines{"left", "left"}));
+
     enter();
     Proto::SCInteractionUpd replaced;
     replaced.set_strcmd("$replace_logout");

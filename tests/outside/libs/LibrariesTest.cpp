@@ -10,6 +10,7 @@
 #include "outside/libs/include/qelb_world.h"
 #include "outside/server/LocalServer.h"
 #include "outside/server/routes/Routes.h"
+#include "tests/outside/libs/BreakLines.h"
 
 namespace outside::test {
 
@@ -18,16 +19,9 @@ namespace proto = ::QELBase::Proto;
 /// Counts answers and events, and releases every buffer.
 class LibrariesTest : public testing::Test {
 protected:
-    LibrariesTest() : server({.residents = 3}) {
-        server.Options().accounts->Set("ann", "secret");
-        AddRoutes(server);
-        server.Start();
-        static int started;
-        started = -1;
-        frame_init(("{\"business_domain\":\"" + server.Url("") + "\",\"ak\":null}").c_str(),
-                   [](int32_t code) { started = code; });
-        frame_update();
-        EXPECT_EQ(started, 0);
+    LibrariesTest() {
+        StartServer();
+        CallServer(server->Url(""));
         world_init();
         world_set_event_callback(
             [](int32_t type, int32_t, int32_t, void* data, int32_t length, void* host) {
@@ -44,6 +38,21 @@ protected:
         frame_uninit();
         EXPECT_EQ(qelb_live_buffers(), 0);
         EXPECT_EQ(qelb_open_requests(), 0);
+    }
+
+    void StartServer(uint16_t port = 0) {
+        server.emplace(ServerOptions{.port = port, .residents = 3});
+        server->Options().accounts->Set("ann", "secret");
+        AddRoutes(*server);
+        server->Start();
+    }
+    static void CallServer(const std::string& address) {
+        static int started;
+        started = -1;
+        frame_init(("{\"business_domain\":\"" + address + "\",\"ak\":null}").c_str(),
+                   [](int32_t code) { started = code; });
+        frame_update();
+        EXPECT_EQ(started, 0);
     }
 
     void Until(const std::function<bool()>& done) {
@@ -80,7 +89,7 @@ protected:
         });
     }
 
-    LocalServer server;
+    std::optional<LocalServer> server;
     std::vector<int> events;
     std::map<int, std::string> lastEvent;
     int answers = 0, status = -1;
@@ -105,10 +114,139 @@ TEST_F(LibrariesTest, OneVisitFromTheQueueToTheSquare) {
     UntilEvent(26);
 }
 
+TEST_F(LibrariesTest, OneCommandGoesToSeveralObjects) {
+    SignIn();
+    std::vector<uint64_t> ids;
+    for (int i = 0; i < 2; ++i) {
+        const auto made = Ask<proto::SCInteractionRes>(
+            [&](result_cb cb) { world_create_npc_object(1, 0, 0, 0, 0, 0, 0, cb, this); });
+        ids.push_back(made.instanceid().nid());
+    }
+    const auto removed = Ask<proto::SCInteractionRes>(
+        [&](result_cb cb) { world_npc_request(ids.data(), 2, "#delNpc", cb, this); });
+    EXPECT_EQ(removed.instanceid().nid(), ids[1]);
+    for (const uint64_t id : ids) {
+        Ask<proto::SCInteractionRes>([&](result_cb cb) { world_delete_npc_object(id, cb, this); });
+        EXPECT_EQ(status, 1041);
+    }
+}
+
 TEST_F(LibrariesTest, AWrongTokenIsRefused) {
     world_login_by_vrtoken("ann", "guess", 0, nullptr);
     UntilEvent(7);
     EXPECT_EQ(std::count(events.begin(), events.end(), 0), 0);
+}
+
+TEST_F(LibrariesTest, ABrokenLineComesBackAlsoBeforeARoleIsChosen) {
+    world_login_by_vrtoken("ann", "secret", 0, nullptr);
+    UntilEvent(0);
+    events.clear();
+    BreakLines(server->Options().port);
+    UntilEvent(11);
+    EXPECT_EQ(events, (std::vector<int>{10, 11}));
+    EXPECT_EQ(
+        Ask<proto::SCRoleListRes>([&](result_cb cb) { world_get_role_list(cb, this); }).arrplayerlist_size(),
+        0);
+}
+
+TEST_F(LibrariesTest, AServerThatWasRestartedEndsTheVisitAndAnswersNothingTwice) {
+    SignIn();
+    events.clear();
+    // Some are asked before the end is known, some while there is no line, and some when it has been given
+    // up.
+    int asked = 0;
+    std::vector<int> statuses;
+    const auto ask = [&] {
+        ++asked;
+        world_get_world_list(
+            [](int32_t code, void* data, int32_t, void* host) {
+                static_cast<std::vector<int>*>(host)->push_back(code);
+                frame_memory_free(data);
+            },
+            &statuses);
+    };
+    const uint16_t port = server->Options().port;
+    server.reset();
+    ask();
+    UntilEvent(10);
+    ask();
+    StartServer(port);
+    Until([&] {
+        ask();
+        return events.back() == 12;
+    });
+    Until([&] { return qelb_open_requests() == 0; });
+    EXPECT_EQ(events, (std::vector<int>{10, 12}));
+    EXPECT_EQ(statuses, std::vector<int>(static_cast<size_t>(asked), 3));
+    EXPECT_EQ(server->Requests().size(), 1u);
+}
+
+TEST_F(LibrariesTest, AServerThatSaysNothingHoldsNothingUp) {
+    server->AddFault("/world", {.silent = true});
+    world_login_by_vrtoken("ann", "secret", 0, nullptr);
+    server->WaitForRequests(1);
+    const auto start = std::chrono::steady_clock::now();
+    world_uninit();
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(1));
+}
+
+TEST_F(LibrariesTest, DamagedMessagesAreSkipped) {
+    server->OnSocket("/world", [](const Request&, Socket socket) {
+        for (const char* message :
+             {"", "7", "{", "[[]]", "\xFF", R"({"time":"noon"})",
+              R"({"time":-9223372036854775808,"resume":5})", R"({"event":7,"type":3})",
+              R"({"event":"world","type":1e300,"data":"yes"})", R"({"event":"nobody","type":3,"data":true})",
+              R"({"id":"a","status":[],"data":{}})", R"({"id":18446744073709551615})",
+              R"({"event":"world","type":0,"resume":"r","data":true})"})
+            socket.SendText(message);
+    });
+    // A cookie may hold any bytes.
+    world_login("\xFF\xFE", 0, nullptr);
+    UntilEvent(0);
+    EXPECT_EQ(events, (std::vector<int>{0, 0}));
+}
+
+/// Answers one connection with these bytes and leaves it open.
+class RawServer {
+public:
+    explicit RawServer(std::string answer) {
+        sockaddr_in place{.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}};
+        socklen_t size = sizeof place;
+        bind(m_door, reinterpret_cast<sockaddr*>(&place), size);
+        listen(m_door, 1);
+        getsockname(m_door, reinterpret_cast<sockaddr*>(&place), &size);
+        address = "http://127.0.0.1:" + std::to_string(ntohs(place.sin_port));
+        m_thread = std::thread([this, answer = std::move(answer)] {
+            m_guest = accept(m_door, nullptr, nullptr);
+            send(m_guest, answer.data(), answer.size(), MSG_NOSIGNAL);
+        });
+    }
+    ~RawServer() {
+        m_thread.join();
+        close(m_guest);
+        close(m_door);
+    }
+    std::string address;
+
+private:
+    int m_door = socket(AF_INET, SOCK_STREAM, 0), m_guest = -1;
+    std::thread m_thread;
+};
+
+TEST_F(LibrariesTest, LengthsThatNobodyCanSendEndTheLine) {
+    using namespace std::string_literals;
+    const std::string opening = "HTTP/1.1 101 Switching Protocols\r\n\r\n", huge(8, '\xFF');
+    for (const std::string& frames : {"\x82\x7F"s + huge,
+                                      "\x02\x01"
+                                      "a\x80\x7F"s +
+                                          huge,
+                                      "\x89\x7F"s + huge}) {
+        events.clear();
+        const RawServer raw(opening + frames);
+        CallServer(raw.address);
+        world_login_by_vrtoken("ann", "secret", 0, nullptr);
+        UntilEvent(7);
+    }
 }
 
 TEST_F(LibrariesTest, TheDoorAnswersAndAsksForNothingTwice) {

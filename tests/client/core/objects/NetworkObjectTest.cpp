@@ -75,7 +75,7 @@ TEST_F(NetworkObjectTest, TheWorldsSizeCountsOnlyAsAFloat) {
     const struct {
         Defines::VarValue value;
         float scale;
-    } cases[] = {{2.5, 2.5f}, {int64_t(2), 1}, {std::string("2"), 1}, {{}, 1}};
+    } cases[] = {{2.5, 2.5f}, {int64_t(2), 1}, {std::string("2"), 1}, {{}, 1}, {std::nan(""), 1}, {1e39, 1}};
     for (const auto& c : cases) {
         NetworkObject* thing = Make(9);
         thing->ReceiveVarPool(Pool("usr.scale", c.value), 1);

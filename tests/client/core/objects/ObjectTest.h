@@ -3,6 +3,7 @@
 #include "client/core/Message.h"
 #include "client/core/objects/NetworkAvatar.h"
 #include "client/core/objects/NetworkNpc.h"
+#include "engine/scene/FieldValues.h"
 #include "tests/client/core/session/SessionTest.h"
 
 namespace Telvo::Zuzi::QEL::MetaCore {
@@ -25,24 +26,21 @@ protected:
         auto& bus = engine::MessageBus::Get();
         bus.Subscribe(
             Message::Type::SyncObject,
-            [this](const engine::Message& message) {
-                const auto sync = message.payload.Record<Message::SyncObject>();
+            [this](const auto& sync) {
                 posted.push_back(engine::Format("{0} {1} {2}", int(sync->objectType), sync->id, sync->cmd));
                 response = sync->response;
             },
             true);
         bus.Subscribe(
             Message::Type::SyncPlayerPose,
-            [this](const engine::Message& message) {
-                const auto pose = message.payload.Record<Message::SyncPlayerPose>();
+            [this](const auto& pose) {
                 posted.push_back(engine::Format("part {0} at {1} turned {2}", pose->partId,
                                                 Round(pose->position), Round(pose->direction)));
             },
             true);
         bus.Subscribe(
             Message::Type::MovePlayer,
-            [this](const engine::Message& message) {
-                const auto move = message.payload.Record<Message::MovePlayer>();
+            [this](const auto& move) {
                 posted.push_back(engine::Format("{0} to {1} facing {2}{3}", move->playerId,
                                                 Round(move->position), Round(move->rotation),
                                                 move->IsRelativeMove ? " on a vehicle" : ""));
@@ -54,7 +52,7 @@ protected:
     void BeMe(uint64_t id) { GlobalData::Instance().Me = std::make_shared<NetworkPlayer>(id); }
     template <typename T = NetworkObject>
     static T* Make(uint64_t id, Vector3 place = {}) {
-        T* object = SceneObject::Create("Thing")->AddComponent<T>();
+        const auto object = SceneObject::Create("Thing")->AddComponent<T>();
         object->Id = id;
         object->Transform().SetPosition(place);
         return object;

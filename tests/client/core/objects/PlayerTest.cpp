@@ -15,7 +15,7 @@ protected:
     }
     static SceneObject* MakeFigure() {
         SceneObject* made = SceneObject::Create("Figure");
-        auto* avatar = made->AddComponent<NetworkAvatar>();
+        const auto avatar = made->AddComponent<NetworkAvatar>();
         avatar->IsStatic = false;
         for (auto* anchor : {&avatar->HeadAnchor, &avatar->LeftHandAnchor, &avatar->RightHandAnchor})
             *anchor = &SceneObject::Create("Anchor", made)->Transform();

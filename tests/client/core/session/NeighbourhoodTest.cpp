@@ -80,6 +80,34 @@ TEST_F(NeighbourhoodTest, AnAvatarThatComesLateOrNeverHoldsNobodyUp) {
     EXPECT_EQ(Avatars(), 1u);
 }
 
+TEST_F(NeighbourhoodTest, ARefreshedPlayerIsAnnouncedOnceWhicheverAvatarComesFirst) {
+    for (const std::vector<size_t>& order : {std::vector<size_t>{0, 1, 2}, {2, 1, 0}, {1, 2, 0}}) {
+        Come(6, "Ann");
+        const auto record = world->GetNearbyPlayer(6);
+        int finished = 0;
+        for (int i = 0; i < 2; ++i) session->RefreshPlayerAvatarOther(record, [&] { ++finished; });
+        const auto made = std::exchange(waiting, {});
+        ASSERT_EQ(made.size(), 3u);
+        for (const size_t i : order) {
+            waiting = {made[i]};
+            Deliver();
+        }
+        EXPECT_EQ(TakeHeard(), Lines{"PlayerAdd Ann"});
+        EXPECT_EQ(finished, 2);
+        EXPECT_EQ(Avatars(), 1u);
+        Go(6);
+        TakeHeard();
+    }
+}
+
+TEST_F(NeighbourhoodTest, PlacesThatAreNowhereCostOnlyTheirOwner) {
+    const std::string ann = Player(6, "Ann");
+    const std::string nowhere = engine::ReplaceAll(ann, "msgPosition{}", "msgPosition{x:nan}");
+    Near("arrAddOrUpdObjs{msgPlayer{" + nowhere + "}} arrAddOrUpdObjs{msgPlayer{" + Player(7, "Bob") + "}}");
+    Deliver();
+    EXPECT_EQ(TakeHeard(), Lines{"PlayerAdd Bob"});
+}
+
 TEST_F(NeighbourhoodTest, AListenerThatThrowsCostsOnlyItself) {
     session->AddListener([](NetworkEvent, const engine::Payload&) { throw std::runtime_error("no"); });
     Come(6, "Ann");

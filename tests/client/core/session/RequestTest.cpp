@@ -51,6 +51,15 @@ TEST_F(SessionTest, TheWayIntoASpaceDependsOnWhereTheUserIs) {
     EXPECT_EQ(TakeCalls(), Lines{});
     library.AnswerAll(1041);
     EXPECT_EQ(TakeHeard(), Lines{"enter 1041 none"});
+
+    // Who has just left may go in again at once; who could not leave is still there.
+    session->LeaveWorld(nullptr);
+    session->EnterScene(1, 2, 0, nullptr);
+    EXPECT_EQ(TakeCalls(),
+              (Lines{"world_leave_world", R"(world_enter_world_space 1 2 0 '{"client_key":""}')"}));
+    library.AnswerAll(3);
+    session->EnterScene(1, 2, 0, nullptr);
+    EXPECT_EQ(TakeCalls(), Lines{});
 }
 
 TEST_F(SessionTest, OnlyTheOwnPlayerMoves) {

@@ -67,7 +67,7 @@ protected:
             8, Read<QELBase::Proto::SCEnterWordSpaceUpd>(engine::Format(
                    "msgWorld{{msgObject{{instanceID{{nID:{0}}} strName:\"W\"}}}} "
                    "msgWorldSpace{{msgObject{{instanceID{{nID:{1}}} strName:\"S\" varPool{{}}}}}} "
-                   "msgPlayer{{msgPlayer{{{2} mapCurrency{{key:1 value{{nID:1 nNum:7}}}} msgPackItems{{}} "
+                   "msgPlayer{{msgPlayer{{{2} msgPackItems{{}} "
                    "msgTask{{}} msgTaskActivity{{}}}}}} resourceName:\"Plaza\" {3}",
                    worldId, spaceId, Player(5, "Me"), more)));
     }
