@@ -82,8 +82,9 @@ void OpenPads(Input& input) {
     for (int i = 0; i < SDL_NumJoysticks(); ++i) {
         if (!SDL_IsGameController(i)) continue;
         SDL_GameControllerOpen(i);
-        const char* name = SDL_GameControllerNameForIndex(i);
-        names.emplace_back(name ? name : "Controller");
+        const char* known = SDL_GameControllerNameForIndex(i);
+        const std::string name = known ? known : "Controller";
+        names.insert(names.end(), {name + " Left", name + " Right"});
     }
     input.SetControllers(std::move(names));
 }

@@ -3,7 +3,9 @@
 #include <algorithm>
 
 #include "engine/input/Desktop.h"
+#include "engine/input/TrackedObject.h"
 #include "engine/scene/Application.h"
+#include "engine/scene/FieldValues.h"
 
 namespace engine {
 
@@ -70,6 +72,7 @@ void Input::Step() {
 namespace input {
 
 void Start(Application& application) {
+    ComponentType::Register<TrackedObject>();
     ui::InputSource::SetCurrent(&Input::Get());
     application.AddStep(FrameMoment::Devices, [&application] {
         ReadDesktop(application, Input::Get());

@@ -7,6 +7,7 @@
 #include <string_view>
 #include <vector>
 
+#include "engine/base/Describe.h"
 #include "engine/base/Quaternion.h"
 #include "engine/ui/events/InputSource.h"
 
@@ -14,7 +15,7 @@ namespace engine {
 
 class Application;
 
-enum class TrackedNode { Head, LeftHand, RightHand };
+BOOST_DEFINE_ENUM_CLASS(TrackedNode, Head, LeftHand, RightHand)
 
 /// Where a tracked device is, relative to the rig that carries it.
 struct TrackedPose {
@@ -63,7 +64,8 @@ public:
     // --- Feeding
 
     /// Also types the character, when there is one.
-    void SetKey(ui::KeyCode key, bool down, uint32_t modifiers = ui::NoModifier, char32_t character = 0);
+    void SetKey(ui::KeyCode key, bool down, uint32_t modifiers = ui::NoModifier,
+                char32_t character = 0) override;
     void SetNamed(const std::string& button, bool down);
     void SetAxis(const std::string& name, float value) { m_axes[name] = value; }
     void SetControllers(std::vector<std::string> names) { m_controllers = std::move(names); }

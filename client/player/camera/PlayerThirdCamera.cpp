@@ -1,0 +1,229 @@
+#include "client/player/camera/PlayerThirdCamera.h"
+
+#include <algorithm>
+
+#include "client/player/PlayerControlMessages.h"
+#include "engine/scene/Application.h"
+
+namespace Telvo::Zuzi::QEL::MetaCore {
+
+using APPFramework::InputSDK::Player;
+using engine::Vector3;
+using Topics = PlayerControlMessages;
+
+namespace {
+
+/// Metres: how much an offset is shortened at a time, and how thick the look is.
+constexpr float Step = 0.2f, LookRadius = 0.2f;
+/// Above the rig: whom the camera has to see.
+constexpr Vector3 Sight{0, 0.5f, 0};
+
+uint32_t MaskOf(const char* layer) { return engine::layers::Mask(engine::layers::ByName(layer)); }
+
+}  // namespace
+
+// ---- The camera's own object
+
+void PlayerThirdCamera::OnCreated() {
+    TransparentLayer = MaskOf("RaycastTransparent");
+    CamraCheckLayer = TransparentLayer | MaskOf("Wall") | MaskOf("SelfPlayer");
+    if (!TransparentCtrl) TransparentCtrl = GetComponent<TransparentControl>();
+    if (const auto head = Head()) {
+        if (const auto camera = head->Owner().GetComponent<engine::Camera>()) MakeCamera(*camera);
+    }
+
+    engine::MessageBus& bus = engine::MessageBus::Get();
+    bus.Subscribe(Topics::SwitchFakeFirstPersonCamera, {this, &PlayerThirdCamera::SwitchFirstPersonCamera},
+                  true);
+    bus.Subscribe(Topics::SwitchThirdPersonCamera, {this, &PlayerThirdCamera::SwitchThirdPersonCamera}, true);
+    bus.Subscribe(Topics::SwitchChatChangeCamera, {this, &PlayerThirdCamera::SwitchChatChangeCamera}, true);
+    bus.Subscribe(Topics::SetPlayerCameraOffset, {this, &PlayerThirdCamera::SetPlayerCameraOffset}, true);
+    bus.Subscribe(Topics::ThirdCameraShowPlayer, {this, &PlayerThirdCamera::OnCamShowPlayer}, true);
+    bus.Subscribe(Topics::ThirdCameraHidePlayer, {this, &PlayerThirdCamera::OnCamHidePlayer}, true);
+}
+
+void PlayerThirdCamera::MakeCamera(engine::Camera& head) {
+    engine::SceneObject* object = engine::SceneObject::Create("ThirdCamera", &Owner());
+    // Canvases in the world look for the camera by this tag.
+    object->SetTag(head.Owner().Tag());
+    thirdCamera = object->AddComponent<engine::Camera>();
+    thirdCamera->CopyFrom(head);
+    thirdCamera->cullingMask |= MaskOf("SelfPlayer");
+    thirdCamera->hdr = false;
+    thirdCamera->farPlane = 80000;
+    thirdCamera->fieldOfView = 68;
+    GetPervanAdditionalCameraData(*thirdCamera);
+    m_headCamera = &head;
+    head.SetEnabled(false);
+    smoothCamOffset = targetCamOffset = CamOffset;
+}
+
+void PlayerThirdCamera::OnDestroyed() {
+    if (thirdCamera) thirdCamera->Owner().Destroy();
+    if (m_headCamera) m_headCamera->SetEnabled(true);
+}
+
+engine::Maybe<engine::Transform> PlayerThirdCamera::Head() const {
+    const auto rig = GetComponent<Player>();
+    return rig ? rig->hmdTransform() : nullptr;
+}
+
+// ---- What it is asked for
+
+void PlayerThirdCamera::SetDistance(float value) {
+    _distance = ForceOverrideDistance ? value : std::clamp(value, _min_distance, _max_distance);
+    if (_cameraType == CameraType::ThirdPerson) targetCamOffset = targetCamOffset.Normalised() * _distance;
+}
+
+void PlayerThirdCamera::SetMIN_PLAYERTHIRDCAMERA_DISTANCE(float value) {
+    _min_distance = value;
+    if (_distance < value) SetDistance(value);
+}
+
+void PlayerThirdCamera::SetMAX_PLAYERTHIRDCAMERA_DISTANCE(float value) {
+    _max_distance = value;
+    if (_distance > value) SetDistance(value);
+}
+
+/// The distance goes along, or the next zoom would jump.
+void PlayerThirdCamera::SetOffset(Vector3 offset) {
+    targetCamOffset = offset;
+    _distance = offset.Length();
+}
+
+void PlayerThirdCamera::SwitchFirstPersonCamera() {
+    _cameraType = CameraType::FakeFirstPerson;
+    targetCamOffset = {0, 0, 0.1f};
+}
+
+void PlayerThirdCamera::SwitchThirdPersonCamera() {
+    _cameraType = CameraType::ThirdPerson;
+    SetOffset(CamOffset);
+}
+
+void PlayerThirdCamera::SwitchChatChangeCamera() {
+    _cameraType = CameraType::ChatChange;
+    targetCamOffset = CamOffset;
+}
+
+void PlayerThirdCamera::SetPlayerCameraOffset(const engine::Message& message) {
+    const auto* offset = message.payload.Get<Vector3>();
+    SetOffset(offset ? *offset : CamOffset);
+}
+
+void PlayerThirdCamera::ResetPerspective() {
+    const auto rig = GetComponent<Player>();
+    const auto head = Head();
+    if (!head) return;
+    head->SetRotation({});
+    head->SetLocalPosition({});
+    if (rig->trackingInterliningTransform) rig->trackingInterliningTransform->SetLocalPosition({0, 1.6f, 0});
+    rotationX = 25;
+    rotationY = rig->trackingOriginTransform->Euler().y;
+    engine::MessageBus::Get().Post(Topics::CameraResetPerspective);
+}
+
+// ---- Each frame
+
+void PlayerThirdCamera::OnAfterFrame() {
+    const auto head = Head();
+    if (!head || !thirdCamera) return;
+    Turn();
+    HandleCameraCollision(head->Position());
+}
+
+void PlayerThirdCamera::Turn() {
+    engine::Transform& camera = thirdCamera->Transform();
+    if (_cameraType == CameraType::ChatChange) return;
+    if (_cameraType == CameraType::FakeFirstPerson) {
+        rotationY = std::clamp(rotationY, -60.f, 60.f);
+        rotationX = std::clamp(rotationX, -45.f, 45.f);
+        camera.SetLocalEuler({rotationX, rotationY, 0});
+        return;
+    }
+    rotationX = std::clamp(rotationX, std::min(_rotationXMinLimit, ROTATION_X_LIMIT), ROTATION_X_LIMIT);
+    const engine::Quaternion target = engine::Quaternion::Euler({rotationX, rotationY, 0});
+    if (!_rotLerp) return camera.SetRotation(target);
+    const float part = engine::Application::Get().clock.FrameTime() * rotSpeed;
+    const Vector3 angles = Slerp(camera.Rotation(), target, part).EulerAngles();
+    camera.SetEuler({angles.x, angles.y, 0});
+}
+
+void PlayerThirdCamera::HandleCameraCollision(Vector3 head) {
+    engine::Transform& camera = thirdCamera->Transform();
+    const engine::Quaternion view = camera.Rotation();
+    if (TransparentCtrl) TransparentCtrl->UpdateTransparentObject();
+
+    Vector3 offset = targetCamOffset;
+    while (offset.Length() >= MinDistance && !DoubleViewingPosCheck(head + view * offset)) {
+        // What is no longer than a step would come out on the other side of the head.
+        offset = offset.Length() > Step ? offset - offset.Normalised() * Step : Vector3();
+    }
+    if (offset.Length() < MinDistance) offset = Vector3::One().Normalised() * 0.19f;
+    Report(offset.Length() < MinShowDistance);
+
+    if (TransparentCtrl) TransparentCtrl->RemoveUnuseTransparent();
+    const float part = Smooth * engine::Application::Get().clock.FrameTime();
+    smoothCamOffset = Lerp(smoothCamOffset, offset, part);
+    if (_cameraType != CameraType::ChatChange) camera.SetPosition(head + view * smoothCamOffset);
+}
+
+void PlayerThirdCamera::Report(bool hidden) {
+    if (hidden == _hidePlayer) return;
+    engine::MessageBus::Get().Post(hidden ? Topics::ThirdCameraHidePlayer : Topics::ThirdCameraShowPlayer);
+    _hidePlayer = hidden;
+}
+
+// ---- What is in the way
+
+bool PlayerThirdCamera::DoubleViewingPosCheck(Vector3 position) {
+    return ViewingPosCheck(position) && ReverseViewingPosCheck(position);
+}
+
+bool PlayerThirdCamera::ViewingPosCheck(Vector3 position) {
+    return IsFree(position, Transform().Position() + Sight, nullptr);
+}
+
+bool PlayerThirdCamera::ReverseViewingPosCheck(Vector3 position) {
+    return IsFree(Transform().Position() + Sight, position, &Owner());
+}
+
+bool PlayerThirdCamera::IsFree(Vector3 from, Vector3 to, const engine::SceneObject* except) {
+    const Vector3 way = to - from;
+    engine::RayHit hit;
+    if (!engine::physics::SphereCast({from, way.Normalised()}, LookRadius, hit, way.Length(),
+                                     CamraCheckLayer))
+        return true;
+    const engine::Transform& met = hit.Object().Transform();
+    if (filterRaycastTransparentObject(met)) {
+        if (TransparentCtrl) TransparentCtrl->UpdateRayCastHit(hit);
+        return true;
+    }
+    return hit.collider->IsTrigger() || !FilterCollisionObject(met) || &hit.Object() == except;
+}
+
+bool PlayerThirdCamera::FilterCollisionObject(const engine::Transform& transform) {
+    const std::string& tag = transform.Owner().Tag();
+    const auto collider = transform.GetComponent<engine::Collider>();
+    return tag != "SelfPlayer" && tag != "NoCheckCameraCollision" && tag != "Transparent" &&
+           !(collider && collider->IsTrigger());
+}
+
+bool PlayerThirdCamera::filterRaycastTransparentObject(const engine::Transform& transform) {
+    const engine::SceneObject& object = transform.Owner();
+    return object.Layer() == RaycastTransparentLayerIndex || object.Tag() == "Transparent";
+}
+
+void PlayerThirdCamera::PlayerCheck() {
+    const auto head = Head();
+    if (!head) return;
+    const Vector3 forward = head->Forward(), right = head->Right();
+    for (const Vector3 way : {forward, -forward, -right, right}) {
+        engine::RayHit hit;
+        if (!engine::physics::Raycast({head->Position(), way}, hit, 0.5f, TransparentLayer)) continue;
+        if (TransparentCtrl) TransparentCtrl->UpdateRayCastHit(hit);
+        return;
+    }
+}
+
+}  // namespace Telvo::Zuzi::QEL::MetaCore

@@ -1,0 +1,36 @@
+#include "client/player/rig/HeadController.h"
+
+namespace Telvo::APPFramework::InputSDK {
+
+void HeadController::OnCreated() {
+    Instance();
+    if (!inputCtrl) inputCtrl = GetComponent<VR::InputController>();
+    if (!Pointers.empty()) return;
+    for (VR::LaserPointer* pointer : Owner().GetComponentsBelow<VR::LaserPointer>(true))
+        Pointers.push_back(pointer);
+}
+
+void HeadController::SetType(GazeType type) {
+    for (const auto& pointer : Pointers) {
+        if (pointer) pointer->Owner().SetActive(pointer->gazeType == type);
+    }
+}
+
+engine::Maybe<VR::LaserPointer> HeadController::GetLaserPointer(GazeType type) const {
+    for (const auto& pointer : Pointers) {
+        if (pointer && pointer->gazeType == type) return pointer.Get();
+    }
+    return nullptr;
+}
+
+bool HeadController::GetButton(HeadEnums key) const {
+    return !freezed && inputCtrl && inputCtrl->GetButton(key);
+}
+bool HeadController::GetButtonDown(HeadEnums key) const {
+    return !freezed && inputCtrl && inputCtrl->GetButtonDown(key);
+}
+bool HeadController::GetButtonUp(HeadEnums key) const {
+    return !freezed && inputCtrl && inputCtrl->GetButtonUp(key);
+}
+
+}  // namespace Telvo::APPFramework::InputSDK

@@ -1,0 +1,31 @@
+#include "client/player/rig/InputController.h"
+
+namespace Telvo::VR {
+
+std::optional<std::pair<KeyEnums, KeyEnums>> ButtonsOf(KeyEnums compound) {
+    if (compound < KeyEnums::Select || compound > KeyEnums::Back) return std::nullopt;
+    // They have the order of the pairs before them.
+    const int left = (int(compound) - int(KeyEnums::Select)) * 2;
+    return std::pair(KeyEnums(left), KeyEnums(left + 1));
+}
+
+bool InputController::CompoundKeyEnums(KeyEnums e) {
+    return e >= KeyEnums::KeyCount && (e < KeyEnums::X || e > KeyEnums::B);
+}
+
+bool InputController::GetCompoundButton(KeyEnums e) const {
+    const auto buttons = ButtonsOf(e);
+    return buttons && (GetButton(buttons->first) || GetButton(buttons->second));
+}
+
+bool InputController::GetCompoundButtonDown(KeyEnums e) const {
+    const auto buttons = ButtonsOf(e);
+    return buttons && (GetButtonDown(buttons->first) || GetButtonDown(buttons->second));
+}
+
+bool InputController::GetCompoundButtonUp(KeyEnums e) const {
+    const auto buttons = ButtonsOf(e);
+    return buttons && (GetButtonUp(buttons->first) || GetButtonUp(buttons->second));
+}
+
+}  // namespace Telvo::VR

@@ -1,0 +1,122 @@
+#include "client/player/rig/InputManager.h"
+
+#include <algorithm>
+
+#include "client/framework/LoggerUtils.h"
+#include "client/player/rig/HeadController.h"
+#include "client/player/rig/MotionController.h"
+#include "client/player/rig/TouchEventModule.h"
+
+namespace Telvo::APPFramework::InputSDK {
+
+namespace {
+
+using GazeType = InputManager::GazeType;
+using Mode = InputManager::Mode;
+
+/// Whose pointers the user works with in each mode, in the order in which they appear.
+constexpr struct {
+    Mode mode;
+    GazeType source;
+} Sources[] = {{Mode::Reticle, GazeType::Reticle},
+               {Mode::ReticleCountDown, GazeType::ReticleCountDown},
+               {Mode::Hand, GazeType::LeftHand},
+               {Mode::Hand, GazeType::RightHand},
+               {Mode::HandGesture, GazeType::LeftHandGesture},
+               {Mode::HandGesture, GazeType::RightHandGesture},
+               {Mode::Mouse, GazeType::Mouse},
+               {Mode::Touch, GazeType::Touch}};
+
+bool Uses(Mode mode, GazeType source) {
+    return std::any_of(std::begin(Sources), std::end(Sources),
+                       [&](const auto& entry) { return entry.mode == mode && entry.source == source; });
+}
+
+}  // namespace
+
+void InputManager::OnCreated() { Instance(); }
+void InputManager::OnEnabled() { OnModeEnter(curMode); }
+void InputManager::OnDisabled() { OnModeExit(curMode); }
+
+// ---- Modes
+
+void InputManager::SetCurMode(Mode value) {
+    if (value == curMode) return;
+    if (!ActiveAndEnabled()) {
+        curMode = value;
+        return;
+    }
+    OnModeExit(curMode);
+    curMode = value;
+    OnModeEnter(value);
+    OnModeChange.Raise(value);
+}
+
+void InputManager::OnModeEnter(Mode mode) {
+    for (const auto& entry : Sources) {
+        if (entry.mode == mode && Check(entry.source)) ShowSource(entry.source, true);
+    }
+    if (mode == Mode::Touch) VR::TouchEventModule::Instance().Clear();
+}
+
+void InputManager::OnModeExit(Mode mode) {
+    for (const auto& entry : Sources) {
+        if (entry.mode == mode && Check(entry.source)) ShowSource(entry.source, false);
+    }
+    if (mode == Mode::Touch && VR::TouchEventModule::IsInstanceValid())
+        VR::TouchEventModule::Instance().Clear();
+}
+
+bool InputManager::TypeActive(GazeType type) const {
+    return curMode != Mode::Mouse && curMode != Mode::Touch && Uses(curMode, type);
+}
+
+// ---- Sources
+
+void InputManager::HandDetected(const std::string& name, GazeType type) {
+    Add(type);
+    if (ActiveAndEnabled() && Uses(curMode, type)) ShowSource(type, true);
+    OnHandDetected.Raise(name, type);
+}
+
+void InputManager::HandLost(const std::string& name, GazeType type) {
+    VR::DebugWrapper::LogFormat("InputManager::OnHandLost name:{0} GazeType:{1}", name,
+                                engine::EnumName(type));
+    if (!Remove(type)) return;
+    if (ActiveAndEnabled() && Uses(curMode, type)) ShowSource(type, false);
+    OnHandLost.Raise(name, type);
+}
+
+bool InputManager::Remove(GazeType type) {
+    if (!Check(type)) return false;
+    curGazeType = curGazeType & ~type;
+    return true;
+}
+
+// ---- What is seen
+
+void InputManager::ShowSource(GazeType type, bool show) {
+    const GazeType hands =
+        GazeType::LeftHand | GazeType::RightHand | GazeType::LeftHandGesture | GazeType::RightHandGesture;
+    if (Shares(hands, type))
+        ShowHand(type, show);
+    else
+        SetHeadGazeType(show ? type : GazeType::None);
+}
+
+bool InputManager::ShowHand(GazeType type, bool show) {
+    if (type != GazeType::LeftHand && type != GazeType::RightHand) return false;
+    // What isn't there has nothing to hide.
+    if (!show && !MotionController::IsInstanceValid()) return false;
+    const auto hand = MotionController::Instance()->GetHand(type);
+    if (hand) hand->Owner().SetActive(show);
+    return hand;
+}
+
+bool InputManager::SetHeadGazeType(GazeType type) {
+    if (type == GazeType::None && !HeadController::IsInstanceValid()) return false;
+    HeadController::Instance()->SetType(type);
+    return true;
+}
+
+}  // namespace Telvo::APPFramework::InputSDK

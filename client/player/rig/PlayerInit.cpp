@@ -1,0 +1,57 @@
+#include "client/player/rig/PlayerInit.h"
+
+#include "client/framework/App.h"
+#include "client/player/rig/InputController_KeyName.h"
+#include "client/player/rig/InputSDKCreator.h"
+
+namespace Telvo::APPFramework::InputSDK {
+
+using engine::Maybe;
+using engine::SceneObject;
+
+namespace {
+
+Maybe<SceneObject> ChildOf(Maybe<SceneObject> parent, const char* name) {
+    return parent ? parent->Find(name) : nullptr;
+}
+
+}  // namespace
+
+Maybe<Player> PlayerInit::GetPlayer() const { return GetComponent<Player>(); }
+Maybe<SceneObject> PlayerInit::GetInterlining() const { return Owner().Find("Interlining"); }
+Maybe<SceneObject> PlayerInit::GetHead() const { return ChildOf(GetInterlining(), "Head"); }
+Maybe<SceneObject> PlayerInit::GetLeftEye() const { return ChildOf(GetHead(), "LeftEye"); }
+Maybe<SceneObject> PlayerInit::GetRightEye() const { return ChildOf(GetHead(), "RightEye"); }
+
+Maybe<HeadController> PlayerInit::GetHeadController() const {
+    const auto head = GetHead();
+    return head ? head->GetComponentBelow<HeadController>(true) : nullptr;
+}
+Maybe<MotionController> PlayerInit::GetMotionController() const {
+    const auto interlining = GetInterlining();
+    return interlining ? interlining->GetComponentBelow<MotionController>(true) : nullptr;
+}
+std::vector<Hand*> PlayerInit::GetHands() const { return Owner().GetComponentsBelow<Hand>(true); }
+
+Maybe<Hand> PlayerInit::GetHand(Teleport::GazeType gazeType) const {
+    for (Hand* hand : GetHands()) {
+        if (hand->gazeType == gazeType) return hand;
+    }
+    return nullptr;
+}
+
+Maybe<InputManager> PlayerInit::GetInputManager() const { return Owner().GetComponentBelow<InputManager>(); }
+
+void PlayerInit::OnCreated() {
+    const auto interlining = GetInterlining();
+    const auto head = GetHeadController();
+    const auto motion = GetMotionController();
+    InputSDKCreator::Init(GetPlayer(), interlining, GetHead(), GetLeftEye(), GetRightEye(), head, motion,
+                          GetHands(), GetHand(Teleport::GazeType::LeftHand),
+                          GetHand(Teleport::GazeType::RightHand), GetInputManager());
+    // A headset's controllers have names, not keys.
+    if (Utility::App::IsVR())
+        InputSDKCreator::AddInputController<InputController_KeyName>(head, motion, interlining);
+}
+
+}  // namespace Telvo::APPFramework::InputSDK

@@ -1,0 +1,41 @@
+#pragma once
+
+namespace Telvo::VR {
+
+/// Springs and easings. Those of one argument take and give 0 to 1.
+class Smoothing {
+public:
+    static constexpr float HALF_PI = 1.5707964f;
+
+    /// One step of a spring that comes to rest at `to` without swinging; the smaller the time, the harder.
+    static float SpringSmooth(float from, float to, float& velocity, float smoothTime, float dt);
+    /// The same in degrees, by the shorter way.
+    static float SpringSmoothAngle(float from, float to, float& velocity, float smoothTime, float dt);
+
+    static float QuadraticEaseIn(float from, float to, float& velocity, float acceleration, float dt);
+    static float QuadraticEaseOut(float from, float to, float& velocity, float acceleration, float dt);
+
+    static float QuadraticEaseIn(float normalizedTime);
+    static float QuadraticEaseOut(float normalizedTime);
+    static float QuadraticEaseInOut(float normalizedTime);
+    static float CubicEaseIn(float normalizedTime);
+    static float CubicEaseOut(float normalizedTime);
+    static float CubicEaseInOut(float normalizedTime);
+    static float QuarticEaseIn(float normalizedTime);
+    static float QuarticEaseOut(float normalizedTime);
+    static float QuarticEaseInOut(float normalizedTime);
+    static float QuinticEaseIn(float normalizedTime);
+    static float QuinticEaseOut(float normalizedTime);
+    static float QuinticEaseInOut(float normalizedTime);
+    static float SinusoidalEaseIn(float normalizedTime);
+    static float SinusoidalEaseOut(float normalizedTime);
+    static float SinusoidalEaseInOut(float normalizedTime);
+    static float CircularEaseIn(float normalizedTime);
+    static float CircularEaseOut(float normalizedTime);
+    static float CircularEaseInOut(float normalizedTime);
+    static float ExponentialEaseIn(float normalizedTime);
+    static float ExponentialEaseOut(float normalizedTime);
+    static float ExponentialEaseInOut(float normalizedTime);
+};
+
+}  // namespace Telvo::VR

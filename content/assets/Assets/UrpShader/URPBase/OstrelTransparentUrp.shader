@@ -1,0 +1,3 @@
+// What is in the camera's way gets this one, and fades.
+@include Transparent.shader
+@shader Ostrel/TransparentUrp

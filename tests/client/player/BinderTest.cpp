@@ -1,0 +1,175 @@
+#include "client/core/GlobalData.h"
+#include "client/core/Message.h"
+#include "client/player/OtherPlayerBinder.h"
+#include "client/player/PlayerBinderFactory.h"
+#include "client/player/SelfPlayerBinder_MobilePhone.h"
+#include "client/player/SelfPlayerBinder_VR.h"
+#include "tests/client/player/PlayerTest.h"
+
+namespace Telvo::Zuzi::QEL::MetaCore {
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+/// The own player in a space, which was bound half a second ago. `sent` gets what the world would hear, with
+/// the number of the frame.
+class BinderTest : public PlayerTest {
+protected:
+    BinderTest() {
+        const auto me = std::make_shared<NetworkPlayer>(7, "", true);
+        me->Avatar = avatar.Get();
+        GlobalData::Instance().Me = me;
+        app.bus.Subscribe(
+            Message::Type::MovePlayer,
+            [this](const auto& move) {
+                sent.push_back({frame, move->position, move->rotation.y, move->walkAction});
+            },
+            true);
+        const auto note = [this](const char* what) { return [this, what](auto...) { heard.emplace_back(what); }; };
+        avatar->OnStartMove += note("starts");
+        avatar->OnStopMove += note("stops");
+        avatar->OnStartMoveSpeed += [this](float speed) { told = speed; };
+        avatar->OnJumpEvent += [this](bool jumps) { heard.emplace_back(jumps ? "jumps" : "lands"); };
+        app.bus.Post(Topics::ControlPlayerCollider, true);
+    }
+    ~BinderTest() override { GlobalData::Instance().Me = nullptr; }
+
+    void Bind(EnumPlatformType platform) {
+        binder = PlayerBinderFactory::AddSelfPlayerBinder(rig.Get(), platform);
+        Run(30);
+        sent.clear();
+        Take();
+    }
+    /// At 60 frames a second; counts them.
+    void Run(int frames) {
+        for (int i = 0; i < frames; ++i) {
+            ++frame;
+            app.Step(1 / 60.0);
+        }
+    }
+    std::vector<int> FramesOfSends() {
+        std::vector<int> frames;
+        for (const Sent& one : sent) frames.push_back(one.frame);
+        sent.clear();
+        return frames;
+    }
+    /// What the avatar was told, without the topics.
+    Lines Told() {
+        Lines lines = Take();
+        std::erase_if(lines, [](const std::string& line) { return std::isupper(line[0]); });
+        return lines;
+    }
+
+    struct Sent {
+        int frame;
+        Vector3 position;
+        float heading;
+        EWalkAction action;
+    };
+    int frame = 0;
+    float told = 0;
+    std::vector<Sent> sent;
+    Ref<engine::Component> binder;
+};
+
+TEST_F(BinderTest, SendsTwiceInEachIntervalAndTheLastPlaceAfterTheStop) {
+    Bind(EnumPlatformType::MobilePhone);
+    EXPECT_EQ(avatar->Owner().Parent(), rig.Get());
+    Run(60);
+    EXPECT_THAT(FramesOfSends(), IsEmpty()) << "it stands still";
+
+    frame = 0;
+    stick->push = {0, 1};
+    Run(60);
+    stick->push = {};
+    Run(30);
+    EXPECT_EQ(sent.back().position, rig->Transform().Position());
+    EXPECT_THAT(FramesOfSends(), ElementsAre(1, 13, 13, 25, 25, 37, 37, 49, 49, 61));
+    EXPECT_THAT(Told(), ElementsAre("starts", "stops"));
+    EXPECT_NEAR(told, 5, 1e-3f);
+}
+
+TEST_F(BinderTest, JumpsGoOutAtOnceAndEndTheWalkOfAStickLetGo) {
+    Bind(EnumPlatformType::PC);
+    stick->push = {0, 1};
+    Run(2);
+    sent.clear();
+    app.bus.Post(Topics::PlayerJump);
+    app.bus.Post(Topics::PlayerJumpStart);
+    ASSERT_EQ(sent.size(), 1u);
+    EXPECT_EQ(sent[0].action, EWalkAction::JumpStart);
+    Run(10);
+    stick->push = {};
+    Run(60);
+    EXPECT_THAT(Told(), ElementsAre("starts", "jumps", "lands", "stops"));
+    EXPECT_EQ(std::count_if(sent.begin(), sent.end(),
+                            [](const Sent& one) { return one.action == EWalkAction::JumpStop; }),
+              1);
+    EXPECT_EQ(avatar->WalkAction(), EWalkAction::None);
+
+    // Held on, it runs on.
+    stick->push = {0, 1};
+    Run(2);
+    app.bus.Post(Topics::PlayerJump);
+    Run(60);
+    EXPECT_THAT(Told(), ElementsAre("starts", "jumps", "lands", "starts"));
+    app.bus.Post(Topics::PlayerJumpEnd);
+    EXPECT_THAT(Told(), IsEmpty()) << "there was no jump";
+
+    // What was about to be sent goes with the binder.
+    binder->Remove();
+    sent.clear();
+    Run(30);
+    EXPECT_THAT(FramesOfSends(), IsEmpty());
+}
+
+TEST_F(BinderTest, WithAHeadsetPosesGoOutInEvenSteps) {
+    int poses = 0;
+    app.bus.Subscribe(
+        Message::Type::SyncPlayerPose, [&](const auto&) { ++poses; }, true);
+    avatar->HeadAnchor = &SceneObject::Create("HeadAnchor", &avatar->Owner())->Transform();
+    avatar->headObject = SceneObject::Create("Hair", &avatar->Owner());
+    const auto body = avatar->Owner().AddComponent<BodyIK>();
+    Bind(EnumPlatformType::VR);
+    EXPECT_EQ(avatar->HeadAnchor->Parent(), rig->GetComponent<APPFramework::InputSDK::Player>()->hmdTransform());
+    EXPECT_EQ(engine::layers::Name(avatar->headObject->Layer()), "SelfHead");
+    EXPECT_TRUE(body->Enabled());
+    EXPECT_EQ(poses, 1);
+    Run(60);
+    EXPECT_THAT(FramesOfSends(), IsEmpty());
+    EXPECT_EQ(poses, 1);
+
+    // Each frame's turn alone would be too small.
+    for (int i = 0; i < 60; ++i) {
+        rig->Transform().SetEuler({0, 0.05f * static_cast<float>(i + 1), 0});
+        Run(1);
+    }
+    ASSERT_FALSE(sent.empty());
+    EXPECT_GT(sent.back().heading, 0.3f);
+    rig->Transform().SetPosition({0, 0, 3});
+    Run(1);
+    EXPECT_EQ(body->Motion().way, (Vector3{0, 0, 3}));
+}
+
+TEST_F(BinderTest, TheDeviceDecidesWhichOneItIs) {
+    using Factory = PlayerBinderFactory;
+    SceneObject* figure = &avatar->Owner();
+    EXPECT_EQ(Factory::AddSelfPlayerBinder(nullptr, EnumPlatformType::VR), nullptr);
+    EXPECT_EQ(Factory::AddOtherPlayerBinder(nullptr, EnumPlatformType::VR), nullptr);
+    const auto is = [](engine::Component* component, const auto* type) {
+        return dynamic_cast<std::remove_reference_t<decltype(*type)>*>(component) != nullptr;
+    };
+    const SelfPlayerBinder_MobilePhone* phone = nullptr;
+    const OtherPlayerBinder_MobilePhone* others = nullptr;
+    EXPECT_TRUE(is(Factory::AddSelfPlayerBinder(rig.Get(), EnumPlatformType::PC), phone));
+    EXPECT_TRUE(is(Factory::AddOtherPlayerBinder(figure, EnumPlatformType::PC), others));
+    EXPECT_FALSE(is(Factory::AddSelfPlayerBinder(rig.Get(), EnumPlatformType::VR), phone));
+    Factory::EnableVR = false;
+    EXPECT_TRUE(is(Factory::AddSelfPlayerBinder(rig.Get(), EnumPlatformType::VR), phone));
+    EXPECT_TRUE(is(Factory::AddOtherPlayerBinder(figure, EnumPlatformType::VR), others));
+    Factory::EnableVR = true;
+}
+
+}  // namespace
+}  // namespace Telvo::Zuzi::QEL::MetaCore

@@ -1,0 +1,143 @@
+#include "engine/ui/events/EventSystem.h"
+#include "tests/client/player/PlayerTest.h"
+
+namespace Telvo::Zuzi::QEL::MetaCore {
+namespace {
+
+using engine::ui::KeyCode;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+constexpr float FullStep = 0.165f;
+
+TEST_F(PlayerTest, GoesWhereTheCameraSeesTheStickPoint) {
+    EXPECT_EQ(Step({0.005f, 0.005f}), Vector3());
+    EXPECT_THAT(Take(), IsEmpty());
+    EXPECT_LT(Distance(Step({0.01f, 0}), {FullStep, 0, 0}), 1e-4f);
+    EXPECT_NEAR(walk->CurSpeed(), 5, 1e-3f);
+    Frames(1);
+    EXPECT_THAT(Take(), ElementsAre("UserJoyStickMove", "UserJoyStickStop"));
+
+    camera->rotationY = 90;
+    Frames(60);
+    EXPECT_LT(Distance(Step({0, 1}), {FullStep, 0, 0}), 1e-3f);
+}
+
+TEST_F(PlayerTest, TurnsSmoothlyAndLeavesTheCameraInPlace) {
+    const engine::Transform& eye = camera->thirdCamera->Transform();
+    Step({-1, 0});
+    const float turned = rig->Transform().Euler().y;
+    EXPECT_GT(turned, 270);
+    EXPECT_LT(turned, 340);
+    Frames(60);
+    EXPECT_NEAR(rig->Transform().Euler().y, 270, 3);
+    EXPECT_EQ(eye.Forward(), Vector3::Forward());
+
+    // Whoever else turns the rig has the last word.
+    rig->Transform().SetEuler({0, 45, 0});
+    Frames(60);
+    EXPECT_NEAR(rig->Transform().Euler().y, 45, 1e-3f);
+}
+
+TEST_F(PlayerTest, GlidesAlongWallsAndStopsBeforeThem) {
+    const Ref<SceneObject> wall = Box("Wall", {0, 1, 0.6f}, {20, 2, 0.6f});
+    EXPECT_EQ(Step({0, 1}), Vector3()) << "head-on";
+    EXPECT_THAT(Take(), IsEmpty());
+    const Vector3 glide = Step({1, 1});
+    EXPECT_LT(Distance(glide, {0.0483f, 0, 0}), 1e-3f);
+
+    Box("Wall", {0.7f, 1, 0}, {0.5f, 2, 20});
+    EXPECT_EQ(Step({1, 1}), Vector3()) << "in a corner";
+    wall->Destroy();
+    // Nobody walks off the world.
+    rig->Transform().SetPosition({0, 0, 19.95f});
+    EXPECT_EQ(Step({0, 1}), Vector3());
+}
+
+TEST_F(PlayerTest, JumpsAndLandsOnceThereIsGround) {
+    app.bus.Post(Topics::PlayerJump);
+    EXPECT_THAT(Take(), IsEmpty()) << "the space may have no floor yet";
+    app.bus.Post(Topics::ControlPlayerCollider, true);
+    Frames(2);
+    Take();
+
+    Input::Get().SetKey(KeyCode::Space, true);
+    float highest = 0;
+    int frames = 0;
+    do {
+        Frames(1);
+        highest = std::max(highest, Height());
+    } while (++frames < 100 && !walk->OnGround());
+    EXPECT_NEAR(highest, 2.4f, 0.25f);
+    EXPECT_NEAR(frames / 30.0f, 0.8f, 0.1f);
+    EXPECT_NEAR(Height(), 0, 1e-4f);
+    EXPECT_THAT(Take(), ElementsAre("PlayerJumpStart", "PlayerJumpEnd"));
+
+    app.bus.Post(Topics::PlayerJump);
+    Frames(10);
+    app.bus.Post(Topics::PlayerJump);
+    EXPECT_THAT(Take(), ElementsAre("PlayerJumpStart")) << "not from the air";
+}
+
+TEST_F(PlayerTest, FallsOffEdgesAndClimbsSteps) {
+    Box("Ground", {0, 0.5f, 0}, {1, 1, 1});
+    rig->Transform().SetPosition({0, 1, 0.45f});
+    Step({0, 1});
+    EXPECT_FLOAT_EQ(Height(), 1) << "before the floor is sure";
+    app.bus.Post(Topics::ControlPlayerCollider, true);
+    Frames(2);
+    EXPECT_LT(Height(), 1);
+    Frames(20);
+    EXPECT_NEAR(Height(), 0, 1e-4f);
+    Step({0, -1});
+    EXPECT_NEAR(Height(), 1, 1e-4f);
+
+    // On a level floor nobody lands anew with each step.
+    rig->Transform().SetPosition({5, 0, 5});
+    Frames(2);
+    Take();
+    for (int i = 0; i < 5; ++i) Step({0.3f, 1});
+    EXPECT_THAT(Take(), testing::Not(testing::Contains("PlayerJumpEnd")));
+}
+
+class Field : public engine::Component, public engine::ui::UpdateSelectedHandler {
+public:
+    void OnUpdateSelected(engine::ui::EventData&) override {}
+};
+
+TEST_F(PlayerTest, KeysWalkUnlessSomebodyTypesOrForbidsIt) {
+    Input::Get().SetKey(KeyCode('w'), true);
+    const auto walks = [this] {
+        Take();
+        Frames(2);
+        return testing::Value(heard, testing::Contains("UserJoyStickMove"));
+    };
+    EXPECT_TRUE(walks());
+    const auto events = SceneObject::Create("Events")->AddComponent<engine::ui::EventSystem>();
+    SceneObject* field = SceneObject::Create("Field");
+    field->AddComponent<Field>();
+    events->SetSelected(field);
+    EXPECT_FALSE(walks());
+    events->SetSelected(nullptr);
+    for (const auto& [off, on] : {std::pair{Topics::ConferenceDisableAWSD, Topics::ConferenceEnableAWSD},
+                                  std::pair{Topics::UIDisablePlayerMove, Topics::UIEnablePlayerMove}}) {
+        EXPECT_TRUE(walks());
+        app.bus.Post(off);
+        Take();
+        Frames(1);
+        EXPECT_THAT(Take(), ElementsAre("UserJoyStickStop")) << off.name;
+        EXPECT_FALSE(walks()) << off.name;
+        app.bus.Post(on);
+    }
+    // Its body goes, and another one comes.
+    avatar->Owner().Destroy();
+    EXPECT_FALSE(walks());
+    SceneObject::Create("Avatar", rig.Get())->AddComponent<NetworkAvatar>();
+    EXPECT_TRUE(walks());
+    walk->SetPlayerMoveAndRotateState(false, true);
+    EXPECT_EQ(heard.back(), "UserJoyStickStop");
+    EXPECT_FALSE(walks());
+}
+
+}  // namespace
+}  // namespace Telvo::Zuzi::QEL::MetaCore

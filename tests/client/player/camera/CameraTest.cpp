@@ -1,0 +1,162 @@
+#include <gmock/gmock.h>
+
+#include "client/core/GlobalData.h"
+#include "client/entrance/GesturePanel.h"
+#include "client/player/PlayerControlMessages.h"
+#include "client/player/camera/PlayerThirdCamera.h"
+#include "engine/assets/Content.h"
+#include "engine/physics/Physics.h"
+#include "engine/scene/Application.h"
+#include "engine/ui/ScreenSpace.h"
+
+namespace Telvo::Zuzi::QEL::MetaCore {
+namespace {
+
+using APPFramework::InputSDK::Player;
+using engine::SceneObject;
+using engine::Vector3;
+using engine::ui::TouchPhase;
+using Topics = PlayerControlMessages;
+
+/// A rig at the middle of an empty place, whose head is 1.6 m up.
+class CameraTest : public testing::Test {
+protected:
+    CameraTest() {
+        app.clock.SetManual();
+        engine::assets::Start(app);
+        engine::physics::Start(app);
+        // Without a pipeline's name the plain shader fades, which needs no catalog.
+        GlobalData::Instance().pipeline.clear();
+
+        SceneObject* rig = SceneObject::Create("Player");
+        SceneObject* head = SceneObject::Create("Head", rig);
+        head->SetTag("MainCamera");
+        head->Transform().SetLocalPosition({0, 1.6f, 0});
+        headCamera = head->AddComponent<engine::Camera>();
+        rig->AddComponent<Player>()->hmdTransforms = {&head->Transform()};
+        fader = rig->AddComponent<TransparentControl>();
+        camera = rig->AddComponent<PlayerThirdCamera>();
+        bus.Subscribe(
+            Topics::ThirdCameraHidePlayer, [this] { heard.push_back("hide"); }, true);
+        bus.Subscribe(
+            Topics::ThirdCameraShowPlayer, [this] { heard.push_back("show"); }, true);
+    }
+    ~CameraTest() override { GlobalData::Instance().pipeline = "urp"; }
+
+    SceneObject* Wall(Vector3 position, const char* layer = "Wall") {
+        SceneObject* wall = SceneObject::Create("Wall");
+        wall->SetLayer(engine::layers::ByName(layer));
+        wall->Transform().SetPosition(position);
+        wall->AddComponent<engine::BoxCollider>()->SetBox({}, {6, 6, 0.2f});
+        return wall;
+    }
+    /// Where the camera has come to rest, seen from the head.
+    Vector3 Settle() {
+        for (int i = 0; i < 240; ++i) app.Step();
+        return camera->thirdCamera->Transform().Position() - Vector3{0, 1.6f, 0};
+    }
+
+    engine::Application app;
+    engine::MessageBus& bus = app.bus;
+    engine::Ref<engine::Camera> headCamera;
+    engine::Ref<TransparentControl> fader;
+    engine::Ref<PlayerThirdCamera> camera;
+    std::vector<std::string> heard;
+};
+
+TEST_F(CameraTest, StandsBehindTheHeadAndDrawsInBeforeWalls) {
+    EXPECT_FALSE(headCamera->Enabled());
+    EXPECT_EQ(engine::Camera::Main(), camera->thirdCamera.Get());
+    EXPECT_LT(Distance(Settle(), {0, 0, -2}), 0.01f);
+
+    // 0.2 m thick looks and steps: the longest of 2.0, 1.8, 1.6 ... m that is clear.
+    SceneObject* wall = Wall({0, 1.6f, -1.45f});
+    EXPECT_LT(Distance(Settle(), {0, 0, -1.0f}), 0.02f);
+    wall->SetTag("NoCheckCameraCollision");
+    EXPECT_LT(Distance(Settle(), {0, 0, -2}), 0.01f);
+    wall->SetTag("");
+    wall->GetComponent<engine::Collider>()->SetTrigger(true);
+    EXPECT_LT(Distance(Settle(), {0, 0, -2}), 0.01f);
+
+    EXPECT_THAT(heard, testing::IsEmpty());
+    SceneObject* home = &camera->Owner();
+    camera->Remove();
+    EXPECT_TRUE(headCamera->Enabled());
+    EXPECT_EQ(home->Find("ThirdCamera"), nullptr);
+}
+
+TEST_F(CameraTest, SwitchesItsViewByTopics) {
+    camera->rotationX = 120;
+    Settle();
+    EXPECT_EQ(camera->rotationX, 90);
+    camera->rotationX = 0;
+
+    bus.Post(Topics::SwitchFakeFirstPersonCamera);
+    const Vector3 close = Vector3::One().Normalised() * 0.19f;
+    EXPECT_LT(Distance(Settle(), close), 0.01f);
+    bus.Post(Topics::SwitchThirdPersonCamera);
+    Settle();
+    EXPECT_THAT(heard, testing::ElementsAre("hide", "show"));
+
+    bus.Post(Topics::SetPlayerCameraOffset, Vector3{0, 0.5f, -3});
+    EXPECT_LT(Distance(Settle(), {0, 0.5f, -3}), 0.01f);
+    bus.Post(Topics::SetPlayerCameraOffset, std::string("no vector"));
+    EXPECT_LT(Distance(Settle(), {0, 0, -2}), 0.01f);
+
+    // Zooming changes how long the offset is, within its limits.
+    camera->SetDistance(20);
+    EXPECT_EQ(camera->Distance(), 10);
+    EXPECT_LT(Distance(Settle(), {0, 0, -10}), 0.05f);
+    camera->SetMAX_PLAYERTHIRDCAMERA_DISTANCE(4);
+    EXPECT_EQ(camera->Distance(), 4);
+    camera->ForceOverrideDistance = true;
+    camera->SetDistance(20);
+    EXPECT_EQ(camera->Distance(), 20);
+}
+
+TEST_F(CameraTest, FadesWhatMayBeSeenThroughAndGivesItBack) {
+    const auto bark = engine::Asset<engine::Material>::Make(engine::Shader::Find("Standard"), "Bark");
+    SceneObject* tree = Wall({0, 1.6f, -1}, "RaycastTransparent");
+    const auto trunk = SceneObject::Create("Trunk", tree)->AddComponent<engine::MeshRenderer>();
+    trunk->SetSharedMaterials({bark, nullptr});
+    EXPECT_LT(Distance(Settle(), {0, 0, -2}), 0.01f);
+    EXPECT_EQ(fader->Count(), 1u);
+    EXPECT_NEAR(trunk->SharedMaterial()->ColourOf("_Color").a, 0.2f, 1e-3f);
+    EXPECT_EQ(bark->ColourOf("_Color").a, 1);
+
+    tree->Transform().SetPosition({0, 0, 50});
+    app.Step();
+    EXPECT_EQ(fader->Count(), 0u);
+    EXPECT_EQ(trunk->SharedMaterial(), bark);
+}
+
+TEST_F(CameraTest, AFingerTurnsTheViewButNotTheOneAtTheJoystick) {
+    const auto panel = SceneObject::Create("HitAvatarBlocker")->AddComponent<MetaEntrance::GesturePanel>();
+    engine::ui::ScriptedInput input;
+    engine::ui::InputSource::SetCurrent(&input);
+    const float width = engine::ui::ScreenSize().x;
+    engine::ui::PointerData pointer;
+    pointer.id = 0;
+    app.Step();
+    const auto frame = [&](std::initializer_list<std::tuple<int, TouchPhase, float>> fingers) {
+        for (const auto& [finger, phase, x] : fingers) input.Touch(finger, phase, {x * width, 100});
+        input.Step();
+        if (!pointer.eligibleForClick) panel->OnPointerDown(pointer);
+        pointer.eligibleForClick = true;
+        app.Step();
+        return camera->rotationY / (0.3f * width);
+    };
+    frame({{0, TouchPhase::Began, 0.5f}});
+    EXPECT_NEAR(frame({{0, TouchPhase::Moved, 0.6f}}), 0.1f, 1e-4f);
+    frame({{0, TouchPhase::Ended, 0.6f}});
+    // This one began at the joystick and goes far.
+    frame({{1, TouchPhase::Began, 0.32f}});
+    EXPECT_NEAR(frame({{1, TouchPhase::Moved, 0.9f}}), 0.1f, 1e-4f);
+    // A second finger turns, while the first still holds the joystick.
+    frame({{1, TouchPhase::Moved, 0.9f}, {2, TouchPhase::Began, 0.5f}});
+    EXPECT_NEAR(frame({{1, TouchPhase::Moved, 0.2f}, {2, TouchPhase::Moved, 0.7f}}), 0.3f, 1e-4f);
+    engine::ui::InputSource::SetCurrent(nullptr);
+}
+
+}  // namespace
+}  // namespace Telvo::Zuzi::QEL::MetaCore

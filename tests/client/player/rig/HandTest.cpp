@@ -1,0 +1,178 @@
+#include "client/player/rig/HeadController.h"
+#include "client/player/rig/TouchEventModule.h"
+#include "tests/client/player/rig/RigTest.h"
+
+namespace Telvo::APPFramework::InputSDK {
+
+using Mode = InputManager::Mode;
+using VR::KeyEnums;
+
+/// Comes into the hand that touches it while its grasp button goes down, and falls when it goes up.
+class Graspable : public Teleport {
+public:
+    void OnHoverStay(GazeType type) override {
+        if (Hands().GetButtonDown(type, KeyEnums::Grasp)) Hands().GetHand(type)->AttachObject(&Owner());
+    }
+    void OnAttachStay(GazeType type) override {
+        if (Hands().GetButtonUp(type, KeyEnums::Grasp)) Hands().GetHand(type)->DetachObject(&Owner());
+    }
+
+private:
+    static MotionController& Hands() { return *MotionController::Instance(); }
+};
+
+class HandTest : public RigTest {
+protected:
+    void Connect() {
+        Input::Get().SetControllers({"Orb Left", "Orb Right", "Pedals"});
+        Hold(TrackedNode::LeftHand, {-0.3f, 1.2f, 0.4f});
+        Hold(TrackedNode::RightHand, {0.3f, 1.2f, 0.4f});
+        InputManager::Instance()->SetCurMode(Mode::Hand);
+        Run(0.2);
+    }
+    static void Hold(TrackedNode hand, Vector3 place) { Input::Get().SetTracked(hand, {{place, {}}}); }
+    /// The left hand, the right hand, and the head's pointer.
+    std::string Seen() {
+        std::string seen;
+        for (Hand* hand : {&Left(), &Right()}) {
+            if (hand->Owner().ActiveInHierarchy()) seen += engine::EnumName(hand->gazeType) + " ";
+        }
+        for (const auto& pointer : HeadController::Instance()->Pointers) {
+            if (pointer->Owner().ActiveInHierarchy()) seen += engine::EnumName(pointer->gazeType);
+        }
+        return seen;
+    }
+};
+
+TEST_F(HandTest, HandsTouchHoldPassOnAndLetGo) {
+    EXPECT_EQ(Seen(), "Reticle");
+    Connect();
+    EXPECT_EQ(Seen(), "LeftHand RightHand ");
+    EXPECT_EQ(Left().curControllerObject()->Parent(), &Left().Owner());
+
+    // The nearer one of two is touched, whoever was there first.
+    Put("Far", {-0.36f, 1.2f, 0.4f});
+    Thing& ball = Put("Ball", {-0.32f, 1.2f, 0.4f});
+    ball.Owner().AddComponent<Graspable>();
+    Run(0.2);
+    EXPECT_EQ(Take(), Lines{"Ball touched by LeftHand"});
+
+    Input::Get().SetNamed("GraspLeft", true);
+    Run(0.2);
+    EXPECT_EQ(Take(), (Lines{"Ball held by LeftHand", "Ball left by LeftHand", "Far touched by LeftHand"}));
+    EXPECT_FALSE(Left().curControllerObject()->ActiveInHierarchy());
+    Hold(TrackedNode::LeftHand, {0.27f, 1.2f, 0.4f});
+    Run(0.2);
+    EXPECT_EQ(Round(ball.Transform().Position()), "0.27 1.2 0.4");
+    EXPECT_EQ(Take(), (Lines{"Far left by LeftHand", "Ball touched by RightHand"}));
+
+    Input::Get().SetNamed("GraspRight", true);
+    Run(0.2);
+    EXPECT_EQ(Take(), (Lines{"Ball let go by LeftHand", "Ball held by RightHand", "Ball touched by LeftHand",
+                             "Ball left by RightHand"}));
+    EXPECT_TRUE(Left().curControllerObject()->ActiveInHierarchy()) << "an empty hand shows its controller";
+    Input::Get().SetNamed("GraspRight", false);
+    Run(0.2);
+    EXPECT_EQ(Take(), (Lines{"Ball let go by RightHand", "Ball touched by RightHand"}));
+    EXPECT_EQ(ball.Owner().Parent(), nullptr);
+    EXPECT_FALSE(ball.Owner().SurvivesSceneLoads()) << "it stays behind in its scene";
+
+    // One goes with its controller, and the other with the mode.
+    Input::Get().SetControllers({"Orb Left"});
+    Run(0.1);
+    EXPECT_EQ(Seen(), "LeftHand ");
+    EXPECT_EQ(Take(), Lines{"Ball left by RightHand"});
+}
+
+TEST_F(HandTest, TheModeShowsWhatIsPresent) {
+    Connect();
+    Lines modes;
+    InputManager& manager = *InputManager::Instance();
+    manager.OnModeChange += [&](Mode mode) { modes.push_back(engine::EnumName(mode)); };
+    VR::TouchEventModule::Instance().currentTouch.emplace();
+    manager.SetCurMode(Mode::Touch);
+    manager.SetCurMode(Mode::Touch);
+    EXPECT_EQ(Seen(), "Touch");
+    EXPECT_FALSE(VR::TouchEventModule::Instance().currentTouch);
+    EXPECT_EQ(modes, Lines{"Touch"});
+
+    manager.SetEnabled(false);
+    EXPECT_EQ(Seen(), "");
+    manager.SetCurMode(Mode::Hand);
+    EXPECT_EQ(Seen(), "") << "a disabled one only keeps the mode";
+    manager.SetEnabled(true);
+    EXPECT_EQ(Seen(), "LeftHand RightHand ");
+    EXPECT_EQ(modes, Lines{"Touch"});
+    EXPECT_TRUE(manager.TypeActive(GazeType::LeftHand));
+    EXPECT_FALSE(manager.TypeActive(GazeType::LeftHand | GazeType::RightHand));
+}
+
+TEST_F(HandTest, HeldThingsFormAStack) {
+    Connect();
+    SceneObject* shelf = SceneObject::Create("Shelf");
+    Thing& cup = Put("Cup", {5, 1, 0});
+    Thing& lid = Put("Lid", {6, 1, 0});
+    cup.Owner().SetParent(shelf);
+    Left().AttachObject(&cup.Owner(), 0);
+    Left().AttachObject(&lid.Owner(), Hand::ParentToHand);
+    EXPECT_EQ(Take(), (Lines{"Cup held by LeftHand", "Cup covered in LeftHand", "Lid held by LeftHand"}));
+    EXPECT_EQ(Round(lid.Transform().Position()), "6 1 0") << "not asked to come into the hand";
+    Left().DetachObject(&lid.Owner());
+    EXPECT_EQ(Take(), (Lines{"Lid let go by LeftHand", "Cup on top in LeftHand"}));
+    Right().AttachObject(&lid.Owner());
+    Right().AttachObject(&cup.Owner());
+    EXPECT_EQ(Take(), (Lines{"Lid held by RightHand", "Cup let go by LeftHand", "Lid let go by RightHand",
+                             "Cup held by RightHand"}));
+    Right().DetachObject(&cup.Owner());
+    EXPECT_EQ(cup.Owner().Parent(), shelf);
+
+    Right().AttachObject(&cup.Owner());
+    cup.Owner().Destroy();
+    EXPECT_EQ(Right().currentAttachedObject(), nullptr);
+    Run(0.1);
+    EXPECT_EQ(Right().currentAttachedObject(), Right().curControllerObject());
+    EXPECT_EQ(Right().curControllerObject()->Transform().LocalScale(), Vector3(2, 2, 2));
+}
+
+TEST_F(HandTest, AHandNearTheFloorReachesDownToIt) {
+    Connect();
+    Put("Coin", {-0.3f, 0.05f, 0.4f});
+    struct {
+        float height;
+        bool reached;
+    } cases[] = {{0.6f, false}, {0.35f, true}};
+    for (const auto& [height, reached] : cases) {
+        Hold(TrackedNode::LeftHand, {-0.3f, height, 0.4f});
+        Run(0.2);
+        EXPECT_EQ(Left().hoveringGameObject() != nullptr, reached) << height;
+    }
+    Left().Transform().SetLocalScale({});
+    Run(0.2);
+    EXPECT_EQ(Left().hoveringGameObject(), nullptr) << "a hand without size touches nothing";
+}
+
+TEST_F(HandTest, FrozenHandsStayAndAnswerNothing) {
+    Connect();
+    MotionController& hands = *MotionController::Instance();
+    Input::Get().SetNamed("SelectRight", true);
+    Input::Get().SetAxis("TouchpadXLeft", 0.3f);
+    Input::Get().SetAxis("TouchpadYLeft", 0.3f);
+    app->Step();
+    EXPECT_TRUE(hands.GetButtonDown(KeyEnums::Select));
+    EXPECT_TRUE(hands.GetButton(GazeType::RightHand, KeyEnums::Select));
+    EXPECT_FALSE(hands.GetButton(GazeType::LeftHand, KeyEnums::Select));
+    EXPECT_FALSE(hands.GetButton(GazeType::Mouse, KeyEnums::Select));
+    EXPECT_TRUE(hands.GetButton(GazeType::Mouse, KeyEnums::SelectRight)) << "a single button is nobody's";
+    using Area = VR::TouchpadAreaEnums;
+    EXPECT_EQ(hands.GetTouchpadArea(VR::AxisEnums::TouchpadLeft, 0), Area::Front);
+    EXPECT_EQ(hands.GetTouchpadArea(VR::AxisEnums::TouchpadLeft, 0.5f), Area::None);
+
+    hands.SetFreezed(true);
+    Hold(TrackedNode::LeftHand, {0, 2, 0});
+    app->Step();
+    EXPECT_FALSE(hands.GetButton(KeyEnums::SelectRight));
+    EXPECT_EQ(hands.GetTouchpadArea(VR::AxisEnums::TouchpadLeft, 0), Area::None);
+    EXPECT_EQ(Round(Left().Transform().Position()), "-0.3 1.2 0.4");
+}
+
+}  // namespace Telvo::APPFramework::InputSDK

@@ -1,0 +1,74 @@
+#include "client/player/rig/TeleportEventListener.h"
+
+#include "client/player/camera/PlayerThirdCamera.h"
+#include "engine/physics/PhysicsRayCaster.h"
+#include "engine/ui/Canvas.h"
+#include "engine/ui/events/RayCaster.h"
+#include "engine/ui/widgets/Image.h"
+#include "tests/client/player/rig/RigTest.h"
+
+namespace Telvo::APPFramework::InputSDK {
+
+using engine::Vector2;
+using engine::ui::TouchPhase;
+using Zuzi::QEL::MetaCore::PlayerThirdCamera;
+using Zuzi::QEL::MetaCore::Event::TeleportEventListener;
+
+/// A lamp in the middle of what the third-person camera sees.
+class ListenerTest : public RigTest {
+protected:
+    ListenerTest() : RigTest("phone") {
+        camera = Rig().Owner().AddComponent<PlayerThirdCamera>()->GetThirdCamera();
+        app->Step();
+        const engine::Ray sight = camera->ScreenPointToRay(Middle());
+        SceneObject& lamp = Put("Lamp", sight.origin + sight.direction * 5).Owner();
+        lamp.AddComponent<TeleportEventListener>()->onTriggerClick +=
+            [this](GazeType type) { heard.push_back(engine::EnumName(type)); };
+        // Makes the world take pointers too.
+        camera->Owner().AddComponent<engine::PhysicsRayCaster>();
+
+        canvas = SceneObject::Create("Canvas", nullptr, true);
+        canvas->AddComponent<engine::ui::Canvas>();
+        canvas->AddComponent<engine::ui::GraphicRayCaster>();
+    }
+
+    Vector2 Middle() const { return camera->PixelRectangle().Centre(); }
+    void Tap(Vector2 place) {
+        Input::Get().Touch(3, TouchPhase::Began, place);
+        app->Step();
+        Input::Get().Touch(3, TouchPhase::Ended, place);
+        app->Step();
+    }
+    /// Over the whole screen.
+    SceneObject& Cover(const std::string& name) {
+        SceneObject* panel = SceneObject::Create(name, canvas, true);
+        engine::RectangleTransform::Of(*panel)->SetSizeDelta({4000, 4000});
+        panel->AddComponent<engine::ui::Image>();
+        return *panel;
+    }
+
+    engine::Camera* camera;
+    SceneObject* canvas;
+};
+
+TEST_F(ListenerTest, ATapReachesWhatNoPanelCovers) {
+    Tap(Middle());
+    EXPECT_EQ(Take(), Lines{"Touch"});
+    Tap(Middle() + Vector2{150, 0});
+    EXPECT_EQ(Take(), Lines{}) << "beside it";
+    Input::Get().MoveMouse(Middle());
+    Input::Get().Press();
+    app->Step();
+    EXPECT_EQ(Take(), Lines{"Touch"}) << "the mouse is a finger too";
+    app->Step();
+    EXPECT_EQ(Take(), Lines{}) << "only the press counts";
+
+    Cover("HitAvatarBlocker");
+    Tap(Middle());
+    EXPECT_EQ(Take(), Lines{"Touch"}) << "that one lets taps through";
+    Cover("Button");
+    Tap(Middle());
+    EXPECT_EQ(Take(), Lines{});
+}
+
+}  // namespace Telvo::APPFramework::InputSDK

@@ -1,0 +1,91 @@
+#include "tests/client/player/rig/RigTest.h"
+
+namespace Telvo::APPFramework::InputSDK {
+
+class PlayerTest : public RigTest {
+protected:
+    engine::Transform& Head() { return *Rig().hmdTransform(); }
+    void LookFrom(Vector3 place, Vector3 euler) {
+        Input::Get().SetTracked(TrackedNode::Head, {{place, Quaternion::Euler(euler)}});
+        app->Step();
+    }
+    /// Where the head is, and where it faces along the floor.
+    std::string HeadPlace() {
+        const Vector3 ahead = Head().Forward();
+        return Round(Head().Position()) + ", " + Round(Vector3{ahead.x, 0, ahead.z}.Normalised());
+    }
+};
+
+TEST_F(PlayerTest, ResetsBringTheHeadOverTheOrigin) {
+    struct {
+        std::string name;
+        std::vector<void (Player::*)()> resets;
+        std::string head;
+    } cases[] = {
+        {"both", {&Player::ResetHead}, "1 1.7 2, 1 0 0"},
+        {"place", {&Player::ResetHeadPosition}, "1 1.7 2, 0 0 1"},
+        {"rotation", {&Player::ResetHeadRotation}, "0.7 1.7 2, 1 0 0"},
+        {"one after the other", {&Player::ResetHeadRotation, &Player::ResetHeadPosition}, "1 1.7 2, 1 0 0"}};
+    for (const auto& one : cases) {
+        Rig().trackingInterliningTransform->SetLocalPose({}, {}, Vector3::One());
+        // The rig looks to the east; the head is 0.3 m to its right and looks to its left.
+        Rig().Transform().SetPositionAndRotation({1, 0, 2}, Quaternion::Euler({0, 90, 0}));
+        LookFrom({0.3f, 1.7f, 0}, {20, -90, 0});
+        EXPECT_EQ(HeadPlace(), "1 1.7 1.7, 0 0 1");
+        for (const auto reset : one.resets) (Rig().*reset)();
+        EXPECT_EQ(HeadPlace(), one.head) << one.name;
+    }
+}
+
+TEST_F(PlayerTest, FeetAndSightGoWhereTheyAreTold) {
+    LookFrom({0.3f, 1.7f, 0.1f}, {0, 30, 0});
+    EXPECT_EQ(Round(Rig().feetPositionGuess()), "0.3 0 0.1");
+    EXPECT_FLOAT_EQ(Rig().eyeHeight(), 1.7f);
+    for (const Vector3 head : {Vector3{0, 30, 0}, {-90, 0, 0}, {90, 0, 0}}) {
+        LookFrom({0.3f, 1.7f, 0.1f}, head);
+        Rig().SetFeetPositionAndLookDirection({5, 1, 6}, {1, 3, 0});
+        EXPECT_EQ(Round(Rig().feetPositionGuess()), "5 1 6");
+        // Straight up or down, the chin or the top of the head points ahead.
+        const Vector3 ahead = head.x == 0 ? Head().Forward() : Head().Up() * (head.x > 0 ? 1.0f : -1.0f);
+        EXPECT_EQ(Round(ahead), "1 0 0") << Round(head);
+    }
+    const Quaternion before = Rig().Transform().Rotation();
+    Rig().SetFeetPositionAndLookDirection({1, 0, 1}, {0, 1, 0});
+    EXPECT_EQ(Round(Rig().feetPositionGuess()), "1 0 1");
+    EXPECT_EQ(Rig().Transform().Rotation(), before);
+}
+
+TEST_F(PlayerTest, ListenersHearOfTheFirstAndTheLastOfOverlappingMoves) {
+    Lines heard;
+    const Player::MoveListener listener = [&](Player::MoveEventType type) {
+        heard.push_back(engine::Format("{0}", int(type)));
+    };
+    Rig().StartRotate();
+    Rig().AddMoveListener(listener, true);
+    Rig().StartTeleport();
+    Rig().StartTeleport();
+    Rig().StopTeleport();
+    EXPECT_TRUE(Rig().IsTeleporting());
+    Rig().StopTeleport();
+    Rig().RemoveMoveListener(listener, true);
+    Rig().StopRotate();
+    EXPECT_EQ(heard, (Lines{"2", "0", "1", "3"}));
+}
+
+TEST_F(PlayerTest, TheFirstActiveHeadCounts) {
+    engine::Transform& first = Head();
+    engine::Transform& second = SceneObject::Create("Second", &Rig().Owner())->Transform();
+    EXPECT_TRUE(Rig().AddHmdTransform(&second));
+    EXPECT_FALSE(Rig().AddHmdTransform(&second));
+    EXPECT_EQ(Rig().hmdTransform(), &first);
+    Rig().SetLastHmdActive();
+    EXPECT_EQ(Rig().hmdTransform(), &second);
+    EXPECT_EQ(VR::Player::Instance()->hmdTransform(), nullptr) << "the small twin has its own list";
+    Rig().ResetHead();
+    EXPECT_EQ(Round(second.Position()), "0 0 0") << "a head beside the interlining can't be reset";
+    EXPECT_TRUE(Rig().RemoveHmdTransform(&second));
+    EXPECT_EQ(Rig().hmdTransform(), nullptr);
+    EXPECT_EQ(Rig().eyeHeight(), 0);
+}
+
+}  // namespace Telvo::APPFramework::InputSDK

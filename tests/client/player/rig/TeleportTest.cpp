@@ -1,0 +1,102 @@
+#include "client/player/rig/Teleport.h"
+
+#include "client/player/rig/InputController_KeyCode.h"
+#include "client/player/rig/TeleportEvents.h"
+#include "tests/client/player/rig/RigTest.h"
+
+namespace Telvo::APPFramework::InputSDK {
+
+class TeleportTest : public RigTest {
+protected:
+    Thing& thing = Put("Lever", {});
+};
+
+TEST_F(TeleportTest, OnlyAsManyHandsEnterAsTheLimitSays) {
+    thing.SetHandLimit(1);
+    thing.HoverEnter(GazeType::LeftHand);
+    thing.HoverEnter(GazeType::RightHand);
+    EXPECT_EQ(Take(), Lines{"Lever touched by LeftHand"});
+    thing.HoverExit(GazeType::LeftHand);
+    EXPECT_EQ(Take(), (Lines{"Lever left by LeftHand", "Lever touched by RightHand"}));
+    thing.HoverEnter(GazeType::LeftHand);
+    thing.SetHandLimit(-1);
+    EXPECT_EQ(Take(), Lines{"Lever touched by LeftHand"});
+    thing.SetHandLimit(0);
+    EXPECT_EQ(Take(), (Lines{"Lever left by LeftHand", "Lever left by RightHand"}));
+    thing.HoverExit(GazeType::LeftHand);
+    thing.SetHandLimit(2);
+    EXPECT_EQ(Take(), Lines{"Lever touched by RightHand"});
+}
+
+/// Counts what concerns the object as a whole.
+class Target : public Teleport {
+public:
+    using Teleport::OnGazeEnter;
+    using Teleport::OnGazeExit;
+    using Teleport::OnHoverEnter;
+    using Teleport::OnHoverExit;
+    bool OnGazeEnter() override { return ++gazes, Teleport::OnGazeEnter(); }
+    void OnGazeExit() override { --gazes; }
+    void OnHoverEnter() override { ++hovers; }
+    void OnHoverExit() override { --hovers; }
+
+    int gazes = 0, hovers = 0;
+};
+
+TEST_F(TeleportTest, SeveralPointersCountAsOneAndStrayExitsAsNone) {
+    Target& target = *SceneObject::Create("Target")->AddComponent<Target>();
+    target.OnGazeExit(GazeType::LeftHand);
+    target.OnHoverExit(GazeType::LeftHand);
+    for (const GazeType type : {GazeType::LeftHand, GazeType::RightHand}) {
+        EXPECT_TRUE(target.OnGazeEnter(type));
+        target.OnHoverEnter(type);
+        EXPECT_EQ(target.gazes, 1);
+        EXPECT_EQ(target.hovers, 1);
+    }
+    // With both hands on it, the left one leads.
+    target.OnGazeStay(GazeType::LeftHand, {1, 0, 0});
+    target.OnGazeStay(GazeType::RightHand, {2, 0, 0});
+    EXPECT_EQ(target.m_intersectionPosition, Vector3(1, 0, 0));
+    for (const GazeType type : {GazeType::LeftHand, GazeType::LeftHand, GazeType::RightHand}) {
+        EXPECT_EQ(target.gazes, 1);
+        EXPECT_EQ(target.hovers, 1);
+        target.OnGazeExit(type);
+        target.OnHoverExit(type);
+    }
+    EXPECT_EQ(target.gazes, 0);
+    EXPECT_EQ(target.hovers, 0);
+    target.disabledAll(true);
+    EXPECT_FALSE(target.OnGazeEnter(GazeType::Reticle));
+}
+
+TEST_F(TeleportTest, ACompoundButtonIsEitherHands) {
+    using VR::KeyEnums;
+    auto& keys = *SceneObject::Create("Keys")->AddComponent<InputController_KeyCode>();
+    EXPECT_FALSE(keys.GetButton(KeyEnums::Back)) << "it has no keys at first";
+    keys.Codes[size_t(KeyEnums::BackRight)] = engine::ui::KeyCode::F1;
+    Input::Get().SetKey(engine::ui::KeyCode::F1, true);
+    app->Step();
+    EXPECT_TRUE(keys.GetButtonDown(KeyEnums::Back));
+    app->Step();
+    EXPECT_FALSE(keys.GetButtonDown(KeyEnums::Back));
+    EXPECT_TRUE(keys.GetButton(KeyEnums::Back));
+    for (const KeyEnums other :
+         {KeyEnums::BackLeft, KeyEnums::KeyCount, KeyEnums::X, KeyEnums(-1), KeyEnums(99)})
+        EXPECT_FALSE(keys.GetButton(other)) << int(other);
+}
+
+TEST_F(TeleportTest, ABindingJoinsItsEventWhenItIsSwitchedOn) {
+    TeleportEvents::Event<int, float> event;
+    float sum = 0;
+    TeleportEvents::Action<int, float> binding(event,
+                                               [&](int a, float b) { sum += static_cast<float>(a) * b; });
+    TeleportEvents::Action<>& any = binding;
+    event.Send(1, 1);
+    any.SetEnabled(true);
+    event.Send(2, 1.5f);
+    any.SetEnabled(false);
+    event.Send(1, 1);
+    EXPECT_EQ(sum, 3);
+}
+
+}  // namespace Telvo::APPFramework::InputSDK
