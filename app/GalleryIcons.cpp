@@ -8,6 +8,7 @@
 
 using namespace Telvo::Zuzi::QEL;
 using engine::ui::Image;
+using Telvo::APPFramework::ServiceManager;
 
 void GalleryIcons::OnStarted() {
     MetaCore::AtlasManager::Instance()->Init();
@@ -26,8 +27,8 @@ engine::Task<> GalleryIcons::ShowIcons() {
 }
 
 engine::Task<> GalleryIcons::ShowDownload() {
-    const auto environments =
-        Telvo::APPFramework::ServiceManager::Get<Environment::Protocol::IEnvironmentManager>();
+    ServiceManager::RegisterServiceStatic();
+    const auto environments = ServiceManager::Get<Environment::Protocol::IEnvironmentManager>();
     environments->SetEnvironment(Environment::Protocol::ONLINE_ENVIRONMENT);
     co_await environments->InitLocalConfig();
     if (const auto servers = environments->CurEnvironmentConfig()) {

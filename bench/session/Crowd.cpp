@@ -40,7 +40,7 @@ public:
         world = ServiceManager::Get<World::Protocol::IWorldService>();
         world->Init();
         engine::SceneObject* client = engine::SceneObject::Create("Client");
-        NetworkManager* session = client->AddComponent<NetworkManager>();
+        const auto session = client->AddComponent<NetworkManager>();
         session->onCustomInstantiatePlayerAvatar = {client->AddComponent<Hotfix::Avatars>(),
                                                     &Hotfix::Avatars::Make};
         session->SetCurrentState(NetworkManager::State::EnterSpace);

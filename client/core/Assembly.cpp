@@ -2,6 +2,9 @@
 
 #include "client/core/Localization.h"
 #include "client/core/MainEntry.h"
+#include "client/core/assets/AssetsCenter.h"
+#include "client/core/assets/AtlasManager.h"
+#include "client/core/assets/PoolManager.h"
 #include "client/core/objects/NetworkAvatar.h"
 #include "client/core/objects/NetworkNpc.h"
 #include "client/core/objects/NetworkSetting.h"
@@ -20,6 +23,9 @@ void RegisterCoreTypes() {
     ComponentType::Register<NetworkSetting>();
     ComponentType::Register<NetworkSettingGlobal>();
     ComponentType::Register<LocalizationHelper>();
+    ComponentType::Register<AssetsCenter>();
+    ComponentType::Register<AtlasManager>();
+    ComponentType::Register<PoolManager>();
 }
 
 }  // namespace Telvo::Zuzi::QEL::MetaCore

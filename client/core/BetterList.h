@@ -80,7 +80,7 @@ public:
 
     /// Keeps the order of equal ones.
     void Sort(const CompareFunc& compare) {
-        std::stable_sort(begin(), end(), [&](const T& a, const T& b) { return compare(a, b) < 0; });
+        std::stable_sort(begin(), end(), [&](const T& a, const T& b) { return compare(b, a) > 0; });
     }
 
     T* begin() { return buffer ? buffer->data() : nullptr; }

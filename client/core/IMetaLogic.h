@@ -23,7 +23,7 @@ namespace Telvo::Zuzi::QEL::MetaCore {
 /// start up until they end.
 class IMetaLogic : public engine::Component {
 public:
-    using ONINITQELBASEERROR = engine::Delegate<engine::Task()>;
+    using ONINITQELBASEERROR = engine::Delegate<engine::Task<>()>;
     using AvatarCallback = engine::Delegate<void(engine::SceneObject* avatar)>;
 
     // The pair of keys for the back end. The second one is a secret.
@@ -40,13 +40,13 @@ public:
     virtual std::string SmartChatSkillID() const { return {}; }
 
     /// The start goes on only when `InitClient` is called.
-    virtual engine::Task OnComponentsInit(std::function<void()> InitClient);
+    virtual engine::Task<> OnComponentsInit(std::function<void()> InitClient);
     /// May change any setting of the native core.
     virtual void OnInitQELBase(QELBase::Plugin::MainEntry& /*_qelb*/) {}
     /// The native core didn't start. The next attempt comes two seconds after this ends.
-    virtual engine::Task OnInitQELBaseError();
-    virtual engine::Task OnInitClient();
-    virtual engine::Task OnSDKInit();
+    virtual engine::Task<> OnInitQELBaseError();
+    virtual engine::Task<> OnInitClient();
+    virtual engine::Task<> OnSDKInit();
 
     /// GlobalData::Me has been made, or made anew.
     virtual void OnCreatePlayer() {}

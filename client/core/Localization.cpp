@@ -32,7 +32,7 @@ void Localization::SwitchLan(const std::string& name) {
     loading = App::Instance()->StartTask(Load(name));
 }
 
-engine::Task Localization::Load(std::string name) {
+engine::Task<> Localization::Load(std::string name) {
     const auto load = engine::Catalog::Shared().LoadAsset<engine::TextFile>(name);
     co_await load;
     if (!load->Result()) {
@@ -64,7 +64,7 @@ void LocalizationHelper::OnEnabled() {
 }
 
 void LocalizationHelper::Localize() {
-    auto* label = GetComponent<engine::ui::Label>();
+    const auto label = GetComponent<engine::ui::Label>();
     if (!label) return;
     if (_key.empty()) _key = label->Text();
     if (Localization::Exists(_key)) label->SetText(Localization::Get(_key));

@@ -37,7 +37,7 @@ public:
     static void AddCSV(const ByteReader::Row& row);
 
 private:
-    static engine::Task Load(std::string name);
+    static engine::Task<> Load(std::string name);
 
     inline static std::unordered_map<std::string, std::string> mDictionary;
     inline static engine::TaskHandle loading;

@@ -38,7 +38,8 @@ using NativeServices = ServiceList<World::IWorldService, World::IFriendService, 
 
 }  // namespace
 
-engine::Task MainEntry::Init(Telvo::Zuzi::QEL::MetaCore::IMetaLogic::ONINITQELBASEERROR onInitQELBaseError) {
+engine::Task<> MainEntry::Init(
+    Telvo::Zuzi::QEL::MetaCore::IMetaLogic::ONINITQELBASEERROR onInitQELBaseError) {
     _started = true;
     const FrameOptions options{platform,
                                ak,
@@ -63,7 +64,7 @@ engine::Task MainEntry::Init(Telvo::Zuzi::QEL::MetaCore::IMetaLogic::ONINITQELBA
             const auto cloud = ServiceManager::Get<ICloudControllerManager>();
             if (!cloud->IsStarted()) cloud->Reconnect();
         } else {
-            engine::Task errorStep = onInitQELBaseError();
+            engine::Task<> errorStep = onInitQELBaseError();
             if (errorStep)
                 co_await std::move(errorStep);
             else

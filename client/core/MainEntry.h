@@ -36,7 +36,7 @@ public:
 
     /// Ends when the native core runs. After a failure it runs `onInitQELBaseError`, waits two seconds and
     /// tries again, without end.
-    engine::Task Init(Telvo::Zuzi::QEL::MetaCore::IMetaLogic::ONINITQELBASEERROR onInitQELBaseError);
+    engine::Task<> Init(Telvo::Zuzi::QEL::MetaCore::IMetaLogic::ONINITQELBASEERROR onInitQELBaseError);
 
     /// The current risk facts as JSON; a change reaches the native core at once.
     const Text& risk() const { return _risk; }

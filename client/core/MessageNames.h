@@ -1,24 +1,43 @@
 #pragma once
 
+#include "engine/scene/MessageBus.h"
+
 // Names on the message bus. Session modules and scene scripts use the very same texts, so every letter
-// counts, the wrong ones too. NAMED gives the text where it isn't the name.
+// counts, the wrong ones too. NAMED gives the text where it isn't the name. The typed topics are those that
+// the client itself posts or takes, with what they bring.
 // clang-format off
+#define MESSAGE_TYPED_TOPICS(TOPIC) \
+    TOPIC(InternalCoreEvent, "NewInternalCoreEvent", std::shared_ptr<Message::CoreEvent>) \
+    TOPIC(CoreEvent, "NewCoreEvent", std::shared_ptr<Message::CoreEvent>) \
+    TOPIC(MovePlayer, "MovePlayer", std::shared_ptr<Message::MovePlayer>) \
+    TOPIC(SyncPlayerPose, "SyncPlayerPose", std::shared_ptr<Message::SyncPlayerPose>) \
+    TOPIC(SyncObject, "NewSyncObject", std::shared_ptr<Message::SyncObject>) \
+    TOPIC(DestroyObject, "DestroyObject", std::shared_ptr<Message::DestroyObject>) \
+    TOPIC(DeleteNpcFromServer, "DeleteNpcFromServer", engine::Ref<engine::Transform>) \
+    TOPIC(NetworkTransferNPCAwake, "NewNetworkTransferNPCAwake", engine::Ref<engine::SceneObject>) \
+    TOPIC(ActionEmojUpdateMsg, "ActionEmojUpdateMsg", std::string) \
+    TOPIC(PostMsgToFlutter, "PostMsgToFlutter", std::string) \
+    TOPIC(PermissionResult, "NewPermissionResult", std::shared_ptr<Message::PermissionResultData>) \
+    TOPIC(DataAnalysisUpload, "NewDataAnalysisUpload", std::shared_ptr<Message::DataAnalysisUpload>) \
+    TOPIC(DevelopCompanyChoosed, "DevelopCompanyChoosed", std::shared_ptr<Message::Args2>) \
+    TOPIC(VoiceUserBan, "VoiceUserBan", void) \
+    TOPIC(StartVoice, "StartVoice", std::shared_ptr<Message::StartVoice>) \
+    TOPIC(EndVoice, "EndVoice", void) \
+    TOPIC(EnableMic, "EnableMic", bool) \
+    TOPIC(EnableSpeaker, "EnableSpeaker", bool) \
+    TOPIC(OnVRHandLayerChanged, "OnVRHandLayerChanged", bool)
+
 #define MESSAGE_TOPICS(SAME, NAMED) \
-    NAMED(InternalCoreEvent, "NewInternalCoreEvent") NAMED(CoreEvent, "NewCoreEvent") SAME(LoadScene) \
-    SAME(GetAccountInfo) SAME(ApplyEnterWorldSpace) SAME(SwitchSpace) SAME(ApplyActive) \
+    SAME(LoadScene) SAME(GetAccountInfo) SAME(ApplyEnterWorldSpace) SAME(SwitchSpace) SAME(ApplyActive) \
     SAME(ApplyActiveFinished) SAME(GetRoleList) SAME(CheckUserName) SAME(CreateRole) SAME(ChangeRole) \
-    SAME(GetWorldList) SAME(GetSpaceList) NAMED(PermissionResult, "NewPermissionResult") \
-    SAME(StartVoice) SAME(EndVoice) SAME(VoiceUserBan) SAME(SimulateLoadSceneBegin) \
-    SAME(SimulateLoadSceneEnd) SAME(AskForDealDownloadFailBegin) SAME(AskForDealDownloadFailEnd) \
-    SAME(OnStartNavi) SAME(OnUpdateNavi) SAME(OnStopNavi) SAME(ReportPrivacyUsage) \
-    SAME(SwitchFakeFirstPersonCamera) SAME(SwitchThirdPersonCamera) SAME(SwitchChatChangeCamera) \
-    SAME(SetPlayerCameraOffset) SAME(EnableSpeaker) SAME(EnableMic) \
-    NAMED(DataAnalysisUpload, "NewDataAnalysisUpload") SAME(DevelopCompanyChoosed) \
-    NAMED(NetworkTransferNPCAwake, "NewNetworkTransferNPCAwake") SAME(SendChatMessage) \
-    SAME(ReadChatMessageByIds) SAME(ReadChatMessageByTimestamp) SAME(PullPrivateChatMessage) \
-    SAME(PushChatMessageContent) SAME(PushFriendPivateSetting) SAME(PullChannelList) SAME(LeaveChannel) \
-    SAME(ActionEmojUpdateMsg) SAME(NpcLoadComplete) SAME(InviteCodeBind) SAME(PlayAudioEffect) \
-    NAMED(BigWorldAllLayerLoaded, "OnBigWorldAllLayerLoaded") SAME(PostMsgToFlutter) \
+    SAME(GetWorldList) SAME(GetSpaceList) SAME(SimulateLoadSceneBegin) SAME(SimulateLoadSceneEnd) \
+    SAME(AskForDealDownloadFailBegin) SAME(AskForDealDownloadFailEnd) SAME(OnStartNavi) \
+    SAME(OnUpdateNavi) SAME(OnStopNavi) SAME(ReportPrivacyUsage) SAME(SwitchFakeFirstPersonCamera) \
+    SAME(SwitchThirdPersonCamera) SAME(SwitchChatChangeCamera) SAME(SetPlayerCameraOffset) \
+    SAME(SendChatMessage) SAME(ReadChatMessageByIds) SAME(ReadChatMessageByTimestamp) \
+    SAME(PullPrivateChatMessage) SAME(PushChatMessageContent) SAME(PushFriendPivateSetting) \
+    SAME(PullChannelList) SAME(LeaveChannel) SAME(NpcLoadComplete) SAME(InviteCodeBind) \
+    SAME(PlayAudioEffect) NAMED(BigWorldAllLayerLoaded, "OnBigWorldAllLayerLoaded") \
     NAMED(CloseMapPage, "OnCloseMapPage") SAME(UpdateOstrelCoin) SAME(GotoGiftCenter) \
     SAME(MaterialUpload) SAME(GetMaterialDetail) SAME(GetMaterialList) SAME(MaterialShare) \
     SAME(GetMaterialShareList) SAME(MaterialDelete) SAME(ShareMaterialDelete) SAME(SendChannelMessage) \
@@ -31,12 +50,10 @@
     NAMED(MainUIDIY, "Type_MainUIDIY") SAME(GetActivityList) SAME(GetMapNaviData) \
     SAME(CreateAvatarSelectId) SAME(BraceletEnable) SAME(BraceletDisable) SAME(UIPoi) \
     SAME(AvatarToSmall) SAME(AvatarToRevert) SAME(BraceletOpenTip) SAME(BraceletOpenDIYTip) \
-    NAMED(ClickAvatarClothItem, "OnClickAvatarClothItem") SAME(DeleteNpcFromServer) SAME(MovePlayer) \
-    SAME(SyncPlayerPose) SAME(CreateObject) SAME(DestroyObject) NAMED(SyncObject, "NewSyncObject") \
-    SAME(UIOpen) SAME(UIClose) SAME(MessageNotify) NAMED(ASR, "NewASR") NAMED(TTS, "NewTTS") \
-    NAMED(OpenWeb, "NewOpenWeb") SAME(SaveDevelopConfig) SAME(GetDevelopMaterialList) SAME(Rpc) \
-    SAME(OnCloseMapPage) SAME(CloseLoadingPanel) SAME(OnDiskFull) SAME(OnVRHandLayerChanged) \
-    SAME(OpenVaskUI) SAME(CloseVaskUI)
+    NAMED(ClickAvatarClothItem, "OnClickAvatarClothItem") SAME(CreateObject) SAME(UIOpen) SAME(UIClose) \
+    SAME(MessageNotify) NAMED(ASR, "NewASR") NAMED(TTS, "NewTTS") NAMED(OpenWeb, "NewOpenWeb") \
+    SAME(SaveDevelopConfig) SAME(GetDevelopMaterialList) SAME(Rpc) SAME(OnCloseMapPage) \
+    SAME(CloseLoadingPanel) SAME(OnDiskFull) SAME(OpenVaskUI) SAME(CloseVaskUI)
 
 #define MESSAGE_CORE_EVENTS(SAME, NAMED) \
     SAME(EnterWorld) SAME(LeaveWorld) SAME(EnterSpace) SAME(LeaveSpace) SAME(SceneLoading) \
@@ -70,13 +87,31 @@
     SAME(DisplayMainUIParts)
 // clang-format on
 
+namespace engine {
+class SceneObject;
+class Transform;
+}  // namespace engine
+
 namespace Telvo::Zuzi::QEL::MetaCore::Message {
 
+// Message.h and CoreEvent.h have these.
+struct Args2;
+struct CoreEvent;
+struct DataAnalysisUpload;
+struct DestroyObject;
+struct MovePlayer;
+struct PermissionResultData;
+struct StartVoice;
+struct SyncObject;
+struct SyncPlayerPose;
+
+#define TOPIC(name, text, payload) static constexpr engine::Topic<payload> name{text};
 #define SAME(name) static constexpr const char* name = #name;
 #define NAMED(name, text) static constexpr const char* name = text;
 
 /// Topics of the message bus.
 struct Type {
+    MESSAGE_TYPED_TOPICS(TOPIC)
     MESSAGE_TOPICS(SAME, NAMED)
 };
 
@@ -90,6 +125,7 @@ struct RpcType {
     MESSAGE_RPC_NAMES(SAME, NAMED)
 };
 
+#undef TOPIC
 #undef SAME
 #undef NAMED
 

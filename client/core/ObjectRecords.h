@@ -15,11 +15,14 @@
 
 namespace Telvo::Zuzi::QEL::World::Protocol::Defines {
 
-// Parts of the core's records for engine::ToJson, which finds them here.
-engine::JsonData ToJson(const VarPool& pool);
-engine::JsonData ToJson(const TransformInfo& info);
-engine::JsonData ToJson(const VehicleBindInfo& info);
-engine::JsonData ToJson(const engine::OrderedMap<int32_t, std::shared_ptr<TransformInfo>>& parts);
+// Parts of the core's records, whose JSON names them too.
+BOOST_DESCRIBE_STRUCT(TransformInfo, (), (Position, Direction))
+BOOST_DESCRIBE_STRUCT(VehicleBindInfo, (), (Id, RelativeTransInfo))
+BOOST_DESCRIBE_STRUCT(VarPair, (), (Key, Value))
+BOOST_DESCRIBE_STRUCT(VarTable, (),
+                      (ForceAll, StringVars, NumberVars, FloatVars, BooleanVars, DeletedVarKeys))
+BOOST_DESCRIBE_STRUCT(VarObj, (), (ToOwnerClient, ToOtherClient, ToDb, Var))
+BOOST_DESCRIBE_STRUCT(VarPool, (), (ForceAll, DelVars, AllVars))
 
 }  // namespace Telvo::Zuzi::QEL::World::Protocol::Defines
 
@@ -147,8 +150,6 @@ struct PackItem {
 BOOST_DESCRIBE_STRUCT(PackItem, (),
                       (nStaticId, nId, nNum, nPos, nNew, strLink, limitTime, strAssetId, strGrantId,
                        strGoodsId, nItemStatus, nItemStatusQElBase, varPool))
-
-engine::JsonData ToJson(const std::map<uint64_t, std::shared_ptr<PackItem>>& items);
 
 /// A change of the backpack.
 struct PackItems {

@@ -1,9 +1,11 @@
-// Makes the models, materials and scenes that the client ships: people and the square they meet in. All of it
-// comes from the descriptions in these folders, and the same bytes come out each time.
+// Makes the models, materials and scenes that the client ships: people, the square they meet in, and what
+// they hold. All of it comes from the descriptions in these folders, and the same bytes come out each time.
 
 #include <cstdio>
 #include <exception>
 
+#include "content/generators/Controller.h"
+#include "content/generators/Icons.h"
 #include "content/generators/Materials.h"
 #include "content/generators/People.h"
 #include "content/generators/plaza/SquareFiles.h"
@@ -17,6 +19,8 @@ int main(int count, char** arguments) {
     try {
         content::WriteMaterials(assets);
         content::WritePeople(assets);
+        content::WriteIcons(assets);
+        content::WriteController(assets);
         content::WriteSquare(assets, scenes);
     } catch (const std::exception& error) {
         std::fprintf(stderr, "The content can't be made: %s\n", error.what());

@@ -1,8 +1,11 @@
 #include "content/generators/People.h"
 
+#include <algorithm>
 #include <iterator>
 
+#include "content/generators/Icons.h"
 #include "content/generators/figure/Figure.h"
+#include "content/generators/figure/Portrait.h"
 #include "content/generators/shape/Parallel.h"
 
 namespace content {
@@ -23,17 +26,32 @@ const Person Everybody[] = {
     {"Guest3", false, "Light", "ponytail", "Blond", "hoodie", "Sky", "jeans", "Denim", "Red", true},
 };
 
+/// What stands behind the portraits, in the order of `Faces`.
+constexpr Colour Grounds[] = {{0.98f, 0.80f, 0.55f, 1}, {0.62f, 0.80f, 0.93f, 1}, {0.70f, 0.84f, 0.72f, 1},
+                              {0.97f, 0.76f, 0.74f, 1}, {0.68f, 0.78f, 0.95f, 1}, {0.66f, 0.86f, 0.84f, 1},
+                              {0.97f, 0.84f, 0.58f, 1}, {0.83f, 0.76f, 0.93f, 1}};
+/// As avatars are numbered: "head_1" shows the first of them.
+constexpr const char* Faces[] = {"Male1", "Female1", "Male2", "Female2",
+                                 "Male3", "Female3", "Male4", "Female4"};
+
 }  // namespace
 
 void WritePeople(const std::string& assets) {
+    std::vector<Icon> heads(std::size(Faces));
     for (const bool male : {false, true}) {
         const FigureMaker maker(male);
         Parallel(static_cast<int>(std::size(Everybody)), [&](int i) {
             const Person& person = Everybody[i];
-            if (person.male == male)
-                maker.Make(person).Save(assets + "/Models/People/" + person.name + ".glb");
+            if (person.male != male) return;
+            maker.Make(person).Save(assets + "/Models/People/" + person.name + ".glb");
+            const size_t face = std::find(std::begin(Faces), std::end(Faces), person.name) - Faces;
+            if (face < heads.size()) {
+                heads[face] = {"head_" + std::to_string(face + 1),
+                               DrawPortrait(maker.Bust(person), Grounds[face], Icon::Side)};
+            }
         });
     }
+    WriteAtlas(assets, "HeadIcons", heads);
 }
 
 }  // namespace content

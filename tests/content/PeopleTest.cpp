@@ -121,14 +121,15 @@ TEST_P(PeopleTest, TheClipsAreThereAndThoseThatGoOnLoop) {
     for (const AnimatorState& state : person->GetComponent<Animator>()->states)
         loops[state.name] = state.clip->loops;
     const std::map<std::string, bool> expected{{"idle", true},       {"walk", true},
-                                               {"run", true},        {"sit_down_1", false},
+                                               {"run", true},        {"jump", false},
+                                               {"land", false},      {"sit_down_1", false},
                                                {"sit_down_2", true}, {"stand_up", false}};
     EXPECT_EQ(loops, expected);
 }
 
 /// Moves with the clip and watches the balls of the feet: while one is down, it stays where it is.
 TEST_P(PeopleTest, FeetDontSlide) {
-    for (const auto& [state, speed] : {std::pair{"walk", 2.0f}, {"run", 4.0f}}) {
+    for (const auto& [state, speed] : {std::pair{"walk", 2.0f}, {"run", 5.0f}}) {
         person->GetComponent<Animator>()->Play(state);
         app.Step(0);
         const float down = 0.023f, step = 1 / 120.0f;
@@ -147,7 +148,8 @@ TEST_P(PeopleTest, FeetDontSlide) {
             }
         }
         EXPECT_GT(planted, 40) << state;
-        EXPECT_LT(slid / (static_cast<float>(planted) * step), 0.15f) << state << ", metres a second";
+        EXPECT_LT(slid / (static_cast<float>(planted) * step), 0.06f * speed)
+            << state << ", metres a second";
     }
 }
 

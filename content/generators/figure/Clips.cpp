@@ -44,6 +44,48 @@ void PoseIdle(Rig& rig, const Build& build, float t) {
     }
 }
 
+/// In the air, 0 to 1: off the toes, one knee up, and reaching for the ground. Whoever falls on keeps that.
+void PoseJump(Rig& rig, const Build& build, float t) {
+    rig.Reset();
+    const float off = 1 - Step(0, 0.28f, t), tuck = Step(0.02f, 0.40f, t) * (1 - Step(0.45f, 0.95f, t)),
+                reach = Step(0.50f, 1, t);
+    rig.MoveHips({0, build.hips - 0.004f - 0.03f * reach, -0.01f * reach});
+    rig.Turn("hips", {4 + 8 * tuck - 3 * off, 0, 0});
+    rig.Turn("spine", {2 + 6 * tuck - 4 * off, 4 * tuck, 0});
+    rig.Turn("chest", {2 + 4 * tuck - 5 * off, 4 * tuck, 0});
+    rig.Hold("head", Quaternion::Euler({14 * reach - 10 * off, 0, 0}));
+    for (const float side : {-1.0f, 1.0f}) {
+        const std::string leg = side < 0 ? "left_" : "right_";
+        const float high = side > 0 ? 0.34f : 0.17f, ahead = side > 0 ? 0.15f : -0.17f;
+        const Vector3 ankle{build.ankle.x * (1.05f + 0.25f * reach) * side,
+                            build.ankle.y + high * tuck + 0.075f * off + 0.03f * reach,
+                            ahead * tuck - 0.07f * off + 0.05f * reach};
+        rig.Reach(side, ankle, {0.14f * side, 0, 1});
+        rig.Hold(leg + "foot", Quaternion::Euler({48 * off + 30 * tuck + 14 * reach, 7 * side, 0}));
+        SwingArm(rig, side, 95 * off + (side > 0 ? 18 : 46) * tuck + 12 * reach,
+                 20 + 30 * tuck + 14 * reach, 0.20f + 0.20f * tuck + 0.42f * reach, 18);
+    }
+}
+
+/// Meets the ground with bent knees and rises, 0 to 1.
+void PoseLanding(Rig& rig, const Build& build, float t) {
+    rig.Reset();
+    // Deepest a moment after the touch.
+    const float deep = Step(-0.16f, 0.20f, t) * (1 - Step(0.20f, 1, t));
+    rig.MoveHips({0, build.hips - 0.006f - 0.17f * deep, -0.07f * deep});
+    rig.Turn("hips", {20 * deep, 0, 0});
+    rig.Turn("spine", {0.8f + 10 * deep, 0, 0});
+    rig.Turn("chest", {5 * deep, 0, 0});
+    rig.Hold("head", Quaternion::Euler({1.5f + 12 * deep, 0, 0}));
+    for (const float side : {-1.0f, 1.0f}) {
+        const std::string leg = side < 0 ? "left_" : "right_";
+        rig.Reach(side, {build.ankle.x * 1.2f * side, build.ankle.y, -0.012f + 0.020f * side},
+                  {0.24f * side, 0, 1});
+        rig.Hold(leg + "foot", Quaternion::Euler({0, 9 * side, 0}));
+        SwingArm(rig, side, 2 - 26 * deep, 13 + 26 * deep, 0.17f + 0.30f * deep, 16);
+    }
+}
+
 constexpr float SeatHeight = 0.45f;
 
 /// `down` is 0 standing and 1 on the seat; `t` lets someone who sits breathe and look around.
@@ -82,6 +124,8 @@ std::vector<Clip> MakeClips(const Build& build, const Skeleton& skeleton) {
         Record(rig, "walk", Walking.seconds, true, [&](float t) { PoseGait(rig, build, Walking, t); }));
     clips.push_back(
         Record(rig, "run", Running.seconds, true, [&](float t) { PoseGait(rig, build, Running, t); }));
+    clips.push_back(Record(rig, "jump", 0.8f, false, [&](float t) { PoseJump(rig, build, t); }));
+    clips.push_back(Record(rig, "land", 0.45f, false, [&](float t) { PoseLanding(rig, build, t); }));
     clips.push_back(
         Record(rig, "sit_down_1", 1.2f, false, [&](float t) { PoseSitting(rig, build, Step(0, 1, t), 0); }));
     clips.push_back(Record(rig, "sit_down_2", 6, true, [&](float t) { PoseSitting(rig, build, 1, t); }));

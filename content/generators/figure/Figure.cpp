@@ -205,12 +205,13 @@ void FigureMaker::AddAnchors(GltfFile& file) const {
 }
 
 void FigureMaker::AddClips(const Person& person, GltfFile& file, const std::vector<int>& bones) const {
-    // Loops begin elsewhere for each person, or a crowd would look around as one.
+    // Loops begin elsewhere for each person, or a crowd would look around as one; but all of a person's in the
+    // same phase, so that a walk can become a run within a step.
     size_t seed = 0;
     for (const char letter : person.name) seed = seed * 31 + static_cast<unsigned char>(letter);
     for (const Clip& clip : m_clips) {
         if (person.guest && clip.name != "sit_down_2") continue;
-        const size_t last = clip.poses.size() - 1, first = clip.loops ? seed * 37 % last : 0;
+        const size_t last = clip.poses.size() - 1, first = clip.loops ? seed % 101 * last / 101 : 0;
         const auto poseAt = [&](size_t i) -> const Rig::State& {
             return clip.poses[clip.loops ? (first + i) % last : i];
         };
@@ -230,6 +231,15 @@ void FigureMaker::AddClips(const Person& person, GltfFile& file, const std::vect
         }
         file.AddClip(clip.name, times, movements);
     }
+}
+
+std::vector<MeshPart> FigureMaker::Bust(const Person& person) const {
+    std::vector<MeshPart> bust;
+    for (const Slot slot : {Slot::Face, Slot::Head, Slot::Hair, Slot::Body, Slot::UpperArm}) {
+        std::vector<MeshPart> parts = PartsOf(person, slot);
+        std::move(parts.begin(), parts.end(), std::back_inserter(bust));
+    }
+    return bust;
 }
 
 GltfFile FigureMaker::Make(const Person& person) const {

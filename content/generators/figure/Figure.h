@@ -28,6 +28,8 @@ public:
     /// The bones with their clips, and a renderer for each slot. Face and head hang below "HeadObject", the
     /// hair below "HairObject".
     GltfFile Make(const Person& person) const;
+    /// What a portrait shows of them, the face first.
+    std::vector<MeshPart> Bust(const Person& person) const;
 
 private:
     void MakeHead();

@@ -140,7 +140,7 @@ protected:
         lines.push_back(after);
         return lines;
     }
-    static engine::Task ErrorStep() {
+    static engine::Task<> ErrorStep() {
         Record().push_back("error step");
         co_await engine::Seconds(1);
     }

@@ -38,6 +38,8 @@ TEST(BetterList, ShowsItsBufferAndKeepsIt) {
 
     list.Sort([](const std::string& a, const std::string& b) { return b.compare(a); });
     EXPECT_THAT(Items(list), ElementsAre("d", "c", "a"));
+    list.Sort([](const std::string& a, const std::string& b) { return a > b ? 1 : 0; });
+    EXPECT_THAT(Items(list), ElementsAre("a", "c", "d"));
     list.Release();
     EXPECT_FALSE(list.buffer);
 }

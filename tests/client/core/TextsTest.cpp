@@ -63,9 +63,9 @@ TEST_F(LanguageTest, LabelsTakeTheLastTableThatWasAskedFor) {
     EXPECT_FALSE(Localization::Exists("only"));
 
     auto* object = engine::SceneObject::Create("Label", nullptr, true);
-    auto* label = object->AddComponent<engine::ui::Label>();
+    const auto label = object->AddComponent<engine::ui::Label>();
     label->SetText("hello");
-    auto* helper = object->AddComponent<LocalizationHelper>();
+    const auto helper = object->AddComponent<LocalizationHelper>();
     app->Step();
     EXPECT_EQ(label->Text(), "salut");
 

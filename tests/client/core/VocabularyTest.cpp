@@ -17,10 +17,10 @@ using testing::IsEmpty;
 // Other people's scripts go by these texts and numbers.
 
 TEST(Vocabulary, Names) {
-    EXPECT_EQ(MESSAGE_TOPICS(COUNT, COUNT), 116);
+    EXPECT_EQ(MESSAGE_TYPED_TOPICS(COUNT) MESSAGE_TOPICS(COUNT, COUNT), 116);
     EXPECT_EQ(MESSAGE_CORE_EVENTS(COUNT, COUNT), 95);
     EXPECT_EQ(MESSAGE_RPC_NAMES(COUNT, COUNT), 11);
-    EXPECT_STREQ(Message::Type::SyncObject, "NewSyncObject");
+    EXPECT_STREQ(Message::Type::SyncObject.name, "NewSyncObject");
     EXPECT_STREQ(Message::Type::CloseMapPage, Message::Type::OnCloseMapPage);
     EXPECT_STREQ(Message::CoreEventType::PlayerAdd, "NewPlayerAdd");
     EXPECT_STREQ(Message::CoreEventType::ChannelMessageUpd, "ChannelMessageUpd_");
@@ -73,7 +73,7 @@ TEST_F(CoreTest, TheSessionsRecord) {
 }
 
 TEST_F(CoreTest, AHostThatOverridesNothing) {
-    auto* host = engine::SceneObject::Create("Boot")->AddComponent<IMetaLogic>();
+    const auto host = engine::SceneObject::Create("Boot")->AddComponent<IMetaLogic>();
     bool goOn = false;
     const auto hook = host->StartTask(host->OnComponentsInit([&] { goOn = true; }));
     EXPECT_TRUE(hook.Running());

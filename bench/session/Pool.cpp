@@ -1,0 +1,50 @@
+#include "bench/Ratio.h"
+#include "client/core/assets/GameObjectPool.h"
+#include "client/core/assets/PoolManager.h"
+#include "engine/assets/Content.h"
+#include "engine/physics/Physics.h"
+#include "engine/render/Drawing.h"
+#include "engine/render/animation/Animator.h"
+#include "engine/scene/Application.h"
+
+// A figure that comes and goes, from a pool and without one.
+
+namespace {
+
+using namespace Telvo::Zuzi::QEL::MetaCore;
+
+const bench::Benchmark pool("pool", [] {
+    constexpr int Times = 500;
+    engine::Logger::Shared().SetFilter(engine::Severity::Error);
+    engine::Application app;
+    app.clock.SetManual();
+    engine::assets::Start(app);
+    engine::physics::Start(app);
+    engine::animation::Start(app);
+    engine::render::RegisterRenderTypes();
+    const auto model = engine::Catalog::Internal().LoadAsset<engine::Template>("Models/People/Female1.glb");
+    model->Wait();
+    engine::SceneObject& figure = model->Result()->Root();
+
+    const auto makeAnew = [&] {
+        for (int i = 0; i < Times; ++i) engine::Instantiate(figure)->Destroy();
+        app.Step();
+    };
+    GameObjectPool own(&figure);
+    bench::Compare(
+        "figure-from-own-pool", 0.25,
+        [&] {
+            for (int i = 0; i < Times; ++i) own.Release(own.Get(false));
+            app.Step();
+        },
+        makeAnew);
+    bench::Compare(
+        "figure-from-shared-pools", 0.25,
+        [&] {
+            for (int i = 0; i < Times; ++i) PoolManager::ReleaseObject(PoolManager::SpawnObject(figure));
+            app.Step();
+        },
+        makeAnew);
+});
+
+}  // namespace

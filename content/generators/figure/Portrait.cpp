@@ -1,0 +1,191 @@
+#include "content/generators/figure/Portrait.h"
+
+#include <algorithm>
+#include <cmath>
+#include <string_view>
+
+#include "content/generators/Materials.h"
+#include "content/generators/figure/Expressions.h"
+#include "content/generators/shape/Field.h"
+#include "content/generators/shape/Openness.h"
+
+namespace content {
+
+namespace {
+
+/// Dots to each side of a pixel: edges come out soft.
+constexpr int Fine = 4;
+
+/// They look at the camera, too.
+constexpr struct {
+    std::string_view name;
+    float strength;
+} Smile[] = {{"mouthSmileLeft", 0.62f},   {"mouthSmileRight", 0.55f}, {"cheekSquintLeft", 0.35f},
+             {"cheekSquintRight", 0.35f}, {"browInnerUp", 0.25f},     {"eyeSquintLeft", 0.15f},
+             {"eyeSquintRight", 0.15f},   {"eyeLookInLeft", 0.4f},    {"eyeLookOutRight", 0.4f}};
+
+Vector3 AsLight(Colour shown) {
+    const auto light = [](float x) { return std::pow(x, 2.2f); };
+    return {light(shown.r), light(shown.g), light(shown.b)};
+}
+
+void MakeSmile(MeshPart& part) {
+    for (size_t i = 0; i < part.moves.size(); ++i) {
+        for (const auto& [name, strength] : Smile) {
+            if (name != ExpressionName(static_cast<int>(i))) continue;
+            for (size_t vertex = 0; vertex < part.surface.VertexCount(); ++vertex) {
+                part.surface.positions[vertex] += part.moves[i][vertex] * strength;
+                part.surface.normals[vertex] += part.normalMoves[i][vertex] * strength;
+            }
+        }
+    }
+}
+
+/// What the camera sees of a vertex.
+struct Corner {
+    Vector3 seen;  // x and y in dots, z the distance
+    Vector3 normal, light;
+    float open;
+
+    Corner operator*(float s) const { return {seen * s, normal * s, light * s, open * s}; }
+    Corner operator+(const Corner& o) const {
+        return {seen + o.seen, normal + o.normal, light + o.light, open + o.open};
+    }
+};
+
+/// A photographer's light: a large warm one from the left, a weak cool one from the right, and one from
+/// behind that parts hair and shoulders from the ground.
+Vector3 Lit(const Corner& at, Vector3 camera, bool wet) {
+    const Vector3 normal = Unit(at.normal), key = Unit(Vector3{0.55f, 0.55f, 0.75f}),
+                  fill = Unit(Vector3{-0.8f, 0.1f, 0.6f}), behind = Unit(Vector3{-0.6f, 0.7f, -0.6f});
+    const auto soft = [&](Vector3 towards) { return std::max((Dot(normal, towards) + 0.35f) / 1.35f, 0.0f); };
+    const float facing = std::max(Dot(normal, camera), 0.0f);
+    Vector3 light = Vector3{1.0f, 0.93f, 0.84f} * (0.95f * soft(key)) +
+                    Vector3{0.72f, 0.84f, 1.0f} * (0.22f * soft(fill)) +
+                    Vector3{0.95f, 0.97f, 1.0f} * (0.42f + 0.12f * normal.y);
+    light = light * (0.35f + 0.65f * at.open);
+    Vector3 sum = at.light * light;
+    const float rim = std::pow(1 - facing, 3.0f) * std::max(Dot(normal, behind) + 0.3f, 0.0f);
+    sum += (at.light + Vector3::One() * 0.06f) * (0.9f * rim);
+    const float shine = std::max(Dot(normal, Unit(key + camera)), 0.0f);
+    const float spot = wet ? 0.9f * Step(0.985f, 0.993f, shine) : 0.05f * std::pow(shine, 24.0f);
+    sum += Vector3::One() * (spot * at.open);
+    // White cloth stays a little below white, so that it stands out where the portrait lies on white.
+    const float peak = std::max({sum.x, sum.y, sum.z}), over = std::max(peak - 0.6f, 0.0f);
+    return over > 0 ? sum * ((0.6f + 0.3f * (1 - std::exp(-over / 0.3f))) / peak) : sum;
+}
+
+/// A picture under construction, dot by dot, with the distance of what each dot shows.
+class Film {
+public:
+    explicit Film(int side) : m_side(side), m_dots(size_t(side) * side), m_distance(m_dots.size(), 1e9f) {}
+
+    void Draw(const Corner& a, const Corner& b, const Corner& c, Vector3 camera, bool wet) {
+        const float area = Across(a.seen, b.seen, c.seen);
+        if (std::fabs(area) < 1e-6f) return;
+        const auto limit = [&](float value) {
+            return std::clamp(static_cast<int>(std::floor(value)), 0, m_side - 1);
+        };
+        const int left = limit(std::min({a.seen.x, b.seen.x, c.seen.x})),
+                  right = limit(std::max({a.seen.x, b.seen.x, c.seen.x})),
+                  low = limit(std::min({a.seen.y, b.seen.y, c.seen.y})),
+                  high = limit(std::max({a.seen.y, b.seen.y, c.seen.y}));
+        for (int y = low; y <= high; ++y) {
+            for (int x = left; x <= right; ++x) {
+                const Vector3 dot{x + 0.5f, y + 0.5f, 0};
+                const float ofA = Across(dot, b.seen, c.seen) / area,
+                            ofB = Across(a.seen, dot, c.seen) / area, ofC = 1 - ofA - ofB;
+                if (ofA < 0 || ofB < 0 || ofC < 0) continue;
+                const Corner at = a * ofA + b * ofB + c * ofC;
+                const size_t i = size_t(y) * m_side + x;
+                if (at.seen.z >= m_distance[i]) continue;
+                m_distance[i] = at.seen.z;
+                m_dots[i] = Lit(at, camera, wet);
+            }
+        }
+    }
+
+    /// None where nothing was drawn.
+    const Vector3* Find(int x, int y) const {
+        const size_t i = size_t(y) * m_side + x;
+        return m_distance[i] < 1e9f ? &m_dots[i] : nullptr;
+    }
+
+private:
+    static float Across(Vector3 a, Vector3 b, Vector3 c) {
+        return (b.x - a.x) * (c.y - a.y) - (b.y - a.y) * (c.x - a.x);
+    }
+
+    const int m_side;
+    std::vector<Vector3> m_dots;
+    std::vector<float> m_distance;
+};
+
+void DrawFigure(const std::vector<MeshPart>& parts, Film& film, float side) {
+    // From a little beside the face, at its height.
+    const std::vector<Vector3>& face = parts.front().surface.positions;
+    const auto [low, high] =
+        std::minmax_element(face.begin(), face.end(), [](Vector3 a, Vector3 b) { return a.y < b.y; });
+    const Vector3 target{0, (low->y + high->y) / 2 - 0.028f, 0},
+        place = target + Vector3{0.42f, 0.04f, 1.75f};
+    const Vector3 ahead = Unit(target - place), right = Unit(Cross({0, 1, 0}, ahead)),
+                  up = Cross(ahead, right);
+    const float zoom = side * 1.75f / 0.455f;
+    for (const MeshPart& part : parts) {
+        const Surface& surface = part.surface;
+        const Vector3 tint = AsLight(ColourOf(part.material));
+        std::vector<Corner> corners;
+        for (size_t i = 0; i < surface.VertexCount(); ++i) {
+            const Vector3 way = surface.positions[i] - place;
+            const float distance = Dot(way, ahead);
+            corners.push_back({{side / 2 + Dot(way, right) / distance * zoom,
+                                side / 2 + Dot(way, up) / distance * zoom, distance},
+                               surface.normals[i],
+                               tint * AsLight(surface.colours[i]),
+                               surface.colours[i].a});
+        }
+        for (size_t t = 0; t < surface.triangles.size(); t += 3) {
+            film.Draw(corners[surface.triangles[t]], corners[surface.triangles[t + 1]],
+                      corners[surface.triangles[t + 2]], ahead * -1, part.material == "Eyes");
+        }
+    }
+}
+
+}  // namespace
+
+std::vector<Colour> DrawPortrait(std::vector<MeshPart> parts, Colour ground, int side) {
+    std::vector<Surface*> surfaces;
+    for (MeshPart& part : parts) {
+        MakeSmile(part);
+        if (part.surface.colours.empty()) part.surface.Paint(Colour::White());
+        surfaces.push_back(&part.surface);
+    }
+    BakeOpenness(surfaces, 0.25f, false, 48);
+    const int dots = side * Fine;
+    Film film(dots);
+    DrawFigure(parts, film, static_cast<float>(dots));
+
+    const Vector3 behind = AsLight(ground);
+    std::vector<Colour> picture;
+    for (int y = 0; y < side; ++y) {
+        for (int x = 0; x < side; ++x) {
+            Vector3 sum;
+            float covered = 0;
+            for (int dot = 0; dot < Fine * Fine; ++dot) {
+                const int column = x * Fine + dot % Fine, row = y * Fine + dot / Fine;
+                const float u = (column + 0.5f) / dots * 2 - 1, v = (row + 0.5f) / dots * 2 - 1;
+                covered += std::hypot(u, v) < 0.97f;
+                const Vector3* seen = film.Find(column, row);
+                // Brighter behind the head than at the edge.
+                sum += seen ? *seen : behind * (1.12f - 0.30f * (u * u + (v - 0.2f) * (v - 0.2f)));
+            }
+            constexpr float Dots = Fine * Fine;
+            const auto shown = [](float light) { return std::pow(std::clamp(light, 0.0f, 1.0f), 1 / 2.2f); };
+            picture.push_back(
+                {shown(sum.x / Dots), shown(sum.y / Dots), shown(sum.z / Dots), covered / Dots});
+        }
+    }
+    return picture;
+}
+
+}  // namespace content
