@@ -11,6 +11,7 @@
 #include <utility>
 
 #include "engine/base/Errors.h"
+#include "engine/base/JsonData.h"
 #include "engine/base/Settings.h"
 #include "engine/base/Text.h"
 #include "engine/device/Files.h"
@@ -41,6 +42,13 @@ void CheckSettings(const Settings& settings) {
         {"microphone", settings.microphone, false}, {"robot", settings.robot, false}};
     for (const auto& [name, path, folder] : sources) {
         if (!path.empty()) refuse(name, path, Obstacle(path, folder));
+    }
+    if (!settings.deployment.empty()) {
+        try {
+            JsonData::Parse(files::Read(settings.deployment));
+        } catch (const JsonError&) {
+            throw InvalidArgumentError(Format("--deployment {0}: it is damaged", settings.deployment));
+        }
     }
     const std::pair<const char*, const std::string&> targets[] = {{"picture", settings.picture},
                                                                   {"trace", settings.trace}};

@@ -1,6 +1,7 @@
 #include "app/Trace.h"
 
 #include <cmath>
+#include <cstdio>
 #include <fstream>
 #include <memory>
 
@@ -24,6 +25,7 @@ void TraceMessages(engine::Application& application, const std::string& file) {
             kind = kind.substr(inner + 11, kind.rfind('>') - inner - 11);
         }
         line["payload"] = kind.substr(kind.find_last_of('.') + 1);
-        *out << line.Write() << std::endl;
+        if (*out && !(*out << line.Write() << std::endl))
+            std::fputs("The trace can't be written any more\n", stderr);
     });
 }

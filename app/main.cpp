@@ -9,6 +9,7 @@
 #include <optional>
 
 #include "app/Checks.h"
+#include "app/GalleryIcons.h"
 #include "app/Trace.h"
 #include "client/entrance/Client.h"
 #include "engine/assets/Content.h"
@@ -21,6 +22,7 @@
 #include "engine/render/Drawing.h"
 #include "engine/render/animation/Animator.h"
 #include "engine/scene/Application.h"
+#include "engine/scene/FieldValues.h"
 #include "engine/ui/Robot.h"
 #include "engine/ui/Ui.h"
 
@@ -101,6 +103,7 @@ void Run(const Settings& settings) {
     const Engine engine(application);
     Logger::Shared().SetFilter(Severity::Log);
     Telvo::Zuzi::QEL::RegisterClient();
+    ComponentType::Register<GalleryIcons>();
     if (!settings.trace.empty()) TraceMessages(application, settings.trace);
     if (settings.seconds > 0) QuitAfter(application, settings.seconds);
     if (robot) Follow(application, *robot, settings.headless && settings.seconds == 0);

@@ -35,69 +35,49 @@ void GesturePanel::OnStarted() {
 }
 
 void GesturePanel::OnPointerDown(engine::ui::PointerData& data) {
-    if (data.id == data.Mouse && data.button != MouseFinger()) return;
-    pointerDown = pointerDownFirstFrame = true;
+    if (data.id != data.Mouse || data.button == MouseFinger()) m_pressed.insert(data.id);
 }
 
 void GesturePanel::OnPointerUp(engine::ui::PointerData& data) {
-    if (data.id == data.Mouse && data.button != MouseFinger()) return;
-    pointerDown = false;
-    joyStickDraggingTouch = Dragging::NoTouch;
+    if (data.id != data.Mouse || data.button == MouseFinger()) m_pressed.erase(data.id);
 }
+
+void GesturePanel::OnDisabled() { m_pressed.clear(); }
 
 void GesturePanel::ReadFingers() {
     const InputSource& input = InputSource::Current();
     m_former.swap(m_fingers);
     m_fingers.clear();
     for (const auto& touch : input.Touches())
-        m_fingers.push_back({touch.finger, touch.phase, touch.position, {}});
+        m_fingers.push_back({touch.finger, touch.phase, touch.position, {}, false});
     const int button = MouseFinger();
-    if (m_fingers.empty() && (input.ButtonHeld(button) || input.ButtonWentUp(button))) {
-        const TouchPhase phase = input.ButtonWentDown(button) ? TouchPhase::Began
-                                 : input.ButtonHeld(button)   ? TouchPhase::Moved
-                                                              : TouchPhase::Ended;
-        m_fingers.push_back({engine::ui::PointerData::Mouse, phase, input.MousePosition(), {}});
+    if (m_fingers.empty() && input.ButtonHeld(button)) {
+        const TouchPhase phase = input.ButtonWentDown(button) ? TouchPhase::Began : TouchPhase::Moved;
+        m_fingers.push_back({engine::ui::PointerData::Mouse, phase, input.MousePosition(), {}, false});
     }
     for (Finger& finger : m_fingers) {
         const auto former = std::find_if(m_former.begin(), m_former.end(),
                                          [&](const Finger& one) { return one.id == finger.id; });
-        if (former != m_former.end() && !finger.Began()) finger.movement = finger.position - former->position;
+        if (former == m_former.end() || finger.Began()) {
+            finger.isElsewhere = IsAtJoystick(finger.position) || !m_pressed.contains(finger.id);
+        } else {
+            finger.isElsewhere = former->isElsewhere;
+            finger.movement = finger.position - former->position;
+        }
     }
 }
 
 void GesturePanel::OnAfterFrame() {
-    if (!pointerDown || !m_camera) return m_fingers.clear();
+    if (!m_camera) return;
     ReadFingers();
-    const bool isFirstFrame = std::exchange(pointerDownFirstFrame, false);
-    if (m_fingers.empty()) return;
-    if (m_fingers.size() == 1) return OneFinger(m_fingers[0]);
-    if (m_fingers.size() == 2) return TwoFingers(m_fingers[0], m_fingers[1], isFirstFrame);
-    LoggerUtils::LogWarning("[Vask] unKnown touchCount #: " + engine::ToText(m_fingers.size()));
-}
-
-void GesturePanel::OneFinger(const Finger& finger) {
-    if (finger.Ended())
-        joyStickDraggingTouch = Dragging::NoTouch;
-    else if (finger.Began() && IsAtJoystick(finger.position))
-        joyStickDraggingTouch = Dragging::Touch0;
-    if (joyStickDraggingTouch == Dragging::NoTouch) Rotate(finger);
-}
-
-void GesturePanel::TwoFingers(const Finger& first, const Finger& second, bool isFirstFrame) {
-    const auto claims = [&](const Finger& finger) {
-        return (finger.Began() || isFirstFrame) && IsAtJoystick(finger.position);
-    };
-    const bool firstClaims = claims(first), secondClaims = claims(second);
-    if (firstClaims || secondClaims || (first.Ended() && second.Ended()))
-        joyStickDraggingTouch = firstClaims    ? Dragging::Touch0
-                                : secondClaims ? Dragging::Touch1
-                                               : Dragging::NoTouch;
-    if (opSet.contains(Operation::ZOOM) && joyStickDraggingTouch == Dragging::NoTouch)
-        return Zoom(first, second);
-    if (opSet.contains(Operation::LOOK) && joyStickDraggingTouch == Dragging::Touch0) return Rotate(second);
-    if (opSet.contains(Operation::LOOK) && joyStickDraggingTouch == Dragging::Touch1) return Rotate(first);
-    LoggerUtils::LogWarning("[Vask] unKnown JoyStickDraggingTouch #: " +
-                            std::string(engine::EnumName(joyStickDraggingTouch)));
+    const Finger *first = nullptr, *second = nullptr;
+    for (const Finger& finger : m_fingers) {
+        if (finger.isElsewhere) continue;
+        (first ? second : first) = &finger;
+        if (second) break;
+    }
+    if (second && opSet.contains(Operation::ZOOM)) return Zoom(*first, *second);
+    if (first && opSet.contains(Operation::LOOK)) Rotate(*first);
 }
 
 void GesturePanel::Rotate(const Finger& finger) {

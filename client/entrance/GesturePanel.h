@@ -10,8 +10,6 @@
 namespace Telvo::Zuzi::QEL::MetaEntrance {
 
 BOOST_DEFINE_ENUM_CLASS(UserInteractionOperationSet, MOVE, LOOK, ZOOM)
-/// Which of two fingers holds the joystick.
-BOOST_DEFINE_ENUM_CLASS(JoyStickDraggingTouch, NoTouch, Touch0, Touch1)
 
 /// Covers the screen below the controls and turns the third-person camera under a finger.
 ///
@@ -28,33 +26,32 @@ public:
     void OnPointerDown(engine::ui::PointerData& data) override;
     void OnPointerUp(engine::ui::PointerData& data) override;
     void OnStarted() override;
+    void OnDisabled() override;
     void OnAfterFrame() override;
 
     BOOST_DESCRIBE_CLASS(GesturePanel, (engine::Component), (RotationFactor, PixelScalingFactor), (), ())
 
 private:
-    using Dragging = JoyStickDraggingTouch;
     struct Finger {
         int id;
         engine::ui::TouchPhase phase;
         engine::Vector2 position, movement;
+        /// It began where the joystick is, or on something that lies above the panel.
+        bool isElsewhere;
 
         bool Began() const { return phase == engine::ui::TouchPhase::Began; }
-        bool Ended() const { return phase >= engine::ui::TouchPhase::Ended; }
     };
 
     void ReadFingers();
-    void OneFinger(const Finger& finger);
-    void TwoFingers(const Finger& first, const Finger& second, bool isFirstFrame);
     void Rotate(const Finger& finger);
     void Zoom(const Finger& first, const Finger& second);
 
     engine::Ref<MetaCore::PlayerThirdCamera> m_camera;
-    /// In this frame, and where they were in the last one.
+    /// In this frame and in the last one.
     std::vector<Finger> m_fingers, m_former;
+    /// By number: which fingers came down on the panel.
+    std::set<int> m_pressed;
     engine::Vector2 oldTouch1, oldTouch2;
-    Dragging joyStickDraggingTouch = Dragging::NoTouch;
-    bool pointerDown = false, pointerDownFirstFrame = false;
 };
 
 }  // namespace Telvo::Zuzi::QEL::MetaEntrance

@@ -1,5 +1,8 @@
 #include "client/entrance/Login.h"
 
+#include <cstdio>
+#include <utility>
+
 #include "client/backend/HttpProtocol.h"
 #include "client/backend/IRestApiManager.h"
 #include "client/backend/RestRecords.h"
@@ -48,7 +51,12 @@ engine::Task<> Login::SignIn() {
         },
         true);
     const auto account = (co_await answer.Within(AnswerLimit)).value_or(std::nullopt);
-    if (!account) co_return;
+    if (!account) {
+        // The log is off by now, and there is nothing on the screen that could say it.
+        static bool told = false;
+        if (!std::exchange(told, true)) std::fputs("Nobody answers the sign-in yet; trying again\n", stderr);
+        co_return;
+    }
     GlobalData::Instance().isAnonymousLogin = true;
     Login::OnLoginSucceed(account->first, account->second);
 }

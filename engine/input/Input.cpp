@@ -28,6 +28,7 @@ std::optional<TrackedPose> Input::Tracked(TrackedNode node) const {
 }
 
 void Input::SetKey(ui::KeyCode key, bool down, uint32_t modifiers, char32_t character) {
+    if (key == ui::KeyCode::None) return;
     (down ? m_nextDown : m_nextUp).insert(static_cast<int>(key));
     if (down) Key(key, modifiers, character);
 }

@@ -3,6 +3,7 @@
 #include <curl/curl.h>
 
 #include <algorithm>
+#include <filesystem>
 
 #include "engine/base/Errors.h"
 #include "engine/base/Text.h"
@@ -17,7 +18,10 @@ namespace {
 constexpr int MaxRedirects = 20;
 
 /// libcurl decodes the paths of files, so every character that means something to it goes in encoded.
-std::string FileAddress(std::string_view path) {
+std::string FileAddress(std::string path) {
+    // A pipe or device could hold up all other transfers, or never end.
+    std::error_code error;
+    if (!std::filesystem::is_regular_file(path, error)) path = "/dev/null/no-file";
     char* escaped = curl_easy_escape(nullptr, path.data(), static_cast<int>(path.size()));
     const std::string address = "file://" + ReplaceAll(escaped, "%2F", "/");
     curl_free(escaped);
@@ -56,7 +60,7 @@ Exchange::Exchange(std::shared_ptr<Transfer> transfer)
     const std::string& url = m_transfer->call.url;
     const bool hasScheme = EqualsIgnoringCase(url.substr(0, 7), "file://");
     m_isFile = hasScheme || url.starts_with('/');
-    m_url = m_isFile ? FileAddress(std::string_view(url).substr(hasScheme ? 7 : 0)) : EscapeAddress(url);
+    m_url = m_isFile ? FileAddress(url.substr(hasScheme ? 7 : 0)) : EscapeAddress(url);
     Prepare();
 }
 

@@ -45,7 +45,7 @@ AtlasManager::Sprite Decode(const std::string& bytes) {
 }
 
 engine::Task<> Download(AtlasManager::Image image, std::string path) {
-    const auto request = engine::HttpRequest::Send({.url = std::move(path)});
+    const auto request = engine::HttpRequest::Send({.url = std::move(path), .secureOnly = true});
     co_await request;
     if (!request->Answer().Succeeded()) {
         engine::LogError("@AtlasManager DownLoadHeadPicture, request.isHttpError || request.isNetworkError!");

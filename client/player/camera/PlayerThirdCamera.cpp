@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "client/player/PlayerControlMessages.h"
+#include "engine/base/Log.h"
 #include "engine/scene/Application.h"
 
 namespace Telvo::Zuzi::QEL::MetaCore {
@@ -15,6 +16,7 @@ namespace {
 
 /// Metres: how much an offset is shortened at a time, and how thick the look is.
 constexpr float Step = 0.2f, LookRadius = 0.2f;
+constexpr float LongestOffset = 100;
 /// Above the rig: whom the camera has to see.
 constexpr Vector3 Sight{0, 0.5f, 0};
 
@@ -58,6 +60,12 @@ void PlayerThirdCamera::MakeCamera(engine::Camera& head) {
     smoothCamOffset = targetCamOffset = CamOffset;
 }
 
+void PlayerThirdCamera::OnDisabled() {
+    if (!TransparentCtrl) return;
+    TransparentCtrl->UpdateTransparentObject();
+    TransparentCtrl->RemoveUnuseTransparent();
+}
+
 void PlayerThirdCamera::OnDestroyed() {
     if (thirdCamera) thirdCamera->Owner().Destroy();
     if (m_headCamera) m_headCamera->SetEnabled(true);
@@ -72,7 +80,9 @@ engine::Maybe<engine::Transform> PlayerThirdCamera::Head() const {
 
 void PlayerThirdCamera::SetDistance(float value) {
     _distance = ForceOverrideDistance ? value : std::clamp(value, _min_distance, _max_distance);
-    if (_cameraType == CameraType::ThirdPerson) targetCamOffset = targetCamOffset.Normalised() * _distance;
+    // What has come to the head still knows which way it goes back.
+    const Vector3 way = targetCamOffset == Vector3() ? CamOffset : targetCamOffset;
+    if (_cameraType == CameraType::ThirdPerson) targetCamOffset = way.Normalised() * _distance;
 }
 
 void PlayerThirdCamera::SetMIN_PLAYERTHIRDCAMERA_DISTANCE(float value) {
@@ -87,6 +97,7 @@ void PlayerThirdCamera::SetMAX_PLAYERTHIRDCAMERA_DISTANCE(float value) {
 
 /// The distance goes along, or the next zoom would jump.
 void PlayerThirdCamera::SetOffset(Vector3 offset) {
+    if (!(offset.Length() <= LongestOffset)) return engine::LogError("No camera can stand so far away");
     targetCamOffset = offset;
     _distance = offset.Length();
 }
@@ -155,11 +166,12 @@ void PlayerThirdCamera::HandleCameraCollision(Vector3 head) {
     if (TransparentCtrl) TransparentCtrl->UpdateTransparentObject();
 
     Vector3 offset = targetCamOffset;
-    while (offset.Length() >= MinDistance && !DoubleViewingPosCheck(head + view * offset)) {
-        // What is no longer than a step would come out on the other side of the head.
-        offset = offset.Length() > Step ? offset - offset.Normalised() * Step : Vector3();
-    }
-    if (offset.Length() < MinDistance) offset = Vector3::One().Normalised() * 0.19f;
+    bool isFree = false;
+    // What is no longer than a step would come out on the other side of the head.
+    while (offset.Length() >= MinDistance && !(isFree = DoubleViewingPosCheck(head + view * offset)) &&
+           offset.Length() > Step)
+        offset -= offset.Normalised() * Step;
+    if (!isFree) offset = Vector3::One().Normalised() * 0.19f;
     Report(offset.Length() < MinShowDistance);
 
     if (TransparentCtrl) TransparentCtrl->RemoveUnuseTransparent();

@@ -50,7 +50,7 @@ public:
     void SetRotLerp(bool value) { _rotLerp = value; }
 
     engine::Maybe<engine::Camera> GetThirdCamera() const { return thirdCamera.Get(); }
-    void SetTargetOffsets(engine::Vector3 offset) { targetCamOffset = offset; }
+    void SetTargetOffsets(engine::Vector3 offset) { SetOffset(offset); }
     CameraType GetCameraType() const { return _cameraType; }
     /// The avatar was reported as too close to show.
     bool HidePlayer() const { return _hidePlayer; }
@@ -82,6 +82,7 @@ public:
 
     void OnCreated() override;
     void OnAfterFrame() override;
+    void OnDisabled() override;
     void OnDestroyed() override;
 
     BOOST_DESCRIBE_CLASS(PlayerThirdCamera, (engine::Component),

@@ -83,7 +83,10 @@ void Hand::OnAfterFrame() {
     if (!currentAttachedObject()) AttachObject(curControllerObject());
 }
 
-void Hand::OnDisabled() { LetGoOfHovering(); }
+void Hand::OnDisabled() {
+    m_hoverLocked = false;
+    LetGoOfHovering();
+}
 
 Maybe<Hand> Hand::otherHand() const {
     if (!MotionController::IsInstanceValid()) return nullptr;
@@ -237,6 +240,8 @@ void Hand::SetEnableHandHover(bool value) {
 }
 
 void Hand::UpdateHovering() {
+    // A lock ends with the thing that it is about.
+    if (m_hovering.WasSet() && !m_hovering) m_hoverLocked = false;
     if (m_hoverLocked) return;
     const auto nearest = FindNearest();
     m_overlapping = nearest;

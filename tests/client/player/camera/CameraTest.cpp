@@ -135,26 +135,35 @@ TEST_F(CameraTest, AFingerTurnsTheViewButNotTheOneAtTheJoystick) {
     engine::ui::ScriptedInput input;
     engine::ui::InputSource::SetCurrent(&input);
     const float width = engine::ui::ScreenSize().x;
-    engine::ui::PointerData pointer;
-    pointer.id = 0;
     app.Step();
-    const auto frame = [&](std::initializer_list<std::tuple<int, TouchPhase, float>> fingers) {
-        for (const auto& [finger, phase, x] : fingers) input.Touch(finger, phase, {x * width, 100});
-        input.Step();
-        if (!pointer.eligibleForClick) panel->OnPointerDown(pointer);
-        pointer.eligibleForClick = true;
-        app.Step();
-        return camera->rotationY / (0.3f * width);
+    struct Touch {
+        int finger;
+        TouchPhase phase;
+        float x;
     };
-    frame({{0, TouchPhase::Began, 0.5f}});
-    EXPECT_NEAR(frame({{0, TouchPhase::Moved, 0.6f}}), 0.1f, 1e-4f);
-    frame({{0, TouchPhase::Ended, 0.6f}});
-    // This one began at the joystick and goes far.
-    frame({{1, TouchPhase::Began, 0.32f}});
-    EXPECT_NEAR(frame({{1, TouchPhase::Moved, 0.9f}}), 0.1f, 1e-4f);
-    // A second finger turns, while the first still holds the joystick.
-    frame({{1, TouchPhase::Moved, 0.9f}, {2, TouchPhase::Began, 0.5f}});
-    EXPECT_NEAR(frame({{1, TouchPhase::Moved, 0.2f}, {2, TouchPhase::Moved, 0.7f}}), 0.3f, 1e-4f);
+    const auto turned = [&](std::initializer_list<Touch> touches) {
+        for (const Touch& touch : touches) {
+            input.Touch(touch.finger, touch.phase, {touch.x * width, 100});
+            engine::ui::PointerData pointer;
+            pointer.id = touch.finger;
+            if (touch.phase == TouchPhase::Began) panel->OnPointerDown(pointer);
+            if (touch.phase == TouchPhase::Ended) panel->OnPointerUp(pointer);
+        }
+        input.Step();
+        app.Step();
+        return std::round(camera->rotationY / (0.3f * width) * 1000) / 1000;
+    };
+    using enum TouchPhase;
+    EXPECT_EQ(turned({{0, Began, 0.5f}}), 0);
+    EXPECT_EQ(turned({{0, Moved, 0.6f}}), 0.1f);
+    turned({{0, Ended, 0.6f}});
+    // This one began at the joystick and goes far, also when a second one comes.
+    turned({{1, Began, 0.32f}});
+    EXPECT_EQ(turned({{1, Moved, 0.9f}}), 0.1f);
+    turned({{1, Moved, 0.9f}, {2, Began, 0.5f}});
+    EXPECT_EQ(turned({{1, Moved, 0.2f}, {2, Moved, 0.7f}}), 0.3f);
+    turned({{1, Ended, 0.2f}, {2, Moved, 0.7f}});
+    EXPECT_EQ(turned({{2, Moved, 0.8f}}), 0.4f) << "the joystick was let go";
     engine::ui::InputSource::SetCurrent(nullptr);
 }
 
