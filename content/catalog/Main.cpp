@@ -10,6 +10,8 @@
 #include "engine/base/JsonData.h"
 #include "engine/base/Text.h"
 #include "engine/device/Files.h"
+#include "engine/render/model/GltfReader.h"
+#include "engine/render/model/Model.h"
 
 namespace {
 
@@ -18,10 +20,10 @@ using engine::JsonData;
 
 /// What a file of the folders "assets" and "resources" is, by its suffix.
 const std::map<std::string, std::string> Kinds = {
-    {".prefab", "template"},   {".json", "json"},     {".txt", "text"},    {".csv", "text"},
-    {".bytes", "text"},        {".png", "texture"},   {".jpg", "texture"}, {".jpeg", "texture"},
-    {".mat", "material"},      {".shader", "shader"}, {".glb", "model"},   {".wav", "sound"},
-    {".spriteatlas", "atlas"}, {".asset", "pipeline"}};
+    {".prefab", "template"},   {".json", "json"},      {".txt", "text"},      {".csv", "text"},
+    {".bytes", "text"},        {".png", "texture"},    {".jpg", "texture"},   {".jpeg", "texture"},
+    {".mat", "material"},      {".shader", "shader"},  {".glb", "model"},     {".wav", "sound"},
+    {".spriteatlas", "atlas"}, {".asset", "pipeline"}, {".anim", "animation"}};
 /// These hold JSON, which may name other things as {"asset": key}.
 const std::set<std::string> Naming = {"template", "scene", "material", "atlas", "pipeline"};
 
@@ -40,6 +42,13 @@ void CollectNamed(const JsonData& data, std::vector<std::string>& keys) {
             CollectNamed(value, keys);
     }
     for (const JsonData& element : data.Elements()) CollectNamed(element, keys);
+}
+
+/// Materials that a model wears where they are shipped; see engine/render/model/Model.h.
+void CollectMaterials(const std::string& model, std::vector<std::string>& keys) {
+    const engine::model::GltfReader file(model);
+    for (const JsonData& material : engine::model::GltfReader::List(file.Root(), "materials"))
+        keys.push_back(engine::model::MaterialKey(material.GetValue("name", "")));
 }
 
 class Shipment {
@@ -64,7 +73,7 @@ public:
         for (auto& [key, thing] : m_assets) {
             std::erase_if(thing.deps, [&, &key = key](const std::string& needed) {
                 const bool unknown = !m_assets.contains(needed);
-                if (unknown)
+                if (unknown && thing.kind != "model")
                     std::fprintf(stderr, "content: \"%s\" names \"%s\", which isn't shipped\n", key.c_str(),
                                  needed.c_str());
                 return unknown;
@@ -86,6 +95,7 @@ private:
         if (kind == Kinds.end()) throw std::runtime_error("this kind of file has no place in the catalog");
         Thing thing{scene ? "scene" : kind->second, url, engine::ToHex(engine::Sha256(bytes)), bytes.size()};
         if (Naming.contains(thing.kind)) CollectNamed(JsonData::Parse(bytes), thing.deps);
+        if (thing.kind == "model") CollectMaterials(bytes, thing.deps);
         const std::string key = scene      ? path.stem().string()
                                 : resource ? fs::path(path).replace_extension().string()
                                            : file;

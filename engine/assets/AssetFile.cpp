@@ -1,6 +1,7 @@
 #include "engine/assets/AssetFile.h"
 
 #include <condition_variable>
+#include <filesystem>
 #include <set>
 #include <stdexcept>
 
@@ -23,6 +24,12 @@ bool IsRemote(const std::string& place) {
 
 std::string LocalPath(const std::string& place) {
     return place.starts_with("file://") ? place.substr(7) : place;
+}
+
+/// A pipe would hold up its reader for good.
+bool IsFile(const std::string& path) {
+    std::error_code absent;
+    return std::filesystem::is_regular_file(path, absent);
 }
 
 /// Holds a path of the cache, so that two assets of one file download it once.
@@ -57,7 +64,7 @@ std::string AssetFile::CachePath(const std::string& url) const {
 bool AssetFile::OnDevice() const {
     for (const std::string& place : m_places) {
         const std::string path = IsRemote(place) ? CachePath(place) : LocalPath(place);
-        if (files::Exists(path) && (m_size == 0 || files::Size(path) == m_size)) return true;
+        if (IsFile(path) && (m_size == 0 || files::Size(path) == m_size)) return true;
     }
     return false;
 }
@@ -77,24 +84,23 @@ std::string AssetFile::ReadChecked(const std::string& path) const {
     return bytes;
 }
 
-std::string AssetFile::Read() {
+std::optional<std::string> AssetFile::Read() const {
     std::string reason = "its file is missing";
     for (const std::string& place : m_places) {
         const bool remote = IsRemote(place);
         const std::string path = remote ? CachePath(place) : LocalPath(place);
         try {
-            if (files::Exists(path)) return ReadChecked(path);
+            if (IsFile(path)) return ReadChecked(path);
         } catch (const std::exception& error) {
             reason = error.what();
             if (remote) files::Remove(path);
         }
-        if (remote) return ReadChecked(Fetch(place));
+        if (remote) return std::nullopt;
     }
     throw std::runtime_error(reason);
 }
 
 void AssetFile::Download() {
-    if (OnDevice()) return;
     for (const std::string& place : m_places) {
         if (IsRemote(place)) return void(Fetch(place));
     }

@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -25,9 +26,10 @@ public:
 
     /// Whether nothing has to be downloaded.
     bool OnDevice() const;
-    /// The bytes of the first copy that matches. Throws when there is none.
-    std::string Read();
-    /// Downloads what isn't on the device. Throws when that fails.
+    /// The bytes of the first copy that matches; none when it has to be downloaded first. Throws when there
+    /// is no such copy anywhere.
+    std::optional<std::string> Read() const;
+    /// Brings it into the cache. Throws when that fails.
     void Download();
     /// Ends a running download, and lets no other begin.
     void Abort();

@@ -1,5 +1,6 @@
 #include "engine/assets/AssetJob.h"
 
+#include <algorithm>
 #include <stdexcept>
 #include <unordered_map>
 #include <utility>
@@ -15,7 +16,7 @@ struct Known {
 };
 
 /// What is known under one type, place and checksum.
-Known& KnownFor(const AssetFetch& fetch) {
+Known& KnownFor(const AssetKinds::Entry& kind, const AssetFile& file) {
     static auto& all = *new std::unordered_map<std::string, Known>;
     static size_t limit = 256;
     if (all.size() > limit) {
@@ -25,43 +26,23 @@ Known& KnownFor(const AssetFetch& fetch) {
         });
         limit = std::max<size_t>(256, all.size() * 2);
     }
-    const AssetFile& file = *fetch.file;
-    return all[fetch.kind->type.name() + ('\n' + file.FirstPlace()) + '\n' + file.Sha256() + '\n' +
+    return all[kind.type.name() + ('\n' + file.FirstPlace()) + '\n' + file.Sha256() + '\n' +
                std::to_string(file.Size())];
 }
 
 }  // namespace
 
-void AssetFetch::Run() {
-    if (m_begun.exchange(true)) return;
-    try {
-        if (kind)
-            bytes = file->Read();
-        else
-            file->Download();
-        if (kind && kind->thread == AssetKinds::Thread::Any)
-            asset = kind->load(std::exchange(bytes, {}), key);
-    } catch (...) {
-        error = std::current_exception();
-    }
-    std::lock_guard lock(m_mutex);
-    m_ready = true;
-    m_changed.notify_all();
-}
-
-void AssetFetch::Wait() {
-    Run();
-    std::unique_lock lock(m_mutex);
-    m_changed.wait(lock, [this] { return m_ready.load(); });
-}
-
 std::shared_ptr<AssetJob> AssetJob::For(const std::string& key, const AssetKinds::Entry* kind,
                                         std::unique_ptr<AssetFile> file) {
-    auto fetch = std::make_shared<AssetFetch>(key, kind, std::move(file));
-    if (!kind) return std::shared_ptr<AssetJob>(new AssetJob(std::move(fetch)));
-    Known& known = KnownFor(*fetch);
-    if (auto job = known.job.lock()) return job;
-    const std::shared_ptr<AssetJob> job(new AssetJob(std::move(fetch)));
+    const auto make = [&](std::shared_ptr<AssetJob> source) {
+        auto fetch = source ? source->m_fetch : std::make_shared<AssetFetch>(key, kind, std::move(file));
+        return std::shared_ptr<AssetJob>(new AssetJob(kind, std::move(source), std::move(fetch)));
+    };
+    if (!kind) return make(nullptr);
+    if (auto job = KnownFor(*kind, *file).job.lock()) return job;
+    const std::shared_ptr<AssetJob> job =
+        make(kind->source ? For(key, kind->source, std::move(file)) : nullptr);
+    Known& known = KnownFor(*kind, *job->m_fetch->file);
     if (known.asset) job->m_asset = known.asset();
     known.job = job;
     return job;
@@ -69,21 +50,36 @@ std::shared_ptr<AssetJob> AssetJob::For(const std::string& key, const AssetKinds
 
 std::any AssetJob::Take() {
     if (m_asset.has_value()) return m_asset;
+    if (m_error) std::rethrow_exception(m_error);
     if (m_making) throw std::runtime_error("it needs itself");
-    m_fetch->Wait();
-    if (m_fetch->error) std::rethrow_exception(m_fetch->error);
-    if (!m_fetch->kind) return {};
+    // Each is made inside the one that needs it, unless the catalog has told before.
+    constexpr int Deepest = 64;
+    static int depth = 0;
+    if (depth == Deepest) throw std::runtime_error("too many things need each other");
+    ++depth;
     m_making = true;
     try {
-        m_asset = m_fetch->asset.has_value() ? std::exchange(m_fetch->asset, {})
-                                             : m_fetch->kind->load(std::exchange(m_fetch->bytes, {}), Key());
+        m_asset = Make();
     } catch (...) {
-        m_fetch->error = std::current_exception();
+        m_error = std::current_exception();
     }
     m_making = false;
-    if (m_fetch->error) std::rethrow_exception(m_fetch->error);
-    KnownFor(*m_fetch).asset = m_fetch->kind->weaken(m_asset);
+    --depth;
+    if (m_error) std::rethrow_exception(m_error);
+    if (m_kind) KnownFor(*m_kind, *m_fetch->file).asset = m_kind->weaken(m_asset);
     return m_asset;
+}
+
+std::any AssetJob::Make() {
+    std::any parts;
+    if (m_source) {
+        parts = m_source->Take();
+    } else {
+        m_fetch->Wait();
+        if (m_fetch->error) std::rethrow_exception(m_fetch->error);
+        parts = std::exchange(m_fetch->parts, {});
+    }
+    return m_kind ? m_kind->build(parts, Key()) : std::any();
 }
 
 float AssetJob::Progress() const {

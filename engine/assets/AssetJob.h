@@ -1,44 +1,13 @@
 #pragma once
 
 #include <any>
-#include <atomic>
-#include <condition_variable>
 #include <exception>
 #include <memory>
-#include <mutex>
 #include <string>
 
-#include "engine/assets/AssetFile.h"
-#include "engine/assets/AssetKinds.h"
+#include "engine/assets/AssetFetch.h"
 
 namespace engine {
-
-/// The part of a job that any thread may do: the file, and the asset when its kind allows it.
-class AssetFetch {
-public:
-    AssetFetch(std::string key, const AssetKinds::Entry* kind, std::unique_ptr<AssetFile> file)
-        : key(std::move(key)), kind(kind), file(std::move(file)) {}
-
-    const std::string key;
-    /// None to bring the file onto the device and no more.
-    const AssetKinds::Entry* const kind;
-    const std::unique_ptr<AssetFile> file;
-
-    /// Does it, unless somebody has begun.
-    void Run();
-    void Wait();
-    bool Ready() const { return m_ready; }
-
-    // What came of it, once it's ready. The main thread takes it away, since assets must end there.
-    std::string bytes;
-    std::any asset;
-    std::exception_ptr error;
-
-private:
-    std::atomic<bool> m_begun{false}, m_ready{false};
-    std::mutex m_mutex;
-    std::condition_variable m_changed;
-};
 
 /// One asset on its way from a file, shared by all who want it. Main thread only.
 class AssetJob {
@@ -50,7 +19,8 @@ public:
 
     const std::string& Key() const { return m_fetch->key; }
     const std::shared_ptr<AssetFetch>& Fetch() const { return m_fetch; }
-    bool Ready() const { return m_asset.has_value() || m_fetch->Ready(); }
+    /// Whether Take() will not wait for a file.
+    bool Ready() const { return m_asset.has_value() || (m_source ? m_source->Ready() : m_fetch->Ready()); }
     /// 0 to 1.
     float Progress() const;
 
@@ -59,10 +29,17 @@ public:
     std::any Take();
 
 private:
-    explicit AssetJob(std::shared_ptr<AssetFetch> fetch) : m_fetch(std::move(fetch)) {}
+    AssetJob(const AssetKinds::Entry* kind, std::shared_ptr<AssetJob> source,
+             std::shared_ptr<AssetFetch> fetch)
+        : m_kind(kind), m_source(std::move(source)), m_fetch(std::move(fetch)) {}
+    std::any Make();
 
+    const AssetKinds::Entry* const m_kind;
+    /// Gives the asset that this one is made of; then the fetch is the source's.
+    const std::shared_ptr<AssetJob> m_source;
     const std::shared_ptr<AssetFetch> m_fetch;
     std::any m_asset;
+    std::exception_ptr m_error;
     bool m_making = false;
 };
 

@@ -13,24 +13,14 @@ namespace {
 
 AssetLoader* g_loader = nullptr;
 
-constexpr size_t Threads = 4;
 /// How long making assets may hold up a frame. At least one is made in each.
-constexpr std::chrono::milliseconds FrameShare(6);
+constexpr std::chrono::milliseconds FrameShare(3);
 
 }  // namespace
 
 AssetLoader::AssetLoader() { g_loader = this; }
 
-AssetLoader::~AssetLoader() {
-    {
-        std::lock_guard lock(m_mutex);
-        m_stopped = true;
-        for (const auto& fetch : m_fetching) fetch->file->Abort();
-        m_changed.notify_all();
-    }
-    for (std::thread& thread : m_threads) thread.join();
-    g_loader = nullptr;
-}
+AssetLoader::~AssetLoader() { g_loader = nullptr; }
 
 AssetLoader& AssetLoader::Get() {
     if (!g_loader) throw std::logic_error("There are no catalogs before assets::Start()");
@@ -38,29 +28,6 @@ AssetLoader& AssetLoader::Get() {
 }
 
 bool AssetLoader::Exists() { return g_loader != nullptr; }
-
-void AssetLoader::Fetch(const AssetJob& job) {
-    if (job.Ready()) return;
-    std::lock_guard lock(m_mutex);
-    m_queue.push_back(job.Fetch());
-    if (m_threads.size() < Threads) m_threads.emplace_back([this] { Work(); });
-    m_changed.notify_one();
-}
-
-void AssetLoader::Work() {
-    std::unique_lock lock(m_mutex);
-    for (;;) {
-        m_changed.wait(lock, [this] { return m_stopped || !m_queue.empty(); });
-        if (m_stopped) return;
-        const std::shared_ptr<AssetFetch> fetch = std::move(m_queue.front());
-        m_queue.pop_front();
-        m_fetching.push_back(fetch);
-        lock.unlock();
-        fetch->Run();
-        lock.lock();
-        std::erase(m_fetching, fetch);
-    }
-}
 
 void AssetLoader::Step() {
     if (m_running.empty()) return;
@@ -71,8 +38,11 @@ void AssetLoader::Step() {
     const std::vector<std::shared_ptr<Loading>> running = m_running;
     for (const std::shared_ptr<Loading>& load : running) {
         if (load->m_frame == frame) continue;
-        load->Advance(enough);
-        if (!load->Done()) continue;
+        if (!load->Done()) {
+            // The share is for all together. What used it up leaves what follows from it to the next frame.
+            if (!enough()) load->Advance(enough);
+            if (!load->Done() || enough()) continue;
+        }
         std::erase(m_running, load);
         load->Complete();
     }

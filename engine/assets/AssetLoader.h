@@ -1,10 +1,8 @@
 #pragma once
 
 #include <any>
-#include <deque>
 #include <memory>
 #include <string>
-#include <thread>
 #include <typeindex>
 #include <vector>
 
@@ -27,7 +25,9 @@ public:
     /// Sees to the load from the next frame on until it has completed.
     void Add(std::shared_ptr<Loading> load) { m_running.push_back(std::move(load)); }
     /// To the threads that fetch files.
-    void Fetch(const AssetJob& job);
+    void Fetch(const AssetJob& job) {
+        if (!job.Ready()) m_fetcher.Add(job.Fetch());
+    }
     /// Once a frame: works for a while, then completes what is done.
     void Step();
 
@@ -35,16 +35,8 @@ public:
     static std::any LoadField(std::type_index type, const std::string& key);
 
 private:
-    void Work();
-
     std::vector<std::shared_ptr<Loading>> m_running;
-
-    std::mutex m_mutex;
-    std::condition_variable m_changed;
-    std::deque<std::shared_ptr<AssetFetch>> m_queue;
-    std::vector<std::shared_ptr<AssetFetch>> m_fetching;
-    bool m_stopped = false;
-    std::vector<std::thread> m_threads;
+    AssetFetcher m_fetcher;
 };
 
 /// While it lives, scene data find their assets in this catalog first.

@@ -1,7 +1,7 @@
 #include "engine/assets/Catalog.h"
 
 #include <algorithm>
-#include <set>
+#include <unordered_set>
 
 #include "engine/assets/AssetLoader.h"
 #include "engine/assets/CatalogFile.h"
@@ -28,9 +28,8 @@ std::string Catalog::TransformLocation(std::string location) const {
     return location;
 }
 
-void Catalog::SetPackage(std::string folder, bool useLocal) {
-    m_package = std::move(folder);
-    m_useLocal = useLocal;
+void Catalog::SetPackage(const std::string& folder, bool useLocal) {
+    m_package = folder.empty() || useLocal ? "" : folders::Persistent() + "/" + folder + "/";
 }
 
 void Catalog::Clear() {
@@ -82,9 +81,7 @@ std::unique_ptr<AssetFile> Catalog::FileOf(const Found& found) const {
     std::vector<std::string> places;
     if (entry.Relative()) {
         const std::string content = folders::Content(), folder = found.file->Folder();
-        if (folder == content && !m_package.empty() && !m_useLocal) {
-            places.push_back(folders::Persistent() + "/" + m_package + "/" + entry.url);
-        }
+        if (folder == content && !m_package.empty()) places.push_back(m_package + entry.url);
         places.push_back(TransformLocation(folder + "/" + entry.url));
         // A downloaded catalog also names what was shipped and hasn't changed since.
         if (folder != content) places.push_back(content + "/" + entry.url);
@@ -96,21 +93,29 @@ std::unique_ptr<AssetFile> Catalog::FileOf(const Found& found) const {
 
 std::vector<std::pair<std::string, Catalog::Found>> Catalog::Needs(const std::string& key,
                                                                    const Found& found) {
-    std::vector<std::pair<std::string, Found>> needs;
-    std::set<std::string> seen{key};
-    const auto visit = [&](const std::string& user, const Found& place, const auto& self) -> void {
-        for (const std::string& name : place.entry->deps) {
-            if (!seen.insert(name).second) continue;
-            const Found needed = Find(name, place.file->Path());
-            if (!needed.entry) {
-                LogError("{0}: \"{1}\" needs \"{2}\", which no catalog has", place.file->Path(), user, name);
-                continue;
-            }
-            self(name, needed, self);
-            needs.emplace_back(name, needed);
-        }
+    struct Visit {
+        std::string key;
+        Found found;
+        size_t next = 0;
     };
-    visit(key, found, visit);
+    std::vector<std::pair<std::string, Found>> needs;
+    std::unordered_set<std::string> seen{key};
+    std::vector<Visit> path{{key, found}};
+    while (!path.empty()) {
+        Visit& user = path.back();
+        if (user.next == user.found.entry->deps.size()) {
+            needs.emplace_back(std::move(user.key), std::move(user.found));
+            path.pop_back();
+            continue;
+        }
+        const std::string& name = user.found.entry->deps[user.next++];
+        if (!seen.insert(name).second) continue;
+        const std::string& file = user.found.file->Path();
+        if (Found needed = Find(name, file); needed.entry)
+            path.push_back({name, std::move(needed)});
+        else
+            LogError("{0}: \"{1}\" needs \"{2}\", which no catalog has", file, user.key, name);
+    }
     return needs;
 }
 
@@ -137,10 +142,11 @@ void Catalog::Begin(const std::shared_ptr<Loading>& load, const std::string& key
     try {
         const std::shared_ptr<AssetJob> job = JobFor(key, type, file);
         if (!job) return load->End(LoadStatus::Failed, "No catalog has \"" + key + "\"");
-        for (const auto& [name, found] : Needs(key, Find(key, file))) {
-            if (const AssetKinds::Entry* kind = AssetKinds::FindFirst(found.entry->kind)) {
+        auto needs = Needs(key, Find(key, file));
+        needs.pop_back();
+        for (const auto& [name, found] : needs) {
+            if (const AssetKinds::Entry* kind = AssetKinds::FindFirst(found.entry->kind))
                 load->m_jobs.push_back(AssetJob::For(name, kind, FileOf(found)));
-            }
         }
         load->m_jobs.push_back(job);
         for (const auto& needed : load->m_jobs) loader.Fetch(*needed);
@@ -191,10 +197,8 @@ std::shared_ptr<Loading> Catalog::Download(const std::string& key, const std::st
         load->End(LoadStatus::Failed, "No catalog has \"" + key + "\"");
         return load;
     }
-    auto needs = Needs(key, found);
-    needs.emplace_back(key, found);
     bool complete = true;
-    for (const auto& [name, needed] : needs) {
+    for (const auto& [name, needed] : Needs(key, found)) {
         load->m_jobs.push_back(AssetJob::For(name, nullptr, FileOf(needed)));
         complete &= load->m_jobs.back()->Fetch()->file->OnDevice();
     }
@@ -224,7 +228,6 @@ std::shared_ptr<Loading> Catalog::LoadCatalog(const std::string& path) {
 void Catalog::ClearCached(const std::string& key, const std::string& file) {
     const Found found = Find(key, file);
     if (!found.entry) return;
-    FileOf(found)->ClearCached();
     for (const auto& [name, needed] : Needs(key, found)) FileOf(needed)->ClearCached();
 }
 

@@ -36,7 +36,7 @@ public:
 
     /// The package below the persistent data whose files stand in for shipped ones of the same path, unless
     /// `useLocal` says that only shipped ones count.
-    void SetPackage(std::string folder, bool useLocal);
+    void SetPackage(const std::string& folder, bool useLocal);
     /// Forgets all catalog files; the next request reads the own one again. What is loaded stays.
     void Clear();
     /// Back to the start: no package, and the own file as the transforms lead to it now.
@@ -83,7 +83,7 @@ private:
     void Begin(const std::shared_ptr<Loading>& load, const std::string& key, std::type_index type,
                const std::string& file);
     Found Find(const std::string& key, const std::string& file);
-    /// What the key needs, dependencies first, without the key itself.
+    /// All that the key needs, dependencies first and the key itself last.
     std::vector<std::pair<std::string, Found>> Needs(const std::string& key, const Found& found);
     /// Where an entry's file may be, best place first.
     std::unique_ptr<AssetFile> FileOf(const Found& found) const;
@@ -95,8 +95,8 @@ private:
     void Keep(const Ref<SceneObject>& instance, const Asset<Template>& source);
 
     std::vector<Transform> m_transforms;
+    /// The folder with its last slash; empty when only shipped files count.
     std::string m_package;
-    bool m_useLocal = false;
     std::shared_ptr<const CatalogFile> m_own;
     bool m_ownRead = false;
     /// In the order added.

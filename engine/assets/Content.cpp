@@ -10,26 +10,24 @@ namespace engine {
 
 namespace {
 
-Asset<JsonData> ReadJsonAsset(std::string bytes, const std::string& /*key*/) {
-    const TextFile file{std::move(bytes)};
-    return Asset<JsonData>::Make(JsonData::Parse(file.Text()));
-}
-
 Asset<TextFile> ReadText(std::string bytes, const std::string& /*key*/) {
     return Asset<TextFile>::Make(TextFile{std::move(bytes)});
 }
 
-Asset<Template> ReadTemplate(std::string bytes, const std::string& key) {
-    return Asset<Template>::Make(*ReadJsonAsset(std::move(bytes), key), key);
+Asset<JsonData> ReadData(std::string bytes, const std::string& /*key*/) {
+    return Asset<JsonData>::Make(JsonData::Parse(TextFile{std::move(bytes)}.Text()));
+}
+
+Asset<Template> BuildTemplate(const Asset<JsonData>& data, const std::string& key) {
+    return Asset<Template>::Make(*data, key);
 }
 
 void RegisterKinds() {
-    using Thread = AssetKinds::Thread;
-    AssetKinds::Register<Template>("template", ReadTemplate);
-    AssetKinds::Register<JsonData>("scene", ReadJsonAsset, Thread::Any);
-    AssetKinds::Register<TextFile>("text", ReadText, Thread::Any);
-    AssetKinds::Register<TextFile>("json", ReadText, Thread::Any);
-    AssetKinds::Register<JsonData>("json", ReadJsonAsset, Thread::Any);
+    AssetKinds::Register<Template>("template", &ReadData, &BuildTemplate);
+    AssetKinds::Register<JsonData>("scene", &ReadData);
+    AssetKinds::Register<TextFile>("text", &ReadText);
+    AssetKinds::Register<TextFile>("json", &ReadText);
+    AssetKinds::Register<JsonData>("json", &ReadData);
 }
 
 }  // namespace

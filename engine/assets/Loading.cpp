@@ -77,15 +77,15 @@ void InstanceLoad::Finish(std::any& asset) {
 }
 
 void SceneLoad::Finish(std::any& asset) {
-    m_data = std::any_cast<Asset<JsonData>>(asset);
+    m_content = std::make_unique<Template>(*std::any_cast<Asset<JsonData>>(asset), m_name);
     if (m_activate) Activate();
 }
 
 void SceneLoad::Activate() {
-    if (!m_data) return;
+    if (!m_content) return;
     const CatalogScope scope(m_catalog, m_file);
-    const Asset<JsonData> data = std::exchange(m_data, nullptr);
-    Scenes::Get().Open(m_name, *data, m_mode);
+    const std::unique_ptr<Template> content = std::move(m_content);
+    Scenes::Get().Open(m_name, *content, m_mode);
 }
 
 }  // namespace engine

@@ -48,6 +48,7 @@ public:
     void Then(Delegate<void(Loading&)> handler);
     /// False from the completion on.
     bool KeepWaiting() override { return !m_completed; }
+    bool Over() const override { return m_completed; }
 
 protected:
     friend class AssetLoader;
@@ -121,7 +122,8 @@ private:
     std::string m_name;
     SceneMode m_mode = SceneMode::Single;
     bool m_activate = true;
-    Asset<JsonData> m_data;
+    /// Built ahead: opening it is left for the frame that wants it.
+    std::unique_ptr<Template> m_content;
 };
 
 }  // namespace engine

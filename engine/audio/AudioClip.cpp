@@ -87,7 +87,9 @@ Asset<AudioClip> AudioClip::FromWav(std::string_view bytes, std::string name) {
     }
     const bool known = (format.kind == 1 && format.bits % 8 == 0 && format.bits >= 8 && format.bits <= 32) ||
                        (format.kind == 3 && format.bits == 32);
-    if (!known || format.channels == 0 || format.channels > 8 || format.rate == 0)
+    constexpr uint32_t HighestRate = 768000;
+    if (!known || format.channels == 0 || format.channels > 8 || format.rate == 0 ||
+        format.rate > HighestRate)
         Refuse("it is of an unknown kind");
     const size_t width = format.bits / 8u, count = data.size() / width / format.channels * format.channels;
     std::vector<float> samples(count);

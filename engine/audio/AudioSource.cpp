@@ -47,13 +47,13 @@ void AudioSource::SetPosition(float seconds) {
     if (IsPlaying()) alSourcef(m_voice->source, AL_SEC_OFFSET, seconds);
 }
 
-void AudioSource::OnEnabled() {
+void AudioSource::OnJoin() {
     if (!Mixer::Get()) return;
     Mixer::Get()->Add(*this);
     if (playOnEnable) Play();
 }
 
-void AudioSource::OnDisabled() {
+void AudioSource::OnLeave() {
     if (Mixer::Get()) Mixer::Get()->Remove(*this);
 }
 
@@ -70,11 +70,11 @@ void AudioListener::SetVolume(float volume) {
     if (Mixer::Get()) Mixer::Get()->SetVolume(volume);
 }
 
-void AudioListener::OnEnabled() {
+void AudioListener::OnJoin() {
     if (Mixer::Get()) Mixer::Get()->listeners.emplace_back(this);
 }
 
-void AudioListener::OnDisabled() {
+void AudioListener::OnLeave() {
     if (Mixer::Get()) std::erase(Mixer::Get()->listeners, Ref<AudioListener>(this));
 }
 
@@ -84,8 +84,7 @@ void Start(Application& application) {
     ComponentType::Register<AudioSource>();
     ComponentType::Register<AudioListener>();
     AssetKinds::Register<AudioClip>(
-        "sound", [](std::string bytes, const std::string& key) { return AudioClip::FromWav(bytes, key); },
-        AssetKinds::Thread::Any);
+        "sound", [](std::string bytes, const std::string& key) { return AudioClip::FromWav(bytes, key); });
     Mixer::Start(application);
     if (const std::string& file = Settings::Get().microphone; !file.empty()) {
         Microphone::SetDevices({MicrophoneFromClip(AudioClip::FromWav(files::Read(file), "File"))});

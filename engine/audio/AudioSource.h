@@ -36,9 +36,6 @@ public:
     float Position() const;
     void SetPosition(float seconds);
 
-    void OnEnabled() override;
-    void OnDisabled() override;
-
     BOOST_DESCRIBE_CLASS(AudioSource, (Component),
                          (loop, playOnEnable, spatial, nearDistance, farDistance, Play, Stop), (clip, volume),
                          ())
@@ -47,6 +44,8 @@ public:
     ~AudioSource() override;
 
 protected:
+    void OnJoin() override;
+    void OnLeave() override;
     Asset<AudioClip> clip;
     float volume = 1;
 
@@ -63,10 +62,11 @@ public:
     static float Volume();
     static void SetVolume(float volume);
 
-    void OnEnabled() override;
-    void OnDisabled() override;
-
     BOOST_DESCRIBE_CLASS(AudioListener, (Component), (), (), ())
+
+protected:
+    void OnJoin() override;
+    void OnLeave() override;
 };
 
 namespace audio {

@@ -1,6 +1,7 @@
 #include "engine/audio/Mixer.h"
 
 #include <SDL2/SDL.h>
+#include <alsa/asoundlib.h>
 
 #include <algorithm>
 #include <stdexcept>
@@ -13,7 +14,11 @@ namespace engine {
 
 namespace {
 std::unique_ptr<Mixer> g_mixer;
-}
+
+/// Where no card is, the sound library would tell the terminal at length. The log has it in one line.
+void SaysNothing(const char*, int, const char*, int, const char*, ...) {}
+
+}  // namespace
 
 Mixer* Mixer::Get() { return g_mixer.get(); }
 
@@ -66,6 +71,7 @@ void Mixer::OpenCard() {
         static_cast<Mixer*>(self)->m_render(static_cast<Mixer*>(self)->m_device, bytes,
                                             size / static_cast<int>(sizeof(float)) / Channels);
     };
+    snd_lib_error_set_handler(SaysNothing);
     if (SDL_InitSubSystem(SDL_INIT_AUDIO) == 0) m_card = SDL_OpenAudioDevice(nullptr, 0, &wanted, nullptr, 0);
     if (m_card)
         SDL_PauseAudioDevice(m_card, 0);

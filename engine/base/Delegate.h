@@ -19,7 +19,7 @@ class Delegate;
 ///
 /// It may belong to an owner: an engine object, or whatever a `std::shared_ptr` holds. That is held weakly.
 /// Once the owner is gone, a call does nothing and answers an empty result, and lists of handlers drop the
-/// delegate.
+/// delegate. An owner that is none from the start is an EmptyReferenceError.
 template <typename R, typename... Args>
 class Delegate<R(Args...)> {
 public:
@@ -114,6 +114,7 @@ private:
     };
     template <typename Owner, typename M>
     static std::shared_ptr<Call> MakeMethod(Owner owner, M method) {
+        if (!Hold(owner)) ThrowEmpty(&TypeName<Owner>);
         return std::make_shared<Method<Owner, M>>(std::move(owner), method);
     }
 
@@ -138,6 +139,7 @@ private:
     };
     template <typename Owner, typename F>
     static std::shared_ptr<Call> MakeOwned(Owner owner, F&& function) {
+        if (!Hold(owner)) ThrowEmpty(&TypeName<Owner>);
         return std::make_shared<Owned<Owner, std::remove_cvref_t<F>>>(std::move(owner),
                                                                       std::forward<F>(function));
     }

@@ -1,38 +1,60 @@
 #pragma once
 
+#include <atomic>
 #include <chrono>
 #include <future>
 #include <memory>
 #include <type_traits>
 
 #include "engine/base/WorkPool.h"
+#include "engine/scene/MainThreadQueue.h"
 #include "engine/scene/Task.h"
 
 namespace engine {
 
 /// Work on the engine's pool of threads that a task waits for, or that somebody asks now and then.
 ///
-/// Its end waits for the work: whoever stops the task knows that nothing is touched afterwards.
+/// Nobody has to wait for it: when this goes, work that hasn't begun is dropped, and other work runs out. Who
+/// has to know that nothing is touched afterwards calls End().
 template <typename R>
 class BackgroundWork : public NamedStep {
 public:
     template <typename F>
-    explicit BackgroundWork(F&& work) {
-        const auto task = std::make_shared<std::packaged_task<R()>>(std::forward<F>(work));
-        m_result = task->get_future();
-        WorkPool::Shared().Run([task] { (*task)(); });
+    explicit BackgroundWork(F&& work) : m_work(std::make_shared<Work>(std::forward<F>(work))) {
+        m_result = m_work->task.get_future();
+        WorkPool::Shared().Run([work = m_work]() mutable {
+            work->Run();
+            // The main thread may have let go of the result, which ends there all the same.
+            if constexpr (!std::is_void_v<R>) EndOnMainThread(std::move(work));
+        });
     }
-    ~BackgroundWork() override {
-        if (m_result.valid()) m_result.wait();
-    }
+    ~BackgroundWork() override { m_work->begun = true; }
 
     bool KeepWaiting() override {
         return m_result.wait_for(std::chrono::seconds(0)) != std::future_status::ready;
     }
-    /// What the work gave or threw; once. Blocks until it's over.
-    R Result() { return m_result.get(); }
+    /// What the work gave or threw; once. Works itself when no thread has begun, else blocks until it's over.
+    R Result() {
+        m_work->Run();
+        return m_result.get();
+    }
+    /// Drops the work, or waits for what has begun.
+    void End() {
+        if (m_work->begun.exchange(true) && m_result.valid()) m_result.wait();
+    }
 
 private:
+    struct Work {
+        template <typename F>
+        explicit Work(F&& work) : task(std::forward<F>(work)) {}
+        void Run() {
+            if (!begun.exchange(true)) task();
+        }
+        std::packaged_task<R()> task;
+        std::atomic<bool> begun{false};
+    };
+
+    std::shared_ptr<Work> m_work;
     std::future<R> m_result;
 };
 

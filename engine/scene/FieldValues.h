@@ -122,6 +122,7 @@ JsonData FirstArgument(const Args&... args) {
 template <typename... Args>
 void Bind(Event<Args...>& event, EventBinding binding) {
     Component* target = binding.target.Get();
+    if (!target) return;
     event += {target, [binding = std::move(binding)](Args... args) {
                   ComponentType::Call(*binding.target, binding.call,
                                       binding.argument.IsNone() ? FirstArgument(args...) : binding.argument);

@@ -49,4 +49,8 @@ void MainThreadQueue::Close() {
     delayed.swap(m_delayed);
 }
 
+void EndOnMainThread(std::shared_ptr<void> thing) {
+    if (Application::Exists()) MainThreadQueue::Get().Queue([thing = std::move(thing)] {});
+}
+
 }  // namespace engine

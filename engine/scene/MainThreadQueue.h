@@ -1,6 +1,7 @@
 #pragma once
 
 #include <functional>
+#include <memory>
 #include <mutex>
 #include <vector>
 
@@ -37,5 +38,8 @@ private:
     std::vector<std::function<void()>> m_actions, m_current;
     std::vector<Delayed> m_delayed;
 };
+
+/// Lets go of a thing in one of the next frames, or at once when there are none. From any thread.
+void EndOnMainThread(std::shared_ptr<void> thing);
 
 }  // namespace engine

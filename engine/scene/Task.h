@@ -21,6 +21,8 @@ class WaitStep {
 public:
     virtual ~WaitStep() = default;
     virtual bool KeepWaiting() = 0;
+    /// True once it will never make anybody wait again: a task then goes on at once.
+    virtual bool Over() const { return false; }
 };
 
 /// A step that is made from a lambda, and so has to get a name before a task awaits it: g++ 12 ends a lambda
@@ -120,7 +122,11 @@ struct Seconds {
     double seconds;
 };
 struct Until {
-    explicit Until(std::function<bool()> condition) : condition(std::move(condition)) {}
+    /// A lambda that owns something has to have a name; see NamedStep.
+    template <typename F>
+    requires(std::is_lvalue_reference_v<F> ||
+             std::is_trivially_destructible_v<F>) explicit Until(F&& condition)
+        : condition(std::forward<F>(condition)) {}
     std::function<bool()> condition;
 };
 
@@ -164,7 +170,7 @@ struct Suspend {
 struct SuspendForStep {
     std::shared_ptr<WaitStep> step;
 
-    bool await_ready() const { return false; }
+    bool await_ready() const { return step && step->Over(); }
     template <typename P>
     void await_suspend(std::coroutine_handle<P> task) {
         task.promise().Waits(task, step ? TaskRecord::Wait::Step : TaskRecord::Wait::Frame).step = step.get();

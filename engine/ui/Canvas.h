@@ -40,7 +40,8 @@ public:
 
     CanvasMode Mode() const { return Surface().mode; }
     void SetMode(CanvasMode value);
-    /// Higher ones draw over lower ones.
+    /// Among those that stand alone: higher ones draw over lower ones. A part of another canvas has its place
+    /// by the order of siblings.
     int SortingOrder() const { return sortingOrder; }
     void SetSortingOrder(int order);
 

@@ -26,10 +26,10 @@ constexpr int DragFrames = 10;
 
 struct Verb {
     std::string_view name;
-    /// How many follow the object's name.
-    size_t numbers;
+    /// How many follow the object's name, and how many may.
+    size_t numbers = 0, most = numbers;
 };
-constexpr Verb Verbs[] = {{"wait", 0}, {"press", 0}, {"hold", 1}, {"type", 0}, {"drag", 2}, {"list", 0}};
+constexpr Verb Verbs[] = {{"wait"}, {"press"}, {"hold", 1, 3}, {"key", 1}, {"type"}, {"drag", 2}, {"list"}};
 
 std::string PathOf(const SceneObject& object) {
     return object.Parent() ? PathOf(*object.Parent()) + "/" + object.Name() : object.Name();
@@ -123,12 +123,14 @@ Robot::Robot(std::string_view script) {
                                        [&](const Verb& known) { return known.name == order.verb; });
         if (verb == std::end(Verbs)) refuse("there is no such step");
         if (order.name.empty() && order.verb != "list") refuse("the name is missing");
-        for (size_t i = 0; i < verb->numbers; ++i) {
+        while (order.numbers.size() < verb->most && !line.empty()) {
             const std::optional<float> value = ParseFloat(word());
-            if (!value)
-                refuse(verb->numbers == 1 ? "a number is missing" : "two numbers have to follow the name");
+            if (!value) break;
             order.numbers.push_back(*value);
         }
+        if (order.numbers.size() != verb->numbers && order.numbers.size() != verb->most)
+            refuse(verb->numbers == 1 ? "a number is missing" : "two numbers have to follow the name");
+        if (order.verb == "key" && !KeyNamed(order.name)) refuse("there is no such key");
         m_steps.push_back(std::move(order));
     }
 }
@@ -168,9 +170,8 @@ bool Robot::Act(const Order& order, ScriptedInput& input) {
         EachNamed(order.name, [&](const SceneObject&, Vector2) { seen = true; });
         return seen;
     }
-    const bool holds = order.verb == "hold";
-    const std::optional<KeyCode> key = holds ? KeyNamed(order.name) : std::nullopt;
-    if (m_frame == 0 && !key) {
+    if (order.verb == "key") return HoldKey(order, input);
+    if (m_frame == 0) {
         const std::optional<Vector2> place = FindReachable(order.name);
         if (!place) return false;
         m_start = *place;
@@ -182,15 +183,29 @@ bool Robot::Act(const Order& order, ScriptedInput& input) {
     const double now = Application::Get().clock.UnscaledTime();
     if (m_frame == 2) {
         m_pressed = now;
-        key ? input.SetKey(*key, true) : input.Press();
+        input.Press();
     }
-    if (m_frame == 3 && holds && now - m_pressed < order.numbers[0]) m_frame = 2;
-    if (m_frame == 3) key ? input.SetKey(*key, false) : input.Release();
+    if (m_frame == 3 && order.verb == "hold" && now - m_pressed < order.numbers.back()) {
+        if (order.numbers.size() == 3) input.MoveMouse(m_start + Vector2{order.numbers[0], order.numbers[1]});
+        m_frame = 2;
+    }
+    if (m_frame == 3) input.Release();
     if (m_frame == 4 && order.verb == "type") {
         input.Key(KeyCode::End);
         input.Type(order.rest);
     }
     return m_frame == 5;
+}
+
+bool Robot::HoldKey(const Order& order, ScriptedInput& input) {
+    const double now = Application::Get().clock.UnscaledTime();
+    if (m_frame++ == 0) {
+        m_pressed = now;
+        input.SetKey(*KeyNamed(order.name), true);
+    }
+    if (now - m_pressed < order.numbers[0]) return false;
+    input.SetKey(*KeyNamed(order.name), false);
+    return true;
 }
 
 bool Robot::Drag(const Order& order, ScriptedInput& input) {

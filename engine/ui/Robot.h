@@ -16,7 +16,8 @@ class ScriptedInput;
 ///     wait Confirm            until it can be seen
 ///     press Confirm           as soon as nothing covers it
 ///     hold Confirm 1.5        the same, and lets go after so many seconds
-///     hold W 2                a key: a letter, a digit or a name of KeyCode
+///     hold Stick 0 90 2       and moves there meanwhile: pixels to the right and up
+///     key W 2                 holds a key: a letter, a digit or a name of KeyCode
 ///     type Phone 13800138000  behind what is there
 ///     drag Friends 0 300      in pixels, to the right and up
 ///     list                    prints what can be seen
@@ -48,6 +49,7 @@ private:
     };
 
     bool Act(const Order& order, ScriptedInput& input);
+    bool HoldKey(const Order& order, ScriptedInput& input);
     bool Drag(const Order& order, ScriptedInput& input);
     void Fail(std::string_view reason);
 

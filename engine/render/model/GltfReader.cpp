@@ -1,5 +1,7 @@
 #include "engine/render/model/GltfReader.h"
 
+#include <algorithm>
+#include <cmath>
 #include <cstring>
 #include <limits>
 
@@ -9,39 +11,68 @@ namespace engine::model {
 
 namespace {
 
-/// Pictures stay as they are in the file: textures decode them.
-bool KeepPicture(tinygltf::Image* image, const int, std::string*, std::string*, int, int,
-                 const unsigned char* bytes, int size, void*) {
-    image->image.assign(bytes, bytes + size);
-    return true;
+/// As the format numbers them.
+enum Kind { Byte = 5120, UnsignedByte, Short, UnsignedShort, UnsignedInt = 5125, Float };
+
+size_t SizeOf(int kind) {
+    switch (kind) {
+        case Byte:
+        case UnsignedByte:
+            return 1;
+        case Short:
+        case UnsignedShort:
+            return 2;
+        case UnsignedInt:
+        case Float:
+            return 4;
+        default:
+            GltfReader::Refuse("it holds numbers of an unknown kind");
+    }
+}
+
+int ComponentsOf(const std::string& type) {
+    if (type == "SCALAR") return 1;
+    if (type == "MAT4") return 16;
+    if (type.size() == 4 && type.starts_with("VEC") && type[3] >= '2' && type[3] <= '4') return type[3] - '0';
+    GltfReader::Refuse("it stores numbers in an unknown way");
 }
 
 template <typename T>
-float NumberAt(const unsigned char* place, bool normalised) {
+T Read(std::string_view bytes, size_t place) {
     T value;
-    std::memcpy(&value, place, sizeof value);
-    if constexpr (std::is_floating_point_v<T>) return value;
+    if (bytes.size() < sizeof value || place > bytes.size() - sizeof value)
+        GltfReader::Refuse("it is cut short");
+    std::memcpy(&value, bytes.data() + place, sizeof value);
+    return value;
+}
+
+template <typename T>
+float Scaled(T value, bool normalised) {
     const float number = static_cast<float>(value);
     return normalised ? std::max(number / static_cast<float>(std::numeric_limits<T>::max()), -1.0f) : number;
 }
 
-float NumberAt(const unsigned char* place, int componentType, bool normalised) {
-    switch (componentType) {
-        case TINYGLTF_COMPONENT_TYPE_FLOAT:
-            return NumberAt<float>(place, false);
-        case TINYGLTF_COMPONENT_TYPE_BYTE:
-            return NumberAt<int8_t>(place, normalised);
-        case TINYGLTF_COMPONENT_TYPE_UNSIGNED_BYTE:
-            return NumberAt<uint8_t>(place, normalised);
-        case TINYGLTF_COMPONENT_TYPE_SHORT:
-            return NumberAt<int16_t>(place, normalised);
-        case TINYGLTF_COMPONENT_TYPE_UNSIGNED_SHORT:
-            return NumberAt<uint16_t>(place, normalised);
-        case TINYGLTF_COMPONENT_TYPE_UNSIGNED_INT:
-            return NumberAt<uint32_t>(place, normalised);
+float NumberAt(std::string_view bytes, size_t place, int kind, bool normalised) {
+    switch (kind) {
+        case Byte:
+            return Scaled(Read<int8_t>(bytes, place), normalised);
+        case UnsignedByte:
+            return Scaled(Read<uint8_t>(bytes, place), normalised);
+        case Short:
+            return Scaled(Read<int16_t>(bytes, place), normalised);
+        case UnsignedShort:
+            return Scaled(Read<uint16_t>(bytes, place), normalised);
+        case UnsignedInt:
+            return Scaled(Read<uint32_t>(bytes, place), normalised);
         default:
-            GltfReader::Refuse("it holds numbers of an unknown kind");
+            return Read<float>(bytes, place);
     }
+}
+
+size_t SizeAt(const JsonData& data, std::string_view name) {
+    const int64_t size = data.GetValue(name, int64_t{0});
+    if (size < 0) GltfReader::Refuse("a size is negative");
+    return static_cast<size_t>(size);
 }
 
 }  // namespace
@@ -50,74 +81,94 @@ void GltfReader::Refuse(const std::string& reason) {
     throw InvalidArgumentError("The model can't be used: " + reason);
 }
 
-GltfReader::GltfReader(const std::string& bytes) {
-    tinygltf::TinyGLTF loader;
-    loader.SetImageLoader(&KeepPicture, nullptr);
-    std::string error, warning;
-    const auto* data = reinterpret_cast<const unsigned char*>(bytes.data());
-    if (!loader.LoadBinaryFromMemory(&m_file, &error, &warning, data, static_cast<unsigned>(bytes.size()))) {
-        Refuse(error.empty() ? "it is no binary glTF file" : error.substr(0, error.find('\n')));
-    }
+void GltfReader::Spend(size_t numbers) const {
+    if (numbers > m_left) Refuse("it is too large");
+    m_left -= numbers;
 }
 
-GltfReader::View GltfReader::ViewOf(int index) const {
-    const tinygltf::Accessor& accessor = At(m_file.accessors, index);
-    const tinygltf::BufferView& view = At(m_file.bufferViews, accessor.bufferView);
-    const std::vector<unsigned char>& bytes = At(m_file.buffers, view.buffer).data;
-    const int size = tinygltf::GetComponentSizeInBytes(static_cast<uint32_t>(accessor.componentType));
-    const int components = tinygltf::GetNumComponentsInType(static_cast<uint32_t>(accessor.type));
-    if (accessor.sparse.isSparse || size <= 0 || components <= 0)
-        Refuse("it stores numbers in an unknown way");
+GltfReader::GltfReader(std::string_view bytes) {
+    if (!bytes.starts_with("glTF") || Read<uint32_t>(bytes, 4) != 2) Refuse("it is no binary glTF 2.0 file");
+    // Two chunks, each with its length and kind: the description, then what it describes.
+    const auto chunk = [&](size_t place, std::string_view kind) -> std::string_view {
+        const size_t length = Read<uint32_t>(bytes, place);
+        if (bytes.substr(place + 4, 4) != kind || bytes.size() - place - 8 < length)
+            Refuse("it is cut short");
+        return bytes.substr(place + 8, length);
+    };
+    const std::string_view text = chunk(12, "JSON");
+    m_root = JsonData::Parse(text);
+    const size_t next = 20 + text.size();
+    if (next < bytes.size()) m_bytes = chunk(next, std::string_view("BIN\0", 4));
+}
 
-    const size_t entry = static_cast<size_t>(size) * static_cast<size_t>(components);
-    const size_t stride = view.byteStride ? view.byteStride : entry;
-    const size_t room =
-        view.byteOffset <= bytes.size() ? std::min(view.byteLength, bytes.size() - view.byteOffset) : 0;
-    const size_t behind = accessor.byteOffset <= room ? room - accessor.byteOffset : 0;
-    const bool fits =
-        accessor.count == 0 || (behind >= entry && (behind - entry) / stride >= accessor.count - 1);
+const std::vector<JsonData>& GltfReader::List(const JsonData& data, std::string_view name) {
+    static const JsonData none;
+    const JsonData* list = data.GetValue(name);
+    return (list ? *list : none).Elements();
+}
+
+const JsonData& GltfReader::At(std::string_view name, int index) const {
+    const std::vector<JsonData>& list = List(m_root, name);
+    if (index < 0 || static_cast<size_t>(index) >= list.size())
+        Refuse("it names a part that it doesn't have");
+    return list[static_cast<size_t>(index)];
+}
+
+std::string_view GltfReader::View(int index) const {
+    const JsonData& view = At("bufferViews", index);
+    if (Index(view, "buffer") != 0 || At("buffers", 0).Has("uri")) Refuse("a part of it is in another file");
+    const size_t begin = SizeAt(view, "byteOffset"), length = SizeAt(view, "byteLength");
+    if (begin > m_bytes.size() || length > m_bytes.size() - begin) Refuse("it is cut short");
+    return m_bytes.substr(begin, length);
+}
+
+GltfReader::Entries GltfReader::EntriesOf(int index) const {
+    const JsonData& accessor = At("accessors", index);
+    const int view = Index(accessor, "bufferView"), kind = Index(accessor, "componentType");
+    if (accessor.Has("sparse") || view < 0) Refuse("it stores numbers in an unknown way");
+    const int components = ComponentsOf(accessor.At("type").AsText());
+    const size_t entry = SizeOf(kind) * static_cast<size_t>(components);
+    const size_t count = SizeAt(accessor, "count"), begin = SizeAt(accessor, "byteOffset");
+    const size_t given = SizeAt(At("bufferViews", view), "byteStride"), stride = given ? given : entry;
+    std::string_view bytes = View(view);
+    bytes.remove_prefix(std::min(begin, bytes.size()));
+    const bool fits = count == 0 || (bytes.size() >= entry && (bytes.size() - entry) / stride >= count - 1);
     if (!fits || stride < entry) Refuse("it is cut short");
-    return {bytes.data() + view.byteOffset + accessor.byteOffset,
-            accessor.count,
-            stride,
-            accessor.componentType,
-            components,
-            accessor.normalized};
+    Spend(count * static_cast<size_t>(components));
+    return {bytes, count, stride, kind, components, accessor.GetValue("normalized", false)};
 }
 
 std::vector<float> GltfReader::Numbers(int accessor, int components) const {
-    const View view = ViewOf(accessor);
-    if (view.components != components) Refuse("a list has entries of another size");
-    const size_t size =
-        static_cast<size_t>(tinygltf::GetComponentSizeInBytes(static_cast<uint32_t>(view.componentType)));
+    const Entries entries = EntriesOf(accessor);
+    if (entries.components != components) Refuse("a list has entries of another size");
+    const size_t size = SizeOf(entries.kind);
     std::vector<float> numbers;
-    numbers.reserve(view.count * static_cast<size_t>(components));
-    for (size_t i = 0; i < view.count; ++i) {
-        for (int c = 0; c < components; ++c) {
-            const unsigned char* place = view.bytes + i * view.stride + static_cast<size_t>(c) * size;
-            numbers.push_back(NumberAt(place, view.componentType, view.normalised));
+    numbers.reserve(entries.count * static_cast<size_t>(components));
+    for (size_t i = 0; i < entries.count; ++i) {
+        for (size_t c = 0; c < static_cast<size_t>(components); ++c) {
+            const float number =
+                NumberAt(entries.bytes, i * entries.stride + c * size, entries.kind, entries.normalised);
+            if (!std::isfinite(number)) Refuse("one of its numbers is none");
+            numbers.push_back(number);
         }
     }
     return numbers;
 }
 
 std::vector<uint32_t> GltfReader::Indices(int accessor) const {
-    const View view = ViewOf(accessor);
-    std::vector<uint32_t> indices(view.count);
-    for (size_t i = 0; i < view.count; ++i) {
-        const unsigned char* place = view.bytes + i * view.stride;
-        switch (view.componentType) {
-            case TINYGLTF_COMPONENT_TYPE_UNSIGNED_BYTE:
-                indices[i] = *place;
+    const Entries entries = EntriesOf(accessor);
+    std::vector<uint32_t> indices(entries.count);
+    for (size_t i = 0; i < entries.count; ++i) {
+        const size_t place = i * entries.stride;
+        switch (entries.kind) {
+            case UnsignedByte:
+                indices[i] = Read<uint8_t>(entries.bytes, place);
                 break;
-            case TINYGLTF_COMPONENT_TYPE_UNSIGNED_SHORT: {
-                uint16_t index;
-                std::memcpy(&index, place, sizeof index);
-                indices[i] = index;
+            case UnsignedShort:
+                indices[i] = Read<uint16_t>(entries.bytes, place);
                 break;
-            }
-            case TINYGLTF_COMPONENT_TYPE_UNSIGNED_INT:
-                std::memcpy(&indices[i], place, sizeof indices[i]);
+            case UnsignedInt:
+                indices[i] = Read<uint32_t>(entries.bytes, place);
                 break;
             default:
                 Refuse("its triangles are no whole numbers");
@@ -126,21 +177,23 @@ std::vector<uint32_t> GltfReader::Indices(int accessor) const {
     return indices;
 }
 
+std::string_view GltfReader::Picture(int image) const {
+    const int view = Index(At("images", image), "bufferView");
+    if (view < 0) Refuse("a picture is in another file");
+    return View(view);
+}
+
 std::vector<Vector3> GltfReader::Places(int accessor) const {
     const std::vector<float> numbers = Numbers(accessor, 3);
     std::vector<Vector3> places(numbers.size() / 3);
-    for (size_t i = 0; i < places.size(); ++i)
-        places[i] = {-numbers[i * 3], numbers[i * 3 + 1], numbers[i * 3 + 2]};
+    for (size_t i = 0; i < places.size(); ++i) places[i] = Place(&numbers[i * 3]);
     return places;
 }
 
 std::vector<Quaternion> GltfReader::Turns(int accessor) const {
     const std::vector<float> numbers = Numbers(accessor, 4);
     std::vector<Quaternion> turns(numbers.size() / 4);
-    for (size_t i = 0; i < turns.size(); ++i) {
-        const float* n = &numbers[i * 4];
-        turns[i] = Quaternion{n[0], -n[1], -n[2], n[3]}.Normalised();
-    }
+    for (size_t i = 0; i < turns.size(); ++i) turns[i] = Turn(&numbers[i * 4]);
     return turns;
 }
 

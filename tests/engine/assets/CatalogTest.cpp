@@ -1,5 +1,8 @@
 #include "engine/assets/Catalog.h"
 
+#include <atomic>
+#include <thread>
+
 #include "tests/engine/assets/CatalogFixture.h"
 
 namespace engine::test {
@@ -191,7 +194,7 @@ class Guide : public Component {
 public:
     std::vector<std::string> seen;
 
-    Task Walk() {
+    Task<> Walk() {
         co_await LoadScene("Welcome", SceneMode::Single);
         seen.push_back(Scenes::Get().Active().Name());
         const auto load = LoadScene("Initialize", SceneMode::Additive);
@@ -223,6 +226,63 @@ TEST_F(CatalogTest, ScenesOpenByName) {
 
     LoadScene("Nowhere", SceneMode::Single);
     EXPECT_THAT(log, ElementsAre(HasSubstr("Nowhere")));
+}
+
+struct Poster {
+    Asset<TextFile> text;
+};
+
+TEST_F(CatalogTest, AFileIsReadOnceAndBesideTheMainThread) {
+    static std::atomic<int> reads;
+    static std::thread::id reader;
+    reads = 0;
+    AssetKinds::Register<TextFile>("counted", [](std::string bytes, const std::string&) {
+        ++reads;
+        reader = std::this_thread::get_id();
+        return Asset<TextFile>::Make(TextFile{std::move(bytes)});
+    });
+    AssetKinds::RegisterForm<Poster, TextFile>(
+        "counted", [](const Asset<TextFile>& text) { return Asset<Poster>::Make(Poster{text}); });
+    Ship({{"words", "counted", "words.txt", "Welcome"},
+          {"Wall",
+           "scene",
+           "wall.json",
+           R"({"children":[{"components":[
+              {"type":"engine.test.Sign","fields":{"text":{"asset":"words"}}}]}]})",
+           {"words"}}});
+    Start();
+    const auto run = [&](const std::shared_ptr<Loading>& load) {
+        app->StepUntil([&] { return !load->KeepWaiting(); }, 100000);
+    };
+    // What was loaded for a scene waits with it.
+    const auto scene = Catalog::Internal().LoadScene("Wall", SceneMode::Single, false);
+    run(scene);
+    EXPECT_NE(reader, std::this_thread::get_id());
+    scene->Activate();
+    const Asset<TextFile> text = app->GetScenes().FindFirst<Sign>()->text;
+    const auto poster = Catalog::Internal().LoadAsset<Poster>("words");
+    run(poster);
+    EXPECT_EQ(poster->Result()->text, text);
+    EXPECT_EQ(reads, 1);
+}
+
+TEST_F(CatalogTest, AChainOfNeedsMayBeLong) {
+    constexpr int Length = 60000;
+    JsonData catalog;
+    catalog["format"] = 1;
+    for (int i = 0; i < Length; ++i) {
+        JsonData& entry = catalog["entries"].Add(JsonData::Object());
+        entry["key"] = std::to_string(i);
+        entry["kind"] = "text";
+        entry["url"] = "a.txt";
+        // The last needs the first: a ring.
+        entry["deps"].Add(std::to_string((i + 1) % Length));
+    }
+    files::Write(root + "/content/catalog.json", catalog.Write());
+    files::Write(root + "/content/a.txt", "there");
+    Start();
+    EXPECT_EQ(TextOf(Catalog::Internal(), "0"), "there");
+    EXPECT_TRUE(log.empty()) << log.front();
 }
 
 TEST_F(CatalogTest, ResourcesAreThereBeforeAnyCatalog) {

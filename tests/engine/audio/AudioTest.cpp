@@ -30,7 +30,7 @@ protected:
     static AudioSource* Source(Vector3 place, Asset<AudioClip> clip) {
         SceneObject* object = SceneObject::Create("source");
         object->Transform().SetPosition(place);
-        auto* source = object->AddComponent<AudioSource>();
+        const auto source = object->AddComponent<AudioSource>();
         source->SetClip(std::move(clip));
         return source;
     }
@@ -100,6 +100,14 @@ TEST(AudioClipTest, WavFilesReadBackAndDamageIsRefused) {
         }
     }
     EXPECT_THROW(AudioClip::FromWav("RIFF"), InvalidArgumentError);
+    // Channels, rate and bits that nothing plays; from 2^31 on a rate would be negative.
+    const std::pair<size_t, std::string> damages[] = {
+        {22, {"\0\0", 2}}, {22, "\x09"}, {24, {"\0\0\0\0", 4}}, {24, {"\0\0\0\x80", 4}}, {34, "\x0c"}};
+    for (const auto& [place, value] : damages) {
+        std::string damaged = bytes;
+        damaged.replace(place, value.size(), value);
+        EXPECT_THROW(AudioClip::FromWav(damaged), InvalidArgumentError) << place;
+    }
 }
 
 struct FakeMicrophone : MicrophoneDevice {

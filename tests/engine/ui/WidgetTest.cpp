@@ -247,9 +247,11 @@ TEST_F(Widgets, ARobotTouchesThingsInTheWorldAndHoldsWhatItPresses) {
     };
     lamp->onDown += note("down");
     lamp->onUp += note("up");
+    Vector2 moved;
+    lamp->onUp += [&](PointerData& data) { moved = data.position - data.pressPosition; };
     Input& device = Input::Get();
     InputSource::SetCurrent(&device);
-    Robot robot("press Lamp\nhold Lamp 2\nhold W 3\nhold Space 0.5\npress Behind");
+    Robot robot("press Lamp\nhold Lamp 40 -3 2\nkey W 3\nkey Space 0.5\npress Behind");
     app->AddStep(FrameMoment::Devices, [&] {
         robot.Step();
         device.Step();
@@ -261,6 +263,7 @@ TEST_F(Widgets, ARobotTouchesThingsInTheWorldAndHoldsWhatItPresses) {
     wall->Destroy();
     app->StepUntil([&] { return robot.Done(); });
     EXPECT_EQ(log, (Lines{"down 1", "up 1", "down 1", "up 3", "key down 3", "key up 6", "key down 6"}));
+    EXPECT_EQ(moved, (Vector2{40, -3}));
     EXPECT_EQ(robot.Failure(), "robot: line 5: press Behind isn't possible");
 }
 

@@ -1,0 +1,61 @@
+#include <algorithm>
+#include <chrono>
+#include <stdexcept>
+#include <thread>
+
+#include "bench/Ratio.h"
+#include "engine/assets/Content.h"
+#include "engine/physics/Physics.h"
+#include "engine/render/Drawing.h"
+#include "engine/render/animation/Animator.h"
+#include "engine/scene/Application.h"
+
+// What opening the square costs the main thread: loading it, opening it and showing two people, without
+// drawing.
+
+namespace {
+
+using namespace engine;
+
+/// The longest frame on the way, in milliseconds.
+double LongestFrame() {
+    Application app;
+    app.clock.SetManual();
+    assets::Start(app);
+    physics::Start(app);
+    animation::Start(app);
+    render::RegisterRenderTypes();
+    app.Step();
+    double longest = 0;
+    const auto until = [&](const auto& done) {
+        while (!done()) {
+            longest = std::max(longest, bench::SecondsFor([&] { app.Step(); }) * 1000);
+            // Files are read by other threads.
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        }
+    };
+    const auto wait = [&](const std::shared_ptr<Loading>& load) {
+        until([&] { return !load->KeepWaiting(); });
+        if (load->Status() == LoadStatus::Failed) throw std::runtime_error(load->Error());
+    };
+    const auto scene = Catalog::Internal().LoadScene("Plaza", SceneMode::Single, false);
+    wait(scene);
+    bool opened = false;
+    app.queue.Queue([&] {
+        scene->Activate();
+        opened = true;
+    });
+    until([&] { return opened; });
+    for (const char* person : {"Models/People/Male1.glb", "Models/People/Female1.glb"})
+        wait(Catalog::Internal().Instantiate(person));
+    return longest;
+}
+
+const bench::Benchmark opening("square-opening", [] {
+    constexpr int Rounds = 5;
+    double best = LongestFrame();
+    for (int i = 1; i < Rounds; ++i) best = std::min(best, LongestFrame());
+    bench::Report("square-opening-longest-frame-ms", best, 8);
+});
+
+}  // namespace

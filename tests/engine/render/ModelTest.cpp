@@ -1,0 +1,157 @@
+#include "engine/render/model/Model.h"
+
+#include <gmock/gmock.h>
+
+#include <limits>
+#include <random>
+
+#include "engine/base/Errors.h"
+#include "engine/base/JsonData.h"
+#include "engine/render/Renderer.h"
+#include "engine/render/Texture.h"
+#include "engine/render/animation/Animator.h"
+#include "engine/render/model/Parts.h"
+#include "engine/scene/Application.h"
+
+using namespace engine;
+
+namespace {
+
+/// A triangle on two bones with a shape, a picture and a clip.
+class SmallModel {
+public:
+    SmallModel() {
+        const std::string picture = Texture(3, 2).EncodePng();
+        const int view = Add(picture);
+        const int places = Numbers("VEC3", {0, 0, 0, 1, 0, 0, 0, 1, 0});
+        const int moves = Numbers("VEC3", {0, 0, 0, 0, 0, 2, 0, 0, 0});
+        const int bones = Numbers("VEC4", {0, 1, 0, 0, 1, 0, 0, 0, 1, 0, 0, 0});
+        const int weights = Numbers("VEC4", {0.5f, 0.5f, 0, 0, 1, 0, 0, 0, 1, 0, 0, 0});
+        const int times = Numbers("SCALAR", {0, 1});
+        const int ways = Numbers("VEC3", {0, 0, 0, 4, 0, 0});
+        json["asset"]["version"] = "2.0";
+        json["scenes"] = Parse(R"([{"nodes":[0]}])");
+        json["nodes"] = Parse(R"([{"name":"Body","mesh":0,"skin":0,"children":[1,2]},
+                                  {"name":"Hip","translation":[1,2,3]},{"name":"Knee"}])");
+        json["skins"] = Parse(R"([{"joints":[1,2]}])");
+        json["meshes"] = Parse(R"([{"extras":{"targetNames":["smile"]},"primitives":[{"material":0,
+            "attributes":{"POSITION":#,"JOINTS_0":#,"WEIGHTS_0":#},"targets":[{"POSITION":#}]}]}])",
+                               {places, bones, weights, moves});
+        json["materials"] = Parse(R"([{"name":"Skin","pbrMetallicRoughness":{"baseColorFactor":[1,0,0,1],
+                                       "baseColorTexture":{"index":0}}}])");
+        json["textures"] = Parse(R"([{"source":0}])");
+        json["images"] = Parse(R"([{"bufferView":#}])", {view});
+        json["animations"] = Parse(R"([{"name":"step","samplers":[{"input":#,"output":#}],
+            "channels":[{"sampler":0,"target":{"node":1,"path":"translation"}}]}])",
+                                   {times, ways});
+        json["buffers"] = Parse(R"([{"byteLength":#}])", {static_cast<int>(binary.size())});
+    }
+
+    std::string File() const { return File(json.Write()); }
+    std::string File(std::string text) const {
+        text.resize((text.size() + 3) / 4 * 4, ' ');
+        const auto word = [](size_t number) {
+            const auto small = static_cast<uint32_t>(number);
+            return std::string(reinterpret_cast<const char*>(&small), 4);
+        };
+        const std::string chunks =
+            word(text.size()) + "JSON" + text + word(binary.size()) + std::string("BIN\0", 4) + binary;
+        return "glTF" + word(2) + word(12 + chunks.size()) + chunks;
+    }
+
+    JsonData json;
+    std::string binary;
+
+private:
+    /// Each "#" is the next number.
+    static JsonData Parse(std::string text, std::initializer_list<int> numbers = {}) {
+        for (const int number : numbers) text.replace(text.find('#'), 1, std::to_string(number));
+        return JsonData::Parse(text);
+    }
+
+    int Add(std::string_view bytes) {
+        JsonData view;
+        view["buffer"] = 0;
+        view["byteOffset"] = binary.size();
+        view["byteLength"] = bytes.size();
+        json["bufferViews"].Add(view);
+        binary += bytes;
+        binary.resize((binary.size() + 3) / 4 * 4);
+        return static_cast<int>(json["bufferViews"].Count()) - 1;
+    }
+    int Numbers(const std::string& type, const std::vector<float>& numbers) {
+        JsonData list;
+        list["bufferView"] = Add({reinterpret_cast<const char*>(numbers.data()), numbers.size() * 4});
+        list["componentType"] = 5126;
+        list["count"] = numbers.size() / (type == "SCALAR" ? 1 : static_cast<size_t>(type.back() - '0'));
+        list["type"] = type;
+        json["accessors"].Add(list);
+        return static_cast<int>(json["accessors"].Count()) - 1;
+    }
+};
+
+}  // namespace
+
+TEST(Model, BringsWhatItsFileHolds) {
+    Application app;
+    const Asset<Template> model = model::Build(*model::Read(SmallModel().File()), "Models/Small.glb");
+    SceneObject& root = model->Root();
+    EXPECT_EQ(root.Name(), "Small");
+    ASSERT_EQ(root.ChildCount(), 1u);
+    SceneObject& body = root.Child(0);
+    EXPECT_EQ(body.Child(0).Transform().LocalPosition(), Vector3(-1, 2, 3)) << "mirrored";
+    const auto renderer = body.GetComponent<SkinnedMeshRenderer>();
+    ASSERT_TRUE(renderer);
+    ASSERT_EQ(renderer->bones.size(), 2u);
+    EXPECT_EQ(renderer->bones[1]->Owner().Name(), "Knee");
+    EXPECT_EQ(renderer->Mesh()->BlendShapeIndex("smile"), 0);
+    const Asset<Material> material = renderer->SharedMaterials().at(0);
+    EXPECT_EQ(material->ColourOf("_Color"), (Colour{1, 0, 0, 1}));
+    EXPECT_EQ(material->MainTexture()->Width(), 3);
+    const auto& states = root.GetComponent<Animator>()->states;
+    ASSERT_EQ(states.size(), 1u);
+    EXPECT_EQ(states[0].clip->length, 1);
+    EXPECT_FALSE(states[0].clip->loops);
+}
+
+TEST(Model, RefusesADamagedFileWhateverItsBytes) {
+    const SmallModel whole;
+    const std::string text = whole.json.Write(), end = std::to_string(whole.binary.size());
+    const std::string deep = std::string(100000, '[') + std::string(100000, ']');
+    const std::pair<std::string, std::string> damages[] = {
+        {R"("byteOffset":0,)", R"("byteOffset":)" + end + ","},
+        {R"("byteOffset":0,)", R"("byteOffset":-4,)"},
+        {R"("count":3)", R"("count":4000000000)"},
+        {R"("count":3)", R"("count":-1)"},
+        {R"("material":0)", R"("material":1)"},
+        {R"("material":0)", R"("material":-2)"},
+        {R"("mesh":0)", R"("mesh":9)"},
+        {R"("skin":0)", R"("skin":-7)"},
+        {R"("joints":[1,2])", R"("joints":[1])"},
+        {R"("children":[1,2])", R"("children":[1,2,0])"},
+        {R"("translation":[1,2,3])", R"("translation":[1,2,1e99])"},
+        {R"("sampler":0)", R"("sampler":-1)"},
+        {R"([{"byteLength")", R"([{"uri":"/dev/zero","byteLength")"},
+        {R"({"nodes":[0]})", R"({"nodes":[0],"extras":)" + deep + "}"},
+    };
+    for (const auto& [from, to] : damages) {
+        std::string damaged = text;
+        ASSERT_NE(damaged.find(from), text.npos) << from;
+        damaged.replace(damaged.find(from), from.size(), to);
+        EXPECT_THROW(model::Read(whole.File(damaged)), InvalidArgumentError) << to.substr(0, 60);
+    }
+    const std::string file = whole.File();
+    for (size_t length = 0; length < file.size(); length += 1 + file.size() / 97)
+        EXPECT_THROW(model::Read(file.substr(0, length)), InvalidArgumentError) << length;
+    // Any other damage is refused or gives something that can be built.
+    Application app;
+    std::mt19937 random(7);
+    for (int round = 0; round < 400; ++round) {
+        std::string damaged = file;
+        for (int i = 0; i < 3; ++i) damaged[random() % damaged.size()] = static_cast<char>(random());
+        try {
+            model::Build(*model::Read(damaged), "Damaged.glb");
+        } catch (const InvalidArgumentError&) {
+        }
+    }
+}
