@@ -1,5 +1,6 @@
 #include "client/player/OtherPlayerBinder.h"
 
+#include "client/player/camera/PlayerThirdCamera.h"
 #include "engine/physics/Collider.h"
 #include "engine/scene/Application.h"
 
@@ -27,19 +28,27 @@ NetworkAvatar* OtherPlayerBinder::networkAvatar() {
     return m_avatar.Get();
 }
 
+engine::Maybe<engine::Transform> OtherPlayerBinder::mainPlayerCameraTrans() {
+    if (!_mainPlayerCameraTrans) {
+        const auto view = engine::Scenes::Get().FindFirst<PlayerThirdCamera>();
+        if (view && view->thirdCamera) _mainPlayerCameraTrans = &view->thirdCamera->Transform();
+    }
+    return _mainPlayerCameraTrans.Get();
+}
+
 void OtherPlayerBinder::OnStarted() {
     StartTask(Bind());
     LastPosition = Transform().Position();
     LastLocalPosition = Transform().LocalPosition();
 }
 
-engine::Task OtherPlayerBinder::Bind() {
+engine::Task<> OtherPlayerBinder::Bind() {
     while (!networkAvatar()) co_await engine::NextFrame();
     m_avatar->OnJumpEvent += {this, &OtherPlayerBinder::OnJumpEvent};
 
     playerColliderObj = engine::SceneObject::Create("PlayerCollider", &Owner());
     PlaceCollider();
-    auto* capsule = playerColliderObj->AddComponent<engine::CapsuleCollider>();
+    const auto capsule = playerColliderObj->AddComponent<engine::CapsuleCollider>();
     capsule->SetCapsule({0, PLAYER_HEAD_HEIGHT / 2, 0}, ColliderRadius, PLAYER_HEAD_HEIGHT);
     capsule->SetTrigger(true);
 }
@@ -136,7 +145,26 @@ void OtherPlayerBinder::StepLanding() {
     m_avatar->StopJump();
 }
 
+// --- Players on phones and desktops
+
+void OtherPlayerBinder_MobilePhone::OnStarted() {
+    OtherPlayerBinder::OnStarted();
+    const auto body = networkAvatar() ? networkAvatar()->Owner().GetComponentBelow<BodyIK>(true) : nullptr;
+    if (body) body->SetEnabled(false);
+}
+
 // --- Players with a headset
+
+void OtherPlayerBinder_VR::OnStarted() {
+    OtherPlayerBinder::OnStarted();
+    if (!AvatarIK) AvatarIK = GetComponent<BodyIK>();
+}
+
+void OtherPlayerBinder_VR::OnFrame() {
+    const Vector3 place = Transform().Position();
+    if (AvatarIK && !(place == LastPosition)) AvatarIK->AddPlatformMotion({place - LastPosition, {}, place});
+    OtherPlayerBinder::OnFrame();
+}
 
 bool OtherPlayerBinder_VR::CheckPositionEqual(Vector3 a, Vector3 b) const {
     return engine::Distance(a, b) <= Sway;
@@ -148,6 +176,8 @@ void OtherPlayerBinder_VR::OnAfterFrame() {
     Vector3 head = avatar->HeadAnchor->LocalPosition();
     head.y = PLAYER_HEAD_HEIGHT;
     avatar->HeadAnchor->SetLocalPosition(head);
+    if (AvatarIK && AvatarIK->root)
+        AvatarIK->root->SetPosition(avatar->HeadAnchor->Position() - Vector3{0, PLAYER_HEAD_HEIGHT, 0});
 }
 
 }  // namespace Telvo::Zuzi::QEL::MetaCore

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "client/core/objects/NetworkAvatar.h"
+#include "client/player/BodyIK.h"
 
 namespace Telvo::Zuzi::QEL::MetaCore {
 
@@ -16,6 +17,8 @@ public:
     bool IfCheckPositionChanged = true;
 
     NetworkAvatar* networkAvatar();
+    /// The own third-person camera's; none without one.
+    engine::Maybe<engine::Transform> mainPlayerCameraTrans();
     bool Moving() const { return m_moving; }
     void SetMoving(bool value);
     /// Metres a second, as of the last steps.
@@ -39,13 +42,14 @@ protected:
     engine::Vector3 LastPosition, LastLocalPosition;
 
 private:
-    engine::Task Bind();
+    engine::Task<> Bind();
     void PlaceCollider();
     void NoteStep();
     void NoteRest();
     void StepLanding();
 
     engine::Ref<NetworkAvatar> m_avatar;
+    engine::Ref<engine::Transform> _mainPlayerCameraTrans;
     engine::Ref<engine::SceneObject> playerColliderObj, avatarMuteUIObject;
     bool m_moving = false;
     /// It moved in the last frame that was watched.
@@ -61,16 +65,24 @@ private:
 
 /// Of players on phones and desktops.
 class OtherPlayerBinder_MobilePhone : public OtherPlayerBinder {
+public:
+    void OnStarted() override;
+
     BOOST_DESCRIBE_CLASS(OtherPlayerBinder_MobilePhone, (OtherPlayerBinder), (), (), ())
 };
 
 /// Of players with a headset: swaying on the spot is no walk, and the head is drawn at one height for all.
 class OtherPlayerBinder_VR : public OtherPlayerBinder {
 public:
+    /// The one on the avatar's object, unless another one is set before the start.
+    engine::Ref<BodyIK> AvatarIK;
+
     bool CheckPositionEqual(engine::Vector3 a, engine::Vector3 b) const override;
+    void OnStarted() override;
+    void OnFrame() override;
     void OnAfterFrame() override;
 
-    BOOST_DESCRIBE_CLASS(OtherPlayerBinder_VR, (OtherPlayerBinder), (), (), ())
+    BOOST_DESCRIBE_CLASS(OtherPlayerBinder_VR, (OtherPlayerBinder), (AvatarIK), (), ())
 };
 
 }  // namespace Telvo::Zuzi::QEL::MetaCore

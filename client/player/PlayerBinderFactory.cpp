@@ -2,8 +2,17 @@
 
 #include "client/core/GlobalData.h"
 #include "client/player/OtherPlayerBinder.h"
+#include "client/player/SelfPlayerBinder_MobilePhone.h"
+#include "client/player/SelfPlayerBinder_VR.h"
 
 namespace Telvo::Zuzi::QEL::MetaCore {
+
+engine::Component* PlayerBinderFactory::AddSelfPlayerBinder(engine::SceneObject* Player,
+                                                            EnumPlatformType Type) {
+    if (!Player) return nullptr;
+    if (Type == EnumPlatformType::VR && EnableVR) return Player->AddComponent<SelfPlayerBinder_VR>();
+    return Player->AddComponent<SelfPlayerBinder_MobilePhone>();
+}
 
 engine::Component* PlayerBinderFactory::AddOtherPlayerBinder(engine::SceneObject* Avatar,
                                                              EnumPlatformType Type) {

@@ -17,6 +17,8 @@ public:
     /// Without it players with a headset are treated like those on phones.
     static inline bool EnableVR = true;
 
+    /// For the own player's rig, by this device. None without a rig.
+    static engine::Component* AddSelfPlayerBinder(engine::SceneObject* Player, EnumPlatformType Type);
     /// For the avatar of somebody else, by that player's device. None without an avatar.
     static engine::Component* AddOtherPlayerBinder(engine::SceneObject* Avatar, EnumPlatformType Type);
 };

@@ -1,7 +1,8 @@
 #include "outside/logic/hotfix/Avatars.h"
 
 #include "client/core/objects/NetworkAvatar.h"
-#include "engine/render/animation/Animator.h"
+#include "engine/scene/Layers.h"
+#include "outside/logic/hotfix/Legs.h"
 
 namespace Hotfix {
 
@@ -34,17 +35,23 @@ SceneObject* Avatars::Build(const engine::Template& model) {
         made->Transform().SetLocalPosition(place);
         return &made->Transform();
     };
-    NetworkAvatar* avatar = figure->AddComponent<NetworkAvatar>();
+    const auto avatar = figure->AddComponent<NetworkAvatar>();
     avatar->HeadAnchor = anchor("HeadAnchor", {0, 1.6f, 0});
     avatar->LeftHandAnchor = anchor("LeftHandAnchor", {-0.3f, 0.9f, 0.1f});
     avatar->RightHandAnchor = anchor("RightHandAnchor", {0.3f, 0.9f, 0.1f});
     avatar->IsStatic = false;
     if (engine::Animator* animator = body->GetComponent<engine::Animator>()) {
-        constexpr float Seconds = 0.25f;
+        for (engine::AnimatorState& state : animator->states) {
+            if (state.name == "land") state.next = "idle";
+        }
         avatar->modelAnim = animator;
-        avatar->OnStartMove += {animator, [animator] { animator->CrossFade("walk", Seconds); }};
-        avatar->OnStopMove += {animator, [animator] { animator->CrossFade("idle", Seconds); }};
+        figure->AddComponent<Legs>()->Follow(*avatar, *animator);
     }
+    // The own one: its camera may leave it out.
+    avatar->OnBindSelf += {figure, [figure] {
+                               const int layer = engine::layers::ByName("SelfPlayer");
+                               figure->Walk(true, [&](SceneObject& part) { part.SetLayer(layer); });
+                           }};
     figure->SetActive(true);
     return figure;
 }

@@ -1,5 +1,6 @@
 #include "engine/script/ModuleTable.h"
 #include "outside/logic/hotfix/Avatars.h"
+#include "outside/logic/hotfix/Controls.h"
 #include "outside/logic/hotfix/Session.h"
 
 // The session module: what the client downloads in production and lets drive it once the account is signed
@@ -15,6 +16,7 @@ public:
         engine::SceneObject* module = engine::SceneObject::Create("Session module");
         module->SurviveSceneLoads();
         module->AddComponent<Avatars>();
+        module->AddComponent<Controls>();
         module->AddComponent<Session>();
     }
 

@@ -18,28 +18,22 @@ void Session::TakeOrders() {
     bus.Subscribe(Topic::DestroyObject, {this, &Session::OnDestroyObject}, true);
 }
 
-void Session::OnMovePlayer(const engine::Message& message) {
-    if (const auto move = message.payload.Record<Message::MovePlayer>()) {
-        NetworkManager::Instance()->SendPlayerWalk({.PlayerId = move->playerId,
-                                                    .Direction = move->rotation,
-                                                    .StartPos = move->from,
-                                                    .EndPos = move->position,
-                                                    .IsRelativeMove = move->IsRelativeMove,
-                                                    .walkAction = move->walkAction});
-    }
+void Session::OnMovePlayer(const std::shared_ptr<Message::MovePlayer>& move) {
+    NetworkManager::Instance()->SendPlayerWalk({.PlayerId = move->playerId,
+                                                .Direction = move->rotation,
+                                                .StartPos = move->from,
+                                                .EndPos = move->position,
+                                                .IsRelativeMove = move->IsRelativeMove,
+                                                .walkAction = move->walkAction});
 }
 
-void Session::OnSyncPlayerPose(const engine::Message& message) {
-    if (const auto pose = message.payload.Record<Message::SyncPlayerPose>()) {
-        const auto &at = pose->position, &turned = pose->direction;
-        NetworkManager::Instance()->SendPoseChange(pose->playerId, pose->partId, at.x, at.y, at.z, turned.x,
-                                                   turned.y, turned.z);
-    }
+void Session::OnSyncPlayerPose(const std::shared_ptr<Message::SyncPlayerPose>& pose) {
+    const auto &at = pose->position, &turned = pose->direction;
+    NetworkManager::Instance()->SendPoseChange(pose->playerId, pose->partId, at.x, at.y, at.z, turned.x,
+                                               turned.y, turned.z);
 }
 
-void Session::OnSyncObject(const engine::Message& message) {
-    const auto order = message.payload.Record<Message::SyncObject>();
-    if (!order) return;
+void Session::OnSyncObject(const std::shared_ptr<Message::SyncObject>& order) {
     NetworkManager& manager = *NetworkManager::Instance();
     const std::string cmd = order->cmd;
     if (order->instanceIds.empty())
@@ -49,11 +43,9 @@ void Session::OnSyncObject(const engine::Message& message) {
         manager.SendInteractionRequest(order->instanceIds, cmd, order->response);
 }
 
-void Session::OnDestroyObject(const engine::Message& message) {
-    if (const auto order = message.payload.Record<Message::DestroyObject>()) {
-        NetworkManager::Instance()->DeleteNetworkObject(order->instanceId,
-                                                        static_cast<int32_t>(order->objectType), nullptr);
-    }
+void Session::OnDestroyObject(const std::shared_ptr<Message::DestroyObject>& order) {
+    NetworkManager::Instance()->DeleteNetworkObject(order->instanceId,
+                                                    static_cast<int32_t>(order->objectType), nullptr);
 }
 
 }  // namespace Hotfix

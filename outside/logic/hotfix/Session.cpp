@@ -7,10 +7,15 @@
 #include "client/entrance/Login.h"
 #include "client/framework/ServiceManager.h"
 #include "client/framework/modules/AssetsManager.h"
+#include "client/player/PlayerControlMessages.h"
+#include "client/player/rig/Player.h"
+#include "client/world/protocol/IWorldService.h"
 #include "engine/base/Settings.h"
 #include "engine/render/Camera.h"
-#include "engine/scene/Application.h"
+#include "engine/scene/Answer.h"
 #include "outside/logic/hotfix/Avatars.h"
+#include "outside/logic/hotfix/Controls.h"
+#include "outside/logic/hotfix/Lamp.h"
 
 namespace Hotfix {
 
@@ -19,6 +24,7 @@ using engine::JsonData;
 using Telvo::APPFramework::ServiceManager;
 using Telvo::APPFramework::Protocol::IInternalAssetsManager;
 using Telvo::Zuzi::QEL::MetaEntrance::Login;
+using Telvo::Zuzi::QEL::World::Protocol::IWorldService;
 using Event = Message::CoreEventType;
 
 namespace {
@@ -46,15 +52,16 @@ void Session::OnCreated() {
     m_login = StartTask(LogIn(0));
 }
 
-void Session::OnCoreEvent(const engine::Message& message) {
-    const auto event = message.payload.Record<Message::CoreEvent>();
-    if (!event) return;
+void Session::OnCoreEvent(const std::shared_ptr<Message::CoreEvent>& event) {
     if (event->type == Event::LoginSuccessed) {
         m_login.Stop();
+        m_loading.Stop();
         m_login = StartTask(GoIn());
     } else if (event->type == Event::LoginFailed) {
         if (const auto* reason = event->data.Get<std::string>())
             engine::LogWarning("No world login: {0}", *reason);
+        // A token that was refused once is refused always.
+        GlobalData::Instance().SetIsLogin(false);
         m_login.Stop();
         m_login = StartTask(LogIn(Pause));
     } else if (event->type == Event::Disconnected) {
@@ -63,6 +70,9 @@ void Session::OnCoreEvent(const engine::Message& message) {
         // Whoever signed in elsewhere wants to be there.
         const auto* reason = event->data.Get<std::string>();
         if (!reason || *reason != "ReplaceLogout") m_login = StartTask(LogIn(Pause));
+    } else if (event->type == Event::Logout) {
+        m_login.Stop();
+        m_loading.Stop();
     } else if (event->type == Event::EnterWorldSpaceSuccessed) {
         m_loading.Stop();
         m_loading = StartTask(EnterSpace());
@@ -74,58 +84,61 @@ void Session::OnCoreEvent(const engine::Message& message) {
 
 // ---- Into the world
 
-engine::Task Session::LogIn(double pause) {
+engine::Task<> Session::LogIn(double pause) {
     if (pause > 0) co_await engine::Seconds(pause);
+    const GlobalData& data = GlobalData::Instance();
+    const auto signedIn = [&data] {
+        return data.accountInfo->isLogin && !data.vr_token.value_or("").empty();
+    };
+    // A device signs in by itself, an account does not.
+    while (data.isAnonymousLogin && !signedIn()) {
+        co_await Login::SignIn();
+        if (!signedIn()) co_await engine::Seconds(Pause);
+    }
     Login::CheckLoginGameServer();
 }
 
-engine::Task Session::Ask(std::string what, std::function<void(NetworkManager::Answer)> request) {
-    struct Answer {
-        bool there = false;
-        NetworkErrorCode code{};
-        std::string text;
-    };
-    const auto answer = std::make_shared<Answer>();
-    request([answer](NetworkErrorCode code, const Text& text) { *answer = {true, code, text.value_or("")}; });
+engine::Task<std::string> Session::Ask(std::string what,
+                                       std::function<void(NetworkManager::Answer)> request) {
     constexpr double Limit = 30;
-    const auto there = [answer] { return answer->there; };
-    co_await engine::Until(there, Limit);
-    if (!answer->there) answer->code = NetworkErrorCode::Timeout;
-    m_answer = answer->text;
-    if (answer->code != NetworkErrorCode::Success)
-        throw std::runtime_error(what + ": " + ToString(answer->code) + " " + m_answer);
+    const engine::Answer<NetworkErrorCode, Text> answer;
+    request(answer);
+    const auto [code, text] =
+        (co_await answer.Within(Limit)).value_or(std::tuple(NetworkErrorCode::Timeout, Text()));
+    if (code != NetworkErrorCode::Success)
+        throw std::runtime_error(what + ": " + ToString(code) + " " + text.value_or(""));
+    co_return text.value_or("");
 }
 
-engine::Task Session::GoIn() {
+engine::Task<> Session::GoIn() {
     while (true) {
         try {
             co_await ChooseRole();
             co_await ChoosePlace();
             co_await Ask("EnterScene",
                          [this](auto answer) { Manager().EnterScene(m_world, m_space, 0, answer); });
-            co_return;
+            break;
         } catch (const std::exception& error) {
             engine::LogException("Way into the world", error);
         }
         co_await engine::Seconds(Pause);
     }
+    // A soft reset ends the session without an event.
+    while (ServiceManager::Get<IWorldService>()->GetCurrentPlayer()) co_await engine::Seconds(1);
+    co_await LogIn(Pause);
 }
 
-engine::Task Session::ChooseRole() {
+engine::Task<> Session::ChooseRole() {
     const auto list = [](auto answer) { Manager().GetRoleList(answer); };
-    co_await Ask("GetRoleList", list);
-    const auto none = [this] {
-        const JsonData roles = JsonData::Parse(m_answer);
-        const JsonData* entries = roles.GetValue("List");
-        return !entries || entries->Elements().empty();
-    };
-    if (!none()) co_return;
+    const JsonData roles = JsonData::Parse(co_await Ask("GetRoleList", list));
+    const JsonData* entries = roles.GetValue("List");
+    if (entries && !entries->Elements().empty()) co_return;
     co_await CreateRole();
     // The list makes the new role the current one.
     co_await Ask("GetRoleList", list);
 }
 
-engine::Task Session::CreateRole() {
+engine::Task<> Session::CreateRole() {
     // Anything that differs from device to device.
     const uint64_t number = std::hash<std::string>()(GlobalData::Instance().vr_account_id.value_or(""));
     const uint64_t look = number % Avatars::People + 1;
@@ -144,20 +157,18 @@ engine::Task Session::CreateRole() {
                  [&](auto answer) { Manager().CreateRole(name, look, gender, 0, "", "", "", answer); });
 }
 
-engine::Task Session::ChoosePlace() {
-    const auto first = [this] {
-        const JsonData answer = JsonData::Parse(m_answer);
-        return answer.At("list").At(size_t{0}).At("id").AsUnsigned();
+engine::Task<> Session::ChoosePlace() {
+    const auto first = [](const std::string& answer) {
+        return JsonData::Parse(answer).At("list").At(size_t{0}).At("id").AsUnsigned();
     };
-    co_await Ask("GetWorldList", [](auto answer) { Manager().GetWorldList(answer); });
-    m_world = first();
-    co_await Ask("GetSpaceList", [this](auto answer) { Manager().GetSpaceList(m_world, answer); });
-    m_space = first();
+    m_world = first(co_await Ask("GetWorldList", [](auto answer) { Manager().GetWorldList(answer); }));
+    const auto spaces = [this](auto answer) { Manager().GetSpaceList(m_world, answer); };
+    m_space = first(co_await Ask("GetSpaceList", spaces));
 }
 
 // ---- Into the space
 
-engine::Task Session::EnterSpace() {
+engine::Task<> Session::EnterSpace() {
     NetworkManager& manager = Manager();
     manager.SetCurrentState(NetworkManager::State::LeaveSpace);
     GlobalData& data = GlobalData::Instance();
@@ -165,6 +176,11 @@ engine::Task Session::EnterSpace() {
     data.curSpaceId = manager.CurrentSpace ? manager.CurrentSpace->Id : 0;
 
     const std::string scene = data.worldSpaceInfo->resourceName;
+    // Nobody may fall while there is no floor.
+    const auto keepOnGround = [](bool hasGround) {
+        engine::MessageBus::Get().Post(PlayerControlMessages::ControlPlayerCollider, hasGround);
+    };
+    keepOnGround(false);
     TellLoading(scene, Message::SceneLoadingStatus::BeginLoad, 0);
     // Opened only here: when the user has gone on to another space meanwhile, this one must not appear.
     const auto load = ServiceManager::Get<IInternalAssetsManager>()->LoadSceneAsync(
@@ -180,13 +196,15 @@ engine::Task Session::EnterSpace() {
     TellLoading(scene, Message::SceneLoadingStatus::EndLoad, 1);
 
     co_await ShowTemplates();
-    if (engine::SceneObject* rig = engine::Scenes::Get().Find("Player")) co_await MakeOwnPlayer(*rig);
+    Lamp::WireUp();
+    co_await MakeOwnPlayer(Telvo::APPFramework::InputSDK::Player::Instance()->Owner());
+    keepOnGround(load->Status() != engine::LoadStatus::Failed);
     manager.SetCurrentState(NetworkManager::State::EnterSpace);
     GlobalData::SendCoreEvent(Event::EnterSpace, {}, true);
     manager.SendUserActiveReq(nullptr);
 }
 
-engine::Task Session::ShowTemplates() {
+engine::Task<> Session::ShowTemplates() {
     static constexpr struct {
         PoolKey key;
         const char* prefab;
@@ -199,23 +217,23 @@ engine::Task Session::ShowTemplates() {
     }
 }
 
-engine::Task Session::MakeOwnPlayer(engine::SceneObject& rig) {
+engine::Task<> Session::MakeOwnPlayer(engine::SceneObject& rig) {
     rig.Transform().SetPosition(Manager().InitPosition);
     rig.Transform().SetRotation(Manager().InitRotation.value_or(engine::Quaternion()));
     // The rig looks; the scene's own view is for those who only look at the scene.
     for (engine::Camera* camera : engine::Scenes::Get().FindAll<engine::Camera>()) {
         if (!camera->Owner().IsWithin(rig)) camera->SetEnabled(false);
     }
+    GetComponent<Controls>()->Show();
     const auto& me = GlobalData::Instance().Me;
     // The world has a new record of the player after each login, and only that one is kept up to date.
     if (me && me->playerInfo == NetworkManager::InitRole()) co_return;
 
-    const auto there = std::make_shared<bool>(false);
-    Manager().CreatePlayer(&rig, [there] { *there = true; });
+    const engine::Answer<> there;
+    Manager().CreatePlayer(&rig, there);
     // Better without a body than nowhere.
     constexpr double Limit = 15;
-    const auto done = [there] { return *there; };
-    co_await engine::Until(done, Limit);
+    co_await there.Within(Limit);
 }
 
 }  // namespace Hotfix

@@ -2,9 +2,12 @@
 
 #include <functional>
 
+#include "client/core/MessageNames.h"
 #include "client/core/session/NetworkManager.h"
 
 namespace Hotfix {
+
+namespace Message = Telvo::Zuzi::QEL::MetaCore::Message;
 
 /// Drives the session: into the worlds, to a role, into a space, and again whenever the connection was lost.
 ///
@@ -20,30 +23,31 @@ public:
 private:
     using NetworkManager = Telvo::Zuzi::QEL::MetaCore::NetworkManager;
 
-    void OnCoreEvent(const engine::Message& message);
-    engine::Task LogIn(double pause);
-    /// After the login: a role, then the first space.
-    engine::Task GoIn();
-    engine::Task ChooseRole();
-    engine::Task CreateRole();
-    engine::Task ChoosePlace();
+    void OnCoreEvent(const std::shared_ptr<Message::CoreEvent>& event);
+    /// Signs in first where the last login has ended the sign-in, too.
+    engine::Task<> LogIn(double pause);
+    /// After the login: a role, then the first space. Runs on for as long as the session lasts.
+    engine::Task<> GoIn();
+    engine::Task<> ChooseRole();
+    engine::Task<> CreateRole();
+    engine::Task<> ChoosePlace();
     /// Once the server let the own player in: loads the space and stands there.
-    engine::Task EnterSpace();
+    engine::Task<> EnterSpace();
     /// What NPCs are made from. The registries go with the scene.
-    engine::Task ShowTemplates();
-    engine::Task MakeOwnPlayer(engine::SceneObject& rig);
+    engine::Task<> ShowTemplates();
+    engine::Task<> MakeOwnPlayer(engine::SceneObject& rig);
 
-    /// Sends a request and waits for its answer, which then is `m_answer`. A refusal is thrown.
-    engine::Task Ask(std::string what, std::function<void(NetworkManager::Answer)> request);
+    /// Sends a request and gives its answer. A refusal is thrown.
+    static engine::Task<std::string> Ask(std::string what,
+                                         std::function<void(NetworkManager::Answer)> request);
 
     // --- Orders.cpp
     void TakeOrders();
-    void OnMovePlayer(const engine::Message& message);
-    void OnSyncPlayerPose(const engine::Message& message);
-    void OnSyncObject(const engine::Message& message);
-    void OnDestroyObject(const engine::Message& message);
+    void OnMovePlayer(const std::shared_ptr<Message::MovePlayer>& move);
+    void OnSyncPlayerPose(const std::shared_ptr<Message::SyncPlayerPose>& pose);
+    void OnSyncObject(const std::shared_ptr<Message::SyncObject>& order);
+    void OnDestroyObject(const std::shared_ptr<Message::DestroyObject>& order);
 
-    std::string m_answer;
     uint64_t m_world = 0, m_space = 0;
     engine::TaskHandle m_login, m_loading;
 };

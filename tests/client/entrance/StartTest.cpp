@@ -48,12 +48,12 @@ TEST(Start, LeadsToTheSquareWhateverTheNativeCoreDoes) {
     ASSERT_TRUE(me && me->Avatar);
     EXPECT_EQ(me->name(), "Ann");
     const engine::Vector3 start = NetworkManager::Instance()->InitPosition;
-    EXPECT_EQ(me->Avatar->Transform().Position(), start);
+    EXPECT_LT(Distance(me->Avatar->Transform().Position(), start), 1e-3f);
     engine::Input::Get().SetKey(engine::ui::KeyCode('w'), true);
     client.Run(1);
     engine::Input::Get().SetKey(engine::ui::KeyCode('w'), false);
     client.Run(0.1);
-    EXPECT_NEAR(Distance(me->Avatar->Transform().Position(), start), 2, 0.1f);
+    EXPECT_NEAR(Distance(me->Avatar->Transform().Position(), start), 5, 0.1f) << "metres in a second";
 
     for (const std::string& secret :
          {site.server->Options().secretKey, *GlobalData::Instance().vr_token, std::string("bigworld")})

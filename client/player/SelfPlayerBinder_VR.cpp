@@ -1,0 +1,96 @@
+#include "client/player/SelfPlayerBinder_VR.h"
+
+#include "client/core/GlobalData.h"
+#include "client/player/rig/InputSDKCreator.h"
+#include "client/player/rig/Player.h"
+#include "engine/render/Renderer.h"
+#include "engine/render/animation/Animator.h"
+
+namespace Telvo::Zuzi::QEL::MetaCore {
+
+using APPFramework::InputSDK::Hand;
+using APPFramework::InputSDK::InputSDKCreator;
+using APPFramework::InputSDK::MotionController;
+using APPFramework::InputSDK::Player;
+using engine::SceneObject;
+using engine::Vector3;
+
+namespace {
+
+/// Below these a sway is none: metres squared, and the likeness of two rotations.
+constexpr float SmallestMove = 1e-10f, SmallestTurn = 0.999999f;
+
+/// So that the own camera leaves out what it would look at from inside.
+void Hide(SceneObject* part) {
+    const int layer = engine::layers::ByName("SelfHead");
+    if (part) part->Walk(true, [layer](SceneObject& object) { object.SetLayer(layer); });
+}
+
+void Follow(const engine::Ref<engine::Transform>& anchor, engine::Transform* leader) {
+    if (anchor && leader) InputSDKCreator::SetParentAndResetTransform(anchor.Get(), leader);
+}
+
+}  // namespace
+
+void SelfPlayerBinder_VR::OnEnabled() {
+    lastWorldPosition = Transform().Position();
+    lastWorldRotation = Transform().Rotation();
+    m_poses = StartTask(UpdatePoses());
+}
+
+void SelfPlayerBinder_VR::OnDisabled() { m_poses.Stop(); }
+
+void SelfPlayerBinder_VR::OnStarted() {
+    Me = GlobalData::Instance().Me;
+    const auto rig = GetComponent<Player>();
+    MotionCtrl = Owner().GetComponentBelow<MotionController>(true);
+    if (!rig || !Me || !Me->Avatar) return;
+    avatar = Me->Avatar;
+    SceneObject& figure = avatar->Owner();
+    InputSDKCreator::SetParentAndResetTransform(&figure.Transform(), &Transform());
+    for (auto* skin : figure.GetComponentsBelow<engine::SkinnedMeshRenderer>(true))
+        skin->updateWhenOffScreen = true;
+    if (const auto animator = figure.GetComponentBelow<engine::Animator>())
+        animator->SetParameter("Handle", 1);
+    AvatarIK = figure.GetComponent<BodyIK>();
+
+    const auto transformOf = [](const engine::Ref<Hand>& hand) { return hand ? &hand->Transform() : nullptr; };
+    Follow(avatar->HeadAnchor, rig->hmdTransform());
+    if (MotionCtrl) Follow(avatar->LeftHandAnchor, transformOf(MotionCtrl->LeftHand));
+    if (MotionCtrl) Follow(avatar->RightHandAnchor, transformOf(MotionCtrl->RightHand));
+    Hide(avatar->headObject.Get());
+    Hide(avatar->hairObject.Get());
+    avatar->OnBindSelf.Raise();
+}
+
+void SelfPlayerBinder_VR::OnFrame() {
+    const Vector3 position = Transform().Position(), way = position - lastWorldPosition;
+    if (way.SquaredLength() >= SmallestMove) {
+        needSendMove = true;
+        if (AvatarIK) AvatarIK->AddPlatformMotion({way, {}, position});
+        lastWorldPosition = position;
+    }
+    const engine::Quaternion rotation = Transform().Rotation();
+    if (Dot(rotation, lastWorldRotation) <= SmallestTurn) {
+        needSendMove = true;
+        lastWorldRotation = rotation;
+    }
+}
+
+engine::Task<> SelfPlayerBinder_VR::UpdatePoses() {
+    while (true) {
+        co_await engine::Seconds(UpdatePoseInterval);
+        UpdatePose();
+    }
+}
+
+void SelfPlayerBinder_VR::UpdatePose() {
+    if (std::exchange(needSendMove, false) && Me) {
+        Me->CurrentDirection = lastWorldRotation.EulerAngles();
+        Me->SendStartMove(lastWorldPosition, EWalkAction::None);
+        Me->CurrentPosition = lastWorldPosition;
+    }
+    if (avatar) avatar->SendPose();
+}
+
+}  // namespace Telvo::Zuzi::QEL::MetaCore

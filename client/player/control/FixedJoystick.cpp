@@ -1,0 +1,49 @@
+#include "client/player/control/FixedJoystick.h"
+
+namespace Telvo::Zuzi::QEL::MetaCore {
+
+using engine::ui::PointerData;
+
+void FixedJoystick::OnEnabled() { HideHandle(); }
+
+void FixedJoystick::OnPointerDown(PointerData& data) {
+    Joystick::OnPointerDown(data);
+    ReceivePointerDownData();
+    ShowHandle();
+    if (direction) direction->Owner().SetActive(true);
+    m_arrow.Stop();
+    m_arrow = StartTask(TurnArrow());
+}
+
+void FixedJoystick::OnPointerUp(PointerData& data) {
+    Joystick::OnPointerUp(data);
+    ReceivePointerUpData();
+    HideHandle();
+    m_arrow.Stop();
+}
+
+void FixedJoystick::OnFocus(bool focused) {
+    if (focused || !Enabled()) return;
+    engine::LogInfo("Application lost focus.");
+    PointerData nobody;
+    OnPointerUp(nobody);
+}
+
+engine::Task<> FixedJoystick::TurnArrow() {
+    // The arrow is drawn so far to the left of straight up.
+    constexpr float Slant = 26;
+    while (pointDown) {
+        co_await engine::EndOfFrame();
+        const float angle = std::atan2(Horizontal(), Vertical()) * engine::RadiansToDegrees;
+        if (direction) direction->SetLocalEuler({0, 0, -(engine::FoldDegrees(angle) + Slant)});
+    }
+}
+
+void FixedJoystick::ReceivePointerDownData() {
+    if (pointerDown) engine::Guarded("Joystick", pointerDown);
+}
+void FixedJoystick::ReceivePointerUpData() {
+    if (pointerUp) engine::Guarded("Joystick", pointerUp);
+}
+
+}  // namespace Telvo::Zuzi::QEL::MetaCore

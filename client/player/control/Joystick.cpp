@@ -1,0 +1,110 @@
+#include "client/player/control/Joystick.h"
+
+#include "engine/render/Camera.h"
+#include "engine/ui/ScreenSpace.h"
+#include "engine/ui/widgets/Image.h"
+
+namespace Telvo::Zuzi::QEL::MetaCore {
+
+using engine::Vector2;
+using engine::ui::PointerData;
+
+void Joystick::OnStarted() {
+    SetHandleRange(handleRange);
+    SetDeadZone(deadZone);
+    const Vector2 middle{0.5f, 0.5f};
+    background->SetPivot(middle);
+    handle->SetAnchors(middle, middle);
+    handle->SetPivot(middle);
+    LetGo();
+}
+
+engine::Maybe<engine::ui::Canvas> Joystick::canvas() {
+    if (!_canvas) _canvas = engine::ui::Canvas::Above(&Owner());
+    return _canvas.Get();
+}
+
+// --- The finger
+
+void Joystick::OnPointerDown(PointerData& data) {
+    pointDown = true;
+    OnDrag(data);
+}
+
+void Joystick::OnDrag(PointerData& data) {
+    if (!pointDown) return;
+    const auto surface = canvas();
+    cam = surface ? surface->EventCamera() : nullptr;
+    const Vector2 middle = engine::ui::WorldToScreen(cam.Get(), background->Position());
+    const Vector2 radius = background->Size() * 0.5f;
+    const Vector2 pixels = radius * (surface ? surface->ScaleFactor() : 1);
+    const Vector2 way = data.position - middle;
+    input = {way.x / pixels.x, way.y / pixels.y};
+    if (axisOptions == AxisOptions::Horizontal) input.y = 0;
+    if (axisOptions == AxisOptions::Vertical) input.x = 0;
+    const float magnitude = input.Length();
+    HandleInput(magnitude, magnitude > 1e-5f ? input / magnitude : Vector2(), radius, cam.Get());
+    handle->SetAnchoredPosition(input * radius * handleRange);
+}
+
+void Joystick::HandleInput(float magnitude, Vector2 normalised, Vector2 /*radius*/,
+                           engine::Camera* /*camera*/) {
+    if (magnitude <= deadZone)
+        input = {};
+    else if (magnitude > 1)
+        input = normalised;
+}
+
+void Joystick::OnPointerUp(PointerData&) { LetGo(); }
+void Joystick::OnDisabled() { LetGo(); }
+
+void Joystick::LetGo() {
+    input = {};
+    if (handle) handle->SetAnchoredPosition({});
+    pointDown = false;
+}
+
+// --- What it says
+
+float Joystick::Horizontal() const { return snapX ? Snap(input.x, AxisOptions::Horizontal) : input.x; }
+float Joystick::Vertical() const { return snapY ? Snap(input.y, AxisOptions::Vertical) : input.y; }
+
+float Joystick::Snap(float value, AxisOptions axis) const {
+    if (value == 0) return 0;
+    if (axisOptions == AxisOptions::Both) {
+        // From straight up; next to the other axis this one is silent.
+        const float angle = std::abs(std::atan2(input.x, input.y)) * engine::RadiansToDegrees;
+        if (axis == AxisOptions::Horizontal ? angle < 22.5f || angle > 157.5f
+                                            : angle > 67.5f && angle < 112.5f)
+            return 0;
+    }
+    return value > 0 ? 1 : -1;
+}
+
+// --- How it looks
+
+void Joystick::HideHandle() {
+    if (handle) handle->Owner().SetActive(false);
+    if (direction) direction->Owner().SetActive(false);
+    if (const auto image = GetComponent<engine::ui::Image>()) image->SetColour({1, 1, 1, 0.4f});
+}
+
+void Joystick::ShowHandle() {
+    handle->Owner().SetActive(true);
+    if (const auto image = GetComponent<engine::ui::Image>()) image->SetColour(engine::Colour::White());
+}
+
+Vector2 Joystick::ScreenPointToAnchoredPosition(Vector2 screen) const {
+    const engine::RectangleTransform& own = *engine::RectangleTransform::Of(Owner());
+    if (!engine::ui::ScreenPointInside(own, screen, cam.Get())) return {};
+    const auto local = engine::ui::ScreenToLocal(own, screen, cam.Get());
+    return local.value_or(Vector2()) - background->AnchorMax() * own.Size() + own.Pivot() * own.Size();
+}
+
+void Joystick::PullBase(float threshold, float magnitude, Vector2 normalised, Vector2 radius) {
+    if (magnitude > threshold)
+        background->SetAnchoredPosition(background->AnchoredPosition() +
+                                        normalised * (magnitude - threshold) * radius);
+}
+
+}  // namespace Telvo::Zuzi::QEL::MetaCore

@@ -1,0 +1,34 @@
+#include "client/player/control/PlayerSetting.h"
+
+#include "client/player/rig/InputManager.h"
+#include "client/player/rig/Player.h"
+#include "engine/ui/events/EventSystem.h"
+
+namespace Telvo::Zuzi::QEL::MetaCore {
+
+using APPFramework::InputSDK::InputManager;
+using APPFramework::InputSDK::Player;
+
+void PlayerSetting::OnStarted() {
+    Owner().SurviveSceneLoads();
+    inputMode(false);
+    const auto events = engine::ui::EventSystem::Current();
+    if (!events) return;
+    // Lasers are for headsets.
+    const auto fingers = events->Owner().GetOrAddComponent<engine::ui::StandardInputModule>();
+    for (auto* module : events->Owner().GetComponents<engine::ui::InputModule>())
+        module->SetEnabled(module == fingers);
+}
+
+void PlayerSetting::inputMode(bool /*needHand*/) {
+    InputManager::Instance()->SetCurMode(InputManager::Mode::Touch);
+}
+
+void PlayerSetting::SetPosition(engine::Vector3 value) { Player::Instance()->Transform().SetPosition(value); }
+void PlayerSetting::SetRotation(engine::Vector3 value) { Player::Instance()->Transform().SetEuler(value); }
+
+void PlayerSetting::SetPlayerFeetAndLookDir(engine::Vector3 feet, engine::Vector3 look) {
+    Player::Instance()->SetFeetPositionAndLookDirection(feet, look);
+}
+
+}  // namespace Telvo::Zuzi::QEL::MetaCore
