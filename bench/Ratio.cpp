@@ -18,20 +18,19 @@ std::vector<std::pair<std::string, std::function<void()>>>& All() {
 
 bool missedGoal = false;
 
-/// The thread's own work, so that other programs on the machine count little.
 double Seconds() {
     timespec time;
     clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
     return static_cast<double>(time.tv_sec) + static_cast<double>(time.tv_nsec) * 1e-9;
 }
 
+}  // namespace
+
 double SecondsFor(const std::function<void()>& run) {
     const double begin = Seconds();
     run();
     return Seconds() - begin;
 }
-
-}  // namespace
 
 Benchmark::Benchmark(std::string name, std::function<void()> run) {
     All().emplace_back(std::move(name), std::move(run));

@@ -25,6 +25,9 @@ struct Benchmark {
 void Compare(const std::string& name, double goal, const std::function<void()>& ours,
              const std::function<void()>& baseline);
 
+/// How long the calling thread itself works on it, so that other programs on the machine count little.
+double SecondsFor(const std::function<void()>& run);
+
 /// Prints "ratio NAME VALUE goal GOAL"; the goal is the highest good value.
 void Report(const std::string& name, double value, double goal);
 

@@ -24,7 +24,7 @@ DrawingScene::DrawingScene() {
     render::Start(app);
     camera = SceneObject::Create("Camera")->AddComponent<Camera>();
     camera->target = Asset<RenderTexture>::Make(64, 36);
-    auto* sun = SceneObject::Create("Sun")->AddComponent<Light>();
+    const auto sun = SceneObject::Create("Sun")->AddComponent<Light>();
     sun->kind = LightKind::Directional;
     sun->Transform().SetEuler({50, 30, 0});
 }
@@ -60,7 +60,7 @@ std::vector<Asset<Material>> DrawingScene::Materials(size_t count) const {
 SceneObject* DrawingScene::Add(const Asset<Mesh>& mesh, const Asset<Material>& material, Vector3 place) {
     SceneObject* object = SceneObject::Create("Thing");
     object->Transform().SetPosition(place);
-    auto* renderer = object->AddComponent<MeshRenderer>();
+    const auto renderer = object->AddComponent<MeshRenderer>();
     renderer->SetMesh(mesh);
     renderer->SetSharedMaterials({material});
     return object;

@@ -78,7 +78,7 @@ const Benchmark figures("render-figures", [] {
     for (size_t f = 0; f < Figures; ++f) {
         SceneObject* figure = SceneObject::Create("Figure");
         figure->Transform().SetPosition(PlaceInView(static_cast<int>(f * 5)));
-        auto* renderer = figure->AddComponent<SkinnedMeshRenderer>();
+        const auto renderer = figure->AddComponent<SkinnedMeshRenderer>();
         renderer->SetMesh(body);
         renderer->SetSharedMaterials({materials[f % 10]});
         // Limbs of five bones each.

@@ -49,7 +49,7 @@ const bench::Benchmark frames("frames", [] {
 
 // --- Tasks
 
-Task CountFrames(int* count) {
+Task<> CountFrames(int* count) {
     for (;;) {
         ++*count;
         co_await NextFrame();
@@ -77,7 +77,7 @@ const bench::Benchmark tasks("tasks", [] {
     constexpr int Count = 10'000;
     Application app;
     app.clock.SetManual();
-    auto* host = SceneObject::Create("host")->AddComponent<Idle>();
+    const auto host = SceneObject::Create("host")->AddComponent<Idle>();
     int count = 0;
     std::vector<Bare> bare;
     for (int i = 0; i < Count; ++i) {

@@ -30,6 +30,11 @@ vec3 SkyAround(vec3 normal) {
     return mix(groundColour.rgb, above, smoothstep(-1.0, 0.7, normal.y));
 }
 
+// Whether the sun reaches a place of the shadow texture, or one a step aside on the same surface.
+float Reached(vec3 at, vec2 slope, vec2 step) {
+    return texture(_ShadowTexture, vec3(at.xy + step, at.z + dot(slope, step)));
+}
+
 float Shadow(vec3 position, vec3 normal, float soft, float depth) {
     float strength = sunDirection.w * (1.0 - smoothstep(0.85, 1.0, depth / sunColour.w));
     if (strength <= 0.0) return 1.0;
@@ -50,14 +55,16 @@ float Shadow(vec3 position, vec3 normal, float soft, float depth) {
     at += vec3(dot(normal, x), dot(normal, y), dot(normal, z)) * 2.5 * texel.x * inversesqrt(dot(x, x));
     // Light creeps around the side of soft things, where their own facets would throw stripes.
     at.z -= soft * 0.15 * length(z) * smoothstep(0.5, 0.0, dot(normal, sunDirection.xyz));
-    float light = 0.0;
-    for (int row = -1; row <= 1; ++row) {
-        for (int column = -1; column <= 1; ++column) {
-            vec2 step = mat2(0.92, 0.39, -0.39, 0.92) * vec2(column, row) * (near ? 1.8 : 1.1) * texel;
-            light += texture(_ShadowTexture, vec3(at.xy + step, at.z + dot(slope, step)));
-        }
-    }
-    return mix(1.0, light / 9.0, strength);
+    // The four corners first: most places are all lit or all shaded, and need no closer look. It is a loop because
+    // drivers that draw on the processor work through both sides of an if.
+    vec2 wide = (near ? 1.8 : 1.1) * texel;
+    mat2 grid = mat2(0.92 * wide.x, 0.39 * wide.y, -0.39 * wide.x, 0.92 * wide.y);
+    float light = Reached(at, slope, grid * vec2(-1.0, -1.0)) + Reached(at, slope, grid * vec2(1.0, -1.0)) +
+                  Reached(at, slope, grid * vec2(-1.0, 1.0)) + Reached(at, slope, grid * vec2(1.0, 1.0));
+    const vec2 Others[5] = vec2[](vec2(0.0), vec2(-1.0, 0.0), vec2(1.0, 0.0), vec2(0.0, -1.0), vec2(0.0, 1.0));
+    int others = light > 0.0 && light < 4.0 ? 5 : 0;
+    for (int i = 0; i < others; ++i) light += Reached(at, slope, grid * Others[i]);
+    return mix(1.0, light / float(4 + others), strength);
 }
 
 // How a surface answers one light of strength 1.
@@ -84,7 +91,7 @@ vec3 Answer(Surface s, vec3 towards, vec3 diffuse, vec3 mirror, float shade) {
 vec3 Shine(Surface s, uvec2 reaching) {
     vec3 diffuse = s.colour * (1.0 - s.metallic);
     vec3 mirror = mix(vec3(0.04), s.colour, s.metallic);
-    float depth = (view * vec4(s.position, 1.0)).z;
+    float depth = distance(s.position, cameraPosition.xyz);
 
     vec3 sum = s.glow;
     float shadow = 1.0;
@@ -102,8 +109,8 @@ vec3 Shine(Surface s, uvec2 reaching) {
     // Cloth and skin catch the sky at their rims.
     sum += horizonColour.w * s.occlusion * s.soft * diffuse * around * 0.6 * pow(1.0 - facing, 3.0);
 
-    for (int i = 0; reaching.x != 0u; ++i, reaching.x >>= 1u) {
-        if ((reaching.x & 1u) == 0u) continue;
+    for (; reaching.x != 0u; reaching.x &= reaching.x - 1u) {
+        int i = findLSB(reaching.x);
         vec3 way = lamps[i].place.xyz - s.position;
         float squared = dot(way, way);
         float end = clamp(1.0 - squared * squared * pow(lamps[i].place.w, 4.0), 0.0, 1.0);

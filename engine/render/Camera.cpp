@@ -10,15 +10,15 @@
 
 namespace engine {
 
-Camera* Camera::Main() {
+Maybe<Camera> Camera::Main() {
     for (Camera* camera : DrawWorld::Get().cameras) {
         if (camera->Owner().Tag() == "MainCamera") return camera;
     }
     return nullptr;
 }
 
-void Camera::OnEnabled() { DrawWorld::Get().cameras.push_back(this); }
-void Camera::OnDisabled() { std::erase(DrawWorld::Get().cameras, this); }
+void Camera::OnJoin() { DrawWorld::Get().cameras.push_back(this); }
+void Camera::OnLeave() { std::erase(DrawWorld::Get().cameras, this); }
 
 void Camera::CopyFrom(const Camera& other) {
     fieldOfView = other.fieldOfView;

@@ -36,7 +36,7 @@ public:
     Asset<RenderTexture> target;
 
     /// The first enabled camera whose object has the tag "MainCamera"; none when there is none.
-    static Camera* Main();
+    static Maybe<Camera> Main();
     /// Takes over all settings, not the place.
     void CopyFrom(const Camera& other);
 
@@ -66,13 +66,14 @@ public:
     /// Draws what is around the camera into all six faces.
     void RenderToCube(const Asset<CubeTexture>& cube);
 
-    void OnEnabled() override;
-    void OnDisabled() override;
-
     BOOST_DESCRIBE_CLASS(Camera, (Component),
                          (fieldOfView, nearPlane, farPlane, cullingMask, clear, background, depth, hdr,
                           viewport, target),
                          (), ())
+
+protected:
+    void OnJoin() override;
+    void OnLeave() override;
 
 private:
     float m_aspect = 0;

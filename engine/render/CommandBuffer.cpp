@@ -60,7 +60,7 @@ public:
     void operator()(const CommandBuffer::CopyCommand& c) const {
         const Asset<Texture> source = TextureOf(c.source), destination = TextureOf(c.destination);
         if (!source || !destination) return;
-        const GpuTexture &from = UseTexture(source.Get()), &to = UseTexture(destination.Get());
+        const GpuTexture &from = GpuTexture::Use(source.Get()), &to = GpuTexture::Use(destination.Get());
         gl.CopyImageSubData(from.name, from.target, 0, 0, 0, 0, to.name, to.target, c.mip, 0, 0, 0,
                             source->Width(), source->Height(), 1);
     }

@@ -1,7 +1,6 @@
 #include "engine/render/Drawing.h"
 
 #include <algorithm>
-#include <fstream>
 #include <mutex>
 #include <stdexcept>
 #include <vector>
@@ -107,7 +106,7 @@ void RunEvents() {
 /// Copies the screen's texture to the window.
 void ShowScreen() {
     const RenderTexture& screen = *Screen();
-    gl.BindFramebuffer(GL_READ_FRAMEBUFFER, UseTarget(screen).plainFramebuffer);
+    gl.BindFramebuffer(GL_READ_FRAMEBUFFER, GpuTexture::UseTarget(screen).plainFramebuffer);
     gl.BindFramebuffer(GL_DRAW_FRAMEBUFFER, 0);
     gl.BlitFramebuffer(0, 0, screen.Width(), screen.Height(), 0, 0, screen.Width(), screen.Height(),
                        GL_COLOR_BUFFER_BIT, GL_NEAREST);
@@ -128,17 +127,9 @@ void DrawFrame(bool screenToo) {
 
 void Step() {
     if (!g_running) return;
-    const bool window = Context()->Window() != nullptr;
-    DrawFrame(window || g_everyFrame);
-    if (!window) return;
-    ShowScreen();
-}
-
-void SavePicture(const std::string& path) {
-    const std::string png = TakePicture()->EncodePng();
-    std::ofstream file(path, std::ios::binary);
-    if (!file.write(png.data(), static_cast<std::streamsize>(png.size())))
-        LogError("{0} can't be written", path);
+    const bool seen = Context()->HasViewers();
+    DrawFrame(seen || g_everyFrame);
+    if (seen) ShowScreen();
 }
 
 }  // namespace
@@ -169,7 +160,6 @@ void Start(Application& application) {
 
 void Stop() {
     if (!g_running) return;
-    if (!Settings::Get().picture.empty()) SavePicture(Settings::Get().picture);
     DrawWorld::Get().Rest();
     g_running = false;
     g_everyFrame = false;
@@ -186,7 +176,7 @@ Asset<Texture> TakePicture() {
     const Vector2 size = ScreenSize();
     Asset<Texture> picture = Asset<Texture>::Make(static_cast<int>(size.x), static_cast<int>(size.y));
     if (!g_running) return picture;
-    if (!Context()->Window() && !g_everyFrame) DrawFrame(true);
+    if (!Context()->HasViewers() && !g_everyFrame) DrawFrame(true);
     const Asset<RenderTexture> active = RenderTexture::Active();
     RenderTexture::SetActive(nullptr);
     picture->ReadPixels({0, 0, size.x, size.y});

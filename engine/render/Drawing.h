@@ -26,13 +26,13 @@ void RegisterRenderTypes();
 /// Opens a window, or a picture without one when the settings say headless, and draws at the end of each
 /// frame. Throws a runtime_error that says what the graphics card lacks.
 void Start(Application& application);
-/// Before the application's end: writes the picture that the settings ask for and frees the graphics card.
+/// Before the application's end: frees the graphics card.
 void Stop();
 /// True between them. Everything that can be asked without a picture works all the same.
 bool Running();
 
-/// What the screen shows. Without a window the screen is drawn only when somebody looks: now, at Stop(), or
-/// always after DrawEveryFrame(true); cameras with a texture of their own draw every frame.
+/// What the screen shows. Without a window, or while it is minimised, the screen is drawn only when somebody
+/// looks: now, or always after DrawEveryFrame(true); cameras with a texture of their own draw every frame.
 Asset<Texture> TakePicture();
 void DrawEveryFrame(bool every);
 /// Of the window, or as the settings say.

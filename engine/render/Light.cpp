@@ -4,10 +4,10 @@
 
 namespace engine {
 
-void Light::OnEnabled() { DrawWorld::Get().lights.push_back(this); }
-void Light::OnDisabled() { std::erase(DrawWorld::Get().lights, this); }
+void Light::OnJoin() { DrawWorld::Get().lights.push_back(this); }
+void Light::OnLeave() { std::erase(DrawWorld::Get().lights, this); }
 
-void Sky::OnEnabled() { DrawWorld::Get().skies.push_back(this); }
-void Sky::OnDisabled() { std::erase(DrawWorld::Get().skies, this); }
+void Sky::OnJoin() { DrawWorld::Get().skies.push_back(this); }
+void Sky::OnLeave() { std::erase(DrawWorld::Get().skies, this); }
 
 }  // namespace engine

@@ -25,11 +25,12 @@ public:
     /// 0 to 1.
     float shadowStrength = 1;
 
-    void OnEnabled() override;
-    void OnDisabled() override;
-
     BOOST_DESCRIBE_CLASS(Light, (Component), (kind, colour, intensity, range, angle, shadows, shadowStrength),
                          (), ())
+
+protected:
+    void OnJoin() override;
+    void OnLeave() override;
 };
 
 /// What is behind everything, and the light that comes from all sides. The first enabled one counts; without
@@ -52,12 +53,13 @@ public:
     /// Drawn in place of the built-in sky.
     Asset<Material> material;
 
-    void OnEnabled() override;
-    void OnDisabled() override;
-
     BOOST_DESCRIBE_CLASS(Sky, (Component),
                          (zenith, horizon, ground, glow, clouds, cloudiness, light, exposure, material), (),
                          ())
+
+protected:
+    void OnJoin() override;
+    void OnLeave() override;
 };
 
 }  // namespace engine

@@ -76,9 +76,8 @@ public:
 
     int PassCount() const { return m_shader ? m_shader->PassCount() : 0; }
 
-    // --- For the drawing code
-
-    uint32_t KeywordVersion() const { return m_keywordVersion; }
+private:
+    friend struct MaterialDraw;
     /// What drawing remembers of the material. A copy begins without.
     struct Memory {
         Memory() = default;
@@ -87,9 +86,6 @@ public:
         ~Memory();
         std::shared_ptr<MaterialDraw> draw;
     };
-    mutable Memory memory;
-
-private:
     const ShaderValues& Holder(PropertyName name) const;
 
     Asset<engine::Shader> m_shader;
@@ -97,6 +93,7 @@ private:
     std::map<std::string, std::string, std::less<>> m_tags;
     int m_queue = -1;
     uint32_t m_keywordVersion = 1;
+    mutable Memory m_memory;
 };
 
 }  // namespace engine

@@ -25,10 +25,8 @@ uint32_t SizeOf(const VertexElement& element) {
 
 Mesh::Mesh(std::string name) : name(std::move(name)) {}
 Mesh::~Mesh() {
-    if (watched) DrawWorld::Get().NoteEnd(*this);
+    if (m_watched) DrawWorld::Get().NoteEnd(*this);
 }
-
-void Mesh::SetGpu(std::unique_ptr<GpuMesh> gpu) const { m_gpu = std::move(gpu); }
 
 const Mesh::Placed* Mesh::FindElement(Attribute attribute) const {
     const auto found =
@@ -155,6 +153,7 @@ void Mesh::SetIndices(std::span<const uint32_t> indices, Topology topology, size
             Format("Mesh {0}: index {1} in a mesh of {2} vertices", name, highest, m_vertexCount));
     target.indices.assign(indices.begin(), indices.end());
     target.highest = highest;
+    target.coarser.clear();
     target.topology = topology;
     ++m_indexVersion;
     ++m_version;
@@ -186,7 +185,7 @@ void Mesh::Clear() {
 
 void Mesh::SetBounds(const Bounds& bounds) {
     m_bounds = bounds;
-    if (watched) DrawWorld::Get().NoteBounds(*this);
+    if (m_watched) DrawWorld::Get().NoteBounds(*this);
 }
 
 // --- Derived values
@@ -267,6 +266,12 @@ void Mesh::RecalculateTangents() {
         tangents[i] = {tangent.x, tangent.y, tangent.z, side};
     }
     SetTangents(tangents);
+}
+
+void Mesh::PrepareForDistance() {
+    for (size_t i = 0; i < m_subMeshes.size(); ++i) m_subMeshes[i].coarser = MakeCoarseLevels(*this, i);
+    ++m_indexVersion;
+    ++m_version;
 }
 
 // --- Blend shapes

@@ -6,6 +6,7 @@
 #include <string_view>
 #include <vector>
 
+#include "engine/render/CoarseLevels.h"
 #include "engine/render/Geometry.h"
 
 namespace engine {
@@ -90,6 +91,9 @@ public:
     /// Needs normals and coordinates.
     void RecalculateTangents();
     void RecalculateBounds();
+    /// Lets drawing leave out what is too small to be seen, until triangles are set again. For meshes that
+    /// stay as they are; needs normals, and takes as long as MakeCoarseLevels().
+    void PrepareForDistance();
     const Bounds& GetBounds() const { return m_bounds; }
     void SetBounds(const Bounds& bounds);
 
@@ -121,35 +125,25 @@ public:
     /// Uploads this stream alone. Throws an InvalidArgumentError for a wrong size.
     void SetStream(int stream, std::span<const std::byte> bytes);
 
-    // --- For the drawing code
+private:
+    friend class DrawWorld;
+    friend class GpuMesh;
 
     struct Stream {
         std::vector<std::byte> bytes;
         uint32_t stride = 0;
         uint32_t version = 0;
     };
-    struct SubMesh {
-        std::vector<uint32_t> indices;
-        Topology topology = Topology::Triangles;
-        uint32_t highest = 0;
-    };
     struct Placed {
         VertexElement element;
         uint32_t offset;
     };
-    const std::vector<Stream>& Streams() const { return m_streams; }
-    const std::vector<Placed>& Elements() const { return m_elements; }
-    const std::vector<SubMesh>& SubMeshes() const { return m_subMeshes; }
-    /// Counts up with every change that the graphics card has to hear of.
-    uint32_t Version() const { return m_version; }
-    uint32_t LayoutVersion() const { return m_layoutVersion; }
-    uint32_t IndexVersion() const { return m_indexVersion; }
-    GpuMesh* Gpu() const { return m_gpu.get(); }
-    void SetGpu(std::unique_ptr<GpuMesh> gpu) const;
-    /// A renderer shows it, and has to hear of new bounds.
-    mutable bool watched = false;
-
-private:
+    struct SubMesh {
+        std::vector<uint32_t> indices;
+        Topology topology = Topology::Triangles;
+        uint32_t highest = 0;
+        std::vector<CoarseLevel> coarser;
+    };
     struct Shape {
         std::string name;
         std::vector<ShapeMove> moves;
@@ -168,8 +162,11 @@ private:
     std::vector<Shape> m_shapes;
     Bounds m_bounds;
     size_t m_vertexCount = 0;
+    /// The first counts up with every change that the graphics card has to hear of.
     uint32_t m_version = 1, m_layoutVersion = 1, m_indexVersion = 1;
     mutable std::unique_ptr<GpuMesh> m_gpu;
+    /// A renderer shows it, and has to hear of new bounds.
+    mutable bool m_watched = false;
 };
 
 }  // namespace engine

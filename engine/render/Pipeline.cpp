@@ -1,13 +1,10 @@
 #include "engine/render/Pipeline.h"
 
-#include <any>
 #include <map>
-#include <typeindex>
 
 #include "engine/base/Log.h"
 #include "engine/render/FeatureTypes.h"
 #include "engine/render/frame/LivePipeline.h"
-#include "engine/scene/FieldValues.h"
 
 namespace engine {
 
@@ -36,13 +33,6 @@ const FeatureType* FeatureType::Find(const std::string& name) {
     return found == Types().end() ? nullptr : &found->second;
 }
 
-Asset<Material> FeatureType::FindMaterial(const std::string& key) {
-    const std::any found = FieldReader().LoadAsset(typeid(Material), key);
-    const auto* material = std::any_cast<Asset<Material>>(&found);
-    if (!material) LogWarning("Pipeline: there is no material {0}", key);
-    return material ? *material : nullptr;
-}
-
 PipelineSettings::PipelineSettings() = default;
 PipelineSettings::~PipelineSettings() = default;
 
@@ -66,7 +56,11 @@ Asset<PipelineSettings> PipelineSettings::Load(std::string_view json) {
         std::unique_ptr<RenderFeature> feature = known->make();
         feature->name = entry.GetValue("name", "");
         feature->active = entry.GetValue("active", true);
-        if (const JsonData* fields = entry.GetValue("fields")) known->read(*feature, *fields);
+        if (const JsonData* fields = entry.GetValue("fields")) {
+            void* whole = dynamic_cast<void*>(feature.get());
+            for (const std::string& damage : FieldReader().Fill(whole, known->members, *fields))
+                LogWarning("Pipeline settings {0}: {1}.{2}", settings->name, type, damage);
+        }
         settings->features.push_back(std::move(feature));
     }
     return settings;

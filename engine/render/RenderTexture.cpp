@@ -36,12 +36,12 @@ void RenderTexture::Resize(const TextureDescription& description) {
 }
 
 void RenderTexture::Create() {
-    if (gl.BindTexture) UseTarget(*this);
+    if (gl.BindTexture) GpuTexture::UseTarget(*this);
 }
 
 void RenderTexture::Release() {
     m_gpu = nullptr;
-    if (m_depth) m_depth->SetGpu(nullptr);
+    if (m_depth) FreeNative(*m_depth);
 }
 
 Asset<Texture> RenderTexture::Depth() const {
@@ -62,8 +62,8 @@ Asset<Texture> CubeTexture::ReadFace(int face) const {
     Asset<Texture> picture = Asset<Texture>::Make(m_width, m_height);
     if (!gl.BindTexture || face < 0 || face > 5) return picture;
     const Asset<RenderTexture> copy = RenderTexture::GetTemporary({.width = m_width, .height = m_height});
-    gl.CopyImageSubData(UseTexture(this).name, GL_TEXTURE_CUBE_MAP, 0, 0, 0, face, UseTarget(*copy).name,
-                        GL_TEXTURE_2D, 0, 0, 0, 0, m_width, m_height, 1);
+    gl.CopyImageSubData(GpuTexture::Use(this).name, GL_TEXTURE_CUBE_MAP, 0, 0, 0, face,
+                        GpuTexture::UseTarget(*copy).name, GL_TEXTURE_2D, 0, 0, 0, 0, m_width, m_height, 1);
     const Asset<RenderTexture> before = RenderTexture::Active();
     RenderTexture::SetActive(copy);
     picture->ReadPixels({0, 0, static_cast<float>(m_width), static_cast<float>(m_height)});

@@ -74,8 +74,8 @@ Bounds Renderer::WorldBounds() const {
     return mesh ? mesh->GetBounds().Moved(place) : Bounds{place.Position(), {}};
 }
 
-void Renderer::OnEnabled() { DrawWorld::Get().Add(*this); }
-void Renderer::OnDisabled() { DrawWorld::Get().Remove(*this); }
+void Renderer::OnJoin() { DrawWorld::Get().Add(*this); }
+void Renderer::OnLeave() { DrawWorld::Get().Remove(*this); }
 
 void SkinnedMeshRenderer::SetRootBone(engine::Transform* bone) {
     rootBone = bone;

@@ -53,13 +53,12 @@ public:
     Bounds WorldBounds() const;
     virtual SkinnedMeshRenderer* AsSkinned() { return nullptr; }
 
-    void OnEnabled() override;
-    void OnDisabled() override;
-
     BOOST_DESCRIBE_CLASS(Renderer, (Component), (lightmapIndex, lightmapPlace),
                          (mesh, sharedMaterials, castShadows, receiveShadows), ())
 
 protected:
+    void OnJoin() override;
+    void OnLeave() override;
     Renderer() = default;
     ~Renderer() override = default;
 

@@ -6,6 +6,7 @@
 #include <sstream>
 
 #include "engine/base/Errors.h"
+#include "engine/base/JsonData.h"
 #include "engine/base/Log.h"
 #include "engine/base/Settings.h"
 #include "engine/render/gpu/ShaderSource.h"
@@ -97,5 +98,11 @@ int Shader::FindPass(std::string_view pass) const {
 }
 PropertyName Shader::MainTexture() const { return m_source->mainTexture; }
 const ShaderValues& Shader::Defaults() const { return m_source->defaults; }
+
+void JsonForm<Asset<Shader>>::Read(const JsonData& json, Asset<Shader>& shader, const JsonReading&) {
+    const Asset<Shader> found = Shader::Find(json.AsText());
+    if (!found) throw JsonError("there is no shader " + json.AsText());
+    shader = found;
+}
 
 }  // namespace engine

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "engine/base/Asset.h"
+#include "engine/base/ValueType.h"
 #include "engine/render/ShaderValues.h"
 
 namespace engine {
@@ -64,6 +65,12 @@ public:
 
 private:
     std::unique_ptr<ShaderSource> m_source;
+};
+
+/// Data name a shader as Find() does.
+template <>
+struct JsonForm<Asset<Shader>> {
+    static void Read(const JsonData& json, Asset<Shader>& shader, const JsonReading& how);
 };
 
 }  // namespace engine

@@ -30,6 +30,12 @@ Texture::Texture(int width, int height, TextureFormat format, bool mips)
     m_bytes.resize(PixelSize(format) * static_cast<size_t>(width) * static_cast<size_t>(height));
 }
 
+Texture::Texture(int width, int height, std::vector<std::byte> pixels, bool mips)
+    : Texture(WithoutPixels(), width, height, TextureFormat::Rgba8, mips ? MipsOf(width, height) : 1) {
+    CheckSize(pixels.size());
+    m_bytes = std::move(pixels);
+}
+
 Texture::Texture(WithoutPixels, int width, int height, TextureFormat format, int mips)
     : m_width(width), m_height(height), m_mips(mips), m_format(format) {
     if (width < 1 || height < 1 || width > 16384 || height > 16384)
@@ -43,13 +49,10 @@ Asset<Texture> Texture::MakeWithoutPixels(int width, int height, TextureFormat f
         std::unique_ptr<Texture>(new Texture(WithoutPixels(), width, height, format, mips)));
 }
 
-void Texture::SetGpu(std::unique_ptr<GpuTexture> gpu) const { m_gpu = std::move(gpu); }
-
 Asset<Texture> Texture::Decode(std::string_view bytes, std::string name, bool mips) {
     DecodedPicture picture = DecodePicture(bytes);
-    Asset<Texture> texture = MakeWithoutPixels(picture.width, picture.height, TextureFormat::Rgba8,
-                                               mips ? MipsOf(picture.width, picture.height) : 1);
-    texture->m_bytes = std::move(picture.pixels);
+    Asset<Texture> texture =
+        Asset<Texture>::Make(picture.width, picture.height, std::move(picture.pixels), mips);
     texture->name = std::move(name);
     return texture;
 }
@@ -60,6 +63,8 @@ Asset<Texture> Texture::FromNative(uint32_t native, int width, int height) {
     return texture;
 }
 
+void Texture::FreeNative(const Texture& texture) { texture.m_gpu = nullptr; }
+
 void Texture::SetNative(uint32_t native, int width, int height) {
     auto wrapped = std::make_unique<GpuTexture>();
     wrapped->name = native;
@@ -68,12 +73,12 @@ void Texture::SetNative(uint32_t native, int width, int height) {
     m_width = width;
     m_height = height;
     m_bytes.clear();
-    SetGpu(std::move(wrapped));
+    m_gpu = std::move(wrapped);
 }
 
 uint32_t Texture::Native() const {
     if (m_gpu) return m_gpu->name;
-    return gl.BindTexture ? UseTexture(this).name : 0;
+    return gl.BindTexture ? GpuTexture::Use(this).name : 0;
 }
 
 void Texture::SetPixel(int x, int y, Colour colour) {
@@ -114,23 +119,27 @@ void Texture::SetPixels(int x, int y, int width, int height, std::span<const Col
     }
 }
 
-void Texture::SetBytes(std::span<const std::byte> bytes) {
+void Texture::CheckSize(size_t bytes) const {
     const size_t size = PixelSize(m_format) * static_cast<size_t>(m_width) * static_cast<size_t>(m_height);
-    if (bytes.size() != size)
-        throw InvalidArgumentError(engine::Format("A texture of {0} bytes, not {1}", size, bytes.size()));
+    if (bytes != size)
+        throw InvalidArgumentError(engine::Format("A texture of {0} bytes, not {1}", size, bytes));
+}
+
+void Texture::SetBytes(std::span<const std::byte> bytes) {
+    CheckSize(bytes.size());
     m_bytes.assign(bytes.begin(), bytes.end());
     ++m_version;
 }
 
 void Texture::DropPixels() {
-    if (gl.BindTexture) UseTexture(this);
+    if (gl.BindTexture) GpuTexture::Use(this);
     if (m_gpu) m_bytes = {};
 }
 
 void Texture::ReadPixels(Rectangle source, int x, int y) {
     const Asset<RenderTexture>& target = RenderTexture::Active() ? RenderTexture::Active() : Screen();
     if (!target || m_bytes.empty()) return;
-    GpuTexture& gpu = UseTarget(*target);
+    GpuTexture& gpu = GpuTexture::UseTarget(*target);
     MixSamples(gpu, target->Description());
     const bool bytes = target->Format() == TextureFormat::Rgba8;
     // What lies outside the target stays as it is here.

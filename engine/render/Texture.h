@@ -27,6 +27,8 @@ class Texture {
 public:
     /// Black and clear at first.
     Texture(int width, int height, TextureFormat format = TextureFormat::Rgba8, bool mips = false);
+    /// Of these pixels, four bytes each, row 0 first. Throws an InvalidArgumentError for a wrong size.
+    Texture(int width, int height, std::vector<std::byte> pixels, bool mips = false);
     virtual ~Texture();
     Texture(const Texture&) = delete;
     Texture& operator=(const Texture&) = delete;
@@ -71,17 +73,14 @@ public:
     static bool CanDrawInto(TextureFormat format);
     static void OverruleCanDrawInto(TextureFormat format, bool can);
 
-    // --- For the drawing code
-
-    uint32_t Version() const { return m_version; }
-    virtual const RenderTexture* AsTarget() const { return nullptr; }
-    GpuTexture* Gpu() const { return m_gpu.get(); }
-    void SetGpu(std::unique_ptr<GpuTexture> gpu) const;
-
 protected:
+    friend class GpuTexture;
     struct WithoutPixels {};
     Texture(WithoutPixels, int width, int height, TextureFormat format, int mips);
     static Asset<Texture> MakeWithoutPixels(int width, int height, TextureFormat format, int mips);
+    void CheckSize(size_t bytes) const;
+    static void FreeNative(const Texture& texture);
+    virtual const RenderTexture* AsTarget() const { return nullptr; }
 
     int m_width, m_height, m_mips = 1;
     TextureFormat m_format;
@@ -133,11 +132,10 @@ public:
     static const Asset<RenderTexture>& Active();
     static void SetActive(Asset<RenderTexture> target);
 
-    // --- For the drawing code
-    const Texture* DepthTexture() const { return m_depth.Get(); }
+private:
+    friend class GpuTexture;
     const RenderTexture* AsTarget() const override { return this; }
 
-private:
     TextureDescription m_description;
     Asset<Texture> m_depth;
 };

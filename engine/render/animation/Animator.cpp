@@ -90,7 +90,7 @@ void Animator::Advance(float seconds) {
     if (!clip || clip->length <= 0) return;
     const double before = m_current.time;
     m_current.time += seconds * state->speed;
-    const bool ended = !clip->loops && m_current.time >= clip->length;
+    const bool ended = !clip->loops && before <= clip->length && m_current.time >= clip->length;
     const std::string next = ended ? state->next : std::string();
     if (!clip->calls.empty() && !MakeCalls(state->clip, before)) return;
     if (!next.empty()) CrossFade(next, 0.15f);
@@ -123,6 +123,7 @@ void Animator::CallBeside(const ClipData::Call& call) {
         Guarded("Animation call", [&] { ComponentType::Call(*component, call.operation, call.text); });
         return;
     }
+    LogWarning("\"{0}\" has no operation \"{1}\" for a clip to call", Owner().Name(), call.operation);
 }
 
 namespace animation {

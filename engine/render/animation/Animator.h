@@ -53,7 +53,9 @@ public:
     /// From `progress` of its length. An unknown state is logged and changes nothing.
     void Play(std::string_view state, float progress = 0) { Enter(state, 0, progress); }
     /// Blends from what is shown within so many seconds.
-    void CrossFade(std::string_view state, float seconds) { Enter(state, seconds, 0); }
+    void CrossFade(std::string_view state, float seconds, float progress = 0) {
+        Enter(state, seconds, progress);
+    }
 
     /// Empty without states.
     Info Current() const;

@@ -18,12 +18,12 @@ uint32_t BlendedMesh::Use(SkinnedMeshRenderer& renderer, const GpuMesh& gpu) {
     if (mesh.BlendShapeCount() == 0 || renderer.weights.empty()) return gpu.vertexArray;
     if (!renderer.m_blended) renderer.m_blended = std::make_shared<BlendedMesh>();
     BlendedMesh& own = *renderer.m_blended;
-    const bool sameMesh = own.m_mesh == &mesh && own.m_meshVersion == mesh.Version();
+    const bool sameMesh = own.m_mesh == &mesh && own.m_meshVersion == gpu.version;
     if (sameMesh && own.m_weightsVersion == renderer.m_weightsVersion)
         return own.m_positions.empty() ? gpu.vertexArray : own.m_vertexArray;
 
     own.m_mesh = &mesh;
-    own.m_meshVersion = mesh.Version();
+    own.m_meshVersion = gpu.version;
     own.m_weightsVersion = renderer.m_weightsVersion;
     own.Mix(renderer);
     if (own.m_positions.empty()) return gpu.vertexArray;

@@ -8,6 +8,7 @@
 #include "engine/render/frame/DrawWorld.h"
 #include "engine/render/frame/FullScreen.h"
 #include "engine/render/frame/LivePipeline.h"
+#include "engine/render/gpu/Context.h"
 #include "engine/render/gpu/Functions.h"
 #include "engine/render/gpu/GpuTexture.h"
 #include "engine/render/gpu/Screen.h"
@@ -85,9 +86,9 @@ void CameraFrame::RunCube(Camera& camera, const CubeTexture& cube) {
         view.projection.m[5] = -1;
         view.upsideDown = true;
         frame.Draw(camera, view, picture, {0, 0, static_cast<float>(size), static_cast<float>(size)});
-        const GpuTexture& from = UseTexture(picture.Get());
-        gl.CopyImageSubData(from.name, from.target, 0, 0, 0, 0, UseTexture(&cube).name, GL_TEXTURE_CUBE_MAP,
-                            0, 0, 0, face, size, size, 1);
+        const GpuTexture& from = GpuTexture::Use(picture.Get());
+        gl.CopyImageSubData(from.name, from.target, 0, 0, 0, 0, GpuTexture::Use(&cube).name,
+                            GL_TEXTURE_CUBE_MAP, 0, 0, 0, face, size, size, 1);
     }
     RenderTexture::ReleaseTemporary(picture);
 }
@@ -105,7 +106,9 @@ void CameraFrame::Draw(Camera& camera, const View& view, const Asset<RenderTextu
     RunStages();
     CleanUp();
     const Asset<RenderTexture> picture = RunImageHooks();
-    DrawFullScreen(picture.Get(), *target, CopyMaterial(), 0, &part);
+    // Where samples cost too much, edges are smoothed at the end.
+    const bool smooth = m_data.target.samples > 1 && Limits().samples == 1;
+    DrawFullScreen(picture.Get(), *target, smooth ? SmoothMaterial() : CopyMaterial(), 0, &part);
     if (picture != m_colour) RenderTexture::ReleaseTemporary(picture);
     RenderTexture::ReleaseTemporary(m_colour);
     m_colour = nullptr;
@@ -124,7 +127,7 @@ void CameraFrame::MakeTargets(const Asset<RenderTexture>& target, const Rectangl
                      .format = m_camera->hdr ? TextureFormat::RgbaHalf : TextureFormat::Rgba8,
                      .depthBits = 32,
                      .samples = std::max(1, settings.samples)};
-    const auto* own = m_camera->GetComponent<CameraPipelineData>();
+    const auto own = m_camera->GetComponent<CameraPipelineData>();
     m_data.postProcessing = own && own->postProcessing;
     m_view.width = m_data.target.width;
     m_view.height = m_data.target.height;
@@ -163,14 +166,11 @@ void CameraFrame::FindVisible() {
     m_lighting.Choose(m_view.position);
     m_frameData.Begin();
     const PipelineSettings& settings = LivePipeline();
-    const bool shadows = m_shadow.Place(m_view, m_lighting, settings.shadowDistance, settings.shadowSize);
+    const size_t shadows = m_shadow.Place(m_view, m_lighting, settings.shadowDistance, settings.shadowSize);
     const View* views[] = {&m_view, &m_shadow.PartView(0), &m_shadow.PartView(1)};
-    Frustum frustums[std::size(views)];
-    const size_t count = shadows ? std::size(views) : 1;
-    for (size_t i = 0; i < count; ++i) frustums[i] = PlanesOf(views[i]->projection * views[i]->view);
-    m_visible.Find(m_view, {frustums, count}, m_lighting, m_frameData);
+    m_visible.Find({views, 1 + shadows}, m_lighting, m_frameData);
     m_frameData.Upload();
-    if (shadows) m_shadow.Draw(m_visible, m_frameData);
+    if (shadows > 0) m_shadow.Draw(shadows, m_visible, m_frameData);
     m_viewData = DataOf(m_view, m_lighting);
     m_shadow.Describe(m_viewData);
     GiveView();
@@ -262,8 +262,8 @@ void CameraFrame::KeepDepth() {
     const Asset<RenderTexture>* copy = m_temporaries.Find("_CameraDepthTexture");
     if (!copy) return;
     const int width = m_data.target.width, height = m_data.target.height;
-    gl.BindFramebuffer(GL_READ_FRAMEBUFFER, UseTarget(*m_colour).framebuffer);
-    gl.BindFramebuffer(GL_DRAW_FRAMEBUFFER, UseTarget(**copy).framebuffer);
+    gl.BindFramebuffer(GL_READ_FRAMEBUFFER, GpuTexture::UseTarget(*m_colour).framebuffer);
+    gl.BindFramebuffer(GL_DRAW_FRAMEBUFFER, GpuTexture::UseTarget(**copy).framebuffer);
     gl.BlitFramebuffer(0, 0, width, height, 0, 0, width, height, GL_DEPTH_BUFFER_BIT, GL_NEAREST);
     gl.BindFramebuffer(GL_FRAMEBUFFER, gpuState.Framebuffer());
 }

@@ -4,6 +4,7 @@
 #include <bit>
 #include <utility>
 
+#include "engine/render/gpu/Context.h"
 #include "engine/render/gpu/Functions.h"
 #include "engine/render/gpu/GpuMesh.h"
 
@@ -27,9 +28,13 @@ public:
         gl.BindVertexBuffer(InstanceBinding, m_instances,
                             static_cast<GLintptr>(item.instance * sizeof(InstanceData)),
                             sizeof(InstanceData));
-        gl.DrawElements(item.mode, static_cast<GLsizei>(item.count),
+        gl.DrawElements(item.mode, static_cast<GLsizei>(item.range.count),
                         item.wideIndices ? GL_UNSIGNED_INT : GL_UNSIGNED_SHORT,
-                        reinterpret_cast<const void*>(static_cast<uintptr_t>(item.first)));
+                        reinterpret_cast<const void*>(static_cast<uintptr_t>(item.range.first)));
+        if (++m_draws == m_drawsAtOnce) {
+            m_draws = 0;
+            gl.Flush();
+        }
     }
 
 private:
@@ -60,6 +65,8 @@ private:
     const ShaderValues* m_block = nullptr;
     uint32_t m_bones = FrameData::None;
     RenderState m_state;
+    const int m_drawsAtOnce = Limits().drawsAtOnce;
+    int m_draws = 0;
 };
 
 }  // namespace

@@ -24,7 +24,7 @@ struct DrawItem {
     /// None for a renderer without one.
     const ShaderValues* block;
     uint32_t vertexArray, instance, bones;
-    uint32_t first, count;
+    GpuMesh::Range range;
     /// What OpenGL calls triangles, lines or points.
     uint8_t mode;
     bool wideIndices, mirrored;
@@ -80,16 +80,19 @@ private:
 /// Everything that a camera's frame draws, picture and shadows, found in one go.
 class [[gnu::visibility("hidden")]] Visible {
 public:
-    /// The first frustum is the view's own, others are the sun's. Places and bones go to `data`.
-    void Find(const View& view, std::span<const Frustum> frustums, const Lighting& lighting, FrameData& data);
+    /// The first view is the camera's, others are the sun's. Places and bones go to `data`.
+    void Find(std::span<const View* const> views, const Lighting& lighting, FrameData& data);
 
     std::span<const DrawItem> Items() const { return m_items; }
     const DrawList& List(size_t view) const { return m_lists[view]; }
 
 private:
     struct Part;
+    void AddStack(const SheetStack& stack, const View& view, const Frustum& frustum, const Lighting& lighting,
+                  FrameData& data);
     void Add(const DrawWorld& world, DrawWorld::Seen seen, const View& view, const Lighting& lighting,
              FrameData& data);
+    void AddLevels(const Part& common, const Renderer& renderer, float nearest);
     void AddParts(const Part& common, const Renderer& renderer);
     void AddPart(const Part& common, const GpuMesh::Part& part, MaterialDraw& draw);
     void MakeReady(MaterialDraw & draw, bool skinned);
@@ -100,6 +103,8 @@ private:
     std::vector<DrawItem> m_items;
     std::vector<MaterialDraw::Use*> m_shadows;
     DrawList m_lists[MostViews];
+    /// In metres; for the camera, whose pixels grow with the distance, at a metre from it.
+    float m_pixelSizes[MostViews] = {};
     uint64_t m_frame = 0;
 };
 

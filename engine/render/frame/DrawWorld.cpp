@@ -186,10 +186,10 @@ void DrawWorld::Update(uint32_t place) {
     }
     entry.stale = false;
     const std::vector<Asset<Material>>& materials = renderer.sharedMaterials;
-    entry.material = materials.size() == 1 && materials[0] ? Remember(*materials[0]) : nullptr;
+    entry.material = materials.size() == 1 && materials[0] ? MaterialDraw::Of(*materials[0]) : nullptr;
     Shown& shown = m_shown[place];
     shown.mesh = renderer.mesh.Get();
-    if (shown.mesh) shown.mesh->watched = true;
+    if (shown.mesh) shown.mesh->m_watched = true;
     shown.material = entry.material.get();
     shown.block = renderer.m_block && !renderer.m_block->Empty() ? renderer.m_block.get() : nullptr;
     shown.castsShadows = renderer.castShadows;

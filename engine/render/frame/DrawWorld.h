@@ -16,6 +16,7 @@ class Light;
 class Mesh;
 class Renderer;
 class ShaderValues;
+class SheetStack;
 class Sky;
 struct MaterialDraw;
 
@@ -89,6 +90,7 @@ public:
     std::vector<Camera*> cameras;
     std::vector<Light*> lights;
     std::vector<Sky*> skies;
+    std::vector<const SheetStack*> stacks;
 
 private:
     struct Entry {

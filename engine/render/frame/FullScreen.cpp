@@ -20,7 +20,7 @@ uint32_t EmptyVertexArray() {
 }
 
 void DrawTriangle(const Material& material, int pass, const Texture* source, bool plainState) {
-    MaterialDraw& draw = Prepare(material, NextFrameNumber());
+    MaterialDraw& draw = MaterialDraw::Prepare(material, NextFrameNumber());
     MaterialDraw::Use* use = PreparePass(draw, static_cast<size_t>(pass), false);
     if (!use) return;
     GiveValues(*use, nullptr);
@@ -37,7 +37,7 @@ void DrawTriangle(const Material& material, int pass, const Texture* source, boo
 }  // namespace
 
 void BindTarget(const RenderTexture& target, bool depth) {
-    GpuTexture& gpu = UseTarget(target);
+    GpuTexture& gpu = GpuTexture::UseTarget(target);
     gpu.unmixed = gpu.staleMips = true;
     gpuState.BindFramebuffer(depth ? gpu.framebuffer : gpu.colourFramebuffer, target.Width(),
                              target.Height());
@@ -45,7 +45,7 @@ void BindTarget(const RenderTexture& target, bool depth) {
 
 void ClearTarget(const RenderTexture& target, bool colour, bool depth, Colour value) {
     BindTarget(target, true);
-    depth = depth && (target.DepthTexture() || target.Format() == TextureFormat::Depth);
+    depth = depth && (target.Description().depthBits > 0 || target.Format() == TextureFormat::Depth);
     colour = colour && target.Format() != TextureFormat::Depth;
     RenderState state;
     gpuState.Set(state);
@@ -59,10 +59,15 @@ const Material& CopyMaterial() {
     return copy;
 }
 
+const Material& SmoothMaterial() {
+    static const Material& smooth = *new Material(Shader::Find("Smooth"), "Smooth");
+    return smooth;
+}
+
 void DrawFullScreen(const Texture* source, const RenderTexture& target, const Material& material, int pass,
                     const Rectangle* part) {
     // Before the target is bound: reading may mix samples first.
-    UseTexture(source);
+    GpuTexture::Use(source);
     BindTarget(target, false);
     if (part)
         gpuState.SetViewport(static_cast<int>(part->x), static_cast<int>(part->y),
@@ -73,9 +78,9 @@ void DrawFullScreen(const Texture* source, const RenderTexture& target, const Ma
 void DrawBackground(const Material& material) { DrawTriangle(material, 0, nullptr, false); }
 
 void DrawMeshNow(const Mesh& mesh, const Matrix& place, const Material& material, size_t subMesh, int pass) {
-    MaterialDraw& draw = Prepare(material, NextFrameNumber());
+    MaterialDraw& draw = MaterialDraw::Prepare(material, NextFrameNumber());
     MaterialDraw::Use* use = PreparePass(draw, static_cast<size_t>(pass), false);
-    const GpuMesh& gpu = UseMesh(mesh);
+    const GpuMesh& gpu = GpuMesh::Use(mesh);
     if (!use || subMesh >= gpu.parts.size() || gpu.parts[subMesh].highest >= mesh.VertexCount()) return;
     static FrameData& data = *new FrameData;
     data.Begin();
@@ -88,9 +93,9 @@ void DrawMeshNow(const Mesh& mesh, const Matrix& place, const Material& material
     gpuState.BindVertexArray(gpu.vertexArray);
     gl.BindVertexBuffer(InstanceBinding, data.InstanceBuffer(), 0, sizeof(InstanceData));
     const GpuMesh::Part& part = gpu.parts[subMesh];
-    gl.DrawElements(part.mode, static_cast<GLsizei>(part.count),
+    gl.DrawElements(part.mode, static_cast<GLsizei>(part.all.count),
                     gpu.wideIndices ? GL_UNSIGNED_INT : GL_UNSIGNED_SHORT,
-                    reinterpret_cast<const void*>(static_cast<uintptr_t>(part.first)));
+                    reinterpret_cast<const void*>(static_cast<uintptr_t>(part.all.first)));
 }
 
 uint64_t NextFrameNumber() {

@@ -18,6 +18,8 @@ void DrawFullScreen(const Texture* source, const RenderTexture& target, const Ma
                     int pass = 0, const Rectangle* part = nullptr);
 /// Draws a picture as it is.
 const Material& CopyMaterial();
+/// Draws a picture with smoother edges.
+const Material& SmoothMaterial();
 
 /// Covers what is already bound, with the pass's own depth test: for the sky.
 void DrawBackground(const Material& material);
@@ -25,7 +27,7 @@ void DrawBackground(const Material& material);
 /// One part of a mesh into what is bound, outside the draw list.
 void DrawMeshNow(const Mesh& mesh, const Matrix& place, const Material& material, size_t subMesh, int pass);
 
-/// For Prepare(): another one each time.
+/// For MaterialDraw::Prepare(): another one each time.
 uint64_t NextFrameNumber();
 
 }  // namespace engine

@@ -29,7 +29,7 @@ RenderState StateOf(const Material& material, const ShaderPass& pass) {
 }
 
 void GiveTexture(const Program::Uniform& uniform, const Texture* texture) {
-    const GpuTexture& gpu = UseTexture(texture);
+    const GpuTexture& gpu = GpuTexture::Use(texture);
     gpuState.BindTexture(uniform.unit, gpu.target, gpu.name);
 }
 
@@ -150,8 +150,8 @@ Material::Memory::~Memory() {
     if (draw) draw->material = nullptr;
 }
 
-const std::shared_ptr<MaterialDraw>& Remember(const Material& material) {
-    std::shared_ptr<MaterialDraw>& memory = material.memory.draw;
+const std::shared_ptr<MaterialDraw>& MaterialDraw::Of(const Material& material) {
+    std::shared_ptr<MaterialDraw>& memory = material.m_memory.draw;
     if (!memory) {
         static uint32_t count = 0;
         memory = std::make_shared<MaterialDraw>();
@@ -161,13 +161,13 @@ const std::shared_ptr<MaterialDraw>& Remember(const Material& material) {
     return memory;
 }
 
-MaterialDraw& PrepareAnew(const Material& material, uint64_t frame) {
-    MaterialDraw& draw = *Remember(material);
+MaterialDraw& MaterialDraw::PrepareAnew(const Material& material, uint64_t frame) {
+    MaterialDraw& draw = *Of(material);
     draw.frame = frame;
     const Shader* shader = material.Shader().Get();
-    if (shader != draw.shader || draw.keywordVersion != material.KeywordVersion()) {
+    if (shader != draw.shader || draw.keywordVersion != material.m_keywordVersion) {
         draw.shader = shader;
-        draw.keywordVersion = material.KeywordVersion();
+        draw.keywordVersion = material.m_keywordVersion;
         draw.uses.clear();
         if (shader) {
             draw.keywords = shader->Source().KeywordsOf(material);

@@ -11,6 +11,14 @@ namespace engine {
 
 /// A material as the drawing code needs it: looked up once a frame, not once a draw.
 struct MaterialDraw {
+    /// The material's record, made when there is none yet.
+    static const std::shared_ptr<MaterialDraw>& Of(const Material& material);
+    /// The same, brought up to date: cheap after the first call in a frame.
+    static MaterialDraw& Prepare(const Material& material, uint64_t frame) {
+        MaterialDraw* draw = material.m_memory.draw.get();
+        return draw && draw->frame == frame ? *draw : PrepareAnew(material, frame);
+    }
+
     /// A pass of the shader for one kind of mesh, and where each of its values comes from.
     struct Use {
         enum class From : uint8_t { Material, Global, Default, Nowhere };
@@ -51,17 +59,10 @@ struct MaterialDraw {
     int shadowPass = -1;
     /// By pass, and for each the plain and the skinned kind.
     std::vector<std::array<Use, 2>> uses;
-};
 
-/// The material's record, made when there is none yet.
-const std::shared_ptr<MaterialDraw>& Remember(const Material& material);
-/// Brings the material's record up to date.
-MaterialDraw& PrepareAnew(const Material& material, uint64_t frame);
-/// The same, and cheap after the first call in a frame.
-inline MaterialDraw& Prepare(const Material& material, uint64_t frame) {
-    MaterialDraw* draw = material.memory.draw.get();
-    return draw && draw->frame == frame ? *draw : PrepareAnew(material, frame);
-}
+private:
+    static MaterialDraw& PrepareAnew(const Material& material, uint64_t frame);
+};
 
 void CompilePass(const MaterialDraw& draw, size_t pass, bool skinned, MaterialDraw::Use& use);
 /// The pass with its program, or none when it doesn't compile.

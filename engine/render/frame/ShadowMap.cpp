@@ -5,6 +5,7 @@
 
 #include "engine/render/Light.h"
 #include "engine/render/frame/FullScreen.h"
+#include "engine/render/gpu/Context.h"
 #include "engine/render/gpu/Functions.h"
 #include "engine/render/gpu/GpuMesh.h"
 #include "engine/render/gpu/GpuTexture.h"
@@ -17,6 +18,10 @@ namespace {
 constexpr float CasterDistance = 80;
 /// The near view's part of the distance: faces and hands are drawn five times as fine as houses.
 constexpr float NearPart = 0.2f;
+/// The corners of the view are farther away than its middle.
+constexpr float FarReach = 1.2f;
+/// Metres that the camera may go while the far view stays.
+constexpr float FarMargin = 1;
 
 Matrix SunProjection(float radius, float depth) {
     Matrix m;
@@ -43,9 +48,10 @@ void AroundView(const View& camera, float distance, Vector3& centre, float& radi
 
 void ShadowMap::MakeTexture(int size) {
     m_size = size;
+    m_far = {};
     m_texture = Asset<RenderTexture>::Make(
         TextureDescription{.width = size * 2, .height = size, .format = TextureFormat::Depth}, "Shadow");
-    const GpuTexture& gpu = UseTexture(m_texture.Get());
+    const GpuTexture& gpu = GpuTexture::Use(m_texture.Get());
     gpuState.TakeTexture(gpu.target, gpu.name);
     gl.TexParameteri(gpu.target, GL_TEXTURE_COMPARE_MODE, GL_COMPARE_REF_TO_TEXTURE);
     gl.TexParameteri(gpu.target, GL_TEXTURE_COMPARE_FUNC, GL_LEQUAL);
@@ -53,23 +59,34 @@ void ShadowMap::MakeTexture(int size) {
     gl.TexParameteri(gpu.target, GL_TEXTURE_MAG_FILTER, GL_LINEAR);
 }
 
-bool ShadowMap::Place(const View& camera, const Lighting& lighting, float distance, int size) {
+size_t ShadowMap::Place(const View& camera, const Lighting& lighting, float distance, int size) {
     m_strength = 0;
     if (m_size != size) MakeTexture(size);
     const Light* sun = lighting.sun;
-    if (!sun || !sun->shadows || sun->shadowStrength <= 0 || distance <= 0) return false;
+    if (!sun || !sun->shadows || sun->shadowStrength <= 0 || distance <= 0) return 0;
     m_strength = sun->shadowStrength;
-    m_distance = std::min(distance, camera.farPlane);
-    PlacePart(0, camera, *sun, m_distance * NearPart);
-    PlacePart(1, camera, *sun, m_distance);
-    return true;
-}
-
-void ShadowMap::PlacePart(size_t part, const View& camera, const Light& sun, float distance) {
+    distance = std::min(distance, camera.farPlane);
+    const Quaternion turn = sun->Transform().Rotation();
     Vector3 centre;
     float radius = 0;
-    AroundView(camera, distance, centre, radius);
-    const Quaternion turn = sun.Transform().Rotation();
+    AroundView(camera, distance * NearPart, centre, radius);
+    PlacePart(0, turn, centre, radius);
+
+    const Far far{camera.position, turn, distance * FarReach, camera.layers};
+    if (--m_framesLeft > 0 && far.IsLike(m_far)) return 1;
+    m_far = far;
+    m_framesLeft = Limits().farShadowFrames;
+    // Around the camera, so that it holds wherever that turns to.
+    PlacePart(1, turn, far.centre, far.distance + FarMargin);
+    return 2;
+}
+
+bool ShadowMap::Far::IsLike(const Far& other) const {
+    return (centre - other.centre).SquaredLength() < FarMargin * FarMargin && turn == other.turn &&
+           distance == other.distance && layers == other.layers;
+}
+
+void ShadowMap::PlacePart(size_t part, const Quaternion& turn, Vector3 centre, float radius) {
     // Moves in whole texels only.
     const float texel = 2 * radius / static_cast<float>(m_size);
     Vector3 inSun = turn.Inverse() * centre;
@@ -88,9 +105,13 @@ void ShadowMap::PlacePart(size_t part, const View& camera, const Light& sun, flo
     m_parts[part].matrix = toTexture * view.projection * view.view;
 }
 
-void ShadowMap::Draw(const Visible& visible, const FrameData& data) {
+void ShadowMap::Draw(size_t parts, const Visible& visible, const FrameData& data) {
+    // The far view stands on the right and may stay.
+    gl.Scissor(0, 0, m_size * static_cast<int>(parts), m_size);
+    gl.Enable(GL_SCISSOR_TEST);
     ClearTarget(*m_texture, false, true, {});
-    for (size_t part = 0; part < Parts; ++part) {
+    gl.Disable(GL_SCISSOR_TEST);
+    for (size_t part = 0; part < parts; ++part) {
         gpuState.SetViewport(static_cast<int>(part) * m_size, 0, m_size, m_size);
         UploadViewData(DataOf(m_parts[part].view, {}));
         visible.List(part + 1).DrawShadow(visible.Items(), data);
@@ -106,7 +127,7 @@ void ShadowMap::Describe(ViewData& data) const {
     data.shadowMatrices[0] = m_parts[0].matrix;
     data.shadowMatrices[1] = m_parts[1].matrix;
     data.sunDirection.w = m_strength;
-    data.sunColour.w = m_distance;
+    data.sunColour.w = m_far.distance;
     data.glowColour.w = 1 / static_cast<float>(std::max(m_size, 1));
 }
 

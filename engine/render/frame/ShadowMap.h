@@ -10,11 +10,12 @@ class [[gnu::visibility("hidden")]] ShadowMap {
 public:
     static constexpr size_t Parts = 2;
 
-    /// Places the sun's views around what the camera sees. False when there is no shadow to throw.
-    bool Place(const View& camera, const Lighting& lighting, float distance, int size);
+    /// Places the sun's views around what the camera sees, and answers how many of them have to be drawn:
+    /// none when there is no shadow to throw, the near one alone while the far one is still good.
+    size_t Place(const View& camera, const Lighting& lighting, float distance, int size);
     /// What is near, and all that has shadows.
     const View& PartView(size_t part) const { return m_parts[part].view; }
-    void Draw(const Visible& visible, const FrameData& data);
+    void Draw(size_t parts, const Visible& visible, const FrameData& data);
     /// What shaders need to know of it.
     void Describe(ViewData & data) const;
     /// Makes it the shadow texture that shaders see.
@@ -26,12 +27,24 @@ private:
         Matrix matrix;
     };
     void MakeTexture(int size);
-    void PlacePart(size_t part, const View& camera, const Light& sun, float distance);
+    /// What decides the far view.
+    struct Far {
+        Vector3 centre;
+        Quaternion turn;
+        float distance = 1;
+        uint32_t layers = 0;
+
+        bool IsLike(const Far& other) const;
+    };
+    void PlacePart(size_t part, const Quaternion& turn, Vector3 centre, float radius);
 
     Asset<RenderTexture> m_texture;
     Part m_parts[Parts];
-    float m_strength = 0, m_distance = 1;
+    float m_strength = 0;
     int m_size = 0;
+    /// As it was drawn last, and for how many frames it is good.
+    Far m_far;
+    int m_framesLeft = 0;
 };
 
 /// Gives the shaders the camera's or the sun's data.

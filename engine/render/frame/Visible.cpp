@@ -1,11 +1,34 @@
 #include <algorithm>
+#include <cmath>
 
 #include "engine/render/Renderer.h"
+#include "engine/render/SheetStack.h"
 #include "engine/render/frame/BlendedMesh.h"
 #include "engine/render/frame/DrawList.h"
 #include "engine/render/frame/FullScreen.h"
 
 namespace engine {
+
+namespace {
+
+bool IsInView(const Bounds& bounds, const Frustum& frustum) {
+    return std::ranges::all_of(frustum, [&](const Plane& plane) {
+        const Vector3 n = plane.normal, size = bounds.extents;
+        return plane.DistanceTo(bounds.centre) + std::abs(n.x) * size.x + std::abs(n.y) * size.y +
+                   std::abs(n.z) * size.z >=
+               0;
+    });
+}
+
+/// How much longer something becomes at the most.
+float LargestScale(const Matrix& place) {
+    float squared = 1e-12f;
+    for (const float* axis = place.m; axis < place.m + 12; axis += 4)
+        squared = std::max(squared, Vector3{axis[0], axis[1], axis[2]}.SquaredLength());
+    return std::sqrt(squared);
+}
+
+}  // namespace
 
 /// What all parts of a renderer have in common.
 struct Visible::Part {
@@ -15,13 +38,15 @@ struct Visible::Part {
     uint32_t vertexArray, instance, bones, views;
     float distance;
     bool mirrored;
+    /// What is too small to be seen, in the mesh's units.
+    float unseen;
 
     bool Skinned() const { return bones != FrameData::None; }
 };
 
 [[gnu::always_inline]] inline void Visible::AddPart(const Part& common, const GpuMesh::Part& part,
                                                     MaterialDraw& draw) {
-    if (part.count == 0 || part.highest >= common.vertexCount) return;
+    if (part.all.count == 0 || part.highest >= common.vertexCount) return;
     const MaterialDraw::Ready& ready = draw.ready[common.Skinned() ? 1 : 0];
     if (ready.frame != m_frame) MakeReady(draw, common.Skinned());
     if (!ready.picture) return;
@@ -34,8 +59,7 @@ struct Visible::Part {
     item.vertexArray = common.vertexArray;
     item.instance = common.instance;
     item.bones = common.bones;
-    item.first = part.first;
-    item.count = part.count;
+    item.range = part.For(common.unseen);
     item.mode = static_cast<uint8_t>(part.mode);
     item.wideIndices = common.gpu.wideIndices;
     item.mirrored = common.mirrored;
@@ -46,26 +70,57 @@ struct Visible::Part {
     if (common.views & 4) m_lists[2].AddForShadow(number, ready.shadowOrder, common.vertexArray);
 }
 
-void Visible::Find(const View& view, std::span<const Frustum> frustums, const Lighting& lighting,
-                   FrameData& data) {
+void Visible::Find(std::span<const View* const> views, const Lighting& lighting, FrameData& data) {
     m_frame = NextFrameNumber();
     m_items.clear();
     m_shadows.clear();
     for (DrawList& list : m_lists) list.Clear();
     const DrawWorld& world = DrawWorld::Get();
-    world.FindVisible(frustums, m_seen);
-    for (const DrawWorld::Seen seen : m_seen) Add(world, seen, view, lighting, data);
+    Frustum frustums[MostViews];
+    for (size_t i = 0; i < views.size(); ++i) {
+        frustums[i] = PlanesOf(views[i]->projection * views[i]->view);
+        m_pixelSizes[i] = 2 / (views[i]->projection.m[5] * static_cast<float>(views[i]->height));
+    }
+    world.FindVisible({frustums, views.size()}, m_seen);
+    for (const DrawWorld::Seen seen : m_seen) Add(world, seen, *views[0], lighting, data);
+    for (const SheetStack* stack : world.stacks) AddStack(*stack, *views[0], frustums[0], lighting, data);
     for (DrawList& list : m_lists) list.Sort();
 }
 
-void Visible::Add(const DrawWorld& world, DrawWorld::Seen seen, const View& view, const Lighting& lighting,
-                  FrameData& data) {
+/// Equal distances keep the order in which things were added.
+void Visible::AddStack(const SheetStack& stack, const View& view, const Frustum& frustum,
+                       const Lighting& lighting, FrameData& data) {
+    if (!stack.Place()) return;
+    const Vector3 forward{view.view.m[2], view.view.m[6], view.view.m[10]};
+    const float distance = Dot(stack.Place()->Position() - view.position, forward);
+    for (const SheetStack::Sheet& sheet : stack.sheets) {
+        if (!sheet.place || !(view.layers >> sheet.place->Owner().Layer() & 1)) continue;
+        const Matrix& place = sheet.place->WorldMatrix();
+        const Bounds bounds = sheet.mesh->GetBounds().Moved(place);
+        if (!IsInView(bounds, frustum)) continue;
+        InstanceData instance{.unshaded = 1};
+        WriteRows(place, instance.world);
+        const GpuMesh& gpu = GpuMesh::Use(*sheet.mesh);
+        const Part common{.gpu = gpu,
+                          .vertexCount = sheet.mesh->VertexCount(),
+                          .vertexArray = gpu.vertexArray,
+                          .instance = data.AddInstance(instance, lighting.Reaching(bounds)),
+                          .bones = FrameData::None,
+                          .views = 1,
+                          .distance = distance};
+        AddPart(common, gpu.parts.front(), *MaterialDraw::Of(*sheet.material));
+    }
+}
+
+/// Runs for each of thousands: what it calls stands in line, but for the rarer kinds.
+[[gnu::flatten]] void Visible::Add(const DrawWorld& world, DrawWorld::Seen seen, const View& view,
+                                   const Lighting& lighting, FrameData& data) {
     const DrawWorld::Shown& shown = world.ShownAt(seen.place);
     SkinnedMeshRenderer* skinned = shown.skinned ? world.RendererAt(seen.place).AsSkinned() : nullptr;
     const uint32_t layer = skinned ? 1u << (skinned->Owner().Layer() & 31) : shown.layerBit;
     if (!shown.castsShadows) seen.views &= 1;
     if (!shown.mesh || seen.views == 0 || !(view.layers & layer)) return;
-    const GpuMesh& gpu = UseMesh(*shown.mesh);
+    const GpuMesh& gpu = GpuMesh::Use(*shown.mesh);
     const Bounds bounds = world.BoundsAt(seen.place);
     Part common{
         .gpu = gpu,
@@ -84,17 +139,34 @@ void Visible::Add(const DrawWorld& world, DrawWorld::Seen seen, const View& view
         else
             WriteRows(skinned->Transform().WorldMatrix(), data.Instance(common.instance).world);
     }
-    if (shown.material && gpu.parts.size() == 1)
+    if (gpu.hasCoarser)
+        AddLevels(common, world.RendererAt(seen.place), common.distance - bounds.extents.Length());
+    else if (shown.material && gpu.parts.size() == 1)
         AddPart(common, gpu.parts[0], *shown.material);
     else
         AddParts(common, world.RendererAt(seen.place));
 }
 
-void Visible::AddParts(const Part& common, const Renderer& renderer) {
+/// Each view gets as many triangles as it can show: what is left out is a small part of a pixel, since eyes
+/// and window frames have to stay, and in the shadow nearly a whole one of a figure.
+[[gnu::noinline]] void Visible::AddLevels(const Part& common, const Renderer& renderer, float nearest) {
+    constexpr float PartOfPixel = 0.25f, PartInShadow = 0.7f;
+    const float size = LargestScale(renderer.Anchor().WorldMatrix());
+    for (size_t i = 0; i < MostViews; ++i) {
+        Part part = common;
+        part.views = common.views & 1u << i;
+        if (part.views == 0) continue;
+        const float pixel = i == 0 ? m_pixelSizes[0] * std::max(nearest, 0.0f) : m_pixelSizes[i];
+        part.unseen = pixel * (i > 0 && common.Skinned() ? PartInShadow : PartOfPixel) / size;
+        AddParts(part, renderer);
+    }
+}
+
+[[gnu::noinline]] void Visible::AddParts(const Part& common, const Renderer& renderer) {
     const std::vector<Asset<Material>>& materials = renderer.SharedMaterials();
     const size_t parts = std::min(common.gpu.parts.size(), materials.size());
     for (size_t i = 0; i < parts; ++i) {
-        if (materials[i]) AddPart(common, common.gpu.parts[i], *Remember(*materials[i]));
+        if (materials[i]) AddPart(common, common.gpu.parts[i], *MaterialDraw::Of(*materials[i]));
     }
 }
 
@@ -102,11 +174,11 @@ void Visible::MakeReady(MaterialDraw& draw, bool skinned) {
     MaterialDraw::Ready& ready = draw.ready[skinned ? 1 : 0];
     ready = {.frame = m_frame};
     if (!draw.material) return;
-    Prepare(*draw.material, m_frame);
+    MaterialDraw::Prepare(*draw.material, m_frame);
     ready.pictureOrder = DrawList::OrderOf(draw.queue, draw.number);
     ready.picture = PreparePass(draw, 0, skinned);
     if (!ready.picture)
-        ready.picture = PreparePass(Prepare(*Material::Missing(), m_frame), 0, skinned);
+        ready.picture = PreparePass(MaterialDraw::Prepare(*Material::Missing(), m_frame), 0, skinned);
     else if (draw.queue <= LastOpaqueQueue)
         ready.shadow = ShadowOf(draw, skinned);
     if (ready.shadow) ready.shadowOrder = DrawList::OrderOf(ready.shadow->program->name);

@@ -3,8 +3,10 @@
 #include <EGL/egl.h>
 #include <EGL/eglext.h>
 #include <SDL2/SDL.h>
+#include <malloc.h>
 
 #include <algorithm>
+#include <cstdlib>
 #include <cstring>
 #include <mutex>
 #include <stdexcept>
@@ -84,6 +86,8 @@ public:
     WindowContext(int width, int height, const std::string& title) {
         SDL_SetHint(SDL_HINT_OPENGL_ES_DRIVER, "1");
         SDL_SetHint(SDL_HINT_VIDEO_X11_FORCE_EGL, "1");
+        // Wayland's library tells the terminal when it misses this folder.
+        if (!std::getenv("XDG_RUNTIME_DIR")) SDL_SetHint(SDL_HINT_VIDEODRIVER, "x11,kmsdrm,offscreen");
         if (SDL_InitSubSystem(SDL_INIT_VIDEO) != 0)
             throw std::runtime_error(std::string("No display for a window: ") + SDL_GetError());
         // Where there is nothing to show it on, the library makes a window that nobody sees.
@@ -105,15 +109,14 @@ public:
         }
         SDL_GL_SetSwapInterval(1);
         Begin(&SDL_GL_GetProcAddress);
-        // Without a graphics card people rather have more pictures a second than smoother edges.
         const std::string renderer = reinterpret_cast<const char*>(gl.GetString(GL_RENDERER));
-        if (renderer.starts_with("llvmpipe") || renderer.starts_with("softpipe")) {
-            g_limits.samples = 1;
-            g_limits.anisotropy = 1;
-        }
+        if (renderer.starts_with("llvmpipe") || renderer.starts_with("softpipe")) LimitToProcessor();
     }
 
     SDL_Window* Window() const override { return m_window; }
+    bool HasViewers() const override {
+        return !(SDL_GetWindowFlags(m_window) & (SDL_WINDOW_MINIMIZED | SDL_WINDOW_HIDDEN));
+    }
     void WindowSize(int& width, int& height) const override {
         SDL_GL_GetDrawableSize(m_window, &width, &height);
     }
@@ -152,6 +155,20 @@ void GpuContext::Begin(void* (*find)(const char* name)) {
 }
 
 const GpuLimits& Limits() { return g_limits; }
+
+void LimitToProcessor() {
+    g_limits.samples = 1;
+    g_limits.anisotropy = 1;
+    // It begins to fill pixels only when told, and can do so while the next things are prepared.
+    g_limits.drawsAtOnce = 100;
+    g_limits.farShadowFrames = 3;
+#ifdef __GLIBC__
+    // Each frame takes and gives back many megabytes. Handed to the system in between, they would come back
+    // page by page, at the price of half the frame.
+    mallopt(M_MMAP_THRESHOLD, 32 << 20);
+    mallopt(M_TRIM_THRESHOLD, 256 << 20);
+#endif
+}
 
 void DiscardGpuObject(GpuObject kind, uint32_t name) {
     if (name == 0) return;

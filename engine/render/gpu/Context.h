@@ -21,6 +21,8 @@ public:
 
     /// None without a display.
     virtual SDL_Window* Window() const { return nullptr; }
+    /// False while the window is minimised, too.
+    virtual bool HasViewers() const { return false; }
     virtual void WindowSize(int& width, int& height) const { width = height = 0; }
     virtual void Show() {}
 
@@ -39,8 +41,15 @@ struct GpuLimits {
     int samples = 4;
     /// Looks along a slanting surface; 1 when the card has no such filter.
     float anisotropy = 1;
+    /// After so many draws the driver is told to begin with them; 0 leaves that to the driver.
+    int drawsAtOnce = 0;
+    /// For how many frames the shadows of what is far away are good.
+    int farShadowFrames = 1;
 };
 const GpuLimits& Limits();
+/// What the processor draws by itself has to move smoothly before it is perfect. For windows, where pictures
+/// follow each other.
+void LimitToProcessor();
 
 enum class GpuObject : uint8_t { Buffer, Texture, Framebuffer, Renderbuffer, VertexArray, Program };
 /// Frees it at the next chance on the main thread. From any thread, since assets may end anywhere.

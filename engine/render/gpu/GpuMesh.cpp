@@ -43,9 +43,9 @@ void GpuMesh::Describe(const Mesh& mesh, uint32_t& array, uint32_t positions, ui
     gpuState.BindVertexArray(array);
     for (GLuint place = 0; place < InstancePlace; ++place) gl.DisableVertexAttribArray(place);
     if (m_indices.name != 0) gl.BindBuffer(GL_ELEMENT_ARRAY_BUFFER, m_indices.name);
-    for (const auto& [element, offset] : mesh.Elements()) {
+    for (const auto& [element, offset] : mesh.m_elements) {
         const auto number = static_cast<size_t>(element.stream);
-        const Mesh::Stream& stream = mesh.Streams()[number];
+        const Mesh::Stream& stream = mesh.m_streams[number];
         // Lists of another length than the vertices are left out: shaders then read the usual value.
         if (stream.bytes.empty() || stream.bytes.size() != stream.stride * mesh.VertexCount()) continue;
         const auto place = static_cast<GLuint>(element.attribute);
@@ -67,8 +67,8 @@ void GpuMesh::Describe(const Mesh& mesh, uint32_t& array, uint32_t positions, ui
 }
 
 void GpuMesh::UploadStreams(const Mesh& mesh) {
-    for (size_t i = 0; i < mesh.Streams().size(); ++i) {
-        const Mesh::Stream& stream = mesh.Streams()[i];
+    for (size_t i = 0; i < mesh.m_streams.size(); ++i) {
+        const Mesh::Stream& stream = mesh.m_streams[i];
         Buffer& buffer = m_buffers[i];
         if (buffer.version == stream.version) continue;
         buffer.version = stream.version;
@@ -77,25 +77,30 @@ void GpuMesh::UploadStreams(const Mesh& mesh) {
 }
 
 void GpuMesh::UploadIndices(const Mesh& mesh) {
-    m_indices.version = mesh.IndexVersion();
+    m_indices.version = mesh.m_indexVersion;
     const bool wide = wideIndices = mesh.VertexCount() > 65535;
     const size_t width = wide ? 4 : 2;
     parts.clear();
+    hasCoarser = false;
     m_indexBytes.clear();
-    for (const Mesh::SubMesh& subMesh : mesh.SubMeshes()) {
-        constexpr GLenum Modes[] = {GL_TRIANGLES, GL_LINES, GL_LINE_STRIP, GL_POINTS};
-        const size_t first = m_indexBytes.size(), count = subMesh.indices.size();
-        parts.push_back({static_cast<uint32_t>(first), static_cast<uint32_t>(count),
-                         Modes[static_cast<size_t>(subMesh.topology)], subMesh.highest});
-        m_indexBytes.resize(first + count * width);
+    const auto append = [&](const std::vector<uint32_t>& indices) {
+        const size_t first = m_indexBytes.size();
+        m_indexBytes.resize(first + indices.size() * width);
         if (wide) {
-            std::copy_n(subMesh.indices.data(), count,
-                        reinterpret_cast<uint32_t*>(m_indexBytes.data() + first));
+            std::ranges::copy(indices, reinterpret_cast<uint32_t*>(m_indexBytes.data() + first));
         } else {
-            std::transform(subMesh.indices.begin(), subMesh.indices.end(),
-                           reinterpret_cast<uint16_t*>(m_indexBytes.data() + first),
-                           [](uint32_t index) { return static_cast<uint16_t>(index); });
+            std::ranges::transform(indices, reinterpret_cast<uint16_t*>(m_indexBytes.data() + first),
+                                   [](uint32_t index) { return static_cast<uint16_t>(index); });
         }
+        return GpuMesh::Range{static_cast<uint32_t>(first), static_cast<uint32_t>(indices.size())};
+    };
+    for (const Mesh::SubMesh& subMesh : mesh.m_subMeshes) {
+        constexpr GLenum Modes[] = {GL_TRIANGLES, GL_LINES, GL_LINE_STRIP, GL_POINTS};
+        parts.push_back(
+            {append(subMesh.indices), Modes[static_cast<size_t>(subMesh.topology)], subMesh.highest, {}});
+        for (const CoarseLevel& coarser : subMesh.coarser)
+            parts.back().coarser.push_back({coarser.error, append(coarser.indices)});
+        hasCoarser |= !subMesh.coarser.empty();
     }
     // The vertex array remembers which buffer its indices come from.
     gpuState.BindVertexArray(vertexArray);
@@ -103,16 +108,16 @@ void GpuMesh::UploadIndices(const Mesh& mesh) {
                m_indexBytes.size());
 }
 
-const GpuMesh& UploadMesh(const Mesh& mesh) {
-    if (!mesh.Gpu()) mesh.SetGpu(std::make_unique<GpuMesh>());
-    GpuMesh& gpu = *mesh.Gpu();
-    gpu.version = mesh.Version();
-    if (gpu.m_buffers.size() < mesh.Streams().size()) gpu.m_buffers.resize(mesh.Streams().size());
+const GpuMesh& GpuMesh::Upload(const Mesh& mesh) {
+    if (!mesh.m_gpu) mesh.m_gpu = std::make_unique<GpuMesh>();
+    GpuMesh& gpu = *mesh.m_gpu;
+    gpu.version = mesh.m_version;
+    if (gpu.m_buffers.size() < mesh.m_streams.size()) gpu.m_buffers.resize(mesh.m_streams.size());
     gpu.UploadStreams(mesh);
-    if (gpu.m_layoutVersion != mesh.LayoutVersion()) gpu.Describe(mesh, gpu.vertexArray);
-    gpu.m_layoutVersion = mesh.LayoutVersion();
+    if (gpu.m_layoutVersion != mesh.m_layoutVersion) gpu.Describe(mesh, gpu.vertexArray);
+    gpu.m_layoutVersion = mesh.m_layoutVersion;
     gpu.skinned = mesh.BoneInfluences().size() == mesh.VertexCount();
-    if (gpu.m_indices.version != mesh.IndexVersion()) gpu.UploadIndices(mesh);
+    if (gpu.m_indices.version != mesh.m_indexVersion) gpu.UploadIndices(mesh);
     return gpu;
 }
 

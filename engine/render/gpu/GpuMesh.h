@@ -19,11 +19,38 @@ class GpuMesh {
 public:
     ~GpuMesh();
 
-    struct Part {
+    /// The mesh, brought up to date. Cheap when nothing changed.
+    static const GpuMesh& Use(const Mesh& mesh) {
+        const GpuMesh* gpu = mesh.m_gpu.get();
+        return gpu && gpu->version == mesh.m_version ? *gpu : Upload(mesh);
+    }
+
+    /// Of indices: the first in bytes, and how many.
+    struct Range {
         uint32_t first = 0, count = 0;
+    };
+    struct Part {
+        Range all;
         uint32_t mode = 0;
         /// Vertex that must be there for the part to be drawn.
         uint32_t highest = 0;
+
+        /// The same with fewer triangles, from fine to coarse; see CoarseLevel.
+        struct Coarser {
+            float error;
+            Range range;
+        };
+        std::vector<Coarser> coarser;
+
+        /// What to draw where nobody sees an error of this size.
+        Range For(float error) const {
+            Range range = all;
+            for (const Coarser& level : coarser) {
+                if (level.error > error) break;
+                range = level.range;
+            }
+            return range;
+        }
     };
 
     /// Of the mesh when it was last brought up to date.
@@ -33,6 +60,8 @@ public:
     /// 32 bits for each index, not 16.
     bool wideIndices = false;
     std::vector<Part> parts;
+    /// Some part can do with fewer triangles.
+    bool hasCoarser = false;
     /// Its vertices name bones.
     bool skinned = false;
 
@@ -41,13 +70,12 @@ public:
     void Describe(const Mesh& mesh, uint32_t& array, uint32_t positions = 0, uint32_t normals = 0) const;
 
 private:
-    friend const GpuMesh& UploadMesh(const Mesh& mesh);
-
     struct Buffer {
         uint32_t name = 0;
         size_t size = 0;
         uint32_t version = 0;
     };
+    static const GpuMesh& Upload(const Mesh& mesh);
     void UploadStreams(const Mesh& mesh);
     void UploadIndices(const Mesh& mesh);
 
@@ -56,13 +84,6 @@ private:
     std::vector<std::byte> m_indexBytes;
     uint32_t m_layoutVersion = 0;
 };
-
-const GpuMesh& UploadMesh(const Mesh& mesh);
-/// The mesh, brought up to date. Cheap when nothing changed.
-inline const GpuMesh& UseMesh(const Mesh& mesh) {
-    const GpuMesh* gpu = mesh.Gpu();
-    return gpu && gpu->version == mesh.Version() ? *gpu : UploadMesh(mesh);
-}
 
 /// Fills a buffer and keeps its memory while the content fits. Binds it to `target`.
 void FillBuffer(uint32_t target, uint32_t& buffer, size_t& size, const void* bytes, size_t count);

@@ -39,7 +39,6 @@ void MakeStorage(GpuTexture& gpu, uint32_t target, int width, int height, Textur
 }
 
 void Upload(const Texture& texture, GpuTexture& gpu) {
-    gpu.version = texture.Version();
     if (texture.Bytes().empty()) return;
     const GlFormat& format = FormatOf(texture.Format());
     gpuState.TakeTexture(gpu.target, gpu.name);
@@ -72,9 +71,12 @@ void SetSampling(const Texture& texture, GpuTexture& gpu) {
 }
 
 const GpuTexture& Black() {
-    static Texture& black = *new Texture(1, 1);
-    if (!black.Gpu()) black.SetPixel(0, 0, Colour::Black());
-    return UseTexture(&black);
+    static const Texture& black = *[] {
+        auto* texture = new Texture(1, 1);
+        texture->SetPixel(0, 0, Colour::Black());
+        return texture;
+    }();
+    return GpuTexture::Use(&black);
 }
 
 uint32_t MakeSamples(uint32_t stored, const TextureDescription& description, int samples) {
@@ -117,7 +119,7 @@ uint32_t MakeFramebuffer(const Attachments& attached) {
 
 }  // namespace
 
-const GpuTexture& UseTexture(const Texture* texture) {
+const GpuTexture& GpuTexture::Use(const Texture* texture) {
     if (!texture) return Black();
     if (const RenderTexture* drawn = texture->AsTarget()) {
         GpuTexture& gpu = UseTarget(*drawn);
@@ -125,21 +127,22 @@ const GpuTexture& UseTexture(const Texture* texture) {
         SetSampling(*texture, gpu);
         return gpu;
     }
-    if (!texture->Gpu()) {
+    if (!texture->m_gpu) {
         auto made = std::make_unique<GpuTexture>();
         const bool cube = dynamic_cast<const CubeTexture*>(texture) != nullptr;
         MakeStorage(*made, cube ? GL_TEXTURE_CUBE_MAP : GL_TEXTURE_2D, texture->Width(), texture->Height(),
                     texture->Format(), texture->MipCount());
-        texture->SetGpu(std::move(made));
+        texture->m_gpu = std::move(made);
     }
-    GpuTexture& gpu = *texture->Gpu();
-    if (gpu.version != texture->Version()) Upload(*texture, gpu);
+    GpuTexture& gpu = *texture->m_gpu;
+    if (gpu.version != texture->m_version) Upload(*texture, gpu);
+    gpu.version = texture->m_version;
     SetSampling(*texture, gpu);
     return gpu;
 }
 
-GpuTexture& UseTarget(const RenderTexture& target) {
-    if (target.Gpu()) return *target.Gpu();
+GpuTexture& GpuTexture::UseTarget(const RenderTexture& target) {
+    if (target.m_gpu) return *target.m_gpu;
     const TextureDescription& description = target.Description();
     auto made = std::make_unique<GpuTexture>();
     GpuTexture& gpu = *made;
@@ -148,7 +151,7 @@ GpuTexture& UseTarget(const RenderTexture& target) {
     const bool depthOnly = description.format == TextureFormat::Depth;
     const uint32_t colour = depthOnly ? 0 : gpu.name;
     uint32_t depth = depthOnly ? gpu.name : 0;
-    if (description.depthBits > 0 && !depthOnly) depth = UseTexture(target.DepthTexture()).name;
+    if (description.depthBits > 0 && !depthOnly) depth = Use(target.m_depth.Get()).name;
     const int samples = std::min(description.samples, Limits().samples);
     gpu.plainFramebuffer = MakeFramebuffer({colour, depth});
     if (samples > 1) {
@@ -162,7 +165,7 @@ GpuTexture& UseTarget(const RenderTexture& target) {
     } else {
         gpu.framebuffer = gpu.colourFramebuffer = gpu.plainFramebuffer;
     }
-    target.SetGpu(std::move(made));
+    target.m_gpu = std::move(made);
     return gpu;
 }
 

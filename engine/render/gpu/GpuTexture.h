@@ -13,6 +13,12 @@ public:
     ~GpuTexture();
     GpuTexture(const GpuTexture&) = delete;
 
+    /// The texture, made and brought up to date, ready to be read by shaders. Never none: what is missing
+    /// reads black.
+    static const GpuTexture& Use(const Texture* texture);
+    /// Has colour (and depth) to draw into; made on demand.
+    static GpuTexture& UseTarget(const RenderTexture& target);
+
     uint32_t name = 0;
     /// GL_TEXTURE_2D or GL_TEXTURE_CUBE_MAP.
     uint32_t target = 0;
@@ -28,12 +34,6 @@ public:
     bool unmixed = false, staleMips = false;
 };
 
-/// The texture, made and brought up to date, ready to be read by shaders. Never none: what is missing reads
-/// black.
-const GpuTexture& UseTexture(const Texture* texture);
-
-/// Has colour (and depth) to draw into; made on demand.
-GpuTexture& UseTarget(const RenderTexture& target);
 /// Mixes the samples of what was drawn, so that the texture can be read.
 void MixSamples(GpuTexture& texture, const TextureDescription& description);
 

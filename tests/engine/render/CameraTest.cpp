@@ -39,7 +39,7 @@ TEST_F(CameraPicture, FrustumPlanesPointInwards) {
 
 TEST_F(CameraPicture, CamerasDrawInOrderOfDepthIntoTheirPartOfTheScreen) {
     Put(Quad(), Plain(Red));
-    auto* second = SceneObject::Create("Second")->AddComponent<Camera>();
+    const auto second = SceneObject::Create("Second")->AddComponent<Camera>();
     second->CopyFrom(*camera);
     EXPECT_EQ(second->fieldOfView, 90);
     second->background = Blue;
@@ -57,7 +57,7 @@ TEST_F(CameraPicture, CamerasDrawInOrderOfDepthIntoTheirPartOfTheScreen) {
 
 TEST_F(CameraPicture, RendersIntoATextureAtOnce) {
     Put(Quad(), Plain(Green));
-    auto* photographer = SceneObject::Create("Photographer")->AddComponent<Camera>();
+    const auto photographer = SceneObject::Create("Photographer")->AddComponent<Camera>();
     photographer->SetEnabled(false);
     photographer->clear = CameraClear::Colour;
     photographer->background = Red;
@@ -122,7 +122,7 @@ void main() { result = texture(_MainTex, uv).bgra; }
 
 TEST_F(CameraPicture, ImageHooksWorkOverTheFinishedPictureOneAfterTheOther) {
     Put(Quad(), Plain(Red));
-    auto* first = camera->Owner().AddComponent<Swap>();
+    const auto first = camera->Owner().AddComponent<Swap>();
     EXPECT_EQ(Seen(), 'b');
     camera->Owner().AddComponent<Swap>();
     EXPECT_EQ(Seen(), 'r');
@@ -136,7 +136,7 @@ TEST_F(CameraPicture, LightShadowAndSkyMakeAScene) {
     camera->Transform().SetEuler({20, 0, 0});
     SceneObject* ground = &Put(Quad(20), Plain({0.7f, 0.7f, 0.7f, 1}, "Standard"), {0, 0, 0})->Owner();
     ground->Transform().SetEuler({90, 0, 0});
-    auto* sun = SceneObject::Create("Sun")->AddComponent<Light>();
+    const auto sun = SceneObject::Create("Sun")->AddComponent<Light>();
     sun->kind = LightKind::Directional;
     sun->Transform().SetEuler({90, 0, 0});
     const Colour open = PixelAt(0, -0.1f);
@@ -151,7 +151,7 @@ TEST_F(CameraPicture, LightShadowAndSkyMakeAScene) {
 
     sun->SetEnabled(false);
     const Colour dark = PixelAt(0, -0.1f);
-    auto* lamp = SceneObject::Create("Lamp")->AddComponent<Light>();
+    const auto lamp = SceneObject::Create("Lamp")->AddComponent<Light>();
     lamp->Transform().SetPosition({0, 1, 0});
     EXPECT_GT(PixelAt(0, -0.1f).r, dark.r + 0.1f);
     lamp->range = 0.5f;

@@ -3,6 +3,7 @@
 #include "Stage.h"
 #include "engine/base/Errors.h"
 #include "engine/render/Pixels.h"
+#include "engine/render/Shapes.h"
 
 using namespace engine;
 
@@ -41,6 +42,51 @@ TEST(Mesh, NormalsPointOutOfClockwiseTrianglesAndTangentsAlongU) {
     const Vector4 tangent = mesh.Tangents()[1];
     EXPECT_EQ((Vector3{tangent.x, tangent.y, tangent.z}), Vector3::Right());
     EXPECT_EQ(Cross(mesh.Normals()[1], {tangent.x, tangent.y, tangent.z}) * tangent.w, Vector3::Up());
+}
+
+TEST(Mesh, ShapesHaveTheirFrontsOutside) {
+    for (const Asset<Mesh>& shape : {shapes::Ball(), shapes::Cube()}) {
+        EXPECT_EQ(shape->GetBounds().extents, (Vector3{0.5f, 0.5f, 0.5f}));
+        const std::span<const uint32_t> corners = shape->Indices();
+        for (size_t i = 0; i < corners.size(); i += 3) {
+            const auto place = [&](size_t corner) { return shape->Vertices()[corners[i + corner]]; };
+            const Vector3 front = Cross(place(1) - place(0), place(2) - place(0));
+            // Those at a ball's poles have no area.
+            ASSERT_GT(Dot(front, place(0)), -1e-6f) << shape->name;
+        }
+    }
+}
+
+TEST(Mesh, CoarseLevelsLeaveOutWhatIsFlatAndKeepWhatShows) {
+    // A step in the middle, and a line of colour across it.
+    constexpr uint32_t Side = 33;
+    std::vector<Vector3> corners;
+    std::vector<Colour> colours;
+    std::vector<uint32_t> triangles;
+    for (uint32_t i = 0; i < Side * Side; ++i) {
+        const uint32_t x = i % Side, z = i / Side;
+        corners.push_back({static_cast<float>(x), x < Side / 2 ? 0.0f : 4.0f, static_cast<float>(z)});
+        colours.push_back(z < Side / 2 ? Colour::Black() : Colour::White());
+        if (x + 1 == Side || z + 1 == Side) continue;
+        for (const uint32_t corner : {i, i + Side, i + 1, i + 1, i + Side, i + Side + 1})
+            triangles.push_back(corner);
+    }
+    Mesh mesh;
+    mesh.SetVertices(corners);
+    mesh.SetColours(colours);
+    mesh.SetTriangles(triangles);
+    EXPECT_TRUE(MakeCoarseLevels(mesh, 0).empty()) << "without normals nobody knows what shows";
+    mesh.RecalculateNormals();
+    const std::vector<CoarseLevel> levels = MakeCoarseLevels(mesh, 0);
+    ASSERT_GE(levels.size(), 3u);
+    EXPECT_LT(levels[2].indices.size(), triangles.size() / 7);
+    EXPECT_LT(levels[2].error, 0.01f);
+    float area = 0;
+    for (size_t i = 0; i < levels[2].indices.size(); i += 3) {
+        const auto at = [&](size_t corner) { return corners[levels[2].indices[i + corner]]; };
+        area += Cross(at(1) - at(0), at(2) - at(0)).y / 2;
+    }
+    EXPECT_NEAR(area, 32 * 32, 0.1f) << "no hole, and nothing twice";
 }
 
 class MeshPicture : public Stage {};
@@ -134,7 +180,7 @@ TEST_F(MeshPicture, BonesMoveTheirVerticesAndAnEmptySlotStandsStill) {
     SceneObject* figure = SceneObject::Create("Figure");
     figure->Transform().SetPosition({0, 0, 2});
     SceneObject* arm = SceneObject::Create("Arm", figure);
-    auto* renderer = figure->AddComponent<SkinnedMeshRenderer>();
+    const auto renderer = figure->AddComponent<SkinnedMeshRenderer>();
     renderer->SetMesh(mesh);
     renderer->SetSharedMaterials({Plain(Red)});
     renderer->bones = {nullptr, &arm->Transform()};
@@ -164,7 +210,7 @@ TEST_F(MeshPicture, BlendShapesMixByWeight) {
 
     SceneObject* face = SceneObject::Create("Face");
     face->Transform().SetPosition({0, 0, 2});
-    auto* renderer = face->AddComponent<SkinnedMeshRenderer>();
+    const auto renderer = face->AddComponent<SkinnedMeshRenderer>();
     renderer->SetMesh(mesh);
     renderer->SetSharedMaterials({Plain(Red)});
     EXPECT_EQ(Seen(), 'r');

@@ -55,7 +55,7 @@ protected:
                                      engine::Vector3 place = {0, 0, 2}) {
         auto* object = engine::SceneObject::Create("Thing");
         object->Transform().SetPosition(place);
-        auto* renderer = object->AddComponent<engine::MeshRenderer>();
+        const auto renderer = object->AddComponent<engine::MeshRenderer>();
         renderer->SetMesh(std::move(mesh));
         renderer->SetSharedMaterials({std::move(material)});
         return renderer;

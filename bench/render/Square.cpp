@@ -1,0 +1,125 @@
+#include <map>
+
+#include "bench/Ratio.h"
+#include "engine/assets/Catalog.h"
+#include "engine/assets/Content.h"
+#include "engine/base/Settings.h"
+#include "engine/device/Folders.h"
+#include "engine/physics/Physics.h"
+#include "engine/render/Camera.h"
+#include "engine/render/Drawing.h"
+#include "engine/render/ShaderValues.h"
+#include "engine/render/animation/Animator.h"
+#include "engine/render/gpu/Context.h"
+#include "engine/render/gpu/Functions.h"
+#include "engine/render/gpu/GpuState.h"
+#include "engine/render/gpu/GpuTexture.h"
+#include "engine/scene/Application.h"
+#include "outside/logic/hotfix/Avatars.h"
+#include "outside/server/world/Residents.h"
+
+// The square as one sees it on arrival, with all who live there: how much is drawn for a frame.
+
+namespace {
+
+using namespace engine;
+namespace world = outside::world;
+
+struct Drawn {
+    double triangles = 0, calls = 0;
+};
+Drawn g_picture, g_shadows;
+decltype(gl.DrawElements) g_drawElements;
+
+bool IntoShadows() {
+    const Asset<Texture> shadows = ShaderGlobals().GetTexture("_ShadowTexture");
+    const auto* target = dynamic_cast<const RenderTexture*>(shadows.Get());
+    return target && GpuTexture::UseTarget(*target).framebuffer == gpuState.Framebuffer();
+}
+
+void GL_APIENTRY CountAndDraw(GLenum mode, GLsizei count, GLenum type, const void* indices) {
+    Drawn& drawn = IntoShadows() ? g_shadows : g_picture;
+    drawn.triangles += count / 3;
+    ++drawn.calls;
+    g_drawElements(mode, count, type, indices);
+}
+
+class Square {
+public:
+    Square() {
+        Settings& settings = Settings::Get();
+        settings.headless = true;
+        settings.width = 1280;
+        settings.height = 720;
+        app.clock.SetManual();
+        assets::Start(app);
+        physics::Start(app);
+        animation::Start(app);
+        render::Start(app);
+        render::DrawEveryFrame(true);
+        // As in a window.
+        LimitToProcessor();
+        const auto load = LoadScene("Plaza", SceneMode::Single);
+        load->Wait();
+        app.StepUntil([&] { return load->Done(); });
+        LookFrom(m_town.places.starts.front());
+        for (const auto& [id, being] : m_town.beings) {
+            if (being.role) m_figures[id] = MakeFigure(being.role->staticId);
+        }
+    }
+    ~Square() { render::Stop(); }
+
+    /// At 20 frames a second, as many as the processor draws.
+    void Step(int frames) {
+        constexpr double FrameTime = 0.05;
+        for (int i = 0; i < frames; ++i) {
+            if (i % static_cast<int>(world::Residents::StepSeconds / FrameTime) == 0) Walk();
+            app.Step(FrameTime);
+        }
+    }
+
+private:
+    static Vector3 ToVector(const world::Vector& v) { return {v[0], v[1], v[2]}; }
+
+    static void LookFrom(const world::Places::Start& start) {
+        constexpr Vector3 Eyes{0, 1.6f, 0};
+        Transform& view = Camera::Main()->Transform();
+        view.SetPosition(ToVector(start.position) + Eyes);
+        view.SetEuler({0, start.turn, 0});
+    }
+    static Transform* MakeFigure(uint64_t avatar) {
+        const auto model = Catalog::Internal().LoadAsset<Template>(Hotfix::Avatars::ModelOf(avatar));
+        model->Wait();
+        SceneObject* figure = Instantiate(model->Result()->Root());
+        figure->GetComponent<Animator>()->Play("walk");
+        return &figure->Transform();
+    }
+    void Walk() {
+        m_residents.Step();
+        for (const auto& [id, figure] : m_figures) {
+            figure->SetPosition(ToVector(m_town.beings[id].position));
+            figure->SetEuler(ToVector(m_town.beings[id].direction));
+        }
+    }
+
+    Application app;
+    world::Town m_town{folders::Content()};
+    world::Residents m_residents{m_town, world::Town::Spaces[0].copy, 12};
+    std::map<uint64_t, Transform*> m_figures;
+};
+
+const bench::Benchmark square("square", [] {
+    constexpr int Frames = 30;
+    Square square;
+    // Shaders are compiled, and everything is uploaded.
+    square.Step(1);
+    g_drawElements = std::exchange(gl.DrawElements, &CountAndDraw);
+    square.Step(Frames);
+    gl.DrawElements = g_drawElements;
+    bench::Report("square-picture-triangles", g_picture.triangles / Frames, 215'000);
+    bench::Report("square-picture-calls", g_picture.calls / Frames, 640);
+    bench::Report("square-shadow-triangles", g_shadows.triangles / Frames, 140'000);
+    bench::Report("square-shadow-calls", g_shadows.calls / Frames, 600);
+});
+
+}  // namespace

@@ -1,0 +1,52 @@
+@shader Smooth
+// Draws one picture over another and smooths its edges, for drivers to which more samples cost too much. A stair of
+// pixels becomes a slope: each pixel beside an edge takes as much of the other side as the edge would cover of it,
+// which follows from how far it is to both ends of its step.
+@value _MainTex texture black main
+
+@pass Smooth
+@state cull=off write=off test=8
+@vertex
+@include FullScreen.glsl
+@fragment
+uniform sampler2D _MainTex;
+in vec2 uv;
+out vec4 result;
+
+const int Farthest = 12;  // pixels
+
+float Brightness(vec2 place) { return dot(textureLod(_MainTex, place, 0.0).rgb, vec3(0.3, 0.6, 0.1)); }
+
+void main() {
+    vec2 pixel = 1.0 / vec2(textureSize(_MainTex, 0));
+    float here = Brightness(uv);
+    float up = Brightness(uv + vec2(0.0, pixel.y)), down = Brightness(uv - vec2(0.0, pixel.y));
+    float right = Brightness(uv + vec2(pixel.x, 0.0)), left = Brightness(uv - vec2(pixel.x, 0.0));
+    float most = max(here, max(max(up, down), max(left, right)));
+    float least = min(here, min(min(up, down), min(left, right)));
+
+    // The edge runs along the axis on which less happens, between this pixel and the neighbour that differs most.
+    bool level = abs(up + down - 2.0 * here) >= abs(left + right - 2.0 * here);
+    vec2 along = level ? vec2(pixel.x, 0.0) : vec2(0.0, pixel.y);
+    vec2 across = level ? vec2(0.0, pixel.y) : vec2(pixel.x, 0.0);
+    float before = level ? down : left, behind = level ? up : right;
+    bool turned = abs(before - here) > abs(behind - here);
+    if (turned) across = -across;
+    float mean = 0.5 * (here + (turned ? before : behind)), change = abs(here - mean);
+
+    // Between both rows the picture keeps their mean for as long as the step goes on.
+    vec2 way = vec2(0.0), end = vec2(0.0);
+    int steps = most - least > max(0.06, 0.15 * most) ? Farthest : 0;
+    for (int i = 0; i < steps; ++i) {
+        bvec2 on = lessThan(abs(end), vec2(0.5 * change));
+        if (!any(on)) break;
+        way += vec2(on);
+        vec2 between = uv + 0.5 * across;
+        if (on.x) end.x = Brightness(between - way.x * along) - mean;
+        if (on.y) end.y = Brightness(between + way.y * along) - mean;
+    }
+    // Where the nearer end turns to this pixel's own side, the step is the other row's to smooth.
+    float nearer = way.x < way.y ? end.x : end.y;
+    float cover = nearer * (here - mean) < 0.0 ? 0.5 - min(way.x, way.y) / (way.x + way.y) : 0.0;
+    result = texture(_MainTex, uv + cover * across);
+}

@@ -1,0 +1,313 @@
+#include "engine/render/CoarseLevels.h"
+
+#include <algorithm>
+#include <array>
+#include <bit>
+#include <cmath>
+#include <numeric>
+#include <span>
+
+#include "engine/render/Mesh.h"
+
+namespace engine {
+
+namespace {
+
+/// The squared distances to many planes at once, each weighted by its triangle's size.
+struct Quadric {
+    double xx = 0, xy = 0, xz = 0, yy = 0, yz = 0, zz = 0, x = 0, y = 0, z = 0, rest = 0, weight = 0;
+
+    void AddPlane(Vector3 normal, Vector3 point, float size) {
+        const double a = normal.x, b = normal.y, c = normal.z, d = -Dot(normal, point), w = size;
+        xx += w * a * a, xy += w * a * b, xz += w * a * c, yy += w * b * b, yz += w * b * c, zz += w * c * c;
+        x += w * a * d, y += w * b * d, z += w * c * d, rest += w * d * d, weight += w;
+    }
+    void Add(const Quadric& o) {
+        xx += o.xx, xy += o.xy, xz += o.xz, yy += o.yy, yz += o.yz, zz += o.zz;
+        x += o.x, y += o.y, z += o.z, rest += o.rest, weight += o.weight;
+    }
+    /// The mean squared distance of a point to the planes.
+    float At(Vector3 p) const {
+        const double px = p.x, py = p.y, pz = p.z;
+        const double sum = xx * px * px + yy * py * py + zz * pz * pz + rest +
+                           2 * (xy * px * py + xz * px * pz + yz * py * pz + x * px + y * py + z * pz);
+        return weight > 0 ? static_cast<float>(std::abs(sum) / weight) : 0;
+    }
+};
+
+/// What a vertex shows beside its place. Squared distances say how much a change catches the eye: one that
+/// moves by a metre costs as much as a surface that does.
+struct Look {
+    std::array<float, 9> parts{};
+
+    static Look Of(const Mesh& mesh, uint32_t vertex) {
+        const Vector3 normal = mesh.Normals()[vertex] * 0.14f;
+        Look look{{normal.x, normal.y, normal.z}};
+        if (mesh.Colours().size() == mesh.VertexCount()) {
+            const Colour colour = mesh.Colours()[vertex];
+            std::copy_n(std::array{colour.r, colour.g, colour.b, colour.a * 0.55f}.begin(), 4,
+                        &look.parts[3]);
+        }
+        if (mesh.Uv().size() == mesh.VertexCount()) {
+            look.parts[7] = mesh.Uv()[vertex].x;
+            look.parts[8] = mesh.Uv()[vertex].y;
+        }
+        return look;
+    }
+    float SquaredDistance(const Look& other) const {
+        float sum = 0;
+        for (size_t i = 0; i < parts.size(); ++i)
+            sum += (parts[i] - other.parts[i]) * (parts[i] - other.parts[i]);
+        return sum;
+    }
+};
+
+/// Corners of a triangle, by their numbers in the simplifier.
+using Corners = std::array<uint32_t, 3>;
+
+/// Moves corners onto their neighbours, the cheapest first. A place may have several vertices: one for each
+/// side of an edge of colour or light.
+class Simplifier {
+public:
+    Simplifier(const Mesh& mesh, std::span<const uint32_t> indices)
+        : m_vertices(indices.begin(), indices.end()) {
+        std::ranges::sort(m_vertices);
+        m_vertices.erase(std::unique(m_vertices.begin(), m_vertices.end()), m_vertices.end());
+        for (const uint32_t vertex : m_vertices) {
+            m_positions.push_back(mesh.Vertices()[vertex]);
+            m_looks.push_back(Look::Of(mesh, vertex));
+        }
+        FindPlaces();
+        const auto number = [&](uint32_t vertex) {
+            return static_cast<uint32_t>(std::ranges::lower_bound(m_vertices, vertex) - m_vertices.begin());
+        };
+        for (size_t i = 0; i + 2 < indices.size(); i += 3)
+            m_triangles.push_back({number(indices[i]), number(indices[i + 1]), number(indices[i + 2])});
+        DropFlat();
+        m_quadrics.resize(m_vertices.size());
+        for (const Corners& triangle : m_triangles) AddPlane(triangle);
+        HoldBorders();
+    }
+
+    size_t TriangleCount() const { return m_triangles.size(); }
+
+    CoarseLevel Level() const {
+        // Of the worst move until now.
+        CoarseLevel level{std::sqrt(m_error), {}};
+        level.indices.reserve(m_triangles.size() * 3);
+        for (const Corners& triangle : m_triangles) {
+            for (const uint32_t corner : triangle) level.indices.push_back(m_vertices[corner]);
+        }
+        return level;
+    }
+
+    /// Each place moves or receives at most once. False when nothing could move.
+    bool Pass(size_t goal) {
+        FindNeighbours();
+        std::vector<bool> settled(m_vertices.size());
+        std::vector<uint32_t> becomes(m_vertices.size());
+        std::iota(becomes.begin(), becomes.end(), 0u);
+        size_t moved = 0;
+        for (const Move& move : CheapMoves()) {
+            if (m_triangles.size() - moved * 2 <= goal) break;
+            const uint32_t from = m_places[move.from], to = m_places[move.to];
+            if (settled[from] || settled[to] || Tears(from, to) || Flips(from, to)) continue;
+            // Its neighbours stay, or the look at what flips would be out of date.
+            for (const uint32_t triangle : TrianglesAt(from)) {
+                for (const uint32_t corner : m_triangles[triangle]) {
+                    settled[m_places[corner]] = true;
+                    if (m_places[corner] == from) becomes[corner] = Counterpart(corner, to);
+                }
+            }
+            m_quadrics[to].Add(m_quadrics[from]);
+            m_error = std::max(m_error, move.cost);
+            ++moved;
+        }
+        for (Corners& triangle : m_triangles) {
+            for (uint32_t& corner : triangle) corner = becomes[corner];
+        }
+        DropFlat();
+        return moved > 0;
+    }
+
+private:
+    struct Move {
+        float cost;
+        uint32_t from, to;
+    };
+    static constexpr uint32_t None = UINT32_MAX;
+
+    void FindPlaces() {
+        // By bits: a damaged file may hold what is no number, which has no order.
+        const auto bits = [&](uint32_t vertex) {
+            return std::bit_cast<std::array<uint32_t, 3>>(m_positions[vertex] + Vector3());
+        };
+        std::vector<uint32_t> sorted(m_vertices.size());
+        std::iota(sorted.begin(), sorted.end(), 0u);
+        std::ranges::sort(sorted, {}, bits);
+        m_places.resize(m_vertices.size());
+        for (size_t i = 0; i < sorted.size(); ++i) {
+            const bool same = i > 0 && bits(sorted[i - 1]) == bits(sorted[i]);
+            m_places[sorted[i]] = same ? m_places[sorted[i - 1]] : sorted[i];
+        }
+    }
+    void DropFlat() {
+        std::erase_if(m_triangles, [&](const Corners& t) {
+            const uint32_t a = m_places[t[0]], b = m_places[t[1]], c = m_places[t[2]];
+            return a == b || b == c || c == a;
+        });
+    }
+    /// The normal, as long as the triangle is large.
+    Vector3 Across(const Corners& t) const {
+        return Cross(m_positions[t[1]] - m_positions[t[0]], m_positions[t[2]] - m_positions[t[0]]);
+    }
+    void AddPlane(const Corners& triangle) {
+        const Vector3 across = Across(triangle);
+        const float size = across.Length();
+        if (!(size > 0)) return;
+        for (const uint32_t corner : triangle)
+            m_quadrics[m_places[corner]].AddPlane(across / size, m_positions[triangle[0]], size);
+    }
+
+    /// Planes that stand upright on open edges keep them in place.
+    void HoldBorders() {
+        struct Edge {
+            uint32_t from, to, triangle;
+            std::pair<uint32_t, uint32_t> Ends() const { return std::minmax(from, to); }
+        };
+        std::vector<Edge> edges;
+        for (uint32_t i = 0; i < m_triangles.size(); ++i) {
+            const Corners& t = m_triangles[i];
+            for (size_t k = 0; k < 3; ++k) edges.push_back({m_places[t[k]], m_places[t[(k + 1) % 3]], i});
+        }
+        std::ranges::sort(edges, {}, &Edge::Ends);
+        for (size_t i = 0, next; i < edges.size(); i = next) {
+            for (next = i + 1; next < edges.size() && edges[next].Ends() == edges[i].Ends();) ++next;
+            if (next - i > 1) continue;
+            const Edge& edge = edges[i];
+            const Vector3 along = m_positions[edge.to] - m_positions[edge.from];
+            const Vector3 out = Cross(along, Across(m_triangles[edge.triangle])).Normalised();
+            for (const uint32_t place : {edge.from, edge.to})
+                m_quadrics[place].AddPlane(out, m_positions[edge.from], along.SquaredLength() * 4);
+        }
+    }
+
+    void FindNeighbours() {
+        m_first.assign(m_vertices.size() + 1, 0);
+        for (const Corners& triangle : m_triangles) {
+            for (const uint32_t corner : triangle) ++m_first[m_places[corner] + 1];
+        }
+        std::partial_sum(m_first.begin(), m_first.end(), m_first.begin());
+        m_around.resize(m_triangles.size() * 3);
+        std::vector<uint32_t> next(m_first.begin(), m_first.end() - 1);
+        for (uint32_t i = 0; i < m_triangles.size(); ++i) {
+            for (const uint32_t corner : m_triangles[i]) m_around[next[m_places[corner]]++] = i;
+        }
+    }
+    std::span<const uint32_t> TrianglesAt(uint32_t place) const {
+        return std::span(m_around).subspan(m_first[place], m_first[place + 1] - m_first[place]);
+    }
+
+    /// The cheapest first. The dearer ones wait for the next pass, when others may have become cheaper.
+    std::vector<Move> CheapMoves() const {
+        std::vector<Move> moves;
+        // The triangle on the edge's other side brings the way back.
+        for (const Corners& t : m_triangles) {
+            for (size_t i = 0; i < 3; ++i)
+                moves.push_back({CostOf(t[i], t[(i + 1) % 3]), t[i], t[(i + 1) % 3]});
+        }
+        if (moves.empty()) return moves;
+        const auto sixth = moves.begin() + static_cast<ptrdiff_t>(moves.size() / 6);
+        std::ranges::nth_element(moves, sixth, {}, &Move::cost);
+        const float enough = sixth->cost * 1.5f;
+        std::erase_if(moves, [&](const Move& move) { return move.cost > enough; });
+        std::ranges::sort(moves, {}, &Move::cost);
+        return moves;
+    }
+    float CostOf(uint32_t from, uint32_t to) const {
+        constexpr float Most = 1e30f;
+        const float way = (m_positions[to] - m_positions[from]).SquaredLength();
+        const float cost =
+            m_quadrics[m_places[from]].At(m_positions[to]) + way * m_looks[from].SquaredDistance(m_looks[to]);
+        return cost < Most ? cost : Most;  // also when it is no number
+    }
+
+    /// A triangle beside the move would show its back, or an open border would be drawn in.
+    bool Flips(uint32_t from, uint32_t to) const {
+        size_t shared = 0;
+        // Around a closed place each neighbour comes twice.
+        uint32_t open = 0;
+        for (const uint32_t number : TrianglesAt(from)) {
+            const Corners& triangle = m_triangles[number];
+            Corners moved = triangle;
+            bool vanishes = false;
+            for (uint32_t& corner : moved) {
+                const uint32_t place = m_places[corner];
+                vanishes |= place == to;
+                if (place == from)
+                    corner = to;
+                else
+                    open ^= place;
+            }
+            shared += vanishes;
+            if (vanishes) continue;
+            const Vector3 before = Across(triangle), after = Across(moved);
+            if (Dot(before, after) < 0.2f * before.Length() * after.Length()) return true;
+        }
+        return shared != (open == 0 ? 2 : 1);
+    }
+
+    /// Where edges of colour, light or picture meet, only those places move that slide along an edge.
+    bool Tears(uint32_t from, uint32_t to) const {
+        for (const uint32_t triangle : TrianglesAt(from)) {
+            for (const uint32_t corner : m_triangles[triangle]) {
+                if (m_places[corner] == from && Counterpart(corner, to) == None) return true;
+            }
+        }
+        return false;
+    }
+    /// The vertex at `to` that lies on the same side as this one: a triangle has both.
+    uint32_t Counterpart(uint32_t vertex, uint32_t to) const {
+        for (const uint32_t number : TrianglesAt(m_places[vertex])) {
+            const Corners& triangle = m_triangles[number];
+            if (std::ranges::find(triangle, vertex) == triangle.end()) continue;
+            for (const uint32_t corner : triangle) {
+                if (m_places[corner] == to) return corner;
+            }
+        }
+        return None;
+    }
+
+    /// Of the mesh, in order; all else here counts along this list.
+    std::vector<uint32_t> m_vertices;
+    std::vector<Vector3> m_positions;
+    std::vector<Look> m_looks;
+    /// For each vertex the first one that stands at the same place.
+    std::vector<uint32_t> m_places;
+    std::vector<Corners> m_triangles;
+    std::vector<Quadric> m_quadrics;
+    /// The triangles around each place.
+    std::vector<uint32_t> m_first, m_around;
+    float m_error = 0;
+};
+
+}  // namespace
+
+std::vector<CoarseLevel> MakeCoarseLevels(const Mesh& mesh, size_t subMesh) {
+    constexpr size_t Few = 48;
+    std::vector<CoarseLevel> levels;
+    const std::span<const uint32_t> indices = mesh.Indices(subMesh);
+    if (mesh.TopologyOf(subMesh) != Topology::Triangles || indices.size() < Few * 6 ||
+        std::ranges::max(indices) >= std::min(mesh.Vertices().size(), mesh.Normals().size()))
+        return levels;
+    Simplifier simplifier(mesh, indices);
+    for (size_t goal = simplifier.TriangleCount() / 2; goal >= Few; goal = simplifier.TriangleCount() / 2) {
+        while (simplifier.TriangleCount() > goal && simplifier.Pass(goal)) {
+        }
+        if (simplifier.TriangleCount() > goal * 3 / 2) break;
+        levels.push_back(simplifier.Level());
+    }
+    return levels;
+}
+
+}  // namespace engine

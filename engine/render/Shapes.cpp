@@ -1,0 +1,62 @@
+#include "engine/render/Shapes.h"
+
+#include <numbers>
+
+namespace engine::shapes {
+
+namespace {
+
+struct Solid {
+    std::vector<Vector3> places, normals;
+    std::vector<Vector2> coordinates;
+    std::vector<uint32_t> triangles;
+
+    Asset<Mesh> Make(const char* name) const {
+        const auto mesh = Asset<Mesh>::Make(name);
+        mesh->SetVertices(places);
+        mesh->SetNormals(normals);
+        mesh->SetUv(coordinates);
+        mesh->SetTriangles(triangles);
+        return mesh;
+    }
+};
+
+}  // namespace
+
+Asset<Mesh> Ball() {
+    constexpr uint32_t Sides = 24, Rings = 12;
+    Solid ball;
+    for (uint32_t ring = 0; ring <= Rings; ++ring) {
+        for (uint32_t side = 0; side <= Sides; ++side) {
+            const float u = static_cast<float>(side) / Sides, v = static_cast<float>(ring) / Rings;
+            const float around = u * 2 * std::numbers::pi_v<float>, up = v * std::numbers::pi_v<float>;
+            const Vector3 out{std::sin(up) * std::cos(around), -std::cos(up),
+                              std::sin(up) * std::sin(around)};
+            ball.places.push_back(out * 0.5f);
+            ball.normals.push_back(out);
+            ball.coordinates.push_back({u, v});
+            if (ring == Rings || side == Sides) continue;
+            const uint32_t low = ring * (Sides + 1) + side, high = low + Sides + 1;
+            ball.triangles.insert(ball.triangles.end(), {low, high, low + 1, low + 1, high, high + 1});
+        }
+    }
+    return ball.Make("Ball");
+}
+
+Asset<Mesh> Cube() {
+    Solid cube;
+    for (const Vector3 out : {Vector3{1, 0, 0}, {-1, 0, 0}, {0, 1, 0}, {0, -1, 0}, {0, 0, 1}, {0, 0, -1}}) {
+        const Vector3 up = out.y == 0 ? Vector3::Up() : Vector3::Forward(), right = Cross(out, up);
+        const auto first = static_cast<uint32_t>(cube.places.size());
+        for (const Vector2 corner : {Vector2{0, 0}, {0, 1}, {1, 0}, {1, 1}}) {
+            cube.places.push_back((out + right * (corner.x * 2 - 1) + up * (corner.y * 2 - 1)) * 0.5f);
+            cube.normals.push_back(out);
+            cube.coordinates.push_back(corner);
+        }
+        cube.triangles.insert(cube.triangles.end(),
+                              {first, first + 1, first + 2, first + 2, first + 1, first + 3});
+    }
+    return cube.Make("Cube");
+}
+
+}  // namespace engine::shapes

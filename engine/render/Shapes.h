@@ -1,0 +1,12 @@
+#pragma once
+
+#include "engine/base/Asset.h"
+#include "engine/render/Mesh.h"
+
+/// Plain solids for markers, one metre wide around the origin.
+namespace engine::shapes {
+
+Asset<Mesh> Ball();
+Asset<Mesh> Cube();
+
+}  // namespace engine::shapes
