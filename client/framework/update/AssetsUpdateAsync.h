@@ -19,7 +19,10 @@ class AssetsUpdateAsync : public Utility::CheckProcedure,
                           public std::enable_shared_from_this<AssetsUpdateAsync> {
 public:
     explicit AssetsUpdateAsync(std::shared_ptr<HotfixUpdate> checkUpdate);
-    ~AssetsUpdateAsync() override { m_CurrentWorkEnumerator.Stop(); }
+    ~AssetsUpdateAsync() override {
+        m_CurrentWorkEnumerator.Stop();
+        FinishSaving();
+    }
 
     /// Empty until the end, and after a success.
     std::string ErrorMessage;

@@ -64,6 +64,7 @@ HotfixUpdate::HotfixUpdate(std::shared_ptr<Protocol::IAssets> package) : assets(
 
 void HotfixUpdate::Stop() {
     m_check.Stop();
+    if (m_comparing) m_comparing->End();
     m_isDone = true;
 }
 
@@ -99,7 +100,7 @@ engine::Task<> HotfixUpdate::StartStep() {
     m_ErrorMessage = fetch->ErrorMessage();
     m_netConfig = places->netText = fetch->Content();
 
-    const auto comparing = engine::Background([places] {
+    m_comparing = engine::Background([places] {
         Findings found;
         try {
             Compare(*places, found);
@@ -108,6 +109,7 @@ engine::Task<> HotfixUpdate::StartStep() {
         }
         return found;
     });
+    const auto comparing = m_comparing;
     Adopt(co_await comparing);
     m_isDone = true;
 }

@@ -64,6 +64,7 @@ private:
     std::string m_netConfig;
     std::string m_ErrorMessage;
     engine::TaskHandle m_check;
+    std::shared_ptr<engine::BackgroundWork<Findings>> m_comparing;
 };
 
 }  // namespace Telvo::APPFramework::Core

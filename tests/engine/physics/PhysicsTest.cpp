@@ -64,6 +64,28 @@ TEST_F(PhysicsTest, QueriesSeeMovesAndChangesOfTheSameFrame) {
     EXPECT_FALSE(physics::Raycast(forward, hit));
 }
 
+TEST_F(PhysicsTest, WhatIsNowhereIsMissedUntilItIsSomewhereAgain) {
+    Box("far", {0, 0, 10});
+    Transform& near = Box("near", {0, 0, 5})->Transform();
+    const float none = std::numeric_limits<float>::quiet_NaN(),
+                endless = std::numeric_limits<float>::infinity();
+    const std::function<void()> ways[] = {
+        [&] { near.SetLocalScale({1, none, 1}); },       [&] { near.SetLocalScale({endless, 1, 1}); },
+        [&] { near.SetPosition({none, 0, 5}); },         [&] { near.SetPosition({0, 0, endless}); },
+        [&] { near.SetLocalRotation({none, 0, 0, 1}); },
+    };
+    for (const auto& lose : ways) {
+        lose();
+        ASSERT_TRUE(physics::Raycast(forward, hit));
+        EXPECT_EQ(hit.Object().Name(), "far") << &lose - ways;
+        near.SetLocalScale(Vector3::One());
+        near.SetLocalRotation({});
+        near.SetLocalPosition({0, 0, 5});
+        ASSERT_TRUE(physics::Raycast(forward, hit));
+        EXPECT_EQ(hit.Object().Name(), "near") << &lose - ways;
+    }
+}
+
 TEST_F(PhysicsTest, WhatAQueryStartsInIsNoHit) {
     Box("box", {0, 0, 0.2f});
     SceneObject::Create("ball")->AddComponent<SphereCollider>()->SetSphere({0, 0, 0.3f}, 1);
@@ -81,10 +103,8 @@ TEST_F(PhysicsTest, AFloorIsMetFromAboveOnly) {
     Asset<Mesh> mesh = Asset<Mesh>::Make("floor");
     mesh->SetVertices(std::vector<Vector3>{{-5, 0, -5}, {-5, 0, 5}, {5, 0, 5}, {5, 0, -5}});
     mesh->SetTriangles(std::vector<uint32_t>{0, 1, 2, 0, 2, 3});
-    auto* floor = SceneObject::Create("floor")->AddComponent<MeshCollider>();
-    floor->OnDisabled();
+    const auto floor = SceneObject::Create("floor")->AddComponent<MeshCollider>();
     floor->SetMesh(mesh);
-    floor->OnEnabled();
     ASSERT_TRUE(physics::Raycast({{1, 2, 1}, {0, -1, 0}}, hit));
     EXPECT_NEAR(hit.normal.y, 1, 1e-3);
     EXPECT_NEAR(hit.distance, 2, 1e-3);
@@ -104,7 +124,7 @@ TEST_F(PhysicsTest, ABoxFindsWhatItTouchesInOneOrder) {
 
 TEST_F(PhysicsTest, ABodySweepsAndLeavesItselfOut) {
     BoxCollider* box = Box("body", {});
-    auto* body = box->Owner().AddComponent<Rigidbody>();
+    const auto body = box->Owner().AddComponent<Rigidbody>();
     Box("second", {0, 0, 6});
     Box("first", {0.9f, 0, 3});
     EXPECT_THAT(Names(physics::Sweep(*body, {0, 0, 1}, 10)), ElementsAre("first", "second"));
@@ -140,7 +160,7 @@ TEST_F(PhysicsTest, PointersTouchTheNearestThingOfTheirLayers) {
     Settings::Get().headless = true;
     SceneObject* eye = SceneObject::Create("eye");
     eye->AddComponent<Camera>();
-    auto* caster = eye->AddComponent<PhysicsRayCaster>();
+    const auto caster = eye->AddComponent<PhysicsRayCaster>();
     Box("wall", {0, 0, 10}, "Wall");
     Box("box", {0, 0, 5});
     ui::PointerData pointer;
