@@ -3,13 +3,13 @@
 #include <set>
 #include <vector>
 
-#include "client/player/camera/PlayerThirdCamera.h"
+#include "client/player/control/PlayerJoystickController.h"
 #include "engine/ui/events/Handlers.h"
 #include "engine/ui/events/InputSource.h"
 
 namespace Telvo::Zuzi::QEL::MetaEntrance {
 
-BOOST_DEFINE_ENUM_CLASS(UserInteractionOperationSet, MOVE, LOOK, ZOOM)
+using UserInteractionOperationSet = MetaCore::PlayerJoystickController::UserInteractionOperationSet;
 
 /// Covers the screen below the controls and turns the third-person camera under a finger.
 ///

@@ -6,8 +6,8 @@
 
 namespace Telvo::Zuzi::QEL::MetaCore {
 
-/// Ties the own avatar to the rig on phones and desktops: it walks as the joystick's topics say, and the world
-/// hears where it is.
+/// Ties the own avatar to the rig on phones and desktops: it walks as the joystick's topics say, and the
+/// world hears where it is.
 ///
 /// On the rig's object; the session adds one with each own player and takes it away before the next.
 /// While it walks, a place goes out when it begins and then twice in each interval, the last one after it has

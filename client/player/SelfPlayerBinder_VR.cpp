@@ -54,7 +54,9 @@ void SelfPlayerBinder_VR::OnStarted() {
         animator->SetParameter("Handle", 1);
     AvatarIK = figure.GetComponent<BodyIK>();
 
-    const auto transformOf = [](const engine::Ref<Hand>& hand) { return hand ? &hand->Transform() : nullptr; };
+    const auto transformOf = [](const engine::Ref<Hand>& hand) {
+        return hand ? &hand->Transform() : nullptr;
+    };
     Follow(avatar->HeadAnchor, rig->hmdTransform());
     if (MotionCtrl) Follow(avatar->LeftHandAnchor, transformOf(MotionCtrl->LeftHand));
     if (MotionCtrl) Follow(avatar->RightHandAnchor, transformOf(MotionCtrl->RightHand));

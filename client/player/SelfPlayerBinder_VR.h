@@ -6,8 +6,8 @@
 
 namespace Telvo::Zuzi::QEL::MetaCore {
 
-/// Ties the own avatar to the rig with a headset: its head and hands follow the user's, and the world hears of
-/// them and of the rig's place in even steps.
+/// Ties the own avatar to the rig with a headset: its head and hands follow the user's, and the world hears
+/// of them and of the rig's place in even steps.
 ///
 /// On the rig's object, as SelfPlayerBinder_MobilePhone is.
 class SelfPlayerBinder_VR : public engine::Component {

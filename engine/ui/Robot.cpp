@@ -11,6 +11,7 @@
 #include "engine/render/Camera.h"
 #include "engine/scene/Application.h"
 #include "engine/ui/Canvas.h"
+#include "engine/ui/Graphic.h"
 #include "engine/ui/ScreenSpace.h"
 #include "engine/ui/events/EventSystem.h"
 #include "engine/ui/events/InputSource.h"
@@ -72,25 +73,31 @@ void EachNamed(const std::string& name, Visit&& visit) {
     });
 }
 
-/// What a pointer there meets: canvases first, then things in the world.
-const SceneObject* ObjectAt(Vector2 place) {
+bool AreOne(const SceneObject& a, const SceneObject& b) { return a.IsWithin(b) || b.IsWithin(a); }
+
+/// Whether a pointer there meets the object: canvases come first, then things in the world. What can't be
+/// seen hides nothing.
+bool IsReached(const SceneObject& object, Vector2 place) {
     std::vector<RaycastResult> hits;
     PointerData pointer;
     pointer.position = place;
     if (const EventSystem* system = EventSystem::Current()) system->CastAll(pointer, hits);
-    if (!hits.empty()) return hits.front().object.Get();
+    for (const RaycastResult& hit : hits) {
+        if (AreOne(*hit.object, object)) return true;
+        const auto graphic = hit.object->GetComponent<Graphic>();
+        if (!graphic || graphic->Colour().a > 0) return false;
+    }
     const Camera* eye = Camera::Main();
     RayHit hit;
-    return eye && physics::Raycast(eye->ScreenPointToRay(place), hit, eye->farPlane) ? &hit.Object()
-                                                                                     : nullptr;
+    return eye && physics::Raycast(eye->ScreenPointToRay(place), hit, eye->farPlane) &&
+           AreOne(hit.Object(), object);
 }
 
 /// The place of the last one of that name that a pointer reaches: it lies on top.
 std::optional<Vector2> FindReachable(const std::string& name) {
     std::optional<Vector2> found;
     EachNamed(name, [&](const SceneObject& object, Vector2 place) {
-        const SceneObject* hit = ObjectAt(place);
-        if (hit && (hit->IsWithin(object) || object.IsWithin(*hit))) found = place;
+        if (IsReached(object, place)) found = place;
     });
     return found;
 }

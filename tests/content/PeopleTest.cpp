@@ -120,10 +120,9 @@ TEST_P(PeopleTest, TheClipsAreThereAndThoseThatGoOnLoop) {
     std::map<std::string, bool> loops;
     for (const AnimatorState& state : person->GetComponent<Animator>()->states)
         loops[state.name] = state.clip->loops;
-    const std::map<std::string, bool> expected{{"idle", true},       {"walk", true},
-                                               {"run", true},        {"jump", false},
-                                               {"land", false},      {"sit_down_1", false},
-                                               {"sit_down_2", true}, {"stand_up", false}};
+    const std::map<std::string, bool> expected{
+        {"idle", true},  {"walk", true},        {"run", true},        {"jump", false},
+        {"land", false}, {"sit_down_1", false}, {"sit_down_2", true}, {"stand_up", false}};
     EXPECT_EQ(loops, expected);
 }
 
@@ -148,8 +147,7 @@ TEST_P(PeopleTest, FeetDontSlide) {
             }
         }
         EXPECT_GT(planted, 40) << state;
-        EXPECT_LT(slid / (static_cast<float>(planted) * step), 0.06f * speed)
-            << state << ", metres a second";
+        EXPECT_LT(slid / (static_cast<float>(planted) * step), 0.06f * speed) << state << ", metres a second";
     }
 }
 

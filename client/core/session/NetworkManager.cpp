@@ -169,8 +169,7 @@ void NetworkManager::ResetPlayer() {
 
 void NetworkManager::AddSelfPlayerBinder() {
     if (curBindler) curBindler->Remove();
-    curBindler =
-        PlayerBinderFactory::AddSelfPlayerBinder(_player.Get(), GlobalData::Instance().Platform);
+    curBindler = PlayerBinderFactory::AddSelfPlayerBinder(_player.Get(), GlobalData::Instance().Platform);
 }
 
 void NetworkManager::DestroyPlayer() {

@@ -93,8 +93,10 @@ float PlayerJoystickController::HeightAbove(float ground, float height) {
 
 bool PlayerJoystickController::_CheckHitWall(Vector3 oldPos, Vector3 newPos) {
     const engine::Ray way{oldPos + Vector3::Up() * checkWallYOffset, (newPos - oldPos).Normalised()};
-    return engine::physics::SphereCast(way, checkWallRadius, CheckHit,
-                                       checkWallRadius + moveSpeed * FrameTime(), wallLayer);
+    const float length = checkWallRadius + moveSpeed * FrameTime();
+    // Whoever came down beside a wall touches it already, and a ball doesn't meet what it starts in.
+    return engine::physics::SphereCast(way, checkWallRadius, CheckHit, length, wallLayer) ||
+           engine::physics::Raycast(way, CheckHit, length, wallLayer);
 }
 
 bool PlayerJoystickController::CheckHitWall(Vector3 oldPos, Vector3& newPos) {

@@ -126,8 +126,7 @@ bool PlayerJoystickController::TakeInput() {
 }
 
 void PlayerJoystickController::CheckPlayerSwitchStop() {
-    if (std::exchange(preFrameMoveState, false))
-        engine::MessageBus::Get().Post(Topics::UserJoyStickStop);
+    if (std::exchange(preFrameMoveState, false)) engine::MessageBus::Get().Post(Topics::UserJoyStickStop);
 }
 
 void PlayerJoystickController::RefreshRot() {

@@ -11,8 +11,7 @@ void VrPhysicalJoystick::OnFrame() {
 }
 
 void VrPhysicalJoystick::PlayerMove4DirectionStickLogic(VR::AxisEnums axis) {
-    if (!player->trackingOriginTransform)
-        return engine::LogError("[Vask] trackingOriginTransform not found");
+    if (!player->trackingOriginTransform) return engine::LogError("[Vask] trackingOriginTransform not found");
     AxisMov = MotionController::Instance()->GetAxisEx(axis);
 }
 

@@ -62,8 +62,8 @@ void PoseJump(Rig& rig, const Build& build, float t) {
                             ahead * tuck - 0.07f * off + 0.05f * reach};
         rig.Reach(side, ankle, {0.14f * side, 0, 1});
         rig.Hold(leg + "foot", Quaternion::Euler({48 * off + 30 * tuck + 14 * reach, 7 * side, 0}));
-        SwingArm(rig, side, 95 * off + (side > 0 ? 18 : 46) * tuck + 12 * reach,
-                 20 + 30 * tuck + 14 * reach, 0.20f + 0.20f * tuck + 0.42f * reach, 18);
+        SwingArm(rig, side, 95 * off + (side > 0 ? 18 : 46) * tuck + 12 * reach, 20 + 30 * tuck + 14 * reach,
+                 0.20f + 0.20f * tuck + 0.42f * reach, 18);
     }
 }
 

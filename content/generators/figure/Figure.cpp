@@ -205,8 +205,8 @@ void FigureMaker::AddAnchors(GltfFile& file) const {
 }
 
 void FigureMaker::AddClips(const Person& person, GltfFile& file, const std::vector<int>& bones) const {
-    // Loops begin elsewhere for each person, or a crowd would look around as one; but all of a person's in the
-    // same phase, so that a walk can become a run within a step.
+    // Loops begin elsewhere for each person, or a crowd would look around as one; but all of a person's in
+    // the same phase, so that a walk can become a run within a step.
     size_t seed = 0;
     for (const char letter : person.name) seed = seed * 31 + static_cast<unsigned char>(letter);
     for (const Clip& clip : m_clips) {

@@ -400,7 +400,9 @@ Prop Balustrade(const std::string& name, float length) {
         railing.Add("Rough", Slab({x - 0.17f, 0, -0.17f}, {x + 0.17f, 1.02f, 0.17f}, 0.02f), Limestone);
         railing.Add("Rough", Slab({x - 0.21f, 1.02f, -0.21f}, {x + 0.21f, 1.10f, 0.21f}), Limestone);
     }
-    railing.Block({-half - 0.2f, 0, -0.2f}, {half + 0.2f, 1.05f, 0.2f});
+    // Also stops those who come from below, where it stands on the terrace's edge.
+    constexpr float Edge = 0.75f;
+    railing.Block({-half - 0.2f, -Edge, -0.2f}, {half + 0.2f, 1.05f, 0.2f});
     railing.tag = Prop::Overlooked;
     return railing.Shade(0.6f);
 }

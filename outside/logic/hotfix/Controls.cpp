@@ -44,8 +44,8 @@ void Controls::Show() {
 }
 
 engine::Task<> Controls::ShowButtons() {
-    const auto load =
-        ServiceManager::Get<IInternalAssetsManager>()->LoadAssetAsync<engine::Template>("mobile/UI/Controls.prefab");
+    const auto load = ServiceManager::Get<IInternalAssetsManager>()->LoadAssetAsync<engine::Template>(
+        "mobile/UI/Controls.prefab");
     co_await load;
     if (!load->Result() || m_buttons) co_return;
     SceneObject* buttons = engine::Instantiate(load->Result()->Root());

@@ -4,8 +4,8 @@
 #include <optional>
 
 #include "client/player/rig/TeleportEventListener.h"
-#include "engine/render/Light.h"
 #include "engine/physics/Collider.h"
+#include "engine/render/Light.h"
 #include "engine/render/Renderer.h"
 #include "engine/scene/Scenes.h"
 #include "engine/ui/events/EventSystem.h"
@@ -78,8 +78,8 @@ void Lamp::Switch() {
         for (size_t i = 0; i < shared.size(); ++i) {
             // The glass shines by itself.
             if (shared[i] && shared[i]->name.starts_with("Light"))
-                part->OwnMaterials()[i]->SetColour("_Color", m_isOn ? engine::Colour::White()
-                                                                    : engine::Colour{0.16f, 0.15f, 0.14f, 1});
+                part->OwnMaterials()[i]->SetColour(
+                    "_Color", m_isOn ? engine::Colour::White() : engine::Colour{0.16f, 0.15f, 0.14f, 1});
         }
     }
 }

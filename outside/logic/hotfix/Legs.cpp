@@ -45,8 +45,7 @@ void Legs::OnJump(bool jumps) {
 
 bool Legs::HasLanded() const {
     constexpr float Touch = 0.05f;
-    return m_landingTime > NetworkPlayer::MaxMoveSynDuration ||
-           Transform().Position().y < m_floor + Touch;
+    return m_landingTime > NetworkPlayer::MaxMoveSynDuration || Transform().Position().y < m_floor + Touch;
 }
 
 /// What the binders report is older, and counts the way up, too.
@@ -56,7 +55,8 @@ void Legs::MeasureSpeed(float seconds) {
     m_speed += (std::min(speed, Fastest) - m_speed) * std::min(Ease * seconds, 1.0f);
 }
 
-void Legs::OnFrame() {
+/// After all that moves bodies has done so, or way and time would not belong together.
+void Legs::OnAfterFrame() {
     if (!m_body || !m_avatar) return;
     const float seconds = engine::Application::Get().clock.FrameTime();
     MeasureSpeed(seconds);

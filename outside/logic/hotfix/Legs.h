@@ -13,7 +13,7 @@ public:
     /// What it follows, and the body that it moves.
     void Follow(NetworkAvatar& avatar, engine::Animator& body);
 
-    void OnFrame() override;
+    void OnAfterFrame() override;
 
     BOOST_DESCRIBE_CLASS(Legs, (engine::Component), (), (), ())
 

@@ -18,6 +18,7 @@
 #include "engine/render/Drawing.h"
 #include "engine/render/animation/Animator.h"
 #include "engine/scene/Application.h"
+#include "engine/ui/Ui.h"
 #include "outside/server/LocalServer.h"
 #include "outside/server/routes/Routes.h"
 
@@ -92,6 +93,7 @@ public:
         engine::input::Start(app);
         engine::physics::Start(app);
         engine::animation::Start(app);
+        engine::ui::Start(app);
         engine::render::RegisterRenderTypes();
         engine::audio::Start(app);
         static const bool registered = (Telvo::Zuzi::QEL::RegisterClient(), true);

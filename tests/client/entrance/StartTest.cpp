@@ -5,7 +5,10 @@
 #include "client/core/objects/NetworkSetting.h"
 #include "client/core/session/NetworkManager.h"
 #include "client/entrance/MetaEntrance.h"
+#include "client/player/rig/Player.h"
 #include "client/protocol/world_protocal_define.pb.h"
+#include "engine/render/Camera.h"
+#include "engine/render/Light.h"
 #include "outside/libs/include/qelb_door.h"
 #include "tests/client/entrance/Client.h"
 #include "tests/outside/libs/BreakLines.h"
@@ -155,11 +158,45 @@ TEST(Start, TheSpaceChosenLastCounts) {
     client.Until("everybody again", [] { return Others().size() == 5 && Figures() == 6; });
 }
 
+TEST(Start, ATapSwitchesALampUnlessTheFingerMovesOn) {
+    Site site;
+    Client client(site.folder, "Ann");
+    client.UntilHeard("EnterSpace");
+    engine::SceneObject* lamp = nullptr;
+    engine::Scenes::Get().Walk(false, [&](engine::SceneObject& object) {
+        if (object.Name() == "StreetLamp" && object.GetComponent<engine::Collider>()) lamp = &object;
+    });
+    const auto light = lamp->GetComponentBelow<engine::Light>();
+    const engine::Vector3 foot = lamp->Transform().Position();
+    using Telvo::APPFramework::InputSDK::Player;
+    Player::Instance()->Transform().SetPosition(foot - engine::Vector3{0, 0, 4});
+    client.Run(1);
+
+    engine::Input& finger = engine::Input::Get();
+    const auto tap = [&](engine::Vector2 way) {
+        const engine::Vector3 place =
+            engine::Camera::Main()->WorldToScreenPoint(foot + engine::Vector3{0, 3, 0});
+        finger.MoveMouse({place.x, place.y});
+        finger.Press();
+        client.Run(0.1);
+        EXPECT_TRUE(light->Enabled()) << "it waits for the release";
+        finger.MoveMouse({place.x + way.x, place.y + way.y});
+        client.Run(0.1);
+        finger.Release();
+        client.Run(0.1);
+        return !light->Enabled();
+    };
+    EXPECT_FALSE(tap({60, 0}));
+    client.Run(1);
+    EXPECT_TRUE(tap({}));
+}
+
 /// The other client, in the process that the next test starts.
 TEST(Start, DISABLED_Bob) {
     Client client(std::getenv(FolderVariable), "Bob");
     client.Until("Ann", [] { return Find("Ann") != nullptr; });
     engine::Input::Get().SetKey(engine::ui::KeyCode('w'), true);
+    engine::Input::Get().SetKey(engine::ui::KeyCode::Space, true);
     const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(1);
     client.Until("a walk", [&] { return std::chrono::steady_clock::now() > end; });
 }
@@ -178,6 +215,7 @@ TEST(Start, TwoClientsSeeEachOther) {
     client.Until("Bob", [] { return Find("Bob") && Find("Bob")->Avatar; });
     const engine::Ref<engine::Transform> figure(&Find("Bob")->Avatar->Transform());
     const engine::Vector3 start = figure->Position();
+    client.Until("Bob's jump", [] { return Find("Bob")->Avatar->IsJumping(); });
     client.Until("Bob's walk", [&] { return figure && Distance(figure->Position(), start) > 1; });
     client.Until("Bob's end", [] { return !Find("Bob"); });
     EXPECT_FALSE(figure);

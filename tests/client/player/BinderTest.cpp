@@ -26,7 +26,9 @@ protected:
                 sent.push_back({frame, move->position, move->rotation.y, move->walkAction});
             },
             true);
-        const auto note = [this](const char* what) { return [this, what](auto...) { heard.emplace_back(what); }; };
+        const auto note = [this](const char* what) {
+            return [this, what](auto...) { heard.emplace_back(what); };
+        };
         avatar->OnStartMove += note("starts");
         avatar->OnStopMove += note("stops");
         avatar->OnStartMoveSpeed += [this](float speed) { told = speed; };
@@ -132,7 +134,8 @@ TEST_F(BinderTest, WithAHeadsetPosesGoOutInEvenSteps) {
     avatar->headObject = SceneObject::Create("Hair", &avatar->Owner());
     const auto body = avatar->Owner().AddComponent<BodyIK>();
     Bind(EnumPlatformType::VR);
-    EXPECT_EQ(avatar->HeadAnchor->Parent(), rig->GetComponent<APPFramework::InputSDK::Player>()->hmdTransform());
+    EXPECT_EQ(avatar->HeadAnchor->Parent(),
+              rig->GetComponent<APPFramework::InputSDK::Player>()->hmdTransform());
     EXPECT_EQ(engine::layers::Name(avatar->headObject->Layer()), "SelfHead");
     EXPECT_TRUE(body->Enabled());
     EXPECT_EQ(poses, 1);

@@ -34,8 +34,10 @@ protected:
             {"type":"engine.RectangleTransform"}, {"type":"engine.ui.Canvas"}],
             "children":[{"name":"Joystick","components":[
                 {"type":"engine.RectangleTransform","fields":{"sizeDelta":[400,400]}}, {"type":"engine.ui.Image"},
-                {"type":")" + type + R"(","fields":{"background":{"ref":"base"},"handle":{"ref":"knob"},
-                    "direction":{"ref":"arrow"})" + fields + R"(}}],
+                {"type":")" + type +
+                                  R"(","fields":{"background":{"ref":"base"},"handle":{"ref":"knob"},
+                    "direction":{"ref":"arrow"})" +
+                                  fields + R"(}}],
               "children":[{"name":"Arrow","id":"arrow"},
                 {"name":"Base","id":"base","components":[{"type":"engine.RectangleTransform","fields":{"sizeDelta":[200,200]}}],
                  "children":[{"name":"Knob","id":"knob","components":[{"type":"engine.RectangleTransform"}]}]}]}]}]})";
@@ -110,7 +112,8 @@ TEST_F(JoystickTest, IsPaleUntilHeldAndLetsGoWithTheFocus) {
 TEST_F(JoystickTest, OthersComeToTheFinger) {
     PointerData finger = At({120, 60}), away = At({270, 60});
     for (const bool follows : {false, true}) {
-        Joystick& stick = follows ? static_cast<Joystick&>(Make<DynamicJoystick>()) : Make<FloatingJoystick>();
+        Joystick& stick =
+            follows ? static_cast<Joystick&>(Make<DynamicJoystick>()) : Make<FloatingJoystick>();
         EXPECT_FALSE(object->Find("Base")->Active());
         stick.OnPointerDown(finger);
         EXPECT_TRUE(object->Find("Base")->Active());

@@ -125,7 +125,9 @@ private:
                 const auto player = data.Record<PlayerInfo>();
                 if (type == WorldEventType::NEARBY_PLAYER_ENTER) {
                     Hear("enter " + *player->Name);
-                    player->OnMove += [this, name = *player->Name](const auto&) { Hear("move " + name); };
+                    player->OnMove += [this, name = *player->Name](const auto& move) {
+                        Hear((move->WalkAction == EWalkAction::JumpStart ? "jump " : "move ") + name);
+                    };
                 } else if (type == WorldEventType::NEARBY_PLAYER_LEAVE && player) {
                     Hear("leave " + *player->Name);
                 } else {
@@ -177,6 +179,7 @@ TEST(Visit, DISABLED_Bob) {
     bob.Until("enter Ann");
     const uint64_t ann = bob.Find("Ann");
     bob.world->PlayerWalk(1, 0, 2, 0, 90, 0, 0, bob.Answered());
+    bob.world->PlayerWalk(1, 0, 2, 0, 90, 0, 1, bob.Answered());
     bob.friends->SendFriendRequest(ann, "Ann", bob.Answered());
     bob.Until("friend Ann");
     EXPECT_TRUE(bob.friends->CachedSendoutRequestsDic().Empty());
@@ -204,6 +207,7 @@ TEST(Visit, TwoUsersMeetTalkAndPart) {
     ann.Until("enter Bob");
     const uint64_t id = ann.Find("Bob");
     ann.Until("move Bob");
+    ann.Until("jump Bob");
     ann.Until("asked by Bob");
     ann.friends->AnswerFriendRequest(id, true, ann.Answered());
     ann.Until("friend Bob");

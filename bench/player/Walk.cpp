@@ -1,0 +1,90 @@
+#include <random>
+
+#include "bench/Ratio.h"
+#include "client/player/PlayerControlMessages.h"
+#include "client/player/control/PlayerJoystickController.h"
+#include "engine/assets/Content.h"
+#include "engine/physics/Physics.h"
+#include "engine/scene/Application.h"
+
+// What a frame costs in which the own player slides along a wall while the camera, with its back to another
+// one, tries every place there is: beside the questions to the physics world that this takes, next to
+// nothing.
+
+namespace {
+
+using namespace engine;
+using namespace Telvo::Zuzi::QEL::MetaCore;
+
+class Stick : public AbstractJoystick {
+public:
+    float Horizontal() const override { return 1; }
+    float Vertical() const override { return 1; }
+};
+
+SceneObject* Box(const char* layer, Vector3 middle, Vector3 size) {
+    SceneObject* box = SceneObject::Create("box");
+    box->SetLayer(layers::ByName(layer));
+    box->Transform().SetPosition(middle);
+    box->AddComponent<BoxCollider>()->SetBox({}, size);
+    return box;
+}
+
+/// The questions of one such frame, of somebody who stands there.
+int Ask(Vector3 feet, const PlayerJoystickController& walk) {
+    constexpr float Reach = 0.2f + 5 / 60.0f, Radius = 0.2f, Step = 0.2f;
+    const uint32_t wall = walk.wallLayer, view = wall | layers::Mask(30) | layers::Mask(11);
+    const Vector3 waist = feet + Vector3{0, 0.5f, 0}, head = feet + Vector3{0, 1.6f, 0};
+    RayHit hit;
+    int hits = physics::SphereCast({waist, Vector3{1, 0, 1}.Normalised()}, Radius, hit, Reach, wall);
+    hits += physics::SphereCast({waist, Vector3::Right()}, Radius, hit, Reach, wall);
+    hits += physics::Raycast({waist, Vector3::Right()}, hit, Reach, wall);
+    hits += physics::Raycast({feet + Vector3{0, 2, 0}, -Vector3::Up()}, hit, 20, walk.groundLayer);
+    for (float away = 2; away > 0.1f; away -= Step) {
+        const Vector3 place = head - Vector3::Forward() * away, way = waist - place;
+        hits += physics::SphereCast({place, way.Normalised()}, Radius, hit, way.Length(), view);
+        hits += physics::SphereCast({waist, -way.Normalised()}, Radius, hit, way.Length(), view);
+    }
+    return hits;
+}
+
+const bench::Benchmark walk("walk", [] {
+    constexpr int Colliders = 10'000, Frames = 200;
+    Application app;
+    app.clock.SetManual();
+    assets::Start(app);
+    physics::Start(app);
+    Box("Ground", {0, -0.5f, 0}, {40, 1, 40});
+    Box("Wall", {0, 5, 0.95f}, {40, 10, 1});
+    Box("Wall", {0, 5, -5.3f}, {40, 10, 10});
+    std::minstd_rand random(1);
+    const auto number = [&] { return static_cast<float>(random() % 20000) / 100 - 100; };
+    for (int i = 0; i < Colliders - 3; ++i) Box("Wall", {number(), number() + 112, number()}, Vector3::One());
+
+    SceneObject* rig = SceneObject::Create("Player");
+    SceneObject* head = SceneObject::Create("Head", rig);
+    head->Transform().SetLocalPosition({0, 1.6f, 0});
+    head->AddComponent<Camera>();
+    rig->AddComponent<Telvo::APPFramework::InputSDK::Player>()->hmdTransforms = {&head->Transform()};
+    rig->AddComponent<PlayerThirdCamera>();
+    const auto walks = rig->AddComponent<PlayerJoystickController>();
+    walks->moveJoystick = rig->AddComponent<Stick>();
+    SceneObject::Create("Avatar", rig)->AddComponent<NetworkAvatar>();
+    app.bus.Post(PlayerControlMessages::ControlPlayerCollider, true);
+    app.Step(1 / 60.0);
+
+    bench::Compare(
+        "walk-frame-among-10000-colliders", 1.5,
+        [&] {
+            rig->Transform().SetPosition({});
+            for (int i = 0; i < Frames; ++i) app.Step(1 / 60.0);
+        },
+        [&] {
+            int hits = 0;
+            // Where the others pass by.
+            for (int i = 0; i < Frames; ++i) hits += Ask({0.024f * static_cast<float>(i), 0, 0.058f}, *walks);
+            bench::Keep(hits);
+        });
+});
+
+}  // namespace

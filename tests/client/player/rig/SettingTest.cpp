@@ -1,0 +1,52 @@
+#include "client/player/control/PlayerSetting.h"
+#include "client/player/control/VrPhysicalJoystick.h"
+#include "engine/ui/events/EventSystem.h"
+#include "tests/client/player/rig/RigTest.h"
+
+namespace Telvo::APPFramework::InputSDK {
+
+using Zuzi::QEL::MetaCore::PlayerSetting;
+using Zuzi::QEL::MetaCore::VrPhysicalJoystick;
+
+class SettingTest : public RigTest {};
+
+TEST_F(SettingTest, ATouchpadSteersWhileItsHandIsThere) {
+    Input::Get().SetControllers({"Orb Left"});
+    Input::Get().SetTracked(TrackedNode::LeftHand, {{{}, {}}});
+    InputManager::Instance()->SetCurMode(InputManager::Mode::Hand);
+    const auto stick = SceneObject::Create("Stick")->AddComponent<VrPhysicalJoystick>();
+    Input::Get().SetAxis("TouchpadXLeft", 0.5f);
+    Input::Get().SetAxis("TouchpadYLeft", -1);
+    Run(0.2);
+    EXPECT_EQ(stick->Horizontal(), 0.5f);
+    EXPECT_EQ(stick->Vertical(), -1);
+    MotionController::Instance()->SetFreezed(true);
+    Run(0.1);
+    EXPECT_EQ(stick->Vertical(), 0);
+}
+
+class Lasers : public engine::ui::InputModule {
+public:
+    void Process() override {}
+};
+
+TEST_F(SettingTest, StartUpCodeChoosesFingersAndPlacesTheRig) {
+    const auto events = engine::ui::EventSystem::Current();
+    const auto lasers = events->Owner().AddComponent<Lasers>();
+    const auto setting = PlayerSetting::Instance();
+    Run(0.1);
+    EXPECT_FALSE(lasers->Enabled());
+    EXPECT_TRUE(events->Owner().GetComponent<engine::ui::StandardInputModule>()->Enabled());
+    EXPECT_TRUE(setting->Owner().SurvivesSceneLoads());
+    EXPECT_EQ(InputManager::Instance()->CurMode(), InputManager::Mode::Touch);
+
+    setting->SetPosition({1, 0, 2});
+    setting->SetRotation({0, 90, 0});
+    EXPECT_EQ(Round(Rig().Transform().Position()), "1 0 2");
+    EXPECT_EQ(Round(Rig().Transform().Forward()), "1 0 0");
+    PlayerSetting::SetPlayerFeetAndLookDir({3, 0, 0}, {0, 5, -1});
+    EXPECT_EQ(Round(Rig().feetPositionGuess()), "3 0 0");
+    EXPECT_EQ(Round(Rig().bodyDirectionGuess()), "0 0 -1");
+}
+
+}  // namespace Telvo::APPFramework::InputSDK
