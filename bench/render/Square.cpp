@@ -62,9 +62,9 @@ public:
         const auto load = LoadScene("Plaza", SceneMode::Single);
         load->Wait();
         app.StepUntil([&] { return load->Done(); });
-        LookFrom(m_town.places.starts.front());
+        Arrive(m_town.places.starts.front());
         for (const auto& [id, being] : m_town.beings) {
-            if (being.role) m_figures[id] = MakeFigure(being.role->staticId);
+            if (being.role) m_figures[id] = MakeFigure(being.role->staticId, "walk");
         }
     }
     ~Square() { render::Stop(); }
@@ -81,17 +81,22 @@ public:
 private:
     static Vector3 ToVector(const world::Vector& v) { return {v[0], v[1], v[2]}; }
 
-    static void LookFrom(const world::Places::Start& start) {
-        constexpr Vector3 Eyes{0, 1.6f, 0};
-        Transform& view = Camera::Main()->Transform();
-        view.SetPosition(ToVector(start.position) + Eyes);
-        view.SetEuler({0, start.turn, 0});
+    /// A phone looks from behind the own figure's head.
+    static void Arrive(const world::Places::Start& start) {
+        Transform* figure = MakeFigure(1, "idle");
+        figure->SetPosition(ToVector(start.position));
+        figure->SetEuler({0, start.turn, 0});
+        const auto camera = Camera::Main();
+        camera->fieldOfView = 68;
+        camera->Transform().SetEuler({10, start.turn, 0});
+        camera->Transform().SetPosition(figure->Position() + Vector3{0, 1.6f, 0} -
+                                        camera->Transform().Forward() * 4);
     }
-    static Transform* MakeFigure(uint64_t avatar) {
+    static Transform* MakeFigure(uint64_t avatar, const char* state) {
         const auto model = Catalog::Internal().LoadAsset<Template>(Hotfix::Avatars::ModelOf(avatar));
         model->Wait();
         SceneObject* figure = Instantiate(model->Result()->Root());
-        figure->GetComponent<Animator>()->Play("walk");
+        figure->GetComponent<Animator>()->Play(state);
         return &figure->Transform();
     }
     void Walk() {

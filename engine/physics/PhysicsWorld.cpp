@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "engine/base/Log.h"
+#include "engine/scene/Moves.h"
 
 namespace engine {
 
@@ -26,7 +27,7 @@ PhysicsWorld& PhysicsWorld::Get() {
 void PhysicsWorld::Add(Collider& collider) {
     Collider::Body& body = *collider.m_body;
     body.enabled = true;
-    collider.Transform().ReportMoves();
+    Moves::TellPhysics(collider.Transform());
     body.scale = collider.Transform().WorldScale();
     if (std::isfinite(body.scale.SquaredLength())) body.shape = collider.MakeShape(body.scale);
     if (!body.shape) return;
@@ -80,7 +81,7 @@ bool PhysicsWorld::Place(Collider& collider) {
 }
 
 btCollisionWorld& PhysicsWorld::Current() {
-    std::vector<Ref<Transform>>& moved = Transform::Moved();
+    std::vector<Ref<Transform>>& moved = Moves::ForPhysics();
     for (size_t i = 0; i < moved.size(); ++i) {
         if (!moved[i]) continue;
         for (Component* component : moved[i]->Owner().Components()) {

@@ -2,6 +2,7 @@
 
 #include "engine/scene/Application.h"
 #include "engine/scene/Lifecycle.h"
+#include "engine/scene/Moves.h"
 #include "engine/scene/Tree.h"
 
 namespace engine {
@@ -12,7 +13,7 @@ const ComponentType* g_rectangleType = nullptr;
 
 void SceneObject::SetLayer(int layer) {
     m_layer = layer;
-    m_transform->ReportChange();
+    Moves::NoteForDrawing(*m_transform);
 }
 
 SceneObject::~SceneObject() = default;

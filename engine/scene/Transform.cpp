@@ -8,6 +8,7 @@
 #include <unordered_map>
 
 #include "engine/base/Text.h"
+#include "engine/scene/Moves.h"
 #include "engine/scene/SceneObject.h"
 
 namespace engine {
@@ -181,24 +182,24 @@ void Transform::operator delete(void* memory, size_t size) {
         ::operator delete(memory);
 }
 
-Transform::~Transform() { ReportChange(); }
+Transform::~Transform() { Moves::NoteForDrawing(*this); }
 
 void Transform::Spread() {
     m_stale = true;
-    if (m_reported) Moved().emplace_back(this);
-    ReportChange();
+    if (m_physicsListens) Moves::ForPhysics().emplace_back(this);
+    Moves::NoteForDrawing(*this);
     m_children.Each([this](Transform& child) {
         if (child.m_watched && !m_watched) child.OnMoved();
         child.Follow();
     });
 }
 
-std::vector<Ref<Transform>>& Transform::Moved() {
+std::vector<Ref<Transform>>& Moves::ForPhysics() {
     static auto& moved = *new std::vector<Ref<Transform>>;
     return moved;
 }
 
-std::vector<uint32_t>& Transform::MovedNumbers() {
+std::vector<uint32_t>& Moves::ForDrawing() {
     static auto& moved = *new std::vector<uint32_t>;
     return moved;
 }

@@ -112,19 +112,6 @@ public:
 
     Transform* Parent() const { return m_parent; }
 
-    /// For the physics world, which keeps its own picture of where things stand: from now on a move puts this
-    /// transform on the list, once until its matrix is read again.
-    void ReportMoves() { m_reported = true; }
-    static std::vector<Ref<Transform>>& Moved();
-    /// For the drawing code, which keeps bounds: the same by a number of its own, also when the transform
-    /// ends. 0 reports nothing.
-    void ReportMovesAs(uint32_t number) { m_number = number; }
-    uint32_t ReportNumber() const { return m_number; }
-    void ReportChange() const {
-        if (m_number != 0) MovedNumbers().push_back(m_number);
-    }
-    static std::vector<uint32_t>& MovedNumbers();
-
     static void* operator new(size_t size);
     static void operator delete(void* memory, size_t size);
 
@@ -147,6 +134,7 @@ protected:
 
 private:
     friend class Lifecycle;
+    friend class Moves;
     friend class SceneObject;
     friend class TransformList;
     friend class Tree;
@@ -163,13 +151,13 @@ private:
     }
 
     // In the order in which a move and a look at the place need them, so that they share cache lines.
-    uint32_t m_version = 0, m_number = 0;
+    uint32_t m_version = 0, m_drawingNumber = 0;
     Transform* m_parent = nullptr;
     TransformList m_children;
     mutable uint32_t m_place = 0;
     mutable bool m_stale = true;
     mutable bool m_eulerKnown = true;
-    bool m_watched = false, m_reported = false;
+    bool m_watched = false, m_physicsListens = false;
     Vector3 m_position, m_scale = Vector3::One();
     Quaternion m_rotation;
     mutable Matrix m_world;

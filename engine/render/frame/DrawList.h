@@ -92,9 +92,10 @@ private:
                   FrameData& data);
     void Add(const DrawWorld& world, DrawWorld::Seen seen, const View& view, const Lighting& lighting,
              FrameData& data);
-    void AddLevels(const Part& common, const Renderer& renderer, float nearest);
+    void AddByView(const Part& common, const Renderer& renderer, float nearest);
     void AddParts(const Part& common, const Renderer& renderer);
     void AddPart(const Part& common, const GpuMesh::Part& part, MaterialDraw& draw);
+    MaterialDraw* CommonShadow(const Part& common, const Renderer& renderer);
     void MakeReady(MaterialDraw & draw, bool skinned);
     MaterialDraw::Use* ShadowOf(MaterialDraw & draw, bool skinned);
 

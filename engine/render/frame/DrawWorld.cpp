@@ -5,6 +5,7 @@
 
 #include "engine/render/Renderer.h"
 #include "engine/render/frame/MaterialDraw.h"
+#include "engine/scene/Moves.h"
 
 namespace engine {
 
@@ -103,7 +104,7 @@ void DrawWorld::NoteEnd(const Mesh& mesh) {
 void DrawWorld::Follow(uint32_t place) {
     Entry& entry = m_entries[place];
     Transform& anchor = entry.renderer->Anchor();
-    uint32_t number = anchor.ReportNumber();
+    uint32_t number = Moves::DrawingNumber(anchor);
     if (number == 0) {
         if (m_freeAnchors.empty()) {
             m_freeAnchors.push_back(static_cast<uint32_t>(m_anchors.size()));
@@ -112,7 +113,7 @@ void DrawWorld::Follow(uint32_t place) {
         number = m_freeAnchors.back();
         m_freeAnchors.pop_back();
         m_anchors[number] = {&anchor, None};
-        anchor.ReportMovesAs(number);
+        Moves::TellDrawing(anchor, number);
     }
     entry.anchor = number;
     entry.next = std::exchange(m_anchors[number].first, place);
@@ -126,7 +127,7 @@ void DrawWorld::Leave(uint32_t place) {
     while (*link != place) link = &m_entries[*link].next;
     *link = entry.next;
     if (anchor.first == None) {
-        if (anchor.transform) anchor.transform->ReportMovesAs(0);
+        if (anchor.transform) Moves::TellDrawing(*anchor.transform, 0);
         m_freeAnchors.push_back(entry.anchor);
     }
     entry.anchor = 0;
@@ -138,7 +139,7 @@ void DrawWorld::Refresh() {
         m_following = true;
         for (uint32_t place = 0; place < m_entries.size(); ++place) Follow(place);
     }
-    std::vector<uint32_t>& moved = Transform::MovedNumbers();
+    std::vector<uint32_t>& moved = Moves::ForDrawing();
     for (const uint32_t number : moved) {
         Transform* anchor = m_anchors[number].transform.Get();
         for (uint32_t place = m_anchors[number].first; place != None;) {
@@ -173,7 +174,7 @@ void DrawWorld::Rest() {
         Leave(place);
         m_entries[place].stale = m_someStale = true;
     }
-    Transform::MovedNumbers().clear();
+    Moves::ForDrawing().clear();
 }
 
 void DrawWorld::Update(uint32_t place) {

@@ -139,35 +139,53 @@ void Visible::AddStack(const SheetStack& stack, const View& view, const Frustum&
         else
             WriteRows(skinned->Transform().WorldMatrix(), data.Instance(common.instance).world);
     }
-    if (gpu.hasCoarser)
-        AddLevels(common, world.RendererAt(seen.place), common.distance - bounds.extents.Length());
-    else if (shown.material && gpu.parts.size() == 1)
+    if (shown.material && gpu.parts.size() == 1 && !gpu.hasCoarser)
         AddPart(common, gpu.parts[0], *shown.material);
     else
-        AddParts(common, world.RendererAt(seen.place));
+        AddByView(common, world.RendererAt(seen.place), common.distance - bounds.extents.Length());
 }
 
 /// Each view gets as many triangles as it can show: what is left out is a small part of a pixel, since eyes
-/// and window frames have to stay, and in the shadow nearly a whole one of a figure.
-[[gnu::noinline]] void Visible::AddLevels(const Part& common, const Renderer& renderer, float nearest) {
-    constexpr float PartOfPixel = 0.25f, PartInShadow = 0.7f;
+/// and window frames have to stay, and in the shadow a whole one.
+[[gnu::noinline]] void Visible::AddByView(const Part& common, const Renderer& renderer, float nearest) {
+    constexpr float PartOfPixel = 0.25f;
     const float size = LargestScale(renderer.Anchor().WorldMatrix());
+    MaterialDraw* shadow = common.views > 1 ? CommonShadow(common, renderer) : nullptr;
     for (size_t i = 0; i < MostViews; ++i) {
         Part part = common;
         part.views = common.views & 1u << i;
         if (part.views == 0) continue;
-        const float pixel = i == 0 ? m_pixelSizes[0] * std::max(nearest, 0.0f) : m_pixelSizes[i];
-        part.unseen = pixel * (i > 0 && common.Skinned() ? PartInShadow : PartOfPixel) / size;
-        AddParts(part, renderer);
+        part.unseen = i == 0 ? m_pixelSizes[0] * std::max(nearest, 0.0f) * PartOfPixel : m_pixelSizes[i];
+        part.unseen /= size;
+        if (i > 0 && shadow)
+            AddPart(part, *common.gpu.whole, *shadow);
+        else
+            AddParts(part, renderer);
     }
 }
 
-[[gnu::noinline]] void Visible::AddParts(const Part& common, const Renderer& renderer) {
+void Visible::AddParts(const Part& common, const Renderer& renderer) {
     const std::vector<Asset<Material>>& materials = renderer.SharedMaterials();
     const size_t parts = std::min(common.gpu.parts.size(), materials.size());
     for (size_t i = 0; i < parts; ++i) {
         if (materials[i]) AddPart(common, common.gpu.parts[i], *MaterialDraw::Of(*materials[i]));
     }
+}
+
+/// A material that throws the same shadow as those of all parts; none when they differ.
+MaterialDraw* Visible::CommonShadow(const Part& common, const Renderer& renderer) {
+    const std::vector<Asset<Material>>& materials = renderer.SharedMaterials();
+    if (!common.gpu.whole || materials.size() < common.gpu.parts.size()) return nullptr;
+    MaterialDraw* first = nullptr;
+    const size_t kind = common.Skinned() ? 1 : 0;
+    for (size_t i = 0; i < common.gpu.parts.size(); ++i) {
+        if (!materials[i]) return nullptr;
+        MaterialDraw& draw = *MaterialDraw::Of(*materials[i]);
+        if (draw.ready[kind].frame != m_frame) MakeReady(draw, common.Skinned());
+        if (!first) first = &draw;
+        if (!draw.ready[kind].shadow || draw.ready[kind].shadow != first->ready[kind].shadow) return nullptr;
+    }
+    return first;
 }
 
 void Visible::MakeReady(MaterialDraw& draw, bool skinned) {

@@ -76,36 +76,68 @@ void GpuMesh::UploadStreams(const Mesh& mesh) {
     }
 }
 
+GpuMesh::Range GpuMesh::AddIndices(const std::vector<uint32_t>& indices) {
+    const size_t first = m_indexBytes.size();
+    m_indexBytes.resize(first + indices.size() * (wideIndices ? sizeof(uint32_t) : sizeof(uint16_t)));
+    if (wideIndices) {
+        std::ranges::copy(indices, reinterpret_cast<uint32_t*>(m_indexBytes.data() + first));
+    } else {
+        std::ranges::transform(indices, reinterpret_cast<uint16_t*>(m_indexBytes.data() + first),
+                               [](uint32_t index) { return static_cast<uint16_t>(index); });
+    }
+    return {static_cast<uint32_t>(first), static_cast<uint32_t>(indices.size())};
+}
+
 void GpuMesh::UploadIndices(const Mesh& mesh) {
     m_indices.version = mesh.m_indexVersion;
-    const bool wide = wideIndices = mesh.VertexCount() > 65535;
-    const size_t width = wide ? 4 : 2;
+    wideIndices = mesh.VertexCount() > 65535;
     parts.clear();
+    whole.reset();
     hasCoarser = false;
     m_indexBytes.clear();
-    const auto append = [&](const std::vector<uint32_t>& indices) {
-        const size_t first = m_indexBytes.size();
-        m_indexBytes.resize(first + indices.size() * width);
-        if (wide) {
-            std::ranges::copy(indices, reinterpret_cast<uint32_t*>(m_indexBytes.data() + first));
-        } else {
-            std::ranges::transform(indices, reinterpret_cast<uint16_t*>(m_indexBytes.data() + first),
-                                   [](uint32_t index) { return static_cast<uint16_t>(index); });
-        }
-        return GpuMesh::Range{static_cast<uint32_t>(first), static_cast<uint32_t>(indices.size())};
-    };
     for (const Mesh::SubMesh& subMesh : mesh.m_subMeshes) {
         constexpr GLenum Modes[] = {GL_TRIANGLES, GL_LINES, GL_LINE_STRIP, GL_POINTS};
         parts.push_back(
-            {append(subMesh.indices), Modes[static_cast<size_t>(subMesh.topology)], subMesh.highest, {}});
-        for (const CoarseLevel& coarser : subMesh.coarser)
-            parts.back().coarser.push_back({coarser.error, append(coarser.indices)});
-        hasCoarser |= !subMesh.coarser.empty();
+            {AddIndices(subMesh.indices), Modes[static_cast<size_t>(subMesh.topology)], subMesh.highest, {}});
     }
+    for (size_t i = 0; i < parts.size(); ++i) {
+        for (const CoarseLevel& coarser : mesh.m_subMeshes[i].coarser)
+            parts[i].coarser.push_back({coarser.error, AddIndices(coarser.indices)});
+        hasCoarser |= !parts[i].coarser.empty();
+    }
+    AddWhole(mesh);
     // The vertex array remembers which buffer its indices come from.
     gpuState.BindVertexArray(vertexArray);
     FillBuffer(GL_ELEMENT_ARRAY_BUFFER, m_indices.name, m_indices.size, m_indexBytes.data(),
                m_indexBytes.size());
+}
+
+void GpuMesh::AddWhole(const Mesh& mesh) {
+    const auto isTriangles = [](const Part& part) { return part.mode == GL_TRIANGLES; };
+    if (parts.size() < 2 || !std::ranges::all_of(parts, isTriangles)) return;
+    whole = parts.front();
+    whole->coarser.clear();
+    std::vector<float> errors;
+    for (const Part& part : parts) {
+        // They stand one behind the other.
+        if (&part != &parts.front()) whole->all.count += part.all.count;
+        whole->highest = std::max(whole->highest, part.highest);
+        for (const Part::Coarser& coarser : part.coarser) errors.push_back(coarser.error);
+    }
+    // Each part as coarse as it may be, with a step whenever the error has grown by half.
+    std::ranges::sort(errors);
+    for (auto error = errors.begin(); error != errors.end();) {
+        error = std::ranges::upper_bound(error, errors.end(), *error * 1.5f);
+        std::vector<uint32_t> indices;
+        for (const Mesh::SubMesh& subMesh : mesh.m_subMeshes) {
+            const std::vector<uint32_t>* part = &subMesh.indices;
+            for (const CoarseLevel& coarser : subMesh.coarser) {
+                if (coarser.error <= error[-1]) part = &coarser.indices;
+            }
+            indices.insert(indices.end(), part->begin(), part->end());
+        }
+        whole->coarser.push_back({error[-1], AddIndices(indices)});
+    }
 }
 
 const GpuMesh& GpuMesh::Upload(const Mesh& mesh) {

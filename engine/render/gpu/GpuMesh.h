@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <vector>
 
 #include "engine/render/Mesh.h"
@@ -60,6 +61,8 @@ public:
     /// 32 bits for each index, not 16.
     bool wideIndices = false;
     std::vector<Part> parts;
+    /// All of several parts at once, for shadows; none unless all are triangles.
+    std::optional<Part> whole;
     /// Some part can do with fewer triangles.
     bool hasCoarser = false;
     /// Its vertices name bones.
@@ -78,6 +81,8 @@ private:
     static const GpuMesh& Upload(const Mesh& mesh);
     void UploadStreams(const Mesh& mesh);
     void UploadIndices(const Mesh& mesh);
+    void AddWhole(const Mesh& mesh);
+    Range AddIndices(const std::vector<uint32_t>& indices);
 
     std::vector<Buffer> m_buffers;
     Buffer m_indices;

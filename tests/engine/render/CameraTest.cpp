@@ -157,3 +157,33 @@ TEST_F(CameraPicture, LightShadowAndSkyMakeAScene) {
     lamp->range = 0.5f;
     EXPECT_NEAR(PixelAt(0, -0.1f).r, dark.r, 0.01f);
 }
+
+TEST_F(CameraPicture, EachPartOfAMeshThrowsItsOwnShadow) {
+    camera->Transform().SetPosition({0, 2, 0});
+    camera->Transform().SetEuler({90, 0, 0});
+    Put(Quad(20), Plain({0.7f, 0.7f, 0.7f, 1}, "Standard"), {0, 0, 0})->Transform().SetEuler({90, 0, 0});
+    const auto sun = SceneObject::Create("Sun")->AddComponent<Light>();
+    sun->kind = LightKind::Directional;
+    sun->Transform().SetEuler({90, 0, 0});
+    const float open = PixelAt(0, 0).r;
+    // Two halves of a roof above the camera.
+    const Asset<Mesh> mesh = Quad(2);
+    mesh->SetVertices(std::vector<Vector3>{
+        {-2, -2, 0}, {-2, 2, 0}, {0, 2, 0}, {0, -2, 0}, {0, -2, 0}, {0, 2, 0}, {2, 2, 0}, {2, -2, 0}});
+    mesh->SetUv({});
+    mesh->SetTriangles(std::vector<uint32_t>{0, 1, 2, 0, 2, 3});
+    mesh->SetTriangles(std::vector<uint32_t>{4, 5, 6, 4, 6, 7}, 1);
+    mesh->RecalculateNormals();
+    MeshRenderer* roof = Put(mesh, nullptr, {0, 6, 0});
+    roof->Transform().SetEuler({90, 0, 0});
+    const Asset<Material> solid = Plain(Red, "Standard"), clear = Plain(Red, "Transparent");
+    const struct {
+        Asset<Material> left, right;
+        const char* lit;
+    } cases[] = {{solid, Plain(Blue, "Standard"), "  "}, {clear, solid, "l "}, {solid, nullptr, " r"}};
+    for (const auto& [left, right, lit] : cases) {
+        roof->SetSharedMaterials({left, right});
+        const bool leftLit = PixelAt(-0.5f, 0).r > open - 0.1f, rightLit = PixelAt(0.5f, 0).r > open - 0.1f;
+        EXPECT_EQ((std::string{leftLit ? 'l' : ' ', rightLit ? 'r' : ' '}), lit);
+    }
+}

@@ -4,6 +4,7 @@
 #include "engine/base/Errors.h"
 #include "engine/render/Pixels.h"
 #include "engine/render/Shapes.h"
+#include "engine/render/gpu/Functions.h"
 
 using namespace engine;
 
@@ -110,6 +111,43 @@ TEST_F(MeshPicture, IsRewrittenInPlace) {
     mesh->SetVertices(quad->Vertices());
     mesh->SetTriangles(quad->Indices());
     EXPECT_EQ(Seen(), 'r');
+}
+
+TEST_F(MeshPicture, LeavesOutTrianglesUntilItGetsOthers) {
+    // Side by side, so that nearly all of them can go.
+    constexpr uint32_t Columns = 200;
+    const Asset<Mesh> mesh = Asset<Mesh>::Make("Strip");
+    std::vector<Vector3> corners;
+    std::vector<uint32_t> triangles;
+    for (uint32_t i = 0; i <= Columns; ++i) {
+        const float x = static_cast<float>(i) / Columns * 2 - 1;
+        corners.insert(corners.end(), {{x, -1, 0}, {x, 1, 0}});
+        const uint32_t first = i * 2;
+        if (i < Columns)
+            triangles.insert(triangles.end(), {first, first + 1, first + 2, first + 2, first + 1, first + 3});
+    }
+    mesh->SetVertices(corners);
+    mesh->SetTriangles(triangles);
+    mesh->RecalculateNormals();
+    mesh->PrepareForDistance();
+    Put(mesh, Plain(Red));
+    static size_t drawn;
+    static const auto draw = gl.DrawElements;
+    gl.DrawElements = [](GLenum mode, GLsizei count, GLenum type, const void* first) {
+        drawn += static_cast<size_t>(count) / 3;
+        draw(mode, count, type, first);
+    };
+    const auto count = [&] {
+        drawn = 0;
+        EXPECT_EQ(Seen(-0.45f), 'r');
+        return drawn;
+    };
+    EXPECT_LT(count(), Columns / 2);
+    triangles.resize(triangles.size() / 2);
+    mesh->SetTriangles(triangles);
+    EXPECT_EQ(count(), Columns);
+    EXPECT_EQ(Seen(0.45f), 'k');
+    gl.DrawElements = draw;
 }
 
 TEST_F(MeshPicture, ManyVerticesGetWideIndices) {

@@ -142,3 +142,30 @@ TEST_F(TexturePicture, WrappedAndDroppedTexturesAreDrawn) {
     gone.Destroy();
     EXPECT_EQ(Seen(-0.5f, -0.5f), 'k');
 }
+
+TEST_F(TexturePicture, SmoothingMakesASlopeOfAStair) {
+    constexpr int Width = 64, Height = 16;
+    const auto height = [](int x) { return 4 + (static_cast<float>(x) + 0.5f) / 8; };
+    const auto stair = Asset<Texture>::Make(Width, Height);
+    stair->wrap = TextureWrap::Clamp;
+    for (int i = 0; i < Width * Height; ++i) {
+        const bool below = static_cast<float>(i / Width) + 0.5f < height(i % Width);
+        stair->SetPixel(i % Width, i / Width, below ? Colour::White() : Colour::Black());
+    }
+    const auto target = Asset<RenderTexture>::Make(Width, Height, 0);
+    Material smooth(Shader::Find("Smooth"));
+    DrawTexture(stair, target, smooth);
+    RenderTexture::SetActive(target);
+    const auto read = Asset<Texture>::Make(Width, Height);
+    read->ReadPixels({0, 0, Width, Height});
+    RenderTexture::SetActive(nullptr);
+    float worst = 0;
+    for (int x = 8; x < Width - 8; ++x) {
+        float sum = 0;
+        for (int y = 0; y < Height; ++y) sum += read->GetPixel(x, y).r;
+        worst = std::max(worst, std::abs(sum - height(x)));
+    }
+    EXPECT_LT(worst, 0.1f) << "a stair is up to half a pixel off";
+    EXPECT_EQ(Letter(read->GetPixel(30, 2)), 'w');
+    EXPECT_EQ(Letter(read->GetPixel(30, 14)), 'k');
+}
