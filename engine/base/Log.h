@@ -55,11 +55,17 @@ void LogAs(Severity severity, std::string_view format, const Args&... args) {
     }
 }
 template <typename... Args>
-void LogInfo(std::string_view format, const Args&... args) { LogAs(Severity::Log, format, args...); }
+void LogInfo(std::string_view format, const Args&... args) {
+    LogAs(Severity::Log, format, args...);
+}
 template <typename... Args>
-void LogWarning(std::string_view format, const Args&... args) { LogAs(Severity::Warning, format, args...); }
+void LogWarning(std::string_view format, const Args&... args) {
+    LogAs(Severity::Warning, format, args...);
+}
 template <typename... Args>
-void LogError(std::string_view format, const Args&... args) { LogAs(Severity::Error, format, args...); }
+void LogError(std::string_view format, const Args&... args) {
+    LogAs(Severity::Error, format, args...);
+}
 /// An exception entry: passes every filter.
 void LogException(std::string_view where, const std::exception& error);
 

@@ -270,8 +270,7 @@ void Start(Application& application) {
     ComponentType::Register<MeshCollider>();
     ComponentType::Register<Rigidbody>();
     ComponentType::Register<PhysicsRayCaster>();
-    application.AddStep(FrameMoment::Physics,
-                        [&world = PhysicsWorld::Get()] { world.StepContacts(); });
+    application.AddStep(FrameMoment::Physics, [&world = PhysicsWorld::Get()] { world.StepContacts(); });
 }
 
 }  // namespace physics
