@@ -3,15 +3,10 @@
 #include <memory>
 #include <string>
 
+#include "client/config/ZData.h"
 #include "engine/base/TypeName.h"
 
 namespace Telvo::Zuzi::QEL::Config::Protocol {
-
-/// The base of every configuration table.
-class ZData {
-public:
-    virtual ~ZData() = default;
-};
 
 /// The loaded configuration tables, by type. Main thread only.
 class IConfigManager {

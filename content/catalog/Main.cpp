@@ -6,6 +6,7 @@
 #include <map>
 #include <set>
 
+#include "content/catalog/Parts.h"
 #include "engine/base/Crypto.h"
 #include "engine/base/JsonData.h"
 #include "engine/base/Text.h"
@@ -59,10 +60,29 @@ public:
         const std::string part = fs::path(folder).filename();
         for (const std::string& file : engine::files::List(folder)) {
             if (file.starts_with(".") || file.find("/.") != file.npos) continue;
-            const std::string url = part + "/" + file, bytes = engine::files::Read(folder + "/" + file);
-            Copy(folder + "/" + file, url);
+            const std::string source = folder + "/" + file, url = part + "/" + file;
             try {
+                std::string bytes = engine::files::Read(source);
+                if (part == "scenes" || file.ends_with(".prefab")) {
+                    bytes = m_parts.Expand(JsonData::Parse(bytes)).Write();
+                    m_files.insert(url);
+                    Write(url, bytes);
+                } else {
+                    Copy(source, url);
+                }
                 Enter(part, file, url, bytes);
+            } catch (const std::exception& error) {
+                throw std::runtime_error(source + ": " + error.what());
+            }
+        }
+    }
+
+    /// What scenes and templates are made from; not shipped itself.
+    void AddParts(const std::string& folder) {
+        for (const std::string& file : engine::files::List(folder)) {
+            if (fs::path(file).extension() != ".json") continue;
+            try {
+                m_parts.Add(fs::path(file).stem(), engine::files::Read(folder + "/" + file));
             } catch (const std::exception& error) {
                 throw std::runtime_error(folder + "/" + file + ": " + error.what());
             }
@@ -149,6 +169,7 @@ private:
     }
 
     const std::string m_target;
+    Parts m_parts;
     std::set<std::string> m_files;
     List m_assets, m_resources;
 };
@@ -156,13 +177,14 @@ private:
 }  // namespace
 
 int main(int count, char** arguments) {
-    if (count < 3) {
-        std::fprintf(stderr, "usage: %s TARGET FOLDER...\n", arguments[0]);
+    if (count < 4) {
+        std::fprintf(stderr, "usage: %s TARGET PARTS FOLDER...\n", arguments[0]);
         return 2;
     }
     try {
         Shipment shipment(arguments[1]);
-        for (int i = 2; i < count; ++i) shipment.Add(arguments[i]);
+        shipment.AddParts(arguments[2]);
+        for (int i = 3; i < count; ++i) shipment.Add(arguments[i]);
         shipment.Finish();
     } catch (const std::exception& error) {
         std::fprintf(stderr, "content: %s\n", error.what());

@@ -1,0 +1,43 @@
+#include "content/catalog/Parts.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+using engine::JsonData;
+
+TEST(Parts, AreFilledInMergedAndKeepTheirIdsApart) {
+    Parts parts;
+    parts.Add("Text", R"({"with":{"text":"","size":20},"object":{"components":[
+        {"type":"Label","id":"l","fields":{"text":"$text","size":"$size"}}]}})");
+    parts.Add("Button", R"({"with":{"text":"?"},"object":{"components":[
+        {"type":"Button","fields":{"label":{"ref":"text"},"at":[0,0]}}],
+        "children":[{"part":"Text","id":"text","with":{"text":"$text"}}]}})");
+
+    const JsonData window = parts.Expand(JsonData::Parse(R"({"name":"W","children":[
+        {"part":"Button","id":"ok","with":{"text":"Yes"},"components":[
+            {"type":"Button","fields":{"at":[1,2]}},{"type":"Sound"}]},
+        {"part":"Button"}]})"));
+
+    EXPECT_EQ(window.Write(),
+              R"({"name":"W","children":[{"components":[)"
+              R"({"type":"Button","fields":{"label":{"ref":"text#1"},"at":[1,2]}},{"type":"Sound"}],)"
+              R"("children":[{"components":[{"type":"Label","id":"l#2","fields":{"text":"Yes","size":20}}],)"
+              R"("name":"Text","id":"text#1"}],"name":"Button","id":"ok"},)"
+              R"({"components":[{"type":"Button","fields":{"label":{"ref":"text#3"},"at":[0,0]}}],)"
+              R"("children":[{"components":[{"type":"Label","id":"l#4","fields":{"text":"?","size":20}}],)"
+              R"("name":"Text","id":"text#3"}],"name":"Button"}]})");
+}
+
+TEST(Parts, RefuseWhatCannotBeMade) {
+    Parts parts;
+    parts.Add("Endless", R"({"object":{"children":[{"part":"Endless"}]}})");
+    parts.Add("Same", R"({"object":{"part":"Same"}})");
+    parts.Add("Text", R"({"with":{"text":""},"object":{}})");
+    for (const char* use : {R"({"part":"Endless"})", R"({"part":"Same"})", R"({"part":"Nobody"})",
+                            R"({"part":"Text","with":{"txt":"a"}})"}) {
+        EXPECT_ANY_THROW(parts.Expand(JsonData::Parse(use))) << use;
+    }
+}
+
+}  // namespace
