@@ -5,6 +5,7 @@
 #include <filesystem>
 #include <map>
 #include <set>
+#include <span>
 
 #include "content/catalog/Parts.h"
 #include "engine/base/Crypto.h"
@@ -177,14 +178,20 @@ private:
 }  // namespace
 
 int main(int count, char** arguments) {
-    if (count < 4) {
-        std::fprintf(stderr, "usage: %s TARGET PARTS FOLDER...\n", arguments[0]);
+    if (count < 3) {
+        std::fprintf(stderr, "usage: %s TARGET FOLDER...\n", arguments[0]);
         return 2;
     }
     try {
         Shipment shipment(arguments[1]);
-        shipment.AddParts(arguments[2]);
-        for (int i = 3; i < count; ++i) shipment.Add(arguments[i]);
+        const std::span folders(arguments + 2, arguments + count);
+        const auto isParts = [](const char* folder) { return fs::path(folder).filename() == "parts"; };
+        for (const char* folder : folders) {
+            if (isParts(folder)) shipment.AddParts(folder);
+        }
+        for (const char* folder : folders) {
+            if (!isParts(folder)) shipment.Add(folder);
+        }
         shipment.Finish();
     } catch (const std::exception& error) {
         std::fprintf(stderr, "content: %s\n", error.what());

@@ -119,7 +119,8 @@ TEST_F(TaskTest, WorksBesideTheMainThread) {
     EXPECT_THAT(steps, ElementsAre());
     while (counting.Running()) app.Step();
     EXPECT_THAT(steps, ElementsAre("3 cups"));
-    while (cups.use_count() > 1) std::this_thread::yield();
+    // The work itself ends on the main thread too.
+    while (cups.use_count() > 1) app.Step();
 }
 
 struct Gate : WaitStep {
