@@ -1,0 +1,19 @@
+#include "client/ui/events/BaseUIEvent.h"
+
+#include "engine/base/Log.h"
+
+namespace Telvo::Zuzi::QEL::UI::Protocol {
+
+void BaseUIEvent::BubbleEvent(const std::string& eventType, engine::SceneObject& go) {
+    // A listener may destroy what the event comes through; then there is nowhere to go on.
+    for (engine::Ref<engine::SceneObject> object = &Owner(); object;) {
+        const auto listener = object->GetComponent<APPFramework::Utility::IUIEventListener>();
+        if (listener && !listener->OnUIEventListener(eventType, go)) {
+            engine::LogInfo("{0}", go.Name());
+            return;
+        }
+        object = object ? object->Parent() : nullptr;
+    }
+}
+
+}  // namespace Telvo::Zuzi::QEL::UI::Protocol

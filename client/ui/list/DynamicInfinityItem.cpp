@@ -1,0 +1,17 @@
+#include "client/ui/list/DynamicInfinityItem.h"
+
+namespace Telvo::Zuzi::QEL::UI {
+
+void DynamicInfinityItem::SetDRect(std::optional<DynamicRect> place) {
+    mDRect = place;
+    Owner().SetActive(place.has_value());
+}
+
+void DynamicInfinityItem::SetData(const engine::Payload& data) {
+    if (data.Empty()) return;
+    mData = data;
+    OnRenderer();
+    OnUpdateDataHandler(*this);
+}
+
+}  // namespace Telvo::Zuzi::QEL::UI

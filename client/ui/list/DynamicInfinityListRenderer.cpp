@@ -1,0 +1,273 @@
+#include "client/ui/list/DynamicInfinityListRenderer.h"
+
+#include <cmath>
+
+#include "client/framework/App.h"
+#include "client/framework/LoggerUtils.h"
+#include "engine/base/Errors.h"
+#include "engine/scene/Application.h"
+#include "engine/ui/Canvas.h"
+
+namespace Telvo::Zuzi::QEL::UI {
+
+using APPFramework::Utility::App;
+using APPFramework::Utility::LoggerUtils;
+using engine::RectangleTransform;
+using engine::Vector2;
+using engine::ui::ScrollView;
+
+namespace {
+
+/// Throws for what isn't there or is on no canvas.
+RectangleTransform& Of(const engine::SceneObject* object) {
+    return *engine::Maybe(RectangleTransform::Of(*engine::Maybe(object)));
+}
+
+int CeilDivide(int count, int by) { return (count + by - 1) / by; }
+
+/// As a whole number between 0 and `limit`, also when it has none of its own.
+int LineAt(float line, int limit) { return line > 0 ? static_cast<int>(std::min<float>(line, limit)) : 0; }
+
+}  // namespace
+
+// --- Setting up
+
+void DynamicInfinityListRenderer::InitRendererList(DynamicInfinityItem::Handler OnSelect,
+                                                   DynamicInfinityItem::Handler OnUpdate,
+                                                   engine::Delegate<void()> callback) {
+    if (std::exchange(m_asked, true)) return;
+    App::Instance()->StartTask(Prepare(this, std::move(OnSelect), std::move(OnUpdate), std::move(callback)));
+}
+
+engine::Task<> DynamicInfinityListRenderer::Prepare(Self self, DynamicInfinityItem::Handler OnSelect,
+                                                    DynamicInfinityItem::Handler OnUpdate,
+                                                    engine::Delegate<void()> callback) {
+    // A layout has given the viewport its size by then.
+    do {
+        co_await engine::EndOfFrame();
+        if (!self) co_return;
+    } while (!self->IsMonoIni);
+    self->TakeSizes();
+    self->MakeItems(OnSelect, OnUpdate);
+    self->mHasInited = true;
+    if (callback) callback();
+}
+
+void DynamicInfinityListRenderer::TakeSizes() {
+    if (RowCount < 1 || Block() <= 0)
+        throw engine::InvalidArgumentError("A list needs cells, and at least one in a line");
+    mRectTransformContainer = RectangleTransform::Of(Owner());
+    const engine::SceneObject* viewport = Owner().Parent();
+    mMaskSize = Of(viewport).Size();
+    ContentSize = Content().Size();
+    if (const auto scaler = Owner().GetComponentAbove<engine::ui::CanvasScaler>())
+        UICanvasStandardSize = scaler->referenceResolution;
+    mScrollRect = viewport->GetComponent<ScrollView>();
+    for (const auto& [place, name] : ExtralDatas) {
+        const auto other = name == "mScrollRect" && place ? place->GetComponent<ScrollView>() : nullptr;
+        if (other) mScrollRect = other;
+    }
+    // Across the direction of scrolling the padding counts once; Rebuild() adds that along it.
+    Content().SetSize(ContentSize + (isHorizontal ? Vector2{0, topPadding} : Vector2{leftPadding, 0}));
+}
+
+void DynamicInfinityListRenderer::MakeItems(const DynamicInfinityItem::Handler& OnSelect,
+                                            const DynamicInfinityItem::Handler& OnUpdate) {
+    if (!RenderGO->GetComponent<DynamicInfinityItem>())
+        throw std::logic_error("Render must extend DynamicInfinityItem");
+    const auto lines = static_cast<int>(std::ceil(Along(mMaskSize) / Block())) + 1;
+    mRendererCount = RowCount * lines;
+    for (int i = 0; i < mRendererCount; ++i) {
+        engine::SceneObject* view = engine::Instantiate(*RenderGO, &Owner());
+        view->Transform().SetLocalRotation({});
+        view->Transform().SetLocalScale(engine::Vector3::One());
+        view->SetLayer(Owner().Layer());
+        const auto item = view->GetComponent<DynamicInfinityItem>();
+        item->OnSelectHandler = OnSelect;
+        item->OnUpdateDataHandler = OnUpdate;
+        mList_items.emplace_back(item);
+    }
+    Rebuild(mRendererCount);
+}
+
+/// The view's pivot may lie anywhere; its upper left corner goes to the entry's place.
+void DynamicInfinityListRenderer::Fit(DynamicInfinityItem& item, int index) const {
+    RectangleTransform& view = Of(&item.Owner());
+    const int line = index / RowCount, column = index % RowCount;
+    const float x = GetBlockSizeX() * static_cast<float>(isHorizontal ? line : column);
+    const float y = GetBlockSizeY() * static_cast<float>(isHorizontal ? column : line);
+    view.SetAnchoredPosition3D({x + view.Pivot().x * CellSize.x, -y - (1 - view.Pivot().y) * CellSize.y, 0});
+    if (!isHorizontal) view.SetWidth(GetScaledCellSizeX());
+}
+
+RectangleTransform& DynamicInfinityListRenderer::Content() const {
+    if (!mRectTransformContainer) throw std::logic_error("未提前初始化InitRendererList");
+    return *mRectTransformContainer;
+}
+
+void DynamicInfinityListRenderer::ReScaleItem() {
+    ContentSize = Content().Size();
+    if (isHorizontal) return;
+    for (const auto& item : mList_items) Of(&item->Owner()).SetWidth(GetScaledCellSizeX());
+}
+
+float DynamicInfinityListRenderer::GetScaledCellSizeX() const {
+    const auto columns = static_cast<float>(RowCount);
+    return (ContentSize.x - SpacingSize.x * (columns - 1)) / columns;
+}
+
+// --- Entries
+
+void DynamicInfinityListRenderer::SetDataProvider(std::shared_ptr<DataProvider> datas) {
+    Reposition();
+    Rebuild(datas ? datas->Count() : 0);
+    mDataProviders = std::move(datas);
+}
+
+void DynamicInfinityListRenderer::RefreshDataProvider() {
+    if (!mDataProviders) throw std::logic_error("dataProviders 为空！请先使用SetDataProvider ");
+    Rebuild(Count());
+    if (CeilDivide(mRendererCount, RowCount) - 2 >= CeilDivide(Count(), RowCount)) Reposition();
+}
+
+void DynamicInfinityListRenderer::Rebuild(int count) {
+    const float length = static_cast<float>(CeilDivide(count, RowCount)) * Block();
+    if (isHorizontal) {
+        Content().SetWidth(leftPadding + length);
+        mScrollRect->horizontal = true;
+    } else {
+        Content().SetHeight(topPadding + length);
+        mScrollRect->vertical = topPadding + length > mMaskSize.y;
+    }
+    // What became shorter may have left its end behind.
+    Content().SetAnchoredPosition(PositionAt(Scrolled()));
+    m_places = count;
+    for (const auto& item : mList_items) item->SetDRect(std::nullopt);
+}
+
+DynamicRect DynamicInfinityListRenderer::PlaceOf(int index) const {
+    const auto line = static_cast<float>(index / RowCount), column = static_cast<float>(index % RowCount);
+    if (isHorizontal)
+        return {-line * GetBlockSizeX() - CellSize.x, column * GetBlockSizeY(), CellSize.x, CellSize.y,
+                index};
+    return {column * GetScaledBlockSizeX(), -line * GetBlockSizeY() - CellSize.y, GetScaledCellSizeX(),
+            CellSize.y, index};
+}
+
+engine::Rectangle DynamicInfinityListRenderer::RectMask() const {
+    const float low = -Scrolled() - Along(mMaskSize);
+    return {isHorizontal ? low : 0, isHorizontal ? 0 : low, mMaskSize.x, mMaskSize.y};
+}
+
+void DynamicInfinityListRenderer::OnAfterFrame() {
+    if (!mHasInited || !mDataProviders) return;
+    const engine::Rectangle mask = RectMask();
+    // The lines that can be in sight, and one more at each end: whether an entry is there, its place says.
+    const int lines = CeilDivide(m_places, RowCount);
+    const int first = LineAt((Scrolled() - Along(CellSize)) / Block() - 1, lines);
+    const int behind = LineAt((Scrolled() + Along(mMaskSize)) / Block() + 2, lines);
+    for (int index = first * RowCount; index < std::min(behind * RowCount, m_places); ++index) {
+        if (PlaceOf(index).Overlaps(mask) && !Shows(index)) ShowEntry(index, mask);
+    }
+    for (const auto& item : mList_items) {
+        if (item->DRect() && !item->DRect()->Overlaps(mask)) item->SetDRect(std::nullopt);
+    }
+}
+
+bool DynamicInfinityListRenderer::Shows(int index) const {
+    return std::any_of(mList_items.begin(), mList_items.end(),
+                       [=](const auto& item) { return item->DRect() && item->DRect()->Index == index; });
+}
+
+/// A view that has just gone out of sight serves at once, without being hidden in between.
+void DynamicInfinityListRenderer::ShowEntry(int index, const engine::Rectangle& mask) {
+    const auto free = std::find_if(mList_items.begin(), mList_items.end(), [&](const auto& item) {
+        return !item->DRect() || !item->DRect()->Overlaps(mask);
+    });
+    if (free == mList_items.end()) throw std::logic_error("Error");
+    DynamicInfinityItem& item = **free;
+    item.SetDRect(PlaceOf(index));
+    Fit(item, index);
+    if (index < Count()) item.SetData(mDataProviders->At(index));
+}
+
+// --- Scrolling
+
+float DynamicInfinityListRenderer::Scrolled() const {
+    const Vector2 position = Content().AnchoredPosition();
+    return isHorizontal ? -position.x : position.y;
+}
+
+void DynamicInfinityListRenderer::Reposition() {
+    RectangleTransform& content = Content();
+    mScrollRect->StopMovement();
+    m_Coroutine.Stop();
+    content.SetAnchoredPosition({content.AnchoredPosition().x, 0});
+}
+
+Vector2 DynamicInfinityListRenderer::GetMaxScrollPosition() const {
+    return Content().Size() - Of(&mScrollRect->Owner()).Size();
+}
+
+void DynamicInfinityListRenderer::CheckIndex(int index) const {
+    if (index < 0 || index >= Count())
+        throw engine::InvalidArgumentError(engine::Format("Locate Index Error {0}", index));
+}
+
+void DynamicInfinityListRenderer::LocateRenderItemAtTarget(const engine::Payload& target, float delay) {
+    LocateRenderItemAtIndex(mDataProviders ? mDataProviders->IndexOf(target) : -1, delay);
+}
+
+void DynamicInfinityListRenderer::LocateRenderItemAtIndex(int index, float delay) {
+    CheckIndex(index);
+    const int limit = Count() + 2 * RowCount - mRendererCount;
+    const int first = std::max(0, std::min(index, limit));
+    const float extra = first == limit ? Along(SpacingSize) : 0;
+    ScrollTo(static_cast<float>(first / RowCount) * Block() - extra, delay);
+}
+
+void DynamicInfinityListRenderer::LocateRenderItemAtIndexOld(int index, float delay) {
+    CheckIndex(index);
+    const int first = std::max(0, std::min(index, Count() - mRendererCount + 2));
+    ScrollTo(static_cast<float>(first / RowCount) * Block(), delay);
+}
+
+void DynamicInfinityListRenderer::LocateRenderItemAtIndex(const engine::Payload& target, float delay) {
+    const int index = mDataProviders ? mDataProviders->IndexOf(target) : -1;
+    if (index < 0) return LoggerUtils::LogError(engine::Format("Locate Index Error {0}", index));
+    const int line = index / RowCount;
+    if (isHorizontal) return ScrollTo(static_cast<float>(line) * Block(), delay);
+    // It comes to lie at the lower end; one of the first screen needs no more than the beginning.
+    const float beyond = static_cast<float>(line + 1) - std::floor(mMaskSize.y / Block());
+    if (beyond >= 1)
+        ScrollTo((beyond + 0.5f) * Block(), delay);
+    else if (!Shows(index))
+        ScrollTo(0, delay);
+}
+
+/// Between the two ends, since nothing else brings the content back from beyond them.
+Vector2 DynamicInfinityListRenderer::PositionAt(float scrolled) const {
+    scrolled = std::max(0.0f, std::min(scrolled, Along(GetMaxScrollPosition())));
+    const Vector2 position = Content().AnchoredPosition();
+    return isHorizontal ? Vector2{-scrolled, position.y} : Vector2{position.x, scrolled};
+}
+
+void DynamicInfinityListRenderer::ScrollTo(float scrolled, float delay) {
+    mScrollRect->StopMovement();
+    m_Coroutine.Stop();
+    m_Coroutine = App::Instance()->StartTask(Move(this, PositionAt(scrolled), delay));
+}
+
+engine::Task<> DynamicInfinityListRenderer::Move(Self self, Vector2 target, float delay) {
+    const Vector2 start = self->Content().AnchoredPosition();
+    float elapsed = 0;
+    do {
+        co_await engine::EndOfFrame();
+        if (!self) co_return;
+        elapsed += engine::Application::Get().clock.FrameTime();
+        self->Content().SetAnchoredPosition(elapsed < delay ? start + (target - start) * (elapsed / delay)
+                                                            : target);
+    } while (elapsed < delay);
+}
+
+}  // namespace Telvo::Zuzi::QEL::UI

@@ -1,0 +1,20 @@
+#pragma once
+
+#include "engine/scene/SceneObject.h"
+
+namespace Telvo::Zuzi::QEL::UI {
+
+BOOST_DEFINE_ENUM_CLASS(SelectedType, None, One, Multiple)
+
+/// Settings of a list that item classes go by.
+class ListDataRenderPersistence : public engine::Component {
+public:
+    engine::Ref<engine::SceneObject> itemClass;
+    SelectedType selectedType = SelectedType::None;
+    int maxSelected = 99999;
+
+    BOOST_DESCRIBE_CLASS(ListDataRenderPersistence, (engine::Component),
+                         (itemClass, selectedType, maxSelected), (), ())
+};
+
+}  // namespace Telvo::Zuzi::QEL::UI

@@ -1,0 +1,83 @@
+#pragma once
+
+#include "client/ui/list/DynamicInfinityListRenderer.h"
+
+namespace Telvo::Zuzi::QEL::UI {
+
+/// A panel with a long list of T. The subclass fills m_dataList, sets the list up once, and calls RefreshUI()
+/// when other entries are to be shown.
+template <typename T>
+class ScrollViewPanel : public MetaCore::BaseXRBehaviour {
+public:
+    using Renderer = DynamicInfinityListRenderer;
+
+    void SetParam(Renderer& dlist, engine::SceneObject& item, bool isHorizontal, float cellSizeX,
+                  float cellSizeY, float spacingSizeX, float spacingSizeY, int rowCount) {
+        SetParam(dlist, item, isHorizontal, cellSizeX, cellSizeY, spacingSizeX, spacingSizeY, 0, 0, rowCount);
+    }
+    void SetParam(Renderer& dlist, engine::SceneObject& item, bool isHorizontal, float cellSizeX,
+                  float cellSizeY, float spacingSizeX, float spacingSizeY, float topPadding,
+                  float leftPadding, int rowCount) {
+        m_Dlist = &dlist;
+        m_Item = &item;
+        dlist.RenderGO = &item;
+        dlist.CellSize = {cellSizeX, cellSizeY};
+        dlist.SpacingSize = {spacingSizeX, spacingSizeY};
+        dlist.RowCount = rowCount;
+        dlist.isHorizontal = isHorizontal;
+        dlist.topPadding = topPadding;
+        dlist.leftPadding = leftPadding;
+    }
+    void InitRendererList(DynamicInfinityItem::Handler OnSelect, DynamicInfinityItem::Handler OnUpdate,
+                          engine::Delegate<void()> callback) {
+        m_Dlist->InitRendererList(std::move(OnSelect), std::move(OnUpdate), std::move(callback));
+    }
+
+    void Add(const T& item) {
+        Change([&](std::vector<T>& entries) { entries.push_back(item); });
+    }
+    /// The first that equals it.
+    void Remove(const T& item) {
+        Change([&](std::vector<T>& entries) {
+            const auto found = std::find(entries.begin(), entries.end(), item);
+            if (found != entries.end()) entries.erase(found);
+        });
+    }
+
+    void LocateRenderItemAtTarget(const T& target, float delay) {
+        m_Dlist->LocateRenderItemAtTarget(target, delay);
+    }
+    void LocateRenderItemAtTargetTwo(const T& target, float delay) {
+        m_Dlist->LocateRenderItemAtIndex(engine::Payload(target), delay);
+    }
+
+    void RefreshUI() {
+        if (!m_Dlist || !m_Dlist->HasInited()) return;
+        m_Dlist->SetDataProvider(m_dataList);
+        m_Dlist->ReScaleItem();
+        OnRefreshUI();
+    }
+    void RefreshUI_NoSort() { m_Dlist->RefreshDataProvider(); }
+    /// A subclass that overrides this calls it.
+    void OnEnabled() override { RefreshUI(); }
+
+    BOOST_DESCRIBE_CLASS(ScrollViewPanel, (MetaCore::BaseXRBehaviour), (), (m_Dlist, m_Item), ())
+
+protected:
+    virtual void OnRefreshUI() {}
+
+    std::shared_ptr<DataList<T>> m_dataList = std::make_shared<DataList<T>>();
+    engine::Ref<Renderer> m_Dlist;
+    engine::Ref<engine::SceneObject> m_Item;
+
+private:
+    /// What the list shows may be other entries than m_dataList.
+    template <typename Edit>
+    void Change(Edit&& edit) {
+        const auto shown = std::dynamic_pointer_cast<DataList<T>>(m_Dlist->GetDataProvider());
+        if (shown) edit(shown->entries);
+        m_Dlist->RefreshDataProvider();
+    }
+};
+
+}  // namespace Telvo::Zuzi::QEL::UI

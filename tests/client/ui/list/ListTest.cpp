@@ -1,0 +1,245 @@
+#include <random>
+
+#include "client/ui/list/ScrollViewPanel.h"
+#include "engine/scene/FieldValues.h"
+#include "tests/engine/ui/UiStage.h"
+
+using namespace Telvo::Zuzi::QEL::UI;
+using namespace engine;
+using engine::ui::ScrollView;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::ThrowsMessage;
+
+namespace {
+
+class NumberItem : public DynamicInfinityItem {
+public:
+    int shown = -1;
+    void OnRenderer() override { shown = *GetData<int>(); }
+};
+
+class NumberPanel : public ScrollViewPanel<int> {
+public:
+    using ScrollViewPanel::m_dataList;
+    int refreshed = 0;
+    void OnRefreshUI() override { ++refreshed; }
+};
+
+/// Lists of numbers in a viewport of 500 x 500.
+class Lists : public UiStage {
+protected:
+    Lists() {
+        before = Logger::Shared().SetSink([this](Severity severity, std::string_view line) {
+            if (severity == Severity::Error || severity == Severity::Exception) errors += line;
+        });
+        viewport = Box("View", canvas, {0, 0, 500, 500});
+        scroll = viewport->AddComponent<ScrollView>();
+        holder = SceneObject::Create("Content", viewport, true);
+        content = RectangleTransform::Of(*holder);
+        content->SetAnchors({0, 1}, {0, 1});
+        content->SetPivot({0, 1});
+        content->SetAnchoredPosition({0, 0});
+        content->SetSize({500, 500});
+        scroll->SetContent(content);
+        item = Box("Item", viewport, {0, 0, 245, 100});
+        RectangleTransform::Of(*item)->SetAnchors({0, 1}, {0, 1});
+        item->AddComponent<NumberItem>();
+        item->SetActive(false);
+        list = holder->AddComponent<DynamicInfinityListRenderer>();
+        panel = viewport->AddComponent<NumberPanel>();
+        SetUp(false, 2);
+    }
+    ~Lists() override { Logger::Shared().SetSink(before); }
+
+    void SetUp(bool sideways, int inLine) {
+        panel->SetParam(*list, *item, sideways, sideways ? 100 : 245, sideways ? 245 : 100, 10, 10, inLine);
+    }
+    void Show(int count) {
+        panel->InitRendererList({}, {}, {});
+        ASSERT_TRUE(app->StepUntil([&] { return list->HasInited(); }));
+        panel->m_dataList->entries.resize(static_cast<size_t>(count));
+        for (int i = 0; i < count; ++i) panel->m_dataList->entries[static_cast<size_t>(i)] = i;
+        panel->RefreshUI();
+        app->Step();
+    }
+    std::vector<int> Shown() const {
+        std::vector<int> numbers;
+        for (const NumberItem* view : holder->GetComponentsBelow<NumberItem>())
+            numbers.push_back(view->shown);
+        std::sort(numbers.begin(), numbers.end());
+        return numbers;
+    }
+    std::vector<int> ShownAt(Vector2 position) {
+        content->SetAnchoredPosition(position);
+        app->Step();
+        return Shown();
+    }
+    void Steps(int frames) {
+        for (int i = 0; i < frames; ++i) {
+            app->clock.Step(0.1);
+            app->Step();
+        }
+    }
+
+    SceneObject *viewport, *holder, *item;
+    ScrollView* scroll;
+    RectangleTransform* content;
+    DynamicInfinityListRenderer* list;
+    NumberPanel* panel;
+    Logger::Sink before;
+    std::string errors;
+};
+
+}  // namespace
+
+TEST_F(Lists, TwelveViewsShowAThousandEntries) {
+    Show(1000);
+    const auto views = holder->GetComponentsBelow<NumberItem>(true);
+    EXPECT_EQ(views.size(), 12u);
+    EXPECT_EQ(content->Size().y, 55000);
+    EXPECT_THAT(ShownAt({0, 1100}), ElementsAre(20, 21, 22, 23, 24, 25, 26, 27, 28, 29));
+    // The line above ends exactly where the window begins.
+    EXPECT_EQ(ShownAt({0, 1210 - 10}).front(), 22);
+    const NumberItem* view = holder->GetComponentBelow<NumberItem>();
+    const RectangleTransform& place = *RectangleTransform::Of(view->Owner());
+    EXPECT_EQ(place.AnchoredPosition().y, -110 * static_cast<float>(view->shown / 2) - 100);
+    EXPECT_EQ(place.Size(), Vector2(245, 100));
+
+    list->LocateRenderItemAtIndex(999, 0);
+    app->Step();
+    EXPECT_EQ(content->AnchoredPosition().y, 54500);
+    app->Step();
+    EXPECT_EQ(Shown().back(), 999);
+    EXPECT_EQ(holder->GetComponentsBelow<NumberItem>(true), views);
+}
+
+TEST_F(Lists, ShowExactlyTheEntriesWhosePlacesOverlapTheWindow) {
+    std::mt19937 random(5);
+    const SceneObject& blank = *holder;
+    for (const bool sideways : {false, true}) {
+        for (const int inLine : {1, 2}) {
+            SCOPED_TRACE(Format("{0} {1}", sideways, inLine));
+            holder = Instantiate(blank, viewport);
+            list = holder->GetComponent<DynamicInfinityListRenderer>();
+            content = RectangleTransform::Of(*holder);
+            SetUp(sideways, inLine);
+            Show(301);
+            for (int i = 0; i < 300; ++i) {
+                const int length = (301 + inLine - 1) / inLine * 110;
+                // Often right on an edge.
+                const int at = static_cast<int>(random() % static_cast<unsigned>(length)) / (i % 2 ? 10 : 1);
+                const int scrolled = i % 2 ? at * 10 : at;
+                std::vector<int> expected;
+                for (int entry = 0; entry < 301; ++entry) {
+                    const int begin = entry / inLine * 110;
+                    if (begin < scrolled + 500 && begin + 100 > scrolled) expected.push_back(entry);
+                }
+                const auto way = static_cast<float>(scrolled);
+                ASSERT_EQ(ShownAt(sideways ? Vector2{-way, 0} : Vector2{0, way}), expected) << scrolled;
+            }
+        }
+    }
+}
+
+TEST_F(Lists, FollowTheirData) {
+    Show(3);
+    EXPECT_THAT(Shown(), ElementsAre(0, 1, 2));
+    EXPECT_FALSE(scroll->vertical);
+    for (int i = 3; i < 100; ++i) panel->Add(i);
+    EXPECT_TRUE(scroll->vertical);
+    EXPECT_EQ(ShownAt({0, 1100}).front(), 20);
+    panel->Remove(20);
+    app->Step();
+    EXPECT_EQ(Shown().front(), 21);
+    EXPECT_EQ(content->AnchoredPosition().y, 1100);
+    // Other entries are shown from the beginning, also when the panel comes back.
+    viewport->SetActive(false);
+    viewport->SetActive(true);
+    app->Step();
+    EXPECT_EQ(Shown().front(), 0);
+    EXPECT_EQ(panel->refreshed, 2);
+    content->SetAnchoredPosition({0, 200});
+    panel->m_dataList->entries.resize(8);
+    panel->RefreshUI_NoSort();
+    EXPECT_EQ(content->AnchoredPosition().y, 0);
+}
+
+TEST_F(Lists, MoveToAnEntryWithinTheirEnds) {
+    Show(100);
+    const auto position = [&] {
+        Steps(3);
+        return content->AnchoredPosition();
+    };
+    list->LocateRenderItemAtIndex(40, 0.2f);
+    app->clock.Step(0.1);
+    app->Step();
+    EXPECT_NEAR(content->AnchoredPosition().y, 2200 * app->clock.FrameTime() / 0.2f, 0.01f);
+    EXPECT_EQ(position().y, 2200);
+    list->LocateRenderItemAtIndexOld(200 / 4, 0);
+    EXPECT_EQ(position().y, 2750);
+    panel->LocateRenderItemAtTargetTwo(41, 0);
+    EXPECT_EQ(position().y, (21 - 4 + 0.5f) * 110);
+    // The end is where it is now, not where it was when the list was set up.
+    panel->Add(100);
+    panel->LocateRenderItemAtTargetTwo(100, 0);
+    EXPECT_EQ(position().y, 51 * 110 - 500);
+    panel->LocateRenderItemAtTargetTwo(0, 0);
+    EXPECT_EQ(position().y, 0);
+
+    EXPECT_THAT([&] { panel->LocateRenderItemAtTarget(500, 0); },
+                ThrowsMessage<std::invalid_argument>("Locate Index Error -1"));
+    EXPECT_THAT([&] { list->LocateRenderItemAtIndex(101, 0); },
+                ThrowsMessage<std::invalid_argument>("Locate Index Error 101"));
+    EXPECT_EQ(errors, "");
+    panel->LocateRenderItemAtTargetTwo(500, 0);
+    EXPECT_THAT(errors, HasSubstr("Locate Index Error -1"));
+}
+
+TEST_F(Lists, MoveSideways) {
+    SetUp(true, 1);
+    Show(100);
+    const std::vector<std::pair<int, float>> cases = {{0, 0}, {30, -3300}, {99, 500 - 11000}};
+    for (const auto& [entry, expected] : cases) {
+        panel->LocateRenderItemAtTargetTwo(entry, 0);
+        Steps(2);
+        EXPECT_EQ(content->AnchoredPosition().x, expected) << entry;
+        EXPECT_THAT(Shown(), testing::Contains(entry));
+        panel->LocateRenderItemAtTarget(entry, 0);
+        Steps(2);
+        EXPECT_THAT(Shown(), testing::Contains(entry));
+    }
+    // Other entries leave it where it is.
+    panel->RefreshUI();
+    EXPECT_EQ(content->AnchoredPosition().x, 500 - 11000);
+    panel->m_dataList->entries.resize(50);
+    panel->RefreshUI();
+    EXPECT_EQ(content->AnchoredPosition().x, 500 - 5500);
+}
+
+TEST_F(Lists, TellWhatIsMissing) {
+    EXPECT_THAT([&] { list->SetDataProvider(panel->m_dataList); },
+                ThrowsMessage<std::logic_error>("未提前初始化InitRendererList"));
+    EXPECT_THAT([&] { list->RefreshDataProvider(); },
+                ThrowsMessage<std::logic_error>("dataProviders 为空！请先使用SetDataProvider "));
+    item->GetComponent<NumberItem>()->Remove();
+    panel->InitRendererList({}, {}, {});
+    Steps(2);
+    EXPECT_THAT(errors, HasSubstr("Render must extend DynamicInfinityItem"));
+    EXPECT_FALSE(list->HasInited());
+}
+
+TEST_F(Lists, EndWithTheirObject) {
+    // One that never woke up, and one that moves.
+    SceneObject* other = SceneObject::Create("Other", viewport, true);
+    other->SetActive(false);
+    other->AddComponent<DynamicInfinityListRenderer>()->InitRendererList({}, {}, {});
+    Show(100);
+    list->LocateRenderItemAtIndex(50, 5);
+    Steps(2);
+    other->Destroy();
+    holder->Destroy();
+    Steps(3);
+    EXPECT_EQ(errors, "");
+}
