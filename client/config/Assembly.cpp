@@ -1,0 +1,97 @@
+#include "client/config/Assembly.h"
+
+#include <unordered_map>
+
+#include "client/config/HeadIconConfig.h"
+#include "client/config/application/RandomNameData.h"
+#include "client/config/items/BackpackTypeConfig.h"
+#include "client/config/items/ClothingProps.h"
+#include "client/config/items/ItemNames.h"
+#include "client/config/tasks/TaskConfig.h"
+#include "engine/base/TypeName.h"
+
+namespace Telvo::Zuzi::QEL::Config {
+
+namespace {
+
+using Make = std::shared_ptr<Protocol::ZData> (*)();
+using Registry = std::unordered_map<std::string, Make>;
+
+template <typename... Tables>
+Registry Register() {
+    return {{engine::TypeName<Tables>(), [] { return std::shared_ptr<Protocol::ZData>(new Tables); }}...};
+}
+
+/// Every class that reads a text, in the namespace by which the index calls it.
+const Registry& AllTables() {
+    using namespace Define;
+    // clang-format off
+    static const Registry tables = Register<
+        // MainConfig,
+        // QuestionBank,
+        RandomNameData,
+        // CollectionData,
+        // CollectionItemsData,
+        // VersionData,
+
+        Task::TaskConfig,
+        Task::TaskActivityConfig,
+        Task::TaskTypeConfig,
+        Task::TaskViewConfig,
+
+        BackPack::BackpackTypeConfig,
+        BackPack::ItemType,
+        BackPack::FurnitureType,
+        BackPack::FurnitureSCType,
+        BackPack::PropLocalModelZData,
+        BackPack::ClothingPropsConfigZData,
+        BackPack::ClothingPropsModelsZData,
+
+        // Npc::NPCData,
+        // Npc::BubbleDialogData,
+        // Npc::NPCExplore,
+
+        // NavMap::MapData,
+        // NavMap::VehicleData,
+        // NavMap::KerisPathData,
+        // NavMap::TamsuPathData,
+
+        // SpeechAssistant::IntentConf,
+        // SpeechAssistant::NolloTags,
+        // DiZO::DiZOFloorDataList,
+        // ISV::MansionList,
+        // ISV::IsvItemDataList,
+
+        // Loading::CarouseImageData,
+        // PhotoFrame::PhotoFrameConfig,
+        // Emoj::ActionEmojConfig,
+        // Emoj::ActionEmojDataList,
+
+        // Avatar::CharacterRandomAvatarData,
+        // Avatar::CustomizationAvatarEditorData,
+        // Avatar::CustomizationAvatarModelData,
+        // Avatar::AvatarModelHandlerData,
+        // Avatar::CustomizationAvatarHandlerData,
+        // Avatar::TemplateAvatarHandlerData,
+        // Avatar::CustomizationAvatarControlData,
+        // Avatar::CustomizationAvatarInitEquipData,
+        // Avatar::CustomizationAvatarFaceNodeData,
+        // Avatar::EquipBones,
+        // Avatar::SpecialCharacterEditorData,
+        // Avatar::AvatarShaderCfg,
+        // Avatar::AvatarShaderCfgCompatible,
+
+        HeadIcon::HeadIconConfig
+    >();
+    // clang-format on
+    return tables;
+}
+
+}  // namespace
+
+std::shared_ptr<Protocol::ZData> MakeTable(const std::string& className) {
+    const auto found = AllTables().find(className);
+    return found == AllTables().end() ? nullptr : found->second();
+}
+
+}  // namespace Telvo::Zuzi::QEL::Config

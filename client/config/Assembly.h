@@ -1,0 +1,13 @@
+#pragma once
+
+#include <memory>
+#include <string>
+
+#include "client/config/ZData.h"
+
+namespace Telvo::Zuzi::QEL::Config {
+
+/// A new table by the class's full name, as the index and other tables give it; none for an unknown class.
+std::shared_ptr<Protocol::ZData> MakeTable(const std::string& className);
+
+}  // namespace Telvo::Zuzi::QEL::Config

@@ -1,0 +1,65 @@
+#include "client/config/LoadAllConfigOperation.h"
+
+#include <algorithm>
+
+#include "client/config/Rows.h"
+#include "client/config/TableText.h"
+#include "client/framework/App.h"
+#include "client/framework/LoggerUtils.h"
+
+namespace Telvo::Zuzi::QEL::Config {
+
+using APPFramework::Utility::LoggerUtils;
+
+std::shared_ptr<LoadAllConfigOperation> LoadAllConfigOperation::Start(
+    const std::string& path, const std::vector<std::string>& delays) {
+    const auto self = std::make_shared<LoadAllConfigOperation>();
+    for (const std::string& className : delays) self->delayOperation[className] = nullptr;
+    APPFramework::Utility::App::Instance()->StartTask(Load(self, path));
+    return self;
+}
+
+engine::Task<> LoadAllConfigOperation::Load(std::shared_ptr<LoadAllConfigOperation> self, std::string path) {
+    // An error by rank only: so it stands in every log.
+    LoggerUtils::LogError("configPath:" + path);
+    try {
+        self->Take(co_await LoadText(path));
+    } catch (const std::exception& error) {
+        LoggerUtils::LogError("The index of the tables can't be read: " + std::string(error.what()));
+    }
+    bool allDone = false;
+    while (!allDone) {
+        allDone =
+            std::ranges::all_of(self->m_loading, [](const auto& entry) { return entry.second->IsDone(); });
+        co_await engine::NextFrame();
+    }
+    for (const auto& [className, load] : self->m_loading) self->m_configs.emplace(className, load->data);
+    self->m_loading.clear();
+    self->m_isDone = true;
+}
+
+void LoadAllConfigOperation::Take(const std::string& index) {
+    ForEachRow<LoadAllConfigOperation>(engine::JsonData::Parse(index), [this](const engine::JsonData& row) {
+        const std::string className = row.GetValue("className", "");
+        if (className.empty()) return;
+        const auto load = std::make_shared<LoadSingleConfigOperation>(row.GetValue("name", ""), className);
+        if (isDelayClass(className))
+            delayOperation[className] = load;
+        else if (m_loading.try_emplace(className, load).second)
+            load->AsyncLoad();
+        else
+            LoggerUtils::LogError("The index lists " + className + " twice; the first one counts");
+    });
+}
+
+void LoadAllConfigOperation::DelayLoad(const std::string& className) {
+    const auto delayed = delayOperation.find(className);
+    if (delayed == delayOperation.end() || !delayed->second) return;
+    // A table may ask for others while it reads its text.
+    const auto table = std::shared_ptr(delayed->second)->SyncLoad()->data;
+    if (!table) return;
+    delayOperation.erase(className);
+    m_configs[className] = table;
+}
+
+}  // namespace Telvo::Zuzi::QEL::Config

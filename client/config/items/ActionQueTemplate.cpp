@@ -1,0 +1,38 @@
+#include "client/config/items/ActionQueTemplate.h"
+
+#include "engine/base/Log.h"
+
+namespace Telvo::Zuzi::QEL::Config::Define::BackPack {
+
+void ActionQueTemplate::Enqueue(Action action) {
+    _queue.push_back(std::move(action));
+    if (m_isPoping) return;
+    m_isPoping = true;
+    m_timer = InvokeRepeat(
+        SetQueTime(), [this] { Dequeue(); }, -1);
+    Dequeue();
+}
+
+void ActionQueTemplate::Dequeue() {
+    if (_queue.empty()) {
+        ClearQueue();
+        OnEmpty();
+        return;
+    }
+    const Action action = std::move(_queue.front());
+    _queue.pop_front();
+    // One that fails must not hold up the others.
+    engine::Guarded("Queued action", action);
+}
+
+void ActionQueTemplate::ClearQueue() {
+    _queue.clear();
+    m_isPoping = false;
+    m_timer.Stop();
+}
+
+engine::TweenHandle ActionQueTemplate::InvokeRepeat(double delay, std::function<void()> callback, int times) {
+    return engine::Tweens::Get().Repeat(nullptr, delay, delay, times, std::move(callback));
+}
+
+}  // namespace Telvo::Zuzi::QEL::Config::Define::BackPack

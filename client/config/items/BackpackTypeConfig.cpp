@@ -1,0 +1,133 @@
+#include "client/config/items/BackpackTypeConfig.h"
+
+#include "client/backend/HttpProtocol.h"
+#include "client/backend/IRestApiManager.h"
+#include "client/config/Rows.h"
+#include "client/framework/App.h"
+#include "client/framework/LoggerUtils.h"
+
+namespace Telvo::Zuzi::QEL::Config::Define::BackPack {
+
+using APPFramework::Utility::LoggerUtils;
+using engine::JsonData;
+using RestApi::Protocol::HttpProtocol;
+using RestApi::Protocol::RestApiManager;
+
+namespace {
+
+constexpr const char* ById = "/ostrel/api/v2/vr/client/client_svc/static_item/get";
+constexpr const char* ByComponent = "/ostrel/api/v2/vr/client/client_svc/static_item/get_by_component_id";
+
+std::string Address(const char* path, const engine::OrderedMap<std::string, std::string>& query) {
+    engine::HttpCall call;
+    call.SetForm(query);
+    return HttpProtocol::CUSTOM_BUSINESS_DOMAIN() + path + "?" + call.body;
+}
+
+}  // namespace
+
+void BackpackTypeConfig::ParseJson(const std::string& jsonStr) {
+    ForEachEntry<BackpackTypeConfig>(
+        JsonData::Parse(jsonStr), [this](const std::string& staticId, const JsonData& item) {
+            Items.Set(staticId,
+                      BackpackItemsDetailsConfig::Read(staticId, item, PropConfigSrc::PropConfigSrc_Local));
+        });
+}
+
+// --- Asking
+
+void BackpackTypeConfig::GetItemsConfig(const std::string& staticId, const Callback& callback) {
+    const Item* known = Items.Find(staticId);
+    if (!known) return DownloadConfig(staticId, callback);
+    if (callback) callback(PropConfigSrc::PropConfigSrc_Local, Item(*known));
+}
+
+void BackpackTypeConfig::GetItemsConfig(const std::string& staticId, const std::string& businessId,
+                                        const Callback& callback) {
+    const Item* known = ItemsByBusinessId.Find(businessId);
+    if (!known) return DownloadConfig(staticId, businessId, callback);
+    if (callback) callback(PropConfigSrc::PropConfigSrc_Local, Item(*known));
+}
+
+void BackpackTypeConfig::DownloadConfig(const std::string& staticId, const Callback& callback) {
+    Download(GET_BACKPACK_ITME_DETAILS(staticId), {staticId, ""}, callback);
+}
+
+void BackpackTypeConfig::DownloadConfig(const std::string& staticId, const std::string& businessId,
+                                        const Callback& callback) {
+    Download(GET_BACKPACK_ITME_DETAILS(staticId, businessId), {staticId, businessId}, callback);
+}
+
+void BackpackTypeConfig::DownloadConfigItemBySCID(const std::string& componentId, const Callback& callback) {
+    Download(GET_BACKPACK_ITME_DETAILS_BY_SCID(componentId), {}, callback);
+}
+
+std::string BackpackTypeConfig::GET_BACKPACK_ITME_DETAILS(const std::string& staticId) {
+    return Address(ById, {{"id", staticId}});
+}
+
+std::string BackpackTypeConfig::GET_BACKPACK_ITME_DETAILS(const std::string& staticId,
+                                                          const std::string& businessId) {
+    return Address(ById, {{"id", staticId}, {"business_id", businessId}});
+}
+
+std::string BackpackTypeConfig::GET_BACKPACK_ITME_DETAILS_BY_SCID(const std::string& componentId) {
+    return Address(ByComponent, {{"id", componentId}});
+}
+
+// --- The answer
+
+void BackpackTypeConfig::Download(const std::string& url, const Wanted& wanted, const Callback& callback) {
+    std::vector<Callback>& waiting = m_waiting[url];
+    waiting.push_back(callback);
+    if (waiting.size() > 1) return;
+    const auto self = shared_from_this();
+    const auto taken = [self, url, wanted](int64_t, const engine::HttpHeaders&, const std::string& text) {
+        self->TakeAnswer(url, wanted, text);
+    };
+    const auto failed = [self, url](int64_t, const std::string& error) {
+        self->Tell(url, PropConfigSrc::PropConfigSrc_Default, nullptr);
+        LoggerUtils::LogError("Config Requet Error:道具读取配置异常:" + url + ",详情:" + error,
+                              "BackpackConfig");
+    };
+    APPFramework::Utility::App::Instance()->StartTask(
+        RestApiManager::_http(url, "GET", "", {}, taken, failed, 0, true));
+}
+
+void BackpackTypeConfig::TakeAnswer(const std::string& url, const Wanted& wanted, const std::string& text) {
+    Item item;
+    try {
+        item = ReadAnswer(wanted, text);
+    } catch (const std::exception& error) {
+        LoggerUtils::LogError("BackpackConfig Get Config Error, message:" + std::string(error.what()));
+    }
+    Tell(url, PropConfigSrc::PropConfigSrc_Remote, item);
+    if (!item) return;
+    if (wanted.businessId.empty())
+        Items.Set(item->StaticID, item);
+    else
+        ItemsByBusinessId.Set(wanted.businessId, item);
+}
+
+BackpackTypeConfig::Item BackpackTypeConfig::ReadAnswer(const Wanted& wanted, const std::string& text) {
+    const JsonData answer = JsonData::Parse(text);
+    const JsonData* data = answer.GetValue("code", -1) == 0 ? answer.GetValue("data") : nullptr;
+    if (!data) return nullptr;
+    const std::string id = data->GetValue("id", "0");
+    if (wanted.staticId.empty() ? id == "0" : id != wanted.staticId) {
+        LoggerUtils::LogError(wanted.businessId.empty()
+                                  ? engine::Format("道具配置更新失败: {0} 不存在", wanted.staticId)
+                                  : engine::Format("道具配置更新失败: staticId:{0} 不存在, businessId:{1}",
+                                                   wanted.staticId, wanted.businessId));
+        return nullptr;
+    }
+    return BackpackItemsDetailsConfig::Read(id, *data, PropConfigSrc::PropConfigSrc_Remote);
+}
+
+void BackpackTypeConfig::Tell(const std::string& url, PropConfigSrc source, const Item& item) {
+    const auto waiting = m_waiting.extract(url);
+    if (waiting.empty()) return;
+    for (const Callback& callback : waiting.mapped()) engine::Tell(callback, source, item);
+}
+
+}  // namespace Telvo::Zuzi::QEL::Config::Define::BackPack

@@ -1,0 +1,145 @@
+#include "client/config/items/ItemConfig.h"
+
+#include <limits>
+
+#include "client/config/Rows.h"
+#include "client/config/items/NftConfig.h"
+#include "client/config/items/PackItemZData.h"
+
+namespace Telvo::Zuzi::QEL::Config::Define::BackPack {
+
+using engine::JsonData;
+
+namespace {
+
+/// Flags that stand in the text as 1 and 0.
+void ReadFlag(const JsonData& layer, std::string_view key, bool& flag) {
+    if (const JsonData* value = layer.GetValue(key)) flag = value->ToInt() == 1;
+}
+
+/// The key has two spellings.
+std::string NavigationOf(const JsonData& layer) {
+    const std::string text = layer.GetValue("ItemConditionNavi", "");
+    return text.empty() ? layer.GetValue("ItemConditionNav", "") : text;
+}
+
+std::vector<std::string> SplitAtCommas(const std::string& text) {
+    return engine::Split(engine::ReplaceAll(text, "，", ","), ",");
+}
+
+}  // namespace
+
+std::shared_ptr<BackpackItemsDetailsConfig> BackpackItemsDetailsConfig::Make(int32_t itemType) {
+    switch (static_cast<PropType>(itemType)) {
+        case PropType::PropType_Item:
+            return std::make_shared<PropItemConfig>();
+        case PropType::PropType_Material:
+        case PropType::PropType_Score:
+            return std::make_shared<PropMaterialConfig>();
+        case PropType::PropType_NFT:
+            return std::make_shared<PropNftConfig>();
+        case PropType::PropType_Ticket:
+            return std::make_shared<PropTicketConfig>();
+        case PropType::PropType_Equipment:
+            return std::make_shared<PropEquipmentConfig>();
+        case PropType::PropType_Avatar:
+            return std::make_shared<PropAvatarConfig>();
+        case PropType::PropType_Furniture:
+            return std::make_shared<PropFurnitureConfig>();
+        case PropType::PropType_AmbraImage:
+            return std::make_shared<PropAmbraImage>();
+        case PropType::PropType_SCObject:
+            return std::make_shared<PropSCConfig>();
+        default:
+            return std::make_shared<BackpackItemsDetailsConfig>();
+    }
+}
+
+std::shared_ptr<BackpackItemsDetailsConfig> BackpackItemsDetailsConfig::Read(const std::string& staticId,
+                                                                             const JsonData& item,
+                                                                             PropConfigSrc source) {
+    const auto config = Make(item.GetValue("ItemType", 1));
+    config->SetData(staticId, item);
+    config->CfgSrc = source;
+    return config;
+}
+
+void BackpackItemsDetailsConfig::SetData(const std::string& staticId, const JsonData& item) {
+    for (const JsonData* layer : {&item, item.GetValue("attributes"), item.GetValue("client_Attributes")}) {
+        if (!layer) continue;
+        setBasicAttributeFromJson(staticId, *layer);
+        SetScaleData(staticId, *layer);
+    }
+}
+
+void BackpackItemsDetailsConfig::setBasicAttributeFromJson(const std::string& staticId,
+                                                           const JsonData& layer) {
+    StaticID = staticId;
+    ReadRow(layer, *this);
+    ReadKey(layer, "ItemIconBig", ItemIconSmall);
+    ReadKey(layer, "icon_url", IconUrl);
+    if (!IconUrl.empty()) ItemIconBig = IconUrl;
+    const std::string canUse = layer.GetValue("CanUse", "");
+    if (!canUse.empty()) CanUse = engine::EqualsIgnoringCase(canUse, "true");
+    ReadFlag(layer, "Trade", Trade);
+    ReadFlag(layer, "Sell", Sell);
+    if (layer.Has("ItemConditionNavi") || layer.Has("ItemConditionNav"))
+        ItemConditionNavi = NavigationOf(layer);
+    TimeLimitParam = layer.GetValue("TimeLimitParam", int64_t{0});
+    Component_ID = layer.GetValue("component_id", "");
+}
+
+void PropItemConfig::SetScaleData(const std::string&, const JsonData& layer) {
+    ReadKey(layer, "SubType", SubType);
+}
+
+void PropFurnitureConfig::SetScaleData(const std::string&, const JsonData& layer) {
+    ReadKey(layer, "SubType", SubType);
+    ReadKey(layer, "ItemModelID", itemModelID);
+}
+
+void PropSCConfig::SetScaleData(const std::string&, const JsonData& layer) {
+    ReadKey(layer, "SubType", SubType);
+}
+
+void PropEquipmentConfig::SetScaleData(const std::string&, const JsonData& layer) {
+    ReadRow(layer, *this);
+    ReadFlag(layer, "WholeEquipJudge", WholeEquipJudge);
+    const JsonData* genders = layer.GetValue("Gender");
+    if (genders && genders->IsArray()) {
+        Gender.clear();
+        for (const JsonData& gender : genders->Elements()) Gender.push_back(gender.ToString());
+    }
+    ReadConditions(layer);
+}
+
+void PropEquipmentConfig::ReadConditions(const JsonData& layer) {
+    const std::vector<std::string> condition = SplitAtCommas(layer.GetValue("ItemCondition", ""));
+    if (condition.size() > 1 && condition[0] == "1")
+        spaceIDs.insert(spaceIDs.end(), condition.begin() + 1, condition.end());
+    const std::string navigation = NavigationOf(layer);
+    if (!navigation.empty()) targetPosition = String2Vector3(navigation, ",", 1);
+    targetSpaceID = SplitAtCommas(navigation)[0];
+    const std::string description = layer.GetValue("ItemConditionDesc", "");
+    if (!description.empty()) itemConditionDesc = description;
+}
+
+engine::Vector3 PropEquipmentConfig::String2Vector3(const std::string& text, const std::string& separator,
+                                                    size_t startIndex) {
+    const std::vector<std::string> parts = engine::Split(text, separator);
+    if (parts.size() < startIndex + 3) return {};
+    return {GetFloat(parts[startIndex]), GetFloat(parts[startIndex + 1]), GetFloat(parts[startIndex + 2])};
+}
+
+float PropEquipmentConfig::GetFloat(const std::string& text) {
+    return text.empty() ? std::numeric_limits<float>::lowest() : engine::ParseFloat(text).value_or(0.0f);
+}
+
+std::string PropAmbraImage::GetImageUrl(const PackItemZData& item) {
+    const std::string url =
+        item.varPool ? World::Protocol::Defines::VarText(item.varPool->GetVar("item.painting_vum_dir")) : "";
+    if (!url.empty()) engine::LogInfo("propitem item id={0}  get url ={1}", item.nId, url);
+    return url;
+}
+
+}  // namespace Telvo::Zuzi::QEL::Config::Define::BackPack

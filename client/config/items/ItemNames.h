@@ -1,0 +1,62 @@
+#pragma once
+
+#include <memory>
+#include <string>
+
+#include "client/config/Rows.h"
+#include "client/config/ZData.h"
+
+namespace Telvo::Zuzi::QEL::Config::Define::BackPack {
+
+struct ItemTypeDetail : Protocol::ZData {
+    std::string ItemTypeName;
+};
+struct FurnitureTypeDetail : Protocol::ZData {
+    std::string FurnitureTypeName;
+};
+struct FurnitureSCTypeDetail : Protocol::ZData {
+    std::string FurnitureSCTypeName;
+};
+
+/// Names by id. The text is an object of `{"name": ...}` by id; GetValue(id) gives the detail row.
+template <typename Table, typename Detail, std::string Detail::*Name>
+class NameTable : public Protocol::ZData {
+public:
+    void ParseJson(const std::string& jsonStr) override {
+        ForEachEntry<Table>(engine::JsonData::Parse(jsonStr),
+                            [this](const std::string& id, const engine::JsonData& json) {
+                                const auto row = std::make_shared<Detail>();
+                                (*row).*Name = json.GetValue("name", "");
+                                SetValue(id, row);
+                            });
+    }
+};
+
+class ItemType final : public NameTable<ItemType, ItemTypeDetail, &ItemTypeDetail::ItemTypeName> {};
+class FurnitureType final
+    : public NameTable<FurnitureType, FurnitureTypeDetail, &FurnitureTypeDetail::FurnitureTypeName> {};
+class FurnitureSCType final
+    : public NameTable<FurnitureSCType, FurnitureSCTypeDetail, &FurnitureSCTypeDetail::FurnitureSCTypeName> {
+};
+
+struct PropLocalModelConfig {
+    std::string Prefab, ModelDesc;
+};
+BOOST_DESCRIBE_STRUCT(PropLocalModelConfig, (), (Prefab, ModelDesc))
+
+/// The models of items that the client ships. The text is an object of models by id.
+class PropLocalModelZData final : public Protocol::ZData {
+public:
+    engine::OrderedMap<std::string, std::shared_ptr<PropLocalModelConfig>> PropLocalModelDict;
+
+    void ParseJson(const std::string& jsonStr) override {
+        ForEachEntry<PropLocalModelZData>(engine::JsonData::Parse(jsonStr),
+                                          [this](const std::string& id, const engine::JsonData& json) {
+                                              const auto model = std::make_shared<PropLocalModelConfig>();
+                                              ReadRow(json, *model);
+                                              PropLocalModelDict.Set(id, model);
+                                          });
+    }
+};
+
+}  // namespace Telvo::Zuzi::QEL::Config::Define::BackPack

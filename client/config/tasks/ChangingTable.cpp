@@ -1,0 +1,150 @@
+#include "client/config/tasks/ChangingTable.h"
+
+#include "client/backend/IRestApiManager.h"
+#include "client/config/Rows.h"
+#include "client/framework/App.h"
+#include "client/framework/LoggerUtils.h"
+#include "engine/net/HttpRequest.h"
+#include "engine/net/Url.h"
+#include "engine/scene/Application.h"
+#include "engine/scene/MessageBus.h"
+
+namespace Telvo::Zuzi::QEL::Config::Define::Task {
+
+using APPFramework::Utility::App;
+using APPFramework::Utility::LoggerUtils;
+using engine::JsonData;
+using RestApi::Protocol::RestApiManager;
+
+namespace {
+
+constexpr double PollWait = 60;
+
+uint64_t IdOf(const JsonData& row) { return static_cast<uint64_t>(row.GetValue("id", int64_t{0})); }
+
+/// None for an address that isn't one of the network.
+std::shared_ptr<engine::HttpRequest> Get(const std::string& url) {
+    const auto address = engine::Url::Parse(url);
+    if (!address || (address->scheme != "http" && address->scheme != "https")) return nullptr;
+    // One that never answers would hold up all later files.
+    return engine::HttpRequest::Send({.url = url, .timeout = std::chrono::seconds(30)});
+}
+
+}  // namespace
+
+void ChangingTable::ParseJson(const std::string& jsonStr) {
+    ForEachRow<ChangingTable>(JsonData::Parse(jsonStr),
+                              [this](const JsonData& row) { TakeRow(IdOf(row), row); });
+    polling = std::make_shared<PollingNetConfig>(*this, PollWait);
+    polling->StartPolling();
+}
+
+void ChangingTable::MergeNetTask(const std::vector<std::string>& urls, int32_t recordId) {
+    targetVersion = recordId;
+    Files files;
+    for (size_t i = urls.size(); i-- > 0;) files.list.push_back({urls[i], ++m_lastNumber});
+    Fetch(std::move(files));
+}
+
+void ChangingTable::RetryFailed() {
+    if (!m_failed.empty()) Fetch({std::exchange(m_failed, {}), true});
+}
+
+void ChangingTable::Fetch(Files files) {
+    m_waiting.push_back(std::move(files));
+    if (!m_download.Running()) m_download = App::Instance()->StartTask(Download(shared_from_this()));
+}
+
+engine::Task<> ChangingTable::Download(std::shared_ptr<ChangingTable> self) {
+    while (!self->m_waiting.empty()) {
+        const Files files = std::move(self->m_waiting.front());
+        self->m_waiting.erase(self->m_waiting.begin());
+        bool changed = !files.again;
+        for (const File& file : files.list) {
+            const auto request = Get(file.url);
+            if (request) co_await request;
+            try {
+                if (!request || !request->Answer().Succeeded()) throw std::runtime_error("no answer");
+                self->TakeFile(file, request->Answer().body);
+                changed = true;
+            } catch (const std::exception&) {
+                LoggerUtils::LogError(self->m_kind.badFile.text, self->m_kind.badFile.tag);
+                self->m_failed.push_back(file);
+            }
+        }
+        if (changed) engine::MessageBus::Get().Post(self->m_kind.topic);
+    }
+}
+
+void ChangingTable::TakeFile(const File& file, const std::string& body) {
+    ForEachRow<ChangingTable>(JsonData::Parse(body).At("items"), [&](const JsonData& row) {
+        uint64_t& source = m_sources[IdOf(row)];
+        if (source > file.number) return;
+        source = file.number;
+        OnDownloaded(row);
+        TakeRow(IdOf(row), row);
+    });
+}
+
+// --- What has changed
+
+PollingNetConfig::PollingNetConfig(ChangingTable& table, double wait)
+    : m_table(table.weak_from_this()),
+      m_wait(wait),
+      m_LastSyncTime(engine::Application::Get().clock.Time() - 999) {}
+
+void PollingNetConfig::StartPolling() { App::Instance()->StartTask(Poll(weak_from_this(), m_wait)); }
+
+engine::Task<> PollingNetConfig::Poll(std::weak_ptr<PollingNetConfig> self, double wait) {
+    const auto ask = [&self] {
+        const auto poller = self.lock();
+        const auto table = poller ? poller->m_table.lock() : nullptr;
+        if (!table) return false;
+        table->RetryFailed();
+        poller->Ask();
+        return true;
+    };
+    while (ask()) co_await engine::Seconds(wait);
+}
+
+void PollingNetConfig::SyncConfig() {
+    constexpr double Pause = 20;
+    const double now = engine::Application::Get().clock.Time();
+    if (now - m_LastSyncTime < Pause) return;
+    m_LastSyncTime = now;
+    Ask();
+}
+
+void PollingNetConfig::Ask() const {
+    const auto table = m_table.lock();
+    if (!table) return;
+    const ChangingTable::Kind& kind = table->m_kind;
+    const auto taken = [table = m_table](int64_t, const engine::HttpHeaders&, const std::string& text) {
+        if (const auto alive = table.lock()) TakeAnswer(*alive, text);
+    };
+    const auto failed = [&kind](int64_t, const std::string& error) {
+        LoggerUtils::Log(kind.noAnswer.text + error, kind.noAnswer.tag, LoggerUtils::red);
+    };
+    const std::string url = engine::Format("{0}?record_id={1}", kind.address(), table->targetVersion);
+    App::Instance()->StartTask(RestApiManager::_http(url, "GET", "", {}, taken, failed, 0, true));
+}
+
+void PollingNetConfig::TakeAnswer(ChangingTable& table, const std::string& text) {
+    const ChangingTable::Kind& kind = table.m_kind;
+    try {
+        const JsonData answer = JsonData::Parse(text);
+        const JsonData* data = answer.GetValue("code", -1) == 0 ? answer.GetValue("data") : nullptr;
+        const JsonData* list = data ? data->GetValue("list") : nullptr;
+        if (!list) return;
+        std::vector<std::string> urls;
+        for (const JsonData& change : list->Elements()) urls.push_back(change.GetValue(kind.urlKey, ""));
+        // Without a number the same changes come again, which is better than all from the beginning. A lower
+        // one is an answer that a later one has overtaken.
+        const int32_t record = data->GetValue("max_record_id", table.targetVersion);
+        if (!urls.empty() && record >= table.targetVersion) table.MergeNetTask(urls, record);
+    } catch (const std::exception& error) {
+        LoggerUtils::LogError(kind.badAnswer.text + std::string(error.what()), kind.badAnswer.tag);
+    }
+}
+
+}  // namespace Telvo::Zuzi::QEL::Config::Define::Task

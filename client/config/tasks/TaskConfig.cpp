@@ -1,0 +1,84 @@
+#include "client/config/tasks/TaskConfig.h"
+
+#include "client/backend/HttpProtocol.h"
+#include "client/config/Rows.h"
+#include "client/framework/LoggerUtils.h"
+
+namespace Telvo::Zuzi::QEL::Config::Define::Task {
+
+using engine::JsonData;
+using RestApi::Protocol::HttpProtocol;
+
+namespace {
+
+const ChangingTable::Kind& Tasks() {
+    static const ChangingTable::Kind kind = {
+        .address = &HttpProtocol::TASK_CONFIG,
+        .urlKey = "task_config_url",
+        .topic = engine::EnumName(TaskMsg::TASK_CFG_UPDATE),
+        .badAnswer = {"Exception Task Config message:", "TaskConfig"},
+        .noAnswer = {"Task Config Requet Error:", "TaskConfig"},
+        .badFile = {"DownLoadConfigs Error, jd[items] is null!", "TaskConfig"}};
+    return kind;
+}
+
+const ChangingTable::Kind& Activities() {
+    static const ChangingTable::Kind kind = {
+        .address = &HttpProtocol::ACTIVITY_CONFIG,
+        .urlKey = "activity_config_url",
+        .topic = engine::EnumName(ActivityMsg::ACTIVITY_CFG_UPDATE),
+        .badAnswer = {"【Vask Exception】 Task Config message:", ""},
+        .noAnswer = {"【Vask Error】 Activity Config Requet Error:", "ActivityConfig"},
+        .badFile = {"@ActivityConfig, DownLoadConfigs Error, jd[items] is null!", ""}};
+    return kind;
+}
+
+/// Rows by their own id; the last of several counts.
+template <typename Table, typename Row>
+void ReadRows(const std::string& text, std::map<int32_t, std::shared_ptr<Row>>& rows) {
+    ForEachRow<Table>(JsonData::Parse(text), [&](const JsonData& json) {
+        const auto row = std::make_shared<Row>();
+        ReadRow(json, *row);
+        rows[row->Id] = row;
+    });
+}
+
+}  // namespace
+
+void TaskActivityData::SetData(TaskActivityData& destination, const TaskActivityData& source) {
+    TaskActivityData copy = source;
+    copy.isNew = destination.isNew;
+    copy.mapRewards = std::move(destination.mapRewards);
+    copy.mapConditions = std::move(destination.mapConditions);
+    destination = std::move(copy);
+}
+
+TaskConfig::TaskConfig() : ChangingTable(Tasks()) {}
+
+std::shared_ptr<TaskData> TaskConfig::ParseTask(const JsonData& task) {
+    const auto data = std::make_shared<TaskData>();
+    ReadRow(task, *data);
+    ReadKey(task, "activity_id", data->activity_Id);
+    data->need_accept = task.GetValue("need_accept", 0) == 1;
+    data->auto_submit = task.GetValue("auto_submit", 0) == 1;
+    return data;
+}
+
+TaskActivityConfig::TaskActivityConfig() : ChangingTable(Task::Activities()) {}
+
+std::shared_ptr<TaskActivityData> TaskActivityConfig::ParseData(const JsonData& activity) {
+    const auto data = std::make_shared<TaskActivityData>();
+    data->activity_desc.clear();
+    ReadRow(activity, *data);
+    return data;
+}
+
+void TaskActivityConfig::OnDownloaded(const JsonData& row) {
+    APPFramework::Utility::LoggerUtils::Log(row.Write(), "ActivityConfig");
+}
+
+void TaskTypeConfig::ParseJson(const std::string& jsonStr) { ReadRows<TaskTypeConfig>(jsonStr, TypeDic); }
+
+void TaskViewConfig::ParseJson(const std::string& jsonStr) { ReadRows<TaskViewConfig>(jsonStr, PrefabDic); }
+
+}  // namespace Telvo::Zuzi::QEL::Config::Define::Task

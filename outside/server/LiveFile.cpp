@@ -1,0 +1,24 @@
+#include "outside/server/LiveFile.h"
+
+#include "outside/server/File.h"
+
+namespace outside {
+
+LiveFile::LiveFile(const ServerOptions& options, const std::string& name)
+    : m_file((options.answers.empty() ? std::filesystem::path(ANSWERS) : options.answers) / name),
+      m_log(options.log) {}
+
+const LiveFile::Json& LiveFile::Read() {
+    // An editor may have written half of it, so its text says more than its date.
+    std::string text = ReadFile(m_file);
+    if (text == m_text) return m_json;
+    m_text = std::move(text);
+    try {
+        m_json = Json::parse(m_text);
+    } catch (const Json::exception& error) {
+        if (m_log) m_log(m_file.string() + ": " + error.what());
+    }
+    return m_json;
+}
+
+}  // namespace outside

@@ -1,0 +1,27 @@
+#pragma once
+
+#include "outside/server/LocalServer.h"
+
+#include <nlohmann/json.hpp>
+
+namespace outside {
+
+/// One of the JSON files in answers/, which a person may edit while the server runs.
+class LiveFile {
+public:
+    using Json = nlohmann::ordered_json;
+
+    LiveFile(const ServerOptions& options, const std::string& name);
+
+    /// As the file is at this moment. A broken one is logged once, and what it held before still counts; null
+    /// when there was nothing yet.
+    const Json& Read();
+
+private:
+    std::filesystem::path m_file;
+    std::function<void(const std::string& line)> m_log;
+    std::string m_text;
+    Json m_json;
+};
+
+}  // namespace outside

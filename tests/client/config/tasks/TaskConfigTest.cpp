@@ -1,0 +1,193 @@
+#include "client/config/tasks/TaskConfig.h"
+
+#include "engine/scene/MessageBus.h"
+#include "tests/client/backend/BackendTest.h"
+
+namespace Telvo::Zuzi::QEL::test {
+
+using namespace Config::Define::Task;
+using outside::Reply;
+using outside::Request;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+
+/// The servers' side is played: each test says what has changed and what the files hold.
+class TaskConfigTest : public BackendTest {
+protected:
+    TaskConfigTest() {
+        for (const char* kind : {"task", "activity"}) {
+            server.Route("GET", "/ostrel/api/v2/vr/client/" + std::string(kind) + "/record/query",
+                         [peer = peer](const Request&, Reply reply) { reply.Send(peer->answer); });
+        }
+        server.Route("GET", "/files/*", [peer = peer](const Request& request, Reply reply) {
+            const auto file = peer->files.find(request.path.substr(7));
+            if (file == peer->files.end()) return reply.Status(404).Send("");
+            reply.Send(file->second);
+        });
+        for (const char* topic : {"TASK_CFG_UPDATE", "ACTIVITY_CFG_UPDATE"}) {
+            engine::MessageBus::Get().Subscribe(
+                topic, [this](const engine::Message& message) { posted.push_back(message.topic); }, true);
+        }
+    }
+
+    /// What the next questions get: files by name, of tasks and activities alike.
+    void Change(int record, const Lines& names) {
+        engine::JsonData json;
+        json["code"] = 0;
+        json["data"]["max_record_id"] = record;
+        json["data"]["list"] = engine::JsonData::Array();
+        for (const std::string& name : names) {
+            engine::JsonData& entry = json["data"]["list"].Add(engine::JsonData::Object());
+            entry["task_config_url"] = entry["activity_config_url"] = server.Url("/files/" + name);
+        }
+        server.Run([&] { peer->answer = json.Write(); });
+    }
+    static std::string File(int id, const std::string& name) {
+        return engine::Format(R"({"items":[{"id":{0},"task_name":"{1}","activity_name":"{1}"}]})", id, name);
+    }
+    void Pass(double seconds) { app.Step(seconds); }
+    template <typename Table>
+    std::shared_ptr<Table> Parse(const std::string& text) {
+        const auto table = std::make_shared<Table>();
+        table->ParseJson(text);
+        return table;
+    }
+    /// After which records it asked.
+    Lines Asked() const {
+        Lines records;
+        for (const Request& request : server.Requests()) {
+            if (request.path.ends_with("/record/query")) records.push_back(request.Query("record_id"));
+        }
+        return records;
+    }
+    Lines Fetched() const {
+        Lines names;
+        for (const Request& request : server.Requests()) {
+            if (!request.path.starts_with("/files/")) continue;
+            names.push_back(request.path.substr(7));
+            EXPECT_EQ(request.Header("Cookie"), "");
+        }
+        return names;
+    }
+
+    struct Peer {
+        std::string answer = "{}";
+        std::map<std::string, std::string> files;
+    };
+    /// Used on the server's thread, to the server's end.
+    const std::shared_ptr<Peer> peer = std::make_shared<Peer>();
+
+    Lines posted;
+};
+
+TEST_F(TaskConfigTest, ReadsItsRows) {
+    const auto tasks = Parse<TaskConfig>(R"([
+        {"id":"7","activity_id":5,"task_type":2,"need_accept":1,"auto_submit":2,"task_name":"茶会","priority":9},
+        {"id":8,"need_accept":0,"task_aim":null}])");
+    const TaskData& task = *tasks->tasks.at(7);
+    EXPECT_EQ(task.activity_Id, 5u);
+    EXPECT_EQ(task.task_type, TaskType::ACHIEVEMENT);
+    EXPECT_TRUE(task.need_accept);
+    EXPECT_FALSE(task.auto_submit);
+    EXPECT_EQ(task.task_name, "茶会");
+    EXPECT_EQ(task.priority, 9);
+    EXPECT_FALSE(tasks->tasks.at(8)->need_accept);
+
+    const auto activities = Parse<TaskActivityConfig>(R"([{"id":1,"repeat_interval":3}])");
+    TaskActivityData& activity = *activities->Activities.at(1);
+    EXPECT_EQ(activity.repeat_interval, ActivityAginType::WEEKLY);
+    EXPECT_EQ(activity.activity_desc, "");
+    activity.isNew = true;
+    activity.mapRewards = {{1, true}};
+    TaskActivityData::SetData(activity, {.id = 2, .activity_name = "灯会"});
+    EXPECT_EQ(activity.activity_name, "灯会");
+    EXPECT_TRUE(activity.isNew && activity.mapRewards.contains(1));
+}
+
+TEST_F(TaskConfigTest, EveryMinuteItTakesOverWhatHasChanged) {
+    peer->files = {{"a", File(1, "A")}, {"b", File(2, "B")}, {"c", File(1, "C")}};
+    Change(5, {"a", "b", "c"});
+    const auto table = Parse<TaskConfig>(R"([{"id":1,"task_name":"old"},{"id":3,"task_name":"other"}])");
+    ASSERT_TRUE(Await([&] { return !posted.empty(); }));
+    EXPECT_THAT(Fetched(), ElementsAre("c", "b", "a"));
+    EXPECT_EQ(table->tasks.at(1)->task_name, "A");
+    EXPECT_EQ(table->tasks.at(2)->task_name, "B");
+    EXPECT_EQ(table->tasks.at(3)->task_name, "other");
+    EXPECT_EQ(table->targetVersion, 5);
+
+    for (const std::string quiet : {R"({"code":0,"data":{"max_record_id":9,"list":[]}})",
+                                    R"({"code":1,"data":{"list":[{}]}})", R"({"code":0})",
+                                    // One that a later answer has overtaken.
+                                    R"({"code":0,"data":{"max_record_id":4,"list":[{}]}})", "damage"}) {
+        server.Run([&] { peer->answer = quiet; });
+        const size_t before = Asked().size();
+        Pass(60);
+        ASSERT_TRUE(Await([&] { return Asked().size() > before; }));
+    }
+    EXPECT_TRUE(Await([&] { return !errors.empty(); }));
+    EXPECT_THAT(Asked(), ElementsAre("0", "5", "5", "5", "5", "5"));
+    EXPECT_THAT(posted, ElementsAre("TASK_CFG_UPDATE"));
+    ASSERT_EQ(errors.size(), 1u);
+    EXPECT_THAT(errors[0], HasSubstr("[TaskConfig]</color></b>: Exception Task Config message:"));
+}
+
+TEST_F(TaskConfigTest, WhatCouldNotBeFetchedComesLaterButNeverWinsOverNewerRows) {
+    peer->files = {{"b", File(2, "B1")}};
+    Change(5, {"a", "b"});
+    const auto table = Parse<TaskActivityConfig>("[]");
+    ASSERT_TRUE(Await([&] { return posted.size() == 1; }));
+    EXPECT_THAT(errors, ElementsAre(HasSubstr("@ActivityConfig, DownLoadConfigs Error, jd[items] is null!")));
+
+    // The old file is there again, and it also has a row that has changed once more meanwhile.
+    Change(6, {"c"});
+    server.Run([&] {
+        peer->files["c"] = File(1, "C");
+        peer->files.erase("b");
+    });
+    Pass(60);
+    ASSERT_TRUE(Await([&] { return posted.size() == 2; }));
+    Change(6, {});
+    server.Run([&] {
+        peer->files["a"] = R"({"items":[{"id":1,"activity_name":"A"},{"id":4,"activity_name":"A"}]})";
+    });
+    Pass(60);
+    ASSERT_TRUE(Await([&] { return posted.size() == 3; }));
+    EXPECT_EQ(table->Activities.at(1)->activity_name, "C");
+    EXPECT_EQ(table->Activities.at(4)->activity_name, "A");
+    EXPECT_EQ(table->targetVersion, 6);
+}
+
+TEST_F(TaskConfigTest, OnDemandItAsksOnceInTwentySeconds) {
+    const auto table = Parse<TaskConfig>("[]");
+    ASSERT_TRUE(Await([&] { return Asked().size() == 1; }));
+    const auto ask = [&](double wait, size_t count) {
+        Pass(wait);
+        table->polling->SyncConfig();
+        EXPECT_TRUE(Await([&] { return Asked().size() >= count; }));
+        for (int i = 0; i < 20; ++i) app.Step(0);
+        EXPECT_EQ(Asked().size(), count) << wait;
+    };
+    ask(0, 2);
+    ask(10, 2);
+    ask(15, 3);
+}
+
+TEST_F(TaskConfigTest, AReplacedTableAsksNoMore) {
+    auto table = Parse<TaskConfig>("[]");
+    ASSERT_TRUE(Await([&] { return Asked().size() == 1; }));
+    table = nullptr;
+    Pass(61);
+    for (int i = 0; i < 20; ++i) app.Step(0);
+    EXPECT_EQ(Asked().size(), 1u);
+}
+
+TEST_F(TaskConfigTest, FilesOfThisDeviceAreNoneOfTheServers) {
+    engine::files::Write(root + "/tasks.json", File(1, "own"));
+    const auto table = Parse<TaskConfig>("[]");
+    table->MergeNetTask({root + "/tasks.json", "file://" + root + "/tasks.json", ""}, 1);
+    ASSERT_TRUE(Await([&] { return !posted.empty(); }));
+    EXPECT_THAT(table->tasks, IsEmpty());
+}
+
+}  // namespace Telvo::Zuzi::QEL::test
