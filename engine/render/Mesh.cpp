@@ -61,8 +61,7 @@ void Mesh::SetList(std::span<const T> values, std::initializer_list<VertexElemen
     // A list that comes or goes is another layout for the graphics card.
     if (stream.bytes.empty() != bytes.empty()) ++m_layoutVersion;
     stream.bytes.assign(bytes.begin(), bytes.end());
-    ++stream.version;
-    ++m_version;
+    stream.version = ++m_version;
 }
 
 template <typename T>
@@ -131,8 +130,7 @@ void Mesh::SetStream(int stream, std::span<const std::byte> bytes) {
                                           target.stride * m_vertexCount, bytes.size()));
     if (target.bytes.empty()) ++m_layoutVersion;
     target.bytes.assign(bytes.begin(), bytes.end());
-    ++target.version;
-    ++m_version;
+    target.version = ++m_version;
 }
 
 // --- Triangles
@@ -172,7 +170,7 @@ Topology Mesh::TopologyOf(size_t subMesh) const {
 void Mesh::Clear() {
     for (Stream& stream : m_streams) {
         stream.bytes.clear();
-        ++stream.version;
+        stream.version = ++m_version;
     }
     for (SubMesh& subMesh : m_subMeshes) subMesh.indices.clear();
     m_vertexCount = 0;

@@ -132,6 +132,7 @@ private:
     struct Stream {
         std::vector<std::byte> bytes;
         uint32_t stride = 0;
+        /// The mesh's own when the bytes were set: a new layout has new streams.
         uint32_t version = 0;
     };
     struct Placed {

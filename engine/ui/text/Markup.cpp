@@ -8,7 +8,7 @@ namespace engine::ui {
 
 namespace {
 
-enum Kind { Bold, Italic, Coloured, Kinds };
+enum Kind { Bold, Italic, Underlined, Coloured, Kinds };
 
 struct Reader {
     TextSpan look;
@@ -19,6 +19,7 @@ struct Reader {
     bool Read(std::string_view tag) {
         if (tag == "b") return Begin(Bold, [&] { look.bold = true; });
         if (tag == "i") return Begin(Italic, [&] { look.italic = true; });
+        if (tag == "u") return Begin(Underlined, [&] { look.underlined = true; });
         if (tag.starts_with("color=")) {
             tag.remove_prefix(6);
             if (tag.size() >= 2 && tag.front() == '"' && tag.back() == '"')
@@ -32,6 +33,7 @@ struct Reader {
         }
         if (tag == "/b") return End(Bold);
         if (tag == "/i") return End(Italic);
+        if (tag == "/u") return End(Underlined);
         if (tag == "/color") return End(Coloured);
         return false;
     }
@@ -48,6 +50,7 @@ struct Reader {
         const TextSpan& before = open[kind].back();
         if (kind == Bold) look.bold = before.bold;
         if (kind == Italic) look.italic = before.italic;
+        if (kind == Underlined) look.underlined = before.underlined;
         if (kind == Coloured) {
             look.coloured = before.coloured;
             look.colour = before.colour;

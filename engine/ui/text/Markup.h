@@ -11,7 +11,7 @@ namespace engine::ui {
 /// How one stretch of a text differs from its label's settings.
 struct TextSpan {
     size_t begin = 0;
-    bool bold = false, italic = false, coloured = false;
+    bool bold = false, italic = false, underlined = false, coloured = false;
     Colour colour;
 };
 
@@ -21,8 +21,8 @@ struct MarkedText {
     std::vector<TextSpan> spans;
 };
 
-/// Reads <b>, <i> and <color=#RRGGBB> (also with quotes and with two digits more for the opacity). A tag
-/// without its end holds to the end of the text; whatever else looks like a tag is text.
+/// Reads <b>, <i>, <u> and <color=#RRGGBB> (also with quotes and with two digits more for the opacity). A
+/// tag without its end holds to the end of the text; whatever else looks like a tag is text.
 MarkedText ReadMarkup(std::string_view text);
 
 /// "#RRGGBB" or "#RRGGBBAA"; false for anything else.

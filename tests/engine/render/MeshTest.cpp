@@ -195,6 +195,20 @@ TEST_F(MeshPicture, DeclaredStreamsAreUploadedOneByOne) {
         InvalidArgumentError);
 }
 
+TEST_F(MeshPicture, ANewLayoutBringsNewBytes) {
+    const Asset<Mesh> mesh = Asset<Mesh>::Make("Changing"), quad = Quad();
+    Put(mesh, Plain(Colour::White()));
+    for (const auto& [colour, seen] : {std::pair(0xff0000ffu, 'r'), std::pair(0xff00ff00u, 'g')}) {
+        mesh->SetLayout(4,
+                        std::vector<VertexElement>{{VertexAttribute::Position, VertexFormat::Float32, 3, 0},
+                                                   {VertexAttribute::Colour, VertexFormat::Byte, 4, 1}});
+        mesh->SetStream(0, std::as_bytes(quad->Vertices()));
+        mesh->SetStream(1, Bytes(std::vector<uint32_t>(4, colour)));
+        mesh->SetTriangles(quad->Indices());
+        EXPECT_EQ(Seen(), seen);
+    }
+}
+
 TEST_F(MeshPicture, BonesMoveTheirVerticesAndAnEmptySlotStandsStill) {
     const Asset<Mesh> mesh = Asset<Mesh>::Make("Skin");
     // Two quads beside each other, one for each bone.

@@ -1,0 +1,66 @@
+#include "client/entrance/windows/ProtocolWebView.h"
+
+#include "client/framework/App.h"
+#include "engine/net/HttpRequest.h"
+
+namespace Telvo::Vask::Internal::UI {
+
+using engine::ui::SizeFitter;
+
+void ProtocolWebView::Init(std::string address, Action refresh, Action close) {
+    url = std::move(address);
+    onRefresh = std::move(refresh);
+    onClose = std::move(close);
+}
+
+void ProtocolWebView::OnCreated() {
+    refreshBtn->onClick += {this, [this] {
+                                if (onRefresh) onRefresh();
+                            }};
+    closeBtn->onClick += {this, [this] {
+                              Close();
+                              // The action may end this view, and itself with it.
+                              if (const Action close = onClose) close();
+                          }};
+}
+
+void ProtocolWebView::OnStarted() {
+    textItemList = {txtHead, txtEnd};
+    Load(url);
+}
+
+void ProtocolWebView::Load(const std::string& address) {
+    if (address.empty()) return;
+    Close();
+    // Goes on while another window covers this one.
+    m_loading = APPFramework::Utility::App::Instance()->StartTask(Fetch(this, address));
+}
+
+engine::Task<> ProtocolWebView::Fetch(engine::Ref<ProtocolWebView> view, std::string address) {
+    const auto request = engine::HttpRequest::Send({.url = address});
+    co_await request;
+    if (!view) co_return;
+    if (!request->Answer().Succeeded()) {
+        engine::LogWarning("The text can't be shown: {0}", request->Answer().error);
+        co_return;
+    }
+    view->Show(request->Answer().body);
+    co_await engine::EndOfFrame();
+    if (!view || !view->scrollContent) co_return;
+    view->scrollContent->SetEnabled(true);
+    view->scrollContent->RebuildNow();
+}
+
+void ProtocolWebView::Show(const std::string& text) {
+    const size_t second = std::min(text.find("5.1."), text.size());
+    textList = {text.substr(0, second), text.substr(second)};
+    for (size_t i = 0; i < textList.size(); ++i) {
+        if (!textItemList[i]) continue;
+        // An empty one takes away what an earlier text has left.
+        textItemList[i]->SetText(textList[i]);
+        const auto fitter = textItemList[i]->GetComponent<SizeFitter>();
+        if (fitter && !textList[i].empty()) fitter->SetEnabled(true);
+    }
+}
+
+}  // namespace Telvo::Vask::Internal::UI

@@ -1,0 +1,130 @@
+#include "client/entrance/windows/VaskUI.h"
+
+#include <algorithm>
+
+#include "client/core/MessageNames.h"
+#include "client/framework/App.h"
+#include "client/framework/LoggerUtils.h"
+#include "client/player/control/PlayerSetting.h"
+#include "client/player/rig/Player.h"
+#include "client/ui/Headset.h"
+#include "engine/ui/Canvas.h"
+
+namespace Telvo::Vask::Internal::UI {
+
+using APPFramework::InputSDK::Player;
+using APPFramework::Utility::App;
+using Zuzi::QEL::MetaCore::PlayerSetting;
+using Topics = Zuzi::QEL::MetaCore::Message::Type;
+
+void VaskUI::OnCreated() {
+    Owner().SurviveSceneLoads();
+    PlayerSetting::inputMode(false);
+    PlayerSetting::SetPlayerFeetAndLookDir({}, engine::Vector3::Forward());
+
+    _root = MobileTrans;
+    engine::SceneObject& screen = *MobileTrans->Owner().Parent();
+    screen.SetActive(true);
+    screen.SurviveSceneLoads();
+    screen.GetComponentAbove<engine::ui::CanvasScaler>()->referenceResolution = {2208, 1242};
+    if (App::IsVR()) StandInWorld(screen);
+
+    engine::MessageBus& bus = engine::MessageBus::Get();
+    bus.Subscribe(Topics::OpenVaskUI, {this, &VaskUI::OnOpen}, true);
+    bus.Subscribe(Topics::CloseVaskUI, {this, &VaskUI::OnClose}, true);
+}
+
+/// Nobody in a headset sees the screen.
+void VaskUI::StandInWorld(engine::SceneObject& screen) {
+    // The other views stand at the same distance.
+    constexpr float Nearer = 0.05f;
+    Zuzi::QEL::UI::headset::StandInWorld(*screen.GetComponent<engine::ui::Canvas>());
+    screen.SetParent(&VRTrans->Owner(), false);
+    screen.Transform().SetLocalPose({0, 0, -Nearer}, {}, screen.Transform().LocalScale());
+}
+
+void VaskUI::OnOpen(const engine::Message& message) {
+    if (const auto* object = message.payload.Get<engine::Ref<engine::SceneObject>>())
+        Open(object->Get());
+    else if (const auto* transform = message.payload.Get<Window>())
+        Open(transform->Get());
+}
+
+void VaskUI::OnClose(const engine::Message& message) {
+    if (const auto* object = message.payload.Get<engine::Ref<engine::SceneObject>>()) Close(object->Get());
+}
+
+// ---- Opening
+
+void VaskUI::Open(engine::SceneObject* window) { Open(window ? &window->Transform() : nullptr); }
+
+void VaskUI::Open(engine::Transform* window) {
+    if (App::IsVR()) PlaceBeforeHead();
+    if (!window) return;
+    if (m_currentWindow == window) {
+        // Another one may have hidden it without taking its place.
+        if (!window->Owner().Active()) Show(*window);
+        return;
+    }
+    if (m_currentWindow) m_currentWindow->Owner().SetActive(false);
+    if (std::ranges::find(Windows(), Window(window)) == m_Windows.end()) m_Windows.emplace_back(window);
+    m_currentWindow = window;
+    Show(*window);
+}
+
+void VaskUI::Open(engine::Transform* window, bool isHideShowingUI) {
+    if (!window) return;
+    if (isHideShowingUI && m_currentWindow) m_currentWindow->Owner().SetActive(false);
+    Show(*window);
+}
+
+void VaskUI::Show(engine::Transform& window) {
+    const engine::Ref<engine::SceneObject> object = &window.Owner();
+    object->SetActive(true);
+    object->SetParent(&_root->Owner(), false);
+    object->SetSiblingIndex(_root->Owner().ChildCount());
+}
+
+void VaskUI::PlaceBeforeHead() {
+    const auto head = Player::Instance()->hmdTransform();
+    if (head) Zuzi::QEL::UI::headset::PlaceBefore(*VRTrans, *head, UI_FAR);
+}
+
+// ---- Closing
+
+void VaskUI::Close(engine::SceneObject* window) { HideWindow(window ? &window->Transform() : nullptr); }
+
+void VaskUI::HideWindow(engine::Transform* window) {
+    if (!window) return;
+    if (m_currentWindow == window) m_currentWindow = nullptr;
+    VR::DebugWrapper::Log("hideWindow......." + window->Owner().Name());
+    std::erase(m_Windows, Window(window));
+    window->Owner().SetActive(false);
+    // Whoever is in front stays there.
+    if (m_currentWindow)
+        Open(m_currentWindow.Get());
+    else if (!Windows().empty())
+        Open(m_Windows.back().Get());
+}
+
+void VaskUI::HideWindowOnly(engine::Transform* window) {
+    if (window) window->Owner().SetActive(false);
+}
+
+void VaskUI::CloseAll() {
+    while (!Windows().empty()) {
+        const Window window = m_Windows.front();
+        m_Windows.erase(m_Windows.begin());
+        window->Owner().SetActive(false);
+    }
+    m_currentWindow = nullptr;
+}
+
+size_t VaskUI::WindowCount() { return Windows().size(); }
+
+std::vector<VaskUI::Window>& VaskUI::Windows() {
+    std::erase_if(m_Windows, [](const Window& window) { return !window; });
+    return m_Windows;
+}
+
+}  // namespace Telvo::Vask::Internal::UI

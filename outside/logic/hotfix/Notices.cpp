@@ -1,0 +1,87 @@
+#include "outside/logic/hotfix/Notices.h"
+
+#include "client/core/CoreEvent.h"
+#include "client/core/Lang.h"
+#include "client/core/NetworkEvent.h"
+#include "client/core/assets/AssetsCenter.h"
+#include "client/entrance/windows/VaskUI.h"
+#include "client/ui/Utils.h"
+#include "client/ui/remind/CommonRemindWindow.h"
+#include "engine/assets/Resources.h"
+
+namespace Hotfix {
+
+using namespace Telvo::Zuzi::QEL;
+using MetaCore::Lang;
+using Telvo::Vask::Internal::UI::VaskUI;
+using Event = MetaCore::Message::CoreEventType;
+
+std::string Notices::RefusalIn(const std::string& failure) {
+    engine::JsonData facts;
+    try {
+        facts = engine::JsonData::Parse(failure);
+    } catch (const engine::JsonError&) {
+        // In words already.
+        return failure;
+    }
+    const int32_t code = facts.GetValue("detailErrorCode", 0);
+    if (code == 0) return "";
+    return Lang::Instance().FormatErrorString(MetaCore::ToString(MetaCore::NetworkErrorCode{code}),
+                                              "Login_CommonError");
+}
+
+void Notices::OnCreated() {
+    engine::MessageBus::Get().Subscribe(MetaCore::Message::Type::InternalCoreEvent,
+                                        {this, &Notices::OnCoreEvent}, true);
+}
+
+void Notices::OnCoreEvent(const std::shared_ptr<CoreEvent>& event) {
+    if (event->type == Event::Reconnecting) return TellLine(true);
+    if (event->type == Event::ReconnectSussess) return TellLine(false);
+    if (event->type != Event::LoginSuccessed) return;
+    TellLine(false);
+    CloseQuestion();
+}
+
+void Notices::TellLine(bool lost) {
+    if (lost == m_lost) return;
+    m_lost = lost;
+    UI::Utils::ShowTips(lost ? "line_lost" : "line_back");
+}
+
+// ---- Questions
+
+void Notices::OfferToComeBack(Action comeBack) {
+    m_lost = false;
+    Ask(Lang::Instance().FormatString("warm_prompt"),
+        Lang::Instance().FormatString("replacelogout_exception"), MetaCore::Localization::Get("come_back"),
+        std::move(comeBack));
+}
+
+void Notices::OfferToTryAgain(const std::string& refusal, Action tryAgain) {
+    Ask(Lang::Instance().FormatString("error_prompt"), refusal, Lang::Instance().FormatString("retry"),
+        std::move(tryAgain));
+}
+
+void Notices::Ask(const std::string& title, const std::string& text, const std::string& button,
+                  Action action) {
+    CloseQuestion();
+    const auto prefab = engine::Resources::Load<engine::Template>(
+        MetaCore::AssetsCenter::GetAssetsPath("UI/ServiceRetaining"));
+    m_question = engine::Instantiate(prefab->Root());
+    const auto window = m_question->GetComponent<UI::CommonRemindWindow>();
+    window->Init(title, text, UI::RemindWindowType::OneChoosen, "", button);
+    window->onConfirmClick() += {this, [this, action = std::move(action)] {
+                                     CloseQuestion();
+                                     action();
+                                 }};
+    VaskUI::Instance()->Open(m_question.Get());
+}
+
+void Notices::CloseQuestion() {
+    if (!m_question) return;
+    VaskUI::Instance()->Close(m_question.Get());
+    m_question->Destroy();
+}
+
+}  // namespace Hotfix

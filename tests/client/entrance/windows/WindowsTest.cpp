@@ -1,0 +1,241 @@
+#include "client/entrance/windows/Assembly.h"
+#include "client/entrance/windows/CommonRemindWindow.h"
+#include "client/entrance/windows/PrivacyProtection.h"
+#include "client/entrance/windows/ProtocolWebView.h"
+#include "client/entrance/windows/UINoticePanel.h"
+#include "client/entrance/windows/VaskUI.h"
+#include "client/entrance/windows/VersionWindow.h"
+#include "client/player/rig/Player.h"
+#include "engine/assets/Resources.h"
+#include "engine/device/Device.h"
+#include "engine/render/Camera.h"
+#include "engine/ui/Canvas.h"
+#include "engine/ui/ScreenSpace.h"
+#include "outside/server/LocalServer.h"
+#include "tests/client/ui/UiTest.h"
+
+namespace Telvo::Vask::Internal::UI {
+namespace {
+
+using engine::Ref;
+using engine::SceneObject;
+using engine::Vector2;
+using engine::Vector3;
+using Lines = std::vector<std::string>;
+
+/// The entry root of the shipped boot scene beside the UI root.
+class EntryWindows : public Zuzi::QEL::UI::UiTest {
+protected:
+    explicit EntryWindows(const std::string& profile = "phone") : UiTest(profile) {
+        RegisterEntryWindows();
+        const auto boot = engine::JsonData::Parse(
+            engine::files::Read(engine::Settings::Get().content + "/scenes/Boot.json"));
+        engine::JsonData scene;
+        for (const engine::JsonData& root : boot.At("children").Elements()) {
+            if (root.At("name").AsText() == "VaskUI") scene["children"].Add(root);
+        }
+        engine::Scenes::Get().Open("Entry", scene, engine::SceneMode::Additive);
+        app->Step();
+    }
+
+    static VaskUI& Stack() { return *VaskUI::Instance(); }
+    static SceneObject* Window(const std::string& name) { return SceneObject::Create(name, nullptr, true); }
+    static engine::Transform* At(const Ref<SceneObject>& window) { return &window->Transform(); }
+    /// The windows that can be seen, from the back to the front.
+    static std::string Shown() {
+        std::string names;
+        const SceneObject& root = Stack().MobileTrans->Owner();
+        for (size_t i = 0; i < root.ChildCount(); ++i) {
+            if (root.Child(i).ActiveInHierarchy()) names += root.Child(i).Name();
+        }
+        return names;
+    }
+    template <typename T>
+    T& Open(const std::string& name) {
+        const auto prefab = engine::Resources::Load<engine::Template>("mobile/UI/" + name);
+        SceneObject* window = engine::Instantiate(prefab->Root());
+        Stack().Open(window);
+        return *window->GetComponent<T>();
+    }
+};
+
+TEST_F(EntryWindows, TheUppermostOfTheStackIsShown) {
+    const Ref<SceneObject> a = Window("A"), b = Window("B"), c = Window("C");
+    const auto close = [](const Ref<SceneObject>& window) { Stack().Close(window.Get()); };
+    const auto open = [](const Ref<SceneObject>& window) { Stack().Open(window.Get()); };
+    open(a);
+    open(b);
+    open(a);
+    EXPECT_EQ(Shown(), "A");
+    EXPECT_EQ(Stack().WindowCount(), 2u);
+    close(a);
+    EXPECT_EQ(Shown(), "B");
+    close(b);
+    EXPECT_EQ(Shown(), "");
+
+    for (const auto& window : {a, b, c, a}) open(window);
+    close(b);
+    EXPECT_EQ(Shown(), "A") << "whoever is in front stays there";
+
+    Stack().Open(At(b), true);
+    EXPECT_EQ(Shown(), "B");
+    open(a);
+    EXPECT_EQ(Shown(), "BA") << "a window that another one has hidden comes back";
+    Stack().HideWindowOnly(At(b));
+
+    c->Destroy();
+    close(a);
+    EXPECT_EQ(Shown(), "") << "one that was destroyed is forgotten";
+    open(a);
+    Stack().CloseAll();
+    open(a);
+    EXPECT_EQ(Shown(), "A");
+}
+
+TEST_F(EntryWindows, HearTheBusAndOutliveTheScene) {
+    const Ref<SceneObject> a = Window("A"), b = Window("B");
+    app->bus.Post("OpenVaskUI", a);
+    app->bus.Post("OpenVaskUI", Ref<engine::Transform>(At(b)));
+    EXPECT_EQ(Shown(), "B");
+    app->bus.Post("OpenVaskUI", "A");
+    app->bus.Post("CloseVaskUI", Ref<engine::Transform>(At(b)));
+    EXPECT_EQ(Shown(), "B");
+    app->bus.Post("CloseVaskUI", b);
+    EXPECT_EQ(Shown(), "A");
+    engine::Scenes::Get().Open("Next", engine::JsonData::Object(), engine::SceneMode::Single);
+    EXPECT_EQ(Shown(), "A");
+    const auto& canvases = engine::ui::Canvas::All();
+    EXPECT_EQ(canvases.back(), engine::ui::Canvas::Above(a.Get())) << "something lies over it";
+}
+
+TEST_F(EntryWindows, FitEveryScreen) {
+    const std::string page(3000, 'x');
+    for (const Vector2 size : {Vector2{1280, 720}, Vector2{1920, 1080}, Vector2{800, 600}}) {
+        engine::Settings::Get().width = static_cast<int>(size.x);
+        engine::Settings::Get().height = static_cast<int>(size.y);
+        Open<CommonRemindWindow>("ServiceRetaining")
+            .Init("标题", page, Zuzi::QEL::UI::RemindWindowType::TwoChoosen);
+        Open<PrivacyProtection>("PrivacyProtection");
+        Open<UINoticePanel>("UINoticePanel").Init("标题", page);
+        Zuzi::QEL::Config::Define::VersionData version;
+        version.UpdateInfo = page;
+        Open<VersionWindow>("UpdateWindow").InitWindow(version);
+        Open<ProtocolWebView>("ProtocolWebView");
+        // Each closes to the one below.
+        while (Stack().WindowCount() > 0) {
+            for (int i = 0; i < 3; ++i) app->Step();
+            SceneObject& root = Stack().MobileTrans->Owner();
+            SceneObject& window = root.Child(root.ChildCount() - 1);
+            SCOPED_TRACE(window.Name() + engine::Format(" on {0} x {1}", size.x, size.y));
+            int buttons = 0;
+            for (const auto* button : window.GetComponentsBelow<engine::ui::Button>()) {
+                ++buttons;
+                Vector3 corners[4];
+                engine::RectangleTransform::Of(button->Owner())->Corners(corners);
+                EXPECT_TRUE(corners[0].x > 0 && corners[0].y > 0 && corners[2].x < size.x &&
+                            corners[2].y < size.y)
+                    << button->Owner().Name();
+            }
+            EXPECT_GT(buttons, 0);
+            Stack().Close(&window);
+            window.Destroy();
+        }
+    }
+    EXPECT_EQ(log, Lines());
+}
+
+TEST_F(EntryWindows, ConsentShowsThePagesThatItIsAbout) {
+    Lines pages;
+    engine::Device::Get().openUrl = [&](const std::string& url) { pages.push_back(url); };
+    auto& consent = Open<PrivacyProtection>("PrivacyProtection");
+    consent.protocolBtn->Press();
+    consent.protectedBtn->Press();
+    engine::Device::Get() = engine::Device();
+    EXPECT_EQ(pages, (Lines{"https://ostrel.example/xr/#/ostrel/s/agreement",
+                            "https://ostrel.example/xr/#/ostrel/s/privacy"}));
+
+    outside::LocalServer server;
+    std::string text = "第一章5.1.第二章5.1.";
+    server.Route("GET", "/terms", [&](const outside::Request&, outside::Reply reply) { reply.Send(text); });
+    server.Start();
+    consent.currentOpenUrl = server.Url("/terms");
+    consent.OpenWebView();
+    const Ref<ProtocolWebView> view = Stack().MobileTrans->Owner().GetComponentBelow<ProtocolWebView>();
+    const auto shows = [&](const std::string& head, const std::string& end) {
+        const auto now = [&] { return view->txtHead->Text() == head && view->txtEnd->Text() == end; };
+        for (int i = 0; i < 1000 && !now(); ++i) {
+            app->Step();
+            std::this_thread::sleep_for(std::chrono::milliseconds(2));
+        }
+        return now();
+    };
+    EXPECT_TRUE(shows("第一章", "5.1.第二章5.1."));
+    server.Run([&] { text = "只有一章"; });
+    view->refreshBtn->Press();
+    EXPECT_TRUE(shows("只有一章", ""));
+    view->closeBtn->Press();
+    EXPECT_FALSE(view);
+    EXPECT_EQ(Shown(), "PrivacyProtection");
+}
+
+TEST_F(EntryWindows, AnUpdateMayBeAMust) {
+    for (const bool must : {false, true}) {
+        auto& window = Open<VersionWindow>("UpdateWindow");
+        Zuzi::QEL::Config::Define::VersionData version;
+        version.ForcedUpdating = must;
+        version.UpdateTitle = "2.6";
+        version.UpdateInfo = "更快";
+        window.InitWindow(version);
+        EXPECT_EQ(window.versionTitle->Text(), "2.6\n更快");
+        EXPECT_EQ(window.cancleBtn->Owner().GetComponentBelow<engine::ui::Label>()->Text(),
+                  must ? "退出欧斯楚" : "下次再说");
+        std::string heard;
+        window.onConfirmClick += [&] { heard += "update "; };
+        window.onCancelClick += [&] { heard += "later"; };
+        window.updataBtn->Press();
+        if (!must) window.cancleBtn->Press();
+        EXPECT_EQ(heard, must ? "update " : "update later");
+    }
+}
+
+class EntryWindowsInAHeadset : public EntryWindows {
+protected:
+    EntryWindowsInAHeadset() : EntryWindows("headset") {}
+};
+
+TEST_F(EntryWindowsInAHeadset, StandBeforeTheUser) {
+    using APPFramework::InputSDK::Player;
+    engine::Transform& head = *Player::Instance()->hmdTransform();
+    const Ref<SceneObject> window = Window("A");
+    const std::pair<Vector3, Vector3> looks[] = {{{30, 90, 10}, {4, 1.6f, 2}}, {{0, 0, 0}, {1, 1.6f, 5}}};
+    for (const auto& [euler, place] : looks) {
+        head.SetPosition({1, 1.6f, 2});
+        head.SetEuler(euler);
+        Stack().Open(window.Get());
+        EXPECT_LT(engine::Distance(Stack().VRTrans->Position(), place), 1e-3f);
+        EXPECT_TRUE(window->IsWithin(Stack().VRTrans->Owner()));
+        EXPECT_LT(engine::Distance(window->Transform().Position(), place), 0.1f);
+        EXPECT_EQ(engine::ui::Canvas::Above(window.Get())->Mode(), engine::ui::CanvasMode::World);
+    }
+}
+
+TEST_F(EntryWindowsInAHeadset, TheMousePressesThem) {
+    auto& window = Open<CommonRemindWindow>("ServiceRetaining");
+    window.Init("标题", "内容", Zuzi::QEL::UI::RemindWindowType::TwoChoosen);
+    int pressed = 0;
+    window.onConfirmClick() += [&] { ++pressed; };
+    Run(0.1);
+    const Vector3 place =
+        engine::Camera::Main()->WorldToScreenPoint(window.confirmBtn->Transform().Position());
+    engine::Input& mouse = engine::Input::Get();
+    mouse.MoveMouse({place.x, place.y});
+    Run(0.05);
+    mouse.Press();
+    Run(0.05);
+    mouse.Release();
+    Run(0.05);
+    EXPECT_EQ(pressed, 1);
+}
+
+}  // namespace
+}  // namespace Telvo::Vask::Internal::UI
