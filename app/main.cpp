@@ -11,6 +11,8 @@
 #include "app/Checks.h"
 #include "app/GalleryIcons.h"
 #include "app/Trace.h"
+#include "app/WidgetPage.h"
+#include "app/WindowPage.h"
 #include "client/entrance/Client.h"
 #include "engine/assets/Content.h"
 #include "engine/audio/AudioSource.h"
@@ -104,6 +106,8 @@ void Run(const Settings& settings) {
     Logger::Shared().SetFilter(Severity::Log);
     Telvo::Zuzi::QEL::RegisterClient();
     ComponentType::Register<GalleryIcons>();
+    RegisterPages();
+    ComponentType::Register<WindowPage>();
     if (!settings.trace.empty()) TraceMessages(application, settings.trace);
     if (settings.seconds > 0) QuitAfter(application, settings.seconds);
     if (robot) Follow(application, *robot, settings.headless && settings.seconds == 0);

@@ -51,12 +51,17 @@ public:
 
     void OnPointerEnter(engine::ui::PointerData& data) override;
     void OnPointerExit(engine::ui::PointerData& data) override;
+    /// A controller's select button went down while it pointed here.
     virtual void OutSideClick() { onOutsideClick.Raise(); }
     void OnFrame() override;
 
     BOOST_DESCRIBE_CLASS(BaseUI, (engine::Component),
-                         (playerCanMove, hasModel, uiMode, VRUiLocationType, isSocketPanel, windowConf), (),
-                         ())
+                         (playerCanMove, hasModel, uiMode, onOutsideClick, VRUiLocationType, isSocketPanel,
+                          windowConf),
+                         (), ())
+
+protected:
+    void OnLeave() override { isPointerInside = false; }
 };
 
 }  // namespace Telvo::Zuzi::QEL::UI::Protocol

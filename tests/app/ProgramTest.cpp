@@ -58,6 +58,14 @@ TEST_F(Program, EndsWithItsScriptAndLeavesThePicture) {
     EXPECT_GT(std::filesystem::file_size(folder / "a.png"), 10'000u);
 }
 
+TEST_F(Program, OpensAndClosesEachKindOfWindowOnAScreenAndInAHeadset) {
+    std::filesystem::copy(TEST_DATA "/windows.robot", folder / "script");
+    EXPECT_THAT(Run(R"(client="$client --scene Windows --robot script"
+        $client --data screen & screen=$!
+        $client --data headset --profile headset && wait $screen)"),
+                testing::Pair(0, testing::Not(testing::HasSubstr("ERROR"))));
+}
+
 TEST_F(Program, IsAnotherUserBesideAnotherOneAndHeedsCtrlC) {
     const auto seen = Run(R"(
         $client --scene Gallery --picture a.png & first=$!

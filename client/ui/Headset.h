@@ -1,0 +1,16 @@
+#pragma once
+
+#include "engine/ui/Canvas.h"
+
+// In a headset nothing lies over the screen: what is made for one stands in the world, as a wall before the
+// user.
+
+namespace Telvo::Zuzi::QEL::UI::headset {
+
+/// Turns a canvas made for the screen into a wall of its scaler's reference size, which the eye takes in from
+/// three metres away. It stays where it is.
+void StandInWorld(engine::ui::Canvas& canvas);
+/// Upright at the height of the eyes, so many metres to where the head faces. Answers the middle.
+engine::Vector3 PlaceBefore(engine::Transform& wall, const engine::Transform& head, float distance);
+
+}  // namespace Telvo::Zuzi::QEL::UI::headset

@@ -1,0 +1,25 @@
+#include "client/ui/Templates.h"
+
+#include "engine/base/Log.h"
+
+namespace Telvo::Zuzi::QEL::UI {
+
+using engine::Asset;
+using engine::Catalog;
+using engine::Template;
+
+void LoadTemplate(const std::string& key, const engine::Delegate<void(const Asset<Template>&)>& callback) {
+    using Load = engine::LoadingOf<Asset<Template>>;
+    const auto last = [key, callback](Load& load) {
+        if (!load.Result()) engine::LogError("{0} can't be shown: {1}", key, load.Error());
+        callback(load.Result());
+    };
+    Catalog::Shared().LoadAsset<Template>(key)->Then([key, callback, last](Load& load) {
+        if (load.Result())
+            callback(load.Result());
+        else
+            Catalog::Internal().LoadAsset<Template>(key)->Then(last);
+    });
+}
+
+}  // namespace Telvo::Zuzi::QEL::UI

@@ -1,0 +1,44 @@
+#include "client/ui/stacks/PanelManager.h"
+
+namespace Telvo::Zuzi::QEL::UI {
+
+void PanelManager::OpenPanel(BaseUI* view) {
+    if (!view) return;
+    m_panels.Remove(*view);
+    m_panels.Push(*view);
+    m_currentPanel = view;
+    Views::Show(*view, _root);
+}
+
+void PanelManager::HidePanel(BaseUI* view) {
+    if (view) Views::Hide(*view);
+}
+
+void PanelManager::BackPanel(BaseUI* view) {
+    m_panels.DropDead();
+    if (!view) return;
+    const bool current = m_currentPanel == view;
+    m_panels.Remove(*view);
+    Views::Hide(*view);
+    if (!current || m_panels.Empty()) return;
+    m_currentPanel = nullptr;
+    OpenPanel(m_panels.Top());
+}
+
+void PanelManager::CloseAll() {
+    // Whoever hears of the end of one may open another, which stays.
+    const Views closed = std::exchange(m_panels, {});
+    for (const engine::Ref<BaseUI>& view : closed.All()) {
+        if (view)
+            Views::Hide(*view);
+        else
+            engine::LogError("PanelManager CloseAll Error, Panel is null!");
+    }
+}
+
+size_t PanelManager::PanelCount() {
+    m_panels.DropDead();
+    return m_panels.Count();
+}
+
+}  // namespace Telvo::Zuzi::QEL::UI

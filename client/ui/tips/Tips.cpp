@@ -1,0 +1,80 @@
+#include "client/ui/tips/Tips.h"
+
+#include <algorithm>
+
+#include "client/core/assets/AssetsCenter.h"
+#include "client/ui/Templates.h"
+#include "client/ui/UIManager.h"
+
+namespace Telvo::Zuzi::QEL::UI {
+
+using engine::RectangleTransform;
+using engine::ui::SizeFitter;
+
+namespace {
+
+/// Loaded with the first toast.
+engine::Asset<engine::Template>& Toast() {
+    static auto& toast = *new engine::Asset<engine::Template>;
+    return toast;
+}
+
+}  // namespace
+
+void Tips::ShowTips(const std::string& content) {
+    if (Toast()) return Create(*Toast(), content);
+    LoadTemplate(MetaCore::AssetsCenter::GetAssetsPath("UI/Tips.prefab"),
+                 [content](const engine::Asset<engine::Template>& toast) {
+                     if (!toast) return;
+                     Toast() = toast;
+                     Create(*toast, content);
+                 });
+}
+
+void Tips::Create(const engine::Template& toast, const std::string& content) {
+    Tips& tips = *engine::Instantiate(toast.Root())->GetComponent<Tips>();
+    tips.SetText(content);
+    tips.Show();
+}
+
+void Tips::ShowPropTips(const std::string& left, const std::string&, const std::string& right) {
+    ShowTips(left + right);
+}
+
+void Tips::SetText(const std::string& content) {
+    if (_content->Text() == content) return;
+    _content->SetText(content);
+    const float wish = _content->Wish(engine::ui::Axis::Horizontal).preferred;
+    _content->Owner().GetOrAddComponent<engine::ui::LayoutElement>()->SetPreferredWidth(
+        std::min(wish, widest));
+    for (SizeFitter* fitter : Owner().GetComponentsBelow<SizeFitter>(true)) fitter->RebuildNow();
+}
+
+void Tips::Show() {
+    UIManager::Instance()->Open(&Owner());
+    FindPlace();
+    _ain->Play(_ain->states.front().name);
+}
+
+void Tips::FindPlace() {
+    /// Between two toasts.
+    constexpr float Gap = 20;
+    // Those that are up stay where they are, and one that goes leaves its place to the next.
+    std::vector<engine::Rectangle> taken;
+    for (const Tips* other : Owner().Parent()->GetComponentsBelow<Tips>()) {
+        const RectangleTransform& place = *RectangleTransform::Of(other->Owner());
+        if (other != this) taken.push_back({0, place.AnchoredPosition().y, 0, place.Size().y});
+    }
+    std::ranges::sort(taken, {}, &engine::Rectangle::y);
+    RectangleTransform& own = *RectangleTransform::Of(Owner());
+    engine::Vector2 position = own.AnchoredPosition();
+    for (const engine::Rectangle& place : taken) {
+        const float end = place.y + place.height + Gap;
+        if (place.y < position.y + own.Size().y + Gap && position.y < end) position.y = end;
+    }
+    own.SetAnchoredPosition(position);
+}
+
+void Tips::SendAnimationMessage(const std::string&) { Owner().Destroy(); }
+
+}  // namespace Telvo::Zuzi::QEL::UI

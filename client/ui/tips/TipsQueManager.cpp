@@ -1,0 +1,34 @@
+#include "client/ui/tips/TipsQueManager.h"
+
+#include "client/ui/Utils.h"
+#include "engine/base/Log.h"
+
+namespace Telvo::Zuzi::QEL::UI {
+
+TipsQueManager::TipsQueManager()
+    : m_pump(Utils::InvokeRepeat(
+          0.5f, [this] { Dequeue(); }, -1)) {}
+
+void TipsQueManager::Enqueue(Action action) {
+    _queue.push_back(std::move(action));
+    if (isPoping) return;
+    isPoping = true;
+    Dequeue();
+}
+
+void TipsQueManager::Dequeue() {
+    if (_queue.empty()) {
+        isPoping = false;
+        return;
+    }
+    const Action next = std::move(_queue.front());
+    _queue.pop_front();
+    engine::Guarded("A tip", next);
+}
+
+void TipsQueManager::ClearQueue() {
+    _queue.clear();
+    isPoping = false;
+}
+
+}  // namespace Telvo::Zuzi::QEL::UI

@@ -1,0 +1,103 @@
+#include "engine/ui/widgets/Image.h"
+#include "tests/client/ui/UiTest.h"
+
+namespace Telvo::Zuzi::QEL::UI {
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+class StackTest : public UiTest {
+protected:
+    static void Open(BaseUI& view) { Root().Open(view); }
+    static void Close(BaseUI& view) { Root().Close(view); }
+};
+
+TEST_F(StackTest, AWindowHidesTheOneBelowUnlessThatOneDefendsItself) {
+    BaseUI &a = View("A"), &b = View("B"), &c = View("C");
+    b.windowConf.defend = 1;
+    Open(a);
+    Open(b);
+    Open(c);
+    EXPECT_THAT(Shown("Windows"), ElementsAre("B", "C"));
+    Close(c);
+    Close(b);
+    EXPECT_THAT(Shown("Windows"), ElementsAre("A"));
+    EXPECT_FALSE(a.windowConf.Show());
+
+    Open(b);
+    Open(a);
+    Close(b);
+    EXPECT_THAT(Shown("Windows"), ElementsAre("A"));
+    EXPECT_EQ(Root().GetUIWindowCount(), 2u);
+    Close(a);
+    EXPECT_THAT(Shown("Windows"), ElementsAre("A")) << "opened twice, so it comes back once";
+}
+
+TEST_F(StackTest, HigherWindowsDrawOverLowerOnesAndLaterOverEarlier) {
+    for (const auto& [name, layer] : {std::pair("five", 5), {"one", 1}, {"three", 3}, {"other one", 1}}) {
+        BaseUI& view = View(name);
+        view.windowConf = {.layer = layer, .defend = 1};
+        Open(view);
+    }
+    EXPECT_THAT(Shown("Windows"), ElementsAre("one", "other one", "three", "five"));
+}
+
+TEST_F(StackTest, TheBackdropIsThereWhileTheTopWindowWantsIt) {
+    const auto backdrop = Layer("Windows").GetComponent<engine::ui::Image>();
+    BaseUI &a = View("A"), &b = View("B");
+    b.hasModel = false;
+    EXPECT_FALSE(backdrop->Enabled());
+    Open(a);
+    EXPECT_TRUE(backdrop->Enabled());
+    Open(b);
+    EXPECT_FALSE(backdrop->Enabled());
+    Root().CloseAllUI();
+    EXPECT_FALSE(backdrop->Enabled());
+    EXPECT_THAT(Shown("Windows"), IsEmpty());
+}
+
+TEST_F(StackTest, WhoeverDestroysAViewLeavesTheOthersInOrder) {
+    for (const auto& [mode, layer] :
+         {std::pair(UIMode::Window, "Windows"), {UIMode::Suspension, "Suspensions"}}) {
+        BaseUI &a = View("A", mode), &b = View("B", mode), &c = View("C", mode), &d = View("D", mode);
+        for (BaseUI* view : {&a, &b, &c, &d}) Open(*view);
+        d.Owner().Destroy();
+        c.Owner().Destroy();
+        Close(b);
+        EXPECT_THAT(Shown(layer), ElementsAre("A"));
+        Open(View("E", mode));
+        EXPECT_THAT(Shown(layer), ElementsAre("E"));
+    }
+    EXPECT_THAT(log, IsEmpty());
+}
+
+TEST_F(StackTest, GoingBackFromTheCurrentPanelOpensTheOneBefore) {
+    BaseUI &a = View("A", UIMode::Panel), &b = View("B", UIMode::Panel), &c = View("C", UIMode::Panel);
+    for (BaseUI* view : {&a, &b, &c}) Open(*view);
+    EXPECT_THAT(Shown("Panels"), ElementsAre("A", "B", "C"));
+    a.Owner().SetActive(false);
+    b.Owner().SetActive(false);
+    Close(a);
+    EXPECT_THAT(Shown("Panels"), ElementsAre("C")) << "it wasn't the current one";
+    Close(c);
+    EXPECT_THAT(Shown("Panels"), ElementsAre("B"));
+
+    Open(View("D", UIMode::Panel));
+    Layer("Panels").Find("B")->Destroy();
+    Layer("Panels").Find("D")->Destroy();
+    EXPECT_EQ(Root().GetUIPanelCount(), 0u);
+}
+
+TEST_F(StackTest, OnlyTheTopFloatingViewIsSeen) {
+    BaseUI &a = View("A", UIMode::Suspension), &b = View("B", UIMode::Suspension),
+           &c = View("C", UIMode::Suspension);
+    for (BaseUI* view : {&a, &b, &c}) Open(*view);
+    Close(b);
+    EXPECT_THAT(Shown("Suspensions"), ElementsAre("C"));
+    Close(c);
+    EXPECT_THAT(Shown("Suspensions"), ElementsAre("B")) << "it kept its place";
+}
+
+}  // namespace
+}  // namespace Telvo::Zuzi::QEL::UI

@@ -1,0 +1,89 @@
+#pragma once
+
+#include "client/core/Assembly.h"
+#include "client/player/Assembly.h"
+#include "client/player/rig/Assembly.h"
+#include "client/ui/Assembly.h"
+#include "client/ui/UIManager.h"
+#include "engine/assets/Content.h"
+#include "engine/audio/AudioSource.h"
+#include "engine/device/Files.h"
+#include "engine/input/Input.h"
+#include "engine/physics/Physics.h"
+#include "engine/render/Drawing.h"
+#include "engine/render/animation/Animator.h"
+#include "engine/scene/Application.h"
+#include "engine/scene/FieldValues.h"
+#include "engine/ui/Ui.h"
+#include "tests/engine/device/OwnFolders.h"
+
+namespace Telvo::Zuzi::QEL::UI {
+
+using engine::Ref;
+using engine::SceneObject;
+using engine::Vector3;
+using Protocol::UIMode;
+using Protocol::VRUILocationType;
+using Lines = std::vector<std::string>;
+
+/// The shipped boot scene with its UI root and its rig, without the client's start-up.
+class UiTest : public engine::test::OwnFolders {
+protected:
+    explicit UiTest(const std::string& profile = "phone") {
+        engine::Settings& settings = engine::Settings::Get();
+        settings.headless = true;
+        settings.profile = profile;
+        settings.content = BUILD_FOLDER "/content";
+        engine::Input::Get() = {};
+        app.emplace();
+        app->clock.SetManual();
+        engine::assets::Start(*app);
+        engine::input::Start(*app);
+        engine::physics::Start(*app);
+        engine::animation::Start(*app);
+        engine::render::RegisterRenderTypes();
+        engine::ui::Start(*app);
+        engine::ComponentType::Register<engine::AudioListener>();
+        MetaCore::RegisterCoreTypes();
+        APPFramework::InputSDK::RegisterRigTypes();
+        MetaCore::RegisterPlayerTypes();
+        RegisterUiTypes();
+        const auto boot =
+            engine::JsonData::Parse(engine::files::Read(settings.content + "/scenes/Boot.json"));
+        engine::JsonData scene;
+        for (const engine::JsonData& root : boot.At("children").Elements()) {
+            const std::string& name = root.At("name").AsText();
+            if (name != "Client" && name != "VaskUI") scene["children"].Add(root);
+        }
+        engine::Scenes::Get().Open("Boot", scene, engine::SceneMode::Single);
+        app->Step();
+        log.clear();
+    }
+
+    void Run(double seconds) {
+        const double end = app->clock.Time() + seconds;
+        while (app->clock.Time() < end) app->Step();
+    }
+
+    static UIManager& Root() { return *UIManager::Instance(); }
+    static SceneObject& Layer(const std::string& name) { return *Root().Owner().Find(name); }
+    /// What can be seen on a layer, from the back to the front.
+    static Lines Shown(const std::string& layer) {
+        Lines names;
+        for (size_t i = 0; i < Layer(layer).ChildCount(); ++i) {
+            const SceneObject& view = Layer(layer).Child(i);
+            if (view.Active()) names.push_back(view.Name());
+        }
+        return names;
+    }
+    static BaseUI& View(const std::string& name, UIMode mode = UIMode::Window) {
+        SceneObject* object = SceneObject::Create(name, nullptr, true);
+        BaseUI& view = *object->AddComponent<BaseUI>();
+        view.uiMode = mode;
+        return view;
+    }
+
+    std::optional<engine::Application> app;
+};
+
+}  // namespace Telvo::Zuzi::QEL::UI
