@@ -1,5 +1,7 @@
+#include <algorithm>
 #include <coroutine>
 #include <memory>
+#include <random>
 
 #include "bench/Ratio.h"
 #include "engine/scene/Application.h"
@@ -126,9 +128,20 @@ const bench::Benchmark bus("bus", [] {
 
 // --- Transforms
 
+/// Objects come and go in any order before those that count are made.
+void UseMemory(size_t count) {
+    std::vector<SceneObject*> objects(count);
+    for (SceneObject*& object : objects) object = SceneObject::Create("guest");
+    std::ranges::shuffle(objects, std::mt19937(1));
+    for (SceneObject* object : objects) object->Destroy();
+    Application::Get().Step();
+}
+
 const bench::Benchmark transforms("transforms", [] {
     constexpr int Chains = 20'000, Length = 5;
     Application app;
+    app.clock.SetManual();
+    UseMemory(Chains * Length);
     std::vector<Transform*> moved;
     struct Flat {
         Vector3 position;

@@ -337,11 +337,13 @@ std::string JsonData::GetValue(std::string_view key, const char* fallback) const
 }
 
 int32_t JsonData::ToInt() const {
+    if (m_kind == Kind::Int) return static_cast<int32_t>(m_value.integer);
     if (m_kind == Kind::Double) return Truncated<int32_t>(m_value.number).value_or(0);
     return ParseInteger<int32_t>(ToString()).value_or(0);
 }
 
 int64_t JsonData::ToLong() const {
+    if (m_kind == Kind::Int || (m_kind == Kind::Long && !m_unsigned)) return m_value.integer;
     if (m_kind == Kind::Double) return Truncated<int64_t>(m_value.number).value_or(0);
     return ParseInteger<int64_t>(ToString()).value_or(0);
 }

@@ -136,6 +136,29 @@ void WriteDouble(std::string& out, T value) {
     if (text.find_first_of(".E") == text.npos) out += ".0";
 }
 
+/// About how long a tree's text becomes: growing a long one step by step costs as much as writing it.
+size_t RoomFor(const JsonData& data) {
+    constexpr size_t Word = 5, Whole = 11, Number = 20, Around = 4;
+    size_t room = 2;
+    switch (data.GetKind()) {
+        case JsonData::Kind::String:
+            return data.AsText().size() + Around;
+        case JsonData::Kind::Object:
+            for (const auto& [key, child] : data.Members()) room += key.size() + Around + RoomFor(child);
+            return room;
+        case JsonData::Kind::Array:
+            for (const JsonData& element : data.Elements()) room += 1 + RoomFor(element);
+            return room;
+        case JsonData::Kind::Int:
+            return Whole;
+        case JsonData::Kind::Long:
+        case JsonData::Kind::Double:
+            return Number;
+        default:
+            return Word;
+    }
+}
+
 }  // namespace
 
 JsonData JsonData::Parse(std::string_view text) {
@@ -147,6 +170,7 @@ JsonData JsonData::Parse(std::string_view text) {
 
 std::string JsonData::Write() const {
     std::string out;
+    out.reserve(RoomFor(*this));
     WriteTo(out);
     return out;
 }

@@ -3,6 +3,7 @@
 #include <sys/mman.h>
 
 #include <algorithm>
+#include <bit>
 #include <cstdlib>
 #include <new>
 #include <unordered_map>
@@ -134,34 +135,63 @@ void TransformList::Close() const {
 namespace {
 
 /// Plain transforms lie side by side in the order in which they were made, so that walking many of them is
-/// cheap.
+/// cheap; also where others have gone, in whatever order.
 class TransformPool {
 public:
     void* Take() {
-        if (m_free.empty()) Grow();
-        void* place = m_free.back();
-        m_free.pop_back();
-        return place;
+        while (m_word < Words && m_block->free[m_word] == 0) ++m_word;
+        if (m_word == Words) ChooseBlock();
+        uint64_t& free = m_block->free[m_word];
+        const size_t place = m_word * 64 + static_cast<size_t>(std::countr_zero(free));
+        free &= free - 1;
+        --m_block->count;
+        return m_block->places[place].bytes;
     }
-    void GiveBack(void* place) { m_free.push_back(place); }
+    static void GiveBack(void* memory) {
+        const auto address = reinterpret_cast<uintptr_t>(memory);
+        Block* block = reinterpret_cast<Block*>(address & ~(BlockBytes - 1));
+        const size_t place = static_cast<size_t>(static_cast<Place*>(memory) - block->places);
+        block->free[place / 64] |= 1ull << place % 64;
+        ++block->count;
+    }
 
 private:
     struct alignas(64) Place {
         std::byte bytes[sizeof(Transform)];
     };
+    /// Large pages: a walk over many transforms would wait for the look-up of small ones.
+    static constexpr size_t BlockBytes = 2 << 20, Words = BlockBytes / sizeof(Place) / 64 - 1;
+    struct Block {
+        /// A bit for each place.
+        uint64_t free[Words];
+        size_t count;
+        Place places[Words * 64];
+    };
+    static_assert(sizeof(Block) <= BlockBytes);
 
-    void Grow() {
-        // Large pages: a walk over many transforms would wait for the look-up of small ones.
-        constexpr size_t BlockBytes = 2 << 20, Count = BlockBytes / sizeof(Place);
+    /// The emptiest, where the next ones find most room side by side.
+    void ChooseBlock() {
+        const auto fuller = [](const Block* a, const Block* b) { return a->count < b->count; };
+        const auto emptiest = std::ranges::max_element(m_blocks, fuller);
+        m_block = emptiest != m_blocks.end() && (*emptiest)->count > 0 ? *emptiest : Grow();
+        m_word = 0;
+        while (m_block->free[m_word] == 0) ++m_word;
+    }
+    Block* Grow() {
         void* memory = std::aligned_alloc(BlockBytes, BlockBytes);
         if (!memory) throw std::bad_alloc();
         madvise(memory, BlockBytes, MADV_HUGEPAGE);
-        Place* block = static_cast<Place*>(memory);
-        m_free.reserve(m_free.size() + Count);
-        for (size_t i = Count; i-- > 0;) m_free.push_back(&block[i]);
+        Block* block = static_cast<Block*>(memory);
+        std::ranges::fill(block->free, ~0ull);
+        block->count = Words * 64;
+        m_blocks.push_back(block);
+        return block;
     }
 
-    std::vector<void*> m_free;
+    std::vector<Block*> m_blocks;
+    /// Where the last one was taken. What is given back before that place waits for the block's next turn.
+    Block* m_block = nullptr;
+    size_t m_word = Words;
 };
 
 TransformPool& Pool() {
@@ -177,7 +207,7 @@ void* Transform::operator new(size_t size) {
 
 void Transform::operator delete(void* memory, size_t size) {
     if (size == sizeof(Transform))
-        Pool().GiveBack(memory);
+        TransformPool::GiveBack(memory);
     else
         ::operator delete(memory);
 }

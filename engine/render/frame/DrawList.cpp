@@ -31,8 +31,8 @@ public:
         gl.DrawElements(item.mode, static_cast<GLsizei>(item.range.count),
                         item.wideIndices ? GL_UNSIGNED_INT : GL_UNSIGNED_SHORT,
                         reinterpret_cast<const void*>(static_cast<uintptr_t>(item.range.first)));
-        if (++m_draws == m_drawsAtOnce) {
-            m_draws = 0;
+        if (--m_drawsToFlush == 0) {
+            m_drawsToFlush = Limits().drawsAtOnce;
             gl.Flush();
         }
     }
@@ -65,8 +65,7 @@ private:
     const ShaderValues* m_block = nullptr;
     uint32_t m_bones = FrameData::None;
     RenderState m_state;
-    const int m_drawsAtOnce = Limits().drawsAtOnce;
-    int m_draws = 0;
+    int m_drawsToFlush = Limits().drawsAtOnce;
 };
 
 }  // namespace
@@ -104,10 +103,13 @@ struct Digit {
 
 /// Digit by digit from the lowest, with only those bits that differ: mostly that is a single digit.
 void DrawList::Sort() {
+    if (m_added == m_sorted) return;
+    m_order = m_added;
+    std::swap(m_added, m_sorted);
     if (m_order.empty()) return;
     m_spare.resize(m_order.size());
     uint64_t differing = 0;
-    for (const uint64_t order : m_order) differing |= order ^ m_order.front();
+    for (const uint64_t first = m_order.front(); const uint64_t order : m_order) differing |= order ^ first;
     differing &= ~((1ull << ItemBits) - 1);
     while (differing != 0) {
         const Digit digit(differing);

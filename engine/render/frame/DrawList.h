@@ -18,6 +18,9 @@ constexpr int LastOpaqueQueue = 2500;
 
 /// One part of a mesh with its material, ready to be drawn.
 struct DrawItem {
+    /// Leaves all open, since every member is set at once.
+    DrawItem() {}
+
     MaterialDraw::Use* use;
     /// None when it throws no shadow.
     MaterialDraw::Use* shadow;
@@ -35,7 +38,7 @@ struct DrawItem {
 /// Later, neighbours with equal mesh and material can become one call here.
 class [[gnu::visibility("hidden")]] DrawList {
 public:
-    void Clear() { m_order.clear(); }
+    void Clear() { m_added.clear(); }
 
     /// What a material adds to the order of its items: up to queue 2500 near things come first and like
     /// materials together, above the far ones do.
@@ -49,19 +52,20 @@ public:
         return static_cast<uint64_t>(program & 0x7fff) << MaterialShift;
     }
 
-    void AddForPicture(uint32_t item, uint64_t order, float distance, uint32_t mesh) {
+    /// Where an item of that material stands in a picture.
+    static uint64_t PicturePlace(uint32_t item, uint64_t order, float distance, uint32_t mesh) {
         const uint32_t bits = std::bit_cast<uint32_t>(std::max(distance, 0.5f));
-        if (order >= static_cast<uint64_t>(LastOpaqueQueue + 1) << QueueShift) {
-            m_order.push_back(order | static_cast<uint64_t>(~bits & 0x7fffffff) << ItemBits | item);
-            return;
-        }
+        if (order >= static_cast<uint64_t>(LastOpaqueQueue + 1) << QueueShift)
+            return order | static_cast<uint64_t>(~bits & 0x7fffffff) << ItemBits | item;
         // By the distance's power of two, so that within a step like materials can stand together.
         const uint64_t step = std::min<uint32_t>((bits >> 23) - 126, 15);
-        m_order.push_back(order | step << StepShift | static_cast<uint64_t>(mesh & 0xfff) << ItemBits | item);
+        return order | step << StepShift | static_cast<uint64_t>(mesh & 0xfff) << ItemBits | item;
     }
-    void AddForShadow(uint32_t item, uint64_t order, uint32_t mesh) {
-        m_order.push_back(order | static_cast<uint64_t>(mesh & 0xfff) << ItemBits | item);
+    static uint64_t ShadowPlace(uint32_t item, uint64_t order, uint32_t mesh) {
+        return order | static_cast<uint64_t>(mesh & 0xfff) << ItemBits | item;
     }
+    void Add(uint64_t place) { m_added.push_back(place); }
+    /// Costs next to nothing when the same was added as the last time.
     void Sort();
 
     /// Draws the queues from `lowest` to `highest`.
@@ -74,7 +78,10 @@ private:
     static constexpr int ItemBits = 20;
     static constexpr int MaterialShift = 32, StepShift = 47, QueueShift = 51;
 
-    std::vector<uint64_t> m_order, m_spare;
+    std::vector<uint64_t> m_added;
+    /// In order, and what was added when it was made.
+    std::vector<uint64_t> m_order, m_sorted;
+    std::vector<uint64_t> m_spare;
 };
 
 /// Everything that a camera's frame draws, picture and shadows, found in one go.
@@ -88,10 +95,10 @@ public:
 
 private:
     struct Part;
-    void AddStack(const SheetStack& stack, const View& view, const Frustum& frustum, const Lighting& lighting,
-                  FrameData& data);
-    void Add(const DrawWorld& world, DrawWorld::Seen seen, const View& view, const Lighting& lighting,
-             FrameData& data);
+    void AddStack(const SheetStack& stack, uint32_t layers, const Frustum& frustum, const Plane& front,
+                  const Lighting& lighting, FrameData& data);
+    void AddSeen(const DrawWorld& world, uint32_t layers, const Lighting& lighting, FrameData& data);
+    void AddOther(const DrawWorld& world, DrawWorld::Seen seen, uint32_t instance, FrameData& data);
     void AddByView(const Part& common, const Renderer& renderer, float nearest);
     void AddParts(const Part& common, const Renderer& renderer);
     void AddPart(const Part& common, const GpuMesh::Part& part, MaterialDraw& draw);

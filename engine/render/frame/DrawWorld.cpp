@@ -22,6 +22,14 @@ Four Load(const float* from) {
 }
 
 Four Size(Four numbers) { return numbers < 0 ? -numbers : numbers; }
+Four Lower(Four a, Four b) { return a < b ? a : b; }
+Four Higher(Four a, Four b) { return a > b ? a : b; }
+
+bool Any(FourFlags flags) {
+    uint64_t halves[2];
+    __builtin_memcpy(halves, &flags, sizeof halves);
+    return (halves[0] | halves[1]) != 0;
+}
 
 }  // namespace
 
@@ -257,7 +265,18 @@ void DrawWorld::Surround(Block& block, size_t count) {
     for (size_t axis = 0; axis < 3; ++axis) {
         const float *centre = block.centre[axis], *extent = block.extents[axis];
         float low = centre[0] - extent[0], high = centre[0] + extent[0];
-        for (size_t i = 1; i < count; ++i) {
+        size_t i = 0;
+        if (count >= 4) {
+            Four lows = Load(centre) - Load(extent), highs = Load(centre) + Load(extent);
+            for (i = 4; i + 4 <= count; i += 4) {
+                const Four middle = Load(centre + i), reach = Load(extent + i);
+                lows = Lower(middle - reach, lows);
+                highs = Higher(middle + reach, highs);
+            }
+            low = std::min({lows[0], lows[1], lows[2], lows[3]});
+            high = std::max({highs[0], highs[1], highs[2], highs[3]});
+        }
+        for (; i < count; ++i) {
             low = std::min(low, centre[i] - extent[i]);
             high = std::max(high, centre[i] + extent[i]);
         }
@@ -305,67 +324,103 @@ void DrawWorld::Sort() {
 
 // --- Who is in view
 
-namespace {
-
-enum class Sight { None, Some, All };
-
-Sight LookAt(Vector3 low, Vector3 high, const Frustum& frustum) {
-    Sight sight = Sight::All;
-    for (const Plane& plane : frustum) {
-        const Vector3 n = plane.normal;
-        const Vector3 inner{n.x > 0 ? high.x : low.x, n.y > 0 ? high.y : low.y, n.z > 0 ? high.z : low.z};
-        if (plane.DistanceTo(inner) < 0) return Sight::None;
-        const Vector3 outer{n.x > 0 ? low.x : high.x, n.y > 0 ? low.y : high.y, n.z > 0 ? low.z : high.z};
-        if (plane.DistanceTo(outer) < 0) sight = Sight::Some;
-    }
-    return sight;
-}
-
-}  // namespace
-
-void DrawWorld::FindVisible(std::span<const Frustum> views, std::vector<Seen>& seen) const {
-    seen.clear();
-    const size_t blocks = (m_entries.size() + BlockSize - 1) / BlockSize;
-    for (size_t g = 0; g * GroupSize < blocks; ++g) {
-        const Box& box = m_groups[g];
-        const auto inSight = [&](const Frustum& view) {
-            return LookAt(box.low, box.high, view) != Sight::None;
-        };
-        if (std::ranges::none_of(views, inSight)) continue;
-        const size_t end = std::min((g + 1) * GroupSize, blocks);
-        for (size_t b = g * GroupSize; b < end; ++b) FindInBlock(b, views, seen);
-    }
-}
-
-void DrawWorld::FindInBlock(size_t number, std::span<const Frustum> views, std::vector<Seen>& seen) const {
-    const Block& block = m_blocks[number];
-    const size_t first = number * BlockSize, count = std::min(BlockSize, m_entries.size() - first);
-    uint32_t bits[BlockSize] = {}, whole = 0;
-    bool some = false;
-    for (size_t v = 0; v < views.size(); ++v) {
-        const Sight sight = LookAt(block.box.low, block.box.high, views[v]);
-        if (sight == Sight::All) whole |= 1u << v;
-        if (sight != Sight::Some) continue;
-        some = true;
-        for (size_t i = 0; i < count; i += 4) {
-            const Four x = Load(block.centre[0] + i), y = Load(block.centre[1] + i),
-                       z = Load(block.centre[2] + i);
-            const Four wide = Load(block.extents[0] + i), high = Load(block.extents[1] + i),
-                       deep = Load(block.extents[2] + i);
-            FourFlags in = {-1, -1, -1, -1};
-            for (const Plane& plane : views[v]) {
-                const Vector3 n = plane.normal;
-                const Four reach = x * n.x + y * n.y + z * n.z + plane.distance + wide * std::abs(n.x) +
-                                   high * std::abs(n.y) + deep * std::abs(n.z);
-                in &= reach >= 0;
-            }
-            for (size_t k = 0; k < 4; ++k) bits[i + k] |= static_cast<uint32_t>(in[k]) & 1u << v;
+/// A view's planes side by side, so that four are looked at in one go.
+class DrawWorld::Planes {
+public:
+    Planes() {}
+    explicit Planes(const Frustum& frustum) : m_frustum(&frustum) {
+        for (size_t i = 0; i < 8; ++i) {
+            // The last one stands there three times.
+            const Plane& plane = frustum[std::min(i, frustum.size() - 1)];
+            m_x[i / 4][i % 4] = plane.normal.x;
+            m_y[i / 4][i % 4] = plane.normal.y;
+            m_z[i / 4][i % 4] = plane.normal.z;
+            m_distance[i / 4][i % 4] = plane.distance;
         }
     }
-    if (!some && whole == 0) return;
-    for (size_t i = 0; i < count; ++i) {
-        if (const uint32_t all = bits[i] | whole) seen.push_back({static_cast<uint32_t>(first + i), all});
+
+    /// False when the box lies outside. `cut` tells which planes go through it.
+    bool Reaches(const Box& box, FourFlags (&cut)[2]) const {
+        const Vector3 centre = (box.low + box.high) * 0.5f, extents = (box.high - box.low) * 0.5f;
+        FourFlags outside{};
+        for (size_t i = 0; i < 2; ++i) {
+            const Four distance = m_x[i] * centre.x + m_y[i] * centre.y + m_z[i] * centre.z + m_distance[i];
+            const Four reach = Size(m_x[i]) * extents.x + Size(m_y[i]) * extents.y + Size(m_z[i]) * extents.z;
+            outside |= distance < -reach;
+            cut[i] = distance < reach;
+        }
+        return !Any(outside);
     }
+    /// Clears the flags of those that lie behind the plane.
+    void LeaveOut(const Block& block, size_t number, std::span<FourFlags> in) const {
+        const Plane& plane = (*m_frustum)[number];
+        const Vector3 n = plane.normal, size{std::abs(n.x), std::abs(n.y), std::abs(n.z)};
+        for (size_t i = 0; i < in.size(); ++i) {
+            const auto four = [i](const float* numbers) { return Load(numbers + i * 4); };
+            const Four distance = four(block.centre[0]) * n.x + four(block.centre[1]) * n.y +
+                                  four(block.centre[2]) * n.z + plane.distance;
+            const Four reach = four(block.extents[0]) * size.x + four(block.extents[1]) * size.y +
+                               four(block.extents[2]) * size.z;
+            in[i] &= distance >= -reach;
+        }
+    }
+
+private:
+    const Frustum* m_frustum;
+    Four m_x[2], m_y[2], m_z[2], m_distance[2];
+};
+
+void DrawWorld::FindVisible(std::span<const Frustum> frustums, const Plane& front,
+                            std::vector<Seen>& seen) const {
+    seen.clear();
+    Planes planes[MostViews];
+    std::ranges::transform(frustums, planes, [](const Frustum& frustum) { return Planes(frustum); });
+    const std::span<const Planes> views{planes, frustums.size()};
+    const size_t blocks = (m_entries.size() + BlockSize - 1) / BlockSize;
+    for (size_t g = 0; g * GroupSize < blocks; ++g) {
+        FourFlags cut[2];
+        const auto inSight = [&](const Planes& view) { return view.Reaches(m_groups[g], cut); };
+        if (std::ranges::none_of(views, inSight)) continue;
+        const size_t end = std::min((g + 1) * GroupSize, blocks);
+        for (size_t b = g * GroupSize; b < end; ++b) FindInBlock(b, views, front, seen);
+    }
+}
+
+void DrawWorld::FindInBlock(size_t number, std::span<const Planes> views, const Plane& front,
+                            std::vector<Seen>& seen) const {
+    constexpr size_t Fours = BlockSize / 4;
+    const Block& block = m_blocks[number];
+    FourFlags bits[Fours] = {};
+    bool some = false;
+    for (size_t v = 0; v < views.size(); ++v) {
+        FourFlags cut[2];
+        if (!views[v].Reaches(block.box, cut)) continue;
+        some = true;
+        FourFlags in[Fours];
+        std::ranges::fill(in, FourFlags{} + (1 << v));
+        // All are on the right side of the other planes.
+        for (size_t i = 0; i < std::tuple_size_v<Frustum>; ++i) {
+            if (cut[i / 4][i % 4]) views[v].LeaveOut(block, i, in);
+        }
+        for (size_t i = 0; i < Fours; ++i) bits[i] |= in[i];
+    }
+    if (!some) return;
+    Four distances[Fours];
+    for (size_t i = 0; i < Fours; ++i) {
+        const auto four = [i](const float* numbers) { return Load(numbers + i * 4); };
+        distances[i] = four(block.centre[0]) * front.normal.x + four(block.centre[1]) * front.normal.y +
+                       four(block.centre[2]) * front.normal.z + front.distance;
+    }
+    const size_t first = number * BlockSize, count = std::min(BlockSize, m_entries.size() - first);
+    const size_t before = seen.size();
+    seen.resize(before + count);
+    Seen* next = seen.data() + before;
+    for (size_t i = 0; i < count; ++i) {
+        *next = {static_cast<uint32_t>(first + i), static_cast<uint32_t>(bits[i / 4][i % 4]),
+                 distances[i / 4][i % 4]};
+        next += next->views != 0;
+    }
+    seen.resize(static_cast<size_t>(next - seen.data()));
 }
 
 }  // namespace engine

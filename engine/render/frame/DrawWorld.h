@@ -60,9 +60,11 @@ public:
     /// A renderer that stands in one or more of the views, a bit for each.
     struct Seen {
         uint32_t place, views;
+        float distance;
     };
-    /// After Refresh(). At most 32 views.
-    void FindVisible(std::span<const Frustum> views, std::vector<Seen>& seen) const;
+    static constexpr size_t MostViews = 32;
+    /// After Refresh(), for at most MostViews. Distances are those of the bounds' middles to `front`.
+    void FindVisible(std::span<const Frustum> views, const Plane& front, std::vector<Seen>& seen) const;
 
     /// What drawing looks at for each object in view: little, and side by side with its neighbours'.
     struct Shown {
@@ -129,7 +131,9 @@ private:
     void MarkBox(size_t place);
     void UpdateBoxes();
     static void Surround(Block& block, size_t count);
-    void FindInBlock(size_t number, std::span<const Frustum> views, std::vector<Seen>& seen) const;
+    class Planes;
+    void FindInBlock(size_t number, std::span<const Planes> views, const Plane& front,
+                     std::vector<Seen>& seen) const;
     /// Puts neighbours beside each other, and all that moves at the end.
     void Sort();
 

@@ -32,21 +32,27 @@ float LargestScale(const Matrix& place) {
 
 /// What all parts of a renderer have in common.
 struct Visible::Part {
+    Part(const DrawWorld::Shown& from, const GpuMesh& mesh, uint32_t place, uint32_t seenBy, float away)
+        : shown(from),
+          gpu(mesh),
+          vertexArray(mesh.vertexArray),
+          instance(place),
+          views(seenBy),
+          distance(away) {}
+
+    const DrawWorld::Shown& shown;
     const GpuMesh& gpu;
-    size_t vertexCount;
-    const ShaderValues* block;
-    uint32_t vertexArray, instance, bones, views;
+    uint32_t vertexArray, instance, bones = FrameData::None, views;
     float distance;
-    bool mirrored;
     /// What is too small to be seen, in the mesh's units.
-    float unseen;
+    float unseen = 0;
 
     bool Skinned() const { return bones != FrameData::None; }
 };
 
 [[gnu::always_inline]] inline void Visible::AddPart(const Part& common, const GpuMesh::Part& part,
                                                     MaterialDraw& draw) {
-    if (part.all.count == 0 || part.highest >= common.vertexCount) return;
+    if (part.all.count == 0 || part.highest >= common.shown.mesh->VertexCount()) return;
     const MaterialDraw::Ready& ready = draw.ready[common.Skinned() ? 1 : 0];
     if (ready.frame != m_frame) MakeReady(draw, common.Skinned());
     if (!ready.picture) return;
@@ -55,19 +61,22 @@ struct Visible::Part {
     DrawItem& item = m_items.emplace_back();
     item.use = ready.picture;
     item.shadow = ready.shadow;
-    item.block = common.block;
+    item.block = common.shown.block;
     item.vertexArray = common.vertexArray;
     item.instance = common.instance;
     item.bones = common.bones;
     item.range = part.For(common.unseen);
     item.mode = static_cast<uint8_t>(part.mode);
     item.wideIndices = common.gpu.wideIndices;
-    item.mirrored = common.mirrored;
-    if (common.views & 1)
-        m_lists[0].AddForPicture(number, ready.pictureOrder, common.distance, common.vertexArray);
+    item.mirrored = common.shown.mirrored;
+    if (common.views & 1) {
+        m_lists[0].Add(
+            DrawList::PicturePlace(number, ready.pictureOrder, common.distance, common.vertexArray));
+    }
     if (!ready.shadow) return;
-    if (common.views & 2) m_lists[1].AddForShadow(number, ready.shadowOrder, common.vertexArray);
-    if (common.views & 4) m_lists[2].AddForShadow(number, ready.shadowOrder, common.vertexArray);
+    const uint64_t place = DrawList::ShadowPlace(number, ready.shadowOrder, common.vertexArray);
+    if (common.views & 2) m_lists[1].Add(place);
+    if (common.views & 4) m_lists[2].Add(place);
 }
 
 void Visible::Find(std::span<const View* const> views, const Lighting& lighting, FrameData& data) {
@@ -81,73 +90,76 @@ void Visible::Find(std::span<const View* const> views, const Lighting& lighting,
         frustums[i] = PlanesOf(views[i]->projection * views[i]->view);
         m_pixelSizes[i] = 2 / (views[i]->projection.m[5] * static_cast<float>(views[i]->height));
     }
-    world.FindVisible({frustums, views.size()}, m_seen);
-    for (const DrawWorld::Seen seen : m_seen) Add(world, seen, *views[0], lighting, data);
-    for (const SheetStack* stack : world.stacks) AddStack(*stack, *views[0], frustums[0], lighting, data);
+    const View& own = *views[0];
+    const Vector3 forward{own.view.m[2], own.view.m[6], own.view.m[10]};
+    const Plane front{forward, -Dot(own.position, forward)};
+    world.FindVisible({frustums, views.size()}, front, m_seen);
+    AddSeen(world, own.layers, lighting, data);
+    for (const SheetStack* stack : world.stacks)
+        AddStack(*stack, own.layers, frustums[0], front, lighting, data);
     for (DrawList& list : m_lists) list.Sort();
 }
 
 /// Equal distances keep the order in which things were added.
-void Visible::AddStack(const SheetStack& stack, const View& view, const Frustum& frustum,
+void Visible::AddStack(const SheetStack& stack, uint32_t layers, const Frustum& frustum, const Plane& front,
                        const Lighting& lighting, FrameData& data) {
     if (!stack.Place()) return;
-    const Vector3 forward{view.view.m[2], view.view.m[6], view.view.m[10]};
-    const float distance = Dot(stack.Place()->Position() - view.position, forward);
+    const float distance = front.DistanceTo(stack.Place()->Position());
     for (const SheetStack::Sheet& sheet : stack.sheets) {
-        if (!sheet.place || !(view.layers >> sheet.place->Owner().Layer() & 1)) continue;
+        if (!sheet.place || !(layers >> sheet.place->Owner().Layer() & 1)) continue;
         const Matrix& place = sheet.place->WorldMatrix();
         const Bounds bounds = sheet.mesh->GetBounds().Moved(place);
         if (!IsInView(bounds, frustum)) continue;
         InstanceData instance{.unshaded = 1};
         WriteRows(place, instance.world);
         const GpuMesh& gpu = GpuMesh::Use(*sheet.mesh);
-        const Part common{.gpu = gpu,
-                          .vertexCount = sheet.mesh->VertexCount(),
-                          .vertexArray = gpu.vertexArray,
-                          .instance = data.AddInstance(instance, lighting.Reaching(bounds)),
-                          .bones = FrameData::None,
-                          .views = 1,
-                          .distance = distance};
+        const DrawWorld::Shown shown{.mesh = sheet.mesh.Get()};
+        const Part common(shown, gpu, data.AddInstance(instance, lighting.Reaching(bounds)), 1, distance);
         AddPart(common, gpu.parts.front(), *MaterialDraw::Of(*sheet.material));
     }
 }
 
-/// Runs for each of thousands: what it calls stands in line, but for the rarer kinds.
-[[gnu::flatten]] void Visible::Add(const DrawWorld& world, DrawWorld::Seen seen, const View& view,
-                                   const Lighting& lighting, FrameData& data) {
+/// Goes through thousands: what it calls stands in line, but for the rarer kinds.
+[[gnu::flatten]] void Visible::AddSeen(const DrawWorld& world, uint32_t layers, const Lighting& lighting,
+                                       FrameData& data) {
+    for (const DrawWorld::Seen& seen : m_seen) {
+        const DrawWorld::Shown& shown = world.ShownAt(seen.place);
+        const uint32_t layer =
+            shown.skinned ? 1u << (world.RendererAt(seen.place).Owner().Layer() & 31) : shown.layerBit;
+        const uint32_t views = shown.castsShadows ? seen.views : seen.views & 1;
+        if (!shown.mesh || views == 0 || !(layers & layer)) continue;
+        const GpuMesh& gpu = GpuMesh::Use(*shown.mesh);
+        const uint32_t lamps = lighting.lampCount == 0 ? 0 : lighting.Reaching(world.BoundsAt(seen.place));
+        const uint32_t instance = data.AddInstance(world.InstanceAt(seen.place), lamps);
+        if (!shown.skinned && shown.material && gpu.parts.size() == 1 && !gpu.hasCoarser)
+            AddPart(Part(shown, gpu, instance, views, seen.distance), gpu.parts[0], *shown.material);
+        else
+            AddOther(world, {seen.place, views, seen.distance}, instance, data);
+    }
+}
+
+/// What moves with bones, has several materials or can do with fewer triangles.
+[[gnu::noinline]] void Visible::AddOther(const DrawWorld& world, DrawWorld::Seen seen, uint32_t instance,
+                                         FrameData& data) {
     const DrawWorld::Shown& shown = world.ShownAt(seen.place);
-    SkinnedMeshRenderer* skinned = shown.skinned ? world.RendererAt(seen.place).AsSkinned() : nullptr;
-    const uint32_t layer = skinned ? 1u << (skinned->Owner().Layer() & 31) : shown.layerBit;
-    if (!shown.castsShadows) seen.views &= 1;
-    if (!shown.mesh || seen.views == 0 || !(view.layers & layer)) return;
-    const GpuMesh& gpu = GpuMesh::Use(*shown.mesh);
-    const Bounds bounds = world.BoundsAt(seen.place);
-    Part common{
-        .gpu = gpu,
-        .vertexCount = shown.mesh->VertexCount(),
-        .block = shown.block,
-        .vertexArray = gpu.vertexArray,
-        .instance = data.AddInstance(world.InstanceAt(seen.place), lighting.Reaching(bounds)),
-        .bones = FrameData::None,
-        .views = seen.views,
-        .distance = Dot(bounds.centre - view.position, {view.view.m[2], view.view.m[6], view.view.m[10]}),
-        .mirrored = shown.mirrored};
-    if (skinned) {
-        common.vertexArray = BlendedMesh::Use(*skinned, gpu);
-        if (gpu.skinned && !shown.mesh->bindPoses.empty())
+    Renderer& renderer = world.RendererAt(seen.place);
+    Part common(shown, GpuMesh::Use(*shown.mesh), instance, seen.views, seen.distance);
+    if (SkinnedMeshRenderer* skinned = renderer.AsSkinned()) {
+        common.vertexArray = BlendedMesh::Use(*skinned, common.gpu);
+        if (common.gpu.skinned && !skinned->Mesh()->bindPoses.empty())
             common.bones = data.AddBones(*skinned);
         else
             WriteRows(skinned->Transform().WorldMatrix(), data.Instance(common.instance).world);
     }
-    if (shown.material && gpu.parts.size() == 1 && !gpu.hasCoarser)
-        AddPart(common, gpu.parts[0], *shown.material);
+    if (common.gpu.parts.size() == 1 && !common.gpu.hasCoarser)
+        AddParts(common, renderer);
     else
-        AddByView(common, world.RendererAt(seen.place), common.distance - bounds.extents.Length());
+        AddByView(common, renderer, seen.distance - world.BoundsAt(seen.place).extents.Length());
 }
 
 /// Each view gets as many triangles as it can show: what is left out is a small part of a pixel, since eyes
 /// and window frames have to stay, and in the shadow a whole one.
-[[gnu::noinline]] void Visible::AddByView(const Part& common, const Renderer& renderer, float nearest) {
+void Visible::AddByView(const Part& common, const Renderer& renderer, float nearest) {
     constexpr float PartOfPixel = 0.25f;
     const float size = LargestScale(renderer.Anchor().WorldMatrix());
     MaterialDraw* shadow = common.views > 1 ? CommonShadow(common, renderer) : nullptr;
