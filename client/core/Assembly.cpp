@@ -4,6 +4,7 @@
 #include "client/core/MainEntry.h"
 #include "client/core/assets/AssetsCenter.h"
 #include "client/core/assets/AtlasManager.h"
+#include "client/core/assets/LocalCacheTools.h"
 #include "client/core/assets/PoolManager.h"
 #include "client/core/objects/NetworkAvatar.h"
 #include "client/core/objects/NetworkNpc.h"
@@ -25,6 +26,7 @@ void RegisterCoreTypes() {
     ComponentType::Register<LocalizationHelper>();
     ComponentType::Register<AssetsCenter>();
     ComponentType::Register<AtlasManager>();
+    ComponentType::Register<LocalCacheTools>();
     ComponentType::Register<PoolManager>();
 }
 

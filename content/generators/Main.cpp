@@ -18,7 +18,7 @@ int main(int count, char** arguments) {
     const std::string folder = arguments[1], assets = folder + "/assets", scenes = folder + "/scenes";
     try {
         content::WriteMaterials(assets);
-        content::WritePeople(assets);
+        content::WritePeople(assets, folder + "/portraits");
         content::WriteIcons(assets);
         content::WriteController(assets);
         content::WriteSquare(assets, scenes);

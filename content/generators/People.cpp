@@ -6,7 +6,9 @@
 #include "content/generators/Icons.h"
 #include "content/generators/figure/Figure.h"
 #include "content/generators/figure/Portrait.h"
+#include "content/generators/plaza/Pictures.h"
 #include "content/generators/shape/Parallel.h"
+#include "engine/device/Files.h"
 
 namespace content {
 
@@ -34,9 +36,19 @@ constexpr Colour Grounds[] = {{0.98f, 0.80f, 0.55f, 1}, {0.62f, 0.80f, 0.93f, 1}
 constexpr const char* Faces[] = {"Male1", "Female1", "Male2", "Female2",
                                  "Male3", "Female3", "Male4", "Female4"};
 
+/// Square, as people upload them.
+std::string PhotoOf(const Icon& head) {
+    return PaintPng(Icon::Side, Icon::Side, [&](float u, float v) {
+        const int x = static_cast<int>(u * Icon::Side), y = static_cast<int>(v * Icon::Side);
+        Colour colour = head.pixels[static_cast<size_t>(y * Icon::Side + x)];
+        colour.a = 1;
+        return colour;
+    });
+}
+
 }  // namespace
 
-void WritePeople(const std::string& assets) {
+void WritePeople(const std::string& assets, const std::string& portraits) {
     std::vector<Icon> heads(std::size(Faces));
     for (const bool male : {false, true}) {
         const FigureMaker maker(male);
@@ -52,6 +64,7 @@ void WritePeople(const std::string& assets) {
         });
     }
     WriteAtlas(assets, "HeadIcons", heads);
+    for (const Icon& head : heads) engine::files::Write(portraits + "/" + head.name + ".png", PhotoOf(head));
 }
 
 }  // namespace content

@@ -24,13 +24,12 @@ constexpr uint64_t MostPixels = 64u << 20;
     throw InvalidArgumentError("The picture can't be read: " + reason);
 }
 
-void CheckSize(uint32_t width, uint32_t height) {
-    if (width == 0 || height == 0 || width > LongestSide || height > LongestSide ||
-        uint64_t{width} * height > MostPixels)
-        Refuse(Format("{0} x {1} pixels", width, height));
+bool Fits(uint32_t width, uint32_t height, uint32_t longestSide) {
+    return width > 0 && height > 0 && width <= longestSide && height <= longestSide &&
+           uint64_t{width} * height <= MostPixels;
 }
 
-DecodedPicture DecodePng(std::string_view bytes) {
+DecodedPicture DecodePng(std::string_view bytes, uint32_t longestSide) {
     png_image image{};
     image.version = PNG_IMAGE_VERSION;
     const auto refuse = [&] {
@@ -39,8 +38,10 @@ DecodedPicture DecodePng(std::string_view bytes) {
         Refuse(reason);
     };
     if (!png_image_begin_read_from_memory(&image, bytes.data(), bytes.size())) refuse();
-    if (image.width > LongestSide || image.height > LongestSide) png_image_free(&image);
-    CheckSize(image.width, image.height);
+    if (!Fits(image.width, image.height, longestSide)) {
+        png_image_free(&image);
+        Refuse(Format("{0} x {1} pixels", image.width, image.height));
+    }
     image.format = PNG_FORMAT_RGBA;
     DecodedPicture picture{static_cast<int>(image.width), static_cast<int>(image.height), {}};
     picture.pixels.resize(PNG_IMAGE_SIZE(image));
@@ -71,14 +72,13 @@ void JudgeJpegMessage(j_common_ptr info, int level) {
 }
 
 /// Nothing here may need a destructor between the jump's two ends.
-bool ReadJpeg(std::string_view bytes, jpeg_decompress_struct& info, JpegErrors& errors,
+bool ReadJpeg(std::string_view bytes, uint32_t longestSide, jpeg_decompress_struct& info, JpegErrors& errors,
               DecodedPicture& picture) {
     if (setjmp(errors.back)) return false;
     jpeg_create_decompress(&info);
     jpeg_mem_src(&info, reinterpret_cast<const unsigned char*>(bytes.data()), bytes.size());
     jpeg_read_header(&info, TRUE);
-    if (info.image_width > LongestSide || info.image_height > LongestSide ||
-        uint64_t{info.image_width} * info.image_height > MostPixels) {
+    if (!Fits(info.image_width, info.image_height, longestSide)) {
         std::strcpy(errors.reason, "too many pixels");
         return false;
     }
@@ -96,14 +96,14 @@ bool ReadJpeg(std::string_view bytes, jpeg_decompress_struct& info, JpegErrors& 
     return true;
 }
 
-DecodedPicture DecodeJpeg(std::string_view bytes) {
+DecodedPicture DecodeJpeg(std::string_view bytes, uint32_t longestSide) {
     DecodedPicture picture;
     jpeg_decompress_struct info{};
     JpegErrors errors{};
     info.err = jpeg_std_error(&errors.manager);
     errors.manager.error_exit = &StopJpeg;
     errors.manager.emit_message = &JudgeJpegMessage;
-    const bool read = ReadJpeg(bytes, info, errors, picture);
+    const bool read = ReadJpeg(bytes, longestSide, info, errors, picture);
     jpeg_destroy_decompress(&info);
     if (!read) Refuse(errors.reason);
     return picture;
@@ -111,9 +111,10 @@ DecodedPicture DecodeJpeg(std::string_view bytes) {
 
 }  // namespace
 
-DecodedPicture DecodePicture(std::string_view bytes) {
-    if (bytes.starts_with("\x89PNG")) return DecodePng(bytes);
-    if (bytes.starts_with("\xff\xd8")) return DecodeJpeg(bytes);
+DecodedPicture DecodePicture(std::string_view bytes, int longestSide) {
+    const uint32_t longest = longestSide > 0 ? static_cast<uint32_t>(longestSide) : LongestSide;
+    if (bytes.starts_with("\x89PNG")) return DecodePng(bytes, longest);
+    if (bytes.starts_with("\xff\xd8")) return DecodeJpeg(bytes, longest);
     Refuse(bytes.empty() ? "it is empty" : "it is neither PNG nor JPEG");
 }
 

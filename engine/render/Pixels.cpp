@@ -86,4 +86,34 @@ void WritePixel(TextureFormat format, std::byte* pixel, Colour colour) {
     }
 }
 
+DecodedPicture Shrink(DecodedPicture picture, int side) {
+    const int factor = (std::max(picture.width, picture.height) + side - 1) / side;
+    if (factor <= 1) return picture;
+    DecodedPicture small{std::max(picture.width / factor, 1), std::max(picture.height / factor, 1), {}};
+    small.pixels.reserve(static_cast<size_t>(small.width) * static_cast<size_t>(small.height) * 4);
+    // A long, thin picture has fewer pixels across than the factor.
+    const int columns = std::min(factor, picture.width), rows = std::min(factor, picture.height);
+    for (int y = 0; y < small.height; ++y) {
+        for (int x = 0; x < small.width; ++x) {
+            // Clear pixels have no colour to give.
+            uint64_t colour[3] = {}, opacity = 0;
+            for (int row = 0; row < rows; ++row) {
+                const size_t first =
+                    static_cast<size_t>(y * factor + row) * static_cast<size_t>(picture.width) +
+                    static_cast<size_t>(x * factor);
+                const std::byte* pixel = picture.pixels.data() + first * 4;
+                for (int column = 0; column < columns; ++column, pixel += 4) {
+                    const auto cover = std::to_integer<uint64_t>(pixel[3]);
+                    for (size_t i = 0; i < 3; ++i) colour[i] += std::to_integer<uint64_t>(pixel[i]) * cover;
+                    opacity += cover;
+                }
+            }
+            for (const uint64_t part : colour)
+                small.pixels.push_back(static_cast<std::byte>(part / std::max<uint64_t>(opacity, 1)));
+            small.pixels.push_back(static_cast<std::byte>(opacity / static_cast<uint64_t>(rows * columns)));
+        }
+    }
+    return small;
+}
+
 }  // namespace engine

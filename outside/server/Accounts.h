@@ -5,6 +5,8 @@
 
 namespace outside {
 
+struct Request;
+
 /// Who may sign in, and with which token: filled by the sign-in routes, checked by the world. On the server's thread.
 class Accounts {
 public:
@@ -15,6 +17,8 @@ public:
         const auto found = m_tokens.find(account);
         return found != m_tokens.end() && !token.empty() && found->second == token;
     }
+    /// The account whose session cookie came with the request; empty when the cookie isn't good.
+    std::string Find(const Request& request) const;
 
 private:
     std::map<std::string, std::string> m_tokens;

@@ -38,6 +38,11 @@ struct ServerOptions {
 
     /// What the routes serve below /content. Empty: nothing.
     std::filesystem::path contentFolder;
+    /// The files that a person may edit while the server runs (see LiveFile.h). Empty: those in answers/.
+    std::filesystem::path answers;
+
+    /// Where the portraits that users set are kept. Empty: they go with the server.
+    std::filesystem::path portraits;
 
     /// Who may enter the world.
     std::shared_ptr<Accounts> accounts = std::make_shared<Accounts>();

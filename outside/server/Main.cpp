@@ -109,6 +109,7 @@ void Serve(const Arguments& arguments, const State& state) {
         options.linger = std::chrono::milliseconds(std::llround(arguments.linger * 1000));
         options.remembered = 0;
         options.residents = arguments.residents;
+        options.portraits = state.PortraitsFile();
         if (const size_t colon = arguments.account.find(':'); colon != std::string::npos)
             options.accounts->Set(arguments.account.substr(0, colon), arguments.account.substr(colon + 1));
         options.log = log;

@@ -8,7 +8,8 @@
 namespace outside {
 
 /// What the server of one build keeps in a folder, so that all users of that build share it: "server.json"
-/// with its ports and keys, "server-authority.pem", "server.log", and a lock that the living server holds.
+/// with its ports and keys, "server-authority.pem", "server.log", the users' portraits, and a lock that the
+/// living server holds.
 class State {
 public:
     /// Makes the folder if it is missing.
@@ -30,6 +31,7 @@ public:
     std::string FindLiving() const;
 
     std::filesystem::path LogFile() const { return m_folder / "server.log"; }
+    std::filesystem::path PortraitsFile() const { return m_folder / "server-portraits.json"; }
 
 private:
     std::filesystem::path m_folder;

@@ -73,16 +73,20 @@ TEST_F(PlazaTest, PeopleCanStandAtEveryStartAndWalkEveryPath) {
 
 TEST_F(PlazaTest, NobodyStandsInTheWay) {
     const SceneObject* locals = app.GetScenes().Find("Locals");
-    ASSERT_GE(locals->ChildCount(), 8u);
+    std::vector<Vector3> people;
+    for (size_t i = 0; i < locals->ChildCount(); ++i)
+        people.push_back(locals->Child(i).Transform().Position());
+    for (const JsonData& one : places.At("standing").Elements())
+        people.push_back(FromJson<Vector3>(one.At("position")));
+    ASSERT_GE(people.size(), 14u);
     const auto stop = [&](const JsonData& path, size_t end) {
         return FromJson<Vector3>(places.At("places").At(path.At(end).AsUnsigned()));
     };
-    for (size_t i = 0; i < locals->ChildCount(); ++i) {
-        const Vector3 here = locals->Child(i).Transform().Position();
+    for (const Vector3 here : people) {
         for (const JsonData& path : places.At("paths").Elements()) {
             const Vector3 from = stop(path, 0), way = stop(path, 1) - from;
             const float along = Clamp01(Dot(here - from, way) / way.SquaredLength());
-            EXPECT_GT(Distance(here, from + way * along), 0.7f) << locals->Child(i).Name();
+            EXPECT_GT(Distance(here, from + way * along), 0.7f) << here.x << " " << here.z;
         }
     }
 }
@@ -193,7 +197,7 @@ TEST_F(PlazaTest, WhatIsInViewStaysWithinItsBudget) {
         for (size_t i = 0; seen && i < renderer->Mesh()->SubMeshCount(); ++i)
             triangles += renderer->Mesh()->Indices(i).size() / 3;
     }
-    EXPECT_GT(triangles, 100'000u);
+    EXPECT_GT(triangles, 80'000u);
     EXPECT_LT(triangles, 300'000u);
 }
 

@@ -155,26 +155,17 @@ JsonData Paving(const Square& square) {
     return ground;
 }
 
-/// Some who are always there: a few stand about, others sit at the tables and by the lake.
+/// Some who always sit at the tables and by the lake.
 JsonData Locals(const Square& square) {
     JsonData group = Object("Locals");
-    const auto add = [&](const std::string& person, Vector3 position, float turn) {
-        JsonData object = Object(person, position, {0, turn, 0});
-        object["template"]["asset"] = "Models/People/" + person + ".glb";
-        group["children"].Add(std::move(object));
-    };
-    add("Female1", {-2.3f, 0, -9.7f}, 100);
-    add("Male1", {-1.1f, 0, -9.5f}, 225);
-    add("Female2", {2.7f, 0, -6.6f}, 190);
-    add("Male3", {3.9f, 0, -7.6f}, 300);
-    add("Female4", {4.2f, 0, -6.0f}, 235);
-    add("Male2", {-6.9f, 0, -7.4f}, 60);
-    add("Female3", {7.0f, 0, -8.2f}, 250);
-    add("Male4", {-5.8f, 0, -6.9f}, 215);
     const std::pair<const char*, const StandPlace&> seated[] = {
         {"Guest1", square.chairs[3]}, {"Guest2", square.chairs[4]},   {"Guest2", square.chairs[0]},
         {"Guest3", square.chairs[1]}, {"Guest3", square.benches[12]}, {"Guest1", square.benches[13]}};
-    for (const auto& [person, seat] : seated) add(person, seat.position, seat.turn);
+    for (const auto& [person, seat] : seated) {
+        JsonData object = Object(person, seat.position, {0, seat.turn, 0});
+        object["template"]["asset"] = "Models/People/" + std::string(person) + ".glb";
+        group["children"].Add(std::move(object));
+    }
     return group;
 }
 
@@ -197,15 +188,27 @@ JsonData Scene(const Square& square) {
     return scene;
 }
 
-/// Where people arrive, and the net of paths that the residents walk: places, and which of them are joined.
+JsonData ToJson(const StandPlace& place) {
+    JsonData entry;
+    entry["position"] = ToJson(place.position);
+    entry["turn"] = place.turn;
+    return entry;
+}
+
+/// Where people arrive, where groups of residents stand and talk, each with the avatar of its number, and the
+/// net of paths that the others walk: places, and which of them are joined.
 JsonData Places(const Square& square) {
+    constexpr std::pair<int, StandPlace> Standing[] = {
+        {2, {{-2.3f, 0, -9.7f}, 100}}, {1, {{-1.1f, 0, -9.5f}, 225}}, {4, {{2.7f, 0, -6.6f}, 190}},
+        {5, {{3.9f, 0, -7.6f}, 300}},  {8, {{4.2f, 0, -6.0f}, 235}},  {3, {{-6.9f, 0, -7.4f}, 60}},
+        {6, {{7.0f, 0, -8.2f}, 250}},  {7, {{-5.8f, 0, -6.9f}, 215}}};
     JsonData places;
     places["scene"] = "Plaza";
-    for (const StandPlace& start : square.starts) {
-        JsonData entry;
-        entry["position"] = ToJson(start.position);
-        entry["turn"] = start.turn;
-        places["starts"].Add(std::move(entry));
+    for (const StandPlace& start : square.starts) places["starts"].Add(ToJson(start));
+    for (const auto& [avatar, place] : Standing) {
+        JsonData entry = ToJson(place);
+        entry["avatar"] = avatar;
+        places["standing"].Add(std::move(entry));
     }
     for (const Vector3& place : square.walks.places) places["places"].Add(ToJson(place));
     for (const auto& [from, to] : square.walks.joined) {

@@ -14,10 +14,6 @@ void AddBusiness(LocalServer& server) {
         {"POST", "/ostrel/api/v2/client/sdk/switch",
          R"({"code":0,"message":"","data":{"1094100":"1","1094136":"1","001001":"1","001003":"1"}})"},
         {"POST", "/ostrel/api/v2/client/sdk/report", R"({"code":0,"message":""})"},
-        // Everybody has the first of the client's own pictures.
-        {"GET", "/ostrel/api/v2/vr/client/avatar/query",
-         R"({"code":0,"message":"","data":{"avatar":"{\"LocalPath\":\"head_1\"}"}})"},
-        {"POST", "/ostrel/api/v2/vr/client/avatar/set", R"({"code":0,"message":""})"},
     };
     for (const Call& call : kCalls) {
         server.Route(call.method, call.path, [answer = call.answer](const Request&, Reply reply) {

@@ -9,6 +9,7 @@
     ADD(Health)          \
     ADD(Packages)        \
     ADD(SignIn)          \
+    ADD(Tables)          \
     ADD(World)
 
 namespace outside {

@@ -1,6 +1,5 @@
 #include "outside/server/Certificate.h"
 #include "outside/server/Signature.h"
-#include "outside/server/Text.h"
 #include "outside/server/routes/Routes.h"
 
 #include <nlohmann/json.hpp>
@@ -63,22 +62,11 @@ LocalServer::Handler SignIn(const LocalServer& server, Identify identify) {
     });
 }
 
-/// The account whose session cookie came with the request; empty when the cookie isn't good.
-std::string SignedIn(const Request& request, const LocalServer& server) {
-    std::string account, token;
-    for (const std::string& part : Split(request.Header("Cookie"), ';')) {
-        std::string pair = part.substr(std::min(part.find_first_not_of(' '), part.size()));
-        if (pair.starts_with("vr-account-id=")) account = pair.substr(pair.find('=') + 1);
-        if (pair.starts_with("X-telvovr-auth-token=")) token = pair.substr(pair.find('=') + 1);
-    }
-    return server.Options().accounts->Check(account, token) ? account : "";
-}
-
 /// A signed call of somebody who is signed in.
 LocalServer::Handler OwnAccount(const LocalServer& server,
                                 std::function<Json(const std::string& account)> act) {
     return OnlySigned(server, [&server, act](const Request& request, Reply reply) {
-        std::string account = SignedIn(request, server);
+        std::string account = server.Options().accounts->Find(request);
         if (account.empty()) return (void)reply.Status(401).Send("nobody is signed in\n");
         Send(reply, act(account));
     });

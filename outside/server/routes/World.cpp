@@ -1,4 +1,5 @@
 #include "outside/server/routes/Routes.h"
+#include "outside/server/world/Portraits.h"
 #include "outside/server/world/Residents.h"
 #include "outside/server/world/Visit.h"
 
@@ -15,9 +16,11 @@ void Walk(LocalServer& server, const std::shared_ptr<world::Residents>& resident
 
 }  // namespace
 
-/// The worlds' WebSocket at /world, for the native library (see outside/libs/world).
+/// The worlds' WebSocket at /world, for the native library (see outside/libs/world), and the portraits of
+/// those who live there.
 void AddWorld(LocalServer& server) {
     const auto town = std::make_shared<world::Town>(server.Options().contentFolder);
+    world::AddPortraits(server, town);
     Walk(server,
          std::make_shared<world::Residents>(*town, world::Town::Spaces[0].copy, server.Options().residents));
     server.OnSocket("/world", [&server, town](const Request&, Socket socket) {

@@ -6,39 +6,73 @@ namespace outside::world {
 
 namespace {
 
-constexpr const char* Names[] = {"小满",  "林深", "Ada",  "阿澈", "Mika", "知夏",
-                                 "Jonas", "白露", "Noor", "星野", "Lena", "青禾"};
+constexpr const char* Men[] = {"阿澈", "林深", "Jonas", "星野", "Noah",
+                               "子墨", "云舟", "景行",  "Leo",  "之恒"};
+constexpr const char* Women[] = {"小满", "知夏", "白露", "Ada",  "Lena",
+                                 "青禾", "若溪", "Mika", "晚晴", "一诺"};
+
+// For a crowd: surname and given name.
+constexpr const char* Families[] = {"陈", "周", "许", "沈", "顾", "苏", "江", "叶", "宋", "陆",
+                                    "唐", "程", "何", "方", "温", "孟", "夏", "秦", "林", "谢",
+                                    "姚", "傅", "钟", "韩", "潘", "杜", "戴", "贺", "尹", "乔"};
+constexpr const char* Sons[] = {"子墨", "云舟", "景行", "之恒", "星野",
+                                "明远", "书言", "嘉树", "亦辰", "思齐"};
+constexpr const char* Daughters[] = {"知夏", "白露", "青禾", "若溪", "晚晴",
+                                     "一诺", "清和", "念安", "语桐", "南星"};
+
+/// The same for the same number. Of 300 in a crowd no two men have one name, nor two women.
+std::string NameOf(bool woman, size_t number) {
+    const auto& known = woman ? Women : Men;
+    if (number < std::size(known)) return known[number];
+    number -= std::size(known);
+    const auto& given = woman ? Daughters : Sons;
+    // The first names of neighbours differ too.
+    const size_t family = number % std::size(Families);
+    return std::string(Families[family]) + given[(number / std::size(Families) + family) % std::size(given)];
+}
 
 }  // namespace
 
-Residents::Residents(Town& town, uint64_t copy, int count) : m_town(town) {
-    for (int i = 0; i < count; ++i) {
-        const size_t names = std::size(Names);
-        const std::string number =
-            i < static_cast<int>(names) ? "" : " " + std::to_string(i / static_cast<int>(names) + 1);
-        Role& role = town.AddRole("", Names[static_cast<size_t>(i) % names] + number, i % 2);
-        // The avatars 1 to 8 are men and women in turn.
-        role.staticId = static_cast<uint64_t>(i) % 8 + 1;
-        const size_t place = static_cast<size_t>(i) * 7 % town.places.places.size();
-        const size_t next =
-            town.places.neighbours[place].empty() ? place : town.places.neighbours[place].front();
-        Being being;
-        being.id = role.id;
-        being.role = &role;
-        being.copy = copy;
-        being.position = town.places.places[place];
-        being.direction = {0, 0, 1};
-        town.Enter(being);
-        m_residents.push_back({role.id, place, next, 2.0f + 0.1f * static_cast<float>(i % 5), i % 6});
+Residents::Residents(Town& town, uint64_t copy, int walking) : m_town(town) {
+    const Places& places = town.places;
+    for (int i = 0; i < walking; ++i) {
+        const size_t place = static_cast<size_t>(i) * 7 % places.places.size();
+        const size_t next = places.neighbours[place].empty() ? place : places.neighbours[place].front();
+        const uint64_t id = Add(copy, static_cast<uint64_t>(i) % 8 + 1, places.places[place], {0, 0, 1});
+        m_residents.push_back({id, place, next, 2.0f + 0.1f * static_cast<float>(i % 5), i % 6});
     }
+    for (const Places::Standing& one : places.standing) Add(copy, one.avatar, one.position, {0, one.turn, 0});
+    AddGuide(copy);
+}
+
+uint64_t Residents::Add(uint64_t copy, uint64_t avatar, const Vector& position, const Vector& direction) {
+    const bool woman = avatar % 2 == 0;
+    Role& role = m_town.AddRole("", NameOf(woman, woman ? m_women++ : m_men++), woman);
+    role.staticId = avatar;
+    Being being;
+    being.id = role.id;
+    being.role = &role;
+    being.copy = copy;
+    being.position = position;
+    being.direction = direction;
+    m_town.Enter(being);
+    // Some have a picture of their own.
+    const std::string face = "head_" + std::to_string(avatar);
+    m_town.portraits[role.id] = role.id % 3 == 0 ? "/content/portraits/" + face + ".png" : face;
+    return role.id;
+}
+
+void Residents::AddGuide(uint64_t copy) {
     Being guide;
-    guide.id = m_guide = town.NewId();
+    guide.id = m_guide = m_town.NewId();
     guide.staticId = GuideStaticId;
     guide.copy = copy;
+    guide.name = "向导小语";
     guide.look = "0";
     guide.position = {3, 0, -8.5f};
     guide.direction = {0, 195, 0};
-    town.Enter(guide);
+    m_town.Enter(guide);
+    m_town.portraits[m_guide] = "head_4";
 }
 
 void Residents::Step() {

@@ -7,11 +7,12 @@
 
 namespace outside::world {
 
-/// People who walk the paths of a space by themselves, with pauses and soft turns, and a guide who welcomes
-/// visitors and changes clothes now and then.
+/// People who live in a space. Some walk its paths, with pauses and soft turns, some stand together and talk,
+/// and a guide welcomes visitors and changes clothes now and then.
 class Residents {
 public:
-    Residents(Town& town, uint64_t copy, int count);
+    /// `walking` of them walk; how many stand is up to the space.
+    Residents(Town& town, uint64_t copy, int walking);
 
     /// Half a second's walk for each.
     void Step();
@@ -27,11 +28,15 @@ private:
         /// Steps that it still stands.
         int pause;
     };
+    /// The avatars 1 to 8 are men and women in turn.
+    uint64_t Add(uint64_t copy, uint64_t avatar, const Vector& position, const Vector& direction);
+    void AddGuide(uint64_t copy);
     void Walk(Resident& resident);
 
     Town& m_town;
     std::vector<Resident> m_residents;
     uint64_t m_guide = 0;
+    size_t m_men = 0, m_women = 0;
     int m_steps = 0;
     std::minstd_rand m_random{7};
 };

@@ -24,6 +24,8 @@ Places Places::Read(const std::filesystem::path& file) {
     const auto json = nlohmann::json::parse(stream, nullptr, false);
     if (json.is_object()) {
         for (const auto& start : json["starts"]) read.starts.push_back({start["position"], start["turn"]});
+        for (const auto& place : json["standing"])
+            read.standing.push_back({{place["position"], place["turn"]}, place["avatar"]});
         for (const auto& place : json["places"]) read.places.push_back(place);
         read.neighbours.resize(read.places.size());
         for (const auto& path : json["paths"]) {
@@ -47,7 +49,15 @@ const Town::Space* Town::FindSpace(uint64_t id) {
 }
 
 Town::Town(const std::filesystem::path& content)
-    : places(Places::Read(content / "scenes" / "plaza.places.json")) {}
+    : places(Places::Read(content / "scenes" / "plaza.places.json")) {
+    std::ifstream stream(content / "assets" / "cfg" / "BackpackTypeConfig.json");
+    const auto items = nlohmann::ordered_json::parse(stream, nullptr, false);
+    std::set<int> kinds;
+    for (const auto& [id, item] : items.items()) {
+        if (item.is_object() && kinds.insert(item.value("ItemType", 1)).second)
+            welcome[std::strtoull(id.c_str(), nullptr, 10)] = 1;
+    }
+}
 
 Role& Town::AddRole(const std::string& account, const std::string& name, int gender) {
     Role& role = roles[NewId()];
@@ -135,6 +145,7 @@ object::MsgPlayer Town::DescribeRole(const Role& role, const Vector& position, c
     for (const auto& [id, count] : role.items) {
         object::MsgPackItem& item = (*player.mutable_msgpackitems()->mutable_mappackitems())[id];
         item.set_nid(id);
+        item.set_nstaticid(id);
         item.set_nnum(count);
     }
     player.mutable_msgtask();
@@ -154,7 +165,7 @@ object::MsgAnyMapObject Town::Describe(const Being& being) {
     character.set_staticid(being.staticId);
     object::MsgGameMapObject& map = *character.mutable_msgmapobj();
     Set(*map.mutable_msgobject()->mutable_instanceid(), being.id, object::Npc);
-    map.mutable_msgobject()->set_strname("");
+    map.mutable_msgobject()->set_strname(being.name);
     Set(*map.mutable_msgposdir()->mutable_msgposition(), being.position);
     Set(*map.mutable_msgposdir()->mutable_msgdirection(), being.direction);
     auto& variables = *map.mutable_msgobject()->mutable_varpool()->mutable_mapallvars();

@@ -45,19 +45,25 @@ struct Being {
     Role* role = nullptr;
     uint32_t staticId = 0;
     uint64_t owner = 0;
-    std::string look;
+    /// Of one that is no role.
+    std::string name, look;
     double scale = 1;
     Vector position{}, direction{};
     uint64_t copy = 0;
 };
 
-/// The places of the square where people begin, and those between which they walk.
+/// The places of the square where people begin, where some always stand, and those between which the others
+/// walk.
 struct Places {
     struct Start {
         Vector position;
         float turn;
     };
+    struct Standing : Start {
+        uint64_t avatar;
+    };
     std::vector<Start> starts;
+    std::vector<Standing> standing;
     std::vector<Vector> places;
     std::vector<std::vector<size_t>> neighbours;
 
@@ -83,8 +89,12 @@ public:
     explicit Town(const std::filesystem::path& content);
 
     Places places;
+    /// What a new role has: one item of each kind that the client ships.
+    std::map<uint64_t, uint64_t> welcome;
     std::map<uint64_t, Role> roles;
     std::map<uint64_t, Being> beings;
+    /// Of those who live here, by id: the name of a head icon, or the path of a picture that the server has.
+    std::map<uint64_t, std::string> portraits;
     std::set<Visit*> visits;
     std::vector<proto::ChatMessage> messages;
     /// Visits whose line broke, by account, with the text that lets them go on.

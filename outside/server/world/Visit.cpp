@@ -382,6 +382,7 @@ void Visit::CreateRole(const Json& arguments, const Answer& answer) {
     role.faces = BytesOf(arguments.at(4));
     role.equipment = TextOf(arguments.at(5));
     role.surface = TextOf(arguments.at(6));
+    role.items = m_town.welcome;
     role.visit = this;
     m_role = &role;
     proto::SCCreateRoleRes created;

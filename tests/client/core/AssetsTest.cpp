@@ -36,12 +36,18 @@ std::string Picture(engine::Colour left, engine::Colour right) {
 }
 
 class Heads : public Config::Protocol::IConfigManager {
+    const Config::Protocol::TableMap& Configs() const override { return m_tables; }
+    std::shared_ptr<Config::LoadAllConfigOperation> LoadAllConfig(const std::string&,
+                                                                  const std::vector<std::string>&) override {
+        return nullptr;
+    }
     std::shared_ptr<Config::Protocol::ZData> FindConfig(const std::string& className) override {
         EXPECT_EQ(className, "Telvo.Zuzi.QEL.Config.Define.HeadIcon.HeadIconConfig");
         const auto table = std::make_shared<Config::Define::HeadIcon::HeadIconConfig>();
         table->AllHeadIcons.push_back({.LocalPath = "head_2"});
         return table;
     }
+    Config::Protocol::TableMap m_tables;
 };
 
 class IconsTest : public engine::test::CatalogTest {

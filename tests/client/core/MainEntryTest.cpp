@@ -130,6 +130,7 @@ protected:
         FrameLibrary::later = false;
         CloudControl::started = false;
     }
+    static void TearDownTestSuite() { ServiceManager::ClearService(); }
 
     static MainEntry* Add() { return engine::SceneObject::Create("Boot")->AddComponent<MainEntry>(); }
     /// What starting or stopping all services writes down, between two other lines.

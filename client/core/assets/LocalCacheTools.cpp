@@ -1,0 +1,369 @@
+#include "client/core/assets/LocalCacheTools.h"
+
+#include <unordered_map>
+
+#include "client/core/Message.h"
+#include "client/framework/LoggerUtils.h"
+#include "engine/base/Errors.h"
+#include "engine/device/Files.h"
+#include "engine/device/Folders.h"
+#include "engine/net/HttpRequest.h"
+#include "engine/render/Pixels.h"
+#include "engine/scene/Background.h"
+
+namespace Telvo::Zuzi::QEL::MetaCore {
+
+namespace {
+
+using APPFramework::Utility::LoggerUtils;
+using Tools = LocalCacheTools;
+
+// What is in memory, by the names of the cache files: it outlives the singleton's object.
+template <typename T>
+struct Kept {
+    T thing;
+    /// It may be smaller than its file's picture.
+    bool shrunk = false;
+};
+template <typename T>
+using Memory = std::unordered_map<std::string, Kept<T>>;
+Memory<Tools::Sprite> _localSprites;
+Memory<Tools::Picture> _localTextures;
+
+// --- Names. Files of earlier versions lie under the same ones.
+
+int32_t HashOf(const std::string& url) {
+    uint32_t even = 5381, odd = 5381;
+    bool isOdd = false;
+    for (const char16_t unit : engine::ToUtf16(url)) {
+        if (unit == 0) break;
+        uint32_t& hash = isOdd ? odd : even;
+        hash = (hash * 33) ^ unit;
+        isOdd = !isOdd;
+    }
+    return static_cast<int32_t>(even + odd * 1566083941u);
+}
+
+std::string AfterLast(const std::string& text, char mark) { return text.substr(text.rfind(mark) + 1); }
+
+std::string NameOf(const std::string& url) {
+    const std::string hash = std::to_string(HashOf(url));
+    const std::string extension = AfterLast(AfterLast(url, '/'), '.');
+    if (!extension.empty() && extension.find_first_of("\\/:,*?\"<>|") == extension.npos)
+        return hash + "." + extension;
+    engine::LogWarning("非法后缀名");
+    return hash;
+}
+
+std::string PathOf(const std::string& folder, const std::string& name) {
+    return engine::folders::Cache() + "/ostrel/cache/" + folder + "/" + name;
+}
+
+// --- Getting
+
+struct Fetched {
+    int32_t code = Tools::Unfinished;
+    Tools::Bytes bytes;
+};
+
+bool IsAddress(const std::string& location) {
+    return location.starts_with("http://") || location.starts_with("https://");
+}
+
+engine::Task<Fetched> Fetch(std::string location, uint64_t largest, std::chrono::milliseconds timeout = {}) {
+    if (!IsAddress(location)) location.insert(0, "file://");
+    const auto request = engine::HttpRequest::Send({.url = location, .timeout = timeout, .largest = largest});
+    co_await request;
+    const engine::HttpAnswer& answer = request->Answer();
+    if (answer.Succeeded()) co_return Fetched{Tools::Success, {request, &answer.body}};
+    if (answer.outcome == engine::HttpOutcome::None) co_return Fetched{};
+    // What follows the "?" may be a key to the file.
+    LoggerUtils::LogError(
+        engine::Format("Data Fail,request.isHttpError:{0}, request.isNetworkError:{1}, URL:{2}",
+                       answer.outcome == engine::HttpOutcome::HttpError,
+                       answer.outcome == engine::HttpOutcome::NoConnection,
+                       location.substr(0, location.find('?'))),
+        "LocalCacheTools", LoggerUtils::red);
+    co_return Fetched{Tools::Failed, nullptr};
+}
+
+bool Keep(const std::string& path, const std::string& bytes) {
+    try {
+        engine::files::Write(path, bytes);
+        return true;
+    } catch (const engine::FileError& error) {
+        engine::LogError("文件写入失败：{0}", error.what());
+        return false;
+    }
+}
+
+/// Makes of a file's bytes what was asked for, beside the main thread. Throws for bytes that aren't that.
+template <typename T>
+using Reader = std::function<T(const Tools::Bytes& bytes)>;
+
+/// None for bytes that are no T; a path gets a copy of those that are.
+template <typename T>
+auto Read(Tools::Bytes bytes, Reader<T> reader, std::string path = {}) {
+    return engine::Background([=]() -> T {
+        try {
+            T thing = reader(bytes);
+            if (!path.empty()) Keep(path, *bytes);
+            return thing;
+        } catch (const std::exception& error) {
+            engine::LogError("A file of {0} bytes is of no use: {1}", bytes->size(), error.what());
+            return T();
+        }
+    });
+}
+
+template <typename T>
+struct Got {
+    int32_t code;
+    T thing;
+};
+
+/// From the cache file, else from the network. A file that is damaged doesn't stay.
+template <typename T>
+engine::Task<Got<T>> Get(std::string url, std::string path, Reader<T> reader, uint64_t largest,
+                         std::chrono::milliseconds timeout = {}) {
+    if (engine::files::Exists(path)) {
+        const Fetched kept = co_await Fetch(path, largest);
+        if (kept.bytes) {
+            const auto reading = Read(kept.bytes, reader);
+            if (const T thing = co_await reading) co_return Got<T>{Tools::Success, thing};
+        }
+        engine::Guarded("Removing a damaged file", [&] { engine::files::Remove(path); });
+    }
+    const Fetched fetched = co_await Fetch(url, largest, timeout);
+    if (!fetched.bytes) co_return Got<T>{fetched.code, T()};
+    const auto reading = Read(fetched.bytes, reader, path);
+    const T thing = co_await reading;
+    co_return Got<T>{thing ? Tools::Success : Tools::Failed, thing};
+}
+
+// --- Pictures
+
+constexpr uint64_t LargestPicture = 16 << 20, LargestFile = 1 << 30;
+
+Reader<Tools::Picture> PictureReader(const std::string& name, PictureLimits limits) {
+    return [=](const Tools::Bytes& bytes) {
+        engine::DecodedPicture picture = engine::DecodePicture(*bytes, limits.longestSide);
+        if (limits.shownSide > 0) picture = engine::Shrink(std::move(picture), limits.shownSide);
+        const auto texture =
+            Tools::Picture::Make(picture.width, picture.height, std::move(picture.pixels), true);
+        texture->name = name;
+        return texture;
+    };
+}
+
+engine::Task<Got<Tools::Picture>> GetPicture(std::string url, std::string name, PictureLimits limits) {
+    const auto side = static_cast<uint64_t>(limits.longestSide);
+    return Get(std::move(url), PathOf("Images", name), PictureReader(name, limits),
+               side > 0 ? side * side : LargestPicture, limits.timeout);
+}
+
+engine::Task<> GetSprite(std::string url, std::string name, Tools::Callback<Tools::Sprite> callback,
+                         PictureLimits limits) {
+    const auto [code, texture] = co_await GetPicture(std::move(url), name, limits);
+    if (!texture) {
+        engine::LogError("Load Sprite Error，Code:{0}", code);
+        callback(code, nullptr);
+        co_return;
+    }
+    const Tools::Sprite sprite = engine::ui::Sprite::Of(texture);
+    sprite->pivot = {0.5f, 0.5f};
+    _localSprites[name] = {sprite, limits.shownSide > 0};
+    callback(Tools::Success, sprite);
+}
+
+engine::Task<> GetTexture(std::string url, std::string name, Tools::Callback<Tools::Picture> callback,
+                          PictureLimits limits) {
+    const auto [code, texture] = co_await GetPicture(std::move(url), name, limits);
+    if (texture) {
+        _localTextures[name] = {texture, limits.shownSide > 0};
+        callback(Tools::Success, texture);
+        co_return;
+    }
+    engine::LogError("Load Texture Error，Code:{0}", code);
+    callback(code, nullptr);
+    engine::LogError("load file error:{0}", code);
+}
+
+/// None unless it is there as it was asked for.
+template <typename T>
+T Recall(const Memory<T>& memory, const std::string& name, PictureLimits limits) {
+    const auto found = memory.find(name);
+    if (found == memory.end() || (found->second.shrunk && limits.shownSide == 0)) return nullptr;
+    return found->second.thing;
+}
+
+/// The entry for an address or a name.
+template <typename T>
+auto Find(Memory<T>& memory, const std::string& key) {
+    const auto found = memory.find(AfterLast(key, '/'));
+    return found != memory.end() ? found : memory.find(NameOf(key));
+}
+
+// --- Everything else
+
+/// Without size and checksum, whatever lies at the address would be loaded unseen.
+void CheckBundle(const std::string& bytes) {
+    const engine::JsonData catalog = engine::JsonData::Parse(bytes);
+    if (catalog.At("format").AsInt() != 1) throw engine::JsonError("the catalog has another format");
+    for (const engine::JsonData& entry : catalog.At("entries").Elements()) {
+        if (!IsAddress(entry.At("url").AsText()) || entry.At("size").AsLong() <= 0 ||
+            entry.At("sha256").AsText().size() != 64)
+            throw engine::JsonError("\"" + entry.At("key").AsText() +
+                                    "\" needs an address, a size and a checksum");
+    }
+}
+
+engine::Task<> GetBundle(std::string url, Tools::Callback<Tools::Bundle> callback) {
+    const std::string path = PathOf("Bundles", NameOf(url));
+    const Reader<Tools::Bytes> reader = [](const Tools::Bytes& bytes) {
+        CheckBundle(*bytes);
+        return bytes;
+    };
+    const auto [code, bytes] = co_await Get(std::move(url), path, reader, LargestFile);
+    if (!bytes) {
+        callback(code, nullptr);
+        co_return;
+    }
+    const auto catalog = engine::Catalog::Shared().LoadCatalog(path);
+    co_await catalog;
+    if (catalog->Status() == engine::LoadStatus::Succeeded) {
+        callback(Tools::Success, std::make_shared<const AssetBundle>(path));
+    } else {
+        engine::LogError("A bundle can't be used: {0}", catalog->Error());
+        callback(Tools::Failed, nullptr);
+    }
+}
+
+engine::Task<> GetFile(std::string url, Tools::Callback<Tools::Bytes> callback) {
+    const std::string path = PathOf("Files", NameOf(url));
+    const Reader<Tools::Bytes> reader = [](const Tools::Bytes& bytes) { return bytes; };
+    const auto [code, bytes] = co_await Get(std::move(url), path, reader, LargestFile);
+    callback(code, bytes);
+}
+
+engine::Task<> GetFilePath(std::string url, std::string path, Tools::Callback<std::string> callback) {
+    const Fetched fetched = co_await Fetch(std::move(url), LargestFile);
+    bool kept = false;
+    if (fetched.bytes) {
+        const auto writing = engine::Background([=] { return Keep(path, *fetched.bytes); });
+        kept = co_await writing;
+    }
+    // Who asks for a path can do nothing with a download that wasn't written.
+    callback(fetched.bytes && !kept ? Tools::Failed : fetched.code, path);
+}
+
+engine::Task<> GetData(std::string url, Tools::Callback<Tools::Bytes> callback) {
+    const Fetched fetched = co_await Fetch(std::move(url), LargestFile);
+    callback(fetched.code, fetched.bytes);
+}
+
+/// Calls the operation with what a message brings: an address, and a callback or nothing.
+template <typename T, typename Operation>
+void Serve(const Message::Args2& order, Operation load) {
+    const auto* url = order.arg1.Get<std::string>();
+    const auto* callback = order.arg2.Get<Tools::Callback<T>>();
+    if (!url || (!callback && !order.arg2.Empty()))
+        return engine::LogError("A message wants to load, but brings {0} and {1}", order.arg1.KindName(),
+                                order.arg2.KindName());
+    load(*url, callback ? *callback : Tools::Callback<T>());
+}
+
+using Topic = engine::Topic<std::shared_ptr<Message::Args2>>;
+constexpr Topic LoadSpriteTopic{"LoadSprite"}, LoadTexture2DTopic{"LoadTexture2D"},
+    LoadBundleTopic{"LoadBundle"}, LoadFileTopic{"LoadFile"};
+
+}  // namespace
+
+void LocalCacheTools::LoadSprite(const std::string& url, const Callback<Sprite>& callback,
+                                 PictureLimits limits) {
+    const std::string name = NameOf(url);
+    if (const Sprite kept = Recall(_localSprites, name, limits)) return callback(Success, kept);
+    Instance()->StartTask(GetSprite(url, name, callback, limits));
+}
+
+void LocalCacheTools::LoadTexture2D(const std::string& url, const Callback<Picture>& callback,
+                                    PictureLimits limits) {
+    const std::string name = NameOf(url);
+    if (const Picture kept = Recall(_localTextures, name, limits)) return callback(Success, kept);
+    Instance()->StartTask(GetTexture(url, name, callback, limits));
+}
+
+void LocalCacheTools::LoadBundle(const std::string& url, const Callback<Bundle>& callback) {
+    Instance()->StartTask(GetBundle(url, callback));
+}
+
+void LocalCacheTools::LoadFile(const std::string& url, const Callback<Bytes>& callback) {
+    Instance()->StartTask(GetFile(url, callback));
+}
+
+void LocalCacheTools::LoadFilePath(const std::string& url, const Callback<std::string>& callback) {
+    const std::string path = PathOf("Files", NameOf(url));
+    if (engine::files::Exists(path)) return callback(Success, path);
+    Instance()->StartTask(GetFilePath(url, path, callback));
+}
+
+void LocalCacheTools::LoadData(const std::string& url, const Callback<Bytes>& callback) {
+    Instance()->StartTask(GetData(url, callback));
+}
+
+bool LocalCacheTools::ReleaseSprite(const std::string& key) {
+    const auto found = Find(_localSprites, key);
+    if (found == _localSprites.end()) return false;
+    Sprite& sprite = found->second.thing;
+    if (sprite) sprite->texture.Destroy();
+    sprite.Destroy();
+    _localSprites.erase(found);
+    return true;
+}
+
+bool LocalCacheTools::ReleaseTexture(const std::string& key) {
+    const auto found = Find(_localTextures, key);
+    if (found == _localTextures.end()) return false;
+    found->second.thing.Destroy();
+    _localTextures.erase(found);
+    return true;
+}
+
+bool LocalCacheTools::ReleaseUnusedSprite(const std::string& key) {
+    const auto found = Find(_localSprites, key);
+    if (found == _localSprites.end() || found->second.thing.Holders() > 1) return false;
+    _localSprites.erase(found);
+    return true;
+}
+
+void LocalCacheTools::ReleaseAll() {
+    for (auto& [name, kept] : std::exchange(_localSprites, {})) kept.thing.Destroy();
+    for (auto& [name, kept] : std::exchange(_localTextures, {})) kept.thing.Destroy();
+}
+
+void LocalCacheTools::OnLoadSprite(const Order& order) {
+    Serve<Sprite>(*order, [](const auto& url, const auto& callback) { LoadSprite(url, callback); });
+}
+void LocalCacheTools::OnLoadTexture2D(const Order& order) {
+    Serve<Picture>(*order, [](const auto& url, const auto& callback) { LoadTexture2D(url, callback); });
+}
+void LocalCacheTools::OnLoadBundle(const Order& order) { Serve<Bundle>(*order, &LoadBundle); }
+void LocalCacheTools::OnLoadFile(const Order& order) { Serve<Bytes>(*order, &LoadFile); }
+
+void LocalCacheTools::AddListener() {
+    engine::MessageBus& bus = engine::MessageBus::Get();
+    bus.Subscribe(LoadSpriteTopic, {this, &LocalCacheTools::OnLoadSprite}, true);
+    bus.Subscribe(LoadTexture2DTopic, {this, &LocalCacheTools::OnLoadTexture2D}, true);
+    bus.Subscribe(LoadBundleTopic, {this, &LocalCacheTools::OnLoadBundle}, true);
+    bus.Subscribe(LoadFileTopic, {this, &LocalCacheTools::OnLoadFile}, true);
+}
+
+void LocalCacheTools::RemoveListener() {
+    engine::MessageBus& bus = engine::MessageBus::Get();
+    bus.Unsubscribe(LoadSpriteTopic, {this, &LocalCacheTools::OnLoadSprite}, true);
+    bus.Unsubscribe(LoadTexture2DTopic, {this, &LocalCacheTools::OnLoadTexture2D}, true);
+    bus.Unsubscribe(LoadBundleTopic, {this, &LocalCacheTools::OnLoadBundle}, true);
+    bus.Unsubscribe(LoadFileTopic, {this, &LocalCacheTools::OnLoadFile}, true);
+}
+
+}  // namespace Telvo::Zuzi::QEL::MetaCore

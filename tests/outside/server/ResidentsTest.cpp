@@ -1,0 +1,90 @@
+#include "outside/server/File.h"
+#include "outside/server/routes/Routes.h"
+#include "outside/server/world/Residents.h"
+#include "tests/outside/server/Fetch.h"
+
+#include <gmock/gmock.h>
+
+#include <nlohmann/json.hpp>
+
+namespace outside {
+
+using nlohmann::json;
+
+/// Content with a square on which two stand and the others walk.
+class ResidentsTest : public testing::Test {
+protected:
+    ResidentsTest() {
+        std::string pattern = testing::TempDir() + "ostrel-square-XXXXXX";
+        folder = mkdtemp(pattern.data());
+        std::filesystem::create_directories(folder / "scenes");
+        std::filesystem::create_directories(folder / "portraits");
+        WriteFile(folder / "scenes/plaza.places.json",
+                  R"({"starts":[],"places":[[0,0,0],[9,0,0]],"paths":[[0,1]],
+            "standing":[{"position":[1,0,2],"turn":100,"avatar":2},{"position":[2,0,2],"turn":250,"avatar":5}]})");
+        WriteFile(folder / "portraits/head_2.png", "a picture");
+    }
+    ~ResidentsTest() override { std::filesystem::remove_all(folder); }
+
+    std::filesystem::path folder;
+};
+
+TEST_F(ResidentsTest, SomeStandTogetherAndAllHaveNames) {
+    world::Town town(folder);
+    world::Residents residents(town, 1, 500);
+    const auto places = [&] {
+        std::vector<world::Vector> all;
+        for (const auto& [id, being] : town.beings) {
+            if (being.role) all.push_back(being.position);
+        }
+        return all;
+    };
+    const auto before = places();
+    for (int i = 0; i < 4; ++i) residents.Step();
+    const auto after = places();
+    ASSERT_EQ(after.size(), 502u);
+    EXPECT_NE(after[0], before[0]);
+    EXPECT_EQ(after[500], (world::Vector{1, 0, 2}));
+    EXPECT_EQ(after[501], (world::Vector{2, 0, 2}));
+
+    std::set<std::string> names;
+    for (const auto& [id, role] : town.roles) {
+        EXPECT_FALSE(role.name.empty());
+        names.insert(role.name);
+    }
+    // A crowd may have a few of one name.
+    EXPECT_GT(names.size(), 450u);
+    EXPECT_EQ(town.roles.rbegin()->second.staticId, 5u);
+}
+
+TEST_F(ResidentsTest, EverybodyHasAPortraitAndUsersKeepTheirs) {
+    const std::string path = "/ostrel/api/v2/vr/client/avatar/";
+    ServerOptions options{.contentFolder = folder, .portraits = folder / "kept.json", .residents = 3};
+    options.accounts->Set("7", "token");
+    const auto portraitOf = [&](const LocalServer& server, const std::string& user) {
+        const Got got = Fetch(server.Url(path + "query?use_default=True&user_id=" + user));
+        return json::parse(got.body).at("data").at("avatar").get<std::string>();
+    };
+    {
+        LocalServer server(options);
+        AddRoutes(server);
+        server.Start();
+        EXPECT_EQ(portraitOf(server, "100001"), R"({"LocalPath":"head_1"})");
+        EXPECT_EQ(Fetch(portraitOf(server, "100002")).body, "a picture");
+        EXPECT_EQ(portraitOf(server, "7"), R"({"LocalPath":"head_1"})");
+        const auto set = [&](const std::string& token, const std::string& body) {
+            const std::string cookie = "Cookie: vr-account-id=7;X-telvovr-auth-token=" + token;
+            return Fetch(server.Url(path + "set"), {.headers = {cookie}, .body = body}).status;
+        };
+        EXPECT_EQ(set("guess", R"({"avatar":"http://other"})"), 401);
+        EXPECT_EQ(set("token", R"({"avatar":7})"), 400);
+        EXPECT_EQ(set("token", R"({"avatar":"http://me"})"), 200);
+        EXPECT_EQ(portraitOf(server, "7"), "http://me");
+    }
+    LocalServer server(options);
+    AddRoutes(server);
+    server.Start();
+    EXPECT_EQ(portraitOf(server, "7"), "http://me");
+}
+
+}  // namespace outside
