@@ -1,5 +1,6 @@
 #include "engine/ui/Atlas.h"
 
+#include <algorithm>
 #include <cmath>
 #include <cstring>
 
@@ -10,7 +11,7 @@ namespace engine::ui {
 
 namespace {
 
-constexpr int FirstSize = 1024, LargestSize = 4096;
+constexpr int FirstSize = 2048, LargestSize = 4096;
 constexpr int WhiteSide = 4;
 /// Keeps neighbours out of each other's filtered edges.
 constexpr int Gap = 1;
@@ -33,6 +34,8 @@ void Atlas::Clear(int size) {
     m_shelves.clear();
     m_glyphs.clear();
     m_pictures.clear();
+    m_coloured.clear();
+    m_free.clear();
     m_top = WhiteSide + Gap;
 }
 
@@ -78,6 +81,15 @@ bool Atlas::FindRoom(int width, int height, AtlasCell& cell) {
 AtlasCell Atlas::Place(int width, int height) {
     AtlasCell cell;
     if (width <= 0 || height <= 0 || width > LargestSize / 2 || height > LargestSize / 2) return cell;
+    const auto free = std::find_if(m_free.begin(), m_free.end(), [&](const AtlasCell& left) {
+        return left.width == width && left.height == height;
+    });
+    if (free != m_free.end()) {
+        cell = *free;
+        *free = m_free.back();
+        m_free.pop_back();
+        return cell;
+    }
     while (!FindRoom(width, height, cell)) Grow();
     return cell;
 }
@@ -117,6 +129,28 @@ const AtlasCell& Atlas::Picture(uint64_t key, int width, int height,
         Write(cell, coverage);
     }
     return m_pictures[key] = cell;
+}
+
+Atlas::SharedCell Atlas::Coloured(uint64_t key, int width, int height,
+                                  const std::function<void(std::span<Colour>)>& draw) {
+    if (SharedCell known = m_coloured[key].lock()) return known;
+    const AtlasCell cell = Place(width, height);
+    m_pixels.resize(static_cast<size_t>(cell.width) * cell.height);
+    if (cell.width > 0) {
+        draw(m_pixels);
+        m_texture->SetPixels(cell.x, cell.y, cell.width, cell.height, m_pixels);
+    }
+    const auto giveBack = [this, key, generation = m_generation](const AtlasCell* last) {
+        const std::unique_ptr<const AtlasCell> left(last);
+        if (generation != m_generation) return;
+        if (left->width > 0) m_free.push_back(*left);
+        // Another one may have its key by now.
+        const auto known = m_coloured.find(key);
+        if (known != m_coloured.end() && known->second.expired()) m_coloured.erase(known);
+    };
+    const SharedCell shared(new AtlasCell(cell), giveBack);
+    m_coloured[key] = shared;
+    return shared;
 }
 
 }  // namespace engine::ui

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <functional>
+#include <memory>
 #include <span>
 #include <unordered_map>
 #include <vector>
@@ -46,7 +47,12 @@ public:
     const AtlasCell& Picture(uint64_t key, int width, int height,
                              const std::function<void(std::span<uint8_t>)>& draw);
 
-    /// White everywhere; the opacity is the coverage.
+    using SharedCell = std::shared_ptr<const AtlasCell>;
+    /// A picture in colour, row by row from the bottom. Its room is free again once nobody holds the cell.
+    SharedCell Coloured(uint64_t key, int width, int height,
+                        const std::function<void(std::span<Colour>)>& draw);
+
+    /// The opacity is the coverage, and all is white but pictures in colour.
     const Asset<engine::Texture>& Texture() const { return m_texture; }
     /// Texels along each side.
     float Size() const { return static_cast<float>(m_size); }
@@ -84,6 +90,9 @@ private:
     std::vector<Shelf> m_shelves;
     std::unordered_map<GlyphKey, GlyphCell, GlyphHash> m_glyphs;
     std::unordered_map<uint64_t, AtlasCell> m_pictures;
+    std::unordered_map<uint64_t, std::weak_ptr<const AtlasCell>> m_coloured;
+    /// Where pictures in colour were.
+    std::vector<AtlasCell> m_free;
     std::vector<Colour> m_pixels;
 };
 

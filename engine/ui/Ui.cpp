@@ -17,6 +17,7 @@
 #include "engine/ui/events/RayCaster.h"
 #include "engine/ui/layout/Groups.h"
 #include "engine/ui/widgets/InputField.h"
+#include "engine/ui/widgets/Portrait.h"
 #include "engine/ui/widgets/ScrollView.h"
 #include "engine/ui/widgets/Slider.h"
 #include "engine/ui/widgets/Toggle.h"
@@ -36,7 +37,7 @@ void RegisterUiTypes() {
     SceneObject::SetRectangleType(ComponentType::Register<RectangleTransform>());
     Register<Canvas, CanvasScaler, CanvasGroup, Clip, CanvasRenderer>();
     Register<LayoutElement, SizeFitter, HorizontalLayout, VerticalLayout, GridLayout>();
-    Register<Image, RawImage, Label, RichLabel>();
+    Register<Image, RawImage, Portrait, Label, RichLabel>();
     Register<Selectable, Button, Toggle, ToggleGroup, Slider, ScrollView, InputField, PressTrigger>();
     Register<EventSystem, StandardInputModule, GraphicRayCaster>();
     using Place = RectangleTransform;
@@ -51,7 +52,13 @@ void RegisterUiTypes() {
     });
 }
 
+Event<>& OnBeforeCanvases() {
+    static Event<>& event = *new Event<>;
+    return event;
+}
+
 void UpdateCanvases() {
+    OnBeforeCanvases().Raise();
     // One after the other by number: widgets that hear of something may bring canvases or take them away.
     const auto each = [](const std::vector<Canvas*>& (*list)(), auto&& work) {
         for (size_t i = 0; i < list().size(); ++i) work(*list()[i]);

@@ -1,5 +1,7 @@
 #pragma once
 
+#include "engine/base/Event.h"
+
 namespace engine {
 class Application;
 }
@@ -15,5 +17,7 @@ void Start(Application& application);
 
 /// One frame's layout and canvases; Start() sees to it.
 void UpdateCanvases();
+/// Raised each frame right before that, when all cameras stand where they look from: for what stands by them.
+Event<>& OnBeforeCanvases();
 
 }  // namespace engine::ui

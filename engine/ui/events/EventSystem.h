@@ -77,12 +77,14 @@ public:
     BOOST_DESCRIBE_CLASS(StandardInputModule, (InputModule), (), (), ())
 
 private:
-    PointerData& Pointer(int id);
+    PointerData& Pointer(int id, int button = 0);
     void Aim(PointerData& pointer, Vector2 position);
     void Press(PointerData& pointer);
     void Release(PointerData& pointer);
     void Drag(PointerData& pointer);
     void ProcessMouse();
+    /// Of the mouse, at this place of the first one's pointer.
+    void ProcessButton(int button, const PointerData& first);
     void ProcessTouches();
     void ProcessKeys();
 

@@ -27,12 +27,13 @@ bool StandardInputModule::IsPointerOver(int id) const {
                        [&](const PointerData& pointer) { return pointer.id == id && pointer.entered; });
 }
 
-PointerData& StandardInputModule::Pointer(int id) {
+PointerData& StandardInputModule::Pointer(int id, int button) {
     for (PointerData& pointer : m_pointers) {
-        if (pointer.id == id) return pointer;
+        if (pointer.id == id && pointer.button == button) return pointer;
     }
     PointerData& pointer = m_pointers.emplace_back();
     pointer.id = id;
+    pointer.button = button;
     return pointer;
 }
 
@@ -61,7 +62,9 @@ void StandardInputModule::Aim(PointerData& pointer, Vector2 position) {
 
 void StandardInputModule::Press(PointerData& pointer) {
     SceneObject* target = pointer.current.object.Get();
-    pointer.eligibleForClick = true;
+    // Clicks and drags are the first button's; the others only press and let go.
+    const bool isFirst = pointer.button == 0;
+    pointer.eligibleForClick = isFirst;
     pointer.useDragThreshold = true;
     pointer.dragging = false;
     pointer.delta = {};
@@ -79,7 +82,7 @@ void StandardInputModule::Press(PointerData& pointer) {
     pointer.clickTime = now;
     pointer.pressed = pressed;
     pointer.rawPressed = target;
-    pointer.dragged = FindHandler<DragHandler>(target);
+    pointer.dragged = isFirst ? FindHandler<DragHandler>(target) : nullptr;
     if (pointer.dragged) Send<PotentialDragHandler>(pointer.dragged.Get(), pointer);
 }
 
@@ -126,7 +129,6 @@ void StandardInputModule::ProcessMouse() {
     // one is known.
     if (input.ButtonWentDown(0)) Release(pointer);
     Aim(pointer, input.MousePosition());
-    pointer.button = 0;
     if (input.ButtonWentDown(0))
         Press(pointer);
     else if (pointer.delta.x != 0 || pointer.delta.y != 0)
@@ -136,6 +138,19 @@ void StandardInputModule::ProcessMouse() {
     pointer.scroll = input.Scroll();
     if (pointer.scroll.x != 0 || pointer.scroll.y != 0)
         SendUp<ScrollHandler>(pointer.current.object.Get(), pointer);
+    for (const int button : {1, 2}) ProcessButton(button, pointer);
+}
+
+void StandardInputModule::ProcessButton(int button, const PointerData& first) {
+    const InputSource& input = InputSource::Current();
+    PointerData& pointer = Pointer(PointerData::Mouse, button);
+    if (input.ButtonWentDown(button)) Release(pointer);
+    pointer.used = false;
+    pointer.position = first.position;
+    pointer.delta = first.delta;
+    pointer.current = first.current;
+    if (input.ButtonWentDown(button)) Press(pointer);
+    if (!input.ButtonHeld(button)) Release(pointer);
 }
 
 void StandardInputModule::ProcessTouches() {

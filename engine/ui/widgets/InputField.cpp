@@ -14,10 +14,16 @@
 
 namespace engine::ui {
 
-/// The caret or the selection, beneath the text.
+/// The caret or the selection, beneath the text. Steps its field, whose own callbacks are a subclass's to
+/// override.
 class InputField::Caret : public Graphic {
 public:
+    Ref<InputField> field;
     engine::Rectangle box;
+
+    void OnAfterFrame() override {
+        if (field) field->StepCaret();
+    }
 
 protected:
     void Fill(VertexBuilder& builder) override {
@@ -235,6 +241,7 @@ void InputField::MakeCaret() {
     object->SetLayer(Owner().Layer());
     object->SetSiblingIndex(0);
     m_drawn = object->AddComponent<Caret>();
+    m_drawn->field = this;
     m_drawn->raycastTarget = false;
 }
 
@@ -276,13 +283,11 @@ void InputField::ShowCaret() {
     m_drawn->Owner().SetActive(true);
 }
 
-void InputField::OnAfterFrame() {
-    if (!m_active) return;
+void InputField::StepCaret() {
     if (m_toEnd) {
         m_toEnd = false;
         MoveCaret(static_cast<int>(Characters().size()), m_extendToEnd);
     }
-    if (!m_drawn) return;
     const double since = Application::Get().clock.UnscaledTime() - m_lastEdit;
     const bool on =
         caretBlinkRate <= 0 || m_caret != m_anchor || std::fmod(since * caretBlinkRate, 1.0) < 0.5;

@@ -47,7 +47,7 @@ public:
     /// False when the key means nothing to the field.
     bool ProcessKey(const KeyEvent& key);
 
-    /// None on a desktop.
+    /// The one that is open for this field; none on a desktop.
     virtual SystemKeyboard* Keyboard() const { return nullptr; }
 
     void OnPointerDown(PointerData& data) override;
@@ -57,7 +57,6 @@ public:
     void OnSelect(EventData& data) override;
     void OnDeselect(EventData& data) override;
     void OnUpdateSelected(EventData& data) override;
-    void OnAfterFrame() override;
 
     BOOST_DESCRIBE_CLASS(InputField, (Selectable), (onValueChanged, onSubmit, caretBlinkRate), (),
                          (text, label, placeholder, caretColour, selectionColour))
@@ -77,6 +76,7 @@ private:
     void ShowText();
     void ShowCaret();
     void MakeCaret();
+    void StepCaret();
 
     std::string text;
     /// Shows the text; lies in an object with a Clip.

@@ -9,6 +9,40 @@
 
 namespace engine::ui {
 
+namespace {
+
+/// Draws one line below letters that follow each other.
+class Underline {
+public:
+    Underline(VertexBuilder& builder, float fontSize, float scale)
+        : m_builder(builder), m_fontSize(fontSize), m_scale(scale) {}
+
+    void Add(const TextLayout::Character& character, float baseline, uint32_t colour) {
+        if (m_to > m_from && (baseline != m_baseline || colour != m_colour)) End();
+        if (m_to <= m_from) m_from = character.x;
+        m_to = character.x + character.width;
+        m_baseline = baseline;
+        m_colour = colour;
+    }
+    void End() {
+        if (m_to <= m_from) return;
+        const auto snap = [&](float value) { return std::round(value * m_scale) / m_scale; };
+        const float height = std::max(1.0f, std::round(m_fontSize * m_scale / 18)) / m_scale;
+        // In the middle of the atlas's white texels.
+        m_builder.AddQuad(
+            {snap(m_from), snap(m_baseline - m_fontSize * 0.15f) - height, snap(m_to) - snap(m_from), height},
+            m_colour, {2, 2, 0, 0});
+        m_from = m_to = 0;
+    }
+
+private:
+    VertexBuilder& m_builder;
+    float m_fontSize, m_scale, m_from = 0, m_to = 0, m_baseline = 0;
+    uint32_t m_colour = 0;
+};
+
+}  // namespace
+
 void TextGraphic::SetText(std::string value) {
     if (text == value) return;
     text = std::move(value);
@@ -70,7 +104,8 @@ SizeWish TextGraphic::Wish(Axis axis) {
         const Vector2 size = m_layout.Measure(ShownText(), settings);
         known = {width, wide ? size.x : size.y};
     }
-    return {-1, known.size, -1};
+    // Lines can be broken elsewhere, but not made lower.
+    return {wide ? -1 : known.size, known.size, -1};
 }
 
 Vector2 TextGraphic::SnapToPixel(Vector2 point) const {
@@ -89,9 +124,12 @@ void TextGraphic::Fill(VertexBuilder& builder) {
 
 void TextGraphic::FillGlyphs(VertexBuilder& builder, float outline) {
     const float scale = PixelDensity();
-    const engine::Colour own = outline > 0 ? outlineColour : colour;
+    const engine::Colour own = outline > 0 ? outlineColour.value : Ink();
     uint32_t packed = PackColour(own);
     int span = -1;
+    Underline underline(builder, fontSize, scale);
+    const Canvas* canvas = GetCanvas();
+    const bool inWorld = canvas && canvas->Mode() == CanvasMode::World;
     GlyphLook look{.pixels = fontSize * scale, .outline = outline * scale};
     for (const TextLayout::Glyph& glyph : m_layout.Glyphs()) {
         if (glyph.span != span) {
@@ -104,8 +142,15 @@ void TextGraphic::FillGlyphs(VertexBuilder& builder, float outline) {
                 marked ? engine::Colour{part.colour.r, part.colour.g, part.colour.b, part.colour.a * own.a}
                        : own);
         }
+        if (outline <= 0 && m_layout.Spans()[glyph.span].underlined)
+            underline.Add(m_layout.Characters()[static_cast<size_t>(glyph.character)], glyph.position.y,
+                          packed);
+        else
+            underline.End();
         const float quarters = std::round(glyph.position.x * scale * 4);
-        const float pen = std::floor(quarters / 4);
+        // In the world nothing lies on whole pixels, and a picture for each quarter would only fill the
+        // atlas.
+        const float pen = inWorld ? quarters / 4 : std::floor(quarters / 4);
         look.phase = static_cast<uint8_t>(quarters - pen * 4);
         const GlyphCell& drawn = Atlas::Shared().Glyph(*glyph.face, glyph.glyph, look);
         if (drawn.cell.width == 0) continue;
@@ -116,6 +161,7 @@ void TextGraphic::FillGlyphs(VertexBuilder& builder, float outline) {
              static_cast<float>(drawn.cell.width) / scale, static_cast<float>(drawn.cell.height) / scale},
             packed, drawn.cell.Rectangle());
     }
+    underline.End();
 }
 
 }  // namespace engine::ui

@@ -23,7 +23,7 @@ public:
     void SetAlignment(TextAlignment value) { Change(alignment, value); }
     bool Wrap() const { return wrap; }
     void SetWrap(bool value) { Change(wrap, value); }
-    /// Whether <b>, <i> and <color=#RRGGBB> are markup or text.
+    /// Whether <b>, <i>, <u> and <color=#RRGGBB> are markup or text.
     bool Markup() const { return markup; }
     void SetMarkup(bool value) { Change(markup, value); }
     /// A line of this width around the letters; 0 for none.
@@ -58,6 +58,8 @@ protected:
     bool UsesAtlas() const override { return true; }
     /// What is laid out for Text(); a label that understands more markup turns it into ours.
     virtual std::string ShownText() const { return text; }
+    /// Of letters that no markup colours.
+    virtual engine::Colour Ink() const { return colour; }
 
 private:
     template <typename T>
@@ -93,10 +95,17 @@ public:
     BOOST_DESCRIBE_CLASS(Label, (TextGraphic), (), (), ())
 };
 
-/// A label of another class, so that a window can tell the two apart.
+/// A label whose typeface has a colour of its own, so that code may fade and tint it without knowing the
+/// theme: with a white Colour() the letters look as its template wants them. Markup overrules both.
 class RichLabel : public TextGraphic {
 public:
-    BOOST_DESCRIBE_CLASS(RichLabel, (TextGraphic), (), (), ())
+    BOOST_DESCRIBE_CLASS(RichLabel, (TextGraphic), (), (), (ink))
+
+protected:
+    engine::Colour Ink() const override { return colour.value * ink.value; }
+
+private:
+    Paint ink;
 };
 
 }  // namespace engine::ui

@@ -41,7 +41,7 @@ public:
     void OnDrag(PointerData& data) override;
     void OnEndDrag(PointerData& data) override;
     void OnScroll(PointerData& data) override;
-    void OnAfterFrame() override;
+    void OnAfterFrame() final;
 
     BOOST_DESCRIBE_CLASS(ScrollView, (Component), (horizontal, vertical, inertia, wheelStep), (),
                          (content, viewport))

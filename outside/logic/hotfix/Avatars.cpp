@@ -3,6 +3,7 @@
 #include "client/core/objects/NetworkAvatar.h"
 #include "engine/scene/Layers.h"
 #include "outside/logic/hotfix/Legs.h"
+#include "outside/logic/hotfix/Names.h"
 
 namespace Hotfix {
 
@@ -47,6 +48,7 @@ SceneObject* Avatars::Build(const engine::Template& model) {
         avatar->modelAnim = animator;
         figure->AddComponent<Legs>()->Follow(*avatar, *animator);
     }
+    figure->AddComponent<Names>();
     // The own one: its camera may leave it out.
     avatar->OnBindSelf += {figure, [figure] {
                                const int layer = engine::layers::ByName("SelfPlayer");

@@ -92,6 +92,26 @@ TEST_F(Events, ADragIsNoClickAndEndsInADrop) {
     EXPECT_EQ(log, (Lines{"down left", "begin panel", "up left", "drag panel", "drop right", "end panel"}));
 }
 
+TEST_F(Events, OtherButtonsPressAndLetGoButNeitherClickNorDrag) {
+    left->Owner().AddComponent<Presser>();
+    panel->Owner().AddComponent<Dragger>();
+    input.MoveMouse({50, 50});
+    app->Step();
+    Log();
+    input.Press(1);
+    app->Step();
+    input.Press(0);
+    app->Step();
+    input.Release(0);
+    app->Step();
+    EXPECT_EQ(Log(), (Lines{"down left", "down left", "up left", "click left"}));
+    input.MoveMouse({90, 50});
+    app->Step();
+    input.Release(1);
+    app->Step();
+    EXPECT_EQ(Log(), (Lines{"up left"}));
+}
+
 TEST_F(Events, AButtonIsLetGoWhenAnotherOneIsPressedInTheSameFrame) {
     left->Owner().AddComponent<Presser>();
     right->Owner().AddComponent<Presser>();

@@ -155,7 +155,8 @@ TEST(Markup, TurnsTagsIntoSpansAndLeavesTheRest) {
                                                      {"<color=\"#0091FF\">1MB</color>/2", "1MB/2", {0, 3}},
                                                      {"1 < 2 > 1 <x> </b>", "1 < 2 > 1 <x> </b>", {0}},
                                                      {"<color=red>x", "<color=red>x", {0}},
-                                                     {"<b>open", "open", {0}}}) {
+                                                     {"<b>open", "open", {0}},
+                                                     {"<color=#0091FF><u>a</u></color>b", "ab", {0, 1}}}) {
         const MarkedText marked = ReadMarkup(c.source);
         EXPECT_EQ(ToUtf8(marked.text), c.text);
         std::vector<size_t> begins;

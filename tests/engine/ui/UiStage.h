@@ -26,7 +26,8 @@ protected:
         Settings::Get().headless = true;
         Settings::Get().width = 400;
         Settings::Get().height = 300;
-        Settings::Get().content = TEST_DATA "/../../../content";
+        const std::string folder = TEST_DATA;
+        Settings::Get().content = folder.substr(0, folder.rfind("/tests/")) + "/content";
         app.emplace();
         app->clock.SetManual();
         ui::Start(*app);

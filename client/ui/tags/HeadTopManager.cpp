@@ -1,0 +1,153 @@
+#include "client/ui/tags/HeadTopManager.h"
+
+#include "client/core/Utils.h"
+#include "client/core/assets/PoolManager.h"
+#include "client/player/camera/PlayerThirdCamera.h"
+#include "client/ui/tags/NameTag.h"
+#include "engine/ui/Canvas.h"
+#include "engine/ui/Ui.h"
+
+namespace Telvo::Zuzi::QEL::UI {
+
+using engine::Vector3;
+using MetaCore::PlayerThirdCamera;
+using MetaCore::PoolManager;
+
+namespace {
+
+constexpr Vector3 FriendOffset{0.63f, 1.51f, 0}, EffectPlace{0, 0.4f, 0};
+constexpr float FriendDistance = 15;
+constexpr double EffectSeconds = 5;
+
+/// What one frame's pass has to know of the camera.
+struct View {
+    explicit View(const engine::Camera& camera)
+        : position(camera.Transform().Position()),
+          forward(camera.Transform().Forward()),
+          toCamera(camera.WorldToCamera()) {
+        const engine::Matrix projection = camera.Projection();
+        wide = projection.m[0];
+        high = projection.m[5];
+    }
+
+    /// Within the viewport, and before the camera.
+    bool Sees(Vector3 point) const {
+        if (Dot((point - position).Normalised(), forward) <= 0) return false;
+        const Vector3 seen = toCamera.Point(point);
+        return std::abs(seen.x * wide) <= seen.z && std::abs(seen.y * high) <= seen.z;
+    }
+
+    Vector3 position, forward;
+    engine::Matrix toCamera;
+    float wide, high;
+};
+
+}  // namespace
+
+void HeadTopManager::OnCreated() {
+    Owner().SurviveSceneLoads();
+    CanvasObj = Owner().Find("Namecanvas").Get();
+    NameRoot = CanvasObj->Find("NameRoot").Get();
+    CanvasObj->GetComponent<engine::ui::Canvas>()->SetMode(engine::ui::CanvasMode::World);
+    // Cameras follow after the frame callbacks: whoever came earlier would lag behind them and tremble.
+    engine::ui::OnBeforeCanvases() += {this, &HeadTopManager::PlaceTags};
+}
+
+void HeadTopManager::SetInitValue(float MaxShowDistance, Vector3 MaxDistanceScale) {
+    maxShowDistance = MaxShowDistance;
+    maxShowScale = MaxDistanceScale;
+}
+
+void HeadTopManager::Show(Transform* WorldPosition, SceneObject* go, HeadTopShowType type) {
+    if (!WorldPosition || !go) return;
+    if (type == HeadTopShowType::Name) {
+        if (!Register(*WorldPosition, *go, {}, maxShowDistance)) return;
+        go->Transform().SetLocalScale(maxShowScale);
+        if (!NameRoot->ActiveInHierarchy()) NameRoot->SetActive(true);
+    } else if (type == HeadTopShowType::Firend) {
+        Register(*WorldPosition, *go, FriendOffset, FriendDistance);
+    } else if (type == HeadTopShowType::Effect) {
+        ShowEffect(*WorldPosition, *go);
+    }
+}
+
+bool HeadTopManager::Register(Transform& anchor, SceneObject& go, Vector3 offset, float distance) {
+    if (NameDic.Has(&go)) return false;
+    NameDic.Set(&go, {&anchor, offset, distance, go.GetComponent<NameTag>()});
+    go.Transform().SetPosition(anchor.Position());
+    go.SetParent(NameRoot.Get());
+    return true;
+}
+
+void HeadTopManager::ShowEffect(Transform& anchor, SceneObject& go) {
+    go.SetParent(&anchor.Owner());
+    go.Transform().SetLocalPosition(EffectPlace);
+    MetaCore::Utils::InvokeDelay(EffectSeconds, {this, [effect = engine::Ref(&go)] {
+                                                     // It may have gone with the one below it.
+                                                     if (!effect) return;
+                                                     effect->SetParent(nullptr);
+                                                     PoolManager::ReleaseObject(effect.Get());
+                                                 }});
+}
+
+void HeadTopManager::Close(SceneObject* go, HeadTopShowType type) {
+    if (type == HeadTopShowType::Name) {
+        NameDic.Remove(go);
+    } else if (type == HeadTopShowType::Effect && go) {
+        std::erase(EffectLis, engine::Ref(go));
+        go->SetActive(false);
+    }
+}
+
+void HeadTopManager::CloseAll() {
+    const auto hide = [](const engine::Ref<SceneObject>& object) {
+        if (object && object->Active()) object->SetActive(false);
+    };
+    // Whoever hears that it's hidden may show or close others.
+    const auto tags = std::exchange(NameDic, {});
+    const auto effects = std::exchange(EffectLis, {});
+    for (const auto& [tag, info] : tags) hide(tag);
+    for (const auto& effect : effects) hide(effect);
+}
+
+engine::Camera* HeadTopManager::Eye() {
+    if (PlayerThird && PlayerThird->ActiveAndEnabled()) return PlayerThird.Get();
+    const auto player = APPFramework::InputSDK::Player::Instance();
+    const auto view = player ? player->GetComponent<PlayerThirdCamera>() : nullptr;
+    engine::Camera* third = view ? view->thirdCamera.Get() : nullptr;
+    PlayerThird = third && third->ActiveAndEnabled() ? third : engine::Camera::Main().Get();
+    return PlayerThird.Get();
+}
+
+void HeadTopManager::PlaceTags() {
+    if (NameDic.Empty()) return;
+    const engine::Camera* eye = Eye();
+    if (!eye) return;
+    const View view(*eye);
+    // Tags that appear or go may change the list.
+    m_pass.clear();
+    for (const auto& [tag, info] : NameDic) m_pass.push_back(tag);
+    for (const engine::Ref<SceneObject>& tag : m_pass) {
+        const NameInfos* info = NameDic.Find(tag);
+        if (!info) continue;
+        if (!tag || !info->worldPosition) {
+            desgame.push_back(tag);
+            continue;
+        }
+        const Vector3 anchor = info->worldPosition->Position();
+        CaculateDistance = Distance(view.position, anchor);
+        if (CaculateDistance > info->distance || !view.Sees(anchor)) {
+            if (tag->Active()) tag->SetActive(false);
+            continue;
+        }
+        const Vector3 place = anchor + info->offset;
+        tag->Transform().SetPositionAndRotation(place,
+                                                engine::Quaternion::LookRotation(place - view.position));
+        if (info->content) info->content->Fit(Dot(place - view.position, view.forward), view.high);
+        if (!tag->ActiveInHierarchy()) tag->SetActive(true);
+    }
+    for (const engine::Ref<SceneObject>& tag : desgame) NameDic.Remove(tag);
+    desgame.clear();
+}
+
+}  // namespace Telvo::Zuzi::QEL::UI

@@ -1,0 +1,76 @@
+#include "engine/ui/widgets/Portrait.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "engine/render/Texture.h"
+
+namespace engine::ui {
+
+namespace {
+
+/// The largest square in the middle of the picture, made smaller and cut round with a soft edge.
+void DrawRound(const Sprite& picture, int side, std::span<Colour> pixels) {
+    const Texture& texture = *picture.texture;
+    const Rectangle whole{0, 0, static_cast<float>(texture.Width()), static_cast<float>(texture.Height())};
+    const Rectangle part = picture.part.width > 0 ? picture.part : whole;
+    const float length = std::min(part.width, part.height);
+    const Vector2 corner = part.Centre() - Vector2{length / 2, length / 2};
+    // A few samples along each side of a pixel are enough to keep faces calm.
+    const int samples = std::clamp(static_cast<int>(std::ceil(length / static_cast<float>(side))), 1, 4);
+    const float step = length / static_cast<float>(side * samples), radius = static_cast<float>(side) / 2;
+
+    const auto mix = [&](int column, int row) {
+        Colour sum = Colour::Clear();
+        for (int i = 0; i < samples * samples; ++i) {
+            const float x = static_cast<float>(column * samples + i % samples) + 0.5f;
+            const float y = static_cast<float>(row * samples + i / samples) + 0.5f;
+            const Colour one = texture.GetPixel(static_cast<int>(corner.x + x * step),
+                                                static_cast<int>(corner.y + y * step));
+            sum = {sum.r + one.r * one.a, sum.g + one.g * one.a, sum.b + one.b * one.a, sum.a + one.a};
+        }
+        const float opacity = std::max(sum.a, 1e-4f);
+        return Colour{sum.r / opacity, sum.g / opacity, sum.b / opacity,
+                      sum.a / static_cast<float>(samples * samples)};
+    };
+    for (int row = 0; row < side; ++row) {
+        for (int column = 0; column < side; ++column) {
+            const Vector2 place{static_cast<float>(column) + 0.5f, static_cast<float>(row) + 0.5f};
+            Colour& pixel = pixels[static_cast<size_t>(row * side + column)];
+            pixel = mix(column, row);
+            pixel.a *= Clamp01(radius - (place - Vector2{radius, radius}).Length());
+        }
+    }
+}
+
+}  // namespace
+
+void Portrait::SetSprite(Asset<engine::ui::Sprite> value) {
+    if (sprite == value) return;
+    // Another picture may come to stand where this one stood.
+    m_cell = nullptr;
+    sprite = std::move(value);
+    MarkVertices();
+}
+
+float Portrait::FinestDensity() const {
+    const Vector2 size = Rectangle().Size();
+    return LargestPicture / std::max(std::min(size.x, size.y), 1.0f);
+}
+
+void Portrait::Fill(VertexBuilder& builder) {
+    SetSnapping(true);
+    const Vector2 size = Rectangle().Size();
+    const float units = std::min(size.x, size.y);
+    const int side = static_cast<int>(std::lround(units * PixelDensity()));
+    if (!sprite || !sprite->texture || side <= 0) return;
+    // The sprite stays where it is for as long as anybody shows it.
+    const uint64_t key = reinterpret_cast<uintptr_t>(sprite.Get()) << 12 ^ static_cast<uint64_t>(side);
+    m_cell = Atlas::Shared().Coloured(
+        key, side, side, [&](std::span<engine::Colour> pixels) { DrawRound(*sprite, side, pixels); });
+    const Vector2 centre = Rectangle().Rect().Centre();
+    builder.AddQuad({centre.x - units / 2, centre.y - units / 2, units, units}, PackColour(Colour()),
+                    m_cell->Rectangle());
+}
+
+}  // namespace engine::ui

@@ -1,0 +1,97 @@
+#include "outside/logic/hotfix/Names.h"
+
+#include "client/core/Utils.h"
+#include "client/ui/UIManager.h"
+#include "client/ui/tags/HeadTopManager.h"
+
+namespace Hotfix {
+
+using engine::SceneObject;
+using Telvo::Zuzi::QEL::MetaCore::LocalCacheTools;
+using Telvo::Zuzi::QEL::MetaCore::Utils;
+using Telvo::Zuzi::QEL::UI::HeadTopManager;
+using Telvo::Zuzi::QEL::UI::HeadTopShowType;
+using Telvo::Zuzi::QEL::UI::UIManager;
+
+namespace {
+
+constexpr float Height = 1.95f;
+
+engine::Maybe<HeadTopManager> Manager() {
+    const auto root = UIManager::Instance();
+    return root ? root->HeadTop() : nullptr;
+}
+
+}  // namespace
+
+void Names::OnCreated() {
+    m_avatar = GetComponent<NetworkAvatar>();
+    SceneObject* anchor = SceneObject::Create("NameAnchor", &Owner());
+    anchor->Transform().SetLocalPosition({0, Height, 0});
+    m_anchor = &anchor->Transform();
+    m_avatar->OnReceivePlayerInfo = {this, [this](const auto&) { Update(); }};
+}
+
+void Names::Update() {
+    if (m_avatar->IsSelf || m_avatar->name.empty()) return;
+    if (m_tag)
+        m_tag->Show(m_avatar->name);
+    else if (!m_making.Running())
+        m_making = StartTask(MakeTag());
+}
+
+engine::Task<> Names::MakeTag() {
+    if (!m_template)
+        m_template = engine::Catalog::Internal().LoadAsset<engine::Template>("mobile/UI/NameTag.prefab");
+    co_await m_template;
+    if (!m_template->Result()) co_return;
+    SceneObject* tag = engine::Instantiate(m_template->Result()->Root());
+    m_tag = tag->GetComponent<NameTag>();
+    m_tag->Show(m_avatar->name);
+    // Most people are never near enough to be recognised.
+    m_tag->OnFirstShown += {this, &Names::AskForPortrait};
+    Hang();
+}
+
+void Names::Hang() {
+    if (const auto manager = Manager(); manager && m_tag)
+        manager->Show(m_anchor.Get(), &m_tag->Owner(), HeadTopShowType::Name);
+}
+
+void Names::AskForPortrait() {
+    const auto show = [this](int32_t code, const Utils::Sprite& picture) {
+        if (code != Utils::Success || !picture || !m_tag) return;
+        m_portrait = picture;
+        m_tag->SetPortrait(picture);
+    };
+    Utils::GetAvartarHeadRes(engine::ToText(m_avatar->Id),
+                             [self = engine::Ref(this), show](const std::string& icon) {
+                                 if (self) Utils::GetHeadIconSprite(icon, {self.Get(), show});
+                             });
+}
+
+void Names::OnEnabled() {
+    if (m_tag)
+        Hang();
+    else if (m_avatar)
+        Update();
+}
+
+void Names::OnDisabled() {
+    if (!m_tag) return;
+    if (const auto manager = Manager()) manager->Close(&m_tag->Owner(), HeadTopShowType::Name);
+    m_tag->Owner().SetActive(false);
+}
+
+void Names::OnDestroyed() {
+    if (m_tag) {
+        m_tag->SetPortrait(nullptr);
+        m_tag->Owner().Destroy();
+    }
+    if (!m_portrait) return;
+    const std::string name = m_portrait->name;
+    m_portrait = nullptr;
+    LocalCacheTools::ReleaseUnusedSprite(name);
+}
+
+}  // namespace Hotfix

@@ -1,0 +1,40 @@
+#pragma once
+
+#include "client/core/objects/NetworkAvatar.h"
+#include "client/ui/tags/NameTag.h"
+#include "engine/assets/Catalog.h"
+
+namespace Hotfix {
+
+/// The name and the portrait above somebody else's figure, which has it as a component.
+///
+/// They come with the world's first word of who it is, and go when the figure is hidden or leaves.
+class Names : public engine::Component {
+    using NetworkAvatar = Telvo::Zuzi::QEL::MetaCore::NetworkAvatar;
+    using NameTag = Telvo::Zuzi::QEL::UI::NameTag;
+
+public:
+    void OnCreated() override;
+    void OnEnabled() override;
+    void OnDisabled() override;
+    void OnDestroyed() override;
+
+    BOOST_DESCRIBE_CLASS(Names, (engine::Component), (), (), ())
+
+private:
+    void Update();
+    engine::Task<> MakeTag();
+    void Hang();
+    void AskForPortrait();
+
+    engine::Ref<NetworkAvatar> m_avatar;
+    /// Above the hair.
+    engine::Ref<engine::Transform> m_anchor;
+    /// Kept, so that the next tag needs no file.
+    std::shared_ptr<engine::AssetLoad<engine::Template>> m_template;
+    engine::Ref<NameTag> m_tag;
+    engine::TaskHandle m_making;
+    engine::Asset<engine::ui::Sprite> m_portrait;
+};
+
+}  // namespace Hotfix
