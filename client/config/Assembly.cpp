@@ -2,12 +2,21 @@
 
 #include <unordered_map>
 
-#include "client/config/HeadIconConfig.h"
+#include "client/config/application/ActionEmojData.h"
+#include "client/config/application/CollectionTables.h"
+#include "client/config/application/HeadIconConfig.h"
 #include "client/config/application/RandomNameData.h"
+#include "client/config/application/ScreenTables.h"
+#include "client/config/application/VersionData.h"
+#include "client/config/avatar/AvatarShaderCfg.h"
 #include "client/config/items/BackpackTypeConfig.h"
 #include "client/config/items/ClothingProps.h"
 #include "client/config/items/ItemNames.h"
 #include "client/config/tasks/TaskConfig.h"
+#include "client/config/world/BuildingTables.h"
+#include "client/config/world/MapTables.h"
+#include "client/config/world/NpcTables.h"
+#include "client/config/world/SpeechTables.h"
 #include "engine/base/TypeName.h"
 
 namespace Telvo::Zuzi::QEL::Config {
@@ -27,12 +36,12 @@ const Registry& AllTables() {
     using namespace Define;
     // clang-format off
     static const Registry tables = Register<
-        // MainConfig,
-        // QuestionBank,
+        MainConfig,
+        QuestionBank,
         RandomNameData,
-        // CollectionData,
-        // CollectionItemsData,
-        // VersionData,
+        CollectionData,
+        CollectionItemsData,
+        VersionData,
 
         Task::TaskConfig,
         Task::TaskActivityConfig,
@@ -47,25 +56,25 @@ const Registry& AllTables() {
         BackPack::ClothingPropsConfigZData,
         BackPack::ClothingPropsModelsZData,
 
-        // Npc::NPCData,
-        // Npc::BubbleDialogData,
-        // Npc::NPCExplore,
+        Npc::NPCData,
+        Npc::BubbleDialogData,
+        Npc::NPCExplore,
 
-        // NavMap::MapData,
-        // NavMap::VehicleData,
-        // NavMap::KerisPathData,
-        // NavMap::TamsuPathData,
+        NavMap::MapData,
+        NavMap::VehicleData,
+        NavMap::KerisPathData,
+        NavMap::TamsuPathData,
 
-        // SpeechAssistant::IntentConf,
-        // SpeechAssistant::NolloTags,
-        // DiZO::DiZOFloorDataList,
-        // ISV::MansionList,
-        // ISV::IsvItemDataList,
+        SpeechAssistant::IntentConf,
+        SpeechAssistant::NolloTags,
+        DiZO::DiZOFloorDataList,
+        ISV::MansionList,
+        ISV::IsvItemDataList,
 
-        // Loading::CarouseImageData,
-        // PhotoFrame::PhotoFrameConfig,
-        // Emoj::ActionEmojConfig,
-        // Emoj::ActionEmojDataList,
+        Loading::CarouseImageData,
+        PhotoFrame::PhotoFrameConfig,
+        Emoj::ActionEmojConfig,
+        Emoj::ActionEmojDataList,
 
         // Avatar::CharacterRandomAvatarData,
         // Avatar::CustomizationAvatarEditorData,
@@ -78,8 +87,8 @@ const Registry& AllTables() {
         // Avatar::CustomizationAvatarFaceNodeData,
         // Avatar::EquipBones,
         // Avatar::SpecialCharacterEditorData,
-        // Avatar::AvatarShaderCfg,
-        // Avatar::AvatarShaderCfgCompatible,
+        Avatar::AvatarShaderCfg,
+        Avatar::AvatarShaderCfgCompatible,
 
         HeadIcon::HeadIconConfig
     >();
@@ -92,6 +101,12 @@ const Registry& AllTables() {
 std::shared_ptr<Protocol::ZData> MakeTable(const std::string& className) {
     const auto found = AllTables().find(className);
     return found == AllTables().end() ? nullptr : found->second();
+}
+
+std::vector<std::string> TableNames() {
+    std::vector<std::string> names;
+    for (const auto& [name, make] : AllTables()) names.push_back(name);
+    return names;
 }
 
 }  // namespace Telvo::Zuzi::QEL::Config

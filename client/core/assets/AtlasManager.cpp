@@ -1,6 +1,7 @@
 #include "client/core/assets/AtlasManager.h"
 
-#include "client/config/HeadIconConfig.h"
+#include "client/config/IConfigManager.h"
+#include "client/config/application/HeadIconConfig.h"
 #include "client/core/GlobalData.h"
 #include "engine/assets/Catalog.h"
 #include "engine/base/Errors.h"

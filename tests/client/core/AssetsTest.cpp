@@ -3,7 +3,8 @@
 #include <map>
 #include <set>
 
-#include "client/config/HeadIconConfig.h"
+#include "client/config/IConfigManager.h"
+#include "client/config/application/HeadIconConfig.h"
 #include "client/core/GlobalData.h"
 #include "client/core/assets/AssetsCenter.h"
 #include "client/core/assets/AtlasManager.h"

@@ -1,0 +1,68 @@
+#include "client/config/application/CollectionTables.h"
+
+#include <algorithm>
+
+#include "client/config/Rows.h"
+#include "client/config/Strict.h"
+#include "client/framework/Utils.h"
+
+namespace Telvo::Zuzi::QEL::Config::Define {
+
+using APPFramework::Utility::Utils;
+using engine::JsonData;
+
+namespace {
+
+std::shared_ptr<CollectionRewardData> ReadReward(const JsonData& json) {
+    const auto reward = std::make_shared<CollectionRewardData>();
+    ReadKey(json, "stagenum", reward->collectionRequireCount);
+    const std::string text = json.GetValue("rewards", "");
+    for (const std::string& part : engine::Split(text, "|")) {
+        const std::vector<std::string> pieces = engine::Split(part, "=");
+        if (pieces.size() < 2) throw engine::JsonError("rewards need the form id=count: " + text);
+        reward->rewardItemData.emplace_back(Utils::TryParseLong(pieces[0]), Utils::TryParseInt(pieces[1]));
+    }
+    return reward;
+}
+
+}  // namespace
+
+void CollectionData::ParseJson(const std::string& jsonStr) {
+    tabDatas.clear();
+    ForEachRow<CollectionData>(JsonData::Parse(jsonStr), [this](const JsonData& json) {
+        const auto tab = std::make_shared<CollectionTabData>();
+        ReadKey(json, "id", tab->tabId);
+        ReadKey(json, "name", tab->tabName);
+        for (const JsonData& reward : ListAt(json, "stage_rewards")) {
+            tab->rewards.push_back(ReadReward(reward));
+            tab->maxCollectionRequireCount =
+                std::max(tab->maxCollectionRequireCount, tab->rewards.back()->collectionRequireCount);
+        }
+        tabDatas.push_back(tab);
+    });
+}
+
+void CollectionItemData::GetItemCount() {
+    if (status == CollectionItemStatus::Collected) return;
+    const auto needed = static_cast<uint64_t>(std::max(associatedItemRequireCount, 0));
+    status = itemCount < needed ? CollectionItemStatus::NotCollected : CollectionItemStatus::InPack;
+}
+
+void CollectionItemsData::ParseJson(const std::string& jsonStr) {
+    datas.clear();
+    ForEachRow<CollectionItemsData>(JsonData::Parse(jsonStr), [this](const JsonData& json) {
+        const auto item = std::make_shared<CollectionItemData>();
+        ReadKey(json, "id", item->collectionItemId);
+        ReadKey(json, "name", item->name);
+        item->collectionType = Utils::TryParseInt(json.GetValue("type", ""));
+        item->tabId = Utils::TryParseInt(json.GetValue("collect_id", ""));
+        ReadKey(json, "type_resource", item->resourcePath);
+        ReadKey(json, "desc", item->desc);
+        item->canArrive = json.GetValue("cango", 0) == 1;
+        item->associatedItemId = Utils::TryParseUlong(json.GetValue("item_id", ""));
+        item->associatedItemRequireCount = Utils::TryParseInt(json.GetValue("item_num", ""));
+        datas.push_back(item);
+    });
+}
+
+}  // namespace Telvo::Zuzi::QEL::Config::Define

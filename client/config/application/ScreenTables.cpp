@@ -1,0 +1,55 @@
+#include "client/config/application/ScreenTables.h"
+
+#include <random>
+
+#include "client/config/Rows.h"
+#include "client/config/Strict.h"
+
+namespace Telvo::Zuzi::QEL::Config::Define {
+
+using engine::JsonData;
+
+void MainConfig::ParseJson(const std::string& jsonStr) {
+    ReadKey(JsonData::Parse(jsonStr), "endpointID", endPoint);
+}
+
+void QuestionBank::ParseJson(const std::string& jsonStr) {
+    _listQuestion.clear();
+    const JsonData questions = JsonData::Parse(jsonStr);
+    for (const JsonData& question : questions.Elements()) _listQuestion.push_back(question.ToString());
+}
+
+std::string QuestionBank::GetRandomQuestion() const {
+    if (_listQuestion.empty()) return "";
+    static std::mt19937 random{std::random_device()()};
+    return _listQuestion[std::uniform_int_distribution<size_t>(0, _listQuestion.size() - 1)(random)];
+}
+
+void PhotoFrame::PhotoFrameConfig::ParseJson(const std::string& jsonStr) {
+    config.clear();
+    ForEachRow<PhotoFrameConfig>(JsonData::Parse(jsonStr), [this](const JsonData& json) {
+        config.push_back(std::make_shared<PhotoFrameStyle>());
+        ReadRow(json, *config.back());
+    });
+}
+
+std::vector<PhotoFrame::PhotoFrameConfig::Style> PhotoFrame::PhotoFrameConfig::GetTypeStyles(
+    const Style& style) const {
+    std::vector<Style> styles{style};
+    for (const Style& other : config) {
+        if (other->type == style->type && other->id != style->id) styles.push_back(other);
+    }
+    return styles;
+}
+
+void Loading::CarouseImageData::ParseJson(const std::string& jsonStr) {
+    ForEachRow<CarouseImageData>(JsonData::Parse(jsonStr), [this](const JsonData& json) {
+        const std::string name = json.GetValue("name", "");
+        std::vector<std::string> texts;
+        for (const JsonData& text : ListAt(json, "text")) texts.push_back(text.ToString());
+        imgCountDic[name] = json.GetValue("pic_num", 0);
+        guideTextDic[name] = std::move(texts);
+    });
+}
+
+}  // namespace Telvo::Zuzi::QEL::Config::Define

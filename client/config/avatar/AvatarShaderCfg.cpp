@@ -1,0 +1,41 @@
+#include "client/config/avatar/AvatarShaderCfg.h"
+
+#include "client/config/Rows.h"
+#include "engine/assets/Catalog.h"
+
+namespace Telvo::Zuzi::QEL::Config::Define::Avatar {
+
+using engine::Asset;
+using engine::Shader;
+
+void AvatarShaderCfg::ParseJson(const std::string& jsonStr) {
+    ForEachRow<AvatarShaderCfg>(engine::JsonData::Parse(jsonStr), [this](const engine::JsonData& json) {
+        const auto data = std::make_shared<ShaderData>();
+        ReadRow(json, *data);
+        for (const std::string& key : {data->ShaderStandard, data->ShaderURP}) {
+            if (AllShaderDic.try_emplace(key).second) Load(key);
+        }
+        AllMatShaderDic[data->MaterialName + " (Instance)"] = data;
+    });
+}
+
+void AvatarShaderCfg::Load(const std::string& key) {
+    ++_shaderCount;
+    engine::Catalog::Internal().LoadAsset<Shader>(key)->Then(
+        [table = weak_from_this(), key](const engine::LoadingOf<Asset<Shader>>& load) {
+            const auto self = table.lock();
+            if (!self) return;
+            self->AllShaderDic[key] = load.Result();
+            if (--self->_shaderCount == 0) self->IsShaderOk = true;
+        });
+}
+
+Asset<Shader> AvatarShaderCfg::GetShader(const std::string& matName, bool isUrp) const {
+    const auto material = AllMatShaderDic.find(matName);
+    if (material == AllMatShaderDic.end()) return nullptr;
+    const auto shader =
+        AllShaderDic.find(isUrp ? material->second->ShaderURP : material->second->ShaderStandard);
+    return shader == AllShaderDic.end() ? nullptr : shader->second;
+}
+
+}  // namespace Telvo::Zuzi::QEL::Config::Define::Avatar

@@ -1,0 +1,92 @@
+#include "client/config/world/BuildingTables.h"
+
+#include "client/config/Rows.h"
+#include "client/framework/LoggerUtils.h"
+
+namespace Telvo::Zuzi::QEL::Config::Define::DiZO {
+
+using engine::JsonData;
+
+namespace {
+
+constexpr const char* RooftopSpace = "18";
+
+}  // namespace
+
+void DiZOFloorDataList::ParseJson(const std::string& jsonStr) {
+    datas.clear();
+    ForEachRow<DiZOFloorDataList>(JsonData::Parse(jsonStr), [this](const JsonData& json) {
+        const auto floor = std::make_shared<DiZOFloorData>();
+        ReadKey(json, "ShowName", floor->showName);
+        ReadKey(json, "FloorIndex", floor->floorIndex);
+        ReadKey(json, "SpaceID", floor->spaceID);
+        ReadKey(json, "TransType", floor->transType);
+        ReadKey(json, "TransName", floor->transName);
+        ReadKey(json, "Status", floor->status);
+        ReadKey(json, "ShowFloorIndexStr", floor->ShowFloorIndexStr);
+        ReadKey(json, "ShowNameColor", floor->ShowNameColor);
+        if (floor->spaceID == RooftopSpace) rooftopIndex = floor->floorIndex;
+        datas.push_back(floor);
+    });
+}
+
+}  // namespace Telvo::Zuzi::QEL::Config::Define::DiZO
+
+namespace Telvo::Zuzi::QEL::Config::Define::ISV {
+
+using APPFramework::Utility::LoggerUtils;
+using engine::JsonData;
+
+namespace {
+
+/// Calls `take` for each project of a server's answer.
+template <typename Table, typename Take>
+void ForEachProject(const std::string& text, Take&& take) {
+    const JsonData answer = JsonData::Parse(text);
+    const JsonData* projects = answer.GetValue("code", -1) == 0 ? answer.GetValue("data") : nullptr;
+    if (projects) ForEachRow<Table>(*projects, take);
+}
+
+void Read(const JsonData& json, std::string_view pictureKey, MansionItem& item) {
+    ReadKey(json, "project_name", item.project_name);
+    ReadKey(json, "position_order", item.floor);
+    ReadKey(json, pictureKey, item.background_png_url);
+    ReadKey(json, "project_id", item.project_id);
+    const JsonData* rooms = json.GetValue("position_info");
+    if (rooms && rooms->IsArray() && rooms->Count() > 0)
+        ReadKey(rooms->At(size_t{0}), "id", item.defaultSpaceId);
+}
+
+}  // namespace
+
+void MansionList::ParseJson(const std::string& jsonStr) {
+    ZDataList.clear();
+    ForEachProject<MansionList>(jsonStr, [this](const JsonData& json) {
+        const auto item = std::make_shared<MansionItem>();
+        Read(json, "icon_url", *item);
+        Add(item);
+    });
+}
+
+void IsvItemDataList::ParseJson(const std::string& jsonStr) {
+    ZDataList.clear();
+    ForEachProject<IsvItemDataList>(jsonStr, [this](const JsonData& json) {
+        const auto item = std::make_shared<IsvItemData>();
+        Read(json, "iconUrl", *item);
+        item->spaceId = engine::ParseInteger<int64_t>(item->defaultSpaceId).value_or(0);
+        item->size = static_cast<float>(json.GetValue("total_size", 0));
+        Add(item);
+    });
+}
+
+void ISVDebug::PrintLog(const std::string& message, int32_t level, const std::string& colour,
+                        const Origin& origin) {
+    if (!allowDebug) return;
+    std::string text = origin.name + "======" + message + "=====";
+    if (!colour.empty()) text = "<color=#" + colour + ">" + text + "</color>";
+    if (forceLevel != 0) level = forceLevel;
+    if (level == 2) LoggerUtils::LogWarning(text);
+    if (level == 3) LoggerUtils::LogError(text);
+}
+
+}  // namespace Telvo::Zuzi::QEL::Config::Define::ISV

@@ -1,0 +1,104 @@
+#include "client/config/world/MapTables.h"
+
+#include <algorithm>
+
+#include "client/config/IConfigManager.h"
+#include "client/config/Rows.h"
+#include "client/config/Strict.h"
+
+namespace Telvo::Zuzi::QEL::Config::Define::NavMap {
+
+using engine::JsonData;
+using engine::ReplaceAll;
+
+namespace {
+
+/// What editors of the table write into one line.
+std::string Clean(const std::string& text) {
+    return ReplaceAll(ReplaceAll(ReplaceAll(text, " ", ""), "\\u00A0", "\u00A0"), "\\n", "\n");
+}
+
+/// As many levels as the map has; the others stay.
+void ReadLevels(const std::string& text, std::array<int32_t, 5>& levels) {
+    const std::vector<std::string> pieces = engine::Split(text, ",");
+    const size_t known = 2 * static_cast<size_t>(std::max(SpaceData::maxLevel, 0)) + 1;
+    const size_t count = std::min({pieces.size(), known, levels.size()});
+    for (size_t i = 0; i < count; ++i) levels[i] = NumberOf<int32_t>(pieces[i]);
+}
+
+std::shared_ptr<AreaData> ReadArea(const JsonData& json) {
+    const auto area = std::make_shared<AreaData>();
+    ReadKey(json, "area_id", area->areaId);
+    ReadKey(json, "trans_copy_id", area->transCopyId);
+    area->name = Clean(json.GetValue("name", ""));
+    area->desc = Clean(json.GetValue("desc", ""));
+    ReadKey(json, "img", area->imageUrl);
+    area->position = PlaceOf(json.At("position"));
+    area->position_nav = PlaceOf(json.At("position_Navi"));
+    if (const JsonData* between = json.GetValue("position_Navi_Mid"); between && between->IsArray()) {
+        area->position_nav_mid.emplace();
+        for (const JsonData& place : between->Elements()) area->position_nav_mid->push_back(PlaceOf(place));
+    }
+    ReadLevels(json.GetValue("layerLevel", ""), area->layerLevel);
+    return area;
+}
+
+}  // namespace
+
+void MapData::ParseJson(const std::string& jsonStr) {
+    ForEachRow<MapData>(JsonData::Parse(jsonStr), [this](const JsonData& json) {
+        const auto space = std::make_shared<SpaceData>();
+        ReadKey(json, "space_id", space->spaceId);
+        if (space->spaceId == 0) space->spaceId = MainSpaceID;
+        ReadKey(json, "scene", space->scene);
+        ReadKey(json, "space_width", space->spaceWidth);
+        ReadKey(json, "space_height", space->spaceHeight);
+        ReadKey(json, "map", space->map);
+        ReadKey(json, "big_map", space->bigmap);
+        ReadKey(json, "big_size_map", space->bigsizemap);
+        space->spaceCenetr = PlaceOf(json.At("space_center"));
+        for (const JsonData& area : ListAt(json, "areas")) space->areaDatas.push_back(ReadArea(area));
+        spaceDatas[space->spaceId] = space;
+    });
+}
+
+void VehicleData::ParseJson(const std::string& jsonStr) {
+    ForEachRow<VehicleData>(JsonData::Parse(jsonStr), [this](const JsonData& json) {
+        const auto vehicle = std::make_shared<VehicleItem>();
+        ReadKey(json, "type", vehicle->vehicleId);
+        ReadKey(json, "id", vehicle->npcId);
+        ReadKey(json, "name", vehicle->vehicleName);
+        ReadKey(json, "type", vehicle->vehicleType);
+        ReadKey(json, "speed", vehicle->vehicleSpeed);
+        ReadKey(json, "size", vehicle->vehicleSize);
+        ReadKey(json, "model_res_path", vehicle->VehicleAreaID);
+        NonPlayerDatas[json.GetValue("id", int64_t{0})] = vehicle;
+    });
+}
+
+void PathItemData::Read(const JsonData& json) {
+    id = TextAt(json, "id");
+    speed = NumberOf<float>(TextAt(json, "speed"));
+    loop = NumberOf<int32_t>(TextAt(json, "loop"));
+    const JsonData& places = json.At("nodes");
+    for (size_t i = 0; i < places.Count(); ++i) nodes.push_back(PlaceOf(places.At(std::to_string(i))));
+}
+
+template <typename Way>
+void PathTable<Way>::ParseJson(const std::string& jsonStr) {
+    ForEachRow<PathTable>(JsonData::Parse(jsonStr), [](const JsonData& json) {
+        const auto row = std::make_shared<Way>();
+        row->Read(json);
+        datas[row->id] = row;
+    });
+}
+template class PathTable<KerisPathItemData>;
+template class PathTable<TamsuPathItemData>;
+
+std::shared_ptr<TamsuPathItemData> TamsuPathData::GetPathData(Protocol::IConfigManager& tables,
+                                                              const std::string& pathId) {
+    if (datas.empty()) tables.GetConfig<TamsuPathData>();
+    return Find(pathId);
+}
+
+}  // namespace Telvo::Zuzi::QEL::Config::Define::NavMap

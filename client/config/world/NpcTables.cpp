@@ -1,0 +1,97 @@
+#include "client/config/world/NpcTables.h"
+
+#include <algorithm>
+
+#include "client/config/Rows.h"
+#include "client/config/Strict.h"
+
+namespace Telvo::Zuzi::QEL::Config::Define::Npc {
+
+using engine::JsonData;
+
+namespace {
+
+template <typename Item, typename Read>
+NPCExplore::List<Item> ReadItems(const JsonData& lists, std::string_view key, Read&& read) {
+    NPCExplore::List<Item> items;
+    for (const JsonData& json : ListAt(lists, key)) {
+        items.push_back(std::make_shared<Item>());
+        read(json, *items.back());
+    }
+    return items;
+}
+
+template <typename Item>
+std::shared_ptr<Item> Find(const NPCExplore::List<Item>& items, const std::string& id) {
+    const auto found = std::ranges::find(items, id, [](const auto& item) { return item->Id; });
+    return found == items.end() ? nullptr : *found;
+}
+
+}  // namespace
+
+void NPCData::ParseJson(const std::string& jsonStr) {
+    ForEachRow<NPCData>(JsonData::Parse(jsonStr), [this](const JsonData& json) {
+        const auto npc = std::make_shared<NonPlayerData>();
+        ReadRow(json, *npc);
+        npc->BubbleDialogID = NumbersOf<int32_t>(json.GetValue("BubbleDialogID", ""), "|");
+        npc->NpcScript = engine::Split(json.GetValue("NpcScript", ""), "|");
+        for (const JsonData& station : ListAt(json, "AITree")) ReadRow(station, npc->AITree.emplace_back());
+        NonPlayerDatas[json.GetValue("NpcID", 0)] = npc;
+    });
+}
+
+void BubbleDialogData::ParseJson(const std::string& jsonStr) {
+    ForEachRow<BubbleDialogData>(JsonData::Parse(jsonStr), [this](const JsonData& json) {
+        const auto bubble = std::make_shared<NpcBubble>();
+        ReadRow(json, *bubble);
+        NpcBubbles[bubble->BubbleDialogID] = bubble;
+    });
+}
+
+std::map<int64_t, int32_t> AssistStewardBaseItem::GetRewardData() const {
+    std::map<int64_t, int32_t> counts;
+    for (const std::string& reward : engine::Split(rewards, ",")) {
+        const std::vector<std::string> pieces = engine::Split(reward, "=");
+        if (pieces.size() != 2) continue;
+        if (!counts.emplace(NumberOf<int64_t>(pieces[0]), NumberOf<int32_t>(pieces[1])).second)
+            throw engine::InvalidArgumentError("The rewards name an item twice: " + rewards);
+    }
+    return counts;
+}
+
+void NPCExplore::ParseJson(const std::string& jsonStr) {
+    const JsonData lists = JsonData::Parse(jsonStr);
+    auto events = ReadItems<AssistStewardEventItem>(lists, "event", [](const JsonData& json, auto& item) {
+        item.Id = TextAt(json, "event_id");
+        item.Title = TextAt(json, "event_title");
+    });
+    auto actions = ReadItems<AssistStewardActionItem>(lists, "action", [](const JsonData& json, auto& item) {
+        item.Id = TextAt(json, "action_id");
+        item.Desc = TextAt(json, "description");
+        item.Summary = TextAt(json, "summary");
+        item.PlayAction = TextAt(json, "play_action");
+        item.rewards = TextAt(json, "ac_rewards");
+    });
+    LocationItems =
+        ReadItems<AssistStewardLocationItem>(lists, "location", [](const JsonData& json, auto& item) {
+            item.Id = TextAt(json, "location_id");
+            item.Name = TextAt(json, "location_name");
+            item.rewards = TextAt(json, "lo_rewards");
+        });
+    EventItems = std::move(events);
+    ActionItems = std::move(actions);
+}
+
+std::shared_ptr<AssistStewardEventItem> NPCExplore::GetEventItem(const std::string& id) const {
+    return Find(EventItems, id);
+}
+
+std::shared_ptr<AssistStewardActionItem> NPCExplore::GetActionItem(const std::string& id) const {
+    return Find(ActionItems, id);
+}
+
+std::shared_ptr<AssistStewardLocationItem> NPCExplore::GetLocationItem(const std::string& id) const {
+    return Find(LocationItems, id);
+}
+
+}  // namespace Telvo::Zuzi::QEL::Config::Define::Npc

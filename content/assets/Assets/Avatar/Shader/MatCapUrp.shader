@@ -1,0 +1,3 @@
+// The same for the scriptable pipeline.
+@include Standard.shader
+@shader Ostrel/MatCapUrp

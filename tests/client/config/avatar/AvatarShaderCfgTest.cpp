@@ -1,0 +1,33 @@
+#include "client/config/avatar/AvatarShaderCfg.h"
+
+#include <gmock/gmock.h>
+
+#include "engine/render/RenderKinds.h"
+#include "tests/engine/assets/CatalogFixture.h"
+
+namespace {
+
+using namespace Telvo::Zuzi::QEL::Config::Define::Avatar;
+
+class AvatarShaderCfgTest : public engine::test::CatalogTest {};
+
+TEST_F(AvatarShaderCfgTest, LoadsEachShaderOnceAndIsReadyAlsoWhenOneIsMissing) {
+    const std::string shader =
+        "@shader Test/Skin\n@pass Forward\n@vertex\nvoid main() {}\n@fragment\nvoid main() {}\n";
+    Ship({{"skin.shader", "shader", "skin.shader", shader}});
+    Start();
+    engine::render::RegisterAssetKinds();
+    const auto table = std::make_shared<AvatarShaderCfg>();
+    table->ParseJson(R"([{"MaterialName":"Skin","ShaderStandard":"skin.shader","ShaderURP":"skin.shader"},
+        {"MaterialName":"Hair","ShaderStandard":"skin.shader","ShaderURP":"nowhere.shader"}])");
+    EXPECT_EQ(table->ShaderCount(), 2);
+    EXPECT_FALSE(table->GetShader("Skin (Instance)", false));
+    EXPECT_TRUE(app->StepUntil([&] { return table->IsShaderOk; }));
+    EXPECT_EQ(table->ShaderCount(), 0);
+    EXPECT_TRUE(table->GetShader("Skin (Instance)", true));
+    EXPECT_TRUE(table->GetShader("Hair (Instance)", false));
+    EXPECT_FALSE(table->GetShader("Hair (Instance)", true));
+    EXPECT_FALSE(table->GetShader("Skin", true));
+}
+
+}  // namespace

@@ -1,0 +1,323 @@
+#include <set>
+
+#include "client/config/Assembly.h"
+#include "client/config/Rows.h"
+#include "client/config/Strict.h"
+#include "client/config/application/ActionEmojData.h"
+#include "client/config/application/CollectionTables.h"
+#include "client/config/application/HeadIconConfig.h"
+#include "client/config/application/RandomNameData.h"
+#include "client/config/application/ScreenTables.h"
+#include "client/config/avatar/AvatarShaderCfg.h"
+#include "client/config/items/BackpackTypeConfig.h"
+#include "client/config/items/ClothingProps.h"
+#include "client/config/items/ItemNames.h"
+#include "client/config/tasks/TaskConfig.h"
+#include "client/config/world/BuildingTables.h"
+#include "client/config/world/MapTables.h"
+#include "client/config/world/NpcTables.h"
+#include "client/config/world/SpeechTables.h"
+#include "engine/device/Files.h"
+#include "engine/render/model/GltfReader.h"
+#include "tests/content/ContentFixture.h"
+
+namespace {
+
+using namespace Telvo::Zuzi::QEL::Config;
+using namespace Define;
+using engine::JsonData;
+using testing::Contains;
+using testing::Key;
+
+constexpr const char* Content = BUILD_FOLDER "/content/";
+
+/// Reads the shipped tables without the client around them, and follows what they name.
+class TablesTest : public ContentTest {
+protected:
+    TablesTest() {
+        const JsonData catalog = JsonData::Parse(engine::files::Read(std::string(Content) + "catalog.json"));
+        for (const JsonData& entry : catalog.At("entries").Elements()) keys.insert(entry.At("key").AsText());
+        for (const JsonData& entry : Rows("cfg/index.json"))
+            index[entry.At("className").AsText()] = entry.At("name").AsText();
+        icons = Sprites("Assets/Arts/Sprites/IconSpriteAtlas.spriteatlas");
+        items = Table<BackPack::BackpackTypeConfig>();
+        spaces = Table<NavMap::MapData>();
+        for (const auto& [id, space] : spaces->spaceDatas) {
+            for (const auto& area : space->areaDatas) areas.insert(area->areaId);
+        }
+    }
+
+    static JsonData Text(const std::string& key) {
+        return JsonData::Parse(engine::files::Read(std::string(Content) + "assets/" + key));
+    }
+    static std::vector<JsonData> Rows(const std::string& key) { return Text(key).Elements(); }
+    static std::set<std::string> Sprites(const std::string& atlas) {
+        std::set<std::string> names;
+        const JsonData text = Text(atlas);
+        for (const JsonData& sprite : text.At("sprites").Elements()) names.insert(sprite.At("name").AsText());
+        return names;
+    }
+
+    template <typename T>
+    std::shared_ptr<T> Table() {
+        const auto table = std::make_shared<T>();
+        m_read.push_back(table);
+        table->ParseJson(Text(index.at(engine::TypeName<T>())).Write());
+        return table;
+    }
+
+    // Each fails the test when there is no such thing.
+
+    void Item(const std::string& id) const { EXPECT_TRUE(items->Items.Find(id)) << "item " << id; }
+    void Item(uint64_t id) const { Item(std::to_string(id)); }
+    void Icon(const std::string& name) const { EXPECT_THAT(icons, Contains(name)); }
+    void File(const std::string& key) const { EXPECT_THAT(keys, Contains(key)); }
+    /// "id=count", joined by "|".
+    void Rewards(const std::string& text) const {
+        if (text.empty()) return;
+        for (const std::string& part : engine::Split(text, "|")) {
+            const std::vector<std::string> pieces = engine::Split(part, "=");
+            ASSERT_EQ(pieces.size(), 2u) << text;
+            Item(pieces[0]);
+            EXPECT_GT(NumberOf<int32_t>(pieces[1]), 0) << text;
+        }
+    }
+    void Area(const std::string& id) const {
+        if (!id.empty()) {
+            EXPECT_THAT(areas, Contains(NumberOf<uint64_t>(id)));
+        }
+    }
+    void Space(const std::string& id) const {
+        EXPECT_THAT(spaces->spaceDatas, Contains(Key(NumberOf<uint64_t>(id))));
+    }
+
+    std::set<std::string> keys, icons;
+    /// Texts by class.
+    std::map<std::string, std::string> index;
+    std::shared_ptr<BackPack::BackpackTypeConfig> items;
+    std::shared_ptr<NavMap::MapData> spaces;
+    std::set<uint64_t> areas;
+
+private:
+    /// So that a test can go through a table's rows without holding it.
+    std::vector<std::shared_ptr<Protocol::ZData>> m_read;
+};
+
+TEST_F(TablesTest, EveryClassHasAText) {
+    // The start asks the servers for the first; the handlers of avatars load the others for each model.
+    const std::set<std::string> named = {"Telvo.Zuzi.QEL.Config.Define.VersionData",
+                                         "Telvo.Zuzi.QEL.Config.Define.Avatar.CustomizationAvatarEditorData",
+                                         "Telvo.Zuzi.QEL.Config.Define.Avatar.CustomizationAvatarModelData"};
+    for (const std::string& name : TableNames()) {
+        if (!named.contains(name)) {
+            EXPECT_THAT(index, Contains(Key(name)));
+        }
+    }
+    for (const auto& [name, key] : index) {
+        EXPECT_TRUE(MakeTable(name)) << name;
+        File(key);
+    }
+}
+
+TEST_F(TablesTest, ItemsHaveTheirPicturesModelsAndNames) {
+    const auto models = Table<BackPack::PropLocalModelZData>();
+    const auto garments = Table<BackPack::ClothingPropsModelsZData>();
+    const auto types = Table<BackPack::ItemType>();
+    const auto categories = Table<BackPack::ClothingPropsConfigZData>();
+    for (const auto& [id, item] : items->Items) {
+        SCOPED_TRACE(id);
+        EXPECT_FALSE(item->ItemName.empty() || item->Desc.empty());
+        Icon(item->ItemIconBig);
+        EXPECT_FALSE(types->GetValue(std::to_string(item->ItemType)).Empty());
+        if (!item->ItemModelID.empty()) {
+            EXPECT_TRUE(models->PropLocalModelDict.Find(item->ItemModelID));
+        }
+        const auto garment = std::dynamic_pointer_cast<BackPack::PropEquipmentConfig>(item);
+        if (!garment) continue;
+        const auto model = garments->modelsDict[NumberOf<uint64_t>(id)];
+        ASSERT_TRUE(model);
+        EXPECT_EQ(model->resModel1, garment->EquipModel1);
+        EXPECT_EQ(model->resModel2, garment->EquipModel2);
+        EXPECT_EQ(model->equipType, garment->EquipType);
+        EXPECT_NE(BackPack::ClothingPropsDetailConfig::GetCode2Name(garment->EquipType), "");
+    }
+    for (const auto& [id, model] : models->PropLocalModelDict) {
+        Item(id);
+        File(model->Prefab);
+    }
+    for (const auto& [id, model] : garments->modelsDict) Item(id);
+    for (const auto& category : categories->configs) {
+        Icon(category->iconUrl);
+        for (const auto& detail : category->detailList) Icon(detail->iconUrl);
+    }
+}
+
+TEST_F(TablesTest, TasksAndPeopleKnowEachOther) {
+    const auto people = Table<Npc::NPCData>();
+    const auto bubbles = Table<Npc::BubbleDialogData>();
+    for (const auto& [id, npc] : people->NonPlayerDatas) {
+        EXPECT_EQ(npc->NpcId, id);
+        for (const int32_t bubble : npc->BubbleDialogID)
+            EXPECT_THAT(bubbles->NpcBubbles, Contains(Key(bubble)));
+    }
+    std::map<uint64_t, std::shared_ptr<Task::TaskData>> tasks;
+    // The tables themselves would ask the servers for changes.
+    for (const JsonData& row : Rows(index.at(engine::TypeName<Task::TaskConfig>()))) {
+        const auto task = Task::TaskConfig::ParseTask(row);
+        EXPECT_TRUE(tasks.emplace(task->id, task).second) << task->id;
+    }
+    std::set<uint64_t> activities;
+    for (const JsonData& row : Rows(index.at(engine::TypeName<Task::TaskActivityConfig>()))) {
+        const auto activity = Task::TaskActivityConfig::ParseData(row);
+        activities.insert(activity->id);
+        Icon(activity->activity_pic);
+        Rewards(activity->activity_reward);
+        for (const uint64_t task : NumbersOf<uint64_t>(activity->task_group, "|")) {
+            ASSERT_THAT(tasks, Contains(Key(task)));
+            EXPECT_EQ(tasks[task]->activity_Id, activity->id);
+        }
+    }
+    const auto types = Table<Task::TaskTypeConfig>();
+    for (const auto& [id, task] : tasks) {
+        SCOPED_TRACE(id);
+        EXPECT_THAT(types->TypeDic, Contains(Key(static_cast<int32_t>(task->task_type))));
+        if (task->activity_Id) {
+            EXPECT_THAT(activities, Contains(task->activity_Id));
+        }
+        if (task->successor_task_id) {
+            EXPECT_THAT(tasks, Contains(Key(task->successor_task_id)));
+        }
+        Rewards(task->reward);
+        Area(task->task_aim_track);
+        for (const int32_t npc : {task->accept_npc_id, task->submit_npc_id})
+            if (npc) {
+                EXPECT_THAT(people->NonPlayerDatas, Contains(Key(npc)));
+            }
+        for (const std::string& dialog : {task->pre_accept_dialog, task->unfinish_dialog, task->finish_dialog,
+                                          task->submit_dialog, task->after_submit_dialog})
+            if (!dialog.empty()) {
+                EXPECT_THAT(bubbles->NpcBubbles, Contains(Key(NumberOf<int32_t>(dialog))));
+            }
+    }
+    for (const auto& [id, view] : Table<Task::TaskViewConfig>()->PrefabDic) File(view->Adressable);
+}
+
+TEST_F(TablesTest, PlacesAreWhereOneCanWalk) {
+    std::vector<engine::Vector3> walks;
+    const JsonData plaza =
+        JsonData::Parse(engine::files::Read(std::string(Content) + "scenes/plaza.places.json"));
+    for (const JsonData& place : plaza.At("places").Elements()) {
+        walks.push_back({static_cast<float>(place.At(size_t{0}).AsDouble()),
+                         static_cast<float>(place.At(1).AsDouble()),
+                         static_cast<float>(place.At(2).AsDouble())});
+    }
+    const auto points = Table<SpeechAssistant::IntentConf>();
+    for (const auto& [id, space] : spaces->spaceDatas) {
+        File(space->scene);
+        for (const std::string& map : {space->map, space->bigmap, space->bigsizemap}) File(map);
+        for (const auto& area : space->areaDatas) {
+            File(area->imageUrl);
+            EXPECT_THAT(walks, Contains(area->position_nav)) << area->name;
+            engine::Vector3 point;
+            EXPECT_TRUE(points->TryGetNavWalkPosition(id, area->name, point)) << area->name;
+            EXPECT_EQ(point, area->position_nav) << area->name;
+        }
+    }
+    for (const auto& [id, names] : points->spaceNavWalkTos) {
+        ASSERT_THAT(spaces->spaceDatas, Contains(Key(id)));
+        EXPECT_EQ(names.size(), spaces->spaceDatas[id]->areaDatas.size());
+    }
+    Table<SpeechAssistant::NolloTags>();
+    for (const auto& tag : SpeechAssistant::NolloTags::items) File(tag->scene);
+    const auto people = Table<Npc::NPCData>();
+    for (const auto& [id, vehicle] : Table<NavMap::VehicleData>()->NonPlayerDatas) {
+        EXPECT_THAT(people->NonPlayerDatas, Contains(Key(id)));
+        Area(vehicle->VehicleAreaID);
+    }
+    Table<NavMap::KerisPathData>();
+    Table<NavMap::TamsuPathData>();
+    EXPECT_TRUE(NavMap::KerisPathData::GetPathData("1"));
+    for (const auto& floor : Table<DiZO::DiZOFloorDataList>()->datas) Space(floor->spaceID);
+    for (const std::shared_ptr<Protocol::ZData>& table :
+         {std::shared_ptr<Protocol::ZData>(Table<ISV::MansionList>()),
+          std::shared_ptr<Protocol::ZData>(Table<ISV::IsvItemDataList>())}) {
+        EXPECT_GT(table->Count(), 0u);
+        for (const auto& row : table->GetList()) {
+            const auto& project = dynamic_cast<const ISV::MansionItem&>(*row);
+            Space(project.defaultSpaceId);
+            Icon(project.background_png_url);
+        }
+    }
+}
+
+TEST_F(TablesTest, ScreensFindTheirPicturesAndThings) {
+    const engine::model::GltfReader figure(
+        engine::files::Read(std::string(Content) + "assets/Models/People/Male1.glb"));
+    std::set<std::string> clips;
+    for (const JsonData& clip : engine::model::GltfReader::List(figure.Root(), "animations"))
+        clips.insert(clip.GetValue("name", ""));
+    for (const auto& emoji : Table<Emoj::ActionEmojDataList>()->datas) {
+        Item(static_cast<uint64_t>(emoji->Item_id));
+        Icon(emoji->icon);
+        EXPECT_THAT(clips, Contains(emoji->animationName));
+    }
+    const auto steward = Table<Npc::NPCExplore>();
+    for (const auto& action : steward->ActionItems) {
+        EXPECT_THAT(clips, Contains(action->PlayAction));
+        for (const auto& [item, count] : action->GetRewardData()) Item(static_cast<uint64_t>(item));
+    }
+    for (const auto& location : steward->LocationItems) {
+        Area(location->Id);
+        for (const auto& [item, count] : location->GetRewardData()) Item(static_cast<uint64_t>(item));
+    }
+
+    std::set<int32_t> tabs;
+    for (const auto& tab : Table<CollectionData>()->tabDatas) {
+        tabs.insert(tab->tabId);
+        for (const auto& reward : tab->rewards) {
+            for (const auto& [item, count] : reward->rewardItemData) Item(static_cast<uint64_t>(item));
+        }
+    }
+    for (const auto& thing : Table<CollectionItemsData>()->datas) {
+        EXPECT_THAT(tabs, Contains(thing->tabId));
+        Item(thing->associatedItemId);
+        Icon(thing->resourcePath);
+    }
+    for (const auto& style : Table<PhotoFrame::PhotoFrameConfig>()->config) {
+        File(style->model_path);
+        Icon(style->ui_path);
+    }
+    const std::set<std::string> heads = Sprites("HeadIcons.spriteatlas");
+    for (const auto& head : Table<HeadIcon::HeadIconConfig>()->AllHeadIcons)
+        EXPECT_THAT(heads, Contains(head.LocalPath));
+
+    const auto carousel = Table<Loading::CarouseImageData>();
+    for (const char* name : {"BigWorld", "PersonalSpace"}) {
+        const int32_t count = carousel->imgCountDic[name];
+        EXPECT_EQ(carousel->guideTextDic[name].size(), static_cast<size_t>(count));
+        EXPECT_GT(count, 0);
+        for (int32_t i = 1; i <= count; ++i)
+            File(engine::Format("mobile/NewLoadIngPanel/CarouseImages/{0}/{1}.jpg", name, i));
+    }
+    EXPECT_NE(Table<QuestionBank>()->GetRandomQuestion(), "");
+    EXPECT_EQ(Table<MainConfig>()->endPoint, 1);
+}
+
+TEST_F(TablesTest, ThousandsCanHaveANameOfTheirOwn) {
+    const auto names = Table<RandomNameData>();
+    const std::set<std::string> first(names->prefix.begin(), names->prefix.end()),
+        second(names->suffix.begin(), names->suffix.end());
+    EXPECT_GT(first.size() * second.size(), 5000u);
+    EXPECT_FALSE(first.contains("") || second.contains(""));
+}
+
+TEST_F(TablesTest, AvatarShadersAreThereForEachMaterialOfPeople) {
+    const auto table = Table<Avatar::AvatarShaderCfg>();
+    EXPECT_TRUE(app.StepUntil([&] { return table->IsShaderOk; }));
+    for (const auto& [name, data] : table->AllMatShaderDic) {
+        File("Materials/" + data->MaterialName + ".mat");
+        EXPECT_TRUE(table->GetShader(name, true) && table->GetShader(name, false)) << name;
+    }
+}
+
+}  // namespace
