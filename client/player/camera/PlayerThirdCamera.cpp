@@ -17,6 +17,9 @@ namespace {
 /// Metres: how much an offset is shortened at a time, and how thick the look is.
 constexpr float Step = 0.2f, LookRadius = 0.2f;
 constexpr float LongestOffset = 100;
+/// How many things a look passes, and how far into each of them it goes on.
+constexpr int MostPassed = 8;
+constexpr float Past = 0.01f;
 /// Above the rig: whom the camera has to see.
 constexpr Vector3 Sight{0, 0.5f, 0};
 
@@ -201,17 +204,23 @@ bool PlayerThirdCamera::ReverseViewingPosCheck(Vector3 position) {
 }
 
 bool PlayerThirdCamera::IsFree(Vector3 from, Vector3 to, const engine::SceneObject* except) {
-    const Vector3 way = to - from;
-    engine::RayHit hit;
-    if (!engine::physics::SphereCast({from, way.Normalised()}, LookRadius, hit, way.Length(),
-                                     CamraCheckLayer))
-        return true;
-    const engine::Transform& met = hit.Object().Transform();
-    if (filterRaycastTransparentObject(met)) {
-        if (TransparentCtrl) TransparentCtrl->UpdateRayCastHit(hit);
-        return true;
+    const Vector3 way = (to - from).Normalised();
+    float left = engine::Distance(from, to);
+    // There may be a wall behind a tree, and a parasol behind a chair.
+    for (int passed = 0; passed < MostPassed && left > 0; ++passed) {
+        engine::RayHit hit;
+        if (!engine::physics::SphereCast({from, way}, LookRadius, hit, left, CamraCheckLayer)) return true;
+        const engine::Transform& met = hit.Object().Transform();
+        if (filterRaycastTransparentObject(met)) {
+            if (TransparentCtrl) TransparentCtrl->UpdateRayCastHit(hit);
+        } else if (!hit.collider->IsTrigger() && FilterCollisionObject(met) && &hit.Object() != except) {
+            return false;
+        }
+        // Nothing is met by a look that starts inside it.
+        from += way * (hit.distance + Past);
+        left -= hit.distance + Past;
     }
-    return hit.collider->IsTrigger() || !FilterCollisionObject(met) || &hit.Object() == except;
+    return true;
 }
 
 bool PlayerThirdCamera::FilterCollisionObject(const engine::Transform& transform) {

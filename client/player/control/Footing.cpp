@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <cmath>
 
 #include "client/player/PlayerControlMessages.h"
 #include "client/player/control/PlayerJoystickController.h"
@@ -17,6 +18,10 @@ namespace {
 constexpr float Share = 0.99f;
 /// Metres: whoever is this close to the ground stands on it, and a jump may begin this far above it.
 constexpr float Touch = 0.01f, JumpReach = 0.5f;
+/// Seconds: in a longer one a fall would pass the floor.
+constexpr float LongestFall = 1 / 30.0f;
+/// Metres from the feet to the top of the head.
+constexpr float BodyHeight = 1.7f;
 
 float FrameTime() { return engine::Application::Get().clock.FrameTime(); }
 
@@ -64,6 +69,7 @@ void PlayerJoystickController::Move() {
         to = {ground->x, HeightAbove(ground->y, from.y), ground->z};
     }
     feet->SetPosition(to);
+    if (onGround) m_footing = to;
     engine::MessageBus::Get().Post(Topics::UserJoyStickMove);
     engine::MessageBus::Get().Post(Topics::UserManualMove);
 }
@@ -129,6 +135,12 @@ void PlayerJoystickController::Jump() {
 }
 
 void PlayerJoystickController::Fall() {
+    // A frame that is longer by a rounding error is no second step.
+    const int steps = std::max(1, static_cast<int>(std::ceil(FrameTime() / LongestFall - 0.01f)));
+    for (int i = 0; i < steps; ++i) Fall(FrameTime() / static_cast<float>(steps));
+}
+
+void PlayerJoystickController::Fall(float seconds) {
     const auto feet = playerTrans();
     if (!useGravity || !isEnablePlayerCollider || onGround || !feet) return;
     const Vector3 place = feet->Position();
@@ -138,14 +150,34 @@ void PlayerJoystickController::Fall() {
         if (ground && std::abs(place.y - ground->y) <= Touch) {
             onGround = true;
             gravityCurSpeed = 0;
+            m_footing = ground;
             feet->SetPosition(*ground);
             return engine::MessageBus::Get().Post(Topics::PlayerJumpEnd);
         }
+        if (!ground && BringBack(*feet)) return;
     }
-    gravityCurSpeed += FrameTime() * gravityAccel;
-    float height = place.y - gravityCurSpeed * FrameTime();
+    gravityCurSpeed += seconds * gravityAccel;
+    float height = place.y - gravityCurSpeed * seconds;
     if (ground) height = std::max(height, ground->y);
+    if (height > place.y && IsBelowCeiling(place, height - place.y)) {
+        gravityCurSpeed = 0;
+        return;
+    }
     feet->SetPosition({place.x, height, place.z});
+}
+
+bool PlayerJoystickController::IsBelowCeiling(Vector3 place, float rise) const {
+    const engine::Ray up{place + Vector3::Up() * checkWallYOffset, Vector3::Up()};
+    engine::RayHit hit;
+    return engine::physics::Raycast(up, hit, BodyHeight - checkWallYOffset + rise, wallLayer);
+}
+
+/// Whoever would fall for ever stands where they last stood, if there is still a floor.
+bool PlayerJoystickController::BringBack(engine::Transform& feet) {
+    if (!m_footing || CheckCanFall(feet.Position()) || !FixPlayerPosition(*m_footing)) return false;
+    gravityCurSpeed = 0;
+    feet.SetPosition(*m_footing);
+    return true;
 }
 
 }  // namespace Telvo::Zuzi::QEL::MetaCore

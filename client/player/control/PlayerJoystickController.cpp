@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "client/framework/App.h"
 #include "client/framework/LoggerUtils.h"
 #include "client/player/PlayerControlMessages.h"
 #include "client/player/control/KeepChildTransform.h"
@@ -59,7 +60,12 @@ void PlayerJoystickController::OnCreated() {
     bus.Subscribe(Topics::OnStopNavi, {this, &Self::OnStopNavi}, true);
     bus.Subscribe(Topics::PlayerJump, {this, &Self::Jump}, true);
     bus.Subscribe(Topics::ControlPlayerCollider,
-                  {this, [this](bool isThere) { isEnablePlayerCollider = isThere; }}, true);
+                  {this,
+                   [this](bool isThere) {
+                       isEnablePlayerCollider = isThere;
+                       m_footing.reset();
+                   }},
+                  true);
 }
 
 void PlayerJoystickController::OnUIDisablePlayerMove() {
@@ -110,7 +116,7 @@ Vector2 PlayerJoystickController::ReadInput() const {
 
 /// Whether it is to step along targetRotForward.
 bool PlayerJoystickController::TakeInput() {
-    const engine::Transform* camera = CameraTransform();
+    const engine::Transform* camera = View();
     if (!camera) return false;
     const Vector2 push = ReadInput();
     if (std::max(std::abs(push.x), std::abs(push.y)) < moveJoystickLimit || !playerTrans()) {
@@ -134,7 +140,7 @@ void PlayerJoystickController::RefreshRot() {
     if (!playerTrans() || !m_canRefreshRot || Dot(forward, targetRotForward) >= SmallestTurn) return;
     // The camera may have looked straight down.
     if (targetRotForward == Vector3()) return;
-    const KeepChildTransform camera(CameraTransform());
+    const KeepChildTransform camera(View());
     Transform().SetForward(Slerp(Quaternion::LookRotation(forward),
                                  Quaternion::LookRotation(targetRotForward), curRotLerpSpeed * FrameTime()) *
                            Vector3::Forward());
@@ -175,6 +181,14 @@ engine::Maybe<PlayerThirdCamera> PlayerJoystickController::Camera() {
 engine::Transform* PlayerJoystickController::CameraTransform() {
     const auto camera = Camera();
     return camera && camera->thirdCamera ? &camera->thirdCamera->Transform() : nullptr;
+}
+
+engine::Transform* PlayerJoystickController::View() {
+    engine::Transform* camera = CameraTransform();
+    if (camera || !APPFramework::Utility::App::IsVR() || Input::Get().Tracked(engine::TrackedNode::Head))
+        return camera;
+    const auto rig = GetComponent<APPFramework::InputSDK::Player>();
+    return rig ? rig->hmdTransform().Get() : nullptr;
 }
 
 // ---- What others ask

@@ -131,6 +131,9 @@ public:
 private:
     engine::Maybe<PlayerThirdCamera> Camera();
     engine::Transform* CameraTransform();
+    /// Where the user looks from: the third-person camera, or in a headset profile without a headset its
+    /// head.
+    engine::Transform* View();
     void NoteForeignTurn();
     engine::Vector2 ReadInput() const;
     /// Somebody is there to walk, and may.
@@ -139,6 +142,10 @@ private:
     void Zoom();
     void Move();
     float HeightAbove(float ground, float height);
+    void Fall(float seconds);
+    /// Something over the head ends a rise of so many metres.
+    bool IsBelowCeiling(engine::Vector3 place, float rise) const;
+    bool BringBack(engine::Transform& feet);
 
     void OnUIDisablePlayerMove();
     void OnStopNavi();
@@ -154,6 +161,8 @@ private:
     /// Of the ground under the last step.
     float fixedPosY = 0;
     float m_curSpeed = 0;
+    /// Where it last stood in this space.
+    std::optional<engine::Vector3> m_footing;
     bool onGround = false;
     bool preFrameMoveState = false;
     bool AWSDEnabled = true, _uiPlayerMoveEnabled = true;

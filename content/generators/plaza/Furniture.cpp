@@ -48,6 +48,27 @@ Prop Bench() {
     return bench.Shade(0.5f);
 }
 
+Prop PhotoFrame(const std::string& name, int pictures) {
+    constexpr float High = 0.30f, Wide = 0.22f, Gap = 0.04f, Wood = 0.03f;
+    Prop frame{name, {}};
+    const float half = (pictures * (Wide + Gap) + Gap) / 2;
+    frame.Add("Smooth", Slab({-half, -High / 2 - Gap, 0}, {half, High / 2 + Gap, 0.012f}),
+              {0.96f, 0.93f, 0.86f, 1});
+    for (int i = 0; i < pictures; ++i) {
+        const float left = Gap - half + i * (Wide + Gap);
+        frame.Add("Smooth", Slab({left, -High / 2, 0.012f}, {left + Wide, High / 2, 0.014f}),
+                  {0.55f, 0.70f, 0.80f, 1});
+    }
+    for (const float side : {-1.0f, 1.0f}) {
+        const float x = half * side, y = (High / 2 + Gap) * side;
+        frame.Add("Smooth", Slab({x - Wood / 2, -High / 2 - Gap, 0}, {x + Wood / 2, High / 2 + Gap, 0.03f}),
+                  Oak);
+        frame.Add("Smooth", Slab({-half - Wood / 2, y - Wood / 2, 0}, {half + Wood / 2, y + Wood / 2, 0.03f}),
+                  Oak);
+    }
+    return frame;
+}
+
 Prop StreetLamp() {
     Prop lamp{"StreetLamp", {}};
     const float light = StreetLampHeight;
@@ -223,6 +244,9 @@ Prop PaperLantern(float radius, float tall, Colour paper) {
             Lathe({{radius * 0.48f, -0.018f}, {radius * 0.48f, 0.018f}}, 8, 50).Move({0, tall * side, 0}),
             {0.16f, 0.10f, 0.08f, 1});
     }
+    lantern.solids.push_back(
+        {.size = Vector3::One() * (2 * radius), .shape = Solid::Shape::Ball, .hangs = true});
+    lantern.tag = Prop::Fades;
     return lantern;
 }
 
@@ -240,8 +264,11 @@ Prop FairyLights(const std::string& name, const std::vector<Vector3>& poles, flo
             if (k % 5 == 3) {
                 const Colour papers[] = {
                     {1.0f, 0.46f, 0.27f, 1}, {1.0f, 0.84f, 0.56f, 1}, {1.0f, 0.66f, 0.36f, 1}};
-                lights.Add(PaperLantern(0.17f, 0.15f + 0.04f * (k % 2), papers[(k + i) % 3]),
-                           Matrix::Place(place - Vector3{0, 0.24f, 0}, {}, Vector3::One()));
+                const Prop lantern = PaperLantern(0.17f, 0.15f + 0.04f * (k % 2), papers[(k + i) % 3]);
+                const Vector3 middle = place - Vector3{0, 0.24f, 0};
+                lights.Add(lantern, Matrix::Place(middle, {}, Vector3::One()));
+                lights.solids.push_back(lantern.solids[0]);
+                lights.solids.back().middle = middle;
                 continue;
             }
             lights.Glow(Lathe({{0, -0.085f}, {0.028f, -0.055f}, {0, -0.018f}}, 5, 180).Move(place),
@@ -249,6 +276,7 @@ Prop FairyLights(const std::string& name, const std::vector<Vector3>& poles, flo
         }
         lights.Add("Smooth", Rod(wire, 0.008f, 3), Iron);
     }
+    lights.tag = Prop::Fades;
     return lights;
 }
 

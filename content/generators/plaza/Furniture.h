@@ -13,6 +13,8 @@ Prop CafeTable();
 /// Looks towards z > 0.
 Prop CafeChair();
 Prop Parasol(const std::string& name, Colour colour);
+/// On a wall, its middle at the origin, with places for pictures beside each other.
+Prop PhotoFrame(const std::string& name, int pictures);
 /// Paper around a candle, hanging on a short cord; its middle at the origin.
 Prop PaperLantern(float radius, float halfHeight, Colour paper);
 /// Small lamps on a wire that sags between places.

@@ -17,6 +17,9 @@ struct Solid {
     bool floor = false;
     /// In degrees; for slopes.
     Vector3 euler{};
+    /// People pass it; only the camera that follows them meets it. The others of its prop have to be the
+    /// same.
+    bool hangs = false;
 };
 
 struct LampLight {

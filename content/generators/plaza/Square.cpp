@@ -51,6 +51,9 @@ void Square::AddStreet() {
     Keep(Planter("PlanterSmall", 1.3f, 2));
     Keep(Stairs("Stairs", 2 * StairsHalf, 5));
     Keep(Balustrade("Balustrade", 4.2f));
+    // For people's own rooms.
+    Keep(PhotoFrame("PhotoFrame", 1));
+    Keep(PhotoFrame("PhotoFrameTriple", 3));
     Put("Fountain", {0, 0, FountainZ});
     Put("FountainBowls", {0, 0, FountainZ});
     Put("Stairs", {0, 0, TerraceFront - 1.6f});
@@ -135,6 +138,11 @@ void Square::AddLakeside() {
     Put("Footbridge", {0, 0, SouthFront - bridge / 2});
     const Vector3 pavilion{0, 0, SouthFront - bridge - PavilionHalf};
     Put("LakePavilion", pavilion);
+    // Its own thing, since the camera often stands where it hangs.
+    Prop lantern = PaperLantern(0.34f, 0.30f, {1.0f, 0.74f, 0.44f, 1});
+    lantern.name = "PavilionLantern";
+    Keep(std::move(lantern));
+    Put("PavilionLantern", pavilion + Vector3{0, 2.65f, 0});
     for (const float z : {-0.5f, 0.6f})
         benches.push_back(Seat(pavilion + Vector3{PavilionHalf - 0.40f, 0, z}, -90));
     Keep(LakeAndHills());

@@ -124,7 +124,7 @@ JsonData Thing(const Prop& prop, const Placement& placement) {
             solid.middle.y = (foot + placement.guard) / 2;
             solid.size.y = placement.guard - foot;
         }
-        thing["layer"] = "Wall";
+        thing["layer"] = solid.hangs ? "RaycastTransparent" : "Wall";
         AddCollider(thing, solid);
     }
     if (*prop.tag) thing["tag"] = prop.tag;

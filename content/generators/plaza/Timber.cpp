@@ -160,6 +160,9 @@ Prop TeaHouse(const std::string& name) {
     AddShop(house, 2 * half, ground, {Trade::Tea, 0, Beam * 1.15f, {0, 0, 0, 0}, 2});
     // The gallery on its posts.
     AddBar(house, "Smooth", {-half, ground - 0.12f, out - 0.1f}, {half, ground + 0.08f, 0.02f}, Beam, 0.02f);
+    house.Block({-half, ground - 0.12f, out - 0.1f}, {half, ground + 0.08f, 0});
+    // The lanterns that hang below its edge, for the camera.
+    house.Block({-half, ground - 0.75f, out - 0.16f}, {half, ground, out + 0.16f});
     // The middle stays open, so that one sees the name and the door.
     const float posts[] = {-half + 0.2f, -3.55f, -1.85f, 1.85f, 3.55f, half - 0.2f};
     for (size_t i = 0; i < std::size(posts); ++i) {
@@ -246,8 +249,6 @@ Prop LakePavilion() {
                        .rise = 2.9f,
                        .lift = 0.75f});
     pavilion.Shade(1.6f);
-    pavilion.Add(PaperLantern(0.34f, 0.30f, {1.0f, 0.74f, 0.44f, 1}),
-                 Matrix::Place({0, 2.65f, 0}, {}, Vector3::One()));
     pavilion.lamps.push_back({{0, 2.5f, 0}, {1.0f, 0.76f, 0.50f, 1}, 4, 8});
     // High enough to keep everybody out of the water.
     const float high = 6;

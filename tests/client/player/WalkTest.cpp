@@ -1,3 +1,4 @@
+#include "engine/base/Settings.h"
 #include "engine/ui/events/EventSystem.h"
 #include "tests/client/player/PlayerTest.h"
 
@@ -77,6 +78,57 @@ TEST_F(PlayerTest, JumpsAndLandsOnceThereIsGround) {
     Frames(10);
     app.bus.Post(Topics::PlayerJump);
     EXPECT_THAT(Take(), ElementsAre("PlayerJumpStart")) << "not from the air";
+}
+
+TEST_F(PlayerTest, LongFramesNeitherSinkNorLoseIt) {
+    app.bus.Post(Topics::ControlPlayerCollider, true);
+    Frames(2);
+    for (const double frame : {1 / 3.0, 0.25, 0.2}) {
+        Take();
+        app.bus.Post(Topics::PlayerJump);
+        for (double passed = 0; passed < 1.5; passed += frame) {
+            app.Step(frame);
+            EXPECT_GT(Height(), -0.05f) << "frames of " << frame << " s";
+        }
+        EXPECT_THAT(Take(), ElementsAre("PlayerJumpStart", "PlayerJumpEnd"));
+    }
+    // Whoever gets off the floor all the same is brought back to it.
+    Step({1, 0});
+    const Vector3 before = rig->Transform().Position();
+    app.bus.Post(Topics::PlayerJump);
+    Frames(1);
+    rig->Transform().SetPosition({0, -5, 0});
+    Frames(60);
+    EXPECT_LT(Distance(rig->Transform().Position(), before), 0.01f);
+}
+
+TEST_F(PlayerTest, ACeilingEndsAJump) {
+    Box("Wall", {0, 3, 0}, {4, 0.2f, 4});
+    app.bus.Post(Topics::ControlPlayerCollider, true);
+    Frames(2);
+    app.bus.Post(Topics::PlayerJump);
+    float highest = 0;
+    for (int i = 0; i < 40; ++i) {
+        Frames(1);
+        highest = std::max(highest, Height());
+    }
+    EXPECT_GT(highest, 0.7f);
+    EXPECT_LT(highest, 1.3f) << "the head is 1.7 m above the feet";
+    EXPECT_TRUE(walk->OnGround());
+}
+
+TEST_F(PlayerTest, WithoutItsHeadsetAHeadsetProfileWalksWhereTheHeadLooks) {
+    engine::Settings::Get().profile = "headset";
+    camera->Remove();
+    engine::Transform& head = *rig->GetComponent<APPFramework::InputSDK::Player>()->hmdTransform();
+    head.SetEuler({0, 90, 0});
+    EXPECT_LT(Distance(Step({0, 1}), {FullStep, 0, 0}), 1e-3f);
+    Frames(60);
+    EXPECT_NEAR(head.Euler().y, 90, 0.1f) << "the body turns below it";
+    // A real one leaves walking to its controllers.
+    Input::Get().SetTracked(engine::TrackedNode::Head, engine::TrackedPose{});
+    EXPECT_EQ(Step({0, 1}), Vector3());
+    engine::Settings::Get().profile = "phone";
 }
 
 TEST_F(PlayerTest, FallsOffEdgesAndClimbsSteps) {

@@ -5,9 +5,15 @@
 #include "client/player/PlayerControlMessages.h"
 #include "client/player/camera/PlayerThirdCamera.h"
 #include "engine/assets/Content.h"
+#include "engine/base/Settings.h"
 #include "engine/physics/Physics.h"
 #include "engine/scene/Application.h"
+#include "engine/ui/Canvas.h"
 #include "engine/ui/ScreenSpace.h"
+#include "engine/ui/Ui.h"
+#include "engine/ui/events/EventSystem.h"
+#include "engine/ui/events/RayCaster.h"
+#include "engine/ui/widgets/Image.h"
 
 namespace Telvo::Zuzi::QEL::MetaCore {
 namespace {
@@ -77,6 +83,13 @@ TEST_F(CameraTest, StandsBehindTheHeadAndDrawsInBeforeWalls) {
     wall->SetTag("");
     wall->GetComponent<engine::Collider>()->SetTrigger(true);
     EXPECT_LT(Distance(Settle(), {0, 0, -2}), 0.01f);
+
+    // What is overlooked hides no wall.
+    wall->GetComponent<engine::Collider>()->SetTrigger(false);
+    wall->SetTag("NoCheckCameraCollision");
+    SceneObject* behind = Wall({0, 1.6f, -1.95f});
+    EXPECT_LT(Distance(Settle(), {0, 0, -1.4f}), 0.25f);
+    behind->Destroy();
 
     EXPECT_THAT(heard, testing::IsEmpty());
     SceneObject* home = &camera->Owner();
@@ -165,6 +178,45 @@ TEST_F(CameraTest, AFingerTurnsTheViewButNotTheOneAtTheJoystick) {
     turned({{1, Ended, 0.2f}, {2, Moved, 0.7f}});
     EXPECT_EQ(turned({{2, Moved, 0.8f}}), 0.4f) << "the joystick was let go";
     engine::ui::InputSource::SetCurrent(nullptr);
+}
+
+TEST_F(CameraTest, OnDesktopsTheRightButtonTurnsTheView) {
+    engine::Settings::Get().profile = "desktop";
+    engine::ui::Start(app);
+    SceneObject* events = SceneObject::Create("Events");
+    events->AddComponent<engine::ui::EventSystem>();
+    events->AddComponent<engine::ui::StandardInputModule>();
+    SceneObject* canvas = SceneObject::Create("Canvas", nullptr, true);
+    canvas->AddComponent<engine::ui::Canvas>();
+    canvas->AddComponent<engine::ui::GraphicRayCaster>();
+    SceneObject* panel = SceneObject::Create("HitAvatarBlocker", canvas, true);
+    engine::RectangleTransform::Of(*panel)->SetSizeDelta({4000, 4000});
+    panel->AddComponent<engine::ui::Image>();
+    panel->AddComponent<MetaEntrance::GesturePanel>();
+
+    engine::ui::ScriptedInput input;
+    engine::ui::InputSource::SetCurrent(&input);
+    const auto step = [&] {
+        input.Step();
+        app.Step();
+    };
+    const auto turned = [&](int button) {
+        const float before = camera->rotationY;
+        input.MoveMouse({100, 100});
+        step();
+        input.Press(button);
+        step();
+        input.MoveMouse({200, 100});
+        step();
+        input.Release(button);
+        step();
+        return camera->rotationY - before;
+    };
+    step();
+    EXPECT_NEAR(turned(1), 30, 1e-3f);
+    EXPECT_EQ(turned(0), 0);
+    engine::ui::InputSource::SetCurrent(nullptr);
+    engine::Settings::Get().profile = "phone";
 }
 
 }  // namespace
