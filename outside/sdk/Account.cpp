@@ -1,10 +1,16 @@
 // The account service's SDK.
 
+#include <algorithm>
 #include <mutex>
 
+#include "client/entrance/login/Utils.h"
+#include "client/entrance/windows/VaskUI.h"
+#include "client/ui/tips/Tips.h"
 #include "engine/base/Crypto.h"
 #include "engine/device/Device.h"
 #include "engine/device/Java.h"
+#include "engine/device/ProtectedStore.h"
+#include "engine/scene/Application.h"
 #include "outside/sdk/Classes.h"
 #include "outside/sdk/SdkThread.h"
 
@@ -15,67 +21,112 @@ namespace {
 using engine::JavaArguments;
 using engine::JavaObject;
 using engine::JavaValue;
+using engine::ProtectedStore;
+using Telvo::Vask::Internal::UI::VaskUI;
+using Telvo::Zuzi::QEL::UI::Tips;
+using Windows = Telvo::Zuzi::QEL::Login::Utils;
 
-constexpr int32_t WrongNumber = 101, WrongCode = 102;
+constexpr int32_t WrongNumber = 3, WrongCode = 30002;
 
-/// Signs in at once: by itself as this device, by SMS as the phone. There is no network of phones here, so
-/// the code for a number is its last six digits. Answers come on the SDK's thread.
-class AccountManager : public std::enable_shared_from_this<AccountManager> {
+bool IsMobileNumber(const std::string& phone) {
+    const auto isDigit = [](char c) { return c >= '0' && c <= '9'; };
+    return phone.size() == 11 && phone[0] == '1' && phone[1] >= '3' && std::ranges::all_of(phone, isDigit);
+}
+
+/// There is no network of phones here: the code for a number is its last six digits.
+std::string CodeFor(const std::string& phone) { return phone.substr(phone.size() - 6); }
+
+/// Signs in by phone number and code, in a window of its own or for somebody else's, and remembers who did.
+/// Used on the main thread; answers come on the SDK's.
+class AccountManager {
 public:
     void Start(const JavaObject& listener) {
-        std::lock_guard lock(m_lock);
         m_listener = listener;
+        engine::Guarded("Account SDK",
+                        [&] { SetPhone(ProtectedStore::Get().Read(Remembered).value_or("")); });
     }
-    void Login() { SignIn("onLoginSuccess", "device " + engine::Device::Get().UniqueId(), "Guest"); }
+    void Login() {
+        if (SignedIn()) return SayWho("onLoginSuccess");
+        Windows::CloseWindow(m_window.Get());
+        m_window = Windows::MakeWindow("UI/LoginWindowByPhoneNum");
+        VaskUI::Instance()->Open(m_window.Get());
+    }
     void SendCode(const std::string& phone) {
-        if (phone.size() < 6)
-            Answer("onSMSError", false, WrongNumber, "The phone number is wrong");
-        else
-            Answer("onSMSGetDynamicPwdSuccess");
+        if (!IsMobileNumber(phone))
+            return Answer("onSMSError", false, WrongNumber, "The phone number is wrong");
+        ShowMessage("【泰沃】您的验证码是 " + CodeFor(phone));
+        Answer("onSMSGetDynamicPwdSuccess");
     }
     void LoginByCode(const std::string& phone, const std::string& code) {
-        if (phone.size() < 6 || code != phone.substr(phone.size() - 6))
-            Answer("onSMSError", false, WrongCode, "The code is wrong");
-        else
-            SignIn("onSMSLoginSuccess", "phone " + phone, "User " + phone.substr(phone.size() - 4));
+        if (!IsMobileNumber(phone) || code != CodeFor(phone))
+            return Answer("onSMSError", false, WrongCode, "The code is wrong");
+        Remember(phone);
+        HideMessage();
+        // It may be the one that called.
+        engine::MainThreadQueue::Get().Queue(
+            [window = std::exchange(m_window, nullptr)] { Windows::CloseWindow(window.Get()); });
+        SayWho("onSMSLoginSuccess");
     }
+    void HideMessage() { m_message.Stop(); }
     void Logout() {
-        {
-            std::lock_guard lock(m_lock);
-            m_cookie.clear();
-        }
+        Remember("");
         Answer("onLogout");
     }
-    bool SignedIn() const { return !Cookie().empty(); }
-    std::string Cookie() const {
-        std::lock_guard lock(m_lock);
-        return m_cookie;
-    }
+
+    // From any thread.
+
+    bool SignedIn() const { return !Phone().empty(); }
+    /// One account has the same cookie each time.
+    std::string Cookie() const { return FromPhone("cookie", 64); }
+    std::string User() const { return FromPhone("user", 12); }
     std::string Name() const {
-        std::lock_guard lock(m_lock);
-        return m_name;
+        const std::string phone = Phone();
+        return phone.empty() ? "" : "用户" + phone.substr(phone.size() - 4);
     }
-    std::string User() const { return Cookie().substr(0, 12); }
 
 private:
+    static constexpr const char* Remembered = "account-service";
+
     template <typename... Args>
-    void Answer(const char* method, const Args&... arguments) {
-        std::lock_guard lock(m_lock);
+    void Answer(const char* method, const Args&... arguments) const {
         OnSdkThread([listener = m_listener, method, arguments...] { listener.Call(method, arguments...); });
     }
-    /// One account has the same cookie each time.
-    void SignIn(const char* method, const std::string& account, const std::string& name) {
-        {
-            std::lock_guard lock(m_lock);
-            m_cookie = engine::ToHex(engine::Sha256(account));
-            m_name = name;
-        }
-        Answer(method, Cookie(), User(), name, std::string());
+    void SayWho(const char* method) const { Answer(method, Cookie(), User(), Name(), std::string()); }
+    void Remember(const std::string& phone) {
+        SetPhone(phone);
+        engine::Guarded("Account SDK", [&] {
+            if (phone.empty())
+                ProtectedStore::Get().Remove(Remembered);
+            else
+                ProtectedStore::Get().Write(Remembered, phone);
+        });
+    }
+    void SetPhone(const std::string& phone) {
+        std::lock_guard lock(m_lock);
+        m_phone = phone;
+    }
+    std::string Phone() const {
+        std::lock_guard lock(m_lock);
+        return m_phone;
+    }
+    std::string FromPhone(const std::string& what, size_t digits) const {
+        const std::string phone = Phone();
+        return phone.empty() ? "" : engine::ToHex(engine::Sha256(what + " " + phone)).substr(0, digits);
+    }
+    /// Again and again, for as long as it takes to type a code.
+    void ShowMessage(const std::string& text) {
+        constexpr double ToastSeconds = 3.1;
+        HideMessage();
+        m_message =
+            engine::Tweens::Get().Repeat(nullptr, 0, ToastSeconds, 5, [text] { Tips::ShowTips(text); });
     }
 
-    mutable std::mutex m_lock;
     JavaObject m_listener;
-    std::string m_cookie, m_name;
+    mutable std::mutex m_lock;
+    /// Of who is signed in. A secret.
+    std::string m_phone;
+    engine::Ref<engine::SceneObject> m_window;
+    engine::TweenHandle m_message;
 };
 
 JavaObject MakeManager() {
@@ -102,7 +153,7 @@ JavaObject MakeManager() {
           })},
          {"logoutFromOrbix", act([](Self& s, const With&) { s.Logout(); })},
          {"loadAccountCenter", act([](Self&, const With&) {})},
-         {"stopLooperLoginCheck", act([](Self&, const With&) {})},
+         {"stopLooperLoginCheck", act([](Self& s, const With&) { s.HideMessage(); })},
          {"isLoginFromOrbix", tell([](const Self& s) { return s.SignedIn(); })},
          {"getKavro", tell([](const Self& s) { return s.Cookie(); })},
          {"getUid", tell([](const Self& s) { return s.User(); })},

@@ -37,13 +37,14 @@ std::string ByDevice(const Request&, const Json& body) {
 /// The account service would be asked here whose cookie it is.
 std::string ByCookie(const Request& request, const Json&) {
     std::string cookie = request.Header("Cookie");
-    if (cookie.empty()) throw Refusal{1002, "the account service's cookie is missing"};
+    if (cookie.empty() || cookie.ends_with("="))
+        throw Refusal{1002, "the account service's cookie is missing"};
     return "account " + cookie;
 }
 
 std::string ByPhone(const Request&, const Json& body) {
     std::string phone = body.at("phone_number"), code = body.at("verification_code");
-    if (phone.empty() || code != PhoneCode(phone)) throw Refusal{1003, "the code is wrong"};
+    if (phone.empty() || code != PhoneCode(phone)) throw Refusal{30002, "the code is wrong"};
     return "phone " + phone;
 }
 
@@ -62,14 +63,14 @@ LocalServer::Handler SignIn(const LocalServer& server, Identify identify) {
     });
 }
 
-/// A signed call of somebody who is signed in.
+/// A call of somebody who is signed in.
 LocalServer::Handler OwnAccount(const LocalServer& server,
                                 std::function<Json(const std::string& account)> act) {
-    return OnlySigned(server, [&server, act](const Request& request, Reply reply) {
+    return [&server, act](const Request& request, Reply reply) {
         std::string account = server.Options().accounts->Find(request);
         if (account.empty()) return (void)reply.Status(401).Send("nobody is signed in\n");
         Send(reply, act(account));
-    });
+    };
 }
 
 }  // namespace
@@ -85,14 +86,21 @@ void AddSignIn(LocalServer& server) {
                      Send(reply, {{"error_code", 0}, {"error_msg", ""}});
                  }));
 
-    server.Route("GET", "/ostrel/api/v2/vr/client/tenant/query", OwnAccount(server, [](const std::string&) {
-                     return Json{{"code", 0}, {"message", ""}, {"data", {{"tenant_id", "ostrel"}}}};
+    const std::string own = "/ostrel/api/v2/";
+    server.Route(
+        "GET", own + "vr/client/tenant/query",
+        OnlySigned(server, OwnAccount(server, [](const std::string&) {
+                       return Json{{"code", 0}, {"message", ""}, {"data", {{"tenant_id", "ostrel"}}}};
+                   })));
+    // Whether the account that a client remembers is still good.
+    server.Route("GET", own + "vr/client/user/info", OwnAccount(server, [](const std::string&) {
+                     return Json{{"error_code", "suc0000"}};
                  }));
-    server.Route("POST", "/ostrel/api/v2/client/user/cancel",
-                 OwnAccount(server, [&server](const std::string& account) {
-                     server.Options().accounts->Remove(account);
-                     return Json{{"code", 0}, {"message", ""}};
-                 }));
+    server.Route("POST", own + "client/user/cancel",
+                 OnlySigned(server, OwnAccount(server, [&server](const std::string& account) {
+                                server.Options().accounts->Remove(account);
+                                return Json{{"code", 0}, {"message", ""}};
+                            })));
 }
 
 }  // namespace outside

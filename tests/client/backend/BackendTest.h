@@ -51,7 +51,7 @@ protected:
         UseServer(keys);
     }
     ~BackendTest() override {
-        std::lock_guard lock(m_mutex);
+        std::lock_guard lock(logMutex);
         for (const std::string& secret : secrets) {
             EXPECT_THAT(log + serverLog, testing::Not(testing::HasSubstr(secret))) << "a secret in a log";
         }
@@ -85,17 +85,18 @@ protected:
     std::string root, log;
     Lines errors, secrets;
     engine::Application app;
+    /// The server writes to its end.
+    std::string serverLog;
+    std::mutex logMutex;
     outside::LocalServer server{{.log = [this](const std::string& line) {
-        std::lock_guard lock(m_mutex);
+        std::lock_guard lock(logMutex);
         serverLog += line + "\n";
     }}};
-    std::string serverLog;
     outside::ServerOptions keys;
 
 private:
     const engine::Settings m_settings = engine::Settings::Get();
     engine::Logger::Sink m_sink;
-    std::mutex m_mutex;
 };
 
 }  // namespace Telvo::Zuzi::QEL::test

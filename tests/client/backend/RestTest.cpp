@@ -136,7 +136,7 @@ TEST_F(RestTest, SignsInAsDeviceWithAccountAndByPhone) {
     RestApiManager::SMSCodeLogin(phone, OnText(), OnRefused());
     EXPECT_EQ(Heard(), Lines{R"(ok {"error_code":0,"error_msg":""})"});
     RestApiManager::VerifySMSCodeLogin(phone, "000000", OnLogin(), OnRefused());
-    EXPECT_EQ(Heard(), Lines{"refused 200 1003"});
+    EXPECT_EQ(Heard(), Lines{"refused 200 30002"});
     RestApiManager::VerifySMSCodeLogin(phone, "123456", OnLogin(), OnRefused());
     EXPECT_EQ(Heard().size(), 1u);
     EXPECT_EQ(lastBody(), R"({"phone_number":"13900123456","verification_code":"123456"})");

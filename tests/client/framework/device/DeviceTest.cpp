@@ -115,22 +115,24 @@ TEST_F(DeviceTest, SigningInByAccountAndByCode) {
     account.Init("1", "ostrel", "key", "Ostrel", "", "");
 
     EXPECT_EQ(account.GetLoginModel(), std::nullopt);
-    account.Login();
-    EXPECT_EQ(await(), "login Guest");
-    EXPECT_TRUE(account.IsLogin());
-    EXPECT_EQ(account.GetLoginModel()->kavro, cookie);
-    account.Logout();
-    EXPECT_EQ(await(), "logout");
-    EXPECT_FALSE(account.IsLogin());
-
-    account.GetDynamicPwdSMS("13800001234");
+    const std::string phone = "13800001234";
+    account.GetDynamicPwdSMS("12" + phone.substr(2));
+    EXPECT_EQ(await(), "error False 3 The phone number is wrong");
+    account.GetDynamicPwdSMS(phone);
     EXPECT_EQ(await(), "sent");
-    account.LoginSMS("13800001234", "1");
-    EXPECT_EQ(await(), "error False 102 The code is wrong");
-    const std::string first = cookie;
-    account.LoginSMS("13800001234", "001234");
-    EXPECT_EQ(await(), "login User 1234");
-    EXPECT_NE(cookie, first);
+    account.LoginSMS(phone, "1");
+    EXPECT_EQ(await(), "error False 30002 The code is wrong");
+    EXPECT_FALSE(account.IsLogin());
+    account.LoginSMS(phone, "001234");
+    EXPECT_EQ(await(), "login 用户1234");
+    EXPECT_EQ(account.GetLoginModel()->kavro, cookie);
+
+    // The next start knows who it was.
+    const JavaObject next = java::New("com.telvo.tesserasdk.TesseraManager"), nobody;
+    next.Call("initFromOrbix", "", "", "", "", nobody, nobody);
+    EXPECT_EQ(next.Call<std::string>("getKavro"), cookie);
+    account.Login();
+    EXPECT_EQ(await(), "login 用户1234") << "nobody is asked twice";
 
     // Dropped when it came, whoever listens afterwards.
     account.OnLoginSucceed -= onLogin;
@@ -140,6 +142,9 @@ TEST_F(DeviceTest, SigningInByAccountAndByCode) {
     account.Logout();
     EXPECT_EQ(await(), "logout");
     EXPECT_EQ(heard.size(), 1u);
+    EXPECT_FALSE(account.IsLogin());
+    next.Call("initFromOrbix", "", "", "", "", nobody, nobody);
+    EXPECT_FALSE(next.Call<bool>("isLoginFromOrbix"));
 }
 
 }  // namespace engine::test

@@ -1,0 +1,41 @@
+#include "client/entrance/login/EventCenter.h"
+
+#include <algorithm>
+
+#include "client/framework/App.h"
+#include "engine/base/Log.h"
+
+namespace Telvo::Zuzi::QEL::Login {
+
+void EventCenter::AddLisnter(EventListenerDel listener) {
+    (busy ? busyAdds : eventLsns).push_back(std::move(listener));
+}
+
+void EventCenter::RemoveListener(const EventListenerDel& listener) {
+    if (busy) return busyRemoves.push_back(listener);
+    const auto found = std::ranges::find(eventLsns, listener);
+    if (found != eventLsns.end()) eventLsns.erase(found);
+}
+
+void EventCenter::Send(EventType type, engine::Payload payload) {
+    if (busy) return busySends.push_back({type, std::move(payload)});
+    busy = true;
+    std::erase_if(eventLsns, std::mem_fn(&EventListenerDel::Expired));
+    for (const EventListenerDel& listener : eventLsns)
+        engine::Guarded("Login event", [&] { listener(type, payload); });
+    busy = false;
+    for (EventListenerDel& added : std::exchange(busyAdds, {})) AddLisnter(std::move(added));
+    for (const EventListenerDel& removed : std::exchange(busyRemoves, {})) RemoveListener(removed);
+    if (!busySends.empty() && !dealBusy.Running())
+        dealBusy = APPFramework::Utility::App::Instance()->StartTask(Drain());
+}
+
+/// What listeners have sent, a frame later; and what others send then, another one.
+engine::Task<> EventCenter::Drain() {
+    while (!busySends.empty()) {
+        co_await engine::NextFrame();
+        for (Event& event : std::exchange(busySends, {})) Send(event.type, std::move(event.payload));
+    }
+}
+
+}  // namespace Telvo::Zuzi::QEL::Login

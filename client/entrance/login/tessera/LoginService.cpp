@@ -1,0 +1,66 @@
+#include "client/entrance/login/tessera/LoginService.h"
+
+#include "client/entrance/login/Utils.h"
+#include "client/entrance/login/tessera/Account.h"
+#include "client/entrance/windows/VaskUI.h"
+#include "client/framework/App.h"
+#include "client/framework/device/TesseraManager.h"
+
+namespace Telvo::Zuzi::QEL::Login::Tessera {
+
+using APPFramework::Utility::App;
+using Vask::Internal::UI::VaskUI;
+
+void LoginService::Init() { Account::Init(); }
+
+void LoginService::UnInit() {
+    if (const auto service = std::dynamic_pointer_cast<LoginService>(Utils::Service())) service->Clean();
+    Account::UnInit();
+}
+
+void LoginService::Login() {
+    switch (App::Platform()) {
+        case App::ANDROID:
+        case App::IOS:
+            return Account::Login();
+        case App::VR:
+        case App::WINDOWS:
+        case App::OSX:
+            return OpenWindow();
+        default:
+            return;
+    }
+}
+
+bool LoginService::IsLogin() {
+    VR::TesseraManager& sdk = VR::TesseraManager::Instance();
+    if (!sdk.IsLogin()) return false;
+    if (const auto model = sdk.GetLoginModel()) {
+        m_verifyResult.displayName = model->displayName;
+        m_verifyResult.userAvatar = model->userAvatar;
+        m_verifyResult.kavro = model->kavro;
+    }
+    return true;
+}
+
+void LoginService::Logout() { Account::Logout(); }
+
+void LoginService::OpenWindow() {
+    Clean();
+    loginUIObject = Utils::MakeWindow("UI/LoginWindow");
+    if (!loginUIObject) return;
+    m_eventCenter.AddLisnter({this, &LoginService::OnLoginEvent});
+    m_eventCenter.Send(EventType::LoginUILoaded, loginUIObject);
+    VaskUI::Instance()->Open(loginUIObject.Get());
+}
+
+void LoginService::OnLoginEvent(EventType type, const engine::Payload&) {
+    if (type == EventType::OnLoginSucceed) Clean();
+}
+
+void LoginService::Clean() {
+    m_eventCenter.RemoveListener({this, &LoginService::OnLoginEvent});
+    Utils::CloseWindow(loginUIObject.Get());
+}
+
+}  // namespace Telvo::Zuzi::QEL::Login::Tessera

@@ -1,0 +1,69 @@
+#include "client/entrance/login/windows/Login.h"
+
+#include "engine/base/Text.h"
+
+namespace Telvo::Zuzi::QEL::Login {
+
+using engine::ui::Button;
+
+void Login::OnCreated() {
+    SetUp();
+    for (int part = Digit1; part <= Digit0; ++part) {
+        const std::string digit = TextOf(Get<Button>(part)).Text();
+        Get<Button>(part).onClick += {this, [this, digit] { AddDigit(digit); }};
+    }
+    Get<Button>(Backspace).onClick += {this, &Login::DeleteLast};
+    Get<Button>(Enter).onClick += {this, &Login::AskForCode};
+}
+
+// --- The keypad
+
+void Login::AddDigit(const std::string& digit) {
+    if (!itemInputField) return;
+    itemInputField->SetText(itemInputField->Text() + digit);
+    AfterKey();
+}
+
+void Login::DeleteLast() {
+    if (!itemInputField) return;
+    std::u32string text = engine::ToCodePoints(itemInputField->Text());
+    if (!text.empty()) text.pop_back();
+    itemInputField->SetText(engine::ToUtf8(text));
+    AfterKey();
+}
+
+void Login::AfterKey() {
+    // The key has taken the caret away.
+    itemInputField->ActivateInputField();
+    itemInputField->MoveToEnd();
+    tips.Hide(Find(ErrorTip));
+    tips.Hide(Find(BanTip));
+}
+
+void Login::OnSelectedField(bool selected) { Find(Digit1).Parent()->Parent()->SetActive(selected); }
+
+void Login::OnCodeSent() { SetButton(Get<Button>(Enter), false); }
+
+void Login::SetTitle(const std::string& text) {
+    Find(Keyboard).Parent()->SetActive(false);
+    LoginWindow::SetTitle(text);
+}
+
+// --- Room for one button or two
+
+void Login::SetButtonMode(int mode) {
+    loginButton->Owner().SetActive(false);
+    visitorButton->Owner().SetActive(false);
+    const auto show = [](Button& button, const engine::Ref<engine::Transform>& room, size_t place) {
+        button.Owner().SetActive(true);
+        if (!room) return;
+        button.Owner().SetParent(&room->Owner().Child(place), false);
+        button.Transform().SetLocalPosition({});
+    };
+    if (mode == 1) show(*loginButton, mode1, 0);
+    if (mode != 2) return;
+    show(*loginButton, mode2, 0);
+    show(*visitorButton, mode2, 1);
+}
+
+}  // namespace Telvo::Zuzi::QEL::Login

@@ -1,0 +1,259 @@
+#include "client/entrance/login/windows/LoginWindow.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "client/core/Lang.h"
+#include "client/core/Message.h"
+#include "client/core/Utils.h"
+#include "client/entrance/login/Utils.h"
+#include "engine/scene/Application.h"
+#include "engine/ui/widgets/Image.h"
+
+namespace Telvo::Zuzi::QEL::Login {
+
+using engine::SceneObject;
+using engine::ui::Button;
+using engine::ui::InputField;
+using engine::ui::PressTrigger;
+using engine::ui::TextGraphic;
+
+namespace {
+
+constexpr const char *TEXT_GET_VERIFY_NUMBER = "获取短信验证码",
+                     *TEXT_VERIFY_NUMBER_COUNTDOWN = "验证码已发送（{0}）",
+                     *TEXT_VERIFY_NUMBER_SEND = "已下发验证码至 ";
+constexpr engine::Colour BUTTON_NORMAL_COLOR{1, 1, 1, 1}, BUTTON_DISABLE_COLOR{1, 1, 1, 0.3f};
+/// Seconds that the tip about a code stays; another code adds as many.
+constexpr double SentTipSeconds = 5;
+
+std::string Translated(const char* key) { return MetaCore::Lang::Instance().FormatString(key); }
+
+bool IsCode(const std::string& text) {
+    return !text.empty() && std::ranges::all_of(text, [](char c) { return c >= '0' && c <= '9'; });
+}
+
+bool IsPhoneNumber(const std::string& text) { return IsCode(text) && text.size() == 11 && text[0] == '1'; }
+
+void Send(EventType type, engine::Payload payload = {}) {
+    if (const auto service = Utils::Service()) service->EventCenter().Send(type, std::move(payload));
+}
+
+double Now() { return engine::Application::Get().clock.Time(); }
+
+void ShowSprite(const InputField& field, const engine::Asset<engine::ui::Sprite>& sprite) {
+    if (auto* background = dynamic_cast<engine::ui::Image*>(field.Target()))
+        background->SetStateSprite(sprite);
+}
+
+}  // namespace
+
+SceneObject& LoginWindow::Find(int part) const { return *MetaCore::Utils::Get(part, this); }
+
+TextGraphic& LoginWindow::TextOf(const Button& button) {
+    return *button.Owner().GetComponentBelow<TextGraphic>(true);
+}
+
+void LoginWindow::SetButton(Button& button, bool on) {
+    if (button.Enabled() == on) return;
+    button.SetEnabled(on);
+    TextOf(button).SetColour(on ? BUTTON_NORMAL_COLOR : BUTTON_DISABLE_COLOR);
+    if (!on) button.Target()->SetTint(button.colours.disabled);
+}
+
+void LoginWindow::SetUp() {
+    phoneNumberInputField = &Get<InputField>(PhoneField);
+    verifyNumberInputField = &Get<InputField>(CodeField);
+    getVerifyNumberButton = &Get<Button>(GetCode);
+    loginButton = &Get<Button>(LoginButton);
+    visitorButton = &Get<Button>(Visitor);
+    selectAccountButton = &Get<Button>(SelectAccount);
+
+    SetUpField(*phoneNumberInputField, "PhoneNumbeDeleteButton");
+    SetUpField(*verifyNumberInputField, "VerifyNumbeDeleteButton");
+    Get<PressTrigger>(PanelRoot).onDown = {this, [this](engine::ui::PointerData&) { DeselectField(); }};
+
+    getVerifyNumberButton->onClick += {this, &LoginWindow::AskForCode};
+    loginButton->onClick += {this, &LoginWindow::SignIn};
+    visitorButton->onClick += {this, &LoginWindow::EnterAsVisitor};
+    selectAccountButton->onClick += {this, [this] { SetTitle(Translated("login_welcome")); }};
+    // Return does what the button beside the field does.
+    phoneNumberInputField->onSubmit += {this, [this](const std::string&) { getVerifyNumberButton->Press(); }};
+    verifyNumberInputField->onSubmit += {this, [this](const std::string&) { loginButton->Press(); }};
+    SetButton(*getVerifyNumberButton, false);
+    SetButton(*loginButton, false);
+
+    if (const auto service = Utils::Service())
+        service->EventCenter().AddLisnter({this, &LoginWindow::OnLoginEvent});
+    SetTitle(Translated("login_welcome"));
+}
+
+void LoginWindow::OnDestroyed() {
+    if (const auto service = Utils::Service())
+        service->EventCenter().RemoveListener({this, &LoginWindow::OnLoginEvent});
+    Send(EventType::StopLooperLoginCheck);
+}
+
+// --- The fields
+
+void LoginWindow::SetUpField(InputField& field, const std::string& deleteButton) {
+    field.caretBlinkRate = 1;
+    field.GetComponent<PressTrigger>()->onDown = {
+        this, [this, &field](engine::ui::PointerData&) { SelectField(field); }};
+    const engine::Ref<Button> erase = field.Owner().Parent()->Find(deleteButton)->GetComponent<Button>();
+    erase->onClick += {this, [&field] {
+                           field.SetText("");
+                           field.DeactivateInputField();
+                       }};
+    const auto showErase = [erase](const std::string& text) { erase->Owner().SetActive(!text.empty()); };
+    field.onValueChanged += {this, showErase};
+    showErase(field.Text());
+}
+
+void LoginWindow::SelectField(InputField& field) {
+    itemInputField = &field;
+    field.ActivateInputField();
+    OnSelectedField(true);
+}
+
+void LoginWindow::DeselectField() {
+    if (itemInputField) ShowSprite(*itemInputField, itemInputField->sprites.disabled);
+    itemInputField = nullptr;
+    OnSelectedField(false);
+}
+
+void LoginWindow::OnFrame() {
+    const double now = Now();
+    StepCountdown(now);
+    if (m_countdownEnd == 0) {
+        SetButton(*getVerifyNumberButton, IsPhoneNumber(phoneNumberInputField->Text()));
+        JudgeNumber();
+    }
+    if (verifyNumberSended) SetButton(*loginButton, IsCode(verifyNumberInputField->Text()));
+    if (itemInputField) ShowSprite(*itemInputField, itemInputField->sprites.selected);
+}
+
+/// Only after a change: the account service may have refused a number that looks right.
+void LoginWindow::JudgeNumber() {
+    const std::string& number = phoneNumberInputField->Text();
+    if (number == m_judgedNumber) return;
+    m_judgedNumber = number;
+    if (number.empty() || (number.size() == 11 && number[0] == '1'))
+        tips.Hide(Find(WrongNumberTip));
+    else if (number.size() == 11)
+        tips.Show(Find(WrongNumberTip));
+}
+
+// --- What the user wants
+
+void LoginWindow::AskForCode() {
+    const std::string& number = phoneNumberInputField->Text();
+    if (!IsPhoneNumber(number)) return tips.Show(Find(WrongNumberTip));
+    phoneNumber = number;
+    Send(EventType::GetVerifyNumber, phoneNumber);
+}
+
+void LoginWindow::SignIn() {
+    const std::string& code = verifyNumberInputField->Text();
+    if (!IsCode(code)) return;
+    SetWaiting(true);
+    using Info = MetaCore::Message::AccountVerifyNumberLoginInfo;
+    Send(EventType::VerifyNumberLogin, std::make_shared<Info>(Info{phoneNumber, code}));
+}
+
+void LoginWindow::EnterAsVisitor() {
+    Send(EventType::AnonymousLogin);
+    Utils::CloseWindow(&Owner());
+}
+
+void LoginWindow::SetWaiting(bool waiting) {
+    loginButton->SetInteractable(!waiting);
+    visitorButton->SetInteractable(!waiting);
+}
+
+// --- What comes of it
+
+void LoginWindow::OnLoginEvent(EventType type, const engine::Payload& payload) {
+    if (type == EventType::OnGetVerifyNumberSuccessed) {
+        ShowCodeSent();
+    } else if (type == EventType::OnSendAuthSMS) {
+        SetWaiting(false);
+        SetTitle(Translated("login_tophone"));
+    } else if (type == EventType::OnSMSError) {
+        if (const auto error = payload.Record<MetaCore::Message::SMSErrorInfo>())
+            OnSMSError(error->resultCode, error->resultMsg);
+    }
+}
+
+void LoginWindow::OnSMSError(int32_t code, const std::string& message) {
+    SetWaiting(false);
+    engine::LogError("##### Login OnSMSError:{0}", code);
+    switch (code) {
+        case 2:
+            return tips.Show(Find(ErrorTip), message);
+        case 3:
+            return tips.Show(Find(WrongNumberTip));
+        case 14:
+            return SetTitle(Translated("login_anomaly"));
+        case 33:
+            return tips.Show(Find(BanTip));
+        case 30001:
+            return tips.Show(Find(ErrorTip), "验证码不存在或已经过期,请重新输入");
+        case 30002:
+            return tips.Show(Find(ErrorTip), "验证码验证失败,请重新输入");
+        default:
+            OnOtherError(code);
+    }
+}
+
+void LoginMobilePC::OnOtherError(int32_t code) {
+    constexpr int32_t FrequencyControl = 30000;
+    if (code == FrequencyControl) SetTitle(Translated("login_tophone"));
+}
+
+void LoginWindow::ShowCodeSent() {
+    const double now = Now();
+    verifyNumberSended = true;
+    OnCodeSent();
+    m_countdownEnd = now + VERIFY_NUMBER_COUNTDOWN_TIME;
+    SetButton(*getVerifyNumberButton, false);
+    if (m_sentTipEnd == 0) {
+        tips.Show(Find(CodeSentTip), TEXT_VERIFY_NUMBER_SEND + phoneNumberInputField->Text());
+        m_sentTipEnd = now;
+    }
+    m_sentTipEnd += SentTipSeconds;
+    StepCountdown(now);
+}
+
+/// By the clock, since a dialog may hide the window meanwhile.
+void LoginWindow::StepCountdown(double now) {
+    if (m_sentTipEnd != 0 && now >= m_sentTipEnd) {
+        m_sentTipEnd = 0;
+        tips.Hide(Find(CodeSentTip));
+    }
+    if (m_countdownEnd == 0) return;
+    const int left = std::max(0, static_cast<int>(std::ceil(m_countdownEnd - now)));
+    if (left == 0) m_countdownEnd = 0;
+    if (std::exchange(m_countdownShown, left) == left) return;
+    TextGraphic& text = TextOf(*getVerifyNumberButton);
+    text.SetText(left > 0 ? engine::Format(TEXT_VERIFY_NUMBER_COUNTDOWN, left) : TEXT_GET_VERIFY_NUMBER);
+    // Whoever waits wants to read it.
+    text.SetColour(left > 0 ? BUTTON_NORMAL_COLOR : BUTTON_DISABLE_COLOR);
+}
+
+void LoginWindow::SetTitle(const std::string& text) {
+    const bool toPhone = text == Translated("login_tophone"),
+               explains = toPhone || text == Translated("login_anomaly");
+    Get<TextGraphic>(Title).SetText(text);
+    loginButton->Owner().SetActive(!explains);
+    phoneNumberInputField->Owner().Parent()->SetActive(!explains);
+    getVerifyNumberButton->Owner().Parent()->SetActive(!explains);
+    Find(Particulars).SetActive(explains);
+    selectAccountButton->Owner().SetActive(explains);
+    if (!explains) return tips.Hide(Find(ParticularsTip));
+    Get<TextGraphic>(Particulars)
+        .SetText(Translated(toPhone ? "login_particulars_toomany" : "login_particulars_anomaly"));
+    tips.Show(Find(ParticularsTip));
+}
+
+}  // namespace Telvo::Zuzi::QEL::Login

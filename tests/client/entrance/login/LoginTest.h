@@ -1,0 +1,134 @@
+#pragma once
+
+#include <thread>
+
+#include "client/backend/Assembly.h"
+#include "client/backend/IEnvironmentManager.h"
+#include "client/backend/IRestApiManager.h"
+#include "client/core/Message.h"
+#include "client/entrance/login/Assembly.h"
+#include "client/entrance/login/Utils.h"
+#include "client/entrance/login/windows/Login.h"
+#include "client/entrance/windows/Assembly.h"
+#include "client/entrance/windows/VaskUI.h"
+#include "client/framework/App.h"
+#include "client/framework/Loom.h"
+#include "outside/server/ClientFiles.h"
+#include "outside/server/LocalServer.h"
+#include "outside/server/routes/Routes.h"
+#include "tests/client/ui/UiTest.h"
+
+namespace Telvo::Zuzi::QEL::Login {
+
+using engine::Ref;
+using engine::SceneObject;
+using engine::ui::Button;
+using engine::ui::InputField;
+using Lines = std::vector<std::string>;
+
+/// The windows of the start, a provider of the sign-in and a server of its own.
+class LoginTest : public UI::UiTest {
+protected:
+    LoginTest(const std::string& profile, const APPFramework::Assembly& provider) : UiTest(profile) {
+        m_sink = engine::Logger::Shared().SetSink(
+            [this](engine::Severity, std::string_view line) { m_log += std::string(line) + "\n"; });
+        // Signatures carry the time.
+        app->clock.SetManual(std::time(nullptr) * 1000);
+        Vask::Internal::UI::RegisterEntryWindows();
+        RegisterLoginWindows();
+        engine::Settings& settings = engine::Settings::Get();
+        const auto boot =
+            engine::JsonData::Parse(engine::files::Read(settings.content + "/scenes/Boot.json"));
+        engine::JsonData scene;
+        for (const engine::JsonData& root : boot.At("children").Elements()) {
+            if (root.At("name").AsText() == "VaskUI") scene["children"].Add(root);
+        }
+        engine::Scenes::Get().Open("Entry", scene, engine::SceneMode::Additive);
+        VR::Loom::Current();
+
+        using APPFramework::ServiceManager;
+        ServiceManager::RegisterServiceByAssembly(RestApi::BackendServices());
+        ServiceManager::RegisterServiceByAssembly(provider);
+        AddRoutes(server);
+        server.Start();
+        using RestApi::Protocol::RestApiManager;
+        RestApiManager::SetAppId(server.Options().accessKey);
+        RestApiManager::SetAppSecretId(server.Options().secretKey);
+        const std::string content = std::exchange(settings.content, settings.data + "/site");
+        outside::WriteClientFiles(settings.content + "/config", server.Options());
+        using namespace Environment::Protocol;
+        ServiceManager::Get<IEnvironmentManager>()->SetEnvironment(ONLINE_ENVIRONMENT);
+        const auto reading = APPFramework::Utility::App::Instance()->StartTask(
+            ServiceManager::Get<IEnvironmentManager>()->InitLocalConfig());
+        Until([&] { return !reading.Running(); });
+        settings.content = content;
+        Center().AddLisnter({this, &LoginTest::Hear});
+    }
+    ~LoginTest() override {
+        for (const std::string& secret : secrets) EXPECT_EQ(m_log.find(secret), std::string::npos) << secret;
+        engine::Logger::Shared().SetSink(m_sink);
+        engine::Scenes::Get().DestroyAll();
+        APPFramework::ServiceManager::ClearService();
+    }
+
+    static EventCenter& Center() { return Utils::Service()->EventCenter(); }
+    void Hear(EventType type, const engine::Payload& payload) {
+        heard.push_back(engine::EnumName(type));
+        if (const auto error = payload.Record<MetaCore::Message::SMSErrorInfo>())
+            heard.back() += " " + engine::ToText(error->resultCode);
+        last = payload;
+    }
+    /// Lets the server and the device's threads keep up.
+    bool Until(const std::function<bool()>& done) {
+        for (int i = 0; i < 5000 && !done(); ++i) {
+            app->Step();
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        }
+        return done();
+    }
+    /// Until this event comes; then all since the last call.
+    Lines Heard(const std::string& event) {
+        Until([&] { return std::ranges::any_of(heard, [&](auto& one) { return one.starts_with(event); }); });
+        return std::exchange(heard, {});
+    }
+
+    static SceneObject& Windows() { return Vask::Internal::UI::VaskUI::Instance()->MobileTrans->Owner(); }
+    /// None when it can't be seen.
+    static engine::Maybe<LoginWindow> Window() { return Windows().GetComponentBelow<LoginWindow>(); }
+    template <typename T>
+    static T& Get(const std::string& path) {
+        return *Window()->Owner().Find("Panel/" + path)->GetComponent<T>();
+    }
+    static InputField& Phone() { return Get<InputField>("PhoneRow/Phone"); }
+    static InputField& Code() { return Get<InputField>("CodeRow/Code"); }
+    static Button& GetCode() { return Get<Button>("CodeRow/GetCode"); }
+    static Button& LogIn() { return Get<Button>("Buttons/TwoButtons/Right/Login"); }
+    static Button& Visitor() { return Get<Button>("Buttons/TwoButtons/Left/Visitor"); }
+    static std::string TextOf(const std::string& path) {
+        return Window()
+            ->Owner()
+            .Find("Panel/" + path)
+            ->GetComponentBelow<engine::ui::TextGraphic>(true)
+            ->Text();
+    }
+    /// The note that can be seen.
+    std::string Tip() {
+        Run(0.4);
+        for (const std::string name : {"CodeSent", "OpenLink", "WrongNumber", "Banned", "Error"}) {
+            if (Window()->Owner().Find("Panel/Tips/" + name)->Active()) return name;
+        }
+        return "";
+    }
+
+    Lines heard;
+    engine::Payload last;
+    outside::LocalServer server;
+    /// None of them may stand in the log at the end.
+    Lines secrets{"13800001234", "001234"};
+
+private:
+    std::string m_log;
+    engine::Logger::Sink m_sink;
+};
+
+}  // namespace Telvo::Zuzi::QEL::Login

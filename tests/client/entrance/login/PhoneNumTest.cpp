@@ -1,0 +1,115 @@
+#include "client/entrance/login/phonenum/Account.h"
+#include "client/entrance/login/phonenum/LoginService.h"
+#include "client/framework/ServiceFetcher.h"
+#include "engine/device/ProtectedStore.h"
+#include "tests/client/entrance/login/LoginTest.h"
+
+// The provider that does without the account service's SDK.
+
+namespace Telvo::Zuzi::QEL::Login::PhoneNum {
+namespace {
+
+constexpr const char* Number = "13800001234";
+
+/// As somebody would who registers it after all.
+class RegisteredFetcher : public APPFramework::Core::ServiceFetcher<ILoginService, LoginService> {};
+
+class PhoneNumber : public LoginTest {
+protected:
+    explicit PhoneNumber(const std::string& profile = "phone")
+        : LoginTest(profile, APPFramework::Assembly::Of<RegisteredFetcher>("Test")) {
+        engine::ProtectedStore::Replace(std::make_unique<engine::MemoryStore>());
+        UI::UIManager::Instance();
+        LoginService::Init();
+    }
+    ~PhoneNumber() override {
+        LoginService::UnInit();
+        engine::ProtectedStore::Replace(nullptr);
+    }
+    static ILoginService& Service() { return *Utils::Service(); }
+    static std::string Stored(const char* name) {
+        return engine::ProtectedStore::Get().Read(name).value_or("none");
+    }
+    /// On the UI root, where this provider opens it.
+    static LoginWindow& Opened() {
+        return *UI::UIManager::Instance()->Owner().GetComponentBelow<LoginWindow>();
+    }
+};
+
+TEST_F(PhoneNumber, TheBackEndKnowsWhoComesBack) {
+    Service().Login();
+    Service().Login();
+    EXPECT_EQ(UI::UIManager::Instance()->GetUIWindowCount(), 1u);
+    heard.clear();
+    Center().Send(EventType::GetVerifyNumber, Number);
+    EXPECT_EQ(Heard("OnGet"), (Lines{"GetVerifyNumber", "OnGetVerifyNumberSuccessed"}));
+    using Info = MetaCore::Message::AccountVerifyNumberLoginInfo;
+    Center().Send(EventType::VerifyNumberLogin, std::make_shared<Info>(Info{Number, "1"}));
+    EXPECT_EQ(Heard("OnLogin"), (Lines{"VerifyNumberLogin", "OnSMSError 30002", "OnLoginFail"}));
+    EXPECT_TRUE(Opened().Owner().ActiveInHierarchy());
+    Center().Send(EventType::VerifyNumberLogin, std::make_shared<Info>(Info{Number, "001234"}));
+    EXPECT_EQ(Heard("OnLogin").back(), "OnLoginSucceed");
+    EXPECT_EQ(Heard("StopLooper").back(), "StopLooperLoginCheck") << "the window is open";
+    const VerifyResult who = Service().VerifyResult();
+    secrets.push_back(who.vr_token);
+    EXPECT_TRUE(Service().IsLogin());
+    EXPECT_EQ(Stored("account_id"), who.vr_account_id);
+    EXPECT_EQ(Stored("token"), who.vr_token);
+
+    // The next start.
+    Service().VerifyResult().Reset();
+    Service().Login();
+    EXPECT_EQ(Heard("OnLogin"), Lines{"OnLoginSucceed"});
+    EXPECT_EQ(Service().VerifyResult(), who);
+
+    server.Run([&] { server.Options().accounts->Remove(who.vr_account_id); });
+    Service().Login();
+    EXPECT_EQ(Heard("LoginUILoaded"), Lines{"LoginUILoaded"}) << "forgotten there";
+    Service().Logout();
+    EXPECT_FALSE(Service().IsLogin());
+    EXPECT_EQ(Stored("account_id") + Stored("token"), "");
+}
+
+TEST_F(PhoneNumber, NonsenseFromTheServerKeepsNobodyWaiting) {
+    const std::string sign = "/vr/account/platform/auth/v1/verification_code/";
+    using Info = MetaCore::Message::AccountVerifyNumberLoginInfo;
+    for (const std::string body : {"<html>", "{}", "[1]", R"({"error_code":"suc0000"})"}) {
+        SCOPED_TRACE(body);
+        const auto answer = [body](const outside::Request&, outside::Reply reply) { reply.Send(body); };
+        server.Run([&] {
+            server.Route("POST", sign + "get", answer);
+            server.Route("POST", sign + "verify", answer);
+        });
+        Center().Send(EventType::GetVerifyNumber, Number);
+        EXPECT_EQ(Heard("OnSMS").back(), "OnSMSError -1");
+        Center().Send(EventType::VerifyNumberLogin, std::make_shared<Info>(Info{Number, "1"}));
+        EXPECT_EQ(Heard("OnLogin"), (Lines{"VerifyNumberLogin", "OnSMSError -1", "OnLoginFail"}));
+    }
+    server.AddFault(sign + "get", {.status = 503});
+    Center().Send(EventType::GetVerifyNumber, Number);
+    EXPECT_EQ(Heard("OnSMS").back(), "OnSMSError 503");
+}
+
+class PhoneNumberInAHeadset : public PhoneNumber {
+protected:
+    PhoneNumberInAHeadset() : PhoneNumber("headset") {}
+};
+
+TEST_F(PhoneNumberInAHeadset, HasRoomForOneButtonOrTwo) {
+    Service().Login();
+    auto& window = dynamic_cast<QEL::Login::Login&>(Opened());
+    const auto shown = [&] {
+        std::string names;
+        for (const Button* button : window.Owner().Find("Panel/Buttons")->GetComponentsBelow<Button>())
+            names += button->Owner().Parent()->Name() + " " + button->Owner().Name() + " ";
+        return names;
+    };
+    EXPECT_EQ(shown(), "Right Login Left Visitor ");
+    window.SetButtonMode(1);
+    EXPECT_EQ(shown(), "Centre Login ");
+    window.SetButtonMode(3);
+    EXPECT_EQ(shown(), "");
+}
+
+}  // namespace
+}  // namespace Telvo::Zuzi::QEL::Login::PhoneNum

@@ -1,0 +1,256 @@
+#include "client/core/GlobalData.h"
+#include "client/entrance/login/LoginRestAPI.h"
+#include "client/entrance/login/tessera/LoginService.h"
+#include "client/framework/device/TesseraManager.h"
+#include "tests/client/entrance/login/LoginTest.h"
+
+// The registered provider with the account service's SDK, and the windows that it opens.
+
+namespace Telvo::Zuzi::QEL::Login {
+namespace {
+
+constexpr const char* Number = "13800001234";
+
+class Provider : public LoginTest {
+protected:
+    explicit Provider(const std::string& profile = "desktop") : LoginTest(profile, LoginServices()) {
+        Tessera::LoginService::Init();
+    }
+    ~Provider() override {
+        VR::TesseraManager::Instance().Logout();
+        Tessera::LoginService::UnInit();
+    }
+    static ILoginService& Service() { return *Utils::Service(); }
+    /// Its first frame sets it up.
+    void OpenWindow() {
+        Service().Login();
+        app->Step();
+    }
+    void AskForCode(const std::string& number = Number) {
+        Phone().SetText(number);
+        app->Step();
+        GetCode().Press();
+    }
+    void SignIn(const std::string& code = "001234") {
+        Code().SetText(code);
+        app->Step();
+        LogIn().Press();
+    }
+};
+
+TEST_F(Provider, EventsChangeNothingWhileTheyAreHeard) {
+    EventCenter center;
+    Lines lines;
+    const auto note = [&lines](const char* who) {
+        return [&lines, who](EventType type, const engine::Payload&) {
+            lines.push_back(who + (" " + engine::EnumName(type)));
+        };
+    };
+    const EventListenerDel late = note("late"), leaving = note("leaving");
+    center.AddLisnter([&](EventType type, const engine::Payload&) {
+        if (type != EventType::Init) return;
+        center.AddLisnter(late);
+        center.RemoveListener(leaving);
+        for (const auto next : {EventType::Logout, EventType::OnLogout, EventType::UnInit}) center.Send(next);
+        throw std::runtime_error("a broken listener");
+    });
+    center.AddLisnter(leaving);
+    center.AddLisnter(late);
+    center.Send(EventType::Init);
+    EXPECT_EQ(lines, (Lines{"leaving Init", "late Init"}));
+    app->Step();
+    app->Step();
+    EXPECT_EQ(lines, (Lines{"leaving Init", "late Init", "late Logout", "late Logout", "late OnLogout",
+                            "late OnLogout", "late UnInit", "late UnInit"}));
+    center.RemoveListener(leaving);
+    center.RemoveListener(late);
+    lines.clear();
+    center.Send(EventType::Logout);
+    EXPECT_EQ(lines, Lines{"late Logout"});
+}
+
+TEST_F(Provider, SignsInByPhoneAndRemembersIt) {
+    EXPECT_FALSE(Service().IsLogin());
+    OpenWindow();
+    EXPECT_EQ(Heard("LoginUILoaded"), (Lines{"Init", "LoginUILoaded"}));
+    AskForCode();
+    EXPECT_EQ(Heard("OnGet"), (Lines{"GetVerifyNumber", "OnGetVerifyNumberSuccessed"}));
+
+    // The code belongs to the number that it was asked for.
+    Phone().SetText("13900000000");
+    SignIn("000000");
+    EXPECT_FALSE(LogIn().IsInteractable());
+    EXPECT_EQ(Heard("OnSMS"), (Lines{"VerifyNumberLogin", "OnSMSError 30002"}));
+    EXPECT_EQ(Tip(), "Error");
+    SignIn();
+    EXPECT_EQ(Heard("OnLogin"), (Lines{"VerifyNumberLogin", "OnLoginSucceed"}));
+    EXPECT_FALSE(Window());
+    const VerifyResult result = Service().VerifyResult();
+    EXPECT_EQ(result.displayName, "用户1234");
+    EXPECT_TRUE(server.Options().accounts->Check(result.vr_account_id, result.vr_token));
+    secrets.insert(secrets.end(), {result.vr_token, result.kavro});
+    EXPECT_FALSE(MetaCore::GlobalData::Instance().isAnonymousLogin);
+    EXPECT_EQ(LoginRestAPI::LoginRestAPICookie(), "KAVRO=" + result.kavro);
+
+    EXPECT_TRUE(Service().IsLogin());
+    EXPECT_EQ(Heard("StopLooper"), Lines{"StopLooperLoginCheck"});
+    Service().Logout();
+    EXPECT_EQ(Heard("OnLogout"), (Lines{"Logout", "OnLogout"}));
+    EXPECT_FALSE(Service().IsLogin());
+}
+
+TEST_F(Provider, VisitorsEnterAndAFailureMayBeTriedAgain) {
+    server.AddFault("/vr/account/platform/auth/v1/anonymous/login", {.times = 1, .status = 500});
+    for (const bool fails : {true, false}) {
+        Service().Login();
+        OpenWindow();
+        EXPECT_EQ(Windows().ChildCount(), 1u) << "one window at a time";
+        heard.clear();
+        Visitor().Press();
+        EXPECT_FALSE(Window());
+        const Lines expected = {"AnonymousLogin", "StopLooperLoginCheck",
+                                fails ? "OnLoginFail" : "OnLoginSucceed"};
+        EXPECT_EQ(Heard("OnLogin"), expected);
+        EXPECT_EQ(Service().VerifyResult().vr_token.empty(), fails);
+        if (!fails) continue;
+        const auto failure = engine::JsonData::Parse(*last.Get<std::string>());
+        EXPECT_EQ(failure.Keys(), (Lines{"status_code", "error_code", "message", "error_tips"}));
+        EXPECT_EQ(failure.At("status_code").AsInt(), 500);
+        EXPECT_EQ(failure.At("error_code").AsInt(), -2147483647);
+        EXPECT_EQ(failure.At("error_tips").AsText(), "游客账号登录失败");
+    }
+    EXPECT_TRUE(MetaCore::GlobalData::Instance().isAnonymousLogin);
+    EXPECT_FALSE(Service().IsLogin()) << "visitors choose again at each start";
+}
+
+TEST_F(Provider, AServerThatNeverAnswersIsAFailure) {
+    server.AddFault("/vr/account/platform/auth/v1/anonymous/login", {.silent = true});
+    std::string failure;
+    LoginRestAPI::Login(true, nullptr, [&](const std::string& text) { failure = text; });
+    Run(14);
+    EXPECT_EQ(failure, "");
+    Run(2);
+    EXPECT_THAT(failure, testing::HasSubstr("No answer in time"));
+}
+
+TEST_F(Provider, NumbersAreCheckedBeforeAnybodyIsAsked) {
+    OpenWindow();
+    const std::pair<const char*, const char*> numbers[] = {
+        {"1380000123", ""},
+        {"23800001234", "WrongNumber"},
+        {"138000012345", "WrongNumber"},
+        {"", ""},
+        {"1380000123a", ""},
+        {Number, ""},
+    };
+    for (const auto& [number, tip] : numbers) {
+        Phone().SetText(number);
+        EXPECT_EQ(Tip(), tip) << number;
+        EXPECT_EQ(GetCode().Enabled(), number == Number) << number;
+    }
+    AskForCode("12000001234");
+    EXPECT_EQ(Heard("OnSMS").back(), "OnSMSError 3");
+    EXPECT_EQ(Tip(), "WrongNumber") << "the account service knows better";
+}
+
+TEST_F(Provider, AnotherCodeMayBeAskedForAfterAMinute) {
+    OpenWindow();
+    AskForCode();
+    Heard("OnGet");
+    const auto button = [] { return TextOf("CodeRow/GetCode"); };
+    EXPECT_EQ(button(), "验证码已发送（60）");
+    Run(3);
+    EXPECT_EQ(button(), "验证码已发送（57）");
+    Center().Send(EventType::OnGetVerifyNumberSuccessed);
+    EXPECT_EQ(button(), "验证码已发送（60）");
+    Run(6);
+    EXPECT_EQ(Tip(), "CodeSent") << "five seconds more";
+    Run(1.5);
+    EXPECT_EQ(Tip(), "");
+
+    // A dialog hides the window meanwhile.
+    SceneObject* dialog = SceneObject::Create("Dialog", nullptr, true);
+    Vask::Internal::UI::VaskUI::Instance()->Open(dialog);
+    Run(60);
+    Vask::Internal::UI::VaskUI::Instance()->Close(dialog);
+    Run(0.1);
+    EXPECT_EQ(button(), "获取短信验证码");
+    EXPECT_TRUE(GetCode().Enabled());
+}
+
+TEST_F(Provider, SomeAreSentToTheirPhone) {
+    OpenWindow();
+    const std::pair<int32_t, const char*> codes[] = {
+        {14, "帐号异常"}, {30000, "请至手机继续登录"}, {77, "欢迎登录泰沃帐号"}};
+    for (const auto& [code, title] : codes) {
+        const auto error = std::make_shared<MetaCore::Message::SMSErrorInfo>();
+        error->resultCode = code;
+        Center().Send(EventType::OnSMSError, error);
+        EXPECT_EQ(TextOf("Title"), title);
+        EXPECT_EQ(LogIn().Owner().ActiveInHierarchy(), code == 77);
+        Get<Button>("Buttons/TwoButtons/Right/OtherAccount").Press();
+    }
+}
+
+class ProviderOnAPhone : public Provider {
+protected:
+    ProviderOnAPhone() : Provider("phone") {}
+};
+
+TEST_F(ProviderOnAPhone, TheAccountServiceAsksItself) {
+    OpenWindow();
+    EXPECT_EQ(heard, Lines{"Init"});
+    ASSERT_TRUE(Window());
+    AskForCode();
+    Heard("OnGet");
+    SignIn();
+    Heard("OnLoginSucceed");
+    EXPECT_FALSE(Window());
+    heard.clear();
+    Service().Login();
+    EXPECT_EQ(Heard("OnLogin"), Lines{"OnLoginSucceed"}) << "it knows who it is";
+}
+
+class ProviderInAHeadset : public Provider {
+protected:
+    ProviderInAHeadset() : Provider("headset") {}
+    static void Type(const std::string& keys) {
+        for (const char key : keys) Key(std::string(1, key)).Press();
+    }
+    static Button& Key(const std::string& name) {
+        return *Window()->Owner().Find("Keypad/Keys/" + name)->GetComponent<Button>();
+    }
+    static void Select(InputField& field) {
+        engine::ui::PointerData pointer;
+        engine::ui::Send<engine::ui::DownHandler>(&field.Owner(), pointer);
+    }
+};
+
+TEST_F(ProviderInAHeadset, AKeypadFillsTheFieldThatWasPressed) {
+    OpenWindow();
+    const SceneObject& keypad = *Window()->Owner().Find("Keypad");
+    EXPECT_FALSE(keypad.Active());
+    Select(Phone());
+    EXPECT_TRUE(keypad.Active());
+    Type("1380000123");
+    Key("Enter").Press();
+    EXPECT_EQ(Tip(), "WrongNumber");
+    Type("55");
+    Key("Backspace").Press();
+    Key("Backspace").Press();
+    Type("4");
+    EXPECT_EQ(Phone().Text(), Number);
+    Key("Enter").Press();
+    Heard("OnGet");
+    EXPECT_FALSE(Key("Enter").Enabled());
+    Select(Code());
+    Key("Backspace").Press();
+    Type("001234");
+    app->Step();
+    LogIn().Press();
+    Heard("OnLoginSucceed");
+    EXPECT_FALSE(Window());
+}
+
+}  // namespace
+}  // namespace Telvo::Zuzi::QEL::Login
