@@ -143,13 +143,23 @@ void Visit::Login(const Json& arguments) {
     if (arguments.at(0) == "direct") return Welcome(true);
     Event(QueueConnected);
     Event(QueueStarted);
-    for (const uint32_t before : {3u, 1u}) {
-        proto::SCMsgLeftUsrCountUpd queue;
-        queue.set_nleftusrbefore(before);
-        Event(QueueProgress, queue);
+    Queue(m_server.Options().queue);
+}
+
+/// So many are still ahead.
+void Visit::Queue(uint32_t before) {
+    if (before == 0) {
+        Event(QueueSuccess);
+        return Welcome(false);
     }
-    Event(QueueSuccess);
-    Welcome(false);
+    proto::SCMsgLeftUsrCountUpd queue;
+    queue.set_nleftusrbefore(before);
+    Event(QueueProgress, queue);
+    const std::chrono::milliseconds pace = m_server.Options().queuePace;
+    if (pace.count() == 0) return Queue(before - 1);
+    m_server.After(pace, [this, before, alive = m_alive] {
+        if (*alive) Queue(before - 1);
+    });
 }
 
 void Visit::Welcome(bool direct) {

@@ -85,6 +85,7 @@ private:
     void Send(const std::string& kind, int type, const google::protobuf::Message* message,
               const Json& more = {});
     void Login(const Json& arguments);
+    void Queue(uint32_t before);
     void Welcome(bool direct);
     void Resume(const Json& arguments, const Answer& answer);
     void EnterSpace(const Town::Space& space);

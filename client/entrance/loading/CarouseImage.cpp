@@ -1,0 +1,229 @@
+#include "client/entrance/loading/CarouseImage.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "client/core/Lang.h"
+#include "engine/assets/Resources.h"
+#include "engine/render/Texture.h"
+#include "engine/scene/Application.h"
+#include "engine/ui/ScreenSpace.h"
+
+namespace Telvo::Zuzi::QEL::Loading {
+
+using engine::Vector2;
+
+namespace {
+
+/// How near the strip has to come to its goal.
+constexpr float Arrived = 0.001f;
+
+void Show(const engine::Ref<engine::SceneObject>& object, bool shown) {
+    if (object) object->SetActive(shown);
+}
+
+/// The middle of a picture, as large as it can be in the shape of a place of that size.
+engine::Asset<engine::ui::Sprite> CutFor(Vector2 place, const engine::Asset<engine::ui::Sprite>& picture) {
+    if (!picture || !picture->texture) return picture;
+    auto cut = engine::ui::Sprite::Of(picture->texture);
+    const Vector2 whole{static_cast<float>(cut->texture->Width()),
+                        static_cast<float>(cut->texture->Height())};
+    const Vector2 part = place * std::min(whole.x / place.x, whole.y / place.y);
+    cut->part = {(whole.x - part.x) / 2, (whole.y - part.y) / 2, part.x, part.y};
+    return cut;
+}
+
+}  // namespace
+
+// ---- Picture sets
+
+void CarouseImage::OpenPersonalSpaceLoading(int count, std::vector<std::string> texts) {
+    LoadSprites(PERSONAL_SPACE, count, std::move(texts));
+}
+
+void CarouseImage::OpenBigWorldLoading(int count, std::vector<std::string> texts) {
+    LoadSprites(BIGWORLD, count, std::move(texts));
+}
+
+void CarouseImage::LoadSprites(const std::string& folder, int count, std::vector<std::string> texts) {
+    handles.clear();
+    guideTextList = std::move(texts);
+    Show(personalSpacePreview, folder == PERSONAL_SPACE);
+    Show(bigworldPreivew, folder == BIGWORLD);
+    bgSprites.assign(static_cast<size_t>(std::clamp(count, 0, EXPECTED_IMG_COUNT)), Sprite());
+    for (size_t i = 1; i <= bgSprites.size(); ++i) {
+        handles.push_back(engine::Catalog::Internal().LoadAsset<engine::ui::Sprite>(
+            engine::Format("mobile/NewLoadIngPanel/CarouseImages/{0}/{1}.jpg", folder, i)));
+    }
+    Begin();
+}
+
+void CarouseImage::OpenMainAssetLoading(int count) {
+    handles.clear();
+    guideTextList.clear();
+    for (int i = 1; i <= EXPECTED_IMG_COUNT; ++i) {
+        guideTextList.push_back(
+            MetaCore::Lang::Instance().FormatString(engine::Format("carouse_guide_text_{0}", i)));
+    }
+    bgSprites.clear();
+    for (int i = 1; i <= std::min(count, EXPECTED_IMG_COUNT); ++i) {
+        bgSprites.push_back(
+            engine::Resources::Load<engine::ui::Sprite>(engine::Format("NewLoadingPanel/MainAsset/{0}", i)));
+    }
+    Begin();
+}
+
+void CarouseImage::Begin() {
+    Rest();
+    setImg.Stop();
+    m_waits = true;
+    curImgIndex = 1;
+    Owner().SetActive(true);
+    // Being shown may have begun it.
+    if (ActiveAndEnabled() && !setImg.Running()) setImg = StartTask(SetImages());
+}
+
+void CarouseImage::CloseLoading() {
+    setImg.Stop();
+    m_waits = false;
+    Rest();
+    Owner().SetActive(false);
+    if (carouseImgBg) carouseImgBg->SetEnabled(true);
+    for (const auto& image : images) image->SetSprite(nullptr);
+    bgSprites.clear();
+    handles.clear();
+}
+
+// ---- The strip
+
+engine::Task<> CarouseImage::SetImages() {
+    // A picture that failed leaves its place empty.
+    for (size_t i = 0; i < handles.size(); ++i) {
+        co_await handles[i];
+        bgSprites[i] = handles[i]->Result();
+    }
+    if (bgSprites.empty()) co_return;
+    if (carouseImgBg) carouseImgBg->SetEnabled(false);
+    isMoving = true;
+    imgCount = static_cast<int>(bgSprites.size());
+    engine::RectangleTransform& own = *engine::RectangleTransform::Of(Owner());
+    while (own.Size().x <= 0 || own.Size().y <= 0) co_await engine::NextFrame();
+
+    m_size = own.Size();
+    // Without a gap where two of them meet.
+    const Vector2 size = m_size + Vector2{16, 9};
+    for (size_t i = 0; i < images.size(); ++i) {
+        const bool last = i + 1 == images.size();
+        images[i]->SetEnabled(false);
+        images[i]->Rectangle().SetSize(size);
+        images[i]->Owner().SetActive(i <= bgSprites.size() || last);
+        const size_t picture = i == 0 ? bgSprites.size() - 1 : last ? 0 : i - 1;
+        if (picture < bgSprites.size()) images[i]->SetSprite(CutFor(size, bgSprites[picture]));
+    }
+    if (const auto surface = GetComponent<engine::ui::Image>()) surface->SetColour({1, 1, 1, 0});
+    Show(bg1, true);
+    // The strip has its new width after the next layout.
+    co_await engine::Seconds(0.1);
+    scrollRect->SetHorizontalPosition(PositionOf(curImgIndex));
+    for (const auto& image : images) image->SetEnabled(true);
+    Show(bg1, false);
+    ShowDots();
+    ShowGuideText();
+    co_await engine::Seconds(0.1);
+    Show(bigworldPreivew, false);
+    Show(personalSpacePreview, false);
+    isMoving = m_waits = false;
+}
+
+void CarouseImage::OnFrame() {
+    if (m_waits) return;
+    // The window has another size.
+    if (engine::RectangleTransform::Of(Owner())->Size() != m_size) return Begin();
+    if (imgCount == 1 || isMoving || isDragging) return;
+    timer += engine::Application::Get().clock.FrameTime();
+    if (timer <= CAROUSE_INTERVAL) return;
+    timer = 0;
+    moveImg = StartTask(MoveImage(true));
+}
+
+engine::Task<> CarouseImage::MoveImage(bool isNext) {
+    isMoving = true;
+    const int place = curImgIndex + (isNext ? 1 : -1);
+    const float goal = PositionOf(place);
+    SetCurImgIndex(place);
+    if (imgCount > 1) ShowDots();
+    ShowGuideText();
+    for (float position = scrollRect->HorizontalPosition(); std::abs(position - goal) > Arrived;) {
+        const float seconds = engine::Application::Get().clock.FrameTime();
+        position += (goal - position) * std::clamp(seconds * 10, 0.0f, 0.25f);
+        scrollRect->SetHorizontalPosition(position);
+        co_await engine::NextFrame();
+    }
+    // From a repeated picture to the real one.
+    scrollRect->SetHorizontalPosition(PositionOf(curImgIndex));
+    isMoving = false;
+}
+
+void CarouseImage::SetCurImgIndex(int index) {
+    if (index > imgCount) index -= imgCount;
+    if (index <= 0) index += imgCount;
+    curImgIndex = index;
+}
+
+void CarouseImage::ShowDots() {
+    for (size_t i = 0; i < dots.size(); ++i) {
+        const int picture = static_cast<int>(i) + 1;
+        dots[i]->SetActive(picture <= imgCount);
+        dots[i]->Find("Selected")->SetActive(picture == curImgIndex);
+        dots[i]->Find("Normal")->SetActive(picture != curImgIndex);
+    }
+    if (!dots.empty()) dots[0]->Parent()->SetActive(imgCount > 1);
+}
+
+void CarouseImage::ShowGuideText() {
+    if (!guideText) return;
+    const size_t index = static_cast<size_t>(curImgIndex);
+    guideText->Owner().SetActive(index <= guideTextList.size());
+    if (index <= guideTextList.size()) guideText->SetText(guideTextList[index - 1]);
+}
+
+void CarouseImage::Rest() {
+    moveImg.Stop();
+    isMoving = isDragging = false;
+    timer = 0;
+}
+
+void CarouseImage::OnEnabled() {
+    if (m_waits) setImg = StartTask(SetImages());
+}
+
+void CarouseImage::OnDisabled() {
+    if (!m_waits) scrollRect->SetHorizontalPosition(PositionOf(curImgIndex));
+    Rest();
+}
+
+// ---- Swipes
+
+void CarouseImage::OnBeginDrag(engine::ui::PointerData& data) {
+    if (imgCount == 1) return;
+    isDragging = true;
+    startDragPos = data.position.x;
+}
+
+void CarouseImage::OnDrag(engine::ui::PointerData& data) {
+    engine::RectangleTransform* content = scrollRect->Content();
+    if (imgCount == 1 || isMoving || m_waits || !content) return;
+    const engine::RectangleTransform& own = *engine::RectangleTransform::Of(Owner());
+    const auto from = engine::ui::ScreenToLocal(own, data.position - data.delta, data.PressCamera());
+    const auto to = engine::ui::ScreenToLocal(own, data.position, data.PressCamera());
+    if (from && to) content->SetAnchoredPosition(content->AnchoredPosition() + Vector2{to->x - from->x, 0});
+}
+
+void CarouseImage::OnEndDrag(engine::ui::PointerData& data) {
+    if (imgCount == 1) return;
+    isDragging = false;
+    timer = 0;
+    if (!isMoving && !m_waits) moveImg = StartTask(MoveImage(data.position.x < startDragPos));
+}
+
+}  // namespace Telvo::Zuzi::QEL::Loading

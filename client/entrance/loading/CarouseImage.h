@@ -1,0 +1,93 @@
+#pragma once
+
+#include <array>
+#include <string>
+#include <vector>
+
+#include "engine/assets/Catalog.h"
+#include "engine/ui/widgets/Label.h"
+#include "engine/ui/widgets/ScrollView.h"
+#include "engine/ui/widgets/Selectable.h"
+
+namespace Telvo::Zuzi::QEL::Loading {
+
+/// Up to four pictures in a strip, with a text for each, that slide on by themselves or by a swipe.
+///
+/// The strip's first and last place repeat the last and the first picture, so that it goes on for ever. It
+/// begins anew when it was hidden while it was set up.
+class CarouseImage : public engine::Component,
+                     public engine::ui::BeginDragHandler,
+                     public engine::ui::DragHandler,
+                     public engine::ui::EndDragHandler {
+public:
+    static constexpr int EXPECTED_IMG_COUNT = 4;
+    /// Seconds from one picture to the next.
+    static constexpr float CAROUSE_INTERVAL = 4.5f;
+    static constexpr const char *PERSONAL_SPACE = "PersonalSpace", *BIGWORLD = "BigWorld";
+
+    // Each shows the carousel. Of more than four pictures, the first four count.
+    void OpenPersonalSpaceLoading(int imgCount, std::vector<std::string> texts);
+    void OpenBigWorldLoading(int imgCount, std::vector<std::string> texts);
+    /// The pictures that are there before any download.
+    void OpenMainAssetLoading(int imgCount);
+    /// Hides it and lets go of its pictures.
+    void CloseLoading();
+
+    /// From 1 on.
+    int CurImgIndex() const { return curImgIndex; }
+
+    void OnBeginDrag(engine::ui::PointerData& data) override;
+    void OnDrag(engine::ui::PointerData& data) override;
+    void OnEndDrag(engine::ui::PointerData& data) override;
+    void OnEnabled() override;
+    void OnFrame() override;
+    void OnDisabled() override;
+
+    BOOST_DESCRIBE_CLASS(CarouseImage, (engine::Component), (), (),
+                         (bg1, dots, images, scrollRect, bigworldPreivew, personalSpacePreview, carouseImgBg,
+                          guideText))
+
+private:
+    using Sprite = engine::Asset<engine::ui::Sprite>;
+
+    void LoadSprites(const std::string& folder, int count, std::vector<std::string> texts);
+    /// Once the pictures are asked for.
+    void Begin();
+    engine::Task<> SetImages();
+    engine::Task<> MoveImage(bool isNext);
+    void SetCurImgIndex(int index);
+    /// Of the strip, with this picture in view.
+    float PositionOf(int index) const { return static_cast<float>(index) / static_cast<float>(imgCount + 1); }
+    void ShowDots();
+    void ShowGuideText();
+    void Rest();
+
+    // --- Of the template
+
+    /// Covers the strip while it is set up.
+    engine::Ref<engine::SceneObject> bg1;
+    /// Each with the children "Normal" and "Selected".
+    std::vector<engine::Ref<engine::SceneObject>> dots;
+    /// Six, from left to right.
+    std::vector<engine::Ref<engine::ui::Image>> images;
+    engine::Ref<engine::ui::ScrollView> scrollRect;
+    /// Shown while a set comes from the catalog.
+    engine::Ref<engine::SceneObject> bigworldPreivew, personalSpacePreview;
+    /// Shown while there is no set.
+    engine::Ref<engine::ui::Image> carouseImgBg;
+    engine::Ref<engine::ui::TextGraphic> guideText;
+
+    int imgCount = EXPECTED_IMG_COUNT, curImgIndex = 1;
+    std::vector<Sprite> bgSprites;
+    std::vector<std::string> guideTextList;
+    std::vector<std::shared_ptr<engine::AssetLoad<engine::ui::Sprite>>> handles;
+    engine::TaskHandle setImg, moveImg;
+    float startDragPos = 0, timer = 0;
+    /// For which the strip was made.
+    engine::Vector2 m_size;
+    bool isMoving = false, isDragging = false;
+    /// A set is up whose strip isn't ready.
+    bool m_waits = false;
+};
+
+}  // namespace Telvo::Zuzi::QEL::Loading

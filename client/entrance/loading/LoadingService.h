@@ -1,0 +1,32 @@
+#pragma once
+
+#include "client/core/CoreEvent.h"
+#include "client/entrance/loading/ILoadingService.h"
+#include "engine/base/Object.h"
+
+namespace Telvo::Zuzi::QEL::Loading {
+
+class LoadingPanel;
+
+/// Owns the panel of an update, among the entry windows; for a scene switch it hands on to
+/// SceneLoadingManager.
+class LoadingService : public ILoadingService, public std::enable_shared_from_this<LoadingService> {
+public:
+    bool Open(LoadingMode wanted, float cur, float total, const std::shared_ptr<OpenExtra>& extra) override;
+    void Close() override;
+    void Refresh(float cur) override;
+    bool IsLoading() const override;
+
+private:
+    bool LoadSceneSwitch(const std::shared_ptr<OpenExtra>& extra);
+    LoadingPanel& LoadLoadingPanel();
+    void End(bool force);
+    void HearOfProgress(bool hear);
+    void OnCoreEvent(const std::shared_ptr<MetaCore::Message::CoreEvent>& event);
+
+    LoadingMode mode = LoadingMode::PackageUpdate;
+    engine::Ref<LoadingPanel> panel;
+    bool isOpenLoadingByThis = false;
+};
+
+}  // namespace Telvo::Zuzi::QEL::Loading

@@ -1,0 +1,200 @@
+#include "client/entrance/loading/Utils.h"
+
+#include "client/core/MessageNames.h"
+#include "client/core/assets/AssetsCenter.h"
+#include "client/entrance/loading/SceneLoadingManager.h"
+#include "client/entrance/windows/VaskUI.h"
+#include "client/framework/App.h"
+#include "client/framework/ServiceManager.h"
+#include "client/player/control/PlayerSetting.h"
+#include "client/player/rig/InputManager.h"
+#include "client/player/rig/MotionController.h"
+#include "client/ui/Templates.h"
+#include "client/ui/UIManager.h"
+#include "client/ui/remind/CommonRemindWindow.h"
+
+namespace Telvo::Zuzi::QEL::Loading {
+
+using APPFramework::InputSDK::InputManager;
+using APPFramework::InputSDK::MotionController;
+using APPFramework::Utility::App;
+using engine::SceneObject;
+using MetaCore::PlayerSetting;
+using UI::CommonRemindWindow;
+using UI::RemindWindowType;
+using Vask::Internal::UI::VaskUI;
+using GazeType = MotionController::GazeType;
+
+std::shared_ptr<ILoadingService> Utils::Service() {
+    std::shared_ptr<ILoadingService> service;
+    APPFramework::ServiceManager::TryGet(service);
+    return service;
+}
+
+// ---- Dialogs
+
+struct Utils::Dialog {
+    std::string title, message;
+    /// Without a cancel text there is one button.
+    std::string cancel, confirm;
+    Action onCancel, onConfirm;
+    int layer = -1;
+    OnCreate onCreate;
+    /// It lies over the entry windows.
+    bool atStart = false;
+};
+
+void Utils::ShowOneChooseWindow(const std::string& title, const std::string& desc,
+                                const std::string& chooseDesc1, Action onChoose1, int layer,
+                                OnCreate onCreate) {
+    Open({title, desc, "", chooseDesc1, nullptr, std::move(onChoose1), layer, std::move(onCreate)});
+}
+
+void Utils::ShowTwoChooseWindow(const std::string& title, const std::string& desc,
+                                const std::string& chooseDesc1, Action onChoose1,
+                                const std::string& chooseDesc2, Action onChoose2, int layer,
+                                OnCreate onCreate) {
+    Open({title, desc, chooseDesc1, chooseDesc2, std::move(onChoose1), std::move(onChoose2), layer,
+          std::move(onCreate)});
+}
+
+void Utils::ShowNotice(const engine::Component& view, const std::string& title, const std::string& desc,
+                       const std::string& confirm) {
+    Dialog notice{title, desc, "", confirm};
+    notice.atStart = bool(view.Owner().GetComponentAbove<VaskUI>());
+    Open(notice);
+}
+
+void Utils::Open(const Dialog& dialog) {
+    const bool single = dialog.cancel.empty();
+    Action giveBack = [] {};
+    if (App::IsVR() && SceneLoadingManager::Instance()->IsLoading) {
+        const int before = handLayerMgr.VRHandLayer();
+        const auto tell = [](bool returned) {
+            engine::MessageBus::Get().Post(MetaCore::Message::Type::OnVRHandLayerChanged, returned);
+        };
+        PlayerSetting::inputMode(true);
+        handLayerMgr.SetVRHandlayer(SceneLoadingManager::GetVrLoadingLayer());
+        tell(false);
+        if (single) {
+            oriHandLayer = before;
+            HearOfEnd(true);
+        }
+        giveBack = [before, tell, single] {
+            PlayerSetting::inputMode(true);
+            handLayerMgr.SetVRHandlayer(before);
+            tell(true);
+            if (single) HearOfEnd(false);
+        };
+    }
+    const auto show = [dialog, single, giveBack](const engine::Asset<engine::Template>& source) {
+        if (!source) return giveBack();
+        const engine::Ref<SceneObject> window = engine::Instantiate(source->Root());
+        if (dialog.layer != -1) SetLayer(*window, dialog.layer);
+        const auto remind = window->GetComponent<CommonRemindWindow>();
+        remind->Init(dialog.title, dialog.message,
+                     single ? RemindWindowType::OneChoosen : RemindWindowType::TwoChoosen, dialog.cancel,
+                     dialog.confirm, UI::RemindWindowColor::bule);
+        const auto answer = [window, giveBack, atStart = dialog.atStart](const Action& action) {
+            return [=] {
+                giveBack();
+                if (action) action();
+                if (atStart && window) {
+                    VaskUI::Instance()->HideWindowOnly(&window->Transform());
+                    window->Destroy();
+                } else {
+                    DestroyUI(window.Get());
+                }
+            };
+        };
+        remind->onConfirmClick() += engine::Delegate<void()>(answer(dialog.onConfirm));
+        if (!single) remind->onCancelClick() += engine::Delegate<void()>(answer(dialog.onCancel));
+        if (dialog.atStart)
+            VaskUI::Instance()->Open(&window->Transform(), false);
+        else
+            UI::Protocol::UIManager::Open(window.Get());
+        if (dialog.onCreate) dialog.onCreate(*window);
+    };
+    UI::LoadTemplate(MetaCore::AssetsCenter::GetAssetsPath("UI/ServiceRetaining.prefab"), show);
+}
+
+void Utils::DestroyUI(SceneObject* window) {
+    if (!window) return;
+    const engine::Ref<SceneObject> closed = window;
+    UI::Protocol::UIManager::Close(window);
+    if (closed) closed->Destroy();
+}
+
+bool Utils::CanInput() {
+    return InputManager::Instance()->CurMode() ==
+           (App::IsVR() ? InputManager::Mode::Hand : InputManager::Mode::Touch);
+}
+
+void Utils::Stop(engine::TaskHandle& task) {
+    task.Stop();
+    task = {};
+}
+
+// ---- Layers
+
+Utils::HandLayerMgr Utils::handLayerMgr;
+
+void Utils::SetLayer(SceneObject& object, int layer, Layers* before) {
+    object.Walk(true, [&](SceneObject& each) {
+        if (before) (*before)[&each] = each.Layer();
+        each.SetLayer(layer);
+    });
+}
+
+void Utils::RecoverLayer(SceneObject& object, const Layers& before) {
+    object.Walk(true, [&](SceneObject& each) {
+        if (const auto found = before.find(&each); found != before.end()) each.SetLayer(found->second);
+    });
+}
+
+Utils::HandLayerMgr::Hand Utils::HandLayerMgr::VRLeftHand() {
+    return MotionController::Instance()->GetHand(GazeType::LeftHand);
+}
+
+Utils::HandLayerMgr::Hand Utils::HandLayerMgr::VRRightHand() {
+    return MotionController::Instance()->GetHand(GazeType::RightHand);
+}
+
+int Utils::HandLayerMgr::VRHandLayer() const {
+    if (const auto left = VRLeftHand()) return left->Owner().Layer();
+    if (const auto right = VRRightHand()) return right->Owner().Layer();
+    return -1;
+}
+
+void Utils::HandLayerMgr::SetVRHandlayer(int layer) {
+    if (layer == curHandLayer) return;
+    curHandLayer = layer;
+    for (const auto& [hand, before] :
+         {std::pair(VRLeftHand(), &oriVRLeftHandLayers), std::pair(VRRightHand(), &oriVRRightHandLayers)}) {
+        if (layer != oriHandLayer) {
+            before->clear();
+            if (hand) SetLayer(hand->Owner(), layer, before);
+        } else {
+            if (hand) RecoverLayer(hand->Owner(), *before);
+            before->clear();
+        }
+    }
+}
+
+/// The dialog may be open for longer than the screen behind it.
+void Utils::OnLoadingPanelEnd_ShowChooseWindow(bool) {
+    if (handLayerMgr.VRHandLayer() != oriHandLayer) handLayerMgr.SetVRHandlayer(oriHandLayer);
+    HearOfEnd(false);
+}
+
+void Utils::HearOfEnd(bool hear) {
+    // One and the same, so that it can be found again.
+    static const engine::Delegate<void(bool)> listener(&OnLoadingPanelEnd_ShowChooseWindow);
+    engine::MessageBus& bus = engine::MessageBus::Get();
+    if (hear)
+        bus.Subscribe(LoadingMessages::OnLoadingPanelEnd, listener, true);
+    else
+        bus.Unsubscribe(LoadingMessages::OnLoadingPanelEnd, listener, true);
+}
+
+}  // namespace Telvo::Zuzi::QEL::Loading

@@ -1,0 +1,56 @@
+#pragma once
+
+#include "client/core/CoreEvent.h"
+#include "client/core/Message.h"
+#include "client/entrance/loading/ILoadingServiceAdaptor.h"
+
+namespace Hotfix {
+
+namespace Message = Telvo::Zuzi::QEL::MetaCore::Message;
+
+/// The loading screen on the way into the world and from space to space: says how many are ahead in the
+/// queue, names the place, and picks its pictures.
+///
+///     m_screen->Wait();       // for the world
+///     m_screen->BeginLoad();  // of the space that the server let the own player into
+///     m_screen->EndLoad();
+///     m_screen->Close(true);  // and here it is
+class Loading : public Telvo::Zuzi::QEL::Loading::Adaptor::ILoadingServiceAdaptor,
+                public std::enable_shared_from_this<Loading> {
+public:
+    /// Also registers it.
+    static std::shared_ptr<Loading> Make();
+
+    /// Until it is known where the user goes. Who stands in a space keeps seeing it.
+    void Wait();
+    void BeginLoad();
+    void EndLoad();
+    /// Without ground nobody may fall.
+    void Close(bool hasGround);
+    /// The user has left the world: there is nothing to wait for.
+    void Abandon();
+
+private:
+    using LoadingPanel = Telvo::Zuzi::QEL::Loading::LoadingPanel;
+    using ZData = Telvo::Zuzi::QEL::Config::Protocol::ZData;
+
+    void OnOpenLoadingPanel(LoadingPanel& panel) override;
+    void OnCloseLoadingPanel() override;
+    bool CheckRefreshLoadingPanel(LoadingPanel& panel) override;
+    bool BanLerp() const override;
+    bool BanAutoClose() const override { return false; }
+    std::shared_ptr<ZData> FindConfig(std::type_index type) override;
+
+    void OnCoreEvent(const std::shared_ptr<Message::CoreEvent>& event);
+    void Open(uint64_t space);
+    void Tell(Message::SceneLoadingStatus status, float progress);
+    /// The place, and what is being waited for there.
+    void Name();
+
+    engine::Ref<LoadingPanel> m_panel;
+    /// A space can be seen behind the screen.
+    bool m_arrived = false, m_hasGround = true;
+    uint64_t m_space = 0;
+};
+
+}  // namespace Hotfix

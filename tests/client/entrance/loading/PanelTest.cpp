@@ -1,0 +1,120 @@
+#include "client/entrance/windows/VaskUI.h"
+#include "tests/client/entrance/loading/LoadingTest.h"
+
+namespace Telvo::Zuzi::QEL::Loading {
+namespace {
+
+using testing::HasSubstr;
+
+class LoadingPanels : public LoadingTest {};
+
+TEST_F(LoadingPanels, AnUpdateTellsSizeSpeedAndTime) {
+    EXPECT_TRUE(service->Open(LoadingMode::HotfixUpdate, 0, 200, nullptr));
+    const Ref<LoadingPanel> panel = Panel();
+    EXPECT_TRUE(panel->IsDownloading());
+    EXPECT_THAT(Shown(panel->_versionInfo), HasSubstr("当前版本为"));
+    EXPECT_EQ(Shown(panel->hotFixProcessText), "") << "nobody knows yet";
+    service->Refresh(0.2f);
+    Run(1.01);
+    service->Refresh(0.3f);
+    Run(1);
+    service->Refresh(0.3f);
+    EXPECT_THAT(Shown(panel->_hotFixLoadingText), HasSubstr("60MB</color>/200MB (30%) 速度20MB/S"));
+    EXPECT_EQ(Shown(panel->hotFixProcessText), "预计剩余时间：小于1分钟");
+
+    app->bus.Post("OnDiskFull");
+    const auto notice = Dialog();
+    EXPECT_TRUE(panel->Owner().ActiveInHierarchy());
+    EXPECT_EQ(notice->Owner().Parent(), panel->Owner().Parent());
+    EXPECT_GT(notice->Owner().SiblingIndex(), panel->Owner().SiblingIndex()) << "the panel covers it";
+    notice->confirmBtn->Press();
+    EXPECT_FALSE(engine::Scenes::Get().FindFirst<UI::CommonRemindWindow>(true));
+
+    service->Close();
+    EXPECT_FALSE(panel);
+    EXPECT_FALSE(service->IsLoading());
+    Run(0.6);
+    EXPECT_EQ(heard.back(), "ConferenceEnableAWSD");
+}
+
+TEST_F(LoadingPanels, TheShownProgressRunsAfterTheRealOne) {
+    Enter();
+    const Ref<LoadingPanel> panel = Panel();
+    app->Step();
+    panel->UpdateLoadingProcess(0.5f);
+    app->Step(0.5);
+    EXPECT_FLOAT_EQ(panel->CurShowProgress(), 0.2f);
+    panel->UpdateLoadingProcess(0.8f);
+    app->Step();
+    EXPECT_FLOAT_EQ(panel->CurShowProgress(), 0.5f);
+    EXPECT_EQ(Shown(panel->processText), "50%");
+    panel->UpdateLoadingProcess(1, true);
+    app->Step();
+    EXPECT_EQ(Shown(panel->_loadingText), "加载完成");
+}
+
+class Carousel : public LoadingTest {
+protected:
+    Carousel() { Enter(); }
+
+    CarouseImage& Pictures() { return *Panel()->carouseImageNew; }
+    void Swipe(float way) {
+        engine::ui::PointerData pointer;
+        pointer.position = {600, 300};
+        Pictures().OnBeginDrag(pointer);
+        pointer.position.x += way;
+        Pictures().OnEndDrag(pointer);
+        Run(1.5);
+    }
+    /// The pictures have come, and the strip is set up.
+    void UntilReady() {
+        const auto strip = Pictures().Owner().Find("Pictures/1")->GetComponent<engine::ui::Image>();
+        Until([&] { return strip->Sprite() != nullptr; });
+        Run(0.4);
+    }
+    /// Of the strip, in places.
+    float Place(int pictures) {
+        return Pictures().GetComponent<engine::ui::ScrollView>()->HorizontalPosition() *
+               static_cast<float>(pictures + 1);
+    }
+};
+
+TEST_F(Carousel, GoesRoundByItselfAndBySwipes) {
+    Pictures().OpenMainAssetLoading(4);
+    Run(0.5);
+    EXPECT_NEAR(Place(4), 1, 0.01);
+    Swipe(90);
+    EXPECT_EQ(Pictures().CurImgIndex(), 4);
+    EXPECT_NEAR(Place(4), 4, 0.01);
+    Swipe(-90);
+    EXPECT_EQ(Pictures().CurImgIndex(), 1);
+    EXPECT_NEAR(Place(4), 1, 0.01);
+    Run(3.5);
+    EXPECT_EQ(Pictures().CurImgIndex(), 2);
+}
+
+TEST_F(Carousel, OnePictureStaysAndOfManyFourCount) {
+    Pictures().OpenMainAssetLoading(1);
+    Run(6);
+    Swipe(-90);
+    EXPECT_EQ(Pictures().CurImgIndex(), 1);
+    Pictures().CloseLoading();
+    Pictures().OpenBigWorldLoading(8, {"a", "b", "c", "d"});
+    UntilReady();
+    Swipe(90);
+    EXPECT_EQ(Pictures().CurImgIndex(), 4);
+}
+
+TEST_F(Carousel, ComesAlsoWhenAWindowHidItMeanwhile) {
+    Pictures().OpenPersonalSpaceLoading(4, {"a"});
+    Panel()->Owner().SetActive(false);
+    Run(1);
+    Panel()->Owner().SetActive(true);
+    UntilReady();
+    EXPECT_NEAR(Place(4), 1, 0.01);
+    Run(4.6);
+    EXPECT_EQ(Pictures().CurImgIndex(), 2);
+}
+
+}  // namespace
+}  // namespace Telvo::Zuzi::QEL::Loading

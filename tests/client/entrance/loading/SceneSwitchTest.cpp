@@ -1,0 +1,204 @@
+#include "client/entrance/loading/Utils.h"
+#include "client/player/rig/InputManager.h"
+#include "client/player/rig/MotionController.h"
+#include "client/voice/RtcClient.h"
+#include "engine/device/Preferences.h"
+#include "engine/render/Camera.h"
+#include "tests/client/entrance/loading/LoadingTest.h"
+
+namespace Telvo::Zuzi::QEL::Loading {
+namespace {
+
+using engine::AudioListener;
+using Rtc::RtcClient;
+using testing::ElementsAre;
+using testing::FloatNear;
+
+class SceneSwitch : public LoadingTest {
+protected:
+    using LoadingTest::LoadingTest;
+};
+
+TEST_F(SceneSwitch, ShowsEachStateInTurnAndGivesEverythingBack) {
+    RtcClient::Instance()->SetVoiceRange(8);
+    RtcClient::Instance()->SetSpeakerEnable(false, false);
+    AudioListener::SetVolume(0.6f);
+    EXPECT_TRUE(Enter());
+    EXPECT_TRUE(service->IsLoading());
+    EXPECT_EQ(Panel()->destination->Text(), "花园");
+    EXPECT_EQ(RtcClient::Instance()->GetVoiceRange(), 0);
+    EXPECT_EQ(engine::Preferences::Get().GetFloat("VOICERANGE"), 8) << "a kill now would silence everybody";
+
+    Tell(Status::BeginDownload);
+    Tell(Status::DownloadProgressing, 1);
+    Run(0.1);
+    EXPECT_TRUE(Panel()->IsDownloading());
+    Tell(Status::EndDownload);
+    Tell(Status::BeginLoad);
+    Tell(Status::LoadProgressing, 0.95f);
+    MetaCore::GlobalData::SendCoreEvent("EnterSpace", {}, true);
+    service->Close();
+    Run(1.1);
+    EXPECT_TRUE(Panel()->IsLoading()) << "the download has ended";
+    EXPECT_LT(Panel()->CurShowProgress(), 0.2f);
+    EXPECT_EQ(AudioListener::Volume(), 0);
+    Run(2.1);
+    EXPECT_THAT(Panel()->CurShowProgress(), FloatNear(0.92f, 0.03f)) << "0.9 after 2 s, then on to the end";
+    Run(0.5);
+    EXPECT_FALSE(Panel());
+    EXPECT_FALSE(service->IsLoading());
+    Run(1.1);
+    EXPECT_THAT(heard, ElementsAre("ConferenceDisableAWSD", "ControlPlayerCollider 0",
+                                   "ControlPlayerCollider 1", "OnLoadingPanelEnd 1", "ConferenceEnableAWSD"));
+    EXPECT_FLOAT_EQ(AudioListener::Volume(), 0.6f);
+    EXPECT_EQ(RtcClient::Instance()->GetVoiceRange(), 8);
+    EXPECT_FALSE(RtcClient::Instance()->GetSpeakerEnable(false));
+}
+
+TEST_F(SceneSwitch, RepeatedStatesAndAScreenThatIsUpAlreadyChangeNothing) {
+    Enter();
+    for (const float progress : {0.3f, 0.3f, 0.31f}) Tell(Status::LoadProgressing, progress);
+    Run(1.7);
+    const float reached = Panel()->CurShowProgress();
+    EXPECT_THAT(reached, FloatNear(0.3f, 0.02f));
+    EXPECT_FALSE(Enter()) << "it is there";
+    Tell(Status::BeginLoad);
+    Run(0.1);
+    EXPECT_GE(Panel()->CurShowProgress(), reached);
+    EXPECT_TRUE(Enter(1, true));
+    EXPECT_EQ(Panel()->CurShowProgress(), 0);
+}
+
+/// Who goes on to the next space before the last screen has closed has one all the way, and normal sound
+/// after.
+TEST_F(SceneSwitch, OpeningEndsAClosingThatHasBegun) {
+    AudioListener::SetVolume(1);
+    Enter();
+    Run(1.1);
+    service->Close();
+    Run(0.3);
+    EXPECT_TRUE(Enter());
+    Run(2);
+    ASSERT_TRUE(Panel());
+    service->Close();
+    Run(0.8);
+    EXPECT_FALSE(Panel());
+    Enter();
+    Run(1.1);
+    service->Close();
+    Run(2);
+    EXPECT_FLOAT_EQ(AudioListener::Volume(), 1);
+}
+
+TEST_F(SceneSwitch, AHiddenScreenClosesToo) {
+    Enter();
+    Run(0.1);
+    Panel()->Owner().SetActive(false);
+    app->bus.Post("CloseLoadingPanel");
+    Run(0.1);
+    EXPECT_FALSE(Panel());
+    EXPECT_EQ(heard.back(), "OnLoadingPanelEnd 0");
+}
+
+TEST_F(SceneSwitch, AnotherModeClosesItAtOnceAndHearsNoStates) {
+    Enter();
+    service->Open(LoadingMode::HotfixUpdate, 0, 10, nullptr);
+    EXPECT_FALSE(Manager().IsLoading);
+    Tell(Status::BeginLoad);
+    Run(0.1);
+    EXPECT_TRUE(Panel()->IsDownloading());
+    EXPECT_FALSE(service->Open(LoadingMode{7}, 0, 0, nullptr));
+    EXPECT_FALSE(Panel());
+    EXPECT_THROW(service->Open(LoadingMode::SceneSwitch, 0, 0, std::make_shared<OpenExtra_HotfixUpdate>()),
+                 engine::InvalidArgumentError);
+}
+
+TEST_F(SceneSwitch, TheAdaptorDecoratesAndHurriesIt) {
+    struct Decoration : Adaptor::ILoadingServiceAdaptor {
+        void OnOpenLoadingPanel(LoadingPanel&) override { calls += "open "; }
+        void OnCloseLoadingPanel() override { calls += "close "; }
+        bool CheckRefreshLoadingPanel(LoadingPanel& panel) override {
+            panel.destination->SetText("码头");
+            return true;
+        }
+        bool BanLerp() const override { return true; }
+        bool BanAutoClose() const override { return false; }
+        std::shared_ptr<Config::Protocol::ZData> FindConfig(std::type_index) override { return nullptr; }
+        std::string calls;
+    };
+    const auto decoration = std::make_shared<Decoration>();
+    auto& adaptors = MetaCore::Adaptor::AdaptorMgr::Inst();
+    adaptors.Register(typeid(Adaptor::ILoadingServiceAdaptor), decoration);
+    Enter();
+    EXPECT_EQ(Panel()->destination->Text(), "码头");
+    Tell(Status::BeginLoad);
+    Tell(Status::EndLoad);
+    service->Close();
+    for (int frame = 0; frame < 3; ++frame) app->Step();
+    EXPECT_FALSE(Panel());
+    EXPECT_EQ(decoration->calls, "open close ");
+    adaptors.UnRegister(typeid(Adaptor::ILoadingServiceAdaptor));
+}
+
+TEST_F(SceneSwitch, AFailedDownloadAsksToTryAgain) {
+    struct {
+        const char *error, *title;
+    } const cases[] = {{"Sharing Violation on path x", "空间不足"},
+                       {"No space left on DISK", "空间不足"},
+                       {"Progress Timeout", "等待超时"},
+                       {"Progress Timeout!", "下载失败"}};
+    Manager();
+    for (const auto& [error, title] : cases) {
+        engine::TaskHandle asking;
+        bool again = false;
+        const engine::Delegate<void(const std::shared_ptr<engine::Task<>>&)> run =
+            [&](const std::shared_ptr<engine::Task<>>& task) {
+                asking = Manager().StartTask(std::move(*task));
+            };
+        app->bus.Subscribe(LoadingMessages::AskForDealDownloadFailEnd, run, true);
+        app->bus.Post(LoadingMessages::AskForDealDownloadFailBegin,
+                      LoadingMessages::DownloadFailure(error, [&](bool retry) { again = retry; }));
+        app->bus.Unsubscribe(LoadingMessages::AskForDealDownloadFailEnd, run, true);
+        const auto window = Dialog();
+        EXPECT_EQ(window->title->Text(), title) << error;
+        EXPECT_TRUE(asking.Running());
+        window->confirmBtn->Press();
+        Run(0.1);
+        EXPECT_TRUE(again);
+        EXPECT_FALSE(asking.Running());
+        EXPECT_EQ(Shown("Windows").size(), 0u);
+    }
+}
+
+class HeadsetSceneSwitch : public LoadingTest {
+protected:
+    HeadsetSceneSwitch() : LoadingTest("headset") {}
+};
+
+TEST_F(HeadsetSceneSwitch, NothingElseIsSeenButItsDialogsCanBeAnswered) {
+    using APPFramework::InputSDK::InputManager;
+    using APPFramework::InputSDK::MotionController;
+    const int loading = engine::layers::ByName("VrLoading");
+    engine::Camera& eyes = *engine::Camera::Main();
+    const uint32_t mask = eyes.cullingMask;
+    engine::SceneObject& hand = MotionController::Instance()->LeftHand->Owner();
+    const int layer = hand.Layer();
+    Enter();
+    EXPECT_EQ(eyes.cullingMask, engine::layers::Mask(loading));
+    EXPECT_EQ(Layer("Windows").Layer(), loading);
+
+    Utils::ShowOneChooseWindow("标题", "内容", "好", nullptr, loading, nullptr);
+    Dialog();
+    EXPECT_EQ(hand.Layer(), loading);
+    service->Close();
+    Run(1);
+    EXPECT_EQ(hand.Layer(), layer) << "the dialog is open still";
+    EXPECT_EQ(eyes.cullingMask, mask);
+    EXPECT_EQ(InputManager::Instance()->CurMode(), InputManager::Mode::Hand);
+    engine::Scenes::Get().Open("Next", engine::JsonData::Object(), engine::SceneMode::Single);
+    EXPECT_TRUE(UI::UIManager::IsInstanceValid());
+    EXPECT_TRUE(Root().Owner().SurvivesSceneLoads());
+}
+
+}  // namespace
+}  // namespace Telvo::Zuzi::QEL::Loading
