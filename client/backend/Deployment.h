@@ -13,6 +13,12 @@ namespace Telvo::Zuzi::QEL {
 struct Deployment {
     /// The pair that signs requests.
     std::string accessKey, secretKey;
+    /// The client's own at the account service: 32 hexadecimal digits.
+    std::string accountKey;
+    /// The client's own at the collector of usage reports: six digits.
+    std::string analyticsKey;
+    /// A service that answers with the caller's public address as plain text.
+    std::string addressEcho;
 
     /// The name under which the cloud-control service is called; its address is the environment's.
     std::string cloudControlHost = "localhost";
@@ -22,6 +28,8 @@ struct Deployment {
     /// The pages that open a shared space.
     std::string shareDomain, testShareDomain;
 
+    /// Where the product's own pages are: the terms, the privacy policy.
+    std::string webHost = "https://ostrel.example";
     /// Where users get help; stands in error texts.
     std::string supportMailbox = "support@ostrel.example";
 
@@ -29,7 +37,7 @@ struct Deployment {
     static Deployment Read();
 };
 BOOST_DESCRIBE_STRUCT(Deployment, (),
-                      (accessKey, secretKey, cloudControlHost, cloudControlSecure, shareDomain,
-                       testShareDomain, supportMailbox))
+                      (accessKey, secretKey, accountKey, analyticsKey, addressEcho, cloudControlHost,
+                       cloudControlSecure, shareDomain, testShareDomain, webHost, supportMailbox))
 
 }  // namespace Telvo::Zuzi::QEL

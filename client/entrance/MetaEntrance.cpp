@@ -5,7 +5,9 @@
 #include "client/backend/HttpProtocol.h"
 #include "client/backend/ICloudControllerManager.h"
 #include "client/backend/IRestApiManager.h"
+#include "client/backend/analytics/DataAnalysis.h"
 #include "client/core/GlobalData.h"
+#include "client/core/Localization.h"
 #include "client/core/MainEntry.h"
 #include "client/core/objects/NetworkPlayer.h"
 #include "client/core/session/NetworkManager.h"
@@ -16,6 +18,7 @@
 #include "client/framework/ServiceManager.h"
 #include "client/framework/device/DeviceInterface.h"
 #include "client/player/camera/PlayerThirdCamera.h"
+#include "client/voice/RtcClient.h"
 #include "engine/device/Device.h"
 #include "engine/device/Files.h"
 #include "engine/device/Folders.h"
@@ -50,6 +53,8 @@ void MetaEntrance::_QelComponentsInit() {
     InitRunEnvironment();
     InitRunVersion();
     VR::Loom::Current();
+    // Loads the texts.
+    MetaCore::Localization::Instance();
     eventManager = ServiceManager::Get<APPFramework::Protocol::IEventManager>();
     internalEventManager = ServiceManager::Get<APPFramework::Protocol::IInternalEventManager>();
     assetsManager = ServiceManager::Get<APPFramework::Protocol::IAssetsManager>();
@@ -97,8 +102,10 @@ engine::Task<> MetaEntrance::QelComponentsSDKInit() {
     InitCloudController();
     co_await metaLogic->OnSDKInit();
     APPFramework::Native::DeviceInterface::Instance()->SetPermissionCallback(PermissionCallback);
+    co_await MetaCore::DataAnalysis::Get().StartAnalysis(metaLogic->AppTenantId());
     co_await _InitQELBase();
 
+    Owner().GetOrAddComponent<Rtc::RtcClient>();
     const auto session = Owner().GetOrAddComponent<NetworkManager>();
     const NetworkManager::Listener listener{this, &MetaEntrance::_OnNetworkEvent};
     session->RemoveListener(listener);
@@ -143,12 +150,13 @@ engine::Task<> MetaEntrance::_InitQELBase() {
 
 engine::Task<> MetaEntrance::UpdateQELBaseRisk(float interval) {
     // The other facts stay while the client runs.
-    std::tuple<uint64_t, std::string, std::string> facts;
+    std::tuple<uint64_t, std::string, std::string, std::string> facts;
     while (true) {
         co_await engine::Seconds(interval > 0 ? interval : 1);
         const auto core = GetComponent<MainEntry>();
         const auto& me = GlobalData::Instance().Me;
-        std::tuple present(me ? me->NetworkId : 0, me ? me->name().value_or("") : "", GetPlayerPosition());
+        std::tuple present(me ? me->NetworkId : 0, me ? me->name().value_or("") : "", GetPlayerPosition(),
+                           MetaCore::DataAnalysis::Get().dataCommon.wifi_bssid.value_or(""));
         if (!core || present == facts) continue;
         facts = std::move(present);
         core->Setrisk(GetRiskJson(true));
@@ -168,6 +176,7 @@ void MetaEntrance::PermissionCallback(APPFramework::Native::PermissionResultData
 
 void MetaEntrance::OnDestroyed() {
     engine::Guarded("Shutdown", [this] { _QelComponentsUnInit(); });
+    MetaCore::DataAnalysis::Get().StopAnalysis();
     Singleton2::OnDestroyed();
 }
 

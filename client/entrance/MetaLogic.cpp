@@ -5,6 +5,7 @@
 #include "client/core/objects/NetworkPlayer.h"
 #include "client/entrance/Login.h"
 #include "client/entrance/MainProcess.h"
+#include "client/entrance/login/tessera/LoginService.h"
 #include "client/framework/LoggerUtils.h"
 
 namespace Telvo::Zuzi::QEL::MetaEntrance {
@@ -14,6 +15,16 @@ using MetaCore::Message::Type;
 void MetaLogic::OnCreated() {
     Instance = this;
     m_deployment = Deployment::Read();
+}
+
+const std::string& MetaLogic::USERAGREEMENT() {
+    static const std::string page = Deployment::Read().webHost + "/xr/#/ostrel/s/agreement";
+    return page;
+}
+
+const std::string& MetaLogic::PRIVACYGREEMENT() {
+    static const std::string page = Deployment::Read().webHost + "/xr/#/ostrel/s/privacy";
+    return page;
 }
 
 engine::Task<> MetaLogic::WaitStepFinished() {
@@ -41,6 +52,13 @@ engine::Task<> MetaLogic::OnInitClient() {
     StartTask(MainProcess());
     co_await WaitStepFinished();
 }
+
+engine::Task<> MetaLogic::OnSDKInit() {
+    QEL::Login::Tessera::LoginService::Init();
+    co_await engine::NextFrame();
+}
+
+void MetaLogic::OnComponentsUnInit() { QEL::Login::Tessera::LoginService::UnInit(); }
 
 void MetaLogic::OnCreatePlayer() {
     engine::MessageBus::Get().Post("GlobalDataMeCreated");

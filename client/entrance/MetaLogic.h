@@ -17,6 +17,10 @@ public:
     std::string InternalResDir() const override { return "telvo"; }
     std::string ClientKey() const override { return "bigworld"; }
 
+    // Pages that the user may read before agreeing to anything.
+    static const std::string& USERAGREEMENT();
+    static const std::string& PRIVACYGREEMENT();
+
     /// Set by whoever finishes a step of the start that the client stage waits for.
     bool StepFinished = false;
     engine::Task<> WaitStepFinished();
@@ -25,6 +29,8 @@ public:
     void OnInitQELBase(QELBase::Plugin::MainEntry& _qelb) override;
     engine::Task<> OnInitQELBaseError() override;
     engine::Task<> OnInitClient() override;
+    engine::Task<> OnSDKInit() override;
+    void OnComponentsUnInit() override;
 
     void OnCreatePlayer() override;
     void OnRefreshPlayer() override;

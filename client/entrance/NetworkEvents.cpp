@@ -3,6 +3,7 @@
 #include "client/backend/ICloudControllerManager.h"
 #include "client/backend/IRestApiManager.h"
 #include "client/backend/RestRecords.h"
+#include "client/backend/analytics/DataAnalysis.h"
 #include "client/core/GlobalData.h"
 #include "client/core/objects/NetworkPlayer.h"
 #include "client/core/session/NetworkManager.h"
@@ -10,7 +11,6 @@
 #include "client/framework/Cryptography.h"
 #include "client/framework/ServiceManager.h"
 #include "client/player/rig/Player.h"
-#include "engine/device/Device.h"
 #include "engine/scene/Scenes.h"
 
 // What the session tells becomes core events; and the way into the worlds.
@@ -232,18 +232,22 @@ std::string Fixed(float value) {
 }  // namespace
 
 std::string MetaEntrance::GetRiskJson(bool whole) {
-    const engine::Device& device = engine::Device::Get();
+    const MetaCore::DataCommon& device = MetaCore::DataAnalysis::Get().dataCommon;
     engine::JsonData facts;
     if (whole) {
-        facts["c"] = device.UniqueId();
-        // A desktop has none of these.
-        for (const char* name : {"i", "idfa", "idfv", "mac", "anid", "mf"}) facts[name] = "";
+        facts["c"] = device.cuid.value_or("");
+        facts["i"] = device.imei1.value_or("");
+        facts["idfa"] = device.idfa.value_or("");
+        facts["idfv"] = device.idfv.value_or("");
+        facts["mac"] = device.wifi_bssid.value_or("");
+        facts["anid"] = device.anid.value_or("");
+        facts["mf"] = device.manufacturer.value_or("");
     }
-    facts["z"] = "";
-    facts["app"] = "";
-    facts["ver"] = device.applicationVersion;
-    facts["model"] = device.model;
-    facts["brand"] = "";
+    facts["z"] = device.zid();
+    facts["app"] = device.apptype.value_or("");
+    facts["ver"] = device.app_version.value_or("");
+    facts["model"] = device.model.value_or("");
+    facts["brand"] = device.brand.value_or("");
     engine::JsonData& extra = facts["extra"];
     const auto& me = GlobalData::Instance().Me;
     extra["role_name"] = me ? me->name().value_or("") : "";

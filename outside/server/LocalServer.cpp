@@ -54,6 +54,9 @@ LocalServer::Trunk::Trunk(ServerOptions given) : options(std::move(given)) {
     if (options.accessKey.empty()) options.accessKey = RandomKey(16);
     if (options.secretKey.empty()) options.secretKey = RandomKey(32);
     if (options.controlKey.empty()) options.controlKey = RandomKey(32);
+    if (options.accountKey.empty()) options.accountKey = RandomKey(16);
+    if (options.analyticsKey.empty())
+        options.analyticsKey = std::to_string(100'000 + std::stoul(RandomKey(4), nullptr, 16) % 900'000);
     if (options.authority.empty()) options.authority = MakeAuthority();
     if (!options.log) options.log = [](const std::string&) {};
     m_ownsAuthorityFile = options.authorityFile.empty();
@@ -232,7 +235,7 @@ std::shared_ptr<void> LocalServer::CountConnection() {
 
 void LocalServer::Run(const std::function<void()>& action) const { m_trunk->Run(action); }
 
-void LocalServer::After(std::chrono::milliseconds delay, std::function<void()> action) {
+void LocalServer::After(std::chrono::milliseconds delay, std::function<void()> action) const {
     m_trunk->After(delay, std::move(action));
 }
 

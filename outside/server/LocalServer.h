@@ -28,6 +28,10 @@ struct ServerOptions {
     std::string accessKey;
     std::string secretKey;
     std::string controlKey;
+    /// The client's own at the account service, which its SDK wants to see. An empty one is made.
+    std::string accountKey;
+    /// The client's own at the collector of usage reports: six digits. An empty one is made.
+    std::string analyticsKey;
 
     /// The authority behind the TLS certificate: its certificate and private key as PEM. Empty: a new one.
     std::string authority;
@@ -48,6 +52,9 @@ struct ServerOptions {
     std::shared_ptr<Accounts> accounts = std::make_shared<Accounts>();
     /// How many people walk the square by themselves.
     int residents = 12;
+    /// How many are ahead of everybody who enters the world, and how long each of them takes.
+    uint32_t queue = 2;
+    std::chrono::milliseconds queuePace{0};
 
     /// The server ends by itself after so long without an open connection. 0: never.
     std::chrono::milliseconds linger{0};
@@ -108,14 +115,14 @@ public:
     /// The same, once there are so many; throws std::runtime_error when that takes 10 seconds.
     std::vector<Request> WaitForRequests(size_t count) const;
     size_t OpenConnections() const;
-    /// For who is served another way than above: counts as an open connection until it is let go, which must be
-    /// before the server's end.
+    /// For who is served another way than above: counts as an open connection until it is let go, which must
+    /// be before the server's end.
     std::shared_ptr<void> CountConnection();
 
     /// Runs the action on the server's thread and returns when it has run.
     void Run(const std::function<void()>& action) const;
     /// Runs the action on the server's thread after the delay, unless the server ends before.
-    void After(std::chrono::milliseconds delay, std::function<void()> action);
+    void After(std::chrono::milliseconds delay, std::function<void()> action) const;
 
 private:
     class Trunk;

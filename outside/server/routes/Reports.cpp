@@ -1,0 +1,43 @@
+#include "outside/server/routes/Routes.h"
+
+#include <nlohmann/json.hpp>
+
+#include <deque>
+#include <memory>
+
+namespace outside {
+
+/// Collects the clients' usage reports. GET /control/reports shows the last ones, a line each; it needs the
+/// server's control key in the header "X-Control-Key".
+void AddReports(LocalServer& server) {
+    server.Route("POST", "/ostrel/api/v2/client/sdk/switch", [](const Request&, Reply reply) {
+        // The steps of a start, and an upload every minute.
+        reply.Send(
+            R"({"code":0,"message":"","data":{"1094100":"1","1094136":"1","001001":"1","001003":"1"}})",
+            "application/json");
+    });
+
+    const auto records = std::make_shared<std::deque<std::string>>();
+    server.Route("POST", "/ostrel/api/v2/client/sdk/report", [records](const Request& request, Reply reply) {
+        try {
+            const auto body = nlohmann::ordered_json::parse(request.body);
+            const std::string kind = body.at("log_id");
+            for (const auto& record : body.at("module_section")) {
+                records->push_back(kind + " " + record.dump() + "\n");
+                if (records->size() > 1000) records->pop_front();
+            }
+            reply.Send(R"({"code":0,"message":""})", "application/json");
+        } catch (const nlohmann::json::exception&) {
+            reply.Status(400).Send(R"({"code":1,"message":"this is no report"})", "application/json");
+        }
+    });
+    server.Route("GET", "/control/reports", [records, &server](const Request& request, Reply reply) {
+        if (request.Header("X-Control-Key") != server.Options().controlKey)
+            return (void)reply.Status(403).Send("the control key is missing or wrong\n");
+        std::string lines;
+        for (const std::string& record : *records) lines += record;
+        reply.Send(lines);
+    });
+}
+
+}  // namespace outside
