@@ -9,6 +9,11 @@
 #include "client/config/application/ScreenTables.h"
 #include "client/config/application/VersionData.h"
 #include "client/config/avatar/AvatarShaderCfg.h"
+#include "client/config/avatar/CharacterTables.h"
+#include "client/config/avatar/ControlTables.h"
+#include "client/config/avatar/EquipBones.h"
+#include "client/config/avatar/ModelHandlers.h"
+#include "client/config/avatar/SpecialCharacterEditorData.h"
 #include "client/config/items/BackpackTypeConfig.h"
 #include "client/config/items/ClothingProps.h"
 #include "client/config/items/ItemNames.h"
@@ -76,17 +81,17 @@ const Registry& AllTables() {
         Emoj::ActionEmojConfig,
         Emoj::ActionEmojDataList,
 
-        // Avatar::CharacterRandomAvatarData,
-        // Avatar::CustomizationAvatarEditorData,
-        // Avatar::CustomizationAvatarModelData,
-        // Avatar::AvatarModelHandlerData,
-        // Avatar::CustomizationAvatarHandlerData,
-        // Avatar::TemplateAvatarHandlerData,
-        // Avatar::CustomizationAvatarControlData,
-        // Avatar::CustomizationAvatarInitEquipData,
-        // Avatar::CustomizationAvatarFaceNodeData,
-        // Avatar::EquipBones,
-        // Avatar::SpecialCharacterEditorData,
+        Avatar::CharacterRandomAvatarData,
+        Avatar::CustomizationAvatarEditorData,
+        Avatar::CustomizationAvatarModelData,
+        Avatar::AvatarModelHandlerData,
+        Avatar::CustomizationAvatarHandlerData,
+        Avatar::TemplateAvatarHandlerData,
+        Avatar::CustomizationAvatarControlData,
+        Avatar::CustomizationAvatarInitEquipData,
+        Avatar::CustomizationAvatarFaceNodeData,
+        Avatar::EquipBones,
+        Avatar::SpecialCharacterEditorData,
         Avatar::AvatarShaderCfg,
         Avatar::AvatarShaderCfgCompatible,
 

@@ -4,6 +4,7 @@
 #include <cstdio>
 #include <exception>
 
+#include "content/generators/BoneIndex.h"
 #include "content/generators/Controller.h"
 #include "content/generators/Icons.h"
 #include "content/generators/Materials.h"
@@ -21,6 +22,7 @@ int main(int count, char** arguments) {
         content::WritePeople(assets, folder + "/portraits");
         content::WriteIcons(assets);
         content::WriteController(assets);
+        content::WriteBoneIndex(assets);
         content::WriteSquare(assets, scenes);
     } catch (const std::exception& error) {
         std::fprintf(stderr, "The content can't be made: %s\n", error.what());

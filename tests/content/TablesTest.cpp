@@ -9,6 +9,9 @@
 #include "client/config/application/RandomNameData.h"
 #include "client/config/application/ScreenTables.h"
 #include "client/config/avatar/AvatarShaderCfg.h"
+#include "client/config/avatar/CharacterTables.h"
+#include "client/config/avatar/ModelHandlers.h"
+#include "client/config/avatar/SpecialCharacterEditorData.h"
 #include "client/config/items/BackpackTypeConfig.h"
 #include "client/config/items/ClothingProps.h"
 #include "client/config/items/ItemNames.h"
@@ -17,6 +20,7 @@
 #include "client/config/world/MapTables.h"
 #include "client/config/world/NpcTables.h"
 #include "client/config/world/SpeechTables.h"
+#include "engine/base/Crypto.h"
 #include "engine/device/Files.h"
 #include "engine/render/model/GltfReader.h"
 #include "tests/content/ContentFixture.h"
@@ -309,6 +313,96 @@ TEST_F(TablesTest, ThousandsCanHaveANameOfTheirOwn) {
         second(names->suffix.begin(), names->suffix.end());
     EXPECT_GT(first.size() * second.size(), 5000u);
     EXPECT_FALSE(first.contains("") || second.contains(""));
+}
+
+TEST_F(TablesTest, AvatarsAreEditedByWhatTheyHave) {
+    using namespace Avatar;
+    const engine::model::GltfReader figure(
+        engine::files::Read(std::string(Content) + "assets/Models/People/Male1.glb"));
+    std::set<std::string> nodes;
+    for (const JsonData& node : engine::model::GltfReader::List(figure.Root(), "nodes"))
+        nodes.insert(node.GetValue("name", ""));
+    const auto controls = Table<CustomizationAvatarControlData>();
+    std::set<int32_t> known;
+    for (const auto& [group, items] : controls->controlData) {
+        for (const auto& [id, control] : items) known.insert(id);
+        for (const std::string& bone : controls->BoneNameSet[group]) EXPECT_THAT(nodes, Contains(bone));
+    }
+    for (const std::string& bone : Table<CustomizationAvatarFaceNodeData>()->FaceNodeSet)
+        EXPECT_THAT(nodes, Contains(bone));
+
+    const std::set<std::string> heads = Sprites("HeadIcons.spriteatlas");
+    const auto picture = [&](const std::string& name) {
+        EXPECT_TRUE(icons.contains(name) || heads.contains(name)) << name;
+    };
+    for (const JsonData& row : Rows(index.at(engine::TypeName<CustomizationAvatarHandlerData>()))) {
+        CustomizationAvatarEditorData editor;
+        editor.ParseJson(Text(row.At("name").AsText()).Write());
+        EXPECT_GT(editor.poses.size(), 0u);
+        for (const std::string& bone : editor.bones) EXPECT_THAT(nodes, Contains(bone));
+        for (const auto& [type, tabs] : editor.secondLevelTabs) {
+            EXPECT_GT(tabs.size(), 0u);
+            for (const auto& tab : tabs) picture(tab->icon);
+        }
+        for (const auto& [group, offered] : editor.items) {
+            for (const auto& item : offered) {
+                if (item->modelDataID) {
+                    EXPECT_THAT(known, Contains(item->modelDataID));
+                }
+                for (const std::string& material : *item->materials) File("Materials/" + material + ".mat");
+            }
+        }
+        for (const auto& [group, variants] : editor.sections) {
+            for (const auto& section : variants)
+                if (section->index > 0) picture(section->icon);
+        }
+    }
+    for (const JsonData& row : Rows(index.at(engine::TypeName<AvatarModelHandlerData>()))) {
+        CustomizationAvatarModelData model;
+        model.ParseJson(Text(row.At("modelname").AsText()).Write());
+        EXPECT_EQ(model.id, row.At("id").AsInt());
+        for (const EquipInitItem& worn : model.allEquipData[model.id]) Item(worn.value);
+        for (const auto& [material, colour] : model.allColorData[model.id])
+            File("Materials/" + material + ".mat");
+    }
+    for (const JsonData& row : Rows(index.at(engine::TypeName<TemplateAvatarHandlerData>()))) {
+        File(row.At("configName").AsText());
+        picture(row.At("icon").AsText());
+        CustomizationAvatarModelData face;
+        face.ParseJson(Text(row.At("configName").AsText()).Write());
+        for (const BoneItem& bone : face.allBoneData[face.id]) EXPECT_THAT(nodes, Contains(bone.controlName));
+    }
+
+    for (const auto& [set, worn] : Table<CustomizationAvatarInitEquipData>()->StandardEquipData) {
+        EXPECT_EQ(worn.size(), 4u);
+        for (const auto& [part, item] : worn) Item(static_cast<uint64_t>(item->equip_id));
+    }
+    for (const auto& [model, sets] : Table<CharacterRandomAvatarData>()->parts) {
+        for (const auto& set : sets)
+            for (const auto& [part, item] : set) Item(static_cast<uint64_t>(item));
+    }
+    for (const auto& [id, character] : Table<SpecialCharacterEditorData>()->avatars) {
+        picture(character->avatarHeadPath);
+        for (const auto& item : *character->Equips) {
+            Item(static_cast<uint64_t>(item->equip_id));
+            Icon(item->equip_icon);
+        }
+    }
+}
+
+TEST_F(TablesTest, TheUsualOutfitsAreClothes) {
+    for (const auto& outfits : {Avatar::AvatarDefine::baseItemMale, Avatar::AvatarDefine::baseItemFemale}) {
+        for (const std::string outfit : outfits) {
+            ASSERT_TRUE(outfit.starts_with("newstandard:"));
+            const JsonData worn = JsonData::Parse(engine::GUnzip(engine::FromBase64(outfit.substr(12))));
+            EXPECT_EQ(worn.Count(), 3u);
+            for (const auto& [part, text] : worn.Members()) {
+                const std::string id = engine::Split(text.AsText(), ",").at(2);
+                Item(id);
+                EXPECT_EQ(id.substr(2, part.size()), part);
+            }
+        }
+    }
 }
 
 TEST_F(TablesTest, AvatarShadersAreThereForEachMaterialOfPeople) {

@@ -34,4 +34,60 @@ std::shared_ptr<ClothingPropsModelsConfig> ClothingPropsModelsConfig::ParseJson2
     return Read(json, {"item_id", "equip_model1", "equip_model2", "equip_type"});
 }
 
+AvatarTransformation::AvatarTransformation(const std::string& text) {
+    const std::vector<std::string> words = engine::Split(text, " ");
+    if (words.size() < 2) {
+        ex_params = text;
+        return;
+    }
+    avatar_id = engine::ParseInteger<uint64_t>(words[0]).value_or(AnyShape);
+    ex_params = words[1];
+}
+
+// --- What somebody wears
+
+namespace {
+
+/// The model's number. A thing may have several models, of which the first counts, or none for one gender:
+/// it must not hide the others.
+int64_t ModelId(const AvatarEquipItem& item, bool isMale) {
+    const std::string& models = isMale ? item.EquipModel2 : item.EquipModel1;
+    return engine::ParseInteger<int64_t>(models.substr(0, models.find(';'))).value_or(0);
+}
+
+}  // namespace
+
+PlayerAllGears PlayerAllGears::Parse(const std::string& json) {
+    PlayerAllGears gears;
+    if (json.empty()) return gears;
+    const engine::JsonData data = engine::JsonData::Parse(json);
+    const engine::JsonData* items = data.IsObject() ? data.GetValue("items") : nullptr;
+    if (!items) return gears;
+    for (const engine::JsonData& item : items->Elements()) {
+        gears.items.push_back({item.GetValue("part", int64_t{0}), item.GetValue("id", int64_t{0}),
+                               item.GetValue("status", int64_t{0}),
+                               item.GetValue("modelItemID", int64_t{0})});
+    }
+    return gears;
+}
+
+std::string PlayerAllGears::GetPlayerAllGears(const Worn& equipedItemDict, bool isMale) {
+    engine::JsonData gears;
+    engine::JsonData& items = gears["items"] = engine::JsonData::Array();
+    for (const auto& [part, worn] : equipedItemDict) {
+        engine::JsonData& item = items.Add(engine::JsonData::Object());
+        item["status"] = 1;
+        item["id"] = worn.nID;
+        item["modelItemID"] = ModelId(worn, isMale);
+        item["part"] = engine::ToText(worn.equipType);
+    }
+    return gears.Write();
+}
+
+std::vector<std::string> PlayerAllGears::GetPlayerAllGearsNID(const Worn& equipedItemDict) {
+    std::vector<std::string> ids;
+    for (const auto& [part, worn] : equipedItemDict) ids.push_back(engine::ToText(worn.nID));
+    return ids;
+}
+
 }  // namespace Telvo::Zuzi::QEL::Config::Define::Avatar

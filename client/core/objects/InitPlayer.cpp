@@ -1,3 +1,4 @@
+#include "client/config/avatar/EquipmentRecords.h"
 #include "client/core/GlobalData.h"
 #include "client/core/NetworkUtility.h"
 #include "client/core/objects/NetworkPlayer.h"
@@ -9,16 +10,10 @@ namespace {
 
 using PlayerRecord = NetworkPlayer::PlayerRecord;
 
-/// What a player looks like whose changed shape has no number.
-constexpr uint64_t AnyShape = 100000;
-
 uint64_t ShownAvatar(const NetworkPlayer& player) {
-    constexpr std::string_view Blank = " \t\r\n";
-    const std::string_view shape = player.transfiguration();
-    const size_t start = shape.find_first_not_of(Blank);
-    if (start == shape.npos) return player.AvatarStaticId;
-    // A blank in front leaves the first word empty.
-    return engine::ParseInteger<uint64_t>(shape.substr(0, shape.find(' '))).value_or(AnyShape);
+    const std::string& shape = player.transfiguration();
+    if (engine::Trim(shape).empty()) return player.AvatarStaticId;
+    return Config::Define::Avatar::AvatarTransformation(shape).avatar_id;
 }
 
 void TakePlace(NetworkPlayer& player, const Defines::PlayerInfo& data) {

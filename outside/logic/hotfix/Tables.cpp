@@ -5,7 +5,14 @@
 #include "client/config/ConfigManager.h"
 #include "client/config/LoadAllConfigOperation.h"
 #include "client/config/application/RandomNameData.h"
+#include "client/config/avatar/AvatarShaderCfg.h"
+#include "client/config/avatar/CharacterTables.h"
+#include "client/config/avatar/EquipBones.h"
+#include "client/config/avatar/ModelHandlers.h"
+#include "client/config/avatar/SpecialCharacterEditorData.h"
 #include "client/config/items/ClothingProps.h"
+#include "client/config/world/BuildingTables.h"
+#include "client/config/world/MapTables.h"
 #include "client/core/GlobalData.h"
 #include "client/core/assets/AtlasManager.h"
 
@@ -23,7 +30,17 @@ std::vector<std::string> Names() {
 }
 
 /// Large ones, and those that few visits need.
-std::vector<std::string> Delayed() { return Names<BackPack::ClothingPropsModelsZData>(); }
+std::vector<std::string> Delayed() {
+    return Names<BackPack::ClothingPropsModelsZData, NavMap::TamsuPathData, DiZO::DiZOFloorDataList,
+                 ISV::MansionList, ISV::IsvItemDataList,
+                 // Whoever dresses or edits an avatar asks for them.
+                 Avatar::AvatarShaderCfg, Avatar::AvatarShaderCfgCompatible,
+                 Avatar::CharacterRandomAvatarData, Avatar::AvatarModelHandlerData,
+                 Avatar::CustomizationAvatarHandlerData, Avatar::TemplateAvatarHandlerData,
+                 Avatar::CustomizationAvatarControlData, Avatar::CustomizationAvatarInitEquipData,
+                 Avatar::CustomizationAvatarFaceNodeData, Avatar::EquipBones,
+                 Avatar::SpecialCharacterEditorData>();
+}
 
 size_t Below(size_t end) {
     static std::mt19937 random{std::random_device()()};

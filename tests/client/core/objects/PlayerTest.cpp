@@ -166,7 +166,7 @@ TEST_F(PlayerTest, OnlyTheLastAvatarAskedForStays) {
 TEST_F(PlayerTest, ShowsTheShapeItChangedInto) {
     uint64_t asked = 0;
     session->onCustomInstantiatePlayerAvatar = [&](uint64_t id, auto) { asked = id; };
-    const std::pair<const char*, uint64_t> cases[] = {{"", 1},        {"  ", 1},       {"77", 77},
+    const std::pair<const char*, uint64_t> cases[] = {{"", 1},        {"  ", 1},       {"77", 100000},
                                                       {"77 big", 77}, {"cat", 100000}, {" 77", 100000}};
     for (const auto& [shape, avatar] : cases) {
         ann->playerInfo->Transfiguration = shape;

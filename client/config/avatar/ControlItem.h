@@ -1,0 +1,70 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <limits>
+#include <string>
+
+#include "engine/base/Describe.h"
+#include "engine/base/Vector.h"
+
+namespace Telvo::Zuzi::QEL::Config::Define::Avatar {
+
+/// Stands for a number that a text leaves out, where every number would mean something.
+constexpr float UnsetNumber = std::numeric_limits<float>::lowest();
+constexpr engine::Vector3 UnsetVector{UnsetNumber, UnsetNumber, UnsetNumber};
+constexpr int32_t UnsetMirror = std::numeric_limits<int32_t>::lowest();
+
+/// A control of the avatar editor: it moves, turns or scales a bone within limits, and perhaps the one on
+/// the other side with it.
+struct ControlItem {
+    enum ControlFactor : int32_t {
+        CONTROL_FACTOR_NONE,
+        CONTROL_FACTOR_ROTATION,
+        CONTROL_FACTOR_SCALE,
+        CONTROL_FACTOR_POSITION
+    };
+    enum ControlXYZ : int32_t { CONTROL_XYZ_X, CONTROL_XYZ_Y, CONTROL_XYZ_Z, CONTROL_XYZ_ERROR };
+    enum ControlType : int32_t {
+        CONTROL_DEFAULT = -1,
+        CONTROL_BODY = 0,
+        CONTROL_HEAD = 1,
+        CONTROL_TYPE_NUMBER = 2
+    };
+
+    /// How many bones a control may have. The keys of a text end with the bone's number, from 1.
+    static constexpr size_t configNum = 1;
+    template <typename T>
+    using Slots = std::array<T, configNum>;
+
+    ControlFactor ctrlFactor = CONTROL_FACTOR_NONE;
+    ControlXYZ ctrlXYZ = CONTROL_XYZ_ERROR;
+    ControlType ctrlType = CONTROL_HEAD;
+    int32_t Id = 0;
+    Slots<std::string> controlName;
+    Slots<engine::Vector3> positionMin, positionMax, rotationMin, rotationMax, scaleMin, scaleMax;
+    Slots<int32_t> nodeImpact{};
+    Slots<int32_t> mirror{UnsetMirror}, mirrortype{UnsetMirror};
+
+    /// Takes all limits away.
+    void InitItem() {
+        for (auto* limits : {&positionMin, &positionMax, &rotationMin, &rotationMax, &scaleMin, &scaleMax})
+            limits->fill(UnsetVector);
+    }
+};
+BOOST_DESCRIBE_ENUM(ControlItem::ControlFactor, CONTROL_FACTOR_NONE, CONTROL_FACTOR_ROTATION,
+                    CONTROL_FACTOR_SCALE, CONTROL_FACTOR_POSITION)
+BOOST_DESCRIBE_ENUM(ControlItem::ControlXYZ, CONTROL_XYZ_X, CONTROL_XYZ_Y, CONTROL_XYZ_Z, CONTROL_XYZ_ERROR)
+BOOST_DESCRIBE_ENUM(ControlItem::ControlType, CONTROL_DEFAULT, CONTROL_BODY, CONTROL_HEAD,
+                    CONTROL_TYPE_NUMBER)
+
+/// One bone of a control by itself.
+struct ControlItemSingle {
+    int32_t Id = 0, Index = 0;
+    std::string controlName;
+    engine::Vector3 positionMin = UnsetVector, positionMax = UnsetVector, rotationMin = UnsetVector,
+                    rotationMax = UnsetVector, scaleMin = UnsetVector, scaleMax = UnsetVector;
+    int32_t nodeImpact = 0, mirror = UnsetMirror, mirrortype = UnsetMirror;
+};
+
+}  // namespace Telvo::Zuzi::QEL::Config::Define::Avatar

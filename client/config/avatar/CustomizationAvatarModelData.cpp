@@ -1,0 +1,57 @@
+#include "client/config/avatar/CustomizationAvatarModelData.h"
+
+#include "engine/base/JsonData.h"
+#include "engine/base/Text.h"
+
+namespace Telvo::Zuzi::QEL::Config::Define::Avatar {
+
+using engine::JsonData;
+
+namespace {
+
+engine::Vector3 VectorOf(const JsonData& json, const std::string& what) {
+    const auto part = [&](const char* axis) {
+        const std::string text = json.GetValue(what + axis, "");
+        return text.empty() ? UnsetNumber : engine::ParseFloat(text).value_or(UnsetNumber);
+    };
+    return {part("X"), part("Y"), part("Z")};
+}
+
+const std::vector<JsonData>& ListOf(const JsonData& json, const char* key) {
+    static const JsonData none = JsonData::Array();
+    const JsonData* list = json.GetValue(key);
+    return (list ? *list : none).Elements();
+}
+
+}  // namespace
+
+void BoneItem::SetBoneItem(const BoneItem& boneItem) {
+    const ControlItem::ControlType type = controlType;
+    *this = boneItem;
+    controlType = type;
+}
+
+void CustomizationAvatarModelData::ParseJson(const std::string& jsonStr) {
+    const JsonData model = JsonData::Parse(jsonStr);
+    id = model.GetValue("id", -1);
+    gender = model.GetValue("gender", -1);
+
+    std::vector<BoneItem>& bones = allBoneData[id] = {};
+    for (const JsonData& json : ListOf(model, "Bones")) {
+        BoneItem& bone = bones.emplace_back();
+        bone.controlName = json.GetValue("ControlName", "");
+        bone.position = VectorOf(json, "Position");
+        bone.rotation = VectorOf(json, "Rotation");
+        bone.scale = VectorOf(json, "Scale");
+    }
+    std::vector<EquipInitItem>& equips = allEquipData[id] = {};
+    for (const JsonData& json : ListOf(model, "Equips"))
+        equips.push_back({.value = json.GetValue("id", ""), .color = json.GetValue("Color", "")});
+    if (!model.GetValue("Materials")) return;
+    std::map<std::string, std::string> colours;
+    for (const JsonData& json : ListOf(model, "Materials"))
+        colours[json.At("material").AsText()] = json.At("Color").AsText();
+    allColorData[id] = std::move(colours);
+}
+
+}  // namespace Telvo::Zuzi::QEL::Config::Define::Avatar

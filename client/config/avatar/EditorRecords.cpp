@@ -1,0 +1,59 @@
+#include "client/config/avatar/EditorRecords.h"
+
+#include <algorithm>
+
+#include "engine/base/Text.h"
+
+namespace Telvo::Zuzi::QEL::Config::Define::Avatar {
+
+bool CommonData::HasCameraBonesData() const {
+    return camera && !camera->bones.empty() && camera->bones != "null";
+}
+
+std::shared_ptr<CommonData> CommonData::MakeClone() const { return std::make_shared<CommonData>(*this); }
+
+std::shared_ptr<CommonData> TabData::MakeClone() const {
+    const auto clone = std::make_shared<TabData>(*this);
+    clone->isSelected = false;
+    return clone;
+}
+
+std::shared_ptr<CommonData> SectionData::MakeClone() const {
+    const auto clone = std::make_shared<SectionData>(*this);
+    clone->isSelected = false;
+    clone->materialPath.clear();
+    return clone;
+}
+
+bool ItemData::Equals(const ItemData& other) const {
+    const auto upper = [](std::string text) { return engine::ToUpper(text); };
+    std::string own = current;
+    std::erase(own, '#');
+    if (upper(other.current) != upper(own)) return false;
+    if (!materials || !other.materials) return true;
+    return std::ranges::is_permutation(*materials, *other.materials);
+}
+
+void ItemData::AddSections() {
+    const auto longer = sections ? std::make_shared<std::vector<std::string>>(*sections)
+                                 : std::make_shared<std::vector<std::string>>();
+    longer->push_back(current);
+    sections = longer;
+}
+
+void ItemData::RemoveSections(size_t index) {
+    const auto shorter = std::make_shared<std::vector<std::string>>(*sections);
+    shorter->erase(shorter->begin() + static_cast<std::ptrdiff_t>(index));
+    sections = shorter;
+}
+
+std::shared_ptr<ItemData> ItemData::Clone() const {
+    const auto clone = std::make_shared<ItemData>(*this);
+    clone->infoMin.clear();
+    clone->infoMax.clear();
+    clone->materials = nullptr;
+    clone->paletteon = 0;
+    return clone;
+}
+
+}  // namespace Telvo::Zuzi::QEL::Config::Define::Avatar

@@ -1,0 +1,162 @@
+#include <unicode/bytestream.h>
+#include <unicode/normalizer2.h>
+
+#include "client/config/avatar/CustomizationAvatarEditorData.h"
+#include "engine/base/Text.h"
+#include "engine/device/Files.h"
+#include "engine/device/Folders.h"
+
+// The editor's tree as text. Every value that says nothing is left out: the reader knows the usual ones.
+
+namespace Telvo::Zuzi::QEL::Config::Define::Avatar {
+
+using engine::JsonData;
+using engine::Vector3;
+
+namespace {
+
+constexpr const char* None = CustomizationAvatarEditorData::DEFAULT_STRING_VALUE;
+
+/// Names come from many keyboards; the composed form is the one that others compare with.
+std::string Composed(const std::string& text) {
+    UErrorCode status = U_ZERO_ERROR;
+    const icu::Normalizer2* form = icu::Normalizer2::getNFCInstance(status);
+    std::string composed;
+    icu::StringByteSink<std::string> sink(&composed);
+    if (U_SUCCESS(status)) form->normalizeUTF8(0, text, sink, nullptr, status);
+    return U_SUCCESS(status) ? composed : text;
+}
+
+void WriteText(JsonData& json, const char* key, const std::string& value) {
+    if (value != None) json[key] = value;
+}
+void WriteVector(JsonData& json, const char* key, Vector3 value) {
+    if (value != Vector3()) json[key] = engine::Format("{0},{1},{2}", value.x, value.y, value.z);
+}
+
+struct CameraKeys {
+    const char *scale, *position, *bones, *view, *rotation;
+};
+
+void WriteCamera(JsonData& json, const CommonData::Camera& camera, const CameraKeys& keys) {
+    if (!camera) return;
+    if (camera->scale != 0) json[keys.scale] = engine::ToText(camera->scale);
+    WriteVector(json, keys.position, camera->position);
+    if (!camera->bones.empty()) WriteText(json, keys.bones, camera->bones);
+    if (camera->view != -1) json[keys.view] = static_cast<int32_t>(camera->view);
+    WriteVector(json, keys.rotation, camera->rotation);
+}
+
+void WriteCameras(JsonData& json, const CommonData& data) {
+    WriteCamera(json, data.camera, {"camScale", "camPos", "camBones", "camView", "camRotation"});
+    WriteCamera(json, data.vrCamera, {"vrCamScale", "vrCamPos", "vrCamBones", "vrCamView", "vrcamRotation"});
+}
+
+JsonData SectionsOf(const CustomizationAvatarEditorData::List<SectionData>& sections, const char* groupKey) {
+    JsonData list = JsonData::Array();
+    for (const auto& section : sections) {
+        // The one that stands for the whole is made by the reader.
+        if (section->index == 0) continue;
+        JsonData& json = list.Add(JsonData::Object());
+        json[groupKey] = section->group;
+        json["type"] = engine::EnumName(section->type);
+        json["index"] = section->index - 1;
+        json["icon"] = section->icon;
+        WriteText(json, "modelPath", section->modelPath);
+        WriteText(json, "masterName", section->masterName);
+        WriteText(json, "materialPath", section->materialPath);
+        WriteCameras(json, *section);
+    }
+    return list;
+}
+
+JsonData ItemsOf(const CustomizationAvatarEditorData::List<ItemData>& items, const char* groupKey,
+                 bool saveCurrent) {
+    JsonData list = JsonData::Array();
+    for (const auto& item : items) {
+        JsonData& json = list.Add(JsonData::Object());
+        json[groupKey] = item->group;
+        json["type"] = engine::EnumName(item->type);
+        json["name"] = item->name;
+        json["current"] = saveCurrent ? item->current : item->dataCurrent;
+        if (item->rangeMax != 0) {
+            json["rangeMin"] = item->rangeMin;
+            json["rangeMax"] = item->rangeMax;
+            json["infoMin"] = item->infoMin;
+            json["infoMax"] = item->infoMax;
+        }
+        if (item->sections && !item->sections->empty())
+            json["sections"] = engine::Join({item->sections->begin() + 1, item->sections->end()}, ",");
+        if (item->modelDataID != 0) json["modelDataID"] = item->modelDataID;
+        if (item->materials && !item->materials->empty())
+            json["materials"] = engine::Join(*item->materials, ",");
+        if (item->paletteon != 0) json["paletteon"] = item->paletteon;
+    }
+    return list;
+}
+
+}  // namespace
+
+JsonData CustomizationAvatarEditorData::WriteSubtypes(const TabData& parent, bool saveCurrent) const {
+    JsonData list = JsonData::Array();
+    const List<TabData>* subtypes = thirdLevelTabs.Find(parent.group);
+    if (!subtypes) return list;
+    for (const auto& third : *subtypes) {
+        JsonData& json = list.Add(JsonData::Object());
+        json["group"] = parent.group;
+        json["subtype"] = third->group;
+        json["name"] = third->name;
+        WriteCameras(json, *third);
+        if (const auto* variants = sections.Find(third->group); variants && !variants->empty())
+            json["facialFeaturesSections"] = SectionsOf(*variants, "subtype");
+        const List<TabData>* fourth = fourthLevelTabs.Find(third->group);
+        if (!fourth) continue;
+        JsonData& tabs = json["facialFeaturesTabs"] = JsonData::Array();
+        for (const auto& tab : *fourth) {
+            JsonData& entry = tabs.Add(JsonData::Object());
+            entry["subtype"] = third->group;
+            entry["tabType"] = tab->group;
+            entry["name"] = tab->name;
+            if (const auto* offered = items.Find(tab->group); offered && !offered->empty())
+                entry["facialFeaturesItems"] = ItemsOf(*offered, "tabType", saveCurrent);
+        }
+    }
+    return list;
+}
+
+void CustomizationAvatarEditorData::SerializeToJson(bool saveCurrent) const {
+    SerializeToJson(engine::folders::Persistent() + "/CustomizationAvatarEditor.json", saveCurrent);
+}
+
+void CustomizationAvatarEditorData::SerializeToJson(const std::string& path, bool saveCurrent) const {
+    JsonData tree = JsonData::Array();
+    for (const auto& [type, tabs] : secondLevelTabs) {
+        JsonData& group = tree.Add(JsonData::Object());
+        for (const auto& tab : tabs) {
+            JsonData& json = group[tab->group];
+            json["group"] = tab->group;
+            json["name"] = Composed(tab->name);
+            json["icon"] = tab->icon;
+            WriteCameras(json, *tab);
+            if (thirdLevelTabs.Has(tab->group))
+                json["facialFeaturesSubtypes"] = WriteSubtypes(*tab, saveCurrent);
+            if (const auto* variants = sections.Find(tab->group))
+                json[SECTION_GROUPS[static_cast<size_t>(type)]] = SectionsOf(*variants, "group");
+            if (const auto* offered = items.Find(tab->group))
+                json[ITEM_GROUPS[static_cast<size_t>(type)]] = ItemsOf(*offered, "group", saveCurrent);
+        }
+    }
+    JsonData& last = tree.Add(JsonData::Object())["poses"];
+    last["group"] = "poses";
+    JsonData& list = last["PoseItems"] = JsonData::Array();
+    for (const auto& pose : poses) {
+        JsonData& json = list.Add(JsonData::Object());
+        json["group"] = "poses";
+        json["name"] = pose->name;
+        json["icon"] = pose->icon;
+        json["animation"] = pose->animation;
+    }
+    engine::files::Write(path, tree.Write());
+}
+
+}  // namespace Telvo::Zuzi::QEL::Config::Define::Avatar

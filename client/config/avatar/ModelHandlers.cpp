@@ -1,0 +1,182 @@
+#include "client/config/avatar/ModelHandlers.h"
+
+#include <algorithm>
+
+#include "client/config/Rows.h"
+#include "client/framework/App.h"
+#include "client/framework/LoggerUtils.h"
+#include "engine/base/TypeName.h"
+#include "engine/device/Files.h"
+#include "engine/device/Folders.h"
+
+namespace Telvo::Zuzi::QEL::Config::Define::Avatar {
+
+using APPFramework::Utility::App;
+using APPFramework::Utility::LoggerUtils;
+using engine::JsonData;
+
+namespace {
+
+template <typename T>
+auto NewLoad(const std::string& name) {
+    return std::make_shared<LoadSingleConfigOperation>(name, engine::TypeName<T>());
+}
+
+template <typename T>
+std::shared_ptr<T> TableOf(const LoadSingleConfigOperation& load) {
+    return std::dynamic_pointer_cast<T>(load.data);
+}
+
+}  // namespace
+
+std::string AuthoringFiles::Folder() {
+    return engine::folders::Content() + "/assets/Assets/Arts/Configs/common/AvatarEditorData";
+}
+
+std::string AuthoringFiles::Read(const std::string& name) {
+    constexpr const char* Tag = "CustomizationAvatarDataDefine";
+    std::string text;
+    try {
+        text = engine::files::Read(Folder() + "/" + name);
+    } catch (const std::exception& error) {
+        LoggerUtils::LogError(error.what(), Tag);
+    }
+    LoggerUtils::Log(text, Tag);
+    return text;
+}
+
+// --- Models and editors
+
+template <typename T>
+void DescriptionHandler<T>::ParseJson(const std::string& jsonStr) {
+    const Rows rows = ReadRows(jsonStr);
+    if (syncLoad) {
+        for (const Row& row : rows) row.load->SyncLoad();
+        Register(rows);
+        return;
+    }
+    for (const Row& row : rows) row.load->AsyncLoad();
+    App::Instance()->StartTask(LoadConfigs(this->shared_from_this(), rows));
+}
+
+template <typename T>
+typename DescriptionHandler<T>::Rows DescriptionHandler<T>::ReadRows(const std::string& text) {
+    const JsonData list = JsonData::Parse(text);
+    count = static_cast<int32_t>(list.Count());
+    Rows rows;
+    ForEachRow<DescriptionHandler<T>>(list, [&](const JsonData& row) {
+        rows.push_back({row.GetValue("id", 0), NewLoad<T>(row.GetValue(m_nameKey, ""))});
+    });
+    return rows;
+}
+
+template <typename T>
+engine::Task<> DescriptionHandler<T>::LoadConfigs(std::shared_ptr<DescriptionHandler> self, Rows rows) {
+    while (!self->isDoneAll) {
+        self->isDoneAll = std::ranges::all_of(rows, [](const Row& row) { return row.load->IsDone(); });
+        co_await engine::NextFrame();
+    }
+    self->Register(rows);
+}
+
+template <typename T>
+void DescriptionHandler<T>::Register(const Rows& rows) {
+    for (const Row& row : rows) Add(row.id, TableOf<T>(*row.load));
+}
+
+template <typename T>
+void DescriptionHandler<T>::Add(int32_t id, std::shared_ptr<T> description) {
+    if (!m_all.try_emplace(id, std::move(description)).second)
+        throw engine::JsonError("two rows with the id " + engine::ToText(id));
+}
+
+template <typename T>
+std::shared_ptr<T> DescriptionHandler<T>::Find(int32_t id) const {
+    const auto found = m_all.find(id);
+    return found == m_all.end() ? nullptr : found->second;
+}
+
+template <typename T>
+void DescriptionHandler<T>::ReadAuthoringFiles() {
+    for (const Row& row : ReadRows(AuthoringFiles::Read("CustomizationAvatarHandler.json"))) {
+        const auto description = std::make_shared<T>();
+        description->ParseJson(AuthoringFiles::Read(row.load->name));
+        Add(row.id, description);
+    }
+}
+
+template class DescriptionHandler<CustomizationAvatarModelData>;
+template class DescriptionHandler<CustomizationAvatarEditorData>;
+
+void AvatarModelHandlerData::ParseJson(const std::string& jsonStr) {
+    if (!debugAvatarEditor) DescriptionHandler::ParseJson(jsonStr);
+}
+
+std::shared_ptr<AvatarModelHandlerData> AvatarModelHandlerData::GetConfig(
+    Protocol::IConfigManager& configManager) {
+    if (!debugAvatarEditor) return configManager.GetConfig<AvatarModelHandlerData>();
+    if (!editorHandlerData) ReloadData();
+    return editorHandlerData;
+}
+
+void AvatarModelHandlerData::ReloadData() {
+    editorHandlerData = std::make_shared<AvatarModelHandlerData>();
+    editorHandlerData->ReadAuthoringFiles();
+}
+
+std::span<const Protocol::Property> AvatarModelHandlerData::Properties() const {
+    return Protocol::PropertiesOf<AvatarModelHandlerData>();
+}
+
+std::shared_ptr<CustomizationAvatarHandlerData> CustomizationAvatarHandlerData::GetConfig(
+    Protocol::IConfigManager& configManager) {
+    return configManager.GetConfig<CustomizationAvatarHandlerData>();
+}
+
+void CustomizationAvatarHandlerData::ReloadData() {
+    editorHandlerData = std::make_shared<CustomizationAvatarHandlerData>();
+    editorHandlerData->ReadAuthoringFiles();
+}
+
+std::span<const Protocol::Property> CustomizationAvatarHandlerData::Properties() const {
+    return Protocol::PropertiesOf<CustomizationAvatarHandlerData>();
+}
+
+// --- Templates
+
+void TemplateAvatarHandlerData::ParseJson(const std::string& jsonStr) {
+    const JsonData rows = JsonData::Parse(jsonStr);
+    count = static_cast<int32_t>(rows.Count());
+    Loads loads;
+    int32_t position = 0;
+    ForEachRow<TemplateAvatarHandlerData>(rows, [&](const JsonData& row) {
+        const auto data = std::make_shared<AvatarTemplateData>();
+        data->id = position++;
+        data->configName = row.GetValue("configName", "");
+        data->icon = row.GetValue("icon", "");
+        data->gender = AvatarGender(row.GetValue("gender", 0));
+        data->type = row.GetValue("type", 0);
+        data->controlType = data->type != 0 ? ControlItem::CONTROL_HEAD : ControlItem::CONTROL_BODY;
+        auto& load = loads[data->configName];
+        if (!load) load = NewLoad<CustomizationAvatarModelData>(data->configName)->AsyncLoad();
+        AllTemplateData[static_cast<int32_t>(data->gender)][data->type].push_back(data);
+    });
+    App::Instance()->StartTask(LoadConfigs(shared_from_this(), std::move(loads)));
+}
+
+engine::Task<> TemplateAvatarHandlerData::LoadConfigs(std::shared_ptr<TemplateAvatarHandlerData> self,
+                                                      Loads loads) {
+    bool isDoneAll = false;
+    while (!isDoneAll) {
+        isDoneAll = std::ranges::all_of(loads, [](const auto& entry) { return entry.second->IsDone(); });
+        co_await engine::NextFrame();
+    }
+    for (const auto& [gender, types] : self->AllTemplateData) {
+        for (const auto& [type, templates] : types) {
+            for (const auto& data : templates)
+                data->model = TableOf<CustomizationAvatarModelData>(*loads.at(data->configName));
+        }
+    }
+}
+
+}  // namespace Telvo::Zuzi::QEL::Config::Define::Avatar

@@ -1,0 +1,102 @@
+#include "client/config/avatar/SpecialCharacterEditorData.h"
+
+#include "client/config/Rows.h"
+
+namespace Telvo::Zuzi::QEL::Config::Define::Avatar {
+
+using engine::JsonData;
+using engine::Vector3;
+
+namespace {
+
+void ReadText(const JsonData& json, const char* key, std::string& value) {
+    if (json.Has(key)) value = json.At(key).AsText();
+}
+void ReadNumber(const JsonData& json, const char* key, int32_t& value) {
+    if (json.Has(key)) value = json.At(key).AsInt();
+}
+
+void ReadVector(const JsonData& json, const char* key, Vector3& value, float usual) {
+    if (const JsonData* place = json.GetValue(key))
+        value = {place->GetValue("x", usual), place->GetValue("y", usual), place->GetValue("z", usual)};
+}
+
+SpecialCharaterEditorItem::Equipment EquipmentOf(const JsonData& character) {
+    const JsonData* rows = character.GetValue("Equips");
+    if (!rows || rows->Count() == 0) return nullptr;
+    const auto equips = std::make_shared<std::vector<std::shared_ptr<EquipItem>>>();
+    std::map<int32_t, int32_t> counts;
+    for (const JsonData& json : rows->Elements()) {
+        const auto item = std::make_shared<EquipItem>();
+        ReadKey(json, "equip_id", item->equip_id);
+        ReadKey(json, "equip_type", item->equip_type);
+        ReadKey(json, "equip_icon", item->equip_icon);
+        ReadKey(json, "equip_path", item->equip_path);
+        ReadKey(json, "equip_shoes_icon", item->equip_shoes_path);
+        ReadKey(json, "equip_type_name", item->equip_type_name);
+        ReadKey(json, "equip_name", item->equip_name);
+        item->part_index = ++counts[item->equip_type];
+        ReadVector(json, "equip_localpos", item->pos, 0);
+        ReadVector(json, "equip_localrot", item->rot, 0);
+        ReadVector(json, "equip_localscale", item->scale, 1);
+        equips->push_back(item);
+    }
+    return equips;
+}
+
+}  // namespace
+
+SpecialCharaterEditorItem::SpecialCharaterEditorItem(const SpecialCharaterEditorItem& item)
+    : ZData(item),
+      avatarId(item.avatarId),
+      avatarType(item.avatarType),
+      TextTitle(item.TextTitle),
+      TextContent(item.TextContent),
+      avatarIconPathSmall(item.avatarIconPathSmall),
+      avatarIconPath(item.avatarIconPath),
+      avatarHeadPath(item.avatarHeadPath),
+      Equips(item.Equips),
+      avatarshow(item.avatarshow),
+      statidID(item.statidID),
+      nid(item.nid),
+      spaceIDs(item.spaceIDs),
+      targetPosition(item.targetPosition),
+      targetSpaceID(item.targetSpaceID),
+      itemConditionDesc(item.itemConditionDesc),
+      timeLimitType(item.timeLimitType),
+      nNew(item.nNew),
+      timeLimitParam(item.timeLimitParam) {}
+
+void SpecialCharaterEditorItem::SetTimeLimitParam(int64_t value) {
+    timeLimitParam = value;
+    if (value > 0) timeCoroutine.Stop();
+}
+
+void SpecialCharacterEditorData::ParseJson(const std::string& jsonStr) {
+    uint64_t position = 0;
+    ForEachRow<SpecialCharacterEditorData>(JsonData::Parse(jsonStr), [&](const JsonData& json) {
+        const auto item = std::make_shared<SpecialCharaterEditorItem>();
+        ReadNumber(json, "avatarId", item->avatarId);
+        ReadNumber(json, "avatarShow", item->avatarshow);
+        ReadNumber(json, "avatarType", item->avatarType);
+        ReadText(json, "TextTitle", item->TextTitle);
+        ReadText(json, "TextContent", item->TextContent);
+        ReadText(json, "avatarIconPath", item->avatarIconPath);
+        ReadText(json, "avatarIconPathSmall", item->avatarIconPathSmall);
+        ReadText(json, "avatarHeadPath", item->avatarHeadPath);
+        item->Equips = EquipmentOf(json);
+        item->nid = ++position;
+        const int32_t id = json.GetValue("avatarId", -1);
+        if (avatars.Has(id)) throw engine::JsonError("two characters with the id " + engine::ToText(id));
+        avatars.Set(id, item);
+    });
+}
+
+void SpecialCharacterEditorData::RefreshShowAvatars() {
+    showAvatars = {};
+    for (const auto& [id, item] : avatars) {
+        if (item->avatarshow > 0) showAvatars.Set(id, item);
+    }
+}
+
+}  // namespace Telvo::Zuzi::QEL::Config::Define::Avatar
