@@ -18,6 +18,18 @@ namespace {
 
 int MipsOf(int width, int height) { return 1 + static_cast<int>(std::log2(std::max(width, height))); }
 
+/// Counts the version up and notes for the graphics card what differs from the one that it has.
+void NoteChange(GpuTexture* gpu, uint32_t& version, const GpuTexture::Region& part) {
+    constexpr size_t Most = 256;
+    if (gpu && gpu->version != version && gpu->changes.empty()) gpu = nullptr;
+    ++version;
+    if (!gpu) return;
+    if (gpu->changes.size() < Most)
+        gpu->changes.push_back(part);
+    else
+        gpu->changes.clear();
+}
+
 std::map<TextureFormat, bool>& Overruled() {
     static std::map<TextureFormat, bool> formats;
     return formats;
@@ -85,7 +97,7 @@ void Texture::SetPixel(int x, int y, Colour colour) {
     if (x < 0 || y < 0 || x >= m_width || y >= m_height || m_bytes.empty()) return;
     const size_t place = static_cast<size_t>(y) * static_cast<size_t>(m_width) + static_cast<size_t>(x);
     WritePixel(m_format, m_bytes.data() + place * PixelSize(m_format), colour);
-    ++m_version;
+    NoteChange(m_gpu.get(), m_version, {x, y, 1, 1});
 }
 
 Colour Texture::GetPixel(int x, int y) const {
@@ -113,10 +125,19 @@ void Texture::SetPixels(int x, int y, int width, int height, std::span<const Col
     if (width < 0 || height < 0 || colours.size() != static_cast<size_t>(width) * static_cast<size_t>(height))
         throw InvalidArgumentError(
             engine::Format("{0} colours for {1} x {2} pixels", colours.size(), width, height));
-    for (int row = 0; row < height; ++row) {
-        for (int column = 0; column < width; ++column)
-            SetPixel(x + column, y + row, colours[static_cast<size_t>(row * width + column)]);
+    const int left = std::max(x, 0), right = std::min(x + width, m_width);
+    const int low = std::max(y, 0), top = std::min(y + height, m_height);
+    if (left >= right || low >= top || m_bytes.empty()) return;
+    const size_t size = PixelSize(m_format);
+    for (int row = low; row < top; ++row) {
+        const Colour* colour = colours.data() + static_cast<ptrdiff_t>(row - y) * width + (left - x);
+        std::byte* pixel =
+            m_bytes.data() +
+            (static_cast<size_t>(row) * static_cast<size_t>(m_width) + static_cast<size_t>(left)) * size;
+        for (int column = left; column < right; ++column, pixel += size)
+            WritePixel(m_format, pixel, *colour++);
     }
+    NoteChange(m_gpu.get(), m_version, {left, low, right - left, top - low});
 }
 
 void Texture::CheckSize(size_t bytes) const {
@@ -129,6 +150,7 @@ void Texture::SetBytes(std::span<const std::byte> bytes) {
     CheckSize(bytes.size());
     m_bytes.assign(bytes.begin(), bytes.end());
     ++m_version;
+    if (m_gpu) m_gpu->changes.clear();
 }
 
 void Texture::DropPixels() {

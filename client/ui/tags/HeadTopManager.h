@@ -38,8 +38,8 @@ public:
     engine::Vector3 maxShowScale = engine::Vector3::One();
     /// From the camera to the anchor measured last.
     float CaculateDistance = 0;
-    /// Whom the tags face. Found anew when none is set or it's switched off: the third-person camera, else the
-    /// main one.
+    /// Whom the tags face. Found anew when none is set or it's switched off: the third-person camera, else
+    /// the main one.
     engine::Ref<engine::Camera> PlayerThird;
     engine::OrderedMap<engine::Ref<SceneObject>, NameInfos> NameDic;
     /// Effects that Close() and CloseAll() hide.

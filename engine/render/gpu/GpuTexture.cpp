@@ -43,8 +43,16 @@ void Upload(const Texture& texture, GpuTexture& gpu) {
     const GlFormat& format = FormatOf(texture.Format());
     gpuState.TakeTexture(gpu.target, gpu.name);
     gl.PixelStorei(GL_UNPACK_ALIGNMENT, 1);
-    gl.TexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, texture.Width(), texture.Height(), format.layout, format.type,
-                     texture.Bytes().data());
+    if (gpu.changes.empty()) gpu.changes.push_back({0, 0, texture.Width(), texture.Height()});
+    gl.PixelStorei(GL_UNPACK_ROW_LENGTH, texture.Width());
+    for (const GpuTexture::Region& part : gpu.changes) {
+        const size_t first =
+            static_cast<size_t>(part.y) * static_cast<size_t>(texture.Width()) + static_cast<size_t>(part.x);
+        gl.TexSubImage2D(GL_TEXTURE_2D, 0, part.x, part.y, part.width, part.height, format.layout,
+                         format.type, texture.Bytes().data() + first * static_cast<size_t>(format.bytes));
+    }
+    gl.PixelStorei(GL_UNPACK_ROW_LENGTH, 0);
+    gpu.changes.clear();
     if (texture.MipCount() > 1) gl.GenerateMipmap(GL_TEXTURE_2D);
 }
 

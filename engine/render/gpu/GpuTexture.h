@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <vector>
 
 #include "engine/render/Texture.h"
 
@@ -24,6 +25,11 @@ public:
     uint32_t target = 0;
     bool owned = true;
     uint32_t version = 0;
+    /// What has changed since then; nothing stands for all of it.
+    struct Region {
+        int x, y, width, height;
+    };
+    std::vector<Region> changes;
     /// The sampling that the texture was last given.
     int filter = -1, wrap = -1;
 

@@ -60,8 +60,8 @@ TEST_F(HeadTopTest, ATagIsShownWhileItsAnchorIsNearAndInView) {
     static constexpr struct {
         Vector3 place;
         bool shown;
-    } Cases[] = {{{0, 0, 19.9f}, true}, {{0, 0, 20.1f}, false}, {{0, 0, -10}, false}, {{0, 5.7f, 10}, true},
-                 {{0, 5.9f, 10}, false}, {{1, 1, 5}, true}};
+    } Cases[] = {{{0, 0, 19.9f}, true}, {{0, 0, 20.1f}, false}, {{0, 0, -10}, false},
+                 {{0, 5.7f, 10}, true}, {{0, 5.9f, 10}, false}, {{1, 1, 5}, true}};
     for (const auto& [place, shown] : Cases) {
         anchor.Transform().SetPosition(place);
         app->Step();
@@ -168,8 +168,12 @@ protected:
 TEST_F(NameTagTest, ANameIsOneLineThatFits) {
     static constexpr struct {
         const char *name, *shown, *letter;
-    } Cases[] = {{"anna", "anna", "A"},        {"<b>x</b>", "<b>x</b>", "<"}, {"林小满", "林小满", "林"},
-                 {"a\nb\u202e", "a b", "A"},   {"", "", ""},                  {"abcdefghijkl", "abcdefghi…", "A"},
+    } Cases[] = {{"anna", "anna", "A"},
+                 {"<b>x</b>", "<b>x</b>", "<"},
+                 {"林小满", "林小满", "林"},
+                 {"a\nb\u202e", "a b", "A"},
+                 {"", "", ""},
+                 {"abcdefghijkl", "abcdefghi…", "A"},
                  {"abcdefgh ijk", "abcdefgh…", "A"}};
     for (const auto& [name, shown, letter] : Cases) {
         tag->Show(name);
