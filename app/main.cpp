@@ -19,6 +19,7 @@
 #include "engine/base/Log.h"
 #include "engine/base/Settings.h"
 #include "engine/device/Files.h"
+#include "engine/device/Folders.h"
 #include "engine/input/Input.h"
 #include "engine/physics/Physics.h"
 #include "engine/render/Drawing.h"
@@ -75,6 +76,12 @@ void Follow(Application& application, ui::Robot& robot, bool quitAfter) {
     });
 }
 
+/// What a user without wishes does on the way to the square.
+std::string UsualSteps() {
+    const std::string file = folders::Content() + "/config/usual.robot";
+    return files::Exists(file) ? files::Read(file) : "";
+}
+
 /// Ends the client when the scene can't be opened, and says why in `failure`.
 void OpenScene(Application& application, const std::string& name, std::string& failure) {
     const auto load = Catalog::Internal().LoadScene(name, SceneMode::Single);
@@ -95,7 +102,10 @@ void SavePicture(const std::string& path) {
 
 void Run(const Settings& settings) {
     std::optional<ui::Robot> robot;
-    if (!settings.robot.empty()) robot.emplace(files::Read(settings.robot));
+    const bool hasScript = !settings.robot.empty();
+    // Nobody is there to agree and to sign in.
+    if (settings.headless || hasScript)
+        robot.emplace(hasScript ? files::Read(settings.robot) : "", UsualSteps());
     std::string failure;
 
     Application application;
@@ -110,7 +120,7 @@ void Run(const Settings& settings) {
     ComponentType::Register<WindowPage>();
     if (!settings.trace.empty()) TraceMessages(application, settings.trace);
     if (settings.seconds > 0) QuitAfter(application, settings.seconds);
-    if (robot) Follow(application, *robot, settings.headless && settings.seconds == 0);
+    if (robot) Follow(application, *robot, hasScript && settings.headless && settings.seconds == 0);
     OpenScene(application, settings.scene.empty() ? "Boot" : settings.scene, failure);
     application.Run();
 

@@ -4,28 +4,28 @@
 #include "client/backend/Report.h"
 #include "client/core/Assembly.h"
 #include "client/entrance/GesturePanel.h"
+#include "client/entrance/KeyCodeManager.h"
+#include "client/entrance/MainProcess.h"
 #include "client/entrance/MetaEntrance.h"
 #include "client/entrance/MetaLogic.h"
+#include "client/entrance/TelvoAssetsCreator.h"
+#include "client/entrance/checks/HotfixViews.h"
+#include "client/entrance/guide/Assembly.h"
+#include "client/entrance/loading/Assembly.h"
+#include "client/entrance/login/Assembly.h"
+#include "client/entrance/scenes/ChooseScene.h"
+#include "client/entrance/scenes/Welcome.h"
 #include "client/entrance/windows/Assembly.h"
 #include "client/framework/Assembly.h"
-#include "client/framework/ServiceFetcher.h"
-#include "client/framework/update/Assets.h"
 #include "client/player/Assembly.h"
 #include "client/player/rig/Assembly.h"
 #include "client/ui/Assembly.h"
 #include "client/voice/Assembly.h"
+#include "client/voice/RtcClient.h"
 #include "client/world/Assembly.h"
 #include "engine/scene/FieldValues.h"
 
 namespace Telvo::Zuzi::QEL {
-
-namespace {
-
-/// The client's own content is never updated: nobody says yet where from.
-class AssetsCreatorFetcher : public APPFramework::Core::ServiceFetcher<APPFramework::Protocol::IAssetsCreator,
-                                                                       APPFramework::Impl::AssetsCreator> {};
-
-}  // namespace
 
 void RegisterClient() {
     APPFramework::RegisterFrameworkTypes();
@@ -36,15 +36,29 @@ void RegisterClient() {
     engine::ComponentType::Register<MetaEntrance::MetaEntrance>();
     engine::ComponentType::Register<MetaEntrance::MetaLogic>();
     engine::ComponentType::Register<MetaEntrance::GesturePanel>();
+    engine::ComponentType::Register<MetaEntrance::MainProcess>();
+    engine::ComponentType::Register<MetaEntrance::HotfixTips>();
+    engine::ComponentType::Register<MetaEntrance::HotFixLoading>();
+    engine::ComponentType::Register<MetaEntrance::ChooseScene>();
+    engine::ComponentType::Register<MetaEntrance::ChooseSceneItem>();
+    engine::ComponentType::Register<MetaEntrance::PlayerUI>();
+    engine::ComponentType::Register<WelcomeScene::Welcome>();
+    engine::ComponentType::Register<VR::Vask::KeyCodeManager>();
     engine::ComponentType::Register<MetaCore::Report>();
+    engine::ComponentType::Register<Rtc::RtcClient>();
     Vask::Internal::UI::RegisterEntryWindows();
+    Loading::RegisterLoadingTypes();
+    Login::RegisterLoginWindows();
+    BeginnerGuide::RegisterGuideTypes();
 
     APPFramework::ServiceManager::AddAssembly(APPFramework::FrameworkServices());
     APPFramework::ServiceManager::AddAssembly(RestApi::BackendServices());
     APPFramework::ServiceManager::AddAssembly(World::WorldServices());
     APPFramework::ServiceManager::AddAssembly(Rtc::VoiceServices());
+    APPFramework::ServiceManager::AddAssembly(Loading::LoadingServices());
+    APPFramework::ServiceManager::AddAssembly(Login::LoginServices());
     APPFramework::ServiceManager::AddAssembly(
-        APPFramework::Assembly::Of<AssetsCreatorFetcher>("Telvo.Zuzi.QEL"));
+        APPFramework::Assembly::Of<MetaEntrance::TelvoAssetsCreatorFetcher>("Telvo.Zuzi.QEL"));
 }
 
 }  // namespace Telvo::Zuzi::QEL

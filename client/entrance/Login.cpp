@@ -36,31 +36,6 @@ bool IsSandbox() {
 
 // ---- Signing in
 
-engine::Task<> Login::SignIn() {
-    constexpr double AnswerLimit = 15;
-    using Account = std::pair<std::string, std::string>;
-    const engine::Answer<std::optional<Account>> answer;
-    RestApi::Protocol::RestApiManager::LoginTelvoTessera(
-        "",
-        [answer](const std::string& accountId, const std::string& token) {
-            answer(Account(accountId, token));
-        },
-        [answer](int64_t responseCode, int32_t code, const std::string&) {
-            engine::LogError("No sign-in: status {0}, code {1}", responseCode, code);
-            answer({});
-        },
-        true);
-    const auto account = (co_await answer.Within(AnswerLimit)).value_or(std::nullopt);
-    if (!account) {
-        // The log is off by now, and there is nothing on the screen that could say it.
-        static bool told = false;
-        if (!std::exchange(told, true)) std::fputs("Nobody answers the sign-in yet; trying again\n", stderr);
-        co_return;
-    }
-    GlobalData::Instance().isAnonymousLogin = true;
-    Login::OnLoginSucceed(account->first, account->second);
-}
-
 void Login::OnLoginSucceed(const std::string& accountID, const std::string& token) {
     engine::LogInfo("OnLoginSucceed========= start login LoginGameServer");
     GlobalData& data = GlobalData::Instance();

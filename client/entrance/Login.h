@@ -17,9 +17,6 @@ public:
     // Of the last account that could not sign in: for the user, and for the log.
     static inline std::string errorTips, errorTipsReal;
 
-    /// Without an account, as this device. GlobalData says whether it did.
-    static engine::Task<> SignIn();
-
     // --- The outcome of a sign-in
 
     static void OnLoginSucceed(const std::string& accountID, const std::string& token);

@@ -1,36 +1,120 @@
 #include "client/entrance/MainProcess.h"
 
+#include "client/backend/Report.h"
 #include "client/core/GlobalData.h"
-#include "client/entrance/Login.h"
+#include "client/core/MessageNames.h"
+#include "client/core/assets/AssetsCenter.h"
 #include "client/entrance/MetaEntrance.h"
 #include "client/entrance/MetaLogic.h"
-#include "engine/base/Log.h"
+#include "client/entrance/checks/CheckHotfixUpdate.h"
+#include "client/entrance/checks/CheckLogin.h"
+#include "client/entrance/checks/CheckPrivacyProtocol.h"
+#include "client/entrance/loading/LoadingPanel.h"
+#include "client/entrance/windows/VaskUI.h"
+#include "client/entrance/windows/WaitPanel.h"
+#include "client/framework/LoggerUtils.h"
+#include "client/ui/UIManager.h"
+#include "engine/assets/Resources.h"
+#include "engine/device/Preferences.h"
+#include "engine/scene/Scenes.h"
 
 namespace Telvo::Zuzi::QEL::MetaEntrance {
 
+using APPFramework::Utility::LoggerUtils;
+using Loading::LoadingPanel;
+using MetaCore::GlobalData;
+using MetaCore::Report;
+using Vask::Internal::UI::VaskUI;
+using Vask::Internal::UI::WaitPanel;
+namespace Message = MetaCore::Message;
+
+engine::Task<> MainProcess::StartStep() {
+    constexpr const char* Agreed = "protocol";
+    Report::beginTimeStamp = GlobalData::Instance().GetCurrentTime();
+    bool protocolWindow = false;
+    if (engine::Preferences::Get().GetInt(Agreed) == 0) {
+        co_await CheckPrivacyProtocol::Create();
+        engine::Preferences::Get().SetInt(Agreed, 1);
+        protocolWindow = true;
+        engine::MessageBus::Get().Post(Message::Type::PostMsgToFlutter, R"({"mtd":"onAgreePrivacy"})");
+    }
+    co_await MetaEntrance::Instance()->QelComponentsSDKInit();
+
+    Report::ReportEnterWorld({"000001", "1"});
+    if (protocolWindow)
+        Report::ReportEnterWorld({"001001", "1", "001002", "1"});
+    else
+        Report::ReportEnterWorld({"001001", "0"});
+
+    const auto checkLogin = CheckLogin::Create();
+    co_await checkLogin;
+    checkLogin->RemoveListener();
+    LoggerUtils::Log("test login:Check Login end");
+    LoggerUtils::Log("检测开始");
+    co_await CheckHotfixUpdate::Create();
+    LoggerUtils::Log("检测完成");
+    co_await engine::NextFrame();
+    MetaLogic::Instance->StepFinished = true;
+}
+
+void MainProcess::OnDestroyed() {
+    CloseSlider();
+    if (!WaitPanel::IsInstanceValid()) return;
+    if (const auto panel = WaitPanel::Instance()) {
+        if (const auto root = UI::UIManager::Instance()) root->Close(&panel->Owner());
+        panel->Delpanel();
+    }
+}
+
+// --- For the session module
+
+engine::Maybe<LoadingPanel> MainProcess::OpenSlider() {
+    CloseSlider();
+    const auto prefab =
+        engine::Resources::Load<engine::Template>(MetaCore::AssetsCenter::GetAssetsPath("UI/LoadingPanel"));
+    _loadingSlider = engine::Instantiate(prefab->Root());
+    const auto panel = _loadingSlider->GetComponent<LoadingPanel>();
+    panel->UpdateProcess(0, true);
+    VaskUI::Instance()->Open(_loadingSlider.Get());
+    return panel;
+}
+
+void MainProcess::CloseSlider() {
+    if (!_loadingSlider) return;
+    if (const auto root = VaskUI::Instance()) root->Close(_loadingSlider.Get());
+    _loadingSlider->Destroy();
+    _loadingSlider = nullptr;
+}
+
 namespace {
 
-constexpr double Pause = 2;
+using Table = decltype(Message::DataAnalysisUpload::table);
 
-engine::Task<> StartOnce() {
-    co_await MetaEntrance::Instance()->QelComponentsSDKInit();
-    co_await Login::SignIn();
+void Upload(Table table) {
+    const auto upload = std::make_shared<Message::DataAnalysisUpload>();
+    upload->table = std::move(table);
+    upload->source = MetaCore::DataSource::LOGID_1094127;
+    upload->hasTimeStamp = upload->hasUUID = upload->immediately = true;
+    engine::MessageBus::Get().Post(Message::Type::DataAnalysisUpload, upload);
 }
 
 }  // namespace
 
-engine::Task<> MainProcess() {
-    const auto signedIn = [] { return MetaCore::GlobalData::Instance().accountInfo->isLogin; };
-    while (true) {
-        try {
-            co_await StartOnce();
-        } catch (const std::exception& error) {
-            engine::LogException("Start", error);
-        }
-        if (signedIn()) break;
-        co_await engine::Seconds(Pause);
-    }
-    MetaLogic::Instance->StepFinished = true;
+void MainProcess::ReportHotfix(const std::string& p1001, const std::string& p1002, const std::string& p1003) {
+    Table table;
+    table.Set("001001", p1001);
+    table.Set("001002", p1002);
+    if (!p1003.empty()) table.Set("001003", p1003);
+    table.Set("001004", engine::ToText(Report::beginLoginTimeStamp));
+    table.Set("001005", engine::ToText(GlobalData::Instance().GetCurrentTime()));
+    Upload(std::move(table));
+}
+
+void MainProcess::ReportOTA(const std::string& p1006, const std::string& p1007) {
+    Table table;
+    table.Set("001006", p1006);
+    if (!p1007.empty()) table.Set("001007", p1007);
+    Upload(std::move(table));
 }
 
 }  // namespace Telvo::Zuzi::QEL::MetaEntrance

@@ -1,12 +1,16 @@
 #include "client/entrance/MetaLogic.h"
 
+#include <map>
+
 #include "client/core/GlobalData.h"
 #include "client/core/MainEntry.h"
 #include "client/core/objects/NetworkPlayer.h"
+#include "client/entrance/KeyCodeManager.h"
 #include "client/entrance/Login.h"
-#include "client/entrance/MainProcess.h"
+#include "client/entrance/checks/CheckHotfixUpdate.h"
 #include "client/entrance/login/tessera/LoginService.h"
 #include "client/framework/LoggerUtils.h"
+#include "engine/assets/Content.h"
 
 namespace Telvo::Zuzi::QEL::MetaEntrance {
 
@@ -17,14 +21,11 @@ void MetaLogic::OnCreated() {
     m_deployment = Deployment::Read();
 }
 
-const std::string& MetaLogic::USERAGREEMENT() {
-    static const std::string page = Deployment::Read().webHost + "/xr/#/ostrel/s/agreement";
-    return page;
-}
-
-const std::string& MetaLogic::PRIVACYGREEMENT() {
-    static const std::string page = Deployment::Read().webHost + "/xr/#/ostrel/s/privacy";
-    return page;
+const std::string& MetaLogic::Page(std::string_view path) {
+    static std::map<std::string, std::string, std::less<>> pages;
+    const auto known = pages.find(path);
+    if (known != pages.end()) return known->second;
+    return pages.emplace(path, Deployment::Read().webHost + std::string(path)).first->second;
 }
 
 engine::Task<> MetaLogic::WaitStepFinished() {
@@ -33,6 +34,7 @@ engine::Task<> MetaLogic::WaitStepFinished() {
 
 engine::Task<> MetaLogic::OnComponentsInit(std::function<void()> InitClient) {
     VR::DebugWrapper::identified = "[Vask]";
+    VR::Vask::KeyCodeManager::Instance()->Init();
     if (InitClient) InitClient();
     co_await engine::NextFrame();
 }
@@ -43,14 +45,17 @@ void MetaLogic::OnInitQELBase(QELBase::Plugin::MainEntry& _qelb) {
 }
 
 engine::Task<> MetaLogic::OnInitQELBaseError() {
-    engine::LogError("The native core didn't start; trying again");
-    co_await engine::NextFrame();
+    constexpr int Reported = 3;
+    co_await HotfixUpdateErrorWindow::Create(Reported);
 }
 
 engine::Task<> MetaLogic::OnInitClient() {
-    StepFinished = false;
-    StartTask(MainProcess());
-    co_await WaitStepFinished();
+    for (const auto& [scene, mode] : {std::pair("Welcome", engine::SceneMode::Single),
+                                      std::pair("Initialize", engine::SceneMode::Additive)}) {
+        StepFinished = false;
+        co_await engine::LoadScene(scene, mode);
+        co_await WaitStepFinished();
+    }
 }
 
 engine::Task<> MetaLogic::OnSDKInit() {

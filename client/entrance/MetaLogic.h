@@ -17,9 +17,14 @@ public:
     std::string InternalResDir() const override { return "telvo"; }
     std::string ClientKey() const override { return "bigworld"; }
 
-    // Pages that the user may read before agreeing to anything.
-    static const std::string& USERAGREEMENT();
-    static const std::string& PRIVACYGREEMENT();
+    // Pages for the system's browser. The first two may be read before agreeing to anything.
+    static const std::string& USERAGREEMENT() { return Page("/xr/#/ostrel/s/agreement"); }
+    static const std::string& PRIVACYGREEMENT() { return Page("/xr/#/ostrel/s/privacy"); }
+    static const std::string& SDKDESCRIPTION() { return Page("/ostrel/policies/sdkdescription.html"); }
+    static const std::string& FEEDBACK() { return Page("/feedback"); }
+    // The blank at its end is part of the address.
+    static const std::string& HOUSEKEEPERAGREEMENT_TEXT() { return Page("/xr/#/ostrel/ai/rule "); }
+    static const std::string& HOUSEKEEPERPRIVACYAGREEMENT_TEXT() { return Page("/xr/#/ostrel/ai/privacy"); }
 
     /// Set by whoever finishes a step of the start that the client stage waits for.
     bool StepFinished = false;
@@ -43,6 +48,8 @@ public:
     BOOST_DESCRIBE_CLASS(MetaLogic, (MetaCore::IMetaLogic), (), (), ())
 
 private:
+    static const std::string& Page(std::string_view path);
+
     Deployment m_deployment;
 };
 

@@ -109,7 +109,7 @@ std::shared_ptr<HttpFileLoader> HttpFileLoader::Create(std::string fileUrl, std:
 }
 
 void HttpFileLoader::Begin() {
-    engine::HttpCall call{.url = m_FileUrl};
+    engine::HttpCall call{.url = m_FileUrl, .secureOnly = true};
     for (const auto& [name, value] : m_Headers) call.headers.Set(name, value);
     std::thread([call, path = m_StorePath, self = weak_from_this()] {
         Trace(3);

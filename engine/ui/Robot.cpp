@@ -24,13 +24,16 @@ namespace {
 
 constexpr double Patience = 30;
 constexpr int DragFrames = 10;
+/// Seconds between two looks for what should always be pressed.
+constexpr double LookPause = 0.25;
 
 struct Verb {
     std::string_view name;
     /// How many follow the object's name, and how many may.
     size_t numbers = 0, most = numbers;
 };
-constexpr Verb Verbs[] = {{"wait"}, {"press"}, {"hold", 1, 3}, {"key", 1}, {"type"}, {"drag", 2}, {"list"}};
+constexpr Verb Verbs[] = {{"wait"},   {"press"}, {"always"},  {"hold", 1, 3},
+                          {"key", 1}, {"type"},  {"drag", 2}, {"list"}};
 
 std::string PathOf(const SceneObject& object) {
     return object.Parent() ? PathOf(*object.Parent()) + "/" + object.Name() : object.Name();
@@ -66,7 +69,9 @@ std::optional<Vector2> PlaceOf(const SceneObject& object) {
 
 template <typename Visit>
 void EachNamed(const std::string& name, Visit&& visit) {
+    const std::string last = name.substr(name.rfind('/') + 1);
     Scenes::Get().Walk(false, [&](SceneObject& object) {
+        if (object.Name() != last) return;
         const std::string path = "/" + PathOf(object);
         if (!path.ends_with("/" + name)) return;
         if (const std::optional<Vector2> place = PlaceOf(object)) visit(object, *place);
@@ -110,7 +115,14 @@ std::optional<KeyCode> KeyNamed(const std::string& name) {
 
 }  // namespace
 
-Robot::Robot(std::string_view script) {
+Robot::Robot(std::string_view script, std::string_view usual) {
+    const size_t end = std::min(script.find('\n'), script.size());
+    const bool alone = Trim(script.substr(0, end)) == "alone";
+    if (!alone) Read(usual);
+    Read(alone ? script.substr(end) : script);
+}
+
+void Robot::Read(std::string_view script) {
     int number = 0;
     for (const std::string& text : Split(script, "\n")) {
         ++number;
@@ -138,14 +150,24 @@ Robot::Robot(std::string_view script) {
         if (order.numbers.size() != verb->numbers && order.numbers.size() != verb->most)
             refuse(verb->numbers == 1 ? "a number is missing" : "two numbers have to follow the name");
         if (order.verb == "key" && !KeyNamed(order.name)) refuse("there is no such key");
-        m_steps.push_back(std::move(order));
+        if (order.verb == "always" && m_steps.empty())
+            m_always.push_back(order.name);
+        else
+            m_steps.push_back(std::move(order));
     }
 }
 
 void Robot::Step() {
     auto* input = dynamic_cast<ScriptedInput*>(&InputSource::Current());
-    if (Done() || !input) return;
+    if (!input) return;
     const double now = Application::Get().clock.UnscaledTime();
+    if (m_frame == 0 && !m_between) LookForMore(now);
+    if (m_between) {
+        if (!Act(*m_between, *input)) return;
+        m_between.reset();
+        m_frame = 0;
+    }
+    if (Done()) return;
     if (m_since < 0) m_since = now;
     if (Act(m_steps.front(), *input)) {
         m_steps.pop_front();
@@ -153,6 +175,16 @@ void Robot::Step() {
         m_frame = 0;
     } else if (m_frame == 0 && now - m_since > Patience) {
         Fail("isn't possible");
+    }
+}
+
+void Robot::LookForMore(double now) {
+    if (m_always.empty() || now - m_looked < LookPause) return;
+    m_looked = now;
+    for (const std::string& name : m_always) {
+        if (!FindReachable(name)) continue;
+        m_between = {0, "press", name, "", {}};
+        return;
     }
 }
 
@@ -177,10 +209,14 @@ bool Robot::Act(const Order& order, ScriptedInput& input) {
         EachNamed(order.name, [&](const SceneObject&, Vector2) { seen = true; });
         return seen;
     }
+    if (order.verb == "always") {
+        m_always.push_back(order.name);
+        return true;
+    }
     if (order.verb == "key") return HoldKey(order, input);
     if (m_frame == 0) {
         const std::optional<Vector2> place = FindReachable(order.name);
-        if (!place) return false;
+        if (!place) return order.line == 0;
         m_start = *place;
         input.MoveMouse(m_start);
     }
@@ -189,6 +225,12 @@ bool Robot::Act(const Order& order, ScriptedInput& input) {
 
     const double now = Application::Get().clock.UnscaledTime();
     if (m_frame == 2) {
+        // A window that has just opened may still take its place.
+        const std::optional<Vector2> place = FindReachable(order.name);
+        if (!place || (*place - m_start).Length() > 1) {
+            m_frame = 0;
+            return false;
+        }
         m_pressed = now;
         input.Press();
     }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <deque>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -21,13 +22,15 @@ class ScriptedInput;
 ///     type Phone 13800138000  behind what is there
 ///     drag Friends 0 300      in pixels, to the right and up
 ///     list                    prints what can be seen
+///     always Agree            from here on: presses it whenever that is possible, between the other steps
 ///
 /// Objects are found by name or by a path of names, "Login/Confirm": on canvases, and in the world those with
 /// a collider. A step that isn't possible within half a minute ends the script.
 class Robot {
 public:
-    /// Throws an InvalidArgumentError that names the first line that is no step.
-    explicit Robot(std::string_view script);
+    /// Throws an InvalidArgumentError that names the first line that is no step. `usual` comes before the
+    /// script, unless that begins with the line "alone".
+    explicit Robot(std::string_view script, std::string_view usual = {});
 
     /// Once a frame.
     void Step();
@@ -43,17 +46,25 @@ public:
 
 private:
     struct Order {
+        /// 0 for what is pressed when it's possible.
         int line;
         std::string verb, name, rest;
         std::vector<float> numbers;
     };
 
+    void Read(std::string_view script);
     bool Act(const Order& order, ScriptedInput& input);
+    /// Finds what should always be pressed, to be pressed before the present step.
+    void LookForMore(double now);
     bool HoldKey(const Order& order, ScriptedInput& input);
     bool Drag(const Order& order, ScriptedInput& input);
     void Fail(std::string_view reason);
 
     std::deque<Order> m_steps;
+    std::vector<std::string> m_always;
+    std::optional<Order> m_between;
+    /// When it looked for them last.
+    double m_looked = 0;
     std::string m_failure;
     /// Frames into the present step, once its object was found.
     int m_frame = 0;

@@ -5,6 +5,7 @@
 #include <chrono>
 #include <thread>
 
+#include "client/ui/tips/Tips.h"
 #include "engine/base/Crypto.h"
 #include "engine/base/Log.h"
 #include "engine/device/Device.h"
@@ -23,6 +24,7 @@ using engine::Device;
 using engine::JavaArguments;
 using engine::JavaObject;
 using engine::JavaValue;
+using Telvo::Zuzi::QEL::UI::Tips;
 
 /// As Android has it.
 constexpr int32_t Granted = 0;
@@ -107,7 +109,7 @@ void ProvideActivity() {
     engine::java::Provide("android.widget.Toast",
                           {{"makeText", [](const JavaArguments& with) {
                                 const auto show = [text = with.At<std::string>(1)](const JavaArguments&) {
-                                    engine::LogInfo("Toast: {0}", text);
+                                    engine::MainThreadQueue::Get().Queue([text] { Tips::ShowTips(text); });
                                     return JavaValue();
                                 };
                                 return JavaValue(JavaObject("android.widget.Toast", {{"show", show}}));

@@ -161,12 +161,16 @@ net::awaitable<void> Connection::SendWhole(const Request& request) {
         co_await Send(std::move(delivery.head));
         co_return;
     }
+    // A slow line sends something twenty times a second.
+    const uint64_t largest = m_fault.speed ? std::clamp<uint64_t>(m_fault.speed / 20, 1, kPiece) : kPiece;
     while (delivery.count > 0) {
-        std::string piece = m_answer->whole->read(delivery.from, std::min(delivery.count, kPiece));
+        std::string piece = m_answer->whole->read(delivery.from, std::min(delivery.count, largest));
         if (piece.empty()) throw Ended();  // the file has become shorter meanwhile
         delivery.from += piece.size();
         delivery.count -= piece.size();
+        const std::chrono::milliseconds pause(m_fault.speed ? 1000 * piece.size() / m_fault.speed : 0);
         co_await Send(std::exchange(delivery.head, ""), std::move(piece));
+        if (pause > 0ms) co_await Wait(pause);
     }
 }
 

@@ -32,6 +32,8 @@ struct Fault {
     bool otherBytes = false;
     /// Is added to the true Content-Length. The connection closes after the body.
     int64_t lengthError = 0;
+    /// Sends so many bytes a second. 0: as fast as they go.
+    uint64_t speed = 0;
     /// Closes the connection after so many bytes.
     std::optional<uint64_t> cutAfter;
     /// Sends no more after so many bytes and leaves the connection open.

@@ -4,9 +4,12 @@
 
 namespace outside {
 
+std::filesystem::path AnswersFolder(const ServerOptions& options) {
+    return options.answers.empty() ? ANSWERS : options.answers;
+}
+
 LiveFile::LiveFile(const ServerOptions& options, const std::string& name)
-    : m_file((options.answers.empty() ? std::filesystem::path(ANSWERS) : options.answers) / name),
-      m_log(options.log) {}
+    : m_file(AnswersFolder(options) / name), m_log(options.log) {}
 
 const LiveFile::Json& LiveFile::Read() {
     // An editor may have written half of it, so its text says more than its date.

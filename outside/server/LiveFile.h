@@ -6,6 +6,9 @@
 
 namespace outside {
 
+/// Where the files are that a person may edit while the server runs.
+std::filesystem::path AnswersFolder(const ServerOptions& options);
+
 /// One of the JSON files in answers/, which a person may edit while the server runs.
 class LiveFile {
 public:

@@ -7,6 +7,7 @@
 #include <fcntl.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cmath>
 #include <cstdlib>
 #include <ctime>
@@ -19,7 +20,8 @@ using namespace std::chrono_literals;
 
 namespace {
 
-constexpr char kHelp[] = R"(ostrel-server --state FOLDER [--content FOLDER] [--client FOLDER] [--linger SECONDS] [--daemon]
+constexpr char kHelp[] =
+    R"(ostrel-server --state FOLDER [--content FOLDER] [--client FOLDER] [--linger SECONDS] [--daemon]
 
 Starts the local server, or finds the one that lives already: each state folder has one. Prints its address.
 
@@ -28,6 +30,8 @@ Starts the local server, or finds the one that lives already: each state folder 
   --client FOLDER   where it writes what a client needs to find it: envConfig.json, channel.txt
   --linger SECONDS  how long it stays after its last connection has closed (60; 0: for good)
   --residents N     how many people walk the square by themselves (12)
+  --queue N         how many are ahead of everybody who enters the world (2)
+  --queue-pace SECONDS  how long each of them takes (0.4)
   --account ID:TOKEN  lets this account enter the world without signing in
   --daemon          goes to the background and returns once the server answers
 )";
@@ -38,6 +42,8 @@ struct Arguments {
     std::string client;
     double linger = 60;
     int residents = 12;
+    uint32_t queue = 2;
+    double queuePace = 0.4;
     std::string account;
     bool daemon = false;
 };
@@ -57,6 +63,10 @@ Arguments Read(int count, char** values) {
             arguments.linger = std::atof(next().c_str());
         else if (name == "--residents")
             arguments.residents = std::atoi(next().c_str());
+        else if (name == "--queue")
+            arguments.queue = static_cast<uint32_t>(std::max(std::atoi(next().c_str()), 0));
+        else if (name == "--queue-pace")
+            arguments.queuePace = std::atof(next().c_str());
         else if (name == "--account")
             arguments.account = next();
         else if (name == "--daemon")
@@ -88,9 +98,8 @@ Servers Start(ServerOptions options) {
         Servers servers{std::make_unique<LocalServer>(options)};
         AddRoutes(*servers.main);
         servers.cloud = std::make_unique<CloudControl>(*servers.main, options.cloudPort);
-        // The client's check for updates waits until it has this one.
-        servers.cloud->Push("cloud-control-count", "1");
         servers.main->Start();
+        PushConfigurations(*servers.main, *servers.cloud);
         return servers;
     } catch (const std::exception& error) {
         if (options.port == 0) throw;
@@ -109,6 +118,8 @@ void Serve(const Arguments& arguments, const State& state) {
         options.linger = std::chrono::milliseconds(std::llround(arguments.linger * 1000));
         options.remembered = 0;
         options.residents = arguments.residents;
+        options.queue = arguments.queue;
+        options.queuePace = std::chrono::milliseconds(std::llround(arguments.queuePace * 1000));
         options.portraits = state.PortraitsFile();
         if (const size_t colon = arguments.account.find(':'); colon != std::string::npos)
             options.accounts->Set(arguments.account.substr(0, colon), arguments.account.substr(colon + 1));

@@ -43,6 +43,8 @@ ServerOptions State::Load() const {
         stored.cloudPort = json.value("cloudPort", stored.cloudPort);
         json.at("accessKey").get_to(stored.accessKey);
         json.at("secretKey").get_to(stored.secretKey);
+        stored.accountKey = json.value("accountKey", stored.accountKey);
+        stored.analyticsKey = json.value("analyticsKey", stored.analyticsKey);
         json.at("controlKey").get_to(stored.controlKey);
         json.at("authority").get_to(stored.authority);
         return stored;
@@ -58,8 +60,12 @@ void State::Save(const ServerOptions& options) const {
         {"cloudPort", options.cloudPort},
         {"accessKey", options.accessKey},
         {"secretKey", options.secretKey},
+        {"accountKey", options.accountKey},
+        {"analyticsKey", options.analyticsKey},
         {"controlKey", options.controlKey},
         {"authority", options.authority},
+        // The terms and the privacy policy, which a client shows before it knows any other address.
+        {"webHost", "http://127.0.0.1:" + std::to_string(options.port)},
     };
     WriteFile(m_folder / "server.json", stored.dump(2) + "\n");
 }

@@ -5,20 +5,19 @@
 
 namespace Telvo::Zuzi::QEL::UI {
 
-TipsQueManager::TipsQueManager()
-    : m_pump(Utils::InvokeRepeat(
-          0.5f, [this] { Dequeue(); }, -1)) {}
-
 void TipsQueManager::Enqueue(Action action) {
     _queue.push_back(std::move(action));
-    if (isPoping) return;
+    if (isPoping && m_pump.Running()) return;
     isPoping = true;
+    m_pump.Stop();
+    m_pump = Utils::InvokeRepeat(
+        0.5f, [this] { Dequeue(); }, -1);
     Dequeue();
 }
 
 void TipsQueManager::Dequeue() {
     if (_queue.empty()) {
-        isPoping = false;
+        ClearQueue();
         return;
     }
     const Action next = std::move(_queue.front());
@@ -29,6 +28,7 @@ void TipsQueManager::Dequeue() {
 void TipsQueManager::ClearQueue() {
     _queue.clear();
     isPoping = false;
+    m_pump.Stop();
 }
 
 }  // namespace Telvo::Zuzi::QEL::UI

@@ -13,7 +13,6 @@ class TipsQueManager : public VR::Singleton<TipsQueManager> {
 public:
     using Action = std::function<void()>;
 
-    TipsQueManager();
     ~TipsQueManager() { m_pump.Stop(); }
 
     void Enqueue(Action action);
@@ -25,6 +24,7 @@ public:
 private:
     std::deque<Action> _queue;
     bool isPoping = false;
+    /// Runs while tips are due.
     engine::TweenHandle m_pump;
 };
 

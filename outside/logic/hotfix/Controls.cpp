@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "client/entrance/guide/GuideMessages.h"
 #include "client/framework/App.h"
 #include "client/framework/ServiceManager.h"
 #include "client/framework/modules/AssetsManager.h"
@@ -18,6 +19,7 @@ using Telvo::APPFramework::ServiceManager;
 using Telvo::APPFramework::InputSDK::Player;
 using Telvo::APPFramework::Protocol::IInternalAssetsManager;
 using Telvo::APPFramework::Utility::App;
+using Telvo::Zuzi::QEL::BeginnerGuide::GuideMessages;
 using Topics = PlayerControlMessages;
 
 namespace {
@@ -38,6 +40,13 @@ engine::MessageBus& Bus() { return engine::MessageBus::Get(); }
 void Controls::OnCreated() {
     Bus().Subscribe(Topics::ThirdCameraHidePlayer, {this, [this] { ShowOwnFigure(false); }}, true);
     Bus().Subscribe(Topics::ThirdCameraShowPlayer, {this, [this] { ShowOwnFigure(true); }}, true);
+    Bus().Subscribe(GuideMessages::BeginnerGuideShowMainUI,
+                    {this,
+                     [this](bool shown) {
+                         m_wanted = shown;
+                         PlaceButtons();
+                     }},
+                    true);
 }
 
 void Controls::OnFrame() {
@@ -75,13 +84,18 @@ engine::Task<> Controls::ShowButtons() {
     buttons->SurviveSceneLoads();
     m_buttons = buttons;
     SceneObject &joystick = *buttons->Find("Joystick"), &jump = *buttons->Find("Jump");
-    joystick.SetActive(!App::IsPC());
-    jump.SetActive(!App::IsPC());
+    PlaceButtons();
     if (const auto walk = Player::Instance()->GetComponent<PlayerJoystickController>(); walk && !App::IsPC())
         walk->moveJoystick = joystick.GetComponent<AbstractJoystick>();
     // At the press: a jump can't wait for the finger to leave.
     jump.GetComponent<engine::ui::PressTrigger>()->onDown +=
         {&jump, [](engine::ui::PointerData&) { Bus().Post(Topics::PlayerJump); }};
+}
+
+void Controls::PlaceButtons() {
+    if (!m_buttons) return;
+    for (const char* button : {"Joystick", "Jump"})
+        m_buttons->Find(button)->SetActive(m_wanted && !App::IsPC());
 }
 
 void Controls::ShowOwnFigure(bool shown) {

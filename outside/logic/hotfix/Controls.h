@@ -20,10 +20,13 @@ public:
 
 private:
     engine::Task<> ShowButtons();
+    void PlaceButtons();
     /// While the camera is too close, it leaves out the own figure.
     void ShowOwnFigure(bool shown);
 
     engine::Ref<engine::SceneObject> m_buttons;
+    /// Not while the guide has a joystick of its own.
+    bool m_wanted = true;
 };
 
 }  // namespace Hotfix

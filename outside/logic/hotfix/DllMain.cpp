@@ -1,6 +1,8 @@
 #include "engine/script/ModuleTable.h"
 #include "outside/logic/hotfix/Avatars.h"
 #include "outside/logic/hotfix/Controls.h"
+#include "outside/logic/hotfix/Guide.h"
+#include "outside/logic/hotfix/Notices.h"
 #include "outside/logic/hotfix/Session.h"
 
 // The session module: what the client downloads in production and lets drive it once the account is signed
@@ -17,6 +19,8 @@ public:
         module->SurviveSceneLoads();
         module->AddComponent<Avatars>();
         module->AddComponent<Controls>();
+        module->AddComponent<Notices>();
+        module->AddComponent<Guide>();
         module->AddComponent<Session>();
     }
 

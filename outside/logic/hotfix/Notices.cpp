@@ -3,17 +3,12 @@
 #include "client/core/CoreEvent.h"
 #include "client/core/Lang.h"
 #include "client/core/NetworkEvent.h"
-#include "client/core/assets/AssetsCenter.h"
-#include "client/entrance/windows/VaskUI.h"
 #include "client/ui/Utils.h"
-#include "client/ui/remind/CommonRemindWindow.h"
-#include "engine/assets/Resources.h"
 
 namespace Hotfix {
 
 using namespace Telvo::Zuzi::QEL;
 using MetaCore::Lang;
-using Telvo::Vask::Internal::UI::VaskUI;
 using Event = MetaCore::Message::CoreEventType;
 
 std::string Notices::RefusalIn(const std::string& failure) {
@@ -40,7 +35,7 @@ void Notices::OnCoreEvent(const std::shared_ptr<CoreEvent>& event) {
     if (event->type == Event::ReconnectSussess) return TellLine(false);
     if (event->type != Event::LoginSuccessed) return;
     TellLine(false);
-    CloseQuestion();
+    m_question.Close();
 }
 
 void Notices::TellLine(bool lost) {
@@ -65,23 +60,12 @@ void Notices::OfferToTryAgain(const std::string& refusal, Action tryAgain) {
 
 void Notices::Ask(const std::string& title, const std::string& text, const std::string& button,
                   Action action) {
-    CloseQuestion();
-    const auto prefab = engine::Resources::Load<engine::Template>(
-        MetaCore::AssetsCenter::GetAssetsPath("UI/ServiceRetaining"));
-    m_question = engine::Instantiate(prefab->Root());
-    const auto window = m_question->GetComponent<UI::CommonRemindWindow>();
-    window->Init(title, text, UI::RemindWindowType::OneChoosen, "", button);
-    window->onConfirmClick() += {this, [this, action = std::move(action)] {
-                                     CloseQuestion();
-                                     action();
-                                 }};
-    VaskUI::Instance()->Open(m_question.Get());
-}
-
-void Notices::CloseQuestion() {
-    if (!m_question) return;
-    VaskUI::Instance()->Close(m_question.Get());
-    m_question->Destroy();
+    auto& window = m_question.Open(title, text, UI::RemindWindowType::OneChoosen, "", button);
+    window.onConfirmClick() += {this, [this, action = std::move(action)] {
+                                    const Action chosen = action;
+                                    m_question.Close();
+                                    chosen();
+                                }};
 }
 
 }  // namespace Hotfix

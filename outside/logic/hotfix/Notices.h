@@ -4,6 +4,7 @@
 #include <string>
 
 #include "client/core/MessageNames.h"
+#include "client/entrance/windows/Question.h"
 #include "engine/scene/SceneObject.h"
 
 namespace Hotfix {
@@ -32,10 +33,9 @@ private:
     void OnCoreEvent(const std::shared_ptr<CoreEvent>& event);
     void TellLine(bool lost);
     void Ask(const std::string& title, const std::string& text, const std::string& button, Action action);
-    void CloseQuestion();
 
     bool m_lost = false;
-    engine::Ref<engine::SceneObject> m_question;
+    Telvo::Vask::Internal::UI::Question m_question;
 };
 
 }  // namespace Hotfix

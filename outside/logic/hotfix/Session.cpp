@@ -5,9 +5,11 @@
 #include "client/core/objects/NetworkPlayer.h"
 #include "client/core/objects/NetworkSetting.h"
 #include "client/entrance/Login.h"
+#include "client/entrance/checks/CheckLogin.h"
+#include "client/entrance/login/LoginRestAPI.h"
+#include "client/framework/App.h"
 #include "client/framework/ServiceManager.h"
 #include "client/framework/modules/AssetsManager.h"
-#include "client/player/PlayerControlMessages.h"
 #include "client/player/rig/Player.h"
 #include "client/world/protocol/IWorldService.h"
 #include "engine/base/Settings.h"
@@ -16,6 +18,8 @@
 #include "outside/logic/hotfix/Avatars.h"
 #include "outside/logic/hotfix/Controls.h"
 #include "outside/logic/hotfix/Lamp.h"
+#include "outside/logic/hotfix/Notices.h"
+#include "outside/logic/hotfix/Tables.h"
 
 namespace Hotfix {
 
@@ -23,6 +27,8 @@ using namespace Telvo::Zuzi::QEL::MetaCore;
 using engine::JsonData;
 using Telvo::APPFramework::ServiceManager;
 using Telvo::APPFramework::Protocol::IInternalAssetsManager;
+using Telvo::APPFramework::Utility::App;
+using Telvo::Zuzi::QEL::Login::ILoginService;
 using Telvo::Zuzi::QEL::MetaEntrance::Login;
 using Telvo::Zuzi::QEL::World::Protocol::IWorldService;
 using Event = Message::CoreEventType;
@@ -33,13 +39,8 @@ namespace {
 constexpr double Pause = 3;
 
 NetworkManager& Manager() { return *NetworkManager::Instance(); }
-
-void TellLoading(const std::string& scene, Message::SceneLoadingStatus status, float progress) {
-    const auto loading = std::make_shared<Message::SceneLoading>();
-    loading->targetScene = scene;
-    loading->status = status;
-    loading->progress = progress;
-    GlobalData::SendCoreEvent(Event::SceneLoading, loading, true);
+Telvo::Zuzi::QEL::Login::VerifyResult& Account() {
+    return ServiceManager::Get<ILoginService>()->VerifyResult();
 }
 
 }  // namespace
@@ -49,30 +50,47 @@ void Session::OnCreated() {
     engine::MessageBus::Get().Subscribe(Message::Type::InternalCoreEvent, {this, &Session::OnCoreEvent},
                                         true);
     TakeOrders();
+    m_screen = Loading::Make();
     m_login = StartTask(LogIn(0));
 }
 
 void Session::OnCoreEvent(const std::shared_ptr<Message::CoreEvent>& event) {
     if (event->type == Event::LoginSuccessed) {
+        m_refused = m_signedOut = false;
+        m_blocked.Close();
         m_login.Stop();
         m_loading.Stop();
         m_login = StartTask(GoIn());
     } else if (event->type == Event::LoginFailed) {
-        if (const auto* reason = event->data.Get<std::string>())
-            engine::LogWarning("No world login: {0}", *reason);
-        // A token that was refused once is refused always.
+        const auto* failure = event->data.Get<std::string>();
+        if (failure) engine::LogWarning("No world login: {0}", *failure);
+        const std::string refusal = failure ? Notices::RefusalIn(*failure) : "";
+        // A token that was refused once is refused always, but a new one may do.
         GlobalData::Instance().SetIsLogin(false);
+        Account().vr_token.clear();
         m_login.Stop();
-        m_login = StartTask(LogIn(Pause));
+        const auto again = [this] { m_login = StartTask(LogIn(0)); };
+        if (failure && m_blocked.OpenBlocked(*failure, again)) return;
+        if (refusal.empty() || !std::exchange(m_refused, true))
+            m_login = StartTask(LogIn(Pause));
+        else
+            GetComponent<Notices>()->OfferToTryAgain(refusal, [this] { m_login = StartTask(LogIn(0)); });
     } else if (event->type == Event::Disconnected) {
+        m_lost = true;
         m_login.Stop();
         m_loading.Stop();
-        // Whoever signed in elsewhere wants to be there.
+        // Whoever signed in elsewhere wants to be there, or says otherwise.
         const auto* reason = event->data.Get<std::string>();
-        if (!reason || *reason != "ReplaceLogout") m_login = StartTask(LogIn(Pause));
-    } else if (event->type == Event::Logout) {
-        m_login.Stop();
+        if (reason && *reason == "ReplaceLogout")
+            GetComponent<Notices>()->OfferToComeBack([this] { m_login = StartTask(LogIn(0)); });
+        else
+            m_login = StartTask(LogIn(Pause));
+    } else if (event->type == Event::Logout && !std::exchange(m_signedOut, true)) {
         m_loading.Stop();
+        m_screen->Abandon();
+        GlobalData::Instance().isAnonymousLogin = false;
+        m_login.Stop();
+        m_login = StartTask(LogIn(0));
     } else if (event->type == Event::EnterWorldSpaceSuccessed) {
         m_loading.Stop();
         m_loading = StartTask(EnterSpace());
@@ -87,15 +105,32 @@ void Session::OnCoreEvent(const std::shared_ptr<Message::CoreEvent>& event) {
 engine::Task<> Session::LogIn(double pause) {
     if (pause > 0) co_await engine::Seconds(pause);
     const GlobalData& data = GlobalData::Instance();
-    const auto signedIn = [&data] {
-        return data.accountInfo->isLogin && !data.vr_token.value_or("").empty();
-    };
-    // A device signs in by itself, an account does not.
-    while (data.isAnonymousLogin && !signedIn()) {
-        co_await Login::SignIn();
-        if (!signedIn()) co_await engine::Seconds(Pause);
+    while (!data.accountInfo->isLogin || data.vr_token.value_or("").empty()) {
+        // A visitor needs no account; whoever signed out chooses anew.
+        const bool known = data.isAnonymousLogin || ServiceManager::Get<ILoginService>()->IsLogin();
+        if (!known) co_await Telvo::Zuzi::QEL::MetaEntrance::CheckLogin::Create();
+        m_screen->Wait();
+        co_await FetchToken();
+        if (Account().vr_token.empty())
+            co_await engine::Seconds(Pause);
+        else
+            Login::OnLoginSucceed(Account().vr_account_id, Account().vr_token);
     }
+    m_screen->Wait();
     Login::CheckLoginGameServer();
+}
+
+/// One that the sign-in has brought will do. Without an answer there is none.
+engine::Task<> Session::FetchToken() {
+    if (!Account().vr_token.empty()) co_return;
+    constexpr double Limit = 20;
+    const engine::Answer<> done;
+    Telvo::Zuzi::QEL::Login::LoginRestAPI::Login(GlobalData::Instance().isAnonymousLogin, done,
+                                                 [done](const std::string& failure) {
+                                                     engine::LogWarning("No token: {0}", failure);
+                                                     done();
+                                                 });
+    co_await done.Within(Limit);
 }
 
 engine::Task<std::string> Session::Ask(std::string what,
@@ -111,6 +146,8 @@ engine::Task<std::string> Session::Ask(std::string what,
 }
 
 engine::Task<> Session::GoIn() {
+    if (!GlobalData::Instance().MainConfig) m_tables = App::Instance()->StartTask(LoadTables());
+    co_await m_tables;
     while (true) {
         try {
             co_await ChooseRole();
@@ -138,20 +175,27 @@ engine::Task<> Session::ChooseRole() {
     co_await Ask("GetRoleList", list);
 }
 
+engine::Task<std::string> Session::ChooseName() {
+    const std::string& wanted = engine::Settings::Get().user;
+    std::string name = wanted.empty() ? RandomRoleName() : wanted;
+    // The server refuses a name that somebody has.
+    for (int next = 2; next < 10; ++next) {
+        try {
+            co_await Ask("CheckUserName", [&](auto answer) { Manager().CheckUserName(name, answer); });
+            break;
+        } catch (const std::exception& error) {
+            engine::LogException("Role name", error);
+        }
+        name = wanted.empty() ? RandomRoleName() : wanted + engine::ToText(next);
+    }
+    co_return name;
+}
+
 engine::Task<> Session::CreateRole() {
     // Anything that differs from device to device.
     const uint64_t number = std::hash<std::string>()(GlobalData::Instance().vr_account_id.value_or(""));
     const uint64_t look = number % Avatars::People + 1;
-    std::string name = engine::Settings::Get().user;
-    if (name.empty()) name = engine::Format("访客{0}", 1000 + number / Avatars::People % 9000);
-    bool refused = false;
-    try {
-        co_await Ask("CheckUserName", [&](auto answer) { Manager().CheckUserName(name, answer); });
-    } catch (const std::exception& error) {
-        engine::LogException("Role name", error);
-        refused = true;
-    }
-    if (refused) name += engine::ToText(1 + number % 999);
+    const std::string name = co_await ChooseName();
     const int32_t gender = look % 2 == 1 ? 0 : 1;
     co_await Ask("CreateRole",
                  [&](auto answer) { Manager().CreateRole(name, look, gender, 0, "", "", "", answer); });
@@ -175,33 +219,24 @@ engine::Task<> Session::EnterSpace() {
     data.curWorldId = manager.CurrentWorld ? manager.CurrentWorld->Id : 0;
     data.curSpaceId = manager.CurrentSpace ? manager.CurrentSpace->Id : 0;
 
-    const std::string scene = data.worldSpaceInfo->resourceName;
-    // Nobody may fall while there is no floor.
-    const auto keepOnGround = [](bool hasGround) {
-        engine::MessageBus::Get().Post(PlayerControlMessages::ControlPlayerCollider, hasGround);
-    };
-    keepOnGround(false);
-    TellLoading(scene, Message::SceneLoadingStatus::BeginLoad, 0);
+    m_screen->BeginLoad();
     // Opened only here: when the user has gone on to another space meanwhile, this one must not appear.
     const auto load = ServiceManager::Get<IInternalAssetsManager>()->LoadSceneAsync(
-        scene, engine::SceneMode::Single, false);
-    while (load->KeepWaiting()) {
-        co_await engine::NextFrame();
-        TellLoading(scene, Message::SceneLoadingStatus::LoadProgressing, load->Progress());
-    }
+        data.worldSpaceInfo->resourceName, engine::SceneMode::Single, false);
+    co_await load;
     if (load->Status() == engine::LoadStatus::Failed)
         engine::LogError("The space can't be shown: {0}", load->Error());
     else
         load->Activate();
-    TellLoading(scene, Message::SceneLoadingStatus::EndLoad, 1);
+    m_screen->EndLoad();
 
     co_await ShowTemplates();
     Lamp::WireUp();
     co_await MakeOwnPlayer(Telvo::APPFramework::InputSDK::Player::Instance()->Owner());
-    keepOnGround(load->Status() != engine::LoadStatus::Failed);
     manager.SetCurrentState(NetworkManager::State::EnterSpace);
     GlobalData::SendCoreEvent(Event::EnterSpace, {}, true);
     manager.SendUserActiveReq(nullptr);
+    m_screen->Close(load->Status() != engine::LoadStatus::Failed);
 }
 
 engine::Task<> Session::ShowTemplates() {
@@ -218,8 +253,14 @@ engine::Task<> Session::ShowTemplates() {
 }
 
 engine::Task<> Session::MakeOwnPlayer(engine::SceneObject& rig) {
-    rig.Transform().SetPosition(Manager().InitPosition);
-    rig.Transform().SetRotation(Manager().InitRotation.value_or(engine::Quaternion()));
+    // Whoever comes back stands where they stood; the world hears of it from the player's binder.
+    const uint64_t space = GlobalData::Instance().curSpaceId;
+    const bool returns = std::exchange(m_stands, space) == space && m_lost;
+    m_lost = false;
+    if (!returns) {
+        rig.Transform().SetPosition(Manager().InitPosition);
+        rig.Transform().SetRotation(Manager().InitRotation.value_or(engine::Quaternion()));
+    }
     // The rig looks; the scene's own view is for those who only look at the scene.
     for (engine::Camera* camera : engine::Scenes::Get().FindAll<engine::Camera>()) {
         if (!camera->Owner().IsWithin(rig)) camera->SetEnabled(false);

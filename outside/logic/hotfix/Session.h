@@ -4,10 +4,10 @@
 
 #include "client/core/MessageNames.h"
 #include "client/core/session/NetworkManager.h"
+#include "client/entrance/checks/LoginErrorWindow.h"
+#include "outside/logic/hotfix/Loading.h"
 
 namespace Hotfix {
-
-namespace Message = Telvo::Zuzi::QEL::MetaCore::Message;
 
 /// Drives the session: into the worlds, to a role, into a space, and again whenever the connection was lost.
 ///
@@ -24,12 +24,14 @@ private:
     using NetworkManager = Telvo::Zuzi::QEL::MetaCore::NetworkManager;
 
     void OnCoreEvent(const std::shared_ptr<Message::CoreEvent>& event);
-    /// Signs in first where the last login has ended the sign-in, too.
+    /// Signs in first where nobody is any more.
     engine::Task<> LogIn(double pause);
+    engine::Task<> FetchToken();
     /// After the login: a role, then the first space. Runs on for as long as the session lasts.
     engine::Task<> GoIn();
     engine::Task<> ChooseRole();
     engine::Task<> CreateRole();
+    engine::Task<std::string> ChooseName();
     engine::Task<> ChoosePlace();
     /// Once the server let the own player in: loads the space and stands there.
     engine::Task<> EnterSpace();
@@ -49,7 +51,15 @@ private:
     void OnDestroyObject(const std::shared_ptr<Message::DestroyObject>& order);
 
     uint64_t m_world = 0, m_space = 0;
-    engine::TaskHandle m_login, m_loading;
+    /// The one in which the rig stands, and whether the connection has been lost there.
+    uint64_t m_stands = 0;
+    bool m_lost = false;
+    /// A login was, and none has succeeded since.
+    bool m_refused = false;
+    bool m_signedOut = false;
+    Telvo::Zuzi::QEL::MetaEntrance::LoginErrorWindow m_blocked;
+    engine::TaskHandle m_login, m_loading, m_tables;
+    std::shared_ptr<Loading> m_screen;
 };
 
 }  // namespace Hotfix

@@ -209,4 +209,11 @@ std::vector<std::string> CloudControl::Requests() const {
     return m_service->requests;
 }
 
+void PushConfigurations(const LocalServer& server, CloudControl& cloud) {
+    cloud.Push("PreloadingPersonalSpace", R"({"resourceDirs":[]})");
+    cloud.Push("hotfix", server.Url("/cdn/telvo/Android"));
+    // Clients look for the others once they have this one.
+    cloud.Push("cloud-control-count", "1");
+}
+
 }  // namespace outside

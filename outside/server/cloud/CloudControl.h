@@ -38,4 +38,7 @@ private:
     std::unique_ptr<Service> m_service;
 };
 
+/// What every client waits for at its start: where its content comes from. The server has started.
+void PushConfigurations(const LocalServer& server, CloudControl& cloud);
+
 }  // namespace outside

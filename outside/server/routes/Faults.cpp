@@ -22,6 +22,7 @@ const std::map<std::string, std::function<void(Fault&, const Json&)>> kFields = 
     {"shiftRange", [](Fault& fault, const Json& value) { fault.shiftRange = value; }},
     {"otherBytes", [](Fault& fault, const Json& value) { fault.otherBytes = value; }},
     {"lengthError", [](Fault& fault, const Json& value) { fault.lengthError = value; }},
+    {"speed", [](Fault& fault, const Json& value) { fault.speed = value; }},
     {"cutAfter", [](Fault& fault, const Json& value) { fault.cutAfter = value.get<uint64_t>(); }},
     {"stallAfter", [](Fault& fault, const Json& value) { fault.stallAfter = value.get<uint64_t>(); }},
 };

@@ -3,10 +3,19 @@
 namespace outside {
 
 /// The content packages that ostrel-publish has put into "packages" beside the content folder, below /cdn.
-/// The client asks for that of a world as "home/Android".
+/// The client asks for that of a world as "home/Android", and for its own as "telvo/Android".
 void AddPackages(LocalServer& server) {
     const std::filesystem::path& content = server.Options().contentFolder;
-    if (!content.empty()) server.Serve("/cdn", content.parent_path() / "packages");
+    const std::filesystem::path packages = content.parent_path() / "packages";
+    if (!content.empty()) server.Serve("/cdn", packages);
+    // Nothing of its own was published: then what was shipped is the newest.
+    const std::string own = "/telvo/Android/version_config.json";
+    server.Route("GET", "/cdn" + own, [content, list = packages.string() + own](const Request&, Reply reply) {
+        if (!content.empty() && std::filesystem::exists(list))
+            reply.SendFile(list);
+        else
+            reply.Send(R"({"version_num":"0.0.0.0","contents":[]})", "application/json");
+    });
 }
 
 }  // namespace outside

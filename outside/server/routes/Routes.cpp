@@ -8,6 +8,7 @@
     ADD(Faults)          \
     ADD(Health)          \
     ADD(Packages)        \
+    ADD(Pages)           \
     ADD(Reports)         \
     ADD(SignIn)          \
     ADD(Tables)          \

@@ -18,8 +18,11 @@
 #include "engine/render/Drawing.h"
 #include "engine/render/animation/Animator.h"
 #include "engine/scene/Application.h"
+#include "engine/ui/Robot.h"
 #include "engine/ui/Ui.h"
+#include "outside/server/ClientFiles.h"
 #include "outside/server/LocalServer.h"
+#include "outside/server/cloud/CloudControl.h"
 #include "outside/server/routes/Routes.h"
 
 using Lines = std::vector<std::string>;
@@ -29,6 +32,7 @@ struct Site {
     Site() {
         StartServer({.contentFolder = BUILD_FOLDER "/content", .residents = 5});
         const std::filesystem::path content = folder / "content";
+        const outside::ServerOptions& options = server->Options();
         std::filesystem::remove_all(folder);
         std::filesystem::create_directories(content / "config");
         const std::filesystem::path shipped = BUILD_FOLDER "/content";
@@ -41,15 +45,14 @@ struct Site {
         };
         link(shipped, content, "config");
         link(shipped / "config", content / "config", "envConfig.json");
-        engine::JsonData environment, deployment, table;
-        environment["id"] = 7;
-        for (const char* name : {"bussiness_domain", "apigateway_domain", "vr_server_login_domain",
-                                 "vr_server_anonymous_login_domain"})
-            environment[name] = server->Url("");
-        table["envs"].Add(environment);
-        engine::files::Write(content / "config/envConfig.json", table.Write());
-        deployment["accessKey"] = server->Options().accessKey;
-        deployment["secretKey"] = server->Options().secretKey;
+        outside::ServerOptions found = options;
+        found.cloudPort = cloud->Port();
+        outside::WriteClientFiles(content / "config", found);
+        engine::JsonData deployment;
+        deployment["accessKey"] = options.accessKey;
+        deployment["secretKey"] = options.secretKey;
+        deployment["accountKey"] = options.accountKey;
+        deployment["analyticsKey"] = options.analyticsKey;
         engine::files::Write(folder / "deployment.json", deployment.Write(), 0600);
     }
     ~Site() { std::filesystem::remove_all(folder); }
@@ -57,12 +60,16 @@ struct Site {
     void StartServer(const outside::ServerOptions& options) {
         server.emplace(options);
         outside::AddRoutes(*server);
+        cloud.emplace(*server, options.cloudPort);
         server->Start();
+        outside::PushConfigurations(*server, *cloud);
     }
     /// Ends the server. What another start needs to be the same one again, though it knows nobody any more.
     outside::ServerOptions StopServer() {
         outside::ServerOptions options = server->Options();
         options.accounts = std::make_shared<outside::Accounts>();
+        options.cloudPort = cloud->Port();
+        cloud.reset();
         server.reset();
         return options;
     }
@@ -70,6 +77,7 @@ struct Site {
     const std::filesystem::path folder =
         std::filesystem::path(testing::TempDir()) / ("ostrel-site-" + std::to_string(getpid()));
     std::optional<outside::LocalServer> server;
+    std::optional<outside::CloudControl> cloud;
 };
 
 /// A whole client without a window, started from the boot scene.
@@ -85,6 +93,8 @@ public:
         settings.user = name;
         settings.deployment = folder / "deployment.json";
         settings.log = "always";
+        // Nobody looks, so the loading screen hurries.
+        settings.headless = true;
         m_sink = engine::Logger::Shared().SetSink(
             [this](engine::Severity, std::string_view line) { log += std::string(line) + "\n"; });
         // Signatures carry the time.
@@ -96,6 +106,7 @@ public:
         engine::ui::Start(app);
         engine::render::RegisterRenderTypes();
         engine::audio::Start(app);
+        app.AddStep(engine::FrameMoment::Devices, [this] { m_user.Step(); });
         static const bool registered = (Telvo::Zuzi::QEL::RegisterClient(), true);
         EXPECT_TRUE(registered);
         for (const char* topic : {"NewCoreEvent", "NewInternalCoreEvent"}) {
@@ -153,5 +164,7 @@ public:
     engine::Application app;
 
 private:
+    /// Agrees, and enters as a visitor.
+    engine::ui::Robot m_user{"", engine::files::Read(BUILD_FOLDER "/content/config/usual.robot")};
     engine::Logger::Sink m_sink;
 };

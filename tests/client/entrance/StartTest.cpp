@@ -5,8 +5,10 @@
 #include "client/core/objects/NetworkSetting.h"
 #include "client/core/session/NetworkManager.h"
 #include "client/entrance/MetaEntrance.h"
+#include "client/framework/device/DeviceInterface.h"
 #include "client/player/rig/Player.h"
 #include "client/protocol/world_protocal_define.pb.h"
+#include "client/ui/remind/CommonRemindWindow.h"
 #include "engine/render/Camera.h"
 #include "engine/render/Light.h"
 #include "outside/libs/include/qelb_door.h"
@@ -21,6 +23,8 @@ using Telvo::Zuzi::QEL::MetaEntrance::MetaEntrance;
 namespace {
 
 constexpr const char* FolderVariable = "CLIENT_FOLDER";
+/// On the square: five who walk, and eight who stand.
+constexpr size_t People = 13;
 
 std::vector<std::shared_ptr<NetworkPlayer>> Others() { return NetworkSetting::Instance()->GetAllPlayer(); }
 std::shared_ptr<NetworkPlayer> Find(const std::string& name) {
@@ -28,6 +32,15 @@ std::shared_ptr<NetworkPlayer> Find(const std::string& name) {
         if (player->name() == name) return player;
     }
     return nullptr;
+}
+/// What the client asks its user.
+engine::Maybe<Telvo::Zuzi::QEL::UI::CommonRemindWindow> Question() {
+    const auto root = engine::Scenes::Get().Find("VaskUI");
+    return root ? root->GetComponentBelow<Telvo::Zuzi::QEL::UI::CommonRemindWindow>() : nullptr;
+}
+bool Says(const std::string& text) {
+    const auto labels = engine::Scenes::Get().FindAll<engine::ui::TextGraphic>();
+    return std::ranges::any_of(labels, [&](const auto* label) { return label->Text() == text; });
 }
 size_t Figures() { return engine::Scenes::Get().FindAll<NetworkAvatar>(true).size(); }
 
@@ -42,6 +55,10 @@ TEST(Start, LeadsToTheSquareWhateverTheNativeCoreDoes) {
     Site site;
     qelb_fail_starts(2, 5);
     Client client(site.folder, "Ann");
+    for (int i = 0; i < 2; ++i) {
+        client.Until("the question whether to try again", [] { return bool(Question()); });
+        Question()->confirmBtn->Press();
+    }
     client.UntilHeard("NewPlayerAdd");
     const Lines road = {"QueueProgress",       "Connected",  "LoginSuccessed", "EnterWorldSpaceSuccessed",
                         "SpaceParamChangeUpd", "EnterSpace", "NewPlayerAdd"};
@@ -52,6 +69,8 @@ TEST(Start, LeadsToTheSquareWhateverTheNativeCoreDoes) {
     EXPECT_EQ(me->name(), "Ann");
     const engine::Vector3 start = NetworkManager::Instance()->InitPosition;
     EXPECT_LT(Distance(me->Avatar->Transform().Position(), start), 1e-3f);
+    // The keys count again half a second after the loading screen.
+    client.Run(1);
     engine::Input::Get().SetKey(engine::ui::KeyCode('w'), true);
     client.Run(1);
     engine::Input::Get().SetKey(engine::ui::KeyCode('w'), false);
@@ -66,12 +85,15 @@ TEST(Start, LeadsToTheSquareWhateverTheNativeCoreDoes) {
 TEST(Start, ABrokenLineComesBackWithTheSamePeopleAndAnotherLoginEndsIt) {
     Site site;
     Client client(site.folder, "Ann");
-    client.Until("everybody", [] { return Others().size() == 5 && Figures() == 6; });
+    client.Until("everybody", [] { return Others().size() == People && Figures() == People + 1; });
     BreakLines(site.server->Options().port);
     client.UntilHeard("ReconnectSussess");
+    client.Until("a toast", [] { return Says("网络连接已恢复"); });
+    Telvo::APPFramework::Native::DeviceInterface::Instance()->ShowTosat("照片已保存");
+    client.Until("the device's toast", [] { return Says("照片已保存"); });
     client.Run(1);
-    EXPECT_EQ(Others().size(), 5u);
-    EXPECT_EQ(Figures(), 6u);
+    EXPECT_EQ(Others().size(), People);
+    EXPECT_EQ(Figures(), People + 1);
 
     const std::string elsewhere =
         Bytes<QELBase::Proto::SCInteractionUpd>([](auto& command) { command.set_strcmd("$replace_logout"); });
@@ -80,12 +102,28 @@ TEST(Start, ABrokenLineComesBackWithTheSamePeopleAndAnotherLoginEndsIt) {
     client.Run(20);
     EXPECT_EQ(client.Count("LoginSuccessed"), 1u);
     EXPECT_EQ(*client.heard.back().data.Get<std::string>(), "ReplaceLogout");
+
+    // From here on the user decides.
+    const auto goOn = [&](const std::string& told) {
+        ASSERT_TRUE(Question());
+        EXPECT_EQ(Question()->ContentTxtPro()->Text(), told);
+        Question()->confirmBtn->Press();
+        EXPECT_FALSE(Question());
+        client.heard.clear();
+        client.UntilHeard("LoginSuccessed");
+    };
+    goOn("您的帐号在其他设备登录");
+    for (int i = 0; i < 2; ++i) {
+        EXPECT_FALSE(Question()) << "a new token may do";
+        GlobalData::SendCoreEvent("LoginFailed", R"({"errorCode":10001,"detailErrorCode":1004})");
+    }
+    goOn("因系统检测到违规行为，您当前帐号已被锁定，可联系 support@ostrel.example 进行申诉");
 }
 
 TEST(Start, WhateverEndedTheSessionPeopleComeBack) {
     Site site;
     Client client(site.folder, "Ann");
-    client.Until("everybody", [] { return Others().size() == 5 && Figures() == 6; });
+    client.Until("everybody", [] { return Others().size() == People && Figures() == People + 1; });
     NetworkManager& session = *NetworkManager::Instance();
     const std::pair<const char*, std::function<void()>> ways[] = {
         {"a restart of the server", [&] { site.StartServer(site.StopServer()); }},
@@ -110,7 +148,7 @@ TEST(Start, WhateverEndedTheSessionPeopleComeBack) {
         client.heard.clear();
         end();
         client.UntilHeard("EnterSpace");
-        client.Until("everybody again", [] { return Others().size() == 5 && Figures() == 6; });
+        client.Until("everybody again", [] { return Others().size() == People && Figures() == People + 1; });
         EXPECT_EQ(client.Count("LoginSuccessed"), 1u);
         EXPECT_LT(site.server->Requests().size(), 50u) << "it asks without a pause";
     }
@@ -119,7 +157,7 @@ TEST(Start, WhateverEndedTheSessionPeopleComeBack) {
 TEST(Start, WhoLeftTheWorldMayGoInAgain) {
     Site site;
     Client client(site.folder, "Ann");
-    client.Until("everybody", [] { return Others().size() == 5; });
+    client.Until("everybody", [] { return Others().size() == People; });
     NetworkManager& session = *NetworkManager::Instance();
     std::vector<NetworkErrorCode> answers;
     const auto note = [&](NetworkErrorCode code, const Text&) { answers.push_back(code); };
@@ -131,7 +169,7 @@ TEST(Start, WhoLeftTheWorldMayGoInAgain) {
     EXPECT_EQ(answers, (std::vector<NetworkErrorCode>(2)));
     client.heard.clear();
     client.UntilHeard("EnterSpace");
-    client.Until("everybody again", [] { return Others().size() == 5; });
+    client.Until("everybody again", [] { return Others().size() == People; });
     client.heard.clear();
     session.GetCion(nullptr);
     client.UntilHeard("CoinOstrelUpd");
@@ -141,7 +179,7 @@ TEST(Start, WhoLeftTheWorldMayGoInAgain) {
 TEST(Start, TheSpaceChosenLastCounts) {
     Site site;
     Client client(site.folder, "Ann");
-    client.Until("everybody", [] { return Others().size() == 5; });
+    client.Until("everybody", [] { return Others().size() == People; });
     NetworkManager& session = *NetworkManager::Instance();
     // Everybody is in the first space; each way is broken off while its scene still loads.
     for (const uint64_t space : {102, 101, 102}) {
@@ -155,7 +193,7 @@ TEST(Start, TheSpaceChosenLastCounts) {
     EXPECT_EQ(Others().size(), 0u);
     EXPECT_EQ(Figures(), 1u);
     session.EnterScene(1, 101, 0, nullptr);
-    client.Until("everybody again", [] { return Others().size() == 5 && Figures() == 6; });
+    client.Until("everybody again", [] { return Others().size() == People && Figures() == People + 1; });
 }
 
 TEST(Start, ATapSwitchesALampUnlessTheFingerMovesOn) {
@@ -170,7 +208,8 @@ TEST(Start, ATapSwitchesALampUnlessTheFingerMovesOn) {
     const engine::Vector3 foot = lamp->Transform().Position();
     using Telvo::APPFramework::InputSDK::Player;
     Player::Instance()->Transform().SetPosition(foot - engine::Vector3{0, 0, 4});
-    client.Run(1);
+    // The loading screen covers it a little longer.
+    client.Run(2);
 
     engine::Input& finger = engine::Input::Get();
     const auto tap = [&](engine::Vector2 way) {

@@ -1,0 +1,156 @@
+#include "client/entrance/checks/CheckHotfixUpdate.h"
+
+#include <cstdio>
+
+#include "client/backend/ICloudControllerManager.h"
+#include "client/backend/Report.h"
+#include "client/core/Lang.h"
+#include "client/entrance/checks/Leaving.h"
+#include "client/entrance/loading/ILoadingService.h"
+#include "client/framework/LoggerUtils.h"
+#include "client/framework/ServiceManager.h"
+#include "client/framework/device/DeviceInterface.h"
+#include "engine/base/Text.h"
+#include "engine/device/Folders.h"
+
+namespace Telvo::Zuzi::QEL::MetaEntrance {
+
+using APPFramework::ServiceManager;
+using APPFramework::Native::DeviceInterface;
+using APPFramework::Utility::LoggerUtils;
+using CloudController::Protocol::ICloudControllerManager;
+using Loading::ILoadingService;
+using MetaCore::Lang;
+using MetaCore::Report;
+using Type = Vask::Internal::UI::Question::Type;
+
+namespace {
+
+constexpr float Kilobyte = 1024;
+
+float FreeMegabytes() {
+    return static_cast<float>(DeviceInterface::Instance()->GetFreeDiskSpace()) / Kilobyte / Kilobyte;
+}
+
+std::string WithTwoDecimals(float value) {
+    char text[32];
+    std::snprintf(text, sizeof text, "%.2f", static_cast<double>(value));
+    return text;
+}
+
+Vask::Internal::UI::Question::Window& AskToTryAgain(Vask::Internal::UI::Question& question) {
+    const Lang& lang = Lang::Instance();
+    return question.Open(lang.FormatString("update_error"), lang.FormatString("new_update_error"),
+                         Type::TwoChoosen, lang.FormatString("settings_exitApplication"),
+                         lang.FormatString("retry"));
+}
+
+}  // namespace
+
+std::shared_ptr<CheckHotfixUpdate> CheckHotfixUpdate::Create() {
+    const auto check = std::make_shared<CheckHotfixUpdate>();
+    check->m_manager = ServiceManager::Get<HotFix::Protocol::IHotFixManager>();
+    const std::weak_ptr<CheckHotfixUpdate> weak = check;
+    const auto safely = [weak](auto method) {
+        return [weak, method](const auto&... value) {
+            if (const auto self = weak.lock()) ((*self).*method)(value...);
+        };
+    };
+    check->m_manager->Init(
+        [weak] {
+            ServiceManager::Get<ILoadingService>()->Close();
+            if (const auto self = weak.lock()) self->m_isDone = true;
+        },
+        safely(&CheckHotfixUpdate::Choose), safely(&CheckHotfixUpdate::OnError),
+        [](float value) { ServiceManager::Get<ILoadingService>()->Refresh(value); },
+        [](float kilobytes) {
+            ServiceManager::Get<ILoadingService>()->Open(Loading::LoadingMode::HotfixUpdate, 0,
+                                                         kilobytes / Kilobyte, nullptr);
+            LoggerUtils::Log("##### Need Updata:" + engine::folders::Persistent());
+        });
+    check->m_manager->StartHotFix();
+    return check;
+}
+
+CheckHotfixUpdate::~CheckHotfixUpdate() {
+    if (!m_isDone) m_manager->Dispose();
+}
+
+void CheckHotfixUpdate::Choose(const Offer& offer) {
+    const float free = FreeMegabytes(), total = offer->TotalSize() / Kilobyte;
+    LoggerUtils::LogWarning(engine::Format("CheckHotfixUpdate热更存储空间,剩余{0}||总共{1}", free, total));
+    if (free <= total)
+        AskForRoom(offer);
+    else if (DeviceInterface::Instance()->CheckNet() == engine::Reachability::LocalNetwork)
+        Accept(offer);
+    else
+        AskForCarrierData(offer);
+}
+
+void CheckHotfixUpdate::AskForRoom(const Offer& offer) {
+    const float total = offer->TotalSize() / Kilobyte;
+    auto& window = m_question.Open(
+        "存储空间不足",
+        engine::Format("存储空间不足,当前储存空间为:{0}MB,还需要下载{1}MB的资源。请释放内存后继续。",
+                       WithTwoDecimals(FreeMegabytes()), WithTwoDecimals(total)),
+        Type::TwoChoosen, "取消", "下载");
+    // The user may have made room meanwhile.
+    window.onConfirmClick() += {shared_from_this(), [this, offer, total] {
+                                    if (FreeMegabytes() > total) Accept(offer);
+                                }};
+    window.onCancelClick() += {shared_from_this(), [offer] {
+                                   ReportAndLeave({"00b001", "0"}, [offer] { offer->CancelUpdate(); });
+                               }};
+}
+
+void CheckHotfixUpdate::AskForCarrierData(const Offer& offer) {
+    auto& window = m_question.Open(
+        "资源下载",
+        engine::Format("当前不是wifi环境，更新需消耗{0}MB流量，是否更新？(建议您在wifi环境下更新，"
+                       "点击取消将退出应用)",
+                       WithTwoDecimals(offer->UpdateSize() / Kilobyte)),
+        Type::TwoChoosen, "取消", "下载");
+    window.onConfirmClick() += {shared_from_this(), [this, offer] { Accept(offer); }};
+    window.onCancelClick() += {shared_from_this(), [offer] {
+                                   ReportAndLeave({"00b001", "0"}, [offer] { offer->CancelUpdate(); });
+                               }};
+}
+
+void CheckHotfixUpdate::Accept(const Offer& offer) {
+    const Offer accepted = offer;
+    m_question.Close();
+    Report::ReportEnterWorld({"00b001", "1"});
+    accepted->StartUpdate();
+}
+
+void CheckHotfixUpdate::OnError(const Failure& failure) {
+    LoggerUtils::LogError("HotFix_OnError - " + failure->errorMessage);
+    auto& window = AskToTryAgain(m_question);
+    window.onConfirmClick() += {shared_from_this(), [this, failure] {
+                                    const Failure again = failure;
+                                    m_question.Close();
+                                    again->StartRetry();
+                                    const auto cloud = ServiceManager::Get<ICloudControllerManager>();
+                                    if (!cloud->IsStarted()) cloud->Reconnect();
+                                }};
+    window.onCancelClick() +=
+        {shared_from_this(), [failure] {
+             ReportAndLeave({"00d001", "0", "00d002", engine::ToText(failure->RetryTimes())},
+                            [failure] { failure->StopUpdate(); });
+         }};
+}
+
+std::shared_ptr<HotfixUpdateErrorWindow> HotfixUpdateErrorWindow::Create(int nRetryTimes) {
+    const auto check = std::make_shared<HotfixUpdateErrorWindow>();
+    auto& window = AskToTryAgain(check->m_question);
+    window.onConfirmClick() += {check, [self = check.get()] {
+                                    self->m_isDone = true;
+                                    self->m_question.Close();
+                                }};
+    window.onCancelClick() += {check, [nRetryTimes] {
+                                   ReportAndLeave({"00d001", "0", "00d002", engine::ToText(nRetryTimes)});
+                               }};
+    return check;
+}
+
+}  // namespace Telvo::Zuzi::QEL::MetaEntrance

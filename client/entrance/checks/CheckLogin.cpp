@@ -1,0 +1,49 @@
+#include "client/entrance/checks/CheckLogin.h"
+
+#include "client/entrance/MetaEntrance.h"
+#include "client/framework/LoggerUtils.h"
+#include "client/framework/ServiceManager.h"
+
+namespace Telvo::Zuzi::QEL::MetaEntrance {
+
+using APPFramework::Utility::LoggerUtils;
+using QEL::Login::EventType;
+using QEL::Login::ILoginService;
+
+std::shared_ptr<CheckLogin> CheckLogin::Create() {
+    const auto check = std::make_shared<CheckLogin>();
+    check->m_service = APPFramework::ServiceManager::Get<ILoginService>();
+    check->m_service->EventCenter().AddLisnter({check, &CheckLogin::OnLoginEvent});
+    if (check->m_service->IsLogin())
+        check->m_isDone = true;
+    else
+        check->m_service->Login();
+    return check;
+}
+
+void CheckLogin::RemoveListener() {
+    // One that is about to go has no shared owner any more, and is forgotten by itself.
+    if (const auto self = weak_from_this().lock())
+        m_service->EventCenter().RemoveListener({self, &CheckLogin::OnLoginEvent});
+}
+
+void CheckLogin::OnLoginEvent(EventType eventType, const engine::Payload& data) {
+    LoggerUtils::Log("test login:" + engine::EnumName(eventType));
+    if (eventType == EventType::OnLoginSucceed) {
+        RemoveListener();
+        m_error.Close();
+        m_isDone = true;
+        MetaEntrance::Instance()->errorTipsReal.clear();
+        errorMessage.clear();
+    } else if (eventType == EventType::OnLoginFail) {
+        LoggerUtils::Log("Balcony: " + engine::EnumName(eventType), "RECTag");
+        if (const auto* error = data.Get<QEL::Login::LoginError>())
+            errorMessage = error->second;
+        else if (const auto* text = data.Get<std::string>())
+            errorMessage = *text;
+        m_error.Open(errorMessage, [service = m_service] { service->Login(); });
+        LoggerUtils::LogError("[Vask] LoginFailed:" + MetaEntrance::Instance()->errorTipsReal);
+    }
+}
+
+}  // namespace Telvo::Zuzi::QEL::MetaEntrance

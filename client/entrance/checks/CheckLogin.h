@@ -1,0 +1,30 @@
+#pragma once
+
+#include "client/entrance/checks/LoginErrorWindow.h"
+#include "client/entrance/login/ILoginService.h"
+#include "client/framework/CheckProcedure.h"
+
+namespace Telvo::Zuzi::QEL::MetaEntrance {
+
+/// Ends once somebody is signed in, and asks whoever isn't. A failure is told, and the user tries again.
+class CheckLogin final : public APPFramework::Utility::CheckProcedure,
+                         public std::enable_shared_from_this<CheckLogin> {
+public:
+    /// Asks at once.
+    static std::shared_ptr<CheckLogin> Create();
+    ~CheckLogin() override { RemoveListener(); }
+
+    bool IsFail() const { return !errorMessage.empty(); }
+    void RemoveListener();
+
+    /// Of the last failure: JSON, or words.
+    std::string errorMessage;
+
+private:
+    void OnLoginEvent(QEL::Login::EventType eventType, const engine::Payload& data);
+
+    std::shared_ptr<QEL::Login::ILoginService> m_service;
+    LoginErrorWindow m_error;
+};
+
+}  // namespace Telvo::Zuzi::QEL::MetaEntrance

@@ -1,0 +1,49 @@
+#include "client/entrance/checks/CheckPrivacyProtocol.h"
+
+#include "client/core/Lang.h"
+#include "client/core/assets/AssetsCenter.h"
+#include "client/entrance/windows/VaskUI.h"
+#include "client/framework/device/DeviceInterface.h"
+#include "engine/assets/Resources.h"
+#include "engine/scene/Scenes.h"
+
+namespace Telvo::Zuzi::QEL::MetaEntrance {
+
+using MetaCore::Lang;
+using Vask::Internal::UI::PrivacyProtection;
+using Vask::Internal::UI::VaskUI;
+
+std::shared_ptr<CheckPrivacyProtocol> CheckPrivacyProtocol::Create() {
+    const auto check = std::make_shared<CheckPrivacyProtocol>();
+    check->Ask();
+    return check;
+}
+
+CheckPrivacyProtocol::~CheckPrivacyProtocol() {
+    if (!m_window) return;
+    engine::SceneObject& window = m_window->Owner();
+    if (const auto root = VaskUI::Instance()) root->Close(&window);
+    window.Destroy();
+}
+
+void CheckPrivacyProtocol::Ask() {
+    const auto prefab = engine::Resources::Load<engine::Template>(
+        MetaCore::AssetsCenter::GetAssetsPath("UI/PrivacyProtection"));
+    engine::SceneObject* window = engine::Instantiate(prefab->Root());
+    VaskUI::Instance()->Open(window);
+    m_window = window->GetComponent<PrivacyProtection>().Get();
+    m_window->onAgreeClick() += {shared_from_this(), [this] { m_isDone = true; }};
+    m_window->onDisagreeClick() += {shared_from_this(), [this] { AskAgain(); }};
+}
+
+void CheckPrivacyProtocol::AskAgain() {
+    auto& window = m_retaining.Open(Lang::Instance().FormatString("warm_prompt"),
+                                    Lang::Instance().FormatString("service_promt_content"),
+                                    Vask::Internal::UI::Question::Type::TwoChoosen, "拒绝", "接受");
+    // The first window comes back and asks once more.
+    window.onConfirmClick() += {shared_from_this(), [this] { m_retaining.Close(); }};
+    window.onCancelClick() +=
+        {shared_from_this(), [] { APPFramework::Native::DeviceInterface::Instance()->ExitApp(); }};
+}
+
+}  // namespace Telvo::Zuzi::QEL::MetaEntrance

@@ -1,0 +1,33 @@
+#pragma once
+
+#include "engine/base/Event.h"
+#include "engine/scene/SceneObject.h"
+
+namespace Hotfix {
+
+/// Shows the guide of this profile: once by itself, to a user who has just arrived for the first time, and
+/// whenever the menu asks for it.
+class Guide : public engine::Component {
+public:
+    /// After an arrival, once no guide is open any more or none was due: the time for what else wants to be
+    /// seen.
+    engine::Event<> onEnded;
+
+    /// Nothing happens while one is open.
+    void Open();
+    bool IsOpen() const { return m_loading.Running() || m_guide; }
+
+    void OnCreated() override;
+
+    BOOST_DESCRIBE_CLASS(Guide, (engine::Component), (), (), ())
+
+private:
+    void OnArrived(bool stands);
+    engine::Task<> Load();
+    void Close();
+
+    engine::TaskHandle m_loading;
+    engine::Ref<engine::SceneObject> m_guide;
+};
+
+}  // namespace Hotfix

@@ -1,0 +1,24 @@
+#include "outside/server/File.h"
+#include "outside/server/LiveFile.h"
+#include "outside/server/routes/Routes.h"
+
+namespace outside {
+
+/// The product's pages for the system's browser, and the answer to who looks for a newer application.
+///
+/// The documents' addresses have their names behind a "#", which no server sees: one page holds them all, and
+/// shows the one that was asked for.
+void AddPages(LocalServer& server) {
+    const auto page = [file = AnswersFolder(server.Options()) / "pages.html"](const Request&, Reply reply) {
+        reply.Send(ReadFile(file), "text/html; charset=utf-8");
+    };
+    server.Route("GET", "/xr/", page);
+    server.Route("GET", "/ostrel/policies/*", page);
+    server.Route("GET", "/feedback", page);
+    const auto upgrade = std::make_shared<LiveFile>(server.Options(), "upgrade.json");
+    server.Route("POST", "/ostrel/api/v2/client/app/android/upgrade", [upgrade](const Request&, Reply reply) {
+        reply.Send(upgrade->Read().dump(), "application/json");
+    });
+}
+
+}  // namespace outside
