@@ -11,6 +11,7 @@
 #include "client/framework/ServiceManager.h"
 #include "client/framework/modules/AssetsManager.h"
 #include "client/player/rig/Player.h"
+#include "client/ui/Utils.h"
 #include "client/world/protocol/IWorldService.h"
 #include "engine/base/Settings.h"
 #include "engine/render/Camera.h"
@@ -57,7 +58,7 @@ void Session::OnCreated() {
 void Session::OnCoreEvent(const std::shared_ptr<Message::CoreEvent>& event) {
     if (event->type == Event::LoginSuccessed) {
         m_refused = m_signedOut = false;
-        m_blocked.Close();
+        m_trouble.Close();
         m_login.Stop();
         m_loading.Stop();
         m_login = StartTask(GoIn());
@@ -70,7 +71,7 @@ void Session::OnCoreEvent(const std::shared_ptr<Message::CoreEvent>& event) {
         Account().vr_token.clear();
         m_login.Stop();
         const auto again = [this] { m_login = StartTask(LogIn(0)); };
-        if (failure && m_blocked.OpenBlocked(*failure, again)) return;
+        if (failure && m_trouble.OpenBlocked(*failure, again)) return;
         if (refusal.empty() || !std::exchange(m_refused, true))
             m_login = StartTask(LogIn(Pause));
         else
@@ -91,6 +92,10 @@ void Session::OnCoreEvent(const std::shared_ptr<Message::CoreEvent>& event) {
         GlobalData::Instance().isAnonymousLogin = false;
         m_login.Stop();
         m_login = StartTask(LogIn(0));
+    } else if (event->type == Event::ShowInviteCodeWindow) {
+        const auto* reason = event->data.Get<std::string>();
+        GetComponent<Notices>()->OfferToTryAgain(reason ? *reason : "",
+                                                 [this] { m_login = StartTask(LogIn(0)); });
     } else if (event->type == Event::EnterWorldSpaceSuccessed) {
         m_loading.Stop();
         m_loading = StartTask(EnterSpace());
@@ -110,8 +115,10 @@ engine::Task<> Session::LogIn(double pause) {
         const bool known = data.isAnonymousLogin || ServiceManager::Get<ILoginService>()->IsLogin();
         if (!known) co_await Telvo::Zuzi::QEL::MetaEntrance::CheckLogin::Create();
         m_screen->Wait();
-        co_await FetchToken();
-        if (Account().vr_token.empty())
+        const std::string refusal = co_await FetchToken();
+        if (!refusal.empty())
+            co_await TellRefusal(refusal);
+        else if (Account().vr_token.empty())
             co_await engine::Seconds(Pause);
         else
             Login::OnLoginSucceed(Account().vr_account_id, Account().vr_token);
@@ -120,17 +127,25 @@ engine::Task<> Session::LogIn(double pause) {
     Login::CheckLoginGameServer();
 }
 
-/// One that the sign-in has brought will do. Without an answer there is none.
-engine::Task<> Session::FetchToken() {
-    if (!Account().vr_token.empty()) co_return;
+engine::Task<std::string> Session::FetchToken() {
+    // One that the sign-in has brought will do.
+    if (!Account().vr_token.empty()) co_return "";
     constexpr double Limit = 20;
-    const engine::Answer<> done;
-    Telvo::Zuzi::QEL::Login::LoginRestAPI::Login(GlobalData::Instance().isAnonymousLogin, done,
-                                                 [done](const std::string& failure) {
-                                                     engine::LogWarning("No token: {0}", failure);
-                                                     done();
-                                                 });
-    co_await done.Within(Limit);
+    const engine::Answer<std::string> done;
+    Telvo::Zuzi::QEL::Login::LoginRestAPI::Login(
+        GlobalData::Instance().isAnonymousLogin, [done] { done(""); }, done);
+    const std::string failure = (co_await done.Within(Limit)).value_or("");
+    if (failure.empty()) co_return "";
+    engine::LogWarning("No token: {0}", failure);
+    // Servers that can't be reached refuse nobody.
+    const bool refused = JsonData::Parse(failure).GetValue("status_code", 0) != 0;
+    co_return refused ? failure : "";
+}
+
+engine::Task<> Session::TellRefusal(std::string refusal) {
+    m_triesAgain = false;
+    m_trouble.Open(refusal, [this] { m_triesAgain = true; });
+    co_await engine::Until([this] { return m_triesAgain; });
 }
 
 engine::Task<std::string> Session::Ask(std::string what,
@@ -157,6 +172,7 @@ engine::Task<> Session::GoIn() {
             break;
         } catch (const std::exception& error) {
             engine::LogException("Way into the world", error);
+            Telvo::Zuzi::QEL::UI::Utils::ShowTips("way_blocked");
         }
         co_await engine::Seconds(Pause);
     }

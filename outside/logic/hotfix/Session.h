@@ -26,7 +26,10 @@ private:
     void OnCoreEvent(const std::shared_ptr<Message::CoreEvent>& event);
     /// Signs in first where nobody is any more.
     engine::Task<> LogIn(double pause);
-    engine::Task<> FetchToken();
+    /// Answers why the servers give none, as JSON; empty when there is one, and when nobody has answered.
+    engine::Task<std::string> FetchToken();
+    /// Until the user wants to try again.
+    engine::Task<> TellRefusal(std::string refusal);
     /// After the login: a role, then the first space. Runs on for as long as the session lasts.
     engine::Task<> GoIn();
     engine::Task<> ChooseRole();
@@ -57,7 +60,8 @@ private:
     /// A login was, and none has succeeded since.
     bool m_refused = false;
     bool m_signedOut = false;
-    Telvo::Zuzi::QEL::MetaEntrance::LoginErrorWindow m_blocked;
+    Telvo::Zuzi::QEL::MetaEntrance::LoginErrorWindow m_trouble;
+    bool m_triesAgain = false;
     engine::TaskHandle m_login, m_loading, m_tables;
     std::shared_ptr<Loading> m_screen;
 };

@@ -1,0 +1,207 @@
+#include "client/entrance/guide/BeginnerGuideMobile.h"
+
+#include <cmath>
+
+#include "client/core/Utils.h"
+#include "client/entrance/guide/DoTweenExtension.h"
+#include "client/entrance/guide/GuideMessages.h"
+#include "engine/render/animation/Animator.h"
+#include "engine/ui/widgets/Label.h"
+#include "engine/ui/widgets/Selectable.h"
+
+namespace Telvo::Zuzi::QEL::BeginnerGuide {
+
+using APPFramework::InputSDK::Player;
+using engine::Vector3;
+using MetaCore::PlayerJoystickController;
+using MetaCore::Utils;
+
+namespace {
+
+/// Seconds.
+constexpr double Greeting = 9, FillTime = 0.5;
+/// Metres and degrees that count as done.
+constexpr float Walk = 0.5f, Turn = 60, Tilt = 30;
+
+#define WALK "四处转转", "你可以向各个方向滑动控制盘，在欧斯楚世界中自由行走", "mobile_guide_step_2"
+#define LOOK "看看四周", "按住屏幕向任意方向拖动，可以旋转视角", "mobile_guide_step_3"
+/// By what the user did last. The last one is the assistant's and needs no hand.
+constexpr struct {
+    const char *title, *content, *prompt, *gesture;
+} Lessons[] = {
+    {WALK, "Guide_LeftHand_UpDown_Mobile"},
+    {WALK, "Guide_LeftHand_LeftRight_Mobile"},
+    {LOOK, "Guide_RightHand_LeftRight_Mobile"},
+    {LOOK, "Guide_RightHand_UpDown_Mobile"},
+    {"诺洛语音助手", "有需要点击按钮，或直接喊“诺洛诺洛”，我一直都在", "mobile_guide_step_4", nullptr}};
+#undef WALK
+#undef LOOK
+
+engine::MessageBus& Bus() { return engine::MessageBus::Get(); }
+
+void Write(engine::SceneObject& label, const char* text) {
+    label.GetComponent<engine::ui::TextGraphic>()->SetText(text);
+}
+
+}  // namespace
+
+engine::SceneObject& BeginnerGuideMobile::Find(Part part) const { return *Utils::Get(part, this); }
+
+void BeginnerGuideMobile::OnCreated() {
+    const auto bind = [this](Part button, void (BeginnerGuideMobile::*action)()) {
+        Find(button).GetComponent<engine::ui::Button>()->onClick += {this, action};
+    };
+    bind(NolloButton, &BeginnerGuideMobile::OnNolloAwake);
+    bind(CloseButton, &BeginnerGuideMobile::OnClickCloseGuideBtn);
+    TakeOverJoystick();
+    SetBaseline();
+    Find(Voice).GetComponent<MetaCore::AudioTTS>()->Play("mobile_guide_step_1");
+    ie = Utils::InvokeDelay(Greeting, {this, &BeginnerGuideMobile::ShowGuidePart});
+    Bus().Post(GuideMessages::BeginnerGuideShowMainUI, false);
+}
+
+void BeginnerGuideMobile::OnDestroyed() {
+    GiveBackJoystick();
+    if (m_ownsController && playerJoystickController) playerJoystickController->Remove();
+}
+
+// ---- The joystick
+
+/// A second controller beside the rig's own would move, drop and lift the same player once more.
+void BeginnerGuideMobile::TakeOverJoystick() {
+    const auto rig = Player::Instance();
+    playerJoystickController = rig->GetComponent<PlayerJoystickController>();
+    if (!playerJoystickController) {
+        playerJoystickController = rig->Owner().AddComponent<PlayerJoystickController>();
+        m_ownsController = true;
+        Bus().Post(GuideMessages::InitCompatibilityPlayerJoystickController);
+    }
+    moveJoystick = Find(GuidePart).GetComponentBelow<MetaCore::AbstractJoystick>(true);
+    m_formerJoystick = playerJoystickController->moveJoystick;
+    playerJoystickController->moveJoystick = moveJoystick;
+}
+
+void BeginnerGuideMobile::GiveBackJoystick() {
+    if (moveJoystick) moveJoystick->Owner().SetActive(false);
+    if (playerJoystickController && playerJoystickController->moveJoystick == moveJoystick)
+        playerJoystickController->moveJoystick = m_formerJoystick;
+}
+
+// ---- Lessons
+
+void BeginnerGuideMobile::ShowGuidePart() {
+    Find(GuidePart).SetActive(true);
+    ShowLesson();
+}
+
+void BeginnerGuideMobile::ShowLesson() {
+    // The greeting is still there.
+    if (!Find(GuidePart).Active()) return;
+    const auto& lesson = Lessons[state];
+    Write(Find(Title), lesson.title);
+    Write(Find(Content), lesson.content);
+    MetaCore::AudioTTS& voice = *Find(Voice).GetComponent<MetaCore::AudioTTS>();
+    if (voice.TTSKey != lesson.prompt) {
+        voice.Stop();
+        voice.Play(lesson.prompt);
+    }
+    engine::SceneObject& hand = Find(Hand);
+    hand.SetActive(lesson.gesture != nullptr);
+    if (state == WalkedSideways) hand.Transform().SetPosition(Find(HandAtLook).Transform().Position());
+    if (lesson.gesture) hand.GetComponent<engine::Animator>()->Play(lesson.gesture);
+}
+
+void BeginnerGuideMobile::ShowAssistant() {
+    ie.Stop();
+    ShowGuidePart();
+    Find(NolloButton).SetActive(true);
+    // The main UI brings the usual one.
+    GiveBackJoystick();
+    Bus().Post(GuideMessages::BeginnerGuideShowMainUI, true);
+}
+
+void BeginnerGuideMobile::OnFrame() {
+    NoteWay();
+    if (isCheck || m_ends || state >= Tilted || !HasDoneNext()) return;
+    ++state;
+    isCheck = true;
+    if (state != Tilted) ShowLesson();
+    Fill(offset * static_cast<float>(state) / 100, [this] {
+        isCheck = false;
+        SetBaseline();
+        if (state == Tilted) ShowAssistant();
+    });
+}
+
+void BeginnerGuideMobile::Fill(float amount, std::function<void()> then) {
+    m_fill.Stop();
+    auto& progress = *Find(Progress).GetComponent<engine::ui::Image>();
+    m_fill = engine::Tweens::Get().Start(
+        DoTweenExtension::DOFillAmount(progress, amount, FillTime).OnComplete(std::move(then)));
+}
+
+// ---- What the user does
+
+engine::Transform& BeginnerGuideMobile::View() const {
+    return playerJoystickController->GetComponent<MetaCore::PlayerThirdCamera>()->thirdCamera->Transform();
+}
+
+void BeginnerGuideMobile::NoteWay() {
+    const Vector3 place = Player::Instance()->Transform().Position(), way = place - m_place;
+    m_place = place;
+    const Vector3 right = View().Right();
+    m_way += {Dot(way, right), Dot(way, Cross(right, Vector3::Up()))};
+}
+
+void BeginnerGuideMobile::SetBaseline() {
+    m_place = Player::Instance()->Transform().Position();
+    m_way = {};
+    initialRot = View().Euler();
+}
+
+bool BeginnerGuideMobile::HasDoneNext() const {
+    const Vector3 angles = View().Euler();
+    switch (state) {
+        case Nothing:
+            return std::abs(m_way.y) > Walk;
+        case WalkedForward:
+            return std::abs(m_way.x) > Walk;
+        case WalkedSideways:
+            return std::abs(angles.y - initialRot.y) > Turn;
+        default:
+            return std::abs(angles.x - initialRot.x) > Tilt;
+    }
+}
+
+// ---- The end
+
+void BeginnerGuideMobile::OnNolloAwake() {
+    if (std::exchange(m_ends, true)) return;
+    Find(Voice).GetComponent<MetaCore::AudioTTS>()->Stop();
+    Bus().Post(GuideMessages::StartNolloVoiceCheck);
+    Fill(1, [this] { End(); });
+}
+
+void BeginnerGuideMobile::OnClickCloseGuideBtn() {
+    if (m_ends) return;
+    state = Closed;
+    Write(Find(Title), Lessons[Tilted].title);
+    Write(Find(Content), Lessons[Tilted].content);
+    Find(Hand).SetActive(false);
+    ie.Stop();
+    OnNolloAwake();
+}
+
+void BeginnerGuideMobile::End() {
+    Find(GuidePart).SetActive(false);
+    Find(NolloButton).SetActive(false);
+    Bus().Post(GuideMessages::BeginnerGuideShowBubleTip, &Find(Bubble));
+    Find(Mask).SetActive(false);
+    GiveBackJoystick();
+    Bus().Post(GuideMessages::BeginnerGuideShowMainUI, true);
+    Find(Background).SetActive(false);
+    Find(NolloPanel).SetActive(false);
+    onComplete.Raise();
+}
+
+}  // namespace Telvo::Zuzi::QEL::BeginnerGuide

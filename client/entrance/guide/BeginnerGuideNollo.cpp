@@ -1,0 +1,60 @@
+#include "client/entrance/guide/BeginnerGuideNollo.h"
+
+#include "client/core/Utils.h"
+#include "client/entrance/guide/GuideManager.h"
+#include "client/entrance/guide/GuideMessages.h"
+#include "client/framework/device/DeviceInterface.h"
+#include "engine/ui/widgets/Selectable.h"
+
+namespace Telvo::Zuzi::QEL::BeginnerGuide {
+
+using APPFramework::Native::DeviceInterface;
+using APPFramework::Native::PermissionType;
+
+void BeginnerGuideNollo::OnCreated() {
+    const auto bind = [this](Part button, void (BeginnerGuideNollo::*action)()) {
+        MetaCore::Utils::Get(button, this)->GetComponent<engine::ui::Button>()->onClick += {this, action};
+    };
+    bind(OpenPermissionButton, &BeginnerGuideNollo::PermitAndRet2Guide);
+    bind(AskForPermissionButton, &BeginnerGuideNollo::AskForPermission);
+    bind(ConfirmButton, &BeginnerGuideNollo::simpleClose);
+    bind(CancelAndCloseButton, &BeginnerGuideNollo::simpleClose);
+    bind(PermitAndCloseButton, &BeginnerGuideNollo::permitClose);
+}
+
+void BeginnerGuideNollo::OnStarted() {
+    Show(NolloParts, true);
+    Show(AskPermissionParts, false);
+    const bool granted = DeviceInterface::Instance()->HasUserAuthorizedPermission(PermissionType::Microphone);
+    showInnerWindowExclusive(granted ? GuideTips : Permission);
+    if (granted) engine::MessageBus::Get().Post(GuideMessages::StartNolloVoiceCheck);
+}
+
+void BeginnerGuideNollo::Show(Part part, bool shown) { MetaCore::Utils::Get(part, this)->SetActive(shown); }
+
+void BeginnerGuideNollo::showInnerWindowExclusive(Part part) {
+    for (const Part one : {GuideTips, Permission}) Show(one, one == part);
+}
+
+void BeginnerGuideNollo::AskForPermission() {
+    Show(NolloParts, false);
+    Show(AskPermissionParts, true);
+}
+
+void BeginnerGuideNollo::PermitAndRet2Guide() {
+    DeviceInterface& device = *DeviceInterface::Instance();
+    if (!device.HasUserAuthorizedPermission(PermissionType::Microphone))
+        device.RequestPemission({PermissionType::Microphone});
+    // Whatever the user will answer: the check tells of a missing microphone itself.
+    engine::MessageBus::Get().Post(GuideMessages::StartNolloVoiceCheck);
+    Show(NolloParts, true);
+    Show(AskPermissionParts, false);
+    showInnerWindowExclusive(GuideTips);
+}
+
+void BeginnerGuideNollo::simpleClose() {
+    if (const auto manager = GuideManager::Instance()) manager->currStep = 1;
+    OnNotAgreeOpenSysPermissions.Raise();
+}
+
+}  // namespace Telvo::Zuzi::QEL::BeginnerGuide

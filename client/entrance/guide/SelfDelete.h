@@ -1,0 +1,18 @@
+#pragma once
+
+#include "client/core/BaseXRBehaviour.h"
+#include "client/core/Utils.h"
+
+namespace Telvo::Zuzi::QEL::BeginnerGuide {
+
+/// Ends its object five seconds after it was first shown, also when it's hidden by then.
+class SelfDelete : public MetaCore::BaseXRBehaviour {
+public:
+    void OnStarted() override {
+        MetaCore::Utils::InvokeDelay(5, {&Owner(), [object = &Owner()] { object->Destroy(); }});
+    }
+
+    BOOST_DESCRIBE_CLASS(SelfDelete, (MetaCore::BaseXRBehaviour), (), (), ())
+};
+
+}  // namespace Telvo::Zuzi::QEL::BeginnerGuide
