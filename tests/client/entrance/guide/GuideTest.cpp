@@ -1,0 +1,314 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <thread>
+
+#include "client/entrance/guide/Assembly.h"
+#include "client/entrance/guide/BeginnerGuideMobile.h"
+#include "client/entrance/guide/BeginnerGuideNollo.h"
+#include "client/entrance/guide/BeginnerGuidePC.h"
+#include "client/entrance/guide/BeginnerGuideVR.h"
+#include "client/entrance/guide/GuideManager.h"
+#include "client/entrance/guide/GuidePanel.h"
+#include "client/framework/device/DeviceInterface.h"
+#include "client/player/control/FixedJoystick.h"
+#include "engine/assets/Catalog.h"
+#include "engine/ui/widgets/Label.h"
+#include "tests/client/ui/UiTest.h"
+
+namespace Telvo::Zuzi::QEL::BeginnerGuide {
+namespace {
+
+using engine::SceneObject;
+using engine::Vector3;
+using engine::ui::Button;
+using engine::ui::KeyCode;
+using MetaCore::PlayerJoystickController;
+using testing::ElementsAre;
+using Lines = std::vector<std::string>;
+
+/// The shipped guides, with the shipped rig.
+class GuideTest : public UI::UiTest {
+protected:
+    explicit GuideTest(const std::string& profile = "phone") : UiTest(profile) {
+        RegisterGuideTypes();
+        rig = &APPFramework::InputSDK::Player::Instance()->Owner();
+        view = rig->AddComponent<MetaCore::PlayerThirdCamera>();
+        for (const char* topic : {"BeginnerGuideShowMainUI", "BeginnerGuideShowBubleTip",
+                                  "StartNolloVoiceCheck", "OpenVoiceCheckWindow", "ShortkeyHideSettingWindow",
+                                  "InitCompatibilityPlayerJoystickController"}) {
+            app->bus.Subscribe(
+                topic,
+                [this](const engine::Message& message) {
+                    const bool* flag = message.payload.Get<bool>();
+                    heard.push_back(message.topic + (flag ? *flag ? " 1" : " 0" : ""));
+                },
+                true);
+        }
+    }
+
+    template <typename T>
+    T& Open(const std::string& name) {
+        const auto load =
+            engine::Catalog::Internal().LoadAsset<engine::Template>("mobile/UI/" + name + ".prefab");
+        for (int i = 0; i < 5000 && !load->Result(); ++i) {
+            app->Step(0);
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        }
+        guide = engine::Instantiate(load->Result()->Root());
+        UI::UIManager::Instance()->Open(guide);
+        T& steps = *guide->GetComponent<T>();
+        if constexpr (requires { steps.onComplete; }) steps.onComplete += [this] { ++completed; };
+        return steps;
+    }
+    SceneObject& Part(const std::string& path) const { return *guide->Find(path); }
+    void Press(const std::string& path) const { Part(path).GetComponent<Button>()->Press(); }
+    bool Sees(const std::string& path) const { return Part(path).ActiveInHierarchy(); }
+    std::string Text(const std::string& path) const {
+        return Part(path).GetComponentBelow<engine::ui::TextGraphic>(true)->Text();
+    }
+    void Walk(Vector3 way) {
+        rig->Transform().SetPosition(rig->Transform().Position() + way);
+        Run(0.1);
+    }
+    void Hold(char key, double seconds = 0.1) {
+        engine::Input::Get().SetKey(KeyCode(key), true);
+        Run(seconds);
+        engine::Input::Get().SetKey(KeyCode(key), false);
+        Run(0.05);
+    }
+
+    SceneObject *rig, *guide = nullptr;
+    engine::Maybe<MetaCore::PlayerThirdCamera> view;
+    Lines heard;
+    int completed = 0;
+};
+
+TEST_F(GuideTest, ThePhonesGoesByWhatTheUserSees) {
+    auto& controller = *rig->GetComponent<PlayerJoystickController>();
+    const engine::Ref<MetaCore::AbstractJoystick> usual(
+        SceneObject::Create("Usual")->AddComponent<MetaCore::FixedJoystick>().Get());
+    controller.moveJoystick = usual;
+    view->rotationY = 90;
+    Run(3);
+    Open<BeginnerGuideMobile>("BeginnerGuideMobile");
+    EXPECT_EQ(Text("Background/Title"), "欢迎来到欧斯楚");
+    EXPECT_FALSE(Sees("Guide"));
+    Run(9.1);
+    EXPECT_TRUE(Sees("Guide/Joystick") && Sees("Guide/Hand"));
+    EXPECT_EQ(Text("Background/Title"), "四处转转");
+    EXPECT_EQ(rig->GetComponents<PlayerJoystickController>().size(), 1u);
+    EXPECT_NE(controller.moveJoystick, usual);
+
+    // The user looks east: sideways is south.
+    const auto progress = [this] {
+        return std::lround(Part("Background/Track/Progress").GetComponent<engine::ui::Image>()->FillAmount() *
+                           100);
+    };
+    Walk({0, 0, -0.7f});
+    Run(0.6);
+    EXPECT_EQ(progress(), 0);
+    Walk({0.7f, 0, 0});
+    // Nothing counts while the progress moves.
+    Walk({0, 0, -0.7f});
+    Run(0.6);
+    EXPECT_EQ(progress(), 20);
+    Walk({0, 0, -0.7f});
+    Run(0.6);
+    EXPECT_EQ(progress(), 40);
+    EXPECT_EQ(Text("Background/Title"), "看看四周");
+    view->rotationY += 70;
+    Run(2);
+    EXPECT_EQ(progress(), 60);
+    EXPECT_FALSE(Sees("Background/Assistant/Nollo"));
+    view->rotationX += 40;
+    Run(2);
+    EXPECT_EQ(progress(), 80);
+    EXPECT_TRUE(Sees("Background/Assistant/Nollo"));
+    EXPECT_EQ(controller.moveJoystick, usual);
+    EXPECT_EQ(completed, 0);
+    Press("Background/Assistant/Nollo");
+    Press("Background/CloseButton");
+    Run(2);
+    EXPECT_EQ(completed, 1);
+    EXPECT_THAT(heard,
+                ElementsAre("BeginnerGuideShowMainUI 0", "BeginnerGuideShowMainUI 1", "StartNolloVoiceCheck",
+                            "BeginnerGuideShowBubleTip", "BeginnerGuideShowMainUI 1"));
+}
+
+TEST_F(GuideTest, ThePhonesCanBeClosedAtAnyMoment) {
+    auto& controller = *rig->GetComponent<PlayerJoystickController>();
+    // Seconds after its beginning: in the greeting, while the progress moves, and in a lesson.
+    for (const double moment : {1.0, 4.2, 10.0}) {
+        completed = 0;
+        Open<BeginnerGuideMobile>("BeginnerGuideMobile");
+        Run(4);
+        Walk(view->thirdCamera->Transform().Forward() * 2);
+        if (moment > 4) Run(moment - 4.1);
+        Press("Background/CloseButton");
+        Run(12);
+        EXPECT_EQ(completed, 1) << moment;
+        EXPECT_FALSE(Sees("Guide")) << moment;
+        EXPECT_FALSE(controller.moveJoystick) << moment;
+        guide->Destroy();
+        EXPECT_EQ(rig->GetComponents<PlayerJoystickController>().size(), 1u);
+    }
+    // One that goes in the middle leaves nothing behind either.
+    Open<BeginnerGuideMobile>("BeginnerGuideMobile");
+    guide->Destroy();
+    Run(12);
+    EXPECT_FALSE(controller.moveJoystick);
+    EXPECT_THAT(log, testing::IsEmpty());
+}
+
+class DesktopGuideTest : public GuideTest {
+protected:
+    DesktopGuideTest() : GuideTest("desktop") {}
+};
+
+TEST_F(DesktopGuideTest, KeysLightUpAndLeadOn) {
+    using Operation = PlayerJoystickController::Operation;
+    auto& allowed = rig->GetComponent<PlayerJoystickController>()->opSet;
+    SceneObject* bar = SceneObject::Create("TopRight", SceneObject::Create("StatusBar"), true);
+    auto& menu = *bar->AddComponent<engine::ui::Image>();
+    Open<BeginnerGuidePC>("BeginnerGuidePC");
+    const auto enter = [this] { Hold('\r'); };
+    EXPECT_FALSE(menu.raycastTarget);
+    EXPECT_THAT(allowed, ElementsAre());
+    enter();
+    EXPECT_TRUE(Sees("VoiceTip")) << "its button can't be seen yet";
+    Run(2.1);
+    enter();
+    EXPECT_THAT(allowed, ElementsAre(Operation::LOOK));
+    Run(2.1);
+    Press("Look/MouseGuide/MouseRightBtnGuide/NextButton");
+    EXPECT_TRUE(Sees("Look")) << "nobody has looked round yet";
+    engine::Input::Get().Press(1);
+    Run(0.1);
+    engine::Input::Get().Release(1);
+    EXPECT_TRUE(Sees("Look/MouseGuide/MouseRightBtnGuide/MouseRightBtnHighlight"));
+    Press("Look/MouseGuide/MouseRightBtnGuide/NextButton");
+
+    const std::string keys = "Move/WASDGuide/WASD/";
+    engine::Input::Get().SetKey(KeyCode('w'), true);
+    Hold('a');
+    EXPECT_FALSE(Sees(keys + "AKeyActivated")) << "W is held and decides";
+    engine::Input::Get().SetKey(KeyCode('w'), false);
+    Run(0.1);
+    for (const char key : {'a', 's'}) Hold(key);
+    enter();
+    EXPECT_TRUE(Sees("Move")) << "D is missing";
+    Hold('d');
+    EXPECT_TRUE(Sees(keys + "WKeyActivated") && !Sees(keys + "WKeyNoneActivated"));
+    const SceneObject& card = Part("Move/WASDGuide");
+    EXPECT_NEAR(card.Child(card.ChildCount() - 1).Child(1).Transform().LocalScale().x, 0.8f, 1e-4f);
+    enter();
+    EXPECT_TRUE(Sees("Assistant")) << "without waiting for the button";
+    EXPECT_EQ(completed, 0);
+    Hold('u', 1);
+    EXPECT_EQ(completed, 1);
+    EXPECT_THAT(heard, ElementsAre("OpenVoiceCheckWindow"));
+    guide->Destroy();
+    EXPECT_THAT(allowed, ElementsAre(Operation::MOVE, Operation::LOOK));
+    EXPECT_TRUE(menu.raycastTarget);
+}
+
+class HeadsetGuideTest : public GuideTest {
+protected:
+    HeadsetGuideTest() : GuideTest("headset") {}
+};
+
+TEST_F(HeadsetGuideTest, LeafsThroughItsPages) {
+    Open<BeginnerGuideVR>("BeginnerGuideVR");
+    const auto page = [this] {
+        std::string seen;
+        for (const char* name : {"Left", "Right", "Menu"}) {
+            if (Sees(std::string("Panel/Pages/") + name)) seen += name;
+        }
+        return seen + (Sees("Panel/Buttons/Back") ? " back " : " ") + Text("Panel/Buttons/Next");
+    };
+    const std::string next = "Panel/Buttons/Next", back = "Panel/Buttons/Back";
+    EXPECT_EQ(page(), "Left 下一步");
+    Press(next);
+    EXPECT_EQ(page(), "Right back 下一步");
+    Press(back);
+    EXPECT_EQ(page(), "Left 下一步");
+    Press(next);
+    Press(next);
+    EXPECT_EQ(page(), "Menu back 关闭");
+    EXPECT_EQ(completed, 0);
+    Press(next);
+    Press("Panel/CloseButton");
+    EXPECT_EQ(completed, 2);
+    EXPECT_EQ(page(), "Menu back 关闭");
+}
+
+// ---- Pages without a shipped template
+
+/// An object with so many others below it, which it names by place; each is a button and a toggle.
+template <typename T>
+T& MakePage(size_t parts) {
+    SceneObject* page = SceneObject::Create("Page", nullptr, true);
+    page->SetActive(false);
+    T& behaviour = *page->AddComponent<T>();
+    for (size_t i = 0; i < parts; ++i) {
+        SceneObject* part = SceneObject::Create(std::to_string(i), page, true);
+        part->AddComponent<Button>();
+        part->AddComponent<engine::ui::Toggle>();
+        behaviour.ExtralDatas.push_back({&part->Transform(), ""});
+    }
+    page->SetActive(true);
+    return behaviour;
+}
+
+TEST_F(GuideTest, TheIntroductionGoesRound) {
+    auto& panel = MakePage<GuidePanel>(9);
+    const auto& strip = *engine::RectangleTransform::Of(panel.Owner().Child(8));
+    const auto page = [&] {
+        Run(0.05);
+        std::string on;
+        for (size_t i = 0; i < 5; ++i) {
+            if (panel.Owner().Child(i).GetComponent<engine::ui::Toggle>()->IsOn()) on += std::to_string(i);
+        }
+        return on + " " + std::to_string(std::lround(strip.AnchoredPosition().x));
+    };
+    EXPECT_EQ(page(), "0 0");
+    panel.LeftClick();
+    EXPECT_EQ(page(), "4 -6720");
+    panel.RightClick();
+    EXPECT_EQ(page(), "0 0");
+    panel.RightClick();
+    EXPECT_EQ(page(), "1 -1680");
+}
+
+TEST_F(GuideTest, TheAssistantAsksForTheMicrophone) {
+    using APPFramework::Native::PermissionType;
+    auto& step = MakePage<BeginnerGuideNollo>(9);
+    int without = 0;
+    step.OnNotAgreeOpenSysPermissions += [&] { ++without; };
+    Run(0.05);
+    const auto press = [&](size_t part) { step.Owner().Child(part).GetComponent<Button>()->Press(); };
+    const auto seen = [&] {
+        std::string parts;
+        for (const size_t part : {0, 1, 5, 7 - 1}) {
+            if (step.Owner().Child(part).Active()) parts += std::to_string(part);
+        }
+        return parts;
+    };
+    const bool granted = APPFramework::Native::DeviceInterface::Instance()->HasUserAuthorizedPermission(
+        PermissionType::Microphone);
+    EXPECT_EQ(seen(), granted ? "05" : "15");
+    EXPECT_EQ(heard.size(), granted ? 1u : 0u);
+    press(2);
+    EXPECT_EQ(seen(), granted ? "06" : "16");
+    press(3);
+    EXPECT_EQ(seen(), "05");
+    EXPECT_EQ(heard.back(), "StartNolloVoiceCheck");
+    SceneObject::Create("Manager")->AddComponent<GuideManager>();
+    press(8);
+    EXPECT_EQ(without, 1);
+    EXPECT_EQ(GuideManager::Instance()->currStep, 1);
+}
+
+}  // namespace
+}  // namespace Telvo::Zuzi::QEL::BeginnerGuide
