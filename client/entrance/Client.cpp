@@ -13,6 +13,7 @@
 #include "client/entrance/guide/Assembly.h"
 #include "client/entrance/loading/Assembly.h"
 #include "client/entrance/login/Assembly.h"
+#include "client/entrance/notices/NoticeWindow.h"
 #include "client/entrance/scenes/ChooseScene.h"
 #include "client/entrance/scenes/Welcome.h"
 #include "client/entrance/windows/Assembly.h"
@@ -49,6 +50,7 @@ void RegisterClient() {
     Vask::Internal::UI::RegisterEntryWindows();
     Loading::RegisterLoadingTypes();
     Login::RegisterLoginWindows();
+    Notice::RegisterNoticeTypes();
     BeginnerGuide::RegisterGuideTypes();
 
     APPFramework::ServiceManager::AddAssembly(APPFramework::FrameworkServices());

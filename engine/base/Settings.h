@@ -23,6 +23,7 @@ namespace engine {
     SETTING(std::string, data, "", "folder below which persistent data, cache and preferences live")      \
     SETTING(std::string, content, "", "folder of the shipped data")                                       \
     SETTING(std::string, microphone, "", "feed the microphone from this WAV file")                        \
+    SETTING(std::string, network, "local", "what the device is connected to: local, carrier or none")     \
     SETTING(std::string, authority, "", "PEM file of an extra certificate authority")                     \
     SETTING(std::string, libraries, "", "folder of the native libraries; empty means beside the program") \
     SETTING(std::string, deployment, "", "JSON file with the keys and hosts of this deployment")          \

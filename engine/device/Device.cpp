@@ -13,6 +13,7 @@
 #include "engine/base/Crypto.h"
 #include "engine/base/Errors.h"
 #include "engine/base/Log.h"
+#include "engine/base/Settings.h"
 #include "engine/base/Text.h"
 #include "engine/device/Files.h"
 #include "engine/device/Folders.h"
@@ -24,6 +25,12 @@ namespace {
 // The one place that says which version this is.
 constexpr const char* Version = "1.0.0";
 constexpr int VersionCode = 1;
+
+Reachability ReadReachability() {
+    const std::string& network = Settings::Get().network;
+    if (network == "none") return Reachability::None;
+    return network == "carrier" ? Reachability::CarrierData : Reachability::LocalNetwork;
+}
 
 /// One of the small texts by which the system describes the device; empty when it has none.
 std::string Fact(const std::string& path) {
@@ -92,6 +99,7 @@ Device::Device()
     : model(Fact("/sys/class/dmi/id/product_name")),
       system(SystemName()),
       locale(Locale()),
+      reachability(ReadReachability()),
       applicationVersion(Version),
       applicationVersionCode(VersionCode),
       battery(ReadBattery),

@@ -32,7 +32,7 @@ struct Device {
     /// Language and region, "zh_CN".
     std::string locale;
     int memoryMegabytes = 0;
-    Reachability reachability = Reachability::LocalNetwork;
+    Reachability reachability;
 
     std::string applicationVersion;
     int applicationVersionCode;

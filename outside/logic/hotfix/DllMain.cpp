@@ -2,6 +2,7 @@
 #include "outside/logic/hotfix/Avatars.h"
 #include "outside/logic/hotfix/Controls.h"
 #include "outside/logic/hotfix/Guide.h"
+#include "outside/logic/hotfix/Menu.h"
 #include "outside/logic/hotfix/Notices.h"
 #include "outside/logic/hotfix/Session.h"
 
@@ -21,6 +22,7 @@ public:
         module->AddComponent<Controls>();
         module->AddComponent<Notices>();
         module->AddComponent<Guide>();
+        module->AddComponent<Menu>();
         module->AddComponent<Session>();
     }
 
@@ -33,4 +35,5 @@ SCRIPT_MODULE("TLHotfix", table) {
     table.Add<Hotfix::DllMain>();
     table.Add<Hotfix::Avatars>();
     table.Add<Hotfix::Session>();
+    table.Add<Hotfix::SettingsPart>();
 }

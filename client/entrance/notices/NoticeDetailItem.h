@@ -1,0 +1,46 @@
+#pragma once
+
+#include <map>
+#include <memory>
+
+#include "client/core/BaseXRBehaviour.h"
+#include "client/entrance/notices/ComponentPool.h"
+#include "client/entrance/notices/HyperlinkText.h"
+#include "client/entrance/notices/NoticeDetailData.h"
+#include "engine/ui/widgets/Image.h"
+
+namespace Telvo::Zuzi::QEL::Notice {
+
+/// Shows one announcement, one thing below the other. Its template names a picture, a text, a rule, both
+/// kinds of titles and what they hang in.
+class NoticeDetailItem : public MetaCore::BaseXRBehaviour {
+public:
+    void Refresh(const NoticeDetailData& data);
+
+    void OnCreated() override { Init(); }
+    void OnEnabled() override;
+    void OnDisabled() override;
+
+    BOOST_DESCRIBE_CLASS(NoticeDetailItem, (MetaCore::BaseXRBehaviour), (), (), ())
+
+private:
+    using Picture = engine::Asset<engine::Texture>;
+    using RawImage = engine::ui::RawImage;
+    using Texts = ComponentPool<engine::RectangleTransform>;
+
+    void Init();
+    void ReleaseAll();
+    void ShowTitle(Texts& pool, const std::string& text);
+    void ShowText(const std::string& text, bool isEntry);
+    void ShowImage(const std::string& url);
+    void Show(RawImage& image, const Picture& picture);
+
+    bool isInit = false;
+    engine::Ref<engine::SceneObject> line;
+    std::unique_ptr<Texts> linePool, firstTitlePool, secondTitlePool;
+    std::unique_ptr<ComponentPool<HyperlinkText>> contentPool;
+    std::unique_ptr<ComponentPool<RawImage>> imagePool;
+    std::map<std::string, Picture> imgCashDict;
+};
+
+}  // namespace Telvo::Zuzi::QEL::Notice

@@ -1,0 +1,167 @@
+#include "outside/logic/hotfix/Menu.h"
+
+#include "client/core/CoreEvent.h"
+#include "client/core/Utils.h"
+#include "client/core/assets/AssetsCenter.h"
+#include "client/entrance/Login.h"
+#include "client/entrance/guide/GuideMessages.h"
+#include "client/entrance/loading/SceneLoadingManager.h"
+#include "client/entrance/login/ILoginService.h"
+#include "client/entrance/notices/NoticeMessage.h"
+#include "client/entrance/notices/NoticeWindow.h"
+#include "client/framework/ServiceManager.h"
+#include "client/framework/device/DeviceInterface.h"
+#include "client/ui/UIManager.h"
+#include "client/ui/Utils.h"
+#include "engine/device/Preferences.h"
+#include "engine/scene/Answer.h"
+#include "engine/ui/widgets/Selectable.h"
+#include "outside/logic/hotfix/Guide.h"
+
+namespace Hotfix {
+
+using namespace Telvo::Zuzi::QEL;
+using BeginnerGuide::GuideMessages;
+using engine::JsonData;
+using engine::SceneObject;
+using MetaCore::AssetsCenter;
+using Notice::NoticeMessage;
+using Notice::NoticeWindow;
+using Telvo::APPFramework::ServiceManager;
+using CoreEvent = MetaCore::Message::CoreEvent;
+using UI::UIManager;
+
+namespace {
+
+/// When the newest announcement began that the user has been shown.
+constexpr const char* SeenKey = "notices_seen";
+
+/// When the newest of the present announcements began; -1 without any.
+int64_t NewestIn(const std::string& answer) {
+    int64_t newest = -1;
+    const JsonData facts = JsonData::Parse(answer);
+    const JsonData* notices = facts.GetValue("data");
+    if (!notices) return newest;
+    for (const JsonData& notice : notices->Elements()) {
+        if (NoticeWindow::IsCurrent(notice))
+            newest = std::max(newest, notice.GetValue("begin_time", int64_t{0}));
+    }
+    return newest;
+}
+
+}  // namespace
+
+void Menu::OnCreated() {
+    engine::MessageBus& bus = engine::MessageBus::Get();
+    const auto arrived = [this](bool stands) {
+        m_stands = stands;
+        Show(true);
+    };
+    const auto wanted = [this](bool shown) {
+        m_wanted = shown;
+        Show(true);
+    };
+    const auto left = [this](const std::shared_ptr<CoreEvent>& event) {
+        if (event->type != MetaCore::Message::CoreEventType::Logout) return;
+        m_stands = false;
+        Show(false);
+    };
+    bus.Subscribe(Loading::LoadingMessages::OnLoadingPanelEnd, {this, arrived}, true);
+    bus.Subscribe(GuideMessages::BeginnerGuideShowMainUI, {this, wanted}, true);
+    bus.Subscribe(MetaCore::Message::Type::InternalCoreEvent, {this, left}, true);
+    GetComponent<Guide>()->onEnded += {this, [this] {
+                                           if (!std::exchange(m_asked, true)) m_news = StartTask(TellNews());
+                                       }};
+}
+
+void Menu::Show(bool shown) {
+    shown = shown && m_stands && m_wanted;
+    if (m_bar)
+        return shown ? UIManager::Instance()->Open(m_bar.Get()) : UIManager::Instance()->Close(m_bar.Get());
+    if (!shown) return;
+    const auto wire = [this](UI::BaseUI& bar) {
+        m_bar = &bar.Owner();
+        bar.Owner().Find("TopRight/Menu")->GetComponent<engine::ui::Button>()->onClick +=
+            {this, &Menu::Switch};
+        Show(true);
+    };
+    UIManager::Instance()->OpenPanel(AssetsCenter::GetAssetsPath("UI/StatusBar.prefab"), {this, wire}, true);
+}
+
+void Menu::Switch() {
+    SceneObject& corner = *m_bar->Find("TopRight");
+    if (const auto list = corner.Find("SettingsPart")) return list->Destroy();
+    const auto place = [corner = engine::Ref(&corner)](const auto& load) {
+        const engine::Ref<SceneObject> list = load->Result();
+        if (!list) return;
+        if (!corner || corner->Find("SettingsPart")) return list->Destroy();
+        list->SetParent(corner.Get(), false);
+        list->Transform().SetLocalPosition({});
+    };
+    MetaCore::Utils::LoadPrefab(AssetsCenter::GetAssetsPath("UI/SettingsPart.prefab"), place);
+}
+
+void SettingsPart::Choose(const std::string& entry) {
+    const auto menu = engine::Scenes::Get().FindFirst<Menu>();
+    Owner().Destroy();
+    if (menu) menu->Choose(entry);
+}
+
+void Menu::Choose(const std::string& entry) {
+    static constexpr struct {
+        const char* name;
+        void (Menu::*action)();
+    } Entries[] = {{"guide", &Menu::OpenGuide},
+                   {"news", &Menu::OpenNews},
+                   {"update", &Menu::LookForUpdate},
+                   {"signOut", &Menu::SignOut},
+                   {"quit", &Menu::Quit}};
+    for (const auto& [name, action] : Entries) {
+        if (entry == name) (this->*action)();
+    }
+}
+
+void Menu::OpenGuide() { GetComponent<Guide>()->Open(); }
+
+// ---- Announcements
+
+void Menu::OpenNews() {
+    UIManager::Instance()->OpenWindow(AssetsCenter::GetAssetsPath("UI/NoticeWindow.prefab"), {}, true);
+}
+
+engine::Task<> Menu::TellNews() {
+    const engine::Answer<std::string> done;
+    NoticeMessage::GetNotice(done, [done](const std::string&) { done("{}"); });
+    const int64_t newest = NewestIn((co_await done.Within(20)).value_or("{}"));
+    engine::Preferences& preferences = engine::Preferences::Get();
+    const auto seen = engine::ParseInteger<int64_t>(preferences.GetText(SeenKey));
+    if (newest <= seen.value_or(-1)) co_return;
+    preferences.SetText(SeenKey, std::to_string(newest));
+    OpenNews();
+}
+
+// ---- A newer application
+
+void Menu::LookForUpdate() {
+    if (!m_update.Running()) m_update = StartTask(Update());
+}
+
+engine::Task<> Menu::Update() {
+    const auto check = MetaEntrance::CheckPackageUpdate::Create();
+    co_await engine::Until([&check = *check] { return check.IsDone() || !check.Package().empty(); });
+    if (!check->Package().empty())
+        UI::Utils::ShowTips("version_loaded", check->Package());
+    else if (!check->HasUpdate())
+        UI::Utils::ShowTips("version_newest");
+}
+
+// ---- The ways out
+
+void Menu::SignOut() {
+    ServiceManager::Get<Login::ILoginService>()->Logout();
+    MetaEntrance::Login::OnLogout();
+}
+
+void Menu::Quit() { Telvo::APPFramework::Native::DeviceInterface::Instance()->ExitApp(); }
+
+}  // namespace Hotfix

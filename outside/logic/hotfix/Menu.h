@@ -1,0 +1,48 @@
+#pragma once
+
+#include "client/entrance/checks/CheckPackageUpdate.h"
+#include "engine/scene/SceneObject.h"
+
+namespace Hotfix {
+
+/// The button at the top right of a space, with the list that it opens. Shows the announcements by itself
+/// when there are new ones.
+class Menu : public engine::Component {
+public:
+    /// What an entry of the list stands for. Closes the list in any case.
+    void Choose(const std::string& entry);
+
+    void OnCreated() override;
+
+    BOOST_DESCRIBE_CLASS(Menu, (engine::Component), (), (), ())
+
+private:
+    void Show(bool shown);
+    /// Opens the list, or closes it.
+    void Switch();
+
+    void OpenGuide();
+    void OpenNews();
+    void LookForUpdate();
+    void SignOut();
+    void Quit();
+
+    engine::Task<> TellNews();
+    engine::Task<> Update();
+
+    engine::Ref<engine::SceneObject> m_bar;
+    bool m_stands = false, m_wanted = true;
+    /// For new announcements, which happens once.
+    bool m_asked = false;
+    engine::TaskHandle m_news, m_update;
+};
+
+/// The list itself. It also opens without the button, so it finds the menu on its own.
+class SettingsPart : public engine::Component {
+public:
+    void Choose(const std::string& entry);
+
+    BOOST_DESCRIBE_CLASS(SettingsPart, (engine::Component), (Choose), (), ())
+};
+
+}  // namespace Hotfix
