@@ -69,7 +69,7 @@ void NoticeDetailData::ParseTag(const std::string& tag, const JsonData& node) {
         CheckChild(node);
         curParseTag.clear();
     } else if (tag == "img") {
-        datas.push_back({Type::Image, Attribute(node, "src")});
+        AddImage(node);
     } else if (tag == "a") {
         AddText("<a href=" + Attribute(node, "href") + ">" + ParseRichText(node.GetValue("child")) + "</a>",
                 true);
@@ -86,6 +86,11 @@ void NoticeDetailData::AddText(const std::string& text, bool isNew) {
     // A paragraph that opens an entry of a list is that entry.
     if (isNew && curParseTag == "li" && text.empty() && leafTextCnt <= 0) return;
     datas.push_back({Type::Content, text});
+}
+
+void NoticeDetailData::AddImage(const JsonData& node) {
+    const std::string address = Attribute(node, "src");
+    if (!address.empty()) datas.push_back({Type::Image, address});
 }
 
 void NoticeDetailData::AddTitle(Type type, const std::string& text) {
@@ -109,7 +114,7 @@ std::string NoticeDetailData::ParseInline(const JsonData& node) {
     if (node.GetValue("node", "") == "text") return node.GetValue("text", "");
     const std::string tag = node.GetValue("tag", "");
     if (tag == "img") {
-        datas.push_back({Type::Image, Attribute(node, "src")});
+        AddImage(node);
         return "";
     }
     const std::string text = ParseRichText(node.GetValue("child"));

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <boost/describe/enum.hpp>
 #include <string>
 #include <vector>
 
@@ -7,7 +8,7 @@
 
 namespace Telvo::Zuzi::QEL::Notice {
 
-enum class NoticeDetailItemType : int32_t { FirstTitle, SecondTitle, Line, Content, Image };
+BOOST_DEFINE_ENUM_CLASS(NoticeDetailItemType, FirstTitle, SecondTitle, Line, Content, Image)
 
 /// One thing of an announcement, from top to bottom.
 struct NoticeDatailDataItem {
@@ -39,6 +40,7 @@ private:
     void Parse(const JsonData& node);
     void ParseTag(const std::string& tag, const JsonData& node);
     void AddText(const std::string& text, bool isNew);
+    void AddImage(const JsonData& node);
     void AddTitle(NoticeDetailItemType type, const std::string& text);
 
     /// Pictures in it are listed before the text that they stand in.

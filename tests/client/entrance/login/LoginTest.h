@@ -29,7 +29,9 @@ using Lines = std::vector<std::string>;
 /// The windows of the start, a provider of the sign-in and a server of its own.
 class LoginTest : public UI::UiTest {
 protected:
-    LoginTest(const std::string& profile, const APPFramework::Assembly& provider) : UiTest(profile) {
+    LoginTest(const std::string& profile, const APPFramework::Assembly& provider,
+              const outside::ServerOptions& options = {})
+        : UiTest(profile), server(options) {
         m_sink = engine::Logger::Shared().SetSink(
             [this](engine::Severity, std::string_view line) { m_log += std::string(line) + "\n"; });
         // Signatures carry the time.

@@ -1,0 +1,185 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "client/entrance/KeyCodeManager.h"
+#include "client/entrance/checks/CheckHotfixUpdate.h"
+#include "client/entrance/checks/CheckPackageUpdate.h"
+#include "client/entrance/checks/CheckPrivacyProtocol.h"
+#include "client/entrance/checks/LoginErrorWindow.h"
+#include "client/entrance/loading/Assembly.h"
+#include "client/framework/ServiceFetcher.h"
+#include "engine/base/Errors.h"
+#include "engine/device/Device.h"
+#include "tests/client/entrance/login/LoginTest.h"
+
+namespace Telvo::Zuzi::QEL::MetaEntrance {
+namespace {
+
+using engine::Reachability;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using Vask::Internal::UI::PrivacyProtection;
+
+/// Does what the test tells it.
+class Updates : public HotFix::Protocol::IHotFixManager {
+public:
+    void Init(std::function<void()> finish,
+              std::function<void(std::shared_ptr<HotFix::UserChooseHotFixUpdate>)> choose,
+              std::function<void(std::shared_ptr<HotFix::HotfixUpdateError>)> error,
+              std::function<void(float)>, std::function<void(float)>) override {
+        OnFinish = std::move(finish);
+        OnChoose = std::move(choose);
+        OnError = std::move(error);
+    }
+    void StartHotFix() override { started = true; }
+    void Dispose() override { started = false; }
+
+    std::function<void()> OnFinish;
+    std::function<void(std::shared_ptr<HotFix::UserChooseHotFixUpdate>)> OnChoose;
+    std::function<void(std::shared_ptr<HotFix::HotfixUpdateError>)> OnError;
+    bool started = false;
+};
+class UpdatesFetcher
+    : public Telvo::APPFramework::Core::ServiceFetcher<HotFix::Protocol::IHotFixManager, Updates> {};
+
+class ChecksTest : public Login::LoginTest {
+protected:
+    ChecksTest() : LoginTest("phone", Login::LoginServices()) {
+        Loading::RegisterLoadingTypes();
+        APPFramework::ServiceManager::RegisterServiceByAssembly(Loading::LoadingServices());
+        APPFramework::ServiceManager::RegisterServiceByAssembly(
+            APPFramework::Assembly::Of<UpdatesFetcher>("Updates"));
+    }
+    ~ChecksTest() override { engine::Device::Get() = {}; }
+
+    static engine::Maybe<UI::CommonRemindWindow> Question() {
+        return Windows().GetComponentBelow<UI::CommonRemindWindow>();
+    }
+    static std::string Asks() { return Question() ? Question()->ContentTxtPro()->Text() : ""; }
+    bool Leaves() {
+        return Until([this] { return !app->Playing(); });
+    }
+};
+
+TEST_F(ChecksTest, WhoRefusesTheTermsIsAskedOnceMore) {
+    const auto check = CheckPrivacyProtocol::Create();
+    const auto terms = Windows().GetComponentBelow<PrivacyProtection>();
+    terms->disagreeBtn->Press();
+    Question()->confirmBtn->Press();
+    app->Step();
+    EXPECT_FALSE(Question());
+    EXPECT_FALSE(check->IsDone());
+    terms->agreeBtn->Press();
+    EXPECT_TRUE(check->IsDone());
+    EXPECT_TRUE(app->Playing());
+
+    terms->disagreeBtn->Press();
+    Question()->cancelBtn->Press();
+    EXPECT_TRUE(Leaves());
+}
+
+TEST_F(ChecksTest, AnUpdateAsksWhereItCostsSomething) {
+    const auto check = CheckHotfixUpdate::Create();
+    const auto updates = std::static_pointer_cast<Updates>(
+        APPFramework::ServiceManager::Get<HotFix::Protocol::IHotFixManager>());
+    ASSERT_TRUE(updates->started);
+    engine::Device& device = engine::Device::Get();
+    uint64_t free = 500ull << 20;
+    device.freeDiskSpace = [&] { return free; };
+    const auto offer = [&] {
+        const auto made = std::make_shared<HotFix::UserChooseHotFixUpdate>(40.0f * 1024, 100.0f * 1024);
+        updates->OnChoose(made);
+        return made;
+    };
+    device.reachability = Reachability::LocalNetwork;
+    EXPECT_TRUE(offer()->IsDone());
+    EXPECT_EQ(Asks(), "");
+
+    device.reachability = Reachability::CarrierData;
+    const auto costly = offer();
+    EXPECT_THAT(Asks(), HasSubstr("40.00MB流量"));
+    EXPECT_FALSE(costly->IsDone());
+    Question()->confirmBtn->Press();
+    EXPECT_TRUE(costly->IsDone());
+
+    device.reachability = Reachability::LocalNetwork;
+    free = 50ull << 20;
+    const auto large = offer();
+    EXPECT_THAT(Asks(), AllOf(HasSubstr("50.00MB"), HasSubstr("100.00MB")));
+    Question()->confirmBtn->Press();
+    EXPECT_FALSE(large->IsDone()) << "there is still no room";
+    free = 500ull << 20;
+    Question()->confirmBtn->Press();
+    EXPECT_TRUE(large->IsDone());
+
+    const auto failure = std::make_shared<HotFix::HotfixUpdateError>(2, "no line");
+    updates->OnError(failure);
+    Question()->confirmBtn->Press();
+    EXPECT_TRUE(failure->IsDone());
+    updates->OnFinish();
+    EXPECT_TRUE(check->IsDone());
+    EXPECT_TRUE(app->Playing());
+
+    free = 0;
+    offer();
+    Question()->cancelBtn->Press();
+    EXPECT_TRUE(Leaves());
+}
+
+TEST_F(ChecksTest, ABlockedAccountWaitsForTheEndOfItsBan) {
+    const auto failure = [](int32_t detail) {
+        engine::JsonData text;
+        text["detailErrorCode"] = detail;
+        text["message"] = R"({"data":{"hint_message":"Later","ban_left_time":2}})";
+        return text.Write();
+    };
+    LoginErrorWindow window;
+    int tries = 0;
+    const auto again = [&] { ++tries; };
+    EXPECT_FALSE(window.OpenBlocked(failure(1004), again));
+    EXPECT_FALSE(window.OpenBlocked("no JSON", again));
+    EXPECT_FALSE(Question());
+
+    ASSERT_TRUE(window.OpenBlocked(failure(20073), again));
+    EXPECT_EQ(Asks(), "Later");
+    EXPECT_FALSE(Question()->confirmBtn->Owner().Active());
+    Run(3.5);
+    ASSERT_TRUE(Question()->confirmBtn->Owner().Active());
+    Question()->confirmBtn->Press();
+    EXPECT_EQ(tries, 1);
+    app->Step();
+    EXPECT_FALSE(Question());
+
+    ASSERT_TRUE(window.OpenBlocked(failure(20057), again));
+    Run(3.5);
+    EXPECT_FALSE(Question()->confirmBtn->Owner().Active()) << "this one never ends";
+
+    window.Open("no JSON", again);
+    Question()->confirmBtn->Press();
+    EXPECT_EQ(tries, 2);
+}
+
+TEST_F(ChecksTest, TheBackKeyQuitsWhenItComesTwice) {
+    VR::Vask::KeyCodeManager::Instance()->Init();
+    const auto press = [this] {
+        engine::Input::Get().SetKey(engine::ui::KeyCode::Escape, true);
+        app->Step();
+        engine::Input::Get().SetKey(engine::ui::KeyCode::Escape, false);
+        app->Step();
+    };
+    press();
+    Run(2.1);
+    press();
+    EXPECT_TRUE(app->Playing()) << "too late to count as twice";
+    press();
+    EXPECT_TRUE(Leaves());
+}
+
+TEST(PackageUpdate, KeepsThePackageByItsName) {
+    EXPECT_EQ(CheckPackageUpdate::FileNameOf("https://ostrel.example/a/../b/ostrel.apk?v=/2"), "ostrel.apk");
+    for (const char* url : {"https://ostrel.example/a/", "https://ostrel.example/a/..", "nonsense", ""})
+        EXPECT_THROW(CheckPackageUpdate::FileNameOf(url), engine::InvalidArgumentError) << url;
+}
+
+}  // namespace
+}  // namespace Telvo::Zuzi::QEL::MetaEntrance

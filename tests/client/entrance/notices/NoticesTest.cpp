@@ -1,0 +1,172 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "client/core/Localization.h"
+#include "client/entrance/notices/NoticeMessage.h"
+#include "client/entrance/notices/NoticeWindow.h"
+#include "engine/device/Device.h"
+#include "engine/ui/ScreenSpace.h"
+#include "tests/client/entrance/login/LoginTest.h"
+
+namespace Telvo::Zuzi::QEL::Notice {
+namespace {
+
+using engine::JsonData;
+using engine::SceneObject;
+using engine::ui::TextGraphic;
+using engine::ui::Toggle;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using Lines = std::vector<std::string>;
+
+Lines ItemsOf(const std::string& children) {
+    Lines items;
+    for (const auto& item : NoticeDetailData(R"({"child":)" + children + "}").datas)
+        items.push_back(engine::EnumName(item.type) + (item.haveLi ? "* " : " ") + item.detail);
+    return items;
+}
+
+TEST(NoticeDetail, FlattensTheTree) {
+    const std::string deep = [] {
+        std::string tree;
+        for (int i = 0; i < 90; ++i) tree += R"({"tag":"div","child":)";
+        tree += R"({"text":"deep"})";
+        for (int i = 0; i < 90; ++i) tree += "}";
+        return tree;
+    }();
+    const struct {
+        const char* what;
+        std::string children;
+        Lines items;
+    } cases[] = {
+        {"a whole announcement",
+         R"([{"tag":"h1","child":[{"node":"text","text":"Notice"}]},
+             {"tag":"p","child":[{"text":"Line one"},{"tag":"br"},{"text":"Line two"}]},
+             {"tag":"hr"},{"tag":"img","attr":{"src":"u"}}])",
+         {"FirstTitle Notice", "Content Line one", "Content \nLine two", "Line ", "Image u"}},
+        {"titles of one kind become one",
+         R"([{"tag":"h1","child":{"node":"text","text":"A"}},{"tag":"h2","child":{"node":"text","text":"B"}},
+             {"tag":"h2","child":{"node":"text","text":"C"}}])",
+         {"FirstTitle A", "SecondTitle BC"}},
+        {"the first paragraph of an entry is the entry",
+         R"([{"tag":"li","child":[{"tag":"p","child":[{"text":"A"}]},{"tag":"p","child":[{"text":"B"}]}]}])",
+         {"Content* A", "Content B"}},
+        {"colours, bold and slanted",
+         R"([{"tag":"span","attr":{"style":["color:","rgb(255,","102,","0);"]},"child":{"node":"text","text":"Hot"}},
+             {"tag":"strong","child":{"node":"text","text":"b"}},{"tag":"em","child":{"node":"text","text":"i"}}])",
+         {"Content <color=#FF6600>Hot</color><b>b</b><i>i</i>"}},
+        {"colours that are none",
+         R"([{"tag":"span","attr":{"style":["color:","#FF6600;"]},"child":{"node":"text","text":"A"}},
+             {"tag":"span","attr":{"style":["color:","rgb(300,","0,","0);"]},"child":{"node":"text","text":"B"}},
+             {"tag":"span","attr":{"style":["color:"]},"child":{"node":"text","text":"C"}}])",
+         {"Content ABC"}},
+        {"a picture inside a text comes before it",
+         R"([{"tag":"a","attr":{"href":"t"},"child":[{"tag":"img","attr":{"src":"u"}},{"node":"text","text":"here"}]}])",
+         {"Image u", "Content <a href=t>here</a>"}},
+        {"what is broken is left out",
+         R"([{"tag":"img"},7,null,{"tag":"a","child":"x"},{"tag":5},{"text":"good"}])",
+         {"Content good"}},
+        {"a deep tree", deep, {"Content deep"}},
+    };
+    for (const auto& [what, children, items] : cases) EXPECT_EQ(ItemsOf(children), items) << what;
+}
+
+class NoticeWindowTest : public Login::LoginTest {
+protected:
+    NoticeWindowTest()
+        : LoginTest("phone", Login::LoginServices(),
+                    {.contentFolder = BUILD_FOLDER "/content", .answers = Answers()}) {
+        RegisterNoticeTypes();
+        engine::Device::Get().openUrl = [this](const std::string& url) { pages.push_back(url); };
+        Answer({});
+    }
+    ~NoticeWindowTest() override { engine::Device::Get() = {}; }
+
+    static std::filesystem::path Answers() {
+        const auto folder =
+            std::filesystem::path(testing::TempDir()) / ("notices-" + std::to_string(getpid()));
+        std::filesystem::create_directories(folder);
+        return folder;
+    }
+    static void Answer(const Lines& notices) {
+        engine::files::Write(Answers() / "announcements.json",
+                             R"({"data":[)" + engine::Join(notices, ",") + "]}");
+    }
+    /// From so many hours ago until in so many.
+    std::string One(const std::string& title, int from, int to, const std::string& children) const {
+        const auto at = [this](int hours) { return app->clock.UtcMilliseconds() + hours * 3'600'000; };
+        JsonData notice;
+        notice["begin_time"] = at(from);
+        notice["end_time"] = at(to);
+        notice["title"] = title;
+        notice["content_to_json"]["child"] = JsonData::Parse(children);
+        return notice.Write();
+    }
+    void Open() {
+        UI::UIManager::Instance()->OpenWindow("mobile/UI/NoticeWindow.prefab", {}, true);
+        ASSERT_TRUE(Until([this] { return Window() && (!Texts("Titles").empty() || Sees("Nothing")); }));
+    }
+    static engine::Maybe<NoticeWindow> Window() { return engine::Scenes::Get().FindFirst<NoticeWindow>(); }
+    static SceneObject& Part(const std::string& name) {
+        SceneObject* found = nullptr;
+        engine::Scenes::Get().Walk(true, [&](SceneObject& object) {
+            if (object.Name() == name) found = &object;
+        });
+        return *found;
+    }
+    static bool Sees(const std::string& name) { return Part(name).ActiveInHierarchy(); }
+    static Lines Texts(const std::string& part) {
+        Lines texts;
+        for (const auto& text : Part(part).GetComponentsBelow<TextGraphic>()) texts.push_back(text->Text());
+        return texts;
+    }
+
+    Lines pages;
+};
+
+TEST_F(NoticeWindowTest, ShowsWhatIsCurrentAndOnlyWebAddressesOpen) {
+    const std::string links =
+        R"([{"tag":"a","attr":{"href":"https://ostrel.example/news"},"child":[{"node":"text","text":"news"}]},
+            {"tag":"a","attr":{"href":"file:///etc/passwd"},"child":[{"node":"text","text":"file"}]},
+            {"tag":"img","attr":{"src":"/etc/passwd"}}])";
+    Answer({One("old", -2, -1, R"([{"text":"A"}])"),
+            One("first", -1, 1, R"([{"tag":"li","child":[{"text":"B"}]}])"), "7", One("second", -1, 1, links),
+            One("later", 1, 2, R"([{"text":"D"}])")});
+    Open();
+    EXPECT_THAT(Texts("Titles"), ElementsAre("first", "second"));
+    EXPECT_THAT(Texts("Content"), ElementsAre("\u00A0\u00A0B"));
+
+    Part("Titles").GetComponentsBelow<Toggle>()[1]->SetIsOn(true);
+    app->Step();
+    EXPECT_THAT(Texts("Content"), ElementsAre(HasSubstr("news"), HasSubstr("file")));
+    for (const auto& text : Part("Content").GetComponentsBelow<HyperlinkText>()) {
+        const engine::Rectangle shown = text->Rectangle().Rect();
+        engine::ui::PointerData tap;
+        tap.position = engine::ui::WorldToScreen(
+            nullptr, text->Rectangle().PointToWorld({shown.x + 10, shown.Top() - 15, 0}));
+        text->OnPointerClick(tap);
+    }
+    EXPECT_EQ(pages, Lines{"https://ostrel.example/news"});
+
+    // Each showing asks anew.
+    int closed = 0;
+    Window()->onCloseEvent = [&] { ++closed; };
+    Answer({});
+    Part("CloseButton").GetComponent<engine::ui::Button>()->Press();
+    EXPECT_EQ(closed, 1);
+    EXPECT_FALSE(Sees("Titles"));
+    Open();
+    EXPECT_TRUE(Sees("Nothing"));
+    EXPECT_THAT(Texts("Titles"), ElementsAre());
+}
+
+TEST_F(NoticeWindowTest, AsksForThisDeviceAndVersion) {
+    MetaCore::Localization::LoadCSV("KEY=zh\nWaitPanelVersion=版本:{0}");
+    engine::Device::Get().applicationVersion = "2.5.1.1034";
+    EXPECT_EQ(NoticeMessage::GetAppVersion(), "2.5.1");
+    engine::Device::Get().applicationVersion = "2.5.1";
+    EXPECT_EQ(NoticeMessage::GetAppVersion(), "2.5.1");
+}
+
+}  // namespace
+}  // namespace Telvo::Zuzi::QEL::Notice
