@@ -20,6 +20,7 @@
 #include "client/framework/Assembly.h"
 #include "client/player/Assembly.h"
 #include "client/player/rig/Assembly.h"
+#include "client/scene/Assembly.h"
 #include "client/ui/Assembly.h"
 #include "client/voice/Assembly.h"
 #include "client/voice/RtcClient.h"
@@ -52,6 +53,7 @@ void RegisterClient() {
     Login::RegisterLoginWindows();
     Notice::RegisterNoticeTypes();
     BeginnerGuide::RegisterGuideTypes();
+    SCSceneLoader::RegisterSceneTypes();
 
     APPFramework::ServiceManager::AddAssembly(APPFramework::FrameworkServices());
     APPFramework::ServiceManager::AddAssembly(RestApi::BackendServices());
@@ -59,6 +61,7 @@ void RegisterClient() {
     APPFramework::ServiceManager::AddAssembly(Rtc::VoiceServices());
     APPFramework::ServiceManager::AddAssembly(Loading::LoadingServices());
     APPFramework::ServiceManager::AddAssembly(Login::LoginServices());
+    APPFramework::ServiceManager::AddAssembly(SCSceneLoader::SceneServices());
     APPFramework::ServiceManager::AddAssembly(
         APPFramework::Assembly::Of<MetaEntrance::TelvoAssetsCreatorFetcher>("Telvo.Zuzi.QEL"));
 }

@@ -90,10 +90,16 @@ public:
         }
     }
 
+    /// Another catalog whose things may be named too.
+    void AddKnown(const std::string& catalog) {
+        const JsonData list = JsonData::Parse(engine::files::Read(catalog));
+        for (const JsonData& entry : list.At("entries").Elements()) m_known.insert(entry.At("key").AsText());
+    }
+
     void Finish() {
         for (auto& [key, thing] : m_assets) {
             std::erase_if(thing.deps, [&, &key = key](const std::string& needed) {
-                const bool unknown = !m_assets.contains(needed);
+                const bool unknown = !m_assets.contains(needed) && !m_known.contains(needed);
                 if (unknown && thing.kind != "model")
                     std::fprintf(stderr, "content: \"%s\" names \"%s\", which isn't shipped\n", key.c_str(),
                                  needed.c_str());
@@ -171,7 +177,7 @@ private:
 
     const std::string m_target;
     Parts m_parts;
-    std::set<std::string> m_files;
+    std::set<std::string> m_files, m_known;
     List m_assets, m_resources;
 };
 
@@ -179,7 +185,7 @@ private:
 
 int main(int count, char** arguments) {
     if (count < 3) {
-        std::fprintf(stderr, "usage: %s TARGET FOLDER...\n", arguments[0]);
+        std::fprintf(stderr, "usage: %s TARGET [CATALOG.json] FOLDER...\n", arguments[0]);
         return 2;
     }
     try {
@@ -190,7 +196,10 @@ int main(int count, char** arguments) {
             if (isParts(folder)) shipment.AddParts(folder);
         }
         for (const char* folder : folders) {
-            if (!isParts(folder)) shipment.Add(folder);
+            if (fs::path(folder).extension() == ".json")
+                shipment.AddKnown(folder);
+            else if (!isParts(folder) && fs::exists(folder))
+                shipment.Add(folder);
         }
         shipment.Finish();
     } catch (const std::exception& error) {

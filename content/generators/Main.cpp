@@ -9,6 +9,7 @@
 #include "content/generators/Icons.h"
 #include "content/generators/Materials.h"
 #include "content/generators/People.h"
+#include "content/generators/market/MarketFiles.h"
 #include "content/generators/plaza/SquareFiles.h"
 
 int main(int count, char** arguments) {
@@ -24,6 +25,7 @@ int main(int count, char** arguments) {
         content::WriteController(assets);
         content::WriteBoneIndex(assets);
         content::WriteSquare(assets, scenes);
+        content::WriteMarket(folder + "/market");
     } catch (const std::exception& error) {
         std::fprintf(stderr, "The content can't be made: %s\n", error.what());
         return 1;

@@ -36,12 +36,6 @@ bool SameParty(const Url& from, const Url& to) {
     return from.scheme == "http" && from.port == 80 && to.scheme == "https" && to.port == 443;
 }
 
-/// An address that no other device can answer for.
-bool IsLoopback(const std::string& address) {
-    const auto url = Url::Parse(address);
-    return url && (url->host == "127.0.0.1" || url->host == "::1" || url->host == "localhost");
-}
-
 bool IsSecret(std::string_view headerName) {
     const std::string name = ToLower(headerName);
     constexpr std::string_view words[] = {"cookie", "auth", "signature", "token"};
@@ -74,7 +68,8 @@ void Exchange::Prepare() {
     const auto set = [this](CURLoption option, auto value) { curl_easy_setopt(m_easy, option, value); };
     set(CURLOPT_PRIVATE, this);
     set(CURLOPT_URL, m_url.c_str());
-    const bool guarded = m_transfer->call.secureOnly && !IsLoopback(m_url);
+    const auto address = Url::Parse(m_url);
+    const bool guarded = m_transfer->call.secureOnly && !(address && address->IsLoopback());
     set(CURLOPT_PROTOCOLS_STR, guarded ? "https" : m_isFile ? "file" : "http,https");
     set(CURLOPT_HEADERFUNCTION, &Exchange::OnHeader);
     set(CURLOPT_HEADERDATA, this);

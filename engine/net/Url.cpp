@@ -2,6 +2,7 @@
 
 #include <curl/curl.h>
 
+#include <cctype>
 #include <memory>
 
 #include "engine/base/Text.h"
@@ -24,6 +25,18 @@ std::string Piece(CURLU* url, CURLUPart part) {
     return piece;
 }
 
+std::string Escape(std::string_view text, bool (*stays)(unsigned char c)) {
+    static constexpr char digits[] = "0123456789ABCDEF";
+    std::string escaped;
+    for (const unsigned char c : text) {
+        if (stays(c))
+            escaped += static_cast<char>(c);
+        else
+            escaped.append({'%', digits[c >> 4], digits[c & 15]});
+    }
+    return escaped;
+}
+
 }  // namespace
 
 std::optional<Url> Url::Parse(std::string_view text) {
@@ -44,6 +57,8 @@ std::optional<Url> Url::Parse(std::string_view text) {
     return url;
 }
 
+bool Url::IsLoopback() const { return host == "127.0.0.1" || host == "::1" || host == "localhost"; }
+
 std::string Url::Text() const { return scheme + "://" + Authority() + Target(); }
 
 std::string Url::Authority() const {
@@ -54,15 +69,13 @@ std::string Url::Authority() const {
 std::string Url::Target() const { return query.empty() ? path : path + "?" + query; }
 
 std::string EscapeAddress(std::string_view text) {
-    static constexpr char digits[] = "0123456789ABCDEF";
-    std::string escaped;
-    for (const unsigned char c : text) {
-        if (c > 0x20 && c < 0x7F)
-            escaped += static_cast<char>(c);
-        else
-            escaped.append({'%', digits[c >> 4], digits[c & 15]});
-    }
-    return escaped;
+    return Escape(text, [](unsigned char c) { return c > 0x20 && c < 0x7F; });
+}
+
+std::string EscapeValue(std::string_view text) {
+    return Escape(text, [](unsigned char c) {
+        return (c < 0x7F && std::isalnum(c)) || c == '-' || c == '.' || c == '_' || c == '~';
+    });
 }
 
 }  // namespace engine

@@ -21,6 +21,11 @@ struct Url {
     /// None when the text is no absolute address with a host.
     static std::optional<Url> Parse(std::string_view text);
 
+    /// No other device can answer for it.
+    bool IsLoopback() const;
+    /// Nobody on the way can change what comes: over TLS, or from this very device.
+    bool IsSecure() const { return scheme == "https" || (scheme == "http" && IsLoopback()); }
+
     /// The whole address; the scheme's own port is left out.
     std::string Text() const;
     /// "host:port" without the scheme's own port, as the Host header has it.
@@ -32,5 +37,7 @@ struct Url {
 /// Percent-encodes only what can't stand in an address (blanks, control characters, all beyond ASCII), so
 /// that an address that is encoded already stays as it is.
 std::string EscapeAddress(std::string_view text);
+/// Percent-encodes all but letters, digits and "-._~": for a value within a path or a query.
+std::string EscapeValue(std::string_view text);
 
 }  // namespace engine

@@ -238,4 +238,13 @@ void GltfFile::Save(const std::string& path) const {
     engine::files::Write(path, file);
 }
 
+void GltfFile::SaveProp(const std::map<std::string, Surface>& surfaces, const std::string& name,
+                        const std::string& path) {
+    GltfFile file;
+    std::vector<MeshPart> parts;
+    for (const auto& [material, surface] : surfaces) parts.push_back({material, surface, {}, {}});
+    file.AddNode(name, -1, {}, file.AddMesh(name, parts));
+    file.Save(path);
+}
+
 }  // namespace content

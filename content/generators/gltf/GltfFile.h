@@ -49,6 +49,9 @@ public:
 
     /// Throws a FileError.
     void Save(const std::string& path) const;
+    /// One thing without bones, by material.
+    static void SaveProp(const std::map<std::string, Surface>& surfaces, const std::string& name,
+                         const std::string& path);
 
 private:
     int Material(const std::string& name);

@@ -5,6 +5,7 @@
 #include "content/generators/plaza/Backdrop.h"
 #include "content/generators/plaza/Furniture.h"
 #include "content/generators/plaza/Ground.h"
+#include "content/generators/plaza/Pieces.h"
 #include "content/generators/plaza/Plants.h"
 #include "content/generators/plaza/Timber.h"
 
@@ -23,6 +24,7 @@ Square::Square() {
     AddTrees();
     AddCafes();
     AddLakeside();
+    AddPieces();
     AddGround();  // after the rest: it takes the shade of all that stands on it
     AddWalks();
 }
@@ -147,6 +149,34 @@ void Square::AddLakeside() {
         benches.push_back(Seat(pavilion + Vector3{PavilionHalf - 0.40f, 0, z}, -90));
     Keep(LakeAndHills());
     Put("LakeAndHills", {});
+}
+
+void Square::AddPieces() {
+    constexpr float Table = 0.746f, Lake = -3.2f, Near = 16, Far = 32;
+    Keep(TeaForTwo());
+    for (const Placement& placement : placements) {
+        if (placement.prop == "CafeTable")
+            pieces.push_back(
+                {{"TeaForTwo", placement.position + Vector3{0, Table, 0}, placement.turn + 25}, 0, Near});
+    }
+    for (const uint32_t seed : {1u, 2u, 3u}) Keep(DoorPots(seed));
+    uint32_t number = 0;
+    for (const float side : {-1.0f, 1.0f}) {
+        // At the bridge, where people arrive.
+        pieces.push_back({{"DoorPots1", {2.3f * side, 0, SouthFront + 0.9f}, 180}, 0, Near});
+        for (const float z : {-19.5f, -9.6f, 1.4f, 12.6f}) {
+            pieces.push_back({{"DoorPots" + std::to_string(1 + number++ % 3),
+                               {(SideFront - 0.45f) * side, 0, z},
+                               90 * side},
+                              1,
+                              Near});
+        }
+    }
+    Keep(RowingBoat("RowingBoatRed", {0.72f, 0.27f, 0.22f, 1}));
+    Keep(RowingBoat("RowingBoatBlue", {0.30f, 0.46f, 0.56f, 1}));
+    pieces.push_back({{"RowingBoatRed", {-8.2f, Lake, SouthFront - 8.4f}, 62}, 1, Far});
+    pieces.push_back({{"RowingBoatBlue", {-10.4f, Lake, SouthFront - 10.6f}, 86}, 1, Far});
+    pieces.push_back({{"RowingBoatBlue", {8.4f, Lake, SouthFront - 8.8f}, 284}, 1, Far});
 }
 
 void Square::AddGround() {

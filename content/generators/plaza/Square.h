@@ -36,11 +36,19 @@ struct Walks {
     void Join(int from, int to) { joined.emplace_back(from, to); }
 };
 
+/// A small thing that comes when somebody is near. The nearer ones are allowed first.
+struct Piece {
+    Placement placement;
+    int level;
+    float distance;
+};
+
 /// A town square of 50 x 49 m in the evening: a fountain in the middle, a town hall on a terrace in the north
 /// (z > 0), shops in the east and west, and a lake behind a railing in the south.
 struct Square {
     std::map<std::string, Prop> props;
     std::vector<Placement> placements;
+    std::vector<Piece> pieces;
     /// The paving, and what it consists of for feet.
     std::vector<std::string> ground;
     std::vector<Solid> floors;
@@ -59,6 +67,7 @@ private:
     void AddTrees();
     void AddCafes();
     void AddLakeside();
+    void AddPieces();
     void Put(const std::string& prop, Vector3 position, float turn = 0, float scale = 1);
     /// Where one sits down on a seat that stands there.
     static StandPlace Seat(Vector3 position, float turn);

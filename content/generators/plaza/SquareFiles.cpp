@@ -41,6 +41,13 @@ JsonData& AddComponent(JsonData& object, const char* type) {
     return object["components"][object["components"].Count() - 1]["fields"];
 }
 
+/// What the server says stands here.
+JsonData Launcher() {
+    JsonData launcher = Object("Launcher");
+    AddComponent(launcher, "SCLauncher");
+    return launcher;
+}
+
 JsonData Sun() {
     JsonData sun = Object("Sun", {}, {11, 22, 0});
     JsonData& light = AddComponent(sun, "engine.Light");
@@ -155,6 +162,22 @@ JsonData Paving(const Square& square) {
     return ground;
 }
 
+JsonData Pieces(const Square& square) {
+    JsonData group = Object("Pieces");
+    for (const Piece& piece : square.pieces) {
+        const Placement& placement = piece.placement;
+        JsonData object = Object(placement.prop, placement.position, {0, placement.turn, 0});
+        JsonData& handler = AddComponent(object, "Telvo.VR.Vask.PrefabHandler");
+        handler["loadLevel"] = piece.level;
+        JsonData& config = handler["curPrefabConfig"];
+        config["resPath"] = ModelKey(placement.prop);
+        config["center"] = ToJson(placement.position);
+        config["loadDistance"] = piece.distance;
+        group["children"].Add(std::move(object));
+    }
+    return group;
+}
+
 /// Some who always sit at the tables and by the lake.
 JsonData Locals(const Square& square) {
     JsonData group = Object("Locals");
@@ -182,7 +205,8 @@ JsonData View() {
 JsonData Scene(const Square& square) {
     JsonData scene;
     scene["name"] = "Plaza";
-    for (JsonData part : {Sun(), EveningSky(), View(), Paving(square), Things(square), Locals(square)}) {
+    for (JsonData part : {Launcher(), Sun(), EveningSky(), View(), Paving(square), Things(square),
+                          Pieces(square), Locals(square)}) {
         scene["children"].Add(std::move(part));
     }
     return scene;
@@ -199,9 +223,9 @@ JsonData ToJson(const StandPlace& place) {
 /// net of paths that the others walk: places, and which of them are joined.
 JsonData Places(const Square& square) {
     constexpr std::pair<int, StandPlace> Standing[] = {
-        {2, {{-2.3f, 0, -9.7f}, 100}}, {1, {{-1.1f, 0, -9.5f}, 225}}, {4, {{2.7f, 0, -6.6f}, 190}},
-        {5, {{3.9f, 0, -7.6f}, 300}},  {8, {{4.2f, 0, -6.0f}, 235}},  {3, {{-6.9f, 0, -7.4f}, 60}},
-        {6, {{7.0f, 0, -8.2f}, 250}},  {7, {{-5.8f, 0, -6.9f}, 215}}};
+        {2, {{-2.6f, 0, -11.2f}, 262}}, {1, {{-2.5f, 0, -7.9f}, 282}}, {4, {{2.6f, 0, -8.9f}, 84}},
+        {5, {{2.5f, 0, -5.4f}, 96}},    {8, {{2.4f, 0, -4.5f}, 110}},  {3, {{-2.0f, 0, 12.2f}, 12}},
+        {6, {{1.3f, 0, 12.6f}, 348}},   {7, {{-1.1f, 0, 12.7f}, 5}}};
     JsonData places;
     places["scene"] = "Plaza";
     for (const StandPlace& start : square.starts) places["starts"].Add(ToJson(start));
@@ -224,13 +248,8 @@ JsonData Places(const Square& square) {
 
 void WriteSquare(const std::string& assets, const std::string& scenes) {
     const Square square;
-    for (const auto& [name, prop] : square.props) {
-        GltfFile file;
-        std::vector<MeshPart> parts;
-        for (const auto& [material, surface] : prop.parts) parts.push_back({material, surface, {}, {}});
-        file.AddNode(name, -1, {}, file.AddMesh(name, parts));
-        file.Save(assets + "/" + ModelKey(name));
-    }
+    for (const auto& [name, prop] : square.props)
+        GltfFile::SaveProp(prop.parts, name, assets + "/" + ModelKey(name));
     engine::files::Write(scenes + "/Plaza.json", Scene(square).Write());
     engine::files::Write(scenes + "/plaza.places.json", Places(square).Write());
 }

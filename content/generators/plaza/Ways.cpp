@@ -8,8 +8,8 @@ namespace content {
 
 void Square::AddWalks() {
     for (int i = 0; i < 12; ++i) {
-        // Three loose rows near the railing, looking at the fountain.
-        const float x = -6.6f + 4.4f * (i % 4) + 1.1f * (i / 4), z = -17.5f + 2.6f * (i / 4);
+        // Three loose rows near the railing, looking between the stalls at the fountain.
+        const float x = -2.7f + 1.6f * (i % 4) + 0.3f * (i / 4), z = -19.2f + 2.3f * (i / 4);
         starts.push_back({{x, 0, z}, std::round(std::atan2(-x, FountainZ - z) * engine::RadiansToDegrees)});
     }
     // A ring around the fountain.
@@ -22,9 +22,8 @@ void Square::AddWalks() {
     walks.Join(ring[11], ring[0]);
     // Along the houses on both sides, and across where no bench stands.
     const float rows[] = {-22.5f, -12.2f, -3.3f, 9.5f, 18.8f};
-    const int south = walks.Add({0, 0, -12}), foot = walks.Add({0, 0, 19.4f});
+    const int south = walks.Add({0, 0, -13.6f}), foot = walks.Add({0, 0, 19.4f});
     walks.Join(south, ring[6]);
-    walks.Join(foot, ring[0]);
     int corners[2];
     for (const float side : {-1.0f, 1.0f}) {
         int inner[5], outer[5];

@@ -4,6 +4,7 @@
 #include "outside/logic/hotfix/Guide.h"
 #include "outside/logic/hotfix/Menu.h"
 #include "outside/logic/hotfix/Notices.h"
+#include "outside/logic/hotfix/Scenery.h"
 #include "outside/logic/hotfix/Session.h"
 
 // The session module: what the client downloads in production and lets drive it once the account is signed
@@ -23,6 +24,7 @@ public:
         module->AddComponent<Notices>();
         module->AddComponent<Guide>();
         module->AddComponent<Menu>();
+        module->AddComponent<Scenery>();
         module->AddComponent<Session>();
     }
 

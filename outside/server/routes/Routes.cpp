@@ -10,6 +10,7 @@
     ADD(Packages)        \
     ADD(Pages)           \
     ADD(Reports)         \
+    ADD(Scenes)          \
     ADD(SignIn)          \
     ADD(Tables)          \
     ADD(World)

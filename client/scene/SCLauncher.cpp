@@ -1,0 +1,129 @@
+#include "client/scene/SCLauncher.h"
+
+#include "client/backend/HttpProtocol.h"
+#include "client/backend/IRestApiManager.h"
+#include "client/core/session/NetworkManager.h"
+#include "client/framework/LoggerUtils.h"
+#include "client/framework/ServiceManager.h"
+#include "client/scene/registry/ApiService.h"
+#include "engine/base/JsonMapping.h"
+#include "engine/net/HttpRequest.h"
+
+using Telvo::APPFramework::ServiceManager;
+using Telvo::APPFramework::Utility::LoggerUtils;
+using Telvo::Zuzi::QEL::MetaCore::NetworkManager;
+using Telvo::Zuzi::QEL::RestApi::Protocol::HttpProtocol;
+using Telvo::Zuzi::QEL::RestApi::Protocol::RestApiManager;
+namespace Message = Telvo::Zuzi::QEL::MetaCore::Message;
+
+namespace {
+
+struct HttpSceneQueryRespModel {
+    /// Absent in a broken answer, empty for a space without a description.
+    std::optional<std::string> config_url;
+};
+BOOST_DESCRIBE_STRUCT(HttpSceneQueryRespModel, (), (config_url))
+
+using SceneQueryAnswer = Telvo::Zuzi::QEL::SCSceneLoader::HttpResp<HttpSceneQueryRespModel>;
+
+}  // namespace
+
+void SCLauncher::OnCreated() {
+    engine::MessageBus::Get().Subscribe(Message::Type::CoreEvent, {this, &SCLauncher::OnCoreEvent}, true);
+}
+
+void SCLauncher::OnDestroyed() {
+    if (scSceneManagerService) scSceneManagerService->UnLoadScene();
+}
+
+void SCLauncher::OnCoreEvent(const std::shared_ptr<Message::CoreEvent>& event) {
+    if (event->type != Message::CoreEventType::EnterSpace) return;
+    LoggerUtils::Log("[SCLauncher][OnCoreEvent][EnterSpace]");
+    m_entry.Stop();
+    m_entry = StartTask(QuerySceneConfig());
+}
+
+engine::Task<> SCLauncher::QuerySceneConfig() {
+    LoggerUtils::Log("[SC][SCLauncher][QuerySceneConfig] WaitUntil CurSpaceCopyId has value.");
+    co_await engine::Until([] { return NetworkManager::Instance()->CurSpaceCopyId != 0; });
+    const std::string url = HttpProtocol::CUSTOM_BUSINESS_DOMAIN() +
+                            "/ostrel/api/v2/vr/client/scene/query?copy_id=" +
+                            engine::ToText(NetworkManager::Instance()->CurSpaceCopyId);
+    LoggerUtils::Log("[SC][SCLauncher][QuerySceneConfig] url:" + url);
+    std::optional<std::string> reply;
+    const auto answered = [&reply](int64_t, const engine::HttpHeaders&, const std::string& text) {
+        reply = text;
+    };
+    const auto failed = [](int64_t, const std::string& error) {
+        LoggerUtils::LogError("[SC][SCLauncher][QuerySceneConfig] error message:" + error);
+    };
+    co_await RestApiManager::_http(url, "GET", "", {}, answered, failed, 0, true);
+    if (!reply) co_return;
+    LoggerUtils::Log("[SC][SCLauncher][QuerySceneConfig] resp message:" + *reply);
+    co_await HandleQuerySceneConfig(*reply);
+}
+
+engine::Task<> SCLauncher::HandleQuerySceneConfig(std::string reply) {
+    constexpr const char* NoDescription = "sce0001";
+    const auto answer = engine::FromJson<SceneQueryAnswer>(engine::JsonData::Parse(reply));
+    if (answer.error_code != answer.Success && answer.error_code != NoDescription) {
+        LoggerUtils::LogError("[SC][SCLauncher][HandleQuerySceneConfig] error message:" + answer.error_code);
+        co_return;
+    }
+    std::string config = "{}";
+    if (answer.error_code == answer.Success) {
+        if (!answer.data || !answer.data->config_url)
+            throw engine::JsonError("The answer names no description");
+        if (const std::string url = *answer.data->config_url; !url.empty()) {
+            const auto request = engine::HttpRequest::Send({.url = url, .secureOnly = true});
+            co_await request;
+            if (!request->Answer().Succeeded())
+                throw std::runtime_error("The description can't be had: " + request->Answer().error);
+            config = request->Answer().body;
+        }
+    }
+    Load(config);
+}
+
+void SCLauncher::Load(const std::string& config) {
+    if (scSceneManagerService) {
+        scSceneManagerService->UnLoadScene();
+    } else {
+        scSceneManagerService = ServiceManager::Get<Service>();
+        scSceneManagerService->SceneLoadStartEvent += {this, &SCLauncher::OnSceneLoadStart};
+        scSceneManagerService->SceneLoadProgressEvent += {this, &SCLauncher::OnSceneLoadProgress};
+        scSceneManagerService->SceneLoadCompleteEvent += {this, &SCLauncher::OnSceneLoadComplete};
+    }
+    scSceneManagerService->SetHttpDelegate(&SCHttpProxy::Http);
+    scSceneManagerService->LoadScene(config);
+}
+
+void SCLauncher::OnSceneLoadStart() { LoggerUtils::Log("[SC][SCLauncher]SceneLoadStartEvent"); }
+
+void SCLauncher::OnSceneLoadProgress(float progress) {
+    LoggerUtils::Log(engine::Format("[SC][SCLauncher]SceneLoadProgressEvent:progress({0})", progress));
+}
+
+void SCLauncher::OnSceneLoadComplete(int32_t errorCode, const std::string&) {
+    LoggerUtils::Log("[SC][SCLauncher]SceneLoadCompleteEvent:" + engine::ToText(errorCode));
+    engine::MessageBus& bus = engine::MessageBus::Get();
+    if (errorCode != 0) return bus.Post(sceneLoadCompleteWithErrorMessage);
+    if (scSceneManagerService->HasComponentUpdate()) {
+        LoggerUtils::Log("[SC][SCLauncher]SceneLoadCompleteEvent: ComponentHasUpdate");
+        bus.Post(uploadSceneConfigMessage);
+    }
+    bus.Post(sceneLoadCompleteMessage);
+}
+
+void SCHttpProxy::Http(const std::string& url, const std::string& method, const std::string& param,
+                       const Telvo::VR::Vask::SCHttpManager::OnComplete& onComplete) {
+    const auto answered = [onComplete](int64_t, const engine::HttpHeaders&, const std::string& text) {
+        LoggerUtils::Log("[SC][SCLauncher][Http] resp message:" + text);
+        onComplete(true, text);
+    };
+    const auto failed = [onComplete](int64_t, const std::string& error) {
+        LoggerUtils::LogError("[SC][SCLauncher][Http] error message:" + error);
+        onComplete(false, "");
+    };
+    Instance()->StartTask(RestApiManager::_http(url, method, param, {}, answered, failed, 0, true));
+}

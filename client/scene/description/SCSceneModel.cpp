@@ -1,0 +1,162 @@
+#include "client/scene/description/SCSceneModel.h"
+
+#include "client/scene/description/Reading.h"
+#include "engine/base/Crypto.h"
+
+namespace Telvo::Zuzi::QEL::SCSceneLoader {
+
+using engine::JsonData;
+using AssetType = SCAssetModel::AssetType;
+
+namespace {
+
+std::string NewId() {
+    std::string id = engine::ToHex(engine::RandomBytes(16));
+    for (const size_t place : {8, 13, 18, 23}) id.insert(place, 1, '-');
+    return id;
+}
+
+bool ParseAsset(const JsonData& json, std::shared_ptr<SCAssetModel>& model) {
+    const JsonData* assets = json.GetValue("assets");
+    if (!assets) return true;
+    model = std::make_shared<SCAssetModel>();
+    return model->Parse(*assets);
+}
+
+}  // namespace
+
+// ---- Assets
+
+bool SCAssetModel::Parse(const JsonData& json) {
+    if (WordIn(json, "type") == "addressables") Type = AssetType::Addressable;
+    Key = json.At("key").AsText();
+    Path = json.At("path").AsText();
+    return true;
+}
+
+JsonData SCAssetModel::Serialize() const {
+    JsonData json;
+    json["type"] = Type == AssetType::Addressable ? "addressables" : "asset_bundle";
+    json["key"] = Key;
+    json["path"] = Path;
+    return json;
+}
+
+// ---- Components
+
+bool SCComponentModel::Parse(const JsonData& json) {
+    ID = json.At("id").AsText();
+    Version = json.At("version").AsText();
+    const JsonData* objectId = json.GetValue("objectID");
+    ObjectID = objectId ? objectId->AsText() : NewId();
+    // There is only one type.
+    json.At("type").AsText();
+    if (const JsonData* extra = json.GetValue("extra"))
+        *ExtraInfo = {extra->GetValue("itemType", -1), extra->GetValue("subType", -1)};
+    return ParseProperties(json, Properties);
+}
+
+void SCComponentModel::CopyTo(SCComponentModel& copy) const {
+    copy.Type = Type;
+    copy.ID = ID;
+    copy.Version = Version;
+    copy.IsOffline = IsOffline;
+    copy.IsDisable = IsDisable;
+    copy.Properties = CopyOf(Properties);
+}
+
+std::shared_ptr<SCModel> SCComponentModel::Clone() const {
+    const auto copy = std::make_shared<SCComponentModel>();
+    CopyTo(*copy);
+    copy->ObjectID = NewId();
+    copy->ExtraInfo = ExtraInfo;
+    return copy;
+}
+
+JsonData SCComponentModel::Serialize() const {
+    JsonData json;
+    json["id"] = ID;
+    json["version"] = Version;
+    json["objectID"] = ObjectID;
+    json["type"] = "general";
+    JsonData& extra = json["extra"];
+    extra["itemType"] = ExtraInfo->ItemType;
+    extra["subType"] = ExtraInfo->SubType;
+    SerializeProperties(Properties, json);
+    return json;
+}
+
+bool SCGeneralComponentModel::Parse(const JsonData& json) {
+    return ParseAsset(json, AssetModel) && SCComponentModel::Parse(json);
+}
+
+std::shared_ptr<SCModel> SCGeneralComponentModel::Clone() const {
+    const auto copy = std::make_shared<SCGeneralComponentModel>();
+    CopyTo(*copy);
+    copy->AssetModel = CopyOf(AssetModel);
+    return copy;
+}
+
+JsonData SCGeneralComponentModel::Serialize() const {
+    JsonData json = SCComponentModel::Serialize();
+    if (AssetModel) json["assets"] = AssetModel->Serialize();
+    return json;
+}
+
+// ---- The space and the whole
+
+bool SCSpaceModel::Parse(const JsonData& json) {
+    if (const JsonData* id = json.GetValue("id")) ID = id->AsText();
+    return ParseAsset(json, AssetModel) && ParseProperties(json, Properties);
+}
+
+std::shared_ptr<SCModel> SCSpaceModel::Clone() const {
+    const auto copy = std::make_shared<SCSpaceModel>();
+    copy->ID = ID;
+    copy->AssetModel = CopyOf(AssetModel);
+    copy->Properties = CopyOf(Properties);
+    return copy;
+}
+
+JsonData SCSpaceModel::Serialize() const {
+    JsonData json;
+    json["id"] = ID;
+    if (AssetModel) json["assets"] = AssetModel->Serialize();
+    SerializeProperties(Properties, json);
+    return json;
+}
+
+bool SCSceneModel::Parse(const JsonData& json) {
+    if (!json.IsObject()) throw engine::JsonError("A description is an object");
+    if (const JsonData* version = json.GetValue("version"); version && !version->AsText().empty())
+        Version = version->AsText();
+    if (const JsonData* space = json.GetValue("space"); space && !SpaceModel->Parse(*space)) return false;
+    for (const JsonData& element : ListIn(json, "components")) {
+        if (WordIn(element, "type") != "general") continue;
+        const auto component = std::make_shared<SCGeneralComponentModel>();
+        if (!component->Parse(element)) return false;
+        ComponentModels.push_back(component);
+    }
+    return true;
+}
+
+std::shared_ptr<SCModel> SCSceneModel::Clone() const {
+    const auto copy = std::make_shared<SCSceneModel>();
+    copy->Version = Version;
+    copy->SpaceModel = CopyOf(SpaceModel);
+    for (const auto& component : ComponentModels) copy->ComponentModels.push_back(CopyOf(component));
+    return copy;
+}
+
+JsonData SCSceneModel::Serialize() const {
+    JsonData json;
+    json["version"] = Version;
+    json["space"] = SpaceModel->Serialize();
+    JsonData& components = json["components"] = JsonData::Array();
+    for (const auto& component : ComponentModels) {
+        if (!component->IsDisable) components.Add(component->Serialize());
+    }
+    return json;
+}
+
+}  // namespace Telvo::Zuzi::QEL::SCSceneLoader

@@ -1,0 +1,84 @@
+#include "client/scene/registry/ApiService.h"
+
+#include "client/framework/App.h"
+#include "client/framework/LoggerUtils.h"
+#include "client/scene/description/Reading.h"
+#include "client/scene/registry/Places.h"
+#include "client/scene/registry/SCHttpManager.h"
+#include "engine/base/JsonMapping.h"
+#include "engine/net/HttpRequest.h"
+#include "engine/net/Url.h"
+#include "engine/scene/Answer.h"
+
+namespace Telvo::Zuzi::QEL::SCSceneLoader {
+
+using APPFramework::Utility::App;
+using APPFramework::Utility::LoggerUtils;
+using engine::JsonData;
+
+const HttpComponentInfo* HttpComponentData::Find(const std::string& id) const {
+    if (!list) return nullptr;
+    const auto found = std::ranges::find(*list, id, &HttpComponentInfo::id);
+    return found == list->end() ? nullptr : &*found;
+}
+
+void ApiService::QueryComponentInfo(const std::vector<std::string>& ids, OnComplete onComplete) {
+    if (ids.empty()) return onComplete(false, {});
+    std::string list;
+    for (const std::string& id : ids) list += (list.empty() ? "" : ",") + engine::EscapeValue(id);
+    const auto answered = [onComplete](bool success, const std::string& text) {
+        if (!success) {
+            LoggerUtils::LogError("[SC][ApiService][QueryComponentInfo] error");
+            return onComplete(false, {});
+        }
+        LoggerUtils::Log("[SC][ApiService][QueryComponentInfo] resp message:" + text);
+        App::Instance()->StartTask(HandleQueryComponentInfo(text, onComplete));
+    };
+    VR::Vask::SCHttpManager::Instance().Http(
+        EnvUtils::Domain() + "/ostrel/api/v2/vr/client/component/query?ids=" + list, "GET", "", answered);
+}
+
+engine::Task<> ApiService::HandleQueryComponentInfo(std::string text, OnComplete onComplete) {
+    HttpResp<HttpComponentData> answer;
+    engine::Guarded("Component registry", [&] { ReadJson(JsonData::Parse(text), answer); });
+    if (answer.error_code != answer.Success || !answer.data || !answer.data->list) {
+        LoggerUtils::LogError("[SC][ApiService][HandleQueryComponentInfo] error message:" +
+                              answer.error_code);
+        onComplete(false, {});
+        co_return;
+    }
+    for (HttpComponentInfo& info : *answer.data->list) co_await FetchConfiguration(info);
+    onComplete(true, *answer.data);
+}
+
+engine::Task<> ApiService::FetchConfiguration(HttpComponentInfo& info) {
+    HttpComponentConfigInfo& config = info.config_info;
+    try {
+        const auto request = engine::HttpRequest::Send({.url = config.config_url, .secureOnly = true});
+        co_await request;
+        if (!request->Answer().Succeeded()) throw std::runtime_error(request->Answer().error);
+        JsonData json = JsonData::Parse(request->Answer().body);
+        json["id"] = info.id;
+        json["version"] = config.version;
+        if (WordIn(json, "type") != "general") co_return;
+        const auto model = std::make_shared<SCGeneralComponentModel>();
+        if (model->Parse(json)) config.configModel = model;
+    } catch (const std::exception& error) {
+        engine::LogError("[SC][ApiService] The configuration of {0}: {1}", info.id, error.what());
+    }
+}
+
+engine::Task<std::optional<HttpComponentInfo>> ApiService::FindComponent(std::string id) {
+    // Its own steps end in any case.
+    constexpr double Never = 1e9;
+    const engine::Answer<bool, HttpComponentData> asked;
+    QueryComponentInfo({id}, asked);
+    const auto got = co_await asked.Within(Never);
+    const auto& [success, data] = *got;
+    if (!success || !data.list || data.list->empty()) co_return std::nullopt;
+    const HttpComponentInfo& first = data.list->front();
+    if (!first.config_info.configModel) co_return std::nullopt;
+    co_return first;
+}
+
+}  // namespace Telvo::Zuzi::QEL::SCSceneLoader

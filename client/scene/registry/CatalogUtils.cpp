@@ -1,0 +1,59 @@
+#include "client/scene/registry/CatalogUtils.h"
+
+#include "client/scene/registry/Places.h"
+#include "client/scene/registry/SCComponentLocalStorage.h"
+#include "engine/base/Log.h"
+#include "engine/base/Text.h"
+#include "engine/device/Files.h"
+#include "engine/net/HttpRequest.h"
+#include "engine/net/Url.h"
+
+namespace Telvo::Zuzi::QEL::SCSceneLoader {
+
+using engine::JsonData;
+
+namespace {
+
+/// A catalog may name any file of this device, and what comes without a checksum would be kept for ever.
+void Check(const JsonData& catalog) {
+    for (const JsonData& entry : catalog.At("entries").Elements()) {
+        const std::string& place = entry.At("url").AsText();
+        const auto address = engine::Url::Parse(place);
+        if (!address || !address->IsSecure()) throw engine::JsonError("No safe address: " + place);
+        if (entry.At("size").AsLong() <= 0 || entry.At("sha256").AsText().size() != 64)
+            throw engine::JsonError("Without size and checksum: " + place);
+    }
+}
+
+}  // namespace
+
+bool CatalogUtils::IsUpdate(const SCGeneralComponentModel& componentModel, const std::string& vumUrl) {
+    const SCComponentLocalStorage& storage = SCComponentLocalStorage::Instance();
+    return !storage.Contain(componentModel.ID) || storage.Query(componentModel.ID).VumUrl != vumUrl ||
+           !engine::files::Exists(PathUtils::CatalogFilePath(componentModel.ID));
+}
+
+engine::Task<> CatalogUtils::UpdateCatalog(std::shared_ptr<SCGeneralComponentModel> componentModel,
+                                           std::string vumUrl) {
+    const std::string id = componentModel->ID;
+    try {
+        if (!componentModel->AssetModel || !IsUpdate(*componentModel, vumUrl)) co_return;
+        const std::string file = PathUtils::CatalogFilePath(id);
+        engine::files::Remove(file);
+        std::string url =
+            engine::ReplaceAll(componentModel->AssetModel->Path, "{uri}", PathUtils::RemoveBackSlash(vumUrl));
+        url = engine::ReplaceAll(url, "{platform}", EnvUtils::GetPlatform());
+        const auto request = engine::HttpRequest::Send({.url = url, .secureOnly = true});
+        co_await request;
+        const engine::HttpAnswer& answer = request->Answer();
+        if (!answer.Succeeded()) throw std::runtime_error(answer.error);
+        const std::string catalog = engine::ReplaceAll(answer.body, "{uri}", vumUrl);
+        Check(JsonData::Parse(catalog));
+        engine::files::Write(file, catalog);
+        SCComponentLocalStorage::Instance().Add({id, vumUrl, false});
+    } catch (const std::exception& error) {
+        engine::LogError("[SC][CatalogUtils][UpdateCatalog] {0}: {1}", id, error.what());
+    }
+}
+
+}  // namespace Telvo::Zuzi::QEL::SCSceneLoader

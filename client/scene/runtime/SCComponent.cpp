@@ -1,0 +1,170 @@
+#include "client/scene/runtime/SCComponent.h"
+
+#include "client/framework/LoggerUtils.h"
+#include "client/scene/registry/SCComponentLocalStorage.h"
+#include "engine/base/JsonMapping.h"
+#include "engine/script/ScriptModule.h"
+
+namespace Telvo::Zuzi::QEL::SCSceneLoader {
+
+using APPFramework::Utility::LoggerUtils;
+using engine::SceneObject;
+
+const std::string& SCComponentObject::InstanceID() const {
+    if (instanceID.empty()) instanceID = engine::ToText(Owner().InstanceId());
+    return instanceID;
+}
+
+// ---- Making and ending one
+
+void SCComponent::Create() {
+    ComponentCreateStartEvent.Raise();
+    for (const auto& model : Model->Properties) {
+        if (const auto property = SCProperty::Make(model)) properties.push_back(property);
+    }
+}
+
+void SCComponent::Destroy() {
+    ComponentCreateStartEvent.Clear();
+    ComponentCreateProgressEvent.Clear();
+    ComponentCreateCompleteEvent.Clear();
+    for (const auto& property : properties) property->Destroy();
+    properties.clear();
+    if (hostGo) hostGo->Destroy();
+}
+
+void SCComponent::OnComponentCreateProgress(float progress) {
+    m_task.Progress = progress;
+    ComponentCreateProgressEvent.Raise(progress);
+}
+
+void SCComponent::OnComponentCreateFailed() {
+    m_task.Status = SCLoadTask::LoadStatus::Failed;
+    ComponentCreateCompleteEvent.Raise(-1, "Assets Load Failed");
+}
+
+void SCComponent::OnComponentLoadAssetsComplete(SceneObject& object) {
+    hostGo = &object;
+    const auto facts = object.AddComponent<SCComponentObject>();
+    facts->ItemType = Model->ExtraInfo->ItemType;
+    facts->SubType = Model->ExtraInfo->SubType;
+    m_instanceID = facts->InstanceID();
+    m_task = {SCLoadTask::LoadStatus::Success, 1};
+    ComponentCreateCompleteEvent.Raise(0, "Assets Load Success");
+}
+
+void SCComponent::LoadProperties() {
+    // A script may add or take away others.
+    for (const auto& property : std::vector(properties)) {
+        property->HostGo = hostGo;
+        property->Create();
+    }
+}
+
+// ---- Its place
+
+std::shared_ptr<SCTransformProperty> SCComponent::Place() const {
+    for (const auto& property : properties) {
+        if (auto place = std::dynamic_pointer_cast<SCTransformProperty>(property)) return place;
+    }
+    return nullptr;
+}
+
+void SCComponent::UpdateTransform(std::shared_ptr<SCTransform> transform) {
+    if (const auto place = Place()) place->UpdateTransform(std::move(transform));
+}
+
+std::shared_ptr<SCTransform> SCComponent::GetTransform() const {
+    const auto place = Place();
+    return place ? place->GetTransform() : nullptr;
+}
+
+// ---- Scripts
+
+void SCComponent::AddScript(const std::string& className, const std::string& library,
+                            SCScriptPropertyModel::ParamList paramList,
+                            const Protocol::OnComplete& onComplete) {
+    SCScripts::Add(properties, Model->Properties, *hostGo,
+                   std::make_shared<SCScriptPropertyModel>(className, library, std::move(paramList)));
+    if (onComplete) onComplete(0, nullptr);
+}
+
+void SCComponent::DeleteScript(const std::string& className) {
+    SCScripts::Delete(properties, Model->Properties, className);
+}
+
+bool SCComponent::IsScriptExist(const std::string& className) const {
+    return SCScripts::Find(properties, className) != nullptr;
+}
+
+void SCComponent::UpdateScriptValue(const std::string& className, const std::string& varName,
+                                    const SCValue& varValue, const Protocol::OnComplete& onComplete) {
+    SCScripts::UpdateValue(properties, className, varName, varValue, onComplete);
+}
+
+SCValue SCComponent::GetScriptValue(const std::string& className, const std::string& varName) const {
+    return SCScripts::GetValue(properties, className, varName);
+}
+
+void SCComponent::CaptureScriptValues() {
+    if (!hostGo) return;
+    for (engine::Component* component : hostGo->Components()) {
+        const engine::ScriptType* type = engine::ScriptModule::TypeOf(*component);
+        if (!type || !dynamic_cast<ISCScriptInterface*>(component)) continue;
+        for (const auto& member : type->Members()) {
+            if (member.read && member.Has(SCComponentParamAttribute))
+                UpdateModelValue(type->Name(), member.name, type->Get(*component, member.name).ToString());
+        }
+    }
+}
+
+void SCComponent::UpdateModelValue(const std::string& className, const std::string& varName,
+                                   const SCValue& varValue) {
+    for (const auto& model : Model->Properties) {
+        const auto script = std::dynamic_pointer_cast<SCScriptPropertyModel>(model);
+        if (!script || script->ClassName != className) continue;
+        for (const auto& param : script->Params) {
+            if (param->VarName == varName) param->VarValue = varValue;
+        }
+    }
+}
+
+// ---- One from a catalog
+
+void SCGeneralComponent::Create() {
+    SCComponent::Create();
+    const auto& asset = static_cast<const SCGeneralComponentModel&>(*Model).AssetModel;
+    const auto answered = [weak = weak_from_this()](const Result& result) {
+        if (const auto self = weak.lock()) self->HandleAssetsLoadEvent(result);
+    };
+    if (!asset) return answered({LoadStatus::FAIL, 0});
+    const bool isAddressable = asset->Type == SCAssetModel::AssetType::Addressable;
+    SCAssetsLoader::Instance().LoadAsset<engine::Template>(
+        isAddressable ? SCAssetsType::Addressable : SCAssetsType::AssetsBundle, asset->RealPath, asset->Key,
+        answered);
+}
+
+void SCGeneralComponent::Destroy() {
+    m_destroyed = true;
+    SCComponent::Destroy();
+}
+
+void SCGeneralComponent::HandleAssetsLoadEvent(const Result& result) {
+    if (m_destroyed || LoadTask().Over()) return;
+    if (result.Status == LoadStatus::DOWNLOAD) return OnComponentCreateProgress(result.Progress);
+    if (result.Status == LoadStatus::FAIL) {
+        LoggerUtils::LogError("[SC][SCGeneralComponent][HandleAssetsLoadEvent]Download failed");
+        return OnComponentCreateFailed();
+    }
+    SCComponentLocalStorage::Instance().MarkDownloaded(Model->ID);
+    SceneObject* object = nullptr;
+    if (parent) engine::Guarded("Component", [&] { object = engine::Instantiate(result.ResultObj->Root()); });
+    if (!object) {
+        LoggerUtils::LogError("[SC][SCGeneralComponent][HandleAssetsLoadEvent]Instantiate failed");
+        return OnComponentCreateFailed();
+    }
+    object->SetParent(parent.Get());
+    OnComponentLoadAssetsComplete(*object);
+}
+
+}  // namespace Telvo::Zuzi::QEL::SCSceneLoader

@@ -1,0 +1,186 @@
+#include "client/scene/runtime/SCScene.h"
+
+#include <algorithm>
+
+#include "client/framework/LoggerUtils.h"
+
+namespace Telvo::Zuzi::QEL::SCSceneLoader {
+
+using APPFramework::Utility::LoggerUtils;
+using engine::SceneObject;
+
+// ---- The space
+
+SceneObject& SCSpace::Root() {
+    if (!spaceScriptRoot) spaceScriptRoot = SceneObject::Create("SCSpaceScriptRoot");
+    return *spaceScriptRoot;
+}
+
+void SCSpace::Create() {
+    for (const auto& property : model->Properties) {
+        if (property->Type != SCPropertyModel::PropertyType::Script) continue;
+        const auto script = std::make_shared<SCScriptProperty>(property);
+        properties.push_back(script);
+        script->HostGo = &Root();
+        script->Create();
+    }
+}
+
+void SCSpace::Destroy() {
+    if (spaceScriptRoot) spaceScriptRoot->Destroy();
+    properties.clear();
+}
+
+void SCSpace::AddScript(const std::string& className, const std::string& library,
+                        SCScriptPropertyModel::ParamList paramList, const Protocol::OnComplete& onComplete) {
+    SCScripts::Add(properties, model->Properties, Root(),
+                   std::make_shared<SCScriptPropertyModel>(className, library, std::move(paramList)));
+    if (onComplete) onComplete(0, nullptr);
+}
+
+void SCSpace::DeleteScript(const std::string& className) {
+    while (SCScripts::Delete(properties, model->Properties, className)) continue;
+}
+
+void SCSpace::UpdateScriptValue(const std::string& className, const std::string& varName,
+                                const SCValue& varValue, const Protocol::OnComplete& onComplete) const {
+    SCScripts::UpdateValue(properties, className, varName, varValue, onComplete);
+}
+
+SCValue SCSpace::GetSpaceScriptValue(const std::string& className, const std::string& varName) const {
+    return SCScripts::GetValue(properties, className, varName);
+}
+
+// ---- The scene
+
+void SCScene::Create() {
+    SceneCreateStartEvent.Raise();
+    space = std::make_shared<SCSpace>(Model->SpaceModel);
+    space->Create();
+    componentsRoot = SceneObject::Create("SCComponentsRoot");
+    CreateComponents();
+}
+
+void SCScene::CreateComponents() {
+    const auto self = shared_from_this();
+    m_beginning = true;
+    bool any = false;
+    for (const auto& model : std::vector(Model->ComponentModels)) {
+        const auto general = std::dynamic_pointer_cast<SCGeneralComponentModel>(model);
+        if (!general || model->IsDisable || model->IsOffline) continue;
+        any = true;
+        const auto component = std::make_shared<SCGeneralComponent>(general, *componentsRoot);
+        loadingComponents.push_back(component);
+        component->ComponentCreateStartEvent += {self, [this] { UpdateLoadStatus(); }};
+        component->ComponentCreateProgressEvent += {self, [this](float) { UpdateLoadStatus(); }};
+        component->ComponentCreateCompleteEvent +=
+            {self, [this, raw = component.get()](int32_t errorCode, const std::string&) {
+                 // Whoever hears that the scene is complete may end it.
+                 const auto scene = shared_from_this();
+                 const auto done = raw->shared_from_this();
+                 UpdateLoadStatus();
+                 if (errorCode == 0) Keep(done);
+             }};
+        component->Create();
+        if (m_destroyed) return;
+    }
+    m_beginning = false;
+    if (any) return UpdateLoadStatus();
+    SceneCreateProgressEvent.Raise(1);
+    SceneCreateCompleteEvent.Raise(0, "Success");
+}
+
+void SCScene::Keep(const std::shared_ptr<SCComponent>& component) {
+    if (m_destroyed) return component->Destroy();
+    components.push_back(component);
+    component->LoadProperties();
+}
+
+void SCScene::UpdateLoadStatus() {
+    size_t failed = 0, succeeded = 0;
+    float progress = 0;
+    for (const auto& component : loadingComponents) {
+        const SCLoadTask& task = component->LoadTask();
+        failed += task.Status == SCLoadTask::LoadStatus::Failed;
+        succeeded += task.Status == SCLoadTask::LoadStatus::Success;
+        progress += task.Over() ? 1 : task.Progress;
+    }
+    const size_t total = loadingComponents.size();
+    if (total == 0) return;
+    if (m_beginning || failed + succeeded < total)
+        return SceneCreateProgressEvent.Raise(progress / static_cast<float>(total));
+    loadingComponents.clear();
+    if (failed == 0) {
+        SceneCreateProgressEvent.Raise(1);
+        SceneCreateCompleteEvent.Raise(0, "Success");
+        return;
+    }
+    LoggerUtils::LogError(engine::Format("[SC][SCScene][UpdateLoadStatus]Total:{0}, Failed:{1}, Success:{2}",
+                                         total, failed, succeeded));
+    SceneCreateCompleteEvent.Raise(-1, "scene create failed");
+}
+
+void SCScene::Destroy() {
+    m_destroyed = true;
+    if (space) space->Destroy();
+    SceneCreateStartEvent.Clear();
+    SceneCreateProgressEvent.Clear();
+    SceneCreateCompleteEvent.Clear();
+    for (auto* list : {&components, &loadingComponents, &m_added}) {
+        for (const auto& component : std::exchange(*list, {})) component->Destroy();
+    }
+    if (componentsRoot) componentsRoot->Destroy();
+}
+
+// ---- Components while it runs
+
+void SCScene::AddComponent(std::shared_ptr<SCGeneralComponentModel> componentModel,
+                           const SCTransform& transform, const Protocol::OnComplete& onComplete) {
+    componentModel->Properties.push_back(std::make_shared<SCTransformPropertyModel>(transform));
+    const auto component = std::make_shared<SCGeneralComponent>(componentModel, *componentsRoot);
+    m_added.push_back(component);
+    const auto ended = [this, raw = component.get(), onComplete](int32_t errorCode, const std::string&) {
+        const auto scene = shared_from_this();
+        const auto done = raw->shared_from_this();
+        std::erase(m_added, done);
+        if (errorCode == 0) {
+            Model->ComponentModels.push_back(done->Model);
+            Keep(done);
+        }
+        if (onComplete) onComplete(errorCode == 0 ? 0 : -1, done->HostGo());
+    };
+    component->ComponentCreateCompleteEvent += {shared_from_this(), ended};
+    component->Create();
+}
+
+void SCScene::DeleteComponent(const InstanceId& instanceID) {
+    const auto component = GetComponent(instanceID);
+    if (!component) return;
+    component->Destroy();
+    std::erase(Model->ComponentModels, component->Model);
+    std::erase(components, component);
+}
+
+std::shared_ptr<SCComponent> SCScene::GetComponent(const InstanceId& instanceID) const {
+    const auto found = std::ranges::find(components, instanceID, &SCComponent::InstanceID);
+    return found == components.end() ? nullptr : *found;
+}
+
+SCScene::InstanceId SCScene::GetComponentInstanceID(const std::string& objectID) const {
+    for (const auto& component : components) {
+        if (component->Model->ObjectID == objectID) return component->InstanceID();
+    }
+    return "";
+}
+
+std::vector<SCScene::InstanceId> SCScene::GetComponentInstanceIDS() const {
+    std::vector<InstanceId> ids;
+    for (const auto& component : components) ids.push_back(component->InstanceID());
+    return ids;
+}
+
+void SCScene::UpdateAllComponentScriptValue() const {
+    for (const auto& component : components) component->CaptureScriptValues();
+}
+
+}  // namespace Telvo::Zuzi::QEL::SCSceneLoader

@@ -1,0 +1,128 @@
+#include "content/generators/plaza/Pieces.h"
+
+#include <cmath>
+
+#include "content/generators/shape/Noise.h"
+#include "content/generators/shape/Sweep.h"
+
+namespace content {
+
+namespace {
+
+const Colour Porcelain{0.95f, 0.94f, 0.91f, 1}, Oak{0.62f, 0.44f, 0.29f, 1}, Clay{0.66f, 0.37f, 0.25f, 1};
+
+}  // namespace
+
+Prop TeaForTwo() {
+    Prop tea{"TeaForTwo", {}};
+    tea.Add("Smooth",
+            Lathe({{0.035f, 0},
+                   {0.065f, 0.03f},
+                   {0.07f, 0.06f},
+                   {0.04f, 0.095f},
+                   {0.012f, 0.10f},
+                   {0.012f, 0.115f},
+                   {0, 0.12f}},
+                  12, 60),
+            {0.36f, 0.52f, 0.56f, 1});
+    tea.Add("Smooth", Rod(Curve({{0.06f, 0.03f, 0}, {0.10f, 0.05f, 0}, {0.115f, 0.09f, 0}}, 2), 0.009f, 5),
+            {0.36f, 0.52f, 0.56f, 1});
+    for (const auto& [x, z] : {std::pair{0.10f, 0.20f}, {-0.12f, -0.21f}}) {
+        tea.Add("Smooth",
+                Lathe({{0, 0}, {0.07f, 0.002f}, {0.085f, 0.012f}, {0.07f, 0.010f}, {0, 0.006f}}, 14, 60)
+                    .Move({x, 0, z}),
+                Porcelain);
+        tea.Add("Soft", Slab({x - 0.030f, 0.009f, z - 0.022f}, {x + 0.030f, 0.045f, z + 0.022f}, 0.006f),
+                {0.80f, 0.56f, 0.32f, 1});
+        tea.Add(
+            "Smooth",
+            Lathe({{0, 0.04f}, {0.012f, 0.046f}, {0.010f, 0.06f}, {0, 0.064f}}, 6, 180).Move({x, 0.002f, z}),
+            {0.80f, 0.20f, 0.20f, 1});
+    }
+    return tea;
+}
+
+Prop DoorPots(uint32_t seed) {
+    Prop pots{"DoorPots" + std::to_string(seed), {}};
+    const Colour petals[] = {{0.90f, 0.44f, 0.50f, 1}, {0.96f, 0.80f, 0.42f, 1}, {0.80f, 0.70f, 0.92f, 1}};
+    for (int i = 0; i < 3; ++i) {
+        const uint32_t own = seed * 100 + i;
+        const float size = 0.9f - 0.22f * i + 0.1f * Random(own);
+        const Vector3 foot{-0.34f + 0.36f * i, 0, 0.12f * (i % 2)};
+        pots.Add("Rough",
+                 Lathe({{0.13f, 0}, {0.18f, 0.26f}, {0.20f, 0.26f}, {0.20f, 0.31f}, {0, 0.29f}}, 10, 35)
+                     .Transform(Matrix::Place(foot, {}, Vector3::One() * size)),
+                 Vary(Clay, own, 0.2f));
+        for (int leaf = 0; leaf < 26; ++leaf) {
+            const uint32_t mine = own * 50 + leaf;
+            const float turn = 2.4f * leaf, out = 0.20f * std::sqrt((leaf + 0.5f) / 26) * size;
+            const float high = (0.62f + 0.14f * Random(mine)) * size - out * 0.9f;
+            const Vector3 at = foot + Vector3{std::sin(turn) * out, high, std::cos(turn) * out};
+            const bool flower = leaf % 3 == 0;
+            pots.Add(
+                "Soft",
+                Lathe({{0, -0.5f}, {0.8f, 0}, {0.5f, 0.6f}, {0, 0.8f}}, 5, 180)
+                    .Transform(Matrix::Place(at, Quaternion::Euler({40 * Random(mine + 1), 70 * turn, 0}),
+                                             Vector3::One() * (flower ? 0.035f : 0.06f) * size)),
+                Vary(flower ? petals[(seed + i) % 3] : Colour{0.32f, 0.47f, 0.25f, 1}, mine, 0.2f));
+        }
+        pots.Add("Smooth",
+                 Rod({foot + Vector3{0, 0.2f, 0} * size, foot + Vector3{0, 0.55f, 0} * size}, 0.02f, 4),
+                 {0.36f, 0.34f, 0.22f, 1});
+    }
+    return pots.Shade(0.4f);
+}
+
+Prop RowingBoat(const std::string& name, Colour paint) {
+    Prop boat{name, {}};
+    // Its sides as half a hull, and the same mirrored; the second skin is the wood inside.
+    constexpr int Ribs = 9, Lines = 4;
+    const auto place = [](int rib, int line, float in) {
+        const float along = -1 + 2.0f * rib / (Ribs - 1),
+                    belly = std::sqrt(std::max(0.0f, 1 - along * along * 0.98f));
+        const float up = static_cast<float>(line) / (Lines - 1);
+        const float rise = 0.14f * along * along;
+        return Vector3{(0.62f * belly * std::pow(up, 0.55f) - in) * 1.0f,
+                       -0.22f + 0.60f * up + rise + in * 0.4f, along * (1.75f - in)};
+    };
+    for (const float in : {0.0f, 0.035f}) {
+        Surface half;
+        for (int rib = 0; rib < Ribs; ++rib) {
+            for (int line = 0; line < Lines; ++line) {
+                Vector3 at = place(rib, line, in);
+                at.x = std::max(at.x, 0.0f);
+                half.Add(at);
+            }
+        }
+        for (int rib = 0; rib + 1 < Ribs; ++rib) {
+            for (int line = 0; line + 1 < Lines; ++line) {
+                const auto a = static_cast<uint32_t>(rib * Lines + line);
+                half.AddQuad(a, a + 1, a + Lines + 1, a + Lines);
+            }
+        }
+        Surface side = half.Mirrored();
+        if (in > 0) half.Flip(), side.Flip();
+        boat.Add("Smooth", half.Smooth(50), in > 0 ? Oak : paint);
+        boat.Add("Smooth", side.Smooth(50), in > 0 ? Oak : paint);
+    }
+    std::vector<Vector3> rim[2];
+    for (int rib = 0; rib < Ribs; ++rib) {
+        const Vector3 at = place(rib, Lines - 1, 0.01f);
+        rim[0].push_back({std::max(at.x, 0.0f), at.y, at.z});
+        rim[1].push_back({-std::max(at.x, 0.0f), at.y, at.z});
+    }
+    for (const auto& edge : rim) boat.Add("Smooth", Rod(edge, 0.028f, 5), Vary(Oak, 7) * 0.8f);
+    for (const float z : {-0.75f, 0.15f, 0.95f})
+        boat.Add("Smooth", Slab({-0.52f, 0.16f, z - 0.12f}, {0.52f, 0.195f, z + 0.12f}, 0.008f),
+                 Vary(Oak, 11 + z * 10));
+    // Oars, laid in.
+    for (const float side : {-1.0f, 1.0f}) {
+        boat.Add("Smooth", Rod({{0.30f * side, 0.23f, -1.0f}, {0.20f * side, 0.24f, 1.05f}}, 0.018f, 5), Oak);
+        boat.Add("Smooth",
+                 Slab({0.30f * side - 0.06f, 0.222f, -1.4f}, {0.30f * side + 0.06f, 0.238f, -0.98f}, 0.006f),
+                 Oak);
+    }
+    return boat;
+}
+
+}  // namespace content

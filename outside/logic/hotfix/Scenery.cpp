@@ -1,0 +1,43 @@
+#include "outside/logic/hotfix/Scenery.h"
+
+#include "client/entrance/loading/SceneLoadingManager.h"
+#include "client/framework/ServiceManager.h"
+#include "client/framework/modules/AssetsManager.h"
+#include "client/scene/streaming/PrefabHandlerManager.h"
+#include "engine/base/Log.h"
+
+namespace Hotfix {
+
+using Telvo::APPFramework::ServiceManager;
+using Telvo::APPFramework::Protocol::IInternalAssetsManager;
+using Telvo::VR::Vask::PrefabHandlerManager;
+using Telvo::Zuzi::QEL::Loading::LoadingMessages;
+
+void Scenery::OnCreated() {
+    engine::Guarded("Scripts of components", [] {
+        ServiceManager::Get<IInternalAssetsManager>()->LoadComponentScript("Telvo.Zuzi.QEL.SCScripts.dll",
+                                                                           nullptr);
+    });
+    // The pieces come with the client.
+    PrefabHandlerManager::Instance()->customResource = false;
+    const auto arrived = [this](bool stands) {
+        m_pieces.Stop();
+        if (stands) m_pieces = StartTask(ShowPieces());
+    };
+    engine::MessageBus& bus = engine::MessageBus::Get();
+    bus.Subscribe(LoadingMessages::OnLoadingPanelEnd, {this, arrived}, true);
+    bus.Subscribe(PrefabHandlerManager::OnBigWorldFirstTimeLoadFinished, {this, [this] { m_loaded(); }},
+                  true);
+}
+
+engine::Task<> Scenery::ShowPieces() {
+    // Nothing is posted when no piece was near.
+    constexpr double Patience = 4;
+    m_loaded = {};
+    PrefabHandlerManager::Instance()->StartLoadPrefab(0);
+    co_await m_loaded.Within(Patience);
+    // Each start counts anew, so the second level waits for the first.
+    PrefabHandlerManager::Instance()->StartLoadPrefab(1);
+}
+
+}  // namespace Hotfix

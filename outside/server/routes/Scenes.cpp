@@ -1,0 +1,82 @@
+#include "outside/server/File.h"
+#include "outside/server/LiveFile.h"
+#include "outside/server/routes/Routes.h"
+
+namespace outside {
+
+namespace {
+
+using Json = LiveFile::Json;
+
+void Send(const Reply& reply, const Json& json) { reply.Send(json.dump(), "application/json"); }
+
+/// As its makers published it, but with "{uri}" for the address, which whoever fetches it fills in.
+Json Catalog(const std::filesystem::path& folder) {
+    Json catalog = Json::parse(ReadFile(folder / "catalog.json"));
+    for (Json& entry : catalog.at("entries")) {
+        entry["url"] = "{uri}/Android/" + entry.at("url").get<std::string>();
+    }
+    return catalog;
+}
+
+/// Clients keep what came from an address for ever, so each publication has one of its own.
+std::string Publication(const std::filesystem::path& version) {
+    std::error_code absent;
+    const auto time = std::filesystem::last_write_time(version / "Android/catalog.json", absent);
+    return version.filename().string() + "+" + std::to_string(absent ? 0 : time.time_since_epoch().count());
+}
+
+}  // namespace
+
+/// What stands in spaces: their descriptions, the components that those name, and the components' files.
+void AddScenes(LocalServer& server) {
+    const std::filesystem::path answers = AnswersFolder(server.Options()) / "scenes",
+                                components = server.Options().contentFolder.parent_path() / "components";
+    server.Route(
+        "GET", "/ostrel/api/v2/vr/client/scene/query", [=, &server](const Request& request, Reply reply) {
+            // A number, so nobody leaves the folder.
+            const std::string name =
+                std::to_string(std::strtoull(request.Query("copy_id").c_str(), nullptr, 10)) + ".json";
+            if (!std::filesystem::exists(answers / name)) return Send(reply, {{"error_code", "sce0001"}});
+            Send(reply,
+                 {{"error_code", "suc0000"}, {"data", {{"config_url", server.Url("/scenes/" + name)}}}});
+        });
+    server.Serve("/scenes", answers);
+
+    const auto known = std::make_shared<LiveFile>(server.Options(), "components.json");
+    server.Route("GET", "/ostrel/api/v2/vr/client/component/query",
+                 [=, &server](const Request& request, Reply reply) {
+                     const std::string ids = "," + request.Query("ids") + ",";
+                     Json list = Json::array();
+                     for (const Json& component : known->Read()) {
+                         const std::string id = component.at("id"), version = component.at("version");
+                         if (ids.find("," + id + ",") == ids.npos) continue;
+                         const std::string url =
+                             server.Url("/components/" + id + "/" + Publication(components / id / version));
+                         list.push_back(
+                             {{"id", id},
+                              {"vum_url", url},
+                              {"disable", component.value("disable", 0)},
+                              {"state", component.value("state", 1)},
+                              {"config_info", {{"version", version}, {"config_url", url + "/config.json"}}}});
+                     }
+                     Send(reply, {{"error_code", "suc0000"}, {"data", {{"list", list}}}});
+                 });
+    server.Route("GET", "/components/*", [=](const Request& request, Reply reply) {
+        std::vector<std::string> parts;
+        for (const auto& part : std::filesystem::path(request.path).relative_path()) parts.push_back(part);
+        if (parts.size() < 4 || std::find(parts.begin(), parts.end(), "..") != parts.end())
+            return (void)reply.Status(404).Send("no such file\n");
+        // One configuration serves all versions.
+        if (parts.back() == "config.json")
+            return reply.SendFile(std::filesystem::path(MARKET) / parts[1] / parts.back());
+        std::filesystem::path file = components / parts[1] / parts[2].substr(0, parts[2].find('+'));
+        for (size_t i = 3; i < parts.size(); ++i) file /= parts[i];
+        if (file.filename() != "catalog_sc.json") return reply.SendFile(file);
+        if (!std::filesystem::exists(file.parent_path() / "catalog.json"))
+            return (void)reply.Status(404).Send("no such version\n");
+        Send(reply, Catalog(file.parent_path()));
+    });
+}
+
+}  // namespace outside
