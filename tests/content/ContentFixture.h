@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "client/scene/Assembly.h"
 #include "engine/assets/Content.h"
 #include "engine/base/Log.h"
 #include "engine/base/Settings.h"
@@ -24,6 +25,7 @@ protected:
         engine::physics::Start(app);
         engine::animation::Start(app);
         engine::render::RegisterRenderTypes();
+        Telvo::Zuzi::QEL::SCSceneLoader::RegisterSceneTypes();
     }
     ~ContentTest() override { engine::Logger::Shared().SetSink(m_sink); }
 

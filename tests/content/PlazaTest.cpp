@@ -20,8 +20,31 @@ protected:
         const auto load = LoadScene("Plaza", SceneMode::Single);
         load->Wait();
         app.StepUntil([&] { return load->Done(); });
+        OpenMarket();
         app.Step(0.02);
         places = JsonData::Parse(files::Read(BUILD_FOLDER "/content/scenes/plaza.places.json"));
+    }
+
+    /// What the local server puts there.
+    void OpenMarket() {
+        const auto market =
+            JsonData::Parse(files::Read(SOURCE_FOLDER "/outside/server/answers/scenes/10101.json"));
+        for (const JsonData& component : market.At("components").Elements()) {
+            const std::string file =
+                BUILD_FOLDER "/components/" + component.At("id").AsText() + "/1.0.0/Android/catalog.json";
+            Catalog::Shared().LoadCatalog(file)->Wait();
+            const auto load =
+                Catalog::Shared().Instantiate(component.At("assets").At("key").AsText(), nullptr, file);
+            load->Wait();
+            app.StepUntil([&] { return load->Done(); });
+            const JsonData& place = component.At("properties").At(size_t{0});
+            const auto vector = [&](const char* name) {
+                const JsonData& json = place.At(name);
+                return Vector3{json.At("x").ToFloat(), json.At("y").ToFloat(), json.At("z").ToFloat()};
+            };
+            load->Result()->Transform().SetPosition(vector("position"));
+            load->Result()->Transform().SetEuler(vector("rotation"));
+        }
     }
 
     static uint32_t Layer(const char* name) { return 1u << layers::ByName(name); }

@@ -1,2 +1,3 @@
-add_dependencies(${name} content)
+add_dependencies(${name} content market)
+target_compile_definitions(${name} PRIVATE SOURCE_FOLDER="${CMAKE_SOURCE_DIR}")
 target_sources(${name} PRIVATE ${CMAKE_SOURCE_DIR}/content/catalog/Parts.cpp)

@@ -42,6 +42,12 @@ bool Says(const std::string& text) {
     const auto labels = engine::Scenes::Get().FindAll<engine::ui::TextGraphic>();
     return std::ranges::any_of(labels, [&](const auto* label) { return label->Text() == text; });
 }
+size_t Stalls() {
+    const auto market = engine::Scenes::Get().Find("SCComponentsRoot");
+    size_t count = 0;
+    for (size_t i = 0; market && i < market->ChildCount(); ++i) count += market->Child(i).Name() == "Stall";
+    return count;
+}
 size_t Figures() { return engine::Scenes::Get().FindAll<NetworkAvatar>(true).size(); }
 
 template <typename Message>
@@ -190,10 +196,12 @@ TEST(Start, TheSpaceChosenLastCounts) {
     client.UntilHeard("EnterSpace");
     client.Run(2);
     EXPECT_EQ(session.CurrentSpace->Id, 102u);
+    EXPECT_EQ(Stalls(), 0u) << "the market belongs to the other one";
     EXPECT_EQ(Others().size(), 0u);
     EXPECT_EQ(Figures(), 1u);
     session.EnterScene(1, 101, 0, nullptr);
     client.Until("everybody again", [] { return Others().size() == People && Figures() == People + 1; });
+    client.Until("the market", [] { return Stalls() == 6; });
 }
 
 TEST(Start, ATapSwitchesALampUnlessTheFingerMovesOn) {

@@ -1,2 +1,2 @@
 target_link_libraries(${name} PRIVATE server qelb_frame qelb_world)
-add_dependencies(${name} content device_sdk)
+add_dependencies(${name} content device_sdk market)

@@ -1,0 +1,3 @@
+target_link_libraries(${name} PRIVATE server)
+#The device's classes are found beside the program.
+    add_dependencies(${name} content device_sdk market)
