@@ -1,0 +1,76 @@
+#include <algorithm>
+
+#include "bench/Ratio.h"
+#include "client/player/rig/Player.h"
+#include "client/scene/description/SCSceneModel.h"
+#include "client/scene/streaming/PrefabHandlerManager.h"
+#include "engine/base/Text.h"
+#include "engine/scene/Application.h"
+
+// What spaces cost that are built from a description, and those that are streamed.
+
+namespace {
+
+using engine::JsonData;
+using engine::SceneObject;
+using Telvo::Zuzi::QEL::SCSceneLoader::SCSceneModel;
+
+std::string Description(int components) {
+    std::string text = R"({"version":"1.0.1","space":{"id":"space"},"components":[)";
+    for (int i = 0; i < components; ++i) {
+        const std::string number = engine::ToText(i);
+        text +=
+            std::string(i ? "," : "") +
+            R"({"id":"c-lamp","version":"1.0.0","objectID":"3f2b8c1e-5d4a-4e6f-9a7b-)" + number +
+            R"(","type":"general","extra":{"itemType":12,"subType":3},"properties":[)"
+            R"({"type":"transform","position":{"x":)" +
+            number +
+            R"(.25,"y":0,"z":2.5},"rotation":{"x":0,"y":90,"z":0},"scale":{"x":1,"y":1,"z":1}},)"
+            R"({"type":"script","class_name":"Demo.Lamp","library":"Telvo.Zuzi.QEL.SCScripts","params":[)"
+            R"({"var_name":"count","var_type":"int","var_value":3},)"
+            R"({"var_name":"label","var_type":"string","var_value":"hello"},)"
+            R"({"var_name":"speed","var_type":"float","var_value":30}]}],)"
+            R"("assets":{"type":"addressables","key":"Assets/Lamp.prefab","path":"{uri}/{platform}/catalog_sc.json"}})";
+    }
+    return text + "]}";
+}
+
+const bench::Benchmark description("description", [] {
+    const std::string text = Description(1000);
+    SCSceneModel whole;
+    if (!whole.Parse(JsonData::Parse(text)) || whole.ComponentModels.size() != 1000)
+        throw std::logic_error("The description is none");
+    bench::Compare(
+        "read-1000-components", 1.5,
+        [&] {
+            SCSceneModel scene;
+            bench::Keep(scene.Parse(JsonData::Parse(text)));
+        },
+        [&] { bench::Keep(JsonData::Parse(text)); });
+});
+
+const bench::Benchmark pieces("pieces", [] {
+    using namespace Telvo::VR;
+    constexpr double HalfFrame = 0.5 / 60;
+    engine::Application app;
+    app.clock.SetManual();
+    SceneObject* head = SceneObject::Create("Head");
+    SceneObject::Create("Rig")->AddComponent<Player>()->hmdTransforms = {&head->Transform()};
+    Vask::PrefabHandlerManager::Instance()->StartLoadPrefab(0);
+    for (int i = 0; i < 10'000; ++i) {
+        SceneObject* place = SceneObject::Create("Place");
+        place->SetActive(false);
+        Vask::PrefabHandler& piece = *place->AddComponent<Vask::PrefabHandler>();
+        // At all distances, none of them near enough.
+        piece.curPrefabConfig = {.resPath = "none", .center = {15.0f + 0.12f * i, 0, 0}, .loadDistance = 10};
+        place->SetActive(true);
+    }
+    if (!Vask::PrefabHandler::GetPlayerTrans()) throw std::logic_error("Nobody is there");
+    double longest = 0;
+    for (int frame = 0; frame < 60 * 45; ++frame)
+        longest = std::max(longest, bench::SecondsFor([&] { app.Step(); }));
+    bench::Report("longest-frame-of-10000-pieces", longest / HalfFrame, 1);
+    engine::Scenes::Get().DestroyAll();
+});
+
+}  // namespace
