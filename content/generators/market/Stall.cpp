@@ -193,7 +193,7 @@ Prop StallFrame() {
     const auto lit = [](Surface surface, Colour colour) {
         return surface.Paint([=](Vector3 p, Vector3 normal) {
             const float away = std::hypot(p.x * 0.75f, p.y - 1.9f);
-            const float light = (1.7f - 0.6f * away) * (normal.z < -0.5f  ? 1
+            const float light = (1.4f - 0.5f * away) * (normal.z < -0.5f  ? 1
                                                           : normal.y > 0.5f ? 0.85f
                                                                             : 0.5f);
             // What glows is given as light, not as it appears.
