@@ -15,7 +15,7 @@ Prop StallStripes();
 constexpr int StallWares = 6;
 Prop StallGoods(int ware);
 /// Where the board with the stall's name hangs, and how large it is.
-constexpr Vector3 StallBoard{0, 2.30f, -1.16f};
+constexpr Vector3 StallBoard{0, 2.47f, -1.16f};
 constexpr Vector2 StallBoardSize{1.9f, 0.36f};
 
 /// A pole with an arm on each side, 3 m high, and a lantern that hangs from the origin.

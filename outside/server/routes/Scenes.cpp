@@ -23,7 +23,9 @@ Json Catalog(const std::filesystem::path& folder) {
 std::string Publication(const std::filesystem::path& version) {
     std::error_code absent;
     const auto time = std::filesystem::last_write_time(version / "Android/catalog.json", absent);
-    return version.filename().string() + "+" + std::to_string(absent ? 0 : time.time_since_epoch().count());
+    const auto number =
+        absent ? 0 : std::chrono::file_clock::to_sys(time).time_since_epoch() / std::chrono::seconds(1);
+    return version.filename().string() + "+" + std::to_string(number);
 }
 
 }  // namespace
