@@ -8,6 +8,7 @@
 #include "client/core/objects/NetworkPlayer.h"
 #include "client/core/session/NetworkManager.h"
 #include "client/entrance/MetaEntrance.h"
+#include "client/entrance/login/LoginRestAPI.h"
 #include "client/framework/Cryptography.h"
 #include "client/framework/ServiceManager.h"
 #include "client/player/rig/Player.h"
@@ -210,12 +211,7 @@ std::string MetaEntrance::LoginExtraInfo() {
 
 std::string MetaEntrance::LoginFailedFormat(int64_t status_code, int32_t error_code,
                                             const std::string& message, const std::string& error_tips) {
-    engine::JsonData failure;
-    failure["status_code"] = status_code;
-    failure["error_code"] = error_code;
-    failure["message"] = message;
-    failure["error_tips"] = error_tips;
-    return failure.Write();
+    return QEL::Login::LoginRestAPI::LoginFailedFormat(status_code, error_code, message, error_tips);
 }
 
 // ---- Risk facts

@@ -48,16 +48,25 @@ protected:
         APPFramework::InputSDK::RegisterRigTypes();
         MetaCore::RegisterPlayerTypes();
         RegisterUiTypes();
-        const auto boot =
-            engine::JsonData::Parse(engine::files::Read(settings.content + "/scenes/Boot.json"));
-        engine::JsonData scene;
-        for (const engine::JsonData& root : boot.At("children").Elements()) {
-            const std::string& name = root.At("name").AsText();
-            if (name != "Client" && name != "VaskUI") scene["children"].Add(root);
-        }
-        engine::Scenes::Get().Open("Boot", scene, engine::SceneMode::Single);
+        OpenBoot(engine::SceneMode::Single,
+                 [](const std::string& name) { return name != "Client" && name != "VaskUI"; });
         app->Step();
         log.clear();
+    }
+
+    /// The root of the entry windows, which needs their types.
+    static void OpenEntryRoot() {
+        OpenBoot(engine::SceneMode::Additive, [](const std::string& name) { return name == "VaskUI"; });
+    }
+    /// What is wanted of the shipped boot scene.
+    static void OpenBoot(engine::SceneMode mode, bool (*wanted)(const std::string& name)) {
+        const std::string file = engine::Settings::Get().content + "/scenes/Boot.json";
+        const auto boot = engine::JsonData::Parse(engine::files::Read(file));
+        engine::JsonData scene;
+        for (const engine::JsonData& root : boot.At("children").Elements()) {
+            if (wanted(root.At("name").AsText())) scene["children"].Add(root);
+        }
+        engine::Scenes::Get().Open("Boot", scene, mode);
     }
 
     void Run(double seconds) {

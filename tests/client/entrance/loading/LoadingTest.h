@@ -24,13 +24,7 @@ protected:
     explicit LoadingTest(const std::string& profile = "phone") : UiTest(profile) {
         Vask::Internal::UI::RegisterEntryWindows();
         RegisterLoadingTypes();
-        const auto boot = engine::JsonData::Parse(
-            engine::files::Read(engine::Settings::Get().content + "/scenes/Boot.json"));
-        engine::JsonData scene;
-        for (const engine::JsonData& root : boot.At("children").Elements()) {
-            if (root.At("name").AsText() == "VaskUI") scene["children"].Add(root);
-        }
-        engine::Scenes::Get().Open("Entry", scene, engine::SceneMode::Additive);
+        OpenEntryRoot();
         app->Step();
         MetaCore::GlobalData::Instance().GetCurSpace()->name = "花园";
         for (const char* topic : {"OnLoadingPanelEnd", "ControlPlayerCollider", "ConferenceDisableAWSD",

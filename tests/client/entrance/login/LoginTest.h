@@ -39,13 +39,7 @@ protected:
         Vask::Internal::UI::RegisterEntryWindows();
         RegisterLoginWindows();
         engine::Settings& settings = engine::Settings::Get();
-        const auto boot =
-            engine::JsonData::Parse(engine::files::Read(settings.content + "/scenes/Boot.json"));
-        engine::JsonData scene;
-        for (const engine::JsonData& root : boot.At("children").Elements()) {
-            if (root.At("name").AsText() == "VaskUI") scene["children"].Add(root);
-        }
-        engine::Scenes::Get().Open("Entry", scene, engine::SceneMode::Additive);
+        OpenEntryRoot();
         VR::Loom::Current();
 
         using APPFramework::ServiceManager;

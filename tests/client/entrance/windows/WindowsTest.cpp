@@ -28,13 +28,7 @@ class EntryWindows : public Zuzi::QEL::UI::UiTest {
 protected:
     explicit EntryWindows(const std::string& profile = "phone") : UiTest(profile) {
         RegisterEntryWindows();
-        const auto boot = engine::JsonData::Parse(
-            engine::files::Read(engine::Settings::Get().content + "/scenes/Boot.json"));
-        engine::JsonData scene;
-        for (const engine::JsonData& root : boot.At("children").Elements()) {
-            if (root.At("name").AsText() == "VaskUI") scene["children"].Add(root);
-        }
-        engine::Scenes::Get().Open("Entry", scene, engine::SceneMode::Additive);
+        OpenEntryRoot();
         app->Step();
     }
 
