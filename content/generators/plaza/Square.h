@@ -37,7 +37,7 @@ struct Walks {
 };
 
 /// A small thing that comes when somebody is near. The nearer ones are allowed first.
-struct Piece {
+struct StreamedPiece {
     Placement placement;
     int level;
     float distance;
@@ -48,7 +48,7 @@ struct Piece {
 struct Square {
     std::map<std::string, Prop> props;
     std::vector<Placement> placements;
-    std::vector<Piece> pieces;
+    std::vector<StreamedPiece> pieces;
     /// The paving, and what it consists of for feet.
     std::vector<std::string> ground;
     std::vector<Solid> floors;

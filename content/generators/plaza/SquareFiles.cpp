@@ -164,7 +164,7 @@ JsonData Paving(const Square& square) {
 
 JsonData Pieces(const Square& square) {
     JsonData group = Object("Pieces");
-    for (const Piece& piece : square.pieces) {
+    for (const StreamedPiece& piece : square.pieces) {
         const Placement& placement = piece.placement;
         JsonData object = Object(placement.prop, placement.position, {0, placement.turn, 0});
         JsonData& handler = AddComponent(object, "Telvo.VR.Vask.PrefabHandler");
