@@ -5,6 +5,7 @@
 #include "client/core/objects/NetworkSetting.h"
 #include "client/core/session/NetworkManager.h"
 #include "client/entrance/MetaEntrance.h"
+#include "client/entrance/notices/NoticeWindow.h"
 #include "client/framework/device/DeviceInterface.h"
 #include "client/player/rig/Player.h"
 #include "client/protocol/world_protocal_define.pb.h"
@@ -19,6 +20,7 @@
 
 using namespace Telvo::Zuzi::QEL::MetaCore;
 using Telvo::Zuzi::QEL::MetaEntrance::MetaEntrance;
+using Telvo::Zuzi::QEL::Notice::NoticeWindow;
 
 namespace {
 
@@ -216,8 +218,10 @@ TEST(Start, ATapSwitchesALampUnlessTheFingerMovesOn) {
     const engine::Vector3 foot = lamp->Transform().Position();
     using Telvo::APPFramework::InputSDK::Player;
     Player::Instance()->Transform().SetPosition(foot - engine::Vector3{0, 0, 4});
-    // The loading screen covers it a little longer.
-    client.Run(2);
+    // The loading screen covers it a little longer, and then the announcements until their reader closes them.
+    client.Until("the announcements", [] { return engine::Scenes::Get().FindFirst<NoticeWindow>(); });
+    client.Until("a free view", [] { return !engine::Scenes::Get().FindFirst<NoticeWindow>(); });
+    client.Run(0.5);
 
     engine::Input& finger = engine::Input::Get();
     const auto tap = [&](engine::Vector2 way) {
