@@ -6,6 +6,7 @@
 #include "client/framework/LoggerUtils.h"
 #include "client/framework/ServiceManager.h"
 #include "client/scene/registry/ApiService.h"
+#include "client/scene/registry/Places.h"
 #include "engine/base/JsonMapping.h"
 #include "engine/net/HttpRequest.h"
 
@@ -75,7 +76,8 @@ engine::Task<> SCLauncher::HandleQuerySceneConfig(std::string reply) {
         if (!answer.data || !answer.data->config_url)
             throw engine::JsonError("The answer names no description");
         if (const std::string url = *answer.data->config_url; !url.empty()) {
-            const auto request = engine::HttpRequest::Send({.url = url, .secureOnly = true});
+            const auto request = engine::HttpRequest::Send(
+                {.url = url, .timeout = Telvo::Zuzi::QEL::SCSceneLoader::FileLimit, .secureOnly = true});
             co_await request;
             if (!request->Answer().Succeeded())
                 throw std::runtime_error("The description can't be had: " + request->Answer().error);

@@ -152,9 +152,14 @@ engine::Task<SCSceneManager::Model> SCSceneManager::Prepare(std::string componen
     if (!info || !info->config_info.configModel->AssetModel) co_return nullptr;
     const Model model = info->config_info.configModel;
     co_await CatalogUtils::UpdateCatalog(model, info->vum_url);
-    const std::string catalog = PathUtils::CatalogFilePath(model->ID);
-    if (!engine::files::Exists(catalog)) co_return nullptr;
-    model->AssetModel->RealPath = catalog;
+    try {
+        const std::string catalog = PathUtils::CatalogFilePath(model->ID);
+        if (!engine::files::Exists(catalog)) co_return nullptr;
+        model->AssetModel->RealPath = catalog;
+    } catch (const std::exception& error) {
+        LoggerUtils::LogError(std::string("[SC][SCSceneManager] ") + error.what());
+        co_return nullptr;
+    }
     co_return model;
 }
 

@@ -54,7 +54,8 @@ engine::Task<> ApiService::HandleQueryComponentInfo(std::string text, OnComplete
 engine::Task<> ApiService::FetchConfiguration(HttpComponentInfo& info) {
     HttpComponentConfigInfo& config = info.config_info;
     try {
-        const auto request = engine::HttpRequest::Send({.url = config.config_url, .secureOnly = true});
+        const auto request =
+            engine::HttpRequest::Send({.url = config.config_url, .timeout = FileLimit, .secureOnly = true});
         co_await request;
         if (!request->Answer().Succeeded()) throw std::runtime_error(request->Answer().error);
         JsonData json = JsonData::Parse(request->Answer().body);

@@ -43,7 +43,8 @@ engine::Task<> CatalogUtils::UpdateCatalog(std::shared_ptr<SCGeneralComponentMod
         std::string url =
             engine::ReplaceAll(componentModel->AssetModel->Path, "{uri}", PathUtils::RemoveBackSlash(vumUrl));
         url = engine::ReplaceAll(url, "{platform}", EnvUtils::GetPlatform());
-        const auto request = engine::HttpRequest::Send({.url = url, .secureOnly = true});
+        const auto request =
+            engine::HttpRequest::Send({.url = url, .timeout = FileLimit, .secureOnly = true});
         co_await request;
         const engine::HttpAnswer& answer = request->Answer();
         if (!answer.Succeeded()) throw std::runtime_error(answer.error);

@@ -1,10 +1,15 @@
 #pragma once
 
+#include <chrono>
 #include <string>
 
-// Where things are, as scenes see it. The framework's classes of the same names are others.
+// Where things are, as scenes see it, and how long one waits for a small file. The framework's classes of the
+// same names are others.
 
 namespace Telvo::Zuzi::QEL::SCSceneLoader {
+
+/// One that doesn't come mustn't keep the others away.
+constexpr std::chrono::seconds FileLimit{15};
 
 class PathUtils {
 public:

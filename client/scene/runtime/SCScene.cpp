@@ -122,6 +122,9 @@ void SCScene::UpdateLoadStatus() {
 
 void SCScene::Destroy() {
     m_destroyed = true;
+    // Who still waits for a component hears that it won't come.
+    for (const auto& component : std::vector(m_added))
+        component->ComponentCreateCompleteEvent.Raise(-1, "The scene has gone");
     if (space) space->Destroy();
     SceneCreateStartEvent.Clear();
     SceneCreateProgressEvent.Clear();

@@ -56,7 +56,7 @@ void PrefabHandler::OnLoaded(SceneObject* object) {
     if (object) {
         object->Transform().SetLocalPose({}, {}, Vector3::One());
         RefreshLightmap();
-    } else {
+    } else if (!std::exchange(m_missing, true)) {
         engine::LogError("A piece of the world can't be had: {0}", curPrefabConfig.resPath);
     }
     PrefabHandlerManager::Instance()->OnPrefabLoaded();

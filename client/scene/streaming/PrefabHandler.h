@@ -55,6 +55,8 @@ private:
 
     engine::Ref<engine::SceneObject> loadedGameObject;
     bool loading = false;
+    /// It can't be had, which is said once.
+    bool m_missing = false;
 };
 
 }  // namespace Telvo::VR::Vask

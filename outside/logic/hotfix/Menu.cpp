@@ -1,5 +1,7 @@
 #include "outside/logic/hotfix/Menu.h"
 
+#include <algorithm>
+
 #include "client/core/CoreEvent.h"
 #include "client/core/Utils.h"
 #include "client/core/assets/AssetsCenter.h"
@@ -33,20 +35,21 @@ using UI::UIManager;
 
 namespace {
 
-/// When the newest announcement began that the user has been shown.
+/// The announcements that the user has been shown, a line each.
 constexpr const char* SeenKey = "notices_seen";
 
-/// When the newest of the present announcements began; -1 without any.
-int64_t NewestIn(const std::string& answer) {
-    int64_t newest = -1;
+/// Those of the present moment.
+std::vector<std::string> Present(const std::string& answer) {
+    std::vector<std::string> lines;
     const JsonData facts = JsonData::Parse(answer);
     const JsonData* notices = facts.GetValue("data");
-    if (!notices) return newest;
+    if (!notices) return lines;
     for (const JsonData& notice : notices->Elements()) {
         if (NoticeWindow::IsCurrent(notice))
-            newest = std::max(newest, notice.GetValue("begin_time", int64_t{0}));
+            lines.push_back(engine::Format("{0} {1}", notice.GetValue("begin_time", int64_t{0}),
+                                           notice.GetValue("title", "")));
     }
-    return newest;
+    return lines;
 }
 
 }  // namespace
@@ -132,11 +135,12 @@ void Menu::OpenNews() {
 engine::Task<> Menu::TellNews() {
     const engine::Answer<std::string> done;
     NoticeMessage::GetNotice(done, [done](const std::string&) { done("{}"); });
-    const int64_t newest = NewestIn((co_await done.Within(20)).value_or("{}"));
+    const std::vector<std::string> present = Present((co_await done.Within(20)).value_or("{}"));
     engine::Preferences& preferences = engine::Preferences::Get();
-    const auto seen = engine::ParseInteger<int64_t>(preferences.GetText(SeenKey));
-    if (newest <= seen.value_or(-1)) co_return;
-    preferences.SetText(SeenKey, std::to_string(newest));
+    const std::vector<std::string> seen = engine::Split(preferences.GetText(SeenKey), "\n");
+    const auto isSeen = [&](const std::string& line) { return std::ranges::find(seen, line) != seen.end(); };
+    if (std::ranges::all_of(present, isSeen)) co_return;
+    preferences.SetText(SeenKey, engine::Join(present, "\n"));
     OpenNews();
 }
 

@@ -13,6 +13,16 @@ using Telvo::APPFramework::Protocol::IInternalAssetsManager;
 using Telvo::VR::Vask::PrefabHandlerManager;
 using Telvo::Zuzi::QEL::Loading::LoadingMessages;
 
+namespace {
+
+/// Those of the next space wait for their own start.
+void Start(int32_t level) {
+    PrefabHandlerManager::Instance()->StartLoadPrefab(level);
+    PrefabHandlerManager::Instance()->StopLoadPrefab();
+}
+
+}  // namespace
+
 void Scenery::OnCreated() {
     engine::Guarded("Scripts of components", [] {
         ServiceManager::Get<IInternalAssetsManager>()->LoadComponentScript("Telvo.Zuzi.QEL.SCScripts.dll",
@@ -34,10 +44,10 @@ engine::Task<> Scenery::ShowPieces() {
     // Nothing is posted when no piece was near.
     constexpr double Patience = 4;
     m_loaded = {};
-    PrefabHandlerManager::Instance()->StartLoadPrefab(0);
+    Start(0);
     co_await m_loaded.Within(Patience);
     // Each start counts anew, so the second level waits for the first.
-    PrefabHandlerManager::Instance()->StartLoadPrefab(1);
+    Start(1);
 }
 
 }  // namespace Hotfix

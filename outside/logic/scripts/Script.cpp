@@ -57,6 +57,15 @@ void Script::Write(const std::string& text) const {
     Owner().Find("Board")->GetComponentBelow<engine::ui::Label>()->SetText(text);
 }
 
+void Moving::OnFrame() {
+    try {
+        Move();
+    } catch (const std::exception& error) {
+        engine::LogException(Type().Name(), error);
+        SetEnabled(false);
+    }
+}
+
 void Stall::Show() {
     Write(title);
     Colour colour = Colour::White();
@@ -67,7 +76,7 @@ void Stall::Show() {
         wares.Child(i).SetActive(static_cast<int32_t>(i) == goods);
 }
 
-void Sway::OnFrame() {
+void Sway::Move() {
     // Neighbours don't move alike.
     const double place = Now() / std::max(seconds, 0.1) + Transform().Position().z;
     for (const auto& [name, ahead] : {std::pair{"Left", 0.0}, {"Right", 0.37}}) {
@@ -79,7 +88,7 @@ void Sway::OnFrame() {
     }
 }
 
-void Stage::OnFrame() {
+void Stage::Move() {
     constexpr double Step = 0.1;
     if (Now() < m_next) return;
     m_next = Now() + Step;

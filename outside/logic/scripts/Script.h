@@ -21,6 +21,17 @@ protected:
     void Write(const std::string& text) const;
 };
 
+/// One that does something in each frame. An error ends it, and the others go on.
+class Moving : public Script {
+public:
+    void OnFrame() final;
+
+    BOOST_DESCRIBE_CLASS(Moving, (Script), (), (), ())
+
+protected:
+    virtual void Move() = 0;
+};
+
 /// A stall with a name, wares and stripes in its own colour.
 class Stall final : public Script {
 public:
@@ -34,27 +45,27 @@ private:
 };
 
 /// What hangs there moves in the evening wind.
-class Sway final : public Script {
+class Sway final : public Moving {
 public:
     float degrees = 0;
     double seconds = 1;
 
-    void OnFrame() override;
+    BOOST_DESCRIBE_CLASS(Sway, (Moving), (degrees, seconds), (), ())
 
-    BOOST_DESCRIBE_CLASS(Sway, (Script), (degrees, seconds), (), ())
+private:
+    void Move() override;
 };
 
 /// Lamps that pass from one colour to the next.
-class Stage final : public Script {
+class Stage final : public Moving {
 public:
     std::string title;
     double seconds = 1;
 
-    void OnFrame() override;
-
-    BOOST_DESCRIBE_CLASS(Stage, (Script), (title, seconds), (), ())
+    BOOST_DESCRIBE_CLASS(Stage, (Moving), (title, seconds), (), ())
 
 private:
+    void Move() override;
     void Show() override { Write(title); }
 
     double m_next = 0;

@@ -67,13 +67,16 @@ void AddScenes(LocalServer& server) {
     server.Route("GET", "/components/*", [=](const Request& request, Reply reply) {
         std::vector<std::string> parts;
         for (const auto& part : std::filesystem::path(request.path).relative_path()) parts.push_back(part);
-        if (parts.size() < 4 || std::find(parts.begin(), parts.end(), "..") != parts.end())
-            return (void)reply.Status(404).Send("no such file\n");
+        if (parts.size() > 2) parts[2] = parts[2].substr(0, parts[2].find('+'));
+        const bool leaves = std::any_of(parts.begin(), parts.end(), [](const std::string& part) {
+            return part.empty() || part == "." || part == "..";
+        });
+        if (parts.size() < 4 || leaves) return (void)reply.Status(404).Send("no such file\n");
         // One configuration serves all versions.
         if (parts.back() == "config.json")
             return reply.SendFile(std::filesystem::path(MARKET) / parts[1] / parts.back());
-        std::filesystem::path file = components / parts[1] / parts[2].substr(0, parts[2].find('+'));
-        for (size_t i = 3; i < parts.size(); ++i) file /= parts[i];
+        std::filesystem::path file = components;
+        for (size_t i = 1; i < parts.size(); ++i) file /= parts[i];
         if (file.filename() != "catalog_sc.json") return reply.SendFile(file);
         if (!std::filesystem::exists(file.parent_path() / "catalog.json"))
             return (void)reply.Status(404).Send("no such version\n");

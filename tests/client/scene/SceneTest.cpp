@@ -6,6 +6,7 @@
 #include "client/scene/Assembly.h"
 #include "client/scene/SCLauncher.h"
 #include "client/scene/registry/Places.h"
+#include "engine/net/HttpRequest.h"
 #include "engine/script/ScriptModule.h"
 #include "tests/client/entrance/login/LoginTest.h"
 
@@ -198,6 +199,27 @@ TEST_F(SceneTest, WhatCantBeHadIsLeftOutAndTheRestStands) {
     Run(1);
     EXPECT_EQ(service->GetComponentsRoot(), nullptr);
     EXPECT_FALSE(engine::Scenes::Get().FindFirst<SCComponentObject>(true));
+}
+
+TEST_F(SceneTest, EveryOrderIsAnswered) {
+    Publish({{"market-stall", ""}, {"a/b", ""}});
+    ASSERT_EQ(Load("{}"), 0);
+    EXPECT_EQ(Answer([&](auto answer) { service->AddComponent("a/b", nullptr, answer); }), -1);
+    std::optional<int32_t> downloaded;
+    service->DownloadComponent("a/b", [&](int32_t code, float) { downloaded = code; });
+    EXPECT_TRUE(Until([&] { return downloaded == -1; }));
+    EXPECT_EQ(Answer([&](auto answer) {
+                  service->AddComponent(SCComponentModel::ComponentType::General, "market-stall", {},
+                                        std::make_shared<SCAssetModel>(SCAssetModel::AssetType::Addressable,
+                                                                       "Market/Stall.prefab", ""),
+                                        nullptr, answer);
+                  service->UnLoadScene();
+              }),
+              -1);
+
+    const auto leaving =
+        engine::HttpRequest::Send({.url = server.Url("/components/%2E/..+1/CMakeCache.txt")});
+    EXPECT_EQ(leaving->Wait().status, 404);
 }
 
 TEST_F(SceneTest, EachEntryBuildsWhatTheServerSays) {
