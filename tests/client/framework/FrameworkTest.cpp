@@ -145,7 +145,9 @@ TEST_F(FrameworkTest, SceneSingletonsAreFoundOrMade) {
 
 TEST_F(FrameworkTest, WorkersReachTheMainThreadThroughLoom) {
     VR::Loom::Current();
-    std::atomic<int> done{0}, atOnce{0}, most{0};
+    std::atomic<int> done{0}, told{0}, atOnce{0}, most{0};
+    // A worker logs its error after its last call here: the test outlives both.
+    const Logger::Sink sink = Logger::Shared().SetSink([&](Severity, std::string_view) { ++told; });
     for (int i = 0; i < 20; ++i) {
         VR::Loom::RunAsync([&] {
             most = std::max(most.load(), ++atOnce);
@@ -155,7 +157,8 @@ TEST_F(FrameworkTest, WorkersReachTheMainThreadThroughLoom) {
             throw std::runtime_error("ends only this one");
         });
     }
-    while (done < 20) app.Step();
+    while (done < 20 || told < 20) app.Step();
+    Logger::Shared().SetSink(sink);
     EXPECT_LE(most, VR::Loom::maxThreads);
 }
 
