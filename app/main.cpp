@@ -10,6 +10,7 @@
 
 #include "app/Checks.h"
 #include "app/GalleryIcons.h"
+#include "app/HeadsetPage.h"
 #include "app/Trace.h"
 #include "app/WidgetPage.h"
 #include "app/WindowPage.h"
@@ -20,7 +21,9 @@
 #include "engine/base/Settings.h"
 #include "engine/device/Files.h"
 #include "engine/device/Folders.h"
+#include "engine/device/Platform.h"
 #include "engine/input/Input.h"
+#include "engine/input/ScriptedHeadset.h"
 #include "engine/physics/Physics.h"
 #include "engine/render/Drawing.h"
 #include "engine/render/animation/Animator.h"
@@ -118,6 +121,8 @@ void Run(const Settings& settings) {
     ComponentType::Register<GalleryIcons>();
     RegisterPages();
     ComponentType::Register<WindowPage>();
+    ComponentType::Register<HeadsetPage>();
+    if (GetBuildProfile() == BuildProfile::Headset) ScriptedHeadset::Start(application);
     if (!settings.trace.empty()) TraceMessages(application, settings.trace);
     if (settings.seconds > 0) QuitAfter(application, settings.seconds);
     if (robot) Follow(application, *robot, hasScript && settings.headless && settings.seconds == 0);

@@ -20,6 +20,7 @@
 #include "client/framework/Assembly.h"
 #include "client/player/Assembly.h"
 #include "client/player/rig/Assembly.h"
+#include "client/player/teleport/Assembly.h"
 #include "client/scene/Assembly.h"
 #include "client/ui/Assembly.h"
 #include "client/voice/Assembly.h"
@@ -33,6 +34,7 @@ void RegisterClient() {
     APPFramework::RegisterFrameworkTypes();
     MetaCore::RegisterCoreTypes();
     APPFramework::InputSDK::RegisterRigTypes();
+    APPFramework::InputSDK::RegisterTeleportTypes();
     MetaCore::RegisterPlayerTypes();
     UI::RegisterUiTypes();
     engine::ComponentType::Register<MetaEntrance::MetaEntrance>();

@@ -18,6 +18,7 @@
 #include "client/framework/ServiceManager.h"
 #include "client/framework/device/DeviceInterface.h"
 #include "client/player/camera/PlayerThirdCamera.h"
+#include "client/player/laser/VRInputModule.h"
 #include "client/voice/RtcClient.h"
 #include "engine/device/Device.h"
 #include "engine/device/Files.h"
@@ -60,7 +61,10 @@ void MetaEntrance::_QelComponentsInit() {
     assetsManager = ServiceManager::Get<APPFramework::Protocol::IAssetsManager>();
     internalAssetsManager = ServiceManager::Get<APPFramework::Protocol::IInternalAssetsManager>();
     _AddListener();
-    if (!App::IsVR()) ShowPlayerFromBehind();
+    if (App::IsVR())
+        PointWithLasers();
+    else
+        ShowPlayerFromBehind();
     GlobalData::Instance().Platform = MetaCore::EnumPlatformType::MobilePhone;
     GetDisplayVersion();
     GetChannel([self = engine::Ref(this)] {
@@ -76,6 +80,13 @@ void MetaEntrance::ShowPlayerFromBehind() {
         if (eye) eye->SetActive(false);
     }
     rig->Owner().AddComponent<MetaCore::PlayerThirdCamera>();
+}
+
+void MetaEntrance::PointWithLasers() {
+    const auto events = engine::ui::EventSystem::Current();
+    if (!events) return;
+    events->Owner().GetOrAddComponent<APPFramework::InputSDK::VRInputModule>();
+    if (const auto fingers = events->GetComponent<engine::ui::StandardInputModule>()) fingers->SetEnabled(false);
 }
 
 engine::Maybe<engine::Transform> MetaEntrance::GetHmdTrans() { return Player::Instance()->hmdTransform(); }

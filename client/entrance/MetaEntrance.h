@@ -120,6 +120,8 @@ public:
 private:
     void _QelComponentsInit();
     void ShowPlayerFromBehind();
+    /// In a headset.
+    static void PointWithLasers();
     engine::Task<> _InitClient();
     engine::Task<> _InitQELBase();
     void _QelComponentsUnInit();

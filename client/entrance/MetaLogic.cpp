@@ -9,6 +9,7 @@
 #include "client/entrance/Login.h"
 #include "client/entrance/checks/CheckHotfixUpdate.h"
 #include "client/entrance/login/tessera/LoginService.h"
+#include "client/framework/App.h"
 #include "client/framework/LoggerUtils.h"
 #include "engine/assets/Content.h"
 
@@ -42,6 +43,8 @@ engine::Task<> MetaLogic::OnComponentsInit(std::function<void()> InitClient) {
 void MetaLogic::OnInitQELBase(QELBase::Plugin::MainEntry& _qelb) {
     _qelb.log = "0";
     _qelb.logLevel = "-1";
+    // Others see somebody with hands.
+    if (APPFramework::Utility::App::IsVR()) _qelb.deviceName = _qelb.deviceName.value_or("") + " (headset)";
 }
 
 engine::Task<> MetaLogic::OnInitQELBaseError() {

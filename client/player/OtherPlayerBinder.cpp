@@ -1,5 +1,7 @@
 #include "client/player/OtherPlayerBinder.h"
 
+#include "client/core/objects/NetworkPlayer.h"
+#include "client/core/objects/NetworkSetting.h"
 #include "client/player/camera/PlayerThirdCamera.h"
 #include "engine/physics/Collider.h"
 #include "engine/scene/Application.h"
@@ -17,6 +19,9 @@ constexpr float SmallestLocalMove = 0.005f;
 /// How far a player with a headset sways on the spot.
 constexpr float Sway = 0.05f;
 constexpr float ColliderRadius = 0.17f;
+/// The world's number of the head, and the share of a new height that a second would take over.
+constexpr int32_t HeadPart = 3;
+constexpr float CrouchEase = 6;
 constexpr Vector3 MuteSignPlace{0, 2.1f, 0};
 
 float FrameTime() { return engine::Application::Get().clock.FrameTime(); }
@@ -158,11 +163,24 @@ void OtherPlayerBinder_MobilePhone::OnStarted() {
 void OtherPlayerBinder_VR::OnStarted() {
     OtherPlayerBinder::OnStarted();
     if (!AvatarIK) AvatarIK = GetComponent<BodyIK>();
+    m_place = Transform().Position();
+    const auto player =
+        networkAvatar() ? NetworkSetting::Instance()->GetPlayer(networkAvatar()->Id) : nullptr;
+    if (!player) return;
+    if (const auto* head = player->playerInfo->SubTransInfo.Find(HeadPart)) NotePart(HeadPart, *head);
+    player->playerInfo->OnBodyChanged += {this, &OtherPlayerBinder_VR::NotePart};
+}
+
+void OtherPlayerBinder_VR::NotePart(int32_t part, const std::shared_ptr<Defines::TransformInfo>& pose) {
+    if (part != HeadPart || !pose) return;
+    m_head = pose->Position.y;
+    m_standing = std::max(m_standing, m_head);
 }
 
 void OtherPlayerBinder_VR::OnFrame() {
-    const Vector3 place = Transform().Position();
-    if (AvatarIK && !(place == LastPosition)) AvatarIK->AddPlatformMotion({place - LastPosition, {}, place});
+    // LastPosition stays behind while it sways: told from there, the feet would slide on and on.
+    const Vector3 place = Transform().Position(), way = place - std::exchange(m_place, place);
+    if (AvatarIK && !(way == Vector3())) AvatarIK->AddPlatformMotion({way, {}, place});
     OtherPlayerBinder::OnFrame();
 }
 
@@ -176,8 +194,10 @@ void OtherPlayerBinder_VR::OnAfterFrame() {
     Vector3 head = avatar->HeadAnchor->LocalPosition();
     head.y = PLAYER_HEAD_HEIGHT;
     avatar->HeadAnchor->SetLocalPosition(head);
-    if (AvatarIK && AvatarIK->root)
+    if (!AvatarIK) return;
+    if (AvatarIK->root)
         AvatarIK->root->SetPosition(avatar->HeadAnchor->Position() - Vector3{0, PLAYER_HEAD_HEIGHT, 0});
+    AvatarIK->crouch = engine::Lerp(AvatarIK->crouch, m_standing - m_head, CrouchEase * FrameTime());
 }
 
 }  // namespace Telvo::Zuzi::QEL::MetaCore

@@ -71,7 +71,8 @@ public:
     BOOST_DESCRIBE_CLASS(OtherPlayerBinder_MobilePhone, (OtherPlayerBinder), (), (), ())
 };
 
-/// Of players with a headset: swaying on the spot is no walk, and the head is drawn at one height for all.
+/// Of players with a headset: swaying on the spot is no walk, and the head's anchor stays at one height for
+/// all. Whoever crouches bends the knees below it.
 class OtherPlayerBinder_VR : public OtherPlayerBinder {
 public:
     /// The one on the avatar's object, unless another one is set before the start.
@@ -83,6 +84,14 @@ public:
     void OnAfterFrame() override;
 
     BOOST_DESCRIBE_CLASS(OtherPlayerBinder_VR, (OtherPlayerBinder), (AvatarIK), (), ())
+
+private:
+    void NotePart(int32_t part, const std::shared_ptr<Defines::TransformInfo>& pose);
+
+    /// In the last frame.
+    engine::Vector3 m_place;
+    /// The height of the user's head, and the largest so far: that of somebody who stands.
+    float m_head = 0, m_standing = 0;
 };
 
 }  // namespace Telvo::Zuzi::QEL::MetaCore

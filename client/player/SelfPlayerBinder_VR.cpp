@@ -3,6 +3,7 @@
 #include "client/core/GlobalData.h"
 #include "client/player/rig/InputSDKCreator.h"
 #include "client/player/rig/Player.h"
+#include "engine/render/Camera.h"
 #include "engine/render/Renderer.h"
 #include "engine/render/animation/Animator.h"
 
@@ -20,10 +21,14 @@ namespace {
 /// Below these a sway is none: metres squared, and the likeness of two rotations.
 constexpr float SmallestMove = 1e-10f, SmallestTurn = 0.999999f;
 
-/// So that the own camera leaves out what it would look at from inside.
-void Hide(SceneObject* part) {
+/// The eyes would look at these parts from inside; the own shadow has them all the same.
+void Hide(SceneObject* part, const SceneObject& rig) {
     const int layer = engine::layers::ByName("SelfHead");
     if (part) part->Walk(true, [layer](SceneObject& object) { object.SetLayer(layer); });
+    for (engine::Camera* eye : rig.GetComponentsBelow<engine::Camera>(true)) {
+        eye->cullingMask &= ~engine::layers::Mask(layer);
+        eye->shadowMask |= engine::layers::Mask(layer);
+    }
 }
 
 void Follow(const engine::Ref<engine::Transform>& anchor, engine::Transform* leader) {
@@ -60,18 +65,23 @@ void SelfPlayerBinder_VR::OnStarted() {
     Follow(avatar->HeadAnchor, rig->hmdTransform());
     if (MotionCtrl) Follow(avatar->LeftHandAnchor, transformOf(MotionCtrl->LeftHand));
     if (MotionCtrl) Follow(avatar->RightHandAnchor, transformOf(MotionCtrl->RightHand));
-    Hide(avatar->headObject.Get());
-    Hide(avatar->hairObject.Get());
+    Hide(avatar->headObject.Get(), Owner());
+    Hide(avatar->hairObject.Get(), Owner());
     avatar->OnBindSelf.Raise();
 }
 
 void SelfPlayerBinder_VR::OnFrame() {
+    const Vector3 head =
+        avatar && avatar->HeadAnchor ? avatar->HeadAnchor->Position() : Transform().Position();
     const Vector3 position = Transform().Position(), way = position - lastWorldPosition;
     if (way.SquaredLength() >= SmallestMove) {
         needSendMove = true;
-        if (AvatarIK) AvatarIK->AddPlatformMotion({way, {}, position});
+        // A rig that only follows its user leaves the head where it is: those steps are the user's own.
+        const bool carries = Distance(head, m_head + way) <= Distance(head, m_head);
+        if (AvatarIK && carries) AvatarIK->AddPlatformMotion({way, {}, position});
         lastWorldPosition = position;
     }
+    m_head = head;
     const engine::Quaternion rotation = Transform().Rotation();
     if (Dot(rotation, lastWorldRotation) <= SmallestTurn) {
         needSendMove = true;

@@ -35,6 +35,8 @@ private:
     bool needSendMove = false;
     engine::Vector3 lastWorldPosition;
     engine::Quaternion lastWorldRotation;
+    /// Where the head was in the last frame.
+    engine::Vector3 m_head;
     engine::TaskHandle m_poses;
 };
 

@@ -1,6 +1,8 @@
 #include "client/ui/Assembly.h"
 
 #include "client/ui/UIManager.h"
+#include "client/ui/keyboard/Assembly.h"
+#include "client/ui/keyboard/editing/Assembly.h"
 #include "client/ui/tags/HeadTopManager.h"
 #include "client/ui/tags/NameTag.h"
 #include "client/ui/tips/MessageTipsPanel.h"
@@ -19,6 +21,8 @@ void RegisterUiTypes() {
     ComponentType::Register<HeadTopManager>();
     ComponentType::Register<NameTag>();
     RegisterWidgetTypes();
+    VR::IME::Keyboard::RegisterKeyboardTypes();
+    VR::IME::RegisterEditingTypes();
 }
 
 }  // namespace Telvo::Zuzi::QEL::UI

@@ -61,7 +61,13 @@ public:
                          (), ())
 
 protected:
-    void OnLeave() override { isPointerInside = false; }
+    void OnLeave() override {
+        isPointerInside = false;
+        m_pointers = 0;
+    }
+
+private:
+    int m_pointers = 0;
 };
 
 }  // namespace Telvo::Zuzi::QEL::UI::Protocol

@@ -1,6 +1,14 @@
 #include "client/ui/Headset.h"
 
+#include "client/player/laser/EventSystemGUIProvider.h"
+
+#include "client/ui/keyboard/VRKeyboard.h"
+#include "engine/assets/Resources.h"
+#include "engine/scene/Scenes.h"
+
 namespace Telvo::Zuzi::QEL::UI::headset {
+
+using VR::IME::Keyboard::VRKeyboard;
 
 void StandInWorld(engine::ui::Canvas& canvas) {
     /// Metres.
@@ -9,17 +17,43 @@ void StandInWorld(engine::ui::Canvas& canvas) {
     const engine::Vector2 size = scaler ? scaler->referenceResolution : canvas.Rectangle().Size();
     canvas.SetMode(engine::ui::CanvasMode::World);
     canvas.SetScaleFactor(1);
+    canvas.Owner().GetOrAddComponent<VR::AddEventSystemGUI>();
     canvas.Rectangle().SetSize(size);
     canvas.Rectangle().SetLocalScale(engine::Vector3::One() * (Height / size.y));
 }
 
+/// Where the head faces on level ground.
+static engine::Vector3 LevelForward(const engine::Transform& head) {
+    return engine::Quaternion::Euler({0, head.Euler().y, 0}) * engine::Vector3::Forward();
+}
+
 engine::Vector3 PlaceBefore(engine::Transform& wall, const engine::Transform& head, float distance) {
-    const engine::Vector3 forward =
-        engine::Quaternion::Euler({0, head.Euler().y, 0}) * engine::Vector3::Forward();
+    const engine::Vector3 forward = LevelForward(head);
     const engine::Vector3 middle = head.Position() + forward * distance;
     wall.SetPosition(middle);
     wall.LookAt(middle + forward);
     return middle;
+}
+
+void MakeKeyboard() {
+    if (VRKeyboard::Instance) return;
+    const auto prefab = engine::Resources::Load<engine::Template>("mobile/UI/Keyboard");
+    if (prefab) engine::Instantiate(prefab->Root())->SurviveSceneLoads();
+}
+
+void PlaceKeyboard(const engine::Transform& head, float distance) {
+    /// Metres.
+    constexpr float Lower = 1.5f, Nearer = 1;
+    const engine::Ref<VRKeyboard>& keyboard = VRKeyboard::Instance;
+    if (!keyboard) return;
+    const engine::Vector3 eyes = head.Position();
+    const engine::Vector3 below = eyes + LevelForward(head) * distance - engine::Vector3::Up() * Lower;
+    // It goes on facing the eyes as it did, unless it was left beside or behind them.
+    const engine::Vector3 wanted = (below - eyes).Normalised();
+    engine::Vector3 away = (keyboard->Transform().Position() - eyes).Normalised();
+    if (Dot(away, wanted) < 0.7f) away = wanted;
+    keyboard->Transform().SetPosition(below - away * Nearer);
+    keyboard->Transform().SetForward(away);
 }
 
 }  // namespace Telvo::Zuzi::QEL::UI::headset

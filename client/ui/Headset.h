@@ -12,5 +12,11 @@ namespace Telvo::Zuzi::QEL::UI::headset {
 void StandInWorld(engine::ui::Canvas& canvas);
 /// Upright at the height of the eyes, so many metres to where the head faces. Answers the middle.
 engine::Vector3 PlaceBefore(engine::Transform& wall, const engine::Transform& head, float distance);
+/// Lasers have nothing else to type on. Stays hidden until a text field wants it; nothing happens when there
+/// is one already.
+void MakeKeyboard();
+/// Puts it below a wall that was placed like this, nearer and tilted to the eyes. Without a
+/// keyboard nothing happens.
+void PlaceKeyboard(const engine::Transform& head, float distance);
 
 }  // namespace Telvo::Zuzi::QEL::UI::headset

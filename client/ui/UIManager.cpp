@@ -27,6 +27,7 @@ void UIManager::OnCreated() {
         m_headTop = engine::Instantiate(headPrefab->Root());
         m_headTop->SurviveSceneLoads();
     }
+    if (App::IsVR()) headset::MakeKeyboard();
     const auto canvas = mCanvas();
     if (!canvas) return;
     if (App::IsVR()) headset::StandInWorld(*canvas);
@@ -45,8 +46,11 @@ void UIManager::Open(BaseUI& ui) {
     if (ui.uiMode != UIMode::Tips) OnOpenUI.Raise(ui);
     m_VRUILocationType = ui.VRUiLocationType;
     if (App::IsVR() && _windowManager.WindowCount() == 0 && _panelManager.PanelCount() == 0) {
-        if (const engine::Transform* head = Head())
-            OnOpenVrUI.Raise(headset::PlaceBefore(Transform(), *head, UI_FAR));
+        if (const engine::Transform* head = Head()) {
+            const Vector3 middle = headset::PlaceBefore(Transform(), *head, UI_FAR);
+            headset::PlaceKeyboard(*head, UI_FAR);
+            OnOpenVrUI.Raise(middle);
+        }
     }
     switch (ui.uiMode) {
         case UIMode::Panel:
@@ -286,6 +290,7 @@ void UIManager::MoveUI() {
     Transform().SetPosition(wanted);
     Transform().LookAt(eyes + forward * (2 * UI_FAR));
     Transform().SetPosition(goal);
+    headset::PlaceKeyboard(*head, UI_FAR);
 }
 
 bool UIManager::OnUIEventListener(const std::string& EventType, SceneObject&) {

@@ -11,6 +11,8 @@
 #include "content/generators/People.h"
 #include "content/generators/market/MarketFiles.h"
 #include "content/generators/plaza/SquareFiles.h"
+#include "content/generators/teleport/Marks.h"
+#include "content/generators/teleport/Sounds.h"
 
 int main(int count, char** arguments) {
     if (count != 2) {
@@ -26,6 +28,8 @@ int main(int count, char** arguments) {
         content::WriteBoneIndex(assets);
         content::WriteSquare(assets, scenes);
         content::WriteMarket(folder + "/market");
+        content::WriteTeleportMarks(assets);
+        content::WriteTeleportSounds(assets);
     } catch (const std::exception& error) {
         std::fprintf(stderr, "The content can't be made: %s\n", error.what());
         return 1;

@@ -7,6 +7,7 @@
 #include "engine/assets/CatalogFile.h"
 #include "engine/base/Errors.h"
 #include "engine/base/Log.h"
+#include "engine/base/Settings.h"
 #include "engine/device/Files.h"
 #include "engine/device/Folders.h"
 #include "engine/scene/Application.h"
@@ -182,7 +183,8 @@ std::shared_ptr<SceneLoad> Catalog::LoadScene(const std::string& key, SceneMode 
     load->m_name = key;
     load->m_mode = mode;
     load->m_activate = activate;
-    Begin(load, key, typeid(JsonData), "");
+    const std::string own = key + "@" + Settings::Get().profile;
+    Begin(load, Find(own, "").entry ? own : key, typeid(JsonData), "");
     return load;
 }
 

@@ -108,7 +108,10 @@ protected:
 /// others. Moved by whoever sets its transform; forces don't act on it.
 class Rigidbody : public Component {
 public:
-    BOOST_DESCRIBE_CLASS(Rigidbody, (Component), (), (), ())
+    /// For whoever asks what moves it.
+    bool isKinematic = true, useGravity = false, freezeRotation = false;
+
+    BOOST_DESCRIBE_CLASS(Rigidbody, (Component), (isKinematic, useGravity, freezeRotation), (), ())
 
 protected:
     void OnJoin() override;

@@ -8,7 +8,7 @@ namespace engine {
 Camera* PhysicsRayCaster::EventCamera() const { return GetComponent<Camera>(); }
 
 void PhysicsRayCaster::Cast(const ui::PointerData& pointer, std::vector<ui::RaycastResult>& results) {
-    const Camera* eye = EventCamera();
+    Camera* eye = EventCamera();
     if (!eye) return;
     // The ray begins at the near plane.
     for (const RayHit& hit :
@@ -16,6 +16,7 @@ void PhysicsRayCaster::Cast(const ui::PointerData& pointer, std::vector<ui::Rayc
         ui::RaycastResult result;
         result.object = &hit.Object();
         result.caster = this;
+        result.camera = eye;
         result.index = static_cast<int>(results.size());
         result.distance = hit.distance;
         result.worldPosition = hit.point;

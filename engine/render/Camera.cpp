@@ -25,12 +25,14 @@ void Camera::CopyFrom(const Camera& other) {
     nearPlane = other.nearPlane;
     farPlane = other.farPlane;
     cullingMask = other.cullingMask;
+    shadowMask = other.shadowMask;
     clear = other.clear;
     background = other.background;
     depth = other.depth;
     hdr = other.hdr;
     viewport = other.viewport;
     target = other.target;
+    eye = other.eye;
     m_aspect = other.m_aspect;
 }
 

@@ -13,6 +13,9 @@ namespace engine {
 /// is only a part of it.
 BOOST_DEFINE_ENUM_CLASS(CameraClear, Sky, Colour, Depth, Nothing)
 
+/// The eye that a camera stands for. Both is a camera that isn't one of a pair.
+BOOST_DEFINE_ENUM_CLASS(CameraEye, Both, Left, Right)
+
 /// Looks along its object's forward axis and draws what it sees, to the screen or into a texture.
 ///
 /// Every enabled camera draws once a frame, in the order of `depth`; a disabled one still answers questions
@@ -24,6 +27,8 @@ public:
     float nearPlane = 0.3f, farPlane = 1000;
     /// Bits by layer number: what the camera sees.
     uint32_t cullingMask = UINT32_MAX;
+    /// Layers that it doesn't see, but whose shadows it does.
+    uint32_t shadowMask = 0;
     CameraClear clear = CameraClear::Sky;
     Colour background{0.19f, 0.30f, 0.47f, 0};
     /// Lower ones draw first.
@@ -34,6 +39,7 @@ public:
     Rectangle viewport{0, 0, 1, 1};
     /// None means the screen.
     Asset<RenderTexture> target;
+    CameraEye eye = CameraEye::Both;
 
     /// The first enabled camera whose object has the tag "MainCamera"; none when there is none.
     static Maybe<Camera> Main();
@@ -67,8 +73,8 @@ public:
     void RenderToCube(const Asset<CubeTexture>& cube);
 
     BOOST_DESCRIBE_CLASS(Camera, (Component),
-                         (fieldOfView, nearPlane, farPlane, cullingMask, clear, background, depth, hdr,
-                          viewport, target),
+                         (fieldOfView, nearPlane, farPlane, cullingMask, shadowMask, clear, background, depth, hdr,
+                          viewport, target, eye),
                          (), ())
 
 protected:

@@ -8,7 +8,9 @@
 #include "engine/base/Log.h"
 #include "engine/base/Settings.h"
 #include "engine/render/Light.h"
+#include "engine/render/LineRenderer.h"
 #include "engine/render/Renderer.h"
+#include "engine/render/StereoView.h"
 #include "engine/render/frame/CameraFrame.h"
 #include "engine/render/frame/DrawWorld.h"
 #include "engine/render/frame/FullScreen.h"
@@ -77,7 +79,12 @@ void DrawCameras(bool screenToo) {
     }
     for (size_t i = 0; i < cameras.size(); ++i) {
         Camera* camera = cameras[i].Get();
-        if (camera && camera->ActiveAndEnabled() && (screenToo || camera->target)) CameraFrame::Run(*camera);
+        if (!camera || !camera->ActiveAndEnabled() || (!screenToo && !camera->target)) continue;
+        const auto eyes = camera->GetComponent<StereoView>();
+        if (eyes && eyes->Enabled())
+            eyes->Draw(*camera);
+        else
+            CameraFrame::Run(*camera);
     }
 }
 
@@ -137,9 +144,11 @@ void Step() {
 void RegisterRenderTypes() {
     ComponentType::Register<MeshRenderer>();
     ComponentType::Register<SkinnedMeshRenderer>();
+    ComponentType::Register<LineRenderer>();
     ComponentType::Register<Light>();
     ComponentType::Register<Sky>();
     ComponentType::Register<Camera>();
+    ComponentType::Register<StereoView>();
     ComponentType::Register<CameraPipelineData>();
 }
 

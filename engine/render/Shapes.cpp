@@ -59,4 +59,13 @@ Asset<Mesh> Cube() {
     return cube.Make("Cube");
 }
 
+Asset<Mesh> Square() {
+    Solid square;
+    square.places = {{-0.5f, -0.5f, 0}, {-0.5f, 0.5f, 0}, {0.5f, -0.5f, 0}, {0.5f, 0.5f, 0}};
+    square.normals.assign(4, {0, 0, -1});
+    square.coordinates = {{0, 0}, {0, 1}, {1, 0}, {1, 1}};
+    square.triangles = {0, 1, 2, 2, 1, 3};
+    return square.Make("Square");
+}
+
 }  // namespace engine::shapes

@@ -8,5 +8,7 @@ namespace engine::shapes {
 
 Asset<Mesh> Ball();
 Asset<Mesh> Cube();
+/// Upright, seen from behind: whoever looks along z sees it.
+Asset<Mesh> Square();
 
 }  // namespace engine::shapes

@@ -7,6 +7,7 @@
 
 #include "engine/base/Describe.h"
 #include "engine/base/Errors.h"
+#include "engine/input/ScriptedHeadset.h"
 #include "engine/physics/Physics.h"
 #include "engine/render/Camera.h"
 #include "engine/scene/Application.h"
@@ -32,8 +33,11 @@ struct Verb {
     /// How many follow the object's name, and how many may.
     size_t numbers = 0, most = numbers;
 };
-constexpr Verb Verbs[] = {{"wait"},   {"press"}, {"always"},  {"hold", 1, 3},
-                          {"key", 1}, {"type"},  {"drag", 2}, {"list"}};
+constexpr Verb Verbs[] = {{"wait"},      {"press"},   {"always"},  {"hold", 1, 3}, {"key", 1},
+                          {"type"},      {"drag", 2}, {"turn", 2}, {"move", 3},    {"aim"},
+                          {"button", 1}, {"hands"},   {"list"}};
+/// These need a headset.
+constexpr std::string_view BodyVerbs[] = {"turn", "move", "aim", "button", "hands"};
 
 std::string PathOf(const SceneObject& object) {
     return object.Parent() ? PathOf(*object.Parent()) + "/" + object.Name() : object.Name();
@@ -148,7 +152,9 @@ void Robot::Read(std::string_view script) {
             order.numbers.push_back(*value);
         }
         if (order.numbers.size() != verb->numbers && order.numbers.size() != verb->most)
-            refuse(verb->numbers == 1 ? "a number is missing" : "two numbers have to follow the name");
+            refuse(verb->numbers == 1   ? "a number is missing"
+                   : verb->numbers == 2 ? "two numbers have to follow the name"
+                                        : "three numbers have to follow the name");
         if (order.verb == "key" && !KeyNamed(order.name)) refuse("there is no such key");
         if (order.verb == "always" && m_steps.empty())
             m_always.push_back(order.name);
@@ -214,6 +220,7 @@ bool Robot::Act(const Order& order, ScriptedInput& input) {
         return true;
     }
     if (order.verb == "key") return HoldKey(order, input);
+    if (std::ranges::count(BodyVerbs, order.verb) > 0) return MoveBody(order);
     if (m_frame == 0) {
         const std::optional<Vector2> place = FindReachable(order.name);
         if (!place) return order.line == 0;
@@ -239,11 +246,57 @@ bool Robot::Act(const Order& order, ScriptedInput& input) {
         m_frame = 2;
     }
     if (m_frame == 3) input.Release();
-    if (m_frame == 4 && order.verb == "type") {
+    if (m_frame == 4 && order.verb == "type" && !TypeOnKeys(order)) {
         input.Key(KeyCode::End);
         input.Type(order.rest);
     }
+    // A laser needs a moment until its next press counts.
+    const EventSystem* system = EventSystem::Current();
+    const double pause = system && system->ActiveModule() ? system->ActiveModule()->PressPause() : 0;
+    if (pause > 0 && now - m_pressed < pause + 0.1) m_frame = std::min(m_frame, 4);
     return m_frame == 5;
+}
+
+bool Robot::TypeOnKeys(const Order& order) {
+    if (!ScriptedHeadset::Current()) return false;
+    const std::u32string letters = ToCodePoints(order.rest);
+    // Keys have the names of their letters.
+    const auto key = [](char32_t letter) { return ToUtf8(std::u32string(1, letter)); };
+    if (letters.empty() || !FindReachable(key(letters.front()))) return false;
+    std::deque<Order> presses;
+    for (const char32_t letter : letters) presses.push_back({order.line, "press", key(letter), "", {}});
+    m_steps.insert(m_steps.begin() + 1, presses.begin(), presses.end());
+    return true;
+}
+
+bool Robot::MoveBody(const Order& order) {
+    ScriptedHeadset* headset = ScriptedHeadset::Current();
+    const auto node = EnumByName<TrackedNode>(order.name);
+    const std::vector<float>& n = order.numbers;
+    if (!headset) return false;
+    if (order.verb == "hands") {
+        headset->SetHands(order.name != "away");
+    } else if (order.verb == "button") {
+        const double now = Application::Get().clock.UnscaledTime();
+        if (m_frame++ == 0) {
+            m_pressed = now;
+            Input::Get().SetNamed(order.name, true);
+        }
+        if (now - m_pressed < n[0]) return false;
+        Input::Get().SetNamed(order.name, false);
+    } else if (!node) {
+        return false;
+    } else if (order.verb == "turn") {
+        headset->TurnHead({n[0], n[1]});
+    } else if (order.verb == "move") {
+        headset->Move(*node, {n[0], n[1], n[2]});
+    } else {
+        SceneObject* thing = Scenes::Get().Find(order.rest);
+        if (!thing) return false;
+        const auto collider = thing->GetComponentBelow<Collider>();
+        headset->Aim(*node, collider ? collider->WorldBounds().centre : thing->Transform().Position());
+    }
+    return true;
 }
 
 bool Robot::HoldKey(const Order& order, ScriptedInput& input) {

@@ -24,6 +24,15 @@ class ScriptedInput;
 ///     list                    prints what can be seen
 ///     always Agree            from here on: presses it whenever that is possible, between the other steps
 ///
+/// In a headset all of this goes through the right hand's laser, and through the keyboard that opens for a
+/// text. There it also has a body:
+///
+///     turn Head 90 -10        degrees to the right and down
+///     move Head 0 -0.5 0      metres to the right, up and ahead; a hand too
+///     aim LeftHand Lamp       has a hand point there; it goes on doing so
+///     button GraspLeft 1.5    holds a controller's button for so many seconds
+///     hands away              switches the controllers off; "hands back" switches them on
+///
 /// Objects are found by name or by a path of names, "Login/Confirm": on canvases, and in the world those with
 /// a collider. A step that isn't possible within half a minute ends the script.
 class Robot {
@@ -57,6 +66,10 @@ private:
     /// Finds what should always be pressed, to be pressed before the present step.
     void LookForMore(double now);
     bool HoldKey(const Order& order, ScriptedInput& input);
+    /// The steps of those who have a headset on.
+    bool MoveBody(const Order& order);
+    /// Types on a keyboard that can be seen: true when the text became steps of their own.
+    bool TypeOnKeys(const Order& order);
     bool Drag(const Order& order, ScriptedInput& input);
     void Fail(std::string_view reason);
 

@@ -3,11 +3,17 @@
 #include <cmath>
 #include <map>
 
+#include "client/player/rig/Assembly.h"
+#include "client/player/teleport/Assembly.h"
+#include "client/player/teleport/TeleportArea.h"
+#include "client/player/teleport/TeleportReflection.h"
+#include "engine/audio/AudioSource.h"
 #include "engine/base/JsonMapping.h"
 #include "engine/device/Files.h"
 #include "engine/render/Camera.h"
 #include "engine/render/Light.h"
 #include "engine/render/Renderer.h"
+#include "engine/ui/Ui.h"
 #include "tests/content/ContentFixture.h"
 
 namespace {
@@ -222,6 +228,77 @@ TEST_F(PlazaTest, WhatIsInViewStaysWithinItsBudget) {
     }
     EXPECT_GT(triangles, 80'000u);
     EXPECT_LT(triangles, 300'000u);
+}
+
+/// Where the user of a headset can go.
+class TargetsTest : public PlazaTest {
+protected:
+    TargetsTest() {
+        ui::Start(app);
+        audio::Start(app);
+        Telvo::APPFramework::InputSDK::RegisterRigTypes();
+        Telvo::APPFramework::InputSDK::RegisterTeleportTypes();
+        const auto load =
+            Catalog::Shared().Instantiate("Assets/Arts/Prefabs/Teleport/PlazaTargets.prefab", nullptr);
+        load->Wait();
+        app.StepUntil([&] { return load->Done(); });
+        targets = load->Result();
+        // Nobody wears a headset here.
+        targets->Find("MoveTeleport")->Destroy();
+    }
+    ~TargetsTest() override { audio::Stop(); }
+
+    /// What a thing that falls there meets first.
+    template <typename T>
+    static bool Falls(Vector3 from) {
+        RayHit hit;
+        return physics::Raycast({from, {0, -1, 0}}, hit, 10,
+                                Layer("Ignore Raycast") | Layer("Ground") | Layer("Wall")) &&
+               hit.Object().GetComponentAbove<T>();
+    }
+
+    Ref<SceneObject> targets;
+};
+
+TEST_F(TargetsTest, OneLandsBesideThingsNeverInThem) {
+    using namespace Telvo::APPFramework::InputSDK;
+    int free = 0;
+    std::array<Collider*, 1> met;
+    for (float x = -30; x < 30; x += 0.45f) {
+        for (float z = -40; z < 36; z += 0.45f) {
+            const Vector3 place{x, z > 22 ? 0.75f : 0, z};
+            if (!Falls<TeleportArea>(place + Vector3{0, 1.9f, 0})) continue;
+            ++free;
+            EXPECT_NEAR(GroundBelow(place), place.y, 0.02f) << x << " " << z;
+            EXPECT_EQ(physics::OverlapBox(place + Vector3{0, 1, 0}, {0.1f, 0.8f, 0.1f}, met, Layer("Wall")),
+                      0u)
+                << x << " " << z << " in " << met[0]->Owner().Name();
+        }
+    }
+    EXPECT_GT(free, 5000) << "more than half of the square";
+    for (const JsonData& start : places.At("starts").Elements())
+        EXPECT_TRUE(Falls<TeleportArea>(FromJson<Vector3>(start.At("position")) + Vector3{0, 1.9f, 0}));
+    for (const char* point : {"Fountain", "Stage", "Lake"})
+        EXPECT_TRUE(
+            Falls<TeleportMarkerBase>(targets->Find(point)->Transform().Position() + Vector3{0, 1.9f, 0}));
+}
+
+TEST_F(TargetsTest, HouseWallsLeadBackToTheGround) {
+    using namespace Telvo::APPFramework::InputSDK;
+    int walls = 0, back = 0;
+    for (const float side : {-1.0f, 1.0f}) {
+        for (float z = -25; z < 21; z += 1) {
+            RayHit hit;
+            ASSERT_TRUE(physics::Raycast({{22 * side, 3.2f, z}, {side, 0, 0}}, hit, 10,
+                                         Layer("Ignore Raycast") | Layer("Wall")));
+            const auto wall = hit.Object().GetComponent<TeleportReflection>();
+            if (!wall) continue;
+            ++walls;
+            back += Falls<TeleportArea>(hit.point + hit.normal * wall->reflectDist);
+        }
+    }
+    EXPECT_GT(walls, 80);
+    EXPECT_GT(back, 50) << "pots and tables stand at some";
 }
 
 }  // namespace

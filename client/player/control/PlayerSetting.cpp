@@ -1,5 +1,6 @@
 #include "client/player/control/PlayerSetting.h"
 
+#include "client/framework/App.h"
 #include "client/player/rig/InputManager.h"
 #include "client/player/rig/Player.h"
 #include "engine/ui/events/EventSystem.h"
@@ -8,10 +9,17 @@ namespace Telvo::Zuzi::QEL::MetaCore {
 
 using APPFramework::InputSDK::InputManager;
 using APPFramework::InputSDK::Player;
+using APPFramework::Utility::App;
 
 void PlayerSetting::OnStarted() {
     Owner().SurviveSceneLoads();
     inputMode(false);
+    if (App::IsVR()) {
+        const auto follow = [](const std::string&, Teleport::GazeType) { inputMode(true); };
+        InputManager::Instance()->OnHandDetected += {this, follow};
+        InputManager::Instance()->OnHandLost += {this, follow};
+        return;
+    }
     const auto events = engine::ui::EventSystem::Current();
     if (!events) return;
     // Lasers are for headsets.
@@ -21,7 +29,10 @@ void PlayerSetting::OnStarted() {
 }
 
 void PlayerSetting::inputMode(bool /*needHand*/) {
-    InputManager::Instance()->SetCurMode(InputManager::Mode::Touch);
+    using Mode = InputManager::Mode;
+    const auto manager = InputManager::Instance();
+    const bool hands = manager->Check(Teleport::GazeType::LeftHand | Teleport::GazeType::RightHand);
+    manager->SetCurMode(!App::IsVR() ? Mode::Touch : hands ? Mode::Hand : Mode::ReticleCountDown);
 }
 
 void PlayerSetting::SetPosition(engine::Vector3 value) { Player::Instance()->Transform().SetPosition(value); }

@@ -4,12 +4,13 @@
 
 namespace Telvo::Zuzi::QEL::MetaCore {
 
-/// For start-up and loading code: has the rig work with fingers, and places it.
+/// For start-up and loading code: has the rig work with fingers, or in a headset with what there is: hands, or
+/// a gaze that presses by staying. Also places it.
 ///
 /// Made on first use; survives scene loads.
 class PlayerSetting : public VR::Singleton2<PlayerSetting> {
 public:
-    /// Fingers it is, with or without hands: a loading screen asks for both.
+    /// The device decides, with or without hands: a loading screen asks for both.
     static void inputMode(bool needHand);
     void SetPosition(engine::Vector3 value);
     /// Degrees.

@@ -1,7 +1,6 @@
 #include "client/player/rig/Hand.h"
 
 #include <algorithm>
-#include <boost/container/small_vector.hpp>
 
 #include "client/player/rig/IgnoreHovering.h"
 #include "client/player/rig/InputManager.h"
@@ -23,17 +22,8 @@ namespace {
 /// Colliders that one look may find.
 constexpr size_t ColliderArraySize = 16;
 
-/// Tells every interactable on the object. One that fails is logged, the others still hear of it.
 void Notify(SceneObject* object, void (Teleport::*handler)(Teleport::GazeType), Teleport::GazeType type) {
-    if (!object) return;
-    // A handler may add or remove others.
-    boost::container::small_vector<Ref<Teleport>, 4> receivers;
-    for (engine::Component* component : object->Components()) {
-        if (auto* receiver = dynamic_cast<Teleport*>(component)) receivers.emplace_back(receiver);
-    }
-    for (const Ref<Teleport>& receiver : receivers) {
-        if (receiver) engine::Guarded("Hand", [&] { ((*receiver).*handler)(type); });
-    }
+    TellInteractables(object, [&](Teleport& receiver) { (receiver.*handler)(type); });
 }
 
 }  // namespace

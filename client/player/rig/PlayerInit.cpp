@@ -3,6 +3,8 @@
 #include "client/framework/App.h"
 #include "client/player/rig/InputController_KeyName.h"
 #include "client/player/rig/InputSDKCreator.h"
+#include "engine/base/Settings.h"
+#include "engine/render/StereoView.h"
 
 namespace Telvo::APPFramework::InputSDK {
 
@@ -49,9 +51,25 @@ void PlayerInit::OnCreated() {
     InputSDKCreator::Init(GetPlayer(), interlining, GetHead(), GetLeftEye(), GetRightEye(), head, motion,
                           GetHands(), GetHand(Teleport::GazeType::LeftHand),
                           GetHand(Teleport::GazeType::RightHand), GetInputManager());
+    if (!Utility::App::IsVR()) return;
     // A headset's controllers have names, not keys.
-    if (Utility::App::IsVR())
-        InputSDKCreator::AddInputController<InputController_KeyName>(head, motion, interlining);
+    InputSDKCreator::AddInputController<InputController_KeyName>(head, motion, interlining);
+    // A window shows what one eye sees; a picture that is taken, what both do.
+    if (engine::Settings::Get().headless) ShowBothEyes();
+    /// Degrees: lenses show more than a screen.
+    constexpr float Wide = 75;
+    if (const auto eyes = GetHead() ? GetHead()->GetComponent<engine::Camera>() : nullptr)
+        eyes->fieldOfView = Wide;
+}
+
+void PlayerInit::ShowBothEyes() {
+    const auto camera = GetHead() ? GetHead()->GetComponent<engine::Camera>() : nullptr;
+    if (!camera || !GetLeftEye() || !GetRightEye()) return;
+    const auto view = camera->Owner().AddComponent<engine::StereoView>();
+    for (auto [eye, slot] : {std::pair(GetLeftEye(), &view->left), std::pair(GetRightEye(), &view->right)}) {
+        *slot = eye->GetOrAddComponent<engine::Camera>();
+        (*slot)->SetEnabled(false);
+    }
 }
 
 }  // namespace Telvo::APPFramework::InputSDK

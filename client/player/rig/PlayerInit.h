@@ -30,6 +30,9 @@ public:
     void OnCreated() override;
 
     BOOST_DESCRIBE_CLASS(PlayerInit, (engine::Component), (), (), ())
+
+private:
+    void ShowBothEyes();
 };
 
 }  // namespace Telvo::APPFramework::InputSDK

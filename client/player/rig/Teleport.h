@@ -1,7 +1,9 @@
 #pragma once
 
+#include <boost/container/small_vector.hpp>
 #include <vector>
 
+#include "engine/base/Log.h"
 #include "engine/scene/SceneObject.h"
 
 /// Something in the world that pointers and hands can act on: the base of all that reacts to them.
@@ -109,4 +111,20 @@ constexpr Teleport::GazeType operator~(Teleport::GazeType a) { return Teleport::
 /// Whether the two sets have anything in common.
 constexpr bool Shares(Teleport::GazeType a, Teleport::GazeType b) {
     return (a & b) != Teleport::GazeType::None;
+}
+
+/// Calls `tell` with every interactable on the object, and answers whether there is any. One that fails is
+/// logged, and the others still hear of it.
+template <typename Tell>
+bool TellInteractables(engine::SceneObject* object, Tell&& tell) {
+    if (!object) return false;
+    // A handler may add or remove others.
+    boost::container::small_vector<engine::Ref<Teleport>, 4> receivers;
+    for (engine::Component* component : object->Components()) {
+        if (auto* receiver = dynamic_cast<Teleport*>(component)) receivers.emplace_back(receiver);
+    }
+    for (const engine::Ref<Teleport>& receiver : receivers) {
+        if (receiver) engine::Guarded("Interactable", [&] { tell(*receiver); });
+    }
+    return !receivers.empty();
 }

@@ -7,13 +7,31 @@
 
 namespace Telvo::VR {
 
-/// The finger that a touch pointer follows. The input mode forgets it when touch begins and ends; nothing
-/// follows one yet.
+/// The finger that a touch pointer follows, and its trigger.
+///
+/// For trying on a desktop the mouse can stand for the first finger: the queries say so by `orbixEditor`.
 class TouchEventModule : public Singleton<TouchEventModule> {
 public:
-    std::optional<engine::ui::TouchPoint> currentTouch;
+    using Touch = engine::ui::TouchPoint;
 
+    void SetTouchID(int32_t fingerId) { curFingerId = fingerId; }
+    /// None while that finger is away.
+    std::optional<Touch> CurrentTouch();
+
+    // Came down in this frame, is down, left in this frame.
+    bool TriggerPressDown(bool orbixEditor);
+    bool TriggerPressing(bool orbixEditor);
+    bool TriggerPressUp(bool orbixEditor);
     void Clear() { currentTouch.reset(); }
+
+private:
+    std::optional<Touch> Ask(bool orbixEditor);
+    void Simulate();
+
+    std::optional<Touch> currentTouch, simulatorTouch;
+    uint64_t lastUpdateFrame = 1;
+    int32_t curFingerId = 0;
+    bool orbixEditorMode = false;
 };
 
 }  // namespace Telvo::VR

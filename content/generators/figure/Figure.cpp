@@ -6,6 +6,7 @@
 #include "content/generators/figure/Expressions.h"
 #include "content/generators/figure/Hair.h"
 #include "content/generators/shape/Parallel.h"
+#include "content/generators/shape/Solids.h"
 
 namespace content {
 
@@ -77,6 +78,15 @@ void BindEyes(Surface& eyes, const Skeleton& skeleton) {
         bound.bones[0] = static_cast<uint16_t>(skeleton.Find(place.x < 0 ? "left_eye" : "right_eye"));
         eyes.weights.push_back(bound);
     }
+}
+
+/// Closes the collar below the neck, for those who look down at their own body and don't see their head.
+Surface Lining(const Model& model) {
+    Surface lining = Lathe({{0.084f, 0}, {0.060f, 0.012f}, {0, 0.016f}}, 12);
+    lining.Transform(Matrix::Place({0, model.build.neck - 0.055f, -0.020f}, {}, {1, 1, 0.62f}));
+    lining.Paint({0.42f, 0.42f, 0.44f, 0.4f});
+    BindTo(lining, model.skeleton.Find("chest"));
+    return lining;
 }
 
 /// A part of the face with its first `count` expressions, as movements of its vertices.
@@ -191,6 +201,7 @@ std::vector<MeshPart> FigureMaker::PartsOf(const Person& person, Slot slot) cons
                 same->surface.Append(piece.surface);
         }
     }
+    if (slot == Slot::Body && !person.guest) parts.front().surface.Append(Lining(m_model));
     return parts;
 }
 

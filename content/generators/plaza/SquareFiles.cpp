@@ -4,6 +4,7 @@
 
 #include "content/generators/gltf/GltfFile.h"
 #include "content/generators/plaza/Square.h"
+#include "content/generators/plaza/Targets.h"
 #include "engine/device/Files.h"
 
 namespace content {
@@ -252,6 +253,7 @@ void WriteSquare(const std::string& assets, const std::string& scenes) {
         GltfFile::SaveProp(prop.parts, name, assets + "/" + ModelKey(name));
     engine::files::Write(scenes + "/Plaza.json", Scene(square).Write());
     engine::files::Write(scenes + "/plaza.places.json", Places(square).Write());
+    WriteTargets(square, assets);
 }
 
 }  // namespace content

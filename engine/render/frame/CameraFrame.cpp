@@ -35,7 +35,8 @@ View ViewOf(const Camera& camera) {
             .position = camera.Transform().Position(),
             .nearPlane = camera.nearPlane,
             .farPlane = camera.farPlane,
-            .layers = camera.cullingMask};
+            .layers = camera.cullingMask,
+            .casters = camera.cullingMask | camera.shadowMask};
 }
 
 /// Counts a frame as running for as long as it lives.

@@ -97,7 +97,7 @@ private:
     struct Part;
     void AddStack(const SheetStack& stack, uint32_t layers, const Frustum& frustum, const Plane& front,
                   const Lighting& lighting, FrameData& data);
-    void AddSeen(const DrawWorld& world, uint32_t layers, const Lighting& lighting, FrameData& data);
+    void AddSeen(const DrawWorld& world, const View& own, const Lighting& lighting, FrameData& data);
     void AddOther(const DrawWorld& world, DrawWorld::Seen seen, uint32_t instance, FrameData& data);
     void AddByView(const Part& common, const Renderer& renderer, float nearest);
     void AddParts(const Part& common, const Renderer& renderer);

@@ -72,7 +72,7 @@ size_t ShadowMap::Place(const View& camera, const Lighting& lighting, float dist
     AroundView(camera, distance * NearPart, centre, radius);
     PlacePart(0, turn, centre, radius);
 
-    const Far far{camera.position, turn, distance * FarReach, camera.layers};
+    const Far far{camera.position, turn, distance * FarReach, camera.casters};
     if (--m_framesLeft > 0 && far.IsLike(m_far)) return 1;
     m_far = far;
     m_framesLeft = Limits().farShadowFrames;
@@ -83,7 +83,7 @@ size_t ShadowMap::Place(const View& camera, const Lighting& lighting, float dist
 
 bool ShadowMap::Far::IsLike(const Far& other) const {
     return (centre - other.centre).SquaredLength() < FarMargin * FarMargin && turn == other.turn &&
-           distance == other.distance && layers == other.layers;
+           distance == other.distance && casters == other.casters;
 }
 
 void ShadowMap::PlacePart(size_t part, const Quaternion& turn, Vector3 centre, float radius) {

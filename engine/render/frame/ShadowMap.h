@@ -32,7 +32,7 @@ private:
         Vector3 centre;
         Quaternion turn;
         float distance = 1;
-        uint32_t layers = 0;
+        uint32_t casters = 0;
 
         bool IsLike(const Far& other) const;
     };

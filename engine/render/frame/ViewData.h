@@ -29,7 +29,8 @@ struct View {
     Matrix view, projection;
     Vector3 position;
     float nearPlane = 0.3f, farPlane = 1000;
-    uint32_t layers = UINT32_MAX;
+    /// What is seen, and what throws shadows.
+    uint32_t layers = UINT32_MAX, casters = UINT32_MAX;
     int width = 0, height = 0;
     bool upsideDown = false;
 };

@@ -94,7 +94,7 @@ void Visible::Find(std::span<const View* const> views, const Lighting& lighting,
     const Vector3 forward{own.view.m[2], own.view.m[6], own.view.m[10]};
     const Plane front{forward, -Dot(own.position, forward)};
     world.FindVisible({frustums, views.size()}, front, m_seen);
-    AddSeen(world, own.layers, lighting, data);
+    AddSeen(world, own, lighting, data);
     for (const SheetStack* stack : world.stacks)
         AddStack(*stack, own.layers, frustums[0], front, lighting, data);
     for (DrawList& list : m_lists) list.Sort();
@@ -120,14 +120,15 @@ void Visible::AddStack(const SheetStack& stack, uint32_t layers, const Frustum& 
 }
 
 /// Goes through thousands: what it calls stands in line, but for the rarer kinds.
-[[gnu::flatten]] void Visible::AddSeen(const DrawWorld& world, uint32_t layers, const Lighting& lighting,
+[[gnu::flatten]] void Visible::AddSeen(const DrawWorld& world, const View& own, const Lighting& lighting,
                                        FrameData& data) {
     for (const DrawWorld::Seen& seen : m_seen) {
         const DrawWorld::Shown& shown = world.ShownAt(seen.place);
         const uint32_t layer =
             shown.skinned ? 1u << (world.RendererAt(seen.place).Owner().Layer() & 31) : shown.layerBit;
-        const uint32_t views = shown.castsShadows ? seen.views : seen.views & 1;
-        if (!shown.mesh || views == 0 || !(layers & layer)) continue;
+        uint32_t views = own.layers & layer ? seen.views & 1 : 0;
+        if (shown.castsShadows && own.casters & layer) views |= seen.views & ~1u;
+        if (!shown.mesh || views == 0) continue;
         const GpuMesh& gpu = GpuMesh::Use(*shown.mesh);
         const uint32_t lamps = lighting.lampCount == 0 ? 0 : lighting.Reaching(world.BoundsAt(seen.place));
         const uint32_t instance = data.AddInstance(world.InstanceAt(seen.place), lamps);

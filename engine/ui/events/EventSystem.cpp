@@ -35,7 +35,7 @@ void InputModule::Hover(PointerData& pointer, SceneObject* target) {
            (!pointer.hovered.front() || pointer.hovered.front().Get() != common)) {
         const Ref<SceneObject> left = pointer.hovered.front();
         pointer.hovered.erase(pointer.hovered.begin());
-        if (left) Send<ExitHandler>(left.Get(), pointer);
+        if (left) Exit(*left, pointer);
     }
     pointer.entered = target;
     size_t place = 0;
@@ -44,9 +44,12 @@ void InputModule::Hover(PointerData& pointer, SceneObject* target) {
     }
     for (const Ref<SceneObject>& object :
          std::vector(pointer.hovered.begin(), pointer.hovered.begin() + static_cast<ptrdiff_t>(place))) {
-        if (object) Send<EnterHandler>(object.Get(), pointer);
+        if (object) Enter(*object, pointer);
     }
 }
+
+void InputModule::Enter(SceneObject& object, PointerData& pointer) { Send<EnterHandler>(&object, pointer); }
+void InputModule::Exit(SceneObject& object, PointerData& pointer) { Send<ExitHandler>(&object, pointer); }
 
 // --- EventSystem
 

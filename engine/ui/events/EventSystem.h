@@ -19,15 +19,18 @@ public:
     virtual void Process() = 0;
     /// Whether this finger or laser is over something that takes pointers.
     virtual bool IsPointerOver(int /*pointer*/) const { return false; }
+    /// Seconds after a press until the next one counts.
+    virtual double PressPause() const { return 0; }
 
     BOOST_DESCRIBE_CLASS(InputModule, (Component), (), (), ())
 
 protected:
     void OnJoin() override;
     void OnLeave() override;
-    /// Sends exit and enter to every object from the old and the new one up to what they have in common,
-    /// which hears nothing.
-    static void Hover(PointerData& pointer, SceneObject* target);
+    /// Tells every object from the old and the new one up to what they have in common, which hears nothing.
+    void Hover(PointerData& pointer, SceneObject* target);
+    virtual void Enter(SceneObject& object, PointerData& pointer);
+    virtual void Exit(SceneObject& object, PointerData& pointer);
 };
 
 /// Where pointers, keys and the selected object meet. One is current at a time.

@@ -36,6 +36,8 @@ enum class EventKind {
 struct RaycastResult {
     Ref<SceneObject> object;
     Ref<RayCaster> caster;
+    /// The one that the pointer looked through; none for an overlay.
+    Ref<Camera> camera;
     /// From the near plane of the caster's camera; 0 on an overlay.
     float distance = 0;
     /// Place in the list of all results, and of the graphic within its canvas.

@@ -16,7 +16,7 @@ std::vector<RayCaster*>& EnabledOnes() {
 
 }  // namespace
 
-Camera* PointerData::PressCamera() const { return press.caster ? press.caster->EventCamera() : nullptr; }
+Camera* PointerData::PressCamera() const { return press.camera.Get(); }
 
 const std::vector<RayCaster*>& RayCaster::All() { return EnabledOnes(); }
 
@@ -41,7 +41,7 @@ struct Look {
     const PointerData& pointer;
     std::vector<RaycastResult>& results;
     const Canvas& surface;
-    const Camera* eye;
+    Camera* eye;
     Ray ray;
     int depth = 0;
 
@@ -76,6 +76,7 @@ struct Look {
         RaycastResult result;
         result.object = &graphic.Owner();
         result.caster = const_cast<GraphicRayCaster*>(&caster);
+        result.camera = eye;
         result.index = static_cast<int>(results.size());
         result.depth = depth;
         result.sortingOrder = surface.SortingOrder();
@@ -96,9 +97,13 @@ struct Look {
 }  // namespace
 
 void GraphicRayCaster::Cast(const PointerData& pointer, std::vector<RaycastResult>& results) {
+    if (const auto canvas = GetComponent<Canvas>()) CastFrom(canvas->EventCamera(), pointer, results);
+}
+
+void GraphicRayCaster::CastFrom(Camera* eye, const PointerData& pointer,
+                                std::vector<RaycastResult>& results) {
     const auto canvas = GetComponent<Canvas>();
     if (!canvas || !canvas->ActiveAndEnabled() || canvas->DrawnBy()) return;
-    const Camera* eye = canvas->EventCamera();
     if (!eye && canvas->Mode() != CanvasMode::ScreenOverlay) return;
     const Ray ray = eye ? eye->ScreenPointToRay(pointer.position)
                         : Ray{{pointer.position.x, pointer.position.y, -1}, Vector3::Forward()};

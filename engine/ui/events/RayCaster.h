@@ -32,6 +32,8 @@ protected:
 class GraphicRayCaster : public RayCaster {
 public:
     void Cast(const PointerData& pointer, std::vector<RaycastResult>& results) override;
+    /// For a pointer that looks through a camera of its own; none means that of the screen.
+    void CastFrom(Camera* eye, const PointerData& pointer, std::vector<RaycastResult>& results);
     Camera* EventCamera() const override;
     int Priority() const override;
 

@@ -1,5 +1,7 @@
 #include "engine/ui/widgets/Selectable.h"
 
+#include <algorithm>
+
 #include "engine/render/Texture.h"
 #include "engine/scene/Application.h"
 #include "engine/ui/events/EventSystem.h"
@@ -9,7 +11,7 @@ namespace engine::ui {
 void Selectable::SetInteractable(bool value) {
     if (interactable == value) return;
     interactable = value;
-    if (!value) m_held = false;
+    if (!value) m_held = 0;
     RefreshState();
 }
 
@@ -26,9 +28,9 @@ Graphic* Selectable::Target() const { return target.WasSet() ? target.Get() : Ge
 
 SelectionState Selectable::CurrentState() const {
     if (!IsInteractable()) return SelectionState::Disabled;
-    if (m_held) return SelectionState::Pressed;
+    if (m_held > 0) return SelectionState::Pressed;
     if (m_selected) return SelectionState::Selected;
-    return m_inside ? SelectionState::Highlighted : SelectionState::Normal;
+    return m_inside > 0 ? SelectionState::Highlighted : SelectionState::Normal;
 }
 
 void Selectable::RefreshState(bool instant) {
@@ -65,19 +67,19 @@ void Selectable::Select() {
 }
 
 void Selectable::OnPointerEnter(PointerData&) {
-    m_inside = true;
+    ++m_inside;
     RefreshState();
 }
 
 void Selectable::OnPointerExit(PointerData&) {
-    m_inside = false;
+    m_inside = std::max(m_inside - 1, 0);
     RefreshState();
 }
 
 void Selectable::OnPointerDown(PointerData& data) {
     if (data.button != 0) return;
     if (IsInteractable()) {
-        m_held = true;
+        ++m_held;
         Select();
     }
     RefreshState();
@@ -85,7 +87,7 @@ void Selectable::OnPointerDown(PointerData& data) {
 
 void Selectable::OnPointerUp(PointerData& data) {
     if (data.button != 0) return;
-    m_held = false;
+    m_held = std::max(m_held - 1, 0);
     RefreshState();
 }
 
@@ -100,7 +102,7 @@ void Selectable::OnDeselect(EventData&) {
 }
 
 void Selectable::OnJoin() {
-    m_inside = m_held = false;
+    m_inside = m_held = 0;
     RefreshState(true);
 }
 
@@ -108,7 +110,8 @@ void Selectable::OnLeave() {
     m_fade.Stop();
     EventSystem* system = EventSystem::Current();
     if (system && system->Selected() == &Owner()) system->SetSelected(nullptr);
-    m_inside = m_held = m_selected = false;
+    m_inside = m_held = 0;
+    m_selected = false;
 }
 
 // --- Button

@@ -73,7 +73,9 @@ protected:
 
 private:
     SelectionState m_state = SelectionState::Normal;
-    bool m_inside = false, m_held = false, m_selected = false;
+    /// How many pointers are over it, and how many hold it.
+    int m_inside = 0, m_held = 0;
+    bool m_selected = false;
     TweenHandle m_fade;
 };
 

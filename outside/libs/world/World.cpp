@@ -57,6 +57,7 @@ uint64_t World::ServerTime() const { return m_timeKnown ? Now() + m_timeDifferen
 
 void World::Login(json arguments) {
     End();
+    arguments.push_back(qelb::Option("device_name"));
     uint64_t visit;
     {
         std::lock_guard lock(m_mutex);

@@ -1,6 +1,7 @@
 #include "outside/logic/hotfix/Avatars.h"
 
 #include "client/core/objects/NetworkAvatar.h"
+#include "client/player/BodyIK.h"
 #include "engine/scene/Layers.h"
 #include "outside/logic/hotfix/Legs.h"
 #include "outside/logic/hotfix/Names.h"
@@ -8,6 +9,7 @@
 namespace Hotfix {
 
 using engine::SceneObject;
+using Telvo::Zuzi::QEL::MetaCore::BodyIK;
 using Telvo::Zuzi::QEL::MetaCore::NetworkAvatar;
 
 std::string Avatars::ModelOf(uint64_t avatarId) {
@@ -40,6 +42,9 @@ SceneObject* Avatars::Build(const engine::Template& model) {
     avatar->HeadAnchor = anchor("HeadAnchor", {0, 1.6f, 0});
     avatar->LeftHandAnchor = anchor("LeftHandAnchor", {-0.3f, 0.9f, 0.1f});
     avatar->RightHandAnchor = anchor("RightHandAnchor", {0.3f, 0.9f, 0.1f});
+    avatar->headObject = body->Find("Body/HeadObject");
+    avatar->hairObject = body->Find("Body/HairObject");
+    figure->AddComponent<BodyIK>()->root = &body->Transform();
     avatar->IsStatic = false;
     if (engine::Animator* animator = body->GetComponent<engine::Animator>()) {
         for (engine::AnimatorState& state : animator->states) {
@@ -51,8 +56,11 @@ SceneObject* Avatars::Build(const engine::Template& model) {
     figure->AddComponent<Names>();
     // The own one: its camera may leave it out.
     avatar->OnBindSelf += {figure, [figure] {
-                               const int layer = engine::layers::ByName("SelfPlayer");
-                               figure->Walk(true, [&](SceneObject& part) { part.SetLayer(layer); });
+                               const int layer = engine::layers::ByName("SelfPlayer"),
+                                         head = engine::layers::ByName("SelfHead");
+                               figure->Walk(true, [&](SceneObject& part) {
+                                   if (part.Layer() != head) part.SetLayer(layer);
+                               });
                            }};
     figure->SetActive(true);
     return figure;

@@ -8,7 +8,6 @@
 #include "client/framework/modules/AssetsManager.h"
 #include "client/player/PlayerControlMessages.h"
 #include "client/player/control/PlayerJoystickController.h"
-#include "engine/input/Input.h"
 #include "engine/ui/widgets/Selectable.h"
 
 namespace Hotfix {
@@ -30,9 +29,6 @@ constexpr engine::Vector3 Behind{0, 0.35f, -3.6f};
 constexpr float Down = 12, Up = -25;
 /// Metres: from a closer place the own head fills the picture.
 constexpr float TooClose = 1.1f;
-/// Degrees: how far a pixel of the mouse turns a head, and how far it looks up and down.
-constexpr float HeadTurn = 0.3f, HeadTilt = 80;
-
 engine::MessageBus& Bus() { return engine::MessageBus::Get(); }
 
 }  // namespace
@@ -47,21 +43,6 @@ void Controls::OnCreated() {
                          PlaceButtons();
                      }},
                     true);
-}
-
-void Controls::OnFrame() {
-    const engine::Input& input = engine::Input::Get();
-    if (!App::IsVR() || input.Tracked(engine::TrackedNode::Head)) return;
-    // The way to the place of a press turns nothing.
-    const auto drags = [&](int button) { return input.ButtonHeld(button) && !input.ButtonWentDown(button); };
-    if (!drags(0) && !drags(1)) return;
-    const auto head = Player::Instance()->hmdTransform();
-    if (!head) return;
-    // The axes count in twentieths of a pixel.
-    const engine::Vector2 way = engine::Vector2{input.Axis("Mouse X"), input.Axis("Mouse Y")} * 20;
-    const engine::Vector3 angles = head->Euler();
-    const float down = (angles.x > 180 ? angles.x - 360 : angles.x) - way.y * HeadTurn;
-    head->SetEuler({std::clamp(down, -HeadTilt, HeadTilt), angles.y + way.x * HeadTurn, 0});
 }
 
 void Controls::Show() {

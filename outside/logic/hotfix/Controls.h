@@ -6,15 +6,13 @@ namespace Hotfix {
 
 /// What the user has in a space: joystick and jump button on the screen, and the view from behind.
 ///
-/// A desktop has keys instead, and a headset its controllers. Where the headset is missing, the mouse turns
-/// the head.
+/// A desktop has keys instead, and a headset its controllers.
 class Controls : public engine::Component {
 public:
     /// Looks at the own player, who has just arrived. The buttons come with the first time.
     void Show();
 
     void OnCreated() override;
-    void OnFrame() override;
 
     BOOST_DESCRIBE_CLASS(Controls, (engine::Component), (), (), ())
 

@@ -47,6 +47,7 @@ Telvo::Zuzi::QEL::Login::VerifyResult& Account() {
 }  // namespace
 
 void Session::OnCreated() {
+    if (App::IsVR()) GlobalData::Instance().Platform = EnumPlatformType::VR;
     Manager().onCustomInstantiatePlayerAvatar = {GetComponent<Avatars>(), &Avatars::Make};
     engine::MessageBus::Get().Subscribe(Message::Type::InternalCoreEvent, {this, &Session::OnCoreEvent},
                                         true);
@@ -247,6 +248,7 @@ engine::Task<> Session::EnterSpace() {
     m_screen->EndLoad();
 
     co_await ShowTemplates();
+    if (App::IsVR()) co_await ShowTargets();
     Lamp::WireUp();
     co_await MakeOwnPlayer(Telvo::APPFramework::InputSDK::Player::Instance()->Owner());
     manager.SetCurrentState(NetworkManager::State::EnterSpace);
@@ -266,6 +268,14 @@ engine::Task<> Session::ShowTemplates() {
         co_await load;
         if (load->Result()) NetworkSettingGlobal::Instance()->ObjectPrefabsDict[key] = load->Result();
     }
+}
+
+/// Where somebody with a headset can land. They come after the space, and leave with it.
+engine::Task<> Session::ShowTargets() {
+    const auto load = ServiceManager::Get<IInternalAssetsManager>()->LoadAssetAsync<engine::Template>(
+        "Assets/Arts/Prefabs/Teleport/PlazaTargets.prefab");
+    co_await load;
+    if (load->Result()) engine::Instantiate(load->Result()->Root());
 }
 
 engine::Task<> Session::MakeOwnPlayer(engine::SceneObject& rig) {

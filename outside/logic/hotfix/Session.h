@@ -40,6 +40,7 @@ private:
     engine::Task<> EnterSpace();
     /// What NPCs are made from. The registries go with the scene.
     engine::Task<> ShowTemplates();
+    engine::Task<> ShowTargets();
     engine::Task<> MakeOwnPlayer(engine::SceneObject& rig);
 
     /// Sends a request and gives its answer. A refusal is thrown.

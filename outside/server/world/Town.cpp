@@ -134,7 +134,7 @@ object::MsgPlayer Town::DescribeRole(const Role& role, const Vector& position, c
     Set(*map.mutable_msgposdir()->mutable_msgdirection(), direction);
     character.set_egender(static_cast<object::EnumGameObjectGender>(role.gender));
     character.set_staticid(role.staticId);
-    player.set_clitype(1);
+    player.set_clitype(role.platform);
     player.set_facemodeid(role.faceMode);
     player.set_equipment(role.equipment);
     player.set_strsurfaceex(role.surface);

@@ -35,6 +35,8 @@ struct Role {
     std::map<uint64_t, std::string> friends;
     std::set<uint64_t> asked, sent;
     std::string friendSetting = "verify";
+    /// 0 with a headset, 1 with a phone.
+    uint32_t platform = 1;
     /// While it is signed in.
     Visit* visit = nullptr;
 };

@@ -140,6 +140,8 @@ void Visit::Login(const Json& arguments) {
     }
     m_account = account;
     m_resume = RandomText();
+    // The last argument is the device's name.
+    m_headset = TextOf(arguments.back()).find("headset") != std::string::npos;
     if (arguments.at(0) == "direct") return Welcome(true);
     Event(QueueConnected);
     Event(QueueStarted);
@@ -368,6 +370,7 @@ void Visit::GetRoles(const Json&, const Answer& answer) {
         if (role.account != m_account) continue;
         if (!m_role) {
             m_role = &role;
+            role.platform = m_headset ? 0 : 1;
             role.visit = this;
         }
         *list.add_arrplayerlist() = Town::DescribeRole(role, {}, {});
@@ -395,6 +398,7 @@ void Visit::CreateRole(const Json& arguments, const Answer& answer) {
     role.items = m_town.welcome;
     role.visit = this;
     m_role = &role;
+    role.platform = m_headset ? 0 : 1;
     proto::SCCreateRoleRes created;
     created.set_roleid(role.id);
     answer.Message(created);

@@ -163,7 +163,7 @@ private:
     std::string m_account, m_resume;
     Role* m_role = nullptr;
     uint64_t m_copy = 0;
-    bool m_active = false;
+    bool m_active = false, m_headset = false;
     /// The other side of a call.
     uint64_t m_partner = 0;
     /// Ends what still waits for a timer.

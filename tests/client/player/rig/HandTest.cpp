@@ -28,7 +28,10 @@ protected:
         Hold(TrackedNode::LeftHand, {-0.3f, 1.2f, 0.4f});
         Hold(TrackedNode::RightHand, {0.3f, 1.2f, 0.4f});
         InputManager::Instance()->SetCurMode(Mode::Hand);
-        Run(0.2);
+        Run(0.1);
+        // With their lasers on they touch nothing.
+        for (Hand* hand : {&Left(), &Right()}) hand->SetEnableHandHover(true);
+        Run(0.1);
     }
     static void Hold(TrackedNode hand, Vector3 place) { Input::Get().SetTracked(hand, {{place, {}}}); }
     /// The left hand, the right hand, and the head's pointer.
@@ -89,11 +92,15 @@ TEST_F(HandTest, TheModeShowsWhatIsPresent) {
     Lines modes;
     InputManager& manager = *InputManager::Instance();
     manager.OnModeChange += [&](Mode mode) { modes.push_back(engine::EnumName(mode)); };
-    VR::TouchEventModule::Instance().currentTouch.emplace();
+    // A mouse stands for a finger here.
+    VR::TouchEventModule& finger = VR::TouchEventModule::Instance();
+    Input::Get().Press();
+    app->Step();
+    EXPECT_TRUE(finger.TriggerPressDown(true));
     manager.SetCurMode(Mode::Touch);
     manager.SetCurMode(Mode::Touch);
     EXPECT_EQ(Seen(), "Touch");
-    EXPECT_FALSE(VR::TouchEventModule::Instance().currentTouch);
+    EXPECT_FALSE(finger.CurrentTouch());
     EXPECT_EQ(modes, Lines{"Touch"});
 
     manager.SetEnabled(false);

@@ -59,7 +59,7 @@ private:
 class RigTest : public testing::Test {
 protected:
     explicit RigTest(const std::string& profile = "headset") {
-        const std::string content = TEST_DATA "/../../../../content";
+        const std::string content = BUILD_FOLDER "/content";
         engine::Settings::Get() = {};
         engine::Settings::Get().headless = true;
         engine::Settings::Get().profile = profile;
@@ -83,7 +83,8 @@ protected:
         const auto boot = engine::JsonData::Parse(engine::files::Read(content + "/scenes/Boot.json"));
         engine::JsonData scene;
         for (const engine::JsonData& root : boot.At("children").Elements()) {
-            if (root.At("name").AsText() != "Client") scene["children"].Add(root);
+            const std::string name = root.At("name").AsText();
+            if (name == "Player" || name == "EventSystem") scene["children"].Add(root);
         }
         engine::Scenes::Get().Open("Boot", scene, engine::SceneMode::Single);
         app->Step();

@@ -25,12 +25,30 @@ TEST_F(SettingTest, ATouchpadSteersWhileItsHandIsThere) {
     EXPECT_EQ(stick->Vertical(), 0);
 }
 
+TEST_F(SettingTest, InAHeadsetOneWorksWithWhatThereIs) {
+    PlayerSetting::Instance();
+    Run(0.1);
+    EXPECT_EQ(InputManager::Instance()->CurMode(), InputManager::Mode::ReticleCountDown);
+    Input::Get().SetControllers({"Orb Right"});
+    Run(0.1);
+    PlayerSetting::inputMode(false);
+    EXPECT_EQ(InputManager::Instance()->CurMode(), InputManager::Mode::Hand);
+    Input::Get().SetControllers({});
+    Run(0.1);
+    EXPECT_EQ(InputManager::Instance()->CurMode(), InputManager::Mode::ReticleCountDown);
+}
+
+class PhoneSettingTest : public RigTest {
+protected:
+    PhoneSettingTest() : RigTest("phone") {}
+};
+
 class Lasers : public engine::ui::InputModule {
 public:
     void Process() override {}
 };
 
-TEST_F(SettingTest, StartUpCodeChoosesFingersAndPlacesTheRig) {
+TEST_F(PhoneSettingTest, StartUpCodeChoosesFingersAndPlacesTheRig) {
     const auto events = engine::ui::EventSystem::Current();
     const auto lasers = events->Owner().AddComponent<Lasers>();
     const auto setting = PlayerSetting::Instance();

@@ -1,0 +1,405 @@
+#include "client/player/laser/VRBaseInputModule.h"
+
+#include <algorithm>
+
+#include "client/player/laser/EventSystemGUIProvider.h"
+#include "engine/input/Input.h"
+#include "engine/scene/Application.h"
+#include "engine/ui/Canvas.h"
+#include "engine/ui/ScreenSpace.h"
+
+namespace Telvo::VR {
+
+using engine::Ref;
+using engine::SceneObject;
+using engine::Vector3;
+using engine::ui::FindHandler;
+using engine::ui::PointerData;
+using engine::ui::RaycastResult;
+using engine::ui::Send;
+using engine::ui::SendUp;
+
+namespace {
+
+double Now() { return engine::Application::Get().clock.UnscaledTime(); }
+
+}  // namespace
+
+engine::Maybe<VRBaseInputModule> VRBaseInputModule::Instance() {
+    return engine::Scenes::Get().FindFirst<VRBaseInputModule>();
+}
+
+// ---- Its life
+
+void VRBaseInputModule::OnEnabled() {
+    LaserPointerProvider::onAddLaserPointer += {this, &VRBaseInputModule::OnAddLaserPointer};
+    LaserPointerProvider::onRemoveLaserPointer += {this, &VRBaseInputModule::OnRemoveLaserPointer};
+    LaserPointerProvider::onLock += {this, &VRBaseInputModule::OnLock};
+}
+
+void VRBaseInputModule::OnDisabled() {
+    LaserPointerProvider::onAddLaserPointer -= {this, &VRBaseInputModule::OnAddLaserPointer};
+    LaserPointerProvider::onRemoveLaserPointer -= {this, &VRBaseInputModule::OnRemoveLaserPointer};
+    LaserPointerProvider::onLock -= {this, &VRBaseInputModule::OnLock};
+}
+
+void VRBaseInputModule::Deactivate() {
+    for (LaserPointer* pointer : std::vector(LaserPointerProvider::GetLaserPointers()))
+        OnRemoveLaserPointer(*pointer);
+}
+
+bool VRBaseInputModule::GetTriggerPressDown(GazeType type) const {
+    return type == GazeType::Mouse ? engine::ui::InputSource::Current().ButtonWentDown(0)
+                                   : engine::Input::Get().KeyWentDown(engine::ui::KeyCode::Space);
+}
+bool VRBaseInputModule::GetTriggerPress(GazeType type) const {
+    return type == GazeType::Mouse ? engine::ui::InputSource::Current().ButtonHeld(0)
+                                   : engine::Input::Get().KeyHeld(engine::ui::KeyCode::Space);
+}
+bool VRBaseInputModule::GetTriggerPressUp(GazeType type) const {
+    return type == GazeType::Mouse ? engine::ui::InputSource::Current().ButtonWentUp(0)
+                                   : engine::Input::Get().KeyWentUp(engine::ui::KeyCode::Space);
+}
+
+bool VRBaseInputModule::IsPointerOver(int /*pointer*/) const {
+    return std::any_of(LaserPointerProvider::GetLaserPointers().begin(),
+                       LaserPointerProvider::GetLaserPointers().end(),
+                       [](const LaserPointer* pointer) { return pointer->IsHit(); });
+}
+
+// ---- A frame
+
+void VRBaseInputModule::Process() {
+    // Receivers may add and remove pointers.
+    const auto& pointers = LaserPointerProvider::GetLaserPointers();
+    m_pointers.assign(pointers.begin(), pointers.end());
+    for (const Ref<LaserPointer>& pointer : m_pointers) {
+        if (!pointer || !pointer->ActiveAndEnabled()) continue;
+        m_source = pointer->gazeType;
+        Process(*pointer);
+    }
+    ProcessKeys();
+}
+
+void VRBaseInputModule::ProcessKeys() {
+    engine::ui::EventData data;
+    const auto system = engine::ui::EventSystem::Current();
+    if (system && system->Selected()) Send<engine::ui::UpdateSelectedHandler>(system->Selected(), data);
+}
+
+void VRBaseInputModule::Process(LaserPointer& pointer) {
+    if (pointer.gazeType == GazeType::None || !pointer.eventCamera || !pointer.physicsRaycaster) return;
+    pointer.UpdateLaserTransform();
+    PointerData& data = pointer.pointerData;
+    data.used = false;
+    const bool dwells = pointer.gazeType == GazeType::ReticleCountDown;
+    const bool down = !dwells && GetTriggerPressDown(pointer.gazeType);
+    const bool held = !dwells && GetTriggerPress(pointer.gazeType);
+    if (!pointer.EnableRay()) return OnRemoveLaserPointer(pointer);
+    if (pointer.pointer) pointer.pointer->SetActive(pointer.ShowRay());
+
+    pointer.curHitObject = nullptr;
+    pointer.raycast_results.clear();
+    data.current = {};
+    if (pointer.raycastEnable && !CastGraphics(pointer)) CastPhysics(pointer);
+
+    if (pointer.IsLocked()) {
+        const auto& results = pointer.raycast_results;
+        const auto found = std::find_if(results.begin(), results.end(), [&](const RaycastResult& result) {
+            return pointer.preHitObject && result.object == pointer.preHitObject.Get();
+        });
+        const bool hit = found != results.end();
+        if (hit) {
+            pointer.curHit = *found;
+            pointer.curHitObject = found->object;
+        }
+        if (pointer.preHitObject)
+            Stay(pointer, pointer.preHitObject.Get(), hit ? found->worldPosition : Vector3());
+        return pointer.UpdatePointer(hit);
+    }
+
+    if (data.current.object) {
+        pointer.curHit = data.current;
+        pointer.curHitObject = data.current.object;
+    }
+    EnterAndExit(pointer);
+    if (data.current.object && data.current.object == pointer.preHitObject.Get()) {
+        Stay(pointer, data.current.object.Get(), data.current.worldPosition);
+        if (dwells && !pointer.reticleClicked && Now() - pointer.hoverTime > ReticleCountDownTime) {
+            TriggerDown(pointer);
+            pointer.reticleClicked = true;
+        }
+    }
+    if (held || down)
+        pointer.press.released.reset();
+    else if (!pointer.press.released)
+        pointer.press.released = Now();
+    if (held && !down) {
+        Drag(pointer);
+    } else if (Now() - data.clickTime >= CLICK_TIME) {
+        if (down && !data.eligibleForClick)
+            TriggerDown(pointer);
+        else if (!held)
+            TriggerUp(pointer);
+    }
+    pointer.preHit = pointer.curHit;
+    pointer.preHitObject = pointer.curHitObject;
+    pointer.UpdatePointer(pointer.IsHit());
+}
+
+// ---- What a pointer meets
+
+bool VRBaseInputModule::CastGraphics(LaserPointer& pointer) {
+    using engine::ui::CanvasMode;
+    PointerData& data = pointer.pointerData;
+    bool overlay = false;
+    for (SceneObject* gui : EventSystemGUIProvider::GetEventGUIs()) {
+        const auto canvas = gui->GetComponent<engine::ui::Canvas>();
+        const auto caster = gui->GetComponent<engine::ui::GraphicRayCaster>();
+        if (!canvas || !caster || !caster->Enabled()) continue;
+        const bool onScreen = canvas->Mode() == CanvasMode::ScreenOverlay;
+        if (overlay && !onScreen) continue;
+        data.position = onScreen ? pointer.LaserScreenPosition : pointer.ScreenCenterPosition;
+        m_results.clear();
+        caster->CastFrom(onScreen ? nullptr : pointer.eventCamera.Get(), data, m_results);
+        if (m_results.empty()) continue;
+        if (onScreen) {
+            pointer.raycast_results.clear();
+            data.current = {};
+            overlay = true;
+        }
+        Keep(pointer);
+    }
+    return overlay;
+}
+
+void VRBaseInputModule::CastPhysics(LaserPointer& pointer) {
+    pointer.pointerData.position = pointer.ScreenCenterPosition;
+    m_results.clear();
+    pointer.physicsRaycaster->Cast(pointer.pointerData, m_results);
+    if (!orbix2018OrLater) {
+        for (RaycastResult& result : m_results) result.distance += pointer.eventCamera->nearPlane;
+    }
+    Keep(pointer);
+}
+
+void VRBaseInputModule::Keep(LaserPointer& pointer) {
+    PointerData& data = pointer.pointerData;
+    pointer.raycast_results.insert(pointer.raycast_results.end(), m_results.begin(), m_results.end());
+    const auto first = std::find_if(m_results.begin(), m_results.end(), [](const RaycastResult& result) {
+        return static_cast<bool>(result.object);
+    });
+    if (first == m_results.end()) return;
+    if (data.current.object && data.current.distance <= first->distance) return;
+    data.current = *first;
+    data.position = first->screenPosition;
+}
+
+// ---- Over things
+
+void VRBaseInputModule::Enter(SceneObject& object, PointerData& pointer) {
+    TellInteractables(&object, [&](Teleport& thing) { thing.OnGazeEnter(m_source); });
+    if (SupportEventTrigger) InputModule::Enter(object, pointer);
+}
+
+void VRBaseInputModule::Exit(SceneObject& object, PointerData& pointer) {
+    TellInteractables(&object, [&](Teleport& thing) { thing.OnGazeExit(m_source); });
+    if (SupportEventTrigger) InputModule::Exit(object, pointer);
+}
+
+void VRBaseInputModule::EnterAndExit(LaserPointer& pointer) {
+    PointerData& data = pointer.pointerData;
+    SceneObject* target = data.current.object.Get();
+    if (data.entered ? data.entered == target : !target && data.hovered.empty()) return;
+    Hover(data, target);
+    SetInteractive(pointer, FindInteractive(data.entered.Get()));
+    if (!data.entered) return;
+    pointer.hoverTime = Now();
+    pointer.reticleClicked = false;
+}
+
+void VRBaseInputModule::Stay(LaserPointer& pointer, SceneObject* object, Vector3 position) {
+    TellInteractables(object, [&](Teleport& thing) { thing.OnGazeStay(m_source, position); });
+    const auto mark = pointer.pointerEvent();
+    if (mark && pointer.interactivePointer)
+        mark->OnPointerStay(pointer.interactivePointer.Get(), position, true);
+}
+
+void VRBaseInputModule::SetInteractive(LaserPointer& pointer, SceneObject* object) {
+    if (object ? pointer.interactivePointer == object : !pointer.interactivePointer.WasSet()) return;
+    const Ref<SceneObject> before = std::exchange(pointer.interactivePointer, Ref<SceneObject>(object));
+    const auto mark = pointer.pointerEvent();
+    if (!mark) return;
+    if (before.WasSet()) mark->OnPointerExit(before.Get());
+    if (object) mark->OnPointerEnter(object, pointer.pointerData.current.worldPosition, true);
+}
+
+/// What would react to a press: the nearest interactable or widget upwards.
+SceneObject* VRBaseInputModule::FindInteractive(SceneObject* object) {
+    SceneObject* found = object;
+    while (found && !found->GetComponent<Teleport>()) found = found->Parent();
+    const auto merge = [&](SceneObject* handler) {
+        if (handler && (!found || handler->IsWithin(*found))) found = handler;
+    };
+    if (object && found != object) merge(FindHandler<engine::ui::ClickHandler>(object));
+    if (object && found != object) merge(FindHandler<engine::ui::DragHandler>(object));
+    return found;
+}
+
+// ---- Presses
+
+void VRBaseInputModule::TriggerDown(LaserPointer& pointer) {
+    PointerData& data = pointer.pointerData;
+    const Ref<SceneObject> target = data.current.object;
+    if (!target) return;
+    data.pressPosition = data.position;
+    data.press = data.current;
+    data.clickTime = Now();
+    pointer.press = {};
+    data.pressed = PressDown(pointer, target.Get());
+    data.dragged = target ? FindHandler<engine::ui::DragHandler>(target.Get()) : nullptr;
+    if (data.dragged && SupportEventTrigger) Send<engine::ui::PotentialDragHandler>(data.dragged.Get(), data);
+    data.rawPressed = target;
+    data.eligibleForClick = data.useDragThreshold = true;
+    data.delta = {};
+    data.dragging = false;
+    data.clickCount = 1;
+    Drag(pointer);
+}
+
+SceneObject* VRBaseInputModule::PressDown(LaserPointer& pointer, SceneObject* target) {
+    Ref<SceneObject> pressed;
+    for (Ref<SceneObject> object = target; object && !pressed; object = object->Parent()) {
+        const bool told =
+            TellInteractables(object.Get(), [&](Teleport& thing) { thing.OnTriggerDown(m_source); });
+        const bool handled =
+            SupportEventTrigger && object && Send<engine::ui::DownHandler>(object.Get(), pointer.pointerData);
+        if (told || handled) pressed = object;
+        if (!object) break;
+    }
+    if (!pressed) pressed = FindHandler<engine::ui::ClickHandler>(target);
+    const auto mark = pointer.pointerEvent();
+    if (mark && pressed) mark->OnPointerPressDown(pressed.Get());
+    return pressed.Get();
+}
+
+/// Once for each press.
+void VRBaseInputModule::PressUp(LaserPointer& pointer) {
+    const Ref<SceneObject> object = pointer.pointerData.pressed;
+    if (!object || std::exchange(pointer.press.told, true)) return;
+    TellInteractables(object.Get(), [&](Teleport& thing) { thing.OnTriggerUp(m_source); });
+    if (SupportEventTrigger) Send<engine::ui::UpHandler>(object.Get(), pointer.pointerData);
+    if (const auto mark = pointer.pointerEvent()) mark->OnPointerPressUp(object.Get());
+}
+
+void VRBaseInputModule::Click(LaserPointer& pointer) {
+    const Ref<SceneObject> object = pointer.pointerData.pressed;
+    if (!object) return;
+    TellInteractables(object.Get(), [&](Teleport& thing) { thing.OnTriggerClick(m_source); });
+    if (const auto mark = pointer.pointerEvent()) mark->OnPointerClick(object.Get());
+    if (SupportEventTrigger) Send<engine::ui::ClickHandler>(object.Get(), pointer.pointerData);
+}
+
+void VRBaseInputModule::TriggerUp(LaserPointer& pointer) {
+    PointerData& data = pointer.pointerData;
+    if (!data.eligibleForClick && !data.dragging) return;
+    const Ref<SceneObject> target = data.current.object;
+    PressUp(pointer);
+    SceneObject* clicked = FindHandler<engine::ui::ClickHandler>(target.Get());
+    // By the moment at which the trigger was let go: this frame may be a late one.
+    const bool isShort = pointer.press.released.value_or(Now()) - data.clickTime < LongestClick;
+    if (data.eligibleForClick && (OrbixMouseMode ? clicked != nullptr : isShort)) {
+        if (!OrbixMouseMode || data.pressed == clicked) Click(pointer);
+    } else if (data.dragging) {
+        if (SupportEventTrigger) SendUp<engine::ui::DropHandler>(target.Get(), data);
+        EndDrag(pointer);
+    }
+    Forget(pointer);
+}
+
+void VRBaseInputModule::Forget(LaserPointer& pointer) {
+    PointerData& data = pointer.pointerData;
+    data.pressed = data.rawPressed = Ref<SceneObject>();
+    data.eligibleForClick = false;
+    data.clickTime = 0;
+    data.clickCount = 0;
+}
+
+void VRBaseInputModule::LetGo(LaserPointer& pointer) {
+    PressUp(pointer);
+    if (pointer.pointerData.dragging) EndDrag(pointer);
+    Forget(pointer);
+}
+
+// ---- Drags
+
+void VRBaseInputModule::Drag(LaserPointer& pointer) {
+    PointerData& data = pointer.pointerData;
+    auto& [released, told, draggingRect, last] = pointer.press;
+    const auto place = [&]() -> std::optional<engine::Vector2> {
+        const auto* rectangle = draggingRect ? engine::RectangleTransform::Of(*draggingRect) : nullptr;
+        if (!rectangle) return std::nullopt;
+        return engine::ui::ScreenToLocal(*rectangle, data.position, data.PressCamera());
+    };
+    if (!data.dragged) return;
+    if (!data.dragging) {
+        draggingRect = data.rawPressed;
+        last = place();
+        BeginDrag(pointer);
+        data.dragging = true;
+    } else if (OrbixMouseMode && Now() - data.clickTime < CLICK_TIME) {
+        return;
+    }
+    if (data.pressed != data.dragged.Get() && !OrbixMouseMode) {
+        PressUp(pointer);
+        if (!FindHandler<engine::ui::ClickHandler>(data.current.object.Get())) {
+            data.eligibleForClick = false;
+            data.pressed = data.rawPressed = Ref<SceneObject>();
+        }
+    }
+    if (const auto now = place()) {
+        if (last) data.delta = *now - *last;
+        last = now;
+    }
+    const Ref<SceneObject> object = data.dragged;
+    TellInteractables(object.Get(), [&](Teleport& thing) { thing.OnDrag(m_source); });
+    if (SupportEventTrigger) Send<engine::ui::DragHandler>(object.Get(), data);
+    if (const auto mark = pointer.pointerEvent(); mark && object) mark->OnPointerDragging(object.Get());
+}
+
+void VRBaseInputModule::BeginDrag(LaserPointer& pointer) {
+    const Ref<SceneObject> object = pointer.pointerData.dragged;
+    TellInteractables(object.Get(), [&](Teleport& thing) { thing.OnBeginDrag(m_source); });
+    if (SupportEventTrigger) Send<engine::ui::BeginDragHandler>(object.Get(), pointer.pointerData);
+    if (const auto mark = pointer.pointerEvent(); mark && object) mark->OnPointerDragStart(object.Get());
+}
+
+void VRBaseInputModule::EndDrag(LaserPointer& pointer) {
+    const Ref<SceneObject> object = std::exchange(pointer.pointerData.dragged, Ref<SceneObject>());
+    pointer.pointerData.dragging = false;
+    TellInteractables(object.Get(), [&](Teleport& thing) { thing.OnEndDrag(m_source); });
+    if (SupportEventTrigger) Send<engine::ui::EndDragHandler>(object.Get(), pointer.pointerData);
+    if (const auto mark = pointer.pointerEvent(); mark && object) mark->OnPointerDragEnd(object.Get());
+}
+
+// ---- Pointers that go, or stay with one object
+
+void VRBaseInputModule::OnRemoveLaserPointer(LaserPointer& pointer) {
+    m_source = pointer.gazeType;
+    LetGo(pointer);
+    Hover(pointer.pointerData, nullptr);
+    SetInteractive(pointer, nullptr);
+    pointer.curHitObject = pointer.preHitObject = nullptr;
+    pointer.UnLock();
+    if (pointer.pointer) pointer.pointer->SetActive(false);
+}
+
+void VRBaseInputModule::OnLock(LaserPointer& pointer, SceneObject* target) {
+    if (!target || pointer.preHitObject == target) return;
+    m_source = pointer.gazeType;
+    if (pointer.preHitObject) Exit(*pointer.preHitObject, pointer.pointerData);
+    pointer.preHitObject = target;
+    Enter(*target, pointer.pointerData);
+}
+
+}  // namespace Telvo::VR

@@ -1,0 +1,52 @@
+#pragma once
+
+#include <vector>
+
+#include "engine/render/Camera.h"
+#include "engine/render/Material.h"
+
+namespace Telvo::APPFramework::InputSDK {
+
+/// Darkens the edges of its camera's picture while the user is moved, which keeps people from getting sick.
+///
+/// The one on the head leads those on the eyes. It only draws while it is needed.
+class TeleportCameraMask : public engine::Component, public engine::ImageHook {
+public:
+    /// The eye whose picture it is; Both asks the camera.
+    enum class TeleportCameraMaskType : int32_t { Both, LeftEye, RightEye };
+
+    static constexpr float TARGET_TO_ORIGIN_TIME_PERCENT = 0.5f, TARGET_MATERIAL_RANGE = 0.3f,
+                           MASK_UV_OFFSET = 0.1f;
+
+    /// None without a shader.
+    const engine::Asset<engine::Material>& material();
+    /// `findSubCamera` also puts one on each other camera below its object.
+    void SetMaskShaderAndTextureAndInit(engine::Asset<engine::Shader> shader,
+                                        engine::Asset<engine::Texture> maskTex, bool findSubCamera,
+                                        TeleportCameraMaskType type);
+    /// For so many seconds.
+    void StartMaskEffect(float duration, float targetDist = -1);
+    const std::vector<engine::Ref<TeleportCameraMask>>& SubMasks() const { return m_subMasks; }
+    TeleportCameraMaskType MaskType() const { return m_type; }
+
+    void OnFrame() override;
+    void OnImage(const engine::Asset<engine::RenderTexture>& source,
+                 const engine::Asset<engine::RenderTexture>& destination) override;
+
+    BOOST_DESCRIBE_CLASS(TeleportCameraMask, (engine::Component), (), (), ())
+
+private:
+    void UpdateMaterial();
+    float CenterOffset();
+
+    engine::Asset<engine::Texture> m_mask;
+    engine::Asset<engine::Shader> _shader;
+    TeleportCameraMaskType m_type = TeleportCameraMaskType::Both;
+    engine::Asset<engine::Material> _material;
+    engine::Ref<engine::Camera> _curCamera;
+    bool m_inMaskEffect = false;
+    float m_effectAccumTime = 0, m_effectDuration = 0;
+    std::vector<engine::Ref<TeleportCameraMask>> m_subMasks;
+};
+
+}  // namespace Telvo::APPFramework::InputSDK

@@ -1,0 +1,19 @@
+#include "client/ui/keyboard/EnKeyboard.h"
+
+#include "engine/base/Text.h"
+
+namespace Telvo::VR::IME::Keyboard {
+
+void EnKeyboard::ProcessKeyDown(engine::ui::KeyCode code, char32_t c, uint32_t modifiers) {
+    if (!TakesKeys()) return;
+    if (code == engine::ui::KeyCode::CapsLock)
+        SetCapsLock(!IsCapsLock());
+    else
+        KeyPressEvent(code, c, modifiers);
+}
+
+void EnKeyboard::InputSequence(const std::string& input) {
+    if (IsActive()) TypeCharacters(engine::ToCodePoints(input));
+}
+
+}  // namespace Telvo::VR::IME::Keyboard

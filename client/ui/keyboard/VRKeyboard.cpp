@@ -1,0 +1,53 @@
+#include "client/ui/keyboard/VRKeyboard.h"
+
+#include "client/ui/keyboard/editing/AbstractInputField.h"
+#include "client/ui/keyboard/input/InputMethod.h"
+#include "client/ui/keyboard/keys/IMSwitch.h"
+
+namespace Telvo::VR::IME::Keyboard {
+
+void VRKeyboard::OnCreated() {
+    if (Instance && !(Instance == this)) {
+        engine::LogError("VRKeyboard already exists.");
+        Owner().Destroy();
+        return;
+    }
+    Instance = this;
+    SimpleKey::Keyboard = this;
+    AbstractInputField::Keyboard = this;
+    Impl = std::make_unique<VRKeyboardImpl>(*this, _candidatePager.Get(), _imType);
+}
+
+void VRKeyboard::OnFrame() {
+    FollowEngine();
+    Impl->Step();
+}
+
+void VRKeyboard::FollowEngine() {
+    const bool ready = InputMethod::IsReady();
+    if (_imType != SupportedInputMethod::PINYIN || m_engineReady == ready) return;
+    m_engineReady = ready;
+    if (ready)
+        Impl->ActivePinyin();
+    else
+        Impl->ActiveEnglish();
+    if (!_ImSwitchKey) return;
+    if (ready)
+        _ImSwitchKey->EnableKey();
+    else
+        _ImSwitchKey->DisableKey();
+}
+
+bool VRKeyboard::IsKeyboardVisible() const { return _keyboardCanvas && _keyboardCanvas->ActiveInHierarchy(); }
+
+void VRKeyboard::OnKeyboardShow() {
+    if (_keyboardCanvas) _keyboardCanvas->SetActive(true);
+    OnShow.Raise();
+}
+
+void VRKeyboard::OnKeyboardHide() {
+    if (_keyboardCanvas) _keyboardCanvas->SetActive(false);
+    OnHide.Raise();
+}
+
+}  // namespace Telvo::VR::IME::Keyboard

@@ -1,0 +1,107 @@
+#include "client/ui/keyboard/VRKeyboardImpl.h"
+
+#include "client/ui/keyboard/KeyboardEventListeners.h"
+
+namespace Telvo::VR::IME::Keyboard {
+
+using engine::ui::KeyCode;
+
+VRKeyboardImpl::VRKeyboardImpl(IKeyboardController& controller, ICandidatePager* candidatePager,
+                               SupportedInputMethod imType)
+    : _keyboardController(controller), _zhKeyboard(candidatePager) {
+    if (imType == SupportedInputMethod::PINYIN) ActivePinyin();
+    if (imType == SupportedInputMethod::ENGLISH) ActiveEnglish();
+}
+
+// --- Input methods
+
+void VRKeyboardImpl::ActiveEnglish() { Use(_enKeyboard, _zhKeyboard, SupportedInputMethod::ENGLISH); }
+
+void VRKeyboardImpl::ActivePinyin() { Use(_zhKeyboard, _enKeyboard, SupportedInputMethod::PINYIN); }
+
+void VRKeyboardImpl::Use(AbstractKeyboard& next, AbstractKeyboard& last, SupportedInputMethod method) {
+    last.SetActive(false);
+    next.SetActive(true);
+    next.SetInputField(_inputField.Get());
+    _imType = method;
+    _currentActiveKeyboard = &next;
+    KeyboardEventListeners::IMSwitchListeners.Raise(method);
+}
+
+void VRKeyboardImpl::SwitchInputMethod() {
+    if (_imType == SupportedInputMethod::PINYIN)
+        ActiveEnglish();
+    else if (_imType == SupportedInputMethod::ENGLISH)
+        ActivePinyin();
+}
+
+SupportedInputMethod VRKeyboardImpl::GetCurrentInputMethod() const {
+    return _currentActiveKeyboard ? _currentActiveKeyboard->GetCurrentInputMethod()
+                                  : SupportedInputMethod::NONE;
+}
+
+// --- Focus
+
+void VRKeyboardImpl::SetInputField(IVrInputField* inputField) {
+    if (!_currentActiveKeyboard) return;
+    if (!(_inputField == inputField)) {
+        // While the old field still takes them.
+        _zhKeyboard.FlushBuffer();
+        if (_inputField) _inputField->DeactivateInputField();
+        _inputField = inputField;
+    }
+    _currentActiveKeyboard->SetInputField(inputField);
+}
+
+IVrInputField* VRKeyboardImpl::GetInputField() const {
+    return _currentActiveKeyboard ? _currentActiveKeyboard->GetInputField() : nullptr;
+}
+
+bool VRKeyboardImpl::IsActive() const {
+    return _currentActiveKeyboard && _currentActiveKeyboard->IsActive() &&
+           _keyboardController.IsKeyboardVisible();
+}
+
+void VRKeyboardImpl::SetActive(bool active) {
+    if (!_currentActiveKeyboard) return;
+    if (active)
+        _keyboardController.OnKeyboardShow();
+    else
+        _keyboardController.OnKeyboardHide();
+    _currentActiveKeyboard->SetActive(active);
+}
+
+void VRKeyboardImpl::Step() {
+    if (!_currentActiveKeyboard) return;
+    const IVrInputField* field = GetInputField();
+    if (!field || (_keyboardController.IsKeyboardVisible() && !field->IsInteractive())) SetActive(false);
+}
+
+// --- Typing
+
+void VRKeyboardImpl::ProcessKeyDown(KeyCode code, char32_t c, uint32_t modifiers) {
+    if (!_currentActiveKeyboard) return;
+    if (code == KeyCode::F1)
+        SwitchInputMethod();
+    else
+        _currentActiveKeyboard->ProcessKeyDown(code, c, modifiers);
+}
+
+void VRKeyboardImpl::InputSequence(const std::string& input) {
+    if (_currentActiveKeyboard) _currentActiveKeyboard->InputSequence(input);
+}
+
+void VRKeyboardImpl::ClearInput() {
+    if (_currentActiveKeyboard) _currentActiveKeyboard->ClearInput();
+}
+
+void VRKeyboardImpl::FinishInput(FinishAction action) {
+    if (!_currentActiveKeyboard) return;
+    // The letters belong to the text that listeners get.
+    if (_zhKeyboard.IsComposing()) _zhKeyboard.FlushBuffer();
+    if (_inputField) _keyboardController.OnEndEdit(_inputField->TextValue());
+    _currentActiveKeyboard->FinishInput(action);
+    if (action == FinishAction::Done) SetActive(false);
+}
+
+}  // namespace Telvo::VR::IME::Keyboard

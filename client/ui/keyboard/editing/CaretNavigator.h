@@ -1,0 +1,43 @@
+#pragma once
+
+#include "client/ui/keyboard/editing/ICaret.h"
+#include "client/ui/keyboard/editing/ITextComponentWrapper.h"
+#include "client/ui/keyboard/editing/IVrInputField.h"
+#include "engine/base/Object.h"
+
+namespace Telvo::VR::IME {
+
+class ICaretNavigator {
+public:
+    virtual ~ICaretNavigator() = default;
+    virtual void MoveCaretTo(int index, bool withSelection) = 0;
+    virtual void MoveLeft(bool withSelection) = 0;
+    virtual void MoveRight(bool withSelection) = 0;
+    /// On the last line the caret stays, or goes to the text's end.
+    virtual void MoveDown(bool goToLastChar, bool withSelection) = 0;
+    virtual void MoveUp(bool goToFirstChar, bool withSelection) = 0;
+};
+
+/// Moves a caret about and keeps it within the field's text.
+class CaretNavigator : public ICaretNavigator {
+public:
+    CaretNavigator(engine::Ref<ICaret> caret, const ITextComponentWrapper& text, const IVrInputField& field)
+        : _caret(caret), _textWrapper(text), _inputField(field) {}
+
+    void MoveCaretTo(int index, bool withSelection) override;
+    void MoveLeft(bool withSelection) override { MoveCaretTo(_caret->GetIndex() - 1, withSelection); }
+    void MoveRight(bool withSelection) override { MoveCaretTo(_caret->GetIndex() + 1, withSelection); }
+    void MoveDown(bool goToLastChar, bool withSelection) override {
+        MoveCaretTo(_textWrapper.LineDownIndex(goToLastChar, _caret->GetIndex()), withSelection);
+    }
+    void MoveUp(bool goToFirstChar, bool withSelection) override {
+        MoveCaretTo(_textWrapper.LineUpIndex(goToFirstChar, _caret->GetIndex()), withSelection);
+    }
+
+private:
+    engine::Ref<ICaret> _caret;
+    const ITextComponentWrapper& _textWrapper;
+    const IVrInputField& _inputField;
+};
+
+}  // namespace Telvo::VR::IME

@@ -1,0 +1,137 @@
+#include "client/ui/keyboard/editing/VrInputField.h"
+
+#include "client/ui/keyboard/editing/DefaultCaret.h"
+#include "client/ui/keyboard/editing/EditableText.h"
+#include "client/ui/keyboard/editing/MultiLineInputFieldImpl.h"
+#include "client/ui/keyboard/editing/VrInputFieldImpl.h"
+
+namespace Telvo::VR::IME {
+
+using engine::SceneObject;
+using engine::ui::CanvasRebuild;
+using engine::ui::SelectionState;
+
+void VrInputField::initialize() {
+    const bool multiLine = _lineType == LineType::MultiLine;
+    // Indexes count what was typed, and one line stays one.
+    _textComponent->SetMarkup(false);
+    _textComponent->SetWrap(multiLine);
+    _editableText = std::make_unique<EditableText>(_textComponent);
+
+    SceneObject* object =
+        SceneObject::Create(Owner().Name() + " Caret", _textComponent->Owner().Parent(), true);
+    m_caret = object;
+    const engine::Ref<DefaultCaret> caret = object->AddComponent<DefaultCaret>();
+    caret->SetInputFieldController(this);
+
+    auto navigator = std::make_unique<CaretNavigator>(caret, *_editableText, *this);
+    if (multiLine) {
+        _impl = std::make_unique<MultiLineInputFieldImpl>(
+            caret, std::make_unique<BaseTextProcessor>(std::move(navigator)), *this, *_editableText);
+    } else {
+        _impl = std::make_unique<VrInputFieldImpl>(
+            caret, std::make_unique<SingleLineInputProcessor>(std::move(navigator)), *this, *_editableText);
+    }
+}
+
+AbstractInputField& VrInputField::Logic() {
+    if (!_impl) initialize();
+    return *_impl;
+}
+
+// --- Text
+
+std::string VrInputField::TextValue() const { return _impl ? _impl->TextValue() : std::string(); }
+
+void VrInputField::SetTextValue(const std::string& value) {
+    Logic().SetTextValue(value);
+    onValueChanged.Raise(TextValue());
+}
+
+void VrInputField::PopulateText(const std::string& text) {
+    m_size = _textComponent->Rectangle().Size();
+    _editableText->Populate(text);
+    MarkGeometryAsDirty();
+}
+
+void VrInputField::UpdateDisplayText(const std::string& text) {
+    _editableText->UpdateDisplayText(text);
+    if (_placeHolder) _placeHolder->SetActive(text.empty());
+}
+
+// --- Focus
+
+bool VrInputField::IsInteractive() const { return _impl && _impl->IsInteractive() && IsInteractable(); }
+
+void VrInputField::ActivateInputField() {
+    if (!ActiveAndEnabled() || !IsInteractable()) return;
+    Logic().ActivateInputField();
+    const engine::Ref<IKeyboard> keyboard = AbstractInputField::Keyboard;
+    if (!keyboard) return;
+    if (!keyboard->IsActive()) keyboard->SetActive(true);
+    keyboard->SetInputField(this);
+}
+
+void VrInputField::DeactivateInputField() {
+    if (_impl) _impl->DeactivateInputField();
+}
+
+void VrInputField::OnEnabled() {
+    Logic();
+    m_geometry = _textComponent->OnGeometryChanged.Subscribe({this, &VrInputField::MarkGeometryAsDirty});
+}
+
+void VrInputField::OnDisabled() {
+    DeactivateInputField();
+    m_geometry.End();
+    CanvasRebuild::Unregister(*this);
+}
+
+void VrInputField::OnDestroyed() {
+    if (m_caret) m_caret->Destroy();
+}
+
+void VrInputField::OnSelect(engine::ui::EventData& data) {
+    Selectable::OnSelect(data);
+    ActivateInputField();
+}
+
+void VrInputField::OnStateChanged(SelectionState state, bool instant) {
+    if (state == SelectionState::Pressed && IsInteractive()) state = SelectionState::Highlighted;
+    if (state == SelectionState::Disabled) DeactivateInputField();
+    Selectable::OnStateChanged(state, instant);
+}
+
+// --- Pointers
+
+bool VrInputField::Accepts(const engine::ui::PointerData& data) const {
+    return data.button == 0 && ActiveAndEnabled() && IsInteractable();
+}
+
+void VrInputField::OnPointerClick(engine::ui::PointerData&) { ActivateInputField(); }
+
+void VrInputField::OnPointerDown(engine::ui::PointerData& data) {
+    if (!Accepts(data)) return;
+    Selectable::OnPointerDown(data);
+    Logic().OnPointerDown(data);
+    MarkGeometryAsDirty();
+}
+
+void VrInputField::OnDrag(engine::ui::PointerData& data) {
+    if (Accepts(data)) Logic().OnDrag(data);
+}
+
+// --- Drawing
+
+void VrInputField::MarkGeometryAsDirty() {
+    if (ActiveAndEnabled()) CanvasRebuild::Register(this);
+}
+
+void VrInputField::Rebuild(engine::ui::RebuildStage stage) {
+    if (stage != engine::ui::RebuildStage::LatePreRender || !_impl) return;
+    // A text may be set before a layout gives it room.
+    if (m_size != _textComponent->Rectangle().Size()) UpdateText();
+    _impl->DrawCaretOrSelection();
+}
+
+}  // namespace Telvo::VR::IME

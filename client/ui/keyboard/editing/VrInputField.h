@@ -1,0 +1,84 @@
+#pragma once
+
+#include "client/ui/keyboard/editing/AbstractInputField.h"
+#include "engine/ui/Rebuild.h"
+#include "engine/ui/widgets/Label.h"
+#include "engine/ui/widgets/Selectable.h"
+
+namespace Telvo::VR::IME {
+
+/// A text field that the headset's keyboard writes into. It takes no keys of the device.
+///
+/// A press makes it active: the keyboard comes up and sends its keys here, until another field takes it or
+/// the input ends. In a template it names a label for its text; the label's object has to be the first child
+/// of its parent, where the caret joins it.
+class VrInputField : public engine::ui::Selectable,
+                     public engine::ui::ClickHandler,
+                     public engine::ui::DragHandler,
+                     public engine::ui::UpdateSelectedHandler,
+                     public engine::ui::CanvasElement,
+                     public IVrInputField,
+                     public IInputFieldController {
+public:
+    enum class LineType { SingleLine = 0, MultiLine = 1 };
+    using OnValueChangedEvent = engine::Event<std::string>;
+
+    /// The text was set by code, not typed.
+    OnValueChangedEvent onValueChanged;
+    engine::Event<std::string> onEndInput;
+
+    std::string TextValue() const override;
+    void SetTextValue(const std::string& value) override;
+    std::string text() const override { return TextValue(); }
+    void SetText(const std::string& value) override { SetTextValue(value); }
+    void ProcessEvent(const engine::ui::KeyEvent& event) override { Logic().ProcessEvent(event); }
+    void ActivateInputField() override;
+    void DeactivateInputField() override;
+    void FinishInput() override { Logic().FinishInput(); }
+    void UpdateText() override { Logic().UpdateText(); }
+    bool IsInteractive() const override;
+
+    void MarkGeometryAsDirty() override;
+    void OnEndInput(const std::string& text) override { onEndInput.Raise(text); }
+    void UpdateDisplayText(const std::string& text) override;
+    void PopulateText(const std::string& text) override;
+
+    void OnEnabled() override;
+    void OnDisabled() override;
+    void OnDestroyed() override;
+    void OnSelect(engine::ui::EventData& data) override;
+    void OnPointerClick(engine::ui::PointerData& data) override;
+    void OnPointerDown(engine::ui::PointerData& data) override;
+    void OnDrag(engine::ui::PointerData& data) override;
+    /// Keys reach the field through ProcessEvent() only.
+    void OnUpdateSelected(engine::ui::EventData&) override {}
+    void Rebuild(engine::ui::RebuildStage stage) override;
+
+    BOOST_DESCRIBE_CLASS(VrInputField, (engine::ui::Selectable), (onValueChanged, onEndInput), (),
+                         (_textComponent, _placeHolder, _lineType))
+
+protected:
+    void OnStateChanged(engine::ui::SelectionState state, bool instant) override;
+
+private:
+    void initialize();
+    /// Made when it is needed first.
+    AbstractInputField& Logic();
+    bool Accepts(const engine::ui::PointerData& data) const;
+
+    /// Shows the visible part of the text.
+    engine::Ref<engine::ui::TextGraphic> _textComponent;
+    /// Shown while the text is empty.
+    engine::Ref<engine::SceneObject> _placeHolder;
+    LineType _lineType = LineType::SingleLine;
+
+    std::unique_ptr<ITextComponentWrapper> _editableText;
+    std::unique_ptr<AbstractInputField> _impl;
+    engine::Ref<engine::SceneObject> m_caret;
+    engine::Subscription m_geometry;
+    /// Of the text's rectangle, when the visible part was chosen.
+    engine::Vector2 m_size;
+};
+BOOST_DESCRIBE_ENUM(VrInputField::LineType, SingleLine, MultiLine)
+
+}  // namespace Telvo::VR::IME

@@ -1,0 +1,67 @@
+#include "client/ui/keyboard/input/InputMethod.h"
+
+#include "client/ui/keyboard/input/InputMethodImpl.h"
+#include "engine/base/Log.h"
+
+namespace Telvo::VR::IME {
+
+InputMethod::InputMethod() = default;
+InputMethod::~InputMethod() = default;
+
+void InputMethod::OnCreated() {
+    if (_instance)
+        Refuse();
+    else
+        Impl = std::make_unique<InputMethodImpl>(*this);
+}
+
+void InputMethod::InitSuccess() {
+    // Two may have started at the same time.
+    if (_instance)
+        Refuse();
+    else
+        _instance = this;
+}
+
+void InputMethod::Refuse() {
+    engine::LogError(
+        "More than one InputMethod instance was found in your scene. Ensure that there is only one "
+        "InputMethod.");
+    SetEnabled(false);
+}
+
+void InputMethod::OnDestroyed() {
+    // The engine has one session, which belongs to this one only.
+    if (_instance != this) return;
+    Impl->ShutDown();
+    _instance = nullptr;
+}
+
+InputMethodImpl* InputMethod::Ready() {
+    if (_instance) return _instance->Impl.get();
+    engine::LogError("InputMethod has not been initialized successfully.");
+    return nullptr;
+}
+
+bool InputMethod::HandleInput(const std::string& input) {
+    InputMethodImpl* logic = Ready();
+    return logic && logic->HandleInput(input);
+}
+
+bool InputMethod::HandleSelection(const std::string& compositionString, int32_t pageNumber,
+                                  int32_t indexInPage) {
+    InputMethodImpl* logic = Ready();
+    return logic && logic->HandleSelection(compositionString, pageNumber, indexInPage);
+}
+
+std::shared_ptr<const CandidateInfo> InputMethod::GetCandidate() {
+    InputMethodImpl* logic = Ready();
+    return logic ? logic->GetCandidate() : CandidateInfo::NONE;
+}
+
+std::string InputMethod::GetPinyinSep(int32_t page, int32_t index) {
+    const InputMethodImpl* logic = Ready();
+    return logic ? logic->GetPinyinSep(page, index) : "";
+}
+
+}  // namespace Telvo::VR::IME

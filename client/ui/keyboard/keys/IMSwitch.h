@@ -1,0 +1,36 @@
+#pragma once
+
+#include "client/ui/keyboard/KeyboardEventListeners.h"
+#include "client/ui/keyboard/keys/SimpleKey.h"
+
+namespace Telvo::VR::IME::Keyboard {
+
+/// Changes between Chinese and English, and says which one is typed now.
+class IMSwitch : public SimpleKey, public IIMSwitchListener {
+public:
+    static constexpr const char* CH_LABEL = "中/En";
+    static constexpr const char* EN_LABEL = "En/中";
+    /// How far the colour goes out while the key may not be pressed.
+    static constexpr float DISABLE_STATE_ALPHA = 0.3f;
+
+    void DisableKey() { SetUsable(false); }
+    void EnableKey() { SetUsable(true); }
+
+    engine::ui::KeyCode GetKeyCode() const override { return engine::ui::KeyCode::F1; }
+    void OnPointerEnter(engine::ui::PointerData& data) override;
+    void OnIMSwitch(SupportedInputMethod method) override;
+    void OnCreated() override;
+    void OnStarted() override { OnIMSwitch(CurrentMethod()); }
+
+    BOOST_DESCRIBE_CLASS(IMSwitch, (SimpleKey), (), (), ())
+
+protected:
+    engine::Colour RestColour() const override;
+
+private:
+    void SetUsable(bool usable);
+
+    bool m_usable = true;
+};
+
+}  // namespace Telvo::VR::IME::Keyboard

@@ -1,0 +1,67 @@
+#pragma once
+
+#include "client/ui/keyboard/KeyboardEventListeners.h"
+#include "client/ui/keyboard/keys/SimpleKey.h"
+#include "engine/ui/widgets/Toggle.h"
+
+// What decides which keys can be seen: letters; or numbers and, below them, the symbols of the language
+// typed, of which there are two sets.
+
+namespace Telvo::VR::IME::Keyboard {
+
+/// Changes between letters and numbers.
+class NumSwitch : public SimpleKey {
+public:
+    static constexpr const char* NUM_LABEL = "123";
+    static constexpr const char* PY_LABLE = "拼音";
+    static constexpr const char* ABC_LABLE = "ABC";
+
+    void OnCreated() override;
+
+    BOOST_DESCRIBE_CLASS(NumSwitch, (SimpleKey), (), (),
+                         (_toggle, _numKeys, _qwertyKeyboard, _EnSymbols, _ChSymbols))
+
+private:
+    void Show(bool numbers);
+
+    engine::Ref<engine::ui::Toggle> _toggle;
+    engine::Ref<engine::SceneObject> _numKeys, _qwertyKeyboard, _EnSymbols, _ChSymbols;
+};
+
+/// Changes between the usual and the rare symbols of a language.
+class SymbolSwitch : public SimpleKey {
+public:
+    static constexpr const char* NUM_LABEL = "123";
+    static constexpr const char* SYM_LABEL = "#+=";
+
+    void OnCreated() override;
+    void OnEnabled() override;
+
+    BOOST_DESCRIBE_CLASS(SymbolSwitch, (SimpleKey), (), (),
+                         (_toggle, _numKeys, _defaultSymbols, _extraSymbols))
+
+private:
+    void Show(bool extra);
+
+    engine::Ref<engine::ui::Toggle> _toggle;
+    /// The rare symbols also take the numbers' place.
+    engine::Ref<engine::SceneObject> _numKeys, _defaultSymbols, _extraSymbols;
+};
+
+/// Goes back to the letters when the language changes.
+class KeyboardViewManager : public engine::Component, public IIMSwitchListener {
+public:
+    bool IsQwertyMode() const { return _qwertyKeys && _qwertyKeys->Active(); }
+
+    void OnIMSwitch(SupportedInputMethod method) override;
+    void OnCreated() override;
+
+    BOOST_DESCRIBE_CLASS(KeyboardViewManager, (engine::Component), (), (),
+                         (_numKeys, _enSymbols, _chSymbols, _qwertyKeys, _numSwitch))
+
+private:
+    engine::Ref<engine::SceneObject> _numKeys, _enSymbols, _chSymbols, _qwertyKeys;
+    engine::Ref<engine::ui::Toggle> _numSwitch;
+};
+
+}  // namespace Telvo::VR::IME::Keyboard

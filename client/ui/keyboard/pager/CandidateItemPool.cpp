@@ -1,0 +1,43 @@
+#include "client/ui/keyboard/pager/CandidateItemPool.h"
+
+#include <algorithm>
+
+namespace Telvo::VR::IME::Keyboard {
+
+using engine::SceneObject;
+
+SceneObject* CandidateItemPool::GetPooledObject(SceneObject& parent) {
+    // A free cell lies in the scene and may have gone with it.
+    std::erase_if(pool, [](const Cell& cell) { return !cell.object; });
+    const auto free = std::ranges::find(pool, false, &Cell::inUse);
+    if (free == pool.end()) {
+        SceneObject* made = engine::Instantiate(*pooledItem, &parent);
+        pool.push_back({made, true});
+        made->SetActive(true);
+        return made;
+    }
+    free->inUse = true;
+    SceneObject* cell = free->object.Get();
+    cell->SetParent(&parent, false);
+    cell->Transform().SetLocalPosition({});
+    cell->Transform().SetLocalRotation({});
+    cell->Transform().SetLocalScale(engine::Vector3::One());
+    cell->SetActive(true);
+    return cell;
+}
+
+void CandidateItemPool::RecycleObject(SceneObject& cell) {
+    cell.SetActive(false);
+    cell.SetParent(nullptr, false);
+    const auto found = std::ranges::find(pool, &cell, [](const Cell& own) { return own.object.Get(); });
+    if (found != pool.end()) found->inUse = false;
+}
+
+void CandidateItemPool::Clear() {
+    for (const Cell& cell : pool) {
+        if (cell.object) cell.object->Destroy();
+    }
+    pool.clear();
+}
+
+}  // namespace Telvo::VR::IME::Keyboard

@@ -1,0 +1,90 @@
+#include "content/generators/teleport/Marks.h"
+
+#include <cmath>
+#include <map>
+
+#include "content/generators/gltf/GltfFile.h"
+#include "content/generators/plaza/Pictures.h"
+#include "content/generators/shape/Solids.h"
+#include "engine/device/Files.h"
+
+namespace content {
+
+namespace {
+
+constexpr float Thick = 0.02f;
+
+/// Lies on the ground.
+Surface Ring(float inner, float outer, float high = Thick) {
+    return Lathe({{inner, 0}, {outer, 0}, {outer, high}, {inner, high}, {inner, 0}}, 48);
+}
+
+/// A bar between two points of the upright plane, seen from both sides.
+Surface Stroke(Vector2 from, Vector2 to, float wide) {
+    const Vector2 along = to - from, side = Vector2{-along.y, along.x} * (wide / 2 / along.Length());
+    return Plate({from - side, from + side, to + side, to - side}, -Thick / 2, Thick / 2);
+}
+
+/// Down to the place.
+Surface MoveIcon() {
+    Surface icon = Plate({{-0.03f, 0}, {-0.03f, 0.14f}, {0.03f, 0.14f}, {0.03f, 0}}, -Thick / 2, Thick / 2);
+    return icon.Append(Plate({{0, -0.12f}, {-0.09f, 0}, {0.09f, 0}}, -Thick / 2, Thick / 2));
+}
+
+/// Through a door.
+Surface SwitchIcon() {
+    const Vector2 corners[] = {{0.02f, -0.12f}, {0.11f, -0.12f}, {0.11f, 0.14f}, {0.02f, 0.14f}};
+    Surface icon;
+    for (int i = 0; i < 3; ++i) icon.Append(Stroke(corners[i], corners[i + 1], 0.025f));
+    icon.Append(Stroke({-0.14f, 0.01f}, {0, 0.01f}, 0.035f));
+    return icon.Append(Plate({{0.06f, 0.01f}, {-0.01f, -0.05f}, {-0.01f, 0.07f}}, -Thick / 2, Thick / 2));
+}
+
+Surface LockedIcon() {
+    Surface icon = Plate({{-0.09f, -0.11f}, {-0.09f, 0.03f}, {0.09f, 0.03f}, {0.09f, -0.11f}}, -0.02f, 0.02f);
+    std::vector<Vector3> shackle{{-0.055f, 0.02f, 0}};
+    for (int i = 0; i <= 12; ++i) {
+        const float turn = 3.1415927f * static_cast<float>(i) / 12;
+        shackle.push_back({-std::cos(turn) * 0.055f, 0.07f + std::sin(turn) * 0.055f, 0});
+    }
+    shackle.push_back({0.055f, 0.02f, 0});
+    return icon.Append(Rod(shackle, 0.012f));
+}
+
+/// A ring with a cross, for places where nobody lands.
+Surface InvalidRing() {
+    Surface ring = Ring(0.24f, 0.28f);
+    for (const float turn : {45.0f, 135.0f}) {
+        Surface bar = Slab({-0.24f, 0, -0.018f}, {0.24f, Thick, 0.018f});
+        bar.Transform(Matrix::Place({}, Quaternion::Euler({0, turn, 0}), Vector3::One()));
+        ring.Append(bar);
+    }
+    return ring;
+}
+
+/// Clear in the middle; how far from it decides how soon the view darkens.
+Colour Mask(float u, float v) {
+    const float away = std::hypot(u - 0.5f, v - 0.5f) / 0.7071f;
+    const float part = std::clamp((away - 0.3f) / 0.7f, 0.0f, 1.0f), soft = part * part * (3 - 2 * part);
+    return {soft, soft, soft, 1};
+}
+
+}  // namespace
+
+void WriteTeleportMarks(const std::string& assets) {
+    Surface destination = Ring(0.34f, 0.38f);
+    destination.Append(Ring(0.10f, 0.12f));
+    const std::pair<const char*, Surface> marks[] = {
+        {"Destination", destination}, {"Invalid", InvalidRing()},   {"Point", Ring(0.42f, 0.48f)},
+        {"MoveIcon", MoveIcon()},     {"SwitchIcon", SwitchIcon()}, {"LockedIcon", LockedIcon()}};
+    for (const auto& [name, surface] : marks) {
+        // Targets give theirs the colour of their state.
+        const bool invalid = std::string_view(name) == "Invalid";
+        GltfFile::SaveProp({{invalid ? "TeleportReticleInvalid" : "TeleportReticle",
+                             Surface(surface).Paint(Colour::White())}},
+                           name, assets + "/Models/Teleport/" + name + ".glb");
+    }
+    engine::files::Write(assets + "/Pictures/Teleport/Mask.png", PaintPng(256, 256, Mask));
+}
+
+}  // namespace content

@@ -1,0 +1,97 @@
+#include "content/generators/teleport/Sounds.h"
+
+#include <cmath>
+#include <vector>
+
+#include "engine/audio/AudioClip.h"
+#include "engine/device/Files.h"
+
+namespace content {
+
+namespace {
+
+constexpr int Rate = 22050;
+constexpr double Turn = 6.283185307179586;
+
+/// A tone that glides from one height to another, with a fainter octave above.
+struct Tone {
+    double from, to;  // hertz
+    double begins, lasts;
+    double loudness;
+    /// The share of its length in which it rises; the rest dies away.
+    double rises = 0.05;
+};
+
+struct Sound {
+    const char* name;
+    double seconds;
+    std::vector<Tone> tones;
+    /// Air that rushes past.
+    double rush = 0;
+};
+
+const Sound Sounds[] = {
+    {"Teleport", 0.45, {{220, 520, 0, 0.4, 0.16, 0.35}}, 0.10},
+    {"PointerStart", 0.22, {{392, 587, 0, 0.2, 0.14}}},
+    {"PointerStop", 0.22, {{523, 349, 0, 0.2, 0.12}}},
+    {"GoodHighlight", 0.24, {{659, 659, 0, 0.12, 0.12}, {988, 988, 0.07, 0.16, 0.12}}},
+    {"BadHighlight", 0.20, {{247, 220, 0, 0.18, 0.14}}},
+};
+
+void Add(std::vector<float>& samples, const Tone& tone) {
+    double turns = 0;
+    const auto count = static_cast<size_t>(tone.lasts * Rate),
+               first = static_cast<size_t>(tone.begins * Rate);
+    for (size_t i = 0; i < count && first + i < samples.size(); ++i) {
+        const double part = static_cast<double>(i) / static_cast<double>(count);
+        turns += (tone.from + (tone.to - tone.from) * part) / Rate;
+        const double rise = part / tone.rises, fall = (1 - part) / (1 - tone.rises);
+        const double loud = tone.loudness * (rise < 1 ? rise * rise : fall * fall);
+        samples[first + i] +=
+            static_cast<float>(loud * (std::sin(turns * Turn) + 0.25 * std::sin(2 * turns * Turn)));
+    }
+}
+
+/// Noise without its sharp part, loudest in the middle.
+void AddRush(std::vector<float>& samples, double loudness) {
+    uint32_t random = 1;
+    double soft = 0;
+    for (size_t i = 0; i < samples.size(); ++i) {
+        random = random * 1664525 + 1013904223;
+        soft += 0.12 * (static_cast<double>(random) / 2147483648.0 - 1 - soft);
+        const double part = static_cast<double>(i) / static_cast<double>(samples.size());
+        samples[i] += static_cast<float>(loudness * 3 * soft * std::sin(part * Turn / 2));
+    }
+}
+
+/// Whole turns of every tone within one second, so that the end meets the beginning.
+std::vector<float> Hum() {
+    std::vector<float> samples(Rate);
+    for (size_t i = 0; i < samples.size(); ++i) {
+        const double time = static_cast<double>(i) / Rate;
+        const double swell = 0.8 + 0.2 * std::sin(2 * time * Turn);
+        samples[i] = static_cast<float>(0.05 * swell *
+                                        (std::sin(147 * time * Turn) + 0.5 * std::sin(220 * time * Turn)));
+    }
+    return samples;
+}
+
+void Write(const std::string& assets, const char* name, const std::vector<float>& samples) {
+    engine::AudioClip clip(name, samples.size(), 1, Rate);
+    clip.Write(0, samples);
+    engine::files::Write(assets + "/Sounds/Teleport/" + name + ".wav", clip.ToWav());
+}
+
+}  // namespace
+
+void WriteTeleportSounds(const std::string& assets) {
+    for (const Sound& sound : Sounds) {
+        std::vector<float> samples(static_cast<size_t>(sound.seconds * Rate));
+        for (const Tone& tone : sound.tones) Add(samples, tone);
+        if (sound.rush > 0) AddRush(samples, sound.rush);
+        Write(assets, sound.name, samples);
+    }
+    Write(assets, "PointerLoop", Hum());
+}
+
+}  // namespace content

@@ -1,0 +1,170 @@
+#include <algorithm>
+#include <exception>
+#include <fstream>
+#include <iterator>
+#include <memory>
+#include <nlohmann/json.hpp>
+
+#include "outside/libs/include/input_method.h"
+#include "outside/libs/input_method/Pinyin.h"
+
+// The words come from the system's own dictionary. The five files of the session's folder only stand for one:
+// each has to hold its own name.
+
+namespace {
+
+using input_method::Joined;
+using input_method::Words;
+
+constexpr const char* DictionaryFiles[] = {"cz5down.bin", "en5.bin", "fanti3.bin", "iec3dict.bin",
+                                           "py3transprob.bin"};
+/// Without cmd_click_more().
+constexpr size_t FirstFew = 8;
+
+struct Session {
+    input_method::Pinyin pinyin;
+    std::string mode, letters;
+    std::string parted;
+    std::vector<Words> candidates;
+    bool all = false;
+};
+
+std::unique_ptr<Session> g_session;
+std::string g_result, g_command;
+
+bool Whole(const std::string& folder, const std::string& name) {
+    std::ifstream file(folder + "/" + name, std::ios::binary);
+    const std::string text(std::istreambuf_iterator<char>(file), {});
+    return text == "dictionary " + name + "\n";
+}
+
+/// Runs `command` when a session is open. No error leaves the library; it only finds nothing.
+template <typename Command>
+void Run(const char* name, Command&& command) {
+    g_command = name;
+    if (!g_session) return;
+    try {
+        command(*g_session);
+    } catch (const std::exception&) {
+        g_session->candidates.clear();
+    }
+}
+
+void Convert(Session& session) {
+    session.candidates.clear();
+    session.parted.clear();
+    if (session.mode != "py26" || session.letters.empty()) return;
+    session.candidates = session.pinyin.Convert(session.letters);
+    session.parted = session.pinyin.Parted();
+}
+
+void Choose(Session& session, Words words) {
+    session.letters.clear();
+    session.parted.clear();
+    session.candidates = session.pinyin.Follow(words);
+}
+
+void Filter(Session& session, const std::string& beginning) {
+    std::erase_if(session.candidates,
+                  [&](const Words& words) { return !Joined(words).starts_with(beginning); });
+}
+
+std::string Text(const char* text) { return text ? text : ""; }
+
+}  // namespace
+
+extern "C" {
+
+int32_t session_open(const char* folder) {
+    session_close();
+    for (const char* name : DictionaryFiles) {
+        if (!Whole(Text(folder), name)) return 1;
+    }
+    try {
+        g_session = std::make_unique<Session>();
+        return 0;
+    } catch (const std::exception&) {
+        return 2;
+    }
+}
+
+void session_close(void) { g_session = nullptr; }
+
+void cmd_click_clear(void) {
+    Run("cmd_click_clear", [](Session& session) {
+        session.letters.clear();
+        session.all = false;
+        Convert(session);
+    });
+}
+
+void cmd_change_mode(const char* mode) {
+    Run("cmd_change_mode", [&](Session& session) {
+        session.mode = Text(mode);
+        Convert(session);
+    });
+}
+
+void cmd_click_codes(const char* letters) {
+    Run("cmd_click_codes", [&](Session& session) {
+        session.letters += Text(letters);
+        Convert(session);
+    });
+}
+
+void cmd_click_backspace(void) {
+    Run("cmd_click_backspace", [](Session& session) {
+        if (!session.letters.empty()) session.letters.pop_back();
+        Convert(session);
+    });
+}
+
+void cmd_click_more(void) {
+    Run("cmd_click_more", [](Session& session) { session.all = true; });
+}
+
+void cmd_click_cand(int32_t index) {
+    Run("cmd_click_cand", [&](Session& session) { Choose(session, session.candidates.at(index)); });
+}
+
+void cmd_click_cand_by_str(const char* word) {
+    Run("cmd_click_cand_by_str", [&](Session& session) {
+        const std::string text = Text(word);
+        const auto chosen = std::ranges::find(session.candidates, text, Joined);
+        Choose(session, chosen == session.candidates.end() ? Words{text} : *chosen);
+    });
+}
+
+void cmd_click_filter(int32_t index) {
+    Run("cmd_click_filter", [&](Session& session) { Filter(session, Joined(session.candidates.at(index))); });
+}
+
+void cmd_click_filter_by_str(const char* beginning) {
+    Run("cmd_click_filter_by_str", [&](Session& session) { Filter(session, Text(beginning)); });
+}
+
+const char* get_result(void) {
+    g_result.clear();
+    if (!g_session) return "";
+    const size_t most = g_session->all ? g_session->candidates.size() : FirstFew;
+    auto words = nlohmann::json::array();
+    for (const Words& candidate : g_session->candidates) {
+        if (words.size() == most) break;
+        words.push_back(Joined(candidate));
+    }
+    const nlohmann::ordered_json result = {{"status", "0"},
+                                           {"codes", g_session->letters},
+                                           {"pinyin", g_session->parted},
+                                           {"cand_count", words.size()},
+                                           {"cands", words}};
+    g_result = result.dump(-1, ' ', false, nlohmann::json::error_handler_t::replace);
+    return g_result.c_str();
+}
+
+const char* get_last_cmd_json(void) {
+    static std::string text;
+    text = nlohmann::json{{"cmd", g_command}}.dump();
+    return text.c_str();
+}
+
+}  // extern "C"

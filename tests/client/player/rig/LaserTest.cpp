@@ -1,0 +1,182 @@
+#include "client/player/control/PlayerSetting.h"
+#include "client/player/gestures/TouchPadEvent.h"
+#include "client/player/laser/ControllerLaserPointer.h"
+#include "client/player/laser/EventSystemGUIProvider.h"
+#include "client/player/laser/LaserStretchable.h"
+#include "client/player/laser/VRInputModule.h"
+#include "client/player/rig/Draggable.h"
+#include "engine/ui/widgets/Selectable.h"
+#include "tests/client/player/rig/RigTest.h"
+
+namespace Telvo::APPFramework::InputSDK {
+
+/// Writes down what lasers do to it.
+class Bell : public Teleport {
+public:
+    Lines heard;
+
+    void OnTriggerDown(GazeType type) override { Say("down", type); }
+    void OnTriggerUp(GazeType type) override { Say("up", type); }
+    void OnTriggerClick(GazeType type) override { Say("click", type); }
+    void OnBeginDrag(GazeType type) override { Say("begin", type); }
+    void OnEndDrag(GazeType type) override { Say("end", type); }
+    using Teleport::OnGazeEnter;
+    using Teleport::OnGazeExit;
+    bool OnGazeEnter() override { return heard.emplace_back("enter"), true; }
+    void OnGazeExit() override { heard.emplace_back("exit"); }
+    Lines Take() { return std::exchange(heard, {}); }
+
+private:
+    void Say(const char* what, GazeType type) {
+        heard.push_back(engine::Format("{0} {1}", what, engine::EnumName(type)));
+    }
+};
+
+class LaserTest : public RigTest {
+protected:
+    LaserTest() {
+        const auto events = engine::ui::EventSystem::Current();
+        events->Owner().GetComponent<engine::ui::StandardInputModule>()->SetEnabled(false);
+        events->Owner().AddComponent<VRInputModule>();
+        Input::Get().SetTracked(TrackedNode::Head, {{{0, 1.6f, 0}, {}}});
+        Point(TrackedNode::LeftHand, {-0.2f, 1, 0}, {0, 0, 1});
+        Point(TrackedNode::RightHand, {0.2f, 1, 0}, {0, 0, 1});
+        Input::Get().SetControllers({"Orb Left", "Orb Right"});
+        Zuzi::QEL::MetaCore::PlayerSetting::Instance();
+        Run(0.1);
+    }
+    static void Point(TrackedNode hand, Vector3 place, Vector3 direction) {
+        Input::Get().SetTracked(hand, {{place, Quaternion::LookRotation(direction)}});
+    }
+    /// A cube of 20 cm before one of the hands.
+    template <typename T>
+    T& PutBefore(float side, float distance = 2) {
+        SceneObject* object = SceneObject::Create("Box");
+        object->Transform().SetPosition({side, 1, distance});
+        object->AddComponent<engine::BoxCollider>()->SetBox({}, {0.2f, 0.2f, 0.2f});
+        T& thing = *object->AddComponent<T>();
+        Run(0.1);
+        return thing;
+    }
+    void Pull(const char* trigger, double seconds) {
+        Input::Get().SetNamed(trigger, true);
+        Run(seconds);
+        Input::Get().SetNamed(trigger, false);
+        Run(0.3);
+    }
+};
+
+TEST_F(LaserTest, EachHandPressesWhatItPointsAt) {
+    Bell &left = PutBefore<Bell>(-0.2f), &right = PutBefore<Bell>(0.2f);
+    EXPECT_EQ(left.Take(), Lines{"enter"});
+    Pull("SelectRight", 0.05);
+    EXPECT_EQ(right.Take(), (Lines{"enter", "down RightHand", "up RightHand", "click RightHand"}));
+    EXPECT_EQ(left.Take(), Lines{});
+    Pull("SelectLeft", 0.5);
+    EXPECT_EQ(left.Take(), (Lines{"down LeftHand", "up LeftHand"})) << "too long for a click";
+
+    // Pulled just before a frame that comes late.
+    Input::Get().SetNamed("SelectRight", true);
+    app->Step(0.05);
+    Input::Get().SetNamed("SelectRight", false);
+    app->Step(0.05);
+    app->Step(0.33);
+    EXPECT_EQ(right.Take(), (Lines{"down RightHand", "up RightHand", "click RightHand"}));
+}
+
+TEST_F(LaserTest, AControllerThatVanishesLetsGoOfAll) {
+    Bell& bell = PutBefore<Bell>(0.2f);
+    bell.Owner().AddComponent<VR::Draggable>();
+    bell.Take();
+    Input::Get().SetNamed("SelectRight", true);
+    Run(0.1);
+    Input::Get().SetControllers({"Orb Left"});
+    Run(0.1);
+    EXPECT_EQ(bell.Take(),
+              (Lines{"down RightHand", "begin RightHand", "up RightHand", "end RightHand", "exit"}));
+    Input::Get().SetNamed("SelectRight", false);
+    Input::Get().SetControllers({"Orb Left", "Orb Right"});
+    Run(0.3);
+    Pull("SelectRight", 0.05);
+    EXPECT_EQ(bell.Take(), (Lines{"enter", "down RightHand", "begin RightHand", "up RightHand",
+                                  "click RightHand", "end RightHand"}));
+}
+
+TEST_F(LaserTest, AGazePressesWhatItStaysOnOnce) {
+    Input::Get().SetControllers({});
+    Run(0.1);
+    Bell& bell = PutBefore<Bell>(0);
+    bell.Transform().SetPosition({0, 1.6f, 2});
+    Run(1.9);
+    EXPECT_EQ(bell.Take(), Lines{"enter"});
+    Run(5);
+    EXPECT_EQ(bell.Take(), (Lines{"down ReticleCountDown", "up ReticleCountDown", "click ReticleCountDown"}));
+}
+
+TEST_F(LaserTest, AThingFollowsItsLaserAndStopsAtAWall) {
+    LaserDraggable& box = PutBefore<LaserDraggable>(0.2f);
+    box.Owner().AddComponent<VR::Draggable>();
+    box.m_usePhysics = true;
+    box.SetEnabled(false);
+    box.SetEnabled(true);
+    SceneObject* wall = SceneObject::Create("Wall");
+    wall->Transform().SetPosition({1.2f, 1, 2});
+    wall->AddComponent<engine::BoxCollider>()->SetBox({}, {0.2f, 4, 4});
+    Input::Get().SetNamed("SelectRight", true);
+    Run(0.1);
+    Point(TrackedNode::RightHand, {0.2f, 1, 0}, {0.2f, 0, 1});
+    Run(0.5);
+    EXPECT_NEAR(box.Transform().Position().x, 0.6f, 0.03f);
+    Point(TrackedNode::RightHand, {0.2f, 1, 0}, {1, 0, 1});
+    Run(0.5);
+    EXPECT_LT(box.Transform().Position().x, 1.01f);
+    EXPECT_GT(box.Transform().Position().x, 0.9f);
+    Input::Get().SetNamed("SelectRight", false);
+    Run(0.3);
+}
+
+TEST_F(LaserTest, TwoLasersStretchAThing) {
+    LaserStretchable& box = PutBefore<LaserStretchable>(0);
+    box.GetComponent<engine::BoxCollider>()->SetBox({}, {1, 1, 0.2f});
+    Run(0.1);
+    for (const char* trigger : {"SelectLeft", "SelectRight"}) Input::Get().SetNamed(trigger, true);
+    Run(0.1);
+    Point(TrackedNode::LeftHand, {-0.4f, 1, 0}, {0, 0, 1});
+    Point(TrackedNode::RightHand, {0.4f, 1, 0}, {0, 0, 1});
+    Run(0.1);
+    EXPECT_NEAR(box.Transform().LocalScale().x, 2, 0.01f);
+    for (const char* trigger : {"SelectLeft", "SelectRight"}) Input::Get().SetNamed(trigger, false);
+    Run(0.5);
+    EXPECT_FALSE(box.CanStrech());
+}
+
+TEST_F(LaserTest, AStrokeOverTheTouchpadIsNamed) {
+    TouchPadEvent& pads = *SceneObject::Create("Pads")->AddComponent<TouchPadEvent>();
+    Lines heard;
+    pads.OnTouch += [&](TouchPadEvent&, GazeType, TouchPadEvent::InteractiveState state,
+                        engine::Vector2 way) {
+        if (state != TouchPadEvent::InteractiveState::UPDATE)
+            heard.push_back(engine::Format("{0} {1}", engine::EnumName(state), std::round(way.x * 10) / 10));
+    };
+    pads.OnSkim += [&](TouchPadEvent&, GazeType, TouchPadEvent::SkimDirection way) {
+        heard.push_back(engine::EnumName(way));
+    };
+    const auto stroke = [&](float from, float to, double seconds) {
+        for (double passed = 0; passed <= seconds; passed += 1.0 / 60) {
+            const auto part = static_cast<float>(passed / seconds);
+            Input::Get().SetAxis("TouchpadXRight", from + (to - from) * part);
+            app->Step();
+        }
+        Input::Get().SetAxis("TouchpadXRight", to);
+        app->Step();
+        Input::Get().SetAxis("TouchpadXRight", 0);
+        app->Step();
+        return std::exchange(heard, {});
+    };
+    app->Step();
+    EXPECT_EQ(stroke(-0.3f, 0.31f, 0.3), (Lines{"START 0.1", "SKIM 0.6", "LEFT", "END 0"}));
+    EXPECT_EQ(stroke(0.1f, 0.45f, 0.3), (Lines{"START 0.1", "END 0"})) << "too short";
+    EXPECT_EQ(stroke(0.1f, 0.12f, 0.3), Lines{});
+}
+
+}  // namespace Telvo::APPFramework::InputSDK

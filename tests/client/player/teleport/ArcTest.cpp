@@ -1,0 +1,88 @@
+#include "client/player/teleport/TeleportLaserPointer.h"
+#include "client/player/teleport/TeleportReflection.h"
+#include "tests/client/player/teleport/TeleportTest.h"
+
+namespace Telvo::APPFramework::InputSDK {
+
+class ArcTest : public MoveTest {
+protected:
+    template <typename T>
+    T& Throw() {
+        T& arc = *SceneObject::Create("Arc")->AddComponent<T>();
+        arc.traceLayerMask = engine::layers::All;
+        arc.SetArcData({0, 1.5f, 0}, {0, 0, 10}, true, false);
+        arc.Show();
+        return arc;
+    }
+    /// How many lines are drawn, and where the last one ends.
+    static std::pair<int, Vector3> Dashes(const TeleportArc& arc) {
+        std::pair<int, Vector3> seen;
+        for (engine::LineRenderer* line : arc.Owner().GetComponentsBelow<engine::LineRenderer>()) {
+            if (!line->Enabled()) continue;
+            ++seen.first;
+            seen.second = line->Points().back();
+        }
+        return seen;
+    }
+};
+
+TEST_F(ArcTest, DashesEndWhereTheArcMeetsTheFloor) {
+    auto& arc = Throw<TeleportArc>();
+    engine::RayHit hit;
+    ASSERT_TRUE(arc.DrawArc(hit));
+    EXPECT_NEAR(hit.point.z, 5.529f, 1e-3f);
+    EXPECT_NEAR(hit.point.y, 0, 1e-3f);
+    // 0.05 s of each 0.075 s are drawn.
+    EXPECT_EQ(Dashes(arc).first, 8);
+    arc.SetArcData({0, 1.5f, 0}, {0, 0, 10}, true, true);
+    arc.DrawArc(hit);
+    EXPECT_EQ(Dashes(arc).first, 1) << "at a bad angle";
+    floor->Owner().AddComponent<IgnoreTeleportTrace>();
+    EXPECT_FALSE(arc.DrawArc(hit));
+    arc.Hide();
+    EXPECT_EQ(Dashes(arc).first, 0);
+}
+
+TEST_F(ArcTest, WallsThrowTheLaserBackToTheGround) {
+    auto& wall = Target<TeleportReflection>("Wall", {0, 2, 3.5f}, {10, 4, 1});
+    auto& arc = Throw<TeleportLaserPointer>();
+    engine::RayHit hit;
+    ASSERT_TRUE(arc.DrawArc(hit));
+    EXPECT_EQ(Round(hit.point), "0 0 2.7");
+    const std::vector<Vector3>& points = arc.GetKeyPoints();
+    // The hand, five steps and the wall, then the curve.
+    ASSERT_EQ(points.size(), 7u + 20u);
+    EXPECT_EQ(Round(points[6]), "0 1.059 3");
+    EXPECT_EQ(Round(points.back()), "0 0 2.7");
+    for (size_t i = 7; i < points.size(); ++i) EXPECT_LE(points[i].z, 3.0f) << "none is in the wall";
+
+    wall.reflectType = TeleportReflection::ReflectType::Point;
+    EXPECT_FALSE(arc.DrawArc(hit)) << "without its point";
+}
+
+TEST_F(ArcTest, TheViewsEdgesDarkenAndClearUpOnBothEyes) {
+    for (const auto& eye : {Rig().leftEye, Rig().rightEye}) eye->GetOrAddComponent<engine::Camera>();
+    Begin([](MoveTeleport& settings) {
+        settings.teleportCameraMaskShader = engine::Shader::Find("Ostrel/Vignette");
+    });
+    const auto mask = Rig().hmdTransform()->GetComponent<TeleportCameraMask>();
+    ASSERT_TRUE(mask && mask->material());
+    using Type = TeleportCameraMask::TeleportCameraMaskType;
+    const auto left = Rig().leftEye->GetComponent<TeleportCameraMask>(),
+               right = Rig().rightEye->GetComponent<TeleportCameraMask>();
+    ASSERT_TRUE(left && right);
+    EXPECT_EQ(left->MaskType(), Type::LeftEye);
+    EXPECT_EQ(right->MaskType(), Type::RightEye);
+    EXPECT_FALSE(mask->Enabled());
+
+    move->TeleportPlayerToPosition({1, 0, 0});
+    const auto range = [&] { return left->material()->Float("_MaskRange"); };
+    EXPECT_FLOAT_EQ(range(), 0.3f);
+    Run(0.125);
+    EXPECT_NEAR(range(), 1, 0.1f);
+    Run(0.2);
+    EXPECT_FLOAT_EQ(range(), 0.3f);
+    EXPECT_FALSE(mask->Enabled());
+}
+
+}  // namespace Telvo::APPFramework::InputSDK

@@ -1,0 +1,274 @@
+#include <random>
+
+#include "tests/client/ui/keyboard/editing/FieldStage.h"
+
+namespace Telvo::VR::IME {
+
+using testing::ElementsAre;
+
+namespace {
+
+/// Writes down what fields ask of the keyboard.
+class TestKeyboard : public Component, public IKeyboard {
+public:
+    bool IsActive() const override { return shown; }
+    void SetActive(bool active) override { shown = active; }
+    bool IsDone() const override { return false; }
+    bool WasCanceled() const override { return false; }
+    void FinishInput(FinishAction) override {}
+    void ProcessKeyDown(KeyCode code, char32_t c, uint32_t modifiers) override {
+        field->ProcessEvent({code, c, modifiers});
+    }
+    void SetInputField(IVrInputField* inputField) override {
+        if (field && !(field == Ref<IVrInputField>(inputField))) field->DeactivateInputField();
+        field = inputField;
+    }
+    IVrInputField* GetInputField() const override { return field.Get(); }
+    bool IsCapsLock() const override { return false; }
+    void ClearInput() override {}
+    SupportedInputMethod GetCurrentInputMethod() const override { return SupportedInputMethod::NONE; }
+    void InputSequence(const std::string&) override {}
+
+    bool shown = false;
+    Ref<IVrInputField> field;
+};
+
+class Fields : public FieldStage {
+protected:
+    Fields() {
+        keyboard = SceneObject::Create("Keyboard")->AddComponent<TestKeyboard>();
+        AbstractInputField::Keyboard = keyboard;
+    }
+    ~Fields() override { AbstractInputField::Keyboard = nullptr; }
+
+    /// Whether the caret stands where the whole text, laid out at once, has it, and no line is cut.
+    void ExpectCaretInSight(const std::string& after) {
+        Label& label = LabelOf(*lines);
+        TextLayout whole;
+        whole.Populate(lines->TextValue(), label.Settings(label.Rectangle().Size()));
+        const int caret = CaretOf(*lines).GetIndex();
+        const auto& place = whole.Characters()[static_cast<size_t>(caret)];
+        const TextLayout& shown = label.ShownLayout();
+        ASSERT_LE(shown.Lines().size(), 3u) << after;
+        // The window begins with one of the lines; find the caret's from there.
+        for (size_t first = 0; first < whole.Lines().size(); ++first) {
+            const auto start = static_cast<size_t>(whole.Lines()[first].start);
+            if (whole.Text().compare(start, shown.Text().size(), shown.Text()) != 0) continue;
+            const int local = caret - static_cast<int>(start);
+            if (local < 0 || local > shown.CharacterCount()) continue;
+            const auto& seen = shown.Characters()[static_cast<size_t>(local)];
+            const float down = whole.Lines()[first].top - place.y;
+            if (std::abs(seen.x - place.x) < 0.01f && std::abs(shown.Lines()[0].top - seen.y - down) < 0.01f)
+                return;
+        }
+        ADD_FAILURE() << after << ": the caret is out of sight in \"" << lines->TextValue() << "\" at "
+                      << caret << ", shown is \"" << label.Text() << "\"";
+    }
+
+    TestKeyboard* keyboard;
+};
+
+}  // namespace
+
+TEST_F(Fields, APressBringsTheKeyboard) {
+    std::vector<std::string> ended, set;
+    line->onEndInput += [&](const std::string& text) { ended.push_back(text); };
+    line->onValueChanged += [&](const std::string& text) { set.push_back(text); };
+    Type(*line, "lost");
+    EXPECT_EQ(line->TextValue(), "");
+
+    Click({60, 20});
+    EXPECT_TRUE(line->IsInteractive());
+    EXPECT_TRUE(keyboard->shown);
+    EXPECT_EQ(keyboard->GetInputField(), line);
+    // Keys of the device aren't for it, but they aren't for walking either.
+    input.Type("wasd");
+    app->Step();
+    Type(*line, "<b>你好");
+    EXPECT_EQ(Shown(*line), "<b>你好");
+    EXPECT_FALSE(line->Owner().Find("Area/Hint")->Active());
+    line->FinishInput();
+    EXPECT_TRUE(set.empty());
+    line->SetTextValue("hello");
+    Type(*line, "q");
+    EXPECT_EQ(line->TextValue(), "q");
+    EXPECT_THAT(set, ElementsAre("hello"));
+    EXPECT_THAT(ended, ElementsAre("<b>你好"));
+
+    Click({60, 150});
+    EXPECT_FALSE(line->IsInteractive());
+    EXPECT_TRUE(lines->IsInteractive());
+    Press(*lines, KeyCode::Escape);
+    EXPECT_FALSE(lines->IsInteractive());
+    Click({60, 150});
+    lines->SetInteractable(false);
+    Type(*lines, "lost");
+    Click({60, 150});
+    Type(*lines, "lost");
+    EXPECT_EQ(lines->TextValue(), "");
+}
+
+TEST_F(Fields, OneLineShowsThePartAroundTheCaret) {
+    line->ActivateInputField();
+    Type(*line, "abcdefghijkl");
+    EXPECT_EQ(Shown(*line), "defghijkl");
+    for (int i = 0; i < 9; ++i) Press(*line, KeyCode::LeftArrow);
+    EXPECT_EQ(Shown(*line), "defghijkl");
+    Press(*line, KeyCode::LeftArrow);
+    EXPECT_EQ(Shown(*line), "cdefghijk");
+    Press(*line, KeyCode::Home);
+    EXPECT_EQ(Shown(*line), "abcdefghi");
+    // Marks without a width make the window longer than what is typed next.
+    SetState(*line, "|\u200B\u200B\u200B\u200Babcdefghijkl");
+    CopyBuffer::Set("1234567890");
+    Press(*line, KeyCode::V, ShortcutKey);
+    EXPECT_EQ(Shown(*line), "234567890");
+
+    RectangleTransform& place = *RectangleTransform::Of(line->Owner());
+    place.SetWidth(60);
+    app->Step();
+    line->UpdateText();
+    EXPECT_EQ(Shown(*line), "");
+    // It shows the text as soon as there is room.
+    place.SetWidth(110);
+    app->Step();
+    EXPECT_EQ(Shown(*line), "7890");
+}
+
+TEST_F(Fields, ManyLinesFollowTheCaret) {
+    lines->ActivateInputField();
+    Type(*lines, "一二三四五六七八九十甲乙丙丁戊己庚辛壬癸子丑寅卯辰巳午未申酉戌亥");
+    EXPECT_EQ(Shown(*lines), "甲乙丙丁戊己庚辛壬癸子丑寅卯辰巳午未申酉戌亥");
+    Press(*lines, KeyCode::Home);
+    EXPECT_EQ(Shown(*lines), "一二三四五六七八九十甲乙丙丁戊己庚辛壬癸子丑寅卯辰巳午未申酉");
+
+    std::mt19937 random(18);
+    const KeyCode keys[] = {KeyCode::UpArrow,   KeyCode::UpArrow,   KeyCode::DownArrow,
+                            KeyCode::LeftArrow, KeyCode::Backspace, KeyCode::RightArrow,
+                            KeyCode::Delete,    KeyCode::End,       KeyCode::Home};
+    const char* typed[] = {"\n", "你", "好", "a", "word ", "。", "\n\n"};
+    for (int i = 0; i < 3000 && !HasFailure(); ++i) {
+        const size_t action = random() % 20;
+        if (action < std::size(keys))
+            Press(*lines, keys[action], random() % 4 ? NoModifier : ShiftKey);
+        else
+            Type(*lines, typed[random() % std::size(typed)]);
+        if (i % 500 == 499) lines->SetTextValue("");
+        ExpectCaretInSight("step " + std::to_string(i));
+    }
+}
+
+TEST_F(Fields, ASelectionCoversItsCharacters) {
+    line->ActivateInputField();
+    SetState(*line, "ab[cd|ef");
+    app->Step();
+    EXPECT_THAT(Covered(*line), ElementsAre(Rectangle{-30, -10, 20, 20}));
+
+    lines->ActivateInputField();
+    SetState(*lines, "a[b\n一二三四五六七八九十cd|e");
+    app->Step();
+    const Rectangle three[] = {{-40, 10, 10, 20}, {-50, -10, 100, 20}, {-50, -30, 20, 20}};
+    EXPECT_THAT(Covered(*lines), testing::ElementsAreArray(three));
+    // The same with two lines above the window: what lies there isn't drawn.
+    SetState(*lines, "1[\n2\n3\n4\n5|6");
+    app->Step();
+    const Rectangle rest[] = {{-50, 10, 10, 20}, {-50, -10, 10, 20}, {-50, -30, 10, 20}};
+    EXPECT_THAT(Covered(*lines), testing::ElementsAreArray(rest));
+}
+
+TEST_F(Fields, TheCaretBlinksByTime) {
+    for (const int rate : {20, 60, 144}) {
+        line->DeactivateInputField();
+        app->Step();
+        EXPECT_TRUE(Covered(*line).empty());
+        line->ActivateInputField();
+        std::vector<double> changes;
+        bool seen = false;
+        for (int frame = 0; frame < 3 * rate; ++frame) {
+            line->ActivateInputField();  // again makes it no faster
+            app->Step(1.0 / rate);
+            if (Covered(*line).empty() == seen) changes.push_back((frame + 1.0) / rate);
+            seen = !Covered(*line).empty();
+        }
+        const double half = 3.14159265 / 0.08 / 60;
+        ASSERT_EQ(changes.size(), 4u) << rate;
+        for (int i = 0; i < 4; ++i) EXPECT_NEAR(changes[static_cast<size_t>(i)], half * (i + 1), 1.5 / rate);
+    }
+    // A selection stays.
+    line->SetTextValue("ab");
+    for (int frame = 0; frame < 120; ++frame) {
+        app->Step();
+        ASSERT_FALSE(Covered(*line).empty()) << frame;
+    }
+}
+
+TEST_F(Fields, PointersPlaceTheCaretAndSelect) {
+    line->ActivateInputField();
+    Type(*line, "abcdefghijkl");  // "defghijkl" is seen
+    Click({30 + 24, 38});         // above the letters
+    EXPECT_EQ(State(*line), "abcde|fghijkl");
+    Drag({30 + 12, 20}, {30 + 38, 20});
+    EXPECT_EQ(State(*line), "abcd[efg|hijkl");
+    // Past the edge it goes on by one character for each event.
+    input.MoveMouse({42, 20});
+    app->Step();
+    input.Press();
+    app->Step();
+    for (float x = 20; x > 15; --x) {
+        input.MoveMouse({x, 20});
+        app->Step();
+    }
+    input.Release();
+    app->Step();
+    EXPECT_EQ(State(*line), "|abcd[efghijkl");
+    EXPECT_EQ(Shown(*line), "abcdefghi");
+
+    lines->ActivateInputField();
+    Type(*lines, "1\n2\n345\n6\n7890");  // the last three lines are seen
+    Click({30 + 12, 120 + 50});
+    EXPECT_EQ(State(*lines), "1\n2\n3|45\n6\n7890");
+    Click({30 + 80, 120 + 30});
+    EXPECT_EQ(State(*lines), "1\n2\n345\n6|\n7890");
+    Drag({30 + 12, 120 + 50}, {30 + 12, 120 + 70});
+    EXPECT_EQ(State(*lines), "1\n2|\n3[45\n6\n7890");
+}
+
+TEST_F(Fields, ACopyHasACaretOfItsOwn) {
+    line->ActivateInputField();
+    Type(*line, "abc");
+    SceneObject* copy = Instantiate(line->Owner(), canvas);
+    app->Step();
+    const auto field = copy->GetComponent<VrInputField>();
+    EXPECT_EQ(copy->GetComponentsBelow<DefaultCaret>(true).size(), 1u);
+    field->ActivateInputField();
+    Type(*field, "d");
+    EXPECT_EQ(field->TextValue(), "d");
+    EXPECT_EQ(State(*line), "abc|");
+    // The keyboard forgets a field that is gone.
+    copy->Destroy();
+    EXPECT_EQ(keyboard->GetInputField(), nullptr);
+    app->Step();
+}
+
+TEST_F(Fields, AButtonClearsTheText) {
+    const Template built(JsonData::Parse(R"({"name":"F","components":[{"type":"engine.RectangleTransform"},
+        {"type":"Telvo.VR.IME.VrInputFieldCustom","fields":{"_textComponent":{"ref":"t"},"_deleteButton":{"ref":"b"}}}],
+        "children":[{"name":"Area","components":[{"type":"engine.RectangleTransform"}],"children":[
+            {"name":"Text","components":[{"type":"engine.RectangleTransform"},{"type":"engine.ui.Label","id":"t"}]}]},
+            {"name":"Clear","components":[{"type":"engine.RectangleTransform"},{"type":"engine.ui.Button","id":"b"}]}]})"),
+                         "test");
+    const auto field = Instantiate(built.Root(), canvas)->GetComponent<VrInputFieldCustom>();
+    SceneObject& clear = *field->Owner().Find("Clear");
+    app->Step();
+    EXPECT_FALSE(clear.Active());
+    field->ActivateInputField();
+    Type(*field, "abc");
+    app->Step();
+    EXPECT_TRUE(clear.Active());
+    clear.GetComponent<Button>()->Press();
+    app->Step();
+    EXPECT_EQ(field->TextValue(), "");
+    EXPECT_FALSE(clear.Active());
+}
+
+}  // namespace Telvo::VR::IME

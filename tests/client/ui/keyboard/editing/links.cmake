@@ -1,0 +1,2 @@
+target_compile_definitions(${name} PRIVATE SOURCE_FOLDER="${CMAKE_SOURCE_DIR}")
+target_sources(${name} PRIVATE ${CMAKE_SOURCE_DIR}/content/catalog/Parts.cpp)

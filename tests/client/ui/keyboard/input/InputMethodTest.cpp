@@ -1,0 +1,170 @@
+#include "engine/device/Files.h"
+#include "tests/client/ui/keyboard/input/InputTest.h"
+
+namespace Telvo::VR::IME {
+
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::Not;
+
+class InputMethodTest : public InputTest {
+protected:
+    const std::string shipped = BUILD_FOLDER "/content/config/Dict_Telvo";
+
+    /// The shipped dictionary in a place of its own.
+    std::string OwnDictionary() {
+        std::filesystem::create_directories(root + "/content/config");
+        std::filesystem::copy(shipped, root + "/content/config/Dict_Telvo");
+        engine::Settings::Get().content = root + "/content";
+        return root + "/content/config/Dict_Telvo";
+    }
+    void End() {
+        host->Destroy();
+        EXPECT_FALSE(InputMethod::IsReady());
+        log.clear();
+    }
+};
+
+TEST_F(InputMethodTest, FindsWordsForLettersAndThenWordsThatFollow) {
+    ASSERT_TRUE(Start()) << testing::PrintToString(log);
+    ASSERT_TRUE(InputMethod::HandleInput("women"));
+    EXPECT_EQ(InputMethod::GetPinyinSep(0, 0), "wo'men");
+    const auto first = InputMethod::GetCandidate();
+    EXPECT_EQ(first->Word, "我们");
+    EXPECT_EQ(first->MatchLength, 5);
+
+    ASSERT_TRUE(InputMethod::HandleSelection("", first->PageNumber, first->IndexInPage));
+    const auto follower = InputMethod::GetCandidate();
+    EXPECT_NE(follower->Word, "");
+    EXPECT_EQ(follower->MatchLength, 0);
+    EXPECT_TRUE(InputMethod::HandleSelection("", 0, 0)) << "and so on";
+
+    // A whole sentence, letter by letter and back, then others.
+    const std::string sentence = "womenqubeijing";
+    for (size_t i = 1; i <= sentence.size(); ++i) InputMethod::HandleInput(sentence.substr(0, i));
+    EXPECT_EQ(InputMethod::GetCandidate()->Word, "我们去北京");
+    EXPECT_TRUE(InputMethod::HandleSelection("", 0, 0)) << "follows its last word";
+    for (const auto& [letters, word] :
+         {std::pair{"womenq", "我们去"}, {"Women", "我们"}, {"nihao", "你好"}}) {
+        InputMethod::HandleInput(letters);
+        EXPECT_EQ(InputMethod::GetCandidate()->Word, word);
+    }
+    InputMethod::HandleInput("é");
+    EXPECT_EQ(InputMethod::GetCandidate(), CandidateInfo::NONE);
+}
+
+TEST_F(InputMethodTest, PagesHold48) {
+    struct Case {
+        int count, listed;
+        size_t handedOut, withWord;
+    };
+    Play({});
+    ASSERT_TRUE(Start());
+    for (const Case& c : {Case{0, 0, 0, 0},
+                          {48, 48, 48, 48},
+                          {49, 49, 49, 49},
+                          {96, 96, 96, 96},
+                          {100, 100, 100, 100},
+                          {5, 3, 5, 3}}) {
+        Play(Numbered(c.listed), c.count);
+        EXPECT_TRUE(InputMethod::HandleInput("ni"));
+        EXPECT_THAT(s_commands, ElementsAre("clear", "py26", "ni", "more"));
+        const auto all = Rest();
+        ASSERT_EQ(all.size(), c.handedOut) << c.count;
+        size_t withWord = 0;
+        for (size_t i = 0; i < all.size(); ++i) {
+            withWord += !all[i]->Word.empty();
+            EXPECT_EQ(all[i]->PageNumber * 48 + all[i]->IndexInPage, static_cast<int>(i));
+            EXPECT_EQ(all[i]->MatchLength, all[i]->Word.empty() ? 0 : 2);
+        }
+        EXPECT_EQ(withWord, c.withWord);
+    }
+
+    Play(Numbered(150));
+    InputMethod::HandleInput("ni");
+    Rest();
+    EXPECT_TRUE(InputMethod::HandleSelection("", 2, 5));
+    EXPECT_EQ(s_commands.back(), "w101");
+    EXPECT_EQ(InputMethod::GetPinyinSep(0, 0), "");
+}
+
+TEST_F(InputMethodTest, SurvivesWhatTheEngineMaySay) {
+    Play({});
+    ASSERT_TRUE(Start());
+    for (const char* result : {"", "secret", "[\"secret\"]", "{\"cands\":null,\"cand_count\":null}",
+                               "{\"cands\":\"secret\",\"cand_count\":\"-3\"}", "{\"cand_count\":{}}"}) {
+        s_result = result;
+        EXPECT_TRUE(InputMethod::HandleInput("ni")) << result;
+        EXPECT_EQ(InputMethod::GetCandidate(), CandidateInfo::NONE) << result;
+        EXPECT_FALSE(InputMethod::HandleSelection("", 0, 0)) << result;
+    }
+    s_result = R"({"codes":12,"cand_count":2.9,"cands":[7,"b"]})";
+    InputMethod::HandleInput("ni");
+    const auto words = Rest();
+    ASSERT_EQ(words.size(), 2u);
+    EXPECT_EQ(words[0]->Word, "7");
+
+    log.clear();
+    EXPECT_FALSE(InputMethod::HandleInput(std::string(21, 'a')));
+    EXPECT_THAT(log, ElementsAre("input length out of range."));
+}
+
+TEST_F(InputMethodTest, NothingTypedStandsInTheLog) {
+    std::string everything;
+    engine::Logger::Shared().SetSink(
+        [&](engine::Severity, std::string_view line) { everything += std::string(line) + "\n"; });
+    Play({"password"});
+    host = engine::SceneObject::Create("Input");
+    host->AddComponent<InputMethod>();
+    app->StepUntil([] { return InputMethod::IsReady(); });
+    InputMethod::HandleInput("mima");
+    InputMethod::HandleSelection("", 0, 0);
+    s_result = "password";
+    InputMethod::HandleInput("mima");
+    EXPECT_THAT(everything, HasSubstr("***"));
+    EXPECT_THAT(everything, Not(HasSubstr("mima")));
+    EXPECT_THAT(everything, Not(HasSubstr("password")));
+}
+
+TEST_F(InputMethodTest, NeedsAWholeDictionary) {
+    const std::string own = OwnDictionary();
+    ASSERT_TRUE(Start());
+    End();
+    // A shipped file that can't be read leaves the copy of the earlier start as it is.
+    std::filesystem::remove(own + "/en5.bin");
+    EXPECT_TRUE(Start());
+    EXPECT_EQ(log.size(), 1u);
+    End();
+
+    // Without a copy it is a failure, and so is a damaged one.
+    engine::Settings::Get().data = root + "/other";
+    EXPECT_FALSE(Start());
+    EXPECT_THAT(log, testing::Contains("input method engine initialization fail."));
+    log.clear();
+    EXPECT_FALSE(InputMethod::HandleInput("ni"));
+    EXPECT_EQ(InputMethod::GetCandidate(), CandidateInfo::NONE);
+    EXPECT_THAT(log, testing::Each("InputMethod has not been initialized successfully."));
+    log.clear();
+    engine::files::Write(own + "/en5.bin", "dictionary");
+    EXPECT_FALSE(Start());
+}
+
+TEST_F(InputMethodTest, OneServesAll) {
+    Play({"a"});
+    ASSERT_TRUE(Start());
+    const auto first = host;
+    host = engine::SceneObject::Create("Second");
+    const auto second = host->AddComponent<InputMethod>();
+    EXPECT_FALSE(second->Enabled());
+    EXPECT_EQ(log.size(), 1u);
+    host->Destroy();
+    EXPECT_TRUE(InputMethod::HandleInput("ni"));
+    first->Destroy();
+    EXPECT_FALSE(InputMethod::IsReady());
+}
+
+}  // namespace
+
+}  // namespace Telvo::VR::IME

@@ -1,0 +1,91 @@
+#pragma once
+
+#include "client/ui/keyboard/input/InputMethod.h"
+#include "client/ui/keyboard/input/Library.h"
+#include "engine/scene/Application.h"
+#include "engine/scene/FieldValues.h"
+#include "engine/ui/Ui.h"
+#include "tests/engine/device/OwnFolders.h"
+
+namespace Telvo::VR::IME {
+
+using Lines = std::vector<std::string>;
+
+/// An application with the shipped dictionary, and an input method once Start() was called.
+class InputTest : public engine::test::OwnFolders {
+protected:
+    InputTest() {
+        engine::Settings& settings = engine::Settings::Get();
+        settings.headless = true;
+        settings.content = BUILD_FOLDER "/content";
+        app.emplace();
+        app->clock.SetManual();
+        engine::ui::Start(*app);
+    }
+    ~InputTest() override {
+        app.reset();
+        Library::session_open = nullptr;
+        Library::session_close = nullptr;
+        Library::cmd_click_clear = nullptr;
+        Library::cmd_change_mode = nullptr;
+        Library::cmd_click_codes = nullptr;
+        Library::cmd_click_more = nullptr;
+        Library::cmd_click_cand_by_str = nullptr;
+        Library::get_result = nullptr;
+    }
+
+    /// True when the engine has started.
+    bool Start() {
+        host = engine::SceneObject::Create("Input");
+        host->AddComponent<InputMethod>();
+        app->StepUntil([this] {
+            return InputMethod::IsReady() ||
+                   std::ranges::count(log, "input method engine initialization fail.") > 0;
+        });
+        return InputMethod::IsReady();
+    }
+
+    /// From here on the engine finds these words for everything, and says that there are `count`.
+    void Play(const Lines& words, int count) {
+        engine::JsonData list = engine::JsonData::Array(), result;
+        for (const std::string& word : words) list.Add(word);
+        result["codes"] = "ni";
+        result["pinyin"] = "n'i";
+        result["cand_count"] = count;
+        result["cands"] = list;
+        s_result = result.Write();
+        s_commands.clear();
+        Library::session_open = [](const char*) { return 0; };
+        Library::session_close = [] {};
+        Library::cmd_click_clear = [] { s_commands.push_back("clear"); };
+        Library::cmd_change_mode = [](const char* mode) { s_commands.push_back(mode); };
+        Library::cmd_click_codes = [](const char* codes) { s_commands.push_back(codes); };
+        Library::cmd_click_more = [] { s_commands.push_back("more"); };
+        Library::cmd_click_cand_by_str = [](const char* word) { s_commands.push_back(word); };
+        Library::get_result = [] { return s_result.c_str(); };
+    }
+    void Play(const Lines& words) { Play(words, static_cast<int>(words.size())); }
+
+    static Lines Numbered(int count) {
+        Lines words;
+        for (int i = 0; i < count; ++i) words.push_back("w" + std::to_string(i));
+        return words;
+    }
+    /// All that are left, at most 1000.
+    static std::vector<std::shared_ptr<const CandidateInfo>> Rest() {
+        std::vector<std::shared_ptr<const CandidateInfo>> all;
+        while (all.size() < 1000) {
+            const auto next = InputMethod::GetCandidate();
+            if (next == CandidateInfo::NONE) break;
+            all.push_back(next);
+        }
+        return all;
+    }
+
+    std::optional<engine::Application> app;
+    engine::Ref<engine::SceneObject> host;
+    inline static std::string s_result;
+    inline static Lines s_commands;
+};
+
+}  // namespace Telvo::VR::IME

@@ -1,0 +1,45 @@
+#include "engine/render/LineRenderer.h"
+
+#include <gtest/gtest.h>
+
+#include "engine/render/Camera.h"
+#include "engine/render/Drawing.h"
+#include "engine/scene/Application.h"
+
+namespace engine {
+
+TEST(LineRenderer, IsABandThatFacesTheCameraWhereverItsObjectStands) {
+    Application app;
+    app.clock.SetManual();
+    render::RegisterRenderTypes();
+    SceneObject* eye = SceneObject::Create("Eye");
+    eye->SetTag("MainCamera");
+    eye->AddComponent<Camera>();
+    SceneObject* object = SceneObject::Create("Line");
+    object->Transform().SetPositionAndRotation({3, 4, 5}, Quaternion::Euler({10, 20, 30}));
+    const auto line = object->AddComponent<LineRenderer>();
+    line->startWidth = 0.2f;
+    line->endWidth = 0.4f;
+    line->endColour = {1, 0, 0, 0};
+    line->SetPoints({{0, 0, 5}, {1, 0, 5}, {2, 0, 5}});
+    for (const Vector3 place : {Vector3{1, 0, 0}, {1, 9, 5}, {1, 0, 9}}) {
+        eye->Transform().SetPosition(place);
+        app.Step(0.02);
+        const Mesh& band = *line->Mesh();
+        ASSERT_EQ(band.VertexCount(), 6u);
+        std::vector<Vector3> at;
+        for (const Vector3 vertex : band.Vertices()) at.push_back(object->Transform().PointToWorld(vertex));
+        EXPECT_NEAR(Distance(at[2], at[3]), 0.3f, 1e-4f);
+        EXPECT_EQ(band.Colours()[4], line->endColour);
+        const auto corners = band.Indices();
+        for (size_t i = 0; i < corners.size(); i += 3) {
+            const Vector3 a = at[corners[i]], b = at[corners[i + 1]], c = at[corners[i + 2]];
+            EXPECT_GT(Dot(Cross(b - a, c - a), place - a), 0) << "its front";
+        }
+    }
+    line->SetPoints({});
+    app.Step(0.02);
+    EXPECT_EQ(line->Mesh()->VertexCount(), 0u);
+}
+
+}  // namespace engine
