@@ -6,6 +6,7 @@
 #include "engine/base/Describe.h"
 #include "engine/base/JsonData.h"
 #include "engine/base/Log.h"
+#include "engine/base/Text.h"
 #include "engine/base/TypeName.h"
 
 // For tables whose texts are read leniently: numbers may stand there as text, and what is absent or null
@@ -21,6 +22,8 @@ void ReadValue(const engine::JsonData& json, T& value) {
         value = json.ToString();
     else if constexpr (std::floating_point<T>)
         value = json.ToFloat();
+    else if constexpr (std::unsigned_integral<T> && sizeof(T) == 8)
+        value = engine::ParseInteger<T>(json.ToString()).value_or(0);
     else if constexpr (std::integral<T> && sizeof(T) == 8)
         value = static_cast<T>(json.ToLong());
     else

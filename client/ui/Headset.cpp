@@ -1,7 +1,6 @@
 #include "client/ui/Headset.h"
 
 #include "client/player/laser/EventSystemGUIProvider.h"
-
 #include "client/ui/keyboard/VRKeyboard.h"
 #include "engine/assets/Resources.h"
 #include "engine/scene/Scenes.h"

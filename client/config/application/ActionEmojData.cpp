@@ -17,16 +17,17 @@ constexpr int32_t StandardAvatars[] = {100, 101};
 }  // namespace
 
 void ActionEmojData::SetAvatar(const std::string& avatars) {
-    m_avatars = NumbersOf<int32_t>(avatars, ",");
     m_avatar = avatars;
     SetStandard_avatar(m_standard);
 }
 
 void ActionEmojData::SetStandard_avatar(bool standard) {
     m_standard = standard;
+    m_avatars = NumbersOf<int32_t>(m_avatar, ",");
+    if (!standard) return;
     for (const int32_t avatar : StandardAvatars) {
         std::erase(m_avatars, avatar);
-        if (standard) m_avatars.push_back(avatar);
+        m_avatars.push_back(avatar);
     }
 }
 

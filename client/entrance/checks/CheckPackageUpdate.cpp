@@ -59,7 +59,7 @@ void CheckPackageUpdate::Ask() {
     const auto failed = [weak, text, url](int64_t, const std::string& message) {
         LoggerUtils::LogWarning("cuowu" + message);
         LoggerUtils::LogWarning("shuju" + text + url);
-        if (const auto self = weak.lock()) self->m_isDone = true;
+        if (const auto self = weak.lock()) self->m_isDone = self->m_failed = true;
     };
     App::Instance()->StartTask(RestApiManager::_http(url, "POST", text, {}, answered, failed, 0, true));
 }

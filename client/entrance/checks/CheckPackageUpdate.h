@@ -21,6 +21,8 @@ public:
     const std::string& Package() const { return m_package; }
     /// There is a newer one.
     bool HasUpdate() const { return m_version->HasUpdate; }
+    /// Nobody could say whether there is one.
+    bool HasFailed() const { return m_failed; }
 
     /// The last part of the address, by which the package is kept. Throws an InvalidArgumentError when that
     /// is no name.
@@ -38,6 +40,7 @@ private:
     engine::Ref<engine::SceneObject> m_offer;
     Vask::Internal::UI::Question m_question;
     std::string m_package;
+    bool m_failed = false;
 };
 
 /// Kept for scripts that create one; checks nothing.

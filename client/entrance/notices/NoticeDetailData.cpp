@@ -71,8 +71,10 @@ void NoticeDetailData::ParseTag(const std::string& tag, const JsonData& node) {
     } else if (tag == "img") {
         AddImage(node);
     } else if (tag == "a") {
-        AddText("<a href=" + Attribute(node, "href") + ">" + ParseRichText(node.GetValue("child")) + "</a>",
-                true);
+        const std::string address = Attribute(node, "href"), text = ParseRichText(node.GetValue("child"));
+        // Markup knows no other addresses; the words stay.
+        const bool leads = !address.empty() && address.find_first_of(" \t\n>") == std::string::npos;
+        AddText(leads ? "<a href=" + address + ">" + text + "</a>" : text, true);
     } else {
         CheckChild(node);
     }

@@ -1,6 +1,7 @@
 #include "client/scene/description/SCSceneConfig.h"
 
 #include <algorithm>
+#include <set>
 
 #include "client/framework/App.h"
 #include "client/framework/LoggerUtils.h"
@@ -89,6 +90,8 @@ void SCSceneConfig::CheckComponents(const std::shared_ptr<SCSceneModel>& model) 
 
 engine::Task<> SCSceneConfig::Update(std::shared_ptr<SCSceneConfig> self, uint32_t load,
                                      std::shared_ptr<SCSceneModel> model, HttpComponentData known) {
+    // Several of one kind share their catalog: one that can't be had is asked for only once.
+    std::set<std::string> missing;
     for (const auto& component : model->ComponentModels) {
         const HttpComponentInfo* info = known.Find(component->ID);
         const auto general = std::dynamic_pointer_cast<SCGeneralComponentModel>(component);
@@ -96,7 +99,12 @@ engine::Task<> SCSceneConfig::Update(std::shared_ptr<SCSceneConfig> self, uint32
         if (!info || !general) continue;
         component->IsDisable = info->Disabled();
         component->IsOffline = !info->Disabled() && info->Offline();
-        if (!component->IsDisable && !component->IsOffline) co_await self->Update(general, *info);
+        if (!component->IsDisable && !component->IsOffline) {
+            if (missing.contains(component->ID)) continue;
+            co_await self->Update(general, *info);
+            if (!engine::files::Exists(PathUtils::CatalogFilePath(component->ID)))
+                missing.insert(component->ID);
+        }
         if (load != self->m_load) co_return;
     }
     self->NotifyComplete(model);

@@ -9,7 +9,7 @@
 namespace Telvo::Zuzi::QEL::SCSceneLoader {
 
 /// One that doesn't come mustn't keep the others away.
-constexpr std::chrono::seconds FileLimit{15};
+constexpr std::chrono::seconds FileLimit{5};
 
 class PathUtils {
 public:

@@ -2,7 +2,9 @@
 
 #include "client/framework/LoggerUtils.h"
 #include "client/scene/registry/SCComponentLocalStorage.h"
+#include "engine/audio/AudioSource.h"
 #include "engine/base/JsonMapping.h"
+#include "engine/render/Camera.h"
 #include "engine/script/ScriptModule.h"
 
 namespace Telvo::Zuzi::QEL::SCSceneLoader {
@@ -164,6 +166,12 @@ void SCGeneralComponent::HandleAssetsLoadEvent(const Result& result) {
         return OnComponentCreateFailed();
     }
     object->SetParent(parent.Get());
+    // The user looks and listens with the rig's own eyes and ears.
+    for (engine::Camera* camera : object->GetComponentsBelow<engine::Camera>(true)) {
+        if (!camera->target) camera->SetEnabled(false);
+    }
+    for (engine::AudioListener* ears : object->GetComponentsBelow<engine::AudioListener>(true))
+        ears->SetEnabled(false);
     OnComponentLoadAssetsComplete(*object);
 }
 

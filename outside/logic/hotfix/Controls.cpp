@@ -45,7 +45,17 @@ void Controls::OnCreated() {
                     true);
 }
 
+void Controls::TakeAway() { Enable(false); }
+
+void Controls::Enable(bool enabled) {
+    m_enabled = enabled;
+    if (const auto walk = Player::Instance()->GetComponent<PlayerJoystickController>())
+        walk->SetEnabled(enabled);
+    PlaceButtons();
+}
+
 void Controls::Show() {
+    Enable(true);
     const auto view = Player::Instance()->GetComponent<PlayerThirdCamera>();
     if (!view) return;
     view->ResetPerspective();
@@ -75,8 +85,8 @@ engine::Task<> Controls::ShowButtons() {
 
 void Controls::PlaceButtons() {
     if (!m_buttons) return;
-    for (const char* button : {"Joystick", "Jump"})
-        m_buttons->Find(button)->SetActive(m_wanted && !App::IsPC());
+    const bool shown = m_wanted && m_enabled && !App::IsPC();
+    for (const char* button : {"Joystick", "Jump"}) m_buttons->Find(button)->SetActive(shown);
 }
 
 void Controls::ShowOwnFigure(bool shown) {

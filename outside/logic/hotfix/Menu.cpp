@@ -41,7 +41,8 @@ constexpr const char* SeenKey = "notices_seen";
 /// Those of the present moment.
 std::vector<std::string> Present(const std::string& answer) {
     std::vector<std::string> lines;
-    const JsonData facts = JsonData::Parse(answer);
+    JsonData facts;
+    engine::Guarded("Announcements", [&] { facts = JsonData::Parse(answer); });
     const JsonData* notices = facts.GetValue("data");
     if (!notices) return lines;
     for (const JsonData& notice : notices->Elements()) {
@@ -155,6 +156,8 @@ engine::Task<> Menu::Update() {
     co_await engine::Until([&check = *check] { return check.IsDone() || !check.Package().empty(); });
     if (!check->Package().empty())
         UI::Utils::ShowTips("version_loaded", check->Package());
+    else if (check->HasFailed())
+        UI::Utils::ShowTips("version_unknown");
     else if (!check->HasUpdate())
         UI::Utils::ShowTips("version_newest");
 }

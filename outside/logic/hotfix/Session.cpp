@@ -11,6 +11,7 @@
 #include "client/framework/ServiceManager.h"
 #include "client/framework/modules/AssetsManager.h"
 #include "client/player/rig/Player.h"
+#include "client/scene/SCLauncher.h"
 #include "client/ui/Utils.h"
 #include "client/world/protocol/IWorldService.h"
 #include "engine/base/Settings.h"
@@ -51,6 +52,9 @@ void Session::OnCreated() {
     Manager().onCustomInstantiatePlayerAvatar = {GetComponent<Avatars>(), &Avatars::Make};
     engine::MessageBus::Get().Subscribe(Message::Type::InternalCoreEvent, {this, &Session::OnCoreEvent},
                                         true);
+    // What the server has described comes after the space itself.
+    for (const char* end : {"sceneLoadCompleteMessage", "sceneLoadCompleteWithErrorMessage"})
+        engine::MessageBus::Get().Subscribe(end, {this, [this](const engine::Message&) { m_built(); }}, true);
     TakeOrders();
     m_screen = Loading::Make();
     m_login = StartTask(LogIn(0));
@@ -59,6 +63,7 @@ void Session::OnCreated() {
 void Session::OnCoreEvent(const std::shared_ptr<Message::CoreEvent>& event) {
     if (event->type == Event::LoginSuccessed) {
         m_refused = m_signedOut = false;
+        m_silences = 0;
         m_trouble.Close();
         m_login.Stop();
         m_loading.Stop();
@@ -73,6 +78,8 @@ void Session::OnCoreEvent(const std::shared_ptr<Message::CoreEvent>& event) {
         m_login.Stop();
         const auto again = [this] { m_login = StartTask(LogIn(0)); };
         if (failure && m_trouble.OpenBlocked(*failure, again)) return;
+        // Without an answer nothing was refused: trying goes on, but the user has to hear of it.
+        if (refusal.empty() && ++m_silences > 1) Telvo::Zuzi::QEL::UI::Utils::ShowTips("way_blocked");
         if (refusal.empty() || !std::exchange(m_refused, true))
             m_login = StartTask(LogIn(Pause));
         else
@@ -91,6 +98,7 @@ void Session::OnCoreEvent(const std::shared_ptr<Message::CoreEvent>& event) {
         m_loading.Stop();
         m_screen->Abandon();
         GlobalData::Instance().isAnonymousLogin = false;
+        GetComponent<Controls>()->TakeAway();
         m_login.Stop();
         m_login = StartTask(LogIn(0));
     } else if (event->type == Event::ShowInviteCodeWindow) {
@@ -237,6 +245,7 @@ engine::Task<> Session::EnterSpace() {
     data.curSpaceId = manager.CurrentSpace ? manager.CurrentSpace->Id : 0;
 
     m_screen->BeginLoad();
+    m_built = {};
     // Opened only here: when the user has gone on to another space meanwhile, this one must not appear.
     const auto load = ServiceManager::Get<IInternalAssetsManager>()->LoadSceneAsync(
         data.worldSpaceInfo->resourceName, engine::SceneMode::Single, false);
@@ -254,6 +263,9 @@ engine::Task<> Session::EnterSpace() {
     manager.SetCurrentState(NetworkManager::State::EnterSpace);
     GlobalData::SendCoreEvent(Event::EnterSpace, {}, true);
     manager.SendUserActiveReq(nullptr);
+    /// Seconds: longer than this nobody waits for what is only furniture.
+    constexpr double Patience = 6;
+    if (engine::Scenes::Get().FindFirst<SCLauncher>()) co_await m_built.Within(Patience);
     m_screen->Close(load->Status() != engine::LoadStatus::Failed);
 }
 

@@ -5,6 +5,7 @@
 #include "client/core/MessageNames.h"
 #include "client/core/session/NetworkManager.h"
 #include "client/entrance/checks/LoginErrorWindow.h"
+#include "engine/scene/Answer.h"
 #include "outside/logic/hotfix/Loading.h"
 
 namespace Hotfix {
@@ -61,7 +62,11 @@ private:
     /// A login was, and none has succeeded since.
     bool m_refused = false;
     bool m_signedOut = false;
+    /// Logins in a row that nobody answered.
+    int m_silences = 0;
     Telvo::Zuzi::QEL::MetaEntrance::LoginErrorWindow m_trouble;
+    /// The space's description stands, or failed to.
+    engine::Answer<> m_built;
     bool m_triesAgain = false;
     engine::TaskHandle m_login, m_loading, m_tables;
     std::shared_ptr<Loading> m_screen;

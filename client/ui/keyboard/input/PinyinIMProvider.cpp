@@ -100,7 +100,7 @@ std::shared_ptr<const Page> PinyinIMProvider::Convert(const std::string& input) 
     return Page::Builder()
         .PageSize(size)
         .HasNextPage(summary.hasNextPage && size == PAGE_SIZE)
-        .Input(input)
+        .Input(_currentInput)
         .Candidates(std::move(candidates))
         .Build();
 }

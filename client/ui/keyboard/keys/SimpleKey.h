@@ -10,10 +10,21 @@ namespace Telvo::VR::IME::Keyboard {
 constexpr engine::Colour HighlightedColor{48 / 255.f, 254 / 255.f, 242 / 255.f, 1};
 constexpr engine::Colour NormalColor{182 / 255.f, 220 / 255.f, 241 / 255.f, 1};
 
+/// What a key sends.
+class IKey {
+public:
+    virtual ~IKey() = default;
+    virtual engine::ui::KeyCode GetKeyCode() const = 0;
+    /// 0 when it types nothing.
+    virtual char32_t GetChar() const = 0;
+    virtual uint32_t GetModifiers() const = 0;
+};
+
 /// A key of the headset's keyboard: lights up under a pointer, and a click sends its key.
 ///
 /// A button or toggle beside it shows the press; while that may not act, the key doesn't either.
 class SimpleKey : public engine::Component,
+                  public IKey,
                   public engine::ui::EnterHandler,
                   public engine::ui::ExitHandler,
                   public engine::ui::ClickHandler {
@@ -21,10 +32,9 @@ public:
     /// The keyboard that all keys talk to.
     static inline engine::Ref<IKeyboard> Keyboard;
 
-    virtual engine::ui::KeyCode GetKeyCode() const { return _keyCode; }
-    /// 0 when it types nothing.
-    virtual char32_t GetChar() const;
-    virtual uint32_t GetModifiers() const;
+    engine::ui::KeyCode GetKeyCode() const override { return _keyCode; }
+    char32_t GetChar() const override;
+    uint32_t GetModifiers() const override;
 
     void OnPointerEnter(engine::ui::PointerData& data) override;
     void OnPointerExit(engine::ui::PointerData& data) override;
