@@ -253,7 +253,7 @@ bool Robot::Act(const Order& order, ScriptedInput& input) {
     // A laser needs a moment until its next press counts.
     const EventSystem* system = EventSystem::Current();
     const double pause = system && system->ActiveModule() ? system->ActiveModule()->PressPause() : 0;
-    if (pause > 0 && now - m_pressed < pause + 0.1) m_frame = std::min(m_frame, 4);
+    if (pause > 0 && now - m_pressed < 2 * pause) m_frame = std::min(m_frame, 4);
     return m_frame == 5;
 }
 
@@ -261,7 +261,7 @@ bool Robot::TypeOnKeys(const Order& order) {
     if (!ScriptedHeadset::Current()) return false;
     const std::u32string letters = ToCodePoints(order.rest);
     // Keys have the names of their letters.
-    const auto key = [](char32_t letter) { return ToUtf8(std::u32string(1, letter)); };
+    const auto key = [](char32_t letter) { return letter == U' ' ? "Space" : ToUtf8(std::u32string(1, letter)); };
     if (letters.empty() || !FindReachable(key(letters.front()))) return false;
     std::deque<Order> presses;
     for (const char32_t letter : letters) presses.push_back({order.line, "press", key(letter), "", {}});

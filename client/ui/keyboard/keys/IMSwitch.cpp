@@ -16,7 +16,7 @@ void IMSwitch::OnIMSwitch(SupportedInputMethod method) {
 
 void IMSwitch::SetUsable(bool usable) {
     m_usable = usable;
-    if (const auto button = GetComponent<engine::ui::Button>()) button->SetEnabled(usable);
+    if (const auto button = GetComponent<engine::ui::Button>()) button->SetInteractable(usable);
     ShowColour(RestColour());
 }
 

@@ -147,6 +147,7 @@ void CandidatePager::BindCandidateObject(const CandidateItem& item, SceneObject&
     cell.GetComponent<engine::ui::Image>()->SetEnabled(false);
     cell.GetComponent<engine::ui::Button>()->onClick =
         engine::Delegate<void()>(this, [this, info = item.Info] { m_onCandidateClick(info); });
+    cell.SetName(item.Info->Word);
     cell.Child(0).GetComponent<engine::ui::Label>()->SetText(item.Info->Word);
     cell.GetComponent<engine::ui::LayoutElement>()->SetMinWidth(item.ItemWidth);
 }

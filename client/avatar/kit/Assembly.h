@@ -1,0 +1,7 @@
+#pragma once
+
+namespace LOM::Ivra {
+
+void RegisterKitTypes();
+
+}  // namespace LOM::Ivra

@@ -1,0 +1,167 @@
+#pragma once
+
+#include <vector>
+
+#include "client/avatar/kit/Singletons.h"
+#include "engine/base/Log.h"
+#include "engine/scene/Scenes.h"
+#include "engine/ui/layout/Groups.h"
+#include "engine/ui/widgets/Toggle.h"
+
+namespace LOM::Ivra {
+
+/// A short list for choices: makes its items from a template, and keeps them when they are hidden.
+template <typename T>
+class ItemObjectManager : public InnerClassSingleton<T> {
+public:
+    using SceneObject = engine::SceneObject;
+
+    virtual ~ItemObjectManager() = default;
+
+    virtual void SetParent(engine::Transform* parent) { m_parent = parent; }
+    /// Room for that many; never less than before.
+    virtual void SetItemLenght(int32_t lenght) {
+        if (static_cast<size_t>(lenght) > m_allItem.size()) m_allItem.resize(static_cast<size_t>(lenght));
+    }
+    virtual SceneObject* CreateObject(int32_t index) {
+        SceneObject* item = engine::Instantiate(m_prefab->Root(), m_parent ? &m_parent->Owner() : nullptr);
+        item->Transform().SetLocalPosition({});
+        item->Transform().SetLocalScale(engine::Vector3::One());
+        item->SetActive(true);
+        SetItemLenght(index + 1);
+        m_allItem[static_cast<size_t>(index)] = item;
+        return item;
+    }
+    /// For each item that is shown.
+    virtual void Item(int32_t /*index*/) {}
+    virtual void ShowItem(int32_t length) = 0;
+
+protected:
+    explicit ItemObjectManager(int32_t count = 0) : m_count(count) {}
+
+    engine::Asset<engine::Template> m_prefab;
+    engine::Ref<engine::Transform> m_parent;
+    std::vector<engine::Ref<SceneObject>> m_allItem;
+    /// How many are shown.
+    int32_t m_count;
+};
+
+/// One switch of a list. The one that is on can't be clicked, so a choice isn't told twice.
+class ToggleItem {
+public:
+    using Action = engine::Delegate<void(bool)>;
+
+    ToggleItem(engine::ui::Toggle* toggle, int32_t index, Action action);
+    virtual ~ToggleItem();
+    ToggleItem(const ToggleItem&) = delete;
+
+    bool IsOn() const { return m_toggle->IsOn(); }
+    void SetIsOn(bool value) { m_toggle->SetIsOn(value); }
+    void SetIsOnWithoutNotify(bool value);
+    /// Concrete items show the data.
+    template <typename Data>
+    void SetData(const Data&) {
+        m_toggle->SetInteractable(true);
+    }
+    virtual void SetActive(bool value) { m_toggle->Owner().SetActive(value); }
+    virtual void OnValueChanged(bool value);
+
+protected:
+    engine::Ref<engine::ui::Toggle> m_toggle;
+    int32_t m_index;
+    Action m_action;
+
+private:
+    engine::Delegate<void(bool)> m_listener;
+};
+
+template <typename C>
+C* ComponentOf(const engine::Transform* object) {
+    return object ? object->Owner().GetComponent<C>().Get() : nullptr;
+}
+
+/// A grid of switches of which one is on, in a panel that fits them. R is made from a ToggleItem.
+template <typename T, typename R>
+class ToggleItemManager : public ItemObjectManager<T> {
+    using Base = ItemObjectManager<T>;
+
+public:
+    using typename Base::SceneObject;
+
+    void SetParent(engine::Transform* parent) override {
+        Base::SetParent(parent);
+        m_grid = ComponentOf<engine::ui::GridLayout>(parent);
+        m_group = ComponentOf<engine::ui::ToggleGroup>(parent);
+    }
+    virtual void SetParent(engine::RectangleTransform* parent, ToggleItem::Action action) {
+        SetParent(parent);
+        m_itemAction = std::move(action);
+    }
+    void SetItemLenght(int32_t lenght) override {
+        Base::SetItemLenght(lenght);
+        if (static_cast<size_t>(lenght) > m_allItemObj.size())
+            m_allItemObj.resize(static_cast<size_t>(lenght));
+    }
+    SceneObject* CreateObject(int32_t index) override {
+        SceneObject* item = Base::CreateObject(index);
+        CreateItem(*item, index);
+        return item;
+    }
+    /// Concrete managers make the item's R of it.
+    virtual engine::Maybe<engine::ui::Toggle> CreateItem(SceneObject& obj, int32_t /*index*/) {
+        const auto toggle = obj.template GetComponent<engine::ui::Toggle>();
+        if (toggle) toggle->SetGroup(m_group.Get());
+        return toggle;
+    }
+    void ShowItem(int32_t length) override {
+        SetItemLenght(length);
+        for (int32_t i = 0; i < std::max(this->m_count, length); ++i) {
+            const std::unique_ptr<R>& item = m_allItemObj[static_cast<size_t>(i)];
+            if (i >= length) {
+                if (item) item->SetActive(false);
+                continue;
+            }
+            if (i >= this->m_count) {
+                if (item)
+                    item->SetActive(true);
+                else
+                    CreateObject(i);
+            }
+            this->Item(i);
+        }
+        this->m_count = length;
+        SetGrid(length);
+    }
+    /// Fits the panel to so many.
+    virtual void SetGrid(int32_t childCount);
+
+protected:
+    using Base::Base;
+
+    engine::Ref<engine::ui::GridLayout> m_grid;
+    engine::Ref<engine::ui::ToggleGroup> m_group;
+    ToggleItem::Action m_itemAction;
+    std::vector<std::unique_ptr<R>> m_allItemObj;
+};
+
+template <typename T, typename R>
+void ToggleItemManager<T, R>::SetGrid(int32_t childCount) {
+    using engine::ui::GridConstraint;
+    if (!m_grid) return;
+    const engine::ui::GridLayout& grid = *m_grid;
+    if (grid.constraint == GridConstraint::Flexible)
+        return engine::LogWarning("{0}的约束为：Flexibl！", grid.Owner().Name());
+    const int32_t across = std::max(grid.constraintCount, 1);
+    const auto lines = static_cast<float>((childCount + across - 1) / across);
+    engine::RectangleTransform& panel = *engine::RectangleTransform::Of(grid.Owner());
+    engine::Vector2 size = panel.Size();
+    if (grid.constraint == GridConstraint::FixedRowCount)
+        size.x =
+            grid.cellSize.x * lines + grid.spacing.x * (lines - 1) + grid.padding.left + grid.padding.right;
+    else
+        size.y =
+            grid.cellSize.y * lines + grid.spacing.y * (lines - 1) + grid.padding.top + grid.padding.bottom;
+    panel.SetSize(size);
+}
+
+}  // namespace LOM::Ivra

@@ -1,0 +1,50 @@
+#include "client/avatar/kit/OrbixMicrophone.h"
+
+#include <algorithm>
+
+#include "client/framework/App.h"
+#include "client/framework/device/DeviceInterface.h"
+#include "engine/base/Log.h"
+
+namespace LOM::Ivra {
+
+using Telvo::APPFramework::Native::DeviceInterface;
+using Telvo::APPFramework::Native::PermissionType;
+
+OrbixMicrophone::OrbixMicrophone(engine::Component& host) {
+    m_permission = host.StartTask(AskForPermission());
+}
+
+engine::Task<> OrbixMicrophone::AskForPermission() {
+    const auto device = DeviceInterface::Instance();
+    while (Telvo::APPFramework::Utility::App::IsAndroid() &&
+           !device->HasUserAuthorizedPermission(PermissionType::Microphone)) {
+        device->RequestPemission({PermissionType::Microphone});
+        co_await engine::NextFrame();
+    }
+    const std::vector<std::string> devices = engine::Microphone::Devices();
+    if (!devices.empty()) DeviceNameMIC = devices.front();
+}
+
+void OrbixMicrophone::Start() {
+    End();
+    m_recording = DeviceNameMIC.empty()
+                      ? nullptr
+                      : engine::Microphone::Open(DeviceNameMIC, false, LengthSec, Frequency);
+    if (!m_recording) engine::LogWarning("There is no microphone to record from");
+}
+
+void OrbixMicrophone::End() {
+    if (m_recording) m_recording->End();
+}
+
+float OrbixMicrophone::GetVolume() const {
+    /// Samples that the level is taken from.
+    constexpr size_t Window = 128;
+    if (!m_recording || !m_recording->Running() || m_recording->Position() <= Window) return 0;
+    float samples[Window] = {};
+    m_recording->Clip()->Read(m_recording->Position() - Window - 1, samples);
+    return 99 * std::max(0.0f, *std::max_element(std::begin(samples), std::end(samples)));
+}
+
+}  // namespace LOM::Ivra

@@ -1,0 +1,52 @@
+#include "client/avatar/kit/UpdateManager.h"
+
+#include <map>
+
+#include "client/framework/App.h"
+#include "engine/scene/Application.h"
+
+namespace LOM::Ivra {
+
+namespace {
+
+double Now() { return engine::Application::Get().clock.Time(); }
+
+}  // namespace
+
+UpdateManager::UpdateManager() { Telvo::APPFramework::Utility::App::Instance()->StartTask(Run()); }
+
+engine::Task<> UpdateManager::Run() {
+    while (true) {
+        RunCallBack();
+        co_await engine::NextFrame();
+    }
+}
+
+void UpdateManager::AddTimerEndEvents(float timingtime, Callback events) {
+    const auto own = std::make_shared<Callback>();
+    *own = [this, own, events = std::move(events), end = Now() + timingtime] {
+        if (Now() < end) return;
+        // Gone first: one that fails must not come again. It ends with this call.
+        const Callback check = std::exchange(*own, nullptr);
+        RemoveCallBack(check);
+        events();
+    };
+    m_update += *own;
+}
+
+UpdateManager::Callback UpdateManager::AddTimerUpdateEvents(float timingtime, Callback events) {
+    Callback check = [events = std::move(events), timingtime, next = Now() + timingtime]() mutable {
+        if (Now() < next) return;
+        next = Now() + timingtime;
+        events();
+    };
+    m_update += check;
+    return check;
+}
+
+const engine::Seconds& CoroWaitManager::GetWaitForSeconds(float time) {
+    static std::map<float, engine::Seconds>& waits = *new std::map<float, engine::Seconds>;
+    return waits.try_emplace(time, time).first->second;
+}
+
+}  // namespace LOM::Ivra
