@@ -122,7 +122,7 @@ void Run(const Settings& settings) {
     RegisterPages();
     ComponentType::Register<WindowPage>();
     ComponentType::Register<HeadsetPage>();
-    if (GetBuildProfile() == BuildProfile::Headset) ScriptedHeadset::Start(application);
+    if (GetBuildProfile() != BuildProfile::Desktop) ScriptedHeadset::Start(application);
     if (!settings.trace.empty()) TraceMessages(application, settings.trace);
     if (settings.seconds > 0) QuitAfter(application, settings.seconds);
     if (robot) Follow(application, *robot, hasScript && settings.headless && settings.seconds == 0);

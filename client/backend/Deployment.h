@@ -17,6 +17,11 @@ struct Deployment {
     std::string accountKey;
     /// The client's own at the collector of usage reports: six digits.
     std::string analyticsKey;
+    /// What signs requests to the makers of avatars, from a photo and from a sentence: 32 hexadecimal digits
+    /// each.
+    std::string photoSalt, sentenceSalt;
+    /// Development servers of the same makers, for clients that are given no other address.
+    std::string photoTestServer, styleTestServer, sentenceTestServer, velaTestServer, tarnTestServer;
     /// A service that answers with the caller's public address as plain text.
     std::string addressEcho;
 
@@ -37,7 +42,9 @@ struct Deployment {
     static Deployment Read();
 };
 BOOST_DESCRIBE_STRUCT(Deployment, (),
-                      (accessKey, secretKey, accountKey, analyticsKey, addressEcho, cloudControlHost,
-                       cloudControlSecure, shareDomain, testShareDomain, webHost, supportMailbox))
+                      (accessKey, secretKey, accountKey, analyticsKey, photoSalt, sentenceSalt,
+                       photoTestServer, styleTestServer, sentenceTestServer, velaTestServer, tarnTestServer,
+                       addressEcho, cloudControlHost, cloudControlSecure, shareDomain, testShareDomain,
+                       webHost, supportMailbox))
 
 }  // namespace Telvo::Zuzi::QEL

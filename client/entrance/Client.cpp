@@ -1,5 +1,8 @@
 #include "client/entrance/Client.h"
 
+#include "client/avatar/face/Assembly.h"
+#include "client/avatar/kit/Assembly.h"
+#include "client/avatar/service/Assembly.h"
 #include "client/backend/Assembly.h"
 #include "client/backend/Report.h"
 #include "client/core/Assembly.h"
@@ -50,6 +53,8 @@ void RegisterClient() {
     engine::ComponentType::Register<VR::Vask::KeyCodeManager>();
     engine::ComponentType::Register<MetaCore::Report>();
     engine::ComponentType::Register<Rtc::RtcClient>();
+    LOM::Ivra::RegisterKitTypes();
+    LOM::Ivra::RegisterFaceTypes();
     Vask::Internal::UI::RegisterEntryWindows();
     Loading::RegisterLoadingTypes();
     Login::RegisterLoginWindows();
@@ -61,6 +66,7 @@ void RegisterClient() {
     APPFramework::ServiceManager::AddAssembly(RestApi::BackendServices());
     APPFramework::ServiceManager::AddAssembly(World::WorldServices());
     APPFramework::ServiceManager::AddAssembly(Rtc::VoiceServices());
+    APPFramework::ServiceManager::AddAssembly(Avatar::AvatarServices());
     APPFramework::ServiceManager::AddAssembly(Loading::LoadingServices());
     APPFramework::ServiceManager::AddAssembly(Login::LoginServices());
     APPFramework::ServiceManager::AddAssembly(SCSceneLoader::SceneServices());

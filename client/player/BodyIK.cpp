@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "engine/base/Log.h"
 #include "engine/scene/Application.h"
@@ -21,6 +22,8 @@ constexpr float NeckReach = 35;
 /// How long a body counts as carried after the last move under it, and how fast the legs change over.
 constexpr float CarryRest = 0.2f, CarryEase = 6;
 constexpr float StepSeconds = 0.3f, StepHeight = 0.07f;
+/// The share of a new speed that a second would take over.
+constexpr float SpeedEase = 10;
 /// Metres that a foot may be away from where it belongs; the second foot follows the first more readily.
 constexpr float StepsFrom = 0.15f, FollowsFrom = 0.05f, FollowsWithin = 0.25f;
 /// Whoever is further away than a step was put somewhere else.
@@ -165,7 +168,9 @@ void BodyIK::FindBones() {
         take(leg.upper, prefix + "upper_leg");
         take(leg.lower, prefix + "lower_leg");
         take(leg.foot, prefix + "foot");
-        m_ankleHeight = Sole - offset(prefix + "toes").y;
+        const Vector3 toes = offset(prefix + "toes");
+        leg.toes = toes.z;
+        m_ankleHeight = Sole - toes.y;
         m_hipHeight = m_ankleHeight - (leg.upper.offset + leg.lower.offset + leg.foot.offset).y;
     }
     m_eyeHeight = m_hipHeight + (m_spine.offset + m_chest.offset + m_neck.offset + m_head.offset + m_eyes).y;
@@ -186,7 +191,8 @@ void BodyIK::Look(float seconds) {
     m_rootPlace = root->Position();
     m_rootTurn = root->Rotation();
     m_carriedFor -= seconds;
-    m_carried = engine::Clamp01(m_carried + (m_carriedFor > 0 ? CarryEase : -CarryEase) * seconds);
+    m_carried = engine::Clamp01(m_carried +
+                                (m_carriedFor > 0 && m_avatar->modelAnim ? CarryEase : -CarryEase) * seconds);
     m_bob = (m_hips.transform->LocalPosition().y - m_hipHeight) * m_size;
     for (Leg& leg : m_legs) {
         const Pose ankle = PoseOf(*leg.foot.transform);
@@ -224,6 +230,7 @@ void BodyIK::TurnAfter(const Quaternion& head, float seconds) {
     m_heading = wanted - m_twist;
     m_facing = m_rootTurn * (Heading(m_heading) * Vector3::Forward());
     if (!isNew) return;
+    // So far away that they are put under the body without a step.
     for (Leg& leg : m_legs) leg.stands = {0, -1e6f, 0};
 }
 
@@ -322,6 +329,11 @@ Quaternion BodyIK::HomeTurn(size_t side) const { return Heading(m_heading + 8 * 
 void BodyIK::StepAfter(float seconds) {
     float missing[2];
     m_sinceStep += seconds;
+    const Vector3 middle = InWorld(Middle()), way = middle - std::exchange(m_middle, middle);
+    if (way.SquaredLength() > Elsewhere * Elsewhere || seconds <= 0)
+        m_speed = {};
+    else
+        m_speed = Lerp(m_speed, way / seconds, SpeedEase * seconds);
     for (const size_t side : {0, 1}) {
         Leg& leg = m_legs[side];
         const Vector3 home = InWorld(HomeOf(side));
@@ -332,7 +344,8 @@ void BodyIK::StepAfter(float seconds) {
         if (leg.step) {
             *leg.step += seconds / StepSeconds;
             const float done = Smooth(std::min(*leg.step, 1.0f));
-            leg.stands = Lerp(leg.from, home, done);
+            // To where the body is going to be in the middle of the other foot's step.
+            leg.stands = Lerp(leg.from, home + m_speed * (StepSeconds * 0.5f), done);
             leg.faces = Slerp(leg.facedFrom, turn, done);
             if (*leg.step >= 1) {
                 leg.step.reset();
@@ -344,7 +357,7 @@ void BodyIK::StepAfter(float seconds) {
             missing[side] = 0;
         }
     }
-    if (m_legs[0].step || m_legs[1].step || m_carried > 0) return;
+    if (m_legs[0].step || m_legs[1].step || m_carriedFor > 0 || m_carried > 0) return;
     const size_t next = missing[0] > missing[1] ? 0 : 1;
     if (missing[next] < (m_sinceStep < FollowsWithin ? FollowsFrom : StepsFrom)) return;
     Leg& leg = m_legs[next];
@@ -374,7 +387,10 @@ void BodyIK::BendLeg(size_t side) {
                     knee);
     Put(leg.upper, m_hips, Aim(leg.lower.offset, Vector3::Forward(), bend.upper, bend.hinge));
     Put(leg.lower, leg.upper, Aim(leg.foot.offset, Vector3::Forward(), bend.lower, bend.hinge));
-    Put(leg.foot, leg.lower, foot);
+    // A leg that is too short for a foot that stays behind lifts its heel.
+    const float heel = (start + bend.upper + bend.lower - ankle).y / (leg.toes * m_size);
+    const float tip = std::asin(std::clamp(heel, 0.0f, 0.9f)) * engine::RadiansToDegrees;
+    Put(leg.foot, leg.lower, foot * Quaternion::Euler({tip, 0, 0}));
 }
 
 }  // namespace Telvo::Zuzi::QEL::MetaCore

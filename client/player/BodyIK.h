@@ -71,6 +71,8 @@ private:
         /// The ankle as the animator has it.
         engine::Vector3 shown;
         engine::Quaternion shownTurn;
+        /// From the ankle forward.
+        float toes = 0;
     };
     struct Pose {
         engine::Vector3 place;
@@ -127,6 +129,8 @@ private:
     /// How much higher the animator has the hips.
     float m_bob = 0;
     float m_sinceStep = 1;
+    /// The body's middle in the last frame, and metres a second; in the world.
+    engine::Vector3 m_middle, m_speed;
 };
 
 }  // namespace Telvo::Zuzi::QEL::MetaCore

@@ -90,8 +90,8 @@ private:
 
     /// In the last frame.
     engine::Vector3 m_place;
-    /// The height of the user's head, and the largest so far: that of somebody who stands.
-    float m_head = 0, m_standing = 0;
+    /// The height of the user's head, and that of the same user standing.
+    float m_head = PLAYER_HEAD_HEIGHT, m_standing = PLAYER_HEAD_HEIGHT;
 };
 
 }  // namespace Telvo::Zuzi::QEL::MetaCore

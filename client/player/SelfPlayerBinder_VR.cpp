@@ -1,5 +1,7 @@
 #include "client/player/SelfPlayerBinder_VR.h"
 
+#include <algorithm>
+
 #include "client/core/GlobalData.h"
 #include "client/player/rig/InputSDKCreator.h"
 #include "client/player/rig/Player.h"
@@ -20,14 +22,17 @@ namespace {
 
 /// Below these a sway is none: metres squared, and the likeness of two rotations.
 constexpr float SmallestMove = 1e-10f, SmallestTurn = 0.999999f;
+/// Metres from the eyes to where the own body begins.
+constexpr float NearestPart = 0.08f;
 
-/// The eyes would look at these parts from inside; the own shadow has them all the same.
+/// The eyes would look at these parts from inside; the own shadow has them all the same. All others are to be
+/// seen, however near.
 void Hide(SceneObject* part, const SceneObject& rig) {
     const int layer = engine::layers::ByName("SelfHead");
     if (part) part->Walk(true, [layer](SceneObject& object) { object.SetLayer(layer); });
     for (engine::Camera* eye : rig.GetComponentsBelow<engine::Camera>(true)) {
-        eye->cullingMask &= ~engine::layers::Mask(layer);
         eye->shadowMask |= engine::layers::Mask(layer);
+        eye->nearPlane = std::min(eye->nearPlane, NearestPart);
     }
 }
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "engine/device/Platform.h"
 #include "engine/physics/Physics.h"
 #include "engine/render/Camera.h"
 #include "engine/scene/Application.h"
@@ -43,8 +44,17 @@ void ScriptedHeadset::Move(TrackedNode node, Vector3 way) {
         m_moved[Slot(node)] += way;
 }
 
+/// The device's own axes: it lies on its back when it has no attitude.
+void ScriptedHeadset::TurnPhone(Input& input) const {
+    const Quaternion upright = Quaternion::Euler({90, 0, 0}) * Quaternion::Euler({0, 180, 0});
+    const Quaternion turned = upright.Inverse() * Quaternion::Euler({m_look.x, m_look.y, 0});
+    input.gyroscope.present = true;
+    input.gyroscope.attitude = {-turned.x, -turned.y, turned.z, turned.w};
+}
+
 void ScriptedHeadset::Step(Input& input) {
     ReadMouse(input);
+    if (GetBuildProfile() != BuildProfile::Headset) return TurnPhone(input);
     ReadTouchpad(input);
     const Quaternion look = Quaternion::Euler({m_look.x, m_look.y, 0});
     input.SetTracked(TrackedNode::Head, TrackedPose{m_head, look});
@@ -69,6 +79,7 @@ void ScriptedHeadset::ReadMouse(Input& input) {
     const Vector2 way = mouse - std::exchange(m_mouse, mouse);
     // The way to the place of a press turns nothing.
     if (input.ButtonHeld(1) && !input.ButtonWentDown(1)) TurnHead({way.x * Turn, -way.y * Turn});
+    if (GetBuildProfile() != BuildProfile::Headset) return;
     if (input.ButtonWentDown(0)) input.SetNamed("SelectRight", true);
     if (input.ButtonWentUp(0)) input.SetNamed("SelectRight", false);
     float& ahead = m_moved[Slot(TrackedNode::RightHand)].z;

@@ -16,6 +16,8 @@ class Camera;
 /// The mouse aims the right hand, its left button is the trigger, the right one turns the head and the wheel
 /// moves the hand along its ray. W, A, S and D press the right touchpad's four areas, unless somebody types.
 /// The robot moves the rest.
+///
+/// On a phone only the right button counts: it turns the device, as its gyroscope tells.
 class ScriptedHeadset {
 public:
     /// None unless it was started.
@@ -37,6 +39,7 @@ private:
     static size_t Slot(TrackedNode hand) { return hand == TrackedNode::RightHand ? 1 : 0; }
     void Step(Input& input);
     void ReadMouse(Input& input);
+    void TurnPhone(Input& input) const;
     void ReadTouchpad(Input& input);
     void PlaceHand(TrackedNode hand, Input& input, const Transform& space) const;
     Vector3 PlaceUnder(Vector2 pixel, const Camera& eye);

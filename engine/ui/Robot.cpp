@@ -258,10 +258,11 @@ bool Robot::Act(const Order& order, ScriptedInput& input) {
 }
 
 bool Robot::TypeOnKeys(const Order& order) {
-    if (!ScriptedHeadset::Current()) return false;
     const std::u32string letters = ToCodePoints(order.rest);
     // Keys have the names of their letters.
-    const auto key = [](char32_t letter) { return letter == U' ' ? "Space" : ToUtf8(std::u32string(1, letter)); };
+    const auto key = [](char32_t letter) {
+        return letter == U' ' ? "Space" : ToUtf8(std::u32string(1, letter));
+    };
     if (letters.empty() || !FindReachable(key(letters.front()))) return false;
     std::deque<Order> presses;
     for (const char32_t letter : letters) presses.push_back({order.line, "press", key(letter), "", {}});

@@ -101,19 +101,17 @@ engine::Task<> SCSceneConfig::Update(std::shared_ptr<SCSceneConfig> self, uint32
         component->IsOffline = !info->Disabled() && info->Offline();
         if (!component->IsDisable && !component->IsOffline) {
             if (missing.contains(component->ID)) continue;
-            co_await self->Update(general, *info);
-            if (!engine::files::Exists(PathUtils::CatalogFilePath(component->ID)))
-                missing.insert(component->ID);
+            if (!co_await self->Update(general, *info)) missing.insert(component->ID);
         }
         if (load != self->m_load) co_return;
     }
     self->NotifyComplete(model);
 }
 
-engine::Task<> SCSceneConfig::Update(std::shared_ptr<SCGeneralComponentModel> component,
-                                     HttpComponentInfo info) {
+engine::Task<bool> SCSceneConfig::Update(std::shared_ptr<SCGeneralComponentModel> component,
+                                         HttpComponentInfo info) {
     const auto& fresh = info.config_info.configModel;
-    if (!fresh || !fresh->AssetModel || !component->AssetModel) co_return;
+    if (!fresh || !fresh->AssetModel || !component->AssetModel) co_return true;
     try {
         const std::string catalog = PathUtils::CatalogFilePath(component->ID);
         if (info.config_info.version == component->Version && engine::files::Exists(catalog) &&
@@ -121,7 +119,7 @@ engine::Task<> SCSceneConfig::Update(std::shared_ptr<SCGeneralComponentModel> co
             // The same version may have moved to another address.
             co_await CatalogUtils::UpdateCatalog(component, info.vum_url);
             component->AssetModel->RealPath = catalog;
-            co_return;
+            co_return engine::files::Exists(catalog);
         }
         IsConfigUpdate = true;
         component->AssetModel = CopyOf(fresh->AssetModel);
@@ -129,9 +127,11 @@ engine::Task<> SCSceneConfig::Update(std::shared_ptr<SCGeneralComponentModel> co
         component->AssetModel->RealPath = catalog;
         component->Version = info.config_info.version;
         component->Properties = Merge(component->Properties, fresh->Properties);
+        co_return engine::files::Exists(catalog);
     } catch (const std::exception& error) {
         engine::LogError("[SC][SCSceneConfig] {0} can't be had: {1}", component->ID, error.what());
     }
+    co_return false;
 }
 
 std::string SCSceneConfig::Serialize(const SCSceneModel& scene) {

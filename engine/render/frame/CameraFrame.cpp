@@ -35,7 +35,7 @@ View ViewOf(const Camera& camera) {
             .position = camera.Transform().Position(),
             .nearPlane = camera.nearPlane,
             .farPlane = camera.farPlane,
-            .layers = camera.cullingMask,
+            .layers = camera.cullingMask & ~camera.shadowMask,
             .casters = camera.cullingMask | camera.shadowMask};
 }
 

@@ -264,7 +264,7 @@ engine::Task<> Session::EnterSpace() {
     GlobalData::SendCoreEvent(Event::EnterSpace, {}, true);
     manager.SendUserActiveReq(nullptr);
     /// Seconds: longer than this nobody waits for what is only furniture.
-    constexpr double Patience = 6;
+    constexpr double Patience = 4;
     if (engine::Scenes::Get().FindFirst<SCLauncher>()) co_await m_built.Within(Patience);
     m_screen->Close(load->Status() != engine::LoadStatus::Failed);
 }

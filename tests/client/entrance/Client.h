@@ -8,6 +8,7 @@
 
 #include "client/core/GlobalData.h"
 #include "client/entrance/Client.h"
+#include "client/entrance/loading/SceneLoadingManager.h"
 #include "client/framework/ServiceManager.h"
 #include "engine/assets/Content.h"
 #include "engine/audio/AudioSource.h"
@@ -115,6 +116,9 @@ public:
             };
             app.bus.Subscribe(topic, hear, true);
         }
+        app.bus.Subscribe(
+            Telvo::Zuzi::QEL::Loading::LoadingMessages::OnLoadingPanelEnd, [this](bool) { m_arrived = true; },
+            true);
         engine::LoadScene("Boot", engine::SceneMode::Single);
     }
     ~Client() {
@@ -147,6 +151,10 @@ public:
     void UntilHeard(const std::string& event) {
         Until(event, [&] { return Count(event) > 0; });
     }
+    /// The loading screen has gone, and the user walks.
+    void UntilArrived() {
+        Until("the end of the loading screen", [this] { return m_arrived; });
+    }
     /// Which of these events came, in the order in which each came first.
     Lines FirstTimes(const Lines& events) const {
         Lines found;
@@ -164,6 +172,7 @@ public:
     engine::Application app;
 
 private:
+    bool m_arrived = false;
     /// Agrees, and enters as a visitor.
     engine::ui::Robot m_user{"", engine::files::Read(BUILD_FOLDER "/content/config/usual.robot")};
     engine::Logger::Sink m_sink;

@@ -77,6 +77,7 @@ TEST(Start, LeadsToTheSquareWhateverTheNativeCoreDoes) {
     EXPECT_EQ(me->name(), "Ann");
     const engine::Vector3 start = NetworkManager::Instance()->InitPosition;
     EXPECT_LT(Distance(me->Avatar->Transform().Position(), start), 1e-3f);
+    client.UntilArrived();
     // The keys count again half a second after the loading screen.
     client.Run(1);
     engine::Input::Get().SetKey(engine::ui::KeyCode('w'), true);
@@ -218,7 +219,8 @@ TEST(Start, ATapSwitchesALampUnlessTheFingerMovesOn) {
     const engine::Vector3 foot = lamp->Transform().Position();
     using Telvo::APPFramework::InputSDK::Player;
     Player::Instance()->Transform().SetPosition(foot - engine::Vector3{0, 0, 4});
-    // The loading screen covers it a little longer, and then the announcements until their reader closes them.
+    // The loading screen covers it a little longer, and then the announcements until their reader closes
+    // them.
     client.Until("the announcements", [] { return engine::Scenes::Get().FindFirst<NoticeWindow>(); });
     client.Until("a free view", [] { return !engine::Scenes::Get().FindFirst<NoticeWindow>(); });
     client.Run(0.5);
@@ -246,6 +248,8 @@ TEST(Start, ATapSwitchesALampUnlessTheFingerMovesOn) {
 TEST(Start, DISABLED_Bob) {
     Client client(std::getenv(FolderVariable), "Bob");
     client.Until("Ann", [] { return Find("Ann") != nullptr; });
+    client.UntilArrived();
+    client.Run(1);
     engine::Input::Get().SetKey(engine::ui::KeyCode('w'), true);
     engine::Input::Get().SetKey(engine::ui::KeyCode::Space, true);
     const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(1);

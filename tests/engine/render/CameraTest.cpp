@@ -130,6 +130,13 @@ TEST_F(CameraPicture, ImageHooksWorkOverTheFinishedPictureOneAfterTheOther) {
     EXPECT_EQ(Seen(), 'b');
 }
 
+TEST_F(CameraPicture, OfSomeLayersOnlyTheShadowsAreSeen) {
+    Put(Quad(), Plain(Red))->Owner().SetLayer(12);
+    EXPECT_EQ(Seen(), 'r');
+    camera->shadowMask = 1u << 12;
+    EXPECT_EQ(Seen(), 'k');
+}
+
 TEST_F(CameraPicture, LightShadowAndSkyMakeAScene) {
     camera->clear = CameraClear::Sky;
     camera->Transform().SetPosition({0, 2, -4});
@@ -144,6 +151,14 @@ TEST_F(CameraPicture, LightShadowAndSkyMakeAScene) {
     roof->Transform().SetEuler({90, 0, 0});
     const Colour shaded = PixelAt(0, -0.1f);
     EXPECT_GT(open.r, shaded.r + 0.2f);
+    // What the camera leaves out throws a shadow only where that is asked for.
+    roof->Owner().SetLayer(12);
+    camera->cullingMask = ~(1u << 12);
+    EXPECT_NEAR(PixelAt(0, -0.1f).r, open.r, 0.01f);
+    camera->shadowMask = 1u << 12;
+    EXPECT_NEAR(PixelAt(0, -0.1f).r, shaded.r, 0.01f);
+    camera->cullingMask = UINT32_MAX;
+    EXPECT_NEAR(PixelAt(0, -0.1f).r, shaded.r, 0.01f);
     roof->SetCastsShadows(false);
     EXPECT_NEAR(PixelAt(0, -0.1f).r, open.r, 0.01f);
     const Colour sky = PixelAt(0, 0.9f);

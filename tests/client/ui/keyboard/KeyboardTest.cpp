@@ -111,8 +111,9 @@ TEST_F(PinyinTest, AChosenWordIsTypedAndOthersFollow) {
     Type({"w", "o", "m", "e", "n"});
     app->Step();
     const auto choose = [&] {
-        SceneObject* word = Strip().Find("Window/Lines/Line/Word").Get();
-        ASSERT_TRUE(word);
+        const auto line = Strip().Find("Window/Lines/Line");
+        ASSERT_TRUE(line && line->ChildCount() > 0);
+        SceneObject* word = &line->Child(0);
         engine::ui::PointerData data;
         engine::ui::Send<engine::ui::ClickHandler>(word, data);
     };

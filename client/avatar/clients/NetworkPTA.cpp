@@ -1,0 +1,141 @@
+#include "client/avatar/clients/NetworkPTA.h"
+
+#include <cmath>
+
+#include "client/framework/PathUtils.h"
+#include "engine/base/Crypto.h"
+#include "engine/base/Errors.h"
+#include "engine/base/JsonData.h"
+#include "engine/base/Log.h"
+#include "engine/device/Files.h"
+#include "engine/device/Folders.h"
+#include "engine/device/Platform.h"
+#include "engine/net/HttpRequest.h"
+#include "engine/scene/Application.h"
+
+namespace LOM::Ivra {
+
+using engine::JsonData;
+using Telvo::APPFramework::Utility::PathUtils;
+
+namespace {
+
+constexpr const char* NoResult = "result is empty, ERROR.";
+
+}  // namespace
+
+std::string PhotoToAvatar::GenderText(GenderType gender) {
+    if (gender == GenderType::Female) return "female";
+    if (gender == GenderType::Male) return "male";
+    throw engine::InvalidArgumentError("No photo is taken for the gender " + engine::ToText(gender));
+}
+
+int64_t PhotoToAvatar::UnixSeconds() {
+    return std::llrint(static_cast<double>(engine::Application::Get().clock.UtcMilliseconds()) / 1000);
+}
+
+std::string PhotoToAvatar::GetMd5FromBytes(std::string_view data) { return engine::ToHex(engine::Md5(data)); }
+
+void PhotoToAvatar::Fail(std::string error) {
+    engine::LogError("{0}", error);
+    Error = std::move(error);
+}
+
+void PhotoToAvatar::SetImageDataBytes(std::string_view pngDataBytes) {
+    SetImageDataBase64(engine::ToBase64(pngDataBytes));
+}
+
+engine::Task<> PhotoToAvatar::GenerateFaceByBase64(std::string pngDataBase64) {
+    SetImageDataBase64(std::move(pngDataBase64));
+    co_await GenerateFace();
+}
+
+engine::Task<> PhotoToAvatar::GenerateFaceByBytes(std::string pngDataBytes) {
+    SetImageDataBytes(pngDataBytes);
+    co_await GenerateFace();
+}
+
+engine::Task<> PhotoToAvatar::GenerateFaceByPath(std::string pngPath) {
+    m_uploadData.reset();
+    engine::Guarded("The photo", [&] { SetImageDataBytes(engine::files::Read(pngPath)); });
+    co_await GenerateFace();
+}
+
+engine::Task<> PhotoToAvatar::GenerateFace() {
+    // Taken before the first wait: whoever comes meanwhile prepares a body of their own.
+    std::optional<std::string> body = std::exchange(m_uploadData, std::nullopt);
+    while (!m_request.expired()) co_await engine::NextFrame();
+    Result.reset();
+    if (body)
+        co_await StartNetwork(std::move(*body));
+    else
+        Fail("uploadData为空！");
+}
+
+engine::Task<> PhotoToAvatar::StartNetwork(std::string uploadData) {
+    Error.reset();
+    const auto request = engine::HttpRequest::Send({.method = "POST",
+                                                    .url = pathURL,
+                                                    .headers = {{"Content-Type", "application/json"}},
+                                                    .body = std::move(uploadData),
+                                                    .timeout = std::chrono::seconds(60)});
+    m_request = request;
+    co_await request;
+    if (request->Answer().Succeeded())
+        ParseDownload(request->Answer().body);
+    else
+        Fail(request->Answer().error);
+}
+
+void PhotoToAvatar::ParseDownload(const std::string& resultBytes) {
+    Message = engine::Trim(engine::ReplaceAll(engine::RepairUtf8(resultBytes), "\\", " "));
+    engine::LogInfo("{0}", Message);
+    try {
+        TakeReply(JsonData::Parse(Message));
+    } catch (const engine::JsonError& error) {
+        Fail(engine::Format("The reply can't be read: {0}", error.what()));
+    }
+}
+
+void PhotoToAvatar::TakeReply(const JsonData& reply) {
+    const std::string code = reply.At("err_no").ToString();
+    const auto number = engine::ParseInteger<int32_t>(code);
+    if (!number) throw engine::JsonError("err_no: a number is needed");
+    if (*number != 0) return Fail(code);
+
+    const JsonData* result = reply.GetValue("result");
+    const JsonData* points = result && result->IsObject() ? result->GetValue("skeleton_point") : nullptr;
+    if (!points || *points == JsonData("")) return Fail(NoResult);
+    Result = points->Write();
+    engine::LogInfo("{0}", *Result);
+}
+
+void PhotoToAvatar::SaveTexture(std::string_view pngDataBytes) {
+    const engine::HostPlatform platform = engine::GetHostPlatform();
+    const bool editor =
+        platform == engine::HostPlatform::WindowsEditor || platform == engine::HostPlatform::MacEditor;
+    const std::tm now = engine::Application::Get().clock.LocalTime();
+    char name[64];
+    std::strftime(name, sizeof name, "%Y-%m-%d-%H-%M-%S.png", &now);
+    const std::string path =
+        (editor ? engine::folders::Content() + "/Editor/Texture/" : engine::folders::Persistent() + "/") +
+        name;
+    engine::files::Write(path, pngDataBytes, 0600);
+    engine::LogError("保存图片：{0}", path);
+}
+
+engine::Task<> PhotoToAvatar::TestJsonData() {
+    const auto request =
+        engine::HttpRequest::Send({.url = PathUtils::GetStreamingFilePath("Table/test.json")});
+    co_await request;
+    if (request->Answer().Succeeded())
+        Result = request->Answer().body;
+    else
+        engine::LogError("{0}", request->Answer().error);
+}
+
+engine::Task<> PhotoToAvatar::GenerateFace_Test(std::string testTextureName) {
+    return GenerateFaceByPath(engine::folders::Content() + "/MinimalIvra/TestTexture/" + testTextureName);
+}
+
+}  // namespace LOM::Ivra

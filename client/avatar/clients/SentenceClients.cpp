@@ -1,0 +1,120 @@
+#include "client/avatar/clients/SentenceClients.h"
+
+#include <cmath>
+#include <random>
+
+#include "client/avatar/clients/AboutGender.h"
+#include "client/backend/Deployment.h"
+#include "engine/base/Crypto.h"
+#include "engine/scene/Application.h"
+
+namespace LOM::Moxel {
+
+using engine::JsonData;
+using Telvo::Zuzi::QEL::Deployment;
+
+namespace {
+
+constexpr const char* NoSuccess = "result isn`t success.";
+
+void SetJson(engine::HttpCall& call, const JsonData& body) {
+    call.headers.Set("Content-Type", "application/json");
+    call.body = body.Write();
+}
+
+}  // namespace
+
+SentenceClient::SentenceClient(std::string url)
+    : SentenceToAvatar(url.empty()
+                           ? Deployment::Read().sentenceTestServer + "/ostrel/api/v2/pta/one_word2avatar"
+                           : std::move(url)) {}
+
+JsonData SentenceClient::MakeForm(const std::string& content) const {
+    JsonData form;
+    form["username"] = m_currentUsername ? JsonData(*m_currentUsername) : JsonData();
+    form["password"] = "";
+    form["query"] = content;
+    form["database"] = "QK202111";
+    return form;
+}
+
+void SentenceClient::Pack(const JsonData& form, engine::HttpCall& call) {
+    const std::string query = form.Write();
+    const int64_t timestamp =
+        std::llrint(static_cast<double>(engine::Application::Get().clock.UtcMilliseconds()) / 1000);
+    JsonData body;
+    body["query"] = query;
+    body["timestamp"] = timestamp;
+    body["sign"] =
+        engine::ToHex(engine::Md5(query + engine::ToText(timestamp) + Deployment::Read().sentenceSalt));
+    engine::LogInfo("欧斯楚一句话服务器上传数据：***");
+    SetJson(call, body);
+}
+
+void SentenceClient::ParseDownload(const JsonData& reply) {
+    if (reply.GetValue("err_msg", "") != "success") return Fail(NoSuccess);
+    const std::string text = reply.GetValue("result", "");
+    if (text.empty()) return Fail("result is null.");
+    engine::LogInfo("语言生成形象的结果数据：***");
+    const JsonData result = JsonData::Parse(text);
+    const JsonData* data = result.GetValue("data");
+    if (!data) return Fail("result data is empty, ERROR.");
+    Parse(*data);
+}
+
+namespace Vela {
+
+SentenceClient::SentenceClient(std::string url)
+    : SentenceToAvatar(url.empty() ? Deployment::Read().velaTestServer + "/MOXEL" : std::move(url)) {}
+
+void SentenceClient::SetGender(int32_t gender) {
+    m_gender = AboutGender::GenderTag.at(gender);
+    m_dataFormFields["setGender"] = m_gender;
+}
+
+JsonData SentenceClient::MakeForm(const std::string& content) const {
+    JsonData form;
+    form["username"] = m_currentUsername.value_or("");
+    form["query"] = content;
+    if (!IsNewRole) form["setGender"] = m_gender;
+    return form;
+}
+
+void SentenceClient::Pack(const JsonData& form, engine::HttpCall& call) {
+    engine::OrderedMap<std::string, std::string> fields;
+    for (const auto& [name, value] : form.Members()) fields.Set(name, value.AsText());
+    call.SetForm(fields);
+}
+
+void SentenceClient::ParseDownload(const JsonData& reply) {
+    if (reply.GetValue("message", "") != "success") return Fail(NoSuccess);
+    const JsonData* data = reply.GetValue("data");
+    if (!data) return Fail("result is empty, ERROR.");
+    Parse(*data);
+}
+
+}  // namespace Vela
+
+namespace Tarn {
+
+SentenceClient::SentenceClient(std::string url)
+    : Moxel::SentenceClient(url.empty() ? Deployment::Read().tarnTestServer : std::move(url)) {
+    std::random_device random;
+    m_envelope["logid"] = std::uniform_int_distribution<int32_t>(1000000, 99999999)(random);
+    m_envelope["appid"] = "ocumel_job_name";
+    m_envelope["format"] = "json";
+    m_envelope["from"] = "ocumel";
+    m_envelope["cmdid"] = "123";
+    m_envelope["clientip"] = "0.0.0.0";
+}
+
+void SentenceClient::Pack(const JsonData& form, engine::HttpCall& call) {
+    JsonData body = m_envelope;
+    body["data"] = engine::ToBase64(form.Write());
+    engine::LogInfo("欧斯楚一句话服务器上传数据：***");
+    SetJson(call, body);
+}
+
+}  // namespace Tarn
+
+}  // namespace LOM::Moxel

@@ -1,0 +1,78 @@
+#include "client/avatar/clothes/EquipmentData.h"
+
+#include "engine/base/Text.h"
+
+namespace Telvo::Zuzi::QEL::Avatar::Abstract {
+
+namespace {
+
+using Part = BaseAvatarEquipmentData::AvatarPartType;
+
+constexpr Part AllParts[] = {
+#define PART(name, value) Part::name,
+    AVATAR_PART_TYPES(PART)
+#undef PART
+};
+
+// New standard avatars have their own numbers: first the body's meshes, then what hangs on it.
+constexpr Part FirstMesh{10000}, FirstAttachment{20000};
+
+}  // namespace
+
+const BaseAvatarEquipmentData::TextDict& BaseAvatarEquipmentData::DefaultColorDic() {
+    // Letter by letter as the artists named the materials.
+    static const TextDict colors = [] {
+        TextDict named;
+        for (const char* skin : {"CM_All_Vask_Avatar_Body_Mat", "CM_All_Vask_Avatar_BodyLOD_Mat",
+                                 "CM_All_Vask_Avatar_Face_Mat", "CM_All_Vask_Avatar_FaceLOD_Mat",
+                                 "CF_All_Vask_Avatar_Body_Mat", "CF_All_Vask_Avatar_BodyLOD_Mat",
+                                 "CF_All_Vask_Avatar_Face_Mat", "CF_All_Vask_Avatar_FaceLOD_Mat"})
+            named.Set(skin, "#FFFFFF");
+        for (const char* hair : {"CM_All_Vask_Avatar_Hair_Mat",      "CM_All_Vask_Avatar_Hair_Mat 1",
+                                 "CM_Hair01_Vask_Avatar_ALL_Mat 1",  "CM_Hair01_Vask_Avatar_ALL_Mat",
+                                 "CM_Hair 01_Vask_Avatar_ALL_Mat ",  "CM_Hair02_Vask_Avatar_ALL_Mat 1",
+                                 "CM_Hair02_Vask_Avatar_ALL_Mat",    "CM_Hair 01_Vask_Avatar_ALL_Mat 1",
+                                 "CM_Hair 01_Vask_Avatar_ALL_Mat",   "CM_Hair 02_Vask_Avatar_ALL_Mat 1",
+                                 "CM_Hair 02_Vask_Avatar_ALL_Mat",   "CF_All_Vask_Avatar_Hair_Mat",
+                                 "CF_All_Vask_Avatar_Hair_Mat 1",    "CF_Hair01_Vask_Avatar_ALL_Mat 1",
+                                 "CF_Hair01_Vask_Avatar_ALL_Mat",    "CF_Hair02_Vask_Avatar_ALL_Mat 1",
+                                 "CF_Hair02_Vask_Avatar_ALL_Mat",    "CF_Hair 01_Vask_Avatar_ALL_Mat 1",
+                                 "CF_Hair 01_Vask_Avatar_ALL_Mat",   "CF_Hair 02_Vask_Avatar_ALL_Mat 1",
+                                 "CF_Hair 02_Vask_Avatar_ALL_Mat",   "CF_Hair02a_Vask_Avatar_ALL_Mat",
+                                 "CF_Hair02a_Vask_Avatar_ALL_Mat 1", "CM_Hair02a_Vask_Avatar_ALL_Mat 1",
+                                 "CM_Hair02a_Vask_Avatar_ALL_Mat"})
+            named.Set(hair, "#2f0200");
+        return named;
+    }();
+    return colors;
+}
+
+BaseAvatarEquipmentData::TextDict& BaseAvatarEquipmentData::NullPartDict() {
+    static TextDict parts;
+    if (parts.Empty()) {
+        for (const Part part : AllParts) {
+            if (part >= FirstMesh) parts.Set(engine::ToText(part), part < FirstAttachment ? "0" : Nothing);
+        }
+    }
+    return parts;
+}
+
+BaseAvatarEquipmentData::PartDict& BaseAvatarEquipmentData::NullPartDictnew() {
+    static PartDict parts;
+    if (parts.Empty()) {
+        for (const Part part : AllParts) {
+            if (part >= FirstMesh && part < FirstAttachment) parts.Set(part, "0");
+        }
+    }
+    return parts;
+}
+
+}  // namespace Telvo::Zuzi::QEL::Avatar::Abstract
+
+CustomAvatarEquipmentData::DefaultParts& CustomAvatarEquipmentData::Init_default_parts() {
+    using enum AvatarPartType;
+    init_default_parts[AMode::AvatarOrigin] = {Hair, Cloth, Shoes, Bracelet, Badge};
+    init_default_parts[AMode::AvatarSpecial] = {Hair, Cloth, Head};
+    init_default_parts[AMode::AvatarNewStandard] = {};
+    return init_default_parts;
+}

@@ -1,0 +1,167 @@
+#include "client/avatar/clothes/AvatarClothingPropsManager.h"
+#include "client/avatar/clothes/EquipmentData.h"
+#include "client/framework/LoggerUtils.h"
+#include "engine/base/Crypto.h"
+
+// An outfit is a packed JSON object: {"102":"501,77,901,a|b"} says that on part 102 the item 501 is worn,
+// which is the player's thing 77, over the item 901, in the materials a and b.
+
+namespace Telvo::Zuzi::QEL::Avatar::Protocol {
+
+using Abstract::BaseAvatarEquipmentData;
+using APPFramework::Utility::LoggerUtils;
+using engine::JsonData;
+
+namespace {
+
+constexpr std::string_view Mark = "newstandard:";
+
+/// Outfits take a few kilobytes.
+constexpr size_t MostBytes = 1 << 20;
+
+}  // namespace
+
+// --- Packing
+
+std::string AvatarClothingPropsManager::Compress(const std::string& value) {
+    try {
+        return engine::ToBase64(engine::GZip(value));
+    } catch (const std::exception& error) {
+        LoggerUtils::LogError("A text can't be packed: " + std::string(error.what()));
+        return "";
+    }
+}
+
+std::string AvatarClothingPropsManager::Decompress(const std::string& value) {
+    return engine::RepairUtf8(engine::GUnzip(engine::FromBase64(value), MostBytes));
+}
+
+std::string AvatarClothingPropsManager::ColorDict2CompressString(const Texts& colorDict) {
+    JsonData colors = JsonData::Object();
+    for (const auto& [material, color] : colorDict) colors[material] = color;
+    JsonData json;
+    json["colorDic"] = std::move(colors);
+    const std::string text = json.Write();
+    LoggerUtils::Log(text);
+    return Compress(text);
+}
+
+// --- Writing an outfit
+
+std::string AvatarClothingPropsManager::ItemDict2CompressString(const Worn& equipdict,
+                                                                const Worn& baseItemDict) const {
+    // By part: the worn item's two ids, the base item's, the materials.
+    engine::OrderedMap<int32_t, std::vector<std::string>> slots;
+    for (const auto& [part, item] : equipdict) {
+        slots.Set(part, {engine::ToText(item.StaticID), engine::ToText(item.nID), "",
+                         engine::Join(item.modelMaterial, "|")});
+    }
+    for (const auto& [part, item] : baseItemDict) {
+        const std::string id = engine::ToText(item.StaticID);
+        if (auto* worn = slots.Find(part))
+            (*worn)[2] = id;
+        else
+            slots.Set(part, {"", "", id, engine::Join(item.modelMaterial, "|")});
+    }
+    JsonData outfit = JsonData::Object();
+    for (const auto& [part, fields] : slots) outfit[engine::ToText(part)] = engine::Join(fields, ",");
+    const std::string text = std::string(Mark) + Compress(outfit.Write());
+    LoggerUtils::Log("换装压缩字符:" + text);
+    return text;
+}
+
+// --- Reading an outfit
+
+namespace {
+
+struct Slot {
+    int32_t part = 0;
+    /// 0 where there is none.
+    uint64_t staticId = 0, ownId = 0, baseId = 0;
+    std::vector<std::string> materials;
+};
+
+/// Leaves out slots that say nothing, and tells so.
+std::vector<Slot> ReadSlots(std::string text, bool& isIdNotFound) {
+    isIdNotFound = false;
+    if (text.starts_with(Mark)) text.erase(0, Mark.size());
+    const JsonData outfit = JsonData::Parse(AvatarClothingPropsManager::Decompress(text));
+    if (!outfit.IsObject()) throw engine::JsonError("an outfit is an object");
+    std::vector<Slot> slots;
+    for (const auto& [name, value] : outfit.Members()) {
+        const auto part = engine::ParseInteger<int32_t>(name);
+        const std::vector<std::string> fields = engine::Split(value.AsText(), ",");
+        if (!part || fields.size() < 3) {
+            isIdNotFound = true;
+            continue;
+        }
+        const auto id = [&fields](size_t i) { return engine::ParseInteger<uint64_t>(fields[i]).value_or(0); };
+        Slot& slot = slots.emplace_back(Slot{*part, id(0), id(1), id(2), {}});
+        if (fields.size() > 3 && !fields[3].empty()) slot.materials = engine::Split(fields[3], "|");
+    }
+    return slots;
+}
+
+}  // namespace
+
+EquipNetData AvatarClothingPropsManager::CompressString2ItemDict(const std::string& compressStr,
+                                                                 bool& isIdNotFound) const {
+    EquipNetData outfit;
+    for (const Slot& slot : ReadSlots(compressStr, isIdNotFound)) {
+        const auto put = [&](Worn& dict, uint64_t staticId, uint64_t ownId) {
+            if (!staticId) return;
+            if (!staticIDInfoDict.Has(staticId)) {
+                isIdNotFound = true;
+                return;
+            }
+            AvatarEquipItem item = CreateAvatarItemByStaticID(staticId);
+            item.nID = ownId;
+            item.modelMaterial = slot.materials;
+            dict.Set(slot.part, std::move(item));
+        };
+        put(outfit.itemDict, slot.staticId, slot.ownId);
+        put(outfit.baseDict, slot.baseId, 0);
+    }
+    return outfit;
+}
+
+NewEquipNetData AvatarClothingPropsManager::NewCompressString2ItemDict(const std::string& compressStr,
+                                                                       bool& isIdNotFound,
+                                                                       AvatarGender avatarGender) const {
+    NewEquipNetData outfit;
+    for (const Slot& slot : ReadSlots(compressStr, isIdNotFound)) {
+        const auto put = [&](auto& dict, uint64_t staticId) {
+            if (!staticId) return;
+            const QuickClothingPropsModelsConfig* models = quickstaticIDInfoDict.Find(staticId);
+            if (!models) {
+                isIdNotFound = true;
+                return;
+            }
+            dict.Set(slot.part,
+                     {0, staticId, avatarGender == AvatarGender::Female ? models->info1 : models->info2});
+        };
+        put(outfit.itemDict, slot.staticId);
+        put(outfit.baseDict, slot.baseId);
+    }
+    return outfit;
+}
+
+// --- Parts
+
+AvatarClothingPropsManager::Texts AvatarClothingPropsManager::ZipPartDict(const Texts& dict) {
+    Texts worn;
+    for (const auto& [part, state] : dict) {
+        if (state != BaseAvatarEquipmentData::Nothing) worn.Set(part, state);
+    }
+    return worn;
+}
+
+AvatarClothingPropsManager::Texts AvatarClothingPropsManager::ReZipPartDict(const Texts& dict) {
+    Texts all = dict;
+    for (const auto& [part, state] : BaseAvatarEquipmentData::NullPartDict()) {
+        if (!all.Has(part)) all.Set(part, BaseAvatarEquipmentData::Nothing);
+    }
+    return all;
+}
+
+}  // namespace Telvo::Zuzi::QEL::Avatar::Protocol

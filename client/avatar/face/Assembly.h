@@ -1,0 +1,7 @@
+#pragma once
+
+namespace LOM::Ivra {
+
+void RegisterFaceTypes();
+
+}  // namespace LOM::Ivra

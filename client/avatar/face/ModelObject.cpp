@@ -1,0 +1,94 @@
+#include "client/avatar/face/ModelObject.h"
+
+#include "engine/base/Log.h"
+
+namespace LOM::Ivra::Old {
+
+namespace {
+
+/// The name with another end behind its last "_"; without "_" the whole name.
+std::string WithEnd(const std::string& name, std::string_view end) {
+    const size_t cut = name.rfind('_');
+    return cut == std::string::npos ? name : name.substr(0, cut) + std::string(end);
+}
+
+}  // namespace
+
+ModelBonePoint_Centre::ModelBonePoint_Centre(ModelObject* owner, engine::Transform& nodeObject)
+    : ModelBonePoint(owner, nodeObject.Owner().Name(), false), m_bonePoint(nodeObject) {}
+
+void ModelBonePoint_Centre::RChange(AxisType axis, AxisXYZType xyz, float value) {
+    m_bonePoint + ParameterSingleBP{axis, xyz, value};
+}
+
+ModelBonePoint_LR::ModelBonePoint_LR(ModelObject* owner, engine::Transform& left, engine::Transform& right)
+    : ModelBonePoint(owner, WithEnd(left.Owner().Name(), "_L"), true),
+      m_leftBonePoint(left),
+      m_rightBonePoint(right) {}
+
+void ModelBonePoint_LR::SetAttach(const std::vector<engine::Transform*>& nodes) {
+    m_leftBonePoint.AddAttach(nodes);
+    AttachTwins(m_rightBonePoint, nodes, [](const std::string& name) { return WithEnd(name, "_R"); });
+}
+
+void ModelBonePoint_LR::RChange(AxisType axis, AxisXYZType xyz, float value) {
+    ChangePair(m_leftBonePoint, m_rightBonePoint, {axis, xyz, value});
+}
+
+std::unique_ptr<ModelBonePoint> ModelPoint::Create(ModelObject& owner, const NodeInfoData& data,
+                                                   const engine::SceneObject* /*head*/) {
+    const std::vector<std::string> names = BoneNames(data.m_path);
+    if (names.size() > 2) {
+        engine::LogError("格式有问题：{0}", data.m_path);
+        return nullptr;
+    }
+    const auto first = owner.Bones.GetBoneObject(names.front()),
+               last = owner.Bones.GetBoneObject(names.back());
+    if (!first || !last) {
+        engine::LogWarning("The figure has no bone for the face point {0}", data.m_path);
+        return nullptr;
+    }
+    std::unique_ptr<ModelBonePoint> point;
+    if (names.size() == 2)
+        point = std::make_unique<ModelBonePoint_LR>(&owner, *first, *last);
+    else
+        point = std::make_unique<ModelBonePoint_Centre>(&owner, *first);
+    point->SetAttach(owner.Bones.GetCorrelationBoneObject(names.front()));
+    return point;
+}
+
+ModelObject::ModelObject(int32_t male, engine::Transform* root, std::string_view head,
+                         const std::vector<NodeInfoData>& datas)
+    : Gender(static_cast<GenderType>(male)), Bones(root) {
+    const auto headBone = Bones.GetBoneObject(head);
+    for (const NodeInfoData& data : datas)
+        Points.push_back(ModelPoint::Create(*this, data, headBone ? &headBone->Owner() : nullptr));
+}
+
+void ModelObject::SetWholeFace(const BonePointData& data) {
+    for (const auto& point : Points) {
+        if (point) point->SetPointData(data.GetFaceNodeData(point->NodeName));
+    }
+}
+
+void ModelObject::SetPartFace(const BonePointData& data) {
+    for (const std::string& name : data.m_name) {
+        if (const auto point = GetPoint(name)) point->SetPointData(data.GetFaceNodeData(name));
+    }
+}
+
+engine::Maybe<ModelBonePoint> ModelObject::GetPoint(std::string_view nodename) const {
+    for (const auto& point : Points) {
+        if (point && point->NodeName == nodename) return point.get();
+    }
+    engine::LogInfo("{0}点不在脸部骨骼范围之内。", nodename);
+    return nullptr;
+}
+
+double ModelObject::GetPointValue(std::string_view nodename, AxisType aType, AxisXYZType xyz,
+                                  double value) const {
+    const auto point = GetPoint(nodename);
+    return point ? value - point->GetStartLocal(aType, xyz) : 0;
+}
+
+}  // namespace LOM::Ivra::Old

@@ -1,0 +1,65 @@
+#include "client/avatar/files/DataManager.h"
+
+#include "client/avatar/files/KitFolders.h"
+#include "engine/base/Log.h"
+#include "engine/device/Files.h"
+#include "engine/net/HttpRequest.h"
+
+namespace LOM::Ivra {
+
+void DataFile::SetJsonFileName(const std::string& value) {
+    m_JsonFileName = value;
+    m_uri = folders::Shipped(value);
+    m_path = m_uri.empty() ? std::string() : folders::Persistent(value);
+}
+
+engine::Task<bool> DataFile::Read(std::string uri) {
+    const auto request = engine::HttpRequest::Send({.url = std::move(uri)});
+    co_await request;
+    const engine::HttpAnswer& answer = request->Answer();
+    // The text of an error page counts as the file's.
+    const bool came = answer.outcome != engine::HttpOutcome::NoConnection;
+    if (came)
+        m_content = answer.body;
+    else
+        engine::LogWarning("{0}", answer.error);
+    co_return answer.Succeeded();
+}
+
+engine::Task<> DataFile::OrbixWebRequestReadQuorvelData(std::string uri) { co_await Read(std::move(uri)); }
+
+engine::Task<> DataFile::ReadAndKeep() {
+    const bool came = co_await Read(m_uri);
+    if (came) engine::Guarded("The copy of a table", [&] { engine::files::Write(m_path, m_content); });
+}
+
+engine::Task<> DataFile::OrbixWebRequestReadQuorvelData() {
+    if (folders::KeepsCopies()) {
+        engine::LogInfo("m_path = {0}", m_path);
+        co_await ReadAndKeep();
+    } else {
+        co_await Read(m_uri);
+    }
+    m_isLoadFinish = true;
+}
+
+engine::Task<> ChangingDataFile::OrbixWebRequestReadQuorvelData() {
+    if (!folders::KeepsCopies())
+        co_await OrbixWebRequestReadQuorvelData(m_uri);
+    else if (engine::files::Exists(m_path))
+        co_await OrbixWebRequestReadQuorvelData(m_path);
+    else
+        co_await ReadAndKeep();
+    Take(engine::JsonData::Parse(m_content));
+    m_isLoadFinish = true;
+}
+
+void ChangingDataFile::Save(const engine::JsonData& data) const {
+    try {
+        engine::files::Write(m_path, data.Write());
+    } catch (const std::exception& error) {
+        engine::LogWarning("{0}: {1}", m_JsonFileName, error.what());
+    }
+}
+
+}  // namespace LOM::Ivra

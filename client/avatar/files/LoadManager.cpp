@@ -1,0 +1,89 @@
+#include "client/avatar/files/LoadManager.h"
+
+#include "client/avatar/files/KitFolders.h"
+#include "engine/base/Errors.h"
+#include "engine/base/Log.h"
+#include "engine/device/Files.h"
+#include "engine/net/HttpRequest.h"
+#include "engine/render/Texture.h"
+
+namespace LOM::Ivra {
+
+namespace {
+
+SpriteAsset WholeSprite(TextureAsset texture) {
+    const SpriteAsset sprite = engine::ui::Sprite::Of(texture);
+    sprite->part = {0, 0, static_cast<float>(texture->Width()), static_cast<float>(texture->Height())};
+    return sprite;
+}
+
+}  // namespace
+
+bool BaseLoadManager::IsHaveFileName() const {
+    if (!FileName().empty()) return true;
+    engine::LogWarning("没有设置文件名");
+    return false;
+}
+
+BaseAssetsLoadManager::BaseAssetsLoadManager(const std::string& folder)
+    : m_folder(folder.empty() ? folder : folder + "/") {}
+
+void BaseAssetsLoadManager::SetFileName(const std::string& value) {
+    BaseLoadManager::SetFileName(value);
+    if (value.empty()) return;
+    m_uri =
+        folders::KeepsCopies() ? folders::Persistent(m_folder + value) : folders::Shipped(m_folder + value);
+}
+
+void BaseAssetsLoadManager::Fail(const std::string& error, const std::string& uri) {
+    m_isError = true;
+    engine::LogWarning("{0} : {1}", error, uri);
+}
+
+engine::Task<> BaseAssetsLoadManager::AssetsLoad_OrbixWebRequest(std::string uri) {
+    m_isError = false;
+    const auto request = engine::HttpRequest::Send({.url = uri});
+    co_await request;
+    if (request->Answer().Succeeded())
+        m_bytes = request->Answer().body;
+    else
+        Fail(request->Answer().error, uri);
+}
+
+engine::Task<> BaseAssetsLoadManager::Load() {
+    if (m_uri.empty()) {
+        engine::LogWarning("路径为空！");
+        co_return;
+    }
+    if (!folders::KeepsCopies() || engine::files::Exists(m_uri)) {
+        co_await AssetsLoad(m_uri);
+        co_return;
+    }
+    co_await AssetsLoad(folders::Shipped(m_folder + FileName()));
+    if (!m_isError) engine::Guarded("The copy of a file", [&] { engine::files::Write(m_uri, m_bytes); });
+}
+
+engine::Task<> LoadTexture2DManager::AssetsLoad_OrbixWebRequest(std::string uri) {
+    co_await BaseAssetsLoadManager::AssetsLoad_OrbixWebRequest(uri);
+    if (m_isError) co_return;
+    try {
+        m_texture2Ds[FileName()] = engine::Texture::Decode(m_bytes, FileName());
+    } catch (const engine::InvalidArgumentError& error) {
+        Fail(error.what(), uri);
+    }
+}
+
+engine::Task<> LoadSpriteManager::AssetsLoad_OrbixWebRequest(std::string uri) {
+    co_await LoadTexture2DManager::AssetsLoad_OrbixWebRequest(std::move(uri));
+    m_resultDic[FileName()] = m_isError ? SpriteAsset() : WholeSprite(m_texture2Ds[FileName()]);
+}
+
+void LoadSpriteManager::AddOnlineSprite(const std::string& path, SpriteAsset sprite) {
+    m_resultDic.emplace(path, std::move(sprite));
+}
+
+void LoadSpriteManager::AddOnlineSprite(const std::string& path, TextureAsset texture) {
+    if (texture) AddOnlineSprite(path, WholeSprite(std::move(texture)));
+}
+
+}  // namespace LOM::Ivra

@@ -1,0 +1,17 @@
+#include "client/avatar/files/ResourcesManager.h"
+
+#include "engine/scene/Scenes.h"
+
+namespace LOM::Ivra {
+
+engine::Ref<engine::SceneObject> GameObjectResourcesManager::Make(const std::string& path) {
+    const auto source = engine::Resources::Load<engine::Template>(path);
+    return source ? engine::Instantiate(source->Root()) : nullptr;
+}
+
+engine::Asset<engine::ui::SpriteAtlas> SpriteAtlasResourcesManager::Make(const std::string& path) {
+    const auto atlas = engine::Resources::Load<engine::ui::SpriteAtlas>(path);
+    return atlas ? engine::Asset<engine::ui::SpriteAtlas>::Make(*atlas) : nullptr;
+}
+
+}  // namespace LOM::Ivra

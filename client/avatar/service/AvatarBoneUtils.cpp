@@ -1,0 +1,43 @@
+#include "client/avatar/service/AvatarBoneUtils.h"
+
+#include "client/config/avatar/AvatarBones.h"
+
+namespace Telvo::Zuzi::QEL::Avatar {
+
+namespace {
+
+/// `chosen` says by its name whether a bone is reset.
+template <typename Chosen>
+void Reset(int32_t staticId, engine::Transform* rootBone, float ratio, Chosen&& chosen) {
+    if (!rootBone || ratio == 0) return;
+    const auto& rest = Config::Define::Avatar::AvatarBoneIniData::GetIniBoneData(staticId, *rootBone);
+    rootBone->Owner().Walk(false, [&](engine::SceneObject& object) {
+        const auto bone = rest.find(object.Name());
+        if (bone == rest.end() || !chosen(object.Name())) return;
+        engine::Transform& place = object.Transform();
+        place.SetLocalPosition(bone->second.pos / ratio);
+        place.SetLocalScale(bone->second.scale / ratio);
+        place.SetLocalEuler(bone->second.rotation / ratio);
+    });
+}
+
+}  // namespace
+
+void AvatarBoneUtils::ResetBone(const Protocol::IAvatarModel* model, float ratio) {
+    if (model) ResetBone(model->StaticId(), model->RootBone(), ratio);
+}
+
+void AvatarBoneUtils::ResetBone(int32_t staticId, engine::Transform* rootBone, float ratio) {
+    Reset(staticId, rootBone, ratio, [](const std::string&) { return true; });
+}
+
+void AvatarBoneUtils::ResetBone(const Protocol::IAvatarModel* model, ControlType resetType,
+                                const std::set<std::string>& faceNodeSet, float ratio) {
+    if (!model) return;
+    Reset(model->StaticId(), model->RootBone(), ratio, [&](const std::string& name) {
+        return resetType ==
+               (faceNodeSet.contains(name) ? ControlType::CONTROL_HEAD : ControlType::CONTROL_BODY);
+    });
+}
+
+}  // namespace Telvo::Zuzi::QEL::Avatar

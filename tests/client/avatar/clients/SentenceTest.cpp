@@ -1,0 +1,117 @@
+#include "client/avatar/clients/AboutGender.h"
+#include "client/core/session/NetworkManager_SCI.h"
+#include "engine/base/Crypto.h"
+#include "tests/client/avatar/clients/ClientsTest.h"
+
+namespace LOM::test {
+
+using engine::JsonData;
+
+// Each test has clients of its own, without the results of another one.
+template <typename Client>
+struct Made : Client {
+    explicit Made(std::string url) : Client(std::move(url)) {}
+};
+
+class SentenceTest : public ClientsTest {
+protected:
+    /// What the services make of any sentence.
+    static JsonData Avatar() {
+        return JsonData::Parse(
+            R"({"answer":"ok","json":{"skeleton_point":"[{\"m_id\":1,\"m_type\":\"face\",)"
+            R"(\"m_name\":[\"nose_tip\"],\"m_faceNodeDatas\":[[{\"x\":0,\"y\":0.01,\"z\":0}]]}]",)"
+            R"("gender":"female","description":"{\"hair\":{\"asset_id\":1,\"name\":\"h\",\"Stamp\":0}}"}})");
+    }
+    static std::string Reply(const JsonData& avatar) {
+        JsonData inner, reply;
+        inner["data"] = avatar;
+        reply["err_msg"] = "success";
+        reply["result"] = inner.Write();
+        return reply.Write();
+    }
+};
+
+TEST_F(SentenceTest, ASentenceMakesAnAvatarAndAnotherChangesIt) {
+    Made<Moxel::SentenceClient> client(server.Url("/word"));
+    answer = Reply(Avatar());
+    client.SetContent("毛衣");
+    Run(client.Request());
+    const JsonData first = JsonData::Parse(JsonData::Parse(Body()).At("query").AsText());
+    EXPECT_TRUE(first.At("username").IsNone());
+
+    client.SetContent("u1", "hi");
+    Run(client.Request());
+    EXPECT_EQ(Body(), R"({"query":"{\"username\":\"u1\",\"password\":\"\",\"query\":\"hi\",)"
+                      R"(\"database\":\"QK202111\"}","timestamp":1700000000,)"
+                      R"("sign":"b92be5963b6570c47e845dcad72b4267"})");
+    EXPECT_EQ(client.Error, std::nullopt);
+    EXPECT_TRUE(client.IsNewRole);
+    EXPECT_EQ(client.Answer, "ok");
+    EXPECT_EQ(client.Gender, "female");
+    EXPECT_EQ(client.SkeletonPoint->m_name.at(0), "nose_tip");
+    EXPECT_EQ(client.Description().At("hair").asset_id, 1);
+
+    client.SetContent("毛衣");
+    Run(client.Request());
+    EXPECT_FALSE(client.IsNewRole);
+    const JsonData change = JsonData::Parse(JsonData::Parse(Body()).At("query").AsText());
+    EXPECT_THAT(change.Keys(), testing::ElementsAre("username", "password", "query", "database", "json"));
+    const JsonData sent = JsonData::Parse(change.At("json").AsText());
+    EXPECT_EQ(JsonData::Parse(sent.At("skeleton_point").AsText()).At(0).At("m_id").AsInt(), 1);
+    EXPECT_EQ(sent.At("description"), Avatar().At("json").At("description"));
+}
+
+TEST_F(SentenceTest, AFailureKeepsTheLastAvatar) {
+    Made<Moxel::SentenceClient> client(server.Url("/word"));
+    answer = Reply(Avatar());
+    client.SetContent("u1", "毛衣");
+    Run(client.Request());
+    const std::string before = client.RealTimeData();
+
+    JsonData damaged = Avatar();
+    damaged["answer"] = "other";
+    damaged["json"]["gender"] = "male";
+    damaged["json"]["description"] = "{";
+    const std::pair<std::string, std::string> cases[] = {
+        {R"({"err_msg":"busy"})", "result isn`t success."},
+        {R"({"err_msg":"success","result":""})", "result is null."},
+        {R"({"err_msg":"success","result":"{}"})", "result data is empty, ERROR."},
+        {Reply(damaged), "The reply can't be read."},
+        {"[]", "The reply can't be read."},
+    };
+    for (const auto& [reply, error] : cases) {
+        answer = reply;
+        Run(client.Request());
+        EXPECT_EQ(client.Error, error);
+        EXPECT_EQ(client.RealTimeData(), before);
+        EXPECT_EQ(client.Answer, "ok");
+    }
+}
+
+TEST_F(SentenceTest, OtherServicesWantOtherForms) {
+    JsonData reply;
+    reply["message"] = "success";
+    reply["data"] = Avatar();
+    answer = reply.Write();
+    Made<Moxel::Vela::SentenceClient> vela(server.Url("/MOXEL"));
+    vela.SetContent("u1", "a b");
+    vela.SetGender(1);
+    Run(vela.Request());
+    EXPECT_EQ(Body(), "username=u1&query=a+b&setGender=male");
+    EXPECT_EQ(vela.Answer, "ok");
+    vela.SetContent("c");
+    Run(vela.Request());
+    EXPECT_THAT(Body(), testing::StartsWith("username=u1&query=c&setGender=male&json=%7B"));
+
+    answer = Reply(Avatar());
+    Made<Moxel::Tarn::SentenceClient> tarn(server.Url("/tarn"));
+    tarn.SetContent("u1", "毛衣");
+    Run(tarn.Request());
+    const JsonData body = JsonData::Parse(Body());
+    EXPECT_THAT(body.Keys(),
+                testing::ElementsAre("logid", "appid", "format", "from", "cmdid", "clientip", "data"));
+    EXPECT_EQ(JsonData::Parse(engine::FromBase64(body.At("data").AsText())).At("query").AsText(), "毛衣");
+    EXPECT_EQ(tarn.Answer, "ok");
+}
+
+}  // namespace LOM::test

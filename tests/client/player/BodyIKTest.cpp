@@ -1,0 +1,170 @@
+#include "client/player/BodyIK.h"
+
+#include <gmock/gmock.h>
+
+#include "engine/scene/Application.h"
+
+namespace Telvo::Zuzi::QEL::MetaCore {
+namespace {
+
+using engine::Distance;
+using engine::Quaternion;
+using engine::SceneObject;
+using engine::Transform;
+using engine::Vector3;
+
+/// A body with the measures of a shipped woman, whose eyes are at 1.46 m, and the anchors of somebody who
+/// stands upright with hanging arms.
+class BodyIKTest : public testing::Test {
+protected:
+    BodyIKTest() {
+        app.clock.SetManual();
+        avatar = SceneObject::Create("Avatar")->AddComponent<NetworkAvatar>();
+        body = SceneObject::Create("Body", &avatar->Owner());
+        const struct {
+            const char *name, *above;
+            Vector3 place;
+        } middle[] = {{"hips", "Body", {0, 0.83f, 0}},
+                      {"spine", "hips", {0, 0.1f, -0.008f}},
+                      {"chest", "spine", {0, 0.12f, 0}},
+                      {"neck", "chest", {0, 0.235f, 0}},
+                      {"head", "neck", {0, 0.096f, 0.01f}}},
+          sides[] = {{"eye", "head", {0.045f, 0.081f, 0.078f}},
+                     {"shoulder", "chest", {0.028f, 0.202f, 0.022f}},
+                     {"upper_arm", "shoulder", {0.118f, -0.012f, -0.018f}},
+                     {"lower_arm", "upper_arm", {0.149f, -0.178f, 0.004f}},
+                     {"hand", "lower_arm", {0.136f, -0.162f, 0.013f}},
+                     {"middle_1", "hand", {0.055f, -0.063f, 0.015f}},
+                     {"thumb_1", "hand", {0.004f, -0.017f, 0.023f}},
+                     {"upper_leg", "hips", {0.08f, -0.03f, 0}},
+                     {"lower_leg", "upper_leg", {-0.002f, -0.36f, 0.008f}},
+                     {"foot", "lower_leg", {-0.002f, -0.362f, -0.02f}},
+                     {"toes", "foot", {0.004f, -0.058f, 0.09f}}};
+        for (const auto& [name, above, place] : middle) Add(name, above, place);
+        for (const auto& [name, above, place] : sides) {
+            for (const std::string side : {"left_", "right_"}) {
+                const std::string holder = bones.contains(above) ? above : side + above;
+                Add(side + name, holder, {side == "left_" ? -place.x : place.x, place.y, place.z});
+            }
+        }
+        avatar->HeadAnchor = Anchor({0, 1.6f, 0});
+        avatar->LeftHandAnchor = Anchor({-0.27f, 0.75f, 0.05f});
+        avatar->RightHandAnchor = Anchor({0.27f, 0.75f, 0.05f});
+        ik = avatar->Owner().AddComponent<BodyIK>();
+        ik->root = &body->Transform();
+        Run(1);
+    }
+
+    void Add(const std::string& name, const std::string& above, Vector3 place) {
+        SceneObject* bone =
+            SceneObject::Create(name, bones.contains(above) ? &bones[above]->Owner() : body.Get());
+        bone->Transform().SetLocalPosition(place);
+        bones[name] = &bone->Transform();
+    }
+    Transform* Anchor(Vector3 place) {
+        SceneObject* anchor = SceneObject::Create("Anchor", &avatar->Owner());
+        anchor->Transform().SetLocalPosition(place);
+        return &anchor->Transform();
+    }
+    void Run(float seconds) {
+        for (int i = 0; i < seconds * 60; ++i) app.Step(1 / 60.0);
+    }
+    Vector3 At(const std::string& bone) { return bones.at(bone)->Position(); }
+    Vector3 Eyes() { return (At("left_eye") + At("right_eye")) / 2; }
+    Vector3 Palm(const std::string& side) { return Lerp(At(side + "hand"), At(side + "middle_1"), 0.8f); }
+    /// 180 is a straight leg.
+    float KneeAngle(const std::string& side) {
+        const Vector3 knee = At(side + "lower_leg");
+        return engine::Angle(At(side + "upper_leg") - knee, At(side + "foot") - knee);
+    }
+    float AnkleHeight(const std::string& side) { return At(side + "foot").y; }
+
+    engine::Application app;
+    engine::Ref<NetworkAvatar> avatar;
+    engine::Ref<SceneObject> body;
+    std::map<std::string, engine::Ref<Transform>> bones;
+    engine::Ref<BodyIK> ik;
+};
+
+TEST_F(BodyIKTest, HeadAndHandsAreWhereTheUserHasThemAndTheFeetStandOnTheGround) {
+    const struct {
+        const char* name;
+        Vector3 head, headTurn, hand;
+        float handDown;     // degrees
+        float elbow, knee;  // how high at the most, and how straight at the least
+    } cases[] = {{"arms hang", {0, 1.6f, 0}, {}, {0.27f, 0.82f, 0.05f}, 80, 1.15f, 160},
+                 {"a hand points forward", {0, 1.6f, 0}, {}, {0.15f, 1.25f, 0.4f}, 0, 1.2f, 160},
+                 {"a hand is up", {0, 1.6f, 0}, {}, {0.25f, 1.85f, 0.1f}, -80, 1.7f, 150},
+                 {"looks aside", {0, 1.6f, 0}, {0, 70, 0}, {0.35f, 1, 0}, 20, 1.2f, 160},
+                 {"looks at the feet", {0, 1.4f, 0.1f}, {70, 0, 0}, {0.2f, 1, 0.25f}, 20, 1.2f, 140},
+                 {"crouches", {0, 1, 0.1f}, {}, {0.25f, 0.6f, 0.35f}, 20, 0.85f, 40},
+                 {"sits on the heels", {0, 0.75f, 0.1f}, {20, 0, 0}, {0.25f, 0.35f, 0.35f}, 20, 0.65f, 20}};
+    for (const auto& [name, head, headTurn, hand, handDown, elbow, knee] : cases) {
+        SCOPED_TRACE(name);
+        avatar->HeadAnchor->SetLocalPosition(head);
+        avatar->HeadAnchor->SetLocalEuler(headTurn);
+        avatar->RightHandAnchor->SetLocalPosition(hand);
+        avatar->RightHandAnchor->SetLocalEuler({handDown, 0, 0});
+        Run(2);
+        EXPECT_LT(Distance(Eyes(), head), 0.015f);
+        EXPECT_LT(Distance(Palm("right_"), hand), 0.015f);
+        EXPECT_LT(At("right_lower_arm").y, elbow);
+        for (const char* side : {"left_", "right_"}) {
+            EXPECT_NEAR(AnkleHeight(side), 0.086f, 0.01f) << side;
+            EXPECT_GT(KneeAngle(side), knee) << side;
+            EXPECT_LT(KneeAngle(side), knee + 40) << side;
+        }
+    }
+}
+
+TEST_F(BodyIKTest, FeetStayUntilTheBodyHasMovedOnAndThenStepOneByOne) {
+    const Vector3 left = At("left_foot"), right = At("right_foot");
+    avatar->HeadAnchor->SetLocalPosition({0.06f, 1.6f, 0.05f});
+    Run(1);
+    EXPECT_LT(Distance(At("left_foot"), left) + Distance(At("right_foot"), right), 0.01f) << "it sways";
+
+    const auto follow = [&](Vector3 way, float turn) {
+        const Vector3 from = avatar->HeadAnchor->LocalPosition();
+        bool stepped = false;
+        for (int i = 0; i < 90; ++i) {
+            const float done = std::min(static_cast<float>(i) / 45, 1.0f);
+            avatar->HeadAnchor->SetLocalPosition(from + way * done);
+            avatar->HeadAnchor->SetLocalEuler({0, turn * done, 0});
+            app.Step(1 / 60.0);
+            const bool leftUp = At("left_toes").y > 0.045f, rightUp = At("right_toes").y > 0.045f;
+            EXPECT_FALSE(leftUp && rightUp);
+            stepped |= leftUp || rightUp;
+        }
+        return stepped;
+    };
+    EXPECT_TRUE(follow({0, 0, 0.5f}, 0));
+    EXPECT_NEAR(At("left_foot").z, left.z + 0.5f, 0.08f);
+    EXPECT_NEAR(At("right_foot").z, right.z + 0.5f, 0.08f);
+
+    EXPECT_TRUE(follow({}, 120));
+    EXPECT_GT((bones["left_foot"]->Rotation() * Vector3::Forward()).x, 0.7f);
+}
+
+TEST_F(BodyIKTest, WhoeverIsCarriedTakesNoStep) {
+    const Vector3 apart = At("left_foot") - avatar->Transform().Position();
+    for (int i = 0; i < 60; ++i) {
+        const Vector3 way{0.05f, 0, 0}, place = avatar->Transform().Position() + way;
+        avatar->Transform().SetPosition(place);
+        ik->AddPlatformMotion({way, {}, place});
+        app.Step(1 / 60.0);
+        EXPECT_LT(Distance(At("left_foot") - place, apart), 0.05f);
+        EXPECT_LT(AnkleHeight("left_"), 0.1f);
+    }
+}
+
+TEST_F(BodyIKTest, ArmsWithoutControllersHang) {
+    avatar->RightHandAnchor->SetLocalPosition({0.2f, 1.5f, 0.4f});
+    Run(0.1f);
+    EXPECT_GT(At("right_hand").y, 1.3f);
+    avatar->RightHandAnchor->Owner().SetActive(false);
+    Run(0.1f);
+    EXPECT_LT(At("right_hand").y, 1);
+}
+
+}  // namespace
+}  // namespace Telvo::Zuzi::QEL::MetaCore
