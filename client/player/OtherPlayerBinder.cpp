@@ -22,6 +22,8 @@ constexpr float ColliderRadius = 0.17f;
 /// The world's number of the head, and the share of a new height that a second would take over.
 constexpr int32_t HeadPart = 3;
 constexpr float CrouchEase = 6;
+/// Metres: the highest head that is believed, and how fast somebody is found to be taller or smaller.
+constexpr float TallestEyes = 2, GrowthPerSecond = 0.25f, ShrinkPerSecond = 0.005f;
 constexpr Vector3 MuteSignPlace{0, 2.1f, 0};
 
 float FrameTime() { return engine::Application::Get().clock.FrameTime(); }
@@ -173,8 +175,7 @@ void OtherPlayerBinder_VR::OnStarted() {
 
 void OtherPlayerBinder_VR::NotePart(int32_t part, const std::shared_ptr<Defines::TransformInfo>& pose) {
     if (part != HeadPart || !pose) return;
-    m_head = pose->Position.y;
-    m_standing = std::max(m_standing, m_head);
+    m_head = std::clamp(pose->Position.y, 0.0f, TallestEyes);
 }
 
 void OtherPlayerBinder_VR::OnFrame() {
@@ -197,6 +198,10 @@ void OtherPlayerBinder_VR::OnAfterFrame() {
     if (!AvatarIK) return;
     if (AvatarIK->root)
         AvatarIK->root->SetPosition(avatar->HeadAnchor->Position() - Vector3{0, PLAYER_HEAD_HEIGHT, 0});
+    // A head that was lifted for a moment makes nobody taller, and who was taken for too tall sinks again.
+    m_standing +=
+        std::clamp(m_head - m_standing, -ShrinkPerSecond * FrameTime(), GrowthPerSecond * FrameTime());
+    m_standing = std::max(m_standing, PLAYER_HEAD_HEIGHT);
     AvatarIK->crouch = engine::Lerp(AvatarIK->crouch, m_standing - m_head, CrouchEase * FrameTime());
 }
 

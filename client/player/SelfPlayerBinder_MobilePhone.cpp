@@ -68,7 +68,7 @@ void SelfPlayerBinder_MobilePhone::OnStarted() {
     AvatarIK = figure.GetComponentBelow<BodyIK>();
     if (AvatarIK) AvatarIK->SetEnabled(false);
     for (auto* skin : figure.GetComponentsBelow<engine::SkinnedMeshRenderer>(true))
-        skin->updateWhenOffScreen = true;
+        skin->SetUpdateWhenOffScreen(true);
     if (const auto head = player->hmdTransform(); head && MeAvatar->HeadAnchor)
         InputSDKCreator::SetParentAndResetTransform(MeAvatar->HeadAnchor.Get(), head);
     // Nobody's hands are tracked.

@@ -59,7 +59,7 @@ void SelfPlayerBinder_VR::OnStarted() {
     SceneObject& figure = avatar->Owner();
     InputSDKCreator::SetParentAndResetTransform(&figure.Transform(), &Transform());
     for (auto* skin : figure.GetComponentsBelow<engine::SkinnedMeshRenderer>(true))
-        skin->updateWhenOffScreen = true;
+        skin->SetUpdateWhenOffScreen(true);
     if (const auto animator = figure.GetComponentBelow<engine::Animator>())
         animator->SetParameter("Handle", 1);
     AvatarIK = figure.GetComponent<BodyIK>();

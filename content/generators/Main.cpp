@@ -9,6 +9,7 @@
 #include "content/generators/Icons.h"
 #include "content/generators/Materials.h"
 #include "content/generators/People.h"
+#include "content/generators/Wardrobe.h"
 #include "content/generators/market/MarketFiles.h"
 #include "content/generators/plaza/SquareFiles.h"
 #include "content/generators/teleport/Marks.h"
@@ -23,6 +24,7 @@ int main(int count, char** arguments) {
     try {
         content::WriteMaterials(assets);
         content::WritePeople(assets, folder + "/portraits");
+        content::WriteWardrobe(assets);
         content::WriteIcons(assets);
         content::WriteController(assets);
         content::WriteBoneIndex(assets);

@@ -82,6 +82,11 @@ void SkinnedMeshRenderer::SetRootBone(engine::Transform* bone) {
     NoteChange();
 }
 
+void SkinnedMeshRenderer::SetUpdateWhenOffScreen(bool updates) {
+    updateWhenOffScreen = updates;
+    NoteChange();
+}
+
 void SkinnedMeshRenderer::SetBlendShapeWeight(size_t slot, float weight) {
     if (weights.size() <= slot) weights.resize(slot + 1);
     weights[slot] = weight;

@@ -93,7 +93,11 @@ public:
 class SkinnedMeshRenderer : public Renderer {
 public:
     std::vector<Ref<engine::Transform>> bones;
-    bool updateWhenOffScreen = false;
+
+    /// For one whose bones go far from where the mesh was made: it is drawn also when that place is out of
+    /// view.
+    bool UpdatesWhenOffScreen() const { return updateWhenOffScreen; }
+    void SetUpdateWhenOffScreen(bool updates);
 
     /// Moves the bounds; none means the own object.
     engine::Transform* RootBone() const { return rootBone.Get(); }
@@ -105,7 +109,7 @@ public:
 
     SkinnedMeshRenderer* AsSkinned() override { return this; }
 
-    BOOST_DESCRIBE_CLASS(SkinnedMeshRenderer, (Renderer), (bones, updateWhenOffScreen), (rootBone, weights),
+    BOOST_DESCRIBE_CLASS(SkinnedMeshRenderer, (Renderer), (bones), (rootBone, weights, updateWhenOffScreen),
                          ())
 
 protected:
@@ -113,6 +117,7 @@ protected:
 
     Ref<engine::Transform> rootBone;
     std::vector<float> weights;
+    bool updateWhenOffScreen = false;
 
 private:
     friend class BlendedMesh;

@@ -105,8 +105,9 @@ bool IsReached(const SceneObject& object, Vector2 place) {
 /// The place of the last one of that name that a pointer reaches: it lies on top.
 std::optional<Vector2> FindReachable(const std::string& name) {
     std::optional<Vector2> found;
+    const Vector2 size = ScreenSize();
     EachNamed(name, [&](const SceneObject& object, Vector2 place) {
-        if (IsReached(object, place)) found = place;
+        if (Rectangle{0, 0, size.x, size.y}.Contains(place) && IsReached(object, place)) found = place;
     });
     return found;
 }
@@ -247,6 +248,10 @@ bool Robot::Act(const Order& order, ScriptedInput& input) {
     }
     if (m_frame == 3) input.Release();
     if (m_frame == 4 && order.verb == "type" && !TypeOnKeys(order)) {
+        if (FindReachable("Space")) {
+            Fail("needs keys that the keyboard doesn't show");
+            return false;
+        }
         input.Key(KeyCode::End);
         input.Type(order.rest);
     }
@@ -287,10 +292,16 @@ bool Robot::MoveBody(const Order& order) {
         Input::Get().SetNamed(order.name, false);
     } else if (!node) {
         return false;
-    } else if (order.verb == "turn") {
-        headset->TurnHead({n[0], n[1]});
-    } else if (order.verb == "move") {
-        headset->Move(*node, {n[0], n[1], n[2]});
+    } else if (order.verb == "turn" || order.verb == "move") {
+        // The view follows some frames later, and the next step looks for places in it.
+        constexpr int Follows = 4;
+        if (m_frame++ == 0) {
+            if (order.verb == "turn")
+                headset->TurnHead({n[0], n[1]});
+            else
+                headset->Move(*node, {n[0], n[1], n[2]});
+        }
+        return m_frame > Follows;
     } else {
         SceneObject* thing = Scenes::Get().Find(order.rest);
         if (!thing) return false;
@@ -313,10 +324,13 @@ bool Robot::HoldKey(const Order& order, ScriptedInput& input) {
 
 bool Robot::Drag(const Order& order, ScriptedInput& input) {
     const Vector2 whole{order.numbers[0], order.numbers[1]};
+    // A laser's trigger is a few frames behind the mouse: the drag begins where the press was meant.
+    const int held = ScriptedHeadset::Current() ? 6 : 2;
     if (m_frame == 2) input.Press();
-    if (m_frame > 2) input.MoveMouse(m_start + whole * Clamp01(static_cast<float>(m_frame - 2) / DragFrames));
-    if (m_frame == DragFrames + 3) input.Release();
-    return m_frame == DragFrames + 4;
+    if (m_frame > held)
+        input.MoveMouse(m_start + whole * Clamp01(static_cast<float>(m_frame - held) / DragFrames));
+    if (m_frame == DragFrames + held + 1) input.Release();
+    return m_frame == DragFrames + held + 2;
 }
 
 std::string Robot::List() {

@@ -57,6 +57,8 @@ LocalServer::Trunk::Trunk(ServerOptions given) : options(std::move(given)) {
     if (options.accountKey.empty()) options.accountKey = RandomKey(16);
     if (options.analyticsKey.empty())
         options.analyticsKey = std::to_string(100'000 + std::stoul(RandomKey(4), nullptr, 16) % 900'000);
+    if (options.photoSalt.empty()) options.photoSalt = RandomKey(16);
+    if (options.sentenceSalt.empty()) options.sentenceSalt = RandomKey(16);
     if (options.authority.empty()) options.authority = MakeAuthority();
     if (!options.log) options.log = [](const std::string&) {};
     m_ownsAuthorityFile = options.authorityFile.empty();

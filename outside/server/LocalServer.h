@@ -32,6 +32,9 @@ struct ServerOptions {
     std::string accountKey;
     /// The client's own at the collector of usage reports: six digits. An empty one is made.
     std::string analyticsKey;
+    /// What signs requests to the makers of avatars, from a photo and from a sentence: 32 hexadecimal digits
+    /// each. Empty ones are made.
+    std::string photoSalt, sentenceSalt;
 
     /// The authority behind the TLS certificate: its certificate and private key as PEM. Empty: a new one.
     std::string authority;
@@ -47,6 +50,8 @@ struct ServerOptions {
 
     /// Where the portraits that users set are kept. Empty: they go with the server.
     std::filesystem::path portraits;
+    /// Where the users' roles are kept, with their names and looks. Empty: they go with the server.
+    std::filesystem::path roles;
 
     /// Who may enter the world.
     std::shared_ptr<Accounts> accounts = std::make_shared<Accounts>();

@@ -45,6 +45,8 @@ ServerOptions State::Load() const {
         json.at("secretKey").get_to(stored.secretKey);
         stored.accountKey = json.value("accountKey", stored.accountKey);
         stored.analyticsKey = json.value("analyticsKey", stored.analyticsKey);
+        stored.photoSalt = json.value("photoSalt", stored.photoSalt);
+        stored.sentenceSalt = json.value("sentenceSalt", stored.sentenceSalt);
         json.at("controlKey").get_to(stored.controlKey);
         json.at("authority").get_to(stored.authority);
         return stored;
@@ -62,6 +64,8 @@ void State::Save(const ServerOptions& options) const {
         {"secretKey", options.secretKey},
         {"accountKey", options.accountKey},
         {"analyticsKey", options.analyticsKey},
+        {"photoSalt", options.photoSalt},
+        {"sentenceSalt", options.sentenceSalt},
         {"controlKey", options.controlKey},
         {"authority", options.authority},
         // The terms and the privacy policy, which a client shows before it knows any other address.

@@ -230,7 +230,7 @@ void SceneLoadingManager::ShowAll() {
     Utils::RecoverLayer(root, std::exchange(m_layers, {}));
     root.SetLayer(engine::layers::ByName("UI"));
     UIManager::Instance()->ChangeUiFollowTime(1);
-    InputManager::Instance()->SetCurMode(InputManager::Mode::Hand);
+    PlayerSetting::inputMode(true);
 }
 
 void SceneLoadingManager::ToggleGlobalVolume(bool audible) {

@@ -126,8 +126,9 @@ void Utils::DestroyUI(SceneObject* window) {
 }
 
 bool Utils::CanInput() {
-    return InputManager::Instance()->CurMode() ==
-           (App::IsVR() ? InputManager::Mode::Hand : InputManager::Mode::Touch);
+    using Mode = InputManager::Mode;
+    const Mode mode = InputManager::Instance()->CurMode();
+    return App::IsVR() ? mode == Mode::Hand || mode == Mode::ReticleCountDown : mode == Mode::Touch;
 }
 
 void Utils::Stop(engine::TaskHandle& task) {

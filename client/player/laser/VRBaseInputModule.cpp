@@ -130,17 +130,15 @@ void VRBaseInputModule::Process(LaserPointer& pointer) {
             pointer.reticleClicked = true;
         }
     }
-    if (held || down)
-        pointer.press.released.reset();
-    else if (!pointer.press.released)
-        pointer.press.released = Now();
-    if (held && !down) {
+    if (!held && !down && !pointer.press.released) pointer.press.released = Now();
+    if (down) {
+        // Whoever types fast pulls again before the last pull was told.
+        if (pointer.press.released) TriggerUp(pointer);
+        if (!data.eligibleForClick) TriggerDown(pointer);
+    } else if (held) {
         Drag(pointer);
     } else if (Now() - data.clickTime >= CLICK_TIME) {
-        if (down && !data.eligibleForClick)
-            TriggerDown(pointer);
-        else if (!held)
-            TriggerUp(pointer);
+        TriggerUp(pointer);
     }
     pointer.preHit = pointer.curHit;
     pointer.preHitObject = pointer.curHitObject;

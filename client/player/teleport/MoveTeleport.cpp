@@ -94,9 +94,13 @@ void MoveTeleport::OnDestroyed() {
 // ---- Frames
 
 void MoveTeleport::OnFrame() {
-    const auto hand = player ? player->rightHand() : nullptr;
+    if (!player) return;
+    // Whoever is on the way arrives, with a controller or without.
+    const float seconds = engine::Application::Get().clock.FrameTime();
+    StepGlide(seconds);
+    StepTurn(seconds);
+    const auto hand = player->rightHand();
     if (!hand) {
-        // The controller is gone. Whoever was being moved stays until it is back.
         if (visible) HidePointer();
         lastTouchpadAreas.clear();
         return;
@@ -107,9 +111,6 @@ void MoveTeleport::OnFrame() {
         if (meshFading) FadeMarkersIn();
     }
     HideAfterTheirTime();
-    const float seconds = engine::Application::Get().clock.FrameTime();
-    StepGlide(seconds);
-    StepTurn(seconds);
 }
 
 Maybe<Hand> MoveTeleport::UpdateActions(Hand& hand) {

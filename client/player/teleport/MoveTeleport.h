@@ -198,6 +198,8 @@ private:
         bool running = false;
         engine::Vector3 from, to;
         float time = 0;
+        /// Where it has brought the origin.
+        engine::Vector3 last;
     } glide;
     struct {
         bool running = false;

@@ -88,8 +88,9 @@ void MoveTeleport::TeleportPlayer() {
 
 void MoveTeleport::TeleportPlayerToPosition(Vector3 position, std::function<void()> OnArrive) {
     if (!player || !player->trackingOriginTransform) return;
-    // The last one to say where the user goes is right.
+    // The last one to say where the user goes is right; a turn is over at once.
     waiting.Stop();
+    StepTurn(2 * teleportLerpTime);
     teleportingToMarker = nullptr;
     OnTeleportArrive = std::move(OnArrive);
     MoveOriginTo(position + FeetOffset());
@@ -145,10 +146,16 @@ bool MoveTeleport::MoveOriginTo(Vector3 target) {
 void MoveTeleport::StepGlide(float seconds) {
     const auto& origin = player->trackingOriginTransform;
     if (!glide.running || !origin) return;
+    if (glide.time > 0 && !(origin->Position() == glide.last)) {
+        // Somebody else has put the user elsewhere: there they stay.
+        glide.running = false;
+        return Arrive();
+    }
     glide.time += seconds;
     glide.running = glide.time <= teleportLerpTime;
     origin->SetPosition(glide.running ? engine::Lerp(glide.from, glide.to, glide.time / teleportLerpTime)
                                       : glide.to);
+    glide.last = origin->Position();
     if (!glide.running) Arrive();
 }
 
@@ -176,7 +183,7 @@ void MoveTeleport::PlayMask() {
 
 void MoveTeleport::TurnPlayer(float degrees) {
     const auto& origin = player->trackingOriginTransform;
-    if (!player->hmdTransform() || !origin || glide.running || turn.running) return;
+    if (!player->hmdTransform() || !origin || glide.running || turn.running || waiting.Running()) return;
     // About the feet, which aren't where the origin is.
     const Quaternion by = Quaternion::AngleAxis(degrees, origin->Up()), rotation = by * origin->Rotation();
     const Vector3 offset = FeetOffset(), target = origin->Position() - (offset - by * offset);

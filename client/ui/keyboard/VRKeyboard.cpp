@@ -1,5 +1,8 @@
 #include "client/ui/keyboard/VRKeyboard.h"
 
+#include "client/player/rig/Player.h"
+#include "client/ui/Headset.h"
+#include "client/ui/UIManager.h"
 #include "client/ui/keyboard/editing/AbstractInputField.h"
 #include "client/ui/keyboard/input/InputMethod.h"
 #include "client/ui/keyboard/keys/IMSwitch.h"
@@ -42,6 +45,9 @@ bool VRKeyboard::IsKeyboardVisible() const { return _keyboardCanvas && _keyboard
 
 void VRKeyboard::OnKeyboardShow() {
     if (_keyboardCanvas) _keyboardCanvas->SetActive(true);
+    // Whoever writes has turned to the field.
+    const auto head = APPFramework::InputSDK::Player::Instance()->hmdTransform();
+    if (head) Zuzi::QEL::UI::headset::PlaceKeyboard(*head, Zuzi::QEL::UI::UIManager::UI_FAR);
     OnShow.Raise();
 }
 

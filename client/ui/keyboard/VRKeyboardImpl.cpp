@@ -99,9 +99,13 @@ void VRKeyboardImpl::FinishInput(FinishAction action) {
     if (!_currentActiveKeyboard) return;
     // The letters belong to the text that listeners get.
     if (_zhKeyboard.IsComposing()) _zhKeyboard.FlushBuffer();
-    if (_inputField) _keyboardController.OnEndEdit(_inputField->TextValue());
+    const engine::Ref<IVrInputField> field = _inputField;
+    const std::string text = field ? field->TextValue() : "";
     _currentActiveKeyboard->FinishInput(action);
-    if (action == FinishAction::Done) SetActive(false);
+    if (field) _keyboardController.OnEndEdit(text);
+    // Another field may have taken the keyboard meanwhile.
+    const bool goesOn = _inputField && !(_inputField == field.Get());
+    if (action == FinishAction::Done && !goesOn) SetActive(false);
 }
 
 }  // namespace Telvo::VR::IME::Keyboard

@@ -113,4 +113,35 @@ void BindTo(Surface& surface, int bone) {
     surface.weights.assign(surface.VertexCount(), weights);
 }
 
+std::vector<int> KeepBones(const std::vector<Surface*>& surfaces) {
+    // The same at each vertex of two surfaces that meet, or a gap would open between them.
+    constexpr float Least = 0.02f;
+    std::map<uint16_t, uint16_t> numbers;
+    for (Surface* surface : surfaces) {
+        for (BoneWeights& bound : surface->weights) {
+            float sum = 0;
+            for (float& weight : bound.weights) {
+                if (weight < Least) weight = 0;
+                sum += weight;
+            }
+            for (size_t i = 0; i < bound.weights.size(); ++i) {
+                bound.weights[i] /= sum;
+                if (bound.weights[i] > 0) numbers.emplace(bound.bones[i], 0);
+            }
+        }
+    }
+    std::vector<int> kept;
+    for (auto& [bone, number] : numbers) {
+        number = static_cast<uint16_t>(kept.size());
+        kept.push_back(bone);
+    }
+    for (Surface* surface : surfaces) {
+        for (BoneWeights& bound : surface->weights) {
+            for (size_t i = 0; i < bound.weights.size(); ++i)
+                bound.bones[i] = bound.weights[i] > 0 ? numbers.at(bound.bones[i]) : 0;
+        }
+    }
+    return kept;
+}
+
 }  // namespace content

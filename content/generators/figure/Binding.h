@@ -33,4 +33,7 @@ void Bind(Surface& surface, const std::vector<BoneReach>& reach, float softness)
 /// Moves the whole surface with one bone.
 void BindTo(Surface& surface, int bone);
 
+/// Leaves out the bones that hardly move these surfaces, and numbers the others anew. Gives the old numbers.
+std::vector<int> KeepBones(const std::vector<Surface*>& surfaces);
+
 }  // namespace content

@@ -2,109 +2,13 @@
 
 #include <cmath>
 
+#include "content/generators/figure/Outerwear.h"
+#include "content/generators/figure/Tops.h"
 #include "content/generators/shape/Noise.h"
 
 namespace content {
 
 namespace {
-
-const Colour Deep{0.80f, 0.80f, 0.80f, 1};  // knitted bands and seams: the same cloth, a little darker
-
-Box Around(const Build& b, float low, float high, float wide) {
-    return {{-wide, low, -0.24f}, {wide, b.headMiddle.y + high, 0.24f}};
-}
-
-/// Cloth gathers at the elbows and lies in soft, slanting waves elsewhere.
-Field Folded(const Build& b, Field field, float strength) {
-    const Vector3 elbow = b.Elbow(), arm = b.ArmDirection();
-    return Emboss(std::move(field), [=](Vector3 p) {
-        const Vector3 q{std::fabs(p.x), p.y, p.z};
-        const float along = Dot(q - elbow, arm);
-        const float atElbow = Bump(along, 0.085f) * Step(0.17f, 0.22f, q.x + (b.shoulder.y - q.y) * 0.1f);
-        const float rings = std::sin(along * 150 + 5 * q.z * 20) * atElbow;
-        return strength * (0.0030f * rings +
-                           0.0040f * Noise({q.x * 16 + q.y * 7, q.y * 9, q.z * 16 + 3}) * (1 - atElbow));
-    });
-}
-
-struct TopCut {
-    float thick = 0.010f;
-    float hem = 0;     // height of its lower edge
-    float waist = 0;   // how much it fills the waist
-    float sleeve = 1;  // 1 ends at the wrist, 0.3 is a short one
-    float sleeveWidth = 0.010f;
-    float neck = 0.006f;  // room around the neck
-    float collar = 0;     // how far its upper edge lies above the collarbones
-};
-
-/// A place on the arm: 0 the shoulder, 0.52 the elbow, 1 the wrist.
-Vector3 OnArm(const Build& b, float t) {
-    const float elbow = b.upperArm / (b.upperArm + b.lowerArm);
-    return t < elbow ? Lerp(b.shoulder, b.Elbow(), t / elbow)
-                     : Lerp(b.Elbow(), b.Wrist(), (t - elbow) / (1 - elbow));
-}
-
-Field Sleeves(const Model& m, const TopCut& cut) {
-    const Build& b = m.build;
-    const float wide = b.male ? 1.16f : 1.0f, extra = cut.sleeveWidth;
-    return Symmetric(Strand({{b.shoulder + Vector3{-0.016f, -0.004f, 0}, 0.038f * wide + extra * 0.8f},
-                             {OnArm(b, 0.25f), 0.040f * wide + extra * 1.1f},
-                             {b.Elbow(), 0.034f * wide + extra * 1.2f},
-                             {OnArm(b, 0.80f), 0.031f * wide + extra * 1.2f},
-                             {b.Wrist() + b.ArmDirection() * 0.03f, 0.024f * wide + extra * 0.8f}}),
-                     0);
-}
-
-/// Goes on below the hem and beyond the cuffs; KeepTop() ends it there.
-Field Top(const Model& m, const TopCut& cut) {
-    const Build& b = m.build;
-    const float middle = (b.hips + b.chest) * 0.5f;
-    const Vector3 drape = b.male ? Vector3{0.140f, 0.24f, 0.096f} : Vector3{0.104f, 0.18f, 0.080f};
-    const Field loose = Egg({0, middle, -0.002f}, drape + Vector3{cut.waist, 0, cut.waist});
-    const Field trunk =
-        Join(0.05f, {Grow(m.body.torso, cut.thick), loose, Grow(m.body.legs, cut.thick + 0.007f)});
-    const Field collar =
-        Limb({0, b.neck - 0.06f, -0.018f}, {0, b.neck + 0.05f, -0.008f}, 0.056f, 0.044f + cut.thick);
-    return Join(0.045f, {trunk, Sleeves(m, cut), collar});
-}
-
-std::function<float(Vector3)> KeepTop(const Model& m, const TopCut& cut) {
-    const Build& b = m.build;
-    const Vector3 end = OnArm(b, cut.sleeve), arm = b.ArmDirection();
-    const float neck = b.head.neck * b.headScale + cut.neck;
-    return [=, &m](Vector3 p) {
-        const Vector3 q{std::fabs(p.x), p.y, p.z};
-        const float sleeve =
-            std::min(Dot(q - end, arm), 0.08f - m.body.arms(p));  // the hips lie beyond that plane too
-        const float collar = std::min(neck - std::hypot(p.x, p.z + 0.012f), p.y - b.neck + 0.09f);
-        // The neckline is lower in front; the shoulders stay whole.
-        const float top = std::min(p.y - b.neck - cut.collar + 0.30f * (p.z + 0.02f),
-                                   0.080f - std::hypot(p.x, p.z + 0.012f));
-        const float hem = std::min(cut.hem - p.y, m.body.arms(p) - 0.07f);  // sleeves hang lower than it
-        return std::max({hem, sleeve, collar, top});
-    };
-}
-
-/// Below zero on the sleeves from a place on the arm on.
-std::function<float(Vector3)> Cuffs(const Build& b, Vector3 from) {
-    const Vector3 arm = b.ArmDirection();
-    return [=](Vector3 p) {
-        const Vector3 q{std::fabs(p.x), p.y, p.z};
-        return std::max(Dot(from - q, arm), 0.19f - q.x);
-    };
-}
-
-/// A flat piece on top of a garment where the outline is below zero.
-Garment Patch(const Field& under, float thick, Box box, std::function<float(Vector3)> outline) {
-    return {.field = Grow(under, thick),
-            .box = box,
-            .keep = std::move(outline),
-            .hem = thick + 0.003f,
-            .cell = 0.005f,
-            .triangles = 240,
-            .material = "Top",
-            .bones = TorsoBones};
-}
 
 float Rectangle(float x, float y, float halfWidth, float halfHeight, float round) {
     const float dx = std::fabs(x) - halfWidth + round, dy = std::fabs(y) - halfHeight + round;
@@ -179,10 +83,11 @@ Garment Skirt(const Model& m, float hem, float wide, float pleats) {
             .softness = 0.085f};
 }
 
-std::vector<Garment> Hoodie(const Model& m) {
+/// `raised` says how much higher than on the hips it ends, to leave room for a skirt.
+std::vector<Garment> Hoodie(const Model& m, float raised) {
     const Build& b = m.build;
     const TopCut cut{.thick = 0.015f,
-                     .hem = b.hips - 0.035f,
+                     .hem = b.hips - 0.035f + raised,
                      .waist = 0.018f,
                      .sleeve = 0.97f,
                      .sleeveWidth = 0.015f,
@@ -206,7 +111,7 @@ std::vector<Garment> Hoodie(const Model& m) {
                       .material = "Top",
                       .shade = {0.94f, 0.94f, 0.94f, 1},
                       .bones = TorsoBones});
-    const float middle = b.hips + 0.082f;
+    const float middle = b.hips + 0.082f + raised;
     result.push_back(
         Patch(top, 0.006f, {{-0.12f, middle - 0.09f, 0.02f}, {0.12f, middle + 0.09f, 0.20f}}, [=](Vector3 p) {
             return Rectangle(p.x, p.y - middle, 0.086f - 0.35f * std::max(p.y - middle, 0.0f), 0.058f,
@@ -215,11 +120,12 @@ std::vector<Garment> Hoodie(const Model& m) {
     return result;
 }
 
-std::vector<Garment> TeeShirt(const Model& m) {
+/// `wider` at the waist than usual, to hold what is worn below.
+std::vector<Garment> TeeShirt(const Model& m, float wider) {
     const Build& b = m.build;
     const TopCut cut{.thick = 0.009f,
                      .hem = b.male ? b.hips - 0.020f : b.spine - 0.025f,
-                     .waist = 0.008f,
+                     .waist = 0.008f + wider,
                      .sleeve = 0.36f,
                      .sleeveWidth = 0.013f,
                      .neck = 0.010f};
@@ -254,11 +160,11 @@ std::vector<Garment> TeeShirt(const Model& m) {
     return result;
 }
 
-std::vector<Garment> Sweater(const Model& m) {
+std::vector<Garment> Sweater(const Model& m, float wider) {
     const Build& b = m.build;
     const TopCut cut{.thick = 0.012f,
                      .hem = b.male ? b.hips - 0.015f : b.spine - 0.020f,
-                     .waist = 0.010f,
+                     .waist = 0.010f + wider,
                      .sleeve = 0.98f,
                      .sleeveWidth = 0.011f,
                      .neck = 0.004f,
@@ -267,12 +173,12 @@ std::vector<Garment> Sweater(const Model& m) {
 }
 
 /// Open in front, over a shirt.
-std::vector<Garment> Jacket(const Model& m) {
+std::vector<Garment> Jacket(const Model& m, float raised) {
     const Build& b = m.build;
     const TopCut inner{
-        .thick = 0.007f, .hem = b.hips - 0.005f, .sleeve = 0.3f, .neck = 0.007f, .collar = 0.004f};
+        .thick = 0.007f, .hem = b.hips - 0.005f + raised, .sleeve = 0.3f, .neck = 0.007f, .collar = 0.004f};
     const TopCut outer{.thick = 0.020f,
-                       .hem = b.hips - 0.045f,
+                       .hem = b.hips - 0.045f + raised,
                        .waist = 0.020f,
                        .sleeve = 0.97f,
                        .sleeveWidth = 0.014f,
@@ -406,14 +312,12 @@ std::vector<Garment> Sneakers(const Model& m) {
     return {piece(shoe, 480, "Shoes", 1), piece(sole, 260, "Trim", 0.96f), piece(tongue, 150, "Trim", 0.93f)};
 }
 
-}  // namespace
-
-std::vector<Wear> Wardrobe(const Model& m) {
+std::vector<Wear> AllClothes(const Model& m, float raised, float wider) {
     std::vector<Wear> result{{"hands", {Hands(m)}},
-                             {"hoodie", Hoodie(m)},
-                             {"sweater", Sweater(m)},
-                             {"tee", TeeShirt(m)},
-                             {"jacket", Jacket(m)},
+                             {"hoodie", Hoodie(m, raised)},
+                             {"sweater", Sweater(m, wider)},
+                             {"tee", TeeShirt(m, wider)},
+                             {"jacket", Jacket(m, raised)},
                              {"trousers", Trousers(m, m.build.male ? 0.008f : 0.003f, false)},
                              {"jeans", Trousers(m, 0.011f, true)},
                              {"sneakers", Sneakers(m)}};
@@ -422,6 +326,22 @@ std::vector<Wear> Wardrobe(const Model& m) {
         result.push_back({"skirt", {Skirt(m, knee + 0.050f, 0.210f, 11), BareLegs(m, knee + 0.14f)}});
         result.push_back({"short_skirt", {Skirt(m, knee + 0.150f, 0.185f, 16), BareLegs(m, knee + 0.24f)}});
     }
+    return result;
+}
+
+}  // namespace
+
+std::vector<Wear> Wardrobe(const Model& m) { return AllClothes(m, 0, 0); }
+
+std::vector<Wear> MixedWardrobe(const Model& m) {
+    // Women may wear a skirt below any of it.
+    std::vector<Wear> result = m.build.male ? AllClothes(m, 0, 0) : AllClothes(m, 0.105f, 0.008f);
+    for (Wear& wear : result) {
+        if (wear.name.ends_with("skirt")) wear.garments.front().lined = true;
+    }
+    result.push_back({"coat", Coat(m)});
+    result.push_back({"backpack", Backpack(m)});
+    result.push_back({"neckline", {Neckline(m)}});
     return result;
 }
 

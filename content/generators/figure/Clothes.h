@@ -15,4 +15,8 @@ struct Wear {
 /// white.
 std::vector<Wear> Wardrobe(const Model& model);
 
+/// The same for those who choose piece by piece: any top goes with any bottom. Also a coat, which hides what
+/// is worn at the hips, a backpack, and "neckline", the skin below open collars, in "Face".
+std::vector<Wear> MixedWardrobe(const Model& model);
+
 }  // namespace content

@@ -89,6 +89,16 @@ Surface Lining(const Model& model) {
     return lining;
 }
 
+/// Triangles of the same material share a part.
+void AddTo(std::vector<MeshPart>& parts, const std::string& material, const Surface& surface) {
+    const auto same = std::find_if(parts.begin(), parts.end(),
+                                   [&](const MeshPart& part) { return part.material == material; });
+    if (same == parts.end())
+        parts.push_back({material, surface, {}, {}});
+    else
+        same->surface.Append(surface);
+}
+
 /// A part of the face with its first `count` expressions, as movements of its vertices.
 MeshPart WithExpressions(const Model& model, std::string material, const Surface& surface, FaceMatter matter,
                          int count) {
@@ -119,9 +129,9 @@ MeshPart WithExpressions(const Model& model, std::string material, const Surface
 
 }  // namespace
 
-FigureMaker::FigureMaker(bool male)
+FigureMaker::FigureMaker(bool male, std::vector<Wear> (*wardrobeOf)(const Model&))
     : m_model(male ? MaleBuild() : FemaleBuild()), m_clips(MakeClips(m_model.build, m_model.skeleton)) {
-    const std::vector<Wear> wardrobe = Wardrobe(m_model);
+    const std::vector<Wear> wardrobe = wardrobeOf(m_model);
     std::vector<std::pair<std::string, const Garment*>> work;
     for (const Wear& wear : wardrobe) {
         for (const Garment& garment : wear.garments) work.emplace_back(wear.name, &garment);
@@ -175,30 +185,34 @@ std::vector<MeshPart> FigureMaker::FaceParts(const Person& person) const {
             part(MaterialOf(person, "Hair"), m_head.brows, FaceMatter::Skin), std::move(eyes)};
 }
 
+std::vector<Piece> FigureMaker::Clothes(const std::string& name) const {
+    const auto found = m_wardrobe.find(name);
+    return found == m_wardrobe.end() ? std::vector<Piece>() : found->second;
+}
+
+std::vector<Piece> FigureMaker::Hair(const std::string& name) const {
+    const auto& styles = m_model.build.male ? MaleHair() : FemaleHair();
+    const auto style =
+        std::find_if(styles.begin(), styles.end(), [&](const HairStyle& s) { return s.name == name; });
+    if (style == styles.end()) return {};
+    Surface hair = style->make();
+    hair.Transform(Matrix::Place(m_model.build.headMiddle, {}, Vector3::One() * m_model.build.headScale));
+    BindTo(hair, m_model.skeleton.Find("head"));
+    return {{Slot::Hair, "Hair", std::move(hair)}};
+}
+
 std::vector<MeshPart> FigureMaker::PartsOf(const Person& person, Slot slot) const {
     if (slot == Slot::Face) return FaceParts(person);
     if (slot == Slot::Head) return {{MaterialOf(person, "Skin"), m_head.skull, {}, {}}};
     if (slot == Slot::Hair) {
-        const auto& styles = person.male ? MaleHair() : FemaleHair();
-        const auto style = std::find_if(styles.begin(), styles.end(),
-                                        [&](const HairStyle& s) { return s.name == person.hair; });
-        Surface hair = style->make();
-        hair.Transform(Matrix::Place(m_model.build.headMiddle, {}, Vector3::One() * m_model.build.headScale));
-        BindTo(hair, m_model.skeleton.Find("head"));
-        return {{MaterialOf(person, "Hair"), std::move(hair), {}, {}}};
+        return {{MaterialOf(person, "Hair"), std::move(Hair(person.hair).front().surface), {}, {}}};
     }
     std::vector<MeshPart> parts;
     for (const std::string& wear :
          {person.top, person.bottom, std::string("sneakers"), std::string("hands")}) {
         for (const Piece& piece : m_wardrobe.at(wear)) {
             if (piece.slot != slot) continue;
-            const std::string material = MaterialOf(person, piece.material);
-            const auto same = std::find_if(parts.begin(), parts.end(),
-                                           [&](const MeshPart& part) { return part.material == material; });
-            if (same == parts.end())
-                parts.push_back({material, piece.surface, {}, {}});
-            else
-                same->surface.Append(piece.surface);
+            AddTo(parts, MaterialOf(person, piece.material), piece.surface);
         }
     }
     if (slot == Slot::Body && !person.guest) parts.front().surface.Append(Lining(m_model));
@@ -253,17 +267,22 @@ std::vector<MeshPart> FigureMaker::Bust(const Person& person) const {
     return bust;
 }
 
-GltfFile FigureMaker::Make(const Person& person) const {
-    GltfFile file;
-    const int body = file.AddNode("Body", -1, {});
+std::vector<int> FigureMaker::AddBones(GltfFile& file, int body) const {
     std::vector<int> bones;
-    std::vector<Vector3> places;
     for (const Bone& bone : m_model.skeleton.bones) {
         const Vector3 parent = bone.parent < 0 ? Vector3{} : m_model.skeleton.bones[bone.parent].place;
         bones.push_back(
             file.AddNode(bone.name, bone.parent < 0 ? body : bones[bone.parent], bone.place - parent));
-        places.push_back(bone.place);
     }
+    return bones;
+}
+
+GltfFile FigureMaker::Make(const Person& person) const {
+    GltfFile file;
+    const int body = file.AddNode("Body", -1, {});
+    const std::vector<int> bones = AddBones(file, body);
+    std::vector<Vector3> places;
+    for (const Bone& bone : m_model.skeleton.bones) places.push_back(bone.place);
     const int skin = file.AddSkin(bones, places, body);
     const int head = file.AddNode("HeadObject", body, {}), hair = file.AddNode("HairObject", body, {});
     std::vector<std::string> expressions;
@@ -279,6 +298,67 @@ GltfFile FigureMaker::Make(const Person& person) const {
     }
     AddAnchors(file);
     AddClips(person, file, bones);
+    return file;
+}
+
+void FigureMaker::AddFitted(GltfFile& file, Slot slot, std::vector<MeshPart> parts, int body, int parent,
+                            const std::function<int(int)>& nodeOf) const {
+    std::vector<Surface*> surfaces;
+    for (MeshPart& part : parts) surfaces.push_back(&part.surface);
+    std::vector<int> nodes;
+    std::vector<Vector3> places;
+    for (const int bone : KeepBones(surfaces)) {
+        nodes.push_back(nodeOf(bone));
+        places.push_back(m_model.skeleton.bones[bone].place);
+    }
+    std::vector<std::string> expressions;
+    for (size_t i = 0; i < parts.front().moves.size(); ++i)
+        expressions.push_back(ExpressionName(static_cast<int>(i)));
+    const int skin = file.AddSkin(nodes, places, body);
+    file.AddNode(SlotName(slot), parent, {}, file.AddMesh(SlotName(slot), parts, expressions), skin);
+}
+
+GltfFile FigureMaker::MakeBody(const Naming& materials) const {
+    GltfFile file;
+    const int body = file.AddNode("Body", -1, {});
+    const std::vector<int> bones = AddBones(file, body);
+    const auto nodeOf = [&](int bone) { return bones[bone]; };
+    const int head = file.AddNode("HeadObject", body, {});
+    file.AddNode("HairObject", body, {});
+
+    std::vector<MeshPart> face = FaceParts({});
+    for (MeshPart& part : face) part.material = materials(part.material == "Skin" ? "Face" : part.material);
+    AddFitted(file, Slot::Face, std::move(face), body, head, nodeOf);
+    std::vector<MeshPart> skull{{materials("Face"), m_head.skull, {}, {}}};
+    for (const Piece& piece : Clothes("neckline")) AddTo(skull, materials(piece.material), piece.surface);
+    AddFitted(file, Slot::Head, std::move(skull), body, head, nodeOf);
+    for (const Piece& hand : Clothes("hands"))
+        AddFitted(file, hand.slot, {{materials(hand.material), hand.surface, {}, {}}}, body, body, nodeOf);
+    AddAnchors(file);
+    AddClips({}, file, bones);
+    return file;
+}
+
+GltfFile FigureMaker::MakeWear(const std::vector<Piece>& pieces, const Naming& materials) const {
+    GltfFile file;
+    const int body = file.AddNode("Body", -1, {});
+    std::map<int, int> bones;
+    const auto nodeOf = [&](int bone) {
+        const auto [place, isNew] = bones.try_emplace(bone);
+        const Bone& known = m_model.skeleton.bones[bone];
+        if (isNew) place->second = file.AddNode(known.name, body, known.place);
+        return place->second;
+    };
+    for (int i = 0; i < AllSlotsCount; ++i) {
+        const auto slot = static_cast<Slot>(i);
+        std::vector<MeshPart> parts;
+        for (const Piece& piece : pieces) {
+            if (piece.slot == slot) AddTo(parts, materials(piece.material), piece.surface);
+        }
+        if (parts.empty()) continue;
+        if (slot == Slot::Body) parts.front().surface.Append(Lining(m_model));
+        AddFitted(file, slot, std::move(parts), body, body, nodeOf);
+    }
     return file;
 }
 

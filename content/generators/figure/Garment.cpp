@@ -9,10 +9,10 @@
 namespace content {
 
 const char* SlotName(Slot slot) {
-    constexpr const char* Names[SlotCount] = {"hair_mesh",      "face_mesh",      "head_mesh",
-                                              "body_mesh",      "hips_mesh",      "upper_leg_mesh",
-                                              "lower_leg_mesh", "foot_mesh",      "upper_arm_mesh",
-                                              "lower_arm_mesh", "left_hand_mesh", "right_hand_mesh"};
+    constexpr const char* Names[AllSlotsCount] = {
+        "hair_mesh",      "face_mesh",       "head_mesh",   "body_mesh",      "hips_mesh",
+        "upper_leg_mesh", "lower_leg_mesh",  "foot_mesh",   "upper_arm_mesh", "lower_arm_mesh",
+        "left_hand_mesh", "right_hand_mesh", "EyeOrnament", "BackOrnament"};
     return Names[static_cast<int>(slot)];
 }
 
@@ -20,6 +20,15 @@ namespace {
 
 void Tint(Surface& surface, Colour shade) {
     for (Colour& colour : surface.colours) colour = colour * shade;
+}
+
+/// The same from inside, where little light comes.
+Surface Lining(Surface surface) {
+    for (size_t i = 0; i < surface.VertexCount(); ++i) {
+        surface.positions[i] -= surface.normals[i] * 0.003f;
+        surface.colours[i] = surface.colours[i] * Colour{0.55f, 0.55f, 0.55f, 0.4f};
+    }
+    return std::move(surface.Flip());
 }
 
 Vector3 OnRight(Vector3 p) { return {std::fabs(p.x), p.y, p.z}; }
@@ -72,11 +81,14 @@ std::vector<Piece> Tailor(const Model& model, const Garment& garment) {
     Simplify(whole, {.triangles = garment.triangles, .longestEdge = [](Vector3) { return 0.045f; }});
     SnapTo(garment.field, whole, garment.cell);
     if (garment.keep) whole = Cut(std::move(whole), garment.keep).first;
+    if (garment.also) whole = Cut(std::move(whole), garment.also).first;
     Bind(whole, ReachOf(model.skeleton, model.build, garment.bones), garment.softness);
 
     whole.Paint(Colour::White());
     Shade(whole, garment.field, 0.03f);
+    const Surface lining = garment.lined ? Lining(whole) : Surface();
     if (garment.keep && garment.hem > 0) AddHems(whole, garment.hem);
+    if (garment.lined) whole.Append(lining);
     std::vector<std::pair<std::string, Surface>> coloured;
     for (auto area = garment.areas.rbegin(); area != garment.areas.rend(); ++area) {  // later ones lie on top
         Surface part = Take(whole, area->inside);

@@ -21,9 +21,13 @@ enum class Slot {
     UpperArm,
     LowerArm,
     LeftHand,
-    RightHand
+    RightHand,
+    // What is worn on top
+    Eyes,
+    Back
 };
-constexpr int SlotCount = 12;
+constexpr int SlotCount = 12;  // of the figure itself
+constexpr int AllSlotsCount = 14;
 const char* SlotName(Slot slot);
 
 /// Triangles of one slot in one material.
@@ -49,7 +53,9 @@ struct Garment {
     Field field;
     Box box;
     std::function<float(Vector3)> keep;  // below zero where there is cloth; everything without it
-    float hem = 0.012f;                  // depth of the edges that `keep` makes
+    std::function<float(Vector3)> also;  // the other side of a band that is narrower than the triangles
+    float hem = 0.012f;                  // depth of the edges that these make
+    bool lined = false;                  // one can look into it from below
     float cell = 0.009f;
     size_t triangles = 1000;
     std::string material;

@@ -9,9 +9,8 @@ namespace engine {
 void AnimationPose::Begin(Asset<AnimationClip> clip) {
     for (Channel& channel : m_channels) {
         const Component* holder = channel.holder.Get();
-        if (!holder) continue;
-        channel.from = channel.value->read(*holder);
-        if (!channel.held) channel.rest = channel.from;
+        channel.from = holder ? channel.value->read(*holder) : channel.to;
+        if (holder && !channel.held) channel.rest = channel.from;
     }
     // A blend that another one interrupts has no clip of its own.
     const bool goesOn = m_shown == Shown::Clip && m_present.clip;
@@ -57,8 +56,10 @@ void AnimationPose::Hold(Channel& channel, SceneObject* object) {
         LogWarning("\"{0}\" has no {1} that a clip could move", object->Name(), channel.name.value);
     if (holder && channel.holder == holder) return;
     channel.holder = holder;
-    channel.value = value;
-    if (value) channel.rest = channel.from = value->read(*holder);
+    if (!holder) return;
+    channel.rest = value->read(*holder);
+    // What replaces a part of a moving figure takes over its blend.
+    if (std::exchange(channel.value, value) != value) channel.from = channel.rest;
 }
 
 void AnimationPose::Show(SceneObject& root, double time, double formerTime, float part) {
@@ -83,10 +84,11 @@ void AnimationPose::Blend(double time, double formerTime, float part) {
     Sample(m_present, time, &Channel::to);
     if (m_former.clip && part < 1) Sample(m_former, formerTime, &Channel::from);
     const float smooth = part * part * (3 - 2 * part);
-    for (const Channel& channel : m_channels) {
+    for (Channel& channel : m_channels) {
         if (!channel.held || !channel.value) continue;
         const bool opposite = channel.value->turns && Dot(channel.from, channel.to) < 0;
-        channel.Show(channel.from * ((1 - smooth) * (opposite ? -1 : 1)) + channel.to * smooth);
+        channel.to = channel.from * ((1 - smooth) * (opposite ? -1 : 1)) + channel.to * smooth;
+        channel.Show(channel.to);
     }
     if (part < 1) return;
     m_shown = Shown::Clip;

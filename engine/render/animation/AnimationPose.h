@@ -26,8 +26,9 @@ private:
         AnimationClip::Target name;
         /// What has it; none while there is no such thing.
         Ref<Component> holder;
+        /// Outlasts the holder.
         const AnimatedValue* value = nullptr;
-        /// As it stood before clips moved it, and the ends of a blend.
+        /// As it stood before clips moved it, where a blend begins, and what was shown last.
         Vector4 rest, from, to;
         /// Clips move it. Otherwise it is free for others.
         bool held = false;

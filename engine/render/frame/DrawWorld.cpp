@@ -202,6 +202,8 @@ void DrawWorld::Update(uint32_t place) {
     shown.material = entry.material.get();
     shown.block = renderer.m_block && !renderer.m_block->Empty() ? renderer.m_block.get() : nullptr;
     shown.castsShadows = renderer.castShadows;
+    const SkinnedMeshRenderer* skin = renderer.AsSkinned();
+    shown.roams = skin && skin->UpdatesWhenOffScreen();
     m_instances[place].unshaded = renderer.receiveShadows ? 0 : 1;
     UpdatePlace(place, anchor);
 }
@@ -227,7 +229,8 @@ void DrawWorld::UpdatePlace(uint32_t place, const Transform& anchor) {
     Shown& shown = m_shown[place];
     const float* m = anchor.WorldMatrix().m;
     const Four x = Load(m), y = Load(m + 4), z = Load(m + 8), position = Load(m + 12);
-    const Bounds own = shown.mesh ? shown.mesh->GetBounds() : Bounds();
+    Bounds own = shown.mesh ? shown.mesh->GetBounds() : Bounds();
+    if (shown.roams) own.extents += Vector3::One();
     const Four centre = x * own.centre.x + y * own.centre.y + z * own.centre.z + position;
     const Four extents = Size(x) * own.extents.x + Size(y) * own.extents.y + Size(z) * own.extents.z;
     SetBounds(place, {{centre[0], centre[1], centre[2]}, {extents[0], extents[1], extents[2]}});

@@ -75,6 +75,8 @@ public:
         const ShaderValues* block;
         uint32_t layerBit;
         bool castsShadows, skinned;
+        /// Its bones may take it away from where its mesh was made.
+        bool roams = false;
         /// An odd number of the scales above it is negative, so that its triangles run the other way.
         bool mirrored;
     };

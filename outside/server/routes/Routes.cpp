@@ -2,6 +2,7 @@
 
 // Each name is a function in the file of that name.
 #define ROUTE_FILES(ADD) \
+    ADD(Avatars)         \
     ADD(Business)        \
     ADD(Content)         \
     ADD(Echo)            \

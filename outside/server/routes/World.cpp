@@ -19,7 +19,7 @@ void Walk(LocalServer& server, const std::shared_ptr<world::Residents>& resident
 /// The worlds' WebSocket at /world, for the native library (see outside/libs/world), and the portraits of
 /// those who live there.
 void AddWorld(LocalServer& server) {
-    const auto town = std::make_shared<world::Town>(server.Options().contentFolder);
+    const auto town = std::make_shared<world::Town>(server.Options().contentFolder, server.Options().roles);
     world::AddPortraits(server, town);
     Walk(server,
          std::make_shared<world::Residents>(*town, world::Town::Spaces[0].copy, server.Options().residents));

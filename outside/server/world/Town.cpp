@@ -1,8 +1,11 @@
 #include "outside/server/world/Town.h"
 
+#include <algorithm>
 #include <fstream>
 #include <nlohmann/json.hpp>
 
+#include "outside/server/Codes.h"
+#include "outside/server/File.h"
 #include "outside/server/world/Visit.h"
 
 namespace outside::world {
@@ -48,8 +51,8 @@ const Town::Space* Town::FindSpace(uint64_t id) {
     return nullptr;
 }
 
-Town::Town(const std::filesystem::path& content)
-    : places(Places::Read(content / "scenes" / "plaza.places.json")) {
+Town::Town(const std::filesystem::path& content, const std::filesystem::path& kept)
+    : places(Places::Read(content / "scenes" / "plaza.places.json")), m_kept(kept) {
     std::ifstream stream(content / "assets" / "cfg" / "BackpackTypeConfig.json");
     const auto items = nlohmann::ordered_json::parse(stream, nullptr, false);
     std::set<int> kinds;
@@ -57,11 +60,55 @@ Town::Town(const std::filesystem::path& content)
         if (item.is_object() && kinds.insert(item.value("ItemType", 1)).second)
             welcome[std::strtoull(id.c_str(), nullptr, 10)] = 1;
     }
+    ReadRoles();
+}
+
+void Town::ReadRoles() {
+    const auto list = nlohmann::json::parse(ReadFile(m_kept), nullptr, false);
+    if (!list.is_array()) return;
+    for (const auto& json : list) {
+        try {
+            Role role;
+            role.id = json.at("id");
+            role.account = json.at("account");
+            role.name = json.at("name");
+            role.gender = json.at("gender");
+            role.staticId = json.at("staticId");
+            role.faceMode = json.at("faceMode");
+            role.faces = FromBase64(json.at("faces").get<std::string>()).value_or("");
+            role.equipment = json.at("equipment");
+            role.surface = json.at("surface");
+            role.items = welcome;
+            m_lastUser = std::max(m_lastUser, role.id);
+            roles[role.id] = std::move(role);
+        } catch (const nlohmann::json::exception&) {
+            // Somebody edited it; the others still count.
+        }
+    }
+}
+
+void Town::KeepRoles() const {
+    if (m_kept.empty()) return;
+    auto list = nlohmann::ordered_json::array();
+    for (const auto& [id, role] : roles) {
+        if (role.account.empty()) continue;
+        list.push_back({{"id", id},
+                        {"account", role.account},
+                        {"name", role.name},
+                        {"gender", role.gender},
+                        {"staticId", role.staticId},
+                        {"faceMode", role.faceMode},
+                        {"faces", ToBase64(role.faces)},
+                        {"equipment", role.equipment},
+                        {"surface", role.surface}});
+    }
+    WriteFile(m_kept, list.dump(2) + "\n");
 }
 
 Role& Town::AddRole(const std::string& account, const std::string& name, int gender) {
-    Role& role = roles[NewId()];
-    role.id = m_lastId;
+    const uint64_t id = account.empty() ? NewId() : ++m_lastUser;
+    Role& role = roles[id];
+    role.id = id;
     role.account = account;
     role.name = name;
     role.gender = gender;

@@ -52,6 +52,8 @@ struct Being {
     double scale = 1;
     Vector position{}, direction{};
     uint64_t copy = 0;
+    /// Head and hands of somebody with a headset, as they were last.
+    std::map<int, proto::CSCliBodyPartChgPosReq> parts;
 };
 
 /// The places of the square where people begin, where some always stand, and those between which the others
@@ -88,7 +90,8 @@ public:
                                        {102, "黄昏花园", "Plaza", 10102}};
     static const Space* FindSpace(uint64_t id);
 
-    explicit Town(const std::filesystem::path& content);
+    /// `kept` is where the users' roles are kept from one run to the next; empty: nowhere.
+    explicit Town(const std::filesystem::path& content, const std::filesystem::path& kept = {});
 
     Places places;
     /// What a new role has: one item of each kind that the client ships.
@@ -112,7 +115,10 @@ public:
     std::map<std::string, Broken> broken;
 
     uint64_t NewId() { return ++m_lastId; }
+    /// The account is empty for who lives here.
     Role& AddRole(const std::string& account, const std::string& name, int gender);
+    /// Writes what changed in a user's role. Throws std::runtime_error.
+    void KeepRoles() const;
     Role* FindRole(uint64_t id);
 
     /// Puts it there and tells all who see it.
@@ -130,7 +136,12 @@ public:
     static object::MsgPlayer DescribeRole(const Role& role, const Vector& position, const Vector& direction);
 
 private:
+    void ReadRoles();
+
+    std::filesystem::path m_kept;
     uint64_t m_lastId = 100'000;
+    /// Users' roles outlive the server, so their ids are none that others get in the next run.
+    uint64_t m_lastUser = 10'000'000;
 };
 
 void Set(object::MsgGameObjectID& id, uint64_t number, object::EnumGameObjectType type);

@@ -350,6 +350,10 @@ void Visit::ShowNearby() {
             *nearby.add_arraddorupdobjs() = Town::Describe(being);
     }
     Event(NearbyUpd, nearby);
+    for (const auto& [id, being] : m_town.beings) {
+        if (being.copy != m_copy || id == m_role->id) continue;
+        for (const auto& [part, moved] : being.parts) Event(PartMoved, moved);
+    }
 }
 
 bool Visit::NeedsRole(const Answer& answer) const {
@@ -390,12 +394,18 @@ void Visit::CheckName(const Json& arguments, const Answer& answer) {
 /// Arguments: name, static id, gender, face model, faces, equipment, surface.
 void Visit::CreateRole(const Json& arguments, const Answer& answer) {
     Role& role = m_town.AddRole(m_account, TextOf(arguments.at(0)), arguments.at(2));
-    role.staticId = arguments.at(1);
-    role.faceMode = arguments.at(3);
-    role.faces = BytesOf(arguments.at(4));
-    role.equipment = TextOf(arguments.at(5));
-    role.surface = TextOf(arguments.at(6));
-    role.items = m_town.welcome;
+    try {
+        role.staticId = arguments.at(1);
+        role.faceMode = arguments.at(3);
+        role.faces = BytesOf(arguments.at(4));
+        role.equipment = TextOf(arguments.at(5));
+        role.surface = TextOf(arguments.at(6));
+        role.items = m_town.welcome;
+        m_town.KeepRoles();
+    } catch (const std::exception&) {
+        m_town.roles.erase(role.id);
+        throw;
+    }
     role.visit = this;
     m_role = &role;
     role.platform = m_headset ? 0 : 1;
@@ -407,14 +417,22 @@ void Visit::CreateRole(const Json& arguments, const Answer& answer) {
 /// The same arguments; what is null stays.
 void Visit::ChangeRole(const Json& arguments, const Answer& answer) {
     if (!NeedsRole(answer)) return;
-    if (arguments.at(0).is_string()) m_role->name = arguments.at(0);
-    if (arguments.at(1).is_number()) m_role->staticId = arguments.at(1);
-    if (arguments.at(2).is_number()) m_role->gender = arguments.at(2);
-    if (arguments.at(3).is_number()) m_role->faceMode = arguments.at(3);
-    if (!arguments.at(4).empty()) m_role->faces = BytesOf(arguments.at(4));
-    if (arguments.at(5).is_string()) m_role->equipment = arguments.at(5);
-    if (arguments.at(6).is_string()) m_role->surface = arguments.at(6);
+    const Role before = *m_role;
+    try {
+        if (arguments.at(0).is_string()) m_role->name = arguments.at(0);
+        if (arguments.at(1).is_number()) m_role->staticId = arguments.at(1);
+        if (arguments.at(2).is_number()) m_role->gender = arguments.at(2);
+        if (arguments.at(3).is_number()) m_role->faceMode = arguments.at(3);
+        if (!arguments.at(4).empty()) m_role->faces = BytesOf(arguments.at(4));
+        if (arguments.at(5).is_string()) m_role->equipment = arguments.at(5);
+        if (arguments.at(6).is_string()) m_role->surface = arguments.at(6);
+        m_town.KeepRoles();
+    } catch (const std::exception&) {
+        *m_role = before;
+        throw;
+    }
     answer.Message(proto::SCMsgChangeRoleRes());
+    TellWhatItHas();
     if (const Being* own = OwnBeing()) m_town.Changed(*own);
 }
 
@@ -457,6 +475,8 @@ void Visit::MovePart(const Json& arguments, const Answer& answer) {
     moved.set_bodypart(static_cast<object::EnumBodyPart>(arguments.at(0).get<int>()));
     Set(*moved.mutable_msgposdir()->mutable_msgposition(), VectorOf(arguments, 1));
     Set(*moved.mutable_msgposdir()->mutable_msgdirection(), VectorOf(arguments, 4));
+    if (Being* own = OwnBeing(); own && object::EnumBodyPart_IsValid(moved.bodypart()))
+        own->parts[moved.bodypart()] = moved;
     for (Visit* visit : m_town.visits) {
         if (visit != this && visit->Watches(m_copy)) visit->Event(PartMoved, moved);
     }

@@ -106,6 +106,32 @@ TEST_F(AnimationTest, FollowsObjectsThatAreReplacedOrComeLater) {
     EXPECT_NEAR(other->Transform().LocalPosition().y, 8, 1e-4f);
 }
 
+TEST_F(AnimationTest, AReplacedPartTakesOverTheFadeOfTheOneBefore) {
+    const auto replace = [&] {
+        figure->Find("left")->Destroy();
+        SceneObject::Create("left", figure);
+    };
+    animator->Play("left", 0.5f);
+    app.Step(0);
+    animator->CrossFade("right", 1);
+    app.Step(0.5);
+    Expect(5, 2.5f, "half way, while both clips go on");
+    replace();
+    animator->CrossFade("both", 1);
+    app.Step(0);
+    Expect(5, 2.5f, "replaced as the next fade begins");
+    app.Step(0.5);
+    Expect(1.5f, 0.25f, "half way down");
+    replace();
+    app.Step(0);
+    Expect(1.5f, 0.25f, "replaced during a fade");
+    app.Step(0.5);
+    Expect(-2, -2, "at the end");
+    animator->Play("right");
+    app.Step(0);
+    Expect(0, 0, "the new part returns to where it stood itself");
+}
+
 TEST_F(AnimationTest, AWholeTurnGoesAllTheWayRound) {
     animator->Play("both");
     for (const float degrees : {90, 180, 270, 0, 90}) {

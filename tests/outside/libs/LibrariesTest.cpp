@@ -114,6 +114,41 @@ TEST_F(LibrariesTest, OneVisitFromTheQueueToTheSquare) {
     UntilEvent(26);
 }
 
+TEST_F(LibrariesTest, ARoleOutlivesTheServer) {
+    const std::filesystem::path kept = testing::TempDir() + "ostrel-roles-" + std::to_string(getpid());
+    const auto restart = [&] {
+        const uint16_t port = server->Options().port;
+        server.reset();
+        server.emplace(ServerOptions{.port = port, .roles = kept, .residents = 3});
+        server->Options().accounts->Set("ann", "secret");
+        AddRoutes(*server);
+        server->Start();
+    };
+    restart();
+    SignIn();
+    const uint8_t faces[] = {0xff, 0, 7};
+    Ask<proto::SCMsgChangeRoleRes>(
+        [&](result_cb cb) { world_change_role("安", 1, 9, 1, 1, 1, 4, faces, 3, "hat", "tall", cb, this); });
+    UntilEvent(24);
+    const auto heard = proto::Parse<proto::SCMsgSelfChangeUpd>(lastEvent[24]);
+    EXPECT_EQ(heard->player().equipment(), "hat");
+
+    restart();
+    events.clear();
+    world_login_by_vrtoken("ann", "secret", 0, nullptr);
+    UntilEvent(0);
+    const auto roles = Ask<proto::SCRoleListRes>([&](result_cb cb) { world_get_role_list(cb, this); });
+    ASSERT_EQ(roles.arrplayerlist_size(), 1);
+    EXPECT_EQ(roles.arrplayerlist(0).DebugString(), heard->player().DebugString());
+    const uint64_t id = roles.arrplayerlist(0).nuserid();
+    EXPECT_EQ(
+        Ask<proto::SCMsgPlayerFacesRes>([&](result_cb cb) { world_get_player_faces(id, cb, this); }).faces(),
+        std::string("\xff\0\7", 3));
+    EXPECT_EQ(std::filesystem::status(kept).permissions(),
+              std::filesystem::perms::owner_read | std::filesystem::perms::owner_write);
+    std::filesystem::remove(kept);
+}
+
 TEST_F(LibrariesTest, OneCommandGoesToSeveralObjects) {
     SignIn();
     std::vector<uint64_t> ids;

@@ -1,5 +1,8 @@
 #include "client/ui/keyboard/editing/BaseTextProcessor.h"
 
+#include <unicode/brkiter.h>
+#include <unicode/unistr.h>
+
 #include <algorithm>
 
 #include "engine/base/Text.h"
@@ -9,6 +12,26 @@ namespace Telvo::VR::IME {
 
 using engine::ui::CopyBuffer;
 using engine::ui::KeyCode;
+
+namespace {
+
+/// Where the visible character before a place begins: emoji and accents are made of several.
+int CharacterBefore(const std::u32string& text, int index) {
+    UErrorCode status = U_ZERO_ERROR;
+    static icu::BreakIterator* characters =
+        icu::BreakIterator::createCharacterInstance(icu::Locale::getRoot(), status);
+    // None reaches further back.
+    constexpr int Longest = 32;
+    const int from = std::max(index - Longest, 0);
+    const auto units =
+        icu::UnicodeString::fromUTF32(reinterpret_cast<const UChar32*>(text.data()) + from, index - from);
+    if (!characters) return index - 1;
+    characters->setText(units);
+    const int32_t begin = characters->preceding(units.length());
+    return begin < 0 ? index - 1 : from + units.countChar32(0, begin);
+}
+
+}  // namespace
 
 void BaseTextProcessor::SetTextValue(const std::string& value) {
     _processedText = engine::ToCodePoints(value);
@@ -44,7 +67,7 @@ void BaseTextProcessor::ProcessShortcut(KeyCode key, int caretIndex, int selecti
     if (key == KeyCode::A) {
         SelectAll();
     } else if (key == KeyCode::V) {
-        std::u32string pasted = engine::ToCodePoints(CopyBuffer::Get());
+        std::u32string pasted = engine::ToCodePoints(engine::ReplaceAll(CopyBuffer::Get(), "\r\n", "\n"));
         std::erase_if(pasted, [this](char32_t c) { return !Takes(c); });
         if (!pasted.empty()) Replace(caretIndex, selectionIndex, pasted);
     } else if (count > 0) {
@@ -69,7 +92,8 @@ bool BaseTextProcessor::ProcessEvent(const engine::ui::KeyEvent& keyEvent, int c
     switch (keyEvent.code) {
         case KeyCode::Backspace:
             if (selection || caretIndex > 0)
-                Replace(selection ? selectionIndex : caretIndex - 1, caretIndex, {});
+                Replace(selection ? selectionIndex : CharacterBefore(_processedText, caretIndex), caretIndex,
+                        {});
             return true;
         case KeyCode::Delete:
             if (selection || caretIndex < Length())

@@ -33,7 +33,8 @@ public:
 
 protected:
     /// Whether the text may hold this character.
-    virtual bool Takes(char32_t) const { return true; }
+    /// No control characters, whoever pastes them.
+    virtual bool Takes(char32_t c) const { return c >= U' ' ? c != 127 : c == U'\n' || c == U'\t'; }
 
 private:
     bool HandleInputChar(char32_t c, int caretIndex, int selectionIndex);
@@ -53,7 +54,7 @@ public:
     using BaseTextProcessor::BaseTextProcessor;
 
 protected:
-    bool Takes(char32_t c) const override { return c != U'\t' && c != U'\n' && c != U'\r'; }
+    bool Takes(char32_t c) const override { return c >= U' ' && c != 127; }
 };
 
 }  // namespace Telvo::VR::IME

@@ -194,7 +194,7 @@ TEST_F(HeadsetSceneSwitch, NothingElseIsSeenButItsDialogsCanBeAnswered) {
     Run(1);
     EXPECT_EQ(hand.Layer(), layer) << "the dialog is open still";
     EXPECT_EQ(eyes.cullingMask, mask);
-    EXPECT_EQ(InputManager::Instance()->CurMode(), InputManager::Mode::Hand);
+    EXPECT_EQ(InputManager::Instance()->CurMode(), InputManager::Mode::ReticleCountDown);
     engine::Scenes::Get().Open("Next", engine::JsonData::Object(), engine::SceneMode::Single);
     EXPECT_TRUE(UI::UIManager::IsInstanceValid());
     EXPECT_TRUE(Root().Owner().SurvivesSceneLoads());

@@ -1,0 +1,174 @@
+#include "content/generators/Wardrobe.h"
+
+#include <algorithm>
+
+#include "content/generators/Materials.h"
+#include "content/generators/figure/Figure.h"
+#include "content/generators/figure/Headwear.h"
+#include "content/generators/shape/Parallel.h"
+#include "engine/base/JsonData.h"
+#include "engine/device/Files.h"
+
+namespace content {
+
+using engine::JsonData;
+
+namespace {
+
+/// What an item is worn as: the numbers of the item table.
+enum Kind {
+    Hair = 30,
+    Hat = 101,
+    Top = 102,
+    Coat = 103,
+    Bottom = 104,
+    Shoes = 106,
+    Glasses = 2003,
+    Bag = 2008
+};
+
+struct Item {
+    const char* name;
+    Kind kind;
+    const char* made;    // its name in the wardrobe or among the hairstyles
+    const char* colour;  // the material whose colour it has at first; hair has one for all
+};
+
+const Item Items[] = {
+    {"hoodie", Top, "hoodie", "ClothMustard"},
+    {"sweater", Top, "sweater", "ClothCream"},
+    {"tee", Top, "tee", "ClothCoral"},
+    {"jacket", Coat, "jacket", "ClothOlive"},
+    {"jacket_teal", Coat, "jacket", "ClothTeal"},
+    {"coat", Coat, "coat", "ClothNavy"},
+    {"jeans", Bottom, "jeans", "ClothDenim"},
+    {"trousers", Bottom, "trousers", "ClothKhaki"},
+    {"skirt", Bottom, "skirt", "ClothNavy"},
+    {"short_skirt", Bottom, "short_skirt", "ClothBerry"},
+    {"sneakers", Shoes, "sneakers", "ShoeWhite"},
+    {"canvas_shoes", Shoes, "sneakers", "ShoeRed"},
+    {"beanie", Hat, "beanie", "ClothCoral"},
+    {"bucket_hat", Hat, "bucket_hat", "ClothKhaki"},
+    {"cap", Hat, "cap", "ClothOlive"},
+    {"round_glasses", Glasses, "round_glasses", "ShoeNavy"},
+    {"backpack", Bag, "backpack", "ClothTeal"},
+    {"bob", Hair, "bob", nullptr},
+    {"long", Hair, "long", nullptr},
+    {"ponytail", Hair, "ponytail", nullptr},
+    {"curls", Hair, "curls", nullptr},
+    {"quiff", Hair, "quiff", nullptr},
+    {"crop", Hair, "crop", nullptr},
+};
+
+std::string PathOf(const std::string& id) { return "Models/Avatar/" + id + ".glb"; }
+
+void WriteMaterial(const std::string& assets, const std::string& name, Colour colour, float roughness,
+                   float soft) {
+    JsonData material;
+    material["name"] = name;
+    material["shader"] = "Standard";
+    JsonData& values = material["values"];
+    for (const float part : {colour.r, colour.g, colour.b, colour.a}) values["_Color"].Add(part);
+    values["_Roughness"] = roughness;
+    values["_Soft"] = soft;
+    engine::files::Write(assets + "/Materials/" + name + ".mat", material.Write());
+}
+
+/// The materials whose colours people choose are known by these names, each with a default.
+std::string OfBody(bool male, const std::string& matter) {
+    return (male ? "CM_All_Vask_Avatar_" : "CF_All_Vask_Avatar_") + matter + "_Mat";
+}
+
+void WriteDyes(const std::string& assets) {
+    for (const bool male : {false, true}) {
+        for (const char* skin : {"Body", "Face"})
+            WriteMaterial(assets, OfBody(male, skin), Colour::White(), 0.55f, 0.9f);
+        WriteMaterial(assets, OfBody(male, "Hair"), {0x2f / 255.0f, 0x02 / 255.0f, 0, 1}, 0.58f, 0.3f);
+    }
+    for (const Item& item : Items) {
+        const bool firm = item.kind == Shoes || item.kind == Glasses;
+        if (item.colour)
+            WriteMaterial(assets, std::string("Wear_") + item.name, ColourOf(item.colour), firm ? 0.5f : 0.9f,
+                          firm ? 0 : 0.4f);
+    }
+}
+
+FigureMaker::Naming NamesFor(bool male, const std::string& item) {
+    return [=](const std::string& matter) {
+        if (matter == "Skin") return OfBody(male, "Body");
+        if (matter == "Face" || matter == "Hair") return OfBody(male, matter);
+        if (matter == "Top" || matter == "Bottom" || matter == "Shoes") return "Wear_" + item;
+        return matter;
+    };
+}
+
+/// A slot by its number. Where two things want the same one, that with a low priority gives way: a shirt
+/// below a jacket, hair below a hat.
+JsonData DescribeSlot(Slot slot, Kind kind) {
+    constexpr int Numbers[AllSlotsCount] = {10010, 10020, 10030, 10040, 10045, 10050, 10060,
+                                            10070, 10080, 10090, 10100, 10105, 20040, 20110};
+    JsonData part;
+    part["id"] = std::to_string(Numbers[static_cast<int>(slot)]);
+    part["name"] = std::string("NewStandard_") + SlotName(slot);
+    part["equipmentId"] = "";
+    part["lowPriority"] = kind == Hair || kind == Top || kind == Bottom;
+    part["isChoose"] = true;
+    part["partsList"] = JsonData::Array();
+    return part;
+}
+
+JsonData Describe(const std::string& id, const Item& item, const std::vector<Piece>& pieces) {
+    JsonData model;
+    model["id"] = id;
+    model["name"] = id;
+    model["assetsPath"] = PathOf(id);
+    model["addressablePath"] = PathOf(id);
+    model["saveAssetsPath"] = "";
+    model["boneName"] = "";  // all of them are bound to the figure's own bones
+    model["equipPart"] = static_cast<int>(item.kind);
+    JsonData& slots = model["partsList"] = JsonData::Array();
+    for (int i = 0; i < AllSlotsCount; ++i) {
+        const auto slot = static_cast<Slot>(i);
+        const bool hidden = std::string_view(item.name) == "coat" && slot == Slot::Hips;
+        if (hidden || std::ranges::find(pieces, slot, &Piece::slot) != pieces.end())
+            slots.Add(DescribeSlot(slot, item.kind));
+    }
+    model["boneOffsetDatas"] = JsonData::Array();
+    return model;
+}
+
+/// None when this gender has no such thing.
+std::vector<Piece> PiecesOf(const FigureMaker& maker, const std::vector<Headwear>& headwear,
+                            const Item& item) {
+    if (item.kind == Hair) return maker.Hair(item.made);
+    const auto worn = std::ranges::find(headwear, item.made, &Headwear::name);
+    return worn != headwear.end() ? worn->pieces : maker.Clothes(item.made);
+}
+
+}  // namespace
+
+void WriteWardrobe(const std::string& assets) {
+    WriteDyes(assets);
+    JsonData models = JsonData::Array();
+    for (const bool male : {false, true}) {
+        const FigureMaker maker(male, MixedWardrobe);
+        maker.MakeBody(NamesFor(male, "")).Save(assets + "/" + PathOf(male ? "Male" : "Female"));
+        const std::vector<Headwear> headwear =
+            MakeHeadwear(maker.Standard(), maker.Hair(male ? "crop" : "bob").front().surface);
+        std::vector<JsonData> described(std::size(Items));
+        Parallel(static_cast<int>(std::size(Items)), [&](int i) {
+            const Item& item = Items[i];
+            const std::string id = (male ? "m_" : "f_") + std::string(item.name);
+            const std::vector<Piece> pieces = PiecesOf(maker, headwear, item);
+            if (pieces.empty()) return;
+            maker.MakeWear(pieces, NamesFor(male, item.name)).Save(assets + "/" + PathOf(id));
+            described[static_cast<size_t>(i)] = Describe(id, item, pieces);
+        });
+        for (JsonData& model : described) {
+            if (model.IsObject()) models.Add(std::move(model));
+        }
+    }
+    engine::files::Write(assets + "/ModelInfo.json", models.Write());
+}
+
+}  // namespace content

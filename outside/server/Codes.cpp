@@ -1,0 +1,51 @@
+#include "outside/server/Codes.h"
+
+#include <openssl/evp.h>
+
+#include <cstdio>
+#include <stdexcept>
+
+namespace outside {
+
+namespace {
+
+const unsigned char* Bytes(std::string_view text) {
+    return reinterpret_cast<const unsigned char*>(text.data());
+}
+unsigned char* Bytes(std::string& text) { return reinterpret_cast<unsigned char*>(text.data()); }
+
+}  // namespace
+
+std::string Md5(std::string_view bytes) {
+    unsigned char code[EVP_MAX_MD_SIZE];
+    unsigned int size = 0;
+    if (!EVP_Digest(bytes.data(), bytes.size(), code, &size, EVP_md5(), nullptr))
+        throw std::runtime_error("no MD5 here");
+    std::string hex;
+    for (unsigned int i = 0; i < size; ++i) {
+        char digits[3];
+        std::snprintf(digits, sizeof digits, "%02x", code[i]);
+        hex += digits;
+    }
+    return hex;
+}
+
+std::string ToBase64(std::string_view bytes) {
+    // The function ends its text with a zero.
+    std::string text((bytes.size() + 2) / 3 * 4 + 1, '\0');
+    text.resize(size_t(EVP_EncodeBlock(Bytes(text), Bytes(bytes), int(bytes.size()))));
+    return text;
+}
+
+std::optional<std::string> FromBase64(std::string_view text) {
+    if (text.size() % 4 != 0) return std::nullopt;
+    std::string bytes(text.size() / 4 * 3, '\0');
+    if (EVP_DecodeBlock(Bytes(bytes), Bytes(text), int(text.size())) != int(bytes.size()))
+        return std::nullopt;
+    // What fills the last four characters counts as zeros there.
+    const size_t fill = text.ends_with("==") ? 2 : text.ends_with("=") ? 1 : 0;
+    bytes.resize(bytes.size() - fill);
+    return bytes;
+}
+
+}  // namespace outside

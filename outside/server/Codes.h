@@ -1,0 +1,16 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+
+namespace outside {
+
+/// As lower-case hex digits.
+std::string Md5(std::string_view bytes);
+
+std::string ToBase64(std::string_view bytes);
+/// None for a text that is no Base64.
+std::optional<std::string> FromBase64(std::string_view text);
+
+}  // namespace outside

@@ -1,0 +1,45 @@
+#pragma once
+
+#include <array>
+#include <filesystem>
+#include <nlohmann/json.hpp>
+#include <string>
+#include <vector>
+
+namespace outside::avatars {
+
+/// Makes faces in the form in which clients take them: for each point of a face how far it is moved, turned
+/// and scaled. All stay within what the client's own editor allows.
+///
+///     {"m_id":1,"m_type":"face","m_name":["chin"],"m_faceNodeDatas":[[{x,y,z},{x,y,z},{x,y,z}]]}
+class Faces {
+public:
+    using Json = nlohmann::ordered_json;
+
+    /// Reads the editor's limits from the client's content.
+    explicit Faces(const std::filesystem::path& content);
+
+    /// Always the same one for the same seed.
+    Json Make(const std::string& seed) const;
+    /// `control` is such as "chin position y" or, for all directions at once, "left_eye scale". `share` goes
+    /// from 0, the lower limit, to 1. Throws a JSON exception for a damaged face.
+    void Shape(Json& face, const std::string& control, double share) const;
+
+private:
+    struct Control {
+        std::string name, point;
+        /// Places, turns, scales.
+        size_t kind = 0;
+        /// Lower and upper limit of each direction that it changes, from an unchanged face.
+        struct Limits {
+            const char* axis;
+            double least, most;
+        };
+        std::vector<Limits> limits;
+    };
+    static void Apply(Json& face, const Control& control, double share);
+
+    std::vector<Control> m_controls;
+};
+
+}  // namespace outside::avatars

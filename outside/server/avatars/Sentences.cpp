@@ -1,0 +1,174 @@
+#include "outside/server/avatars/Sentences.h"
+
+#include <algorithm>
+#include <cstdlib>
+
+#include "outside/server/Codes.h"
+
+namespace outside::avatars {
+
+namespace {
+
+using Json = Sentences::Json;
+
+/// The parts of a person, by the items' type. Nobody goes without the first ones.
+constexpr struct {
+    int type;
+    const char* name;
+    bool needed;
+} Parts[] = {{30, "hair", true},   {102, "top", true},  {104, "bottom", true},    {106, "shoes", true},
+             {103, "coat", false}, {101, "hat", false}, {2003, "glasses", false}, {2008, "bag", false}};
+
+std::string PartOf(int type) {
+    for (const auto& part : Parts) {
+        if (part.type == type) return part.name;
+    }
+    return "";
+}
+
+/// A number may stand there as text.
+int NumberOf(const Json& value) {
+    return value.is_string() ? std::atoi(value.get<std::string>().c_str()) : value.get<int>();
+}
+
+/// Whether a colour and what follows belong together.
+bool AreClose(const std::string& between) {
+    for (const char* stop : {"，", "。", "、", "；", ",", ".", ";", " ", "和"}) {
+        if (between.find(stop) != between.npos) return false;
+    }
+    return true;
+}
+
+}  // namespace
+
+Sentences::Sentences(const ServerOptions& options, const Faces& faces)
+    : m_words(options, "words.json"), m_clothes(options, "clothes.json"), m_faces(faces) {}
+
+std::vector<Sentences::Item> Sentences::ReadItems() {
+    std::vector<Item> items;
+    for (const Json& row : m_clothes.Read()) {
+        items.push_back({NumberOf(row.at("item_id")), NumberOf(row.at("equip_type")),
+                         row.value("equip_model1", ""), row.value("equip_model2", "")});
+    }
+    return items;
+}
+
+std::vector<Sentences::Word> Sentences::FindWords(const std::string& sentence) {
+    const Json& known = m_words.Read();
+    std::vector<Word> found;
+    for (size_t from = 0; from < sentence.size();) {
+        Word longest;
+        for (const auto& [kind, words] : known.items()) {
+            for (const auto& [text, meaning] : words.items()) {
+                if (text.size() > longest.text.size() && sentence.compare(from, text.size(), text) == 0)
+                    longest = {text, kind, meaning, from, from + text.size()};
+            }
+        }
+        from = std::max(longest.to, from + 1);
+        if (!longest.text.empty()) found.push_back(std::move(longest));
+    }
+    return found;
+}
+
+std::string Sentences::Wear(Person& person, const std::vector<Item>& items, const Json& fitting) {
+    const Item* first = nullptr;
+    for (const Json& id : fitting) {
+        const auto item =
+            std::find_if(items.begin(), items.end(), [&](const Item& one) { return one.id == id; });
+        if (item == items.end() || item->Model(person.gender).empty()) continue;
+        if (!first) first = &*item;
+        const std::string name = PartOf(item->type);
+        if (person.parts.contains(name) && person.parts[name].at("asset_id") == item->id) return name;
+    }
+    const std::string part = first ? PartOf(first->type) : "";
+    if (!part.empty())
+        person.parts[part] = {{"asset_id", first->id}, {"name", first->Model(person.gender)}, {"Stamp", 0}};
+    return part;
+}
+
+void Sentences::SuitGender(Person& person, const std::vector<Item>& items) {
+    std::vector<std::string> worn;
+    for (const auto& [name, part] : person.parts.items()) worn.push_back(name);
+    for (const std::string& name : worn) {
+        Json& part = person.parts[name];
+        const auto item = std::find_if(items.begin(), items.end(),
+                                       [&](const Item& one) { return one.id == part.at("asset_id"); });
+        if (item == items.end()) continue;
+        if (!item->Model(person.gender).empty()) {
+            part["name"] = item->Model(person.gender);
+            continue;
+        }
+        Json others = Json::array();
+        for (const Item& other : items) {
+            if (other.type == item->type) others.push_back(other.id);
+        }
+        const Json colour = part.at("Stamp");
+        if (Wear(person, items, others).empty())
+            person.parts.erase(name);
+        else
+            person.parts[name]["Stamp"] = colour;
+    }
+}
+
+Sentences::Person Sentences::Make(const std::string& user, const std::string& sentence) {
+    const std::string seed = user + "\n" + sentence;
+    Person person{m_faces.Make(seed), "female"};
+    for (const Word& word : FindWords(sentence)) {
+        if (word.kind == "genders") person.gender = word.meaning;
+    }
+    const std::vector<Item> items = ReadItems();
+    for (const auto& part : Parts) {
+        std::vector<int> choice;
+        for (const Item& item : items) {
+            if (item.type == part.type && !item.Model(person.gender).empty()) choice.push_back(item.id);
+        }
+        if (!part.needed || choice.empty()) continue;
+        const size_t number = std::stoul(Md5(part.name + seed).substr(0, 8), nullptr, 16);
+        Wear(person, items, Json::array({choice[number % choice.size()]}));
+    }
+    return person;
+}
+
+std::vector<std::string> Sentences::Change(Person& person, const std::string& sentence) {
+    const std::vector<Word> words = FindWords(sentence);
+    const std::vector<Item> items = ReadItems();
+    // First, since it decides what there is to wear.
+    for (const Word& word : words) {
+        if (word.kind != "genders" || word.meaning == person.gender) continue;
+        person.gender = word.meaning;
+        SuitGender(person, items);
+    }
+
+    // "红毛衣", but also "毛衣换成红色".
+    const auto belongsToNext = [&](size_t i) {
+        return words[i].kind == "colours" && i + 1 < words.size() && words[i + 1].kind == "clothes" &&
+               AreClose(sentence.substr(words[i].to, words[i + 1].from - words[i].to));
+    };
+    std::vector<std::string> understood;
+    std::string part;
+    const auto paint = [&](const Word& colour) {
+        if (part.empty()) return;
+        person.parts[part]["Stamp"] = std::stoi(colour.meaning.get<std::string>(), nullptr, 16);
+        understood.push_back(colour.text);
+    };
+    for (size_t i = 0; i < words.size(); ++i) {
+        const Word& word = words[i];
+        if (word.kind == "colours") {
+            if (!belongsToNext(i)) paint(word);
+            continue;
+        }
+        if (word.kind == "clothes") {
+            part = Wear(person, items, word.meaning);
+            if (i > 0 && belongsToNext(i - 1)) paint(words[i - 1]);
+            if (part.empty()) continue;
+        }
+        if (word.kind == "faces") {
+            for (const auto& [control, share] : word.meaning.items())
+                m_faces.Shape(person.face, control, share);
+        }
+        understood.push_back(word.text);
+    }
+    return understood;
+}
+
+}  // namespace outside::avatars

@@ -1,0 +1,51 @@
+#include "outside/server/File.h"
+#include "outside/server/routes/Routes.h"
+#include "tests/outside/server/Fetch.h"
+
+#include <gmock/gmock.h>
+#include <nlohmann/json.hpp>
+
+#include <map>
+
+namespace outside {
+
+using nlohmann::json;
+
+TEST(Avatars, WhatPeopleCanWearIsTheSameHereAndInTheClientsTable) {
+    const std::filesystem::path root = std::filesystem::path(TEST_DATA) / "../../..";
+    LocalServer server;
+    AddRoutes(server);
+    server.Start();
+    const std::string path = "/ostrel/api/v2/vr/client/client_svc/static_item/increment/list?date_time=0";
+    std::map<std::string, json> listed, shipped;
+    const json answer = json::parse(Fetch(server.Url(path)).body);
+    for (const json& item : answer.at("data"))
+        listed[item.at("item_id")] = {item["equip_model1"], item["equip_model2"], item["equip_type"]};
+    const json table = json::parse(ReadFile(root / "content/assets/cfg/ClothingPropsModelsZData.json"));
+    for (const json& item : table.at(0))
+        shipped[item.at("staticID").dump()] = {item["resModel1"], item["resModel2"],
+                                               item["equipType"].dump()};
+    EXPECT_EQ(listed, shipped);
+
+    const json words = json::parse(ReadFile(root / "outside/server/answers/words.json"));
+    for (const auto& [word, items] : words.at("clothes").items()) {
+        for (const json& item : items) EXPECT_TRUE(listed.contains(item.dump())) << word;
+    }
+}
+
+TEST(Avatars, APhotoWithAWrongSignatureIsRefused) {
+    LocalServer server;
+    AddRoutes(server);
+    server.Start();
+    const auto ask = [&](const std::string& signature) {
+        const json body = {{"appid", "1"}, {"logid", 2},         {"format", "json"},
+                           {"from", "0"},  {"cmdid", signature}, {"data", "eyJpbWFnZSI6IlVFNUgifQ=="}};
+        const std::string url = server.Url("/meta/open/api/capability/v1/task/face/skeleton/submit/t");
+        return json::parse(Fetch(url, {.body = body.dump()}).body).at("err_no");
+    };
+    EXPECT_EQ(ask("c4ca4238a0b923820dcc509a6f75849b"), 1001);
+    // Of "1json02".
+    EXPECT_EQ(ask("24dcf50502aefe72a5b354cf317536f4"), 0);
+}
+
+}  // namespace outside
