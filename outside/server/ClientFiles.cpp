@@ -1,5 +1,9 @@
 #include "outside/server/ClientFiles.h"
 
+#include <chrono>
+#include <stdexcept>
+#include <thread>
+
 #include "outside/server/File.h"
 
 #include <nlohmann/json.hpp>
@@ -29,7 +33,15 @@ void WriteClientFiles(const std::filesystem::path& folder, const ServerOptions& 
                                                          {"channel.txt", "1"}};
     for (const auto& [name, text] : files) {
         // Several clients may start at once; what is right already stays untouched.
-        if (ReadFile(folder / name) != text) WriteFile(folder / name, text);
+        // A build may be replacing the folder's content just now.
+        for (int tries = 20; ReadFile(folder / name) != text; --tries) {
+            try {
+                WriteFile(folder / name, text);
+            } catch (const std::runtime_error&) {
+                if (tries == 0) throw;
+                std::this_thread::sleep_for(std::chrono::milliseconds(50));
+            }
+        }
     }
 }
 

@@ -11,7 +11,8 @@
 namespace outside {
 
 void WriteFile(const std::filesystem::path& file, const std::string& text) {
-    std::string beside = file.string() + ".new";
+    // Two servers may write the same file at once.
+    std::string beside = file.string() + ".new" + std::to_string(getpid());
     int handle = open(beside.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0600);
     bool written = handle >= 0 && write(handle, text.data(), text.size()) == ssize_t(text.size());
     if (handle >= 0) close(handle);
