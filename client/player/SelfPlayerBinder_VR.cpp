@@ -101,7 +101,21 @@ engine::Task<> SelfPlayerBinder_VR::UpdatePoses() {
     }
 }
 
+/// Who walks about in the room takes the rig along, and the view stays as it is: others see the rig's place,
+/// not the head's way through the room.
+void SelfPlayerBinder_VR::TakeRigAlong() const {
+    /// Metres: less is a sway.
+    constexpr float Step = 0.3f;
+    const auto rig = GetComponent<Player>();
+    if (!rig || rig->IsTeleporting() || rig->IsRotating()) return;
+    const Vector3 feet = rig->feetPositionGuess();
+    if (Distance(feet, Transform().Position()) < Step) return;
+    rig->ResetHeadPosition();
+    rig->SetFeetPosition(feet);
+}
+
 void SelfPlayerBinder_VR::UpdatePose() {
+    TakeRigAlong();
     if (std::exchange(needSendMove, false) && Me) {
         Me->CurrentDirection = lastWorldRotation.EulerAngles();
         Me->SendStartMove(lastWorldPosition, EWalkAction::None);

@@ -25,6 +25,7 @@ public:
     BOOST_DESCRIBE_CLASS(SelfPlayerBinder_VR, (engine::Component), (UpdatePoseInterval), (), ())
 
 private:
+    void TakeRigAlong() const;
     engine::Task<> UpdatePoses();
 
     std::shared_ptr<NetworkPlayer> Me;

@@ -156,6 +156,23 @@ TEST_F(BinderTest, WithAHeadsetPosesGoOutInEvenSteps) {
     EXPECT_EQ(body->Motion().way, (Vector3{0, 0, 3}));
 }
 
+TEST_F(BinderTest, WhoWalksAboutInTheRoomTakesTheRigAlong) {
+    const auto player = rig->GetComponent<APPFramework::InputSDK::Player>();
+    const auto head = player->hmdTransform();
+    SceneObject* room = SceneObject::Create("Interlining", rig.Get());
+    head->Owner().SetParent(room);
+    player->trackingInterliningTransform = &room->Transform();
+    Bind(EnumPlatformType::VR);
+    const Vector3 before = rig->Transform().Position();
+    for (const float way : {0.2f, 1.0f}) {
+        head->SetPosition(before + Vector3{way, 1.6f, 0});
+        const Vector3 eyes = head->Position();
+        Run(40);
+        EXPECT_EQ(head->Position(), eyes) << "the view stays";
+        EXPECT_NEAR(rig->Transform().Position().x - before.x, way < 0.3f ? 0 : way, 1e-3f);
+    }
+}
+
 TEST_F(BinderTest, OthersWithAHeadsetCrouchBelowAnAnchorThatKeepsItsHeight) {
     const auto other = std::make_shared<NetworkPlayer>(9);
     NetworkSetting::Instance()->AddPlayer(other);
