@@ -16,7 +16,7 @@ namespace {
 
 /// The sole's thickness under the toes' joint, and how much a standing body bends its knees.
 constexpr float Sole = 0.02f, SoftKnees = 0.004f;
-constexpr float TallestEyes = 2.0f, GrowthPerSecond = 0.5f, ShrinkPerSecond = 0.005f;
+constexpr float GrowthPerSecond = 0.5f;
 /// Degrees that the head turns before the body follows.
 constexpr float NeckReach = 35;
 /// How long a body counts as carried after the last move under it, and how fast the legs change over.
@@ -205,11 +205,14 @@ BodyIK::Pose BodyIK::PoseOf(const engine::Transform& anchor) const {
     return {InRoot(anchor.Position()), m_rootTurn.Inverse() * anchor.Rotation()};
 }
 
+float BodyIK::LearnHeight(float known, float eyes, float growth, float seconds) {
+    constexpr float Tallest = 2, ShrinkPerSecond = 0.005f;
+    const float missing = std::min(eyes, Tallest) - known;
+    return std::max(known + std::clamp(missing, -ShrinkPerSecond * seconds, growth * seconds), StandingEyes);
+}
+
 void BodyIK::GrowTo(float eyes, float seconds) {
-    // Whoever crouches stays as tall, but a size that came from a lifted head goes again.
-    const float missing = std::min(eyes, TallestEyes) - m_userEyes;
-    m_userEyes += std::clamp(missing, -ShrinkPerSecond * seconds, GrowthPerSecond * seconds);
-    m_userEyes = std::max(m_userEyes, StandingEyes);
+    m_userEyes = LearnHeight(m_userEyes, eyes, GrowthPerSecond, seconds);
     m_size = m_userEyes / (m_eyeHeight - SoftKnees);
     root->SetLocalScale(Vector3::One() * m_size);
 }

@@ -22,8 +22,8 @@ constexpr float ColliderRadius = 0.17f;
 /// The world's number of the head, and the share of a new height that a second would take over.
 constexpr int32_t HeadPart = 3;
 constexpr float CrouchEase = 6;
-/// Metres: the highest head that is believed, and how fast somebody is found to be taller or smaller.
-constexpr float TallestEyes = 2, GrowthPerSecond = 0.25f, ShrinkPerSecond = 0.005f;
+/// Metres: the highest head that is believed, and how fast somebody is found to be taller.
+constexpr float TallestEyes = 2, GrowthPerSecond = 0.25f;
 constexpr Vector3 MuteSignPlace{0, 2.1f, 0};
 
 float FrameTime() { return engine::Application::Get().clock.FrameTime(); }
@@ -198,10 +198,7 @@ void OtherPlayerBinder_VR::OnAfterFrame() {
     if (!AvatarIK) return;
     if (AvatarIK->root)
         AvatarIK->root->SetPosition(avatar->HeadAnchor->Position() - Vector3{0, PLAYER_HEAD_HEIGHT, 0});
-    // A head that was lifted for a moment makes nobody taller, and who was taken for too tall sinks again.
-    m_standing +=
-        std::clamp(m_head - m_standing, -ShrinkPerSecond * FrameTime(), GrowthPerSecond * FrameTime());
-    m_standing = std::max(m_standing, PLAYER_HEAD_HEIGHT);
+    m_standing = BodyIK::LearnHeight(m_standing, m_head, GrowthPerSecond, FrameTime());
     AvatarIK->crouch = engine::Lerp(AvatarIK->crouch, m_standing - m_head, CrouchEase * FrameTime());
 }
 

@@ -16,18 +16,22 @@ unsigned char* Bytes(std::string& text) { return reinterpret_cast<unsigned char*
 
 }  // namespace
 
+std::string ToHex(const unsigned char* bytes, size_t size) {
+    std::string hex;
+    for (size_t i = 0; i < size; ++i) {
+        char digits[3];
+        std::snprintf(digits, sizeof digits, "%02x", bytes[i]);
+        hex += digits;
+    }
+    return hex;
+}
+
 std::string Md5(std::string_view bytes) {
     unsigned char code[EVP_MAX_MD_SIZE];
     unsigned int size = 0;
     if (!EVP_Digest(bytes.data(), bytes.size(), code, &size, EVP_md5(), nullptr))
         throw std::runtime_error("no MD5 here");
-    std::string hex;
-    for (unsigned int i = 0; i < size; ++i) {
-        char digits[3];
-        std::snprintf(digits, sizeof digits, "%02x", code[i]);
-        hex += digits;
-    }
-    return hex;
+    return ToHex(code, size);
 }
 
 std::string ToBase64(std::string_view bytes) {

@@ -6,7 +6,9 @@
 
 namespace outside {
 
-/// As lower-case hex digits.
+/// Lower-case digits, two for each byte.
+std::string ToHex(const unsigned char* bytes, size_t size);
+/// As ToHex writes it.
 std::string Md5(std::string_view bytes);
 
 std::string ToBase64(std::string_view bytes);

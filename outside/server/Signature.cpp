@@ -1,5 +1,6 @@
 #include "outside/server/Signature.h"
 
+#include "outside/server/Codes.h"
 #include "outside/server/Text.h"
 
 #include <openssl/crypto.h>
@@ -22,13 +23,7 @@ std::string CodeFor(const std::string& text, const std::string& key) {
     unsigned int size = 0;
     HMAC(EVP_sha256(), key.data(), int(key.size()), reinterpret_cast<const unsigned char*>(text.data()),
          text.size(), code, &size);
-    std::string hex;
-    for (unsigned int i = 0; i < size; ++i) {
-        char digits[3];
-        std::snprintf(digits, sizeof digits, "%02x", code[i]);
-        hex += digits;
-    }
-    return hex;
+    return ToHex(code, size);
 }
 
 bool IsInTime(const std::string& start, const std::string& seconds) {

@@ -54,7 +54,7 @@ protected:
     void Exit(SceneObject& object, engine::ui::PointerData& pointer) override;
 
 private:
-    /// Seconds after a press in which no other one and no release counts, and up to which one is a click.
+    /// Seconds after a press until its release is told, and up to which one is a click.
     static constexpr double CLICK_TIME = 0.2, LongestClick = 0.3;
 
     void Process(LaserPointer& pointer);
