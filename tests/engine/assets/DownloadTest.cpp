@@ -48,8 +48,10 @@ TEST_F(DownloadTest, BringsAllFilesOnceWithRisingProgress) {
     EXPECT_EQ(server.Requests().size(), 2u);
     app->Step();  // lets go of the text
     catalog.ClearCached("lamp");
-    EXPECT_FALSE(catalog.Download("shade")->Done());
+    const auto again = catalog.Download("shade");
+    EXPECT_FALSE(again->Done());
     EXPECT_EQ(TextOf(catalog, "lamp"), "light");
+    again->Wait();  // or it might bring the file once more after the clearing
     EXPECT_EQ(server.Requests().size(), 4u);
     EXPECT_TRUE(Catalog::ClearDownloads());
     EXPECT_THAT(files::List(folders::Cache()), testing::IsEmpty());
