@@ -15,7 +15,7 @@
 #include "engine/render/gpu/GpuState.h"
 #include "engine/render/gpu/GpuTexture.h"
 #include "engine/scene/Application.h"
-#include "outside/logic/hotfix/Avatars.h"
+#include "outside/logic/hotfix/figure/Avatars.h"
 #include "outside/server/world/Residents.h"
 
 // The square as one sees it on arrival, with all who live there: how much is drawn for a frame.

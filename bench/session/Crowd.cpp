@@ -14,7 +14,7 @@
 #include "engine/render/Drawing.h"
 #include "engine/render/animation/Animator.h"
 #include "engine/scene/Application.h"
-#include "outside/logic/hotfix/Avatars.h"
+#include "outside/logic/hotfix/figure/Avatars.h"
 #include "tests/client/world/FakeLibrary.h"
 
 // What a square full of people costs: everything from the bytes of the world library to posed figures,

@@ -1,5 +1,5 @@
 #include "engine/script/ModuleTable.h"
-#include "outside/logic/hotfix/Avatars.h"
+#include "outside/logic/hotfix/figure/Avatars.h"
 #include "outside/logic/hotfix/Controls.h"
 #include "outside/logic/hotfix/Guide.h"
 #include "outside/logic/hotfix/Menu.h"
@@ -36,6 +36,7 @@ public:
 SCRIPT_MODULE("TLHotfix", table) {
     table.Add<Hotfix::DllMain>();
     table.Add<Hotfix::Avatars>();
+    table.Add<Hotfix::Figure>();
     table.Add<Hotfix::Session>();
     table.Add<Hotfix::SettingsPart>();
 }

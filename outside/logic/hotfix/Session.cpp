@@ -1,5 +1,6 @@
 #include "outside/logic/hotfix/Session.h"
 
+#include "client/config/avatar/AvatarDefine.h"
 #include "client/core/GlobalData.h"
 #include "client/core/Message.h"
 #include "client/core/objects/NetworkPlayer.h"
@@ -17,11 +18,11 @@
 #include "engine/base/Settings.h"
 #include "engine/render/Camera.h"
 #include "engine/scene/Answer.h"
-#include "outside/logic/hotfix/Avatars.h"
 #include "outside/logic/hotfix/Controls.h"
 #include "outside/logic/hotfix/Lamp.h"
 #include "outside/logic/hotfix/Notices.h"
 #include "outside/logic/hotfix/Tables.h"
+#include "outside/logic/hotfix/figure/Avatars.h"
 
 namespace Hotfix {
 
@@ -219,11 +220,13 @@ engine::Task<std::string> Session::ChooseName() {
 engine::Task<> Session::CreateRole() {
     // Anything that differs from device to device.
     const uint64_t number = std::hash<std::string>()(GlobalData::Instance().vr_account_id.value_or(""));
-    const uint64_t look = number % Avatars::People + 1;
+    const int32_t gender = static_cast<int32_t>(number % 2);
     const std::string name = co_await ChooseName();
-    const int32_t gender = look % 2 == 1 ? 0 : 1;
+    using Telvo::Zuzi::QEL::Config::Define::Avatar::AvatarDefine;
+    const uint64_t body =
+        gender == 1 ? AvatarDefine::AVATAR_STANDARD_FEMALE_ID : AvatarDefine::AVATAR_STANDARD_MALE_ID;
     co_await Ask("CreateRole",
-                 [&](auto answer) { Manager().CreateRole(name, look, gender, 0, "", "", "", answer); });
+                 [&](auto answer) { Manager().CreateRole(name, body, gender, 0, "", "", "", answer); });
 }
 
 engine::Task<> Session::ChoosePlace() {

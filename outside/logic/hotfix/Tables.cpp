@@ -2,6 +2,7 @@
 
 #include <random>
 
+#include "client/avatar/clothes/AvatarClothingPropsManager.h"
 #include "client/config/ConfigManager.h"
 #include "client/config/LoadAllConfigOperation.h"
 #include "client/config/application/RandomNameData.h"
@@ -15,11 +16,14 @@
 #include "client/config/world/MapTables.h"
 #include "client/core/GlobalData.h"
 #include "client/core/assets/AtlasManager.h"
+#include "engine/scene/Application.h"
 
 namespace Hotfix {
 
-using namespace Telvo::Zuzi::QEL;
-using namespace Config::Define;
+using namespace Telvo::Zuzi::QEL::Config::Define;
+using Telvo::Zuzi::QEL::Avatar::Protocol::AvatarClothingPropsManager;
+namespace Config = Telvo::Zuzi::QEL::Config;
+namespace MetaCore = Telvo::Zuzi::QEL::MetaCore;
 
 namespace {
 
@@ -59,8 +63,15 @@ engine::Task<> LoadTables() {
     const auto tables = Config::Protocol::ConfigManagerFactory::Create();
     const auto load = tables->LoadAllConfig("cfg/index.json", Delayed());
     MetaCore::GlobalData::Instance().MainConfig = tables;
+    auto& clothes = AvatarClothingPropsManager::Instance();
+    clothes.Init();
     co_await load;
     MetaCore::AtlasManager::Instance()->Init();
+    // Whoever comes earlier would wear the first clothes at hand; but a silent server holds up nobody.
+    constexpr double Patience = 5;
+    const double end = engine::Application::Get().clock.Time() + Patience;
+    while (clothes.quickstaticIDInfoDict.Empty() && engine::Application::Get().clock.Time() < end)
+        co_await engine::NextFrame();
 }
 
 std::string RandomRoleName() {

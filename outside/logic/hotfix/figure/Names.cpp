@@ -1,4 +1,4 @@
-#include "outside/logic/hotfix/Names.h"
+#include "outside/logic/hotfix/figure/Names.h"
 
 #include "client/core/Utils.h"
 #include "client/ui/UIManager.h"
@@ -29,7 +29,6 @@ void Names::OnCreated() {
     SceneObject* anchor = SceneObject::Create("NameAnchor", &Owner());
     anchor->Transform().SetLocalPosition({0, Height, 0});
     m_anchor = &anchor->Transform();
-    m_avatar->OnReceivePlayerInfo = {this, [this](const auto&) { Update(); }};
 }
 
 void Names::Update() {

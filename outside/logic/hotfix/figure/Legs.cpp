@@ -1,4 +1,4 @@
-#include "outside/logic/hotfix/Legs.h"
+#include "outside/logic/hotfix/figure/Legs.h"
 
 #include <algorithm>
 #include <cmath>

@@ -14,6 +14,9 @@ class Names : public engine::Component {
     using NameTag = Telvo::Zuzi::QEL::UI::NameTag;
 
 public:
+    /// The record may have changed.
+    void Update();
+
     void OnCreated() override;
     void OnEnabled() override;
     void OnDisabled() override;
@@ -22,7 +25,6 @@ public:
     BOOST_DESCRIBE_CLASS(Names, (engine::Component), (), (), ())
 
 private:
-    void Update();
     engine::Task<> MakeTag();
     void Hang();
     void AskForPortrait();

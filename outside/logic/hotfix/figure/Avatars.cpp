@@ -1,0 +1,73 @@
+#include "outside/logic/hotfix/figure/Avatars.h"
+
+#include "client/config/avatar/AvatarDefine.h"
+#include "client/core/objects/NetworkAvatar.h"
+#include "client/player/BodyIK.h"
+#include "engine/scene/Layers.h"
+#include "outside/logic/hotfix/figure/Legs.h"
+#include "outside/logic/hotfix/figure/Names.h"
+
+namespace Hotfix {
+
+using engine::SceneObject;
+using Telvo::Zuzi::QEL::Config::Define::Avatar::AvatarDefine;
+using Telvo::Zuzi::QEL::MetaCore::BodyIK;
+using Telvo::Zuzi::QEL::MetaCore::NetworkAvatar;
+
+void Avatars::Make(uint64_t avatarId, Callback callback) {
+    StartTask(MakeOne(avatarId == AvatarDefine::AVATAR_STANDARD_FEMALE_ID, std::move(callback)));
+}
+
+engine::Task<> Avatars::MakeOne(bool woman, Callback callback) {
+    const auto wardrobe = Wardrobe::Instance();
+    const auto body = co_await wardrobe->FetchBody(woman);
+    co_await engine::NextFrame();
+    co_await Wardrobe::Instance()->Turn();
+    callback(body ? Build(body) : nullptr);
+}
+
+SceneObject* Avatars::Build(std::shared_ptr<const Wardrobe::Body> body) {
+    SceneObject* object = SceneObject::Create("Avatar");
+    // Nothing wakes up before all of it is there.
+    object->SetActive(false);
+    const auto figure = object->AddComponent<Figure>();
+    figure->Embody(std::move(body));
+    const auto anchor = [&](const char* name, engine::Vector3 place) {
+        SceneObject* made = SceneObject::Create(name, object);
+        made->Transform().SetLocalPosition(place);
+        return &made->Transform();
+    };
+    const auto avatar = object->AddComponent<NetworkAvatar>();
+    avatar->HeadAnchor = anchor("HeadAnchor", {0, 1.6f, 0});
+    avatar->LeftHandAnchor = anchor("LeftHandAnchor", {-0.3f, 0.9f, 0.1f});
+    avatar->RightHandAnchor = anchor("RightHandAnchor", {0.3f, 0.9f, 0.1f});
+    avatar->headObject = figure->Body()->Find("Body/HeadObject");
+    avatar->hairObject = figure->Body()->Find("Body/HairObject");
+    object->AddComponent<BodyIK>()->root = &figure->Body()->Transform();
+    avatar->IsStatic = false;
+    if (const auto animator = figure->Animator()) {
+        for (engine::AnimatorState& state : animator->states) {
+            if (state.name == "land") state.next = "idle";
+        }
+        avatar->modelAnim = animator;
+        object->AddComponent<Legs>()->Follow(*avatar, *animator);
+    }
+    const auto names = object->AddComponent<Names>();
+    avatar->OnReceivePlayerInfo = {object, [figure = engine::Ref(&*figure), names = engine::Ref(&*names)](
+                                               const NetworkAvatar::PlayerRecord& record) {
+                                       names->Update();
+                                       figure->Wear({record->Equipment, record->SurfaceEx});
+                                   }};
+    // The own one: its camera may leave it out.
+    avatar->OnBindSelf += {object, [object] {
+                               const int layer = engine::layers::ByName("SelfPlayer"),
+                                         head = engine::layers::ByName("SelfHead");
+                               object->Walk(true, [&](SceneObject& part) {
+                                   if (part.Layer() != head) part.SetLayer(layer);
+                               });
+                           }};
+    object->SetActive(true);
+    return object;
+}
+
+}  // namespace Hotfix

@@ -1,0 +1,75 @@
+#pragma once
+
+#include "client/avatar/service/AvatarData.h"
+#include "engine/base/Event.h"
+#include "engine/render/animation/Animator.h"
+#include "outside/logic/hotfix/figure/Wardrobe.h"
+
+namespace Hotfix {
+
+/// What a person looks like, as the world's records tell it.
+struct Look {
+    /// An outfit; empty for a body's first clothes.
+    std::string equipment;
+    /// The shapes of body and face, and colours by material, with "#" between the three.
+    std::string surfaceEx;
+
+    bool operator==(const Look&) const = default;
+};
+
+/// Colours by material, from the third piece of a look's surface text; damaged ones are left out.
+std::map<std::string, engine::Colour> ColoursOf(const std::string& surfaceEx);
+
+/// A person's body, put together from a look: below its object hang the bones and three meshes, for the face,
+/// for what is on the head, and for the rest.
+///
+/// Scenes may name it with a look and a clip; others call Embody() first. Nothing is seen before the first
+/// look is complete, and a look stays until all of the next one is there.
+class Figure : public engine::Component {
+public:
+    // --- Set in scenes
+
+    bool woman = false;
+    std::string equipment, surfaceEx;
+    /// What it does at first.
+    std::string clip = "idle";
+
+    /// Hangs the body below this object.
+    void Embody(std::shared_ptr<const Wardrobe::Body> body);
+    void Wear(Look look);
+    const Look& Worn() const { return m_look; }
+    bool IsDressed() const { return m_suit != nullptr; }
+    /// After each look that was put on.
+    engine::Event<> OnDressed;
+
+    /// None before Embody().
+    engine::Maybe<engine::Animator> Animator() const { return m_animator.Get(); }
+    engine::Maybe<engine::SceneObject> Body() const { return m_body.Get(); }
+    /// Bones by name, for those who shape them themselves.
+    const Telvo::Zuzi::QEL::Avatar::AvatarBodyFaceData& Bones() const { return m_bones; }
+    int32_t StaticId() const { return m_made ? m_made->staticId : 0; }
+    /// As the look's text says, from the body's own shape on.
+    void Shape(const std::string& text);
+    void Dye(const std::map<std::string, engine::Colour>& colours);
+
+    void OnStarted() override;
+    void OnEnabled() override;
+
+    BOOST_DESCRIBE_CLASS(Figure, (engine::Component), (woman, equipment, surfaceEx, clip), (), ())
+
+private:
+    engine::Task<> MakeItself();
+    engine::Task<> Dress();
+    void PutOn(const char* part, const Wardrobe::Sheet& sheet);
+
+    std::shared_ptr<const Wardrobe::Body> m_made;
+    std::shared_ptr<const Wardrobe::Suit> m_suit;
+    engine::Ref<engine::SceneObject> m_body;
+    engine::Ref<engine::Animator> m_animator;
+    Telvo::Zuzi::QEL::Avatar::AvatarBodyFaceData m_bones;
+    Look m_look;
+    bool m_waits = false;
+    engine::TaskHandle m_dressing;
+};
+
+}  // namespace Hotfix

@@ -1,0 +1,63 @@
+#include "outside/logic/hotfix/figure/Limits.h"
+
+#include <algorithm>
+
+namespace Hotfix {
+
+using engine::Vector3;
+using Telvo::Zuzi::QEL::Config::Define::Avatar::UnsetNumber;
+
+namespace {
+
+/// Written angles lie between 0 and 360.
+float Centred(float angle) { return angle > 180 ? angle - 360 : angle; }
+
+}  // namespace
+
+Limits::Limits(const Table& table) {
+    for (const auto& [group, controls] : table.controlData) {
+        for (const auto& [id, control] : controls) {
+            const std::string& name = control->controlName[0];
+            Add(name, *control, false);
+            constexpr std::string_view Left = "left_";
+            if (control->mirror[0] == 1 && name.starts_with(Left))
+                Add("right_" + name.substr(Left.size()), *control, control->mirrortype[0] == 0);
+        }
+    }
+}
+
+void Limits::Add(const std::string& name, const Control& control, bool mirrored) {
+    Bone& bone = m_bones[name];
+    bone.place.Allow(control.positionMin[0], control.positionMax[0], mirrored);
+    bone.turn.Allow(control.rotationMin[0], control.rotationMax[0], mirrored);
+    bone.size.Allow(control.scaleMin[0], control.scaleMax[0], false);
+}
+
+void Limits::Range::Allow(Vector3 from, Vector3 to, bool mirrored) {
+    const auto widen = [mirrored](float& low, float& high, float a, float b) {
+        if (a == UnsetNumber || b == UnsetNumber) return;
+        if (mirrored) a = -std::exchange(b, -a);
+        low = std::min(low, a);
+        high = std::max(high, b);
+    };
+    widen(least.x, most.x, from.x, to.x);
+    widen(least.y, most.y, from.y, to.y);
+    widen(least.z, most.z, from.z, to.z);
+}
+
+Vector3 Limits::Range::Clamp(Vector3 value) const {
+    return {std::clamp(value.x, least.x, most.x), std::clamp(value.y, least.y, most.y),
+            std::clamp(value.z, least.z, most.z)};
+}
+
+void Limits::Keep(engine::Transform& bone, Vector3 restPlace, Vector3 restTurn) const {
+    static const Bone None;
+    const auto known = m_bones.find(bone.Owner().Name());
+    const Bone& limits = known == m_bones.end() ? None : known->second;
+    bone.SetLocalPosition(restPlace + limits.place.Clamp(bone.LocalPosition() - restPlace));
+    bone.SetLocalScale(limits.size.Clamp(bone.LocalScale()));
+    const Vector3 turn = bone.LocalEuler() - restTurn;
+    bone.SetLocalEuler(restTurn + limits.turn.Clamp({Centred(turn.x), Centred(turn.y), Centred(turn.z)}));
+}
+
+}  // namespace Hotfix
