@@ -28,6 +28,9 @@ void Compare(const std::string& name, double goal, const std::function<void()>& 
 /// How long the calling thread itself works on it, so that other programs on the machine count little.
 double SecondsFor(const std::function<void()>& run);
 
+/// How often the calling thread takes memory during it.
+int AllocationsIn(const std::function<void()>& run);
+
 /// Prints "ratio NAME VALUE goal GOAL"; the goal is the highest good value.
 void Report(const std::string& name, double value, double goal);
 

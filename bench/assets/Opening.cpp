@@ -46,7 +46,7 @@ double LongestFrame() {
         opened = true;
     });
     until([&] { return opened; });
-    for (const char* person : {"Models/People/Male1.glb", "Models/People/Female1.glb"})
+    for (const char* person : {"Models/Avatar/Male.glb", "Models/Avatar/Female.glb"})
         wait(Catalog::Internal().Instantiate(person));
     return longest;
 }

@@ -15,8 +15,10 @@
 #include "engine/render/gpu/GpuState.h"
 #include "engine/render/gpu/GpuTexture.h"
 #include "engine/scene/Application.h"
-#include "outside/logic/hotfix/figure/Avatars.h"
+#include "engine/scene/FieldValues.h"
+#include "outside/logic/hotfix/figure/Figure.h"
 #include "outside/server/world/Residents.h"
+#include "tests/outside/logic/FigureTables.h"
 
 // The square as one sees it on arrival, with all who live there: how much is drawn for a frame.
 
@@ -56,6 +58,8 @@ public:
         physics::Start(app);
         animation::Start(app);
         render::Start(app);
+        ComponentType::Register<Hotfix::Figure>();
+        LoadFigureTables(app);
         render::DrawEveryFrame(true);
         // As in a window.
         LimitToProcessor();
@@ -64,8 +68,11 @@ public:
         app.StepUntil([&] { return load->Done(); });
         Arrive(m_town.places.starts.front());
         for (const auto& [id, being] : m_town.beings) {
-            if (being.role) m_figures[id] = MakeFigure(being.role->staticId, "walk");
+            if (being.role) m_figures[id] = MakeFigure(*being.role, "walk");
         }
+        app.StepUntil([] {
+            return std::ranges::all_of(Scenes::Get().FindAll<Hotfix::Figure>(), &Hotfix::Figure::IsDressed);
+        });
     }
     ~Square() { render::Stop(); }
 
@@ -82,8 +89,8 @@ private:
     static Vector3 ToVector(const world::Vector& v) { return {v[0], v[1], v[2]}; }
 
     /// A phone looks from behind the own figure's head.
-    static void Arrive(const world::Places::Start& start) {
-        Transform* figure = MakeFigure(1, "idle");
+    void Arrive(const world::Places::Start& start) {
+        Transform* figure = MakeFigure(m_town.roles.begin()->second, "idle");
         figure->SetPosition(ToVector(start.position));
         figure->SetEuler({0, start.turn, 0});
         const auto camera = Camera::Main();
@@ -92,11 +99,12 @@ private:
         camera->Transform().SetPosition(figure->Position() + Vector3{0, 1.6f, 0} -
                                         camera->Transform().Forward() * 4);
     }
-    static Transform* MakeFigure(uint64_t avatar, const char* state) {
-        const auto model = Catalog::Internal().LoadAsset<Template>(Hotfix::Avatars::ModelOf(avatar));
-        model->Wait();
-        SceneObject* figure = Instantiate(model->Result()->Root());
-        figure->GetComponent<Animator>()->Play(state);
+    static Transform* MakeFigure(const world::Role& role, const char* clip) {
+        const auto figure = SceneObject::Create(role.name)->AddComponent<Hotfix::Figure>();
+        figure->woman = role.staticId == world::Role::Woman;
+        figure->equipment = role.equipment;
+        figure->surfaceEx = role.surface;
+        figure->clip = clip;
         return &figure->Transform();
     }
     void Walk() {
@@ -121,10 +129,10 @@ const bench::Benchmark square("square", [] {
     g_drawElements = std::exchange(gl.DrawElements, &CountAndDraw);
     square.Step(Frames);
     gl.DrawElements = g_drawElements;
-    bench::Report("square-picture-triangles", g_picture.triangles / Frames, 215'000);
-    bench::Report("square-picture-calls", g_picture.calls / Frames, 640);
-    bench::Report("square-shadow-triangles", g_shadows.triangles / Frames, 140'000);
-    bench::Report("square-shadow-calls", g_shadows.calls / Frames, 600);
+    bench::Report("square-picture-triangles", g_picture.triangles / Frames, 230'000);
+    bench::Report("square-picture-calls", g_picture.calls / Frames, 370);
+    bench::Report("square-shadow-triangles", g_shadows.triangles / Frames, 145'000);
+    bench::Report("square-shadow-calls", g_shadows.calls / Frames, 250);
 });
 
 }  // namespace

@@ -30,6 +30,14 @@ void* operator new(size_t size) {
 void operator delete(void* memory) noexcept { std::free(memory); }
 void operator delete(void* memory, size_t) noexcept { std::free(memory); }
 
+int bench::AllocationsIn(const std::function<void()>& run) {
+    t_allocations = 0;
+    t_counts = true;
+    run();
+    t_counts = false;
+    return t_allocations;
+}
+
 namespace {
 
 using namespace engine;
@@ -51,13 +59,7 @@ const bench::Benchmark quiet("quiet-frame", [] {
     for (int i = 0; i < 300; ++i) app.Step();
     // A few frames have work to do: start-up waits for answers and tries again. Nine in ten are quiet.
     int allocations[300];
-    for (int& count : allocations) {
-        t_allocations = 0;
-        t_counts = true;
-        app.Step();
-        t_counts = false;
-        count = t_allocations;
-    }
+    for (int& count : allocations) count = bench::AllocationsIn([&] { app.Step(); });
     std::ranges::sort(allocations);
     bench::Report("quiet-frame-allocations", allocations[std::size(allocations) * 9 / 10], 0);
     Scenes::Get().DestroyAll();

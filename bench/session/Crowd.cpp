@@ -10,12 +10,15 @@
 #include "client/world/Assembly.h"
 #include "client/world/protocol/IWorldService.h"
 #include "engine/assets/Content.h"
+#include "engine/device/Folders.h"
 #include "engine/physics/Physics.h"
 #include "engine/render/Drawing.h"
 #include "engine/render/animation/Animator.h"
 #include "engine/scene/Application.h"
 #include "outside/logic/hotfix/figure/Avatars.h"
+#include "outside/looks/Composer.h"
 #include "tests/client/world/FakeLibrary.h"
+#include "tests/outside/logic/FigureTables.h"
 
 // What a square full of people costs: everything from the bytes of the world library to posed figures,
 // without drawing.
@@ -25,6 +28,8 @@ namespace {
 using namespace Telvo::Zuzi::QEL;
 using MetaCore::NetworkManager;
 using Telvo::APPFramework::ServiceManager;
+
+constexpr double HalfFrame = 1000.0 / 60 / 2;
 
 class Crowd {
 public:
@@ -36,6 +41,7 @@ public:
         engine::animation::Start(app);
         engine::render::RegisterRenderTypes();
         MetaCore::RegisterCoreTypes();
+        LoadFigureTables(app);
         ServiceManager::RegisterServiceByAssembly(World::WorldServices());
         world = ServiceManager::Get<World::Protocol::IWorldService>();
         world->Init();
@@ -45,10 +51,11 @@ public:
                                                     &Hotfix::Avatars::Make};
         session->SetCurrentState(NetworkManager::State::EnterSpace);
         app.Step();
-        for (int i = 0; i < people; ++i) Enter(i);
-        // Models are read by other threads.
-        while (Seen() < static_cast<size_t>(people)) {
-            app.Step();
+        outside::looks::Composer looks({engine::folders::Content() + "/assets"});
+        for (int i = 0; i < people; ++i) Enter(i, looks.Make(static_cast<uint64_t>(i / 2), i % 2 == 1));
+        while (Dressed() < static_cast<size_t>(people)) {
+            longestFrame = std::max(longestFrame, bench::SecondsFor([&] { app.Step(); }) * 1000);
+            // Models are read by other threads.
             std::this_thread::sleep_for(std::chrono::milliseconds(1));
         }
         Run(1);
@@ -58,6 +65,9 @@ public:
         engine::Scenes::Get().DestroyAll();
         ServiceManager::ClearService();
     }
+
+    /// Milliseconds, while they came and got dressed.
+    double longestFrame = 0;
 
     /// Milliseconds for each frame while all walk: a new goal for each of them twice a second.
     double Run(double seconds) {
@@ -80,11 +90,13 @@ private:
         vector.set_x(value.x);
         vector.set_z(value.z);
     }
-    void Enter(int i) {
+    void Enter(int i, const outside::looks::Person& person) {
         QELBase::Proto::SCMsgNearbyUpd update;
         auto& player = *update.add_arraddorupdobjs()->mutable_msgplayer();
         player.set_clitype(1);
-        player.mutable_msgchar()->set_staticid(static_cast<uint64_t>(i % 8 + 1));
+        player.mutable_msgchar()->set_staticid(person.isWoman ? 101 : 100);
+        player.set_equipment(person.Equipment());
+        player.set_strsurfaceex(person.Surface());
         auto& map = *player.mutable_msgchar()->mutable_msgmapobj();
         map.mutable_msgobject()->mutable_instanceid()->set_nid(static_cast<uint64_t>(i + 1));
         map.mutable_msgobject()->mutable_varpool();
@@ -100,10 +112,13 @@ private:
         Set(*walk.mutable_msgendpos(), Place(i, ++m_steps / m_people + 1));
         library.WorldEvent(26, walk);
     }
-    static size_t Seen() {
+    static size_t Dressed() {
         const auto& all = MetaCore::NetworkSetting::Instance()->GetAllPlayer();
-        return static_cast<size_t>(
-            std::count_if(all.begin(), all.end(), [](const auto& player) { return bool(player->Avatar); }));
+        return static_cast<size_t>(std::count_if(all.begin(), all.end(), [](const auto& player) {
+            const auto figure =
+                player->Avatar ? player->Avatar->template GetComponent<Hotfix::Figure>() : nullptr;
+            return figure && figure->IsDressed();
+        }));
     }
 
     const int m_people;
@@ -114,7 +129,6 @@ private:
 };
 
 const bench::Benchmark crowd("crowd", [] {
-    constexpr double HalfFrame = 1000.0 / 60 / 2;
     const auto cost = [](int people) {
         Crowd square(people);
         double best = square.Run(1);
@@ -125,6 +139,14 @@ const bench::Benchmark crowd("crowd", [] {
     // A person among a thousand costs a few times more than one among fifty, whose figures stay in the
     // processor's cache. Whatever looked at everybody for each of them would make it twenty times.
     bench::Report("crowd-growth-50-to-1000", cost(1000) / 1000 / (cost(50) / 50), 5);
+});
+
+/// A hundred people enter at once, each with a look of their own.
+const bench::Benchmark arrival("crowd-arrival", [] {
+    constexpr int Rounds = 3;
+    double best = Crowd(100).longestFrame;
+    for (int i = 1; i < Rounds; ++i) best = std::min(best, Crowd(100).longestFrame);
+    bench::Report("crowd-arrival-longest-frame-half-frames", best / HalfFrame, 1);
 });
 
 }  // namespace

@@ -22,7 +22,7 @@ const bench::Benchmark pool("pool", [] {
     engine::physics::Start(app);
     engine::animation::Start(app);
     engine::render::RegisterRenderTypes();
-    const auto model = engine::Catalog::Internal().LoadAsset<engine::Template>("Models/People/Female1.glb");
+    const auto model = engine::Catalog::Internal().LoadAsset<engine::Template>("Models/Avatar/Female.glb");
     model->Wait();
     engine::SceneObject& figure = model->Result()->Root();
 

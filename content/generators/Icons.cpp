@@ -12,7 +12,7 @@ namespace content {
 
 namespace {
 
-constexpr int Columns = 4;
+constexpr int Columns = 8;
 
 }  // namespace
 
@@ -41,14 +41,14 @@ void WriteAtlas(const std::string& assets, const std::string& key, const std::ve
     engine::files::Write(assets + "/" + key + ".spriteatlas", atlas.Write());
 }
 
-void WriteIcons(const std::string& assets) {
-    std::vector<Sketch> sketches = Things();
-    sketches.insert(sketches.end(), Wardrobe().begin(), Wardrobe().end());
+void WriteIcons(const std::string& assets, const std::vector<Icon>& worn) {
+    const std::vector<Sketch>& sketches = Things();
     std::vector<Icon> icons(sketches.size());
     Parallel(static_cast<int>(sketches.size()), [&](int i) {
         const Sketch& sketch = sketches[static_cast<size_t>(i)];
         icons[static_cast<size_t>(i)] = Paint(sketch.name, sketch.draw());
     });
+    icons.insert(icons.end(), worn.begin(), worn.end());
     WriteAtlas(assets, "Assets/Arts/Sprites/IconSpriteAtlas", icons);
 }
 

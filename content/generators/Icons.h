@@ -20,7 +20,7 @@ struct Icon {
 /// Writes icons into one picture, "KEY.png", and their places in it into "KEY.spriteatlas", below `assets`.
 void WriteAtlas(const std::string& assets, const std::string& key, const std::vector<Icon>& icons);
 
-/// Makes the icons of things.
-void WriteIcons(const std::string& assets);
+/// Draws the icons of things, and writes them with those of what people wear.
+void WriteIcons(const std::string& assets, const std::vector<Icon>& worn);
 
 }  // namespace content

@@ -8,10 +8,12 @@
 #include "content/generators/Controller.h"
 #include "content/generators/Icons.h"
 #include "content/generators/Materials.h"
-#include "content/generators/People.h"
+#include "content/generators/Residents.h"
 #include "content/generators/Wardrobe.h"
 #include "content/generators/market/MarketFiles.h"
 #include "content/generators/plaza/SquareFiles.h"
+#include "content/generators/sounds/Calls.h"
+#include "content/generators/sounds/Rooms.h"
 #include "content/generators/teleport/Marks.h"
 #include "content/generators/teleport/Sounds.h"
 
@@ -23,15 +25,18 @@ int main(int count, char** arguments) {
     const std::string folder = arguments[1], assets = folder + "/assets", scenes = folder + "/scenes";
     try {
         content::WriteMaterials(assets);
-        content::WritePeople(assets, folder + "/portraits");
-        content::WriteWardrobe(assets);
-        content::WriteIcons(assets);
+        const std::vector<content::Icon> worn = content::WriteWardrobe(assets);
+        outside::looks::Composer looks({assets, SHIPPED});
+        content::WriteResidents(assets, folder + "/portraits", looks);
+        content::WriteIcons(assets, worn);
         content::WriteController(assets);
         content::WriteBoneIndex(assets);
-        content::WriteSquare(assets, scenes);
+        content::WriteSquare(assets, scenes, looks);
         content::WriteMarket(folder + "/market");
         content::WriteTeleportMarks(assets);
         content::WriteTeleportSounds(assets);
+        content::WriteCallSounds(assets);
+        content::WriteRoomSounds(folder + "/rooms");
     } catch (const std::exception& error) {
         std::fprintf(stderr, "The content can't be made: %s\n", error.what());
         return 1;

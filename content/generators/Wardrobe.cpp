@@ -5,6 +5,7 @@
 #include "content/generators/Materials.h"
 #include "content/generators/figure/Figure.h"
 #include "content/generators/figure/Headwear.h"
+#include "content/generators/figure/Portrait.h"
 #include "content/generators/shape/Parallel.h"
 #include "engine/base/JsonData.h"
 #include "engine/device/Files.h"
@@ -38,26 +39,42 @@ const Item Items[] = {
     {"hoodie", Top, "hoodie", "ClothMustard"},
     {"sweater", Top, "sweater", "ClothCream"},
     {"tee", Top, "tee", "ClothCoral"},
+    {"stripes", Top, "stripes", "ClothNavy"},
+    {"shirt", Top, "shirt", "ClothSky"},
+    {"vest", Top, "vest", "ClothOlive"},
     {"jacket", Coat, "jacket", "ClothOlive"},
     {"jacket_teal", Coat, "jacket", "ClothTeal"},
-    {"coat", Coat, "coat", "ClothNavy"},
+    {"varsity", Coat, "varsity", "ClothBerry"},
+    {"coat", Coat, "coat", "ClothKhaki"},
     {"jeans", Bottom, "jeans", "ClothDenim"},
     {"trousers", Bottom, "trousers", "ClothKhaki"},
+    {"joggers", Bottom, "joggers", "ClothGrey"},
+    {"shorts", Bottom, "shorts", "ClothTeal"},
     {"skirt", Bottom, "skirt", "ClothNavy"},
     {"short_skirt", Bottom, "short_skirt", "ClothBerry"},
     {"sneakers", Shoes, "sneakers", "ShoeWhite"},
     {"canvas_shoes", Shoes, "sneakers", "ShoeRed"},
+    {"boots", Shoes, "boots", "ShoeBrown"},
     {"beanie", Hat, "beanie", "ClothCoral"},
     {"bucket_hat", Hat, "bucket_hat", "ClothKhaki"},
-    {"cap", Hat, "cap", "ClothOlive"},
+    {"cap", Hat, "cap", "ClothTeal"},
+    {"beret", Hat, "beret", "ClothBerry"},
     {"round_glasses", Glasses, "round_glasses", "ShoeNavy"},
     {"backpack", Bag, "backpack", "ClothTeal"},
     {"bob", Hair, "bob", nullptr},
     {"long", Hair, "long", nullptr},
     {"ponytail", Hair, "ponytail", nullptr},
     {"curls", Hair, "curls", nullptr},
+    {"pixie", Hair, "pixie", nullptr},
+    {"waves", Hair, "waves", nullptr},
+    {"bun", Hair, "bun", nullptr},
+    {"two_buns", Hair, "two_buns", nullptr},
     {"quiff", Hair, "quiff", nullptr},
     {"crop", Hair, "crop", nullptr},
+    {"buzz", Hair, "buzz", nullptr},
+    {"swept", Hair, "swept", nullptr},
+    {"side_parting", Hair, "side_parting", nullptr},
+    {"curtains", Hair, "curtains", nullptr},
 };
 
 std::string PathOf(const std::string& id) { return "Models/Avatar/" + id + ".glb"; }
@@ -105,8 +122,8 @@ FigureMaker::Naming NamesFor(bool male, const std::string& item) {
 /// A slot by its number. Where two things want the same one, that with a low priority gives way: a shirt
 /// below a jacket, hair below a hat.
 JsonData DescribeSlot(Slot slot, Kind kind) {
-    constexpr int Numbers[AllSlotsCount] = {10010, 10020, 10030, 10040, 10045, 10050, 10060,
-                                            10070, 10080, 10090, 10100, 10105, 20040, 20110};
+    constexpr int Numbers[SlotCount] = {10010, 10020, 10030, 10040, 10045, 10050, 10060, 10070,
+                                        10080, 10090, 10100, 10105, 20040, 20110, 0};
     JsonData part;
     part["id"] = std::to_string(Numbers[static_cast<int>(slot)]);
     part["name"] = std::string("NewStandard_") + SlotName(slot);
@@ -127,8 +144,9 @@ JsonData Describe(const std::string& id, const Item& item, const std::vector<Pie
     model["boneName"] = "";  // all of them are bound to the figure's own bones
     model["equipPart"] = static_cast<int>(item.kind);
     JsonData& slots = model["partsList"] = JsonData::Array();
-    for (int i = 0; i < AllSlotsCount; ++i) {
+    for (int i = 0; i < SlotCount; ++i) {
         const auto slot = static_cast<Slot>(i);
+        if (slot == Slot::LowerHair) continue;  // takes nothing
         const bool hidden = std::string_view(item.name) == "coat" && slot == Slot::Hips;
         if (hidden || std::ranges::find(pieces, slot, &Piece::slot) != pieces.end())
             slots.Add(DescribeSlot(slot, item.kind));
@@ -145,16 +163,55 @@ std::vector<Piece> PiecesOf(const FigureMaker& maker, const std::vector<Headwear
     return worn != headwear.end() ? worn->pieces : maker.Clothes(item.made);
 }
 
+/// Sleeves hang nearly straight down in pictures.
+void LowerArms(const Model& model, Surface& surface) {
+    for (size_t i = 0; i < surface.VertexCount(); ++i) {
+        float arm = 0;
+        for (int k = 0; k < 4; ++k) {
+            const std::string& bone = model.skeleton.bones[surface.weights[i].bones[k]].name;
+            if (bone.ends_with("_arm") || bone.ends_with("_hand")) arm += surface.weights[i].weights[k];
+        }
+        Vector3& place = surface.positions[i];
+        const float side = place.x < 0 ? -1.0f : 1.0f;
+        const Vector3 shoulder{model.build.shoulder.x * side, model.build.shoulder.y, model.build.shoulder.z};
+        const Quaternion turned = Quaternion::Euler({0, 0, -26 * side * arm});
+        place = shoulder + turned * (place - shoulder);
+        surface.normals[i] = turned * surface.normals[i];
+    }
+}
+
+/// The item by itself in its first colour; hair on a head.
+Icon Photograph(const FigureMaker& maker, const Item& item, const std::vector<Piece>& pieces) {
+    std::vector<MeshPart> parts;
+    if (item.kind == Hair) {
+        parts = maker.BareHead();
+        for (MeshPart& part : parts) part.surface.coordinates.clear();
+        for (const Piece& piece : pieces) parts.push_back({"HairBrown", piece.surface, {}, {}});
+        for (MeshPart& part : parts) {
+            if (part.material == "Skin") part.material = "SkinLight";
+        }
+        return {"icon_hair_" + std::string(item.name), DrawThing(parts, 28, 4, Icon::Side)};
+    }
+    for (const Piece& piece : pieces) {
+        if (piece.material == "Skin") continue;
+        parts.push_back({piece.material == "Trim" ? piece.material : item.colour, piece.surface, {}, {}});
+        if (item.kind == Top || item.kind == Coat) LowerArms(maker.Standard(), parts.back().surface);
+    }
+    const float turn = item.kind == Bag ? 155.0f : item.kind == Shoes ? 62.0f : 22.0f;
+    return {"icon_" + std::string(item.name),
+            DrawThing(parts, turn, item.kind == Shoes ? 24.0f : 8.0f, Icon::Side)};
+}
+
 }  // namespace
 
-void WriteWardrobe(const std::string& assets) {
+std::vector<Icon> WriteWardrobe(const std::string& assets) {
     WriteDyes(assets);
+    std::vector<Icon> icons(std::size(Items));
     JsonData models = JsonData::Array();
     for (const bool male : {false, true}) {
-        const FigureMaker maker(male, MixedWardrobe);
+        const FigureMaker maker(male);
         maker.MakeBody(NamesFor(male, "")).Save(assets + "/" + PathOf(male ? "Male" : "Female"));
-        const std::vector<Headwear> headwear =
-            MakeHeadwear(maker.Standard(), maker.Hair(male ? "crop" : "bob").front().surface);
+        const std::vector<Headwear> headwear = MakeHeadwear(maker.Standard());
         std::vector<JsonData> described(std::size(Items));
         Parallel(static_cast<int>(std::size(Items)), [&](int i) {
             const Item& item = Items[i];
@@ -163,12 +220,15 @@ void WriteWardrobe(const std::string& assets) {
             if (pieces.empty()) return;
             maker.MakeWear(pieces, NamesFor(male, item.name)).Save(assets + "/" + PathOf(id));
             described[static_cast<size_t>(i)] = Describe(id, item, pieces);
+            Icon& icon = icons[static_cast<size_t>(i)];
+            if (icon.pixels.empty()) icon = Photograph(maker, item, pieces);
         });
         for (JsonData& model : described) {
             if (model.IsObject()) models.Add(std::move(model));
         }
     }
     engine::files::Write(assets + "/ModelInfo.json", models.Write());
+    return icons;
 }
 
 }  // namespace content

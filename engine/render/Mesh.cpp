@@ -272,6 +272,15 @@ void Mesh::PrepareForDistance() {
     ++m_version;
 }
 
+std::span<const CoarseLevel> Mesh::CoarserLevels(size_t subMesh) const {
+    return m_subMeshes.at(subMesh).coarser;
+}
+void Mesh::SetCoarserLevels(std::vector<CoarseLevel> levels, size_t subMesh) {
+    m_subMeshes.at(subMesh).coarser = std::move(levels);
+    ++m_indexVersion;
+    ++m_version;
+}
+
 // --- Blend shapes
 
 void Mesh::AddBlendShape(std::string shape, std::span<const Vector3> moves,

@@ -94,6 +94,9 @@ public:
     /// Lets drawing leave out what is too small to be seen, until triangles are set again. For meshes that
     /// stay as they are; needs normals, and takes as long as MakeCoarseLevels().
     void PrepareForDistance();
+    /// What that made, or what is known from elsewhere. Of a mesh that isn't drawn yet.
+    std::span<const CoarseLevel> CoarserLevels(size_t subMesh = 0) const;
+    void SetCoarserLevels(std::vector<CoarseLevel> levels, size_t subMesh = 0);
     const Bounds& GetBounds() const { return m_bounds; }
     void SetBounds(const Bounds& bounds);
 

@@ -11,6 +11,9 @@
 #include "engine/render/Drawing.h"
 #include "engine/render/animation/Animator.h"
 #include "engine/scene/Application.h"
+#include "engine/scene/FieldValues.h"
+#include "outside/logic/hotfix/figure/Figure.h"
+#include "outside/logic/hotfix/talk/ShowScreen.h"
 
 /// An application with what the build ships. Whatever its loading complains about fails the test.
 class ContentTest : public testing::Test {
@@ -26,6 +29,8 @@ protected:
         engine::animation::Start(app);
         engine::render::RegisterRenderTypes();
         Telvo::Zuzi::QEL::SCSceneLoader::RegisterSceneTypes();
+        engine::ComponentType::Register<Hotfix::Figure>();
+        engine::ComponentType::Register<Hotfix::ShowScreen>();
     }
     ~ContentTest() override { engine::Logger::Shared().SetSink(m_sink); }
 

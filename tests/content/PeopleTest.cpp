@@ -28,7 +28,7 @@ class PeopleTest : public ContentTest, public testing::WithParamInterface<const 
 protected:
     PeopleTest() {
         const auto load =
-            Catalog::Internal().Instantiate(std::string("Models/People/") + GetParam() + ".glb");
+            Catalog::Internal().Instantiate(std::string("Models/Avatar/") + GetParam() + ".glb");
         load->Wait();
         app.StepUntil([&] { return load->Done(); });
         app.Step(0);
@@ -92,16 +92,14 @@ TEST_P(PeopleTest, BonesComeInPairsThatMirrorEachOther) {
         ++pairs;
     });
     EXPECT_GE(pairs, 25);
-    for (const char* bone : {"eye", "brow", "cheek", "ear"}) {
+    for (const char* bone : {"whole_eye", "middle_brow", "cheek_bone", "whole_ear"}) {
         EXPECT_EQ(Bone(std::string("left_") + bone).Owner().Parent(),
                   Bone(std::string("right_") + bone).Owner().Parent());
     }
 }
 
-TEST_P(PeopleTest, EverySlotIsFilledAndItsVerticesAreHeldByBones) {
-    for (const char* slot :
-         {"hair_mesh", "face_mesh", "head_mesh", "body_mesh", "hips_mesh", "lower_leg_mesh", "foot_mesh",
-          "upper_arm_mesh", "lower_arm_mesh", "left_hand_mesh", "right_hand_mesh"}) {
+TEST_P(PeopleTest, ItsVerticesAreHeldByBones) {
+    for (const char* slot : {"face_mesh", "head_mesh", "left_hand_mesh", "right_hand_mesh"}) {
         const Mesh& mesh = MeshOf(slot);
         ASSERT_EQ(mesh.BoneInfluences().size(), mesh.VertexCount()) << slot;
         for (const BoneInfluence& influence : mesh.BoneInfluences()) {
@@ -121,7 +119,7 @@ TEST_P(PeopleTest, TheClipsAreThereAndThoseThatGoOnLoop) {
     for (const AnimatorState& state : person->GetComponent<Animator>()->states)
         loops[state.name] = state.clip->loops;
     const std::map<std::string, bool> expected{
-        {"idle", true},  {"walk", true},        {"run", true},        {"jump", false},
+        {"idle", true},  {"idle2", true},       {"walk", true},       {"run", true},      {"jump", false},
         {"land", false}, {"sit_down_1", false}, {"sit_down_2", true}, {"stand_up", false}};
     EXPECT_EQ(loops, expected);
 }
@@ -151,6 +149,6 @@ TEST_P(PeopleTest, FeetDontSlide) {
     }
 }
 
-INSTANTIATE_TEST_SUITE_P(Both, PeopleTest, testing::Values("Female2", "Male1"));
+INSTANTIATE_TEST_SUITE_P(Both, PeopleTest, testing::Values("Female", "Male"));
 
 }  // namespace

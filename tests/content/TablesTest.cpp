@@ -256,7 +256,7 @@ TEST_F(TablesTest, PlacesAreWhereOneCanWalk) {
 
 TEST_F(TablesTest, ScreensFindTheirPicturesAndThings) {
     const engine::model::GltfReader figure(
-        engine::files::Read(std::string(Content) + "assets/Models/People/Male1.glb"));
+        engine::files::Read(std::string(Content) + "assets/Models/Avatar/Male.glb"));
     std::set<std::string> clips;
     for (const JsonData& clip : engine::model::GltfReader::List(figure.Root(), "animations"))
         clips.insert(clip.GetValue("name", ""));
@@ -318,7 +318,7 @@ TEST_F(TablesTest, ThousandsCanHaveANameOfTheirOwn) {
 TEST_F(TablesTest, AvatarsAreEditedByWhatTheyHave) {
     using namespace Avatar;
     const engine::model::GltfReader figure(
-        engine::files::Read(std::string(Content) + "assets/Models/People/Male1.glb"));
+        engine::files::Read(std::string(Content) + "assets/Models/Avatar/Male.glb"));
     std::set<std::string> nodes;
     for (const JsonData& node : engine::model::GltfReader::List(figure.Root(), "nodes"))
         nodes.insert(node.GetValue("name", ""));

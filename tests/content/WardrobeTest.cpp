@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <set>
 
 #include "client/config/avatar/ModelInfo.h"
@@ -43,6 +44,137 @@ private:
     std::vector<Asset<Template>> m_kept;
 };
 
+/// What is worn, in one pose.
+struct Cloth {
+    std::vector<Vector3> places, normals;
+    struct Side {
+        Vector3 corners[3], normal, middle;
+        float radius;
+    };
+    std::vector<Side> sides;
+
+    /// The first side that lies within `most` metres in a direction and shows its front or its back there;
+    /// none below zero.
+    float Hit(Vector3 from, Vector3 way, float most, bool front) const {
+        float nearest = -1;
+        for (const Side& side : sides) {
+            const float reach = side.radius + most, facing = Dot(side.normal, way);
+            if ((side.middle - from).SquaredLength() > reach * reach) continue;
+            if (front ? facing > -0.05f : facing < 0.05f) continue;
+            const float distance = Dot(side.corners[0] - from, side.normal) / facing;
+            if (distance < 0 || distance > (nearest < 0 ? most : nearest)) continue;
+            const Vector3 hit = from + way * distance;
+            bool inside = true;
+            for (int i = 0; i < 3; ++i) {
+                const Vector3 corner = side.corners[i], next = side.corners[(i + 1) % 3];
+                inside &= Dot(Cross(next - corner, hit - corner), side.normal) >= 0;
+            }
+            if (inside) nearest = distance;
+        }
+        return nearest;
+    }
+};
+
+Cloth Wear(SceneObject& model, const std::map<std::string, Matrix>& bones,
+           const std::set<std::string>& hidden) {
+    Cloth cloth;
+    for (SkinnedMeshRenderer* renderer : model.GetComponentsBelow<SkinnedMeshRenderer>(true)) {
+        if (hidden.contains("NewStandard_" + renderer->Owner().Name())) continue;
+        const Mesh& mesh = *renderer->Mesh();
+        std::vector<Matrix> moves;
+        for (size_t i = 0; i < renderer->bones.size(); ++i)
+            moves.push_back(bones.at(renderer->bones[i]->Owner().Name()) * mesh.bindPoses[i]);
+        const size_t first = cloth.places.size();
+        for (size_t i = 0; i < mesh.VertexCount(); ++i) {
+            const BoneInfluence& influence = mesh.BoneInfluences()[i];
+            Vector3 place, normal;
+            for (int k = 0; k < 4; ++k) {
+                const Matrix& move = moves[influence.bones[k]];
+                place += move.Point(mesh.Vertices()[i]) * influence.weights[k];
+                normal += move.Direction(mesh.Normals()[i]) * influence.weights[k];
+            }
+            cloth.places.push_back(place);
+            cloth.normals.push_back(normal.Normalised());
+        }
+        for (size_t part = 0; part < mesh.SubMeshCount(); ++part) {
+            const std::span<const uint32_t> corners = mesh.Indices(part);
+            for (size_t i = 0; i < corners.size(); i += 3) {
+                Cloth::Side side;
+                for (int k = 0; k < 3; ++k) side.corners[k] = cloth.places[first + corners[i + k]];
+                const auto& [a, b, c] = side.corners;
+                side.normal = Cross(b - a, c - a).Normalised();
+                side.middle = (a + b + c) / 3;
+                side.radius =
+                    std::max({Distance(side.middle, a), Distance(side.middle, b), Distance(side.middle, c)});
+                cloth.sides.push_back(side);
+            }
+        }
+    }
+    return cloth;
+}
+
+/// Each top and coat over everything that is worn below it. What lies under cloth stays under it when people
+/// move, whatever their shape.
+TEST_F(WardrobeTest, NothingComesThroughWhatIsWornAboveIt) {
+    for (const bool male : {false, true}) {
+        SceneObject* body = Instantiate(Load(male ? "Models/Avatar/Male.glb" : "Models/Avatar/Female.glb"));
+        const auto pose = [&](const char* state, float progress, Vector3 hips) {
+            body->GetComponent<Animator>()->Play(state, progress);
+            app.Step(0);
+            std::map<std::string, Matrix> bones;
+            body->Walk(true, [&](SceneObject& object) {
+                if (object.Name() == "hips") object.Transform().SetLocalScale(hips);
+                bones[object.Name()] = object.Transform().WorldMatrix();
+            });
+            return bones;
+        };
+        const std::map<std::string, Matrix> poses[] = {
+            pose("idle", 0, Vector3::One()), pose("run", 0.3f, Vector3::One()),
+            pose("run", 0.8f, {1.15f, 1.06f, 1}), pose("sit_down_2", 0, {0.92f, 0.94f, 1})};
+
+        std::vector<const ModelInfoSave*> inner, outer;
+        for (const auto& [id, model] : models) {
+            if (id.starts_with("m_") != male) continue;
+            if (model.equipPart == 104) inner.push_back(&model);
+            if (model.equipPart == 102 || model.equipPart == 103) outer.push_back(&model);
+        }
+        EXPECT_GE(inner.size() * outer.size(), 40u);
+        for (const ModelInfoSave* above : outer) {
+            std::set<std::string> hidden;
+            for (const auto& part : above->partsList) {
+                if (!part.lowPriority) hidden.insert(part.name);
+            }
+            std::vector<Cloth> cover;
+            for (const auto& bones : poses) cover.push_back(Wear(Load(above->addressablePath), bones, {}));
+            for (const ModelInfoSave* below : inner) {
+                std::vector<size_t> covered;
+                for (size_t i = 0; i < std::size(poses); ++i) {
+                    const Cloth cloth = Wear(Load(below->addressablePath), poses[i], hidden);
+                    size_t outside = 0;
+                    if (i == 0) {
+                        // A thigh that rises may lift a hem, but what lies further in stays there.
+                        const Vector3 further{0, -0.02f, 0};
+                        for (size_t vertex = 0; vertex < cloth.places.size(); ++vertex) {
+                            const Vector3 place = cloth.places[vertex], normal = cloth.normals[vertex];
+                            if (cover[i].Hit(place, normal, 0.05f, false) >= 0 &&
+                                cover[i].Hit(place + further, normal, 0.05f, false) >= 0)
+                                covered.push_back(vertex);
+                        }
+                        EXPECT_GT(covered.size(), 15u) << below->id << " under " << above->id;
+                    }
+                    for (const size_t vertex : covered) {
+                        const Vector3 place = cloth.places[vertex], normal = cloth.normals[vertex];
+                        outside += cover[i].Hit(place, normal * -1, 0.03f, true) > 0.005f &&
+                                   cover[i].Hit(place, normal, 0.08f, false) < 0;
+                    }
+                    EXPECT_EQ(outside, 0u) << below->id << " under " << above->id << " in pose " << i;
+                }
+            }
+        }
+        body->Destroy();
+    }
+}
+
 TEST_F(WardrobeTest, EveryItemToWearHasAModel) {
     int found = 0;
     const std::vector<JsonData> tables = Rows("cfg/ClothingPropsModelsZData.json");
@@ -67,7 +199,7 @@ TEST_F(WardrobeTest, BodiesHaveAllThatIsNeverTakenOff) {
         const std::map<std::string, size_t> expected{
             {"face_mesh", 51}, {"head_mesh", 0}, {"left_hand_mesh", 0}, {"right_hand_mesh", 0}};
         EXPECT_EQ(expressions, expected) << key;
-        EXPECT_EQ(body.GetComponent<Animator>()->states.size(), 8) << key;
+        EXPECT_EQ(body.GetComponent<Animator>()->states.size(), 9) << key;
         for (const char* place :
              {"Body/HeadObject/face_mesh", "Body/HairObject", "HeadAnchor", "EmojiAnchor"})
             EXPECT_TRUE(body.Find(place)) << key << ": " << place;
@@ -100,6 +232,8 @@ TEST_F(WardrobeTest, ModelsHangOnTheBonesOfTheirBodyAndFillTheSlotsThatTheyName)
                 EXPECT_LT(Distance(same->second, bone->Position()), 1e-5f) << id << ": " << same->first;
             }
         }
+        // It stays whatever else is worn.
+        EXPECT_EQ(filled.erase("NewStandard_lower_hair_mesh"), model.equipPart == 30) << id;
         // What a coat hides at the hips is named, too.
         if (id.ends_with("_coat")) filled.insert("NewStandard_hips_mesh");
         EXPECT_EQ(named, filled) << id;

@@ -5,6 +5,8 @@
 #include <map>
 #include <stdexcept>
 
+#include "content/generators/figure/FaceBones.h"
+
 namespace content {
 
 namespace {
@@ -52,6 +54,26 @@ float RadiusOf(const std::string& name) {
 }
 
 using Weights = std::map<uint16_t, float>;
+
+/// How much a place above the collar moves with the neck, not with the head.
+float OnNeck(Vector3 inHead) {
+    return Step(-0.075f, -0.125f, inHead.y + 0.6f * std::max(inHead.z + 0.01f, 0.0f));
+}
+
+/// The heaviest four. What the fifth has is taken from each, so that none drops out all at once from one
+/// vertex to the next.
+BoneWeights FourOf(std::vector<std::pair<float, uint16_t>> found) {
+    std::sort(found.rbegin(), found.rend());
+    const float least = found.size() > 4 ? found[4].first : 0;
+    BoneWeights bound{{}, {}};
+    float sum = 0;
+    for (size_t i = 0; i < std::min<size_t>(found.size(), 4); ++i) {
+        bound.bones[i] = found[i].second;
+        sum += bound.weights[i] = found[i].first - least;
+    }
+    for (float& weight : bound.weights) weight /= sum;
+    return bound;
+}
 
 }  // namespace
 
@@ -111,6 +133,57 @@ void BindTo(Surface& surface, int bone) {
     BoneWeights weights;
     weights.bones[0] = static_cast<uint16_t>(bone);
     surface.weights.assign(surface.VertexCount(), weights);
+}
+
+void BindHead(Surface& surface, const Skeleton& skeleton, const Build& build) {
+    const std::vector<FaceBone> bones = FaceBones(build.head);
+    struct Holder {
+        const FaceBone& bone;
+        float side;     // -1 for the left one of a pair
+        size_t parent;  // among these
+        uint16_t number;
+    };
+    std::vector<Holder> holders;
+    for (const FaceBone& bone : bones) {
+        for (const float side : {-1.0f, 1.0f}) {
+            if (!bone.pair && side < 0) continue;
+            const char* prefix = !bone.pair ? "" : side < 0 ? "left_" : "right_";
+            size_t parent = 0;
+            for (size_t i = 0; i < holders.size(); ++i) {
+                const Holder& above = holders[i];
+                if (std::string_view(above.bone.name) == bone.parent &&
+                    (!above.bone.pair || above.side == side))
+                    parent = i;
+            }
+            holders.push_back(
+                {bone, side, parent, static_cast<uint16_t>(skeleton.Find(prefix + std::string(bone.name)))});
+        }
+    }
+
+    const auto neck = static_cast<uint16_t>(skeleton.Find("neck"));
+    surface.weights.clear();
+    for (const Vector3& vertex : surface.positions) {
+        const Vector3 place = (vertex - build.headMiddle) / build.headScale;
+        const float low = OnNeck(place);
+        // The first holds all; each other one takes its share from the one above it.
+        std::vector<std::pair<float, uint16_t>> held{{1 - low, holders[0].number}};
+        for (size_t i = 1; i < holders.size(); ++i) {
+            const Holder& holder = holders[i];
+            float& above = held[holder.parent].first;
+            const float taken = above * holder.bone.share({place.x * holder.side, place.y, place.z});
+            above -= taken;
+            held.emplace_back(taken, holder.number);
+        }
+        held.emplace_back(low, neck);
+        surface.weights.push_back(FourOf(std::move(held)));
+    }
+}
+
+void BindEyes(Surface& eyes, const Skeleton& skeleton) {
+    const auto left = static_cast<uint16_t>(skeleton.Find("left_whole_eye")),
+               right = static_cast<uint16_t>(skeleton.Find("right_whole_eye"));
+    eyes.weights.clear();
+    for (const Vector3& place : eyes.positions) eyes.weights.push_back({{place.x < 0 ? left : right}, {1}});
 }
 
 std::vector<int> KeepBones(const std::vector<Surface*>& surfaces) {

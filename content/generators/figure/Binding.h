@@ -17,10 +17,6 @@ struct BoneReach {
 std::vector<BoneReach> ReachOf(const Skeleton& skeleton, const Build& build,
                                std::span<const char* const> bones);
 
-constexpr const char* TorsoBones[] = {"hips", "spine", "chest", "neck", "shoulder"};
-constexpr const char* TopBones[] = {"hips",     "spine",     "chest",     "neck",
-                                    "shoulder", "upper_arm", "lower_arm", "hand"};
-constexpr const char* BottomBones[] = {"hips", "spine", "upper_leg", "lower_leg", "foot"};
 constexpr const char* FootBones[] = {"lower_leg", "foot", "toes"};
 constexpr const char* HandBones[] = {"lower_arm", "hand",    "thumb_1",  "thumb_2",  "thumb_3",  "index_1",
                                      "index_2",   "index_3", "middle_1", "middle_2", "middle_3", "ring_1",
@@ -32,6 +28,12 @@ void Bind(Surface& surface, const std::vector<BoneReach>& reach, float softness)
 
 /// Moves the whole surface with one bone.
 void BindTo(Surface& surface, int bone);
+
+/// Face, skull and neck by one rule, so that no gap opens where they meet: the bones of the face share it,
+/// and the neck holds what is low.
+void BindHead(Surface& surface, const Skeleton& skeleton, const Build& build);
+/// Each eyeball moves with its eye.
+void BindEyes(Surface& eyes, const Skeleton& skeleton);
 
 /// Leaves out the bones that hardly move these surfaces, and numbers the others anew. Gives the old numbers.
 std::vector<int> KeepBones(const std::vector<Surface*>& surfaces);

@@ -59,7 +59,7 @@ Field HandField(const Build& build) {
               Limb(at(0.024f, 0, 0.000f), at(0.080f, 0.002f, 0.006f), 0.0150f * s, 0.0122f * s),
               Limb(at(0.022f, -0.001f, -0.012f), at(0.070f, -0.002f, -0.020f), 0.0140f * s, 0.0110f * s)});
     const Field wrist =
-        Limb(at(-0.050f, 0, 0), at(0.016f, 0, 0), 0.0215f * (build.male ? 1.2f : 1.0f), 0.0180f * s);
+        Limb(at(-0.050f, 0, 0), at(0.016f, 0, 0), 0.0125f * (build.male ? 1.2f : 1.0f), 0.0175f * s);
     std::vector<Field> parts{palm, wrist};
     for (const Finger& finger : Fingers(build)) {
         const float r = finger.radius;

@@ -12,12 +12,27 @@ namespace {
 constexpr float Whole = 6.2831853f;
 constexpr int PosesPerSecond = 30;
 
+/// Lets what hangs around the legs follow them: in front the one that is further forward, behind the other,
+/// and on a seat closely along both.
+void Drape(Rig& rig) {
+    const Quaternion hips = rig.Pose().turns[0].Inverse();
+    const auto forward = [&](const std::string& leg) {
+        const Vector3 down = hips * (rig.Place(leg + "lower_leg") - rig.Place(leg + "upper_leg"));
+        return std::atan2(down.z, -down.y);
+    };
+    const float left = forward("left_"), right = forward("right_"), apart = std::hypot(left - right, 0.10f),
+                front = (left + right + apart) / 2, back = (left + right - apart) / 2;
+    rig.Turn("skirt_front", {-engine::RadiansToDegrees * (front - 0.26f * Step(0.7f, 1.4f, front)), 0, 0});
+    rig.Turn("skirt_back", {-engine::RadiansToDegrees * (back + 0.20f * Step(0.7f, 1.4f, back)), 0, 0});
+}
+
 /// `pose` gets the share of the clip that has passed, 0 to 1.
 Clip Record(Rig& rig, std::string name, float seconds, bool loops, const std::function<void(float)>& pose) {
     Clip clip{std::move(name), seconds, loops, {}};
     const int count = static_cast<int>(std::lround(seconds * PosesPerSecond));
     for (int i = 0; i <= count; ++i) {
         pose(static_cast<float>(loops ? i % count : i) / static_cast<float>(count));
+        Drape(rig);
         clip.poses.push_back(rig.Pose());
     }
     return clip;
@@ -41,6 +56,33 @@ void PoseIdle(Rig& rig, const Build& build, float t) {
         rig.Hold(leg + "foot", Quaternion::Euler({0, 9 * side, 0}));
         SwingArm(rig, side, 2 + 1.2f * breath + 1.5f * sway * side, 13 + 1.5f * breath,
                  0.17f + 0.006f * breath, 16);
+    }
+}
+
+/// Begins and ends as idle begins. Between them the weight goes over to one leg, the other knee gives way,
+/// and the head turns to what is going on at both sides; the arms hang looser.
+void PoseLookAround(Rig& rig, const Build& build, float t) {
+    PoseIdle(rig, build, 0);
+    const float lean = Step(0.04f, 0.22f, t) * (1 - Step(0.76f, 0.96f, t)), breath = std::sin(Whole * 2 * t),
+                look = 38 * Step(0.16f, 0.27f, t) * (1 - Step(0.40f, 0.54f, t)) -
+                       30 * Step(0.46f, 0.60f, t) * (1 - Step(0.72f, 0.86f, t)),
+                far = std::fabs(look) / 38;
+    const Rig::State start = rig.Pose();
+    rig.Reset();
+    rig.MoveHips(start.hips + Vector3{0.046f * lean, -0.007f * lean, 0.002f * breath});
+    rig.Turn("hips", {0, 5 * lean + look * 0.08f, 5.5f * lean});
+    rig.Turn("spine", {0.8f + 0.7f * breath, -2 * lean + look * 0.10f, -5 * lean});
+    rig.Turn("chest", {-1.4f * breath, -1 * lean + look * 0.14f, -2.5f * lean});
+    rig.Turn("neck", {0, look * 0.28f, 0});
+    rig.Hold("head", Quaternion::Euler({1.5f + 0.8f * breath - 3 * far, look, 2.5f * lean + look * 0.05f}));
+    for (const float side : {-1.0f, 1.0f}) {
+        const std::string leg = side < 0 ? "left_" : "right_";
+        rig.Reach(side, {build.ankle.x * 1.10f * side, build.ankle.y, -0.012f + 0.020f * side},
+                  {(0.22f + (side < 0 ? 0.16f : 0.0f) * lean) * side, 0, 1});
+        rig.Hold(leg + "foot", Quaternion::Euler({0, 9 * side, 0}));
+        SwingArm(rig, side, 2 + 1.2f * breath + (side > 0 ? -7 : 5) * lean,
+                 13 + 1.5f * breath + (side > 0 ? 16 : 4) * lean,
+                 0.17f + 0.006f * breath + (side > 0 ? 0.09f : 0.02f) * lean, 16);
     }
 }
 
@@ -120,6 +162,7 @@ std::vector<Clip> MakeClips(const Build& build, const Skeleton& skeleton) {
     Rig rig(build, skeleton);
     std::vector<Clip> clips;
     clips.push_back(Record(rig, "idle", 8, true, [&](float t) { PoseIdle(rig, build, t); }));
+    clips.push_back(Record(rig, "idle2", 7, true, [&](float t) { PoseLookAround(rig, build, t); }));
     clips.push_back(
         Record(rig, "walk", Walking.seconds, true, [&](float t) { PoseGait(rig, build, Walking, t); }));
     clips.push_back(

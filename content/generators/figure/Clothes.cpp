@@ -22,12 +22,11 @@ Garment Hands(const Model& m) {
     return {.field = hand,
             .box = {{-tip.x - 0.05f, tip.y - 0.03f, -0.10f}, {tip.x + 0.05f, b.Wrist().y + 0.045f, 0.14f}},
             .cell = 0.0034f,
-            .triangles = 1050,
+            .triangles = 680,
             .material = "Skin",
             .shade = SkinTone,
             .pattern = Pattern::Hands,
-            .bones = HandBones,
-            .softness = 0.009f};
+            .hold = Garment::Hold::Hand};
 }
 
 /// A pullover with a band of `band` metres at hem and cuffs.
@@ -38,56 +37,56 @@ Garment Knitted(const Model& m, const TopCut& cut, float band) {
             .box = Around(b, cut.hem - 0.03f, -0.05f, b.Wrist().x + 0.08f),
             .keep = KeepTop(m, cut),
             .hem = 0.020f,
-            .triangles = 1500,
+            .triangles = 560,
             .material = "Top",
-            .areas = {{[=, &m](Vector3 p) { return std::max(p.y - cut.hem - band, 0.07f - m.body.arms(p)); },
-                       "", Deep},
+            .areas = {{[=](Vector3 p) { return std::max(p.y - cut.hem - band, std::fabs(p.x) - 0.24f); }, "",
+                       Deep},
                       {Cuffs(b, cuff), "", Deep}},
-            .pattern = Pattern::Top,
-            .bones = TopBones};
+            .pattern = Pattern::Top};
 }
 
-Garment BareLegs(const Model& m, float top) {
+Garment BareLegs(const Model& m, float from) {
     return {.field = m.body.legs,
-            .box = {{-0.20f, 0.01f, -0.12f}, {0.20f, top + 0.03f, 0.12f}},
-            .keep = [=](Vector3 p) { return p.y - top; },
+            .box = {{-0.20f, 0.01f, -0.12f}, {0.20f, from + 0.03f, 0.12f}},
+            .keep = [=](Vector3 p) { return p.y - from; },
             .hem = 0,
-            .triangles = 500,
+            .triangles = 300,
+            .edge = [](Vector3) { return 0.055f; },
             .material = "Skin",
             .shade = SkinTone,
-            .pattern = Pattern::Bottom,
-            .bones = BottomBones,
-            .softness = 0.04f};
+            .pattern = Pattern::Bottom};
 }
 
-/// A bell of cloth from the waist to `hem`, in soft pleats.
+/// What all bottoms keep to as far down as tops reach: close to the body, so that any top lies over them.
+Field Fitted(const Model& m) { return Join(0.03f, {Grow(m.body.torso, 0.004f), Grow(m.body.legs, 0.005f)}); }
+float HemOfTops(const Build& b) { return b.hips - 0.005f; }
+
+/// Falls from the hips to `hem`, in soft pleats.
 Garment Skirt(const Model& m, float hem, float wide, float pleats) {
     const Build& b = m.build;
-    const float waist = b.spine - 0.004f;
+    const float waist = b.spine + 0.010f, start = HemOfTops(b) - 0.008f;
     const Field bell = [=](Vector3 p) {
-        const float t = engine::Clamp01((waist - p.y) / (waist - hem + 0.03f));
+        const float t = engine::Clamp01((start - p.y) / (start - hem));
         const float turn = std::atan2(p.x, p.z);
-        const float radius = 0.101f + (wide - 0.101f) * (1 - (1 - t) * (1 - t) * (1 - 0.35f * t)) +
-                             0.016f * t * std::cos(pleats * turn);
-        return (std::hypot(p.x, (p.z + 0.004f) * 1.20f) - radius) * 0.75f;
+        const float radius = 0.128f + (wide - 0.128f) * (1 - (1 - t) * (1 - t) * (1 - 0.5f * t)) +
+                             0.012f * t * std::cos(pleats * turn);
+        return std::max((std::hypot(p.x, (p.z + 0.006f) * 1.18f) - radius) * 0.75f, p.y - start + 0.012f);
     };
-    return {.field = bell,
+    return {.field = Join(0.025f, {bell, Fitted(m)}),
             .box = {{-0.30f, hem - 0.03f, -0.27f}, {0.30f, waist + 0.02f, 0.27f}},
             .keep = [=](Vector3 p) { return std::max(hem - p.y, p.y - waist); },
             .hem = 0.030f,
-            .triangles = 1100,
+            .triangles = 420,
             .material = "Bottom",
             .pattern = Pattern::Whole,
             .slot = Slot::Hips,
-            .bones = BottomBones,
-            .softness = 0.085f};
+            .hold = Garment::Hold::Skirt};
 }
 
-/// `raised` says how much higher than on the hips it ends, to leave room for a skirt.
-std::vector<Garment> Hoodie(const Model& m, float raised) {
+std::vector<Garment> Hoodie(const Model& m) {
     const Build& b = m.build;
     const TopCut cut{.thick = 0.015f,
-                     .hem = b.hips - 0.035f + raised,
+                     .hem = HemOfTops(b),
                      .waist = 0.018f,
                      .sleeve = 0.97f,
                      .sleeveWidth = 0.015f,
@@ -107,11 +106,10 @@ std::vector<Garment> Hoodie(const Model& m, float raised) {
     result.push_back({.field = Join(0.050f, {rim, sack}),
                       .box = {{-0.15f, y - 0.21f, -0.20f}, {0.15f, y + 0.07f, 0.12f}},
                       .cell = 0.005f,
-                      .triangles = 480,
+                      .triangles = 300,
                       .material = "Top",
-                      .shade = {0.94f, 0.94f, 0.94f, 1},
-                      .bones = TorsoBones});
-    const float middle = b.hips + 0.082f + raised;
+                      .shade = {0.94f, 0.94f, 0.94f, 1}});
+    const float middle = b.hips + 0.082f;
     result.push_back(
         Patch(top, 0.006f, {{-0.12f, middle - 0.09f, 0.02f}, {0.12f, middle + 0.09f, 0.20f}}, [=](Vector3 p) {
             return Rectangle(p.x, p.y - middle, 0.086f - 0.35f * std::max(p.y - middle, 0.0f), 0.058f,
@@ -120,29 +118,30 @@ std::vector<Garment> Hoodie(const Model& m, float raised) {
     return result;
 }
 
-/// `wider` at the waist than usual, to hold what is worn below.
-std::vector<Garment> TeeShirt(const Model& m, float wider) {
+/// Along an open neckline.
+Area NeckBand(const Model& m, const TopCut& cut) {
+    return {[=, keep = KeepTop(m, cut), low = m.build.neck - 0.13f](Vector3 p) {
+                return std::max({-0.012f - keep(p), low - p.y, std::fabs(p.x) - 0.13f});
+            },
+            "", Deep};
+}
+
+std::vector<Garment> TeeShirt(const Model& m) {
     const Build& b = m.build;
-    const TopCut cut{.thick = 0.009f,
-                     .hem = b.male ? b.hips - 0.020f : b.spine - 0.025f,
-                     .waist = 0.008f + wider,
+    const TopCut cut{.thick = 0.012f,
+                     .hem = HemOfTops(b) + 0.012f,
+                     .waist = 0.010f,
                      .sleeve = 0.36f,
                      .sleeveWidth = 0.013f,
                      .neck = 0.010f};
-    const float collar = b.head.neck * b.headScale + 0.024f;
     std::vector<Garment> result;
     result.push_back({.field = Folded(b, Top(m, cut), 0.8f),
                       .box = Around(b, cut.hem - 0.03f, -0.05f, b.Elbow().x + 0.08f),
                       .keep = KeepTop(m, cut),
-                      .triangles = 1300,
+                      .triangles = 480,
                       .material = "Top",
-                      .areas = {{[=](Vector3 p) {
-                                     return std::max(std::hypot(p.x, p.z + 0.012f) - collar,
-                                                     b.neck - 0.09f - p.y);
-                                 },
-                                 "", Deep}},
-                      .pattern = Pattern::Top,
-                      .bones = TopBones});
+                      .areas = {NeckBand(m, cut)},
+                      .pattern = Pattern::Top});
     const Vector3 start = OnArm(b, 0.28f);
     result.push_back({.field = m.body.arms,
                       .box = {{-b.Wrist().x - 0.05f, b.Wrist().y - 0.04f, -0.08f},
@@ -152,19 +151,19 @@ std::vector<Garment> TeeShirt(const Model& m, float wider) {
                               return Dot(start - Vector3{std::fabs(p.x), p.y, p.z}, b.ArmDirection());
                           },
                       .hem = 0,
-                      .triangles = 420,
+                      .triangles = 230,
+                      .edge = [](Vector3) { return 0.050f; },
                       .material = "Skin",
                       .shade = SkinTone,
-                      .pattern = Pattern::Top,
-                      .bones = TopBones});
+                      .pattern = Pattern::Top});
     return result;
 }
 
-std::vector<Garment> Sweater(const Model& m, float wider) {
+std::vector<Garment> Sweater(const Model& m) {
     const Build& b = m.build;
-    const TopCut cut{.thick = 0.012f,
-                     .hem = b.male ? b.hips - 0.015f : b.spine - 0.020f,
-                     .waist = 0.010f + wider,
+    const TopCut cut{.thick = 0.013f,
+                     .hem = HemOfTops(b) + 0.010f,
+                     .waist = 0.012f,
                      .sleeve = 0.98f,
                      .sleeveWidth = 0.011f,
                      .neck = 0.004f,
@@ -172,13 +171,87 @@ std::vector<Garment> Sweater(const Model& m, float wider) {
     return {Knitted(m, cut, 0.035f)};
 }
 
-/// Open in front, over a shirt.
-std::vector<Garment> Jacket(const Model& m, float raised) {
+/// Below zero on sleeves.
+std::function<float(Vector3)> Sleeve(const Build& b) {
+    const float armhole = b.shoulder.x - 0.010f;
+    return [=](Vector3 p) { return armhole - std::fabs(p.x) - (p.y - b.shoulder.y) * 0.15f; };
+}
+
+/// Knitted, without sleeves, over a white shirt.
+std::vector<Garment> Vest(const Model& m) {
     const Build& b = m.build;
-    const TopCut inner{
-        .thick = 0.007f, .hem = b.hips - 0.005f + raised, .sleeve = 0.3f, .neck = 0.007f, .collar = 0.004f};
+    const TopCut cut{.thick = 0.013f,
+                     .hem = HemOfTops(b) + 0.010f,
+                     .waist = 0.010f,
+                     .sleeve = 0.97f,
+                     .sleeveWidth = 0.010f,
+                     .neck = 0.006f,
+                     .collar = 0.012f};
+    Garment vest = Knitted(m, cut, 0.030f);
+    vest.edge = [](Vector3 p) { return std::fabs(p.x) < 0.10f && p.z > 0 ? 0.05f : 0.085f; };
+    vest.areas.push_back({Sleeve(b), "Trim", {0.97f, 0.96f, 0.94f, 1}});
+    const float deep = b.neck - 0.135f;
+    vest.areas.push_back({[=](Vector3 p) { return std::max(std::fabs(p.x) - 0.44f * (p.y - deep), -p.z); },
+                          "Trim",
+                          {0.97f, 0.96f, 0.94f, 1}});
+    std::vector<Garment> result{vest};
+    result.push_back(Collar(m, cut, Top(m, cut)));
+    result.back().material = "Trim";
+    return result;
+}
+
+/// With long sleeves and bands around the chest.
+std::vector<Garment> Stripes(const Model& m) {
+    const Build& b = m.build;
+    const TopCut cut{.thick = 0.012f,
+                     .hem = HemOfTops(b) + 0.012f,
+                     .waist = 0.010f,
+                     .sleeve = 0.95f,
+                     .sleeveWidth = 0.011f,
+                     .neck = 0.010f};
+    Garment shirt = Knitted(m, cut, 0.010f);
+    shirt.areas = {NeckBand(m, cut)};
+    const auto sleeve = Sleeve(b);
+    for (const float up : {0.110f, 0.045f, -0.020f})
+        AddBand(
+            shirt.areas, [=](Vector3 p) { return p.y - b.chest - up; }, 0.032f,
+            [=](Vector3 p) { return -sleeve(p); }, {{}, "Trim", {0.95f, 0.94f, 0.91f, 1}});
+    return {shirt};
+}
+
+/// Buttoned, with a collar.
+std::vector<Garment> Shirt(const Model& m) {
+    const Build& b = m.build;
+    const TopCut cut{.thick = 0.012f,
+                     .hem = HemOfTops(b),
+                     .waist = 0.012f,
+                     .sleeve = 0.97f,
+                     .sleeveWidth = 0.010f,
+                     .neck = 0.006f,
+                     .collar = 0.012f};
+    const Field top = Top(m, cut);
+    Garment shirt = Knitted(m, cut, 0.010f);
+    shirt.areas = {{Cuffs(b, OnArm(b, 0.84f)), "", {0.90f, 0.90f, 0.90f, 1}}};
+    AddBand(
+        shirt.areas, [](Vector3 p) { return p.x - 0.014f; }, 0.028f,
+        [](Vector3 p) { return std::max(-p.z, std::fabs(p.x) - 0.10f); }, {{}, "", {0.88f, 0.88f, 0.88f, 1}});
+    std::vector<Garment> result{shirt};
+    result.push_back(Collar(m, cut, top));
+    std::vector<Vector2> places;
+    for (int i = 0; i < 4; ++i)
+        places.push_back({0, Lerp(cut.hem + 0.05f, b.neck - 0.10f, static_cast<float>(i) / 3)});
+    result.push_back(
+        Buttons(top, places, {{-0.03f, cut.hem, 0.02f}, {0.03f, b.neck - 0.05f, 0.22f}}, 0.0062f));
+    result.back().shade = {0.60f, 0.58f, 0.55f, 1};
+    return result;
+}
+
+/// Open in front, over a shirt; `sleeves` may have another colour.
+std::vector<Garment> Jacket(const Model& m, bool sleeves) {
+    const Build& b = m.build;
+    const TopCut inner{.thick = 0.011f, .hem = HemOfTops(b) + 0.025f, .sleeve = 0.3f, .neck = 0.007f};
     const TopCut outer{.thick = 0.020f,
-                       .hem = b.hips - 0.045f + raised,
+                       .hem = HemOfTops(b) + 0.006f,
                        .waist = 0.020f,
                        .sleeve = 0.97f,
                        .sleeveWidth = 0.014f,
@@ -198,18 +271,19 @@ std::vector<Garment> Jacket(const Model& m, float raised) {
                       .box = Around(b, inner.hem - 0.02f, -0.05f, 0.14f),
                       .keep =
                           [=](Vector3 p) {
-                              return std::max({keepInner(p), std::fabs(p.x) - 0.088f, 0.015f - p.z});
+                              return std::max({keepInner(p), std::fabs(p.x) - 0.100f, 0.002f - p.z});
                           },
                       .hem = 0,
-                      .triangles = 320,
+                      .triangles = 170,
+                      .edge = [](Vector3) { return 0.05f; },
                       .material = "Trim",
-                      .shade = {0.97f, 0.96f, 0.93f, 1},
-                      .bones = TorsoBones});
+                      .shade = {0.97f, 0.96f, 0.93f, 1}});
     result.push_back({.field = Folded(b, Top(m, outer), 0.9f),
                       .box = Around(b, outer.hem - 0.03f, -0.05f, b.Wrist().x + 0.08f),
                       .keep = [=](Vector3 p) { return std::max(keepOuter(p), -fromOpening(p)); },
-                      .hem = 0.010f,
-                      .triangles = 1600,
+                      .hem = 0.022f,
+                      .triangles = 500,
+                      .edge = [](Vector3 p) { return std::fabs(p.x) < 0.10f && p.z > 0 ? 0.042f : 0.085f; },
                       .material = "Top",
                       .areas = {{[=](Vector3 p) {
                                      return fromOpening(p) - 0.010f -
@@ -217,23 +291,27 @@ std::vector<Garment> Jacket(const Model& m, float raised) {
                                  },
                                  "", Deep},
                                 {Cuffs(b, cuff), "", Deep}},
-                      .pattern = Pattern::Top,
-                      .bones = TopBones});
+                      .pattern = Pattern::Top});
+    if (sleeves) {
+        const auto sleeve = Sleeve(b), cuffs = Cuffs(b, cuff);
+        result.back().areas.push_back(
+            {[=](Vector3 p) { return std::max(sleeve(p), -cuffs(p)); }, "Trim", {0.93f, 0.90f, 0.83f, 1}});
+    }
     return result;
 }
 
 std::vector<Garment> Trousers(const Model& m, float width, bool turnUps) {
     const Build& b = m.build;
     const float leg = b.male ? 1.08f : 1.0f;
-    const float end = b.ankle.y + (turnUps ? 0.022f : -0.016f), waist = b.spine + (b.male ? -0.010f : 0.020f);
+    const float end = b.ankle.y + (turnUps ? 0.022f : 0.004f), waist = b.spine + (b.male ? -0.010f : 0.020f);
     const Field legs =
-        Symmetric(Strand({{b.leg + Vector3{0.002f, -0.02f, 0.002f}, 0.076f * leg + width * 0.8f},
+        Symmetric(Strand({{b.leg + Vector3{0.002f, -0.03f, 0.003f}, 0.084f * leg},
                           {Lerp(b.leg, b.knee, 0.5f), 0.066f * leg + width},
                           {b.knee, 0.052f * leg + width},
                           {Lerp(b.knee, b.ankle, 0.45f) + Vector3{0, 0, -0.006f}, 0.049f * leg + width},
-                          {b.ankle + Vector3{0, -0.05f, 0}, 0.040f * leg + width}}),
+                          {b.ankle + Vector3{0, -0.05f, 0.003f}, 0.048f * leg + width}}),
                   0.002f);
-    const Field whole = Join(0.03f, {Grow(m.body.torso, 0.003f + width * 0.2f), legs});
+    const Field whole = Join(0.03f, {Grow(m.body.torso, 0.004f), legs});
     const Field folded = Emboss(whole, [=](Vector3 p) {
         const float knee = Bump(p.y - b.knee.y, 0.09f), ankle = Bump(p.y - end - 0.05f, 0.09f);
         const float slant = p.y * 130 + 30 * p.z + 12 * std::fabs(p.x);
@@ -243,21 +321,20 @@ std::vector<Garment> Trousers(const Model& m, float width, bool turnUps) {
     result.push_back({.field = folded,
                       .box = {{-0.20f, end - 0.03f, -0.18f}, {0.20f, waist + 0.02f, 0.18f}},
                       .keep = [=](Vector3 p) { return std::max(end - p.y, p.y - waist); },
-                      .triangles = 1150,
+                      .hem = 0.030f,  // closes the leg around the ankle
+                      .triangles = 520,
                       .material = "Bottom",
-                      .pattern = Pattern::Bottom,
-                      .bones = BottomBones,
-                      .softness = 0.05f});
+                      .pattern = Pattern::Bottom});
     if (turnUps) {
         result.push_back({.field = Grow(legs, 0.005f),
                           .box = {{-0.20f, end - 0.03f, -0.12f}, {0.20f, end + 0.07f, 0.10f}},
                           .keep = [=](Vector3 p) { return std::fabs(p.y - end - 0.018f) - 0.022f; },
                           .cell = 0.006f,
-                          .triangles = 200,
+                          .triangles = 150,
+                          .edge = [](Vector3) { return 0.042f; },
                           .material = "Bottom",
                           .shade = {1.25f, 1.25f, 1.25f, 1},
-                          .pattern = Pattern::Bottom,
-                          .bones = BottomBones});
+                          .pattern = Pattern::Bottom});
     }
     return result;
 }
@@ -306,42 +383,80 @@ std::vector<Garment> Sneakers(const Model& m) {
                        .material = material,
                        .shade = {shade, shade, shade * 0.97f, 1},
                        .pattern = Pattern::Shoes,
-                       .bones = FootBones,
-                       .softness = 0.025f};
+                       .hold = Garment::Hold::Foot};
     };
-    return {piece(shoe, 480, "Shoes", 1), piece(sole, 260, "Trim", 0.96f), piece(tongue, 150, "Trim", 0.93f)};
+    return {piece(shoe, 320, "Shoes", 1), piece(sole, 130, "Trim", 0.96f), piece(tongue, 70, "Trim", 0.93f)};
 }
 
-std::vector<Wear> AllClothes(const Model& m, float raised, float wider) {
-    std::vector<Wear> result{{"hands", {Hands(m)}},
-                             {"hoodie", Hoodie(m, raised)},
-                             {"sweater", Sweater(m, wider)},
-                             {"tee", TeeShirt(m, wider)},
-                             {"jacket", Jacket(m, raised)},
-                             {"trousers", Trousers(m, m.build.male ? 0.008f : 0.003f, false)},
-                             {"jeans", Trousers(m, 0.011f, true)},
-                             {"sneakers", Sneakers(m)}};
-    if (!m.build.male) {
-        const float knee = m.build.knee.y;
-        result.push_back({"skirt", {Skirt(m, knee + 0.050f, 0.210f, 11), BareLegs(m, knee + 0.14f)}});
-        result.push_back({"short_skirt", {Skirt(m, knee + 0.150f, 0.185f, 16), BareLegs(m, knee + 0.24f)}});
-    }
+/// To the knee.
+std::vector<Garment> Shorts(const Model& m) {
+    const float end = m.build.knee.y + 0.055f;
+    std::vector<Garment> result = Trousers(m, 0.016f, false);
+    Garment& cloth = result.front();
+    cloth.keep = [=, whole = cloth.keep](Vector3 p) { return std::max(whole(p), end - p.y); };
+    cloth.hem = 0.020f;
+    cloth.triangles = 420;
+    result.push_back(BareLegs(m, end + 0.030f));
+    return result;
+}
+
+/// With a knitted band around the ankles.
+std::vector<Garment> Joggers(const Model& m) {
+    const float band = m.build.ankle.y + 0.030f;
+    std::vector<Garment> result = Trousers(m, 0.010f, false);
+    result.front().areas = {{[=](Vector3 p) { return p.y - band; }, "", Deep}};
+    return result;
+}
+
+/// Over the ankle.
+std::vector<Garment> Boots(const Model& m) {
+    const Build& b = m.build;
+    std::vector<Garment> result = Sneakers(m);
+    result.pop_back();
+    result.back().material = "Shoes";
+    result.back().shade = {0.55f, 0.53f, 0.50f, 1};
+    const float low = b.ankle.y - 0.012f, high = b.ankle.y + 0.075f;
+    result.push_back({.field = Grow(m.body.legs, 0.0050f),
+                      .box = {{-0.20f, low - 0.03f, -0.12f}, {0.20f, high + 0.03f, 0.10f}},
+                      .keep = [=](Vector3 p) { return std::max(p.y - high, low - p.y); },
+                      .hem = 0.010f,
+                      .cell = 0.007f,
+                      .triangles = 170,
+                      .edge = [](Vector3) { return 0.05f; },
+                      .material = "Shoes",
+                      .pattern = Pattern::Shoes});
     return result;
 }
 
 }  // namespace
 
-std::vector<Wear> Wardrobe(const Model& m) { return AllClothes(m, 0, 0); }
-
-std::vector<Wear> MixedWardrobe(const Model& m) {
-    // Women may wear a skirt below any of it.
-    std::vector<Wear> result = m.build.male ? AllClothes(m, 0, 0) : AllClothes(m, 0.105f, 0.008f);
-    for (Wear& wear : result) {
-        if (wear.name.ends_with("skirt")) wear.garments.front().lined = true;
+std::vector<Wear> Wardrobe(const Model& m) {
+    std::vector<Wear> result{{"hands", {Hands(m)}},
+                             {"neckline", {Neckline(m)}},
+                             {"hoodie", Hoodie(m)},
+                             {"sweater", Sweater(m)},
+                             {"tee", TeeShirt(m)},
+                             {"shirt", Shirt(m)},
+                             {"vest", Vest(m)},
+                             {"stripes", Stripes(m)},
+                             {"jacket", Jacket(m, false)},
+                             {"varsity", Jacket(m, true)},
+                             {"coat", Coat(m)},
+                             {"backpack", Backpack(m)},
+                             {"trousers", Trousers(m, m.build.male ? 0.008f : 0.003f, false)},
+                             {"jeans", Trousers(m, 0.011f, true)},
+                             {"joggers", Joggers(m)},
+                             {"shorts", Shorts(m)},
+                             {"sneakers", Sneakers(m)},
+                             {"boots", Boots(m)}};
+    if (!m.build.male) {
+        const float knee = m.build.knee.y, top = m.build.leg.y - 0.11f;
+        for (auto& [name, skirt] : {std::pair("skirt", Skirt(m, knee + 0.050f, 0.190f, 11)),
+                                    std::pair("short_skirt", Skirt(m, knee + 0.150f, 0.180f, 16))}) {
+            result.push_back({name, {skirt, BareLegs(m, top)}});
+            result.back().garments.front().lined = true;
+        }
     }
-    result.push_back({"coat", Coat(m)});
-    result.push_back({"backpack", Backpack(m)});
-    result.push_back({"neckline", {Neckline(m)}});
     return result;
 }
 

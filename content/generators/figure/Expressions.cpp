@@ -28,7 +28,7 @@ float OnJaw(const Face& face, Vector3 p) {
     const float parted = below > 0 ? 1.0f : 0.0f;
     const float between = Step(-0.020f, 0.020f, below);
     // Nothing moves where the face meets the skull.
-    return Lerp(parted, between, Step(width * 0.1f, width, across)) *
+    return Lerp(parted, between, Step(width * 0.35f, width * 1.02f, across)) *
            Step(0.002f, 0.045f, p.z - (0.006f - 0.16f * p.y));
 }
 
@@ -43,6 +43,8 @@ float OnLowerLip(const Face& face, Vector3 p) { return OnLips(face, p, 0.017f) *
 // --- Jaw and mouth
 
 Vector3 JawOpen(const Face& face, Vector3 p) {
+    // They hide behind the upper lip, where nothing of them shows between closed lips.
+    if (face.matter == FaceMatter::UpperTeeth) return {0, -0.0062f, 0};
     const Vector3 hinge{0, -0.022f, 0.004f};
     const Vector3 turned = hinge + Quaternion::AngleAxis(17, {1, 0, 0}) * (p - hinge);
     return (turned - p) * OnJaw(face, p);
@@ -154,10 +156,12 @@ Vector3 MoveLids(const Face& face, Vector3 p, float upper, float lower) {
     const float slide = (at.up > middle ? bottom - top : top - bottom) * (at.up > middle ? upper : lower);
     const float away = std::fabs(at.up - edge) / reach;
     const float share = std::max(1 - away, 0.0f);
-    const Vector3 moved = ToPlace(face.head, {at.aside, at.up + slide * share, at.distance});
+    // Long triangles would cut into the ball where it was open.
+    const float raised = 0.0012f * std::fabs(slide) * share;
+    const Vector3 moved = ToPlace(face.head, {at.aside, at.up + slide * share, at.distance + raised});
     return (moved - p) * strength;
 }
-Vector3 Blink(const Face& face, Vector3 p) { return MoveLids(face, p, 0.80f, 0.20f); }
+Vector3 Blink(const Face& face, Vector3 p) { return MoveLids(face, p, 0.92f, 0.20f); }
 Vector3 Squint(const Face& face, Vector3 p) {
     return MoveLids(face, p, 0.16f, 0.26f) + CheekSquint(face, p) * 0.4f;
 }

@@ -5,80 +5,13 @@
 
 #include "content/generators/figure/Expressions.h"
 #include "content/generators/figure/Hair.h"
+#include "content/generators/figure/Headwear.h"
 #include "content/generators/shape/Parallel.h"
 #include "content/generators/shape/Solids.h"
 
 namespace content {
 
 namespace {
-
-std::string MaterialOf(const Person& person, const std::string& role) {
-    if (role == "Skin") return "Skin" + person.skin;
-    if (role == "Hair") return "Hair" + person.hairColour;
-    if (role == "Top") return "Cloth" + person.topColour;
-    if (role == "Bottom") return "Cloth" + person.bottomColour;
-    if (role == "Shoes") return "Shoe" + person.shoeColour;
-    return role;
-}
-
-/// How much a place above the collar moves with the neck, not with the head.
-float OnNeck(Vector3 inHead) {
-    return Step(-0.075f, -0.125f, inHead.y + 0.6f * std::max(inHead.z + 0.01f, 0.0f));
-}
-
-/// Face, skull and neck by one rule, so that no gap opens where they meet. The bones of the face are for
-/// those who shape it: each moves the skin around it, head and neck carry the rest.
-void BindHead(Surface& surface, const Model& model) {
-    struct Influence {
-        const char* bone;
-        float reach, strength;
-    };
-    constexpr Influence Influences[] = {{"left_eye", 0.030f, 0.9f},
-                                        {"right_eye", 0.030f, 0.9f},
-                                        {"left_brow", 0.026f, 0.8f},
-                                        {"right_brow", 0.026f, 0.8f},
-                                        {"left_cheek", 0.036f, 0.7f},
-                                        {"right_cheek", 0.036f, 0.7f},
-                                        {"nose", 0.024f, 0.9f},
-                                        {"mouth", 0.032f, 0.9f},
-                                        {"chin", 0.036f, 0.8f},
-                                        {"left_jaw_corner", 0.040f, 0.7f},
-                                        {"right_jaw_corner", 0.040f, 0.7f},
-                                        {"left_ear", 0.036f, 0.9f},
-                                        {"right_ear", 0.036f, 0.9f}};
-    const Skeleton& skeleton = model.skeleton;
-    const Build& build = model.build;
-    const auto head = static_cast<uint16_t>(skeleton.Find("head")),
-               neck = static_cast<uint16_t>(skeleton.Find("neck"));
-    surface.weights.clear();
-    for (const Vector3& place : surface.positions) {
-        std::vector<std::pair<float, uint16_t>> found;
-        for (const Influence& influence : Influences) {
-            const int bone = skeleton.Find(influence.bone);
-            const float weight = influence.strength * Bump(Distance(place, skeleton.bones[bone].place),
-                                                           influence.reach * build.headScale);
-            if (weight > 0) found.emplace_back(-weight, static_cast<uint16_t>(bone));
-        }
-        std::sort(found.begin(), found.end());
-        found.resize(2);
-        const float low = OnNeck((place - build.headMiddle) / build.headScale);
-        const float sum = std::max(-found[0].first - found[1].first, 1.0f);
-        BoneWeights bound{{found[0].second, found[1].second, head, neck}, {}};
-        for (int i = 0; i < 2; ++i) bound.weights[i] = -found[i].first / sum * (1 - low);
-        bound.weights[2] = std::max(1 - low - bound.weights[0] - bound.weights[1], 0.0f);
-        bound.weights[3] = low;
-        surface.weights.push_back(bound);
-    }
-}
-
-void BindEyes(Surface& eyes, const Skeleton& skeleton) {
-    eyes.weights.clear();
-    for (const Vector3& place : eyes.positions) {
-        BoneWeights bound;
-        bound.bones[0] = static_cast<uint16_t>(skeleton.Find(place.x < 0 ? "left_eye" : "right_eye"));
-        eyes.weights.push_back(bound);
-    }
-}
 
 /// Closes the collar below the neck, for those who look down at their own body and don't see their head.
 Surface Lining(const Model& model) {
@@ -87,6 +20,17 @@ Surface Lining(const Model& model) {
     lining.Paint({0.42f, 0.42f, 0.44f, 0.4f});
     BindTo(lining, model.skeleton.Find("chest"));
     return lining;
+}
+
+/// Head and chest meet below an open collar, where light falls on them as on one piece.
+void SmoothNeck(Surface& skin, const Model& model) {
+    const Field whole = Join(0.035f, {model.body.torso, model.body.neck});
+    const float height = model.build.neck;
+    for (size_t i = 0; i < skin.VertexCount(); ++i) {
+        const Vector3 place = skin.positions[i];
+        const float share = Step(height + 0.060f, height + 0.025f, place.y);
+        if (share > 0) skin.normals[i] = Unit(Lerp(skin.normals[i], Slope(whole, place, 0.004f), share));
+    }
 }
 
 /// Triangles of the same material share a part.
@@ -111,7 +55,7 @@ MeshPart WithExpressions(const Model& model, std::string material, const Surface
         Surface moved = surface;
         for (Vector3& place : moved.positions) {
             const Vector3 inHead = (place - build.headMiddle) / build.headScale;
-            const bool lower = matter == FaceMatter::UpperTeeth && inHead.y < -build.head.mouth - 0.0025f;
+            const bool lower = matter == FaceMatter::UpperTeeth && inHead.y < TeethLine(build.head, inHead.x);
             place = build.InHead(
                 Expression(build.head, expression, lower ? FaceMatter::LowerTeeth : matter, inHead));
         }
@@ -129,9 +73,9 @@ MeshPart WithExpressions(const Model& model, std::string material, const Surface
 
 }  // namespace
 
-FigureMaker::FigureMaker(bool male, std::vector<Wear> (*wardrobeOf)(const Model&))
+FigureMaker::FigureMaker(bool male)
     : m_model(male ? MaleBuild() : FemaleBuild()), m_clips(MakeClips(m_model.build, m_model.skeleton)) {
-    const std::vector<Wear> wardrobe = wardrobeOf(m_model);
+    const std::vector<Wear> wardrobe = Wardrobe(m_model);
     std::vector<std::pair<std::string, const Garment*>> work;
     for (const Wear& wear : wardrobe) {
         for (const Garment& garment : wear.garments) work.emplace_back(wear.name, &garment);
@@ -153,18 +97,16 @@ void FigureMaker::MakeHead() {
     const Build& build = m_model.build;
     m_head = content::MakeHead(build.head);
     const Matrix place = Matrix::Place(build.headMiddle, {}, Vector3::One() * build.headScale);
-    for (Surface* surface :
-         {&m_head.face, &m_head.skull, &m_head.eyes, &m_head.lashes, &m_head.brows, &m_head.teeth}) {
+    for (Surface* surface : {&m_head.face, &m_head.lips, &m_head.skull, &m_head.eyes, &m_head.irises,
+                             &m_head.lashes, &m_head.brows, &m_head.teeth})
         surface->Transform(place);
-    }
-    for (Surface* surface : {&m_head.face, &m_head.skull, &m_head.lashes, &m_head.brows})
-        BindHead(*surface, m_model);
-    BindEyes(m_head.eyes, m_model.skeleton);
-    BindTo(m_head.teeth, m_model.skeleton.Find("head"));
+    for (Surface* surface : {&m_head.face, &m_head.lips, &m_head.skull, &m_head.lashes, &m_head.brows})
+        BindHead(*surface, m_model.skeleton, build);
+    for (Surface* surface : {&m_head.eyes, &m_head.irises}) BindEyes(*surface, m_model.skeleton);
+    BindTo(m_head.teeth, m_model.skeleton.Find("whole_mouth"));
 }
 
-std::vector<MeshPart> FigureMaker::FaceParts(const Person& person) const {
-    const int count = person.guest ? 0 : ExpressionCount;
+std::vector<MeshPart> FigureMaker::FaceParts(int count) const {
     const auto part = [&](const std::string& material, const Surface& surface, FaceMatter matter) {
         MeshPart result = WithExpressions(m_model, material, surface, matter, count);
         result.surface.coordinates.clear();
@@ -181,8 +123,9 @@ std::vector<MeshPart> FigureMaker::FaceParts(const Person& person) const {
                                        more.normalMoves[i].end());
         }
     }
-    return {part(MaterialOf(person, "Skin"), m_head.face, FaceMatter::Skin),
-            part(MaterialOf(person, "Hair"), m_head.brows, FaceMatter::Skin), std::move(eyes)};
+    return {part("Skin", m_head.face, FaceMatter::Skin), part("Lips", m_head.lips, FaceMatter::Skin),
+            part("Brows", m_head.brows, FaceMatter::Skin), std::move(eyes),
+            part("Iris", m_head.irises, FaceMatter::Eyeball)};
 }
 
 std::vector<Piece> FigureMaker::Clothes(const std::string& name) const {
@@ -197,25 +140,14 @@ std::vector<Piece> FigureMaker::Hair(const std::string& name) const {
     if (style == styles.end()) return {};
     Surface hair = style->make();
     hair.Transform(Matrix::Place(m_model.build.headMiddle, {}, Vector3::One() * m_model.build.headScale));
-    BindTo(hair, m_model.skeleton.Find("head"));
-    return {{Slot::Hair, "Hair", std::move(hair)}};
+    BindHair(hair, m_model.skeleton, m_model.build);
+    auto [above, below] = PartAtHat(m_model, hair);
+    return {{Slot::Hair, "Hair", std::move(above)}, {Slot::LowerHair, "Hair", std::move(below)}};
 }
 
-std::vector<MeshPart> FigureMaker::PartsOf(const Person& person, Slot slot) const {
-    if (slot == Slot::Face) return FaceParts(person);
-    if (slot == Slot::Head) return {{MaterialOf(person, "Skin"), m_head.skull, {}, {}}};
-    if (slot == Slot::Hair) {
-        return {{MaterialOf(person, "Hair"), std::move(Hair(person.hair).front().surface), {}, {}}};
-    }
-    std::vector<MeshPart> parts;
-    for (const std::string& wear :
-         {person.top, person.bottom, std::string("sneakers"), std::string("hands")}) {
-        for (const Piece& piece : m_wardrobe.at(wear)) {
-            if (piece.slot != slot) continue;
-            AddTo(parts, MaterialOf(person, piece.material), piece.surface);
-        }
-    }
-    if (slot == Slot::Body && !person.guest) parts.front().surface.Append(Lining(m_model));
+std::vector<MeshPart> FigureMaker::BareHead() const {
+    std::vector<MeshPart> parts = FaceParts(0);
+    parts.push_back({"Skin", m_head.skull, {}, {}});
     return parts;
 }
 
@@ -229,42 +161,24 @@ void FigureMaker::AddAnchors(GltfFile& file) const {
     file.AddNode("EmojiAnchor", -1, head + Vector3{0, 0.50f, 0});
 }
 
-void FigureMaker::AddClips(const Person& person, GltfFile& file, const std::vector<int>& bones) const {
-    // Loops begin elsewhere for each person, or a crowd would look around as one; but all of a person's in
-    // the same phase, so that a walk can become a run within a step.
-    size_t seed = 0;
-    for (const char letter : person.name) seed = seed * 31 + static_cast<unsigned char>(letter);
+void FigureMaker::AddClips(GltfFile& file, const std::vector<int>& bones) const {
     for (const Clip& clip : m_clips) {
-        if (person.guest && clip.name != "sit_down_2") continue;
-        const size_t last = clip.poses.size() - 1, first = clip.loops ? seed % 101 * last / 101 : 0;
-        const auto poseAt = [&](size_t i) -> const Rig::State& {
-            return clip.poses[clip.loops ? (first + i) % last : i];
-        };
         std::vector<float> times;
-        for (size_t i = 0; i <= last; ++i)
-            times.push_back(clip.seconds * static_cast<float>(i) / static_cast<float>(last));
+        for (size_t i = 0; i < clip.poses.size(); ++i)
+            times.push_back(clip.seconds * static_cast<float>(i) / static_cast<float>(clip.poses.size() - 1));
         std::vector<NodeMovement> movements;
         for (size_t bone = 0; bone < bones.size(); ++bone) {
             NodeMovement movement{bones[bone], {}, {}};
             bool moves = false;
-            for (size_t i = 0; i <= last; ++i) {
-                movement.turns.push_back(poseAt(i).turns[bone]);
-                moves |= std::fabs(poseAt(i).turns[bone].w) < 0.999999f;
-                if (bone == 0) movement.positions.push_back(poseAt(i).hips);
+            for (const Rig::State& pose : clip.poses) {
+                movement.turns.push_back(pose.turns[bone]);
+                moves |= std::fabs(pose.turns[bone].w) < 0.999999f;
+                if (bone == 0) movement.positions.push_back(pose.hips);
             }
             if (moves) movements.push_back(std::move(movement));
         }
         file.AddClip(clip.name, times, movements);
     }
-}
-
-std::vector<MeshPart> FigureMaker::Bust(const Person& person) const {
-    std::vector<MeshPart> bust;
-    for (const Slot slot : {Slot::Face, Slot::Head, Slot::Hair, Slot::Body, Slot::UpperArm}) {
-        std::vector<MeshPart> parts = PartsOf(person, slot);
-        std::move(parts.begin(), parts.end(), std::back_inserter(bust));
-    }
-    return bust;
 }
 
 std::vector<int> FigureMaker::AddBones(GltfFile& file, int body) const {
@@ -275,30 +189,6 @@ std::vector<int> FigureMaker::AddBones(GltfFile& file, int body) const {
             file.AddNode(bone.name, bone.parent < 0 ? body : bones[bone.parent], bone.place - parent));
     }
     return bones;
-}
-
-GltfFile FigureMaker::Make(const Person& person) const {
-    GltfFile file;
-    const int body = file.AddNode("Body", -1, {});
-    const std::vector<int> bones = AddBones(file, body);
-    std::vector<Vector3> places;
-    for (const Bone& bone : m_model.skeleton.bones) places.push_back(bone.place);
-    const int skin = file.AddSkin(bones, places, body);
-    const int head = file.AddNode("HeadObject", body, {}), hair = file.AddNode("HairObject", body, {});
-    std::vector<std::string> expressions;
-    for (int i = 0; i < ExpressionCount && !person.guest; ++i) expressions.push_back(ExpressionName(i));
-    for (int i = 0; i < SlotCount; ++i) {
-        const auto slot = static_cast<Slot>(i);
-        const std::vector<MeshPart> parts = PartsOf(person, slot);
-        if (parts.empty()) continue;
-        const int mesh = file.AddMesh(SlotName(slot), parts,
-                                      slot == Slot::Face ? expressions : std::vector<std::string>{});
-        const int parent = slot == Slot::Hair ? hair : slot == Slot::Face || slot == Slot::Head ? head : body;
-        file.AddNode(SlotName(slot), parent, {}, mesh, skin);
-    }
-    AddAnchors(file);
-    AddClips(person, file, bones);
-    return file;
 }
 
 void FigureMaker::AddFitted(GltfFile& file, Slot slot, std::vector<MeshPart> parts, int body, int parent,
@@ -326,16 +216,17 @@ GltfFile FigureMaker::MakeBody(const Naming& materials) const {
     const int head = file.AddNode("HeadObject", body, {});
     file.AddNode("HairObject", body, {});
 
-    std::vector<MeshPart> face = FaceParts({});
+    std::vector<MeshPart> face = FaceParts(ExpressionCount);
     for (MeshPart& part : face) part.material = materials(part.material == "Skin" ? "Face" : part.material);
     AddFitted(file, Slot::Face, std::move(face), body, head, nodeOf);
     std::vector<MeshPart> skull{{materials("Face"), m_head.skull, {}, {}}};
     for (const Piece& piece : Clothes("neckline")) AddTo(skull, materials(piece.material), piece.surface);
+    SmoothNeck(skull.front().surface, m_model);
     AddFitted(file, Slot::Head, std::move(skull), body, head, nodeOf);
     for (const Piece& hand : Clothes("hands"))
         AddFitted(file, hand.slot, {{materials(hand.material), hand.surface, {}, {}}}, body, body, nodeOf);
     AddAnchors(file);
-    AddClips({}, file, bones);
+    AddClips(file, bones);
     return file;
 }
 
@@ -349,7 +240,7 @@ GltfFile FigureMaker::MakeWear(const std::vector<Piece>& pieces, const Naming& m
         if (isNew) place->second = file.AddNode(known.name, body, known.place);
         return place->second;
     };
-    for (int i = 0; i < AllSlotsCount; ++i) {
+    for (int i = 0; i < SlotCount; ++i) {
         const auto slot = static_cast<Slot>(i);
         std::vector<MeshPart> parts;
         for (const Piece& piece : pieces) {

@@ -9,10 +9,10 @@
 namespace content {
 
 const char* SlotName(Slot slot) {
-    constexpr const char* Names[AllSlotsCount] = {
+    constexpr const char* Names[SlotCount] = {
         "hair_mesh",      "face_mesh",       "head_mesh",   "body_mesh",      "hips_mesh",
         "upper_leg_mesh", "lower_leg_mesh",  "foot_mesh",   "upper_arm_mesh", "lower_arm_mesh",
-        "left_hand_mesh", "right_hand_mesh", "EyeOrnament", "BackOrnament"};
+        "left_hand_mesh", "right_hand_mesh", "EyeOrnament", "BackOrnament",   "lower_hair_mesh"};
     return Names[static_cast<int>(slot)];
 }
 
@@ -74,21 +74,60 @@ std::vector<std::pair<Slot, Surface>> ToSlots(const Model& model, Pattern patter
     return result;
 }
 
+void BindTo(const Model& model, Garment::Hold hold, Surface& surface) {
+    switch (hold) {
+        case Garment::Hold::Body:
+            model.skin.Bind(surface);
+            break;
+        case Garment::Hold::Skirt:
+            model.skin.BindSkirt(surface);
+            break;
+        case Garment::Hold::Chest:
+            BindTo(surface, model.skeleton.Find("chest"));
+            break;
+        case Garment::Hold::Hand:
+            Bind(surface, ReachOf(model.skeleton, model.build, HandBones), 0.009f);
+            break;
+        case Garment::Hold::Foot:
+            Bind(surface, ReachOf(model.skeleton, model.build, FootBones), 0.025f);
+            break;
+    }
+}
+
 }  // namespace
 
 std::vector<Piece> Tailor(const Model& model, const Garment& garment) {
     Surface whole = Polygonise(garment.field, garment.box, garment.cell);
-    Simplify(whole, {.triangles = garment.triangles, .longestEdge = [](Vector3) { return 0.045f; }});
+    // Fine enough to bend at the joints, and finer where a neckline lies on the shoulders.
+    const Build& b = model.build;
+    const Vector3 joints[] = {b.shoulder, b.Elbow(), b.leg, b.knee};
+    Simplify(whole,
+             {.triangles = garment.triangles, .longestEdge = [&](Vector3 p) {
+                  float longest = garment.edge ? garment.edge(p) : 0.100f;
+                  for (const Vector3& joint : joints)
+                      if (Distance(OnRight(p), joint) < 0.08f) longest = std::min(longest, 0.052f);
+                  return Distance(p, {0, b.neck, 0.015f}) < 0.105f ? std::min(longest, 0.022f) : longest;
+              }});
     SnapTo(garment.field, whole, garment.cell);
     if (garment.keep) whole = Cut(std::move(whole), garment.keep).first;
     if (garment.also) whole = Cut(std::move(whole), garment.also).first;
-    Bind(whole, ReachOf(model.skeleton, model.build, garment.bones), garment.softness);
+    BindTo(model, garment.hold, whole);
 
     whole.Paint(Colour::White());
     Shade(whole, garment.field, 0.03f);
-    const Surface lining = garment.lined ? Lining(whole) : Surface();
+    // One can look into skirts from below and into collars from above.
+    Surface lining;
+    if (garment.pattern == Pattern::Top && garment.material != "Skin") {
+        lining = Lining(Cut(whole, [&](Vector3 p) {
+                            return std::max(b.neck - 0.045f - p.y, std::hypot(p.x, p.z + 0.012f) - 0.125f);
+                        }).first);
+    } else if (garment.lined) {
+        constexpr float Seen = 0.28f;
+        const float lowest = std::ranges::min_element(whole.positions, {}, &Vector3::y)->y;
+        lining = Lining(Cut(whole, [=](Vector3 p) { return p.y - lowest - Seen; }).first);
+    }
     if (garment.keep && garment.hem > 0) AddHems(whole, garment.hem);
-    if (garment.lined) whole.Append(lining);
+    if (!lining.triangles.empty()) whole.Append(lining);
     std::vector<std::pair<std::string, Surface>> coloured;
     for (auto area = garment.areas.rbegin(); area != garment.areas.rend(); ++area) {  // later ones lie on top
         Surface part = Take(whole, area->inside);

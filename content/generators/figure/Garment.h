@@ -2,8 +2,7 @@
 
 #include <optional>
 
-#include "content/generators/figure/Binding.h"
-#include "content/generators/figure/Body.h"
+#include "content/generators/figure/BodySkin.h"
 #include "content/generators/shape/Polygonise.h"
 
 namespace content {
@@ -24,10 +23,10 @@ enum class Slot {
     RightHand,
     // What is worn on top
     Eyes,
-    Back
+    Back,
+    LowerHair  // stays below hats
 };
-constexpr int SlotCount = 12;  // of the figure itself
-constexpr int AllSlotsCount = 14;
+constexpr int SlotCount = 15;
 const char* SlotName(Slot slot);
 
 /// Triangles of one slot in one material.
@@ -58,13 +57,15 @@ struct Garment {
     bool lined = false;                  // one can look into it from below
     float cell = 0.009f;
     size_t triangles = 1000;
+    /// The longest edge of a triangle where that is less than usual: cuts need triangles that are smaller
+    /// than what they part.
+    std::function<float(Vector3)> edge;
     std::string material;
     Colour shade = Colour::White();
     std::vector<Area> areas;
     Pattern pattern = Pattern::Whole;
     Slot slot = Slot::Body;  // of a whole one
-    std::span<const char* const> bones;
-    float softness = 0.045f;
+    enum class Hold { Body, Skirt, Chest, Hand, Foot } hold = Hold::Body;
 };
 
 /// What everybody needs who dresses a figure.
@@ -72,8 +73,10 @@ struct Model {
     Build build;
     Skeleton skeleton{build};
     BodyField body = MakeBody(build);
+    BodySkin skin{build, skeleton, body};
 
     explicit Model(const Build& build) : build(build) {}
+    Model(const Model&) = delete;
 };
 
 std::vector<Piece> Tailor(const Model& model, const Garment& garment);

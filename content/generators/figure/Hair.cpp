@@ -19,7 +19,7 @@ void Hang(std::vector<Lock>& locks, int count, float face, float to, float width
     for (int i = 0; i < count; ++i) {
         const float round = face + (360 - 2 * face) * static_cast<float>(i) / (count - 1);
         const Bearing root{round + 180 + Shake(i, 8), 82},
-            tip{round + Shake(i + 40, 3), to + Shake(i + 80, 4)};
+            tip{round + Shake(i + 40, 3), to + Shake(i + 80, 3)};
         locks.push_back({root, tip, width, lift, 0, 0.0050f, 0.25f});
     }
 }
@@ -34,6 +34,52 @@ void Fringe(std::vector<Lock>& locks, int count, float wide, float lowest, float
     }
 }
 
+/// From the hairline to where the hair is held together; `side` -1 or 1 takes only that half of the head.
+void Comb(std::vector<Lock>& locks, int count, Bearing knot, float spread, float width, int side = 0) {
+    for (int i = 0; i < count; ++i) {
+        const float round = 360.0f * static_cast<float>(i) / static_cast<float>(count),
+                    turn = round * engine::DegreesToRadians, front = std::cos(turn);
+        if (side * std::sin(turn) < -0.05f) continue;
+        const float edge = front > 0 ? 2 + 38 * front : 2 - 34 * Step(0, 0.35f, -front);
+        locks.push_back({{round, edge},
+                         {knot.round + spread * std::sin(turn), knot.up + spread * front},
+                         width,
+                         0,
+                         0,
+                         0.0045f,
+                         0.12f,
+                         0.012f});
+    }
+    // Behind the ears the hairline is steep.
+    for (const int ear : {-1, 1}) {
+        if (ear * side < 0) continue;
+        for (const Bearing root : {Bearing{97, -8}, Bearing{106, -18}})
+            locks.push_back({{ear * root.round, root.up}, knot, width, 0, 0, 0.0045f, 0.2f, 0.012f});
+    }
+}
+
+/// Everything together. `way` is where single hairs point, `deep` how far the cap lies below the locks.
+Surface Styled(const Field& volume, const std::vector<Lock>& locks, const Field& face, float low,
+               size_t triangles, const std::function<Vector3(Vector3)>& way, float flying = 0.034f,
+               float deep = 0) {
+    return MakeLocks(volume, locks)
+        .Append(HairCap(deep > 0 ? Grow(volume, -deep) : volume, face, low, triangles))
+        .Append(FlyAway(volume, face, low + 0.02f, 90, flying, way));
+}
+Vector3 Downwards(Vector3 p) { return {p.x * 3, -1, p.z * 3}; }
+Vector3 Backwards(Vector3) { return {0, 0.2f, -1}; }
+
+/// Hair that hangs or is rolled up, as a solid with fine grooves along `grain`.
+Surface Rolled(const Field& shape, Box box, size_t triangles) {
+    Surface surface = Polygonise(shape, box, 0.005f);
+    Simplify(surface, {.triangles = triangles});
+    SnapTo(shape, surface, 0.004f);
+    return surface.Paint([](Vector3 p, Vector3 normal) {
+        const float value = 0.74f + 0.12f * normal.y + 0.06f * Noise(p * 70);
+        return Colour{value, value, value, 1};
+    });
+}
+
 // --- Women
 
 /// Chin-long, with a fringe.
@@ -41,45 +87,34 @@ Surface Bob() {
     const Field volume =
         Join(0.05f, {Scalp(0.014f), Egg({0, -0.030f, -0.024f}, {0.1060f, 0.0900f, 0.0960f})});
     std::vector<Lock> locks;
-    Hang(locks, 23, 57, -47, 0.0160f, -0.003f);
-    Fringe(locks, 9, 50, 11, 0.0125f);
-    return MakeLocks(volume, locks).Append(HairCap(volume, FaceWindow(0.070f, 0.080f), 500));
+    Hang(locks, 23, 57, -48, 0.0165f, -0.002f);
+    Fringe(locks, 9, 50, 14, 0.0125f);
+    return Styled(volume, locks, FaceWindow(0.070f, 0.080f), -0.075f, 420, Downwards);
 }
 
 /// Long and smooth over the back, parted at the side.
 Surface Long() {
-    const Field back = Egg({0, -0.110f, -0.058f}, {0.1020f, 0.1700f, 0.0520f});
+    const Field back = Egg({0, -0.090f, -0.058f}, {0.1000f, 0.1500f, 0.0500f});
     const Field volume =
         Join(0.06f, {Scalp(0.013f), Egg({0, -0.020f, -0.030f}, {0.1040f, 0.0900f, 0.0880f}), back});
     std::vector<Lock> locks;
-    Hang(locks, 21, 72, -66, 0.0175f, 0.002f);
+    Hang(locks, 21, 72, -64, 0.0175f, 0.002f);
     // The front is swept to both sides from the parting.
     for (int i = 0; i < 5; ++i) {
         const float t = i / 4.0f;
         locks.push_back({{24, 72 - 16 * t}, {-74 + 4 * t, -20 - 26 * t}, 0.0150f, 0.002f, -12 + 6 * t});
         locks.push_back({{26, 72 - 14 * t}, {72 - 2 * t, -22 - 28 * t}, 0.0145f, 0.002f, 6});
     }
-    return MakeLocks(volume, locks).Append(HairCap(volume, FaceWindow(0.072f, 0.082f), 560));
+    return Styled(volume, locks, FaceWindow(0.072f, 0.082f), -0.200f, 480, Downwards);
 }
 
 /// Combed back into a tail that hangs from the back of the head.
 Surface Ponytail() {
     const Field volume = Scalp(0.008f);
     std::vector<Lock> locks;
-    for (int i = 0; i < 24; ++i) {
-        const float round = 360.0f * i / 24, turn = round * engine::DegreesToRadians;
-        const float edge = std::cos(turn) > 0 ? 4 + 32 * std::cos(turn) : -26 - 8 * std::cos(turn);
-        locks.push_back({{round, edge},
-                         {180 + 9 * std::sin(turn), 26 + 8 * std::cos(turn)},
-                         0.0165f,
-                         0,
-                         0,
-                         0.0050f,
-                         0.8f});
-    }
+    Comb(locks, 24, {180, 26}, 8, 0.0165f);
     for (const float side : {-1.0f, 1.0f})
-        locks.push_back({{side * 34, 44}, {side * 72, -16}, 0.0065f, 0.004f, side * 6});
-    Surface hair = MakeLocks(volume, locks);
+        locks.push_back({{side * 34, 44}, {side * 72, -16}, 0.0060f, 0.004f, side * 6});
     const Field tail = Strand({{{0, 0.070f, -0.122f}, 0.022f},
                                {{0, 0.066f, -0.158f}, 0.032f},
                                {{0, -0.010f, -0.176f}, 0.040f},
@@ -87,14 +122,92 @@ Surface Ponytail() {
                                {{0, -0.180f, -0.140f}, 0.010f}});
     const Field combed = Emboss(
         tail, [](Vector3 p) { return 0.0035f * std::sin(std::atan2(p.x, p.z + 0.16f) * 9 + p.y * 14); });
-    Surface hanging = Polygonise(combed, {{-0.08f, -0.21f, -0.24f}, {0.08f, 0.13f, -0.07f}}, 0.005f);
-    Simplify(hanging, {.triangles = 500});
-    SnapTo(combed, hanging, 0.004f);
-    hanging.Paint([](Vector3 p, Vector3) {
-        const float value = 0.74f + 0.16f * Bump(p.y - 0.02f, 0.07f);
-        return Colour{value, value, value, 1};
+    return Styled(volume, locks, FaceWindow(0.074f, 0.080f), -0.060f, 380, Backwards, 0.026f)
+        .Append(Rolled(combed, {{-0.08f, -0.21f, -0.24f}, {0.08f, 0.13f, -0.07f}}, 420));
+}
+
+/// Short all around, the fringe swept to one side.
+Surface Pixie() {
+    const Field volume = Join(0.03f, {Scalp(0.009f), Egg({0, 0.070f, -0.016f}, {0.082f, 0.064f, 0.088f})});
+    std::vector<Lock> locks;
+    Hang(locks, 21, 66, -26, 0.0165f, 0.001f);
+    for (int i = 0; i < 7; ++i) {
+        const float t = static_cast<float>(i) / 6;
+        locks.push_back(
+            {{34 - 4 * t, 78 - 12 * t}, {-62 + 74 * t, 12 + 14 * t}, 0.0135f, 0.003f, 8, 0.0060f});
+        if (i < 4) locks.push_back({{40, 76 - 10 * t}, {70 - 10 * t, 4 - 10 * t}, 0.0130f, 0.003f, -6});
+    }
+    return Styled(volume, locks, FaceWindow(0.074f, 0.080f), -0.058f, 400, Downwards, 0.026f);
+}
+
+/// To the shoulders, in soft waves, parted in the middle.
+Surface Waves() {
+    const Field smooth =
+        Join(0.06f, {Scalp(0.016f), Egg({0, -0.040f, -0.034f}, {0.1120f, 0.1080f, 0.0900f})});
+    const Field volume = Emboss(smooth, [](Vector3 p) {
+        return 0.0040f * std::sin(p.y * 95 + 2.2f * std::atan2(p.x, p.z)) * Step(0.06f, 0, p.y);
     });
-    return hair.Append(hanging).Append(HairCap(volume, FaceWindow(0.074f, 0.080f), 400));
+    std::vector<Lock> locks;
+    Hang(locks, 19, 70, -55, 0.0185f, 0.003f);
+    for (int i = 0; i < 4; ++i) {
+        const float t = static_cast<float>(i) / 3;
+        for (const float side : {-1.0f, 1.0f})
+            locks.push_back({{side * 7, 74 - 14 * t},
+                             {side * (60 + 6 * t), -22 - 22 * t},
+                             0.0160f,
+                             0.004f,
+                             side * (9 - 4 * t),
+                             0.0060f});
+    }
+    return Styled(volume, locks, FaceWindow(0.072f, 0.080f), -0.100f, 440, Downwards, 0.034f, 0.005f);
+}
+
+/// Rolled up at the top of the back of the head; some hair stays out in front of the ears.
+Surface Bun() {
+    const Field volume = Scalp(0.008f);
+    std::vector<Lock> locks;
+    Comb(locks, 24, {180, 58}, 8, 0.0165f);
+    for (const float side : {-1.0f, 1.0f})
+        locks.push_back({{side * 40, 42}, {side * 66, -28}, 0.0055f, 0.005f, side * 7});
+    const Vector3 middle{0, 0.143f, -0.078f};
+    const Field roll =
+        Emboss(Egg(middle, {0.047f, 0.040f, 0.045f}, Quaternion::Euler({-35, 0, 0})), [=](Vector3 p) {
+            const Vector3 q = p - middle;
+            return 0.0016f * std::sin(std::atan2(q.x, q.z) * 3 + q.y * 150);
+        });
+    return Styled(volume, locks, FaceWindow(0.074f, 0.080f), -0.060f, 380, Backwards, 0.026f)
+        .Append(Rolled(roll, {middle - Vector3::One() * 0.065f, middle + Vector3::One() * 0.065f}, 280))
+        .Append(FlyAway(
+            roll, [](Vector3) { return 1.0f; }, -1, 26, 0.020f, Backwards));
+}
+
+/// One on each side of the top, with a fringe.
+Surface TwoBuns() {
+    const Field volume = Scalp(0.009f);
+    std::vector<Lock> locks;
+    Surface buns;
+    for (const int side : {-1, 1}) {
+        Comb(locks, 18, {side * 118.0f, 56}, 7, 0.0165f, side);
+        const Vector3 middle{side * 0.062f, 0.132f, -0.046f};
+        const Field roll = Emboss(Ball(middle, 0.036f), [=](Vector3 p) {
+            const Vector3 q = p - middle;
+            return 0.0014f * std::sin(std::atan2(q.z, q.x) * 2 + q.y * 170);
+        });
+        buns.Append(Rolled(roll, {middle - Vector3::One() * 0.05f, middle + Vector3::One() * 0.05f}, 200));
+        locks.push_back({{side * 46.0f, 40}, {side * 66.0f, -30}, 0.0075f, 0.004f, side * 5.0f});
+        // From the parting at the back.
+        for (int i = 0; i < 6; ++i)
+            locks.push_back({{180 - side * 2.0f, -24 + 19.0f * i},
+                             {side * 122.0f, 52},
+                             0.0160f,
+                             0,
+                             0,
+                             0.0045f,
+                             0.4f,
+                             0.008f});
+    }
+    Fringe(locks, 8, 40, 15, 0.0120f);
+    return Styled(volume, locks, FaceWindow(0.074f, 0.080f), -0.060f, 360, Backwards, 0.026f).Append(buns);
 }
 
 // --- Men
@@ -107,12 +220,17 @@ Surface Quiff() {
     for (int row = 0; row < 3; ++row) {
         for (int i = 0; i < 8; ++i) {
             const float round = -58 + 16.5f * i, up = 30 + 17 * row + 6 * std::cos(round * 0.03f);
-            locks.push_back(
-                {{round, up}, {round * 0.8f + 44 + 8 * row, up + 34 - 5 * row}, 0.0125f, 0.007f, 8, 0.0065f});
+            locks.push_back({{round, up},
+                             {round * 0.8f + 44 + 8 * row, up + 34 - 5 * row},
+                             0.0125f,
+                             0.007f,
+                             8,
+                             0.0065f,
+                             0.15f});
         }
     }
     Hang(locks, 17, 82, -4, 0.0150f, 0);
-    return MakeLocks(volume, locks).Append(HairCap(volume, FaceWindow(0.080f, 0.078f), 450));
+    return Styled(volume, locks, FaceWindow(0.080f, 0.078f), -0.045f, 400, Backwards, 0.024f);
 }
 
 /// Cut short all over, with a rough top that falls forward.
@@ -134,49 +252,143 @@ Surface Crop() {
         }
     }
     Hang(locks, 15, 84, 2, 0.0155f, 0);
-    return MakeLocks(volume, locks).Append(HairCap(volume, FaceWindow(0.082f, 0.077f), 450));
+    return Styled(volume, locks, FaceWindow(0.082f, 0.077f), -0.045f, 400, Downwards, 0.022f);
+}
+
+/// Shorn.
+Surface Buzz() {
+    const Field volume = Scalp(0.0045f);
+    Surface hair = HairCap(volume, FaceWindow(0.080f, 0.077f), -0.048f, 900);
+    return hair.Append(FlyAway(volume, FaceWindow(0.080f, 0.077f), -0.04f, 300, 0.009f, Backwards));
+}
+
+/// Parted at the side and combed over.
+Surface SideParting() {
+    const Field volume =
+        Join(0.03f, {Scalp(0.007f), Egg({-0.008f, 0.084f, 0.000f}, {0.072f, 0.050f, 0.082f})});
+    std::vector<Lock> locks;
+    for (int i = 0; i < 11; ++i) {
+        const float t = static_cast<float>(i) / 10;
+        // From the parting, which runs from the forehead to the crown.
+        locks.push_back({{40 + 54 * t, 38 + 36 * t},
+                         {-48 - 52 * t, 40 - 20 * t},
+                         0.0145f,
+                         0.004f,
+                         10 - 10 * t,
+                         0.0065f,
+                         0.25f});
+        if (i % 2 == 0)
+            locks.push_back({{48 + 50 * t, 48 + 22 * t}, {74 + 30 * t, 14 - 8 * t}, 0.0140f, 0.001f, 0});
+    }
+    Hang(locks, 17, 84, -8, 0.0150f, 0);
+    return Styled(volume, locks, FaceWindow(0.080f, 0.078f), -0.048f, 400, Backwards, 0.022f);
+}
+
+/// Combed back from the forehead, down to the collar.
+Surface Swept() {
+    const Field volume = Join(0.04f, {Scalp(0.010f), Egg({0, 0.010f, -0.050f}, {0.086f, 0.088f, 0.080f})});
+    std::vector<Lock> locks;
+    for (int i = 0; i < 15; ++i) {
+        const float across = static_cast<float>(i) / 7 - 1, round = across * 92, back = std::fabs(across);
+        locks.push_back({{round, 46 - 36 * back * back},
+                         {180 - across * 74, -34 + 14 * (1 - back)},
+                         0.0165f,
+                         0.004f,
+                         0,
+                         0.0060f,
+                         0.12f});
+    }
+    Hang(locks, 11, 112, -40, 0.0170f, 0.004f);
+    return Styled(volume, locks, FaceWindow(0.080f, 0.078f), -0.062f, 420, Backwards, 0.030f);
+}
+
+/// Falls to both sides of the forehead from a middle parting.
+Surface Curtains() {
+    const Field volume = Join(0.03f, {Scalp(0.011f), Egg({0, 0.070f, 0.000f}, {0.084f, 0.062f, 0.086f})});
+    std::vector<Lock> locks;
+    for (int i = 0; i < 6; ++i) {
+        const float t = static_cast<float>(i) / 5;
+        for (const float side : {-1.0f, 1.0f})
+            locks.push_back({{side * 4, 52 + 28 * t},
+                             {side * (40 + 38 * t), 14 - 10 * t + Shake(i, 2)},
+                             0.0145f,
+                             0.005f,
+                             side * (14 - 8 * t),
+                             0.0065f});
+    }
+    Hang(locks, 17, 80, -18, 0.0160f, 0.001f);
+    return Styled(volume, locks, FaceWindow(0.078f, 0.078f), -0.052f, 400, Downwards, 0.026f);
+}
+
+/// Tied up at the crown, the sides short.
+Surface TopKnot() {
+    const Field volume = Scalp(0.007f);
+    std::vector<Lock> locks;
+    Comb(locks, 22, {180, 62}, 8, 0.0165f);
+    const Vector3 middle{0, 0.138f, -0.068f};
+    const Field roll = Emboss(Egg(middle, {0.029f, 0.028f, 0.029f}), [=](Vector3 p) {
+        return 0.0012f * std::sin(std::atan2(p.x - middle.x, p.z - middle.z) * 2 + p.y * 190);
+    });
+    return Styled(volume, locks, FaceWindow(0.080f, 0.078f), -0.048f, 380, Backwards, 0.022f)
+        .Append(Rolled(roll, {middle - Vector3::One() * 0.045f, middle + Vector3::One() * 0.045f}, 220));
 }
 
 /// A head full of curls.
-Surface Curls(float size, float low) {
-    const Field volume = Scalp(size * 0.55f);
+Surface Curls(float size, float low, int count) {
+    const Field volume = Scalp(size * 0.55f), face = FaceWindow(0.072f, 0.078f);
     std::vector<Field> balls{Scalp(size * 0.35f)};
-    constexpr int Count = 190;
-    for (int i = 0; i < Count; ++i) {
-        const float height = 1 - 2 * (i + 0.5f) / Count, turn = i * 2.3999632f,
+    for (int i = 0; i < count; ++i) {
+        const float height = 1 - 2 * (i + 0.5f) / static_cast<float>(count), turn = i * 2.3999632f,
                     level = std::sqrt(1 - height * height);
         const Vector3 way{std::sin(turn) * level, height, std::cos(turn) * level};
         const Vector3 place = Vector3{0, 0.034f, -0.020f} +
                               way * (Vector3{0.086f, 0.090f, 0.098f} + Vector3::One() * (size * 0.5f));
-        const bool face = place.z > 0.01f && place.y < 0.078f - 0.30f * std::fabs(place.x);
-        if (face || place.y < low + 0.5f * std::max(place.z, 0.0f)) continue;
+        const bool before = place.z > 0.01f && place.y < 0.078f - 0.30f * std::fabs(place.x);
+        if (before || place.y < low + 0.5f * std::max(place.z, 0.0f)) continue;
         balls.push_back(
             Ball(place + Vector3{Shake(i, 0.004f), Shake(i + 300, 0.004f), Shake(i + 600, 0.004f)},
                  size * (0.62f + 0.22f * Random(static_cast<uint32_t>(i)))));
     }
-    const Field curls = Carve(0.006f, Join(0.004f, std::move(balls)), FaceWindow(0.072f, 0.078f));
+    const Field curls = Carve(0.006f, Join(0.55f * size, std::move(balls)), face);
     Surface hair = Polygonise(curls, {{-0.15f, -0.16f, -0.17f}, {0.15f, 0.18f, 0.14f}}, 0.0048f);
-    Simplify(hair, {.triangles = 2300});
+    Simplify(hair, {.triangles = 1450});
     SnapTo(curls, hair, 0.003f);
-    return hair.Paint([&](Vector3 p, Vector3) {
+    hair.Paint([&](Vector3 p, Vector3) {
         const float out = Step(-0.004f, size * 0.5f, volume(p)), value = 0.55f + 0.36f * out;
         return Colour{value, value, value, 0.5f + 0.5f * out};
     });
+    return hair.Append(FlyAway(Scalp(size * 0.9f), face, low + 0.02f, 110, size * 0.9f, [](Vector3 p) {
+        return Vector3{p.y * 20, -p.x * 20, 0.3f};
+    }));
 }
-Surface ShortCurls() { return Curls(0.017f, -0.012f); }
-Surface FullCurls() { return Curls(0.027f, -0.060f); }
+Surface ShortCurls() { return Curls(0.021f, -0.014f, 130); }
+Surface FullCurls() { return Curls(0.029f, -0.060f, 120); }
 
 }  // namespace
 
 const std::vector<HairStyle>& FemaleHair() {
     static const std::vector<HairStyle> styles{
-        {"bob", Bob}, {"long", Long}, {"ponytail", Ponytail}, {"curls", FullCurls}};
+        {"bob", Bob},     {"long", Long},   {"ponytail", Ponytail}, {"curls", FullCurls},
+        {"pixie", Pixie}, {"waves", Waves}, {"bun", Bun},           {"two_buns", TwoBuns}};
     return styles;
 }
 
 const std::vector<HairStyle>& MaleHair() {
-    static const std::vector<HairStyle> styles{{"quiff", Quiff}, {"crop", Crop}, {"curls", ShortCurls}};
+    static const std::vector<HairStyle> styles{{"quiff", Quiff},       {"crop", Crop},
+                                               {"curls", ShortCurls},  {"buzz", Buzz},
+                                               {"swept", Swept},       {"side_parting", SideParting},
+                                               {"curtains", Curtains}, {"bun", TopKnot}};
     return styles;
+}
+
+void BindHair(Surface& hair, const Skeleton& skeleton, const Build& build) {
+    const auto head = static_cast<uint16_t>(skeleton.Find("head01")),
+               chest = static_cast<uint16_t>(skeleton.Find("chest"));
+    hair.weights.clear();
+    for (const Vector3& place : hair.positions) {
+        const float lies = 0.9f * Step(-0.100f, -0.230f, (place.y - build.headMiddle.y) / build.headScale);
+        hair.weights.push_back({{head, chest}, {1 - lies, lies, 0, 0}});
+    }
 }
 
 }  // namespace content

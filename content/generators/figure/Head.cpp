@@ -124,7 +124,7 @@ void CloseLips(const HeadShape& shape, const Field& field, Surface& face) {
     const auto close = [&] {
         for (const uint32_t vertex : edge) {
             Vector3& p = face.positions[vertex];
-            p = OnFace(field, p.x, MouthLine(shape, p.x) + sideOf[vertex] * 0.00008f);
+            p = OnFace(field, p.x, MouthLine(shape, p.x) + sideOf[vertex] * 0.00006f);
         }
     };
     close();
@@ -139,20 +139,20 @@ void CloseLips(const HeadShape& shape, const Field& field, Surface& face) {
 
 /// The hollow behind the lips. Gives its first ring, right behind them.
 std::vector<uint32_t> AddMouth(const HeadShape& shape, Surface& face) {
-    const float y = -shape.mouth;
-    auto edge = BorderAround(face, {0, y, 0.082f});
-    const auto deeper = [&](float back, float narrow, float open) {
+    auto edge = BorderAround(face, {0, -shape.mouth, 0.082f});
+    const auto deeper = [&](float back, float wide, float open) {
         edge = Extend(face, edge, [=, &shape](Vector3 p) {
             const float side = p.y > MouthLine(shape, p.x) ? 1.0f : -1.0f;
             const float across = p.x / shape.mouthWidth;
-            const float arch = std::sqrt(std::max(1 - across * across, 0.0f));
-            return Vector3{p.x * narrow, y + side * open * arch, p.z - back};
+            const float arch = std::pow(std::max(1 - across * across, 0.0f), 0.3f);
+            // Each side of the line keeps to its lip, also where the mouth opens.
+            return Vector3{p.x * wide, MouthLine(shape, p.x * wide) + side * open * arch, p.z - back};
         });
     };
-    deeper(0.0035f, 1.0f, 0.0006f);
+    deeper(0.0030f, 1.0f, 0.00002f);
     const std::vector<uint32_t> behindLips = edge;
-    deeper(0.0070f, 1.05f, 0.0060f);
-    deeper(0.0250f, 0.9f, 0.0080f);
+    deeper(0.0060f, 1.0f, 0.0070f);
+    deeper(0.0250f, 0.9f, 0.0090f);
     Fill(face, edge);
     return behindLips;
 }
@@ -184,9 +184,10 @@ Colour InnerColour(const HeadShape& shape, Vector3 p) {
     return at.up > shape.eyeSlant * at.aside ? Lerp(rim, lashRoots, Step(-0.55f, -0.1f, at.aside)) : rim;
 }
 
-/// Normals of the skin come from its field, those of lids' edges and mouth from their triangles.
-void Finish(const HeadShape& shape, const Field& field, Surface& face, size_t skinVertices,
-            const std::vector<uint32_t>& behindLips) {
+/// Normals of the skin come from its field, those of lids' edges and mouth from their triangles. Gives the
+/// lips.
+Surface Finish(const HeadShape& shape, const Field& field, Surface& face, size_t skinVertices,
+               const std::vector<uint32_t>& behindLips) {
     const std::vector<Vector3> skin(face.normals.begin(),
                                     face.normals.begin() + static_cast<long>(skinVertices));
     face.Smooth();
@@ -200,29 +201,34 @@ void Finish(const HeadShape& shape, const Field& field, Surface& face, size_t sk
     for (size_t i = skinVertices; i < face.VertexCount(); ++i)
         face.colours[i].a = face.positions[i].y > -0.03f ? 0.7f : 0.15f;
     // Whatever shows between closed lips looks like lips in the shade.
-    for (const uint32_t vertex : behindLips) face.colours[vertex] = {0.62f, 0.31f, 0.28f, 0.8f};
+    for (const uint32_t vertex : behindLips) face.colours[vertex] = {0.40f, 0.17f, 0.16f, 0.6f};
     // The lips get an outline of their own, so that their colour ends cleanly.
     auto [lips, rest] = Cut(std::move(face), [&](Vector3 p) { return LipOutline(shape, p); });
-    const Colour red{0.740f, 0.415f, 0.370f, 1};
+    const Colour red{0.740f, 0.415f, 0.370f, 1}, line{0.520f, 0.235f, 0.210f, 1};
     for (size_t i = 0; i < lips.VertexCount(); ++i) {
-        if (lips.colours[i].g > 0.5f)
-            lips.colours[i] = Lerp(lips.colours[i], red,
-                                   0.5f + 0.5f * Step(0, -0.5f, LipOutline(shape, lips.positions[i])));
+        const Vector3 p = lips.positions[i];
+        if (lips.colours[i].g <= 0.5f) continue;
+        const Colour lip = Lerp(lips.colours[i], red, 0.5f + 0.5f * Step(0, -0.5f, LipOutline(shape, p)));
+        lips.colours[i] = Lerp(lip, line, Bump(p.y - MouthLine(shape, p.x), 0.0036f));
     }
     face = std::move(rest);
-    face.Append(lips);
+    return lips;
 }
 
-Colour EyeColour(float angle, Vector3 direction) {
-    const float up = direction.y;
-    if (angle < 0.19f) return {0.05f, 0.035f, 0.04f, 1};
-    if (angle < 0.455f) {
-        const Colour top{0.23f, 0.11f, 0.06f, 1}, bottom{0.66f, 0.38f, 0.18f, 1};
-        return Lerp(top, bottom, Step(-0.30f, 0.25f, -up));
-    }
-    if (angle < 0.50f) return {0.16f, 0.09f, 0.07f, 1};
+constexpr float Pupil = 0.19f, Iris = 0.50f;  // as angles from the middle of the ball
+
+/// Pupil and white.
+Colour BallColour(float angle, Vector3 direction) {
+    if (angle < Pupil + 0.01f) return {0.05f, 0.035f, 0.04f, 1};
     // The upper lid throws its shade on the white.
-    return Lerp(Colour{0.97f, 0.96f, 0.95f, 1}, Colour{0.66f, 0.64f, 0.70f, 1}, Step(0.15f, 0.55f, up));
+    return Lerp(Colour{0.97f, 0.96f, 0.95f, 1}, Colour{0.66f, 0.64f, 0.70f, 1},
+                Step(0.15f, 0.55f, direction.y));
+}
+
+/// Dark at the top and around, as if light fell through from above.
+Colour IrisColour(float angle, Vector3 direction) {
+    const float light = angle < 0.455f ? Lerp(0.34f, 1.0f, Step(-0.30f, 0.25f, -direction.y)) : 0.24f;
+    return {light, light, light, 1};
 }
 
 /// A disc on the ball around `axis`, coloured ring by ring; equal angles in a row give a hard edge.
@@ -252,17 +258,20 @@ void AddCap(Surface& surface, Vector3 middle, float radius, Vector3 axis, const 
     surface.Append(cap);
 }
 
-Surface Eyes(const HeadShape& shape) {
-    Surface eyes;
+void AddEyes(const HeadShape& shape, Head& head) {
     for (const float side : {1.0f, -1.0f}) {
         const Vector3 middle{shape.eye.x * side, shape.eye.y, shape.eye.z};
-        AddCap(eyes, middle, shape.eyeRadius, {0, 0, 1},
-               {0, 0.19f, 0.19f, 0.455f, 0.455f, 0.50f, 0.50f, 1.0f}, EyeColour);
+        const auto cap = [&](Surface& surface, float raised, Vector3 axis, const std::vector<float>& angles,
+                             Colour (*colour)(float, Vector3)) {
+            AddCap(surface, middle, shape.eyeRadius + raised, axis, angles, colour);
+        };
+        cap(head.eyes, 0, {0, 0, 1}, {0, Pupil}, BallColour);
+        cap(head.eyes, 0, {0, 0, 1}, {Iris, 1.0f}, BallColour);
+        cap(head.irises, 0, {0, 0, 1}, {Pupil, 0.455f, 0.455f, Iris}, IrisColour);
         const auto white = [](float, Vector3) { return Colour::White(); };
-        AddCap(eyes, middle, shape.eyeRadius + 0.0004f, {0.20f, 0.24f, 1}, {0, 0.105f}, white);
-        AddCap(eyes, middle, shape.eyeRadius + 0.0004f, {-0.20f, -0.20f, 1}, {0, 0.05f}, white);
+        cap(head.eyes, 0.0004f, {0.20f, 0.24f, 1}, {0, 0.105f}, white);
+        cap(head.eyes, 0.0004f, {-0.20f, -0.20f, 1}, {0, 0.05f}, white);
     }
-    return eyes;
 }
 
 Surface Lashes(const HeadShape& shape, const Field& field) {
@@ -313,10 +322,10 @@ Surface Teeth(const HeadShape& shape) {
         std::vector<Rib> ribs;
         for (int i = -3; i <= 3; ++i) {
             const float across = i / 3.0f;
-            const Vector3 place{across * shape.mouthWidth * 0.86f,
-                                -shape.mouth + (row > 0 ? 0.0016f : -0.0066f),
-                                0.0745f - 0.010f * across * across};
-            ribs.push_back({place, {0, 0.0036f, 0}, {0, 0, 0.0018f}});
+            const float x = across * shape.mouthWidth * 0.80f;
+            const Vector3 place{x, TeethLine(shape, x) + (row > 0 ? 0.0072f : -0.0041f),
+                                0.0715f - 0.0115f * across * across};
+            ribs.push_back({place, {0, 0.0036f, 0}, {0, 0, 0.0014f}});
         }
         teeth.Append(Sweep(ribs, 6));
     }
@@ -340,12 +349,12 @@ Head MakeHead(const HeadShape& shape) {
     const size_t skinVertices = head.face.VertexCount();
     TurnLidsIn(shape, head.face);
     const std::vector<uint32_t> behindLips = AddMouth(shape, head.face);
-    Finish(shape, field, head.face, skinVertices, behindLips);
+    head.lips = Finish(shape, field, head.face, skinVertices, behindLips);
     SnapTo(field, head.skull, 0.002f);
     Sew(head.skull, head.face, 0.003f);
     head.skull.Paint([&](Vector3 p, Vector3) { return SkinColour(shape, p); });
     Shade(head.skull, field, SkinShade);
-    head.eyes = Eyes(shape);
+    AddEyes(shape, head);
     head.lashes = Lashes(shape, field);
     head.brows = Brows(shape, field);
     head.teeth = Teeth(shape);

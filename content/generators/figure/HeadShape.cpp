@@ -26,7 +26,7 @@ HeadShape MaleHead() {
     shape.brow = 0.003f;
     shape.lashes = 0.45f;
     shape.blush = 0.3f;
-    shape.neck = 0.045f;
+    shape.neck = 0.042f;
     return shape;
 }
 

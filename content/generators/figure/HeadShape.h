@@ -45,6 +45,8 @@ float UpperLid(const HeadShape& shape, float aside);
 float LowerLid(const HeadShape& shape, float aside);
 /// The height of the line between the lips.
 float MouthLine(const HeadShape& shape, float x);
+/// Where the rows of teeth meet.
+inline float TeethLine(const HeadShape& shape, float x) { return MouthLine(shape, x * 0.8f) - 0.0027f; }
 
 /// Skull, face, ears and neck as one soft solid, eyelids closed over the balls.
 Field HeadField(const HeadShape& shape);

@@ -36,59 +36,99 @@ Surface Beanie() {
     const auto ribs = [](float deep) {
         return [=](Vector3 p) { return deep * std::sin(std::atan2(p.x, p.z + 0.015f) * 30); };
     };
-    const Field wool = Join(0.03f, {Scalp(0.021f), Egg({0, 0.112f, -0.030f}, {0.074f, 0.060f, 0.078f})});
-    Surface hat =
-        Felt(Emboss(wool, ribs(0.0009f)), 1100, 1, [](Vector3 p) { return Edge(p) + 0.010f - p.y; });
+    const Field wool = Join(0.03f, {Scalp(0.016f), Egg({0, 0.108f, -0.034f}, {0.070f, 0.056f, 0.074f})});
+    Surface hat = Felt(Emboss(wool, ribs(0.0009f)), 380, 1, [](Vector3 p) { return Edge(p) + 0.010f - p.y; });
     // In two cuts: it is narrower than some triangles.
     Surface band = Felt(
-        Emboss(Scalp(0.028f), ribs(0.0016f)), 1300, 0.90f, [](Vector3 p) { return Edge(p) - p.y; }, 0);
+        Emboss(Scalp(0.022f), ribs(0.0016f)), 560, 0.90f, [](Vector3 p) { return Edge(p) - p.y; }, 0);
     band = Cut(std::move(band), [](Vector3 p) { return p.y - Edge(p) - 0.042f; }).first;
     AddHems(band, 0.012f);
     hat.Append(band);
     const Field bobble =
-        Emboss(Ball({0, 0.186f, -0.030f}, 0.029f), [](Vector3 p) { return 0.0045f * Noise(p * 130); });
-    return hat.Append(Felt(bobble, 360, 1.15f));
+        Emboss(Ball({0, 0.178f, -0.036f}, 0.027f), [](Vector3 p) { return 0.0045f * Noise(p * 130); });
+    return hat.Append(Felt(bobble, 220, 1.15f));
 }
 
 /// Round, with a brim that hangs a little.
 Surface BucketHat() {
-    const Field high = Join(0.02f, {Scalp(0.024f), Egg({0, 0.100f, -0.014f}, {0.088f, 0.056f, 0.094f})});
-    const Field crown = Overlap(0.016f, high, Below({0, 0.143f, 0}, {0, 1, 0.06f}));
-    Surface hat = Felt(crown, 700, 1, [](Vector3 p) { return Edge(p) + 0.004f - p.y; });
-    Surface brim = Lathe({{0.094f, 0.020f},
-                          {0.118f, -0.006f},
-                          {0.140f, -0.040f},
-                          {0.144f, -0.037f},
-                          {0.122f, 0.002f},
-                          {0.100f, 0.034f}},
-                         40);
+    const Field high = Join(0.02f, {Scalp(0.018f), Egg({0, 0.094f, -0.016f}, {0.083f, 0.056f, 0.090f})});
+    const Field crown = Overlap(0.016f, high, Below({0, 0.137f, 0}, {0, 1, 0.06f}));
+    Surface hat = Felt(crown, 420, 1, [](Vector3 p) { return Edge(p) + 0.004f - p.y; });
+    Surface brim = Lathe({{0.089f, 0.020f},
+                          {0.114f, -0.002f},
+                          {0.138f, -0.028f},
+                          {0.142f, -0.025f},
+                          {0.118f, 0.006f},
+                          {0.095f, 0.034f}},
+                         32);
     for (Vector3& p : brim.positions) {
-        p.z = p.z * 1.10f - 0.010f;
+        p.z = p.z * 1.10f - 0.012f;
         p.y += Edge({0, 0, p.z * 0.8f});
     }
     return hat.Append(brim.Paint({0.92f, 0.92f, 0.92f, 1}));
 }
 
+/// Runs out from the front of a cap and bends down at its sides.
+Surface Peak() {
+    constexpr int Across = 12, Deep = 4;
+    constexpr float Half = 60 * engine::DegreesToRadians;
+    Surface peak;
+    for (const float thick : {0.0025f, -0.0025f}) {
+        const auto first = static_cast<uint32_t>(peak.VertexCount());
+        for (int i = 0; i <= Across; ++i) {
+            const float side = static_cast<float>(i) / Across * 2 - 1, turn = side * Half;
+            const Vector3 inner{0.100f * std::sin(turn), 0, -0.020f + 0.111f * std::cos(turn)};
+            const Vector3 outer{0.092f * std::sin(side * 1.45f), 0, 0.052f + 0.116f * std::cos(side * 1.30f)};
+            for (int k = 0; k <= Deep; ++k) {
+                Vector3 p = Lerp(inner, outer, static_cast<float>(k) / Deep);
+                p.y = Edge(inner) + 0.010f - 0.26f * (p.z - inner.z) -
+                      1.6f * (p.x * p.x - inner.x * inner.x) + thick;
+                peak.Add(p);
+                if (i == 0 || k == 0) continue;
+                const uint32_t here = first + static_cast<uint32_t>(i * (Deep + 1) + k),
+                               before = here - Deep - 1;
+                if (thick > 0)
+                    peak.AddQuad(before - 1, before, here, here - 1);
+                else
+                    peak.AddQuad(here - 1, here, before, before - 1);
+            }
+        }
+    }
+    // Its rim.
+    const auto below = static_cast<uint32_t>(peak.VertexCount() / 2);
+    for (uint32_t i = 0; i < Across; ++i) {
+        const uint32_t here = i * (Deep + 1) + Deep, next = here + Deep + 1;
+        peak.AddQuad(here, here + below, next + below, next);
+    }
+    return peak.Smooth(60).Paint({0.84f, 0.84f, 0.84f, 1});
+}
+
 /// With a peak above the eyes.
 Surface Cap() {
-    const Field crown = Emboss(Scalp(0.022f), [](Vector3 p) {
+    const Field crown = Emboss(Scalp(0.017f), [](Vector3 p) {
         // Six pieces of cloth, sewn together at the top.
         const float turn = std::atan2(p.x, p.z + 0.015f) * 3;
-        return -0.0022f * Bump(std::sin(turn), 0.16f) * Step(0.05f, 0.07f, p.y);
+        return -0.0016f * Bump(std::sin(turn), 0.20f) * Step(0.05f, 0.07f, p.y);
     });
-    Surface hat = Felt(crown, 1300, 1, [](Vector3 p) { return Edge(p) + 0.004f - p.y; });
-    const Field peak = [](Vector3 p) {
-        const float height = 0.072f - 0.32f * (p.z - 0.08f) - 5.2f * p.x * p.x;
-        const float outline = (std::hypot(p.x / 0.086f, (p.z - 0.078f) / 0.098f) - 1) * 0.08f;
-        return std::max({std::fabs(p.y - height) * 0.85f - 0.0042f, outline, 0.060f - p.z}) * 0.9f;
-    };
-    hat.Append(Felt(peak, 420, 0.84f));
-    return hat.Append(Felt(Egg({0, 0.138f, -0.016f}, {0.010f, 0.008f, 0.010f}), 60, 0.84f));
+    Surface hat = Felt(crown, 520, 1, [](Vector3 p) { return Edge(p) + 0.004f - p.y; });
+    hat.Append(Peak());
+    return hat.Append(Felt(Egg({0, 0.142f, -0.020f}, {0.010f, 0.006f, 0.010f}), 40, 0.84f));
+}
+
+/// Flat and soft, tilted to one side.
+Surface Beret() {
+    const Quaternion tilt = Quaternion::Euler({-6, 0, -11});
+    const Field disc = Egg({0.010f, 0.090f, -0.030f}, {0.124f, 0.046f, 0.126f}, tilt);
+    const Field wool =
+        Emboss(Join(0.02f, {disc, Scalp(0.0155f)}), [](Vector3 p) { return 0.002f * Noise(p * 26); });
+    Surface hat = Felt(wool, 680, 1, [](Vector3 p) { return Edge(p) + 0.006f - p.y; });
+    return hat.Append(
+        Felt(Limb({0.020f, 0.132f, -0.030f}, {0.024f, 0.148f, -0.032f}, 0.004f, 0.003f), 40, 0.85f));
 }
 
 /// Round frames without glass; the sides run to the ears.
 Surface Glasses(const HeadShape& head) {
-    constexpr int Corners = 28;
+    constexpr int Corners = 16;
     constexpr float Wire = 0.0024f, Round = 0.0315f;
     const float front = head.eye.z + head.eyeRadius + 0.017f;
     Surface frame;
@@ -101,59 +141,61 @@ Surface Glasses(const HeadShape& head) {
         std::vector<Vector3> ring;
         for (int i = 0; i <= Corners; ++i)
             ring.push_back(place(360 * engine::DegreesToRadians * i / Corners, Round));
-        frame.Append(Rod(ring, Wire, 6));
+        frame.Append(Rod(ring, Wire, 4));
         const Vector3 hinge = place(0.25f, Round);
         frame.Append(Rod({hinge,
                           hinge + Vector3{side * 0.006f, 0.001f, -0.008f},
                           {side * 0.092f, 0.006f, 0.020f},
                           {side * 0.093f, 0.004f, -0.012f},
                           {side * 0.090f, -0.016f, -0.028f}},
-                         Wire * 0.9f, 6));
+                         Wire * 0.9f, 4));
     }
     const float inner = head.eye.x + 0.002f - Round;
     frame.Append(
-        Rod({{-inner, 0.006f, front}, {0, 0.010f, front + 0.001f}, {inner, 0.006f, front}}, Wire, 6));
+        Rod({{-inner, 0.006f, front}, {0, 0.010f, front + 0.001f}, {inner, 0.006f, front}}, Wire, 4));
     return frame;
-}
-
-/// Without what a hat covers, and pressed down where it sits.
-Surface BelowHat(const Model& model, const Surface& hair) {
-    const Build& build = model.build;
-    const auto toHead = [&](Vector3 p) { return (p - build.headMiddle) / build.headScale; };
-    Surface below = Cut(hair, [&](Vector3 p) {
-                        const Vector3 inHead = toHead(p);
-                        return inHead.y - Edge(inHead) - 0.014f;
-                    }).first;
-    const Field skull = Scalp(0.014f);
-    for (Vector3& place : below.positions) {
-        const Vector3 inHead = toHead(place);
-        const float out = skull(inHead), pressed = Step(-0.024f, 0.002f, inHead.y - Edge(inHead));
-        if (out > 0 && pressed > 0) place = build.InHead(inHead - Slope(skull, inHead) * (out * pressed));
-    }
-    return below;
 }
 
 }  // namespace
 
-std::vector<Headwear> MakeHeadwear(const Model& model, const Surface& hair) {
+std::pair<Surface, Surface> PartAtHat(const Model& model, const Surface& hair) {
+    constexpr float Most = 0.0075f;     // all hats leave room for it
+    constexpr float Pressed = -0.030f;  // from here up to the edge
     const Build& build = model.build;
-    const int head = model.skeleton.Find("head");
+    const auto toHead = [&](Vector3 p) { return (p - build.headMiddle) / build.headScale; };
+    const auto overEdge = [&](Vector3 p) {
+        const Vector3 inHead = toHead(p);
+        return inHead.y - Edge(inHead);
+    };
+    auto [above, below] = Cut(hair, [&](Vector3 p) { return Pressed - overEdge(p); });
+    Surface around = Cut(above, [&](Vector3 p) { return overEdge(p) - 0.014f; }).first;
+    const Field skull = Scalp(0.004f);
+    for (Vector3& place : around.positions) {
+        const Vector3 inHead = toHead(place);
+        // What lies further out stays further out.
+        const float out = skull(inHead), left = Most * (1 - std::exp(-out / Most)),
+                    pressed = Step(Pressed, -0.002f, overEdge(place));
+        if (out > 0 && pressed > 0)
+            place = build.InHead(inHead - Slope(skull, inHead) * ((out - left) * pressed));
+    }
+    below.Append(around);
+    return {std::move(above), std::move(below)};
+}
+
+std::vector<Headwear> MakeHeadwear(const Model& model) {
+    const Build& build = model.build;
+    const int head = model.skeleton.Find("head01");
     const auto fitted = [&](Slot slot, Surface surface) {
         surface.coordinates.clear();
         surface.Transform(Matrix::Place(build.headMiddle, {}, Vector3::One() * build.headScale));
         BindTo(surface, head);
-        return Piece{slot, "Top", std::move(surface)};
+        return std::vector<Piece>{{slot, "Top", std::move(surface)}};
     };
-    const Surface below = BelowHat(model, hair);
-    std::vector<Headwear> result;
-    const auto add = [&](const char* name, Surface hat) {
-        result.push_back({name, {fitted(Slot::Hair, std::move(hat)), {Slot::Hair, "Hair", below}}});
-    };
-    add("beanie", Beanie());
-    add("bucket_hat", BucketHat());
-    add("cap", Cap());
-    result.push_back({"round_glasses", {fitted(Slot::Eyes, Glasses(build.head))}});
-    return result;
+    return {{"beanie", fitted(Slot::Hair, Beanie())},
+            {"bucket_hat", fitted(Slot::Hair, BucketHat())},
+            {"cap", fitted(Slot::Hair, Cap())},
+            {"beret", fitted(Slot::Hair, Beret())},
+            {"round_glasses", fitted(Slot::Eyes, Glasses(build.head))}};
 }
 
 }  // namespace content

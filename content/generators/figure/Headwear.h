@@ -4,14 +4,15 @@
 
 namespace content {
 
-/// Hats and glasses. Their own material is "Top", as that of clothes; what shows of the hair below a hat
-/// belongs to it and replaces the whole hair.
+/// Hats and glasses, in the material "Top", as clothes are.
 struct Headwear {
     std::string name;
     std::vector<Piece> pieces;
 };
+std::vector<Headwear> MakeHeadwear(const Model& model);
 
-/// `hair` is a short style in the figure's space, with bones.
-std::vector<Headwear> MakeHeadwear(const Model& model, const Surface& hair);
+/// Hair in two parts, in the figure's space and with bones: what hats take away, and what stays below any of
+/// them. Where hats sit the second lies close to the skin, and under the first one's edge.
+std::pair<Surface, Surface> PartAtHat(const Model& model, const Surface& hair);
 
 }  // namespace content

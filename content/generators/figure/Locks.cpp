@@ -32,28 +32,48 @@ Colour HairShade(float along, float shade) {
 }
 
 Surface MakeLock(const Field& volume, const Lock& lock, uint32_t number) {
-    constexpr int Steps = 7;
+    constexpr uint32_t Strips = 2;
     const float rise = 0.0011f * static_cast<float>(number % 3);
     const Vector3 from = Direction(lock.from), to = Direction(lock.to);
     const float angle = std::max(engine::Angle(from, to) * engine::DegreesToRadians, 0.01f);
     const Vector3 aside = Cross(from, to).Normalised() * std::tan(lock.bow * engine::DegreesToRadians);
+    const int steps = std::clamp(static_cast<int>(std::lround(angle * 3.6f)), 2, 8);
     std::vector<Vector3> path;
-    for (int i = 0; i <= Steps; ++i) {
+    for (int i = 0; i <= steps; ++i) {
         // The shortest way over the head, swinging out in the middle.
-        const float t = static_cast<float>(i) / Steps;
+        const float t = static_cast<float>(i) / static_cast<float>(steps);
         const Vector3 way = (from * std::sin((1 - t) * angle) + to * std::sin(t * angle)) / std::sin(angle);
         const Vector3 place = OnVolume(volume, (way + aside * std::sin(3.1416f * t)).Normalised());
         path.push_back(place + Slope(volume, place) * (rise + lock.lift * t * t * t));
     }
     const auto size = [&](float t) {
-        const float body = (lock.root + (1 - lock.root) * Step(0, 0.30f, t)) *
-                           std::sqrt(std::max(1 - std::pow(t, 3.5f), 0.0f));
-        return Vector2{lock.width * body + 0.0004f, lock.thick * body + 0.0002f};
+        const float body = (lock.root + (1 - lock.root) * Step(0, 0.30f, t)) * (1 - 0.35f * t * t);
+        return Vector2{lock.width * body + 0.0004f, lock.thick * body * (1 - 0.6f * t * t) + 0.0002f};
     };
-    Surface surface = Cover(Ribbon(path, size, [&](Vector3 p) { return Slope(volume, p); }), 3);
+    const std::vector<Rib> ribs = Ribbon(path, size, [&](Vector3 p) { return Slope(volume, p); });
+    Surface surface = Cover(ribs, Strips);
     const float shade = 0.84f + 0.16f * Random(number);
-    for (const Vector2& along : surface.coordinates) surface.colours.push_back(HairShade(along.y, shade));
+    for (const Vector2& at : surface.coordinates) {
+        const float edge = std::fabs(at.x * 2 - 1);
+        surface.colours.push_back(HairShade(at.y, shade * (1 - 0.16f * edge * edge)));
+    }
     surface.coordinates.clear();
+
+    const Vector3 along = Unit(path.back() - path[path.size() - 2]), up = Slope(volume, path.back());
+    const auto last = static_cast<uint32_t>(surface.VertexCount() - Strips - 1);
+    for (uint32_t strip = 0; strip < Strips; ++strip) {
+        const uint32_t left = last + strip, right = left + 1;
+        const float length = lock.ends * (0.45f + 0.75f * Random(number * 7 + strip));
+        const float spread =
+            (static_cast<float>(strip) - 0.5f) * 0.16f + 0.25f * (Random(number * 5 + strip) - 0.5f);
+        const Vector3 middle = (surface.positions[left] + surface.positions[right]) * 0.5f;
+        Vector3 tip = middle + (along + Unit(ribs.back().side) * -spread) * length;
+        tip += up * std::max(0.0015f - volume(tip) + lock.lift, -0.004f);
+        const uint32_t end = surface.Add(tip);
+        surface.normals.push_back(surface.normals[right]);
+        surface.colours.push_back(HairShade(1, shade * (0.92f + 0.08f * Random(number * 3 + strip))));
+        surface.AddTriangle(left, right, end);
+    }
     // The light falls on the hair as a whole more than on each lock.
     for (size_t i = 0; i < surface.VertexCount(); ++i) {
         surface.normals[i] =
@@ -80,12 +100,65 @@ Surface MakeLocks(const Field& volume, const std::vector<Lock>& locks) {
     return result;
 }
 
-Surface HairCap(const Field& volume, const Field& face, size_t triangles) {
-    const Field cap = Carve(0.006f, Grow(volume, -0.0010f), face);
+Surface HairCap(const Field& volume, const Field& face, float low, size_t triangles) {
+    const Field skull = Scalp(0.0012f), inner = Grow(volume, -0.0010f);
+    const bool hangs = low < -0.06f;
+    const Field thinned = [=](Vector3 p) {
+        // It runs out on the skin: at the forehead, and at the nape when it is short.
+        const float edge =
+            hangs ? std::max(face(p), 0.5f * (0.02f - p.y)) : std::min(face(p), 0.5f * (p.y - low));
+        return std::max(Lerp(skull(p), inner(p), Step(0, 0.030f, edge)), inner(p));
+    };
+    // No hairline is drawn with a ruler.
+    const Field above = [=](Vector3 p) { return low + 0.006f * Noise({p.x * 55, 0, p.z * 55}) - p.y; };
+    const Field window = [=](Vector3 p) { return face(p) + 0.0025f * Noise(p * 80); };
+    const Field cap = Carve(0.003f, Overlap(0.003f, thinned, above), window);
     Surface surface = Polygonise(cap, {{-0.17f, -0.34f, -0.20f}, {0.17f, 0.22f, 0.15f}}, 0.006f);
     Simplify(surface, {.triangles = triangles});
     SnapTo(cap, surface, 0.005f);
-    return surface.Paint(Colour{0.58f, 0.58f, 0.58f, 0.8f});
+    // Hair lies this way and that, so that it doesn't shine like a ball.
+    Dice dice(static_cast<uint32_t>(triangles));
+    for (Vector3& normal : surface.normals) normal = Unit(normal + dice.Direction() * 0.45f);
+    return surface.Paint([](Vector3 p, Vector3) {
+        const float value = 0.64f + 0.09f * Noise(p * 90);
+        return Colour{value, value, value, 0.85f};
+    });
+}
+
+Surface FlyAway(const Field& volume, const Field& face, float low, int count, float length,
+                const std::function<Vector3(Vector3)>& way) {
+    Surface result;
+    for (int i = 0; i < count; ++i) {
+        const float height = 1 - 1.45f * (static_cast<float>(i) + 0.5f) / static_cast<float>(count),
+                    turn = static_cast<float>(i) * 2.3999632f,
+                    level = std::sqrt(std::max(1 - height * height, 0.0f));
+        const Vector3 root = OnVolume(volume, {std::sin(turn) * level, height, std::cos(turn) * level});
+        const bool missed =
+            std::fabs(volume(root)) > 0.002f;  // from the middle, it lies in another direction
+        if (missed || face(root) < 0.014f || root.y < low) continue;
+        const auto number = static_cast<uint32_t>(i);
+        const Vector3 up = Slope(volume, root),
+                      along = Unit(
+                          ProjectOnPlane(way(root), up) +
+                          ProjectOnPlane({Random(number) - 0.5f, 0, Random(number + 99) - 0.5f}, up) * 0.8f);
+        const float reach = length * (0.6f + 0.8f * Random(number + 300));
+        const Vector3 foot = root + along * (reach * 0.40f) - up * 0.001f,
+                      tip = root + along * reach + up * (reach * (0.06f + 0.14f * Random(number + 500)));
+        if (face(tip) < 0.014f) continue;
+        // Upright on the hair: a blade that shows where one looks along it.
+        for (const bool back : {false, true}) {
+            const uint32_t a = result.Add(root), b = result.Add(foot), c = result.Add(tip);
+            if (back)
+                result.AddTriangle(a, c, b);
+            else
+                result.AddTriangle(a, b, c);
+            for (int k = 0; k < 3; ++k) {
+                result.normals.push_back(up);
+                result.colours.push_back({0.84f, 0.84f, 0.84f, 1});
+            }
+        }
+    }
+    return result;
 }
 
 }  // namespace content

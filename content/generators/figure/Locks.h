@@ -10,14 +10,16 @@ struct Bearing {
     float round, up;
 };
 
-/// A strand as a shape: it follows the volume of the hair from one bearing to another and ends in a tip.
+/// A strand as a shape: it follows the volume of the hair from one bearing to another and frays into fine
+/// ends.
 struct Lock {
     Bearing from, to;
     float width = 0.012f;  // half of it, in metres
     float lift = 0;        // how far its tip stands off the volume
     float bow = 0;         // degrees by which its middle swings sideways
     float thick = 0.0050f;
-    float root = 0.45f;  // how wide it begins
+    float root = 0.45f;   // how wide it begins
+    float ends = 0.030f;  // how long its fine ends are
 };
 
 /// The skull without ears and neck, `thickness` metres larger: what hair lies on.
@@ -25,9 +27,14 @@ Field Scalp(float thickness);
 /// What a face keeps free of hair: everything in front of the ears and below the hairline.
 Field FaceWindow(float hairline, float width);
 
-/// All locks as closed surfaces, each lying a little higher or lower than its neighbours.
+/// All locks, each lying a little higher or lower than its neighbours; open towards the head.
 Surface MakeLocks(const Field& volume, const std::vector<Lock>& locks);
-/// What closes the gaps between the locks: the volume itself, a little smaller, without the face.
-Surface HairCap(const Field& volume, const Field& face, size_t triangles);
+/// What closes the gaps between the locks: the volume itself, a little smaller, without the face. It ends
+/// `low` metres above the origin and lies close to the skin at its edges.
+Surface HairCap(const Field& volume, const Field& face, float low, size_t triangles);
+/// Single hairs that stand off everywhere above `low`, so that the outline is soft. `way` says where they
+/// point.
+Surface FlyAway(const Field& volume, const Field& face, float low, int count, float length,
+                const std::function<Vector3(Vector3)>& way);
 
 }  // namespace content

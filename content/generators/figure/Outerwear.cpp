@@ -8,39 +8,8 @@ namespace content {
 
 namespace {
 
-using Side = std::function<float(Vector3)>;
-
-/// A dark line `wide` metres broad along the border where `side` turns below zero, as far as `within` is.
-void AddSeam(std::vector<Area>& areas, const Side& side, float wide, const Side& within) {
-    // Each area is cut along a single line, so that a seam may be narrower than the triangles.
-    areas.push_back({[=](Vector3 p) { return std::max(side(p), within(p)); }, "", {0.50f, 0.50f, 0.50f, 1}});
-    areas.push_back({[=](Vector3 p) { return std::max(side(p) + wide, within(p)); }, ""});
-}
 float InFront(Vector3 p) { return -p.z; }
 float Behind(Vector3 p) { return p.z; }
-
-/// Sewn onto the front of a solid.
-Garment Buttons(const Field& cloth, const std::vector<Vector2>& places, Box box) {
-    std::vector<Field> buttons;
-    for (const Vector2 at : places) {
-        Vector3 place{at.x, at.y, 0.25f};
-        for (int i = 0; i < 60; ++i) place.z -= cloth(place) * 0.8f;
-        buttons.push_back(Egg(place, {0.0095f, 0.0095f, 0.0055f}));
-    }
-    const size_t triangles = 44 * places.size();
-    return {.field =
-                [buttons = std::move(buttons)](Vector3 p) {
-                    float nearest = 1;
-                    for (const Field& button : buttons) nearest = std::min(nearest, button(p));
-                    return nearest;
-                },
-            .box = box,
-            .cell = 0.0035f,
-            .triangles = triangles,
-            .material = "Top",
-            .shade = {0.42f, 0.40f, 0.38f, 1},
-            .bones = TorsoBones};
-}
 
 }  // namespace
 
@@ -57,9 +26,9 @@ std::vector<Garment> Coat(const Model& m) {
     const Field top = Top(m, cut);
     const Field bell = [=](Vector3 p) {
         const float t = engine::Clamp01((waist - p.y) / (waist - hem));
-        const float radius = size * (0.122f + 0.064f * (1 - (1 - t) * (1 - t)) +
+        const float radius = size * (0.122f + 0.052f * (1 - (1 - t) * (1 - t)) +
                                      0.006f * t * std::cos(7 * std::atan2(p.x, p.z)));
-        return (std::hypot(p.x, (p.z + 0.006f) * 1.20f) - radius) * 0.8f;
+        return (std::hypot(p.x, (p.z + 0.006f) * 1.12f) - radius) * 0.8f;
     };
     const Field skirt = Join(0.02f, {bell, Grow(m.body.torso, 0.014f), Grow(m.body.legs, 0.016f)});
 
@@ -70,29 +39,28 @@ std::vector<Garment> Coat(const Model& m) {
         return std::max(std::fabs(p.x) - 0.34f * (p.y - deep), 0.01f - p.z);
     };
     std::vector<Area> front{{Cuffs(b, OnArm(b, 0.86f)), "", Deep}}, below;
-    AddSeam(front, overlap, 0.0035f, InFront);
+    AddBand(front, overlap, 0.0035f, InFront, Seam);
     front.push_back({opening, "", {0.48f, 0.48f, 0.50f, 1}});
-    AddSeam(below, overlap, 0.0035f, InFront);
+    AddBand(below, overlap, 0.0035f, InFront, Seam);
 
     std::vector<Garment> result;
     result.push_back({.field = Folded(b, top, 0.7f),
                       .box = Around(b, cut.hem - 0.03f, -0.05f, b.Wrist().x + 0.08f),
                       .keep = KeepTop(m, cut),
-                      .triangles = 1600,
+                      .hem = 0.028f,
+                      .triangles = 560,
                       .material = "Top",
                       .areas = front,
-                      .pattern = Pattern::Top,
-                      .bones = TopBones});
+                      .pattern = Pattern::Top});
     result.push_back({.field = skirt,
                       .box = {{-0.30f, hem - 0.03f, -0.27f}, {0.30f, waist + 0.03f, 0.27f}},
                       .keep = [=](Vector3 p) { return std::max(hem - p.y, p.y - waist - 0.005f); },
                       .hem = 0.030f,
                       .lined = true,
-                      .triangles = 1000,
+                      .triangles = 360,
                       .material = "Top",
                       .areas = below,
-                      .bones = BottomBones,
-                      .softness = 0.085f});
+                      .hold = Garment::Hold::Skirt});
     result.push_back(
         {.field = Grow(Join(0.01f, {top, skirt}), 0.005f),
          .box = {{-0.22f, waist - 0.05f, -0.20f}, {0.22f, waist + 0.05f, 0.20f}},
@@ -100,16 +68,16 @@ std::vector<Garment> Coat(const Model& m) {
          .also = [=](Vector3 p) { return waist - 0.017f - p.y; },
          .hem = 0.008f,
          .cell = 0.006f,
-         .triangles = 420,
+         .triangles = 130,
          .material = "Top",
-         .shade = {0.70f, 0.70f, 0.70f, 1},
-         .bones = TorsoBones});
+         .shade = {0.70f, 0.70f, 0.70f, 1}});
     // Wide at the shoulders; they end where the coat closes.
     Garment lapels =
         Patch(top, 0.007f, {{-0.13f, deep - 0.03f, 0.0f}, {0.13f, b.neck, 0.20f}}, [=](Vector3 p) {
             const float x = std::fabs(p.x), up = p.y - deep;
             return std::max(x - 0.012f - 0.62f * up, up - 0.135f + 0.35f * x);
         });
+    lapels.edge = [](Vector3) { return 0.035f; };
     lapels.also = [=](Vector3 p) { return 0.34f * (p.y - deep) - 0.002f - std::fabs(p.x); };
     result.push_back(std::move(lapels));
     result.push_back(Buttons(top,
@@ -117,7 +85,7 @@ std::vector<Garment> Coat(const Model& m) {
                               {0.034f, waist + 0.050f},
                               {-0.034f, waist + 0.105f},
                               {0.034f, waist + 0.105f}},
-                             {{-0.06f, waist + 0.02f, 0.03f}, {0.06f, waist + 0.14f, 0.20f}}));
+                             {{-0.06f, waist + 0.02f, 0.03f}, {0.06f, waist + 0.14f, 0.20f}}, 0.0095f));
     const float y = b.neck, w = b.male ? 1.15f : 1.0f;
     result.push_back({.field = Symmetric(Strand({{{0.056f * w, y - 0.044f, 0.066f * w}, 0.012f},
                                                  {{0.078f * w, y + 0.002f, 0.016f}, 0.018f},
@@ -126,29 +94,31 @@ std::vector<Garment> Coat(const Model& m) {
                                          0.004f),
                       .box = {{-0.15f, y - 0.12f, -0.16f}, {0.15f, y + 0.08f, 0.14f}},
                       .cell = 0.005f,
-                      .triangles = 420,
+                      .triangles = 170,
                       .material = "Top",
-                      .shade = {0.90f, 0.90f, 0.90f, 1},
-                      .bones = TorsoBones});
+                      .shade = {0.90f, 0.90f, 0.90f, 1}});
     return result;
 }
 
 Garment Neckline(const Model& m) {
     const Build& b = m.build;
-    return {.field = Join(0.03f, {m.body.torso, m.body.neck}),
-            .box = {{-0.14f, b.neck - 0.16f, -0.14f}, {0.14f, b.neck + 0.06f, 0.14f}},
+    // The head's own neck takes over above.
+    const float neck = b.head.neck * b.headScale;
+    const Field throat =
+        Limb({0, b.neck - 0.04f, -0.020f}, {0, b.neck + 0.030f, -0.016f}, neck * 1.08f, neck * 0.86f);
+    return {.field = Join(0.03f, {m.body.torso, throat}),
+            .box = {{-0.17f, b.neck - 0.20f, -0.14f}, {0.17f, b.neck + 0.06f, 0.14f}},
             .keep =
                 [=](Vector3 p) {
-                    return std::max(
-                        {std::hypot(p.x, p.z + 0.012f) - 0.088f, b.neck - 0.12f - p.y, p.y - b.neck - 0.02f});
+                    return std::max({std::hypot(p.x * 0.85f, p.z + 0.012f) - 0.112f, b.neck - 0.16f - p.y,
+                                     p.y - b.neck - 0.02f});
                 },
             .hem = 0,
             .cell = 0.006f,
-            .triangles = 260,
+            .triangles = 300,
             .material = "Face",
             .shade = SkinTone,
-            .slot = Slot::Head,
-            .bones = TorsoBones};
+            .slot = Slot::Head};
 }
 
 std::vector<Garment> Backpack(const Model& m) {
@@ -172,7 +142,6 @@ std::vector<Garment> Backpack(const Model& m) {
                                  {at + Vector3{0.020f, 0.182f, 0.030f} * size, 0.0075f},
                                  {at + Vector3{0.028f, 0.150f, 0.030f} * size, 0.0075f}});
     const Box room{at - Vector3{0.16f, 0.20f, 0.13f} * size, at + Vector3{0.16f, 0.21f, 0.10f} * size};
-    constexpr const char* const* Chest = TorsoBones + 2;
     const auto piece = [&](const Field& field, size_t triangles, float shade, std::vector<Area> areas) {
         return Garment{.field = field,
                        .box = room,
@@ -182,15 +151,16 @@ std::vector<Garment> Backpack(const Model& m) {
                        .shade = {shade, shade, shade, 1},
                        .areas = std::move(areas),
                        .slot = Slot::Back,
-                       .bones = {Chest, 1}};
+                       .hold = Garment::Hold::Chest};
     };
     std::vector<Area> zip, lid;
-    AddSeam(
-        zip, [=](Vector3 p) { return p.y - at.y - (0.078f - 2.0f * p.x * p.x) * size; }, 0.005f, Behind);
-    AddSeam(
-        lid, [=](Vector3 p) { return p.y - at.y + 0.032f * size; }, 0.004f, Behind);
-    std::vector<Garment> result{piece(bag, 620, 1, zip), piece(pocket, 300, 0.90f, lid),
-                                piece(handle, 90, 0.62f, {})};
+    AddBand(
+        zip, [=](Vector3 p) { return p.y - at.y - (0.078f - 2.0f * p.x * p.x) * size; }, 0.005f, Behind,
+        Seam);
+    AddBand(
+        lid, [=](Vector3 p) { return p.y - at.y + 0.032f * size; }, 0.004f, Behind, Seam);
+    std::vector<Garment> result{piece(bag, 260, 1, zip), piece(pocket, 130, 0.90f, lid),
+                                piece(handle, 60, 0.62f, {})};
 
     const TopCut cut{.thick = 0.021f, .waist = 0.018f, .sleeveWidth = 0.015f, .neck = 0.010f};
     const float low = b.chest + 0.010f, shoulder = b.male ? 0.110f : 0.094f;
@@ -202,11 +172,11 @@ std::vector<Garment> Backpack(const Model& m) {
                           .also = std::move(also),
                           .hem = 0.010f,
                           .cell = 0.006f,
-                          .triangles = 900,
+                          .triangles = 300,
+                          .edge = [](Vector3) { return 0.036f; },
                           .material = "Top",
                           .shade = Colour{0.72f, 0.72f, 0.72f, 1} * shade,
-                          .slot = Slot::Back,
-                          .bones = TorsoBones});
+                          .slot = Slot::Back});
     };
     strap(
         1, [=](Vector3 p) { return std::max(std::fabs(p.x) - shoulder - 0.0155f, low - p.y); },

@@ -121,32 +121,65 @@ private:
     std::vector<float> m_distance;
 };
 
-void DrawFigure(const std::vector<MeshPart>& parts, Film& film, float side) {
-    // From a little beside the face, at its height.
-    const std::vector<Vector3>& face = parts.front().surface.positions;
+/// Where a picture is taken from: what lies `ahead` of `place` comes to its middle.
+struct View {
+    Vector3 place, ahead;
+    float zoom;  // dots for a metre at a distance of one metre
+    float side;
+
+    Vector3 Right() const { return Unit(Cross({0, 1, 0}, ahead)); }
+    Vector3 Up() const { return Cross(ahead, Right()); }
+    /// x and y in dots, z the distance.
+    Vector3 See(Vector3 p) const {
+        const Vector3 way = p - place;
+        const float distance = Dot(way, ahead);
+        return {side / 2 + Dot(way, Right()) / distance * zoom, side / 2 + Dot(way, Up()) / distance * zoom,
+                distance};
+    }
+};
+
+/// From a little beside the face, at its height.
+View BesideFace(const std::vector<Vector3>& face, float side) {
     const auto [low, high] =
         std::minmax_element(face.begin(), face.end(), [](Vector3 a, Vector3 b) { return a.y < b.y; });
     const Vector3 target{0, (low->y + high->y) / 2 - 0.028f, 0},
         place = target + Vector3{0.42f, 0.04f, 1.75f};
-    const Vector3 ahead = Unit(target - place), right = Unit(Cross({0, 1, 0}, ahead)),
-                  up = Cross(ahead, right);
-    const float zoom = side * 1.75f / 0.455f;
+    return {place, Unit(target - place), side * 1.75f / 0.455f, side};
+}
+
+/// From far away, so that all of it fills the picture but for a margin.
+View Around(const std::vector<MeshPart>& parts, float turn, float up, float side) {
+    constexpr float Far = 6, Filled = 0.86f;
+    const Vector3 ahead = Quaternion::Euler({-up, turn, 0}) * Vector3{0, 0, -1};
+    View view{ahead * -Far, ahead, 1, 0};
+    Vector3 low = Vector3::One() * 1e9f, high = low * -1;
+    for (const MeshPart& part : parts) {
+        for (const Vector3& p : part.surface.positions) {
+            const Vector3 seen{Dot(p, view.Right()), Dot(p, view.Up()), Dot(p, ahead)};
+            low = {std::min(low.x, seen.x), std::min(low.y, seen.y), std::min(low.z, seen.z)};
+            high = {std::max(high.x, seen.x), std::max(high.y, seen.y), std::max(high.z, seen.z)};
+        }
+    }
+    const Vector3 middle = (low + high) * 0.5f;
+    view.place = view.Right() * middle.x + view.Up() * middle.y + ahead * (middle.z - Far);
+    view.zoom = side * Filled * Far / std::max(high.x - low.x, high.y - low.y);
+    view.side = side;
+    return view;
+}
+
+void DrawFigure(const std::vector<MeshPart>& parts, Film& film, const View& view) {
     for (const MeshPart& part : parts) {
         const Surface& surface = part.surface;
         const Vector3 tint = AsLight(ColourOf(part.material));
         std::vector<Corner> corners;
         for (size_t i = 0; i < surface.VertexCount(); ++i) {
-            const Vector3 way = surface.positions[i] - place;
-            const float distance = Dot(way, ahead);
-            corners.push_back({{side / 2 + Dot(way, right) / distance * zoom,
-                                side / 2 + Dot(way, up) / distance * zoom, distance},
-                               surface.normals[i],
-                               tint * AsLight(surface.colours[i]),
-                               surface.colours[i].a});
+            corners.push_back({view.See(surface.positions[i]), surface.normals[i],
+                               tint * AsLight(surface.colours[i]), surface.colours[i].a});
         }
         for (size_t t = 0; t < surface.triangles.size(); t += 3) {
             film.Draw(corners[surface.triangles[t]], corners[surface.triangles[t + 1]],
-                      corners[surface.triangles[t + 2]], ahead * -1, part.material == "Eyes");
+                      corners[surface.triangles[t + 2]], view.ahead * -1,
+                      part.material == "Eyes" || part.material == "Iris");
         }
     }
 }
@@ -163,7 +196,7 @@ std::vector<Colour> DrawPortrait(std::vector<MeshPart> parts, Colour ground, int
     BakeOpenness(surfaces, 0.25f, false, 48);
     const int dots = side * Fine;
     Film film(dots);
-    DrawFigure(parts, film, static_cast<float>(dots));
+    DrawFigure(parts, film, BesideFace(parts.front().surface.positions, static_cast<float>(dots)));
 
     const Vector3 behind = AsLight(ground);
     std::vector<Colour> picture;
@@ -183,6 +216,33 @@ std::vector<Colour> DrawPortrait(std::vector<MeshPart> parts, Colour ground, int
             const auto shown = [](float light) { return std::pow(std::clamp(light, 0.0f, 1.0f), 1 / 2.2f); };
             picture.push_back(
                 {shown(sum.x / Dots), shown(sum.y / Dots), shown(sum.z / Dots), covered / Dots});
+        }
+    }
+    return picture;
+}
+
+std::vector<Colour> DrawThing(std::vector<MeshPart> parts, float turn, float up, int side) {
+    std::vector<Surface*> surfaces;
+    for (MeshPart& part : parts) surfaces.push_back(&part.surface);
+    BakeOpenness(surfaces, 0.12f, false, 48);
+    const int dots = side * Fine;
+    Film film(dots);
+    DrawFigure(parts, film, Around(parts, turn, up, static_cast<float>(dots)));
+
+    std::vector<Colour> picture;
+    for (int y = 0; y < side; ++y) {
+        for (int x = 0; x < side; ++x) {
+            Vector3 sum;
+            float covered = 0;
+            for (int dot = 0; dot < Fine * Fine; ++dot) {
+                const Vector3* seen = film.Find(x * Fine + dot % Fine, y * Fine + dot / Fine);
+                if (!seen) continue;
+                sum += *seen;
+                ++covered;
+            }
+            if (covered > 0) sum = sum / covered;
+            const auto shown = [](float light) { return std::pow(std::clamp(light, 0.0f, 1.0f), 1 / 2.2f); };
+            picture.push_back({shown(sum.x), shown(sum.y), shown(sum.z), covered / (Fine * Fine)});
         }
     }
     return picture;

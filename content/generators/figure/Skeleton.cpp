@@ -2,6 +2,8 @@
 
 #include <stdexcept>
 
+#include "content/generators/figure/FaceBones.h"
+
 namespace content {
 
 Build FemaleBuild() {
@@ -102,17 +104,17 @@ Skeleton::Skeleton(const Build& build) {
     AddSides("foot", "lower_leg", build.ankle);
     AddSides("toes", "foot", {build.ankle.x + 0.004f, 0.020f, build.ankle.z + build.foot * 0.62f});
 
-    const HeadShape& head = build.head;
-    const int skull = Find("head");
-    Add("jaw", skull, build.InHead({0, -0.022f, 0.004f}));
-    Add("chin", skull, build.InHead({0, -head.chin + 0.014f, 0.060f}));
-    Add("nose", skull, build.InHead({0, -head.noseLength, 0.085f}));
-    Add("mouth", skull, build.InHead({0, -head.mouth, 0.076f}));
-    AddSides("eye", "head", build.InHead(head.eye));
-    AddSides("brow", "head", build.InHead({0.036f, 0.036f, 0.072f}));
-    AddSides("cheek", "head", build.InHead({0.044f, -0.034f, 0.058f}));
-    AddSides("jaw_corner", "head", build.InHead({head.jawWidth + 0.018f, -head.chin + 0.036f, 0.016f}));
-    AddSides("ear", "head", build.InHead({0.086f, -0.010f, -0.004f}));
+    // Cloth around both legs.
+    Add("skirt_front", hips, {0, build.leg.y, build.leg.z});
+    Add("skirt_back", hips, {0, build.leg.y, build.leg.z});
+
+    for (const FaceBone& bone : FaceBones(build.head)) {
+        const Vector3 joint = build.InHead(bone.joint);
+        if (bone.pair)
+            AddSides(bone.name, bone.parent, joint);
+        else
+            Add(bone.name, Find(bone.parent), joint);
+    }
 }
 
 int Skeleton::Add(std::string name, int parent, Vector3 place) {

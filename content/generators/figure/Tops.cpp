@@ -1,10 +1,18 @@
 #include "content/generators/figure/Tops.h"
 
+#include <algorithm>
 #include <cmath>
 
 #include "content/generators/shape/Noise.h"
 
 namespace content {
+
+void AddBand(std::vector<Area>& areas, const std::function<float(Vector3)>& side, float wide,
+             const std::function<float(Vector3)>& within, const Area& look) {
+    // Each area is cut along a single line, so that a band may be narrower than the triangles.
+    areas.push_back({[=](Vector3 p) { return std::max(side(p), within(p)); }, look.material, look.shade});
+    areas.push_back({[=](Vector3 p) { return std::max(side(p) + wide, within(p)); }, ""});
+}
 
 Box Around(const Build& b, float low, float high, float wide) {
     return {{-wide, low, -0.24f}, {wide, b.headMiddle.y + high, 0.24f}};
@@ -59,15 +67,18 @@ std::function<float(Vector3)> KeepTop(const Model& m, const TopCut& cut) {
     const Build& b = m.build;
     const Vector3 end = OnArm(b, cut.sleeve), arm = b.ArmDirection();
     const float neck = b.head.neck * b.headScale + cut.neck;
-    return [=, &m](Vector3 p) {
+    return [=](Vector3 p) {
         const Vector3 q{std::fabs(p.x), p.y, p.z};
-        const float sleeve =
-            std::min(Dot(q - end, arm), 0.08f - m.body.arms(p));  // the hips lie beyond that plane too
+        // The hips lie beyond that plane, too.
+        const float sleeve = std::min(Dot(q - end, arm), q.x - b.shoulder.x - 0.035f);
         const float collar = std::min(neck - std::hypot(p.x, p.z + 0.012f), p.y - b.neck + 0.09f);
         // The neckline is lower in front; the shoulders stay whole.
-        const float top = std::min(p.y - b.neck - cut.collar + 0.30f * (p.z + 0.02f),
-                                   0.080f - std::hypot(p.x, p.z + 0.012f));
-        const float hem = std::min(cut.hem - p.y, m.body.arms(p) - 0.07f);  // sleeves hang lower than it
+        const float away = std::hypot(p.x, p.z + 0.012f), front = (p.z + 0.012f) / std::max(away, 0.01f);
+        const float top =
+            cut.collar > 0 ? std::min(p.y - b.neck - cut.collar + 0.30f * (p.z + 0.02f), 0.080f - away)
+                           : std::min(neck + 0.019f + (front > 0 ? 0.018f : -0.010f) * front * front - away,
+                                      p.y - b.neck + 0.12f);
+        const float hem = std::min(cut.hem - p.y, 0.24f - q.x);  // sleeves hang lower than it
         return std::max({hem, sleeve, collar, top});
     };
 }
@@ -86,9 +97,50 @@ Garment Patch(const Field& under, float thick, Box box, std::function<float(Vect
             .keep = std::move(outline),
             .hem = thick + 0.003f,
             .cell = 0.005f,
-            .triangles = 240,
+            .triangles = 110,
+            .material = "Top"};
+}
+
+Garment Buttons(const Field& cloth, const std::vector<Vector2>& places, Box box, float radius) {
+    std::vector<Field> buttons;
+    for (const Vector2 at : places) {
+        Vector3 place{at.x, at.y, 0.25f};
+        for (int i = 0; i < 60; ++i) place.z -= cloth(place) * 0.8f;
+        buttons.push_back(Egg(place, {radius, radius, 0.0055f}));
+    }
+    const size_t triangles = 22 * places.size();
+    return {.field =
+                [buttons = std::move(buttons)](Vector3 p) {
+                    float nearest = 1;
+                    for (const Field& button : buttons) nearest = std::min(nearest, button(p));
+                    return nearest;
+                },
+            .box = box,
+            .cell = 0.0035f,
+            .triangles = triangles,
             .material = "Top",
-            .bones = TorsoBones};
+            .shade = {0.42f, 0.40f, 0.38f, 1}};
+}
+
+Garment Collar(const Model& m, const TopCut& cut, const Field& top) {
+    const Build& b = m.build;
+    const float inner = b.head.neck * b.headScale + cut.neck;
+    return {.field = Grow(top, 0.0075f),
+            .box = {{-0.14f, b.neck - 0.12f, -0.13f}, {0.14f, b.neck + 0.08f, 0.14f}},
+            .keep =
+                [=, open = KeepTop(m, cut)](Vector3 p) {
+                    const float x = std::fabs(p.x), front = std::atan2(x, p.z + 0.012f);
+                    const float reach = inner + 0.034f + 0.022f * Bump(front - 0.42f, 0.42f);
+                    const float apart =
+                        p.z > 0 ? 0.003f + 0.80f * std::max(b.neck - 0.022f - p.y, 0.0f) - x : -1.0f;
+                    return std::max({open(p), std::hypot(p.x, p.z + 0.012f) - reach, apart});
+                },
+            .hem = 0.007f,
+            .cell = 0.006f,
+            .triangles = 150,
+            .edge = [](Vector3) { return 0.030f; },
+            .material = "Top",
+            .shade = {0.92f, 0.92f, 0.92f, 1}};
 }
 
 }  // namespace content

@@ -9,6 +9,14 @@ namespace content {
 /// Knitted bands and seams: the same cloth, a little darker.
 inline constexpr Colour Deep{0.80f, 0.80f, 0.80f, 1};
 
+/// Where things are sewn together.
+inline const Area Seam{{}, "", {0.50f, 0.50f, 0.50f, 1}};
+
+/// A line or a stripe `wide` metres broad along the border where `side` turns below zero, as far as `within`
+/// is.
+void AddBand(std::vector<Area>& areas, const std::function<float(Vector3)>& side, float wide,
+             const std::function<float(Vector3)>& within, const Area& look);
+
 struct TopCut {
     float thick = 0.010f;
     float hem = 0;     // height of its lower edge
@@ -32,5 +40,9 @@ std::function<float(Vector3)> Cuffs(const Build& b, Vector3 from);
 Field Folded(const Build& b, Field field, float strength);
 /// A flat piece on top of a garment where the outline is below zero.
 Garment Patch(const Field& under, float thick, Box box, std::function<float(Vector3)> outline);
+/// Sewn onto the front of a solid.
+Garment Buttons(const Field& cloth, const std::vector<Vector2>& places, Box box, float radius);
+/// Of a shirt: lies on its shoulders.
+Garment Collar(const Model& m, const TopCut& cut, const Field& top);
 
 }  // namespace content

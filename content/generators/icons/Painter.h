@@ -53,7 +53,5 @@ struct Sketch {
 };
 /// What people carry and put up.
 const std::vector<Sketch>& Things();
-/// What they wear.
-const std::vector<Sketch>& Wardrobe();
 
 }  // namespace content

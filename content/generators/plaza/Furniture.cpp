@@ -69,6 +69,22 @@ Prop PhotoFrame(const std::string& name, int pictures) {
     return frame;
 }
 
+Prop ShowFrame() {
+    constexpr float Half = ShowWidth / 2, High = ShowHeight / 2, Edge = 0.12f;
+    Prop frame{"ShowFrame", {}};
+    const float foot = ShowMiddle - High - Edge;
+    frame.Add("Smooth",
+              Slab({-Half - Edge, foot, 0.02f}, {Half + Edge, ShowMiddle + High + Edge, 0.14f}, 0.03f), Iron);
+    for (const float side : {-1.0f, 1.0f}) {
+        const float x = side * (Half - 0.3f);
+        frame.Add("Smooth", Slab({x - 0.07f, 0, 0.03f}, {x + 0.07f, foot, 0.13f}), Iron);
+        frame.Add("Smooth", Slab({x - 0.09f, 0, -0.35f}, {x + 0.09f, 0.07f, 0.4f}), Iron);
+    }
+    // Nobody jumps over it from the terrace.
+    frame.Block({-Half - Edge, 0, -0.3f}, {Half + Edge, 5, 0.4f});
+    return frame;
+}
+
 Prop StreetLamp() {
     Prop lamp{"StreetLamp", {}};
     const float light = StreetLampHeight;

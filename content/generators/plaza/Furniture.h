@@ -15,6 +15,11 @@ Prop CafeChair();
 Prop Parasol(const std::string& name, Colour colour);
 /// On a wall, its middle at the origin, with places for pictures beside each other.
 Prop PhotoFrame(const std::string& name, int pictures);
+
+/// The picture of the big screen by the stairs: its size, and the height of its middle.
+constexpr float ShowWidth = 3.2f, ShowHeight = 1.8f, ShowMiddle = 2.05f;
+/// What holds it. The picture lies before the frame, at z = 0.
+Prop ShowFrame();
 /// Paper around a candle, hanging on a short cord; its middle at the origin.
 Prop PaperLantern(float radius, float halfHeight, Colour paper);
 /// Small lamps on a wire that sags between places.

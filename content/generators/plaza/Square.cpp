@@ -56,6 +56,8 @@ void Square::AddStreet() {
     // For people's own rooms.
     Keep(PhotoFrame("PhotoFrame", 1));
     Keep(PhotoFrame("PhotoFrameTriple", 3));
+    Keep(ShowFrame());
+    Put("ShowFrame", ShowPlace);
     Put("Fountain", {0, 0, FountainZ});
     Put("FountainBowls", {0, 0, FountainZ});
     Put("Stairs", {0, 0, TerraceFront - 1.6f});

@@ -79,6 +79,8 @@ constexpr float SideFront = 25, SouthFront = -27, TerraceFront = 22, NorthFront 
 constexpr float TerraceHeight = 0.75f;
 /// Half the width of the steps, and of the view onto the lake between the houses in the south.
 constexpr float StairsHalf = 8.2f, LakeHalf = 14;
+/// The big screen stands beside the steps and looks south.
+constexpr Vector3 ShowPlace{11.9f, 0, 19.4f};
 /// North and south of the middle: a fountain, and a compass in the paving.
 constexpr float FountainZ = 3, CompassZ = -14;
 

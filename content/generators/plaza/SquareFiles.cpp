@@ -2,7 +2,9 @@
 
 #include <cmath>
 
+#include "content/generators/Residents.h"
 #include "content/generators/gltf/GltfFile.h"
+#include "content/generators/plaza/Furniture.h"
 #include "content/generators/plaza/Square.h"
 #include "content/generators/plaza/Targets.h"
 #include "engine/device/Files.h"
@@ -180,17 +182,26 @@ JsonData Pieces(const Square& square) {
 }
 
 /// Some who always sit at the tables and by the lake.
-JsonData Locals(const Square& square) {
+JsonData Locals(const Square& square, outside::looks::Composer& looks) {
     JsonData group = Object("Locals");
-    const std::pair<const char*, const StandPlace&> seated[] = {
-        {"Guest1", square.chairs[3]}, {"Guest2", square.chairs[4]},   {"Guest2", square.chairs[0]},
-        {"Guest3", square.chairs[1]}, {"Guest3", square.benches[12]}, {"Guest1", square.benches[13]}};
-    for (const auto& [person, seat] : seated) {
-        JsonData object = Object(person, seat.position, {0, seat.turn, 0});
-        object["template"]["asset"] = "Models/People/" + std::string(person) + ".glb";
+    const StandPlace* const seats[] = {&square.chairs[3], &square.chairs[4],   &square.chairs[0],
+                                       &square.chairs[1], &square.benches[12], &square.benches[13]};
+    // None of those who walk about.
+    uint64_t number = 2000;
+    for (const StandPlace* seat : seats) {
+        JsonData object = Object("Local", seat->position, {0, seat->turn, 0});
+        object["components"].Add(FigureOf(looks.Make(number, number % 2 == 0), "sit_down_2"));
+        ++number;
         group["children"].Add(std::move(object));
     }
     return group;
+}
+
+JsonData Show() {
+    JsonData show = Object("Show", ShowPlace + Vector3{0, ShowMiddle, 0});
+    show["scale"] = ToJson(Vector3{ShowWidth, ShowHeight, 1});
+    AddComponent(show, "Hotfix.ShowScreen");
+    return show;
 }
 
 /// What the scene shows when nobody brings a camera.
@@ -203,11 +214,11 @@ JsonData View() {
     return view;
 }
 
-JsonData Scene(const Square& square) {
+JsonData Scene(const Square& square, outside::looks::Composer& looks) {
     JsonData scene;
     scene["name"] = "Plaza";
     for (JsonData part : {Launcher(), Sun(), EveningSky(), View(), Paving(square), Things(square),
-                          Pieces(square), Locals(square)}) {
+                          Pieces(square), Show(), Locals(square, looks)}) {
         scene["children"].Add(std::move(part));
     }
     return scene;
@@ -220,19 +231,20 @@ JsonData ToJson(const StandPlace& place) {
     return entry;
 }
 
-/// Where people arrive, where groups of residents stand and talk, each with the avatar of its number, and the
+/// Where people arrive, where groups of residents stand and talk, and the
 /// net of paths that the others walk: places, and which of them are joined.
 JsonData Places(const Square& square) {
-    constexpr std::pair<int, StandPlace> Standing[] = {
-        {2, {{-2.6f, 0, -11.2f}, 262}}, {1, {{-2.5f, 0, -7.9f}, 282}}, {4, {{2.6f, 0, -8.9f}, 84}},
-        {5, {{2.5f, 0, -5.4f}, 96}},    {8, {{2.4f, 0, -4.5f}, 110}},  {3, {{-2.0f, 0, 12.2f}, 12}},
-        {6, {{1.3f, 0, 12.6f}, 348}},   {7, {{-1.1f, 0, 12.7f}, 5}}};
+    constexpr bool Man = false, Woman = true;
+    constexpr std::pair<bool, StandPlace> Standing[] = {
+        {Woman, {{-2.6f, 0, -11.2f}, 262}}, {Man, {{-2.5f, 0, -7.9f}, 282}},  {Woman, {{2.6f, 0, -8.9f}, 84}},
+        {Man, {{2.5f, 0, -5.4f}, 96}},      {Woman, {{2.4f, 0, -4.5f}, 110}}, {Man, {{-2.0f, 0, 12.2f}, 12}},
+        {Woman, {{1.3f, 0, 12.6f}, 348}},   {Man, {{-1.1f, 0, 12.7f}, 5}}};
     JsonData places;
     places["scene"] = "Plaza";
     for (const StandPlace& start : square.starts) places["starts"].Add(ToJson(start));
-    for (const auto& [avatar, place] : Standing) {
+    for (const auto& [isWoman, place] : Standing) {
         JsonData entry = ToJson(place);
-        entry["avatar"] = avatar;
+        entry["woman"] = isWoman;
         places["standing"].Add(std::move(entry));
     }
     for (const Vector3& place : square.walks.places) places["places"].Add(ToJson(place));
@@ -247,11 +259,11 @@ JsonData Places(const Square& square) {
 
 }  // namespace
 
-void WriteSquare(const std::string& assets, const std::string& scenes) {
+void WriteSquare(const std::string& assets, const std::string& scenes, outside::looks::Composer& looks) {
     const Square square;
     for (const auto& [name, prop] : square.props)
         GltfFile::SaveProp(prop.parts, name, assets + "/" + ModelKey(name));
-    engine::files::Write(scenes + "/Plaza.json", Scene(square).Write());
+    engine::files::Write(scenes + "/Plaza.json", Scene(square, looks).Write());
     engine::files::Write(scenes + "/plaza.places.json", Places(square).Write());
     WriteTargets(square, assets);
 }

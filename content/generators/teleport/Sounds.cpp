@@ -1,26 +1,12 @@
 #include "content/generators/teleport/Sounds.h"
 
 #include <cmath>
-#include <vector>
 
-#include "engine/audio/AudioClip.h"
-#include "engine/device/Files.h"
+#include "content/generators/sounds/Tones.h"
 
 namespace content {
 
 namespace {
-
-constexpr int Rate = 22050;
-constexpr double Turn = 6.283185307179586;
-
-/// A tone that glides from one height to another, with a fainter octave above.
-struct Tone {
-    double from, to;  // hertz
-    double begins, lasts;
-    double loudness;
-    /// The share of its length in which it rises; the rest dies away.
-    double rises = 0.05;
-};
 
 struct Sound {
     const char* name;
@@ -37,20 +23,6 @@ const Sound Sounds[] = {
     {"GoodHighlight", 0.24, {{659, 659, 0, 0.12, 0.12}, {988, 988, 0.07, 0.16, 0.12}}},
     {"BadHighlight", 0.20, {{247, 220, 0, 0.18, 0.14}}},
 };
-
-void Add(std::vector<float>& samples, const Tone& tone) {
-    double turns = 0;
-    const auto count = static_cast<size_t>(tone.lasts * Rate),
-               first = static_cast<size_t>(tone.begins * Rate);
-    for (size_t i = 0; i < count && first + i < samples.size(); ++i) {
-        const double part = static_cast<double>(i) / static_cast<double>(count);
-        turns += (tone.from + (tone.to - tone.from) * part) / Rate;
-        const double rise = part / tone.rises, fall = (1 - part) / (1 - tone.rises);
-        const double loud = tone.loudness * (rise < 1 ? rise * rise : fall * fall);
-        samples[first + i] +=
-            static_cast<float>(loud * (std::sin(turns * Turn) + 0.25 * std::sin(2 * turns * Turn)));
-    }
-}
 
 /// Noise without its sharp part, loudest in the middle.
 void AddRush(std::vector<float>& samples, double loudness) {
@@ -76,22 +48,16 @@ std::vector<float> Hum() {
     return samples;
 }
 
-void Write(const std::string& assets, const char* name, const std::vector<float>& samples) {
-    engine::AudioClip clip(name, samples.size(), 1, Rate);
-    clip.Write(0, samples);
-    engine::files::Write(assets + "/Sounds/Teleport/" + name + ".wav", clip.ToWav());
-}
-
 }  // namespace
 
 void WriteTeleportSounds(const std::string& assets) {
+    const std::string folder = assets + "/Sounds/Teleport/";
     for (const Sound& sound : Sounds) {
-        std::vector<float> samples(static_cast<size_t>(sound.seconds * Rate));
-        for (const Tone& tone : sound.tones) Add(samples, tone);
+        std::vector<float> samples = Play(sound.seconds, sound.tones);
         if (sound.rush > 0) AddRush(samples, sound.rush);
-        Write(assets, sound.name, samples);
+        WriteSound(folder + sound.name, samples);
     }
-    Write(assets, "PointerLoop", Hum());
+    WriteSound(folder + "PointerLoop", Hum());
 }
 
 }  // namespace content

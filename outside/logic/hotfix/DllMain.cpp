@@ -1,11 +1,16 @@
 #include "engine/script/ModuleTable.h"
-#include "outside/logic/hotfix/figure/Avatars.h"
 #include "outside/logic/hotfix/Controls.h"
 #include "outside/logic/hotfix/Guide.h"
 #include "outside/logic/hotfix/Menu.h"
 #include "outside/logic/hotfix/Notices.h"
 #include "outside/logic/hotfix/Scenery.h"
 #include "outside/logic/hotfix/Session.h"
+#include "outside/logic/hotfix/figure/Avatars.h"
+#include "outside/logic/hotfix/fitting/FittingRoom.h"
+#include "outside/logic/hotfix/talk/Calls.h"
+#include "outside/logic/hotfix/talk/ShowScreen.h"
+#include "outside/logic/hotfix/talk/VoiceBar.h"
+#include "outside/logic/hotfix/talk/VoiceSettings.h"
 
 // The session module: what the client downloads in production and lets drive it once the account is signed
 // in.
@@ -25,6 +30,8 @@ public:
         module->AddComponent<Guide>();
         module->AddComponent<Menu>();
         module->AddComponent<Scenery>();
+        module->AddComponent<VoiceBar>();
+        module->AddComponent<Calls>();
         module->AddComponent<Session>();
     }
 
@@ -37,6 +44,10 @@ SCRIPT_MODULE("TLHotfix", table) {
     table.Add<Hotfix::DllMain>();
     table.Add<Hotfix::Avatars>();
     table.Add<Hotfix::Figure>();
+    table.Add<Hotfix::FittingRoom>();
     table.Add<Hotfix::Session>();
     table.Add<Hotfix::SettingsPart>();
+    table.Add<Hotfix::ShowScreen>();
+    table.Add<Hotfix::VoiceSettings>();
+    table.Add<Hotfix::Mirror>();
 }

@@ -19,6 +19,8 @@
 #include "engine/scene/Answer.h"
 #include "engine/ui/widgets/Selectable.h"
 #include "outside/logic/hotfix/Guide.h"
+#include "outside/logic/hotfix/fitting/FittingRoom.h"
+#include "outside/logic/hotfix/talk/VoiceSettings.h"
 
 namespace Hotfix {
 
@@ -69,6 +71,7 @@ void Menu::OnCreated() {
         if (event->type != MetaCore::Message::CoreEventType::Logout) return;
         m_stands = false;
         Show(false);
+        FittingRoom::Close();
     };
     bus.Subscribe(Loading::LoadingMessages::OnLoadingPanelEnd, {this, arrived}, true);
     bus.Subscribe(GuideMessages::BeginnerGuideShowMainUI, {this, wanted}, true);
@@ -115,7 +118,9 @@ void Menu::Choose(const std::string& entry) {
     static constexpr struct {
         const char* name;
         void (Menu::*action)();
-    } Entries[] = {{"guide", &Menu::OpenGuide},
+    } Entries[] = {{"look", &Menu::OpenFittingRoom},
+                   {"voice", &Menu::OpenVoiceSettings},
+                   {"guide", &Menu::OpenGuide},
                    {"news", &Menu::OpenNews},
                    {"update", &Menu::LookForUpdate},
                    {"signOut", &Menu::SignOut},
@@ -124,6 +129,10 @@ void Menu::Choose(const std::string& entry) {
         if (entry == name) (this->*action)();
     }
 }
+
+void Menu::OpenFittingRoom() { FittingRoom::Open(); }
+
+void Menu::OpenVoiceSettings() { VoiceSettings::Open(); }
 
 void Menu::OpenGuide() { GetComponent<Guide>()->Open(); }
 

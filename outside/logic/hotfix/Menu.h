@@ -21,6 +21,8 @@ private:
     /// Opens the list, or closes it.
     void Switch();
 
+    void OpenFittingRoom();
+    void OpenVoiceSettings();
     void OpenGuide();
     void OpenNews();
     void LookForUpdate();

@@ -16,13 +16,17 @@
 #include "client/ui/Utils.h"
 #include "client/world/protocol/IWorldService.h"
 #include "engine/base/Settings.h"
+#include "engine/device/Folders.h"
 #include "engine/render/Camera.h"
 #include "engine/scene/Answer.h"
+#include "engine/scene/Background.h"
 #include "outside/logic/hotfix/Controls.h"
 #include "outside/logic/hotfix/Lamp.h"
 #include "outside/logic/hotfix/Notices.h"
 #include "outside/logic/hotfix/Tables.h"
+#include "outside/logic/hotfix/talk/VoiceBar.h"
 #include "outside/logic/hotfix/figure/Avatars.h"
+#include "outside/looks/Composer.h"
 
 namespace Hotfix {
 
@@ -100,6 +104,7 @@ void Session::OnCoreEvent(const std::shared_ptr<Message::CoreEvent>& event) {
         m_screen->Abandon();
         GlobalData::Instance().isAnonymousLogin = false;
         GetComponent<Controls>()->TakeAway();
+        GetComponent<VoiceBar>()->Leave();
         m_login.Stop();
         m_login = StartTask(LogIn(0));
     } else if (event->type == Event::ShowInviteCodeWindow) {
@@ -222,11 +227,17 @@ engine::Task<> Session::CreateRole() {
     const uint64_t number = std::hash<std::string>()(GlobalData::Instance().vr_account_id.value_or(""));
     const int32_t gender = static_cast<int32_t>(number % 2);
     const std::string name = co_await ChooseName();
+    const bool isWoman = gender == 1;
     using Telvo::Zuzi::QEL::Config::Define::Avatar::AvatarDefine;
     const uint64_t body =
-        gender == 1 ? AvatarDefine::AVATAR_STANDARD_FEMALE_ID : AvatarDefine::AVATAR_STANDARD_MALE_ID;
-    co_await Ask("CreateRole",
-                 [&](auto answer) { Manager().CreateRole(name, body, gender, 0, "", "", "", answer); });
+        isWoman ? AvatarDefine::AVATAR_STANDARD_FEMALE_ID : AvatarDefine::AVATAR_STANDARD_MALE_ID;
+    const auto look = engine::Background([number, isWoman, assets = engine::folders::Content() + "/assets"] {
+        return outside::looks::Composer({assets}).Make(number, isWoman);
+    });
+    const outside::looks::Person person = co_await look;
+    co_await Ask("CreateRole", [&](auto answer) {
+        Manager().CreateRole(name, body, gender, 0, "", person.Equipment(), person.Surface(), answer);
+    });
 }
 
 engine::Task<> Session::ChoosePlace() {
@@ -243,6 +254,7 @@ engine::Task<> Session::ChoosePlace() {
 engine::Task<> Session::EnterSpace() {
     NetworkManager& manager = Manager();
     manager.SetCurrentState(NetworkManager::State::LeaveSpace);
+    GetComponent<VoiceBar>()->Leave();
     GlobalData& data = GlobalData::Instance();
     data.curWorldId = manager.CurrentWorld ? manager.CurrentWorld->Id : 0;
     data.curSpaceId = manager.CurrentSpace ? manager.CurrentSpace->Id : 0;
@@ -265,6 +277,7 @@ engine::Task<> Session::EnterSpace() {
     co_await MakeOwnPlayer(Telvo::APPFramework::InputSDK::Player::Instance()->Owner());
     manager.SetCurrentState(NetworkManager::State::EnterSpace);
     GlobalData::SendCoreEvent(Event::EnterSpace, {}, true);
+    GetComponent<VoiceBar>()->Join();
     manager.SendUserActiveReq(nullptr);
     /// Seconds: longer than this nobody waits for what is only furniture.
     constexpr double Patience = 4;

@@ -5,7 +5,6 @@
 #include <random>
 
 #include "outside/server/Codes.h"
-#include "outside/server/File.h"
 
 namespace outside::avatars {
 
@@ -13,38 +12,22 @@ namespace {
 
 using Json = Faces::Json;
 
-constexpr struct {
-    const char *factor, *name, *key;
-} Kinds[] = {{"CONTROL_FACTOR_POSITION", " position", "Position"},
-             {"CONTROL_FACTOR_ROTATION", " rotation", "Rotation"},
-             {"CONTROL_FACTOR_SCALE", " scale", "Scale"}};
-constexpr size_t Scale = 2;
+constexpr const char* Kinds[] = {" position", " rotation", " scale"};
+constexpr const char* Axes[] = {"x", "y", "z"};
 
-constexpr struct { const char *key, *name; } Axes[] = {{"X", "x"}, {"Y", "y"}, {"Z", "z"}};
+/// "chin position y"; without the axis when it changes several.
+std::string NameOf(const looks::Control& control) {
+    std::string name = control.bone + Kinds[control.kind];
+    if (control.limits.size() == 1) name += std::string(" ") + Axes[control.limits[0].axis];
+    return name;
+}
 
 }  // namespace
 
 Faces::Faces(const std::filesystem::path& content) {
-    const Json table = Json::parse(
-        ReadFile(content / "assets" / "cfg" / "CustomizationAvatarControlData.json"), nullptr, false);
-    // The body's stand below "0".
-    if (!table.is_object() || !table.contains("1")) return;
-    for (const Json& row : table["1"]) {
-        Control control;
-        control.point = row.at("controllerName1");
-        const std::string factor = row.at("controlFactor");
-        while (control.kind < std::size(Kinds) && factor != Kinds[control.kind].factor) ++control.kind;
-        if (control.kind == std::size(Kinds)) continue;
-        const double start = control.kind == Scale ? 1 : 0;
-        for (const auto& axis : Axes) {
-            const std::string key = std::string(Kinds[control.kind].key) + axis.key;
-            if (!row.contains(key + "min1") || !row.contains(key + "max1")) continue;
-            control.limits.push_back({axis.name, row[key + "min1"].get<double>() - start,
-                                      row[key + "max1"].get<double>() - start});
-        }
-        control.name = control.point + Kinds[control.kind].name;
-        if (control.limits.size() == 1) control.name += std::string(" ") + control.limits[0].axis;
-        m_controls.push_back(std::move(control));
+    for (looks::Control& control :
+         looks::ReadControls(content / "assets" / "cfg" / "CustomizationAvatarControlData.json")) {
+        if (control.isFace) m_controls.push_back(std::move(control));
     }
 }
 
@@ -54,27 +37,31 @@ Json Faces::Make(const std::string& seed) const {
     const std::string digits = Md5(seed);
     std::seed_seq numbers(digits.begin(), digits.end());
     std::mt19937 random(numbers);
-    for (const Control& control : m_controls) Apply(face, control, double(random()) / double(random.max()));
+    for (const looks::Control& control : m_controls) {
+        // Mostly far from the middle, where all would be sisters.
+        const double way = 2.0 * double(random()) / double(random.max()) - 1;
+        Apply(face, control, (1 + std::copysign(std::pow(std::abs(way), 0.45), way)) / 2);
+    }
     return face;
 }
 
 void Faces::Shape(Json& face, const std::string& name, double share) const {
-    for (const Control& control : m_controls) {
-        if (control.name == name) Apply(face, control, std::clamp(share, 0.0, 1.0));
+    for (const looks::Control& control : m_controls) {
+        if (NameOf(control) == name) Apply(face, control, std::clamp(share, 0.0, 1.0));
     }
 }
 
-void Faces::Apply(Json& face, const Control& control, double share) {
+void Faces::Apply(Json& face, const looks::Control& control, double share) {
     Json &names = face.at("m_name"), &points = face.at("m_faceNodeDatas");
-    const size_t place = size_t(std::find(names.begin(), names.end(), control.point) - names.begin());
+    const size_t place = size_t(std::find(names.begin(), names.end(), control.bone) - names.begin());
     if (place == names.size()) {
         const Json none = {{"x", 0}, {"y", 0}, {"z", 0}};
-        names.push_back(control.point);
+        names.push_back(control.bone);
         points.push_back({none, none, none});
     }
     Json& values = points.at(place).at(control.kind);
     for (const auto& [axis, least, most] : control.limits)
-        values[axis] = std::round((least + (most - least) * share) * 1e5) / 1e5;
+        values[Axes[axis]] = std::round((least + (most - least) * share) * 1e5) / 1e5;
 }
 
 }  // namespace outside::avatars

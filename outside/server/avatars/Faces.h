@@ -1,10 +1,11 @@
 #pragma once
 
-#include <array>
 #include <filesystem>
 #include <nlohmann/json.hpp>
 #include <string>
 #include <vector>
+
+#include "outside/looks/Controls.h"
 
 namespace outside::avatars {
 
@@ -26,20 +27,9 @@ public:
     void Shape(Json& face, const std::string& control, double share) const;
 
 private:
-    struct Control {
-        std::string name, point;
-        /// Places, turns, scales.
-        size_t kind = 0;
-        /// Lower and upper limit of each direction that it changes, from an unchanged face.
-        struct Limits {
-            const char* axis;
-            double least, most;
-        };
-        std::vector<Limits> limits;
-    };
-    static void Apply(Json& face, const Control& control, double share);
+    static void Apply(Json& face, const looks::Control& control, double share);
 
-    std::vector<Control> m_controls;
+    std::vector<looks::Control> m_controls;
 };
 
 }  // namespace outside::avatars

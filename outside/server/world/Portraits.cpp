@@ -48,8 +48,7 @@ std::string PortraitOf(const std::string& user, bool orUsual, const LocalServer&
     if (const auto own = town.portraits.find(id); own != town.portraits.end())
         return own->second.starts_with('/') ? server.Url(own->second) : Shipped(own->second);
     if (!orUsual) return "";
-    const uint64_t avatar = role && role->staticId >= 1 && role->staticId <= 8 ? role->staticId : 1;
-    return Shipped("head_" + std::to_string(avatar));
+    return Shipped(role && role->staticId == Role::Woman ? "head_2" : "head_1");
 }
 
 void Send(const Reply& reply, const Json& json) { reply.Send(json.dump(), "application/json"); }

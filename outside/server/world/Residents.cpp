@@ -38,17 +38,26 @@ Residents::Residents(Town& town, uint64_t copy, int walking) : m_town(town) {
     for (int i = 0; i < walking; ++i) {
         const size_t place = static_cast<size_t>(i) * 7 % places.places.size();
         const size_t next = places.neighbours[place].empty() ? place : places.neighbours[place].front();
-        const uint64_t id = Add(copy, static_cast<uint64_t>(i) % 8 + 1, places.places[place], {0, 0, 1});
+        const uint64_t id = Add(copy, i % 2 == 1, places.places[place], {0, 0, 1});
         m_residents.push_back({id, place, next, 2.0f + 0.1f * static_cast<float>(i % 5), i % 6});
     }
-    for (const Places::Standing& one : places.standing) Add(copy, one.avatar, one.position, {0, one.turn, 0});
+    // One who stands is easier to tap.
+    if (!m_residents.empty()) town.answersCalls = m_residents.front().id;
+    for (size_t i = 0; i < places.standing.size(); ++i) {
+        const Places::Standing& one = places.standing[i];
+        const uint64_t id = Add(copy, one.isWoman, one.position, {0, one.turn, 0});
+        if (i == 0) town.answersCalls = id;
+    }
     AddGuide(copy);
 }
 
-uint64_t Residents::Add(uint64_t copy, uint64_t avatar, const Vector& position, const Vector& direction) {
-    const bool woman = avatar % 2 == 0;
-    Role& role = m_town.AddRole("", NameOf(woman, woman ? m_women++ : m_men++), woman);
-    role.staticId = avatar;
+uint64_t Residents::Add(uint64_t copy, bool isWoman, const Vector& position, const Vector& direction) {
+    const size_t number = isWoman ? m_women++ : m_men++;
+    Role& role = m_town.AddRole("", NameOf(isWoman, number), isWoman);
+    const looks::Person person = m_town.looks.Make(number, isWoman);
+    role.staticId = isWoman ? Role::Woman : Role::Man;
+    role.equipment = person.Equipment();
+    role.surface = person.Surface();
     Being being;
     being.id = role.id;
     being.role = &role;
@@ -56,10 +65,17 @@ uint64_t Residents::Add(uint64_t copy, uint64_t avatar, const Vector& position, 
     being.position = position;
     being.direction = direction;
     m_town.Enter(being);
-    // Some have a picture of their own.
-    const std::string face = "head_" + std::to_string(avatar);
-    m_town.portraits[role.id] = role.id % 3 == 0 ? "/content/portraits/" + face + ".png" : face;
+    m_town.portraits[role.id] = PortraitOf(number, isWoman);
     return role.id;
+}
+
+/// The path of a picture of their own, or the icon of somebody else.
+std::string Residents::PortraitOf(size_t number, bool isWoman) const {
+    const std::string own = "portraits/" + looks::Composer::NameOf(number, isWoman) + ".png";
+    if (std::filesystem::exists(m_town.content / own)) return "/content/" + own;
+    // Men and women in turn.
+    constexpr size_t Icons = 8;
+    return "head_" + std::to_string(number * 2 % Icons + isWoman + 1);
 }
 
 void Residents::AddGuide(uint64_t copy) {
@@ -72,11 +88,12 @@ void Residents::AddGuide(uint64_t copy) {
     guide.position = {3, 0, -8.5f};
     guide.direction = {0, 195, 0};
     m_town.Enter(guide);
-    m_town.portraits[m_guide] = "head_4";
+    m_town.portraits[m_guide] = PortraitOf(looks::Composer::Guide, true);
 }
 
 void Residents::Step() {
-    constexpr int StepsBetweenClothes = 40;
+    // Ten minutes.
+    constexpr int StepsBetweenClothes = 1200;
     if (const auto guide = m_town.beings.find(m_guide);
         ++m_steps % StepsBetweenClothes == 0 && guide != m_town.beings.end()) {
         guide->second.look = guide->second.look == "0" ? "1" : "0";

@@ -28,8 +28,8 @@ private:
         /// Steps that it still stands.
         int pause;
     };
-    /// The avatars 1 to 8 are men and women in turn.
-    uint64_t Add(uint64_t copy, uint64_t avatar, const Vector& position, const Vector& direction);
+    uint64_t Add(uint64_t copy, bool isWoman, const Vector& position, const Vector& direction);
+    std::string PortraitOf(size_t number, bool isWoman) const;
     void AddGuide(uint64_t copy);
     void Walk(Resident& resident);
 

@@ -1,5 +1,5 @@
-// Friends, chat and calls. The residents are good company: they accept every friend, write back, and take
-// calls.
+// Friends, chat and calls. The residents are good company: they accept every friend and write back. One of
+// them takes calls and says back what it hears, the others are busy.
 
 #include <algorithm>
 
@@ -16,6 +16,8 @@ enum MessageEvent { NewMessages = 1, ChannelEntered = 2, ChannelLeft = 3 };
 enum PhoneEvent { Ringing = 0, Answered = 1, HungUp = 2 };
 
 constexpr int RefusesFriends = 1245;
+/// A resident lets it ring for so long.
+constexpr auto RingingTime = std::chrono::milliseconds(1800);
 constexpr const char* Channel = "square";
 constexpr const char* FriendSettings[] = {"verify", "no_verify", "refuse"};
 
@@ -400,44 +402,69 @@ proto::SCMsgPhoneAnswerUpd AnswerOf(uint64_t role, proto::EnumPhoneAnswer how) {
 void Visit::Call(const Json& arguments, const Answer& answer) {
     Role* other = m_town.FindRole(arguments.at(0));
     if (!NeedsRole(answer)) return;
-    if (!other || (!other->visit && !other->account.empty())) return answer.Status(NotFound);
+    if (!other || other == m_role || (!other->visit && !other->account.empty()))
+        return answer.Status(NotFound);
+    HangUp();
     proto::SCMsgPhoneCallRes room;
     room.set_roomname(RoomOf(m_role->id, other->id));
-    room.set_chattoken(std::to_string(m_town.NewId()));
+    const bool busy = other->visit && other->visit->m_partner != 0;
+    if (!busy) room.set_chattoken(m_rooms.Admit(room.roomname(), rooms::Kind::Call, m_role->id));
     answer.Message(room);
+    if (busy) return Social("phone", Answered, AnswerOf(other->id, proto::EnumPhoneAnswer_OnCalling));
     m_partner = other->id;
-    if (!other->visit) return Social("phone", Answered, AnswerOf(other->id, proto::EnumPhoneAnswer_Accept));
+    if (!other->visit) {
+        m_server.After(RingingTime, [this, alive = m_alive, resident = other->id] {
+            if (*alive && m_partner == resident) AnswerAs(resident);
+        });
+        return;
+    }
     other->visit->m_partner = m_role->id;
     proto::SCMsgPhoneCallUpd ringing;
     Set(*ringing.mutable_msgsrcobjid(), m_role->id, object::Player);
     other->visit->Social("phone", Ringing, ringing);
 }
 
+void Visit::AnswerAs(uint64_t resident) {
+    const std::string room = RoomOf(m_role->id, resident);
+    const bool accepts = resident == m_town.answersCalls;
+    if (accepts) {
+        m_rooms.Echo(room, resident);
+    } else {
+        m_rooms.Close(room);
+        m_partner = 0;
+    }
+    Social("phone", Answered,
+           AnswerOf(resident, accepts ? proto::EnumPhoneAnswer_Accept : proto::EnumPhoneAnswer_Refuse));
+}
+
 /// Both sides hear of the answer, since each enters the room on it.
 void Visit::AnswerCall(const Json& arguments, const Answer& answer) {
     Role* caller = m_town.FindRole(arguments.at(0));
     if (!NeedsRole(answer)) return;
-    if (!caller || m_partner != caller->id) return answer.Status(NotFound);
+    if (!caller || !caller->visit || m_partner != caller->id) return answer.Status(NotFound);
     const bool accepts = arguments.at(1).get<int>() != 0;
     proto::SCMsgPhoneAnswerRes room;
     room.set_roomname(RoomOf(m_role->id, caller->id));
-    room.set_chattoken(std::to_string(m_town.NewId()));
+    if (accepts) room.set_chattoken(m_rooms.Admit(room.roomname(), rooms::Kind::Call, m_role->id));
     answer.Message(room);
     const auto how = accepts ? proto::EnumPhoneAnswer_Accept : proto::EnumPhoneAnswer_Refuse;
-    if (caller->visit) caller->visit->Social("phone", Answered, AnswerOf(m_role->id, how));
-    if (accepts)
-        Social("phone", Answered, AnswerOf(m_role->id, how));
-    else
-        m_partner = 0;
+    caller->visit->Social("phone", Answered, AnswerOf(m_role->id, how));
+    if (accepts) return Social("phone", Answered, AnswerOf(m_role->id, how));
+    caller->visit->m_partner = m_partner = 0;
+    m_rooms.Close(room.roomname());
 }
 
-void Visit::HangUp(const Json&, const Answer&) {
-    Role* other = m_town.FindRole(std::exchange(m_partner, 0));
-    if (!m_role || !other || !other->visit || other->visit->m_partner != m_role->id) return;
+void Visit::HangUp() {
+    const uint64_t partner = std::exchange(m_partner, 0);
+    if (!m_role || partner == 0) return;
+    const std::string room = RoomOf(m_role->id, partner);
+    m_rooms.Close(room);
+    const Role* other = m_town.FindRole(partner);
+    if (!other || !other->visit || other->visit->m_partner != m_role->id) return;
     other->visit->m_partner = 0;
     proto::SCMsgPhoneHungUpUpd ended;
     Set(*ended.mutable_msghungupobjid(), m_role->id, object::Player);
-    ended.set_roomname(RoomOf(m_role->id, other->id));
+    ended.set_roomname(room);
     other->visit->Social("phone", HungUp, ended);
 }
 

@@ -28,7 +28,7 @@ Places Places::Read(const std::filesystem::path& file) {
     if (json.is_object()) {
         for (const auto& start : json["starts"]) read.starts.push_back({start["position"], start["turn"]});
         for (const auto& place : json["standing"])
-            read.standing.push_back({{place["position"], place["turn"]}, place["avatar"]});
+            read.standing.push_back({{place["position"], place["turn"]}, place["woman"]});
         for (const auto& place : json["places"]) read.places.push_back(place);
         read.neighbours.resize(read.places.size());
         for (const auto& path : json["paths"]) {
@@ -52,7 +52,10 @@ const Town::Space* Town::FindSpace(uint64_t id) {
 }
 
 Town::Town(const std::filesystem::path& content, const std::filesystem::path& kept)
-    : places(Places::Read(content / "scenes" / "plaza.places.json")), m_kept(kept) {
+    : content(content),
+      places(Places::Read(content / "scenes" / "plaza.places.json")),
+      looks({content / "assets"}),
+      m_kept(kept) {
     std::ifstream stream(content / "assets" / "cfg" / "BackpackTypeConfig.json");
     const auto items = nlohmann::ordered_json::parse(stream, nullptr, false);
     std::set<int> kinds;

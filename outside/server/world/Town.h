@@ -11,6 +11,7 @@
 
 #include "client/protocol/world_biz_object.pb.h"
 #include "client/protocol/world_protocal_define.pb.h"
+#include "outside/looks/Composer.h"
 
 namespace outside::world {
 
@@ -23,6 +24,9 @@ using Vector = std::array<float, 3>;
 
 /// A character that an account plays, or one that plays by itself.
 struct Role {
+    /// Bodies, as clients number them.
+    static constexpr uint64_t Man = 100, Woman = 101;
+
     uint64_t id = 0;
     std::string account, name;
     int gender = 0;
@@ -34,6 +38,9 @@ struct Role {
     /// By role id; the value is the note.
     std::map<uint64_t, std::string> friends;
     std::set<uint64_t> asked, sent;
+    /// Until then its voice isn't wanted in any space, in milliseconds since 1970.
+    uint64_t bannedUntil = 0;
+    uint32_t timesSilenced = 0;
     std::string friendSetting = "verify";
     /// 0 with a headset, 1 with a phone.
     uint32_t platform = 1;
@@ -64,7 +71,7 @@ struct Places {
         float turn;
     };
     struct Standing : Start {
-        uint64_t avatar;
+        bool isWoman;
     };
     std::vector<Start> starts;
     std::vector<Standing> standing;
@@ -93,13 +100,18 @@ public:
     /// `kept` is where the users' roles are kept from one run to the next; empty: nowhere.
     explicit Town(const std::filesystem::path& content, const std::filesystem::path& kept = {});
 
+    const std::filesystem::path content;
     Places places;
+    /// Of those who live here.
+    looks::Composer looks;
     /// What a new role has: one item of each kind that the client ships.
     std::map<uint64_t, uint64_t> welcome;
     std::map<uint64_t, Role> roles;
     std::map<uint64_t, Being> beings;
     /// Of those who live here, by id: the name of a head icon, or the path of a picture that the server has.
     std::map<uint64_t, std::string> portraits;
+    /// The one of them who takes calls.
+    uint64_t answersCalls = 0;
     std::set<Visit*> visits;
     std::vector<proto::ChatMessage> messages;
     /// Visits whose line broke, by account, with the text that lets them go on.

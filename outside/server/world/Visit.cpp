@@ -2,26 +2,23 @@
 
 #include <chrono>
 #include <cmath>
-#include <random>
 #include <sstream>
+
+#include "outside/server/Certificate.h"
+#include "outside/server/rooms/Programme.h"
 
 namespace outside::world {
 
 namespace {
 
-constexpr int NameRefused = 1038;
+constexpr int NameRefused = 1038, VoiceBanned = 1087;
+/// For words that nobody should say.
+constexpr uint64_t SilenceSeconds = 30;
 
 std::string Pack(const nlohmann::json& head, const google::protobuf::Message* message) {
     std::string packed = head.dump() + "\n";
     if (message) message->AppendToString(&packed);
     return packed;
-}
-
-std::string RandomText() {
-    std::random_device random;
-    std::ostringstream text;
-    for (int i = 0; i < 4; ++i) text << std::hex << random();
-    return text.str();
 }
 
 std::string BytesOf(const nlohmann::json& list) {
@@ -53,14 +50,15 @@ void Answer::Send(int status, const std::string* data) const {
     m_socket.SendBinary(head.dump() + "\n" + (data ? *data : ""));
 }
 
-Visit::Visit(Town& town, const LocalServer& server, Socket socket)
-    : m_town(town), m_server(server), m_socket(std::move(socket)) {
+Visit::Visit(Town& town, const LocalServer& server, rooms::Rooms& rooms, Socket socket)
+    : m_town(town), m_server(server), m_rooms(rooms), m_socket(std::move(socket)) {
     m_town.visits.insert(this);
 }
 
 Visit::~Visit() {
     *m_alive = false;
     m_town.visits.erase(this);
+    HangUp();
     LeaveSpace();
     if (m_role && m_role->visit == this) m_role->visit = nullptr;
 }
@@ -122,6 +120,7 @@ const std::map<std::string, Visit::Handler>& Visit::Handlers() {
             {"world_interaction_request", &Visit::Interact},
             {"world_npc_request", &Visit::InteractWithAll},
             {"world_get_rtc_token", &Visit::GetRoomToken},
+            {"world_chat_forbid", &Visit::ForbidChat},
         };
         AddSocialHandlers(all);
         return all;
@@ -139,7 +138,7 @@ void Visit::Login(const Json& arguments) {
         return;
     }
     m_account = account;
-    m_resume = RandomText();
+    m_resume = RandomKey(16);
     // The last argument is the device's name.
     m_headset = TextOf(arguments.back()).find("headset") != std::string::npos;
     if (arguments.at(0) == "direct") return Welcome(true);
@@ -223,6 +222,7 @@ void Visit::Resume(const Json& arguments, const Answer& answer) {
 }
 
 void Visit::Break() {
+    HangUp();
     if (m_resume.empty()) return;
     const Being* own = OwnBeing();
     Town::Broken& broken = m_town.broken[m_account];
@@ -315,7 +315,9 @@ void Visit::EnterSpace(const Town::Space& space) {
 void Visit::LeaveSpace() {
     m_active = false;
     m_copy = 0;
-    if (m_role && m_role->visit == this) m_town.Leave(m_role->id);
+    if (!m_role || m_role->visit != this) return;
+    m_town.Leave(m_role->id);
+    m_rooms.Dismiss(m_role->id);
 }
 
 void Visit::LeaveWorld(const Json&, const Answer& answer) {
@@ -538,7 +540,9 @@ Being* Visit::FindObject(uint64_t id) {
     return found == m_town.beings.end() || found->second.role ? nullptr : &found->second;
 }
 
+/// "#watch" is for the show, whatever stands there; the others are Command's.
 void Visit::Interact(const Json& arguments, const Answer& answer) {
+    if (TextOf(arguments.at(1)) == "#watch") return WatchShow(answer);
     answer.Message(Command(arguments.at(0), TextOf(arguments.at(1))));
 }
 
@@ -571,15 +575,45 @@ proto::SCInteractionRes Visit::Command(uint64_t id, const std::string& text) {
     return result;
 }
 
+// --- Voices
+
 void Visit::GetRoomToken(const Json&, const Answer& answer) {
+    if (!NeedsRole(answer)) return;
+    if (m_copy == 0) return answer.Status(NotFound);
+    if (Now() < m_role->bannedUntil) return answer.Status(VoiceBanned);
+    const std::string copy = std::to_string(m_copy), near = "near-" + copy, background = "background-" + copy;
     proto::SCMsgChatTokenRes token;
-    token.set_chattoken(RandomText());
-    token.set_roomname("near-" + std::to_string(m_copy));
-    token.mutable_msgbackgroundinfo()->set_chattoken(RandomText());
-    token.mutable_msgbackgroundinfo()->set_roomname("background-" + std::to_string(m_copy));
-    token.mutable_msgbackgroundinfo()->set_spacelevel(1);
-    token.mutable_msgbackgroundinfo()->set_celllevel(1);
+    token.set_chattoken(m_rooms.Admit(near, rooms::Kind::Near, m_role->id));
+    token.set_roomname(near);
+    auto& sounds = *token.mutable_msgbackgroundinfo();
+    sounds.set_chattoken(m_rooms.Admit(background, rooms::Kind::Background, m_role->id));
+    sounds.set_roomname(background);
+    sounds.set_spacelevel(1);
+    sounds.set_celllevel(1);
     answer.Message(token);
+}
+
+/// {"roomName":"live-10101","chatToken":"...","userId":1}: the room and whom to ask for there.
+void Visit::WatchShow(const Answer& answer) {
+    if (!NeedsRole(answer)) return;
+    if (m_copy == 0) return answer.Status(NotFound);
+    const std::string room = "live-" + std::to_string(m_copy);
+    proto::SCInteractionRes way;
+    way.set_strresponse(Json{{"roomName", room},
+                             {"chatToken", m_rooms.Admit(room, rooms::Kind::Live, m_role->id)},
+                             {"userId", rooms::Programme::Performer}}
+                            .dump());
+    answer.Message(way);
+}
+
+void Visit::ForbidChat(const Json&, const Answer& answer) {
+    if (!NeedsRole(answer)) return;
+    const uint64_t end = Now() / 1000 + SilenceSeconds;
+    m_rooms.Silence(m_role->id, end * 1000);
+    proto::SCChatForbidRes forbidden;
+    forbidden.set_forbidcnt(++m_role->timesSilenced);
+    forbidden.set_unforbidtime(static_cast<uint32_t>(end));
+    answer.Message(forbidden);
 }
 
 }  // namespace outside::world

@@ -7,6 +7,7 @@
 #include <string>
 
 #include "outside/server/LocalServer.h"
+#include "outside/server/rooms/Rooms.h"
 #include "outside/server/world/Town.h"
 
 namespace outside::world {
@@ -58,7 +59,7 @@ public:
         PartMoved = 27
     };
 
-    Visit(Town& town, const LocalServer& server, Socket socket);
+    Visit(Town& town, const LocalServer& server, rooms::Rooms& rooms, Socket socket);
     ~Visit();
 
     void Receive(const std::string& message);
@@ -123,6 +124,8 @@ private:
     Being* FindObject(uint64_t id);
     proto::SCInteractionRes Command(uint64_t id, const std::string& text);
     void GetRoomToken(const Json&, const Answer& answer);
+    void WatchShow(const Answer& answer);
+    void ForbidChat(const Json&, const Answer& answer);
 
     void GetFriendRequests(const Json&, const Answer& answer);
     void GetFriends(const Json&, const Answer& answer);
@@ -155,10 +158,14 @@ private:
 
     void Call(const Json& arguments, const Answer& answer);
     void AnswerCall(const Json& arguments, const Answer& answer);
-    void HangUp(const Json&, const Answer& answer);
+    void HangUp(const Json&, const Answer&) { HangUp(); }
+    void HangUp();
+    /// A resident has heard it ring.
+    void AnswerAs(uint64_t resident);
 
     Town& m_town;
     const LocalServer& m_server;
+    rooms::Rooms& m_rooms;
     Socket m_socket;
     std::string m_account, m_resume;
     Role* m_role = nullptr;

@@ -1,8 +1,11 @@
 #include "outside/logic/hotfix/figure/Avatars.h"
 
 #include "client/config/avatar/AvatarDefine.h"
-#include "client/core/objects/NetworkAvatar.h"
+#include "client/core/GlobalData.h"
+#include "client/core/objects/NetworkPlayer.h"
+#include "client/core/session/NetworkManager.h"
 #include "client/player/BodyIK.h"
+#include "client/player/rig/Player.h"
 #include "engine/scene/Layers.h"
 #include "outside/logic/hotfix/figure/Legs.h"
 #include "outside/logic/hotfix/figure/Names.h"
@@ -10,9 +13,26 @@
 namespace Hotfix {
 
 using engine::SceneObject;
+using Telvo::APPFramework::InputSDK::Player;
 using Telvo::Zuzi::QEL::Config::Define::Avatar::AvatarDefine;
 using Telvo::Zuzi::QEL::MetaCore::BodyIK;
+using Telvo::Zuzi::QEL::MetaCore::GlobalData;
 using Telvo::Zuzi::QEL::MetaCore::NetworkAvatar;
+using Telvo::Zuzi::QEL::MetaCore::NetworkManager;
+
+namespace {
+
+/// Somebody has another body from now on, which takes the place of this one.
+void Remake(const NetworkAvatar::PlayerRecord& record) {
+    NetworkManager& session = *NetworkManager::Instance();
+    const auto& me = GlobalData::Instance().Me;
+    if (me && me->playerInfo == record)
+        session.RefreshPlayerAvatar(&Player::Instance()->Owner());
+    else
+        session.RefreshPlayerAvatarOther(record, nullptr);
+}
+
+}  // namespace
 
 void Avatars::Make(uint64_t avatarId, Callback callback) {
     StartTask(MakeOne(avatarId == AvatarDefine::AVATAR_STANDARD_FEMALE_ID, std::move(callback)));
@@ -58,6 +78,7 @@ SceneObject* Avatars::Build(std::shared_ptr<const Wardrobe::Body> body) {
                                        names->Update();
                                        figure->Wear({record->Equipment, record->SurfaceEx});
                                    }};
+    avatar->OnReceiveNewAvatar = {object, &Remake};
     // The own one: its camera may leave it out.
     avatar->OnBindSelf += {object, [object] {
                                const int layer = engine::layers::ByName("SelfPlayer"),

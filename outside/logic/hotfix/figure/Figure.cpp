@@ -1,5 +1,7 @@
 #include "outside/logic/hotfix/figure/Figure.h"
 
+#include <cmath>
+
 #include "client/avatar/clothes/AvatarClothingPropsManager.h"
 #include "client/avatar/service/AvatarBodyFaceMaker.h"
 #include "client/avatar/service/AvatarBoneUtils.h"
@@ -63,23 +65,36 @@ void Figure::Embody(std::shared_ptr<const Wardrobe::Body> body) {
     made->Walk(true,
                [this](SceneObject& bone) { m_bones.BoneDic.try_emplace(bone.Name(), &bone.Transform()); });
     m_bones.RotateRoot = m_bones.BoneDic["Body"];
+    if (!m_animator) return;
+    // Or a crowd would look around as one.
+    static float phase = 0;
+    phase = std::fmod(phase + 0.618f, 1.0f);
+    m_animator->Play(clip, phase);
 }
 
 void Figure::OnStarted() {
-    if (!m_made && !m_dressing.Running()) m_dressing = StartTask(MakeItself());
+    m_makesItself = !m_made;
+    OnEnabled();
 }
 
 engine::Task<> Figure::MakeItself() {
     const auto body = co_await Wardrobe::Instance()->FetchBody(woman);
     if (!body) co_return;
     Embody(body);
-    if (m_animator) m_animator->Play(clip);
-    Wear({equipment, surfaceEx});
+    m_look = {equipment, surfaceEx};
+    m_waits = true;
+    co_await Dress();
 }
 
 // --- The look
 
 void Figure::Wear(Look look) {
+    if (m_makesItself && !m_made) {
+        // Its body comes first.
+        equipment = std::move(look.equipment);
+        surfaceEx = std::move(look.surfaceEx);
+        return;
+    }
     if (look == m_look && (m_suit || m_dressing.Running())) return;
     m_look = std::move(look);
     m_waits = true;
@@ -89,7 +104,11 @@ void Figure::Wear(Look look) {
 
 /// Tasks end when an object is hidden.
 void Figure::OnEnabled() {
-    if (m_waits && !m_dressing.Running()) m_dressing = StartTask(Dress());
+    if (m_dressing.Running()) return;
+    if (m_makesItself && !m_made)
+        m_dressing = StartTask(MakeItself());
+    else if (m_waits)
+        m_dressing = StartTask(Dress());
 }
 
 engine::Task<> Figure::Dress() {

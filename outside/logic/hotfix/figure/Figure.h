@@ -68,7 +68,7 @@ private:
     engine::Ref<engine::Animator> m_animator;
     Telvo::Zuzi::QEL::Avatar::AvatarBodyFaceData m_bones;
     Look m_look;
-    bool m_waits = false;
+    bool m_waits = false, m_makesItself = false;
     engine::TaskHandle m_dressing;
 };
 

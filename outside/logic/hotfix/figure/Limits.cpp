@@ -21,28 +21,29 @@ Limits::Limits(const Table& table) {
             Add(name, *control, false);
             constexpr std::string_view Left = "left_";
             if (control->mirror[0] == 1 && name.starts_with(Left))
-                Add("right_" + name.substr(Left.size()), *control, control->mirrortype[0] == 0);
+                Add("right_" + name.substr(Left.size()), *control, true);
         }
     }
 }
 
 void Limits::Add(const std::string& name, const Control& control, bool mirrored) {
     Bone& bone = m_bones[name];
-    bone.place.Allow(control.positionMin[0], control.positionMax[0], mirrored);
-    bone.turn.Allow(control.rotationMin[0], control.rotationMax[0], mirrored);
-    bone.size.Allow(control.scaleMin[0], control.scaleMax[0], false);
+    // The mirror stands in the figure's middle.
+    bone.place.Allow(control.positionMin[0], control.positionMax[0], mirrored, false);
+    bone.turn.Allow(control.rotationMin[0], control.rotationMax[0], false, mirrored);
+    bone.size.Allow(control.scaleMin[0], control.scaleMax[0], false, false);
 }
 
-void Limits::Range::Allow(Vector3 from, Vector3 to, bool mirrored) {
-    const auto widen = [mirrored](float& low, float& high, float a, float b) {
+void Limits::Range::Allow(Vector3 from, Vector3 to, bool turnsX, bool turnsOthers) {
+    const auto widen = [](float& low, float& high, float a, float b, bool mirrored) {
         if (a == UnsetNumber || b == UnsetNumber) return;
         if (mirrored) a = -std::exchange(b, -a);
         low = std::min(low, a);
         high = std::max(high, b);
     };
-    widen(least.x, most.x, from.x, to.x);
-    widen(least.y, most.y, from.y, to.y);
-    widen(least.z, most.z, from.z, to.z);
+    widen(least.x, most.x, from.x, to.x, turnsX);
+    widen(least.y, most.y, from.y, to.y, turnsOthers);
+    widen(least.z, most.z, from.z, to.z, turnsOthers);
 }
 
 Vector3 Limits::Range::Clamp(Vector3 value) const {

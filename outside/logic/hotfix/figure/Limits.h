@@ -24,7 +24,8 @@ private:
     /// From how the bone rests; sizes are factors.
     struct Range {
         engine::Vector3 least, most;
-        void Allow(engine::Vector3 from, engine::Vector3 to, bool mirrored);
+        /// The numbers may be those of the other side, where some directions are turned round.
+        void Allow(engine::Vector3 from, engine::Vector3 to, bool turnsX, bool turnsOthers);
         engine::Vector3 Clamp(engine::Vector3 value) const;
     };
     struct Bone {

@@ -1,14 +1,11 @@
 #include "outside/logic/hotfix/figure/Names.h"
 
-#include "client/core/Utils.h"
 #include "client/ui/UIManager.h"
 #include "client/ui/tags/HeadTopManager.h"
 
 namespace Hotfix {
 
 using engine::SceneObject;
-using Telvo::Zuzi::QEL::MetaCore::LocalCacheTools;
-using Telvo::Zuzi::QEL::MetaCore::Utils;
 using Telvo::Zuzi::QEL::UI::HeadTopManager;
 using Telvo::Zuzi::QEL::UI::HeadTopShowType;
 using Telvo::Zuzi::QEL::UI::UIManager;
@@ -58,15 +55,9 @@ void Names::Hang() {
 }
 
 void Names::AskForPortrait() {
-    const auto show = [this](int32_t code, const Utils::Sprite& picture) {
-        if (code != Utils::Success || !picture || !m_tag) return;
-        m_portrait = picture;
-        m_tag->SetPortrait(picture);
-    };
-    Utils::GetAvartarHeadRes(engine::ToText(m_avatar->Id),
-                             [self = engine::Ref(this), show](const std::string& icon) {
-                                 if (self) Utils::GetHeadIconSprite(icon, {self.Get(), show});
-                             });
+    m_portrait.Ask(*this, m_avatar->Id, [this](const Likeness::Sprite& picture) {
+        if (m_tag) m_tag->SetPortrait(picture);
+    });
 }
 
 void Names::OnEnabled() {
@@ -87,10 +78,7 @@ void Names::OnDestroyed() {
         m_tag->SetPortrait(nullptr);
         m_tag->Owner().Destroy();
     }
-    if (!m_portrait) return;
-    const std::string name = m_portrait->name;
-    m_portrait = nullptr;
-    LocalCacheTools::ReleaseUnusedSprite(name);
+    m_portrait.Forget();
 }
 
 }  // namespace Hotfix

@@ -3,6 +3,7 @@
 #include "client/core/objects/NetworkAvatar.h"
 #include "client/ui/tags/NameTag.h"
 #include "engine/assets/Catalog.h"
+#include "outside/logic/hotfix/figure/Likeness.h"
 
 namespace Hotfix {
 
@@ -36,7 +37,7 @@ private:
     std::shared_ptr<engine::AssetLoad<engine::Template>> m_template;
     engine::Ref<NameTag> m_tag;
     engine::TaskHandle m_making;
-    engine::Asset<engine::ui::Sprite> m_portrait;
+    Likeness m_portrait;
 };
 
 }  // namespace Hotfix

@@ -12,25 +12,15 @@ using engine::Vector3;
 
 namespace {
 
-Piece PieceOf(engine::SkinnedMeshRenderer& renderer) {
-    const Mesh& mesh = *renderer.Mesh();
-    const auto copy = [](auto values) { return std::vector(values.begin(), values.end()); };
-    Piece piece{.slot = renderer.Owner().Name(),
-                .places = copy(mesh.Vertices()),
-                .normals = copy(mesh.Normals()),
-                .colours = copy(mesh.Colours()),
-                .influences = copy(mesh.BoneInfluences())};
-    piece.normals.resize(piece.places.size(), {0, 1, 0});
-    piece.colours.resize(piece.places.size(), Colour::White());
-    piece.influences.resize(piece.places.size());
+Piece PieceOf(const engine::SkinnedMeshRenderer& renderer) {
+    Piece piece{.slot = renderer.Owner().Name(), .mesh = renderer.Mesh()};
+    const Mesh& mesh = *piece.mesh;
     for (size_t i = 0; i < std::min(renderer.bones.size(), mesh.bindPoses.size()); ++i)
         piece.bones.push_back({renderer.bones[i]->Owner().Name(), mesh.bindPoses[i]});
     for (size_t i = 0; i < mesh.SubMeshCount() && i < renderer.SharedMaterials().size(); ++i) {
         const auto& material = renderer.SharedMaterials()[i];
-        piece.areas.push_back({material ? material->name : "", copy(mesh.Indices(i))});
+        piece.areas.push_back({material ? material->name : "", i});
     }
-    for (size_t i = 0; i < mesh.BlendShapeCount(); ++i)
-        piece.shapes.push_back({mesh.BlendShapeName(i), copy(mesh.BlendShapeMoves(i))});
     return piece;
 }
 
@@ -49,22 +39,68 @@ struct Seam {
     std::vector<uint32_t> triangles;
 
     void Add(const Piece& piece, Sewn& sewn) {
+        const Mesh& mesh = *piece.mesh;
         const auto first = static_cast<uint32_t>(places.size());
-        places.insert(places.end(), piece.places.begin(), piece.places.end());
-        normals.insert(normals.end(), piece.normals.begin(), piece.normals.end());
-        colours.insert(colours.end(), piece.colours.begin(), piece.colours.end());
-        materials.resize(places.size());
+        const size_t count = first + mesh.VertexCount();
+        const auto append = [count](auto& list, auto more, auto otherwise) {
+            list.insert(list.end(), more.begin(), more.end());
+            list.resize(count, otherwise);
+        };
+        append(places, mesh.Vertices(), Vector3());
+        append(normals, mesh.Normals(), Vector3(0, 1, 0));
+        append(colours, mesh.Colours(), Colour::White());
+        materials.resize(count);
         for (const Piece::Area& area : piece.areas) {
             const auto material = static_cast<float>(PlaceOf(sewn.materials, area.material));
-            for (const uint32_t corner : area.triangles) {
+            for (const uint32_t corner : mesh.Indices(area.subMesh)) {
                 triangles.push_back(first + corner);
                 materials[first + corner].x = material;
             }
+            m_areas.push_back({first, mesh.Indices(area.subMesh), mesh.CoarserLevels(area.subMesh)});
         }
         AddInfluences(piece, sewn);
+        influences.resize(count);
+    }
+
+    /// Each level takes of every area what is no worse than the level itself.
+    std::vector<engine::CoarseLevel> CoarserLevels() const {
+        std::vector<float> errors;
+        for (const Area& area : m_areas) {
+            for (const engine::CoarseLevel& level : area.coarser) errors.push_back(level.error);
+        }
+        std::ranges::sort(errors);
+        std::vector<engine::CoarseLevel> levels;
+        size_t last = triangles.size();
+        for (const float error : errors) {
+            size_t count = 0;
+            for (const Area& area : m_areas) count += area.Within(error).size();
+            // Not one for each little area.
+            if (count * 4 > last * 3) continue;
+            last = count;
+            engine::CoarseLevel& level = levels.emplace_back(engine::CoarseLevel{error, {}});
+            level.indices.reserve(count);
+            for (const Area& area : m_areas) {
+                for (const uint32_t corner : area.Within(error)) level.indices.push_back(area.first + corner);
+            }
+        }
+        return levels;
     }
 
 private:
+    struct Area {
+        uint32_t first;
+        std::span<const uint32_t> triangles;
+        std::span<const engine::CoarseLevel> coarser;
+
+        std::span<const uint32_t> Within(float error) const {
+            std::span<const uint32_t> corners = triangles;
+            for (const engine::CoarseLevel& level : coarser) {
+                if (level.error <= error) corners = level.indices;
+            }
+            return corners;
+        }
+    };
+
     void AddInfluences(const Piece& piece, Sewn& sewn) {
         std::vector<uint16_t> numbers;
         for (const Piece::Bone& bone : piece.bones) {
@@ -72,11 +108,13 @@ private:
             if (number == sewn.mesh->bindPoses.size()) sewn.mesh->bindPoses.push_back(bone.bind);
             numbers.push_back(static_cast<uint16_t>(number));
         }
-        for (BoneInfluence influence : piece.influences) {
+        for (BoneInfluence influence : piece.mesh->BoneInfluences()) {
             for (uint16_t& bone : influence.bones) bone = bone < numbers.size() ? numbers[bone] : 0;
             influences.push_back(influence);
         }
     }
+
+    std::vector<Area> m_areas;
 };
 
 }  // namespace
@@ -105,16 +143,17 @@ Sewn Sew(const std::vector<const Piece*>& pieces) {
     mesh.SetTriangles(seam.triangles);
     // Only the first one's: nobody wears a second face.
     std::vector<Vector3> moves, normalMoves;
-    for (const Piece::Shape& shape : pieces.front()->shapes) {
+    const Mesh& first = *pieces.front()->mesh;
+    for (size_t i = 0; i < first.BlendShapeCount(); ++i) {
         moves.assign(seam.places.size(), {});
         normalMoves.assign(seam.places.size(), {});
-        for (const Mesh::ShapeMove& move : shape.moves) {
+        for (const Mesh::ShapeMove& move : first.BlendShapeMoves(i)) {
             moves[move.vertex] = move.move;
             normalMoves[move.vertex] = move.normalMove;
         }
-        mesh.AddBlendShape(shape.name, moves, normalMoves);
+        mesh.AddBlendShape(first.BlendShapeName(i), moves, normalMoves);
     }
-    mesh.PrepareForDistance();
+    mesh.SetCoarserLevels(seam.CoarserLevels());
     return sewn;
 }
 

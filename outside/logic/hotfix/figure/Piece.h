@@ -8,30 +8,24 @@
 
 namespace Hotfix {
 
-/// A mesh of a model that figures are made of, as plain data that any thread may read.
+/// A mesh of a model that figures are made of. Nothing changes it, so any thread may read it.
 struct Piece {
     struct Bone {
         std::string name;
         /// From the figure's space at rest into the bone's.
         engine::Matrix bind;
     };
+    /// One of the mesh's sub-meshes.
     struct Area {
         std::string material;
-        std::vector<uint32_t> triangles;
-    };
-    struct Shape {
-        std::string name;
-        std::vector<engine::Mesh::ShapeMove> moves;
+        size_t subMesh;
     };
 
     /// The part of a figure that it covers: "hips_mesh".
     std::string slot;
+    engine::Asset<engine::Mesh> mesh;
     std::vector<Bone> bones;
-    std::vector<engine::Vector3> places, normals;
-    std::vector<engine::Colour> colours;
-    std::vector<engine::BoneInfluence> influences;
     std::vector<Area> areas;
-    std::vector<Shape> shapes;
 };
 
 /// All skinned meshes of a model.

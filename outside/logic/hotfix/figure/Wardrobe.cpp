@@ -27,7 +27,7 @@ constexpr ModelEquipmentPartEnum Needed[] = {ModelEquipmentPartEnum::头发, Mod
 
 /// What goes with the head when that is hidden.
 bool IsOnHead(const std::string& slot) {
-    return slot == "hair_mesh" || slot == "head_mesh" || slot == "EyeOrnament";
+    return slot == "hair_mesh" || slot == "lower_hair_mesh" || slot == "head_mesh" || slot == "EyeOrnament";
 }
 
 /// None when the model doesn't touch the slot.
@@ -74,6 +74,18 @@ engine::Task<std::shared_ptr<const Wardrobe::Pieces>> Wardrobe::FetchPieces(std:
     co_return pieces;
 }
 
+engine::Task<std::set<std::string>> Wardrobe::FetchMaterials(std::string id) {
+    std::set<std::string> materials;
+    const auto model = AvatarClothingPropsManager::Instance().FindSaveInfo(id);
+    if (!model) co_return materials;
+    const auto pieces = co_await FetchPieces(model->addressablePath);
+    if (!pieces) co_return materials;
+    for (const Piece& piece : *pieces) {
+        for (const Piece::Area& area : piece.areas) materials.insert(area.material);
+    }
+    co_return materials;
+}
+
 engine::Task<std::shared_ptr<const Wardrobe::Body>> Wardrobe::FetchBody(bool woman) {
     if (m_bodies[woman]) co_return m_bodies[woman];
     const auto load = engine::Catalog::Internal().LoadAsset<Template>(woman ? "Models/Avatar/Female.glb"
@@ -83,7 +95,7 @@ engine::Task<std::shared_ptr<const Wardrobe::Body>> Wardrobe::FetchBody(bool wom
 
     const Asset<Template> model = load->Result();
     Pieces skin = *Read(model->Root());
-    const auto isFace = [](const Piece& piece) { return !piece.shapes.empty(); };
+    const auto isFace = [](const Piece& piece) { return piece.mesh->BlendShapeCount() > 0; };
     const auto face = std::ranges::find_if(skin, isFace);
     std::shared_ptr<const Sheet> sheet;
     if (face != skin.end()) {
@@ -116,6 +128,20 @@ engine::Task<std::shared_ptr<const Wardrobe::Body>> Wardrobe::FetchBody(bool wom
 }
 
 // --- Outfits
+
+/// Scenes may be shown before them. A silent server holds up nobody: its items give way to the first clothes.
+engine::Task<> Wardrobe::WaitForTables() {
+    const auto& all = AvatarClothingPropsManager::Instance();
+    co_await engine::Until([&all] {
+        const auto& tables = GlobalData::Instance().MainConfig;
+        return tables && !tables->Configs().empty() && !all.saveModelDict.Empty();
+    });
+    constexpr double Patience = 5;
+    const engine::Clock& clock = engine::Application::Get().clock;
+    co_await engine::Until([&all, &clock, end = clock.Time() + Patience] {
+        return !all.quickstaticIDInfoDict.Empty() || clock.Time() > end;
+    });
+}
 
 Wardrobe::Choices Wardrobe::Choose(const std::string& equipment, bool woman) {
     const auto& all = AvatarClothingPropsManager::Instance();
@@ -174,6 +200,7 @@ Sewn Wardrobe::SewSheet(const std::vector<Worn>& worn, const Pieces& skin, bool 
 engine::Task<std::shared_ptr<const Wardrobe::Suit>> Wardrobe::FetchSuit(std::string equipment, bool woman) {
     const auto body = co_await FetchBody(woman);
     if (!body) co_return nullptr;
+    co_await WaitForTables();
     const Choices choices = Choose(equipment, woman);
     // All of them begin to load; below they are only waited for.
     std::vector<std::shared_ptr<engine::AssetLoad<Template>>> loads;

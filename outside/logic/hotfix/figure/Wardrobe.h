@@ -2,6 +2,7 @@
 
 #include <map>
 #include <memory>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -50,6 +51,8 @@ public:
     /// clothes.
     engine::Task<std::shared_ptr<const Suit>> FetchSuit(std::string equipment, bool woman);
     const Dye& DyeOf(const std::string& material) { return m_dyes[material]; }
+    /// All that a model is made of, by the model's id.
+    engine::Task<std::set<std::string>> FetchMaterials(std::string id);
 
     /// A crowd that comes at once is made and dressed a few at a time.
     engine::Task<> Turn();
@@ -64,6 +67,7 @@ private:
         std::shared_ptr<const Pieces> pieces;
     };
 
+    static engine::Task<> WaitForTables();
     static Choices Choose(const std::string& equipment, bool woman);
     engine::Task<std::shared_ptr<const Pieces>> FetchPieces(std::string key);
     std::shared_ptr<const Pieces> Read(const engine::SceneObject& model);

@@ -1,0 +1,69 @@
+#include "content/generators/figure/BodySkin.h"
+
+#include <algorithm>
+#include <cmath>
+#include <map>
+
+#include "content/generators/shape/Polygonise.h"
+
+namespace content {
+
+BodySkin::BodySkin(const Build& build, const Skeleton& skeleton, const BodyField& body)
+    : m_build(build), m_skeleton(skeleton) {
+    constexpr const char* Bones[] = {"hips",      "spine", "chest",     "neck",      "shoulder", "upper_arm",
+                                     "lower_arm", "hand",  "upper_leg", "lower_leg", "foot"};
+    const float wide = build.Wrist().x + 0.08f;
+    m_surface = Polygonise(Join(0.02f, {body.torso, body.arms, body.legs, body.neck}),
+                           {{-wide, -0.06f, -0.20f}, {wide, build.neck + 0.12f, 0.20f}}, 0.020f);
+    std::vector<BoneReach> reach = ReachOf(skeleton, build, Bones);
+    for (BoneReach& bone : reach) {
+        // The seat stays with the hips, and with it what ends there.
+        if (skeleton.bones[bone.bone].name.ends_with("upper_leg"))
+            bone.from = Lerp(bone.from, bone.to, 0.16f);
+    }
+    content::Bind(m_surface, reach, 0.045f);
+}
+
+BoneWeights BodySkin::At(Vector3 place) const {
+    float nearest = 1e9f;
+    for (const Vector3& p : m_surface.positions) nearest = std::min(nearest, (p - place).SquaredLength());
+    // A soft choice: what is a little further away still counts, or folds would appear between two limbs.
+    const float reach = std::sqrt(nearest) + 0.024f;
+    std::map<uint16_t, float> weights;
+    for (size_t i = 0; i < m_surface.VertexCount(); ++i) {
+        const float squared = (m_surface.positions[i] - place).SquaredLength();
+        if (squared > reach * reach) continue;
+        const float share = std::pow(1 - std::sqrt(squared) / reach, 2.0f);
+        const BoneWeights& bound = m_surface.weights[i];
+        for (size_t k = 0; k < bound.bones.size(); ++k) {
+            if (bound.weights[k] > 0) weights[bound.bones[k]] += bound.weights[k] * share;
+        }
+    }
+    return BoneWeights::Strongest(weights);
+}
+
+void BodySkin::Bind(Surface& surface) const {
+    surface.weights.clear();
+    for (const Vector3& place : surface.positions) surface.weights.push_back(At(place));
+}
+
+void BodySkin::BindSkirt(Surface& surface) const {
+    const auto find = [&](const char* bone) { return static_cast<uint16_t>(m_skeleton.Find(bone)); };
+    const uint16_t hips = find("hips"), front = find("skirt_front"), back = find("skirt_back"),
+                   legs[] = {find("left_upper_leg"), find("right_upper_leg")};
+    surface.weights.clear();
+    for (const Vector3& place : surface.positions) {
+        // It leaves the hips where the legs do.
+        const BoneWeights body = At(place);
+        float hangs = place.y < m_build.leg.y - 0.12f ? 1.0f : 0.0f;
+        for (size_t i = 0; i < body.bones.size() && hangs < 1; ++i) {
+            if (body.bones[i] == legs[0] || body.bones[i] == legs[1]) hangs += body.weights[i];
+        }
+        const Vector3 out = Unit({place.x, 0, place.z * 1.2f});
+        const float along = out.z * out.z;
+        surface.weights.push_back({{hips, out.z > 0 ? front : back, legs[place.x > 0]},
+                                   {1 - hangs, hangs * along, hangs * (1 - along), 0}});
+    }
+}
+
+}  // namespace content

@@ -1,0 +1,196 @@
+#include "content/generators/figure/FaceBones.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace content {
+
+namespace {
+
+/// 1 in the middle, 0 from `radii` away on; flat up to the share `core` of the way.
+std::function<float(Vector3)> Around(Vector3 middle, Vector3 radii, float most = 1, float core = 0) {
+    return [=](Vector3 p) {
+        const Vector3 way = p - middle;
+        const float distance = Vector3{way.x / radii.x, way.y / radii.y, way.z / radii.z}.Length();
+        return most * (1 - Step(core, 1, distance));
+    };
+}
+
+/// What slides over an eyeball, by its angles there.
+struct Lids {
+    const HeadShape& shape;
+    float across;  // -1 at the inner corner, 1 at the outer one
+    float up;      // above the middle between the lids
+    bool upper;
+
+    Lids(const HeadShape& shape, Vector3 place) : shape(shape) {
+        const EyeAngles at = FromEye(shape, place);
+        across = at.aside / (at.aside > 0 ? shape.eyeOuter : shape.eyeInner);
+        up = at.up - shape.eyeSlant * at.aside;
+        upper = up > 0;
+    }
+    /// 1 at the edge of the lid, in the middle of the eye; 0 at the corners, so that both lids meet there.
+    float Edge() const {
+        const float arch = std::pow(std::max(1 - across * across, 0.0f), 0.75f);
+        const float edge = (upper ? shape.eyeUp : shape.eyeDown) * arch;
+        return arch * (1 - Step(0, upper ? 0.42f : 0.36f, std::fabs(up) - edge));
+    }
+    float Corner(float side) const {
+        return Bump(across - side, 0.75f) * (1 - Step(0.35f, 0.75f, std::fabs(up)));
+    }
+};
+
+std::vector<FaceBone> Eye(const HeadShape& shape) {
+    const auto whole = [=](Vector3 p) {
+        const float distance = std::hypot(p.x - shape.eye.x, p.y - shape.eye.y);
+        // Soft towards cheek and temple; there is less room at the nose.
+        const float end = Lerp(0.0405f, 0.0520f, Step(0.010f, 0.045f, p.x));
+        // Closing lids bring down what is above them, which has to go with the ball.
+        const float whole = Lerp(0.0250f, 0.0300f, Step(0.005f, 0.020f, p.y));
+        return (1 - Step(whole, end, distance)) * Step(0.005f, 0.040f, p.z);
+    };
+    const auto corner = [=](float side) { return [=](Vector3 p) { return Lids(shape, p).Corner(side); }; };
+    const auto upper = [=](float side) {
+        return [=](Vector3 p) {
+            const Lids at(shape, p);
+            return at.upper ? at.Edge() * Step(-1.1f, 1.1f, at.across * side) : 0.0f;
+        };
+    };
+    const auto lower = [=](Vector3 p) {
+        const Lids at(shape, p);
+        return at.upper ? 0.0f : at.Edge();
+    };
+    return {{"whole_eye", "head01", true, shape.eye, whole},
+            {"inner_eye", "whole_eye", true, shape.eye, corner(-1)},
+            {"outter_eye", "whole_eye", true, shape.eye, corner(1)},
+            {"inner_eyelid", "whole_eye", true, shape.eye, upper(-1)},
+            {"outter_eyelid", "whole_eye", true, shape.eye, upper(1)},
+            {"lower_eyelid", "whole_eye", true, shape.eye, lower}};
+}
+
+std::vector<FaceBone> Brow(const HeadShape& shape) {
+    const float y = 0.0360f - 0.5f * shape.brow;
+    const auto part = [=](float from, float to) {
+        return [=](Vector3 p) {
+            const float along =
+                Step(from - 0.014f, from + 0.014f, p.x) * (1 - Step(to - 0.014f, to + 0.014f, p.x));
+            const float ends = Step(0.002f, 0.014f, p.x) * (1 - Step(0.064f, 0.078f, p.x));
+            return along * ends * (1 - Step(0.005f, 0.014f, std::fabs(p.y - y))) * Step(0.02f, 0.045f, p.z);
+        };
+    };
+    return {{"front_brow", "head01", true, {0.021f, y, 0.080f}, part(-1, 0.030f)},
+            {"middle_brow", "head01", true, {0.038f, y + 0.002f, 0.076f}, part(0.030f, 0.048f)},
+            {"end_brow", "head01", true, {0.056f, y - 0.003f, 0.064f}, part(0.048f, 1)}};
+}
+
+std::vector<FaceBone> Nose(const HeadShape& shape) {
+    const float tip = -shape.noseLength, r = shape.noseRadius;
+    const auto whole = [=](Vector3 p) {
+        const float wide = 0.005f + 0.009f * Step(0, tip, p.y);
+        return (1 - Step(wide, wide + 0.011f, std::fabs(p.x))) * (1 - Step(-0.004f, 0.014f, p.y)) *
+               Step(tip - 0.021f, tip - 0.010f, p.y) * Step(0.04f, 0.06f, p.z);
+    };
+    return {{"whole_nose", "head01", false, {0, 0.002f, 0.0760f}, whole},
+            {"nose_nosewing",
+             "whole_nose",
+             true,
+             {r * 1.15f, tip - 0.0015f, 0.0840f},
+             Around({r * 1.5f, tip - 0.002f, 0.0845f}, {0.0095f, 0.0105f, 0.014f}, 0.95f, 0.25f)},
+            {"nose_tip",
+             "whole_nose",
+             false,
+             {0, tip, 0.0915f},
+             Around({0, tip, 0.0970f}, {0.0125f, 0.0120f, 0.016f}, 0.95f, 0.3f)},
+            {"nose_under",
+             "whole_nose",
+             false,
+             {0, tip - 0.0065f, 0.0860f},
+             Around({0, tip - 0.0080f, 0.0880f}, {0.0090f, 0.0070f, 0.014f}, 0.9f)},
+            {"nose",
+             "whole_nose",
+             false,
+             {0, tip * 0.55f, 0.0835f},
+             Around({0, tip * 0.52f, 0.0900f}, {0.0120f, 0.0140f, 0.020f}, 0.95f, 0.2f)},
+            {"nose_bridge",
+             "whole_nose",
+             false,
+             {0, 0.002f, 0.0745f},
+             Around({0, 0.000f, 0.0810f}, {0.0130f, 0.0140f, 0.020f}, 0.95f, 0.2f)}};
+}
+
+std::vector<FaceBone> Mouth(const HeadShape& shape) {
+    const float w = shape.mouthWidth, lips = shape.lips;
+    const auto whole = [=](Vector3 p) {
+        const float across = std::max(std::fabs(p.x) - w * 0.6f, 0.0f) / (w * 0.55f);
+        const float up =
+            std::max(std::fabs(p.y - MouthLine(shape, std::clamp(p.x, -w, w))) - 0.003f, 0.0f) / 0.0060f;
+        return (1 - Step(1, 3.2f, std::hypot(across, up))) * Step(0.02f, 0.04f, p.z);
+    };
+    // Nothing at the line between the lips, all at their outline.
+    const auto lip = [=](float side, bool middle) {
+        return [=](Vector3 p) {
+            const float across = (middle ? std::fabs(p.x) : p.x) / w;
+            const float up = (p.y - MouthLine(shape, std::clamp(p.x, -w, w))) * side / lips;
+            const float front = 0.0790f - 0.0125f * across * across;
+            const float outline = side > 0 ? 1.35f : 1.65f;
+            const float height = Step(0.15f, outline * 0.8f, up) * (1 - Step(outline, outline + 1.4f, up));
+            const float share = middle ? 1 - Step(0.10f, 0.85f, across)
+                                       : Step(0.10f, 0.85f, across) * (1 - Step(0.80f, 1.20f, across));
+            return 0.95f * height * share * Step(0.006f, 0.002f, front - p.z);
+        };
+    };
+    const Vector3 corner{w, MouthLine(shape, w), 0.0690f};
+    return {{"whole_mouth", "head01", false, {0, -shape.mouth, 0.0760f}, whole},
+            {"mouth_corner", "whole_mouth", true, corner, Around(corner, {w * 0.8f, 0.014f, 0.03f}, 0.9f)},
+            {"upperlip_mid", "whole_mouth", false, {0, -shape.mouth + lips, 0.0795f}, lip(1, true)},
+            {"lowerlip_mid", "whole_mouth", false, {0, -shape.mouth - lips, 0.0782f}, lip(-1, true)},
+            {"upperlip_side", "whole_mouth", true, {w * 0.5f, -shape.mouth + lips, 0.0758f}, lip(1, false)},
+            {"lowerlip_side", "whole_mouth", true, {w * 0.5f, -shape.mouth - lips, 0.0752f}, lip(-1, false)}};
+}
+
+std::vector<FaceBone> Ear() {
+    const auto whole = [](Vector3 p) {
+        return Step(0.074f, 0.084f, p.x) *
+               (1 - Step(0.036f, 0.046f, Distance(p, {0.090f, -0.010f, -0.008f})));
+    };
+    return {{"whole_ear", "head01", true, {0.0800f, -0.012f, 0.000f}, whole},
+            {"ear_rota",
+             "whole_ear",
+             true,
+             {0.0810f, -0.010f, 0.006f},
+             [](Vector3 p) { return Step(0.078f, 0.088f, p.x); }},
+            {"eartip", "ear_rota", true, {0.0920f, 0.012f, -0.010f}, [](Vector3 p) {
+                 return Step(-0.004f, 0.018f, p.y);
+             }}};
+}
+
+/// Forehead, cheeks and jaw: wide, soft areas.
+std::vector<FaceBone> Contour(const HeadShape& shape) {
+    const float chin = -shape.chin, jaw = shape.jawWidth;
+    const auto area = [](const char* name, bool pair, Vector3 joint, Vector3 radii, float most) {
+        return FaceBone{name, "head01", pair, joint, Around(joint, radii, most, 0.1f)};
+    };
+    return {area("chin", false, {0, chin + 0.0125f, 0.0640f}, {0.026f, 0.026f, 0.034f}, 0.95f),
+            area("lower_jaw", true, {jaw - 0.002f, chin + 0.0140f, 0.0440f}, {0.026f, 0.028f, 0.034f}, 0.9f),
+            area("jaw", true, {jaw + 0.018f, chin + 0.0320f, 0.0180f}, {0.030f, 0.032f, 0.032f}, 0.9f),
+            area("lower_cheek", true, {0.045f, -0.054f, 0.0460f}, {0.026f, 0.024f, 0.032f}, 0.85f),
+            area("jawline", true, {0.064f, -0.040f, 0.0060f}, {0.030f, 0.034f, 0.036f}, 0.85f),
+            area("upper_cheek", true, {0.046f, -0.038f, 0.0600f}, {0.024f, 0.020f, 0.032f}, 0.85f),
+            area("cheek_bone", true, {0.060f, -0.020f, 0.0500f}, {0.026f, 0.024f, 0.036f}, 0.85f),
+            area("lower_forehead", false, {0, 0.0300f, 0.0780f}, {0.040f, 0.026f, 0.034f}, 0.85f),
+            area("forehead", false, {0, 0.0620f, 0.0680f}, {0.056f, 0.036f, 0.044f}, 0.85f)};
+}
+
+}  // namespace
+
+std::vector<FaceBone> FaceBones(const HeadShape& shape) {
+    const auto all = [](Vector3) { return 1.0f; };
+    const auto none = [](Vector3) { return 0.0f; };
+    std::vector<FaceBone> bones{{"head01", "head", false, {0, -0.040f, -0.010f}, all},
+                                {"head_tip", "head01", false, {0, 0.124f, -0.020f}, none}};
+    for (const auto& part : {Brow(shape), Nose(shape), Eye(shape), Mouth(shape), Ear(), Contour(shape)})
+        bones.insert(bones.end(), part.begin(), part.end());
+    return bones;
+}
+
+}  // namespace content

@@ -1,0 +1,212 @@
+#include "client/avatar/clients/AboutGender.h"
+#include "client/avatar/clients/PhotoClients.h"
+#include "client/avatar/face/NodeInfoDataManager.h"
+#include "client/backend/Deployment.h"
+#include "client/core/Localization.h"
+#include "client/core/assets/AtlasManager.h"
+#include "client/core/session/NetworkManager.h"
+#include "client/core/session/NetworkManager_SCI.h"
+#include "client/framework/App.h"
+#include "client/ui/Utils.h"
+#include "client/ui/keyboard/editing/VrInputField.h"
+#include "client/world/replica/PlayerInfo.h"
+#include "engine/base/JsonMapping.h"
+#include "engine/scene/Application.h"
+#include "engine/ui/widgets/InputField.h"
+#include "engine/ui/widgets/Toggle.h"
+#include "outside/logic/hotfix/fitting/FittingRoom.h"
+
+// Whole people from a photo or a sentence. What the generators don't answer well changes nothing.
+
+namespace Hotfix {
+
+using engine::SceneObject;
+using engine::ui::Toggle;
+using LOM::Ivra::GenderType;
+using LOM::Ivra::MultistyleNetworkPTA;
+using LOM::Ivra::NodeInfoDataManager;
+using LOM::Ivra::WebFaceData;
+using LOM::Moxel::AboutGender;
+using LOM::Moxel::PartData;
+using namespace Telvo::Zuzi::QEL;
+using MetaCore::Localization;
+using MetaCore::NetworkManager_SCI;
+using Telvo::APPFramework::Utility::App;
+
+namespace {
+
+/// What the generator calls the parts that clothes are worn on.
+constexpr struct {
+    int32_t part;
+    const char* name;
+} Parts[] = {{30, "hair"},   {102, "top"}, {103, "coat"},     {104, "bottom"},
+             {106, "shoes"}, {101, "hat"}, {2003, "glasses"}, {2008, "bag"}};
+
+std::string TextOf(const SceneObject& field) {
+    if (const auto input = field.GetComponent<engine::ui::InputField>()) return input->Text();
+    return field.GetComponent<Telvo::VR::IME::VrInputField>()->TextValue();
+}
+
+/// False when it takes longer than anybody waits.
+engine::Task<bool> Ends(engine::Task<> request) {
+    constexpr double Patience = 20;
+    engine::TaskHandle work = App::Instance()->StartTask(std::move(request));
+    const double end = engine::Application::Get().clock.Time() + Patience;
+    while (work.Running() && engine::Application::Get().clock.Time() < end) co_await engine::NextFrame();
+    const bool ended = !work.Running();
+    work.Stop();
+    co_return ended;
+}
+
+/// Empty when the table isn't there: then no face can be taken.
+engine::Task<Mould::FaceNodes> FetchNodes() {
+    auto& nodes = NodeInfoDataManager::GetInstance();
+    if (!nodes.DataObj()) co_await nodes.OrbixWebRequestReadQuorvelData();
+    co_return nodes.DataObj().value_or(Mould::FaceNodes());
+}
+
+engine::Colour ColourOf(int32_t stamp) {
+    const auto part = [&](int shift) { return static_cast<float>(stamp >> shift & 0xFF) / 255; };
+    return {part(16), part(8), part(0), 1};
+}
+
+/// Bodies have materials of their own, which begin with "CF_" and "CM_".
+std::string ForGender(std::string material, bool woman) {
+    if (material.starts_with("CF_") || material.starts_with("CM_")) material[1] = woman ? 'F' : 'M';
+    return material;
+}
+
+int32_t StampOf(engine::Colour colour) {
+    return static_cast<int32_t>(std::stoul(ToHex(colour).substr(1), nullptr, 16));
+}
+
+}  // namespace
+
+void FittingRoom::ShowIdeas() {
+    mirror->LookAt(nullptr);
+    SceneObject& ideas = m_shelf->Add("Ideas", *list);
+    const engine::Ref<SceneObject> field = ideas.Find("Sentence/Field");
+    const engine::Ref<Toggle> changes = ideas.Find("Changes")->GetComponent<Toggle>();
+    const auto make = [this, field, changes] {
+        const std::string sentence(engine::Trim(TextOf(*field)));
+        if (!sentence.empty()) Ask(MakeOfSentence(sentence, changes->IsOn()));
+    };
+    ideas.Find("Sentence/Make")->GetComponent<engine::ui::Button>()->onClick += {&ideas, make};
+    SceneObject& row = *ideas.Find("Photos");
+    for (const std::string& photo : photos) {
+        m_shelf->Add("Photo", row,
+                     {"Photo_" + photo, "", MetaCore::AtlasManager::Instance()->GetHeadIconSprite(photo),
+                      [] { return false; }, [this, photo] { Ask(MakeOfPhoto(photo)); }});
+    }
+}
+
+void FittingRoom::Ask(engine::Task<std::string> idea) {
+    if (!m_idea.Running()) m_idea = StartTask(Think(std::move(idea)));
+}
+
+engine::Task<> FittingRoom::Think(engine::Task<std::string> idea) {
+    Answer(Localization::Get("fitting_thinks"));
+    std::string answer;
+    try {
+        answer = co_await std::move(idea);
+    } catch (const std::exception& error) {
+        engine::LogException("A generated person", error);
+    }
+    Answer(answer.empty() ? Localization::Get("fitting_failed") : answer);
+}
+
+void FittingRoom::Answer(const std::string& text) {
+    if (const auto answer = list->Find("Ideas/Answer"))
+        answer->GetComponent<engine::ui::TextGraphic>()->SetText(text);
+    m_shelf->Refresh();
+}
+
+// --- A photo
+
+engine::Task<std::string> FittingRoom::MakeOfPhoto(std::string photo) {
+    const auto picture = MetaCore::AtlasManager::Instance()->GetHeadIconSprite(photo);
+    if (!picture) co_return "";
+    const Mould::FaceNodes nodes = co_await FetchNodes();
+    auto& client = MultistyleNetworkPTA::GetInstance();
+    NodeInfoDataManager::InitIvraUrl(Deployment::Read().accessKey);
+    const bool woman = m_draft->gender == Draft::Gender::Female;
+    std::string png = picture->CopyPixels()->EncodePng();
+    auto request = client.GenerateFaceByBytes(woman ? GenderType::Female : GenderType::Male, std::move(png));
+    const bool answered = co_await Ends(std::move(request));
+    if (!answered || client.Error) co_return "";
+    const auto faces = engine::FromJson<std::vector<WebFaceData>>(engine::JsonData::Parse(*client.Result));
+    if (faces.empty() || !m_draft->shape.Knows(faces.front(), nodes)) co_return "";
+    m_draft->shape.TakeFace(faces.front(), nodes);
+    ShapeChanged();
+    co_return Localization::Get("fitting_photo_done");
+}
+
+// --- A sentence
+
+engine::Task<std::string> FittingRoom::MakeOfSentence(std::string sentence, bool changes) {
+    const Mould::FaceNodes nodes = co_await FetchNodes();
+    auto& client = NetworkManager_SCI::GetInstance();
+    if (changes) {
+        // What was chosen by hand since then counts too.
+        client.Gender = AboutGender::GenderTag[m_draft->gender == Draft::Gender::Female ? 0 : 1];
+        client.SkeletonPoint = m_draft->shape.WriteFace(nodes);
+        client.SetDescription(DescribeClothes());
+        client.SetContent(sentence);
+    } else {
+        client.SetContent(engine::ToText(MetaCore::NetworkManager::InitRole()->Id), sentence);
+    }
+    auto request = client.Request();
+    const bool answered = co_await Ends(std::move(request));
+    if (!answered || client.Error) co_return "";
+    const WebFaceData face = *client.SkeletonPoint;
+    const int32_t gender = AboutGender::GetGender(*client.Gender);
+    if (gender < 0 || !m_draft->shape.Knows(face, nodes)) co_return "";
+
+    const bool woman = gender == 0;
+    if (woman != (m_draft->gender == Draft::Gender::Female)) {
+        const auto colours = std::move(m_draft->colours);
+        Look first;
+        co_await Embody(woman, std::move(first));
+        for (const auto& [material, colour] : colours) m_draft->colours[ForGender(material, woman)] = colour;
+    }
+    m_draft->shape.TakeFace(face, nodes);
+    co_await TakeClothes(client.Description());
+    if (const auto toggle = list->Find("Ideas/Changes")) toggle->GetComponent<Toggle>()->SetIsOn(true);
+    co_return *client.Answer;
+}
+
+FittingRoom::Description FittingRoom::DescribeClothes() const {
+    Description clothes;
+    for (const auto& [part, name] : Parts) {
+        const Draft::Item* item = m_draft->Worn().Find(part);
+        if (!item) continue;
+        const Materials dyed = Dyeable(*item);
+        const auto colour = dyed.empty() ? m_draft->colours.end() : m_draft->colours.find(dyed.front());
+        clothes.Set(name, {static_cast<int32_t>(item->StaticID), m_draft->ModelOf(*item),
+                           colour == m_draft->colours.end() ? 0 : StampOf(colour->second)});
+    }
+    return clothes;
+}
+
+engine::Task<> FittingRoom::TakeClothes(Description clothes) {
+    for (const auto& [part, name] : Parts) {
+        const PartData* chosen = clothes.Find(name);
+        if (!chosen || !m_draft->PutOn(static_cast<uint64_t>(chosen->asset_id))) m_draft->TakeOff(part);
+    }
+    // What can be dyed is known only now.
+    co_await LearnMaterials();
+    for (const auto& [part, name] : Parts) {
+        const Draft::Item* item = m_draft->Worn().Find(part);
+        const PartData* chosen = clothes.Find(name);
+        if (!item || !chosen) continue;
+        for (const std::string& material : Dyeable(*item)) {
+            if (chosen->Stamp == 0)
+                m_draft->colours.erase(material);
+            else
+                m_draft->colours[material] = ColourOf(chosen->Stamp);
+        }
+    }
+    ClothesChanged();
+}
+
+}  // namespace Hotfix

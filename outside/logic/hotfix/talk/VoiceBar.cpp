@@ -1,0 +1,124 @@
+#include "outside/logic/hotfix/talk/VoiceBar.h"
+
+#include "client/core/Message.h"
+#include "client/core/assets/AssetsCenter.h"
+#include "client/entrance/guide/GuideMessages.h"
+#include "client/entrance/loading/SceneLoadingManager.h"
+#include "client/framework/ServiceManager.h"
+#include "client/ui/UIManager.h"
+#include "client/ui/Utils.h"
+#include "client/voice/AudioEffectPlayer.h"
+#include "client/voice/RtcClient.h"
+#include "client/voice/RtcManager.h"
+#include "client/voice/rooms/INearRoomRtcService.h"
+#include "engine/device/Preferences.h"
+#include "engine/ui/widgets/Selectable.h"
+
+namespace Hotfix {
+
+using namespace Telvo::Zuzi::QEL;
+using BeginnerGuide::GuideMessages;
+using engine::SceneObject;
+using MetaCore::AssetsCenter;
+using MetaCore::AudioEffectPlayer;
+using Rtc::RtcClient;
+using Rtc::RtcManager;
+using Telvo::APPFramework::ServiceManager;
+using UI::UIManager;
+using Topics = MetaCore::Message::Type;
+
+namespace {
+
+engine::MessageBus& Bus() { return engine::MessageBus::Get(); }
+
+}  // namespace
+
+void VoiceBar::OnCreated() {
+    Bus().Subscribe(Loading::LoadingMessages::OnLoadingPanelEnd,
+                    {this,
+                     [this](bool stands) {
+                         m_stands = stands;
+                         PlaceBar();
+                     }},
+                    true);
+    Bus().Subscribe(GuideMessages::BeginnerGuideShowMainUI,
+                    {this,
+                     [this](bool shown) {
+                         m_wanted = shown;
+                         PlaceBar();
+                     }},
+                    true);
+    // The fountain and the music play once the voices are there.
+    ServiceManager::Get<Rtc::Protocol::INearRoomRtcService>()->OnNearRoomLoginSuccess() +=
+        {this, [] { RtcClient::Instance()->LoginBgRoom(); }};
+    // What the user chose in an earlier run; without a choice the usual values stay.
+    engine::Preferences& preferences = engine::Preferences::Get();
+    const auto client = RtcClient::Instance();
+    if (preferences.Has(RtcClient::VOICERANGE)) client->SetVoiceRange(client->GetVoiceRange());
+    if (preferences.Has(RtcClient::VOICEVOLUME)) client->SetVoiceVolume(client->GetVoiceVolume());
+}
+
+void VoiceBar::Join() { Bus().Post(Topics::StartVoice, std::make_shared<MetaCore::Message::StartVoice>()); }
+
+void VoiceBar::Leave() {
+    Bus().Post(Topics::EndVoice);
+    m_stands = false;
+    PlaceBar();
+}
+
+void VoiceBar::PlaceBar() {
+    const bool shown = m_stands && m_wanted;
+    if (m_bar)
+        return shown ? UIManager::Instance()->Open(m_bar.Get()) : UIManager::Instance()->Close(m_bar.Get());
+    if (shown)
+        UIManager::Instance()->OpenPanel(AssetsCenter::GetAssetsPath("UI/VoiceBar.prefab"),
+                                         {this, [this](UI::BaseUI& bar) { Wire(bar.Owner()); }}, true);
+}
+
+void VoiceBar::Wire(SceneObject& bar) {
+    if (m_bar) return;
+    m_bar = &bar;
+    bar.Find("Corner/Microphone")->GetComponent<engine::ui::Button>()->onClick +=
+        {this, &VoiceBar::SwitchMicrophone};
+    bar.Find("Corner/Speaker")->GetComponent<engine::ui::Button>()->onClick +=
+        {this, &VoiceBar::SwitchSpeaker};
+    StartTask(Follow());
+    PlaceBar();
+}
+
+engine::Task<> VoiceBar::Follow() {
+    constexpr double Interval = 0.25;
+    while (m_bar) {
+        const auto client = RtcClient::Instance();
+        const bool isPhone = client->GetPhoneIsLogin();
+        const bool forbidden = !isPhone && RtcManager::Instance()->ChatForbid();
+        Show("Corner/Microphone", client->GetMicrophoneEnable(isPhone) && !forbidden, forbidden);
+        Show("Corner/Speaker", client->GetSpeakerEnable(isPhone), false);
+        co_await engine::Seconds(Interval);
+    }
+}
+
+void VoiceBar::Show(const char* button, bool on, bool forbidden) {
+    SceneObject& object = *m_bar->Find(button);
+    object.Find("On")->SetActive(on);
+    object.Find("Off")->SetActive(!on);
+    if (const auto mark = object.Find("Forbidden")) mark->SetActive(forbidden);
+}
+
+void VoiceBar::SwitchMicrophone() {
+    const auto client = RtcClient::Instance();
+    const bool isPhone = client->GetPhoneIsLogin();
+    if (!isPhone && RtcManager::Instance()->ChatForbid()) return UI::Utils::ShowTips("voice_banned");
+    const bool on = !client->GetMicrophoneEnable(isPhone);
+    client->SetMicrophoneEnable(on, isPhone);
+    AudioEffectPlayer::Instance()->PlayEffect(on ? "Sounds/Voice/MicrophoneOn.wav"
+                                                 : "Sounds/Voice/MicrophoneOff.wav");
+}
+
+void VoiceBar::SwitchSpeaker() {
+    const auto client = RtcClient::Instance();
+    const bool isPhone = client->GetPhoneIsLogin();
+    client->SetSpeakerEnable(!client->GetSpeakerEnable(isPhone), isPhone);
+}
+
+}  // namespace Hotfix

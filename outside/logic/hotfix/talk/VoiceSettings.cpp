@@ -1,0 +1,32 @@
+#include "outside/logic/hotfix/talk/VoiceSettings.h"
+
+#include "client/core/assets/AssetsCenter.h"
+#include "client/ui/UIManager.h"
+#include "client/voice/RtcClient.h"
+#include "client/voice/RtcManager.h"
+
+namespace Hotfix {
+
+using Telvo::Zuzi::QEL::MetaCore::AssetsCenter;
+using Telvo::Zuzi::QEL::Rtc::RtcClient;
+using Telvo::Zuzi::QEL::Rtc::RtcManager;
+using Telvo::Zuzi::QEL::UI::UIManager;
+
+void VoiceSettings::Open() {
+    UIManager::Instance()->OpenWindow(AssetsCenter::GetAssetsPath("UI/VoiceSettings.prefab"), {}, true);
+}
+
+void VoiceSettings::Close() { UIManager::Instance()->Close(&Owner()); }
+
+void VoiceSettings::OnEnabled() {
+    const auto manager = RtcManager::Instance();
+    // Before the user has chosen, the volume of near voices counts.
+    volume->SetValueWithoutNotify(
+        static_cast<float>(manager->voiceVolume < 0 ? manager->nearVolume : manager->voiceVolume));
+    range->SetValueWithoutNotify(RtcClient::Instance()->GetVoiceRange());
+    volume->onValueChanged = {
+        this, [](float value) { RtcClient::Instance()->SetVoiceVolume(static_cast<int32_t>(value)); }};
+    range->onValueChanged = {this, [](float value) { RtcClient::Instance()->SetVoiceRange(value); }};
+}
+
+}  // namespace Hotfix

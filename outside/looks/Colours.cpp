@@ -1,0 +1,104 @@
+#include "outside/looks/Colours.h"
+
+#include <algorithm>
+#include <cstdio>
+
+namespace outside::looks {
+
+template <size_t N>
+Colours::Rgb Colours::Among(const Rgb (&ramp)[N], double place) {
+    const double at = std::clamp(place, 0.0, 1.0) * (N - 1);
+    const size_t low = std::min(static_cast<size_t>(at), N - 2);
+    const double share = at - static_cast<double>(low);
+    const Rgb &a = ramp[low], &b = ramp[low + 1];
+    return {a.r + (b.r - a.r) * share, a.g + (b.g - a.g) * share, a.b + (b.b - a.b) * share};
+}
+
+Colours::Colours(Chance& chance) {
+    // They tint a light skin.
+    constexpr Rgb Skins[] = {{1, 1, 1},          {0.97, 0.95, 0.93}, {0.92, 0.89, 0.87}, {0.83, 0.80, 0.78},
+                             {0.70, 0.67, 0.66}, {0.55, 0.53, 0.53}, {0.43, 0.42, 0.43}};
+    const double dark = std::pow(chance.Spread(Chance::Skin), 2.2);
+    m_skin = Among(Skins, dark);
+    m_lips = {m_skin.r, m_skin.g * 0.94, m_skin.b * 0.94};
+
+    constexpr Rgb Hairs[] = {{0.13, 0.12, 0.12}, {0.17, 0.15, 0.15}, {0.24, 0.18, 0.15}, {0.32, 0.24, 0.19},
+                             {0.40, 0.29, 0.22}, {0.46, 0.31, 0.23}, {0.62, 0.46, 0.31}, {0.84, 0.67, 0.45}};
+    // Light hair grows on light skin.
+    const double any = chance.Spread(Chance::HairColour);
+    const double light = std::pow(any, 1.2) * std::clamp(1.25 - 1.5 * dark, 0.15, 1.0);
+    m_hair = Among(Hairs, light);
+    constexpr double Grey = 0.96;
+    if (any > Grey) m_hair = {0.60, 0.58, 0.56};
+    m_brows = {m_hair.r * 0.8, m_hair.g * 0.8, m_hair.b * 0.8};
+
+    constexpr Rgb Brown[] = {{0.30, 0.18, 0.11}, {0.46, 0.28, 0.16}, {0.62, 0.38, 0.19}},
+                  Other[] = {{0.44, 0.44, 0.24}, {0.34, 0.48, 0.36}, {0.40, 0.52, 0.58}, {0.32, 0.48, 0.66}};
+    m_eyes = light > 0.5 && chance.Next() < 0.7 ? Among(Other, chance.Next()) : Among(Brown, chance.Next());
+    ChooseClothes(chance);
+}
+
+void Colours::ChooseClothes(Chance& chance) {
+    constexpr Rgb Strong[] = {{0.30, 0.46, 0.48}, {0.76, 0.48, 0.43}, {0.44, 0.47, 0.34}, {0.50, 0.29, 0.36},
+                              {0.78, 0.62, 0.36}, {0.55, 0.66, 0.75}, {0.62, 0.40, 0.32}, {0.57, 0.62, 0.53},
+                              {0.77, 0.62, 0.60}, {0.25, 0.37, 0.33}, {0.60, 0.57, 0.69}, {0.28, 0.38, 0.53}},
+                  Pale[] = {{0.88, 0.82, 0.72}, {0.90, 0.89, 0.87}, {0.74, 0.73, 0.72}, {0.78, 0.70, 0.58}},
+                  Deep[] = {{0.18, 0.22, 0.32},
+                            {0.25, 0.26, 0.29},
+                            {0.33, 0.28, 0.25},
+                            {0.38, 0.38, 0.41},
+                            {0.15, 0.15, 0.17}},
+                  Cool[] = {{0.42, 0.46, 0.52}, {0.55, 0.56, 0.57}, {0.35, 0.40, 0.38}},
+                  Middle[] = {{0.64, 0.55, 0.42}, {0.50, 0.48, 0.45}, {0.56, 0.44, 0.33}},
+                  Denim[] = {{0.20, 0.26, 0.38}, {0.27, 0.35, 0.49}, {0.42, 0.52, 0.65}, {0.24, 0.25, 0.29}},
+                  Leather[] = {
+                      {0.90, 0.88, 0.85}, {0.46, 0.31, 0.22}, {0.22, 0.23, 0.27}, {0.62, 0.45, 0.30}};
+    const auto one = [](const auto& colours, double share) {
+        return colours[static_cast<size_t>(share * 0.9999 * static_cast<double>(std::size(colours)))];
+    };
+    const Rgb strong = one(Strong, chance.Spread(Chance::TopColour)), pale = one(Pale, chance.Next()),
+              deep = one(Deep, chance.Spread(Chance::BottomColour)), middle = one(Middle, chance.Next());
+    m_denim = one(Denim, chance.Next());
+
+    // Where the strong colour goes; below a pale top stands a deep bottom, and the other way round.
+    const double where = chance.Next();
+    m_clothes[Top] = where < 0.7 ? strong : where < 0.9 ? pale : deep;
+    // A coat in the colour of the skirt below would pass for a dress.
+    m_clothes[Coat] = where >= 0.7 ? strong : chance.Next() < 0.5 ? middle : one(Cool, chance.Next());
+    m_clothes[Bottom] = where < 0.6   ? deep
+                        : where < 0.7 ? pale
+                        : where < 0.9 ? (chance.Next() < 0.5 ? strong : deep)
+                                      : middle;
+    m_clothes[Shoes] = one(Leather, chance.Next());
+    m_clothes[Glasses] = deep;
+    m_clothes[Bag] = chance.Next() < 0.5 ? middle : m_clothes[Coat];
+    m_clothes[Hat] = m_clothes[Scarf] = chance.Next() < 0.5 ? strong : middle;
+    // Anything else keeps in the background.
+    m_clothes[0] = deep;
+}
+
+std::string Colours::Of(const std::string& material, int part) const {
+    const auto has = [&](const char* word) { return material.find(word) != material.npos; };
+    const Rgb* colour = nullptr;
+    if (has("Hair") || has("Beard"))
+        colour = &m_hair;
+    else if (has("Brow"))
+        colour = &m_brows;
+    else if (has("Iris"))
+        colour = &m_eyes;
+    else if (has("Lip"))
+        colour = &m_lips;
+    else if (has("_Body_") || has("_Face_"))
+        colour = &m_skin;
+    else if (has("jeans"))
+        colour = &m_denim;
+    else if (material.starts_with(OfClothes))
+        colour = &m_clothes.at(m_clothes.contains(part) ? part : 0);
+    if (!colour) return "";
+    char text[8];
+    const auto byte = [](double share) { return static_cast<unsigned>(std::lround(share * 255)) & 255; };
+    std::snprintf(text, sizeof text, "#%02x%02x%02x", byte(colour->r), byte(colour->g), byte(colour->b));
+    return text;
+}
+
+}  // namespace outside::looks

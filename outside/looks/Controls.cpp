@@ -1,0 +1,54 @@
+#include "outside/looks/Controls.h"
+
+#include <fstream>
+#include <nlohmann/json.hpp>
+
+namespace outside::looks {
+
+namespace {
+
+using Json = nlohmann::ordered_json;
+
+constexpr struct {
+    const char *factor, *key;
+} Kinds[] = {{"CONTROL_FACTOR_POSITION", "Position"},
+             {"CONTROL_FACTOR_ROTATION", "Rotation"},
+             {"CONTROL_FACTOR_SCALE", "Scale"}};
+
+bool Read(const Json& row, Control& control) {
+    control.bone = row.at("controllerName1");
+    control.isPair = row.value("Mirroring1", 0) == 1 && control.bone.starts_with("left_");
+    const std::string factor = row.at("controlFactor");
+    for (size_t kind = 0; kind < std::size(Kinds); ++kind) {
+        if (factor != Kinds[kind].factor) continue;
+        control.kind = static_cast<Control::Kind>(kind);
+        const double rest = control.kind == Control::Size ? 1 : 0;
+        for (int axis = 0; axis < 3; ++axis) {
+            const std::string key = std::string(Kinds[kind].key) + "XYZ"[axis];
+            if (!row.contains(key + "min1") || !row.contains(key + "max1")) continue;
+            control.limits.push_back(
+                {axis, row[key + "min1"].get<double>() - rest, row[key + "max1"].get<double>() - rest});
+        }
+    }
+    return !control.limits.empty();
+}
+
+}  // namespace
+
+std::vector<Control> ReadControls(const std::filesystem::path& path) {
+    std::ifstream file(path);
+    const Json table = Json::parse(file, nullptr, false);
+    std::vector<Control> controls;
+    if (!table.is_object()) return controls;
+    for (const auto& [group, rows] : table.items()) {
+        for (const Json& row : rows) {
+            Control control;
+            // The body's stand below "0".
+            control.isFace = group == "1";
+            if (Read(row, control)) controls.push_back(std::move(control));
+        }
+    }
+    return controls;
+}
+
+}  // namespace outside::looks

@@ -1,0 +1,80 @@
+#include "outside/looks/Person.h"
+
+#include <zlib.h>
+
+#include <cmath>
+#include <cstdio>
+#include <nlohmann/json.hpp>
+#include <stdexcept>
+
+namespace outside::looks {
+
+namespace {
+
+using Json = nlohmann::ordered_json;
+
+std::string ToBase64(const std::string& bytes) {
+    constexpr char Digits[] = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
+    std::string text;
+    for (size_t i = 0; i < bytes.size(); i += 3) {
+        uint32_t bits = 0;
+        for (size_t j = 0; j < 3; ++j)
+            bits = bits << 8 | (i + j < bytes.size() ? static_cast<unsigned char>(bytes[i + j]) : 0u);
+        for (size_t j = 0; j < 4; ++j)
+            text += i + j <= bytes.size() ? Digits[bits >> (18 - 6 * j) & 63] : '=';
+    }
+    return text;
+}
+
+/// GZip in Base64.
+std::string Pack(const std::string& text) {
+    constexpr int GZip = 16 + MAX_WBITS, Memory = 8;
+    z_stream stream{};
+    if (deflateInit2(&stream, Z_BEST_COMPRESSION, Z_DEFLATED, GZip, Memory, Z_DEFAULT_STRATEGY) != Z_OK)
+        throw std::runtime_error("zlib can't begin");
+    std::string packed(deflateBound(&stream, text.size()), '\0');
+    stream.next_in = reinterpret_cast<Bytef*>(const_cast<char*>(text.data()));
+    stream.avail_in = static_cast<uInt>(text.size());
+    stream.next_out = reinterpret_cast<Bytef*>(packed.data());
+    stream.avail_out = static_cast<uInt>(packed.size());
+    const int result = deflate(&stream, Z_FINISH);
+    packed.resize(stream.total_out);
+    deflateEnd(&stream);
+    if (result != Z_STREAM_END) throw std::runtime_error("a text can't be packed");
+    return ToBase64(packed);
+}
+
+/// "(x,y,z)" in ten-thousandths; nothing for what is as usual.
+std::string Write(const Vector& vector, const Vector& usual) {
+    if (vector == usual) return "";
+    std::string text;
+    for (const double number : vector) {
+        char digits[32];
+        std::snprintf(digits, sizeof digits, "%s%.1f", text.empty() ? "(" : ",", number * 10000);
+        text += digits;
+    }
+    return text + ")";
+}
+
+}  // namespace
+
+std::string Person::Equipment() const {
+    Json outfit = Json::object();
+    for (const Item& item : items) outfit[std::to_string(item.part)] = std::to_string(item.id) + ",0,,";
+    return "newstandard:" + Pack(outfit.dump());
+}
+
+std::string Person::Surface() const {
+    Json table = Json::object();
+    for (const auto& [name, bone] : bones) {
+        table[std::to_string(table.size())] = {{"controlname", name},
+                                               {"position", Write(bone.place, {NAN, NAN, NAN})},
+                                               {"rotation", Write(bone.turn, {})},
+                                               {"scale", Write(bone.size, {1, 1, 1})}};
+    }
+    char lift[32];
+    std::snprintf(lift, sizeof lift, "%.5f", height);
+    return table.dump() + "#" + lift + "#" + Pack(Json{{"colorDic", colours}}.dump());
+}
+
+}  // namespace outside::looks

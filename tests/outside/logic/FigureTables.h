@@ -1,0 +1,39 @@
+#pragma once
+
+#include "client/avatar/clothes/AvatarClothingPropsManager.h"
+#include "client/config/ConfigManager.h"
+#include "client/config/LoadAllConfigOperation.h"
+#include "client/config/items/ClothingProps.h"
+#include "client/config/tasks/TaskConfig.h"
+#include "client/core/GlobalData.h"
+#include "engine/scene/Application.h"
+
+/// Brings the tables from which figures are dressed, with the items that a server would list.
+inline void LoadFigureTables(engine::Application& app) {
+    namespace QEL = Telvo::Zuzi::QEL;
+    using QEL::Config::Define::BackPack::ClothingPropsModelsZData;
+    const auto tables = QEL::Config::Protocol::ConfigManagerFactory::Create();
+    // These would ask a server for more.
+    using namespace QEL::Config::Define::Task;
+    const auto load = tables->LoadAllConfig(
+        "cfg/index.json", {engine::TypeName<TaskConfig>(), engine::TypeName<TaskActivityConfig>()});
+    app.StepUntil([&] { return !load->KeepWaiting(); });
+    QEL::MetaCore::GlobalData::Instance().MainConfig = tables;
+
+    auto& clothes = QEL::Avatar::Protocol::AvatarClothingPropsManager::Instance();
+    for (const auto& [id, item] : tables->GetConfig<ClothingPropsModelsZData>()->modelsDict)
+        clothes.staticIDInfoDict.Set(id, *item);
+    clothes.LoadSaveInfos();
+    app.StepUntil([&] { return !clothes.quickstaticIDInfoDict.Empty(); });
+}
+
+/// They outlive the application.
+inline void ForgetFigureTables() {
+    namespace QEL = Telvo::Zuzi::QEL;
+    QEL::MetaCore::GlobalData::Instance().MainConfig = nullptr;
+    auto& clothes = QEL::Avatar::Protocol::AvatarClothingPropsManager::Instance();
+    clothes.staticIDInfoDict.Clear();
+    clothes.quickstaticIDInfoDict.Clear();
+    clothes.quicModelDict.Clear();
+    clothes.saveModelDict.Clear();
+}
