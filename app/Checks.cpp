@@ -50,8 +50,8 @@ void CheckSettings(const Settings& settings) {
             throw InvalidArgumentError(Format("--deployment {0}: it is damaged", settings.deployment));
         }
     }
-    const std::pair<const char*, const std::string&> targets[] = {{"picture", settings.picture},
-                                                                  {"trace", settings.trace}};
+    const std::pair<const char*, const std::string&> targets[] = {
+        {"picture", settings.picture}, {"heard", settings.heard}, {"trace", settings.trace}};
     for (const auto& [name, path] : targets) {
         if (path.empty()) continue;
         const bool there = files::Exists(path);

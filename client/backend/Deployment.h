@@ -17,6 +17,8 @@ struct Deployment {
     std::string accountKey;
     /// The client's own at the collector of usage reports: six digits.
     std::string analyticsKey;
+    /// The client's own at the speech service: eight digits.
+    std::string voiceAppId;
     /// What signs requests to the makers of avatars, from a photo and from a sentence: 32 hexadecimal digits
     /// each.
     std::string photoSalt, sentenceSalt;
@@ -42,7 +44,7 @@ struct Deployment {
     static Deployment Read();
 };
 BOOST_DESCRIBE_STRUCT(Deployment, (),
-                      (accessKey, secretKey, accountKey, analyticsKey, photoSalt, sentenceSalt,
+                      (accessKey, secretKey, accountKey, analyticsKey, voiceAppId, photoSalt, sentenceSalt,
                        photoTestServer, styleTestServer, sentenceTestServer, velaTestServer, tarnTestServer,
                        addressEcho, cloudControlHost, cloudControlSecure, shareDomain, testShareDomain,
                        webHost, supportMailbox))

@@ -52,11 +52,11 @@ std::string NetUtils::GetTelvoAuthentication(const std::string& ak, const std::s
 }
 
 std::string NetUtils::Sign(const std::string& ak, const std::string& sk, int seconds,
-                           const std::string& canonicalRequest) {
+                           const std::string& canonicalRequest, const std::string& headers) {
     const std::string prefix = "qor-auth-v1/" + ak + "/" + Timestamp() + "/" + engine::ToText(seconds);
     // The key is the text of the first code, not its bytes.
     const std::string key = TelvoAuthenticationHex(engine::HmacSha256(sk, prefix));
-    return prefix + "/host/" + TelvoAuthenticationHex(engine::HmacSha256(key, canonicalRequest));
+    return prefix + "/" + headers + "/" + TelvoAuthenticationHex(engine::HmacSha256(key, canonicalRequest));
 }
 
 std::string NetUtils::TelvoAuthenticationCanonicalRequest(const engine::Url& uri, const std::string& Method) {

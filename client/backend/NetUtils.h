@@ -30,9 +30,10 @@ public:
     static engine::OrderedMap<std::string, std::string> ParseQueryString(
         std::optional<std::string_view> query);
 
-    /// The signature's text for any request that is described in this form.
+    /// The signature's text for any request that is described in this form, with the names of the headers
+    /// that are part of it.
     static std::string Sign(const std::string& ak, const std::string& sk, int seconds,
-                            const std::string& canonicalRequest);
+                            const std::string& canonicalRequest, const std::string& headers = "host");
 };
 
 }  // namespace Telvo::Zuzi::QEL::RestApi

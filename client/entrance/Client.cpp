@@ -27,7 +27,6 @@
 #include "client/scene/Assembly.h"
 #include "client/ui/Assembly.h"
 #include "client/voice/Assembly.h"
-#include "client/voice/RtcClient.h"
 #include "client/world/Assembly.h"
 #include "engine/scene/FieldValues.h"
 
@@ -52,7 +51,7 @@ void RegisterClient() {
     engine::ComponentType::Register<WelcomeScene::Welcome>();
     engine::ComponentType::Register<VR::Vask::KeyCodeManager>();
     engine::ComponentType::Register<MetaCore::Report>();
-    engine::ComponentType::Register<Rtc::RtcClient>();
+    Rtc::RegisterVoiceTypes();
     LOM::Ivra::RegisterKitTypes();
     LOM::Ivra::RegisterFaceTypes();
     Vask::Internal::UI::RegisterEntryWindows();

@@ -20,6 +20,8 @@
 #include "client/player/camera/PlayerThirdCamera.h"
 #include "client/player/laser/VRInputModule.h"
 #include "client/voice/RtcClient.h"
+#include "client/voice/RtcManager.h"
+#include "client/voice/record/AudioRecordManager.h"
 #include "engine/device/Device.h"
 #include "engine/device/Files.h"
 #include "engine/device/Folders.h"
@@ -40,6 +42,8 @@ using QELBase::Plugin::MainEntry;
 // ---- The start, in order
 
 void MetaEntrance::OnCreated() {
+    // The microphone is there before all who listen to it.
+    Rtc::AudioRecordManager::Instance();
     metaLogic = GetComponent<MetaCore::IMetaLogic>();
     if (!metaLogic) engine::LogError("IMetaLogic Not Found");
 }
@@ -86,7 +90,8 @@ void MetaEntrance::PointWithLasers() {
     const auto events = engine::ui::EventSystem::Current();
     if (!events) return;
     events->Owner().GetOrAddComponent<APPFramework::InputSDK::VRInputModule>();
-    if (const auto fingers = events->GetComponent<engine::ui::StandardInputModule>()) fingers->SetEnabled(false);
+    if (const auto fingers = events->GetComponent<engine::ui::StandardInputModule>())
+        fingers->SetEnabled(false);
 }
 
 engine::Maybe<engine::Transform> MetaEntrance::GetHmdTrans() { return Player::Instance()->hmdTransform(); }
@@ -117,6 +122,7 @@ engine::Task<> MetaEntrance::QelComponentsSDKInit() {
     co_await _InitQELBase();
 
     Owner().GetOrAddComponent<Rtc::RtcClient>();
+    Owner().GetOrAddComponent<Rtc::RtcManager>();
     const auto session = Owner().GetOrAddComponent<NetworkManager>();
     const NetworkManager::Listener listener{this, &MetaEntrance::_OnNetworkEvent};
     session->RemoveListener(listener);

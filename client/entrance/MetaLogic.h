@@ -16,6 +16,7 @@ public:
     std::string AppTenantId() const override { return "ostrel"; }
     std::string InternalResDir() const override { return "telvo"; }
     std::string ClientKey() const override { return "bigworld"; }
+    std::string VoiceAppId() const override { return m_deployment.voiceAppId; }
 
     // Pages for the system's browser. The first two may be read before agreeing to anything.
     static const std::string& USERAGREEMENT() { return Page("/xr/#/ostrel/s/agreement"); }

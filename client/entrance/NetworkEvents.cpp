@@ -12,6 +12,7 @@
 #include "client/framework/Cryptography.h"
 #include "client/framework/ServiceManager.h"
 #include "client/player/rig/Player.h"
+#include "client/voice/RtcClient.h"
 #include "engine/scene/Scenes.h"
 
 // What the session tells becomes core events; and the way into the worlds.
@@ -154,7 +155,18 @@ void MetaEntrance::OnEntered(const engine::Payload& data, const char* message) {
 
 // ---- The chat ban
 
+namespace {
+
+/// It hears of a ban only when it is set anew.
+void SetMicrophoneAnew() {
+    const auto voice = Rtc::RtcClient::Instance();
+    voice->SetMicrophoneEnable(voice->GetMicrophoneEnable());
+}
+
+}  // namespace
+
 void MetaEntrance::OnChatForbid() {
+    SetMicrophoneAnew();
     chatForbidCountdown.Stop();
     PostVoiceForbid(true, Session().unForbidTime);
     chatForbidCountdown = StartTask(CountChatForbid());
@@ -170,6 +182,7 @@ engine::Task<> MetaEntrance::CountChatForbid() {
     }
     Session().unForbidTime = 0;
     PostVoiceForbid(false, 0);
+    SetMicrophoneAnew();
 }
 
 void MetaEntrance::PostVoiceForbid(bool forbid, int64_t countdown) {

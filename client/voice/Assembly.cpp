@@ -1,37 +1,33 @@
 #include "client/voice/Assembly.h"
 
 #include "client/framework/ServiceFetcher.h"
-#include "client/voice/IBgRoomRtcService.h"
-#include "client/voice/ILiveRoomRtcService.h"
-#include "client/voice/INearRoomRtcService.h"
-#include "client/voice/IPhoneRoomRtcService.h"
+#include "client/voice/RtcClient.h"
+#include "client/voice/RtcManager.h"
+#include "client/voice/rooms/RoomServices.h"
+#include "client/voice/wakeup/WakeupService.h"
+#include "engine/scene/FieldValues.h"
 
 namespace Telvo::Zuzi::QEL::Rtc {
 
-namespace {
+using APPFramework::Core::ServiceFetcher;
 
-/// There is no voice yet: the start of the native core finds the rooms, and nothing happens in them.
-template <typename Interface>
-class SilentRoom : public Interface {
-public:
-    void Init() override {}
-    void Uninit() override {}
+class NearRoomRtcServiceFetcher : public ServiceFetcher<Protocol::INearRoomRtcService, NearRoomRtcService> {};
+class PhoneRoomRtcServiceFetcher
+    : public ServiceFetcher<Protocol::IPhoneRoomRtcService, PhoneRoomRtcService> {};
+class BgRoomRtcServiceFetcher : public ServiceFetcher<Protocol::IBgRoomRtcService, BgRoomRtcService> {};
+class LiveRoomRtcServiceFetcher : public ServiceFetcher<Protocol::ILiveRoomRtcService, LiveRoomRtcService> {};
+class WakeupServiceFetcher : public ServiceFetcher<Wakeup::Protocol::IWakeupService, Wakeup::WakeupService> {
 };
-
-template <typename Interface>
-using Fetcher = APPFramework::Core::ServiceFetcher<Interface, SilentRoom<Interface>>;
-
-}  // namespace
-
-class NearRoomRtcServiceFetcher : public Fetcher<Protocol::INearRoomRtcService> {};
-class PhoneRoomRtcServiceFetcher : public Fetcher<Protocol::IPhoneRoomRtcService> {};
-class BgRoomRtcServiceFetcher : public Fetcher<Protocol::IBgRoomRtcService> {};
-class LiveRoomRtcServiceFetcher : public Fetcher<Protocol::ILiveRoomRtcService> {};
 
 APPFramework::Assembly VoiceServices() {
     return APPFramework::Assembly::Of<NearRoomRtcServiceFetcher, PhoneRoomRtcServiceFetcher,
-                                      BgRoomRtcServiceFetcher, LiveRoomRtcServiceFetcher>(
-        "Telvo.Zuzi.QEL.Rtc");
+                                      BgRoomRtcServiceFetcher, LiveRoomRtcServiceFetcher,
+                                      WakeupServiceFetcher>("Telvo.Zuzi.QEL.Rtc");
+}
+
+void RegisterVoiceTypes() {
+    engine::ComponentType::Register<RtcClient>();
+    engine::ComponentType::Register<RtcManager>();
 }
 
 }  // namespace Telvo::Zuzi::QEL::Rtc

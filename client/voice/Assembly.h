@@ -4,7 +4,10 @@
 
 namespace Telvo::Zuzi::QEL::Rtc {
 
-/// The services of the four voice rooms.
+/// The services of the four voice rooms, and the wake word's.
 APPFramework::Assembly VoiceServices();
+
+/// This folder's component types.
+void RegisterVoiceTypes();
 
 }  // namespace Telvo::Zuzi::QEL::Rtc

@@ -3,27 +3,42 @@
 #include <string>
 
 #include "engine/audio/AudioSource.h"
+#include "engine/base/Event.h"
 #include "engine/scene/SceneObject.h"
 
 namespace Telvo::Zuzi::QEL::MetaCore {
 
-/// Speaks a prompt by its key, from the audio source beside it.
-///
-/// There are no recordings yet: Play() keeps the key and stays silent.
+/// Speaks prompts by their keys, from the audio source beside it. The prompt "hello" is the sound
+/// "Audio/Voice/hello.wav" among the client's assets.
 class AudioTTS : public engine::Component {
 public:
+    bool PlayOnAwake = false, Loop = false;
     std::string TTSKey;
 
-    void Play() {}
+    /// Kept for scripts that listen to it.
+    engine::Event<const std::string&> OnTTSStringComplete;
+    /// There is no such prompt.
+    engine::Event<const std::string&> OnTTSError;
+    /// Up to a second after the end, or after Stop().
+    engine::Event<> OnPlayEnd;
+
+    void Play();
     void Play(const std::string& tts) {
         TTSKey = tts;
         Play();
     }
-    void Stop() {
-        if (const auto source = GetComponent<engine::AudioSource>()) source->Stop();
-    }
+    void Stop();
+    engine::Maybe<engine::AudioSource> GetAudioSource() const { return m_Audio.Get(); }
 
-    BOOST_DESCRIBE_CLASS(AudioTTS, (engine::Component), (TTSKey), (), ())
+    void OnCreated() override;
+
+    BOOST_DESCRIBE_CLASS(AudioTTS, (engine::Component), (PlayOnAwake, Loop, TTSKey), (), ())
+
+private:
+    engine::Task<> Speak(std::string key);
+
+    engine::Ref<engine::AudioSource> m_Audio;
+    engine::TaskHandle m_speaking;
 };
 
 }  // namespace Telvo::Zuzi::QEL::MetaCore

@@ -100,26 +100,37 @@ Asset<AudioClip> AudioClip::FromWav(std::string_view bytes, std::string name) {
     return clip;
 }
 
-std::string AudioClip::ToWav() const {
+std::string WavHead(int channels, int rate, size_t frames) {
     std::string bytes;
     const auto add = [&](auto number) {
         bytes.append(reinterpret_cast<const char*>(&number), sizeof number);
     };
-    const auto size = static_cast<uint32_t>(m_samples.size() * 2);
+    const auto size = static_cast<uint32_t>(frames * static_cast<size_t>(channels) * 2);
     bytes += "RIFF";
     add(size + 36);
     bytes += "WAVEfmt ";
     add(uint32_t{16});
     add(uint16_t{1});
-    add(static_cast<uint16_t>(m_channels));
-    add(static_cast<uint32_t>(m_rate));
-    add(static_cast<uint32_t>(m_rate * m_channels * 2));
-    add(static_cast<uint16_t>(m_channels * 2));
+    add(static_cast<uint16_t>(channels));
+    add(static_cast<uint32_t>(rate));
+    add(static_cast<uint32_t>(rate * channels * 2));
+    add(static_cast<uint16_t>(channels * 2));
     add(uint16_t{16});
     bytes += "data";
     add(size);
-    for (const float sample : m_samples)
-        add(static_cast<int16_t>(std::lround(std::clamp(sample, -1.0f, 1.0f) * 32767)));
+    return bytes;
+}
+
+void AddWavSamples(std::string& bytes, std::span<const float> samples) {
+    for (const float sample : samples) {
+        const auto number = static_cast<int16_t>(std::lround(std::clamp(sample, -1.0f, 1.0f) * 32767));
+        bytes.append(reinterpret_cast<const char*>(&number), sizeof number);
+    }
+}
+
+std::string AudioClip::ToWav() const {
+    std::string bytes = WavHead(m_channels, m_rate, Frames());
+    AddWavSamples(bytes, m_samples);
     return bytes;
 }
 

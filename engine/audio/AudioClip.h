@@ -10,6 +10,11 @@
 
 namespace engine {
 
+/// The 44 bytes before the samples of a WAV file with 16 bits.
+std::string WavHead(int channels, int rate, size_t frames);
+/// Adds them as such a file has them.
+void AddWavSamples(std::string& bytes, std::span<const float> samples);
+
 /// Sound as numbers from -1 to 1, the channels of each moment side by side. A moment is called a frame here.
 class AudioClip {
 public:

@@ -95,14 +95,13 @@ void Start(Application& application) {
 
 void Stop() { Mixer::Stop(); }
 
-void BeginRecording() { Mixer::Get()->recording = std::make_unique<std::vector<float>>(); }
+void BeginRecording() { Mixer::Get()->BeginRecording(); }
 
 Asset<AudioClip> EndRecording() {
-    const auto samples = std::exchange(Mixer::Get()->recording, nullptr);
-    if (!samples) return nullptr;
+    const std::vector<float> samples = Mixer::Get()->EndRecording();
     Asset<AudioClip> clip =
-        Asset<AudioClip>::Make("Recording", samples->size() / Mixer::Channels, Mixer::Channels, Mixer::Rate);
-    clip->Write(0, *samples);
+        Asset<AudioClip>::Make("Recording", samples.size() / Mixer::Channels, Mixer::Channels, Mixer::Rate);
+    clip->Write(0, samples);
     return clip;
 }
 

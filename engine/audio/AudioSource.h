@@ -76,7 +76,7 @@ namespace audio {
 void Start(Application& application);
 void Stop();
 
-/// Keeps what is heard from now on; EndRecording gives it. Only without a sound card, as in tests.
+/// Keeps what is heard from now on; EndRecording gives it.
 void BeginRecording();
 Asset<AudioClip> EndRecording();
 

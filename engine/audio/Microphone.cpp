@@ -89,6 +89,8 @@ std::vector<std::string> SystemNames() {
     std::vector<std::string> names;
     const char* list = alcGetString(nullptr, ALC_CAPTURE_DEVICE_SPECIFIER);
     for (; list && *list; list += names.back().size() + 1) names.emplace_back(list);
+    // The way to the system's first microphone is named also where there is none.
+    if (names == std::vector<std::string>{"ALSA Default"}) names.clear();
     return names;
 }
 

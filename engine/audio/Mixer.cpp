@@ -15,14 +15,17 @@ namespace engine {
 namespace {
 std::unique_ptr<Mixer> g_mixer;
 
-/// Where no card is, the sound library would tell the terminal at length. The log has it in one line.
 void SaysNothing(const char*, int, const char*, int, const char*, ...) {}
+
+/// Of what can't be opened the sound libraries would tell the terminal at length. The log has it in one line.
+void QuietLibraries() { setenv("ALSOFT_LOGLEVEL", "0", false); }
 
 }  // namespace
 
 Mixer* Mixer::Get() { return g_mixer.get(); }
 
 void Mixer::Start(Application& application) {
+    QuietLibraries();
     g_mixer = std::make_unique<Mixer>(application.clock);
     application.AddStep(FrameMoment::FrameEnd, [] {
         if (g_mixer) g_mixer->Step();
@@ -47,11 +50,15 @@ Mixer::Mixer(const Clock& clock) : m_clock(clock) {
     if (!m_context || !m_render) throw std::runtime_error("The sound mixer can't be made");
     alcMakeContextCurrent(m_context);
     alDistanceModel(AL_INVERSE_DISTANCE_CLAMPED);
+    if (!Settings::Get().heard.empty()) OpenFile();
     if (!Settings::Get().headless) OpenCard();
 }
 
 Mixer::~Mixer() {
     if (m_card) SDL_CloseAudioDevice(m_card);
+    Keep();
+    if (m_file.is_open() && !(m_file.seekp(0) << WavHead(Channels, Rate, m_fileFrames)).flush())
+        LogError("What was heard can't be written to {0}", Settings::Get().heard);
     for (const Ref<AudioSource>& source : m_sources) {
         if (source) Silence(*source);
     }
@@ -68,8 +75,8 @@ void Mixer::OpenCard() {
     wanted.samples = 1024;
     wanted.userdata = this;
     wanted.callback = [](void* self, uint8_t* bytes, int size) {
-        static_cast<Mixer*>(self)->m_render(static_cast<Mixer*>(self)->m_device, bytes,
-                                            size / static_cast<int>(sizeof(float)) / Channels);
+        static_cast<Mixer*>(self)->Mix(reinterpret_cast<float*>(bytes),
+                                       size / static_cast<int>(sizeof(float)) / Channels);
     };
     snd_lib_error_set_handler(SaysNothing);
     if (SDL_InitSubSystem(SDL_INIT_AUDIO) == 0) m_card = SDL_OpenAudioDevice(nullptr, 0, &wanted, nullptr, 0);
@@ -77,6 +84,47 @@ void Mixer::OpenCard() {
         SDL_PauseAudioDevice(m_card, 0);
     else
         LogInfo("There is no sound card: {0}", SDL_GetError());
+}
+
+void Mixer::Mix(float* samples, int frames) {
+    m_render(m_device, samples, frames);
+    if (!m_keeps) return;
+    std::lock_guard lock(m_mutex);
+    m_mixed.insert(m_mixed.end(), samples, samples + frames * Channels);
+}
+
+void Mixer::OpenFile() {
+    m_file.open(Settings::Get().heard, std::ios::binary);
+    m_file << WavHead(Channels, Rate, 0);
+    m_keeps = true;
+}
+
+void Mixer::Keep() {
+    if (!m_keeps) return;
+    m_taken.clear();
+    {
+        std::lock_guard lock(m_mutex);
+        m_taken.swap(m_mixed);
+    }
+    if (m_recording) m_recording->insert(m_recording->end(), m_taken.begin(), m_taken.end());
+    if (!m_file.is_open()) return;
+    m_bytes.clear();
+    AddWavSamples(m_bytes, m_taken);
+    m_file << m_bytes;
+    m_fileFrames += m_taken.size() / Channels;
+}
+
+void Mixer::BeginRecording() {
+    Keep();
+    m_recording = std::make_unique<std::vector<float>>();
+    m_keeps = true;
+}
+
+std::vector<float> Mixer::EndRecording() {
+    Keep();
+    m_keeps = m_file.is_open();
+    const auto recording = std::exchange(m_recording, nullptr);
+    return recording ? std::move(*recording) : std::vector<float>();
 }
 
 void Mixer::SetVolume(float volume) { alListenerf(AL_GAIN, std::clamp(volume, 0.0f, 1.0f)); }
@@ -158,13 +206,13 @@ void Mixer::Step() {
     for (const Ref<AudioSource>& source : m_sources) {
         if (source && source->m_voice->source) Place(*source);
     }
-    if (m_card) return;
+    if (m_card) return Keep();
     m_owed += static_cast<double>(m_clock.UnscaledFrameTime()) * Rate;
     const int frames = static_cast<int>(m_owed);
     m_owed -= frames;
     m_scratch.resize(static_cast<size_t>(frames * Channels));
-    if (frames > 0) m_render(m_device, m_scratch.data(), frames);
-    if (recording) recording->insert(recording->end(), m_scratch.begin(), m_scratch.end());
+    if (frames > 0) Mix(m_scratch.data(), frames);
+    Keep();
 }
 
 }  // namespace engine

@@ -5,7 +5,10 @@
 #include <AL/alext.h>
 #include <SDL2/SDL_audio.h>
 
+#include <atomic>
+#include <fstream>
 #include <memory>
+#include <mutex>
 #include <vector>
 
 #include "engine/audio/AudioSource.h"
@@ -23,7 +26,7 @@ struct AudioSource::Voice {
 };
 
 /// Mixes all sources with OpenAL into plain numbers, which the sound card fetches when it needs them. Without
-/// one, each frame takes as much as its time.
+/// one, each frame takes as much as its time. The setting "heard" names a file that gets all of them.
 class Mixer {
 public:
     static constexpr int Rate = 48000, Channels = 2;
@@ -44,10 +47,16 @@ public:
 
     void SetVolume(float volume);
     std::vector<Ref<AudioListener>> listeners;
-    std::unique_ptr<std::vector<float>> recording;
+    void BeginRecording();
+    std::vector<float> EndRecording();
 
 private:
     void OpenCard();
+    /// On the card's own thread, where there is one.
+    void Mix(float* samples, int frames);
+    void OpenFile();
+    /// Hands what was mixed since the last time to those who keep it.
+    void Keep();
     void Place(AudioSource& source);
     void Fill(AudioSource& source);
 
@@ -59,6 +68,15 @@ private:
     std::vector<Ref<AudioSource>> m_sources;
     std::vector<float> m_scratch;
     double m_owed = 0;
+
+    std::atomic<bool> m_keeps{false};
+    std::mutex m_mutex;
+    /// Mixed and not yet handed on.
+    std::vector<float> m_mixed, m_taken;
+    std::unique_ptr<std::vector<float>> m_recording;
+    std::ofstream m_file;
+    std::string m_bytes;
+    size_t m_fileFrames = 0;
 };
 
 }  // namespace engine

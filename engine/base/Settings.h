@@ -17,6 +17,7 @@ namespace engine {
     SETTING(std::string, user, "", "own folders and device id, and the name of a new role")               \
     SETTING(std::string, profile, "phone", "build profile: phone, desktop or headset")                    \
     SETTING(std::string, picture, "", "write the last frame to this PNG file")                            \
+    SETTING(std::string, heard, "", "write what the user hears to this WAV file")                         \
     SETTING(std::string, trace, "", "write a line for each message-bus post to this file")                \
     SETTING(std::string, robot, "", "play the steps of this file; without a window, end after them")      \
     SETTING(std::string, log, "", "always: log even after start-up switched the log off")                 \

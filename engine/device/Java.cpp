@@ -57,15 +57,14 @@ void LoadStandIns() {
         LogWarning("There are no device SDKs: {0}", dlerror());
 }
 
-/// The class itself, as an object with its static methods.
+/// The class itself, as an object with its static methods; none for an unknown one.
 JavaObject Find(const std::string& type) {
     static std::once_flag loaded;
     std::call_once(loaded, LoadStandIns);
     Classes& classes = AllClasses();
     std::lock_guard lock(classes.lock);
     const auto found = classes.known.find(type);
-    if (found == classes.known.end()) throw JavaError("There is no Java class " + type);
-    return found->second;
+    return found == classes.known.end() ? JavaObject() : found->second;
 }
 
 }  // namespace
@@ -76,12 +75,16 @@ void Provide(const std::string& type, JavaObject::Methods methods) {
     classes.known[type] = JavaObject(type, std::move(methods));
 }
 
+bool Knows(const std::string& type) { return static_cast<bool>(Find(type)); }
+
 JavaObject Construct(const std::string& type, const JavaArguments& arguments) {
     return As<JavaObject>(InvokeStatic(type, "new", arguments));
 }
 
 JavaValue InvokeStatic(const std::string& type, const std::string& method, const JavaArguments& arguments) {
-    return Find(type).Invoke(method, arguments);
+    const JavaObject found = Find(type);
+    if (!found) throw JavaError("There is no Java class " + type);
+    return found.Invoke(method, arguments);
 }
 
 JavaObject CurrentActivity() { return CallStatic<JavaObject>("com.telvo.ostrel.Player", "currentActivity"); }

@@ -77,6 +77,8 @@ private:
 
 namespace java {
 
+/// Whether there is such a class.
+bool Knows(const std::string& type);
 JavaObject Construct(const std::string& type, const JavaArguments& arguments);
 JavaValue InvokeStatic(const std::string& type, const std::string& method, const JavaArguments& arguments);
 

@@ -3,4 +3,5 @@
 extern "C" void ProvideJavaClasses() {
     outside::ProvideActivity();
     outside::ProvideAccount();
+    outside::ProvideWakeup();
 }

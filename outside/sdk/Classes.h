@@ -6,5 +6,6 @@ namespace outside {
 
 void ProvideActivity();
 void ProvideAccount();
+void ProvideWakeup();
 
 }  // namespace outside

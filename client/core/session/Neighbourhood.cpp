@@ -10,6 +10,7 @@
 #include "client/framework/LoggerUtils.h"
 #include "client/player/PlayerBinderFactory.h"
 #include "client/protocol/world_protocal_define.pb.h"
+#include "client/voice/RtcHandlers.h"
 #include "client/world/WorldService.h"
 #include "engine/scene/Application.h"
 
@@ -93,6 +94,7 @@ void NetworkManager::EnterPlayer(const PlayerRecord& info, const Done& done) {
 void NetworkManager::ShowAvatar(NetworkPlayer& player, bool withNewFace) {
     if (!player.Avatar) return;
     PlayerBinderFactory::AddOtherPlayerBinder(&player.Avatar->Owner(), player.Platform);
+    player.Avatar->Owner().GetOrAddComponent<Rtc::RtcOtherPlayerHandler>();
     if (withNewFace) player.Avatar->OnFaceChanged = true;
 }
 

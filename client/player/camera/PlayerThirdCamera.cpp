@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "client/player/PlayerControlMessages.h"
+#include "engine/audio/AudioSource.h"
 #include "engine/base/Log.h"
 #include "engine/scene/Application.h"
 
@@ -58,6 +59,7 @@ void PlayerThirdCamera::MakeCamera(engine::Camera& head) {
     thirdCamera->farPlane = 80000;
     thirdCamera->fieldOfView = 68;
     GetPervanAdditionalCameraData(*thirdCamera);
+    m_ears = &engine::SceneObject::Create("Ears", object)->AddComponent<engine::AudioListener>()->Transform();
     m_headCamera = &head;
     head.SetEnabled(false);
     smoothCamOffset = targetCamOffset = CamOffset;
@@ -144,6 +146,7 @@ void PlayerThirdCamera::OnAfterFrame() {
     if (!head || !thirdCamera) return;
     Turn();
     HandleCameraCollision(head->Position());
+    m_ears->SetPosition(head->Position());
 }
 
 void PlayerThirdCamera::Turn() {

@@ -101,6 +101,8 @@ private:
     engine::Maybe<engine::Transform> Head() const;
 
     engine::Ref<engine::Camera> m_headCamera;
+    /// The user hears from the head, but turned as the picture shows the world.
+    engine::Ref<engine::Transform> m_ears;
     engine::Vector3 smoothCamOffset, targetCamOffset;
     float _distance = 2, _min_distance = 1, _max_distance = 10;
     float _rotationXMinLimit = -90;

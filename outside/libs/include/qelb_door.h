@@ -28,6 +28,19 @@ void qelb_push_event(const char* kind, int32_t type, int32_t errorCode, int32_t 
 /* The next request `function` ("world_get_role_list") gets this answer and never reaches the server. */
 void qelb_answer_next(const char* function, int32_t status, const void* data, int32_t length);
 
+/* ---- Rooms (libqelb_rtc): "near", "phone" or "live" ----------------------------------------------------- */
+
+/* All three reach the callback with the next pump, whether the room is joined or not. */
+void qelb_push_room_event(const char* room, int32_t type, uint64_t data);
+void qelb_push_room_message(const char* room, const char* text);
+/* A grey one. */
+void qelb_push_frame(uint64_t userID, int32_t width, int32_t height);
+/* Frames that were handed out and not released. */
+int32_t qelb_live_frames(void);
+/* The calls since it was last asked, one a line: "rtc_nearroom_start near-1 42 1", without tokens and contexts.
+ * The first time begins the record. Valid until the next time. */
+const char* qelb_room_calls(void);
+
 #ifdef __cplusplus
 }
 #endif

@@ -3,8 +3,8 @@
 #include <chrono>
 
 #include "outside/libs/frame/Frame.h"
+#include "outside/libs/frame/Line.h"
 #include "outside/libs/include/qelb_door.h"
-#include "outside/libs/world/Line.h"
 
 using nlohmann::json;
 using namespace std::chrono_literals;

@@ -3,10 +3,7 @@
 #include "client/backend/ICloudControllerManager.h"
 #include "client/core/WorldSDK.h"
 #include "client/framework/ServiceManager.h"
-#include "client/voice/IBgRoomRtcService.h"
-#include "client/voice/ILiveRoomRtcService.h"
-#include "client/voice/INearRoomRtcService.h"
-#include "client/voice/IPhoneRoomRtcService.h"
+#include "client/voice/rooms/RoomServices.h"
 #include "client/world/FriendService.h"
 #include "client/world/MessageService.h"
 #include "client/world/PhoneService.h"
@@ -108,9 +105,9 @@ void Provide() {
     ServiceManager::RegisterService(std::make_shared<Fetcher<Interface, Service>>());
 }
 
-const std::vector<std::string> Services = {"WorldService",      "FriendService",       "MessageService",
-                                           "PhoneService",      "INearRoomRtcService", "IPhoneRoomRtcService",
-                                           "IBgRoomRtcService", "ILiveRoomRtcService"};
+const std::vector<std::string> Services = {"WorldService",     "FriendService",      "MessageService",
+                                           "PhoneService",     "NearRoomRtcService", "PhoneRoomRtcService",
+                                           "BgRoomRtcService", "LiveRoomRtcService"};
 
 class MainEntryTest : public engine::test::SceneTest {
 protected:
@@ -122,10 +119,10 @@ protected:
         Provide<World::Protocol::IFriendService, Noting<World::FriendService>>();
         Provide<World::Protocol::IMessageService, Noting<World::MessageService>>();
         Provide<World::Protocol::IPhoneService, Noting<World::PhoneService>>();
-        Provide<Rtc::Protocol::INearRoomRtcService>();
-        Provide<Rtc::Protocol::IPhoneRoomRtcService>();
-        Provide<Rtc::Protocol::IBgRoomRtcService>();
-        Provide<Rtc::Protocol::ILiveRoomRtcService>();
+        Provide<Rtc::Protocol::INearRoomRtcService, Noting<Rtc::NearRoomRtcService>>();
+        Provide<Rtc::Protocol::IPhoneRoomRtcService, Noting<Rtc::PhoneRoomRtcService>>();
+        Provide<Rtc::Protocol::IBgRoomRtcService, Noting<Rtc::BgRoomRtcService>>();
+        Provide<Rtc::Protocol::ILiveRoomRtcService, Noting<Rtc::LiveRoomRtcService>>();
         FrameLibrary::codes = {0};
         FrameLibrary::later = false;
         CloudControl::started = false;

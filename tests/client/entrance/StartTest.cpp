@@ -1,6 +1,7 @@
 #include <spawn.h>
 #include <sys/wait.h>
 
+#include "client/core/Message.h"
 #include "client/core/objects/NetworkPlayer.h"
 #include "client/core/objects/NetworkSetting.h"
 #include "client/core/session/NetworkManager.h"
@@ -10,6 +11,7 @@
 #include "client/player/rig/Player.h"
 #include "client/protocol/world_protocal_define.pb.h"
 #include "client/ui/remind/CommonRemindWindow.h"
+#include "client/voice/RtcClient.h"
 #include "engine/render/Camera.h"
 #include "engine/render/Light.h"
 #include "outside/libs/include/qelb_door.h"
@@ -294,6 +296,18 @@ TEST(Start, BansEndRisksAreToldAndAResetForgetsTheAccount) {
         },
         true);
 
+    client.Until("the near room", [] { return Telvo::Zuzi::QEL::Rtc::RtcClient::IsInNearRoom(); });
+    client.app.bus.Post(Message::Type::EnableMic, true);
+    // What the room was last told of it; the first call begins the record.
+    const auto microphone = [] {
+        std::string last;
+        for (const std::string& call : engine::Split(qelb_room_calls(), "\n")) {
+            if (call.starts_with("rtc_nearroom_mute_microphone")) last = call.substr(call.rfind(' ') + 1);
+        }
+        return last;
+    };
+    microphone();
+
     // A ban of two seconds, then one that is met at an entry.
     static uint32_t end;
     end = static_cast<uint32_t>(session.GetTimeStamp() / 1000 + 2);
@@ -305,8 +319,10 @@ TEST(Start, BansEndRisksAreToldAndAResetForgetsTheAccount) {
     session.ChatForbid("words", nullptr);
     client.Run(2.9);
     EXPECT_EQ(bans, Lines{"True 1 2"});
+    EXPECT_EQ(microphone(), "1") << "it is muted";
     client.Run(0.2);
     EXPECT_EQ(bans, (Lines{"True 1 2", "False 1 0"}));
+    EXPECT_EQ(microphone(), "0");
     const auto entry = std::make_shared<Defines::EnterWorldUpd>();
     entry->World = session.CurrentWorld;
     entry->Space = session.CurrentSpace;

@@ -5,12 +5,14 @@
 
 #include "client/protocol/Messages.h"
 #include "client/protocol/world_protocal_define.pb.h"
+#include "outside/libs/frame/Line.h"
 #include "outside/libs/include/qelb_door.h"
 #include "outside/libs/include/qelb_frame.h"
 #include "outside/libs/include/qelb_world.h"
 #include "outside/server/LocalServer.h"
 #include "outside/server/routes/Routes.h"
 #include "tests/outside/libs/BreakLines.h"
+#include "tests/outside/server/Fetch.h"
 
 namespace outside::test {
 
@@ -31,6 +33,14 @@ protected:
                 frame_memory_free(data);
             },
             this);
+        world_set_phone_event_callback(
+            [](int32_t type, void* data, int32_t length, void* host) {
+                auto& test = *static_cast<LibrariesTest*>(host);
+                test.calls.push_back(type);
+                test.lastCall.assign(static_cast<char*>(data), static_cast<size_t>(length));
+                frame_memory_free(data);
+            },
+            this);
     }
     ~LibrariesTest() override {
         world_uninit();
@@ -43,6 +53,7 @@ protected:
     void StartServer(uint16_t port = 0) {
         server.emplace(ServerOptions{.port = port, .residents = 3});
         server->Options().accounts->Set("ann", "secret");
+        server->Options().accounts->Set("bob", "secret");
         AddRoutes(*server);
         server->Start();
     }
@@ -90,7 +101,8 @@ protected:
     }
 
     std::optional<LocalServer> server;
-    std::vector<int> events;
+    std::vector<int> events, calls;
+    std::string lastCall;
     std::map<int, std::string> lastEvent;
     int answers = 0, status = -1;
     std::string bytes;
@@ -164,6 +176,68 @@ TEST_F(LibrariesTest, OneCommandGoesToSeveralObjects) {
         Ask<proto::SCInteractionRes>([&](result_cb cb) { world_delete_npc_object(id, cb, this); });
         EXPECT_EQ(status, 1041);
     }
+}
+
+TEST_F(LibrariesTest, OneResidentTakesCallsAndWhoVanishesHangsUp) {
+    SignIn();
+    const auto call = [&](uint64_t resident) {
+        calls.clear();
+        const auto room =
+            Ask<proto::SCMsgPhoneCallRes>([&](result_cb cb) { world_phone_call(resident, cb, this); });
+        EXPECT_EQ(room.chattoken().size(), 32u);
+        EXPECT_TRUE(calls.empty()) << "it rings first";
+        Until([&] { return !calls.empty(); });
+        return proto::Parse<proto::SCMsgPhoneAnswerUpd>(lastCall)->enumanswer();
+    };
+    constexpr uint64_t FirstResident = 100'001;
+    EXPECT_EQ(call(FirstResident), proto::EnumPhoneAnswer_Accept);
+    EXPECT_EQ(call(FirstResident + 1), proto::EnumPhoneAnswer_Refuse);
+
+    calls.clear();
+    uint64_t ann = 0;
+    const auto roles = Ask<proto::SCRoleListRes>([&](result_cb cb) { world_get_role_list(cb, this); });
+    ann = roles.arrplayerlist(0).nuserid();
+    {
+        Line bob;
+        const auto limit = std::chrono::steady_clock::now() + std::chrono::seconds(5);
+        ASSERT_TRUE(bob.Connect(server->Url("/world"), limit));
+        bob.Send(R"({"id":0,"call":"world_login","args":["direct","bob","secret",0,null,""]})");
+        bob.Send(R"({"id":1,"call":"world_create_role","args":["Bob",1,0,0,[],"",null]})");
+        bob.Send(R"({"id":2,"call":"world_phone_call","args":[)" + std::to_string(ann) + "]}");
+        Until([&] { return calls == std::vector<int>{0}; });
+    }
+    Until([&] { return calls == std::vector<int>{0, 2}; });
+}
+
+TEST_F(LibrariesTest, BannedVoicesGetNoRoom) {
+    SignIn();
+    const auto enter = [&] {
+        return Ask<proto::SCMsgChatTokenRes>([&](result_cb cb) { world_get_rtc_token(cb, this); });
+    };
+    enter();
+    EXPECT_NE(status, 0) << "she is in no space";
+    Ask<proto::SCEnterWorldRes>([&](result_cb cb) { world_enter_world_space(1, 101, 0, nullptr, cb, this); });
+    const auto token = enter();
+    EXPECT_EQ(status, 0);
+    EXPECT_TRUE(token.msgbackgroundinfo().spacelevel() && token.msgbackgroundinfo().celllevel());
+    EXPECT_NE(token.chattoken(), enter().chattoken());
+
+    const auto banned =
+        Ask<proto::SCChatForbidRes>([&](result_cb cb) { world_chat_forbid("words", cb, this); });
+    EXPECT_GT(banned.unforbidtime(), std::time(nullptr));
+    EXPECT_LT(banned.unforbidtime(), std::time(nullptr) + 100);
+
+    const auto control = [&](const std::string& order) {
+        const std::string key = "X-Control-Key: " + server->Options().controlKey;
+        return Fetch(server->Url("/control/voices"), {.headers = {key}, .body = order}).status;
+    };
+    EXPECT_EQ(control(R"({"role":"Ann","ban":60})"), 200);
+    enter();
+    EXPECT_EQ(status, 1087);
+    EXPECT_EQ(control(R"({"role":"Ann","ban":0})"), 200);
+    enter();
+    EXPECT_EQ(status, 0);
+    EXPECT_EQ(control(R"({"role":"Ann","words":["x"]})"), 400) << "she is in no room";
 }
 
 TEST_F(LibrariesTest, AWrongTokenIsRefused) {

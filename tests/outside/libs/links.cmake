@@ -1,1 +1,4 @@
-target_link_libraries(${name} PRIVATE server protocol qelb_frame qelb_world)
+target_sources(${name} PRIVATE ${CMAKE_SOURCE_DIR}/tests/outside/server/Fetch.cpp)
+target_link_libraries(${name} PRIVATE server protocol qelb_frame qelb_world CURL::libcurl openal ${CMAKE_DL_LIBS})
+# Loaded by name, several times over.
+add_dependencies(${name} qelb_rtc)

@@ -1,5 +1,6 @@
 #include "client/entrance/login/windows/Login.h"
 
+#include "engine/audio/Microphone.h"
 #include "engine/base/Text.h"
 
 namespace Telvo::Zuzi::QEL::Login {
@@ -14,6 +15,28 @@ void Login::OnCreated() {
     }
     Get<Button>(Backspace).onClick += {this, &Login::DeleteLast};
     Get<Button>(Enter).onClick += {this, &Login::AskForCode};
+    Get<Button>(SwitchASR).SetInteractable(!engine::Microphone::Devices().empty());
+    Get<Button>(SwitchASR).onClick += {this, [this] {
+                                           ShowVoice(true);
+                                           StartASR();
+                                       }};
+    Get<Button>(SwitchKeyboard).onClick += {this, [this] { ShowVoice(false); }};
+}
+
+// --- Speaking in place of typing
+
+void Login::ShowVoice(bool voice) {
+    Find(Keyboard).SetActive(!voice);
+    Find(SwitchASR).SetActive(!voice);
+    Find(ASRPanel).SetActive(voice);
+    Find(SwitchKeyboard).SetActive(voice);
+}
+
+void Login::ShowListening(bool listening) {
+    LoginWindow::ShowListening(listening);
+    Find(Listening).SetActive(listening);
+    Find(Loading).SetActive(!listening);
+    Find(StartSpeaking).SetActive(!listening);
 }
 
 // --- The keypad

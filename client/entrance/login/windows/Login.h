@@ -22,8 +22,11 @@ protected:
     void OnSelectedField(bool selected) override;
     void OnCodeSent() override;
     void SetTitle(const std::string& text) override;
+    void ShowListening(bool listening) override;
 
 private:
+    /// Speaking or typing.
+    void ShowVoice(bool voice);
     void AddDigit(const std::string& digit);
     void DeleteLast();
     void AfterKey();

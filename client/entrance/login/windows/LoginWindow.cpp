@@ -7,6 +7,8 @@
 #include "client/core/Message.h"
 #include "client/core/Utils.h"
 #include "client/entrance/login/Utils.h"
+#include "client/ui/events/UIEvents.h"
+#include "client/voice/chat/ASRHelper.h"
 #include "engine/scene/Application.h"
 #include "engine/ui/widgets/Image.h"
 
@@ -82,6 +84,9 @@ void LoginWindow::SetUp() {
     verifyNumberInputField->onSubmit += {this, [this](const std::string&) { loginButton->Press(); }};
     SetButton(*getVerifyNumberButton, false);
     SetButton(*loginButton, false);
+    for (const UI::Protocol::UIClickEvent* speak :
+         Owner().GetComponentsBelow<UI::Protocol::UIClickEvent>(true))
+        speak->Owner().GetComponent<Button>()->SetInteractable(!engine::Microphone::Devices().empty());
 
     if (const auto service = Utils::Service())
         service->EventCenter().AddLisnter({this, &LoginWindow::OnLoginEvent});
@@ -120,6 +125,44 @@ void LoginWindow::DeselectField() {
     if (itemInputField) ShowSprite(*itemInputField, itemInputField->sprites.disabled);
     itemInputField = nullptr;
     OnSelectedField(false);
+}
+
+// --- Filled by voice
+
+bool LoginWindow::OnUIEventListener(const std::string& EventType, SceneObject& go) {
+    if (EventType != "speak") return true;
+    if (const auto field = go.Parent()->GetComponentBelow<InputField>()) {
+        itemInputField = field.Get();
+        OnSelectedField(true);
+    }
+    StartASR();
+    return false;
+}
+
+void LoginWindow::StartASR() {
+    ShowListening(true);
+    const auto answered = [window = engine::Ref<LoginWindow>(this)](bool ok, const std::string& message,
+                                                                    const std::string& text) {
+        if (window) window->StartASRResults(ok, message, text);
+    };
+    MetaCore::ASRHelper::Instance()->ASRStartRecord(answered, 3, 3, 0.5f);
+}
+
+void LoginWindow::StartASRResults(bool ok, const std::string&, const std::string& text) {
+    constexpr size_t DigitsOfCode = 6;
+    ShowListening(false);
+    if (!ok) return tips.Show(Find(ErrorTip), "没有听清，请再说一次");
+    if (!itemInputField) return;
+    const std::u32string said = engine::ToCodePoints(text);
+    const bool isCode = &*itemInputField == &*verifyNumberInputField;
+    itemInputField->SetText(isCode ? engine::ToUtf8(said.substr(0, DigitsOfCode)) : text);
+}
+
+void LoginWindow::ShowListening(bool listening) {
+    if (listening)
+        tips.Show(Find(SpeakTip));
+    else
+        tips.Hide(Find(SpeakTip));
 }
 
 void LoginWindow::OnFrame() {

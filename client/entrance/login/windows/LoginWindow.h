@@ -3,6 +3,7 @@
 #include "client/core/BaseXRBehaviour.h"
 #include "client/entrance/login/EventCenter.h"
 #include "client/entrance/login/windows/LoginTips.h"
+#include "client/framework/modules/XRBehaviour.h"
 #include "engine/ui/widgets/InputField.h"
 
 namespace Telvo::Zuzi::QEL::Login {
@@ -11,10 +12,15 @@ namespace Telvo::Zuzi::QEL::Login {
 ///
 /// It only tells the sign-in service's event center what the user wants, and shows what it hears there. Who
 /// opened it closes it when somebody has signed in.
-class LoginWindow : public MetaCore::BaseXRBehaviour {
+class LoginWindow : public MetaCore::BaseXRBehaviour, public APPFramework::Utility::IUIEventListener {
 public:
     /// Seconds until another code may be asked for.
     static constexpr int VERIFY_NUMBER_COUNTDOWN_TIME = 60;
+
+    /// "speak" fills a field by voice: the one beside the button, else the selected one.
+    bool OnUIEventListener(const std::string& EventType, engine::SceneObject& go) override;
+    /// What was said, for the selected field.
+    void StartASRResults(bool ok, const std::string& message, const std::string& text);
 
     void OnFrame() override;
     void OnDestroyed() override;
@@ -33,7 +39,10 @@ protected:
         Digit0 = 18,
         Backspace = 19,
         Enter = 20,
+        SwitchASR = 21,
+        SwitchKeyboard = 22,
         Keyboard = 23,
+        ASRPanel = 24,
         Title = 25,
         Particulars = 26,
         Visitor = 27,
@@ -42,7 +51,11 @@ protected:
         ParticularsTip = 30,
         WrongNumberTip = 31,
         BanTip = 33,
-        ErrorTip = 35
+        ErrorTip = 35,
+        Listening = 37,
+        Loading = 38,
+        StartSpeaking = 39,
+        SpeakTip = 40
     };
 
     // Throw an EmptyReferenceError when the template lacks it.
@@ -60,12 +73,14 @@ protected:
     void SetUp();
     /// An invalid number gets a tip instead of a code.
     void AskForCode();
+    void StartASR();
 
     // --- Where the layouts differ
 
     virtual void OnSelectedField(bool /*selected*/) {}
     virtual void OnCodeSent() {}
     virtual void SetTitle(const std::string& text);
+    virtual void ShowListening(bool listening);
     /// Of a code that the common table doesn't know.
     virtual void OnOtherError(int32_t /*code*/) {}
 

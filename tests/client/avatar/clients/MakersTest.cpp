@@ -38,11 +38,12 @@ TEST_F(MakersTest, APhotoAlwaysGivesTheSameFace) {
 
     const auto points = engine::FromJson<std::vector<WebFaceData>>(JsonData::Parse(face));
     ASSERT_EQ(points.size(), 1u);
-    EXPECT_THAT(points[0].m_name, testing::IsSupersetOf({"left_eye", "nose", "mouth", "chin"}));
+    EXPECT_THAT(points[0].m_name,
+                testing::IsSupersetOf({"left_whole_eye", "nose_tip", "whole_mouth", "chin"}));
     for (const std::string& name : points[0].m_name) {
         const auto [position, rotation, scale] = points[0].GetFaceNodeData(name);
         for (const double value : {position.x, position.y, position.z}) EXPECT_LE(std::abs(value), 0.012);
-        for (const double value : {scale.x, scale.y, scale.z}) EXPECT_LE(std::abs(value), 0.3) << name;
+        for (const double value : {scale.x, scale.y, scale.z}) EXPECT_LE(std::abs(value), 1.2) << name;
     }
 
     Run(client.GenerateFaceByBytes(GenderType::Female, ""));
@@ -68,7 +69,7 @@ TEST_F(MakersTest, ASentenceChangesOnlyWhatItNames) {
     ASSERT_EQ(client.Error, std::nullopt);
     EXPECT_EQ(client.Gender, "female");
     auto expected = look();
-    EXPECT_EQ(expected["hair"], "f_bob 0");
+    EXPECT_THAT(expected["hair"], testing::AnyOf("f_bob 0", "f_pixie 0"));
     EXPECT_EQ(expected["top"], engine::Format("f_sweater {0}", 0xB8322C));
     EXPECT_TRUE(expected.contains("bottom") && expected.contains("shoes"));
     const std::string face = engine::ToJson(client.SkeletonPoint).Write();

@@ -1,4 +1,5 @@
 #include "client/core/SessionRecords.h"
+#include "client/voice/RtcHandlers.h"
 #include "tests/client/core/session/SessionTest.h"
 
 namespace Telvo::Zuzi::QEL::MetaCore {
@@ -48,6 +49,7 @@ TEST_F(NeighbourhoodTest, OneAfterTheOtherForEachPlayerButNobodyWaitsForOthers) 
     Deliver();
     EXPECT_EQ(TakeHeard(), (Lines{"PlayerAdd Bob", "PlayerAdd Ann"}));
     EXPECT_EQ(Avatars(), 2u);
+    EXPECT_EQ(engine::Scenes::Get().FindAll<QEL::Rtc::RtcOtherPlayerHandler>().size(), 2u) << "to be heard";
 
     session->SetCurrentState(NetworkManager::State::LeaveSpace);
     Come(8, "Cas");

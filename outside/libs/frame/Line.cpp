@@ -1,4 +1,4 @@
-#include "outside/libs/world/Line.h"
+#include "outside/libs/frame/Line.h"
 
 #include <fcntl.h>
 #include <netdb.h>
@@ -18,7 +18,7 @@ using namespace std::chrono_literals;
 
 namespace {
 
-constexpr int Text = 1, Closing = 8, Ping = 9, Pong = 10;  // kinds of frames
+constexpr int Text = 1, Binary = 2, Closing = 8, Ping = 9, Pong = 10;  // kinds of frames
 constexpr uint64_t LongestMessage = 64u << 20, LongestControl = 125;
 constexpr size_t LongestOpening = 64u << 10;
 /// A server that takes nothing for so long has stopped.
@@ -132,15 +132,17 @@ bool Line::SendAll(std::string_view bytes) {
     return true;
 }
 
-bool Line::Send(std::string_view text) {
-    if (SendFrame(Text, text)) return true;
+bool Line::Send(std::string_view message, bool binary) {
+    if (SendFrame(binary ? Binary : Text, message)) return true;
     // Half a message may have left, so nothing can follow it.
     Close();
     return false;
 }
 
 bool Line::SendFrame(int kind, std::string_view bytes) {
-    std::string frame(1, static_cast<char>(0x80 | kind));
+    std::lock_guard lock(m_sending);
+    std::string& frame = m_frame;
+    frame.assign(1, static_cast<char>(0x80 | kind));
     const size_t size = bytes.size();
     const int digits = size < 126 ? 0 : size < 65536 ? 2 : 8;
     frame += static_cast<char>(0x80 | (digits == 0 ? size : digits == 2 ? 126 : 127));
@@ -149,7 +151,6 @@ bool Line::SendFrame(int kind, std::string_view bytes) {
     char mask[4];
     for (char& c : mask) frame += c = static_cast<char>(random());
     for (size_t i = 0; i < size; ++i) frame += static_cast<char>(bytes[i] ^ mask[i % 4]);
-    std::lock_guard lock(m_sending);
     return SendAll(frame);
 }
 

@@ -21,7 +21,7 @@ public:
 
     /// `address`: "http://127.0.0.1:8080/path". False when nobody answers.
     bool Connect(const std::string& address, Time limit);
-    bool Send(std::string_view text);
+    bool Send(std::string_view message, bool binary = false);
     /// Blocks. False at the end of the line.
     bool Receive(std::string& message, Time limit = Never);
     /// Ends it, also under a blocked call, and before it was connected. From any thread.
@@ -37,6 +37,7 @@ private:
     bool Read(size_t size, std::string& bytes, Time limit);
 
     std::mutex m_sending;
+    std::string m_frame;
     /// Readable once the line is closed.
     const int m_end;
     int m_socket = -1;

@@ -1,0 +1,40 @@
+#include "client/voice/AudioTTS.h"
+
+#include "client/core/assets/AssetsCenter.h"
+#include "client/framework/LoggerUtils.h"
+#include "client/voice/AudioEffectPlayer.h"
+
+namespace Telvo::Zuzi::QEL::MetaCore {
+
+void AudioTTS::OnCreated() {
+    m_Audio = GetComponent<engine::AudioSource>().Get();
+    if (m_Audio) m_Audio->loop = Loop;
+    if (PlayOnAwake) Play();
+}
+
+void AudioTTS::Play() {
+    m_speaking.Stop();
+    m_speaking = StartTask(Speak(TTSKey));
+}
+
+void AudioTTS::Stop() {
+    // What hasn't begun won't begin.
+    if (!m_Audio || !m_Audio->IsPlaying()) m_speaking.Stop();
+    if (m_Audio) m_Audio->Stop();
+}
+
+engine::Task<> AudioTTS::Speak(std::string key) {
+    const engine::Asset<engine::AudioClip> prompt = co_await AudioEffectPlayer::LoadClip(
+        AssetsCenter::GetAssetsPath(engine::Format("Audio/Voice/{0}.wav", key)));
+    if (!prompt || !m_Audio) {
+        OnTTSError.Raise(engine::Format("There is no prompt \"{0}\"", key));
+        co_return;
+    }
+    m_Audio->SetClip(prompt);
+    m_Audio->Play();
+    while (m_Audio->IsPlaying()) co_await engine::Seconds(1);
+    APPFramework::Utility::LoggerUtils::Log("Play End");
+    OnPlayEnd.Raise();
+}
+
+}  // namespace Telvo::Zuzi::QEL::MetaCore

@@ -1,0 +1,173 @@
+#pragma once
+
+#include "client/voice/rooms/IBgRoomRtcService.h"
+#include "client/voice/rooms/ILiveRoomRtcService.h"
+#include "client/voice/rooms/INearRoomRtcService.h"
+#include "client/voice/rooms/IPhoneRoomRtcService.h"
+#include "client/voice/rooms/RtcAdapters.h"
+#include "client/world/native/HostHandles.h"
+#include "engine/device/Java.h"
+
+namespace Telvo::Zuzi::QEL::Rtc {
+
+namespace Core {
+
+/// Runs the library for rooms while anybody uses it.
+class RtcLibrary {
+public:
+    static void Init();
+    static void Uninit();
+
+private:
+    inline static int32_t _refCount = 0;
+};
+
+}  // namespace Core
+
+/// What all rooms have in common: their use of the library, the handle by which its callbacks find them, and
+/// the way in and out. Which room to join, and whom to hear there, is decided by those who call.
+template <typename Room, typename Interface, typename RoomAdapter>
+class RoomService : public Interface {
+public:
+    void Init() override {
+        if (m_inited) return;
+        Core::RtcLibrary::Init();
+        m_inited = true;
+        m_handle.Alloc(static_cast<Room*>(this));
+    }
+    void Uninit() override {
+        if (!std::exchange(m_inited, false)) return;
+        m_handle.Free();
+        Core::RtcLibrary::Uninit();
+    }
+    bool Inited() const override { return m_inited; }
+    void Stop() override { Call(RoomAdapter::Stop); }
+    void MuteSpeaker(bool isMute) override { Call(RoomAdapter::MuteSpeaker, isMute); }
+
+protected:
+    using Adapter = RoomAdapter;
+
+    template <typename Function, typename... Args>
+    void Call(Function& function, Args... args) const {
+        if (m_inited) function(args...);
+    }
+    template <typename Function, typename Callback, typename... User>
+    void Hear(Function& set, Callback callback, User... user) const {
+        Call(set, callback, user..., m_handle.Host());
+    }
+    template <typename... Flag>
+    int32_t Enter(const std::string& rtcToken, const std::string& roomName, uint64_t roleID,
+                  Flag... flag) const {
+        if (!m_inited) return -1;
+        engine::JavaObject context =
+            engine::java::CurrentActivity().template Call<engine::JavaObject>("getApplicationContext");
+        return RoomAdapter::Start(&context, rtcToken.c_str(), roomName.c_str(), roleID, flag...);
+    }
+
+private:
+    bool m_inited = false;
+    Frame::Common::HandleWrapper m_handle;
+};
+
+/// A room into which the user speaks, and whose servers send texts.
+template <typename Room, typename Interface, typename RoomAdapter>
+class TalkingRoom : public RoomService<Room, Interface, RoomAdapter> {
+public:
+    void MuteMicrophone(bool isMute) override { this->Call(RoomAdapter::MuteMicrophone, isMute); }
+    void SendExternalAudioSample(std::span<const uint8_t> data) override {
+        if (data.empty()) return;
+        this->Call(RoomAdapter::SendExternalAudioSample, data.data(), static_cast<int32_t>(data.size()));
+    }
+};
+
+/// A room in which streams are heard from somewhere.
+template <typename Base>
+class SpatialRoom : public Base {
+public:
+    void SubscribeStreamWithPosition(uint64_t userID, float horiAngle, float vertAngle, float distance,
+                                     int32_t nearVolume, int32_t mixerVolume) override {
+        this->Call(Base::Adapter::SubscribeStreamWithPosition, userID, horiAngle, vertAngle, distance,
+                   nearVolume, mixerVolume);
+    }
+    void UpdateSubscribeStreamWithPosition(uint64_t userID, float horiAngle, float vertAngle, float distance,
+                                           int32_t nearVolume, int32_t mixerVolume) override {
+        this->Call(Base::Adapter::UpdateSubscribeStreamWithPosition, userID, horiAngle, vertAngle, distance,
+                   nearVolume, mixerVolume);
+    }
+    void UnsubscribeStream(uint64_t userID) override { this->Call(Base::Adapter::UnsubscribeStream, userID); }
+};
+
+class NearRoomRtcService
+    : public SpatialRoom<
+          TalkingRoom<NearRoomRtcService, Protocol::INearRoomRtcService, Core::Adapter::NearRoomAdapter>> {
+public:
+    engine::Event<const std::string&>& OnNearRoomMessage() override { return m_message; }
+    engine::Event<>& OnNearRoomLoginSuccess() override { return m_loginSuccess; }
+
+    int32_t Start(const std::string& certPath, const std::string& rtcToken, const std::string& roomName,
+                  uint64_t roleID, bool isEnable) override;
+    void SetUserPlaybackVolume(uint64_t roleID, int32_t volume) override {
+        Call(Adapter::SetUserPlaybackVolume, roleID, volume);
+    }
+    void PublishStreamPosition(uint64_t roleID, int32_t posX, int32_t posY, int32_t posZ) override {
+        Call(Adapter::PublishStreamPosition, roleID, posX, posY, posZ);
+    }
+
+private:
+    engine::Event<const std::string&> m_message;
+    engine::Event<> m_loginSuccess;
+};
+
+class PhoneRoomRtcService : public TalkingRoom<PhoneRoomRtcService, Protocol::IPhoneRoomRtcService,
+                                               Core::Adapter::PhoneRoomAdapter> {
+public:
+    engine::Event<const std::string&>& OnPhoneRoomMessage() override { return m_message; }
+
+    int32_t Start(const std::string& certPath, const std::string& rtcToken, const std::string& roomName,
+                  uint64_t roleID, bool isEnable) override;
+
+private:
+    engine::Event<const std::string&> m_message;
+};
+
+class BgRoomRtcService
+    : public RoomService<BgRoomRtcService, Protocol::IBgRoomRtcService, Core::Adapter::BGRoomAdapter> {
+public:
+    void SetConvertArgs(int32_t spaceLevel, int32_t cellLevel) override {
+        Call(Adapter::SetConvertArgs, spaceLevel, cellLevel);
+    }
+    void UpdateBgSound(float postionX, float postionY, float postionZ, float cameraAngleX, float cameraAngleY,
+                       float cameraAngleZ) override {
+        Call(Adapter::UpdateBgSound, postionX, postionY, postionZ, cameraAngleX, cameraAngleY, cameraAngleZ);
+    }
+    int32_t Start(const std::string& /*certPath*/, const std::string& rtcToken, const std::string& roomName,
+                  uint64_t roleID) override {
+        return Enter(rtcToken, roomName, roleID);
+    }
+    void EnableBgm(bool isEnable) override { Call(Adapter::EnableBgm, isEnable); }
+};
+
+class LiveRoomRtcService
+    : public SpatialRoom<
+          RoomService<LiveRoomRtcService, Protocol::ILiveRoomRtcService, Core::Adapter::LiveRoomAdapter>> {
+public:
+    engine::Event<>& OnLiveRoomLoginSuccess() override { return m_loginSuccess; }
+    VideoEvent& OnVideoArrival() override { return m_videoArrival; }
+
+    int32_t Start(const std::string& certPath, const std::string& rtcToken, const std::string& roomName,
+                  uint64_t roleID, bool isNormalMode) override;
+    void ReleaseVideoFrame(void* frameObj) override { Call(Adapter::ReleaseVideoFrame, frameObj); }
+    void SubscribeStreamWithPosition(uint64_t userID, float horiAngle, float vertAngle, float distance,
+                                     int32_t nearVolume, int32_t mixerVolume) override;
+
+    void SetEventCallBack(rtc_event_cb callback) { Hear(Adapter::SetEventCallback, callback); }
+    void SetVideoArrivalCallback(rtc_video_cb callback, uint64_t userID) {
+        Hear(Adapter::SetVideoArrivalCallback, callback, userID);
+    }
+
+private:
+    engine::Event<> m_loginSuccess;
+    VideoEvent m_videoArrival;
+};
+
+}  // namespace Telvo::Zuzi::QEL::Rtc

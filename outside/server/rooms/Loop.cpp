@@ -1,0 +1,54 @@
+#include "outside/server/rooms/Loop.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+
+#include "outside/server/File.h"
+
+namespace outside::rooms {
+
+namespace {
+
+constexpr int BitsPerSecond = 48000;
+constexpr size_t LongestPacket = 1275;
+
+/// Those of a plain file: a head of 44 bytes, then the numbers.
+std::vector<int16_t> ReadSamples(const std::filesystem::path& file, uint32_t rate) {
+    constexpr size_t Head = 44, RatePlace = 24;
+    const std::string bytes = ReadFile(file);
+    uint32_t found = 0;
+    if (bytes.size() > Head) std::memcpy(&found, bytes.data() + RatePlace, sizeof found);
+    if (found != rate || bytes.compare(Head - 8, 4, "data") != 0) return {};
+    std::vector<int16_t> samples((bytes.size() - Head) / sizeof(int16_t));
+    std::memcpy(samples.data(), bytes.data() + Head, samples.size() * sizeof(int16_t));
+    return samples;
+}
+
+}  // namespace
+
+Loop::Loop(const std::filesystem::path& file)
+    : m_samples(ReadSamples(file, Rate)),
+      m_encoder(opus_encoder_create(Rate, 1, OPUS_APPLICATION_AUDIO, nullptr), opus_encoder_destroy) {
+    opus_encoder_ctl(m_encoder.get(), OPUS_SET_BITRATE(BitsPerSecond));
+    if (m_samples.empty()) m_samples.resize(PacketSamples);
+}
+
+const std::string& Loop::Next() {
+    int16_t piece[PacketSamples];
+    double power = 0;
+    for (int16_t& sample : piece) {
+        sample = m_samples[m_place];
+        m_place = (m_place + 1) % m_samples.size();
+        power += static_cast<double>(sample) * sample;
+    }
+    m_loudness = static_cast<float>(std::sqrt(power / PacketSamples) / 32768);
+    m_packet.resize(LongestPacket);
+    const int size =
+        opus_encode(m_encoder.get(), piece, PacketSamples, reinterpret_cast<unsigned char*>(m_packet.data()),
+                    static_cast<opus_int32>(m_packet.size()));
+    m_packet.resize(static_cast<size_t>(std::max(size, 0)));
+    return m_packet;
+}
+
+}  // namespace outside::rooms

@@ -1,0 +1,38 @@
+#pragma once
+
+#include <opus/opus.h>
+
+#include <chrono>
+#include <cstdint>
+#include <filesystem>
+#include <memory>
+#include <string>
+#include <vector>
+
+namespace outside::rooms {
+
+/// A sound that goes on for ever, cut into Opus packets.
+class Loop {
+public:
+    static constexpr std::chrono::milliseconds PacketTime{20};
+
+    /// A WAV file as the content's generators write them: one channel, 24,000 samples a second. Silent for
+    /// a missing or another file.
+    explicit Loop(const std::filesystem::path& file);
+
+    const std::string& Next();
+    /// Of the last packet, from 0 to 1.
+    float Loudness() const { return m_loudness; }
+
+private:
+    static constexpr int Rate = 24000;
+    static constexpr size_t PacketSamples = Rate / 50;
+
+    std::vector<int16_t> m_samples;
+    size_t m_place = 0;
+    std::unique_ptr<OpusEncoder, void (*)(OpusEncoder*)> m_encoder;
+    std::string m_packet;
+    float m_loudness = 0;
+};
+
+}  // namespace outside::rooms

@@ -1,0 +1,112 @@
+#include <filesystem>
+#include <thread>
+
+#include "client/core/assets/AssetsCenter.h"
+#include "client/voice/AudioEffectPlayer.h"
+#include "client/voice/AudioTTS.h"
+#include "engine/assets/Content.h"
+#include "engine/base/Settings.h"
+#include "engine/device/Files.h"
+#include "tests/engine/scene/Recorder.h"
+
+namespace Telvo::Zuzi::QEL::MetaCore {
+namespace {
+
+using engine::AudioSource;
+using engine::SceneObject;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+/// Shipped content with a beep of half a second, under the client's name for a prompt.
+class SoundsTest : public engine::test::SceneTest {
+protected:
+    SoundsTest() {
+        const std::string beep = AssetsCenter::GetAssetsPath("Audio/Voice/beep.wav");
+        const std::string source = "audiosource.prefab", content = m_folder + "/content", path = "/assets/";
+        engine::files::Write(content + path + beep, engine::AudioClip("beep", 8000, 1, 16000).ToWav());
+        engine::files::Write(content + path + source,
+                             engine::files::Read(TEST_DATA "/../../../content/assets/" + source));
+        engine::files::Write(content + "/settings.json", R"({"catalog":"catalog.json"})");
+        engine::files::Write(content + "/catalog.json",
+                             R"({"format":1,"entries":[{"key":")" + beep +
+                                 R"(","kind":"sound","url":"assets/)" + beep + R"("},{"key":")" + source +
+                                 R"(","kind":"template","url":"assets/)" + source + R"("}]})");
+        engine::Settings::Get().content = content;
+        engine::Settings::Get().headless = true;
+        engine::assets::Start(app);
+        engine::audio::Start(app);
+        m_beep = beep;
+    }
+    ~SoundsTest() override {
+        engine::audio::Stop();
+        engine::Settings::Get() = {};
+        std::filesystem::remove_all(m_folder);
+    }
+    void Run(double seconds) {
+        const double end = app.clock.Time() + seconds - 1e-6;
+        while (app.clock.Time() < end) {
+            app.Step(0.05);
+            // Files are read beside the main thread.
+            std::this_thread::sleep_for(std::chrono::milliseconds(2));
+        }
+    }
+    static int Playing() {
+        int playing = 0;
+        engine::Scenes::Get().Walk(false, [&](SceneObject& object) {
+            const auto source = object.GetComponent<AudioSource>();
+            playing += source && source->IsPlaying();
+        });
+        return playing;
+    }
+
+    std::string m_beep;
+
+private:
+    const std::string m_folder = testing::TempDir() + "ostrel-sounds-" + engine::ToText(getpid());
+};
+
+TEST_F(SoundsTest, EffectsPlaySideBySideAndTheirSourcesAreUsedAgain) {
+    AudioEffectPlayer& player = *AudioEffectPlayer::Instance();
+    int complete = 0;
+    const auto count = [&] { ++complete; };
+    player.PlayEffect("", count);
+    player.PlayEffect(m_beep, count);
+    player.PlayEffect(m_beep, count);
+    Run(0.4);
+    EXPECT_EQ(Playing(), 2);
+    EXPECT_EQ(complete, 0);
+    Run(0.6);
+    EXPECT_EQ(complete, 2);
+    EXPECT_EQ(Playing(), 0);
+
+    const size_t objects = app.GetScenes().FindAll<AudioSource>(true).size();
+    player.PlayEffect("no.wav", count);
+    player.PlayEffect(m_beep);
+    Run(1);
+    EXPECT_EQ(complete, 3) << "whoever waits for a sound that isn't there goes on";
+    EXPECT_EQ(app.GetScenes().FindAll<AudioSource>(true).size(), objects);
+}
+
+TEST_F(SoundsTest, APromptIsSpokenOrMissed) {
+    SceneObject* object = SceneObject::Create("Voice");
+    const auto source = object->AddComponent<AudioSource>();
+    const auto voice = object->AddComponent<AudioTTS>();
+    engine::test::Lines heard;
+    voice->OnTTSError += [&](const std::string&) { heard.push_back("missing"); };
+    voice->OnPlayEnd += [&] { heard.push_back("end"); };
+    voice->Play("beep");
+    Run(0.3);
+    EXPECT_TRUE(source->IsPlaying());
+    Run(2);
+    EXPECT_THAT(heard, ElementsAre("end"));
+    voice->Play("beep");
+    voice->Stop();
+    Run(2);
+    EXPECT_THAT(heard, ElementsAre("end")) << "it never began";
+    voice->Play("nothing");
+    Run(0.5);
+    EXPECT_THAT(heard, ElementsAre("end", "missing"));
+}
+
+}  // namespace
+}  // namespace Telvo::Zuzi::QEL::MetaCore

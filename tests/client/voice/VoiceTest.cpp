@@ -1,0 +1,505 @@
+#include <filesystem>
+
+#include "client/core/Message.h"
+#include "client/player/camera/PlayerThirdCamera.h"
+#include "client/voice/Assembly.h"
+#include "client/voice/Ears.h"
+#include "client/voice/RtcClient.h"
+#include "client/voice/RtcHandlers.h"
+#include "client/voice/RtcManager.h"
+#include "client/voice/RtcSubscribeManager.h"
+#include "client/voice/rooms/IBgRoomRtcService.h"
+#include "client/voice/rooms/INearRoomRtcService.h"
+#include "client/voice/rooms/IPhoneRoomRtcService.h"
+#include "client/world/protocol/IPhoneService.h"
+#include "engine/audio/AudioSource.h"
+#include "engine/audio/Microphone.h"
+#include "engine/base/Settings.h"
+#include "engine/device/Preferences.h"
+#include "tests/client/core/session/SessionTest.h"
+#include "tests/client/voice/FakeRooms.h"
+
+namespace Telvo::Zuzi::QEL::Rtc {
+namespace {
+
+using APPFramework::ServiceManager;
+using Rig = APPFramework::InputSDK::Player;
+using engine::SceneObject;
+using engine::Vector3;
+using MetaCore::GlobalData;
+using testing::Contains;
+using testing::ElementsAre;
+using testing::IsEmpty;
+using testing::Not;
+using Topics = MetaCore::Message::Type;
+namespace Proto = QELBase::Proto;
+
+/// The voice client and its settings on the boot object; the own player is 5 and looks north. The libraries
+/// for the world and for rooms are played.
+class VoiceTest : public MetaCore::SessionTest {
+protected:
+    VoiceTest() {
+        engine::Settings::Get().data = m_folder;
+        engine::Microphone::SetDevices({});
+        ServiceManager::RegisterServiceByAssembly(VoiceServices());
+        EachService([](auto& service) { service.Init(); });
+        GlobalData::Instance().Me = std::make_shared<MetaCore::NetworkPlayer>(5);
+        rig = SceneObject::Create("Player");
+        head = SceneObject::Create("Head", rig);
+        rig->AddComponent<Rig>()->hmdTransforms = {&head->Transform()};
+        Rig::Instance();
+        boot = SceneObject::Create("Boot");
+        voice = boot->AddComponent<RtcClient>();
+        settings = boot->AddComponent<RtcManager>();
+        app.bus.Subscribe(
+            Topics::DataAnalysisUpload,
+            [this](const auto& report) {
+                std::string line = engine::ToText(report->source);
+                for (const auto& [key, value] : report->table)
+                    line += " " + key + "=" + *value.template Get<std::string>();
+                heard.push_back(line);
+            },
+            true);
+        app.bus.Subscribe(
+            Topics::VoiceUserBan, [this] { heard.push_back("banned"); }, true);
+        app.Step(2);
+        Rooms();
+        TakeCalls();
+    }
+    void TearDown() override {
+        boot->Destroy();
+        EachService([](auto& service) { service.Uninit(); });
+        SessionTest::TearDown();
+        std::filesystem::remove_all(m_folder);
+        engine::Settings::Get() = {};
+    }
+    template <typename Visit>
+    static void EachService(Visit visit) {
+        visit(*ServiceManager::Get<World::Protocol::IPhoneService>());
+        visit(*ServiceManager::Get<Protocol::INearRoomRtcService>());
+        visit(*ServiceManager::Get<Protocol::IPhoneRoomRtcService>());
+        visit(*ServiceManager::Get<Protocol::IBgRoomRtcService>());
+    }
+
+    void Run(double seconds) {
+        const double end = app.clock.Time() + seconds - 1e-6;
+        while (app.clock.Time() < end) app.Step(0.05);
+    }
+    Lines TakeCalls() {
+        Lines calls = SessionTest::TakeCalls();
+        std::erase(calls, "world_get_svr_latency");
+        return calls;
+    }
+    /// What the rooms were told, without the "rtc_".
+    Lines Rooms() {
+        Lines calls = rooms.TakeCalls();
+        for (std::string& call : calls) call.erase(0, 4);
+        std::erase_if(calls, [](const std::string& call) { return call.find("_callback") != call.npos; });
+        return calls;
+    }
+
+    void Ask(bool enableMic = false) {
+        const auto wish = std::make_shared<MetaCore::Message::StartVoice>();
+        wish->enableMic = enableMic;
+        app.bus.Post(Topics::StartVoice, wish);
+        Run(0.1);
+    }
+    void GiveToken(int32_t status = 0) {
+        library.Answer("world_get_rtc_token", status,
+                       Read<Proto::SCMsgChatTokenRes>(
+                           "chatToken:'T' roomName:'R' "
+                           "msgBackgroundInfo{chatToken:'B' roomName:'S' spaceLevel:3 cellLevel:4}"));
+    }
+    /// In the near room.
+    void Join() {
+        Ask();
+        GiveToken();
+        rooms.Event("rtc_nearroom_set_event_callback", 100);
+        Run(0.1);
+        Rooms();
+        TakeCalls();
+        TakeHeard();
+    }
+    void Answered(const std::string& how) {
+        library.Event(
+            "world_set_phone_event_callback", 1,
+            Read<Proto::SCMsgPhoneAnswerUpd>("msgDstObjID{nID:9} enumAnswer:EnumPhoneAnswer_" + how));
+    }
+    void Tell(const char* coreEvent) { GlobalData::SendCoreEvent(coreEvent); }
+
+    FakeRooms rooms;
+    SceneObject *boot, *rig, *head;
+    RtcClient* voice;
+    RtcManager* settings;
+
+private:
+    const std::string m_folder = testing::TempDir() + "ostrel-voice-" + engine::ToText(getpid());
+};
+
+// ---- The near room
+
+TEST_F(VoiceTest, TheFirstWishForTheMicrophoneCountsAndEachRoomHasItsOwn) {
+    Ask(false);
+    EXPECT_THAT(TakeCalls(), Contains("world_get_rtc_token"));
+    GiveToken();
+    EXPECT_THAT(Rooms(), ElementsAre("nearroom_start T R 5 1", "nearroom_mute_microphone 1",
+                                     "nearroom_mute_speaker 0"));
+    rooms.Event("rtc_nearroom_set_event_callback", 100);
+    EXPECT_THAT(Rooms(), ElementsAre("nearroom_mute_microphone 1", "nearroom_mute_speaker 0"));
+    Ask(true);
+    EXPECT_THAT(Rooms(), IsEmpty());
+    EXPECT_TRUE(voice->needEnableMic);
+    EXPECT_FALSE(voice->GetMicrophoneEnable());
+
+    voice->SetMicrophoneEnable(true);
+    voice->SetSpeakerEnable(false);
+    EXPECT_THAT(Rooms(), ElementsAre("nearroom_mute_microphone 0")) << "that speaker is the call's";
+    voice->EnableNearVolume();
+    app.bus.Post(Topics::EnableSpeaker, true);
+    app.bus.Post(Topics::EnableMic, false);
+    EXPECT_THAT(Rooms(), ElementsAre("nearroom_mute_speaker 1", "nearroom_mute_speaker 0",
+                                     "nearroom_mute_microphone 1"));
+
+    voice->LoginBgRoom();
+    EXPECT_THAT(Rooms(),
+                ElementsAre("bgroom_set_converter_args 3 4", "bgroom_start B S 5", "bgroom_enable_bgm 1"));
+    head->Transform().SetPosition({1.9f, 0, -2.9f});
+    Run(3);
+    EXPECT_EQ(rooms.Count("rtc_nearroom_publish_stream_position"), rooms.Count("rtc_bgroom_update_bg_sound"));
+    EXPECT_THAT(rooms.Count("rtc_nearroom_publish_stream_position"),
+                testing::AllOf(testing::Ge(3), testing::Le(4)));
+
+    app.bus.Post(Topics::EndVoice);
+    EXPECT_THAT(Rooms(), ElementsAre("bgroom_enable_bgm 0", "bgroom_stop", "nearroom_stop"));
+}
+
+TEST_F(VoiceTest, AsksForATokenUntilThereIsAnAnswer) {
+    Ask();
+    Run(4.8);
+    EXPECT_EQ(TakeCalls().size(), 1u);
+    Run(0.5);
+    EXPECT_EQ(TakeCalls().size(), 1u) << "the second request";
+    GiveToken();
+    EXPECT_THAT(Rooms(), Contains("nearroom_start T R 5 1")) << "to the first one, but as good";
+    GiveToken();
+    EXPECT_THAT(Rooms(), IsEmpty());
+    app.bus.Post(Topics::EndVoice);
+    Rooms();
+
+    Ask();
+    app.bus.Post(Topics::EndVoice);
+    GiveToken();
+    EXPECT_THAT(Rooms(), Not(Contains("nearroom_start T R 5 1"))) << "nobody wants it any more";
+
+    Ask();
+    TakeCalls();
+    Run(70);
+    EXPECT_EQ(TakeCalls().size(), 10u);
+    EXPECT_THAT(trace.back(), testing::EndsWith("StopRecord type=RecordTypeRtcNearby flags=0"));
+    library.AnswerAll(3);
+}
+
+TEST_F(VoiceTest, ARefusedTokenClosesTheMicrophone) {
+    for (const int32_t status : {1087, 1011}) {
+        Ask();
+        GiveToken(status);
+        EXPECT_THAT(Rooms(), IsEmpty());
+        EXPECT_EQ(TakeHeard(), status == 1087 ? Lines{"banned"} : Lines{});
+        EXPECT_THAT(trace.back(), testing::EndsWith("StopRecord type=RecordTypeRtcNearby flags=0"));
+        Run(12);
+        EXPECT_THAT(Rooms(), IsEmpty()) << "it isn't asked again";
+    }
+    EXPECT_TRUE(settings->voiceUserBan);
+}
+
+TEST_F(VoiceTest, ForbiddenWordsAreReportedAndABanMutes) {
+    Join();
+    voice->SetMicrophoneEnable(true);
+    Rooms();
+    const auto say = [&](const std::string& text) {
+        const FakeRooms::Heard& heard = rooms.Callback("rtc_nearroom_set_message_callback");
+        reinterpret_cast<rtc_message_cb>(heard.callback)(library.Buffer(text), int32_t(text.size()),
+                                                         heard.host);
+    };
+    for (const char* harmless :
+         {"", "x", "[]", R"({"type":"audio"})", R"({"type":"audio","result":{"words":[]}})",
+          R"({"type":"text","result":{"words":["x"]}})", R"({"type":"audio","result":5})"})
+        say(harmless);
+    EXPECT_THAT(TakeCalls(), IsEmpty());
+    const std::string report = R"({"type":"audio","result":{"words":["secret"]}})";
+    say(report);
+    EXPECT_THAT(TakeCalls(), ElementsAre("world_chat_forbid '" + report + "'"));
+    EXPECT_THAT(trace, Not(Contains(testing::HasSubstr("secret"))));
+
+    session->unForbidTime = 60;
+    voice->SetMicrophoneEnable(voice->GetMicrophoneEnable());
+    session->unForbidTime = 0;
+    voice->SetMicrophoneEnable(voice->GetMicrophoneEnable());
+    EXPECT_THAT(Rooms(), ElementsAre("nearroom_mute_microphone 1", "nearroom_mute_microphone 0"));
+    library.AnswerAll(3);
+}
+
+// ---- Calls and interruptions
+
+TEST_F(VoiceTest, ACallTakesTheNearRoomsPlaceAndGivesItBack) {
+    Join();
+    Answered("Accept");
+    EXPECT_THAT(Rooms(), IsEmpty()) << "nobody said which room";
+    voice->phoneInfo = {"Call", "C"};
+    voice->phoneCallID = "77";
+    voice->SetMicrophoneEnable(false, true);
+    Answered("Accept");
+    EXPECT_THAT(Rooms(), ElementsAre("bgroom_enable_bgm 0", "bgroom_stop", "nearroom_stop"));
+    Run(1.9);
+    EXPECT_THAT(Rooms(), IsEmpty());
+    Run(0.2);
+    EXPECT_THAT(Rooms(), ElementsAre("phoneroom_start C Call 5 1", "phoneroom_mute_microphone 1",
+                                     "phoneroom_mute_speaker 0"));
+    library.Event("world_set_phone_event_callback", 2,
+                  Read<Proto::SCMsgPhoneHungUpUpd>("msgHungUpObjID{nID:9}"));
+    EXPECT_THAT(Rooms(), ElementsAre("phoneroom_stop"));
+    EXPECT_THAT(
+        TakeHeard(),
+        ElementsAre(testing::MatchesRegex("1094107 003001=77 003003=17000000[0-9]+ 003004=17000000[0-9]+")));
+    TakeCalls();
+    Run(1.9);
+    EXPECT_THAT(TakeCalls(), IsEmpty());
+    Run(0.2);
+    EXPECT_THAT(TakeCalls(), ElementsAre("world_get_rtc_token"));
+    GiveToken();
+    EXPECT_THAT(Rooms(), Contains("nearroom_start T R 5 1"));
+
+    voice->phoneInfo = {"Call", "C"};
+    Answered("Refuse");
+    Run(3);
+    EXPECT_THAT(Rooms(), IsEmpty());
+}
+
+TEST_F(VoiceTest, VoicesComeBackAfterAnInterruption) {
+    struct Case {
+        const char* name;
+        std::function<void()> leave, back;
+        bool comesBack;
+    };
+    const Case cases[] = {
+        {"pause", [&] { app.SetPaused(true); }, [&] { app.SetPaused(false); }, true},
+        {"reconnected", [&] { Tell("Reconnecting"); }, [&] { Tell("ReconnectSussess"); }, true},
+        {"disconnected", [&] { Tell("Disconnected"); }, [&] { Tell("LoginSuccessed"); }, false},
+    };
+    for (const Case& each : cases) {
+        SCOPED_TRACE(each.name);
+        Join();
+        each.leave();
+        EXPECT_THAT(Rooms(), Contains("nearroom_stop"));
+        Run(5);
+        EXPECT_THAT(TakeCalls(), Not(Contains("world_get_rtc_token")));
+        each.back();
+        Run(0.9);
+        EXPECT_THAT(TakeCalls(), Not(Contains("world_get_rtc_token")));
+        Run(0.2);
+        EXPECT_EQ(TakeCalls(), each.comesBack ? Lines{"world_get_rtc_token"} : Lines{});
+        app.bus.Post(Topics::EndVoice);
+        library.AnswerAll(3);
+    }
+
+    Join();
+    voice->phoneInfo = {"Call", "C"};
+    Answered("Accept");
+    Run(2.1);
+    Rooms();
+    app.SetPaused(true);
+    EXPECT_THAT(TakeCalls(), Contains("world_phone_hang_up"));
+    EXPECT_THAT(Rooms(), testing::AllOf(Contains("phoneroom_stop"), Contains("nearroom_stop")));
+    Run(5);
+    EXPECT_THAT(TakeCalls(), IsEmpty());
+}
+
+TEST_F(VoiceTest, TheUsersRangeAndVolumeOutlastALoadingScreenAndTheProcess) {
+    voice->SetVoiceRange(8);
+    voice->SetVoiceVolume(3);
+    voice->OverrideVoiceRange(0);
+    EXPECT_EQ(settings->LIMITDISTANCE(), 0);
+    voice->SetVoiceRange(9);
+    EXPECT_EQ(settings->LIMITDISTANCE(), 0) << "still loading";
+    EXPECT_EQ(engine::Preferences::Get().GetFloat("VOICERANGE"), 9);
+    voice->OverrideVoiceRange(std::nullopt);
+    EXPECT_EQ(settings->LIMITDISTANCE(), 9);
+
+    const auto next = SceneObject::Create("Next")->AddComponent<RtcClient>();
+    EXPECT_EQ(next->GetVoiceRange(), 9);
+    EXPECT_EQ(next->GetVoiceVolume(), 3);
+    next->Owner().Destroy();
+}
+
+// ---- Who is heard
+
+TEST_F(VoiceTest, DirectionsCountFromThePictureAndDistancesFromTheHead) {
+    struct Case {
+        Vector3 place;
+        float horizontal, vertical;
+    };
+    const Case cases[] = {{{0, 0, 2}, 90, 0},   {{2, 0, 0}, 0, 0},   {{-2, 0, 0}, 180, 0},
+                          {{0, 0, -2}, 270, 0}, {{0, 2, 2}, 90, 45}, {{2, -2, 0}, 0, 315},
+                          {{0, 2, 0}, 90, 90}};
+    const auto check = [&](Vector3 from, float turn) {
+        const Ears ears = *Ears::Find();
+        for (const Case& each : cases) {
+            const Ears::Direction found =
+                ears.Towards(from + engine::Quaternion::Euler({0, turn, 0}) * each.place);
+            EXPECT_NEAR(std::remainder(found.horiAngle - each.horizontal, 360), 0, 0.1);
+            EXPECT_NEAR(found.vertAngle, each.vertical, 0.1);
+            EXPECT_FLOAT_EQ(found.distance, each.place.Length());
+        }
+    };
+    check({}, 0);
+    head->Transform().SetPosition({5, 1, 5});
+    head->Transform().SetEuler({0, 30, 0});
+    check({5, 1, 5}, 30);
+    head->AddComponent<engine::Camera>();
+    const auto view = rig->AddComponent<MetaCore::PlayerThirdCamera>();
+    view->rotationY = 120;
+    view->SetRotLerp(false);
+    app.Step();
+    check({5, 1, 5}, 120);
+    // All other sounds come from there too.
+    const engine::Transform& ears = engine::Scenes::Get().FindFirst<engine::AudioListener>()->Transform();
+    EXPECT_EQ(ears.Position(), Vector3(5, 1, 5));
+    EXPECT_EQ(ears.Forward(), view->GetThirdCamera()->Transform().Forward());
+
+    head->Destroy();
+    EXPECT_FALSE(Ears::Find());
+}
+
+/// Others around the own player, each with a handler.
+class CrowdTest : public VoiceTest {
+protected:
+    SceneObject* Add(uint64_t id, Vector3 place) {
+        SceneObject* object = SceneObject::Create("Other");
+        const auto avatar = object->AddComponent<MetaCore::NetworkAvatar>();
+        avatar->Id = id;
+        avatar->HeadAnchor = &SceneObject::Create("Head", object)->Transform();
+        object->Transform().SetPosition(place);
+        object->AddComponent<RtcOtherPlayerHandler>();
+        return object;
+    }
+    /// What has become of somebody in the room since the last time: the function's name without arguments.
+    Lines Told(uint64_t id) {
+        Lines told;
+        std::erase_if(m_calls, [&](const std::string& call) {
+            const size_t name = call.find(' ');
+            if (name == call.npos || !(call.substr(name) + " ").starts_with(" " + engine::ToText(id) + " "))
+                return false;
+            told.push_back(call);
+            return true;
+        });
+        return told;
+    }
+    void Run(double seconds) {
+        VoiceTest::Run(seconds);
+        m_calls = Rooms();
+    }
+
+private:
+    Lines m_calls;
+};
+
+TEST_F(CrowdTest, TheFirstFiveInRangeAreHeardAndASixthTakesAFreePlace) {
+    std::vector<SceneObject*> others;
+    for (uint64_t id = 11; id <= 16; ++id) others.push_back(Add(id, {0, 0, 5}));
+    Add(17, {0, 0, 5.1f});
+    Run(2);
+    EXPECT_THAT(Told(11), IsEmpty()) << "the room isn't joined";
+    Join();
+    Run(1.6);
+    for (uint64_t id = 11; id <= 15; ++id)
+        EXPECT_EQ(Told(id).front(),
+                  engine::Format("nearroom_subscribe_stream_with_position {0} 90 0 5 2 1", id));
+    EXPECT_THAT(Told(16), IsEmpty());
+    EXPECT_EQ(settings->PLAYERCOUNT(), 5);
+    Run(1);
+    EXPECT_THAT(Told(12), ElementsAre("nearroom_update_subscribe_position 12 90 0 5 2 1",
+                                      "nearroom_set_user_playback_volume 12 100"));
+
+    // Between the handlers' look and the room's update.
+    for (int turn = 0; turn < 20; ++turn) {
+        head->Transform().SetEuler({0, turn % 2 ? 90.0f : 0.0f, 0});
+        Run(0.05);
+        for (const std::string& call : Told(13)) {
+            if (call.find("_position") == call.npos) continue;
+            EXPECT_EQ(call, engine::Format("nearroom_update_subscribe_position 13 {0} 0 5 2 1",
+                                           turn % 2 ? 180 : 90));
+        }
+    }
+    head->Transform().SetEuler({});
+    Run(1);
+    Told(11);
+
+    others[0]->Destroy();
+    Run(1.6);
+    EXPECT_THAT(Told(11), ElementsAre("nearroom_unsubscribe 11"));
+    EXPECT_THAT(Told(16), Contains("nearroom_subscribe_stream_with_position 16 90 0 5 2 1"));
+    EXPECT_THAT(Told(17), IsEmpty());
+
+    voice->SetMuteUser(12, true);
+    Run(1.6);
+    EXPECT_THAT(Told(12), Contains("nearroom_unsubscribe 12"));
+    voice->SetMuteUser(12, false);
+    Run(1.6);
+    EXPECT_THAT(Told(12), Contains("nearroom_subscribe_stream_with_position 12 90 0 5 2 1"));
+
+    voice->OverrideVoiceRange(0);
+    Run(1.6);
+    EXPECT_EQ(settings->PLAYERCOUNT(), 0);
+    voice->OverrideVoiceRange(std::nullopt);
+    Run(1.6);
+    EXPECT_EQ(settings->PLAYERCOUNT(), 5);
+    voice->EndVoice();
+    EXPECT_EQ(std::ranges::count_if(
+                  Rooms(), [](const auto& call) { return call.starts_with("nearroom_unsubscribe"); }),
+              5);
+    Run(1.1);
+    EXPECT_THAT(Told(13), IsEmpty());
+}
+
+TEST_F(CrowdTest, SpeakersOfAMeetingAreHeardFromAnywhereAndOthersMoreQuietly) {
+    Add(11, {0, 0, 2});
+    Add(12, {0, 0, 2});
+    Add(13, {0, 0, 200});
+    Join();
+    settings->AddPlayersToSpeakerWhiteList({12});
+    EXPECT_THAT(settings->MeetingSpeakerList(), IsEmpty()) << "there is no meeting";
+    Run(2);
+    settings->EnterMeeting();
+    settings->AddPlayersToSpeakerWhiteList({12, 13, 12});
+    Run(1.6);
+    EXPECT_THAT(Told(11), Contains("nearroom_set_user_playback_volume 11 40"));
+    EXPECT_THAT(Told(12), testing::AllOf(Contains("nearroom_subscribe_stream_with_position 12 0 0 0 2 1"),
+                                         Contains("nearroom_set_user_playback_volume 12 100"),
+                                         Not(Contains("nearroom_unsubscribe 12"))));
+    EXPECT_THAT(Told(13), Contains("nearroom_subscribe_stream_with_position 13 0 0 0 2 1"));
+    settings->RemovePlayersFromSpeakerWhiteList({13});
+    Run(1.6);
+    EXPECT_THAT(Told(13), Contains("nearroom_unsubscribe 13"));
+    settings->LeaveMeeting();
+    Run(1.6);
+    EXPECT_THAT(Told(11), Contains("nearroom_set_user_playback_volume 11 100"));
+    EXPECT_THAT(Told(12), Contains("nearroom_subscribe_stream_with_position 12 90 0 2 2 1"));
+}
+
+TEST_F(VoiceTest, VolumesOfConferences) {
+    const auto volumes = [&] { return std::pair(settings->NEARVOLUME(), settings->MIXERVOLUME()); };
+    EXPECT_EQ(volumes(), std::pair(2, 1));
+    settings->EnterConference();
+    EXPECT_EQ(volumes(), std::pair(0x8002, 1));
+    voice->SetVoiceVolume(3);
+    EXPECT_EQ(volumes(), std::pair(0x8003, 3));
+    settings->LeaveConference();
+    EXPECT_EQ(volumes(), std::pair(3, 3));
+    settings->voiceVolume = -1;
+    EXPECT_EQ(volumes(), std::pair(4, 1));
+    settings->SetMEETINGNEARVOLUMEPERCENT(150);
+    EXPECT_EQ(settings->MEETINGNEARVOLUMEPERCENT(), 100);
+}
+
+}  // namespace
+}  // namespace Telvo::Zuzi::QEL::Rtc

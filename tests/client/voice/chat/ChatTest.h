@@ -1,0 +1,62 @@
+#pragma once
+
+#include "client/voice/chat/Assembly.h"
+#include "client/voice/chat/IAIChatService.h"
+#include "tests/client/backend/BackendTest.h"
+
+namespace Telvo::Zuzi::QEL::test {
+
+using namespace AIChat::Protocol;
+
+/// A client with the assistant's services; each test plays the other side.
+class ChatTest : public BackendTest {
+protected:
+    ChatTest() { ServiceManager::RegisterServiceByAssembly(AIChat::AIChatServices()); }
+
+    IAIChatService& Service() { return *ServiceManager::Get<IAIChatService>(); }
+    /// The body of the answer to every call of this path.
+    void Answer(const std::string& path, const std::string& body) {
+        server.Route("POST", path,
+                     [body](const outside::Request&, outside::Reply reply) { reply.Send(body); });
+    }
+    /// Steps of a tenth of a second, until something outside has happened too.
+    bool AwaitLong(const std::function<bool()>& done) {
+        for (int i = 0; i < 2000; ++i) {
+            if (done()) return true;
+            app.Step(0.1);
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        }
+        return false;
+    }
+    Lines Heard(size_t count = 1) {
+        EXPECT_TRUE(AwaitLong([&] { return heard.size() >= count; }));
+        for (int i = 0; i < 5; ++i) app.Step(0);
+        return std::exchange(heard, {});
+    }
+    /// Notes what a session reports.
+    template <typename Session>
+    std::shared_ptr<Session> Hear(std::shared_ptr<Session> session) {
+        session->OnResult() += [this](const auto& result) {
+            EXPECT_NE(result.Data.has_value(), result.Error.has_value());
+            heard.push_back(result.Error ? "error " + result.Error->Code + ": " + result.Error->Message
+                                         : Text(*result.Data));
+        };
+        return session;
+    }
+
+    static std::string Text(const AsrResult& result) {
+        return result.Result + (result.EndOfSentence ? "." : "") + (result.EndOfAsr ? " end" : "");
+    }
+    static std::string Text(const TtsResult& result) {
+        return engine::ToText(result.Index) + " " + result.Data;
+    }
+    static std::string Text(const SmartChatResult& result) {
+        if (result.ImageResult)
+            return "picture " + result.ImageResult->Url + " " + result.ImageResult->TaskId;
+        return result.TextResult->Answer + "|" + result.SessionID + "|" + result.Intent.value_or("");
+    }
+
+    Lines heard;
+};
+
+}  // namespace Telvo::Zuzi::QEL::test

@@ -1,0 +1,3 @@
+target_link_libraries(${name} PRIVATE server)
+# The device's classes are the real stand-ins.
+add_dependencies(${name} device_sdk)

@@ -1,0 +1,131 @@
+#include <thread>
+
+#include "client/framework/App.h"
+#include "client/voice/cloud/SpeechClients.h"
+#include "outside/server/LocalServer.h"
+#include "tests/engine/scene/Recorder.h"
+
+namespace LOM::Moxel {
+namespace {
+
+using engine::JsonData;
+using engine::test::Lines;
+using outside::Reply;
+using outside::Request;
+
+/// The cloud, played.
+class CloudTest : public engine::test::SceneTest {
+protected:
+    CloudTest() {
+        server.Route("GET", "/oauth/2.0/token", [](const Request& request, Reply reply) {
+            EXPECT_EQ(request.target,
+                      "/oauth/2.0/token?grant_type=client_credentials&client_id=ak&client_secret=sk");
+            reply.Send(R"({"access_token":"t","expires_in":30})");
+        });
+        for (const char* path : {"/server_api", "/pro_api"})
+            server.Route("POST", path,
+                         [](const Request&, Reply reply) { reply.Send(R"({"result":["hi"]})"); });
+        server.Start();
+        account = {server.Url(""), server.Url(""), "ak", "sk"};
+    }
+    void Run(engine::Task<> task) {
+        const auto handle = Telvo::APPFramework::Utility::App::Instance()->StartTask(std::move(task));
+        for (int i = 0; i < 10000 && handle.Running(); ++i) {
+            app.Step(0);
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        }
+        EXPECT_FALSE(handle.Running());
+    }
+    Lines Paths() {
+        Lines paths;
+        for (const Request& request : server.Requests()) paths.push_back(request.path);
+        return paths;
+    }
+
+    outside::LocalServer server;
+    OruAccount account;
+};
+
+constexpr const char* Cuid = "E3-58-EF-A4-89-F5-80-62-F1-0D-D7-31-6B-65-64-9E";
+
+TEST_F(CloudTest, FieldsKeepTheirPlacesAndATokenItsTime) {
+    ASR asr(account);
+    JsonData options;
+    options["dev_pid"] = 7;
+    options["rate"] = 8000;
+    Run(asr.Recognize("abc", "pcm", 16000, options));
+    EXPECT_EQ(asr.Result.Write(), R"({"result":["hi"]})");
+    EXPECT_EQ(
+        server.Requests().back().body,
+        engine::Format(R"({"format":"pcm","rate":8000,"dev_pid":7,"cuid":"{0}","channel":1,"len":3,)", Cuid) +
+            R"("speech":"YWJj","token":"t"})");
+    app.Step(28.9);
+    Run(asr.RecognizePro("abc", "pcm", 16000, 80, {}));
+    EXPECT_THAT(server.Requests().back().body, testing::EndsWith(R"("token":"t","dev_pid":80})"));
+    app.Step(0.2);
+    Run(asr.Recognize("url", "back", "pcm", 16000, options));
+    EXPECT_EQ(
+        server.Requests().back().body,
+        engine::Format(
+            R"({"dev_pid":7,"rate":16000,"url":"url","callback":"back","format":"pcm","cuid":"{0}",)", Cuid) +
+            R"("channel":1,"token":"t"})");
+    EXPECT_EQ(Paths(),
+              (Lines{"/oauth/2.0/token", "/server_api", "/pro_api", "/oauth/2.0/token", "/server_api"}));
+}
+
+TEST_F(CloudTest, OnlySoundIsASuccess) {
+    struct Case {
+        int status;
+        const char *type, *body, *outcome;
+    };
+    const Case cases[] = {
+        {200, "audio/mp3", "sound", "0  sound"},
+        {200, "application/json; charset=utf-8", R"({"err_no":502,"err_msg":"bad","sn":"s","idx":1})",
+         "502 bad sound"},
+        {200, "application/json", "{", "-1 The answer can't be read sound"},
+        {200, "text/html", "<html>", "-1 The answer is a page, no sound sound"},
+    };
+    TTS tts(account);
+    JsonData options;
+    options["lan"] = "en";
+    for (const Case& each : cases) {
+        server.Route("POST", "/text2audio", [&](const Request& request, Reply reply) {
+            EXPECT_EQ(request.body, engine::Format("lan=en&cuid={0}&ctp=1&tok=t&tex=a%20%E5%A5%BD/", Cuid));
+            reply.Status(each.status).Send(each.body, each.type);
+        });
+        Run(tts.Synthesis("a 好/", options));
+        EXPECT_EQ(engine::Format("{0} {1} {2}", tts.ErrorCode, tts.ErrorMsg, tts.Data), each.outcome);
+    }
+    server.AddFault("/text2audio", {.status = 502});
+    Run(tts.Synthesis("a", {}));
+    EXPECT_EQ(tts.ErrorCode, 502);
+    EXPECT_NE(tts.ErrorMsg, "");
+    EXPECT_EQ(tts.Sn, "s");
+    server.AddFault("/text2audio", {.cutAfter = 0});
+    Run(tts.Synthesis("a", {}));
+    EXPECT_FALSE(tts.Success());
+    for (const std::string& line : log) EXPECT_THAT(line, testing::Not(testing::HasSubstr("sk")));
+}
+
+TEST(OruHttpRequest, ASignatureCoversFiveLines) {
+    OruHttpRequest request{.Uri = "https://host/x/y"};
+    request.Method = "POST";
+    request.BodyType = OruHttpRequest::BodyFormat::Json;
+    request.Querys.Set("a/b", "c/d");
+    request.Querys.Set("authorization", "no");
+    EXPECT_EQ(request.CanonicalRequest(),
+              "POST\n/x/y\na/b=c%2Fd&oruSdk=native\ncontent-type:application%2Fjson\nhost:host");
+    request.Uri = "http://host:8080/";
+    EXPECT_THAT(request.CanonicalRequest(), testing::EndsWith("\nhost:host%3A8080"));
+
+    engine::Application app;
+    app.clock.SetManual(1766050205000);
+    const engine::HttpCall call = request.GenerateCloudRequest("ak", "sk", 1);
+    EXPECT_EQ(call.headers["x-qor-date"], "2025-12-18T09:30:05Z");
+    EXPECT_THAT(
+        call.headers["Authorization"],
+        testing::MatchesRegex("qor-auth-v1/ak/2025-12-18T09:30:05Z/1200/content-type;host/[0-9a-f]{64}"));
+}
+
+}  // namespace
+}  // namespace LOM::Moxel
