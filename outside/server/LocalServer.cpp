@@ -11,8 +11,10 @@
 #include <boost/asio/executor_work_guard.hpp>
 #include <boost/asio/io_context.hpp>
 #include <boost/asio/post.hpp>
+#include <boost/asio/thread_pool.hpp>
 
 #include <future>
+#include <optional>
 #include <stdexcept>
 #include <thread>
 
@@ -29,6 +31,7 @@ public:
     void Start();
     void Run(const std::function<void()>& action);
     void After(std::chrono::milliseconds delay, std::function<void()> action);
+    void Work(std::function<void()> work, std::function<void()> then);
 
     ServerOptions options;
     Site site;
@@ -40,6 +43,8 @@ private:
     net::awaitable<void> Accept(tcp::acceptor& acceptor, bool secure);
     net::awaitable<void> Converse(tcp::socket socket, bool secure);
     net::awaitable<void> EndWhenQuiet();
+    /// A delayed action that fails ends nothing but itself.
+    void Try(const std::function<void()>& action);
 
     bool m_ownsAuthorityFile = false;
     net::ssl::context m_tls{net::ssl::context::tls_server};
@@ -48,6 +53,8 @@ private:
     tcp::acceptor m_plain{m_context};
     tcp::acceptor m_secure{m_context};
     std::thread m_thread;
+    /// Ends first: its work may still hand on what it has done.
+    std::optional<net::thread_pool> m_worker;
 };
 
 LocalServer::Trunk::Trunk(ServerOptions given) : options(std::move(given)) {
@@ -57,8 +64,18 @@ LocalServer::Trunk::Trunk(ServerOptions given) : options(std::move(given)) {
     if (options.accountKey.empty()) options.accountKey = RandomKey(16);
     if (options.analyticsKey.empty())
         options.analyticsKey = std::to_string(100'000 + std::stoul(RandomKey(4), nullptr, 16) % 900'000);
+    if (options.voiceAppId.empty())
+        options.voiceAppId = std::to_string(10'000'000 + std::stoul(RandomKey(4), nullptr, 16) % 90'000'000);
     if (options.photoSalt.empty()) options.photoSalt = RandomKey(16);
     if (options.sentenceSalt.empty()) options.sentenceSalt = RandomKey(16);
+    const auto digits = [](size_t count) {
+        std::string text = std::to_string(std::stoull("1" + RandomKey(7), nullptr, 16));
+        return text.substr(text.size() - count);
+    };
+    if (options.unitServiceId.empty()) options.unitServiceId = "S" + digits(5);
+    if (options.smartChatSkillId.empty()) options.smartChatSkillId = digits(3);
+    if (options.lipSyncAppId.empty()) options.lipSyncAppId = digits(15);
+    if (options.lipSyncAppKey.empty()) options.lipSyncAppKey = RandomKey(10);
     if (options.authority.empty()) options.authority = MakeAuthority();
     if (!options.log) options.log = [](const std::string&) {};
     m_ownsAuthorityFile = options.authorityFile.empty();
@@ -145,14 +162,28 @@ void LocalServer::Trunk::Run(const std::function<void()>& action) {
 void LocalServer::Trunk::After(std::chrono::milliseconds delay, std::function<void()> action) {
     Run([&] {
         auto timer = std::make_shared<net::steady_timer>(m_context, delay);
-        timer->async_wait([this, timer, action = std::move(action)](beast::error_code) {
-            try {
-                action();
-            } catch (const std::exception&) {
-                site.log("a delayed action has failed");
-            }
-        });
+        timer->async_wait([this, timer, action = std::move(action)](beast::error_code) { Try(action); });
     });
+}
+
+void LocalServer::Trunk::Work(std::function<void()> work, std::function<void()> then) {
+    if (!m_worker) m_worker.emplace(1);
+    net::post(*m_worker, [this, work = std::move(work), then = std::move(then)]() mutable {
+        try {
+            work();
+        } catch (const std::exception&) {
+            net::post(m_context, [this] { site.log("work beside the server has failed"); });
+        }
+        net::post(m_context, [this, then = std::move(then)] { Try(then); });
+    });
+}
+
+void LocalServer::Trunk::Try(const std::function<void()>& action) {
+    try {
+        action();
+    } catch (const std::exception&) {
+        site.log("a delayed action has failed");
+    }
 }
 
 LocalServer::LocalServer(ServerOptions options) : m_trunk(std::make_unique<Trunk>(std::move(options))) {}
@@ -239,6 +270,10 @@ void LocalServer::Run(const std::function<void()>& action) const { m_trunk->Run(
 
 void LocalServer::After(std::chrono::milliseconds delay, std::function<void()> action) const {
     m_trunk->After(delay, std::move(action));
+}
+
+void LocalServer::Work(std::function<void()> work, std::function<void()> then) const {
+    m_trunk->Work(std::move(work), std::move(then));
 }
 
 }  // namespace outside

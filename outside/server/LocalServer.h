@@ -32,9 +32,17 @@ struct ServerOptions {
     std::string accountKey;
     /// The client's own at the collector of usage reports: six digits. An empty one is made.
     std::string analyticsKey;
+    /// The client's own at the speech service: eight digits. An empty one is made.
+    std::string voiceAppId;
     /// What signs requests to the makers of avatars, from a photo and from a sentence: 32 hexadecimal digits
     /// each. Empty ones are made.
     std::string photoSalt, sentenceSalt;
+    /// The client's own at the dialogue service ("S" and five digits), and the assistant's skill at the chat
+    /// service (three digits). Empty ones are made.
+    std::string unitServiceId, smartChatSkillId;
+    /// The client's own at the lip-sync service: 15 digits, and 20 lower-case letters and digits. Empty ones
+    /// are made.
+    std::string lipSyncAppId, lipSyncAppKey;
 
     /// The authority behind the TLS certificate: its certificate and private key as PEM. Empty: a new one.
     std::string authority;
@@ -128,6 +136,10 @@ public:
     void Run(const std::function<void()>& action) const;
     /// Runs the action on the server's thread after the delay, unless the server ends before.
     void After(std::chrono::milliseconds delay, std::function<void()> action) const;
+    /// For what takes long: runs the work on a thread beside the server's, one after the other, and then the
+    /// second action on the server's thread, also when the work has thrown. The thread starts with the first
+    /// work. The server's end waits for the work in hand and drops the rest. On the server's thread.
+    void Work(std::function<void()> work, std::function<void()> then) const;
 
 private:
     class Trunk;

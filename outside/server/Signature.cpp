@@ -91,6 +91,14 @@ std::string TextToSign(const Request& request) {
            "\nhost:" + Encode(host);
 }
 
+std::string Sign(const std::string& text, const ServerOptions& options) {
+    char time[32];
+    const std::time_t now = std::time(nullptr);
+    std::strftime(time, sizeof time, "%Y-%m-%dT%H:%M:%SZ", std::gmtime(&now));
+    const std::string head = "qor-auth-v1/" + options.accessKey + "/" + time + "/300";
+    return head + "/host/" + CodeFor(text, CodeFor(head, options.secretKey));
+}
+
 LocalServer::Handler OnlySigned(const LocalServer& server, LocalServer::Handler handler) {
     return [&server, handler](const Request& request, Reply reply) {
         if (IsSigned(request.Header("X-Qor-Signature"), TextToSign(request), server.Options()))

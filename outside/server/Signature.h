@@ -15,6 +15,9 @@ bool IsSigned(const std::string& signature, const std::string& text, const Serve
 /// The text for an HTTP request: method, path, query and host, a line each.
 std::string TextToSign(const Request& request);
 
+/// The signature of a caller who has this server's pair, good for some minutes.
+std::string Sign(const std::string& text, const ServerOptions& options);
+
 /// Answers 403 to a request whose header "X-Qor-Signature" isn't right, and hands on all others.
 LocalServer::Handler OnlySigned(const LocalServer& server, LocalServer::Handler handler);
 

@@ -31,6 +31,11 @@ void Socket::SendBinary(std::string bytes, bool last) const {
     if (auto session = m_session.lock()) session->Queue({std::move(bytes), true, last});
 }
 
+size_t Socket::Waiting() const {
+    const auto session = m_session.lock();
+    return session ? session->m_queue.size() : 0;
+}
+
 void Socket::Close(int code, const std::string& reason) const {
     if (reason.size() > 123) throw std::invalid_argument("the reason for closing is too long");
     if (auto session = m_session.lock()) session->Queue({reason, false, true, code});

@@ -26,6 +26,8 @@ public:
     /// Messages leave in the order given. Without `last` the next call continues the same message.
     void SendText(std::string text, bool last = true) const;
     void SendBinary(std::string bytes, bool last = true) const;
+    /// How many of them haven't left yet.
+    size_t Waiting() const;
 
     /// After everything that waits to be sent. A reason longer than 123 bytes is refused.
     void Close(int code = 1000, const std::string& reason = "") const;

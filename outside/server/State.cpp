@@ -45,6 +45,11 @@ ServerOptions State::Load() const {
         json.at("secretKey").get_to(stored.secretKey);
         stored.accountKey = json.value("accountKey", stored.accountKey);
         stored.analyticsKey = json.value("analyticsKey", stored.analyticsKey);
+        stored.voiceAppId = json.value("voiceAppId", stored.voiceAppId);
+        stored.unitServiceId = json.value("unitServiceId", stored.unitServiceId);
+        stored.smartChatSkillId = json.value("smartChatSkillId", stored.smartChatSkillId);
+        stored.lipSyncAppId = json.value("lipSyncAppId", stored.lipSyncAppId);
+        stored.lipSyncAppKey = json.value("lipSyncAppKey", stored.lipSyncAppKey);
         stored.photoSalt = json.value("photoSalt", stored.photoSalt);
         stored.sentenceSalt = json.value("sentenceSalt", stored.sentenceSalt);
         json.at("controlKey").get_to(stored.controlKey);
@@ -64,6 +69,12 @@ void State::Save(const ServerOptions& options) const {
         {"secretKey", options.secretKey},
         {"accountKey", options.accountKey},
         {"analyticsKey", options.analyticsKey},
+        {"voiceAppId", options.voiceAppId},
+        {"unitServiceId", options.unitServiceId},
+        {"smartChatSkillId", options.smartChatSkillId},
+        {"lipSyncServer", "wss://127.0.0.1:" + std::to_string(options.securePort)},
+        {"lipSyncAppId", options.lipSyncAppId},
+        {"lipSyncAppKey", options.lipSyncAppKey},
         {"photoSalt", options.photoSalt},
         {"sentenceSalt", options.sentenceSalt},
         {"controlKey", options.controlKey},

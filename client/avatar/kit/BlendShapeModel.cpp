@@ -30,13 +30,17 @@ void BlendShapeModel::SetBlendShapeValue(int32_t index, float value) {
     SetKnown(static_cast<size_t>(index), value);
 }
 
+std::optional<BlendShapeName> BlendShapeModel::ShapeOf(std::string_view name) {
+    std::string known(name);
+    if (known.empty() || !std::islower(static_cast<unsigned char>(known.front()))) return std::nullopt;
+    known.front() = static_cast<char>(std::toupper(static_cast<unsigned char>(known.front())));
+    return engine::EnumByName<BlendShapeName>(known);
+}
+
 void BlendShapeModel::SetBlendShapeValue(const std::string& name, float value) {
     if (!m_started) return;
-    std::string known = name;
-    if (!known.empty())
-        known.front() = static_cast<char>(std::toupper(static_cast<unsigned char>(known.front())));
-    const auto shape = engine::EnumByName<BlendShapeName>(known);
-    if (!shape || name == known) throw std::out_of_range("No mesh has the shape " + name);
+    const auto shape = ShapeOf(name);
+    if (!shape) throw std::out_of_range("No mesh has the shape " + name);
     SetBlendShapeValue(*shape, value);
 }
 

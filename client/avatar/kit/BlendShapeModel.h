@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -29,7 +30,10 @@ class BlendShapeModel : public engine::Component {
 public:
     static constexpr size_t Count = 51;
 
-    /// Names begin with a small letter: "jawOpen". Throws an out_of_range for one that no mesh has.
+    /// Names begin with a small letter: "jawOpen". None for any other text.
+    static std::optional<BlendShapeName> ShapeOf(std::string_view name);
+
+    /// Throws an out_of_range for a shape that no mesh has.
     void SetBlendShapeValue(const std::string& name, float value);
     void SetBlendShapeValue(int32_t index, float value);
     void SetBlendShapeValue(BlendShapeName nameEnum, float value) {
@@ -43,9 +47,11 @@ public:
 
     BOOST_DESCRIBE_CLASS(BlendShapeModel, (engine::Component), (), (), ())
 
-private:
+protected:
+    /// Nothing for a shape that no mesh has.
     void SetKnown(size_t index, float value);
 
+private:
     std::array<std::vector<engine::Ref<engine::SkinnedMeshRenderer>>, Count> m_renderers;
     bool m_started = false;
 };

@@ -16,12 +16,13 @@ OrbixMicrophone::OrbixMicrophone(engine::Component& host) {
 }
 
 engine::Task<> OrbixMicrophone::AskForPermission() {
-    const auto device = DeviceInterface::Instance();
-    while (Telvo::APPFramework::Utility::App::IsAndroid() &&
-           !device->HasUserAuthorizedPermission(PermissionType::Microphone)) {
-        device->RequestPemission({PermissionType::Microphone});
-        co_await engine::NextFrame();
-    }
+    const auto missing = [] {
+        return Telvo::APPFramework::Utility::App::IsAndroid() &&
+               !DeviceInterface::Instance()->HasUserAuthorizedPermission(PermissionType::Microphone);
+    };
+    // Asked once: who refuses may still change the system's settings.
+    if (missing()) DeviceInterface::Instance()->RequestPemission({PermissionType::Microphone});
+    while (missing()) co_await engine::Seconds(1);
     const std::vector<std::string> devices = engine::Microphone::Devices();
     if (!devices.empty()) DeviceNameMIC = devices.front();
 }

@@ -26,10 +26,12 @@ public:
     /// 0 to 99, of what came in last.
     virtual float GetVolume() const;
 
+protected:
+    std::shared_ptr<engine::Recording> m_recording;
+
 private:
     engine::Task<> AskForPermission();
 
-    std::shared_ptr<engine::Recording> m_recording;
     engine::TaskHandle m_permission;
 };
 

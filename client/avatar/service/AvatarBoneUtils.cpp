@@ -33,8 +33,12 @@ void AvatarBoneUtils::ResetBone(int32_t staticId, engine::Transform* rootBone, f
 
 void AvatarBoneUtils::ResetBone(const Protocol::IAvatarModel* model, ControlType resetType,
                                 const std::set<std::string>& faceNodeSet, float ratio) {
-    if (!model) return;
-    Reset(model->StaticId(), model->RootBone(), ratio, [&](const std::string& name) {
+    if (model) ResetBone(model->StaticId(), model->RootBone(), resetType, faceNodeSet, ratio);
+}
+
+void AvatarBoneUtils::ResetBone(int32_t staticId, engine::Transform* rootBone, ControlType resetType,
+                                const std::set<std::string>& faceNodeSet, float ratio) {
+    Reset(staticId, rootBone, ratio, [&](const std::string& name) {
         return resetType ==
                (faceNodeSet.contains(name) ? ControlType::CONTROL_HEAD : ControlType::CONTROL_BODY);
     });

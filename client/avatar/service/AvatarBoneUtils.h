@@ -21,6 +21,8 @@ public:
     /// CONTROL_HEAD resets the bones of the face, CONTROL_BODY all others, and anything else none.
     static void ResetBone(const Protocol::IAvatarModel* model, ControlType resetType,
                           const std::set<std::string>& faceNodeSet, float ratio = 10000);
+    static void ResetBone(int32_t staticId, engine::Transform* rootBone, ControlType resetType,
+                          const std::set<std::string>& faceNodeSet, float ratio = 10000);
 };
 
 }  // namespace Telvo::Zuzi::QEL::Avatar

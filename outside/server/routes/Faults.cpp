@@ -1,3 +1,4 @@
+#include "outside/server/routes/Control.h"
 #include "outside/server/routes/Routes.h"
 
 #include <nlohmann/json.hpp>
@@ -43,23 +44,14 @@ void AddFaultFrom(const Json& order, LocalServer& server) {
 /// POST /control/faults adds the fault that the body describes, such as {"path":"/content/*","cutAfter":100};
 /// DELETE ends all. Both need the server's control key in the header "X-Control-Key".
 void AddFaults(LocalServer& server) {
-    auto guarded = [&server](std::function<void(const Request&)> action) {
-        return [&server, action](const Request& request, Reply reply) {
-            if (request.Header("X-Control-Key") != server.Options().controlKey) {
-                return (void)reply.Status(403).Send("the control key is missing or wrong\n");
-            }
-            try {
-                action(request);
-                reply.Send("done\n");
-            } catch (const std::exception& error) {
-                reply.Status(400).Send(std::string(error.what()) + "\n");
-            }
-        };
-    };
-    server.Route("POST", "/control/faults", guarded([&server](const Request& request) {
+    server.Route("POST", "/control/faults", Guarded(server, [&server](const Request& request, Reply reply) {
                      AddFaultFrom(Json::parse(request.body), server);
+                     reply.Send("done\n");
                  }));
-    server.Route("DELETE", "/control/faults", guarded([&server](const Request&) { server.ClearFaults(); }));
+    server.Route("DELETE", "/control/faults", Guarded(server, [&server](const Request&, Reply reply) {
+                     server.ClearFaults();
+                     reply.Send("done\n");
+                 }));
 }
 
 }  // namespace outside

@@ -1,3 +1,4 @@
+#include "outside/server/routes/Control.h"
 #include "outside/server/routes/Routes.h"
 
 #include <nlohmann/json.hpp>
@@ -31,13 +32,11 @@ void AddReports(LocalServer& server) {
             reply.Status(400).Send(R"({"code":1,"message":"this is no report"})", "application/json");
         }
     });
-    server.Route("GET", "/control/reports", [records, &server](const Request& request, Reply reply) {
-        if (request.Header("X-Control-Key") != server.Options().controlKey)
-            return (void)reply.Status(403).Send("the control key is missing or wrong\n");
-        std::string lines;
-        for (const std::string& record : *records) lines += record;
-        reply.Send(lines);
-    });
+    server.Route("GET", "/control/reports", Guarded(server, [records](const Request&, Reply reply) {
+                     std::string lines;
+                     for (const std::string& record : *records) lines += record;
+                     reply.Send(lines);
+                 }));
 }
 
 }  // namespace outside

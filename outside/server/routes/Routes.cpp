@@ -2,17 +2,20 @@
 
 // Each name is a function in the file of that name.
 #define ROUTE_FILES(ADD) \
+    ADD(Assistant)       \
     ADD(Avatars)         \
     ADD(Business)        \
     ADD(Content)         \
     ADD(Echo)            \
     ADD(Faults)          \
     ADD(Health)          \
+    ADD(LipSync)         \
     ADD(Packages)        \
     ADD(Pages)           \
     ADD(Reports)         \
     ADD(Scenes)          \
     ADD(SignIn)          \
+    ADD(Speech)          \
     ADD(Tables)          \
     ADD(World)
 

@@ -1,3 +1,5 @@
+#include "outside/server/rooms/Programme.h"
+#include "outside/server/routes/Control.h"
 #include "outside/server/routes/Routes.h"
 #include "outside/server/world/Portraits.h"
 #include "outside/server/world/Residents.h"
@@ -14,17 +16,45 @@ void Walk(LocalServer& server, const std::shared_ptr<world::Residents>& resident
     });
 }
 
+/// POST /control/voices with {"role":"NAME","words":["x"]}: the room says that it has heard them. With
+/// {"role":"NAME","ban":60} in place of the words, nobody in any space hears the role for so many seconds.
+void ControlVoices(LocalServer& server, const std::shared_ptr<world::Town>& town,
+                   const std::shared_ptr<rooms::Rooms>& rooms) {
+    using Json = nlohmann::json;
+    server.Route(
+        "POST", "/control/voices", Guarded(server, [town, rooms](const Request& request, Reply reply) {
+            const Json order = Json::parse(request.body);
+            const auto role = std::find_if(town->roles.begin(), town->roles.end(), [&](const auto& one) {
+                return one.second.visit && one.second.name == order.at("role");
+            });
+            if (role == town->roles.end()) throw std::invalid_argument("nobody of that name is here");
+            if (order.contains("ban")) {
+                role->second.bannedUntil = world::Now() + order["ban"].get<uint64_t>() * 1000;
+                rooms->Dismiss(role->first);
+            } else {
+                const Json heard = {{"type", "audio"}, {"result", {{"words", order.at("words")}}}};
+                if (!rooms->Tell(role->first, heard.dump()))
+                    throw std::invalid_argument("the role is in no room");
+            }
+            reply.Send("done\n");
+        }));
+}
+
 }  // namespace
 
-/// The worlds' WebSocket at /world, for the native library (see outside/libs/world), and the portraits of
-/// those who live there.
+/// The worlds' WebSocket at /world and their rooms' at /rooms, for the native libraries (see outside/libs),
+/// and the portraits of those who live there.
 void AddWorld(LocalServer& server) {
     const auto town = std::make_shared<world::Town>(server.Options().contentFolder, server.Options().roles);
     world::AddPortraits(server, town);
     Walk(server,
          std::make_shared<world::Residents>(*town, world::Town::Spaces[0].copy, server.Options().residents));
-    server.OnSocket("/world", [&server, town](const Request&, Socket socket) {
-        const auto visit = std::make_shared<world::Visit>(*town, server, socket);
+    const auto rooms = std::make_shared<rooms::Rooms>(server);
+    const auto programme = std::make_shared<rooms::Programme>(server, *rooms);
+    server.OnSocket("/rooms", [rooms, programme](const Request&, Socket socket) { rooms->Open(socket); });
+    ControlVoices(server, town, rooms);
+    server.OnSocket("/world", [&server, town, rooms](const Request&, Socket socket) {
+        const auto visit = std::make_shared<world::Visit>(*town, server, *rooms, socket);
         socket.OnMessage([visit](const std::string& message, bool) { visit->Receive(message); });
         socket.OnClose([visit = visit, town](int code, const std::string&) mutable {
             if (code == 1006) visit->Break();

@@ -4,14 +4,16 @@
 #include "engine/audio/Microphone.h"
 #include "engine/base/Errors.h"
 #include "engine/base/Settings.h"
+#include "engine/device/Files.h"
 #include "tests/engine/scene/Recorder.h"
 
 namespace engine::test {
 
 class AudioTest : public SceneTest {
 protected:
-    AudioTest() {
+    explicit AudioTest(const std::string& heard = {}) {
         Settings::Get().headless = true;
+        Settings::Get().heard = heard;
         audio::Start(app);
     }
     ~AudioTest() override {
@@ -61,6 +63,27 @@ TEST_F(AudioTest, ASourceSoundsFromItsPlaceAndEndsInTime) {
     Hear(0.3);
     EXPECT_FALSE(source->IsPlaying()) << "also without a sound card";
     EXPECT_EQ(Hear(0.1).first, 0);
+}
+
+class HeardTest : public AudioTest {
+protected:
+    HeardTest() : AudioTest(testing::TempDir() + "ostrel-heard.wav") {}
+};
+
+TEST_F(HeardTest, AFileGetsAllThatIsHeard) {
+    const std::string file = Settings::Get().heard;
+    AudioSource* source = Source({5, 0, 0}, Tone(0.5));
+    source->Play();
+    const float right = Hear(0.25).second;
+    Hear(0.75);
+    audio::Stop();
+    const Asset<AudioClip> heard = AudioClip::FromWav(files::Read(file));
+    files::Remove(file);
+    EXPECT_NEAR(heard->Length(), 1, 0.03);
+    float sum = 0;
+    for (size_t i = 1; i < heard->Samples().size() / 2; i += 2)
+        sum += heard->Samples()[i] * heard->Samples()[i];
+    EXPECT_NEAR(std::sqrt(sum * 2 / static_cast<float>(heard->Frames())), right, 0.01f);
 }
 
 TEST_F(AudioTest, VolumeLoopAndReplacement) {

@@ -21,8 +21,8 @@ protected:
         std::filesystem::create_directories(folder / "portraits");
         WriteFile(folder / "scenes/plaza.places.json",
                   R"({"starts":[],"places":[[0,0,0],[9,0,0]],"paths":[[0,1]],
-            "standing":[{"position":[1,0,2],"turn":100,"avatar":2},{"position":[2,0,2],"turn":250,"avatar":5}]})");
-        WriteFile(folder / "portraits/head_2.png", "a picture");
+            "standing":[{"position":[1,0,2],"turn":100,"woman":true},{"position":[2,0,2],"turn":250,"woman":false}]})");
+        WriteFile(folder / "portraits/woman_0.png", "a picture");
     }
     ~ResidentsTest() override { std::filesystem::remove_all(folder); }
 
@@ -54,7 +54,7 @@ TEST_F(ResidentsTest, SomeStandTogetherAndAllHaveNames) {
     }
     // A crowd may have a few of one name.
     EXPECT_GT(names.size(), 450u);
-    EXPECT_EQ(town.roles.rbegin()->second.staticId, 5u);
+    EXPECT_EQ(town.roles.rbegin()->second.staticId, 100u);
 }
 
 TEST_F(ResidentsTest, EverybodyHasAPortraitAndUsersKeepTheirs) {

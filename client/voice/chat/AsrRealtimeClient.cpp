@@ -1,0 +1,165 @@
+#include "client/voice/chat/AsrRealtimeClient.h"
+
+#include "client/backend/HttpProtocol.h"
+#include "client/backend/IRestApiManager.h"
+#include "client/framework/App.h"
+#include "client/voice/chat/Session.h"
+#include "engine/base/JsonData.h"
+#include "engine/device/Device.h"
+#include "engine/net/Url.h"
+
+namespace Telvo::Zuzi::QEL::AIChat::Core {
+
+using APPFramework::Utility::App;
+using engine::JsonData;
+using engine::SocketState;
+
+namespace {
+
+/// The service takes sound in frames of 160 ms, and nothing else.
+constexpr size_t FrameSize = 5120;
+/// Of one message that comes in.
+constexpr size_t LargestMessage = 1 << 20;
+/// Seconds for the last words after the end of the sound, and for a cancellation to get there.
+constexpr double FinishTime = 5, CancelTime = 1;
+
+std::string AsrUrl() {
+    const std::string address = RestApi::Protocol::HttpProtocol::CUSTOM_CAPABILITY_DOMAIN() +
+                                "/meta/open/ws/capability/v1/task/realtime/asr/submit";
+    auto url = engine::Url::Parse(address);
+    if (!url) return address;
+    // The port stays what it was.
+    if (url->scheme == "http") url->scheme = "ws";
+    if (url->scheme == "https") url->scheme = "wss";
+    return url->Text();
+}
+
+std::string StartMessage(int32_t lmId) {
+    JsonData start;
+    start["type"] = "START";
+    JsonData& data = start["data"];
+    data["dev_pid"] = 15372;
+    if (lmId > 0) data["lm_id"] = lmId;
+    data["cuid"] = engine::Device::Get().UniqueId();
+    data["format"] = "pcm";
+    data["sample"] = 16000;
+    return start.Write();
+}
+
+}  // namespace
+
+// ---- What goes out
+
+void AsrRealtimeClient::Start() {
+    if (m_phase != Phase::Idle) return;
+    m_phase = Phase::Connecting;
+    App::Instance()->StartTask(Connect(shared_from_this()));
+}
+
+void AsrRealtimeClient::SendAudio(std::span<const uint8_t> data) {
+    if (m_phase == Phase::Idle || m_phase == Phase::Over || m_ending) return;
+    _buffer.append(data.begin(), data.end());
+    SendFrames();
+}
+
+void AsrRealtimeClient::SendFrames() {
+    if (m_phase != Phase::Streaming) return;
+    size_t sent = 0;
+    for (; _buffer.size() - sent >= FrameSize; sent += FrameSize)
+        _client.SendBinary(_buffer.substr(sent, FrameSize));
+    _buffer.erase(0, sent);
+}
+
+void AsrRealtimeClient::Stop() { End("FINISH", FinishTime); }
+void AsrRealtimeClient::Cancel() { End("CANCEL", CancelTime); }
+
+void AsrRealtimeClient::End(const char* type, double patience) {
+    if (m_phase == Phase::Idle || m_phase == Phase::Over) return;
+    if (!std::exchange(m_ending, true)) {
+        // Silence fills the last frame.
+        _buffer.resize((_buffer.size() + FrameSize - 1) / FrameSize * FrameSize);
+        SendFrames();
+    }
+    App::Instance()->StartTask(SendAndFinish(shared_from_this(), type, patience));
+}
+
+engine::Task<> AsrRealtimeClient::SendAndFinish(std::shared_ptr<AsrRealtimeClient> self, const char* type,
+                                                double patience) {
+    while (self->m_phase == Phase::Connecting) co_await engine::NextFrame();
+    if (self->m_phase == Phase::Over) co_return;
+    JsonData message;
+    message["type"] = type;
+    Log(engine::Format("AsrRealtimeClient SendText text={0}", message.Write()));
+    self->_client.SendText(message.Write());
+    co_await engine::Seconds(patience);
+    self->_client.Abort();
+}
+
+// ---- What comes in
+
+engine::Task<> AsrRealtimeClient::Connect(std::shared_ptr<AsrRealtimeClient> self) {
+    Log("AsrRealtimeClient Connect");
+    std::string error;
+    try {
+        const std::string url = AsrUrl();
+        Log("AsrRealtimeClient AsrUrl " + url);
+        const std::string signature = RestApi::Protocol::RestApiManager::GetSignature(url, "GET");
+        const auto opened = self->_client.Open(url, {{"X-Qor-Signature", signature}});
+        co_await opened;
+        error = opened->Error();
+    } catch (const std::exception& refused) {
+        error = refused.what();
+    }
+    if (error.empty()) {
+        self->m_phase = Phase::Streaming;
+        // It names the device.
+        Log("AsrRealtimeClient SendText text=***");
+        self->_client.SendText(StartMessage(self->LmId()));
+        self->SendFrames();
+        co_await self->ReceiveLoop();
+    } else {
+        Log(engine::Format("AsrRealtimeClient Connect catch {0}", error));
+    }
+    self->m_phase = Phase::Over;
+    self->_client.Abort();
+    self->OnResult.Raise(self->_previousResult + self->_currentResult, self->_currentResult.empty(), true);
+}
+
+engine::Task<> AsrRealtimeClient::ReceiveLoop() {
+    Log("AsrRealtimeClient ReceiveLoop");
+    std::string message;
+    while (_client.State() == SocketState::Open) {
+        const auto part = _client.Receive(LargestMessage);
+        if (part->KeepWaiting()) co_await part;
+        message += part->bytes;
+        if (message.size() > LargestMessage) break;
+        if (!part->last) continue;
+        const std::string text = std::exchange(message, {});
+        if (part->kind == engine::SocketPartKind::Text) {
+            Log("AsrRealtimeClient ReceiveLoop msg ***");
+            TakeMessage(text);
+        }
+        co_await engine::NextFrame();
+    }
+    Log("AsrRealtimeClient ReceiveLoop end");
+}
+
+void AsrRealtimeClient::TakeMessage(const std::string& text) {
+    try {
+        const JsonData message = JsonData::Parse(text);
+        if (message.At("err_no").AsInt() != 0) return;
+        const std::string type = message.At("type").AsText();
+        if (type == "MID_TEXT") {
+            _currentResult = message.At("result").AsText();
+            OnResult.Raise(_previousResult + _currentResult, false, false);
+        } else if (type == "FIN_TEXT") {
+            _previousResult += message.At("result").AsText();
+            _currentResult.clear();
+            OnResult.Raise(_previousResult, true, false);
+        }
+    } catch (const engine::JsonError&) {
+        Log("AsrRealtimeClient ReceiveLoop catch a message that can't be read");
+    }
+}
+
+}  // namespace Telvo::Zuzi::QEL::AIChat::Core

@@ -1,0 +1,49 @@
+#include "client/voice/chat/AsrRealtimeSession.h"
+
+#include <algorithm>
+
+namespace Telvo::Zuzi::QEL::AIChat {
+
+namespace {
+
+constexpr SessionWords Words = {.session = "AsrRealtimeSession"};
+
+}  // namespace
+
+AsrRealtimeSession::AsrRealtimeSession() : Session(Words) {}
+
+AsrRealtimeSession::~AsrRealtimeSession() {
+    if (_isStarted && !_isStopped) _client->Cancel();
+}
+
+void AsrRealtimeSession::Start() {
+    if (!MayStart()) return;
+    _isStarted = true;
+    _client = std::make_shared<Core::AsrRealtimeClient>();
+    _client->OnResult += {std::static_pointer_cast<AsrRealtimeSession>(shared_from_this()),
+                          &AsrRealtimeSession::AsrClientResult};
+    if (_customLmid > 0) _client->SetLmId(_customLmid);
+    _client->Start();
+}
+
+void AsrRealtimeSession::Stop() {
+    if (!StopLife()) return;
+    _client->OnResult.Clear();
+    _client->Cancel();
+}
+
+void AsrRealtimeSession::WriteAudioData(std::span<const uint8_t> data, int32_t len) {
+    if (MayWork("WriteAudioData"))
+        _client->SendAudio(data.first(std::min(data.size(), static_cast<size_t>(std::max(len, 0)))));
+}
+
+void AsrRealtimeSession::FinishAudio() {
+    Log("AsrRealtimeSession FinishAudio");
+    if (MayWork("FinishAudio")) _client->Stop();
+}
+
+void AsrRealtimeSession::AsrClientResult(const std::string& result, bool endOfSentence, bool endOfAsr) {
+    Report({Protocol::AsrResult{result, endOfSentence, endOfAsr}, {}});
+}
+
+}  // namespace Telvo::Zuzi::QEL::AIChat

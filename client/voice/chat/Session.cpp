@@ -1,0 +1,80 @@
+#include "client/voice/chat/Session.h"
+
+#include "client/framework/App.h"
+#include "client/framework/LoggerUtils.h"
+
+namespace Telvo::Zuzi::QEL::AIChat {
+
+using engine::Format;
+
+void Log(std::string_view line) { APPFramework::Utility::LoggerUtils::Log(line, "AIChat"); }
+
+bool SessionLife::Refuse(std::string_view why, std::string_view operation, std::string message) {
+    Log(Format("{0} {1}, ignore {2}", m_words.session, why, operation));
+    // A listener that answers everything with the next request would hear refusals without end.
+    if (!message.empty() && !std::exchange(m_refusing, true)) {
+        ReportError({{}, std::move(message)});
+        m_refusing = false;
+    }
+    return false;
+}
+
+bool SessionLife::MayStart() {
+    Log(Format("{0} Start", m_words.session));
+    if (_isStopped)
+        return Refuse("has already stopped", "Start", Format("{0} failed, already stopped", m_words.start));
+    if (_isStarted) return Refuse("has already started", "Start");
+    return true;
+}
+
+bool SessionLife::MayWork(std::string_view operation) {
+    if (!_isStarted)
+        return Refuse("not started", operation, Format("{0} failed, {1}", operation, m_words.notStarted));
+    if (_isStopped)
+        return Refuse("has already stopped", operation, Format("{0} failed, already stopped", operation));
+    return true;
+}
+
+bool SessionLife::MayRequest() {
+    Log(Format("{0} {1}", m_words.session, m_words.request));
+    if (!MayWork(m_words.request)) return false;
+    if (m_beginning || _runningTask.Running()) {
+        return Refuse(Format("previous {0} not finished", m_words.running), m_words.request,
+                      Format("{0} failed, previous not finished", m_words.request));
+    }
+    return true;
+}
+
+bool SessionLife::StopLife() {
+    Log(Format("{0} Stop", m_words.session));
+    if (!_isStarted) return Refuse("has not started", "Stop");
+    if (_isStopped) return Refuse("has already stopped", "Stop");
+    _isStopped = true;
+    _runningTask.Stop();
+    return true;
+}
+
+void SessionLife::CancelRequest() {
+    Log(Format("{0} {1}", m_words.session, m_words.cancel));
+    if (_runningTask.Running())
+        _runningTask.Stop();
+    else
+        Refuse(Format("previous {0} not running", m_words.idle), m_words.cancel);
+}
+
+void SessionLife::Run(engine::Task<> request) {
+    m_beginning = true;
+    _runningTask =
+        APPFramework::Utility::App::Instance()->StartTask(Hold(shared_from_this(), std::move(request)));
+    m_beginning = false;
+}
+
+engine::Task<> SessionLife::Hold(std::shared_ptr<SessionLife> self, engine::Task<> request) {
+    try {
+        co_await std::move(request);
+    } catch (const std::exception& error) {
+        self->ReportError({{}, error.what()});
+    }
+}
+
+}  // namespace Telvo::Zuzi::QEL::AIChat

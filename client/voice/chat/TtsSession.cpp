@@ -1,0 +1,54 @@
+#include "client/voice/chat/TtsSession.h"
+
+#include "engine/base/Text.h"
+
+namespace Telvo::Zuzi::QEL::AIChat {
+
+namespace {
+
+constexpr SessionWords Words = {.session = "TtsSession",
+                                .request = "Tts",
+                                .cancel = "CancelTts",
+                                .running = "tts",
+                                .idle = "tts",
+                                .notStarted = "not stopped"};
+
+constexpr std::string_view Delimiters[] = {"。", "，", "；", "！", "？"};
+
+}  // namespace
+
+TtsSession::TtsSession() : Session(Words) {}
+
+void TtsSession::Start() {
+    if (!MayStart()) return;
+    _isStarted = true;
+    _handler.emplace();
+}
+
+void TtsSession::Tts(const std::string& text, Protocol::TtsPronouncer pronouncer, int32_t speed,
+                     int32_t pitch, int32_t volume, Protocol::TtsFormat format, bool streaming) {
+    if (MayRequest()) Run(DoTts(SplitText(text, streaming), {pronouncer, format, speed, pitch, volume}));
+}
+
+std::vector<std::string> TtsSession::SplitText(const std::string& text, bool streaming) {
+    if (!streaming) return {text};
+    std::string marked = text;
+    for (const std::string_view mark : Delimiters) marked = engine::ReplaceAll(marked, mark, Delimiters[0]);
+    std::vector<std::string> pieces = engine::Split(marked, Delimiters[0]);
+    std::erase(pieces, "");
+    return pieces;
+}
+
+engine::Task<> TtsSession::DoTts(std::vector<std::string> pieces, Core::TtsRequest how) {
+    if (pieces.empty()) Report({Protocol::TtsResult{.Index = -1}, {}});
+    for (size_t i = 0; i < pieces.size(); ++i) {
+        const auto count = static_cast<int32_t>(i) + 1;
+        Protocol::TtsResult result{.Index = i + 1 == pieces.size() ? -count : count};
+        const std::string piece(engine::Trim(pieces[i]));
+        // A piece that fails is silent, and the others are still heard.
+        result.Data = (co_await _handler->Tts(piece, how)).Data.value_or("");
+        Report({std::move(result), {}});
+    }
+}
+
+}  // namespace Telvo::Zuzi::QEL::AIChat

@@ -1,0 +1,84 @@
+#include "client/voice/cloud/OruHttpRequest.h"
+
+#include <algorithm>
+#include <vector>
+
+#include "client/backend/NetUtils.h"
+#include "engine/base/Errors.h"
+#include "engine/base/Text.h"
+#include "engine/net/Url.h"
+
+namespace LOM::Moxel {
+
+using Telvo::Zuzi::QEL::RestApi::NetUtils;
+
+namespace {
+
+std::string UriEncode(std::string_view text, bool encodeSlash) {
+    return NetUtils::TelvoAuthenticationUriEncode(text, encodeSlash);
+}
+
+}  // namespace
+
+std::string OruHttpRequest::ParseQueryString(const Texts& querys) {
+    std::vector<std::string> pairs;
+    for (const auto& [name, value] : querys) pairs.push_back(name + "=" + value);
+    return engine::Join(pairs, "&");
+}
+
+const char* OruHttpRequest::ContentType() const {
+    return BodyType == BodyFormat::Formed ? "application/x-www-form-urlencoded" : "application/json";
+}
+
+engine::HttpCall OruHttpRequest::MakeCall(std::string url, int timeout) const {
+    engine::HttpCall call{.method = Method,
+                          .url = std::move(url),
+                          .headers = Headers,
+                          .timeout = std::chrono::seconds(timeout),
+                          .secureOnly = true};
+    call.headers.Set("Content-Type", ContentType());
+    if (BodyType == BodyFormat::Formed) {
+        std::vector<std::string> pairs;
+        for (const auto& [name, value] : Bodys.Members())
+            pairs.push_back(name + "=" + UriEncode(value.ToString(), false));
+        call.body = engine::Join(pairs, "&");
+    } else {
+        call.body = (BodyType == BodyFormat::Json ? Bodys : Bodys.At(BodyFormatJsonRawKey)).Write();
+    }
+    return call;
+}
+
+engine::HttpCall OruHttpRequest::GenerateSpeechRequest(int timeout) const { return MakeCall(Uri, timeout); }
+
+engine::HttpCall OruHttpRequest::GenerateDevWebRequest(const std::string& token, int timeout) {
+    Querys.Set("access_token", token);
+    return MakeCall(UriWithQuery(), timeout);
+}
+
+engine::HttpCall OruHttpRequest::GenerateCloudRequest(const std::string& ak, const std::string& sk,
+                                                      int timeout) const {
+    constexpr int SecondsValid = 1200;
+    engine::HttpCall call = MakeCall(UriWithQuery(), timeout);
+    const std::string signature =
+        NetUtils::Sign(ak, sk, SecondsValid, CanonicalRequest(), "content-type;host");
+    // The time that was signed follows the scheme's name and the key.
+    call.headers.Set("x-qor-date", engine::Split(signature, "/").at(2));
+    call.headers.Set("Authorization", signature);
+    return call;
+}
+
+std::string OruHttpRequest::CanonicalRequest() const {
+    const auto url = engine::Url::Parse(Uri);
+    if (!url) throw engine::InvalidArgumentError("Only an absolute address can be signed");
+    std::vector<std::string> pairs;
+    for (const auto& [name, value] : Querys) {
+        if (name != "authorization") pairs.push_back(UriEncode(name, false) + "=" + UriEncode(value, true));
+    }
+    std::ranges::sort(pairs);
+    return engine::Join(
+        {Method, UriEncode(url->path, false), engine::Join(pairs, "&"),
+         "content-type:" + UriEncode(ContentType(), true), "host:" + UriEncode(url->Authority(), false)},
+        "\n");
+}
+
+}  // namespace LOM::Moxel

@@ -1,0 +1,101 @@
+#include "client/voice/cloud/OruServiceBase.h"
+
+#include <algorithm>
+
+#include "client/framework/LoggerUtils.h"
+#include "engine/base/Crypto.h"
+#include "engine/base/Log.h"
+#include "engine/net/HttpRequest.h"
+#include "engine/scene/Application.h"
+
+namespace LOM::Moxel {
+
+using engine::JsonData;
+
+namespace {
+
+int64_t Now() { return engine::Application::Get().clock.UtcMilliseconds(); }
+
+/// A token with this scope may be used in place of a signature.
+constexpr const char* OruScope = "plimb_all_scope";
+
+}  // namespace
+
+OruServiceBase::OruServiceBase(OruAccount account) : m_account(std::move(account)), ExpireAt(Now()) {}
+
+bool OruServiceBase::NeetAuth() const { return !HasDoneAuthoried || (IsDev && Now() >= ExpireAt); }
+
+engine::Task<> OruServiceBase::Authorise(bool speech) {
+    if (!NeetAuth()) co_return;
+    const JsonData answer = co_await OpenApiFetchToken(speech);
+    if (!answer.IsNone()) {
+        // A second less than it is good for.
+        ExpireAt = Now() + (answer.At("expires_in").ToLong() - 1) * 1000;
+        const std::vector<std::string> scopes = engine::Split(answer.GetValue("scope", ""), " ");
+        if (speech || std::ranges::find(scopes, OruScope) != scopes.end()) {
+            IsDev = true;
+            Token = answer.At("access_token").ToString();
+        }
+    }
+    HasDoneAuthoried = true;
+}
+
+engine::Task<JsonData> OruServiceBase::OpenApiFetchToken(bool speech) {
+    const std::string query = OruHttpRequest::ParseQueryString({{"grant_type", "client_credentials"},
+                                                                {"client_id", m_account.ApiKey},
+                                                                {"client_secret", m_account.SecretKey}});
+    const auto request = engine::HttpRequest::Send(
+        {.url = m_account.tokenServer + "/oauth/2.0/token?" + query, .secureOnly = true});
+    co_await request;
+    JsonData answer;
+    if (!request->Answer().Succeeded()) {
+        engine::LogWarning("{0}", request->Answer().error);
+        co_return answer;
+    }
+    try {
+        answer = JsonData::Parse(request->Answer().body);
+        if (answer.GetValue("access_token") && answer.GetValue("expires_in")) co_return answer;
+        if (speech)
+            engine::LogError("Failed to request token. {0}", answer.GetValue("error_description", ""));
+    } catch (const engine::JsonError&) {
+        engine::LogError("Failed to request token. The answer can't be read");
+    }
+    co_return JsonData();
+}
+
+engine::HttpCall OruServiceBase::GenerateWebRequest(OruHttpRequest& request) {
+    return IsDev ? request.GenerateDevWebRequest(Token, Timeout)
+                 : request.GenerateCloudRequest(m_account.ApiKey, m_account.SecretKey, Timeout);
+}
+
+engine::Task<engine::HttpAnswer> OruServiceBase::SendRequet(OruHttpRequest request) {
+    if (DebugLog) Telvo::APPFramework::Utility::LoggerUtils::Log(request.Uri, "OruServiceBase");
+    const auto sent = engine::HttpRequest::Send(GenerateWebRequest(request));
+    co_await sent;
+    if (!sent->Answer().Succeeded()) engine::LogWarning("{0}", sent->Answer().error);
+    co_return sent->Answer();
+}
+
+engine::Task<> OruServiceBase::PostAction(OruHttpRequest request) {
+    const engine::HttpAnswer answer = co_await SendRequet(std::move(request));
+    try {
+        Result = JsonData::Parse(answer.body);
+    } catch (const engine::JsonError&) {
+        // The text may hold what was said.
+        engine::LogError("The answer can't be read: ***");
+    }
+    if (Result.IsNone()) engine::LogError("Empty response, please check input");
+}
+
+engine::HttpCall Base::GenerateWebRequest(OruHttpRequest& request) {
+    return request.GenerateSpeechRequest(Timeout);
+}
+
+std::string Base::Cuid() const {
+    const std::string digits = engine::ToUpper(engine::ToHex(engine::Md5(Token)));
+    std::string cuid = digits.substr(0, 2);
+    for (size_t i = 2; i < digits.size(); i += 2) cuid += "-" + digits.substr(i, 2);
+    return cuid;
+}
+
+}  // namespace LOM::Moxel

@@ -1,0 +1,56 @@
+#include "client/voice/lips/VoiceExpression.h"
+
+#include <cmath>
+
+#include "client/avatar/kit/UpdateManager.h"
+#include "engine/base/Log.h"
+#include "engine/scene/Application.h"
+
+namespace LOM::Moxel {
+
+namespace {
+
+double Now() { return engine::Application::Get().clock.Time(); }
+
+}  // namespace
+
+void VoiceExpression::OnEnabled() {
+    if (!m_source) m_source = Owner().AddComponent<engine::AudioSource>().Get();
+}
+
+void VoiceExpression::OnStarted() {
+    BlendShapeModel::OnStarted();
+    Smile();
+}
+
+void VoiceExpression::OnDisabled() {
+    m_playing.Stop();
+    if (m_source) m_source->Stop();
+    ResetBlendShape();
+    Smile();
+}
+
+void VoiceExpression::SetBlendShapeValues(std::shared_ptr<const BlendShapesData> data) {
+    if (!data) return engine::LogError("输入的BlendShape数据为空！");
+    m_playing.Stop();
+    m_playing = StartTask(Play(std::move(data)));
+}
+
+engine::Task<> VoiceExpression::Play(std::shared_ptr<const BlendShapesData> data) {
+    m_source->Stop();
+    m_source->SetClip(data->AudioClipMV);
+    if (data->AudioClipMV) m_source->Play();
+    // It may have been cut off in the middle of a word.
+    if (data->Length() == 0) ResetBlendShape();
+    const double start = Now();
+    size_t frame = 0;
+    while (frame < data->Length()) {
+        for (const auto& [shape, weight] : data->BsValues[frame])
+            SetKnown(static_cast<size_t>(shape), weight * 100);
+        co_await Ivra::CoroWaitManager::WaitForEndOfFrame();
+        frame = static_cast<size_t>(std::nearbyint((Now() - start) / data->BsGap));
+    }
+    Smile();
+}
+
+}  // namespace LOM::Moxel

@@ -1,0 +1,114 @@
+#include "client/voice/lips/WebSocketLink.h"
+
+#include <chrono>
+
+#include "client/avatar/kit/UpdateManager.h"
+#include "client/framework/device/DeviceInterface.h"
+#include "engine/base/Log.h"
+
+namespace LOM::Moxel {
+
+using engine::SocketState;
+
+namespace {
+
+/// Messages may come much faster than anybody needs them; no frame has to wait for all of them.
+constexpr std::chrono::milliseconds TimeOfFrame{2};
+constexpr size_t LargestMessage = 4 << 20;
+
+}  // namespace
+
+WebSocketLink::WebSocketLink(std::string url) : m_uri(std::move(url)) {
+    Ivra::UpdateManager::GetInstance().AddCallBack({m_life, [this] {
+                                                        // A listener may let go of the last holder.
+                                                        const auto self = weak_from_this().lock();
+                                                        Step();
+                                                    }});
+}
+
+bool WebSocketLink::IsNetworkReachability() {
+    using Telvo::APPFramework::Native::DeviceInterface;
+    if (DeviceInterface::Instance()->CheckNet() != engine::Reachability::None) return true;
+    engine::LogInfo("当前没有联网，请您先联网后再进行操作！");
+    return false;
+}
+
+bool WebSocketLink::Connect() {
+    m_opening = nullptr;
+    m_part = nullptr;
+    m_client = nullptr;
+    m_waiting.clear();
+    m_result.clear();
+    if (!IsNetworkReachability()) return false;
+    m_client = std::make_unique<engine::WebSocket>();
+    m_opening = m_client->Open(m_uri);
+    return true;
+}
+
+bool WebSocketLink::Reconnection() {
+    if (m_opening || State() == SocketState::Open) return true;
+    engine::LogWarning("{0}重连！！！！！{1}", m_uri, m_client ? engine::EnumName(State()) : "");
+    return Connect();
+}
+
+void WebSocketLink::SendRequest(std::string text) {
+    if (!Reconnection()) return;
+    if (m_opening)
+        m_waiting.push_back(std::move(text));
+    else
+        m_client->SendText(std::move(text));
+}
+
+void WebSocketLink::Close() {
+    if (State() == SocketState::Open)
+        m_client->Close(1000, "正规闭包");
+    else if (m_client)
+        engine::LogInfo("未建立链接！");
+}
+
+void WebSocketLink::Abort() {
+    if (State() == SocketState::Open)
+        m_client->Abort();
+    else if (m_client)
+        engine::LogInfo("未建立链接！");
+}
+
+void WebSocketLink::Fail(const std::string& error) {
+    engine::LogError("网络报错信息:{0}\n网络链接状态:{1}", error, engine::EnumName(State()));
+    m_part = nullptr;
+    m_client = nullptr;
+}
+
+void WebSocketLink::Step() {
+    if (m_opening) {
+        if (m_opening->KeepWaiting()) return;
+        const auto opened = std::exchange(m_opening, nullptr);
+        if (!opened->Error().empty()) {
+            engine::LogError("网络地址URL:{0}", m_uri);
+            return Fail(opened->Error());
+        }
+        for (std::string& text : std::exchange(m_waiting, {})) m_client->SendText(std::move(text));
+    }
+    Receive();
+}
+
+void WebSocketLink::Receive() {
+    const auto end = std::chrono::steady_clock::now() + TimeOfFrame;
+    while (State() == SocketState::Open && !m_opening) {
+        if (!m_part) m_part = m_client->Receive(LargestMessage);
+        if (m_part->KeepWaiting()) return;
+        const auto part = std::exchange(m_part, nullptr);
+        if (!part->Error().empty()) return Fail(part->Error());
+        m_result += part->bytes;
+        if (m_result.size() > LargestMessage) return Fail("The message is too long");
+        if (!part->last || m_result.empty()) continue;
+        try {
+            ParseResult(std::exchange(m_result, {}));
+        } catch (const std::exception& error) {
+            return Fail(error.what());
+        }
+        if (std::chrono::steady_clock::now() >= end) return;
+    }
+}
+
+}  // namespace LOM::Moxel

@@ -1,0 +1,158 @@
+#include "client/voice/lips/WebSocketOfVTA.h"
+
+#include <algorithm>
+
+#include "client/avatar/clients/AboutGender.h"
+#include "engine/base/JsonData.h"
+#include "engine/base/Log.h"
+#include "engine/scene/Application.h"
+
+namespace LOM::Moxel {
+
+using engine::JsonData;
+using engine::SocketState;
+
+namespace {
+
+constexpr double HeartBeat = 10, LongestPause = 30;
+
+double Now() { return engine::Application::Get().clock.Time(); }
+
+/// Members that are none are left out; the body is JSON inside of a text.
+std::string Message(const char* id, const char* action, const char* render, const JsonData& body) {
+    JsonData message;
+    message["requestId"] = id;
+    message["action"] = action;
+    if (render) message["render"] = render;
+    if (!body.IsNone()) message["body"] = body.Write();
+    return message.Write();
+}
+
+std::string ConnectMessage(const std::string& appId, const std::string& appKey) {
+    JsonData body;
+    body["appId"] = appId;
+    body["appKey"] = appKey;
+    return Message("request id", "CONNECT", "arkit", body);
+}
+
+std::string KeyOf(const std::string& text, const std::string& gender) { return text + "_" + gender; }
+
+}  // namespace
+
+WebSocketOfVTA::WebSocketOfVTA(const std::string& server, const std::string& appId, const std::string& appKey)
+    : WebSocketLink(server + "/digitalhuman-ws"),
+      m_authBuffer(ConnectMessage(appId, appKey)),
+      m_heartBeatBuffer(Message("12313231131", "HEART_BEAT", nullptr, {})),
+      m_timekeeping(Now() - HeartBeat) {}
+
+// ---- The line
+
+bool WebSocketOfVTA::Connect() {
+    m_requests.clear();
+    m_receiving = nullptr;
+    if (!WebSocketLink::Connect()) return false;
+    m_connectTime = Now();
+    SendRequest(m_authBuffer);
+    return true;
+}
+
+void WebSocketOfVTA::Step() {
+    SendHeartBeat();
+    WebSocketLink::Step();
+}
+
+void WebSocketOfVTA::SendHeartBeat() {
+    const double now = Now();
+    if (now - m_timekeeping < HeartBeat || State() == SocketState::Connecting) return;
+    if (State() == SocketState::Open) {
+        if (now - m_connectTime < HeartBeat) return;
+        m_timekeeping = now;
+        SendRequest(m_heartBeatBuffer);
+    } else if (now >= m_retryTime) {
+        m_retryTime = now + m_retryPause;
+        m_retryPause = std::min(m_retryPause * 2, LongestPause);
+        engine::LogInfo("VTA是否保持连接：{0}", Reconnection());
+    }
+}
+
+// ---- What is asked
+
+int32_t WebSocketOfVTA::SetGender(Ivra::GenderType gender) {
+    return gender == Ivra::GenderType::Female ? 4117 : 106;
+}
+
+void WebSocketOfVTA::Send(const std::string& text, Ivra::GenderType gender,
+                          engine::Event<const Sentence&>::Handler handler) {
+    LasthAction += std::move(handler);
+    Send(text, gender);
+}
+
+void WebSocketOfVTA::Send(const std::string& text, Ivra::GenderType gender) {
+    if (!Reconnection()) return;
+    const std::string& tag = AboutGender::GenderTag.at(static_cast<size_t>(gender));
+    if (const auto known = m_voiceData.find(KeyOf(text, tag)); known != m_voiceData.end()) {
+        const Sentence sentence = known->second;
+        return LasthAction.Raise(sentence);
+    }
+    JsonData body;
+    body["text"] = text;
+    body["per"] = SetGender(gender);
+    engine::LogInfo("VTA输入的信息：***");
+    m_requests.push_back({text, tag});
+    SendRequest(Message("request id", "TEXT_RENDER", "blendshape", body));
+}
+
+WebSocketOfVTA::Sentence WebSocketOfVTA::operator[](const std::string& key) const {
+    const auto found = m_voiceData.find(key);
+    if (found != m_voiceData.end()) return found->second;
+    engine::LogInfo("***不存在!");
+    return nullptr;
+}
+
+// ---- What comes
+
+void WebSocketOfVTA::ParseResult(const std::string& message) {
+    const JsonData result = JsonData::Parse(message);
+    const std::string& action = result.At("action").AsText();
+    if (action == "CONNECT") {
+        m_timekeeping = Now();
+        m_retryPause = 1;
+        if (const JsonData* outcome = result.GetValue("message"))
+            AuthAction.Raise(outcome->ToString() == "success");
+    } else if (action == "DOWN_SUBTITLE") {
+        TakeSubtitle(JsonData::Parse(result.At("body").AsText()).At("content").AsText());
+    } else if (action == "THREEJS") {
+        TakeFrame(JsonData::Parse(result.At("body").AsText()));
+    }
+}
+
+void WebSocketOfVTA::TakeSubtitle(const std::string& content) {
+    // Requests before this one were never answered. The service may also write a sentence in its own way.
+    const auto asked = std::ranges::find(m_requests, content, &Request::text);
+    if (asked != m_requests.end()) m_requests.erase(m_requests.begin(), asked);
+    std::string gender = AboutGender::GenderTag.front();
+    if (!m_requests.empty()) {
+        gender = std::move(m_requests.front().gender);
+        m_requests.pop_front();
+    }
+    m_receiving = nullptr;
+    m_content = content;
+    m_contentKey = KeyOf(content, gender);
+    DownSubtitleAction.Raise(m_content);
+}
+
+void WebSocketOfVTA::TakeFrame(const JsonData& body) {
+    if (body.GetValue("initial", false)) {
+        m_receiving = std::make_shared<BlendShapesData>(m_content, body.GetValue("frame_size", int64_t{0}));
+        InitialAction.Raise();
+    }
+    if (!m_receiving) return;
+    m_receiving->AddFrame(body.At("frame").At("animation").At("agent"));
+    if (!body.GetValue("last", false)) return;
+    m_receiving->MergeVoiceByPCM();
+    const Sentence sentence = std::exchange(m_receiving, nullptr);
+    m_voiceData[m_contentKey] = sentence;
+    LasthAction.Raise(sentence);
+}
+
+}  // namespace LOM::Moxel

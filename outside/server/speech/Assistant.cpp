@@ -1,0 +1,106 @@
+#include "outside/server/speech/Assistant.h"
+
+#include <algorithm>
+#include <cctype>
+#include <ctime>
+#include <stdexcept>
+
+#include "outside/server/speech/Voice.h"
+
+namespace outside::speech {
+
+using Json = LiveFile::Json;
+
+namespace {
+
+/// Small letters and no punctuation, with a blank at both ends and one between words.
+std::string Plain(std::string text) {
+    for (const std::string_view mark : {"？", "。", "，", "！", "、", "：", "；", "“", "”", "…"}) {
+        for (size_t at = 0; (at = text.find(mark, at)) != text.npos;) text.replace(at, mark.size(), " ");
+    }
+    std::string plain = " ";
+    for (const unsigned char c : text) {
+        if (c >= 0x80 || std::isalnum(c) || c == '\'')
+            plain += static_cast<char>(std::tolower(c));
+        else if (plain.back() != ' ')
+            plain += ' ';
+    }
+    return plain.back() == ' ' ? plain : plain + ' ';
+}
+
+/// An English word stands by itself, a Chinese one within others.
+bool Holds(const std::string& plain, const std::string& word) {
+    return plain.find(IsChinese(word) ? word : " " + word + " ") != plain.npos;
+}
+
+std::string Clock(bool chinese) {
+    char text[32];
+    const std::time_t now = std::time(nullptr);
+    std::strftime(text, sizeof text, chinese ? "%-H点%-M分" : "%-I:%M %p", std::localtime(&now));
+    return text;
+}
+
+const Json* Find(const Json& rules, const std::string& question) {
+    const std::string plain = Plain(question);
+    const Json* found = nullptr;
+    size_t longest = 0;
+    for (const Json& rule : rules) {
+        for (const Json& ask : rule.at("ask")) {
+            if (Plain(ask) == plain) return &rule;
+        }
+        for (const std::string word : rule.at("words")) {
+            if (word.size() <= longest || !Holds(plain, word)) continue;
+            longest = word.size();
+            found = &rule;
+        }
+    }
+    return found;
+}
+
+/// What the action gives. Whoever has edited the rules learns that they are the reason when it fails.
+template <class Action>
+auto WithRules(const Action& action) {
+    try {
+        return action();
+    } catch (const Json::exception& error) {
+        throw std::runtime_error(std::string("assistant.json: ") + error.what());
+    }
+}
+
+}  // namespace
+
+Assistant::Reply Assistant::Ask(const std::string& question) {
+    return WithRules([&] { return Apply(question); });
+}
+
+Assistant::Reply Assistant::Apply(const std::string& question) {
+    const Json& file = m_rules.Read();
+    const Json* const rule = Find(file.at("rules"), question);
+    if (!rule) return {};
+    const bool chinese = IsChinese(question);
+    Reply reply{.text = rule->at(chinese ? "chinese" : "english")};
+    constexpr std::string_view Time = "{time}";
+    if (const size_t at = reply.text.find(Time); at != reply.text.npos)
+        reply.text.replace(at, Time.size(), Clock(chinese));
+    for (const Json& number : rule->value("place", Json::array()))
+        reply.place += (reply.place.empty() ? "" : " ") + number.dump();
+    const Json& draw = file.at("draw");
+    const std::string plain = Plain(question);
+    if (std::any_of(draw.begin(), draw.end(), [&](const Json& word) { return Holds(plain, word); }))
+        reply.picture = rule->value("picture", "");
+    return reply;
+}
+
+std::vector<std::string> Assistant::Questions() {
+    return WithRules([this] {
+        std::vector<std::string> questions;
+        for (const Json& rule : m_rules.Read().at("rules")) {
+            for (const std::string ask : rule.at("ask")) {
+                if (!IsChinese(ask)) questions.push_back(ask);
+            }
+        }
+        return questions;
+    });
+}
+
+}  // namespace outside::speech

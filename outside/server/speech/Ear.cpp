@@ -1,0 +1,176 @@
+#include "outside/server/speech/Ear.h"
+
+#include <pocketsphinx.h>
+
+#include <algorithm>
+#include <cctype>
+#include <iterator>
+#include <sstream>
+#include <stdexcept>
+#include <utility>
+
+namespace outside::speech {
+
+namespace {
+
+/// The names of the two searches: the general model, and the expected sentences.
+constexpr char Any[] = "any", Expected[] = "expected";
+
+/// Names that no dictionary has.
+constexpr std::pair<const char*, const char*> Names[] = {{"nollo", "N OW L OW"}, {"ostrel", "AO S T R AH L"}};
+
+constexpr std::string_view Digits[] = {"zero", "one", "two",   "three", "four",
+                                       "five", "six", "seven", "eight", "nine"};
+
+std::vector<std::string> Words(const std::string& sentence) {
+    std::string plain;
+    for (const unsigned char c : sentence)
+        plain += std::isalnum(c) || c == '\'' ? static_cast<char>(std::tolower(c)) : ' ';
+    std::istringstream words(plain);
+    return {std::istream_iterator<std::string>(words), {}};
+}
+
+std::string Join(const std::vector<std::string>& words) {
+    std::string text;
+    for (const std::string& word : words) text += (text.empty() ? "" : " ") + word;
+    return text;
+}
+
+}  // namespace
+
+Ear::Ear() : m_decoder(nullptr, &ps_free) {
+    const std::string folder = SPEECH_MODELS "/en-us/";
+    const std::string model = folder + "en-us", words = folder + "cmudict-en-us.dict";
+    // Fewer candidates at a time than usual: a quarter faster, and it hears the same.
+    const std::unique_ptr<cmd_ln_t, int (*)(cmd_ln_t*)> settings(
+        cmd_ln_init(nullptr, ps_args(), TRUE, "-hmm", model.c_str(), "-dict", words.c_str(), "-maxhmmpf",
+                    "3000", "-maxwpf", "10", "-logfn", "/dev/null", nullptr),
+        &cmd_ln_free_r);
+    if (settings) m_decoder.reset(ps_init(settings.get()));
+    if (!m_decoder || ps_set_lm_file(m_decoder.get(), Any, (folder + "en-us.lm.bin").c_str()) != 0)
+        throw std::runtime_error("there is no model of spoken English");
+    for (const auto& [name, sounds] : Names) ps_add_word(m_decoder.get(), name, sounds, TRUE);
+    Expect({});
+}
+
+Ear::~Ear() = default;
+
+void Ear::Expect(const std::vector<std::string>& sentences) {
+    if (sentences == m_expected && !m_sentences.empty()) return;
+    m_expected = sentences;
+    m_sentences.clear();
+    const auto isKnown = [this](const std::string& word) {
+        char* const sounds = ps_lookup_word(m_decoder.get(), word.c_str());
+        ckd_free(sounds);
+        return sounds != nullptr;
+    };
+    std::string grammar = "#JSGF V1.0;\ngrammar expected;\npublic <said> = <digits>";
+    for (const std::string& sentence : sentences) {
+        const std::vector<std::string> words = Words(sentence);
+        if (words.empty() || !std::all_of(words.begin(), words.end(), isKnown)) continue;
+        if (m_sentences.emplace(Join(words), sentence).second) grammar += " | " + Join(words);
+    }
+    // A rule that names itself would go on with the sentences above. No number is longer.
+    constexpr int MostDigits = 14;
+    std::string digits = "<digit>";
+    for (int i = 1; i < MostDigits; ++i) digits = "<digit> [" + digits + "]";
+    grammar += ";\n<digits> = " + digits + ";\n<digit> = ";
+    for (const std::string_view digit : Digits)
+        grammar += (digit == Digits[0] ? "" : " | ") + std::string(digit);
+    grammar += ";\n";
+    ps_set_jsgf_string(m_decoder.get(), Expected, grammar.c_str());
+}
+
+Ear::Look Ear::Decode(const char* search, std::span<const int16_t> recording) {
+    ps_set_search(m_decoder.get(), search);
+    ps_start_utt(m_decoder.get());
+    ps_process_raw(m_decoder.get(), recording.data(), recording.size(), FALSE, TRUE);
+    return End();
+}
+
+Ear::Look Ear::End() {
+    ps_decoder_t* const decoder = m_decoder.get();
+    ps_end_utt(decoder);
+    Look look;
+    if (const char* text = ps_get_hyp(decoder, &look.score)) look.text = text;
+    look.frames = ps_get_n_frames(decoder);
+    for (ps_seg_t* word = ps_seg_iter(decoder); word; word = ps_seg_next(word)) {
+        // Silence and noise have names like "<sil>".
+        if (!std::isalnum(static_cast<unsigned char>(ps_seg_word(word)[0]))) continue;
+        int first = 0, last = 0;
+        ps_seg_frames(word, &first, &last);
+        look.spoken += last - first + 1;
+    }
+    return look;
+}
+
+std::string Ear::Hear(std::span<const int16_t> recording) {
+    return Choose(Decode(Any, recording), recording);
+}
+
+std::string Ear::Choose(const Look& any, std::span<const int16_t> recording) {
+    if (any.text.empty()) return "";
+    const Look expected = Decode(Expected, recording);
+    // The general model pays for each word of its many. So the expected sentence has to be clearly better,
+    // and may leave out nothing that was said.
+    constexpr int Margin = 4;
+    const bool covers = expected.spoken * 100 > any.spoken * 85;
+    const bool better = expected.score - any.score > Margin * expected.frames;
+    return covers && better && !expected.text.empty() ? Write(expected.text) : any.text;
+}
+
+std::string Ear::Write(const std::string& words) const {
+    const auto sentence = m_sentences.find(words);
+    if (sentence != m_sentences.end()) return sentence->second;
+    std::string digits;
+    for (const std::string& word : Words(words)) {
+        const auto digit = std::find(std::begin(Digits), std::end(Digits), word);
+        if (digit == std::end(Digits)) return words;
+        digits += static_cast<char>('0' + (digit - std::begin(Digits)));
+    }
+    return digits;
+}
+
+// ---- A speech that goes on
+
+void Ear::Forget() {
+    if (std::exchange(m_listens, false)) ps_end_utt(m_decoder.get());
+}
+
+void Ear::StartSentence() {
+    m_listens = true;
+    m_speaks = false;
+    m_sentence.clear();
+    m_told.clear();
+    ps_set_search(m_decoder.get(), Any);
+    ps_start_utt(m_decoder.get());
+}
+
+std::optional<Ear::Heard> Ear::Listen(std::span<const int16_t> part) {
+    // Silence before a sentence is kept for so long, and no sentence is longer.
+    constexpr size_t Before = Rate, Longest = 30 * Rate;
+    if (!m_listens) StartSentence();
+    m_sentence.insert(m_sentence.end(), part.begin(), part.end());
+    ps_process_raw(m_decoder.get(), part.data(), part.size(), FALSE, FALSE);
+    int score = 0;
+    const char* const text = ps_get_hyp(m_decoder.get(), &score);
+    const bool speaks = ps_get_in_speech(m_decoder.get());
+    m_speaks |= speaks || text;
+    if ((m_speaks && !speaks) || m_sentence.size() > Longest) return Finish();
+    if (!m_speaks && m_sentence.size() > Before)
+        m_sentence.erase(m_sentence.begin(), m_sentence.end() - Before);
+    if (!text || text == m_told) return std::nullopt;
+    m_told = text;
+    return Heard{m_told};
+}
+
+std::optional<Ear::Heard> Ear::Finish() {
+    if (!m_listens) return std::nullopt;
+    m_listens = false;
+    const Look any = End();
+    const std::string text = m_speaks ? Choose(any, m_sentence) : "";
+    if (text.empty() && m_told.empty()) return std::nullopt;
+    return Heard{text, true};
+}
+
+}  // namespace outside::speech

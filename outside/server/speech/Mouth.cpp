@@ -1,0 +1,140 @@
+#include "outside/server/speech/Mouth.h"
+
+#include <algorithm>
+#include <cmath>
+#include <unordered_map>
+
+namespace outside::speech {
+
+namespace {
+
+/// The shapes of a mouth, by letters that stand for them in the tables below.
+struct Mouth {
+    float jaw, funnel, pucker, stretch, press, roll;
+};
+
+constexpr Mouth Of(char letter) {
+    switch (letter) {
+        case 'A':  // far
+            return {0.62f, 0, 0, 0.06f, 0, 0};
+        case 'E':  // say, uh
+            return {0.34f, 0, 0, 0.16f, 0, 0};
+        case 'I':  // see
+            return {0.15f, 0, 0, 0.42f, 0, 0};
+        case 'O':  // for
+            return {0.40f, 0.55f, 0.20f, 0, 0, 0};
+        case 'U':  // too, we
+            return {0.14f, 0.20f, 0.80f, 0, 0, 0};
+        case 'M':  // lips
+            return {0, 0, 0, 0, 0.45f, 0.15f};
+        case 'F':  // teeth on the lip
+            return {0.08f, 0, 0, 0.05f, 0, 0.75f};
+        case 'S':  // she
+            return {0.12f, 0.45f, 0.15f, 0, 0, 0};
+        case 'T':  // tongue behind the teeth
+            return {0.14f, 0, 0, 0.12f, 0, 0};
+        default:  // silence
+            return {};
+    }
+}
+
+/// Which mouths a sound takes, one after the other. None: it is made further back, and the mouth is on its
+/// way.
+using Table = std::unordered_map<std::string_view, std::string_view>;
+
+const Table Chinese = {
+    {"p", "M"},     {"ph", "M"},  {"m", "M"},   {"f", "F"},   {"t", "T"},     {"th", "T"},  {"n", "T"},
+    {"l", "T"},     {"ts", "T"},  {"tsh", "T"}, {"s", "T"},   {"i[", "T"},    {"ts.", "S"}, {"ts.h", "S"},
+    {"s.", "S"},    {"z.", "S"},  {"i.", "S"},  {"tS;", "I"}, {"tS;h", "I"},  {"S;", "I"},  {"j", "I"},
+    {"i", "I"},     {"iA", "IA"}, {"iE", "IE"}, {"io", "IO"}, {"iou", "IOU"}, {"a", "A"},   {"A", "A"},
+    {"ai", "AI"},   {"Au", "AU"}, {"ei", "EI"}, {"@", "E"},   {"o-", "E"},    {"@r", "ES"}, {"o", "O"},
+    {"ou", "OU"},   {"ong", "O"}, {"w", "U"},   {"u", "U"},   {"ua", "UA"},   {"uo", "UO"}, {"uai", "UAI"},
+    {"uei", "UEI"}, {"u@", "UE"}, {"y", "U"},   {"y&", "UE"}, {"y@", "UE"},   {"yE", "UE"}, {"yi", "UI"},
+    {"yu", "U"},    {"_:", "-"},  {"_", "-"}};
+
+const Table English = {
+    {"aa", "A"}, {"ae", "A"}, {"ah", "E"}, {"ao", "O"}, {"aw", "AU"}, {"ax", "E"},  {"ay", "AI"}, {"b", "M"},
+    {"ch", "S"}, {"d", "T"},  {"dh", "T"}, {"eh", "E"}, {"er", "ES"}, {"ey", "EI"}, {"f", "F"},   {"ih", "I"},
+    {"iy", "I"}, {"jh", "S"}, {"l", "T"},  {"m", "M"},  {"n", "T"},   {"ow", "OU"}, {"oy", "OI"}, {"p", "M"},
+    {"r", "S"},  {"s", "T"},  {"sh", "S"}, {"t", "T"},  {"th", "T"},  {"uh", "U"},  {"uw", "U"},  {"v", "F"},
+    {"w", "U"},  {"y", "I"},  {"z", "T"},  {"zh", "S"}, {"pau", "-"}};
+
+/// The mouth has this shape at that time.
+struct Key {
+    double time;
+    char letter;
+};
+
+std::vector<Key> Keys(const Speech& speech) {
+    // A mouth that takes longer than this stays for a while.
+    constexpr double Move = 0.07;
+    const Table& table = speech.chinese ? Chinese : English;
+    std::vector<Key> keys{{0, '-'}};
+    for (size_t i = 0; i < speech.sounds.size(); ++i) {
+        const auto entry = table.find(speech.sounds[i].name);
+        if (entry == table.end()) continue;
+        const double start = speech.sounds[i].start;
+        const double end = i + 1 < speech.sounds.size() ? speech.sounds[i + 1].start : speech.Length();
+        const double each = (end - start) / static_cast<double>(entry->second.size());
+        // People don't close their mouths between two words.
+        if (entry->second == "-" && each < 2 * Move) continue;
+        for (size_t k = 0; k < entry->second.size(); ++k) {
+            const double from = start + each * static_cast<double>(k), rest = std::min(each / 2, Move);
+            keys.push_back({from + rest, entry->second[k]});
+            if (each > 2 * Move) keys.push_back({from + each - rest, entry->second[k]});
+        }
+    }
+    keys.push_back({speech.Length(), '-'});
+    return keys;
+}
+
+void Show(const Mouth& mouth, Face& face) {
+    face.weights = {mouth.jaw,     mouth.funnel, mouth.pucker, mouth.stretch,
+                    mouth.stretch, mouth.press,  mouth.press,  mouth.roll};
+}
+
+Mouth Between(const Mouth& a, const Mouth& b, float part) {
+    const float soft = part * part * (3 - 2 * part);
+    const auto mix = [soft](float from, float to) { return from + (to - from) * soft; };
+    return {mix(a.jaw, b.jaw),         mix(a.funnel, b.funnel), mix(a.pucker, b.pucker),
+            mix(a.stretch, b.stretch), mix(a.press, b.press),   mix(a.roll, b.roll)};
+}
+
+/// Every few seconds, and never as the last thing.
+void Blink(std::vector<Face>& faces) {
+    constexpr float Lids[] = {0.6f, 1, 0.9f, 0.4f};
+    constexpr size_t First = 30, Pauses[] = {82, 64, 97, 71};
+    size_t count = 0;
+    for (size_t start = First; start + 2 * std::size(Lids) < faces.size(); start += Pauses[count++ % 4]) {
+        for (size_t i = 0; i < std::size(Lids); ++i) {
+            auto& weights = faces[start + i].weights;
+            weights[weights.size() - 2] = weights[weights.size() - 1] = Lids[i];
+        }
+    }
+}
+
+}  // namespace
+
+std::vector<Face> Faces(const Speech& speech) {
+    const std::vector<Key> keys = Keys(speech);
+    std::vector<Face> faces(std::max<size_t>(static_cast<size_t>(std::ceil(speech.Length() / FrameTime)), 1));
+    size_t next = 1;
+    // The last one stays as it is: closed.
+    for (size_t i = 0; i + 1 < faces.size(); ++i) {
+        const double start = static_cast<double>(i) * FrameTime, middle = start + FrameTime / 2;
+        while (next + 1 < keys.size() && keys[next].time < middle) ++next;
+        const Key &before = keys[next - 1], &after = keys[next];
+        const double part = (middle - before.time) / std::max(after.time - before.time, 1e-6);
+        Mouth mouth =
+            Between(Of(before.letter), Of(after.letter), static_cast<float>(std::clamp(part, 0.0, 1.0)));
+        // Lips that meet do so in less time than a frame takes, and everybody would miss it.
+        for (const Key& key : {before, after}) {
+            if (key.letter == 'M' && key.time >= start && key.time < start + FrameTime) mouth = Of('M');
+        }
+        Show(mouth, faces[i]);
+    }
+    Blink(faces);
+    return faces;
+}
+
+}  // namespace outside::speech

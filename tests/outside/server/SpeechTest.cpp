@@ -1,0 +1,245 @@
+#include "outside/server/Codes.h"
+#include "outside/server/Signature.h"
+#include "outside/server/routes/Routes.h"
+#include "tests/outside/server/Fetch.h"
+
+#include <gmock/gmock.h>
+#include <boost/asio/connect.hpp>
+#include <boost/asio/ip/tcp.hpp>
+#include <boost/beast/core.hpp>
+#include <boost/beast/websocket.hpp>
+#include <nlohmann/json.hpp>
+
+#include <thread>
+
+namespace outside {
+
+namespace {
+
+namespace beast = boost::beast;
+using boost::asio::ip::tcp;
+using nlohmann::ordered_json;
+using namespace std::chrono_literals;
+
+const std::string Talk = "/meta/client/api/ai/v1/smart/chat/text_to_text/assemble";
+const std::string Picture = "/meta/client/api/ai/v1/smart/chat/text_to_img/task/info";
+const std::string Say = "/meta/open/api/capability/v1/task/text2audio/submit";
+const std::string Hear = "/meta/open/api/capability/v1/task/standard/asr/submit";
+const std::string Dictate = "/meta/open/ws/capability/v1/task/realtime/asr/submit";
+
+/// A client's end of a WebSocket.
+class Line {
+public:
+    Line(uint16_t port, const std::string& path, const std::string& signature = "") : m_stream(m_context) {
+        m_stream.next_layer().connect({boost::asio::ip::address_v4::loopback(), port});
+        m_stream.set_option(beast::websocket::stream_base::decorator(
+            [&](auto& request) { request.set("X-Qor-Signature", signature); }));
+        m_stream.handshake("127.0.0.1:" + std::to_string(port), path);
+    }
+
+    void Send(const std::string& message, bool binary = false) {
+        m_stream.binary(binary);
+        m_stream.write(boost::asio::buffer(message));
+    }
+    /// Null once the server has closed.
+    ordered_json Next() {
+        beast::flat_buffer buffer;
+        beast::error_code error;
+        m_stream.read(buffer, error);
+        return error ? ordered_json() : ordered_json::parse(beast::buffers_to_string(buffer.data()));
+    }
+    int Reason() const { return m_stream.reason().code; }
+
+private:
+    boost::asio::io_context m_context;
+    beast::websocket::stream<tcp::socket> m_stream;
+};
+
+class SpeechTest : public testing::Test {
+protected:
+    SpeechTest() {
+        AddRoutes(server);
+        server.Start();
+    }
+
+    std::string SignatureFor(const std::string& method, const std::string& target) {
+        Request request{.method = method, .target = target, .path = target.substr(0, target.find('?'))};
+        request.headers = {{"Host", "127.0.0.1:" + std::to_string(server.Options().port)}};
+        return Sign(TextToSign(request), server.Options());
+    }
+    Got Call(const std::string& target, const ordered_json& body = nullptr) {
+        const std::string signature = SignatureFor(body.is_null() ? "GET" : "POST", target);
+        return Fetch(server.Url(target), {.headers = {"X-Qor-Signature: " + signature, "Response-Type: sync"},
+                                          .body = body.is_null() ? "" : body.dump()});
+    }
+    /// The data of a good answer; the code of another.
+    ordered_json Ask(const std::string& target, const ordered_json& body = nullptr) {
+        const ordered_json answer = ordered_json::parse(Call(target, body).body);
+        return answer.at("error_code") == "suc0000" ? answer.at("data") : answer.at("error_code");
+    }
+    ordered_json Question(const std::string& text) {
+        return {{"content", text},
+                {"skill_id", server.Options().smartChatSkillId},
+                {"extra", ordered_json::object()},
+                {"slu_tags", ordered_json::array()}};
+    }
+    static ordered_json Text(const std::string& text, const std::string& format, int voice = 0) {
+        return {{"text", text}, {"voice", voice}, {"format", format},
+                {"speed", 5},   {"pitch", 5},     {"volume", 5}};
+    }
+    std::string Speak(const std::string& text, int voice = 0) {
+        return FromBase64(Ask(Say, Text(text, "pcm-16k", voice)).at("audio").get<std::string>()).value();
+    }
+    static ordered_json Recording(const std::string& sound) {
+        return {{"format", "pcm"}, {"rate", 16000}, {"len", sound.size()}, {"speech", ToBase64(sound)}};
+    }
+
+    LocalServer server;
+};
+
+}  // namespace
+
+TEST_F(SpeechTest, TheAssistantAnswersInTheLanguageOfTheQuestionAndDraws) {
+    const std::string task = Ask(Talk, Question("请画一张喷泉")).at("task_id");
+    EXPECT_EQ(Ask(Picture + "?task_id=" + task).at("task_status"), "inProcess");
+    EXPECT_EQ(Ask(Picture + "?task_id=other"), "err4004");
+
+    const ordered_json chinese = Ask(Talk, Question("喷泉在哪里？"));
+    EXPECT_THAT(chinese.at("answer"), testing::StartsWith("喷泉在那边"));
+    EXPECT_EQ(chinese.at("intents").dump(),
+              R"([{"intent_name":"NAV","slots":[{"slot_name":"user_nav_target",)"
+              R"("slot_values":[{"normalized_word":"0 1.5 3"}]}]}])");
+    const ordered_json english = Ask(Talk, Question("Excuse me, where's the FOUNTAIN"));
+    EXPECT_THAT(english.at("answer"), testing::StartsWith("The fountain is right there"));
+    EXPECT_EQ(Ask(Talk, Question("量子力学")).at("answer"), "");
+
+    const std::string stream = Call(Talk + "/stream", Question("喷泉在哪里？")).body;
+    std::string whole;
+    ordered_json last;
+    for (size_t at = 0; (at = stream.find("data:", at)) != stream.npos; ++at) {
+        last = ordered_json::parse(stream.substr(at + 5, stream.find("\n\n", at) - at - 5)).at("data");
+        whole += last.at("answer");
+    }
+    EXPECT_EQ(whole, chinese.at("answer"));
+    EXPECT_EQ(last.at("intents"), chinese.at("intents"));
+
+    ordered_json other = Question("你好");
+    other["skill_id"] = "x";
+    EXPECT_EQ(Ask(Talk, other), "err4004");
+    EXPECT_EQ(Ask(Talk, {{"content", 5}}), "err4000");
+    // Within the business back end she answers only who is signed in.
+    EXPECT_EQ(Call("/ostrel/api/v2/vr/client/ai/smart/chat/text_to_text/assemble", Question("你好")).status,
+              401);
+
+    ordered_json drawn = ordered_json::object();
+    for (int i = 0; i < 100 && drawn.value("task_status", "") != "success"; ++i) {
+        std::this_thread::sleep_for(50ms);
+        drawn = Ask(Picture + "?task_id=" + task);
+    }
+    EXPECT_THAT(Fetch(drawn.at("img_url")).body, testing::StartsWith("\xFF\xD8\xFF"));
+}
+
+TEST_F(SpeechTest, WhatTheEnglishVoiceAsksIsWrittenDownAsItStands) {
+    for (const auto& [said, written] : {std::pair{"Where is the fountain?", "Where is the fountain?"},
+                                        {"four seven two nine one five", "472915"},
+                                        {"Thank you for your help", "thank you for your help"}}) {
+        EXPECT_EQ(Ask(Hear, Recording(Speak(said))).at("result"), written);
+    }
+    EXPECT_EQ(Ask(Hear, Recording(std::string(32000, '\0'))).at("result"), "");
+
+    ordered_json damaged = Recording("1234");
+    damaged["speech"] = "*";
+    ordered_json short_ = Recording("1234");
+    short_["len"] = 6;
+    for (const ordered_json& body : {damaged, short_, ordered_json{{"format", "pcm"}}})
+        EXPECT_EQ(Ask(Hear, body), "err4000");
+    EXPECT_EQ(Ask(Say, Text("hello", "mp3")), "err4003");
+    for (const std::string& path : {Talk, Picture, Say, Hear})
+        EXPECT_EQ(Fetch(server.Url(path), {.method = path == Picture ? "GET" : "POST"}).status, 403) << path;
+}
+
+TEST_F(SpeechTest, WordsAppearWhileSomebodySpeaks) {
+    const uint16_t port = server.Options().port;
+    Line stranger(port, Dictate, SignatureFor("GET", Say));
+    EXPECT_TRUE(stranger.Next().is_null());
+    EXPECT_EQ(stranger.Reason(), 1008);
+    for (const char* nonsense :
+         {"{", "7", R"({"type":"FINISH"})", R"({"type":"START","data":{"format":"mp3"}})"}) {
+        Line confused(port, Dictate, SignatureFor("GET", Dictate));
+        confused.Send(nonsense);
+        EXPECT_NE(confused.Next().at("err_no"), 0) << nonsense;
+        EXPECT_TRUE(confused.Next().is_null());
+    }
+
+    Line line(port, Dictate, SignatureFor("GET", Dictate));
+    line.Send(R"({"type":"START","data":{"dev_pid":15372,"format":"pcm","sample":16000}})");
+    std::string sound =
+        Speak("Where is the town hall?") + std::string(32000, '\0') + Speak("seven two five", 106);
+    sound.resize((sound.size() + 5119) / 5120 * 5120);
+    for (size_t at = 0; at < sound.size(); at += 5120) line.Send(sound.substr(at, 5120), true);
+    line.Send(R"({"type":"FINISH"})");
+    size_t partial = 0;
+    std::vector<std::string> sentences;
+    for (ordered_json heard; !(heard = line.Next()).is_null();) {
+        EXPECT_EQ(heard.at("err_no"), 0);
+        heard.at("type") == "MID_TEXT" ? void(++partial) : sentences.push_back(heard.at("result"));
+    }
+    EXPECT_GT(partial, 3u);
+    EXPECT_THAT(sentences, testing::ElementsAre("Where is the town hall?", "725"));
+    EXPECT_EQ(line.Reason(), 1000);
+}
+
+TEST_F(SpeechTest, AFaceMovesWithTheSentenceAndEndsClosed) {
+    const auto connect = [this](const std::string& key) {
+        const ordered_json body = {{"appId", server.Options().lipSyncAppId}, {"appKey", key}};
+        return ordered_json{{"action", "CONNECT"}, {"body", body.dump()}}.dump();
+    };
+    const auto render = [](const std::string& text) {
+        return ordered_json{{"action", "TEXT_RENDER"},
+                            {"body", ordered_json{{"text", text}, {"per", 4117}}.dump()}}
+            .dump();
+    };
+    const uint16_t port = server.Options().port;
+    Line stranger(port, "/digitalhuman-ws");
+    stranger.Send(connect("guessed"));
+    EXPECT_NE(stranger.Next().at("message"), "success");
+    stranger.Send(render("你好"));
+    EXPECT_TRUE(stranger.Next().is_null());
+
+    Line line(port, "/digitalhuman-ws");
+    line.Send(connect(server.Options().lipSyncAppKey));
+    EXPECT_EQ(line.Next().at("message"), "success");
+    for (const char* nonsense :
+         {"{", "[]", R"({"action":"TEXT_RENDER"})", R"({"action":"TEXT_RENDER","body":"{"})"}) {
+        line.Send(nonsense);
+        EXPECT_EQ(line.Next().at("action"), "ERROR") << nonsense;
+    }
+    line.Send(R"({"requestId":"12313231131","action":"HEART_BEAT"})");
+    for (const char* text : {"爸爸，你好！", "Mama, hello!"}) {
+        line.Send(render(text));
+        EXPECT_EQ(ordered_json::parse(line.Next().at("body").get<std::string>()).at("content"), text);
+        double widest = 0, pressed = 0;
+        size_t count = 0, size = 0, sound = 0;
+        ordered_json body;
+        do {
+            body = ordered_json::parse(line.Next().at("body").get<std::string>());
+            EXPECT_EQ(body.at("initial"), count == 0);
+            const ordered_json& agent = body.at("frame").at("animation").at("agent");
+            widest = std::max(widest, agent.at("values").at("jawOpen").get<double>());
+            pressed = std::max(pressed, agent.at("values").at("mouthPressLeft").get<double>());
+            sound += FromBase64(agent.at("audio").get<std::string>()).value().size() - 44;
+            size = body.at("frame_size");
+            ++count;
+        } while (!body.at("last"));
+        EXPECT_EQ(count, size);
+        EXPECT_EQ(sound, 1280 * count) << "each has 40 ms";
+        EXPECT_GT(widest, 0.5);
+        EXPECT_GT(pressed, 0.4);
+        for (const auto& [name, weight] : body["frame"]["animation"]["agent"]["values"].items())
+            EXPECT_EQ(weight, 0) << name;
+    }
+    // The server ends while she speaks.
+    line.Send(render("再见"));
+}
+
+}  // namespace outside
