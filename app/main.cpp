@@ -95,14 +95,6 @@ void OpenScene(Application& application, const std::string& name, std::string& f
     });
 }
 
-void SavePicture(const std::string& path) {
-    const std::string png = render::TakePicture()->EncodePng();
-    std::ofstream file(path, std::ios::binary);
-    if (!file.write(png.data(), static_cast<std::streamsize>(png.size())).flush())
-        throw std::runtime_error(
-            Format("The picture can't be written to {0}: {1}", path, std::strerror(errno)));
-}
-
 void Run(const Settings& settings) {
     std::optional<ui::Robot> robot;
     const bool hasScript = !settings.robot.empty();
@@ -131,7 +123,7 @@ void Run(const Settings& settings) {
 
     if (!failure.empty()) throw std::runtime_error(failure);
     if (robot) robot->End();
-    if (!settings.picture.empty()) SavePicture(settings.picture);
+    if (!settings.picture.empty()) render::SavePicture(settings.picture);
     if (robot && !robot->Failure().empty()) throw std::runtime_error(robot->Failure());
 }
 

@@ -19,6 +19,10 @@ struct Deployment {
     std::string analyticsKey;
     /// The client's own at the speech service: eight digits.
     std::string voiceAppId;
+    /// The dialogue service's name for us, "S" and five digits, and the assistant's skill: three digits.
+    std::string unitServiceId, smartChatSkillId;
+    /// Where sentences are spoken with a face, as "host:port", and the client's own id and key there.
+    std::string lipSyncHost, lipSyncAppId, lipSyncAppKey;
     /// What signs requests to the makers of avatars, from a photo and from a sentence: 32 hexadecimal digits
     /// each.
     std::string photoSalt, sentenceSalt;
@@ -44,7 +48,8 @@ struct Deployment {
     static Deployment Read();
 };
 BOOST_DESCRIBE_STRUCT(Deployment, (),
-                      (accessKey, secretKey, accountKey, analyticsKey, voiceAppId, photoSalt, sentenceSalt,
+                      (accessKey, secretKey, accountKey, analyticsKey, voiceAppId, unitServiceId,
+                       smartChatSkillId, lipSyncHost, lipSyncAppId, lipSyncAppKey, photoSalt, sentenceSalt,
                        photoTestServer, styleTestServer, sentenceTestServer, velaTestServer, tarnTestServer,
                        addressEcho, cloudControlHost, cloudControlSecure, shareDomain, testShareDomain,
                        webHost, supportMailbox))

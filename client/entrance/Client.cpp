@@ -27,6 +27,7 @@
 #include "client/scene/Assembly.h"
 #include "client/ui/Assembly.h"
 #include "client/voice/Assembly.h"
+#include "client/voice/chat/Assembly.h"
 #include "client/world/Assembly.h"
 #include "engine/scene/FieldValues.h"
 
@@ -52,6 +53,7 @@ void RegisterClient() {
     engine::ComponentType::Register<VR::Vask::KeyCodeManager>();
     engine::ComponentType::Register<MetaCore::Report>();
     Rtc::RegisterVoiceTypes();
+    AIChat::RegisterAIChatTypes();
     LOM::Ivra::RegisterKitTypes();
     LOM::Ivra::RegisterFaceTypes();
     Vask::Internal::UI::RegisterEntryWindows();
@@ -65,6 +67,7 @@ void RegisterClient() {
     APPFramework::ServiceManager::AddAssembly(RestApi::BackendServices());
     APPFramework::ServiceManager::AddAssembly(World::WorldServices());
     APPFramework::ServiceManager::AddAssembly(Rtc::VoiceServices());
+    APPFramework::ServiceManager::AddAssembly(AIChat::AIChatServices());
     APPFramework::ServiceManager::AddAssembly(Avatar::AvatarServices());
     APPFramework::ServiceManager::AddAssembly(Loading::LoadingServices());
     APPFramework::ServiceManager::AddAssembly(Login::LoginServices());

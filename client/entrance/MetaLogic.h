@@ -17,6 +17,8 @@ public:
     std::string InternalResDir() const override { return "telvo"; }
     std::string ClientKey() const override { return "bigworld"; }
     std::string VoiceAppId() const override { return m_deployment.voiceAppId; }
+    std::string UnitServiceId() const override { return m_deployment.unitServiceId; }
+    std::string SmartChatSkillID() const override { return m_deployment.smartChatSkillId; }
 
     // Pages for the system's browser. The first two may be read before agreeing to anything.
     static const std::string& USERAGREEMENT() { return Page("/xr/#/ostrel/s/agreement"); }

@@ -78,6 +78,7 @@ void RtcClient::StopPhone() {
     reloginNormalRoom.Stop();
     ReportFriendPhoneData(phoneCallID, startPhoneTime, engine::ToText(DataAnalysis::currentTime()));
     Record(RecordSourceType::RecordTypeRtcCall, false);
+    OnCallEnded.Raise();
 }
 
 void RtcClient::ReportFriendPhoneData(const std::string& p3001, const std::string& p3003,
@@ -124,6 +125,12 @@ void RtcClient::ResumeRtc() {
 void RtcClient::OnCoreEvent(const std::shared_ptr<MetaCore::Message::CoreEvent>& event) {
     const std::string& type = event->type;
     const bool lost = type == Events::Reconnecting || type == Events::Disconnected;
+    if (type == Events::Logout) {
+        // The next user begins anew.
+        PauseRtc();
+        shouldStartVoice = false;
+        restartVoice.Stop();
+    }
     const bool back = type == Events::ReconnectSussess || type == Events::LoginSuccessed;
     if (!lost && !back) return;
     Log(" {0}", type);

@@ -11,6 +11,7 @@
 #include "client/core/SessionRecords.h"
 #include "client/framework/LoggerUtils.h"
 #include "client/framework/Singleton.h"
+#include "engine/base/Event.h"
 
 namespace Telvo::Zuzi::QEL::World::Protocol::Defines {
 struct PhoneAnswerUpd;
@@ -81,6 +82,8 @@ public:
 
     // --- The call room
 
+    /// Whoever ended it.
+    engine::Event<> OnCallEnded;
     void StartPhone();
     void StopPhone();
     /// Tells the analytics which call it was, and its beginning and end.

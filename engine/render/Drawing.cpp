@@ -1,6 +1,9 @@
 #include "engine/render/Drawing.h"
 
 #include <algorithm>
+#include <cerrno>
+#include <cstring>
+#include <fstream>
 #include <mutex>
 #include <stdexcept>
 #include <vector>
@@ -191,6 +194,14 @@ Asset<Texture> TakePicture() {
     picture->ReadPixels({0, 0, size.x, size.y});
     RenderTexture::SetActive(active);
     return picture;
+}
+
+void SavePicture(const std::string& path) {
+    const std::string png = TakePicture()->EncodePng();
+    std::ofstream file(path, std::ios::binary);
+    if (!file.write(png.data(), static_cast<std::streamsize>(png.size())).flush())
+        throw std::runtime_error(
+            Format("The picture can't be written to {0}: {1}", path, std::strerror(errno)));
 }
 
 Vector2 ScreenSize() {

@@ -34,6 +34,8 @@ bool Running();
 /// What the screen shows. Without a window, or while it is minimised, the screen is drawn only when somebody
 /// looks: now, or always after DrawEveryFrame(true); cameras with a texture of their own draw every frame.
 Asset<Texture> TakePicture();
+/// The same as a PNG file. Throws a runtime_error.
+void SavePicture(const std::string& path);
 void DrawEveryFrame(bool every);
 /// Of the window, or as the settings say.
 Vector2 ScreenSize();

@@ -20,6 +20,7 @@ const std::array<std::string, 32>& Names() {
         table[11] = "SelfPlayer";
         table[12] = "SelfHead";
         table[13] = "VrLoading";
+        table[14] = "CloseUp";
         table[30] = "RaycastTransparent";
         return table;
     }();

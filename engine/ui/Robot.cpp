@@ -10,6 +10,7 @@
 #include "engine/input/ScriptedHeadset.h"
 #include "engine/physics/Physics.h"
 #include "engine/render/Camera.h"
+#include "engine/render/Drawing.h"
 #include "engine/scene/Application.h"
 #include "engine/ui/Canvas.h"
 #include "engine/ui/Graphic.h"
@@ -35,7 +36,7 @@ struct Verb {
 };
 constexpr Verb Verbs[] = {{"wait"},      {"press"},   {"always"},  {"hold", 1, 3}, {"key", 1},
                           {"type"},      {"drag", 2}, {"turn", 2}, {"move", 3},    {"aim"},
-                          {"button", 1}, {"hands"},   {"list"}};
+                          {"button", 1}, {"hands"},   {"list"},    {"picture"}};
 /// These need a headset.
 constexpr std::string_view BodyVerbs[] = {"turn", "move", "aim", "button", "hands"};
 
@@ -209,6 +210,10 @@ void Robot::Fail(std::string_view reason) {
 bool Robot::Act(const Order& order, ScriptedInput& input) {
     if (order.verb == "list") {
         std::fputs(List().c_str(), stdout);
+        return true;
+    }
+    if (order.verb == "picture") {
+        render::SavePicture(order.name);
         return true;
     }
     if (order.verb == "wait") {

@@ -22,6 +22,7 @@ class ScriptedInput;
 ///     type Phone 13800138000  behind what is there
 ///     drag Friends 0 300      in pixels, to the right and up
 ///     list                    prints what can be seen
+///     picture talk.png        writes down what is seen
 ///     always Agree            from here on: presses it whenever that is possible, between the other steps
 ///
 /// In a headset all of this goes through the right hand's laser, and through the keyboard that opens for a

@@ -72,7 +72,7 @@ void State::Save(const ServerOptions& options) const {
         {"voiceAppId", options.voiceAppId},
         {"unitServiceId", options.unitServiceId},
         {"smartChatSkillId", options.smartChatSkillId},
-        {"lipSyncServer", "wss://127.0.0.1:" + std::to_string(options.securePort)},
+        {"lipSyncHost", "127.0.0.1:" + std::to_string(options.securePort)},
         {"lipSyncAppId", options.lipSyncAppId},
         {"lipSyncAppKey", options.lipSyncAppKey},
         {"photoSalt", options.photoSalt},

@@ -28,13 +28,6 @@ float FrameTime() { return engine::Application::Get().clock.FrameTime(); }
 
 uint32_t MaskOf(const char* layer) { return engine::layers::Mask(engine::layers::ByName(layer)); }
 
-/// Keys go to a text field.
-bool IsTyping() {
-    const auto events = engine::ui::EventSystem::Current();
-    const engine::SceneObject* selected = events ? events->Selected() : nullptr;
-    return selected && engine::ui::Handles<engine::ui::UpdateSelectedHandler>(*selected);
-}
-
 float Held(char letter, KeyCode arrow) {
     const Input& input = Input::Get();
     return input.KeyHeld(KeyCode(letter)) || input.KeyHeld(arrow) ? 1 : 0;
@@ -87,7 +80,7 @@ void PlayerJoystickController::OnFrame() {
     if (!MayMove()) return CheckPlayerSwitchStop();
     if (TakeInput()) Move();
     if (jumpMode) {
-        if (Input::Get().KeyWentDown(KeyCode::Space) && !IsTyping()) Jump();
+        if (Input::Get().KeyWentDown(KeyCode::Space) && !engine::ui::EventSystem::IsTyping()) Jump();
         Fall();
     }
     RefreshRot();
@@ -108,7 +101,7 @@ Vector2 PlayerJoystickController::ReadInput() const {
     Vector2 push;
     if (!_uiPlayerMoveEnabled) return push;
     if (moveJoystick) push = {moveJoystick->Horizontal(), moveJoystick->Vertical()};
-    if (AWSDEnabled && !IsTyping())
+    if (AWSDEnabled && !engine::ui::EventSystem::IsTyping())
         push += {Held('d', KeyCode::RightArrow) - Held('a', KeyCode::LeftArrow),
                  Held('w', KeyCode::UpArrow) - Held('s', KeyCode::DownArrow)};
     return push;

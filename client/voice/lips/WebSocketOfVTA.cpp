@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "client/avatar/clients/AboutGender.h"
+#include "client/backend/Deployment.h"
 #include "engine/base/JsonData.h"
 #include "engine/base/Log.h"
 #include "engine/scene/Application.h"
@@ -44,6 +45,9 @@ WebSocketOfVTA::WebSocketOfVTA(const std::string& server, const std::string& app
       m_authBuffer(ConnectMessage(appId, appKey)),
       m_heartBeatBuffer(Message("12313231131", "HEART_BEAT", nullptr, {})),
       m_timekeeping(Now() - HeartBeat) {}
+
+WebSocketOfVTA::WebSocketOfVTA(const Telvo::Zuzi::QEL::Deployment& deployment)
+    : WebSocketOfVTA("wss://" + deployment.lipSyncHost, deployment.lipSyncAppId, deployment.lipSyncAppKey) {}
 
 // ---- The line
 

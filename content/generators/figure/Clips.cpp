@@ -86,6 +86,23 @@ void PoseLookAround(Rig& rig, const Build& build, float t) {
     }
 }
 
+/// Shows with an open hand where something is, straight ahead.
+void PosePointing(Rig& rig, const Build& build, float t) {
+    PoseIdle(rig, build, 0);
+    // Not all the way back: what ends as it began would go on for ever.
+    const float raised = Step(0.06f, 0.24f, t) * (1 - Step(0.76f, 1.04f, t));
+    const auto lead = [&](const char* bone, const char* next, Vector3 ahead) {
+        const Vector3 hanging = (rig.Place(next) - rig.Place(bone)).Normalised();
+        // Past the side of the body, not through it.
+        const Vector3 aside{0.5f * raised * (1 - raised), 0, 0};
+        rig.Aim(bone, next, (hanging * (1 - raised) + ahead * raised + aside).Normalised());
+    };
+    lead("right_upper_arm", "right_lower_arm", Vector3{0.30f, -0.28f, 1}.Normalised());
+    lead("right_lower_arm", "right_hand", Vector3{0.06f, 0.16f, 1}.Normalised());
+    rig.Curl(1, 16 - 12 * raised);
+    rig.Turn("neck", {2 * raised, 4 * raised, 0});
+}
+
 /// In the air, 0 to 1: off the toes, one knee up, and reaching for the ground. Whoever falls on keeps that.
 void PoseJump(Rig& rig, const Build& build, float t) {
     rig.Reset();
@@ -163,6 +180,7 @@ std::vector<Clip> MakeClips(const Build& build, const Skeleton& skeleton) {
     std::vector<Clip> clips;
     clips.push_back(Record(rig, "idle", 8, true, [&](float t) { PoseIdle(rig, build, t); }));
     clips.push_back(Record(rig, "idle2", 7, true, [&](float t) { PoseLookAround(rig, build, t); }));
+    clips.push_back(Record(rig, "point", 3.6f, false, [&](float t) { PosePointing(rig, build, t); }));
     clips.push_back(
         Record(rig, "walk", Walking.seconds, true, [&](float t) { PoseGait(rig, build, Walking, t); }));
     clips.push_back(

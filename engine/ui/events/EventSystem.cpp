@@ -63,6 +63,12 @@ void EventSystem::OnLeave() {
     m_module = nullptr;
 }
 
+bool EventSystem::IsTyping() {
+    const auto events = Current();
+    const SceneObject* selected = events ? events->Selected() : nullptr;
+    return selected && Handles<UpdateSelectedHandler>(*selected);
+}
+
 void EventSystem::SetSelected(SceneObject* object) {
     // A receiver that selects something in turn would never end.
     if (m_selecting || (object ? m_selected == object : !m_selected)) return;

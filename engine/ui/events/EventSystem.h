@@ -46,6 +46,8 @@ public:
     SceneObject* Selected() const { return m_selected.Get(); }
     /// Tells the old one, then the new one. None selects nothing.
     void SetSelected(SceneObject* object);
+    /// Keys go to a text field.
+    static bool IsTyping();
 
     /// Everything under a pointer, over all ray casters: overlays first, then by distance, then topmost
     /// first.

@@ -5,6 +5,7 @@
 #include "outside/logic/hotfix/Notices.h"
 #include "outside/logic/hotfix/Scenery.h"
 #include "outside/logic/hotfix/Session.h"
+#include "outside/logic/hotfix/assistant/Assistant.h"
 #include "outside/logic/hotfix/figure/Avatars.h"
 #include "outside/logic/hotfix/fitting/FittingRoom.h"
 #include "outside/logic/hotfix/talk/Calls.h"
@@ -32,6 +33,7 @@ public:
         module->AddComponent<Scenery>();
         module->AddComponent<VoiceBar>();
         module->AddComponent<Calls>();
+        module->AddComponent<Assistant>();
         module->AddComponent<Session>();
     }
 

@@ -53,9 +53,6 @@ void Guide::OnCreated() {
     engine::MessageBus& bus = engine::MessageBus::Get();
     bus.Subscribe(Loading::LoadingMessages::OnLoadingPanelEnd, {this, &Guide::OnArrived}, true);
     bus.Subscribe(GuideMessages::BeginnerGuideShowBubleTip, {this, &ShowBubble}, true);
-    // There is no assistant to wake yet.
-    for (const auto call : {GuideMessages::StartNolloVoiceCheck, GuideMessages::OpenVoiceCheckWindow})
-        bus.Subscribe(call, {this, [] { UI::Utils::ShowTips("nollo_later"); }}, true);
 }
 
 void Guide::OnArrived(bool stands) {

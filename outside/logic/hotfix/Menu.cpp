@@ -19,6 +19,7 @@
 #include "engine/scene/Answer.h"
 #include "engine/ui/widgets/Selectable.h"
 #include "outside/logic/hotfix/Guide.h"
+#include "outside/logic/hotfix/assistant/Assistant.h"
 #include "outside/logic/hotfix/fitting/FittingRoom.h"
 #include "outside/logic/hotfix/talk/VoiceSettings.h"
 
@@ -118,19 +119,18 @@ void Menu::Choose(const std::string& entry) {
     static constexpr struct {
         const char* name;
         void (Menu::*action)();
-    } Entries[] = {{"look", &Menu::OpenFittingRoom},
-                   {"voice", &Menu::OpenVoiceSettings},
-                   {"guide", &Menu::OpenGuide},
-                   {"news", &Menu::OpenNews},
-                   {"update", &Menu::LookForUpdate},
-                   {"signOut", &Menu::SignOut},
-                   {"quit", &Menu::Quit}};
+    } Entries[] = {{"look", &Menu::OpenFittingRoom},    {"assistant", &Menu::OpenAssistant},
+                   {"voice", &Menu::OpenVoiceSettings}, {"guide", &Menu::OpenGuide},
+                   {"news", &Menu::OpenNews},           {"update", &Menu::LookForUpdate},
+                   {"signOut", &Menu::SignOut},         {"quit", &Menu::Quit}};
     for (const auto& [name, action] : Entries) {
         if (entry == name) (this->*action)();
     }
 }
 
 void Menu::OpenFittingRoom() { FittingRoom::Open(); }
+
+void Menu::OpenAssistant() { GetComponent<Assistant>()->Open(); }
 
 void Menu::OpenVoiceSettings() { VoiceSettings::Open(); }
 

@@ -22,6 +22,7 @@ private:
     void Switch();
 
     void OpenFittingRoom();
+    void OpenAssistant();
     void OpenVoiceSettings();
     void OpenGuide();
     void OpenNews();

@@ -24,8 +24,8 @@
 #include "outside/logic/hotfix/Lamp.h"
 #include "outside/logic/hotfix/Notices.h"
 #include "outside/logic/hotfix/Tables.h"
-#include "outside/logic/hotfix/talk/VoiceBar.h"
 #include "outside/logic/hotfix/figure/Avatars.h"
+#include "outside/logic/hotfix/talk/VoiceBar.h"
 #include "outside/looks/Composer.h"
 
 namespace Hotfix {

@@ -83,7 +83,7 @@ void Residents::AddGuide(uint64_t copy) {
     guide.id = m_guide = m_town.NewId();
     guide.staticId = GuideStaticId;
     guide.copy = copy;
-    guide.name = "向导小语";
+    guide.name = "诺洛";
     guide.look = "0";
     guide.position = {3, 0, -8.5f};
     guide.direction = {0, 195, 0};

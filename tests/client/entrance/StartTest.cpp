@@ -263,6 +263,8 @@ TEST(Start, TwoClientsSeeEachOther) {
     Client client(site.folder, "Ann");
     client.UntilHeard("EnterSpace");
     setenv(FolderVariable, site.folder.c_str(), 1);
+    // He isn't one of our parts.
+    unsetenv("GTEST_TOTAL_SHARDS");
     const char* arguments[] = {"bob", "--gtest_also_run_disabled_tests", "--gtest_filter=*Bob",
                                "--gtest_brief=1", nullptr};
     pid_t bob = 0;

@@ -219,8 +219,14 @@ engine::Task<std::shared_ptr<const Wardrobe::Suit>> Wardrobe::FetchSuit(std::str
             break;
         }
     }
+    // Of those who come together in one suit, the first one sews it.
+    while (!m_sewing[name].expired()) co_await engine::NextFrame();
     if (auto known = m_suits[name].lock()) co_return known;
-    std::erase_if(m_suits, [](const auto& entry) { return entry.second.expired(); });
+    const auto sews = std::make_shared<char>();
+    m_sewing[name] = sews;
+    const auto isOver = [](const auto& entry) { return entry.second.expired(); };
+    std::erase_if(m_suits, isOver);
+    std::erase_if(m_sewing, isOver);
     const auto sewing = engine::Background([worn, skin = body->skin] {
         return std::pair(SewSheet(worn, *skin, true), SewSheet(worn, *skin, false));
     });

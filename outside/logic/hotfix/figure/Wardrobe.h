@@ -76,6 +76,8 @@ private:
     std::map<std::string, std::shared_ptr<const Pieces>> m_pieces;
     std::shared_ptr<const Body> m_bodies[2];
     std::map<std::string, std::weak_ptr<const Suit>> m_suits;
+    /// Those that are being made, for as long as somebody is at it.
+    std::map<std::string, std::weak_ptr<char>> m_sewing;
     std::map<std::string, Dye> m_dyes;
     uint64_t m_frame = 0;
     int m_turns = 0;

@@ -8,13 +8,12 @@
 #include "client/core/session/NetworkManager_SCI.h"
 #include "client/framework/App.h"
 #include "client/ui/Utils.h"
-#include "client/ui/keyboard/editing/VrInputField.h"
 #include "client/world/replica/PlayerInfo.h"
 #include "engine/base/JsonMapping.h"
 #include "engine/scene/Application.h"
-#include "engine/ui/widgets/InputField.h"
 #include "engine/ui/widgets/Toggle.h"
 #include "outside/logic/hotfix/fitting/FittingRoom.h"
+#include "outside/logic/hotfix/TextField.h"
 
 // Whole people from a photo or a sentence. What the generators don't answer well changes nothing.
 
@@ -41,11 +40,6 @@ constexpr struct {
     const char* name;
 } Parts[] = {{30, "hair"},   {102, "top"}, {103, "coat"},     {104, "bottom"},
              {106, "shoes"}, {101, "hat"}, {2003, "glasses"}, {2008, "bag"}};
-
-std::string TextOf(const SceneObject& field) {
-    if (const auto input = field.GetComponent<engine::ui::InputField>()) return input->Text();
-    return field.GetComponent<Telvo::VR::IME::VrInputField>()->TextValue();
-}
 
 /// False when it takes longer than anybody waits.
 engine::Task<bool> Ends(engine::Task<> request) {
@@ -88,7 +82,7 @@ void FittingRoom::ShowIdeas() {
     const engine::Ref<SceneObject> field = ideas.Find("Sentence/Field");
     const engine::Ref<Toggle> changes = ideas.Find("Changes")->GetComponent<Toggle>();
     const auto make = [this, field, changes] {
-        const std::string sentence(engine::Trim(TextOf(*field)));
+        const std::string sentence(engine::Trim(TextIn(*field)));
         if (!sentence.empty()) Ask(MakeOfSentence(sentence, changes->IsOn()));
     };
     ideas.Find("Sentence/Make")->GetComponent<engine::ui::Button>()->onClick += {&ideas, make};

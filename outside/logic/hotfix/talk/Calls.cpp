@@ -57,6 +57,8 @@ void Calls::OnCreated() {
         {this, [this](const auto& answer) { OnAnswered(static_cast<int32_t>(answer->AnswerStatus)); }};
     phone->PhoneHangUpEvent() += {this, [this](const auto&) { End("call_ended"); }};
     phone->PhoneAbortEvent() += {this, [this](const auto&) { End("call_ended"); }};
+    // Also after a lost line, a pause and a logout.
+    RtcClient::Instance()->OnCallEnded += {this, [this] { End("call_ended"); }};
     m_bell = Owner().AddComponent<engine::AudioSource>();
 }
 
@@ -144,7 +146,7 @@ void Calls::HangUp() {
 }
 
 void Calls::End(const char* why) {
-    if (m_state > State::Person) {
+    if (std::exchange(m_state, State::Closed) > State::Person) {
         RtcClient::Instance()->StopPhone();
         AudioEffectPlayer::Instance()->PlayEffect("Sounds/Voice/CallEnded.wav");
         if (why) UI::Utils::ShowTips(why);
@@ -228,7 +230,6 @@ void Calls::Fill() {
     const SceneObject& row = *m_card->Find("Card/Buttons");
     for (const auto& [button, shown] : buttons) row.Find(button)->SetActive(shown);
     const bool muted = RtcManager::Instance()->GetMuteUser(m_other);
-    row.Find("Mute/On")->SetActive(!muted);
     row.Find("Mute/Off")->SetActive(muted);
 }
 

@@ -32,6 +32,7 @@ class GuideTest : public UI::UiTest {
 protected:
     explicit GuideTest(const std::string& profile = "phone") : UiTest(profile) {
         RegisterGuideTypes();
+        engine::ComponentType::Register<engine::AudioSource>();
         rig = &APPFramework::InputSDK::Player::Instance()->Owner();
         view = rig->AddComponent<MetaCore::PlayerThirdCamera>();
         for (const char* topic : {"BeginnerGuideShowMainUI", "BeginnerGuideShowBubleTip",

@@ -1,3 +1,4 @@
+#include "client/backend/Deployment.h"
 #include "client/voice/lips/WebSocketOfVTA.h"
 #include "client/voice/record/AudioClipConvert.h"
 #include "tests/client/voice/chat/ChatTest.h"
@@ -48,8 +49,11 @@ TEST_F(RoadTest, AQuestionIsHeardAndAnsweredWithAFace) {
     EXPECT_THAT(heard[0], testing::StartsWith(growing + "|"));
     EXPECT_THAT(heard[0], testing::HasSubstr(R"({"type":"NAV","destination":")"));
 
-    const auto lips = std::make_shared<LOM::Moxel::WebSocketOfVTA>("wss" + server.SecureUrl("").substr(5),
-                                                                   keys.lipSyncAppId, keys.lipSyncAppKey);
+    Deployment deployment;
+    deployment.lipSyncHost = server.SecureUrl("").substr(8);
+    deployment.lipSyncAppId = keys.lipSyncAppId;
+    deployment.lipSyncAppKey = keys.lipSyncAppKey;
+    const auto lips = std::make_shared<LOM::Moxel::WebSocketOfVTA>(deployment);
     LOM::Moxel::WebSocketOfVTA::Sentence sentence;
     lips->Send("Hello, my friend.", LOM::Ivra::GenderType::Female, [&](const auto& all) { sentence = all; });
     ASSERT_TRUE(Await([&] { return sentence != nullptr; }));

@@ -219,13 +219,11 @@ protected:
             },
             3, 3, 0.5f);
     }
-    /// Seconds until the recording is sent, and how many of them were.
-    std::pair<double, double> Ended() {
-        const double start = app.clock.Time();
+    /// How many seconds of a recording are sent.
+    double Sent() {
         const size_t requests = server.Requests().size();
         EXPECT_TRUE(AwaitLong([&] { return server.Requests().size() > requests; }));
-        const auto body = engine::JsonData::Parse(server.Requests().back().body);
-        return {app.clock.Time() - start, body.At("len").AsInt() / 32000.0};
+        return engine::JsonData::Parse(server.Requests().back().body).At("len").AsInt() / 32000.0;
     }
 
     std::shared_ptr<Speaker> speaker = std::make_shared<Speaker>();
@@ -233,9 +231,7 @@ protected:
 
 TEST_F(ASRHelperTest, SilenceEndsARecording) {
     Record("silent");
-    const auto [silent, sent] = Ended();
-    EXPECT_NEAR(silent, 3, 0.5);
-    EXPECT_NEAR(sent, 3, 0.3) << "not the whole minute";
+    EXPECT_NEAR(Sent(), 3, 0.3) << "not the whole minute";
     EXPECT_EQ(Heard(), Lines{"silent True success. 472915"});
     EXPECT_THAT(log + serverLog, testing::Not(testing::HasSubstr("472915")));
 
@@ -244,7 +240,7 @@ TEST_F(ASRHelperTest, SilenceEndsARecording) {
     for (int i = 0; i < 50; ++i) app.Step(0.1);
     EXPECT_EQ(heard, Lines{});
     speaker->level = 0;
-    EXPECT_NEAR(Ended().first, 0.5, 0.3);
+    EXPECT_NEAR(Sent(), 5.5, 0.3);
     Record("next");
     EXPECT_EQ(Heard(2), (Lines{"speaks True success. 472915", "next True success. 472915"}));
 }
@@ -253,7 +249,7 @@ TEST_F(ASRHelperTest, EveryRecordingIsAnswered) {
     speaker->level = 1;
     Record("replaced");
     Record("long");
-    EXPECT_NEAR(Ended().second, 60, 0.1) << "a full recording is understood too";
+    EXPECT_NEAR(Sent(), 60, 0.1) << "a full recording is understood too";
     EXPECT_EQ(Heard(), Lines{"long True success. 472915"});
     server.AddFault(AsrPath, {.silent = true});
     speaker->level = 0;

@@ -162,14 +162,18 @@ TEST_F(LipsTest, TheLineIsKeptAndTriedAgainEverLater) {
 
     server.AddFault("/digitalhuman-ws", {.status = 500});
     lips->Abort();
-    const size_t before = server.Requests().size();
-    for (int i = 0; i < 240; ++i) {
-        Step(0.1);
-        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    size_t tries = server.Requests().size();
+    for (const double pause : {10, 1, 2, 4}) {
+        Step(pause - 0.1);
+        for (int i = 0; i < 20; ++i) Step();
+        EXPECT_EQ(server.Requests().size(), tries) << "before " << pause << " seconds";
+        Step(0.2);
+        ++tries;
+        ASSERT_TRUE(Await(
+            [&] { return server.Requests().size() == tries && lips->State() == engine::SocketState::None; }));
     }
-    EXPECT_EQ(server.Requests().size() - before, 4u) << "after 10, 11, 13 and 17 seconds";
     lips->Send("a", GenderType::Female);
-    EXPECT_TRUE(Await([&] { return server.Requests().size() - before == 5; })) << "a user doesn't wait";
+    EXPECT_TRUE(Await([&] { return server.Requests().size() == tries + 1; })) << "a user doesn't wait";
 }
 
 // ---- The face

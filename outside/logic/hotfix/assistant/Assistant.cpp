@@ -1,0 +1,298 @@
+#include "outside/logic/hotfix/assistant/Assistant.h"
+
+#include "client/core/CoreEvent.h"
+#include "client/core/Lang.h"
+#include "client/core/Localization.h"
+#include "client/core/assets/AssetsCenter.h"
+#include "client/core/assets/LocalCacheTools.h"
+#include "client/entrance/MetaLogic.h"
+#include "client/entrance/guide/GuideMessages.h"
+#include "client/entrance/loading/SceneLoadingManager.h"
+#include "client/framework/App.h"
+#include "client/framework/ServiceManager.h"
+#include "client/player/rig/Player.h"
+#include "client/ui/UIManager.h"
+#include "client/voice/record/AudioRecordManager.h"
+#include "engine/input/Input.h"
+#include "engine/scene/Application.h"
+#include "engine/ui/events/EventSystem.h"
+#include "engine/ui/widgets/Image.h"
+#include "engine/ui/widgets/Label.h"
+#include "engine/ui/widgets/ScrollView.h"
+#include "engine/ui/widgets/Selectable.h"
+#include "outside/logic/hotfix/TextField.h"
+
+namespace Hotfix {
+
+using namespace Telvo::Zuzi::QEL;
+using namespace AIChat::Protocol;
+using BeginnerGuide::GuideMessages;
+using engine::SceneObject;
+using MetaCore::AssetsCenter;
+using MetaCore::Lang;
+using MetaCore::LocalCacheTools;
+using MetaCore::Localization;
+using Rtc::AudioRecordManager;
+using Rtc::RecordSourceType;
+using Telvo::APPFramework::ServiceManager;
+using Telvo::APPFramework::InputSDK::Player;
+using Telvo::APPFramework::Utility::App;
+using UI::UIManager;
+
+namespace {
+
+/// Seconds without news of an answer after which nobody waits for it.
+constexpr double Patience = 10;
+
+const char* Template() { return App::IsVR() ? "UI/AssistantPanelVR.prefab" : "UI/AssistantPanel.prefab"; }
+
+double Now() { return engine::Application::Get().clock.Time(); }
+
+/// Where the first sentence ends, in bytes; 0 while it isn't complete.
+size_t SentenceEnd(std::string_view text) {
+    constexpr std::string_view Ends[] = {"。", "！", "？", "\n", ". ", "! ", "? "};
+    size_t first = text.size() + 1;
+    for (const std::string_view end : Ends) {
+        const size_t found = text.find(end);
+        if (found != text.npos) first = std::min(first, found + end.size());
+    }
+    return first > text.size() ? 0 : first;
+}
+
+}  // namespace
+
+void Assistant::OnCreated() {
+    m_speaker = Owner().AddComponent<Speaker>();
+    m_listener = Owner().AddComponent<Listener>();
+    m_speaker->OnFailed += {this, [this] { Tell("nollo_silent"); }};
+    m_listener->OnHeard += {this, [this](const std::string& text) {
+                                if (m_panel) SetTextIn(*m_panel->Find("Card/Row/Field"), text);
+                            }};
+    m_listener->OnDone += {this, [this](const std::string& text) {
+                               if (text.empty()) return Tell("nollo_not_heard");
+                               if (m_panel) SetTextIn(*m_panel->Find("Card/Row/Field"), "");
+                               Ask(text);
+                           }};
+    engine::MessageBus& bus = engine::MessageBus::Get();
+    for (const auto call : {GuideMessages::StartNolloVoiceCheck, GuideMessages::OpenVoiceCheckWindow})
+        bus.Subscribe(call, {this, &Assistant::Open}, true);
+    bus.Subscribe(Loading::LoadingMessages::OnLoadingPanelEnd,
+                  {this, [this](bool stands) { m_stands = stands; }}, true);
+    bus.Subscribe(MetaCore::Message::Type::InternalCoreEvent,
+                  {this,
+                   [this](const std::shared_ptr<MetaCore::Message::CoreEvent>& event) {
+                       using Events = MetaCore::Message::CoreEventType;
+                       if (event->type != Events::EnterWorldSpaceSuccessed && event->type != Events::Logout)
+                           return;
+                       m_stands = false;
+                       Close();
+                   }},
+                  true);
+}
+
+void Assistant::OnFrame() {
+    if (!m_stands) return;
+    if (m_open) MeetHostess();
+    if (!App::IsPC()) return;
+    const engine::Input& keys = engine::Input::Get();
+    if (keys.KeyWentDown(engine::ui::KeyCode('u')) && !engine::ui::EventSystem::IsTyping()) {
+        Open();
+        Talk(true);
+    }
+    if (keys.KeyWentUp(engine::ui::KeyCode('u')) && m_listener->IsListening()) Talk(false);
+}
+
+// ---- The panel
+
+void Assistant::Open() {
+    if (std::exchange(m_open, true)) return;
+    // Meanwhile the people around don't hear the user.
+    AudioRecordManager::Instance()->StartRecord(RecordSourceType::RecordTypeAssistantUI);
+    if (m_panel) {
+        UIManager::Instance()->Open(m_panel.Get());
+        return Greet();
+    }
+    UIManager::Instance()->OpenPanel(AssetsCenter::GetAssetsPath(Template()),
+                                     {this, [this](UI::BaseUI& panel) { Wire(panel.Owner()); }}, true);
+}
+
+void Assistant::Close() {
+    if (!std::exchange(m_open, false)) return;
+    Interrupt();
+    m_listener->Drop();
+    AudioRecordManager::Instance()->StopRecord(RecordSourceType::RecordTypeAssistantUI);
+    if (m_hostess) m_hostess->ShowFace(nullptr);
+    m_hostess = nullptr;
+    if (m_panel) UIManager::Instance()->Close(m_panel.Get());
+}
+
+void Assistant::Wire(SceneObject& panel) {
+    m_panel = &panel;
+    const auto press = [&](const char* button, void (Assistant::*action)()) {
+        panel.Find(button)->GetComponent<engine::ui::Button>()->onClick += {this, action};
+    };
+    press("Card/Close", &Assistant::Close);
+    press("Card/Row/Send", &Assistant::SendText);
+    if (const auto field = panel.Find("Card/Row/Field")->GetComponent<engine::ui::InputField>())
+        field->onSubmit += {this, [this](const std::string&) { SendText(); }};
+    const auto talk = panel.Find("Card/Row/Talk")->GetComponent<engine::ui::PressTrigger>();
+    talk->onDown += {this, [this](engine::ui::PointerData&) { Talk(true); }};
+    talk->onUp += {this, [this](engine::ui::PointerData&) { Talk(false); }};
+    if (m_open)
+        Greet();
+    else
+        UIManager::Instance()->Close(&panel);
+}
+
+void Assistant::Greet() {
+    MeetHostess();
+    if (m_hostess && Player::IsInstanceValid()) m_hostess->TurnTo(Player::Instance()->Transform().Position());
+    AddLine("Hers", Localization::Get("nollo_greets"));
+    SpeakOn(Localization::Get("nollo_greets"), true);
+}
+
+void Assistant::MeetHostess() {
+    const auto hostess = m_stands ? Hostess::Find() : nullptr;
+    if (hostess != m_hostess) {
+        m_speaker->Stop();
+        m_hostess = hostess;
+        const auto picture = m_panel ? m_panel->Find("Card/Face") : nullptr;
+        if (hostess && picture) {
+            constexpr int Size = 256;
+            if (!m_closeUp) m_closeUp = engine::Asset<engine::RenderTexture>::Make(Size, Size);
+            hostess->ShowFace(m_closeUp);
+            picture->GetComponent<engine::ui::RawImage>()->SetPicture(m_closeUp);
+        }
+        if (picture) picture->SetActive(bool(hostess));
+    }
+    m_speaker->SetFace(hostess ? hostess->Face().Get() : nullptr);
+}
+
+void Assistant::AddLine(const char* kind, const std::string& text) {
+    if (!m_panel) return;
+    SceneObject& list = *m_panel->Find("Card/Talk/List");
+    // Nobody reads what was said an hour ago.
+    constexpr size_t Most = 40;
+    if (list.ChildCount() >= Most) list.Child(0).Destroy();
+    m_line = engine::Instantiate(*m_panel->Find("Templates/" + std::string(kind)), &list);
+    m_line->SetActive(true);
+    SetLine(text);
+}
+
+void Assistant::SetLine(const std::string& text) {
+    if (!m_line) return;
+    if (const auto label = m_line->GetComponentBelow<engine::ui::Label>()) label->SetText(text);
+    m_panel->Find("Card/Talk")->GetComponent<engine::ui::ScrollView>()->SetVerticalPosition(0);
+}
+
+void Assistant::Tell(const char* key) {
+    const std::string text = Localization::Get(key);
+    AddLine("Hers", text.empty() ? Lang::Instance().FormatString(key) : text);
+}
+
+// ---- Questions
+
+void Assistant::SendText() {
+    const SceneObject& field = *m_panel->Find("Card/Row/Field");
+    const std::string text(engine::Trim(TextIn(field)));
+    if (text.empty()) return;
+    SetTextIn(field, "");
+    Ask(text);
+}
+
+void Assistant::Talk(bool begins) {
+    if (begins) {
+        if (engine::Microphone::Devices().empty()) return Tell("nollo_no_microphone");
+        Interrupt();
+        m_listener->Begin();
+    } else {
+        m_listener->End();
+    }
+    if (m_panel) m_panel->Find("Card/Row/Talk/On")->SetActive(begins);
+}
+
+void Assistant::Interrupt() {
+    if (const auto chat = std::exchange(m_chat, nullptr)) chat->Stop();
+    m_answering.Stop();
+    m_showing.Stop();
+    m_speaker->Stop();
+}
+
+void Assistant::Ask(const std::string& question) {
+    Interrupt();
+    AddLine("Mine", question);
+    m_answering = StartTask(Answer(question));
+}
+
+engine::Task<> Assistant::Answer(std::string question) {
+    AddLine("Hers", "…");
+    m_spoken = 0;
+    m_lastNews = Now();
+    m_chat = ServiceManager::Get<IAIChatService>()->NewSmartChatSession();
+    std::optional<AIResult<Result>> result;
+    const auto take = [&result](const AIResult<Result>& all) { result = all; };
+    m_chat->OnResult() += {this, take};
+    m_chat->SetSkillId(MetaEntrance::MetaLogic::Instance->SmartChatSkillID());
+    m_chat->Start();
+    m_chat->TextChat(question, {}, "", [this](const std::string& soFar) {
+        m_lastNews = Now();
+        if (soFar.empty()) return;
+        SetLine(soFar);
+        SpeakOn(soFar, false);
+    });
+    while (!result && Now() - m_lastNews < Patience) co_await engine::NextFrame();
+    if (const auto chat = std::exchange(m_chat, nullptr)) chat->Stop();
+    if (!result || !result->Data) {
+        SetLine(Localization::Get("nollo_silent"));
+        co_return;
+    }
+    if (result->Data->ImageResult) {
+        m_showing = StartTask(ShowPicture(result->Data->ImageResult->Url));
+        co_return;
+    }
+    std::string text = result->Data->TextResult ? result->Data->TextResult->Answer : "";
+    if (text.empty()) text = Lang::Instance().FormatString("nollo_cannot_answer");
+    SetLine(text);
+    SpeakOn(text, true);
+    if (result->Data->Intent) Point(*result->Data->Intent);
+}
+
+void Assistant::SpeakOn(const std::string& answer, bool complete) {
+    while (m_spoken < answer.size()) {
+        const std::string_view rest = std::string_view(answer).substr(m_spoken);
+        size_t end = SentenceEnd(rest);
+        if (end == 0 && !complete) break;
+        if (end == 0) end = rest.size();
+        const std::string sentence(engine::Trim(rest.substr(0, end)));
+        m_spoken += end;
+        if (!sentence.empty()) m_speaker->Say(sentence);
+    }
+    if (complete) m_spoken = 0;
+}
+
+/// "0 1.5 3" is a place of this space.
+void Assistant::Point(const std::string& intent) {
+    const std::string place = engine::JsonData::Parse(intent).GetValue("destination", "");
+    const std::vector<std::string> numbers = engine::Split(place, " ");
+    if (!m_hostess || numbers.size() != 3) return;
+    const auto number = [&](size_t i) { return engine::ParseFloat(numbers[i]).value_or(0); };
+    m_hostess->PointAt({number(0), number(1), number(2)});
+}
+
+engine::Task<> Assistant::ShowPicture(std::string address) {
+    const engine::Answer<int32_t, LocalCacheTools::Picture> loaded;
+    LocalCacheTools::LoadTexture2D(
+        address,
+        {this, [loaded](int32_t code, const LocalCacheTools::Picture& picture) { loaded(code, picture); }});
+    const auto got = co_await loaded.Within(Patience);
+    if (!got || !std::get<1>(*got)) {
+        SetLine(Localization::Get("nollo_silent"));
+        co_return;
+    }
+    SetLine(Localization::Get("nollo_has_drawn"));
+    SpeakOn(Localization::Get("nollo_has_drawn"), true);
+    AddLine("Picture", "");
+    m_line->GetComponentBelow<engine::ui::RawImage>()->SetPicture(std::get<1>(*got));
+}
+
+}  // namespace Hotfix
