@@ -15,6 +15,7 @@
 
 #include <future>
 #include <optional>
+#include <random>
 #include <stdexcept>
 #include <thread>
 
@@ -110,13 +111,24 @@ void LocalServer::Trunk::Start() {
     if (options.linger > 0ms) net::co_spawn(m_context, EndWhenQuiet(), net::detached);
 }
 
+/// A free port is taken from below those that the system gives to connections: a server that starts again
+/// must find its own.
 void LocalServer::Trunk::Listen(tcp::acceptor& acceptor, uint16_t& port) {
-    tcp::endpoint place(net::ip::address_v4::loopback(), port);
-    acceptor.open(place.protocol());
-    acceptor.set_option(tcp::acceptor::reuse_address(true));
-    acceptor.bind(place);
-    acceptor.listen();
-    port = acceptor.local_endpoint().port();
+    constexpr uint16_t First = 12'000, Last = 32'000;
+    std::random_device random;
+    const bool any = port == 0;
+    for (int tries = 50; tries > 0; --tries) {
+        if (any) port = std::uniform_int_distribution<uint16_t>(First, Last)(random);
+        const tcp::endpoint place(net::ip::address_v4::loopback(), port);
+        boost::system::error_code taken;
+        acceptor.open(place.protocol());
+        acceptor.set_option(tcp::acceptor::reuse_address(true));
+        acceptor.bind(place, taken);
+        if (!taken) acceptor.listen(net::socket_base::max_listen_connections, taken);
+        if (!taken) return;
+        acceptor.close();
+        if (!any || tries == 1) throw boost::system::system_error(taken, "port " + std::to_string(port));
+    }
 }
 
 net::awaitable<void> LocalServer::Trunk::Accept(tcp::acceptor& acceptor, bool secure) {

@@ -265,6 +265,7 @@ TEST(Start, TwoClientsSeeEachOther) {
     setenv(FolderVariable, site.folder.c_str(), 1);
     // He isn't one of our parts.
     unsetenv("GTEST_TOTAL_SHARDS");
+    unsetenv("GTEST_SHARD_INDEX");
     const char* arguments[] = {"bob", "--gtest_also_run_disabled_tests", "--gtest_filter=*Bob",
                                "--gtest_brief=1", nullptr};
     pid_t bob = 0;

@@ -92,7 +92,7 @@ void Assistant::OnCreated() {
 
 void Assistant::OnFrame() {
     if (!m_stands) return;
-    if (m_open) MeetHostess();
+    if (m_open && m_panel) MeetHostess();
     if (!App::IsPC()) return;
     const engine::Input& keys = engine::Input::Get();
     if (keys.KeyWentDown(engine::ui::KeyCode('u')) && !engine::ui::EventSystem::IsTyping()) {

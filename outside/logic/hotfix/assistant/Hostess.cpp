@@ -16,7 +16,7 @@ using Telvo::Zuzi::QEL::MetaCore::NetworkSetting;
 namespace {
 
 constexpr uint64_t StaticId = 1;
-constexpr float EyeHeight = 1.49f;
+constexpr float EyeHeight = 1.43f;
 
 }  // namespace
 

@@ -60,6 +60,8 @@ void Calls::OnCreated() {
     // Also after a lost line, a pause and a logout.
     RtcClient::Instance()->OnCallEnded += {this, [this] { End("call_ended"); }};
     m_bell = Owner().AddComponent<engine::AudioSource>();
+    m_bell->spatial = false;
+    m_bell->loop = true;
 }
 
 // ---- People
