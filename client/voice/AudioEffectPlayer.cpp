@@ -36,9 +36,10 @@ engine::Task<> AudioEffectPlayer::PlayOn(engine::Ref<AudioSource> source, std::s
 }
 
 engine::Task<> AudioEffectPlayer::Play(engine::Ref<AudioSource> source, std::string effectName) {
+    const uint32_t stops = source ? source->Stops() : 0;
     const engine::Asset<AudioClip> clip = co_await LoadClip(effectName);
     if (!clip) engine::LogWarning("There is no sound \"{0}\"", effectName);
-    if (!clip || !source) co_return;
+    if (!clip || !source || source->Stops() != stops) co_return;
     source->SetClip(clip);
     source->Play();
     co_await engine::Seconds(clip->Length());

@@ -22,6 +22,7 @@ public:
 
     /// On a source of its own. An empty name plays nothing and completes nothing.
     void PlayEffect(const std::string& effectName, Completion Complete = nullptr);
+    /// Stopping the source also ends what still loads.
     void PlayEffect(engine::AudioSource* source, const std::string& effectName,
                     Completion Complete = nullptr);
 

@@ -1,5 +1,7 @@
 #include "client/voice/RtcClient.h"
 
+#include <cmath>
+
 #include "client/core/GlobalData.h"
 #include "client/core/Message.h"
 #include "client/core/WorldSDK.h"
@@ -34,6 +36,8 @@ namespace {
 
 const engine::Clock& TheClock() { return engine::Application::Get().clock; }
 
+bool IsRange(float range) { return std::isfinite(range) && range >= 0; }
+
 }  // namespace
 
 uint64_t RtcClient::OwnId() {
@@ -46,7 +50,8 @@ uint64_t RtcClient::OwnId() {
 void RtcClient::OnCreated() {
     // Others ask whether there is one.
     Instance();
-    voiceRange = engine::Preferences::Get().GetFloat(VOICERANGE, voiceRange);
+    const float range = engine::Preferences::Get().GetFloat(VOICERANGE, voiceRange);
+    if (IsRange(range)) voiceRange = range;
     voiceVolume = engine::Preferences::Get().GetInt(VOICEVOLUME, voiceVolume);
     Log("[Start]voiceRange:{0} voiceVolume:{1}", voiceRange, voiceVolume);
 }
@@ -176,9 +181,20 @@ void RtcClient::LoginRTCRoom() {
     room->Start(QRTCCerPath, QRTCToken, roomName, OwnId(), true);
     QRTCIsLogin = true;
     ApplyWishes(false);
+    m_awaitLogin = StartTask(AwaitLogin());
+}
+
+/// A room that doesn't take the token says nothing. Another token may open it.
+engine::Task<> RtcClient::AwaitLogin() {
+    constexpr double Limit = 15;
+    co_await engine::Seconds(Limit);
+    LoggerUtils::LogError("[Vask][RtcClient] LoginRTCRoom: no login, asks for another token");
+    EndVoice();
+    StartVoiceIn(0);
 }
 
 void RtcClient::OnNearRoomLogin() {
+    m_awaitLogin.Stop();
     _lastUpdateTime = 0;
     ApplyWishes(false);
 }
@@ -205,6 +221,7 @@ void RtcClient::EndVoice() {
     }
     QRTCIsLogin = false;
     restartVoice.Stop();
+    m_awaitLogin.Stop();
     EndTokenRequests();
     sounds->Stop();
     Record(RecordSourceType::RecordTypeRtcNearby, false);
@@ -308,6 +325,7 @@ float RtcClient::GetVoiceRange() const {
 }
 
 void RtcClient::SetVoiceRange(float range) {
+    if (!IsRange(range)) return;
     engine::Preferences::Get().SetFloat(VOICERANGE, range);
     voiceRange = range;
     OverrideVoiceRange(m_override);

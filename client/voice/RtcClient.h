@@ -64,6 +64,8 @@ public:
     bool QRTCIsLogin = false, PhoneIsLogin = false;
     bool GetQRTCIsLogin() const { return QRTCIsLogin; }
     bool GetPhoneIsLogin() const { return PhoneIsLogin; }
+    /// From the moment a call was accepted, before its room is joined.
+    bool IsInCall() const { return curUseMode == RtcUseMode::Phone; }
     /// False without a client.
     static bool IsInNearRoom() { return IsInstanceValid() && Instance()->QRTCIsLogin; }
 
@@ -112,7 +114,7 @@ public:
     void EnableBGM();
     void DisableBGM();
 
-    /// How far voices carry, in metres. Survives a restart.
+    /// How far voices carry, in metres. Survives a restart. What is no distance changes nothing.
     float GetVoiceRange() const;
     void SetVoiceRange(float range);
     /// Counts instead of the user's range until it is taken back with none. Lost with the process.
@@ -148,6 +150,7 @@ private:
     void OnToken(int64_t ts, MetaCore::NetworkErrorCode code, const engine::Payload& answer);
     void EndTokenRequests();
     void LoginRTCRoom();
+    engine::Task<> AwaitLogin();
     void OnNearRoomLogin();
     void ApplyWishes(bool isPhone);
     void ApplyMicrophone(bool isPhone);
@@ -176,7 +179,7 @@ private:
     bool paused = false, disconnected = false;
     bool firstStartVoice = true, shouldStartVoice = false;
 
-    engine::TaskHandle restartVoice, reloginNormalRoom, tryStartLoginRoom;
+    engine::TaskHandle restartVoice, reloginNormalRoom, tryStartLoginRoom, m_awaitLogin;
     /// Names the running series of token requests; 0 for none. Answers to earlier ones don't count.
     int64_t tryStartLoginRoomTs = 0, m_lastSeries = 0;
     /// Of real time: when the own place was last published.

@@ -15,7 +15,7 @@ AudioSource::~AudioSource() = default;
 
 void AudioSource::SetClip(Asset<AudioClip> value) {
     if (value == clip) return;
-    Stop();
+    Silence();
     clip = std::move(value);
 }
 
@@ -24,6 +24,11 @@ void AudioSource::Play() {
 }
 
 void AudioSource::Stop() {
+    ++m_stops;
+    Silence();
+}
+
+void AudioSource::Silence() {
     m_voice->start = 0;
     if (m_voice->source) alSourceStop(m_voice->source);
 }

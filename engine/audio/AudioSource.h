@@ -31,6 +31,8 @@ public:
     void Play();
     /// Goes back to the beginning. Harmless on a silent source.
     void Stop();
+    /// How often it was stopped. Who loads a sound first sees by it whether the sound is still wanted.
+    uint32_t Stops() const { return m_stops; }
     bool IsPlaying() const;
     /// Seconds from the clip's beginning.
     float Position() const;
@@ -52,7 +54,10 @@ protected:
 private:
     friend class Mixer;
     struct Voice;
+    void Silence();
+
     std::unique_ptr<Voice> m_voice;
+    uint32_t m_stops = 0;
 };
 
 /// Where the user hears from; usually on the main camera. The last one enabled counts.

@@ -92,6 +92,31 @@ double Inherited(const ModelFile& model, const Person& person, const ModelFile::
     return factor;
 }
 
+/// Where a woman's face has to stay within a control's way, from -1 to 1: eyes that are large or stand far
+/// apart, a long way from them to the mouth, and a heavy jaw please nobody.
+constexpr struct {
+    std::string_view bone;
+    Control::Kind kind;
+    int axis;
+    double middle, reach;
+} OfWomen[] = {{"left_whole_eye", Control::Size, 0, -0.05, 0.4},
+               {"left_whole_eye", Control::Place, 0, 0.4, 0.35},
+               {"left_whole_eye", Control::Place, 1, -0.1, 0.4},
+               {"whole_nose", Control::Size, 1, -0.2, 0.4},
+               {"whole_mouth", Control::Place, 1, 0.3, 0.4},
+               {"head01", Control::Size, 1, 0, 0.5},
+               {"left_jaw", Control::Place, 0, 0.6, 0.4},
+               {"left_lower_jaw", Control::Place, 0, 0.6, 0.4},
+               {"chin", Control::Size, 0, -0.5, 0.4}};
+
+double WayForWomen(const Control& control, double way) {
+    for (const auto& one : OfWomen) {
+        if (one.bone == control.bone && one.kind == control.kind && one.axis == control.limits.front().axis)
+            return one.middle + one.reach * way;
+    }
+    return way;
+}
+
 /// On the other side of the figure's middle.
 Person::Bone Mirrored(Person::Bone bone) {
     for (double* value : {&bone.place[0], &bone.turn[1], &bone.turn[2]}) *value = 0 - *value;
@@ -195,7 +220,8 @@ void Composer::Shape(Person& person, Chance& chance) {
         Person::Bone changed{.place = rest.place};
         if (const auto known = person.bones.find(control->bone); known != person.bones.end())
             changed = known->second;
-        const double own = control->isFace ? chance.Far() : chance.Near();
+        double own = control->isFace ? chance.Far() : chance.Near();
+        if (person.isWoman) own = WayForWomen(*control, own);
         for (const auto& [axis, least, most] : control->limits) {
             const double way = control->isFace ? own : 0.5 * (axis == 1 ? tall : broad) + 0.2 * own;
             double value = way < 0 ? -way * least : way * most;

@@ -13,6 +13,13 @@
 
 namespace Telvo::Zuzi::QEL::Avatar::Protocol {
 
+namespace {
+
+/// Seconds after which a table that couldn't be had is asked for again.
+constexpr double Pause = 10;
+
+}  // namespace
+
 using APPFramework::Utility::App;
 using APPFramework::Utility::LoggerUtils;
 using Config::Define::Avatar::AvatarPartType;
@@ -39,15 +46,25 @@ std::string AvatarClothingPropsManager::GetEquipmentConfig(const std::string& da
 }
 
 engine::Task<> AvatarClothingPropsManager::Polling() {
-    const auto taken = [this](int64_t, const engine::HttpHeaders&, const std::string& text) {
+    bool isThere = false;
+    const auto taken = [this, &isThere](int64_t, const engine::HttpHeaders&, const std::string& text) {
         TakeItems(text);
+        isThere = true;
     };
     const auto failed = [](int64_t, const std::string& error) {
         LoggerUtils::LogError("装备信息拉取失败  " + error);
     };
-    // Since the beginning of time: all items.
-    return RestApi::Protocol::RestApiManager::_http(GetEquipmentConfig("0", ""), "GET", "", {}, taken, failed,
-                                                    0, true);
+    while (true) {
+        try {
+            // Since the beginning of time: all items.
+            co_await RestApi::Protocol::RestApiManager::_http(GetEquipmentConfig("0", ""), "GET", "", {},
+                                                              taken, failed, 0, true);
+        } catch (const std::exception& error) {
+            failed(0, error.what());
+        }
+        if (isThere) co_return;
+        co_await engine::Seconds(Pause);
+    }
 }
 
 void AvatarClothingPropsManager::TakeItems(const std::string& reply) {
@@ -71,12 +88,16 @@ void AvatarClothingPropsManager::TakeItems(const std::string& reply) {
 // --- The table of models
 
 engine::Task<> AvatarClothingPropsManager::LoadModels() {
-    try {
-        const std::string table = co_await Config::LoadText("ModelInfo.json");
-        TakeModels(table);
-    } catch (const std::exception& error) {
-        saveModelDict.Clear();
-        LoggerUtils::LogError("There are no models to wear: " + std::string(error.what()));
+    while (true) {
+        try {
+            const std::string table = co_await Config::LoadText("ModelInfo.json");
+            TakeModels(table);
+            co_return;
+        } catch (const std::exception& error) {
+            saveModelDict.Clear();
+            LoggerUtils::LogError("There are no models to wear: " + std::string(error.what()));
+        }
+        co_await engine::Seconds(Pause);
     }
 }
 

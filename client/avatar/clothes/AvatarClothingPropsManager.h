@@ -41,7 +41,7 @@ public:
     ById<QuickModelInfo> quicModelDict;
     ById<std::shared_ptr<const ModelInfoSave>> saveModelDict;
 
-    /// Asks for both tables. Returns before they are there.
+    /// Asks for both tables, again and again until they are there. Returns before that.
     void Init();
     /// Only the models, which may have changed with the content.
     void LoadSaveInfos();
@@ -88,8 +88,10 @@ public:
     // has, throws a runtime_error.
 
     std::string ItemDict2CompressString(const Worn& equipdict, const Worn& baseItemDict) const;
-    /// Leaves out what can't be had: `isIdNotFound` says whether there was any.
-    EquipNetData CompressString2ItemDict(const std::string& compressStr, bool& isIdNotFound) const;
+    /// Leaves out what can't be had: `isIdNotFound` says whether there was any. Whoever writes the outfit
+    /// back keeps unknown items, which have no models.
+    EquipNetData CompressString2ItemDict(const std::string& compressStr, bool& isIdNotFound,
+                                         bool keepsUnknown = false) const;
     /// The same with the models for one gender.
     NewEquipNetData NewCompressString2ItemDict(const std::string& compressStr, bool& isIdNotFound,
                                                AvatarGender avatarGender) const;

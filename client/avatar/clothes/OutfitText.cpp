@@ -17,7 +17,7 @@ namespace {
 constexpr std::string_view Mark = "newstandard:";
 
 /// Outfits take a few kilobytes.
-constexpr size_t MostBytes = 1 << 20;
+constexpr size_t MostBytes = 64 << 10;
 
 }  // namespace
 
@@ -105,14 +105,15 @@ std::vector<Slot> ReadSlots(std::string text, bool& isIdNotFound) {
 }  // namespace
 
 EquipNetData AvatarClothingPropsManager::CompressString2ItemDict(const std::string& compressStr,
-                                                                 bool& isIdNotFound) const {
+                                                                 bool& isIdNotFound,
+                                                                 bool keepsUnknown) const {
     EquipNetData outfit;
     for (const Slot& slot : ReadSlots(compressStr, isIdNotFound)) {
         const auto put = [&](Worn& dict, uint64_t staticId, uint64_t ownId) {
             if (!staticId) return;
             if (!staticIDInfoDict.Has(staticId)) {
                 isIdNotFound = true;
-                return;
+                if (!keepsUnknown) return;
             }
             AvatarEquipItem item = CreateAvatarItemByStaticID(staticId);
             item.nID = ownId;

@@ -16,32 +16,6 @@ using engine::Vector3;
 
 namespace {
 
-struct Shape {
-    std::vector<Config::Define::Avatar::BoneItem> bones;
-    float height = 0;
-};
-
-/// Throws for damage, so that nobody is left half changed: these texts come from other users too.
-Shape ReadShape(const std::string& table, const std::string& height) {
-    const JsonData members = JsonData::Parse(table);
-    if (!members.IsObject()) throw engine::JsonError("The bones aren't an object");
-    Shape shape;
-    for (size_t i = 0; i < members.Count(); ++i) {
-        const JsonData& member = members.At(std::to_string(i));
-        const auto vector = [&](const char* name) {
-            return AvatarBodyFaceMaker::GetVec3ByString(member.At(name).AsText());
-        };
-        shape.bones.push_back({.controlName = member.At("controlname").AsText(),
-                               .position = vector("position"),
-                               .rotation = vector("rotation"),
-                               .scale = vector("scale")});
-    }
-    const auto number = engine::ParseFloat(height);
-    if (!number) throw engine::JsonError("The root's height is no number");
-    shape.height = *number;
-    return shape;
-}
-
 /// What is no number is 0; one that is too large for a float leaves the axis alone.
 float ReadAxis(std::string_view text) {
     if (const auto number = engine::ParseFloat(text)) return *number;
@@ -88,21 +62,43 @@ void AvatarBodyFaceMaker::MakeBodyFace(const BoneMap& boneDic, const BoneList& b
                      "@AvatarBodyFaceMaker Refresh Error, boneDic, boneArr or nameDic invalid!!\n ");
         return callback(-1);
     }
-    const std::vector<std::string> pieces = engine::Split(jsonData, "#");
-    if (pieces.size() < 3) return callback(1);
-
-    Shape shape;
     try {
-        shape = ReadShape(pieces[0], pieces[1]);
+        if (const auto shape = ReadBodyFace(jsonData))
+            Apply(*shape, boneDic, boneArr, nameDic, rotateRoot, nfactor);
     } catch (const std::exception& error) {
         engine::LogError("An avatar keeps its shape, since the text of another is damaged: {0}",
                          error.what());
         return callback(-1);
     }
+    callback(1);
+}
+
+/// Throws for any damage, so that nobody is left half changed: these texts come from other users too.
+std::optional<AvatarBodyFaceMaker::BodyFace> AvatarBodyFaceMaker::ReadBodyFace(const std::string& jsonData) {
+    const std::vector<std::string> pieces = engine::Split(jsonData, "#");
+    if (pieces.size() < 3) return {};
+    const JsonData members = JsonData::Parse(pieces[0]);
+    if (!members.IsObject()) throw engine::JsonError("The bones aren't an object");
+    BodyFace shape;
+    for (size_t i = 0; i < members.Count(); ++i) {
+        const JsonData& member = members.At(std::to_string(i));
+        const auto vector = [&](const char* name) { return GetVec3ByString(member.At(name).AsText()); };
+        shape.bones.push_back({.controlName = member.At("controlname").AsText(),
+                               .position = vector("position"),
+                               .rotation = vector("rotation"),
+                               .scale = vector("scale")});
+    }
+    const auto number = engine::ParseFloat(pieces[1]);
+    if (!number) throw engine::JsonError("The root's height is no number");
+    shape.height = *number;
+    return shape;
+}
+
+void AvatarBodyFaceMaker::Apply(const BodyFace& shape, const BoneMap& boneDic, const BoneList& boneArr,
+                                const NameIndex& nameDic, Transform* rotateRoot, float nfactor) {
     for (const BoneItem& item : shape.bones)
         SetBoneValue(GetBoneFromParam(item.controlName, boneDic, boneArr, nameDic), item, nfactor);
     if (rotateRoot) rotateRoot->SetLocalPosition({0, shape.height, 0});
-    callback(1);
 }
 
 void AvatarBodyFaceMaker::MakeBodyFace(const BoneMap& boneDic, const BoneList& boneArr,

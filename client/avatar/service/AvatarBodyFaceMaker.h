@@ -1,6 +1,7 @@
 #pragma once
 
 #include <functional>
+#include <optional>
 
 #include "client/config/avatar/AvatarBones.h"
 #include "client/config/avatar/CustomizationAvatarModelData.h"
@@ -45,6 +46,16 @@ public:
     static void MakeBodyFace(const BoneMap& boneDic, const BoneList& boneArr, const NameIndex& nameDic,
                              Transform* rotateRoot, const std::string& jsonData, const Callback& callback,
                              float nfactor = Factor);
+
+    /// The two steps of that one by one. Any thread may read a text; a damaged one throws, and one that
+    /// stands for no change gives none.
+    struct BodyFace {
+        std::vector<BoneItem> bones;
+        float height = 0;
+    };
+    static std::optional<BodyFace> ReadBodyFace(const std::string& jsonData);
+    static void Apply(const BodyFace& shape, const BoneMap& boneDic, const BoneList& boneArr,
+                      const NameIndex& nameDic, Transform* rotateRoot, float nfactor = Factor);
 
     // --- From a list; the root's height follows from the two bones of a foot, when both are given
 

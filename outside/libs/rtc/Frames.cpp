@@ -4,7 +4,9 @@
 
 Frames::Frame* Frames::Fill(uint64_t user, int width, int height, std::string_view planes) {
     const size_t pixels = static_cast<size_t>(width) * static_cast<size_t>(height);
-    if (width <= 0 || height <= 0 || planes.size() != pixels + pixels / 2) return nullptr;
+    if (width <= 0 || height <= 0 || width % 2 != 0 || height % 2 != 0 ||
+        planes.size() != pixels + pixels / 2)
+        return nullptr;
     std::lock_guard lock(m_mutex);
     auto found =
         std::find_if(m_frames.begin(), m_frames.end(), [](const auto& frame) { return !frame->out; });

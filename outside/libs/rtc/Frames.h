@@ -17,7 +17,8 @@ public:
         bool out = false;
     };
 
-    /// None when the host has all of them, or for a picture of another size than it says.
+    /// None when the host has all of them, or for a picture of another size than it says. Colours come for
+    /// two by two pixels, so that both sides are even.
     Frame* Fill(uint64_t user, int width, int height, std::string_view planes);
     /// Harmless for anything else.
     void Release(const void* frame);

@@ -31,12 +31,19 @@ int NumberOf(const Json& value) {
     return value.is_string() ? std::atoi(value.get<std::string>().c_str()) : value.get<int>();
 }
 
+bool HasAny(const std::string& text, std::initializer_list<const char*> stops) {
+    return std::any_of(stops.begin(), stops.end(),
+                       [&](const char* stop) { return text.find(stop) != text.npos; });
+}
+
+/// Whether a wish may be about a word, with this between them: "不要帽子和眼镜".
+bool AreInOneClause(const std::string& between) {
+    return !HasAny(between, {"，", "。", "；", "！", "？", ",", ".", ";", "!", "?"});
+}
+
 /// Whether a colour and what follows belong together.
 bool AreClose(const std::string& between) {
-    for (const char* stop : {"，", "。", "、", "；", ",", ".", ";", " ", "和"}) {
-        if (between.find(stop) != between.npos) return false;
-    }
-    return true;
+    return AreInOneClause(between) && !HasAny(between, {"、", " ", "和"});
 }
 
 }  // namespace
@@ -70,6 +77,36 @@ std::vector<Sentences::Word> Sentences::FindWords(const std::string& sentence) {
     return found;
 }
 
+std::vector<Sentences::Word> Sentences::FindWishes(const std::string& sentence) {
+    const std::vector<Word> words = FindWords(sentence);
+    const auto goesOnAt = [&](size_t i) {
+        return i > 0 && i < words.size() &&
+               AreInOneClause(sentence.substr(words[i - 1].to, words[i].from - words[i - 1].to));
+    };
+    std::vector<Word> found;
+    enum { None, Wanted, Unwanted } wish = None;
+    // Of what is named before its wish.
+    size_t first = 0;
+    for (size_t i = 0; i < words.size(); ++i) {
+        if (!goesOnAt(i)) {
+            wish = None;
+            first = found.size();
+        }
+        if (words[i].kind != "wishes") {
+            found.push_back(words[i]);
+            found.back().isUnwanted = wish == Unwanted;
+        } else if (words[i].meaning == true) {
+            wish = Wanted;
+        } else if (wish != None || first == found.size() ||
+                   (goesOnAt(i + 1) && words[i + 1].kind != "wishes")) {
+            wish = Unwanted;
+        } else {
+            for (; first < found.size(); ++first) found[first].isUnwanted = found[first].kind != "genders";
+        }
+    }
+    return found;
+}
+
 std::string Sentences::Wear(Person& person, const std::vector<Item>& items, const Json& fitting) {
     const Item* first = nullptr;
     for (const Json& id : fitting) {
@@ -84,6 +121,18 @@ std::string Sentences::Wear(Person& person, const std::vector<Item>& items, cons
     if (!part.empty())
         person.parts[part] = {{"asset_id", first->id}, {"name", first->Model(person.gender)}, {"Stamp", 0}};
     return part;
+}
+
+bool Sentences::TakeOff(Person& person, const std::vector<Item>& items, const Json& things) {
+    for (const Item& item : items) {
+        const auto part = std::find_if(std::begin(Parts), std::end(Parts),
+                                       [&](const auto& one) { return one.type == item.type; });
+        if (part == std::end(Parts) || std::find(things.begin(), things.end(), item.id) == things.end())
+            continue;
+        if (!part->needed) person.parts.erase(part->name);
+        return !part->needed;
+    }
+    return false;
 }
 
 void Sentences::SuitGender(Person& person, const std::vector<Item>& items) {
@@ -113,8 +162,8 @@ void Sentences::SuitGender(Person& person, const std::vector<Item>& items) {
 Sentences::Person Sentences::Make(const std::string& user, const std::string& sentence) {
     const std::string seed = user + "\n" + sentence;
     Person person{m_faces.Make(seed), "female"};
-    for (const Word& word : FindWords(sentence)) {
-        if (word.kind == "genders") person.gender = word.meaning;
+    for (const Word& word : FindWishes(sentence)) {
+        if (word.kind == "genders" && !word.isUnwanted) person.gender = word.meaning;
     }
     const std::vector<Item> items = ReadItems();
     for (const auto& part : Parts) {
@@ -130,11 +179,11 @@ Sentences::Person Sentences::Make(const std::string& user, const std::string& se
 }
 
 std::vector<std::string> Sentences::Change(Person& person, const std::string& sentence) {
-    const std::vector<Word> words = FindWords(sentence);
+    const std::vector<Word> words = FindWishes(sentence);
     const std::vector<Item> items = ReadItems();
     // First, since it decides what there is to wear.
     for (const Word& word : words) {
-        if (word.kind != "genders" || word.meaning == person.gender) continue;
+        if (word.kind != "genders" || word.isUnwanted || word.meaning == person.gender) continue;
         person.gender = word.meaning;
         SuitGender(person, items);
     }
@@ -153,6 +202,13 @@ std::vector<std::string> Sentences::Change(Person& person, const std::string& se
     };
     for (size_t i = 0; i < words.size(); ++i) {
         const Word& word = words[i];
+        if (word.isUnwanted) {
+            // No other hair, face or colour follows from what somebody doesn't want.
+            if (word.kind == "clothes" && TakeOff(person, items, word.meaning))
+                understood.push_back("去掉" + word.text);
+            if (word.kind == "clothes") part.clear();
+            continue;
+        }
         if (word.kind == "colours") {
             if (!belongsToNext(i)) paint(word);
             continue;

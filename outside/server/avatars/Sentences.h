@@ -43,13 +43,19 @@ private:
         Json meaning;
         /// Its place in the sentence.
         size_t from = 0, to = 0;
+        /// "不要眼镜", but also "把眼镜摘掉".
+        bool isUnwanted = false;
     };
 
     std::vector<Item> ReadItems();
     std::vector<Word> FindWords(const std::string& sentence);
+    /// The same, with the wishes joined to what they are about.
+    std::vector<Word> FindWishes(const std::string& sentence);
     /// Puts on the first of these that the gender has, unless one of them is worn. Returns the part, or the
     /// empty text.
     static std::string Wear(Person& person, const std::vector<Item>& items, const Json& fitting);
+    /// False when nobody goes without such a thing.
+    static bool TakeOff(Person& person, const std::vector<Item>& items, const Json& things);
     static void SuitGender(Person& person, const std::vector<Item>& items);
 
     LiveFile m_words, m_clothes;

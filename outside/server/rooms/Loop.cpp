@@ -2,9 +2,11 @@
 
 #include <algorithm>
 #include <cmath>
-#include <cstring>
+#include <numeric>
 
+#include "engine/audio/AudioClip.h"
 #include "outside/server/File.h"
+#include "outside/server/speech/Samples.h"
 
 namespace outside::rooms {
 
@@ -13,22 +15,27 @@ namespace {
 constexpr int BitsPerSecond = 48000;
 constexpr size_t LongestPacket = 1275;
 
-/// Those of a plain file: a head of 44 bytes, then the numbers.
-std::vector<int16_t> ReadSamples(const std::filesystem::path& file, uint32_t rate) {
-    constexpr size_t Head = 44, RatePlace = 24;
-    const std::string bytes = ReadFile(file);
-    uint32_t found = 0;
-    if (bytes.size() > Head) std::memcpy(&found, bytes.data() + RatePlace, sizeof found);
-    if (found != rate || bytes.compare(Head - 8, 4, "data") != 0) return {};
-    std::vector<int16_t> samples((bytes.size() - Head) / sizeof(int16_t));
-    std::memcpy(samples.data(), bytes.data() + Head, samples.size() * sizeof(int16_t));
-    return samples;
+/// With all channels in one.
+std::vector<int16_t> ReadSamples(const std::filesystem::path& file, int rate) {
+    const auto clip = engine::AudioClip::FromWav(ReadFile(file));
+    const auto channels = static_cast<size_t>(clip->Channels());
+    std::vector<int16_t> samples(clip->Frames());
+    for (size_t i = 0; i < samples.size(); ++i) {
+        const auto frame = clip->Samples().subspan(i * channels, channels);
+        const float sum = std::accumulate(frame.begin(), frame.end(), 0.0f) / static_cast<float>(channels);
+        samples[i] = static_cast<int16_t>(std::lround(std::clamp(sum, -1.0f, 1.0f) * 32767));
+    }
+    return speech::Resample(samples, clip->Rate(), rate);
 }
 
 }  // namespace
 
-Loop::Loop(const std::filesystem::path& file)
-    : m_samples(ReadSamples(file, Rate)),
+Loop::Loop() : Loop(std::vector<int16_t>()) {}
+
+Loop::Loop(const std::filesystem::path& file) : Loop(ReadSamples(file, Rate)) {}
+
+Loop::Loop(std::vector<int16_t> samples)
+    : m_samples(std::move(samples)),
       m_encoder(opus_encoder_create(Rate, 1, OPUS_APPLICATION_AUDIO, nullptr), opus_encoder_destroy) {
     opus_encoder_ctl(m_encoder.get(), OPUS_SET_BITRATE(BitsPerSecond));
     if (m_samples.empty()) m_samples.resize(PacketSamples);

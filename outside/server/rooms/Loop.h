@@ -16,9 +16,10 @@ class Loop {
 public:
     static constexpr std::chrono::milliseconds PacketTime{20};
 
-    /// A WAV file as the content's generators write them: one channel, 24,000 samples a second. Silent for
-    /// a missing or another file.
+    /// A WAV file. Throws an engine::InvalidArgumentError for anything else.
     explicit Loop(const std::filesystem::path& file);
+    /// Silence.
+    Loop();
 
     const std::string& Next();
     /// Of the last packet, from 0 to 1.
@@ -27,6 +28,8 @@ public:
 private:
     static constexpr int Rate = 24000;
     static constexpr size_t PacketSamples = Rate / 50;
+
+    explicit Loop(std::vector<int16_t> samples);
 
     std::vector<int16_t> m_samples;
     size_t m_place = 0;

@@ -21,15 +21,24 @@ std::string Picture(const std::string& planes) {
     return picture + planes;
 }
 
+/// Silent when the file can't be used.
+Loop Open(const LocalServer& server, const std::string& name) {
+    try {
+        return Loop(server.Options().contentFolder / "rooms" / name);
+    } catch (const std::exception& error) {
+        server.Options().log("rooms/" + name + ": " + error.what());
+        return Loop();
+    }
+}
+
 }  // namespace
 
 Programme::Programme(const LocalServer& server, Rooms& rooms)
-    : m_server(server), m_rooms(rooms), m_music(server.Options().contentFolder / "rooms/Show.wav") {
-    const std::filesystem::path folder = server.Options().contentFolder / "rooms";
-    Json sounds = Json::parse(ReadFile(folder / "sounds.json"), nullptr, false);
+    : m_server(server), m_rooms(rooms), m_music(Open(server, "Show.wav")) {
+    Json sounds = Json::parse(ReadFile(server.Options().contentFolder / "rooms/sounds.json"), nullptr, false);
     if (!sounds.is_array()) sounds = Json::array();
     for (Json& sound : sounds) {
-        m_sounds.emplace_back(folder / sound.value("file", ""));
+        m_sounds.push_back(Open(server, sound.value("file", "")));
         sound["id"] = m_sounds.size();
     }
     m_rooms.Describe(Kind::Background, {{"sounds", std::move(sounds)}});

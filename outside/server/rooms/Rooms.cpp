@@ -1,4 +1,5 @@
 #include "outside/server/rooms/Rooms.h"
+#include "outside/server/Json.h"
 
 #include <opus/opus.h>
 
@@ -13,6 +14,7 @@ using Json = nlohmann::json;
 
 namespace {
 
+constexpr size_t MostTokens = 12;
 constexpr auto EchoDelay = std::chrono::milliseconds(1200);
 /// The longest packet that the format allows for one piece of sound.
 constexpr size_t LongestPacket = 1275;
@@ -29,7 +31,10 @@ bool IsSound(const std::string& packet) {
 }  // namespace
 
 std::string Rooms::Admit(const std::string& room, Kind kind, uint64_t role) {
-    return m_rooms.try_emplace(room, Room{kind, {}, {}}).first->second.tokens[role] = RandomKey(16);
+    std::vector<std::string>& tokens =
+        m_rooms.try_emplace(room, Room{kind, {}, {}}).first->second.tokens[role];
+    if (tokens.size() == MostTokens) tokens.erase(tokens.begin());
+    return tokens.emplace_back(RandomKey(16));
 }
 
 void Rooms::Dismiss(uint64_t role) {
@@ -102,7 +107,7 @@ void Rooms::Open(Socket socket) {
 }
 
 void Rooms::Read(const Socket& socket, Seat& seat, const std::string& message) {
-    const Json wish = Json::parse(message, nullptr, false);
+    const Json wish = ParseJson<Json>(message, false);
     try {
         if (wish.is_object() && wish.contains("room")) return Enter(socket, seat, wish);
         if (Guest* guest = Find(seat); guest && wish.is_object() && wish.contains("hear"))
@@ -121,8 +126,10 @@ void Rooms::Enter(const Socket& socket, Seat& seat, const Json& wish) {
         socket.Close();
     };
     if (room == m_rooms.end()) return refuse();
-    const auto right = room->second.tokens.find(role);
-    if (right == room->second.tokens.end() || right->second != token) return refuse();
+    const auto rights = room->second.tokens.find(role);
+    if (rights == room->second.tokens.end() ||
+        std::ranges::find(rights->second, token) == rights->second.end())
+        return refuse();
     Leave(seat);
     auto& guests = room->second.guests;
     // The line before may not know yet that it's broken.

@@ -6,6 +6,7 @@
 #include <set>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include <nlohmann/json.hpp>
 
@@ -41,7 +42,8 @@ public:
     /// Somebody is at the door.
     void Open(Socket socket);
 
-    /// The text with which this role, and nobody else, enters this room. An earlier one counts no more.
+    /// The text with which this role, and nobody else, enters this room. The ones before stay good for as
+    /// many requests as a client may send before it sees the first answer.
     std::string Admit(const std::string& room, Kind kind, uint64_t role);
     /// For a role that leaves its space: the way back is closed too. Calls go on.
     void Dismiss(uint64_t role);
@@ -74,7 +76,8 @@ private:
     };
     struct Room {
         Kind kind;
-        std::map<uint64_t, std::string> tokens;
+        /// The latest ones last.
+        std::map<uint64_t, std::vector<std::string>> tokens;
         std::map<uint64_t, Guest> guests;
         uint64_t echo = 0;
     };

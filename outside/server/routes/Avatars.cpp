@@ -1,4 +1,5 @@
 #include "outside/server/Codes.h"
+#include "outside/server/Json.h"
 #include "outside/server/avatars/Sentences.h"
 #include "outside/server/routes/Routes.h"
 
@@ -17,12 +18,12 @@ enum PhotoError { WrongSignature = 1001, NoPhoto = 1002 };
 /// The photo's bytes; the empty text when there are none.
 std::string PhotoOf(const Json& body) {
     const auto data = FromBase64(body.value("data", ""));
-    const Json photo = Json::parse(data.value_or(""), nullptr, false);
+    const Json photo = ParseJson(data.value_or(""), false);
     return photo.is_object() ? FromBase64(photo.value("image", "")).value_or("") : "";
 }
 
 Json AnswerPhoto(const Faces& faces, const std::string& request) {
-    const Json body = Json::parse(request);
+    const Json body = ParseJson(request);
     const std::string text = body.at("appid").get<std::string>() + body.at("format").get<std::string>() +
                              body.at("from").get<std::string>() + body.at("logid").dump();
     if (body.at("cmdid") != Md5(text)) return {{"err_no", WrongSignature}};
@@ -40,17 +41,17 @@ Json Write(const Sentences::Person& person) {
 
 /// Throws a JSON exception when there is nobody yet.
 Sentences::Person Read(const std::string& text) {
-    const Json json = Json::parse(text);
-    const auto inner = [&](const char* key) { return Json::parse(json.at(key).get<std::string>()); };
+    const Json json = ParseJson(text);
+    const auto inner = [&](const char* key) { return ParseJson(json.at(key).get<std::string>()); };
     return {inner("skeleton_point").at(0), json.at("gender"), inner("description")};
 }
 
 Json AnswerSentence(Sentences& sentences, const std::string& salt, const std::string& request) {
-    const Json body = Json::parse(request);
+    const Json body = ParseJson(request);
     const std::string query = body.at("query");
     if (body.at("sign") != Md5(query + body.at("timestamp").dump() + salt))
         return {{"err_msg", "the signature is wrong"}};
-    const Json form = Json::parse(query);
+    const Json form = ParseJson(query);
     const std::string sentence = form.at("query"), before = form.value("json", "");
     const std::string user = form.at("username").is_string() ? form["username"] : "";
     Sentences::Person person = before.empty() ? sentences.Make(user, sentence) : Read(before);

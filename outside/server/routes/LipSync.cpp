@@ -1,4 +1,5 @@
 #include "outside/server/Codes.h"
+#include "outside/server/Json.h"
 #include "outside/server/routes/Routes.h"
 #include "outside/server/speech/Envelope.h"
 #include "outside/server/speech/Mouth.h"
@@ -47,11 +48,11 @@ public:
 
     void Take(const std::string& message) {
         try {
-            const Json json = Json::parse(message);
+            const Json json = ParseJson(message);
             const std::string action = json.at("action");
             // It only keeps the line open.
             if (action == "HEART_BEAT") return;
-            const Json body = Json::parse(json.at("body").get_ref<const std::string&>());
+            const Json body = ParseJson(json.at("body").get_ref<const std::string&>());
             if (action == "CONNECT") return Connect(body);
             if (!m_known) return m_socket.Close(1008, "nobody has connected");
             if (action == "TEXT_RENDER") return Render(body.at("text"), body.at("per"));

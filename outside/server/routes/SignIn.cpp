@@ -1,4 +1,5 @@
 #include "outside/server/Certificate.h"
+#include "outside/server/Json.h"
 #include "outside/server/Signature.h"
 #include "outside/server/routes/Routes.h"
 
@@ -51,7 +52,7 @@ std::string ByPhone(const Request&, const Json& body) {
 LocalServer::Handler SignIn(const LocalServer& server, Identify identify) {
     return OnlySigned(server, [&server, identify](const Request& request, Reply reply) {
         try {
-            size_t who = std::hash<std::string>()(identify(request, Json::parse(request.body)));
+            size_t who = std::hash<std::string>()(identify(request, ParseJson(request.body)));
             std::string account = std::to_string(100'000'000 + who % 900'000'000), token = RandomKey(24);
             server.Options().accounts->Set(account, token);
             reply.Header("Set-Cookie", "vr-account-id=" + account + "; Path=/");

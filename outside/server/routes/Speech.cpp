@@ -1,6 +1,7 @@
 #include <atomic>
 
 #include "outside/server/Codes.h"
+#include "outside/server/Json.h"
 #include "outside/server/Signature.h"
 #include "outside/server/routes/Routes.h"
 #include "outside/server/speech/Assistant.h"
@@ -90,7 +91,7 @@ public:
     void Take(const std::string& message, bool binary) {
         if (m_ended) return;
         if (binary) return TakeSound(message);
-        const Json json = Json::parse(message, nullptr, false);
+        const Json json = ParseJson(message, false);
         const std::string type = json.is_object() && json.contains("type") && json["type"].is_string()
                                      ? json["type"].get<std::string>()
                                      : "";

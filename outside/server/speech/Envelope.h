@@ -2,6 +2,7 @@
 
 #include <nlohmann/json.hpp>
 
+#include "outside/server/Json.h"
 #include "outside/server/Reply.h"
 
 namespace outside::speech {
@@ -24,7 +25,7 @@ inline void Send(const Reply& reply, const Json& envelope) {
 template <class Handler>
 void Respond(const std::string& request, const Reply& reply, const Handler& handler) {
     try {
-        handler(Json::parse(request));
+        handler(ParseJson(request));
     } catch (const Json::exception&) {
         Send(reply, Failure("err4000", "the request can't be read"));
     }

@@ -1,4 +1,5 @@
 #include "outside/server/world/Portraits.h"
+#include "outside/server/Json.h"
 
 #include <nlohmann/json.hpp>
 
@@ -66,7 +67,7 @@ void AddPortraits(LocalServer& server, const std::shared_ptr<Town>& town) {
     server.Route("POST", path + "set", [&server, chosen](const Request& request, Reply reply) {
         const std::string account = server.Options().accounts->Find(request);
         if (account.empty()) return (void)reply.Status(401).Send("nobody is signed in\n");
-        const Json body = Json::parse(request.body, nullptr, false);
+        const Json body = ParseJson(request.body, false);
         if (!body.is_object() || !body.value("avatar", Json()).is_string())
             return (void)reply.Status(400).Send("which portrait?\n");
         chosen->Set(account, body["avatar"]);

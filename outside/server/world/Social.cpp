@@ -404,12 +404,15 @@ void Visit::Call(const Json& arguments, const Answer& answer) {
     if (!NeedsRole(answer)) return;
     if (!other || other == m_role || (!other->visit && !other->account.empty()))
         return answer.Status(NotFound);
-    HangUp();
+    // Who calls its caller accepts the call.
+    const bool accepts = other->visit && m_partner == other->id && other->visit->m_calling;
+    if (!accepts) HangUp();
     proto::SCMsgPhoneCallRes room;
     room.set_roomname(RoomOf(m_role->id, other->id));
-    const bool busy = other->visit && other->visit->m_partner != 0;
+    const bool busy = !accepts && other->visit && other->visit->m_partner != 0;
     if (!busy) room.set_chattoken(m_rooms.Admit(room.roomname(), rooms::Kind::Call, m_role->id));
     answer.Message(room);
+    if (accepts) return Accept(*other->visit);
     if (busy) return Social("phone", Answered, AnswerOf(other->id, proto::EnumPhoneAnswer_OnCalling));
     m_partner = other->id;
     if (!other->visit) {
@@ -419,6 +422,7 @@ void Visit::Call(const Json& arguments, const Answer& answer) {
         return;
     }
     other->visit->m_partner = m_role->id;
+    m_calling = true;
     proto::SCMsgPhoneCallUpd ringing;
     Set(*ringing.mutable_msgsrcobjid(), m_role->id, object::Player);
     other->visit->Social("phone", Ringing, ringing);
@@ -437,7 +441,12 @@ void Visit::AnswerAs(uint64_t resident) {
            AnswerOf(resident, accepts ? proto::EnumPhoneAnswer_Accept : proto::EnumPhoneAnswer_Refuse));
 }
 
-/// Both sides hear of the answer, since each enters the room on it.
+void Visit::Accept(Visit& caller) {
+    caller.m_calling = false;
+    for (Visit* side : {&caller, this})
+        side->Social("phone", Answered, AnswerOf(m_role->id, proto::EnumPhoneAnswer_Accept));
+}
+
 void Visit::AnswerCall(const Json& arguments, const Answer& answer) {
     Role* caller = m_town.FindRole(arguments.at(0));
     if (!NeedsRole(answer)) return;
@@ -447,21 +456,23 @@ void Visit::AnswerCall(const Json& arguments, const Answer& answer) {
     room.set_roomname(RoomOf(m_role->id, caller->id));
     if (accepts) room.set_chattoken(m_rooms.Admit(room.roomname(), rooms::Kind::Call, m_role->id));
     answer.Message(room);
-    const auto how = accepts ? proto::EnumPhoneAnswer_Accept : proto::EnumPhoneAnswer_Refuse;
-    caller->visit->Social("phone", Answered, AnswerOf(m_role->id, how));
-    if (accepts) return Social("phone", Answered, AnswerOf(m_role->id, how));
+    if (accepts) return Accept(*caller->visit);
+    caller->visit->Social("phone", Answered, AnswerOf(m_role->id, proto::EnumPhoneAnswer_Refuse));
     caller->visit->m_partner = m_partner = 0;
+    caller->visit->m_calling = false;
     m_rooms.Close(room.roomname());
 }
 
 void Visit::HangUp() {
     const uint64_t partner = std::exchange(m_partner, 0);
+    m_calling = false;
     if (!m_role || partner == 0) return;
     const std::string room = RoomOf(m_role->id, partner);
     m_rooms.Close(room);
     const Role* other = m_town.FindRole(partner);
     if (!other || !other->visit || other->visit->m_partner != m_role->id) return;
     other->visit->m_partner = 0;
+    other->visit->m_calling = false;
     proto::SCMsgPhoneHungUpUpd ended;
     Set(*ended.mutable_msghungupobjid(), m_role->id, object::Player);
     ended.set_roomname(room);

@@ -1,4 +1,5 @@
 #include "outside/server/world/Visit.h"
+#include "outside/server/Json.h"
 
 #include <chrono>
 #include <cmath>
@@ -71,7 +72,7 @@ void Visit::Send(const std::string& kind, int type, const google::protobuf::Mess
 }
 
 void Visit::Receive(const std::string& text) {
-    const Json message = Json::parse(text, nullptr, false);
+    const Json message = ParseJson<Json>(text, false);
     if (!message.is_object()) return;
     const std::string call = message.value("call", "");
     const Json arguments = message.value("args", Json::array());

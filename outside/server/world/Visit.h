@@ -160,6 +160,8 @@ private:
     void AnswerCall(const Json& arguments, const Answer& answer);
     void HangUp(const Json&, const Answer&) { HangUp(); }
     void HangUp();
+    /// Both sides hear of it, since each enters the room on it.
+    void Accept(Visit& caller);
     /// A resident has heard it ring.
     void AnswerAs(uint64_t resident);
 
@@ -173,6 +175,8 @@ private:
     bool m_active = false, m_headset = false;
     /// The other side of a call.
     uint64_t m_partner = 0;
+    /// It rings at the partner's.
+    bool m_calling = false;
     /// Ends what still waits for a timer.
     std::shared_ptr<bool> m_alive = std::make_shared<bool>(true);
 };

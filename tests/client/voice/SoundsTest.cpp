@@ -79,6 +79,16 @@ TEST_F(SoundsTest, EffectsPlaySideBySideAndTheirSourcesAreUsedAgain) {
     EXPECT_EQ(complete, 2);
     EXPECT_EQ(Playing(), 0);
 
+    // Stopped while it still loads.
+    const auto source = SceneObject::Create("Bell")->AddComponent<AudioSource>();
+    player.PlayEffect(source, m_beep, count);
+    source->Stop();
+    Run(0.2);
+    EXPECT_EQ(Playing(), 0);
+    EXPECT_EQ(complete, 3);
+    complete = 2;
+    source->Owner().Destroy();
+
     const size_t objects = app.GetScenes().FindAll<AudioSource>(true).size();
     player.PlayEffect("no.wav", count);
     player.PlayEffect(m_beep);
@@ -100,9 +110,11 @@ TEST_F(SoundsTest, APromptIsSpokenOrMissed) {
     Run(2);
     EXPECT_THAT(heard, ElementsAre("end"));
     voice->Play("beep");
+    Run(0.3);
+    voice->Play("beep");
     voice->Stop();
     Run(2);
-    EXPECT_THAT(heard, ElementsAre("end")) << "it never began";
+    EXPECT_THAT(heard, ElementsAre("end")) << "the second one never began";
     voice->Play("nothing");
     Run(0.5);
     EXPECT_THAT(heard, ElementsAre("end", "missing"));

@@ -1,140 +1,21 @@
-#include <filesystem>
+#include <cmath>
 
-#include "client/core/Message.h"
 #include "client/player/camera/PlayerThirdCamera.h"
-#include "client/voice/Assembly.h"
 #include "client/voice/Ears.h"
-#include "client/voice/RtcClient.h"
 #include "client/voice/RtcHandlers.h"
-#include "client/voice/RtcManager.h"
 #include "client/voice/RtcSubscribeManager.h"
-#include "client/voice/rooms/IBgRoomRtcService.h"
-#include "client/voice/rooms/INearRoomRtcService.h"
-#include "client/voice/rooms/IPhoneRoomRtcService.h"
-#include "client/world/protocol/IPhoneService.h"
 #include "engine/audio/AudioSource.h"
-#include "engine/audio/Microphone.h"
-#include "engine/base/Settings.h"
 #include "engine/device/Preferences.h"
-#include "tests/client/core/session/SessionTest.h"
-#include "tests/client/voice/FakeRooms.h"
+#include "tests/client/voice/VoiceTest.h"
 
 namespace Telvo::Zuzi::QEL::Rtc {
 namespace {
 
-using APPFramework::ServiceManager;
-using Rig = APPFramework::InputSDK::Player;
-using engine::SceneObject;
 using engine::Vector3;
-using MetaCore::GlobalData;
 using testing::Contains;
 using testing::ElementsAre;
 using testing::IsEmpty;
 using testing::Not;
-using Topics = MetaCore::Message::Type;
-namespace Proto = QELBase::Proto;
-
-/// The voice client and its settings on the boot object; the own player is 5 and looks north. The libraries
-/// for the world and for rooms are played.
-class VoiceTest : public MetaCore::SessionTest {
-protected:
-    VoiceTest() {
-        engine::Settings::Get().data = m_folder;
-        engine::Microphone::SetDevices({});
-        ServiceManager::RegisterServiceByAssembly(VoiceServices());
-        EachService([](auto& service) { service.Init(); });
-        GlobalData::Instance().Me = std::make_shared<MetaCore::NetworkPlayer>(5);
-        rig = SceneObject::Create("Player");
-        head = SceneObject::Create("Head", rig);
-        rig->AddComponent<Rig>()->hmdTransforms = {&head->Transform()};
-        Rig::Instance();
-        boot = SceneObject::Create("Boot");
-        voice = boot->AddComponent<RtcClient>();
-        settings = boot->AddComponent<RtcManager>();
-        app.bus.Subscribe(
-            Topics::DataAnalysisUpload,
-            [this](const auto& report) {
-                std::string line = engine::ToText(report->source);
-                for (const auto& [key, value] : report->table)
-                    line += " " + key + "=" + *value.template Get<std::string>();
-                heard.push_back(line);
-            },
-            true);
-        app.bus.Subscribe(
-            Topics::VoiceUserBan, [this] { heard.push_back("banned"); }, true);
-        app.Step(2);
-        Rooms();
-        TakeCalls();
-    }
-    void TearDown() override {
-        boot->Destroy();
-        EachService([](auto& service) { service.Uninit(); });
-        SessionTest::TearDown();
-        std::filesystem::remove_all(m_folder);
-        engine::Settings::Get() = {};
-    }
-    template <typename Visit>
-    static void EachService(Visit visit) {
-        visit(*ServiceManager::Get<World::Protocol::IPhoneService>());
-        visit(*ServiceManager::Get<Protocol::INearRoomRtcService>());
-        visit(*ServiceManager::Get<Protocol::IPhoneRoomRtcService>());
-        visit(*ServiceManager::Get<Protocol::IBgRoomRtcService>());
-    }
-
-    void Run(double seconds) {
-        const double end = app.clock.Time() + seconds - 1e-6;
-        while (app.clock.Time() < end) app.Step(0.05);
-    }
-    Lines TakeCalls() {
-        Lines calls = SessionTest::TakeCalls();
-        std::erase(calls, "world_get_svr_latency");
-        return calls;
-    }
-    /// What the rooms were told, without the "rtc_".
-    Lines Rooms() {
-        Lines calls = rooms.TakeCalls();
-        for (std::string& call : calls) call.erase(0, 4);
-        std::erase_if(calls, [](const std::string& call) { return call.find("_callback") != call.npos; });
-        return calls;
-    }
-
-    void Ask(bool enableMic = false) {
-        const auto wish = std::make_shared<MetaCore::Message::StartVoice>();
-        wish->enableMic = enableMic;
-        app.bus.Post(Topics::StartVoice, wish);
-        Run(0.1);
-    }
-    void GiveToken(int32_t status = 0) {
-        library.Answer("world_get_rtc_token", status,
-                       Read<Proto::SCMsgChatTokenRes>(
-                           "chatToken:'T' roomName:'R' "
-                           "msgBackgroundInfo{chatToken:'B' roomName:'S' spaceLevel:3 cellLevel:4}"));
-    }
-    /// In the near room.
-    void Join() {
-        Ask();
-        GiveToken();
-        rooms.Event("rtc_nearroom_set_event_callback", 100);
-        Run(0.1);
-        Rooms();
-        TakeCalls();
-        TakeHeard();
-    }
-    void Answered(const std::string& how) {
-        library.Event(
-            "world_set_phone_event_callback", 1,
-            Read<Proto::SCMsgPhoneAnswerUpd>("msgDstObjID{nID:9} enumAnswer:EnumPhoneAnswer_" + how));
-    }
-    void Tell(const char* coreEvent) { GlobalData::SendCoreEvent(coreEvent); }
-
-    FakeRooms rooms;
-    SceneObject *boot, *rig, *head;
-    RtcClient* voice;
-    RtcManager* settings;
-
-private:
-    const std::string m_folder = testing::TempDir() + "ostrel-voice-" + engine::ToText(getpid());
-};
 
 // ---- The near room
 
@@ -197,6 +78,23 @@ TEST_F(VoiceTest, AsksForATokenUntilThereIsAnAnswer) {
     EXPECT_EQ(TakeCalls().size(), 10u);
     EXPECT_THAT(trace.back(), testing::EndsWith("StopRecord type=RecordTypeRtcNearby flags=0"));
     library.AnswerAll(3);
+}
+
+TEST_F(VoiceTest, ARoomThatLetsNobodyInIsTriedWithAnotherToken) {
+    Ask();
+    GiveToken();
+    Rooms();
+    TakeCalls();
+    Run(14.5);
+    EXPECT_THAT(TakeCalls(), IsEmpty());
+    Run(1);
+    EXPECT_THAT(TakeCalls(), ElementsAre("world_get_rtc_token"));
+    EXPECT_THAT(Rooms(), Contains("nearroom_stop"));
+    GiveToken();
+    rooms.Event("rtc_nearroom_set_event_callback", 100);
+    EXPECT_THAT(Rooms(), Contains("nearroom_start T R 5 1"));
+    Run(20);
+    EXPECT_THAT(TakeCalls(), IsEmpty());
 }
 
 TEST_F(VoiceTest, ARefusedTokenClosesTheMicrophone) {
@@ -323,6 +221,7 @@ TEST_F(VoiceTest, TheUsersRangeAndVolumeOutlastALoadingScreenAndTheProcess) {
     EXPECT_EQ(settings->LIMITDISTANCE(), 0) << "still loading";
     EXPECT_EQ(engine::Preferences::Get().GetFloat("VOICERANGE"), 9);
     voice->OverrideVoiceRange(std::nullopt);
+    for (const float nowhere : {std::nanf(""), HUGE_VALF, -1.0f}) voice->SetVoiceRange(nowhere);
     EXPECT_EQ(settings->LIMITDISTANCE(), 9);
 
     const auto next = SceneObject::Create("Next")->AddComponent<RtcClient>();

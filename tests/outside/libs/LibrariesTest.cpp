@@ -209,6 +209,26 @@ TEST_F(LibrariesTest, OneResidentTakesCallsAndWhoVanishesHangsUp) {
     Until([&] { return calls == std::vector<int>{0, 2}; });
 }
 
+TEST_F(LibrariesTest, TwoWhoCallEachOtherAreInOneCall) {
+    SignIn();
+    const auto roles = Ask<proto::SCRoleListRes>([&](result_cb cb) { world_get_role_list(cb, this); });
+    Line bob;
+    ASSERT_TRUE(
+        bob.Connect(server->Url("/world"), std::chrono::steady_clock::now() + std::chrono::seconds(5)));
+    bob.Send(R"({"id":0,"call":"world_login","args":["direct","bob","secret",0,null,""]})");
+    bob.Send(R"({"id":1,"call":"world_create_role","args":["Bob",1,0,0,[],"",null]})");
+    bob.Send(R"({"id":2,"call":"world_phone_call","args":[)" +
+             std::to_string(roles.arrplayerlist(0).nuserid()) + "]}");
+    Until([&] { return calls == std::vector<int>{0}; });
+    const uint64_t caller = proto::Parse<proto::SCMsgPhoneCallUpd>(lastCall)->msgsrcobjid().nid();
+    const auto room =
+        Ask<proto::SCMsgPhoneCallRes>([&](result_cb cb) { world_phone_call(caller, cb, this); });
+    EXPECT_EQ(room.chattoken().size(), 32u);
+    Until([&] { return calls == std::vector<int>{0, 1}; });
+    EXPECT_EQ(proto::Parse<proto::SCMsgPhoneAnswerUpd>(lastCall)->enumanswer(),
+              proto::EnumPhoneAnswer_Accept);
+}
+
 TEST_F(LibrariesTest, BannedVoicesGetNoRoom) {
     SignIn();
     const auto enter = [&] {

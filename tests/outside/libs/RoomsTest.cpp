@@ -3,6 +3,7 @@
 #include <AL/alext.h>
 #include <dlfcn.h>
 #include <gmock/gmock.h>
+#include <opus/opus.h>
 
 #include <chrono>
 #include <cmath>
@@ -11,6 +12,7 @@
 #include <numbers>
 #include <thread>
 
+#include "engine/audio/AudioClip.h"
 #include "outside/libs/frame/Line.h"
 #include "outside/libs/include/qelb_door.h"
 #include "outside/libs/include/qelb_frame.h"
@@ -257,10 +259,13 @@ TEST_F(RoomsTest, AVoiceGlidesAndNeverClicks) {
 
 TEST_F(RoomsTest, OnlyTheRoleItselfEntersWithItsToken) {
     User &ann = Add(1, 400), &eve = Add(3, 900);
-    EnterNear(ann);
-    const std::string token = Token("near-1", Kind::Near, ann.role),
+    const std::string first = Token("near-1", Kind::Near, ann.role),
+                      token = Token("near-1", Kind::Near, ann.role),
                       other = Token("near-2", Kind::Near, eve.role);
+    // Whoever asks twice may take the first answer.
+    OF(ann, rtc_nearroom_start)(nullptr, first.c_str(), "near-1", ann.role, 1);
     Listen(200ms);
+    EXPECT_EQ(ann.joined, 1);
     for (const std::string& guess : {token, other, std::string()}) {
         OF(eve, rtc_nearroom_start)(nullptr, guess.c_str(), "near-1", eve.role, 1);
         OF(eve, rtc_nearroom_subscribe_stream_with_position)(ann.role, 0, 0, 1, 2, 1);
@@ -355,17 +360,16 @@ protected:
         WriteTone(folder / "rooms/Show.wav", 800);
         return folder;
     }
-    static void WriteTone(const std::filesystem::path& file, double pitch) {
-        constexpr uint32_t HalfRate = Rate / 2;
-        std::string bytes(44, '\0');
-        std::memcpy(bytes.data() + 24, &HalfRate, sizeof HalfRate);
-        bytes.replace(36, 4, "data");
-        for (uint32_t i = 0; i < HalfRate; ++i) {
-            const auto sample =
-                static_cast<int16_t>(9000 * std::sin(2 * std::numbers::pi * pitch * i / HalfRate));
-            bytes.append(reinterpret_cast<const char*>(&sample), sizeof sample);
-        }
-        std::ofstream(file, std::ios::binary) << bytes;
+    /// A second of it.
+    static void WriteTone(const std::filesystem::path& file, double pitch, int channels = 1,
+                          int rate = Rate / 2) {
+        std::vector<float> samples;
+        for (int i = 0; i < rate * channels; ++i)
+            samples.push_back(
+                0.27f * static_cast<float>(std::sin(2 * std::numbers::pi * pitch * (i / channels) / rate)));
+        engine::AudioClip clip("", static_cast<size_t>(rate), channels, rate);
+        clip.Write(0, samples);
+        std::ofstream(file, std::ios::binary) << clip.ToWav();
     }
 };
 
@@ -386,6 +390,29 @@ TEST_F(ProgrammeTest, TheFountainStaysInItsPlace) {
     EXPECT_GT(stand(16, 0).Both(500), 3 * far);
     const Heard heard = stand(16, 90);
     EXPECT_GT(heard.Left(500), 2 * heard.Right(500)) << "it is in the north, and she looks to the east";
+}
+
+TEST_F(ProgrammeTest, SoundsOfEveryKindPlayAtTheirPitch) {
+    const std::filesystem::path file = server.Options().contentFolder / "rooms/Other.wav";
+    for (const auto& [channels, rate] : {std::pair(1, 48000), {2, 24000}, {2, 44100}, {1, 8000}}) {
+        SCOPED_TRACE(rate);
+        WriteTone(file, 500, channels, rate);
+        rooms::Loop loop(file);
+        OpusDecoder* decoder = opus_decoder_create(Rate, 1, nullptr);
+        std::vector<float> heard;
+        for (int i = 0; i < 40; ++i) {
+            float piece[Rate / 50];
+            const std::string& packet = loop.Next();
+            ASSERT_EQ(opus_decode_float(decoder, reinterpret_cast<const unsigned char*>(packet.data()),
+                                        static_cast<opus_int32>(packet.size()), piece, Rate / 50, 0),
+                      Rate / 50);
+            heard.insert(heard.end(), std::begin(piece), std::end(piece));
+        }
+        opus_decoder_destroy(decoder);
+        EXPECT_NEAR(Heard::Of(heard, 500), 0.27, 0.03);
+    }
+    std::ofstream(file) << "no sound";
+    EXPECT_ANY_THROW(rooms::Loop{file});
 }
 
 TEST_F(ProgrammeTest, TheShowsPicturesComeAndGoBack) {
@@ -431,6 +458,10 @@ TEST_F(ProgrammeTest, TheShowsPicturesComeAndGoBack) {
     };
     const long size = pages();
     seen.frames = 0;
+    for (const auto& [width, height] : {std::pair(321, 180), {320, 181}, {1, 2}})
+        OF(ann, qelb_push_frame)(performer, width, height);
+    frame_update();
+    EXPECT_EQ(seen.frames, 0) << "its colours would end too early";
     for (int i = 0; i < 10000; ++i) {
         OF(ann, qelb_push_frame)(performer, 320, 180);
         frame_update();

@@ -35,14 +35,18 @@ protected:
         engine::Logger::Shared().SetFilter(engine::Severity::Log);
     }
 
-    /// Dressed, and as the figure stands before its clip moves it.
-    Figure& Dress(bool woman, const std::string& equipment, const std::string& surfaceEx) {
+    static Figure& Add(bool woman, const std::string& equipment, const std::string& surfaceEx) {
         const auto figure = SceneObject::Create("Somebody")->AddComponent<Figure>();
         figure->woman = woman;
         figure->equipment = equipment;
         figure->surfaceEx = surfaceEx;
-        EXPECT_TRUE(app.StepUntil([&] { return figure->IsDressed(); }));
         return *figure;
+    }
+    /// Dressed, and as the figure stands before its clip moves it.
+    Figure& Dress(bool woman, const std::string& equipment, const std::string& surfaceEx) {
+        Figure& figure = Add(woman, equipment, surfaceEx);
+        EXPECT_TRUE(app.StepUntil([&] { return figure.IsDressed(); }));
+        return figure;
     }
     std::vector<size_t> SizesOf(const std::string& outfit) {
         std::vector<size_t> sizes;
@@ -79,6 +83,27 @@ TEST_F(FigureTest, AModelThatIsMissingLeavesTheBaseItemOn) {
     models.Set("f_long", whole);
 }
 
+TEST_F(FigureTest, NobodyAppearsWithoutClothesAndAllGetTheirOwnOnceTheyAreKnown) {
+    auto& clothes = AvatarClothingPropsManager::Instance();
+    const auto models = std::exchange(clothes.saveModelDict, {});
+    const auto items = std::exchange(clothes.quickstaticIDInfoDict, {});
+    const std::string outfit = R"({"30":"2003002,0,,"})";
+    Figure& figure = Add(true, Pack(outfit), "");
+    const auto size = [&] {
+        return figure.Bones()
+            .BoneDic.at("head_mesh")
+            ->GetComponent<engine::SkinnedMeshRenderer>()
+            ->Mesh()
+            ->VertexCount();
+    };
+    EXPECT_FALSE(app.StepUntil([&] { return figure.IsDressed(); }, 200));
+    clothes.saveModelDict = models;
+    ASSERT_TRUE(app.StepUntil([&] { return figure.IsDressed(); }));
+    const size_t first = size();
+    clothes.quickstaticIDInfoDict = items;
+    EXPECT_TRUE(app.StepUntil([&] { return size() != first; }));
+}
+
 TEST_F(FigureTest, OthersCantMakeAFigureThatFillsTheSquare) {
     const Figure& usual = Dress(true, "", "");
     const auto entry = [](const std::string& bone) {
@@ -95,6 +120,33 @@ TEST_F(FigureTest, OthersCantMakeAFigureThatFillsTheSquare) {
         const Vector3 size = bone->LocalScale();
         for (const float axis : {size.x, size.y, size.z}) EXPECT_NEAR(axis, 1, 0.1f) << name;
     }
+}
+
+TEST_F(FigureTest, AnEndlessTextLeavesTheBodyAsItRests) {
+    std::string bones;
+    const auto sizeAfter = [&](int count) {
+        bones.clear();
+        for (int i = 0; i < count; ++i) {
+            bones +=
+                (i ? ",\"" : "\"") + std::to_string(i) +
+                R"_(":{"controlname":"head","position":"","rotation":"","scale":"(10500,10500,10500)"})_";
+        }
+        return Dress(true, "", "{" + bones + "}#0#").Bones().BoneDic.at("head")->LocalScale().x;
+    };
+    EXPECT_NEAR(sizeAfter(100), 1.05f, 0.001f);
+    EXPECT_EQ(sizeAfter(300), 1);
+    EXPECT_EQ(sizeAfter(10'000), 1);
+}
+
+TEST_F(FigureTest, ADyeThatComesBeforeTheClothesIsKeptForThem) {
+    Colours colours;
+    for (const auto& [material, colour] : Composer({BUILD_FOLDER "/content/assets"}).Make(1, true).colours)
+        colours[material] = {1, 0, 1, 1};
+    Figure& figure = Add(true, "", "");
+    figure.Dye(colours);
+    ASSERT_TRUE(app.StepUntil([&] { return figure.IsDressed(); }));
+    const auto& face = *figure.Bones().BoneDic.at("face_mesh")->GetComponent<engine::SkinnedMeshRenderer>();
+    EXPECT_THAT(face.GetPropertyBlock().GetVectors("_Dyes"), testing::Contains(engine::Vector4(1, 0, 1, 1)));
 }
 
 /// The limits that figures keep are those by which looks are made up.

@@ -121,6 +121,11 @@ TEST_F(LookTest, ASavedLookIsTheOneThatOpensNextTime) {
     EXPECT_TRUE(next->Wears(7));
     EXPECT_EQ(ToHex(next->colours.at("Wear_tee")), "#FF8000");
     EXPECT_EQ(next->Write(), saved);
+
+    items.Clear();
+    const std::unique_ptr<Draft> unlisted = MakeDraft();
+    unlisted->Read(saved);
+    EXPECT_EQ(unlisted->Write(), saved) << "what the list of items lacks is kept";
     items = before;
 }
 

@@ -1,4 +1,5 @@
 #include "outside/server/File.h"
+#include "outside/server/avatars/Sentences.h"
 #include "outside/server/routes/Routes.h"
 #include "tests/outside/server/Fetch.h"
 
@@ -31,6 +32,47 @@ TEST(Avatars, WhatPeopleCanWearIsTheSameHereAndInTheClientsTable) {
     for (const auto& [word, items] : words.at("clothes").items()) {
         for (const json& item : items) EXPECT_TRUE(listed.contains(item.dump())) << word;
     }
+}
+
+TEST(Avatars, WhatSomebodyDoesntWantIsTakenOff) {
+    const avatars::Faces faces(ServerOptions().contentFolder);
+    avatars::Sentences sentences(ServerOptions(), faces);
+    const auto wornAfter = [&](const std::string& sentence) {
+        avatars::Sentences::Person person{{}, "female"};
+        for (const char* before : {"帽子", "长发"}) sentences.Change(person, before);
+        const bool understood = !sentences.Change(person, sentence).empty();
+        std::string worn = understood ? "" : "? ";
+        for (const char* part : {"hair", "hat", "glasses"}) {
+            if (person.parts.contains(part)) worn += std::string(part) + " ";
+        }
+        return worn;
+    };
+    const std::pair<const char*, const char*> cases[] = {
+        {"不要帽子", "hair "},
+        {"摘掉帽子", "hair "},
+        {"去掉帽子和眼镜", "hair "},
+        {"把帽子摘掉", "hair "},
+        {"女孩不想戴帽子", "hair "},
+        {"帽子不要了，戴眼镜", "hair glasses "},
+        {"摘掉帽子换眼镜", "hair glasses "},
+        {"不戴眼镜", "hair hat "},
+        {"戴眼镜", "hair hat glasses "},
+        {"不要头发", "? hair hat "},
+    };
+    for (const auto& [sentence, worn] : cases) EXPECT_EQ(wornAfter(sentence), worn) << sentence;
+}
+
+TEST(Avatars, ABodyThatNestsDeeplyIsRefused) {
+    LocalServer server;
+    AddRoutes(server);
+    server.Start();
+    const std::string deep = std::string(200'000, '[') + std::string(200'000, ']');
+    const std::string photo = R"({"appid":"","format":"","from":"","cmdid":"","logid":)" + deep + "}";
+    const std::string sentence = R"({"query":"","sign":"","timestamp":)" + deep + "}";
+    EXPECT_EQ(
+        Fetch(server.Url("/meta/open/api/capability/v1/task/face/skeleton/submit/t"), {.body = photo}).status,
+        500);
+    EXPECT_EQ(Fetch(server.Url("/ostrel/api/v2/pta/one_word2avatar"), {.body = sentence}).status, 500);
 }
 
 TEST(Avatars, APhotoWithAWrongSignatureIsRefused) {

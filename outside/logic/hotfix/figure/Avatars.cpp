@@ -22,6 +22,9 @@ using Telvo::Zuzi::QEL::MetaCore::NetworkManager;
 
 namespace {
 
+/// Above the head's bone: the eyes, and a place over hats.
+constexpr float Eyes = 0.1f, Name = 0.45f;
+
 /// Somebody has another body from now on, which takes the place of this one.
 void Remake(const NetworkAvatar::PlayerRecord& record) {
     NetworkManager& session = *NetworkManager::Instance();
@@ -58,7 +61,7 @@ SceneObject* Avatars::Build(std::shared_ptr<const Wardrobe::Body> body) {
         return &made->Transform();
     };
     const auto avatar = object->AddComponent<NetworkAvatar>();
-    avatar->HeadAnchor = anchor("HeadAnchor", {0, 1.6f, 0});
+    avatar->HeadAnchor = anchor("HeadAnchor", {});
     avatar->LeftHandAnchor = anchor("LeftHandAnchor", {-0.3f, 0.9f, 0.1f});
     avatar->RightHandAnchor = anchor("RightHandAnchor", {0.3f, 0.9f, 0.1f});
     avatar->headObject = figure->Body()->Find("Body/HeadObject");
@@ -73,6 +76,14 @@ SceneObject* Avatars::Build(std::shared_ptr<const Wardrobe::Body> body) {
         object->AddComponent<Legs>()->Follow(*avatar, *animator);
     }
     const auto names = object->AddComponent<Names>();
+    const auto fitAnchors = [object, figure = engine::Ref(&*figure), names = engine::Ref(&*names),
+                             head = avatar->HeadAnchor] {
+        names->PlaceAt(figure->HeadHeight() + Name);
+        // A headset or a camera may have taken it along.
+        if (head && head->Parent() == &object->Transform())
+            head->SetLocalPosition({0, figure->HeadHeight() + Eyes, 0});
+    };
+    figure->OnDressed += {object, fitAnchors};
     avatar->OnReceivePlayerInfo = {object, [figure = engine::Ref(&*figure), names = engine::Ref(&*names)](
                                                const NetworkAvatar::PlayerRecord& record) {
                                        names->Update();
@@ -88,6 +99,7 @@ SceneObject* Avatars::Build(std::shared_ptr<const Wardrobe::Body> body) {
                                });
                            }};
     object->SetActive(true);
+    fitAnchors();
     return object;
 }
 

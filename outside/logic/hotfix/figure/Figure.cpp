@@ -8,6 +8,7 @@
 #include "client/config/IConfigManager.h"
 #include "client/config/avatar/AvatarBones.h"
 #include "client/core/GlobalData.h"
+#include "engine/scene/Background.h"
 #include "engine/ui/text/Markup.h"
 #include "outside/logic/hotfix/figure/Limits.h"
 
@@ -34,10 +35,14 @@ const Limits* EditorLimits() {
     return limits.get();
 }
 
+/// Of a surface text, which comes from others. All that the editor can change takes a quarter of that.
+constexpr size_t MostBytes = 64 << 10, MostBones = 256;
+
 }  // namespace
 
-std::map<std::string, Colour> ColoursOf(const std::string& surfaceEx) {
-    std::map<std::string, Colour> colours;
+Colours ColoursOf(const std::string& surfaceEx) {
+    Colours colours;
+    if (surfaceEx.size() > MostBytes) return colours;
     const std::vector<std::string> pieces = engine::Split(surfaceEx, "#");
     if (pieces.size() < 3 || pieces[2].empty()) return colours;
     try {
@@ -65,6 +70,7 @@ void Figure::Embody(std::shared_ptr<const Wardrobe::Body> body) {
     made->Walk(true,
                [this](SceneObject& bone) { m_bones.BoneDic.try_emplace(bone.Name(), &bone.Transform()); });
     m_bones.RotateRoot = m_bones.BoneDic["Body"];
+    MeasureHead();
     if (!m_animator) return;
     // Or a crowd would look around as one.
     static float phase = 0;
@@ -97,6 +103,7 @@ void Figure::Wear(Look look) {
     }
     if (look == m_look && (m_suit || m_dressing.Running())) return;
     m_look = std::move(look);
+    m_dyes.reset();
     m_waits = true;
     m_dressing.Stop();
     if (Owner().ActiveInHierarchy()) m_dressing = StartTask(Dress());
@@ -113,17 +120,27 @@ void Figure::OnEnabled() {
 
 engine::Task<> Figure::Dress() {
     const auto wardrobe = Wardrobe::Instance();
-    auto suit = co_await wardrobe->FetchSuit(m_look.equipment, m_made->staticId == 101);
-    co_await Wardrobe::Instance()->Turn();
-    m_waits = false;
-    if (!suit) co_return;
-    m_suit = std::move(suit);
-    if (m_made->face) PutOn("face_mesh", *m_made->face);
-    PutOn("head_mesh", m_suit->head);
-    PutOn("left_hand_mesh", m_suit->body);
-    Shape(m_look.surfaceEx);
-    Dye(ColoursOf(m_look.surfaceEx));
-    OnDressed.Raise();
+    const auto reading =
+        engine::Background([text = m_look.surfaceEx] { return std::pair(ReadShape(text), ColoursOf(text)); });
+    const auto [shape, colours] = co_await reading;
+    while (m_waits) {
+        co_await wardrobe->WaitForTables();
+        const bool knowsItems = Wardrobe::KnowsItems();
+        auto suit = co_await wardrobe->FetchSuit(m_look.equipment, m_made->staticId == 101);
+        co_await wardrobe->Turn();
+        m_waits = !knowsItems;
+        if (suit) {
+            m_suit = std::move(suit);
+            if (m_made->face) PutOn("face_mesh", *m_made->face);
+            PutOn("head_mesh", m_suit->head);
+            PutOn("left_hand_mesh", m_suit->body);
+            Apply(shape);
+            Paint(m_dyes ? *m_dyes : colours);
+            OnDressed.Raise();
+        }
+        // It wears the first clothes until its own are known.
+        if (m_waits) co_await engine::Until(&Wardrobe::KnowsItems);
+    }
 }
 
 void Figure::PutOn(const char* part, const Wardrobe::Sheet& sheet) {
@@ -136,7 +153,12 @@ void Figure::PutOn(const char* part, const Wardrobe::Sheet& sheet) {
     }
 }
 
-void Figure::Dye(const std::map<std::string, Colour>& colours) {
+void Figure::Dye(const Colours& colours) {
+    m_dyes = colours;
+    if (m_suit) Paint(colours);
+}
+
+void Figure::Paint(const Colours& colours) {
     const auto wardrobe = Wardrobe::Instance();
     const auto dye = [&](const char* part, const Wardrobe::Sheet& sheet) {
         std::vector<Vector4> dyes, surfaces;
@@ -157,22 +179,44 @@ void Figure::Dye(const std::map<std::string, Colour>& colours) {
     dye("left_hand_mesh", m_suit->body);
 }
 
-void Figure::Shape(const std::string& text) {
+void Figure::Shape(const std::string& text) { Apply(ReadShape(text)); }
+
+/// None leaves the body as it rests.
+Figure::BodyFace Figure::ReadShape(const std::string& surfaceEx) {
+    try {
+        if (surfaceEx.size() > MostBytes) throw engine::JsonError("It's too long");
+        BodyFace shape = AvatarBodyFaceMaker::ReadBodyFace(surfaceEx);
+        if (shape && shape->bones.size() > MostBones) throw engine::JsonError("It has too many bones");
+        return shape;
+    } catch (const std::exception& error) {
+        engine::LogWarning("A figure keeps its own shape: {0}", error.what());
+        return {};
+    }
+}
+
+void Figure::Apply(const BodyFace& shape) {
     engine::Transform& root = m_body->Transform();
-    AvatarBoneUtils::ResetBone(m_made->staticId, &root);
-    AvatarBodyFaceMaker::MakeBodyFace(m_bones.BoneDic, m_bones.RotateRoot.Get(), text, [](int32_t) {});
     engine::Transform& ground = *m_bones.RotateRoot;
+    AvatarBoneUtils::ResetBone(m_made->staticId, &root);
+    // Shapes come from others, so none is worn whose limits aren't known.
+    const Limits* limits = EditorLimits();
+    if (shape && limits) AvatarBodyFaceMaker::Apply(*shape, m_bones.BoneDic, {}, {}, &ground);
     constexpr float Highest = 0.3f;
     ground.SetLocalPose({0, std::clamp(ground.LocalPosition().y, -Highest, Highest), 0}, {},
                         engine::Vector3::One());
-    const Limits* limits = EditorLimits();
-    if (!limits) return;
     for (const auto& [name, rest] : AvatarBoneIniData::GetIniBoneData(m_made->staticId, root)) {
         const auto bone = m_bones.BoneDic.find(name);
-        if (bone == m_bones.BoneDic.end() || bone->second == m_bones.RotateRoot) continue;
+        if (!limits || bone == m_bones.BoneDic.end() || bone->second == m_bones.RotateRoot) continue;
         limits->Keep(*bone->second, rest.pos / AvatarBodyFaceMaker::Factor,
                      rest.rotation / AvatarBodyFaceMaker::Factor);
     }
+    MeasureHead();
+}
+
+/// Before a clip bends the body.
+void Figure::MeasureHead() {
+    if (const auto head = m_bones.BoneDic.find("head"); head != m_bones.BoneDic.end())
+        m_headHeight = Transform().PointToLocal(head->second->Position()).y;
 }
 
 }  // namespace Hotfix

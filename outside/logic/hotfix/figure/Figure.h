@@ -1,5 +1,6 @@
 #pragma once
 
+#include "client/avatar/service/AvatarBodyFaceMaker.h"
 #include "client/avatar/service/AvatarData.h"
 #include "engine/base/Event.h"
 #include "engine/render/animation/Animator.h"
@@ -17,8 +18,9 @@ struct Look {
     bool operator==(const Look&) const = default;
 };
 
-/// Colours by material, from the third piece of a look's surface text; damaged ones are left out.
-std::map<std::string, engine::Colour> ColoursOf(const std::string& surfaceEx);
+using Colours = std::map<std::string, engine::Colour>;
+/// By material, from the third piece of a look's surface text; damaged ones are left out. On any thread.
+Colours ColoursOf(const std::string& surfaceEx);
 
 /// A person's body, put together from a look: below its object hang the bones and three meshes, for the face,
 /// for what is on the head, and for the rest.
@@ -48,9 +50,12 @@ public:
     /// Bones by name, for those who shape them themselves.
     const Telvo::Zuzi::QEL::Avatar::AvatarBodyFaceData& Bones() const { return m_bones; }
     int32_t StaticId() const { return m_made ? m_made->staticId : 0; }
-    /// As the look's text says, from the body's own shape on.
+    /// As a look's surface text says, from the body's own shape on.
     void Shape(const std::string& text);
-    void Dye(const std::map<std::string, engine::Colour>& colours);
+    /// Counts until another look is worn, also when the clothes come only later.
+    void Dye(const Colours& colours);
+    /// Of the head's bone above the ground, in the shape that the body has.
+    float HeadHeight() const { return m_headHeight; }
 
     void OnStarted() override;
     void OnEnabled() override;
@@ -58,8 +63,14 @@ public:
     BOOST_DESCRIBE_CLASS(Figure, (engine::Component), (woman, equipment, surfaceEx, clip), (), ())
 
 private:
+    using BodyFace = std::optional<Telvo::Zuzi::QEL::Avatar::AvatarBodyFaceMaker::BodyFace>;
+    static BodyFace ReadShape(const std::string& surfaceEx);
+
     engine::Task<> MakeItself();
     engine::Task<> Dress();
+    void Apply(const BodyFace& shape);
+    void MeasureHead();
+    void Paint(const Colours& colours);
     void PutOn(const char* part, const Wardrobe::Sheet& sheet);
 
     std::shared_ptr<const Wardrobe::Body> m_made;
@@ -68,6 +79,8 @@ private:
     engine::Ref<engine::Animator> m_animator;
     Telvo::Zuzi::QEL::Avatar::AvatarBodyFaceData m_bones;
     Look m_look;
+    std::optional<Colours> m_dyes;
+    float m_headHeight = 0;
     bool m_waits = false, m_makesItself = false;
     engine::TaskHandle m_dressing;
 };

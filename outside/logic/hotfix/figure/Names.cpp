@@ -12,8 +12,6 @@ using Telvo::Zuzi::QEL::UI::UIManager;
 
 namespace {
 
-constexpr float Height = 1.95f;
-
 engine::Maybe<HeadTopManager> Manager() {
     const auto root = UIManager::Instance();
     return root ? root->HeadTop() : nullptr;
@@ -24,9 +22,10 @@ engine::Maybe<HeadTopManager> Manager() {
 void Names::OnCreated() {
     m_avatar = GetComponent<NetworkAvatar>();
     SceneObject* anchor = SceneObject::Create("NameAnchor", &Owner());
-    anchor->Transform().SetLocalPosition({0, Height, 0});
     m_anchor = &anchor->Transform();
 }
+
+void Names::PlaceAt(float height) { m_anchor->SetLocalPosition({0, height, 0}); }
 
 void Names::Update() {
     if (m_avatar->IsSelf || m_avatar->name.empty()) return;

@@ -17,6 +17,8 @@ class Names : public engine::Component {
 public:
     /// The record may have changed.
     void Update();
+    /// Above the ground, where the hair ends at most.
+    void PlaceAt(float height);
 
     void OnCreated() override;
     void OnEnabled() override;

@@ -8,6 +8,7 @@
 #include "client/config/avatar/AvatarBones.h"
 #include "client/config/avatar/ControlTables.h"
 #include "client/core/GlobalData.h"
+#include "client/ui/Utils.h"
 #include "engine/scene/Application.h"
 #include "engine/scene/Background.h"
 
@@ -129,18 +130,25 @@ engine::Task<std::shared_ptr<const Wardrobe::Body>> Wardrobe::FetchBody(bool wom
 
 // --- Outfits
 
-/// Scenes may be shown before them. A silent server holds up nobody: its items give way to the first clothes.
+bool Wardrobe::KnowsItems() { return !AvatarClothingPropsManager::Instance().quickstaticIDInfoDict.Empty(); }
+
 engine::Task<> Wardrobe::WaitForTables() {
-    const auto& all = AvatarClothingPropsManager::Instance();
-    co_await engine::Until([&all] {
+    // Scenes may be shown before them.
+    co_await engine::Until([] {
         const auto& tables = GlobalData::Instance().MainConfig;
-        return tables && !tables->Configs().empty() && !all.saveModelDict.Empty();
+        return tables && !tables->Configs().empty();
     });
     constexpr double Patience = 5;
     const engine::Clock& clock = engine::Application::Get().clock;
-    co_await engine::Until([&all, &clock, end = clock.Time() + Patience] {
-        return !all.quickstaticIDInfoDict.Empty() || clock.Time() > end;
-    });
+    const auto hasModels = [] { return !AvatarClothingPropsManager::Instance().saveModelDict.Empty(); };
+    co_await engine::Until(
+        [hasModels, &clock, end = clock.Time() + Patience] { return hasModels() || clock.Time() > end; });
+    if (!hasModels() && !std::exchange(m_toldOfDelay, true))
+        Telvo::Zuzi::QEL::UI::Utils::ShowTips("clothes_delayed");
+    co_await engine::Until(hasModels);
+    m_toldOfDelay = false;
+    co_await engine::Until(
+        [&clock, end = clock.Time() + Patience] { return KnowsItems() || clock.Time() > end; });
 }
 
 Wardrobe::Choices Wardrobe::Choose(const std::string& equipment, bool woman) {
@@ -200,7 +208,6 @@ Sewn Wardrobe::SewSheet(const std::vector<Worn>& worn, const Pieces& skin, bool 
 engine::Task<std::shared_ptr<const Wardrobe::Suit>> Wardrobe::FetchSuit(std::string equipment, bool woman) {
     const auto body = co_await FetchBody(woman);
     if (!body) co_return nullptr;
-    co_await WaitForTables();
     const Choices choices = Choose(equipment, woman);
     // All of them begin to load; below they are only waited for.
     std::vector<std::shared_ptr<engine::AssetLoad<Template>>> loads;

@@ -45,10 +45,14 @@ public:
         float roughness = 0.8f, soft = 0;
     };
 
+    /// Until people can be dressed, which may take a while: nobody appears without clothes. A silent server
+    /// holds up nobody: without its list of items there are only the first clothes.
+    engine::Task<> WaitForTables();
+    static bool KnowsItems();
     /// None when its model can't be had.
     engine::Task<std::shared_ptr<const Body>> FetchBody(bool woman);
     /// From an outfit text. What is damaged, unknown or can't be loaded gives way to the body's first
-    /// clothes.
+    /// clothes. Needs the tables.
     engine::Task<std::shared_ptr<const Suit>> FetchSuit(std::string equipment, bool woman);
     const Dye& DyeOf(const std::string& material) { return m_dyes[material]; }
     /// All that a model is made of, by the model's id.
@@ -67,7 +71,6 @@ private:
         std::shared_ptr<const Pieces> pieces;
     };
 
-    static engine::Task<> WaitForTables();
     static Choices Choose(const std::string& equipment, bool woman);
     engine::Task<std::shared_ptr<const Pieces>> FetchPieces(std::string key);
     std::shared_ptr<const Pieces> Read(const engine::SceneObject& model);
@@ -81,6 +84,7 @@ private:
     std::map<std::string, Dye> m_dyes;
     uint64_t m_frame = 0;
     int m_turns = 0;
+    bool m_toldOfDelay = false;
 };
 
 }  // namespace Hotfix

@@ -55,7 +55,8 @@ void Draft::Read(const Look& look) {
     if (look.equipment.empty()) return;
     try {
         bool isIdNotFound = false;
-        const auto outfit = Clothes().CompressString2ItemDict(look.equipment, isIdNotFound);
+        // What the list of items lacks today is worn again tomorrow.
+        const auto outfit = Clothes().CompressString2ItemDict(look.equipment, isIdNotFound, true);
         m_below = outfit.baseDict;
         for (const auto& [part, item] : outfit.itemDict) m_worn.Set(part, item);
     } catch (const std::exception& error) {

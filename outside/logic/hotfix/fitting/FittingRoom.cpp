@@ -129,7 +129,7 @@ void FittingRoom::ShapeChanged() {
 }
 
 void FittingRoom::ColoursChanged() {
-    if (mirror->Shown()->IsDressed()) mirror->Shown()->Dye(m_draft->colours);
+    mirror->Shown()->Dye(m_draft->colours);
     m_shelf->Refresh();
 }
 

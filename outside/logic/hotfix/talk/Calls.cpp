@@ -35,6 +35,7 @@ using Rtc::RtcClient;
 using Rtc::RtcManager;
 using UI::UIManager;
 using World::Protocol::Defines::PhoneAnswerStatus;
+using World::Protocol::Defines::PhoneAnswerUpd;
 
 namespace {
 
@@ -53,8 +54,7 @@ void Calls::OnCreated() {
                                              }});
     const auto phone = PhoneSDK::Instance();
     phone->PhoneCallEvent() += {this, [this](const auto& call) { OnCalled(call->SrcId); }};
-    phone->PhoneAnsweredEvent() +=
-        {this, [this](const auto& answer) { OnAnswered(static_cast<int32_t>(answer->AnswerStatus)); }};
+    phone->PhoneAnsweredEvent() += {this, [this](const auto& answer) { OnAnswered(*answer); }};
     phone->PhoneHangUpEvent() += {this, [this](const auto&) { End("call_ended"); }};
     phone->PhoneAbortEvent() += {this, [this](const auto&) { End("call_ended"); }};
     // Also after a lost line, a pause and a logout.
@@ -110,6 +110,8 @@ void Calls::Call() {
 }
 
 void Calls::OnCalled(uint64_t from) {
+    // When two call each other, the server takes that as the answer.
+    if (m_state == State::Calling && from == m_other) return;
     if (m_state > State::Person) {
         PhoneSDK::Instance()->Answer(from, false, PhoneAnswerStatus::Oncalling, {});
         return;
@@ -119,22 +121,23 @@ void Calls::OnCalled(uint64_t from) {
 }
 
 void Calls::Accept() {
-    m_waiting.Stop();
-    m_bell->Stop();
+    if (m_state != State::Ringing) return;
+    Show(State::Connecting);
     PhoneSDK::Instance()->Answer(m_other, true, PhoneAnswerStatus::Accept,
                                  {this, [this](int32_t status, const std::shared_ptr<CallInfo>& room) {
+                                      if (m_state != State::Connecting) return;
                                       if (status != 0 || !TakeRoom(room)) return End("call_fails");
                                       // The news that it was accepted may have come before the room.
                                       RtcClient::Instance()->StartPhone();
-                                      if (m_state == State::Ringing) Show(State::Talking);
+                                      Show(State::Talking);
                                   }});
 }
 
-void Calls::OnAnswered(int32_t status) {
-    if (status == static_cast<int32_t>(PhoneAnswerStatus::Accept)) {
+void Calls::OnAnswered(const PhoneAnswerUpd& answer) {
+    if (answer.AnswerStatus == PhoneAnswerStatus::Accept) {
         if (m_state == State::Calling) Show(State::Talking);
-    } else if (m_state == State::Calling) {
-        End(status == static_cast<int32_t>(PhoneAnswerStatus::Oncalling) ? "call_busy" : "call_refused");
+    } else if (m_state > State::Person && answer.DestId == m_other) {
+        End(answer.AnswerStatus == PhoneAnswerStatus::Oncalling ? "call_busy" : "call_refused");
     }
 }
 
@@ -149,7 +152,10 @@ void Calls::HangUp() {
 
 void Calls::End(const char* why) {
     if (std::exchange(m_state, State::Closed) > State::Person) {
-        RtcClient::Instance()->StopPhone();
+        const auto client = RtcClient::Instance();
+        client->StopPhone();
+        // Also that of a call that never began.
+        client->phoneInfo.reset();
         AudioEffectPlayer::Instance()->PlayEffect("Sounds/Voice/CallEnded.wav");
         if (why) UI::Utils::ShowTips(why);
     }
@@ -169,10 +175,9 @@ void Calls::Show(State state) {
     m_waiting.Stop();
     m_bell->Stop();
     if (state == State::Closed) return m_card ? UIManager::Instance()->Close(m_card.Get()) : void();
-    if (state == State::Calling || state == State::Ringing) {
-        m_waiting = StartTask(GiveUp());
+    if (state > State::Person && state < State::Talking) m_waiting = StartTask(GiveUp());
+    if (state == State::Calling || state == State::Ringing)
         AudioEffectPlayer::Instance()->PlayEffect(m_bell.Get(), "Sounds/Voice/Ring.wav");
-    }
     if (state == State::Talking) {
         m_waiting = StartTask(CountTime());
         AudioEffectPlayer::Instance()->PlayEffect("Sounds/Voice/CallTaken.wav");
@@ -219,7 +224,8 @@ void Calls::Fill() {
         return m_card->Find(path)->GetComponent<engine::ui::Label>();
     };
     label("Card/Name")->SetText(name.empty() ? Localization::Get("call_somebody") : name);
-    constexpr const char* States[] = {"", "call_person", "call_calling", "call_rings", "call_talks"};
+    constexpr const char* States[] = {"",           "call_person",   "call_calling",
+                                      "call_rings", "call_connects", "call_talks"};
     label("Card/State")->SetText(Localization::Get(States[static_cast<size_t>(m_state)]));
     if (std::exchange(m_shown, m_other) != m_other) ShowPortrait();
 

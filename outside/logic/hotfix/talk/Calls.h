@@ -12,7 +12,7 @@ namespace Hotfix {
 /// the call goes.
 class Calls : public engine::Component {
 public:
-    enum class State { Closed, Person, Calling, Ringing, Talking };
+    enum class State { Closed, Person, Calling, Ringing, Connecting, Talking };
     State CurrentState() const { return m_state; }
 
     void OnCreated() override;
@@ -32,7 +32,7 @@ private:
     void HangUp();
     void Mute();
     void OnCalled(uint64_t from);
-    void OnAnswered(int32_t status);
+    void OnAnswered(const Telvo::Zuzi::QEL::World::Protocol::Defines::PhoneAnswerUpd& answer);
     /// The other one has gone, or the line.
     void End(const char* why);
     bool TakeRoom(const std::shared_ptr<CallInfo>& room);

@@ -10,6 +10,7 @@
 #include "client/voice/RtcManager.h"
 #include "client/voice/rooms/ILiveRoomRtcService.h"
 #include "engine/render/Shapes.h"
+#include "engine/scene/Application.h"
 
 namespace Hotfix {
 
@@ -23,6 +24,8 @@ using Telvo::APPFramework::ServiceManager;
 namespace {
 
 std::shared_ptr<ILiveRoomRtcService> Room() { return ServiceManager::Get<ILiveRoomRtcService>(); }
+
+double Now() { return engine::Application::Get().clock.RealTime(); }
 
 std::byte Part(int value) { return std::byte(std::clamp(value, 0, 255)); }
 
@@ -41,16 +44,13 @@ void ShowScreen::OnCreated() {
 void ShowScreen::OnDestroyed() { Leave(); }
 
 engine::Task<> ShowScreen::Follow() {
-    constexpr double Interval = 1;
+    // A room that neither answers nor shows anything for so long is asked for anew.
+    constexpr double Interval = 1, Patience = 5;
     while (true) {
         const auto ears = Rtc::Ears::Find();
         const bool near = ears && engine::Distance(ears->place, Transform().Position()) < watchDistance;
-        if (!near)
-            Leave();
-        else if (m_performer == 0)
-            Join();
-        else
-            Listen(false);
+        if (!near || (m_lastSign && Now() - *m_lastSign > Patience)) Leave();
+        if (near) m_lastSign ? Listen(false) : Join();
         co_await engine::Seconds(Interval);
     }
 }
@@ -66,24 +66,26 @@ void ShowScreen::ListenToRoom() {
 
 void ShowScreen::Join() {
     const auto& me = GlobalData::Instance().Me;
-    if (!me || std::exchange(m_joining, true)) return;
+    if (!me) return;
+    m_lastSign = Now();
     if (!std::exchange(m_listens, true)) ListenToRoom();
     constexpr int32_t Object = 0;
     NetworkManager::Instance()->SendInteractionRequest(
-        me->NetworkId, "#watch", Object, {this, [this](NetworkErrorCode code, const MetaCore::Text& answer) {
-                                              m_joining = false;
-                                              const auto& own = GlobalData::Instance().Me;
-                                              if (code != NetworkErrorCode::Success || !answer || !own)
-                                                  return;
-                                              const auto way = engine::JsonData::Parse(*answer);
-                                              m_performer = way.At("userId").AsUnsigned();
-                                              Room()->Start("", way.GetValue("chatToken", ""),
-                                                            way.GetValue("roomName", ""), own->NetworkId,
-                                                            true);
-                                          }});
+        me->NetworkId, "#watch", Object,
+        {this, [this](NetworkErrorCode code, const MetaCore::Text& answer) {
+             const auto& own = GlobalData::Instance().Me;
+             if (code != NetworkErrorCode::Success || !answer || !own || !m_lastSign || m_performer != 0)
+                 return;
+             m_lastSign = Now();
+             const auto way = engine::JsonData::Parse(*answer);
+             m_performer = way.At("userId").AsUnsigned();
+             Room()->Start("", way.GetValue("chatToken", ""), way.GetValue("roomName", ""), own->NetworkId,
+                           true);
+         }});
 }
 
 void ShowScreen::Leave() {
+    m_lastSign.reset();
     if (std::exchange(m_performer, 0) != 0) Room()->Stop();
 }
 
@@ -99,7 +101,7 @@ void ShowScreen::Listen(bool first) {
 }
 
 void ShowScreen::Show(const uint8_t* brightness, const uint8_t* colour, int32_t width, int32_t height) {
-    if (width < 2 || height < 2) return;
+    m_lastSign = Now();
     m_pixels.resize(static_cast<size_t>(width) * static_cast<size_t>(height) * 4);
     std::byte* pixel = m_pixels.data();
     // The picture's first row is a texture's last.

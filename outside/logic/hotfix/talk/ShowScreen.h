@@ -1,5 +1,7 @@
 #pragma once
 
+#include <optional>
+
 #include "engine/render/Renderer.h"
 #include "engine/render/Texture.h"
 
@@ -30,7 +32,9 @@ private:
     std::vector<std::byte> m_pixels;
     /// Whom to ask for in the room; 0 before one is joined.
     uint64_t m_performer = 0;
-    bool m_joining = false, m_listens = false;
+    /// Of real time: when the room was asked for, or last showed a picture.
+    std::optional<double> m_lastSign;
+    bool m_listens = false;
 };
 
 }  // namespace Hotfix

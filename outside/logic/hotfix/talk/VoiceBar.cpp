@@ -90,7 +90,7 @@ engine::Task<> VoiceBar::Follow() {
     constexpr double Interval = 0.25;
     while (m_bar) {
         const auto client = RtcClient::Instance();
-        const bool isPhone = client->GetPhoneIsLogin();
+        const bool isPhone = client->IsInCall();
         const bool forbidden = !isPhone && RtcManager::Instance()->ChatForbid();
         Show("Corner/Microphone", client->GetMicrophoneEnable(isPhone) && !forbidden, forbidden);
         Show("Corner/Speaker", client->GetSpeakerEnable(isPhone), false);
@@ -107,7 +107,7 @@ void VoiceBar::Show(const char* button, bool on, bool forbidden) {
 
 void VoiceBar::SwitchMicrophone() {
     const auto client = RtcClient::Instance();
-    const bool isPhone = client->GetPhoneIsLogin();
+    const bool isPhone = client->IsInCall();
     if (!isPhone && RtcManager::Instance()->ChatForbid()) return UI::Utils::ShowTips("voice_banned");
     const bool on = !client->GetMicrophoneEnable(isPhone);
     client->SetMicrophoneEnable(on, isPhone);
@@ -117,7 +117,7 @@ void VoiceBar::SwitchMicrophone() {
 
 void VoiceBar::SwitchSpeaker() {
     const auto client = RtcClient::Instance();
-    const bool isPhone = client->GetPhoneIsLogin();
+    const bool isPhone = client->IsInCall();
     client->SetSpeakerEnable(!client->GetSpeakerEnable(isPhone), isPhone);
 }
 

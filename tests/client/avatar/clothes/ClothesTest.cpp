@@ -207,6 +207,17 @@ TEST_F(ClothesTest, AFailureKeepsWhatWasThere) {
     EXPECT_EQ(clothes.quickstaticIDInfoDict.At(501).info1.id, "f");
 }
 
+TEST_F(ClothesTest, AListThatCouldntBeHadIsAskedForAgain) {
+    ShipModels(R"([{"id":"f"}])");
+    Answer(R"({"data":[{"item_id":"501","equip_model1":"f"}]})");
+    server.AddFault(List, {.times = 1, .status = 500});
+    clothes.Init();
+    ASSERT_TRUE(Await([&] { return !errors.empty(); }));
+    EXPECT_TRUE(clothes.staticIDInfoDict.Empty());
+    for (int i = 0; i < 110; ++i) app.Step(0.1f);
+    EXPECT_TRUE(Await([&] { return clothes.quickstaticIDInfoDict.Has(501); }));
+}
+
 TEST_F(ClothesTest, WithoutATableOfModelsThePreparedOnesStay) {
     engine::assets::Start(app);
     clothes.quicModelDict.Set("f", {.id = "f"});

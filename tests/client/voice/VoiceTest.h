@@ -1,0 +1,130 @@
+#pragma once
+
+#include <filesystem>
+
+#include "client/core/Message.h"
+#include "client/player/rig/Player.h"
+#include "client/voice/Assembly.h"
+#include "client/voice/RtcClient.h"
+#include "client/voice/RtcManager.h"
+#include "client/voice/rooms/IBgRoomRtcService.h"
+#include "client/voice/rooms/INearRoomRtcService.h"
+#include "client/voice/rooms/IPhoneRoomRtcService.h"
+#include "client/world/protocol/IPhoneService.h"
+#include "engine/audio/Microphone.h"
+#include "engine/base/Settings.h"
+#include "tests/client/core/session/SessionTest.h"
+#include "tests/client/voice/FakeRooms.h"
+
+namespace Telvo::Zuzi::QEL::Rtc {
+
+using APPFramework::ServiceManager;
+using Rig = APPFramework::InputSDK::Player;
+using engine::SceneObject;
+using MetaCore::GlobalData;
+using Topics = MetaCore::Message::Type;
+namespace Proto = QELBase::Proto;
+
+/// The voice client and its settings on the boot object; the own player is 5 and looks north. The libraries
+/// for the world and for rooms are played.
+class VoiceTest : public MetaCore::SessionTest {
+protected:
+    VoiceTest() {
+        engine::Settings::Get().data = m_folder;
+        engine::Microphone::SetDevices({});
+        ServiceManager::RegisterServiceByAssembly(VoiceServices());
+        EachService([](auto& service) { service.Init(); });
+        GlobalData::Instance().Me = std::make_shared<MetaCore::NetworkPlayer>(5);
+        rig = SceneObject::Create("Player");
+        head = SceneObject::Create("Head", rig);
+        rig->AddComponent<Rig>()->hmdTransforms = {&head->Transform()};
+        Rig::Instance();
+        boot = SceneObject::Create("Boot");
+        voice = boot->AddComponent<RtcClient>();
+        settings = boot->AddComponent<RtcManager>();
+        app.bus.Subscribe(
+            Topics::DataAnalysisUpload,
+            [this](const auto& report) {
+                std::string line = engine::ToText(report->source);
+                for (const auto& [key, value] : report->table)
+                    line += " " + key + "=" + *value.template Get<std::string>();
+                heard.push_back(line);
+            },
+            true);
+        app.bus.Subscribe(
+            Topics::VoiceUserBan, [this] { heard.push_back("banned"); }, true);
+        app.Step(2);
+        Rooms();
+        TakeCalls();
+    }
+    void TearDown() override {
+        boot->Destroy();
+        EachService([](auto& service) { service.Uninit(); });
+        SessionTest::TearDown();
+        std::filesystem::remove_all(m_folder);
+        engine::Settings::Get() = {};
+    }
+    template <typename Visit>
+    static void EachService(Visit visit) {
+        visit(*ServiceManager::Get<World::Protocol::IPhoneService>());
+        visit(*ServiceManager::Get<Protocol::INearRoomRtcService>());
+        visit(*ServiceManager::Get<Protocol::IPhoneRoomRtcService>());
+        visit(*ServiceManager::Get<Protocol::IBgRoomRtcService>());
+    }
+
+    void Run(double seconds) {
+        const double end = app.clock.Time() + seconds - 1e-6;
+        while (app.clock.Time() < end) app.Step(0.05);
+    }
+    Lines TakeCalls() {
+        Lines calls = SessionTest::TakeCalls();
+        std::erase(calls, "world_get_svr_latency");
+        return calls;
+    }
+    /// What the rooms were told, without the "rtc_".
+    Lines Rooms() {
+        Lines calls = rooms.TakeCalls();
+        for (std::string& call : calls) call.erase(0, 4);
+        std::erase_if(calls, [](const std::string& call) { return call.find("_callback") != call.npos; });
+        return calls;
+    }
+
+    void Ask(bool enableMic = false) {
+        const auto wish = std::make_shared<MetaCore::Message::StartVoice>();
+        wish->enableMic = enableMic;
+        app.bus.Post(Topics::StartVoice, wish);
+        Run(0.1);
+    }
+    void GiveToken(int32_t status = 0) {
+        library.Answer("world_get_rtc_token", status,
+                       Read<Proto::SCMsgChatTokenRes>(
+                           "chatToken:'T' roomName:'R' "
+                           "msgBackgroundInfo{chatToken:'B' roomName:'S' spaceLevel:3 cellLevel:4}"));
+    }
+    /// In the near room.
+    void Join() {
+        Ask();
+        GiveToken();
+        rooms.Event("rtc_nearroom_set_event_callback", 100);
+        Run(0.1);
+        Rooms();
+        TakeCalls();
+        TakeHeard();
+    }
+    void Answered(const std::string& how) {
+        library.Event(
+            "world_set_phone_event_callback", 1,
+            Read<Proto::SCMsgPhoneAnswerUpd>("msgDstObjID{nID:9} enumAnswer:EnumPhoneAnswer_" + how));
+    }
+    void Tell(const char* coreEvent) { GlobalData::SendCoreEvent(coreEvent); }
+
+    FakeRooms rooms;
+    SceneObject *boot, *rig, *head;
+    RtcClient* voice;
+    RtcManager* settings;
+
+private:
+    const std::string m_folder = testing::TempDir() + "ostrel-voice-" + engine::ToText(getpid());
+};
+
+}  // namespace Telvo::Zuzi::QEL::Rtc
