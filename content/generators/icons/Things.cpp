@@ -304,6 +304,41 @@ Drawing Smile() {
             {Within(Oval({0, -0.50f}, {0.24f, 0.14f}), Disc({0, -0.12f}, 0.38f)), Coral, 0}};
 }
 
+// --- What the editor changes on a face
+
+Drawing Eye() {
+    const Shape eye = Within(Disc({0, -0.62f}, 1.08f), Disc({0, 0.62f}, 1.08f));
+    return {{eye, {0.98f, 0.98f, 1, 1}, 0.10f},
+            {Within(Disc({}, 0.42f), eye), {0.36f, 0.62f, 0.82f, 1}, 0.10f},
+            {Disc({}, 0.19f), {0.10f, 0.11f, 0.16f, 1}, 0},
+            {Disc({0.14f, 0.15f}, 0.08f), {1, 1, 1, 1}, 0},
+            {Curve({{-0.90f, 0.02f}, {0, 0.50f}, {0.90f, 0.02f}}, 0.075f), {0.20f, 0.14f, 0.12f, 1}, 0.03f}};
+}
+
+Drawing Brow() {
+    return {{Blob({{-0.82f, -0.16f},
+                   {-0.30f, 0.26f},
+                   {0.30f, 0.34f},
+                   {0.86f, -0.02f},
+                   {0.30f, 0.06f},
+                   {-0.28f, -0.06f}}),
+             Walnut, 0.10f}};
+}
+
+Drawing Lips() {
+    return {
+        {Blob({{-0.84f, 0},
+               {-0.26f, 0.34f},
+               {0, 0.24f},
+               {0.26f, 0.34f},
+               {0.84f, 0},
+               {0.36f, -0.38f},
+               {-0.36f, -0.38f}}),
+         {0.86f, 0.40f, 0.42f, 1},
+         0.22f},
+        {Curve({{-0.74f, 0}, {-0.22f, 0.07f}, {0, 0.02f}, {0.22f, 0.07f}, {0.74f, 0}}, 0.04f), DarkRed, 0}};
+}
+
 /// Somebody, for as long as their picture isn't there.
 Drawing User() {
     const Shape disc = Disc({}, 0.92f);
@@ -430,6 +465,9 @@ const std::vector<Sketch>& Things() {
                                               {"icon_ticket", Ticket},
                                               {"icon_coin", Coin},
                                               {"icon_smile", Smile},
+                                              {"icon_eye", Eye},
+                                              {"icon_brow", Brow},
+                                              {"icon_lips", Lips},
                                               {"icon_easel", Easel},
                                               {"icon_chair", Chair},
                                               {"icon_table", Table},
