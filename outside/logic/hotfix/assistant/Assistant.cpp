@@ -12,7 +12,10 @@
 #include "client/framework/ServiceManager.h"
 #include "client/player/rig/Player.h"
 #include "client/ui/UIManager.h"
+#include "client/ui/Utils.h"
 #include "client/voice/record/AudioRecordManager.h"
+#include "client/voice/wakeup/IWakeupService.h"
+#include "engine/device/Preferences.h"
 #include "engine/input/Input.h"
 #include "engine/scene/Application.h"
 #include "engine/ui/events/EventSystem.h"
@@ -43,6 +46,7 @@ namespace {
 
 /// Seconds without news of an answer after which nobody waits for it.
 constexpr double Patience = 10;
+constexpr const char* HearsKey = "nollo_hears_her_name";
 
 const char* Template() { return App::IsVR() ? "UI/AssistantPanelVR.prefab" : "UI/AssistantPanel.prefab"; }
 
@@ -74,10 +78,17 @@ void Assistant::OnCreated() {
                                Ask(text);
                            }};
     engine::MessageBus& bus = engine::MessageBus::Get();
-    for (const auto call : {GuideMessages::StartNolloVoiceCheck, GuideMessages::OpenVoiceCheckWindow})
-        bus.Subscribe(call, {this, &Assistant::Open}, true);
+    // Also posted by a guide that is merely closed: that is no wish to talk now.
+    bus.Subscribe(GuideMessages::StartNolloVoiceCheck, {this, [] { UI::Utils::ShowTips("nollo_is_here"); }},
+                  true);
+    bus.Subscribe(GuideMessages::OpenVoiceCheckWindow, {this, &Assistant::Open}, true);
     bus.Subscribe(Loading::LoadingMessages::OnLoadingPanelEnd,
-                  {this, [this](bool stands) { m_stands = stands; }}, true);
+                  {this,
+                   [this](bool stands) {
+                       m_stands = stands;
+                       if (stands && HearsHerName()) HearHerName(true);
+                   }},
+                  true);
     bus.Subscribe(MetaCore::Message::Type::InternalCoreEvent,
                   {this,
                    [this](const std::shared_ptr<MetaCore::Message::CoreEvent>& event) {
@@ -93,6 +104,7 @@ void Assistant::OnCreated() {
 void Assistant::OnFrame() {
     if (!m_stands) return;
     if (m_open && m_panel) MeetHostess();
+    LookForHostess();
     if (!App::IsPC()) return;
     const engine::Input& keys = engine::Input::Get();
     if (keys.KeyWentDown(engine::ui::KeyCode('u')) && !engine::ui::EventSystem::IsTyping()) {
@@ -100,6 +112,51 @@ void Assistant::OnFrame() {
         Talk(true);
     }
     if (keys.KeyWentUp(engine::ui::KeyCode('u')) && m_listener->IsListening()) Talk(false);
+}
+
+/// She may have changed clothes since.
+void Assistant::LookForHostess() {
+    constexpr double Interval = 1;
+    if (Now() - m_looked < Interval) return;
+    m_looked = Now();
+    const auto hostess = Hostess::Find();
+    if (!hostess || hostess == m_tappable) return;
+    m_tappable = hostess;
+    hostess->OnTapped += {this, &Assistant::Open};
+}
+
+// ---- Her name
+
+bool Assistant::HearsHerName() { return engine::Preferences::Get().GetInt(HearsKey) == 1; }
+
+void Assistant::HearHerName(bool hears) {
+    engine::Preferences::Get().SetInt(HearsKey, hears ? 1 : 0);
+    if (std::exchange(m_hears, hears) == hears) return;
+    const auto wakeup = ServiceManager::Get<Wakeup::Protocol::IWakeupService>();
+    AudioRecordManager& microphone = *AudioRecordManager::Instance();
+    if (!hears) {
+        microphone.StopRecord(RecordSourceType::RecordTypeWakeup);
+        return wakeup->Stop();
+    }
+    if (!std::exchange(m_knowsName, true)) {
+        wakeup->Init(MetaEntrance::MetaLogic::Instance->VoiceAppId());
+        wakeup->EnableExternalAudioRecord(true);
+        // It comes on the recogniser's thread, where nothing of a scene may be touched.
+        wakeup->OnWakeupSuccess() += [](const std::string&) {
+            engine::MainThreadQueue::Get().Queue([] {
+                const auto assistant = engine::Scenes::Get().FindFirst<Assistant>();
+                if (assistant && assistant->m_stands) assistant->Open();
+            });
+        };
+        microphone.Subscribe(Rtc::RecordDataType::RecordTypeWakeup,
+                             {this, [wakeup](std::span<const uint8_t> frame) { wakeup->WritePcm(frame); }});
+    }
+    wakeup->Start("");
+    microphone.StartRecord(RecordSourceType::RecordTypeWakeup);
+}
+
+void Assistant::OnDestroyed() {
+    if (m_knowsName) ServiceManager::Get<Wakeup::Protocol::IWakeupService>()->Release();
 }
 
 // ---- The panel

@@ -15,8 +15,13 @@ public:
     /// A new question interrupts the answer to the last one.
     void Ask(const std::string& question);
 
+    /// Whether "诺洛诺洛" opens the panel. Only after the user has agreed; survives a restart.
+    static bool HearsHerName();
+    void HearHerName(bool hears);
+
     void OnCreated() override;
     void OnFrame() override;
+    void OnDestroyed() override;
 
     BOOST_DESCRIBE_CLASS(Assistant, (engine::Component), (), (), ())
 
@@ -40,17 +45,19 @@ private:
     void AddLine(const char* kind, const std::string& text);
     void SetLine(const std::string& text);
     void Tell(const char* key);
-    void WakeUp(bool listens);
+    void LookForHostess();
 
     engine::Ref<engine::SceneObject> m_panel, m_line;
     engine::Ref<Speaker> m_speaker;
     engine::Ref<Listener> m_listener;
-    engine::Ref<Hostess> m_hostess;
+    engine::Ref<Hostess> m_hostess, m_tappable;
     engine::Asset<engine::RenderTexture> m_closeUp;
     std::shared_ptr<Telvo::Zuzi::QEL::AIChat::Protocol::ISmartChatSession> m_chat;
     /// How much of the answer has been handed to the speaker, in bytes.
     size_t m_spoken = 0;
     double m_lastNews = 0;
+    double m_looked = 0;
+    bool m_hears = false, m_knowsName = false;
     bool m_open = false, m_stands = false;
     engine::TaskHandle m_answering, m_showing;
 };

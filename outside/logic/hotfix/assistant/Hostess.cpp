@@ -4,6 +4,8 @@
 
 #include "client/core/objects/NetworkObject.h"
 #include "client/core/objects/NetworkSetting.h"
+#include "client/player/rig/TeleportEventListener.h"
+#include "engine/physics/Collider.h"
 #include "engine/scene/Layers.h"
 
 namespace Hotfix {
@@ -12,6 +14,7 @@ using engine::SceneObject;
 using engine::Vector3;
 using LOM::Moxel::VoiceExpression;
 using Telvo::Zuzi::QEL::MetaCore::NetworkSetting;
+using Telvo::Zuzi::QEL::MetaCore::Event::TeleportEventListener;
 
 namespace {
 
@@ -30,6 +33,12 @@ engine::Maybe<Hostess> Hostess::Find() {
 
 void Hostess::OnCreated() {
     m_figure = Owner().GetComponentBelow<Figure>();
+    const auto body = Owner().AddComponent<engine::CapsuleCollider>();
+    // Nobody runs into it.
+    body->SetTrigger(true);
+    body->SetCapsule({0, 0.9f, 0}, 0.32f, 1.8f);
+    Owner().AddComponent<TeleportEventListener>()->onTriggerClick +=
+        {this, [this](Teleport::GazeType) { OnTapped.Raise(); }};
     if (m_figure->IsDressed())
         Wake();
     else

@@ -15,6 +15,7 @@ public:
     /// None where she doesn't stand.
     static engine::Maybe<Hostess> Find();
 
+    engine::Event<> OnTapped;
     /// None until she has been dressed.
     engine::Maybe<LOM::Moxel::VoiceExpression> Face() const { return m_face.Get(); }
     void TurnTo(engine::Vector3 place);

@@ -4,6 +4,7 @@
 #include "client/ui/UIManager.h"
 #include "client/voice/RtcClient.h"
 #include "client/voice/RtcManager.h"
+#include "outside/logic/hotfix/assistant/Assistant.h"
 
 namespace Hotfix {
 
@@ -26,6 +27,11 @@ void VoiceSettings::OnEnabled() {
     range->SetValueWithoutNotify(RtcClient::Instance()->GetVoiceRange());
     volume->onValueChanged = {
         this, [](float value) { RtcClient::Instance()->SetVoiceVolume(static_cast<int32_t>(value)); }};
+    name->SetIsOnWithoutNotify(Assistant::HearsHerName());
+    name->onValueChanged = {this, [](bool on) {
+                                if (const auto assistant = engine::Scenes::Get().FindFirst<Assistant>())
+                                    assistant->HearHerName(on);
+                            }};
     range->onValueChanged = {this, [](float value) { RtcClient::Instance()->SetVoiceRange(value); }};
 }
 

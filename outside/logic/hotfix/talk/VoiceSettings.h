@@ -1,6 +1,7 @@
 #pragma once
 
 #include "engine/ui/widgets/Slider.h"
+#include "engine/ui/widgets/Toggle.h"
 
 namespace Hotfix {
 
@@ -8,13 +9,15 @@ namespace Hotfix {
 class VoiceSettings : public engine::Component {
 public:
     engine::Ref<engine::ui::Slider> volume, range;
+    /// Whether the assistant comes when she is called.
+    engine::Ref<engine::ui::Toggle> name;
 
     static void Open();
     void Close();
 
     void OnEnabled() override;
 
-    BOOST_DESCRIBE_CLASS(VoiceSettings, (engine::Component), (volume, range, Close), (), ())
+    BOOST_DESCRIBE_CLASS(VoiceSettings, (engine::Component), (volume, range, name, Close), (), ())
 };
 
 }  // namespace Hotfix
