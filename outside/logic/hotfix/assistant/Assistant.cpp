@@ -104,6 +104,10 @@ void Assistant::OnCreated() {
 void Assistant::OnFrame() {
     if (!m_stands) return;
     if (m_open && m_panel) MeetHostess();
+    if (m_scrolls > 0 && m_panel) {
+        --m_scrolls;
+        m_panel->Find("Card/Talk")->GetComponent<engine::ui::ScrollView>()->SetVerticalPosition(0);
+    }
     LookForHostess();
     if (!App::IsPC()) return;
     const engine::Input& keys = engine::Input::Get();
@@ -239,7 +243,8 @@ void Assistant::AddLine(const char* kind, const std::string& text) {
 void Assistant::SetLine(const std::string& text) {
     if (!m_line) return;
     if (const auto label = m_line->GetComponentBelow<engine::ui::Label>()) label->SetText(text);
-    m_panel->Find("Card/Talk")->GetComponent<engine::ui::ScrollView>()->SetVerticalPosition(0);
+    // The list grows with the next layout only.
+    m_scrolls = 3;
 }
 
 void Assistant::Tell(const char* key) {

@@ -57,6 +57,8 @@ private:
     size_t m_spoken = 0;
     double m_lastNews = 0;
     double m_looked = 0;
+    /// Frames for which the talk's end is still to be brought into view.
+    int m_scrolls = 0;
     bool m_hears = false, m_knowsName = false;
     bool m_open = false, m_stands = false;
     engine::TaskHandle m_answering, m_showing;
