@@ -31,8 +31,10 @@ public:
     /// From -1 to 1, mostly near 0.
     double Near() { return Next() + Next() - 1; }
     /// From -1 to 1, mostly far from 0: what tells people apart.
-    double Far() {
-        const double way = 2 * Next() - 1;
+    double Far() { return Far(Next()); }
+    /// The same, of a number between 0 and 1.
+    static double Far(double share) {
+        const double way = 2 * share - 1;
         return std::copysign(std::pow(std::abs(way), 0.45), way);
     }
 

@@ -63,16 +63,15 @@ LocalServer::Trunk::Trunk(ServerOptions given) : options(std::move(given)) {
     if (options.secretKey.empty()) options.secretKey = RandomKey(32);
     if (options.controlKey.empty()) options.controlKey = RandomKey(32);
     if (options.accountKey.empty()) options.accountKey = RandomKey(16);
-    if (options.analyticsKey.empty())
-        options.analyticsKey = std::to_string(100'000 + std::stoul(RandomKey(4), nullptr, 16) % 900'000);
-    if (options.voiceAppId.empty())
-        options.voiceAppId = std::to_string(10'000'000 + std::stoul(RandomKey(4), nullptr, 16) % 90'000'000);
     if (options.photoSalt.empty()) options.photoSalt = RandomKey(16);
     if (options.sentenceSalt.empty()) options.sentenceSalt = RandomKey(16);
-    const auto digits = [](size_t count) {
-        std::string text = std::to_string(std::stoull("1" + RandomKey(7), nullptr, 16));
-        return text.substr(text.size() - count);
+    const auto digits = [](int count) {
+        uint64_t least = 1;
+        while (--count > 0) least *= 10;
+        return std::to_string(least + std::stoull(RandomKey(8), nullptr, 16) % (9 * least));
     };
+    if (options.analyticsKey.empty()) options.analyticsKey = digits(6);
+    if (options.voiceAppId.empty()) options.voiceAppId = digits(8);
     if (options.unitServiceId.empty()) options.unitServiceId = "S" + digits(5);
     if (options.smartChatSkillId.empty()) options.smartChatSkillId = digits(3);
     if (options.lipSyncAppId.empty()) options.lipSyncAppId = digits(15);

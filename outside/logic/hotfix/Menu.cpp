@@ -6,8 +6,6 @@
 #include "client/core/Utils.h"
 #include "client/core/assets/AssetsCenter.h"
 #include "client/entrance/Login.h"
-#include "client/entrance/guide/GuideMessages.h"
-#include "client/entrance/loading/SceneLoadingManager.h"
 #include "client/entrance/login/ILoginService.h"
 #include "client/entrance/notices/NoticeMessage.h"
 #include "client/entrance/notices/NoticeWindow.h"
@@ -26,7 +24,6 @@
 namespace Hotfix {
 
 using namespace Telvo::Zuzi::QEL;
-using BeginnerGuide::GuideMessages;
 using engine::JsonData;
 using engine::SceneObject;
 using MetaCore::AssetsCenter;
@@ -59,45 +56,23 @@ std::vector<std::string> Present(const std::string& answer) {
 }  // namespace
 
 void Menu::OnCreated() {
-    engine::MessageBus& bus = engine::MessageBus::Get();
-    const auto arrived = [this](bool stands) {
-        m_stands = stands;
-        Show(true);
+    const auto wire = [this](SceneObject& bar) {
+        bar.Find("TopRight/Menu")->GetComponent<engine::ui::Button>()->onClick += {this, &Menu::Switch};
     };
-    const auto wanted = [this](bool shown) {
-        m_wanted = shown;
-        Show(true);
-    };
+    m_bar.Begin(*this, "UI/StatusBar.prefab", wire);
     const auto left = [this](const std::shared_ptr<CoreEvent>& event) {
         if (event->type != MetaCore::Message::CoreEventType::Logout) return;
-        m_stands = false;
-        Show(false);
+        m_bar.Leave();
         FittingRoom::Close();
     };
-    bus.Subscribe(Loading::LoadingMessages::OnLoadingPanelEnd, {this, arrived}, true);
-    bus.Subscribe(GuideMessages::BeginnerGuideShowMainUI, {this, wanted}, true);
-    bus.Subscribe(MetaCore::Message::Type::InternalCoreEvent, {this, left}, true);
+    engine::MessageBus::Get().Subscribe(MetaCore::Message::Type::InternalCoreEvent, {this, left}, true);
     GetComponent<Guide>()->onEnded += {this, [this] {
                                            if (!std::exchange(m_asked, true)) m_news = StartTask(TellNews());
                                        }};
 }
 
-void Menu::Show(bool shown) {
-    shown = shown && m_stands && m_wanted;
-    if (m_bar)
-        return shown ? UIManager::Instance()->Open(m_bar.Get()) : UIManager::Instance()->Close(m_bar.Get());
-    if (!shown) return;
-    const auto wire = [this](UI::BaseUI& bar) {
-        m_bar = &bar.Owner();
-        bar.Owner().Find("TopRight/Menu")->GetComponent<engine::ui::Button>()->onClick +=
-            {this, &Menu::Switch};
-        Show(true);
-    };
-    UIManager::Instance()->OpenPanel(AssetsCenter::GetAssetsPath("UI/StatusBar.prefab"), {this, wire}, true);
-}
-
 void Menu::Switch() {
-    SceneObject& corner = *m_bar->Find("TopRight");
+    SceneObject& corner = *m_bar.Object()->Find("TopRight");
     if (const auto list = corner.Find("SettingsPart")) return list->Destroy();
     const auto place = [corner = engine::Ref(&corner)](const auto& load) {
         const engine::Ref<SceneObject> list = load->Result();

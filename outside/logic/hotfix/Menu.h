@@ -1,7 +1,7 @@
 #pragma once
 
 #include "client/entrance/checks/CheckPackageUpdate.h"
-#include "engine/scene/SceneObject.h"
+#include "outside/logic/hotfix/SpacePanel.h"
 
 namespace Hotfix {
 
@@ -17,7 +17,6 @@ public:
     BOOST_DESCRIBE_CLASS(Menu, (engine::Component), (), (), ())
 
 private:
-    void Show(bool shown);
     /// Opens the list, or closes it.
     void Switch();
 
@@ -33,8 +32,7 @@ private:
     engine::Task<> TellNews();
     engine::Task<> Update();
 
-    engine::Ref<engine::SceneObject> m_bar;
-    bool m_stands = false, m_wanted = true;
+    SpacePanel m_bar;
     /// For new announcements, which happens once.
     bool m_asked = false;
     engine::TaskHandle m_news, m_update;

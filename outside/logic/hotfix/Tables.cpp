@@ -16,7 +16,6 @@
 #include "client/config/world/MapTables.h"
 #include "client/core/GlobalData.h"
 #include "client/core/assets/AtlasManager.h"
-#include "engine/scene/Application.h"
 
 namespace Hotfix {
 
@@ -63,15 +62,9 @@ engine::Task<> LoadTables() {
     const auto tables = Config::Protocol::ConfigManagerFactory::Create();
     const auto load = tables->LoadAllConfig("cfg/index.json", Delayed());
     MetaCore::GlobalData::Instance().MainConfig = tables;
-    auto& clothes = AvatarClothingPropsManager::Instance();
-    clothes.Init();
+    AvatarClothingPropsManager::Instance().Init();
     co_await load;
     MetaCore::AtlasManager::Instance()->Init();
-    // Whoever comes earlier would wear the first clothes at hand; but a silent server holds up nobody.
-    constexpr double Patience = 5;
-    const double end = engine::Application::Get().clock.Time() + Patience;
-    while (clothes.quickstaticIDInfoDict.Empty() && engine::Application::Get().clock.Time() < end)
-        co_await engine::NextFrame();
 }
 
 std::string RandomRoleName() {

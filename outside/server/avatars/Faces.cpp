@@ -4,6 +4,7 @@
 #include <cmath>
 #include <random>
 
+#include "outside/looks/Chance.h"
 #include "outside/server/Codes.h"
 
 namespace outside::avatars {
@@ -39,8 +40,8 @@ Json Faces::Make(const std::string& seed) const {
     std::mt19937 random(numbers);
     for (const looks::Control& control : m_controls) {
         // Mostly far from the middle, where all would be sisters.
-        const double way = 2.0 * double(random()) / double(random.max()) - 1;
-        Apply(face, control, (1 + std::copysign(std::pow(std::abs(way), 0.45), way)) / 2);
+        const double way = looks::Chance::Far(double(random()) / double(random.max()));
+        Apply(face, control, (1 + way) / 2);
     }
     return face;
 }

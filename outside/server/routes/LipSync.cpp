@@ -12,8 +12,6 @@ using speech::Json;
 
 constexpr size_t LongestText = 2000;
 constexpr int MostWaiting = 20;
-/// The service's one male voice.
-constexpr int Man = 106;
 
 /// A message to the client; its body is a text that holds an object.
 std::string Message(const char* action, const Json& body) {
@@ -74,7 +72,7 @@ private:
         if (m_waiting == MostWaiting) return Fail("too many texts wait");
         ++m_waiting;
         const auto frames = std::make_shared<std::vector<std::string>>();
-        m_server.Work([=] { *frames = Frames(speech::Say(text, {.woman = voice != Man})); },
+        m_server.Work([=] { *frames = Frames(speech::Say(text, {.woman = voice != speech::Man})); },
                       [self = shared_from_this(), text, frames] {
                           --self->m_waiting;
                           if (frames->empty()) return self->Fail("there is no voice");

@@ -17,8 +17,6 @@ using speech::Json;
 using speech::Send;
 
 constexpr size_t LongestText = 2000, LongestRecording = 60 * speech::Rate * sizeof(int16_t);
-/// What synthesis calls its one male voice.
-constexpr int Man = 106;
 
 /// What was worked out on the other thread, or none when that has failed.
 template <class Result>
@@ -36,7 +34,7 @@ void Say(const LocalServer& server, const Json& body, const Reply& reply) {
     if (format != "wav" && format != "pcm-16k" && format != "pcm-8k")
         return Send(reply, speech::Failure("err4003", "only wav, pcm-16k and pcm-8k can be had"));
     if (text.size() > LongestText) return Send(reply, speech::Failure("err4001", "the text is too long"));
-    const speech::Manner manner{body.at("voice") != Man, body.at("speed"), body.at("pitch"),
+    const speech::Manner manner{body.at("voice") != speech::Man, body.at("speed"), body.at("pitch"),
                                 body.at("volume")};
     const auto say = [=] {
         const speech::Samples samples = speech::Say(text, manner).samples;

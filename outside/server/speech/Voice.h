@@ -6,6 +6,9 @@
 
 namespace outside::speech {
 
+/// What clients call the one male voice; any other number is the female one.
+constexpr int Man = 106;
+
 /// How a sentence is said. The numbers go from 0 to 15, and 5 is usual.
 struct Manner {
     bool woman = true;

@@ -4,8 +4,6 @@
 
 #include "client/core/objects/NetworkObject.h"
 #include "client/core/objects/NetworkSetting.h"
-#include "client/player/rig/TeleportEventListener.h"
-#include "engine/physics/Collider.h"
 #include "engine/scene/Layers.h"
 
 namespace Hotfix {
@@ -14,12 +12,10 @@ using engine::SceneObject;
 using engine::Vector3;
 using LOM::Moxel::VoiceExpression;
 using Telvo::Zuzi::QEL::MetaCore::NetworkSetting;
-using Telvo::Zuzi::QEL::MetaCore::Event::TeleportEventListener;
 
 namespace {
 
 constexpr uint64_t StaticId = 1;
-constexpr float EyeHeight = 1.43f;
 
 }  // namespace
 
@@ -33,12 +29,7 @@ engine::Maybe<Hostess> Hostess::Find() {
 
 void Hostess::OnCreated() {
     m_figure = Owner().GetComponentBelow<Figure>();
-    const auto body = Owner().AddComponent<engine::CapsuleCollider>();
-    // Nobody runs into it.
-    body->SetTrigger(true);
-    body->SetCapsule({0, 0.9f, 0}, 0.32f, 1.8f);
-    Owner().AddComponent<TeleportEventListener>()->onTriggerClick +=
-        {this, [this](Teleport::GazeType) { OnTapped.Raise(); }};
+    MakeTappable(Owner()).onTriggerClick += {this, [this](Teleport::GazeType) { OnTapped.Raise(); }};
     if (m_figure->IsDressed())
         Wake();
     else
@@ -75,7 +66,10 @@ void Hostess::ShowFace(const engine::Asset<engine::RenderTexture>& picture) {
         return;
     }
     if (!m_camera) {
+        constexpr Vector3 BeforeHerEyes{0.09f, 1.43f, 0.82f};
         SceneObject* eye = SceneObject::Create("Close-up", &Owner());
+        eye->Transform().SetLocalPosition(BeforeHerEyes);
+        eye->Transform().SetLocalEuler({0, 180 + 6, 0});
         const auto camera = eye->AddComponent<engine::Camera>();
         m_camera = camera;
         if (const auto main = engine::Camera::Main()) camera->CopyFrom(*main);
@@ -90,13 +84,6 @@ void Hostess::ShowFace(const engine::Asset<engine::RenderTexture>& picture) {
         camera->depth = -50;
     }
     m_camera->target = picture;
-}
-
-void Hostess::OnAfterFrame() {
-    if (!m_camera) return;
-    constexpr Vector3 Before{0.09f, EyeHeight, 0.82f};
-    m_camera->Transform().SetLocalPosition(Before);
-    m_camera->Transform().SetLocalEuler({0, 180 + 6, 0});
 }
 
 }  // namespace Hotfix

@@ -24,7 +24,6 @@ public:
     void ShowFace(const engine::Asset<engine::RenderTexture>& picture);
 
     void OnCreated() override;
-    void OnAfterFrame() override;
 
     BOOST_DESCRIBE_CLASS(Hostess, (engine::Component), (), (), ())
 

@@ -34,8 +34,8 @@ void Listener::Begin() {
     m_text.clear();
     m_session = Telvo::APPFramework::ServiceManager::Get<IAIChatService>()->NewAsrRealtimeSession();
     m_session->OnResult() += {this, [this](const AIResult<AsrResult>& result) {
-                                  if (!result.Data || !result.Data->Result.empty())
-                                      m_text = result.Data ? result.Data->Result : m_text;
+                                  if (result.Data && !result.Data->Result.empty())
+                                      m_text = result.Data->Result;
                                   const bool over = !result.Data || result.Data->EndOfAsr;
                                   if (!over) return OnHeard.Raise(m_text);
                                   const std::string text = m_text;

@@ -8,6 +8,7 @@
 #include "client/config/IConfigManager.h"
 #include "client/config/avatar/AvatarBones.h"
 #include "client/core/GlobalData.h"
+#include "engine/physics/Collider.h"
 #include "engine/scene/Background.h"
 #include "engine/ui/text/Markup.h"
 #include "outside/logic/hotfix/figure/Limits.h"
@@ -39,6 +40,13 @@ const Limits* EditorLimits() {
 constexpr size_t MostBytes = 64 << 10, MostBones = 256;
 
 }  // namespace
+
+MetaCore::Event::TeleportEventListener& MakeTappable(SceneObject& somebody) {
+    const auto body = somebody.AddComponent<engine::CapsuleCollider>();
+    body->SetTrigger(true);
+    body->SetCapsule({0, 0.9f, 0}, 0.32f, 1.8f);
+    return *somebody.AddComponent<MetaCore::Event::TeleportEventListener>();
+}
 
 Colours ColoursOf(const std::string& surfaceEx) {
     Colours colours;
@@ -126,7 +134,7 @@ engine::Task<> Figure::Dress() {
     while (m_waits) {
         co_await wardrobe->WaitForTables();
         const bool knowsItems = Wardrobe::KnowsItems();
-        auto suit = co_await wardrobe->FetchSuit(m_look.equipment, m_made->staticId == 101);
+        auto suit = co_await wardrobe->FetchSuit(m_look.equipment, m_made->IsWoman());
         co_await wardrobe->Turn();
         m_waits = !knowsItems;
         if (suit) {

@@ -7,21 +7,23 @@ namespace Hotfix {
 using engine::Vector3;
 using Telvo::Zuzi::QEL::Config::Define::Avatar::UnsetNumber;
 
-namespace {
+Vector3 Centred(Vector3 angles) {
+    const auto centre = [](float angle) { return angle > 180 ? angle - 360 : angle; };
+    return {centre(angles.x), centre(angles.y), centre(angles.z)};
+}
 
-/// Written angles lie between 0 and 360.
-float Centred(float angle) { return angle > 180 ? angle - 360 : angle; }
-
-}  // namespace
+std::string TwinOf(const std::string& bone) {
+    constexpr std::string_view Left = "left_";
+    return bone.starts_with(Left) ? "right_" + bone.substr(Left.size()) : "";
+}
 
 Limits::Limits(const Table& table) {
     for (const auto& [group, controls] : table.controlData) {
         for (const auto& [id, control] : controls) {
             const std::string& name = control->controlName[0];
             Add(name, *control, false);
-            constexpr std::string_view Left = "left_";
-            if (control->mirror[0] == 1 && name.starts_with(Left))
-                Add("right_" + name.substr(Left.size()), *control, true);
+            const std::string twin = control->mirror[0] == 1 ? TwinOf(name) : "";
+            if (!twin.empty()) Add(twin, *control, true);
         }
     }
 }
@@ -57,8 +59,7 @@ void Limits::Keep(engine::Transform& bone, Vector3 restPlace, Vector3 restTurn) 
     const Bone& limits = known == m_bones.end() ? None : known->second;
     bone.SetLocalPosition(restPlace + limits.place.Clamp(bone.LocalPosition() - restPlace));
     bone.SetLocalScale(limits.size.Clamp(bone.LocalScale()));
-    const Vector3 turn = bone.LocalEuler() - restTurn;
-    bone.SetLocalEuler(restTurn + limits.turn.Clamp({Centred(turn.x), Centred(turn.y), Centred(turn.z)}));
+    bone.SetLocalEuler(restTurn + limits.turn.Clamp(Centred(bone.LocalEuler() - restTurn)));
 }
 
 }  // namespace Hotfix

@@ -87,6 +87,8 @@ engine::Task<std::set<std::string>> Wardrobe::FetchMaterials(std::string id) {
     co_return materials;
 }
 
+bool Wardrobe::Body::IsWoman() const { return staticId == AvatarDefine::AVATAR_STANDARD_FEMALE_ID; }
+
 engine::Task<std::shared_ptr<const Wardrobe::Body>> Wardrobe::FetchBody(bool woman) {
     if (m_bodies[woman]) co_return m_bodies[woman];
     const auto load = engine::Catalog::Internal().LoadAsset<Template>(woman ? "Models/Avatar/Female.glb"

@@ -34,6 +34,8 @@ public:
         int32_t staticId;
         std::shared_ptr<const Pieces> skin;
         std::shared_ptr<const Sheet> face;
+
+        bool IsWoman() const;
     };
     /// What somebody wears, with the skin that shows.
     struct Suit {

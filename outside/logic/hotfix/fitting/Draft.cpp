@@ -27,7 +27,7 @@ std::string ToHex(engine::Colour colour) {
 }
 
 Draft::Draft(const Wardrobe::Body& body, std::set<std::string> faceBones, Limits limits)
-    : gender(body.staticId == AvatarDefine::AVATAR_STANDARD_FEMALE_ID ? Gender::Female : Gender::Male),
+    : gender(body.IsWoman() ? Gender::Female : Gender::Male),
       shape(body, std::move(faceBones), std::move(limits)),
       m_worn(FirstClothes()) {}
 

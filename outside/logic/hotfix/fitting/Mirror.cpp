@@ -34,6 +34,12 @@ float SunYaw() {
     return sun ? sun->Transform().Euler().y + 180 : 0;
 }
 
+/// Of the screen, for one of the window's own.
+float PixelsPerUnit(SceneObject& window) {
+    const engine::ui::Canvas* canvas = engine::ui::Canvas::Above(&window);
+    return canvas ? canvas->ScaleFactor() : 1;
+}
+
 void AddLamp(SceneObject& set, Vector3 place, float intensity) {
     SceneObject* lamp = SceneObject::Create("Lamp", &set);
     lamp->Transform().SetLocalPosition(place);
@@ -122,9 +128,7 @@ void Mirror::OnDrag(engine::ui::PointerData& data) {
     if (!m_figure) return;
     if (hint) hint->SetActive(false);
     // Once across the picture is once about.
-    const engine::RectangleTransform& picture = *engine::RectangleTransform::Of(Owner());
-    const engine::ui::Canvas* canvas = engine::ui::Canvas::Above(&Owner());
-    const float width = picture.Size().x * (canvas ? canvas->ScaleFactor() : 1);
+    const float width = engine::RectangleTransform::Of(Owner())->Size().x * PixelsPerUnit(Owner());
     m_figure->Transform().Rotate({0, -data.delta.x / width * 360, 0});
 }
 
@@ -138,9 +142,8 @@ void Mirror::OnAfterFrame() {
 }
 
 void Mirror::FitPicture() {
-    const engine::ui::Canvas* canvas = engine::ui::Canvas::Above(&Owner());
     const Vector2 size = engine::RectangleTransform::Of(Owner())->Size();
-    const float scale = canvas ? canvas->ScaleFactor() : 1;
+    const float scale = PixelsPerUnit(Owner());
     const int width = std::max(1, static_cast<int>(std::lround(size.x * scale))),
               height = std::max(1, static_cast<int>(std::lround(size.y * scale)));
     if (m_camera->target && m_camera->target->Width() == width && m_camera->target->Height() == height)
@@ -151,8 +154,7 @@ void Mirror::FitPicture() {
 
 void Mirror::PlaceFloor() {
     if (!floor) return;
-    const engine::ui::Canvas* canvas = engine::ui::Canvas::Above(&Owner());
-    const float scale = canvas ? canvas->ScaleFactor() : 1;
+    const float scale = PixelsPerUnit(Owner());
     const engine::Transform& set = m_set->Transform();
     const auto at = [&](float right) {
         const Vector3 point = m_camera->WorldToScreenPoint(set.PointToWorld({-right, 0, 0}));

@@ -69,13 +69,6 @@ struct Change {
     }
 };
 
-Vector3 Centred(Vector3 angles) {
-    for (float Vector3::*axis : Axes) {
-        if (angles.*axis > 180) angles.*axis -= 360;
-    }
-    return angles;
-}
-
 /// Empty for a bone that rests there: texts hold only what somebody changed.
 std::string WriteVector(Vector3 value, Vector3 rest) {
     bool changed = false;
@@ -94,11 +87,6 @@ SYMMETRY_TYPE SymmetryOf(Control::ControlFactor factor, int32_t axis) {
                             ? axis == 0
                             : factor == Control::CONTROL_FACTOR_ROTATION && axis != 0;
     return turned ? SYMMETRY_TYPE::SYMMETRY_TYPE_0 : SYMMETRY_TYPE::SYMMETRY_TYPE_1;
-}
-
-std::string TwinOf(const std::string& bone) {
-    constexpr std::string_view Left = "left_";
-    return bone.starts_with(Left) ? "right_" + bone.substr(Left.size()) : "";
 }
 
 }  // namespace

@@ -7,7 +7,6 @@
 #include "client/core/objects/NetworkAvatar.h"
 #include "client/core/objects/NetworkSetting.h"
 #include "client/core/session/NetworkManager.h"
-#include "client/player/rig/TeleportEventListener.h"
 #include "client/ui/UIManager.h"
 #include "client/ui/Utils.h"
 #include "client/voice/AudioEffectPlayer.h"
@@ -19,6 +18,7 @@
 #include "engine/ui/widgets/Label.h"
 #include "engine/ui/widgets/Portrait.h"
 #include "engine/ui/widgets/Selectable.h"
+#include "outside/logic/hotfix/figure/Figure.h"
 
 namespace Hotfix {
 
@@ -50,7 +50,7 @@ void Calls::OnCreated() {
                                                      event == NetworkEvent::PlayerAdd
                                                          ? data.Record<MetaCore::NetworkPlayer>()
                                                          : nullptr;
-                                                 if (player) MakeTappable(player);
+                                                 if (player) LetTap(player);
                                              }});
     const auto phone = PhoneSDK::Instance();
     phone->PhoneCallEvent() += {this, [this](const auto& call) { OnCalled(call->SrcId); }};
@@ -66,15 +66,11 @@ void Calls::OnCreated() {
 
 // ---- People
 
-void Calls::MakeTappable(const PlayerRecord& player) {
+void Calls::LetTap(const PlayerRecord& player) {
     if (player->IsSelf || !player->Avatar) return;
     SceneObject& figure = player->Avatar->Owner();
     if (figure.GetComponent<engine::CapsuleCollider>()) return;
-    const auto body = figure.AddComponent<engine::CapsuleCollider>();
-    // Nobody runs into it.
-    body->SetTrigger(true);
-    body->SetCapsule({0, 0.9f, 0}, 0.32f, 1.8f);
-    figure.AddComponent<MetaCore::Event::TeleportEventListener>()->onTriggerClick +=
+    MakeTappable(figure).onTriggerClick +=
         {this, [this, id = player->NetworkId](Teleport::GazeType) { OnTapped(id); }};
 }
 

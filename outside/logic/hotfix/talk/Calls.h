@@ -24,7 +24,7 @@ private:
     using CallInfo = Telvo::Zuzi::QEL::World::Protocol::Defines::PhoneCallInfo;
 
     /// Somebody's figure can be tapped from now on.
-    void MakeTappable(const PlayerRecord& player);
+    void LetTap(const PlayerRecord& player);
     void OnTapped(uint64_t id);
 
     void Call();

@@ -1,11 +1,7 @@
 #include "outside/logic/hotfix/talk/VoiceBar.h"
 
 #include "client/core/Message.h"
-#include "client/core/assets/AssetsCenter.h"
-#include "client/entrance/guide/GuideMessages.h"
-#include "client/entrance/loading/SceneLoadingManager.h"
 #include "client/framework/ServiceManager.h"
-#include "client/ui/UIManager.h"
 #include "client/ui/Utils.h"
 #include "client/voice/AudioEffectPlayer.h"
 #include "client/voice/RtcClient.h"
@@ -17,14 +13,11 @@
 namespace Hotfix {
 
 using namespace Telvo::Zuzi::QEL;
-using BeginnerGuide::GuideMessages;
 using engine::SceneObject;
-using MetaCore::AssetsCenter;
 using MetaCore::AudioEffectPlayer;
 using Rtc::RtcClient;
 using Rtc::RtcManager;
 using Telvo::APPFramework::ServiceManager;
-using UI::UIManager;
 using Topics = MetaCore::Message::Type;
 
 namespace {
@@ -34,20 +27,7 @@ engine::MessageBus& Bus() { return engine::MessageBus::Get(); }
 }  // namespace
 
 void VoiceBar::OnCreated() {
-    Bus().Subscribe(Loading::LoadingMessages::OnLoadingPanelEnd,
-                    {this,
-                     [this](bool stands) {
-                         m_stands = stands;
-                         PlaceBar();
-                     }},
-                    true);
-    Bus().Subscribe(GuideMessages::BeginnerGuideShowMainUI,
-                    {this,
-                     [this](bool shown) {
-                         m_wanted = shown;
-                         PlaceBar();
-                     }},
-                    true);
+    m_bar.Begin(*this, "UI/VoiceBar.prefab", [this](SceneObject& bar) { Wire(bar); });
     // The fountain and the music play once the voices are there.
     ServiceManager::Get<Rtc::Protocol::INearRoomRtcService>()->OnNearRoomLoginSuccess() +=
         {this, [] { RtcClient::Instance()->LoginBgRoom(); }};
@@ -62,33 +42,20 @@ void VoiceBar::Join() { Bus().Post(Topics::StartVoice, std::make_shared<MetaCore
 
 void VoiceBar::Leave() {
     Bus().Post(Topics::EndVoice);
-    m_stands = false;
-    PlaceBar();
-}
-
-void VoiceBar::PlaceBar() {
-    const bool shown = m_stands && m_wanted;
-    if (m_bar)
-        return shown ? UIManager::Instance()->Open(m_bar.Get()) : UIManager::Instance()->Close(m_bar.Get());
-    if (shown)
-        UIManager::Instance()->OpenPanel(AssetsCenter::GetAssetsPath("UI/VoiceBar.prefab"),
-                                         {this, [this](UI::BaseUI& bar) { Wire(bar.Owner()); }}, true);
+    m_bar.Leave();
 }
 
 void VoiceBar::Wire(SceneObject& bar) {
-    if (m_bar) return;
-    m_bar = &bar;
     bar.Find("Corner/Microphone")->GetComponent<engine::ui::Button>()->onClick +=
         {this, &VoiceBar::SwitchMicrophone};
     bar.Find("Corner/Speaker")->GetComponent<engine::ui::Button>()->onClick +=
         {this, &VoiceBar::SwitchSpeaker};
     StartTask(Follow());
-    PlaceBar();
 }
 
 engine::Task<> VoiceBar::Follow() {
     constexpr double Interval = 0.25;
-    while (m_bar) {
+    while (m_bar.Object()) {
         const auto client = RtcClient::Instance();
         const bool isPhone = client->IsInCall();
         const bool forbidden = !isPhone && RtcManager::Instance()->ChatForbid();
@@ -99,7 +66,7 @@ engine::Task<> VoiceBar::Follow() {
 }
 
 void VoiceBar::Show(const char* button, bool on, bool forbidden) {
-    SceneObject& object = *m_bar->Find(button);
+    SceneObject& object = *m_bar.Object()->Find(button);
     object.Find("On")->SetActive(on);
     object.Find("Off")->SetActive(!on);
     if (const auto mark = object.Find("Forbidden")) mark->SetActive(forbidden);

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "engine/scene/SceneObject.h"
+#include "outside/logic/hotfix/SpacePanel.h"
 
 namespace Hotfix {
 
@@ -17,7 +17,6 @@ public:
     BOOST_DESCRIBE_CLASS(VoiceBar, (engine::Component), (), (), ())
 
 private:
-    void PlaceBar();
     void Wire(engine::SceneObject& bar);
     void SwitchMicrophone();
     void SwitchSpeaker();
@@ -25,8 +24,7 @@ private:
     engine::Task<> Follow();
     void Show(const char* button, bool on, bool forbidden);
 
-    engine::Ref<engine::SceneObject> m_bar;
-    bool m_stands = false, m_wanted = true;
+    SpacePanel m_bar;
 };
 
 }  // namespace Hotfix

@@ -1,0 +1,63 @@
+#pragma once
+
+#include <functional>
+#include <string>
+
+#include "client/core/assets/AssetsCenter.h"
+#include "client/entrance/guide/GuideMessages.h"
+#include "client/entrance/loading/SceneLoadingManager.h"
+#include "client/ui/UIManager.h"
+
+namespace Hotfix {
+
+/// A panel that the user has for as long as they stand in a space, except while the guide needs the screen.
+/// It is loaded when it first has to show.
+class SpacePanel {
+public:
+    /// The owner holds this object. `path` is the panel's asset, and `wire` gets the panel once it's there.
+    void Begin(engine::Component& owner, std::string path, std::function<void(engine::SceneObject&)> wire) {
+        m_owner = &owner;
+        m_path = std::move(path);
+        m_wire = std::move(wire);
+        const auto follow = [this, &owner](engine::Topic<bool> topic, bool& condition) {
+            const auto change = [this, &condition](bool holds) {
+                condition = holds;
+                Place();
+            };
+            engine::MessageBus::Get().Subscribe(topic, {&owner, change}, true);
+        };
+        follow(Telvo::Zuzi::QEL::Loading::LoadingMessages::OnLoadingPanelEnd, m_stands);
+        follow(Telvo::Zuzi::QEL::BeginnerGuide::GuideMessages::BeginnerGuideShowMainUI, m_wanted);
+    }
+    /// Until the user stands in a space again.
+    void Leave() {
+        m_stands = false;
+        Place();
+    }
+
+    /// None before it was loaded.
+    engine::Maybe<engine::SceneObject> Object() const { return m_panel.Get(); }
+
+private:
+    void Place() {
+        using namespace Telvo::Zuzi::QEL;
+        const auto views = UI::UIManager::Instance();
+        const bool shown = m_stands && m_wanted;
+        if (m_panel) return shown ? views->Open(m_panel.Get()) : views->Close(m_panel.Get());
+        if (!shown) return;
+        const auto take = [this](UI::BaseUI& panel) {
+            m_panel = &panel.Owner();
+            m_wire(panel.Owner());
+            Place();
+        };
+        views->OpenPanel(MetaCore::AssetsCenter::GetAssetsPath(m_path), {m_owner.Get(), take}, true);
+    }
+
+    engine::Ref<engine::Component> m_owner;
+    std::string m_path;
+    std::function<void(engine::SceneObject&)> m_wire;
+    engine::Ref<engine::SceneObject> m_panel;
+    bool m_stands = false, m_wanted = true;
+};
+
+}  // namespace Hotfix
