@@ -1,0 +1,92 @@
+#pragma once
+
+#include <memory>
+#include <string>
+
+#include "engine/base/Event.h"
+#include "engine/render/Texture.h"
+#include "engine/scene/SceneObject.h"
+
+namespace engine {
+
+class AudioSource;
+class Film;
+
+BOOST_DEFINE_ENUM_CLASS(VideoEvent, ReadyToPlay, Started, FirstFrameReady, FinishedPlaying, Error,
+                        ResolutionChanged, StartedBuffering, FinishedBuffering)
+
+/// Plays a film, a sound or a live stream. Threads of its own read and decode; no frame waits for them.
+///
+/// Disabled, it holds on, and goes on when enabled again if it was playing.
+class VideoPlayer : public Component {
+public:
+    /// The codes that come with VideoEvent::Error.
+    static constexpr int LoadFailed = 100, DecodingFailed = 200;
+
+    /// On the main thread; the number is an error's code, else 0.
+    Event<VideoEvent, int> event;
+
+    bool loop = false;
+
+    /// A web address or a file's path. What was open is closed. Plays once it can when `play` says so.
+    void Open(const std::string& address, bool play);
+    /// Gives back the pictures too.
+    void Close();
+    void Play();
+    void Pause();
+    /// Pauses at the beginning.
+    void Stop();
+    /// To the very picture of that moment, within what can be reached.
+    void Seek(double seconds);
+
+    /// From Open to Close, also while it is still loading.
+    bool HasMedia() const;
+    /// True once what follows is known.
+    bool HasInformation() const;
+    bool CanPlay() const;
+    bool IsPlaying() const;
+    bool IsPaused() const;
+    bool IsFinished() const;
+    double Time() const;
+    /// Seconds; infinite for a live stream.
+    double Duration() const;
+    /// How far Seek gets; 0 for a live stream.
+    double SeekableEnd() const;
+    bool HasVideo() const;
+    int Width() const;
+    int Height() const;
+
+    /// What is shown now; none before the first picture. Always the same texture until the size changes.
+    const Asset<Texture>& Picture() const { return m_picture; }
+    /// Counts up with every picture.
+    int PictureCount() const { return m_pictures; }
+    /// Whether Picture() is upside down. Ours never is.
+    bool PictureNeedsFlip() const { return false; }
+
+    float Volume() const { return m_volume; }
+    /// 0 to 1.
+    void SetVolume(float volume);
+    /// Lets the sound come from this source, and so from its place. None is everywhere alike.
+    void SetOutput(Maybe<AudioSource> output);
+
+    /// Of all players together, on top of their own.
+    static float VolumeOfAll();
+    static void SetVolumeOfAll(float volume);
+
+    BOOST_DESCRIBE_CLASS(VideoPlayer, (Component), (loop, Play, Pause, Stop), (), ())
+
+    VideoPlayer();
+    ~VideoPlayer() override;
+
+protected:
+    void OnJoin() override;
+    void OnLeave() override;
+
+private:
+    std::shared_ptr<Film> m_film;
+    Asset<Texture> m_picture;
+    int m_pictures = 0;
+    float m_volume = 1;
+};
+
+}  // namespace engine
