@@ -53,4 +53,13 @@ const CatalogEntry* CatalogFile::Find(const std::string& key) const {
     return found == m_entries.end() ? nullptr : &found->second;
 }
 
+std::vector<std::string> CatalogFile::KeysBelow(std::string_view start) const {
+    std::vector<std::string> keys;
+    for (const auto& [key, entry] : m_entries) {
+        if (key.starts_with(start)) keys.push_back(key);
+    }
+    std::sort(keys.begin(), keys.end());
+    return keys;
+}
+
 }  // namespace engine

@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <memory>
 #include <string>
+#include <string_view>
 #include <unordered_map>
 #include <vector>
 
@@ -31,6 +32,8 @@ public:
     const std::string& Path() const { return m_path; }
     std::string Folder() const { return m_path.substr(0, m_path.rfind('/')); }
     const CatalogEntry* Find(const std::string& key) const;
+    /// All keys that begin so, in order.
+    std::vector<std::string> KeysBelow(std::string_view start) const;
 
 private:
     std::string m_path;

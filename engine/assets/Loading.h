@@ -53,6 +53,7 @@ public:
 protected:
     friend class AssetLoader;
     friend class Catalog;
+    friend class Resources;
 
     /// Gets what was loaded. May end the load by itself; throws for an asset that can't be used.
     virtual void Finish(std::any& /*asset*/) {}

@@ -1,10 +1,12 @@
 #include "engine/assets/Resources.h"
 
 #include "engine/assets/AssetJob.h"
+#include "engine/assets/AssetLoader.h"
 #include "engine/assets/CatalogFile.h"
 #include "engine/base/Log.h"
 #include "engine/base/Settings.h"
 #include "engine/device/Folders.h"
+#include "engine/scene/Application.h"
 
 namespace engine {
 
@@ -25,21 +27,41 @@ const CatalogFile* ShippedList() {
 
 }  // namespace
 
-std::any Resources::Find(const std::string& path, std::type_index type) {
+std::shared_ptr<AssetJob> Resources::JobFor(const std::string& path, std::type_index type) {
     const CatalogFile* list = ShippedList();
-    if (!list) return {};
+    if (!list) return nullptr;
     const CatalogEntry* entry = list->Find(path + "@" + Settings::Get().profile);
     if (!entry) entry = list->Find(path);
     const AssetKinds::Entry* kind = entry ? AssetKinds::Find(entry->kind, type) : nullptr;
-    if (!kind) return {};
+    if (!kind) return nullptr;
+    std::vector<std::string> places{list->Folder() + "/" + entry->url};
+    return AssetJob::For(path, kind,
+                         std::make_unique<AssetFile>(std::move(places), entry->size, entry->sha256));
+}
+
+std::any Resources::Find(const std::string& path, std::type_index type) {
     std::any asset;
     Guarded("\"" + path + "\"", [&] {
-        std::vector<std::string> places{list->Folder() + "/" + entry->url};
-        asset = AssetJob::For(path, kind,
-                              std::make_unique<AssetFile>(std::move(places), entry->size, entry->sha256))
-                    ->Take();
+        if (const auto job = JobFor(path, type)) asset = job->Take();
     });
     return asset;
+}
+
+void Resources::Begin(const std::shared_ptr<Loading>& load, const std::string& path, std::type_index type) {
+    AssetLoader& loader = AssetLoader::Get();
+    load->m_frame = Application::Get().clock.FrameCount();
+    loader.Add(load);
+    const auto job = JobFor(path, type);
+    if (!job) return load->End(LoadStatus::Failed, "Nothing is built in as \"" + path + "\"");
+    load->m_jobs.push_back(job);
+    loader.Fetch(*job);
+}
+
+std::vector<std::string> Resources::List(const std::string& folder) {
+    const CatalogFile* list = ShippedList();
+    std::vector<std::string> paths = list ? list->KeysBelow(folder + "/") : std::vector<std::string>();
+    std::erase_if(paths, [](const std::string& path) { return path.find('@') != std::string::npos; });
+    return paths;
 }
 
 }  // namespace engine

@@ -3,7 +3,9 @@
 #include <any>
 #include <string>
 #include <typeindex>
+#include <vector>
 
+#include "engine/assets/Loading.h"
 #include "engine/base/Asset.h"
 
 namespace engine {
@@ -21,9 +23,28 @@ public:
         const std::any asset = Find(path, typeid(T));
         return asset.has_value() ? std::any_cast<Asset<T>>(asset) : Asset<T>();
     }
+    /// Read beside the main thread; completes in a later frame, as what a catalog loads.
+    template <typename T>
+    static std::shared_ptr<AssetLoad<T>> LoadAsync(const std::string& path) {
+        auto load = std::make_shared<AssetLoad<T>>();
+        Begin(load, path, typeid(T));
+        return load;
+    }
+    /// All things of this type in a folder, in the order of their names.
+    template <typename T>
+    static std::vector<Asset<T>> LoadAll(const std::string& folder) {
+        std::vector<Asset<T>> all;
+        for (const std::string& path : List(folder)) {
+            if (Asset<T> asset = Load<T>(path)) all.push_back(std::move(asset));
+        }
+        return all;
+    }
 
 private:
     friend class AssetLoader;
+    static std::vector<std::string> List(const std::string& folder);
+    static std::shared_ptr<AssetJob> JobFor(const std::string& path, std::type_index type);
+    static void Begin(const std::shared_ptr<Loading>& load, const std::string& path, std::type_index type);
     static std::any Find(const std::string& path, std::type_index type);
 };
 

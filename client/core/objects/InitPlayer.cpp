@@ -49,7 +49,7 @@ void TakeAvatar(NetworkPlayer& player, engine::SceneObject* figure, const Player
     // Others walked on while it was made.
     if (!player.IsSelf) TakePlace(player, *data);
     avatar->IsStatic = false;
-    avatar->OnStaticChanged(false);
+    avatar->OnStaticChanged.Raise(false);
     avatar->IsSelf = player.IsSelf;
     avatar->Id = avatar->OwnerId = player.NetworkId;
     avatar->ReceivePositionAndRotation(player.CurrentPosition,

@@ -122,7 +122,7 @@ void NetworkAvatar::ReceivePlayerStateData(const std::string& state) {
 
 void NetworkAvatar::ReceiveData(const Defines::MapObjectInfo& data, uint64_t timeStamp) {
     for (const auto& [part, info] : data.SubTransInfo) ReceiveBodyChange(part, info);
-    Tell(OnReceiveVarPool, data.Pool, timeStamp);
+    OnReceiveVarPool.Raise(data.Pool, timeStamp);
 }
 
 engine::Transform* NetworkAvatar::GetPartTransform(int32_t part) const {

@@ -185,12 +185,12 @@ void NetworkObject::ReceiveData(const Defines::MapObjectInfo& data, uint64_t tim
         UpdateTransform(data.TransInfo);
         UpdateScale(data.Pool);
     }
-    Tell(OnReceiveVarPool, data.Pool, timeStamp);
+    OnReceiveVarPool.Raise(data.Pool, timeStamp);
 }
 
 void NetworkObject::ReceiveVarPool(const VarPoolRecord& data, uint64_t timeStamp) {
     UpdateScale(data);
-    Tell(OnReceiveVarPool, data, timeStamp);
+    OnReceiveVarPool.Raise(data, timeStamp);
 }
 
 void NetworkObject::EnableNet(const std::shared_ptr<InstantiateNPCMessage>& msg) {
@@ -207,7 +207,7 @@ void NetworkObject::ReceiveIntimacyDoUpdDst(const std::string& actName) {
     Tell(OnReceiveIntimacyDoUpdDst, actName);
 }
 void NetworkObject::ReceiveClientFunctions(const Defines::ClientFunctionList& functions) {
-    Tell(OnReceiveClientFunction, functions);
+    OnReceiveClientFunction.Raise(functions);
 }
 
 // --- What it asks of the world

@@ -4,7 +4,7 @@
 #include <memory>
 
 #include "client/core/ObjectRecords.h"
-#include "engine/base/Delegate.h"
+#include "engine/base/Event.h"
 #include "engine/base/Quaternion.h"
 #include "engine/scene/SceneObject.h"
 #include "engine/scene/Tween.h"
@@ -37,11 +37,15 @@ public:
     NetworkObject();
     ~NetworkObject() override;
 
-    // --- Hooks of scene scripts. They outlive the pool.
+    // --- For scene scripts. Who listens and what is hooked in outlives the pool.
+
+    engine::Event<const VarPoolRecord&, uint64_t /*timeStamp*/> OnReceiveVarPool;
+    engine::Event<const Defines::ClientFunctionList&> OnReceiveClientFunction;
+    // Raised by whoever makes the change.
+    engine::Event<uint64_t> OnIDChanged;
+    engine::Event<bool> OnStaticChanged;
 
     Hook<const Defines::MapObjectInfo&, uint64_t> OnReceiveData;
-    Hook<const VarPoolRecord&, uint64_t /*timeStamp*/> OnReceiveVarPool;
-    Hook<const Defines::ClientFunctionList&> OnReceiveClientFunction;
     /// Instead of moving the scene object.
     Hook<engine::Vector3, engine::Quaternion> OnApplyTransform;
     /// Instead of sizing the scene object.
@@ -52,9 +56,6 @@ public:
     Hook<const std::string& /*actName*/> OnReceiveIntimacyDoUpdDst;
     Hook<> OnTweenMoveCompleteCallback;
     Hook<> OnTweenUpdateCallback;
-    // Called by whoever makes the change.
-    Hook<uint64_t> OnIDChanged;
-    Hook<bool> OnStaticChanged;
     /// With none when the object didn't come by a message.
     Hook<const std::shared_ptr<InstantiateNPCMessage>&> onEnableNet;
     Hook<> onDisableNet;

@@ -211,7 +211,7 @@ void NetworkManager::DealNPCMsg(const NpcMsg& message, const Done& done) {
 void NetworkManager::PlaceNpc(const NpcRecord& info, NetworkObject& object, uint64_t now) {
     Near().AddNpc(std::make_shared<NetworkNpc>(info, &object));
     object.Id = info->Id;
-    object.OnIDChanged(info->Id);
+    object.OnIDChanged.Raise(info->Id);
     Near().AddObject(&object);
     object.Owner().SetActive(true);
     object.OwnerId = info->OwnerId;
@@ -258,7 +258,7 @@ NetworkObject* MakeFromTemplate(const NetworkObjectTable& table, PoolKey key, en
         return nullptr;
     }
     object->IsStatic = false;
-    object->OnStaticChanged(false);
+    object->OnStaticChanged.Raise(false);
     return object;
 }
 

@@ -178,7 +178,7 @@ void NetworkManager::CreateNetworkObject(uint32_t staticId, int32_t skinID, engi
                                                          "Fail to InstantiateNetworkObject", nullptr);
                                        }
                                        object->Id = made->Id;
-                                       object->OnIDChanged(made->Id);
+                                       object->OnIDChanged.Raise(made->Id);
                                        setting.AddObject(object, nullptr);
                                    }
                                    answer(NetworkErrorCode::Success, std::nullopt, object);

@@ -1,0 +1,7 @@
+#pragma once
+
+namespace Telvo::VR::Vask {
+
+void RegisterFacadeTypes();
+
+}  // namespace Telvo::VR::Vask

@@ -1,0 +1,52 @@
+#include "client/venue/particles/HelloParticle.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "client/venue/seats/CustomSeats.h"
+#include "engine/base/Random.h"
+#include "engine/scene/Application.h"
+
+void HelloParticle::OnStarted() {
+    const auto renderer = GetComponent<engine::Renderer>();
+    if (!renderer || seatsCols < 1 || seatsRows < 1) return;
+    const auto columns = static_cast<size_t>(seatsCols);
+    seatStatus.resize(columns * static_cast<size_t>(seatsRows));
+    m_triangles = Triangles(*renderer, "colorSeatSpriteSheet", seatStatus.size());
+    const float width = 1 / static_cast<float>(spriteSheetItemsCols);
+    const float height = 1 / static_cast<float>(spriteSheetItemsRows);
+    const float middle = static_cast<float>(std::max(seatsCols - 1, 1)) * 0.5f;
+    for (size_t k = 0; k < seatStatus.size(); ++k) {
+        const auto column = static_cast<float>(k % columns), row = static_cast<float>(k / columns);
+        seatStatus[k].initPos = {(column + 0.5f) * seatSpacing - 299 + 200 * std::sin(10.1f * row),
+                                 (row + 0.5f) * seatSpacing - 299, 0};
+        seatStatus[k].sizeScaleParameter = engine::Random::Range(0.0f, 1.0f);
+        const auto picture =
+            std::floor(std::abs(column - middle) * static_cast<float>(spriteSheetItemsCols - 1) / middle);
+        const auto look = static_cast<float>(engine::Random::Range(0, spriteSheetItemsRows));
+        m_triangles.Show(k, picture * width, look * height, width, height);
+    }
+    Place(0);
+}
+
+void HelloParticle::OnFrame() {
+    if (!seatStatus.empty() && frameCounter % 4 == 0)
+        Place(static_cast<float>(engine::Application::Get().clock.Time()));
+    frameCounter = (frameCounter + 1) % 1000;
+}
+
+void HelloParticle::Place(float time) {
+    const auto columns = static_cast<size_t>(seatsCols);
+    for (size_t k = 0; k < seatStatus.size(); ++k) {
+        const auto column = static_cast<float>(k % columns), row = static_cast<float>(k / columns);
+        const animatorStatusHP& person = seatStatus[k];
+        const float sway =
+            seatResizeSineParameter + std::sin(2 * time + column) * (1 - seatResizeSineParameter);
+        m_triangles.Place(k,
+                          CustomSeats::mapSeatToCurveSpace(
+                              person.initPos.x + 6 * std::sin(0.1f * time + 10.1f * row), person.initPos.y),
+                          std::max(seatMinimalScaleFactor, person.sizeScaleParameter * sway),
+                          {seatSizeHeight, seatSizeForward, seatSizeHalfWidth});
+    }
+    m_triangles.Apply();
+}

@@ -1,0 +1,142 @@
+#include "client/venue/particles/RenderParticles.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "client/venue/seats/CustomSeats.h"
+#include "client/venue/seats/RegionMapProcessor.h"
+#include "engine/base/Log.h"
+#include "engine/base/Random.h"
+#include "engine/scene/Application.h"
+
+namespace {
+
+constexpr auto Sheet = "colorSeatSpriteSheet2";
+/// Seats in a row of the hall.
+constexpr int HallColumns = 46;
+
+/// The column of the sheet that shows people as they are seen from the stage, from the middle to the side.
+int SheetColumn(int seat, int columns) {
+    const float middle = (HallColumns - 1) * 0.5f;
+    return static_cast<int>(std::abs(static_cast<float>(seat) - middle) * static_cast<float>(columns - 1) /
+                            middle);
+}
+
+/// How somebody looks in a state. Other states change nothing.
+void Dress(animatorStatus& status, PositionInfo& pose, bool first) {
+    const bool comes =
+        status.curState == HumanState::Enter || (first && status.curState == HumanState::Sitting);
+    if (!comes && status.curState != HumanState::GoOut) return;
+    pose.f1 = comes ? 1.5f : 1.0f;
+    pose.f2 = comes ? 1.35f : 0.8f;
+    status.hstate = 0;
+    status.vstate = comes ? 1 : 0;
+}
+
+}  // namespace
+
+void RenderParticles::Init(engine::Component& manager, RegionMapProcessor::RegionMapProcessor& regionproc) {
+    const auto renderer = GetComponent<engine::Renderer>();
+    if (!renderer) return engine::LogError("{0} has no renderer for its people", Owner().Name());
+    m_manager = &manager;
+    m_regions = &regionproc;
+    ifFirstUpdateAction = true;
+    SeatPeople();
+
+    m_triangles = Triangles(*renderer, Sheet, states.size());
+    for (size_t k = 0; k < states.size(); ++k) {
+        const float size =
+            poses[k].sizeScaleParameter * (seatResizeSineParameter + sin_[k] * (1 - seatResizeSineParameter));
+        m_triangles.Place(k, poses[k].initPos, std::max(seatMinimalScaleFactor, size),
+                          {seatSizeHeight, seatSizeForward, seatSizeHalfWidth});
+        ShowPicture(k);
+    }
+    m_triangles.Apply();
+    FollowControl();
+    working = true;
+}
+
+void RenderParticles::SeatPeople() {
+    const int seats = static_cast<int>(m_regions->GetSeats(groupid).size());
+    if (num > seats) engine::LogError("Region {0} has {1} seats for {2} people", groupid, seats, num);
+    const auto people = static_cast<size_t>(std::clamp(num, 0, seats));
+    states.assign(people, {});
+    poses.assign(people, {});
+    sin_.resize(people);
+    cos_.resize(people);
+    for (size_t k = 0; k < people; ++k) {
+        const stSeat& seat = *m_regions->GetASeat(groupid, static_cast<int>(k));
+        PositionInfo& pose = poses[k];
+        pose.initi = seat.i;
+        pose.initj = seat.j;
+        const float shift = 200 * std::sin(10.1f * static_cast<float>(seat.j));
+        pose.initPos =
+            CustomSeats::mapSeatToCurveSpace((static_cast<float>(seat.i) + 0.5f) * seatSpacing - 299 + shift,
+                                             (static_cast<float>(seat.j) + 0.5f) * seatSpacing - 299);
+        pose.currPos = pose.realtimePos = pose.targetPos = seat.pos;
+        pose.sizeScaleParameter = engine::Random::Range(0.0f, 1.0f);
+        pose.f1 = pose.f2 = 1;
+        states[k].initSpriteIndex = SheetColumn(seat.i, cols) + cols * engine::Random::Range(0, rows);
+        states[k].seatId = seat.id;
+        sin_[k] = std::sin(static_cast<float>(k));
+        cos_[k] = std::cos(static_cast<float>(k));
+    }
+}
+
+void RenderParticles::ShowPicture(size_t person) {
+    const animatorStatus& status = states[person];
+    const float width = 0.5f / static_cast<float>(cols), height = 0.5f / static_cast<float>(rows);
+    const float left =
+        static_cast<float>(status.hstate) * 0.5f + width * static_cast<float>(status.initSpriteIndex % cols);
+    const float top = 1 - static_cast<float>(status.vstate) * 0.5f -
+                      height * static_cast<float>(status.initSpriteIndex / cols);
+    m_triangles.Show(person, left, top - height, width, height);
+}
+
+void RenderParticles::FollowControl() {
+    if (!controlObj) return;
+    const engine::Transform& place = controlObj->Transform();
+    Transform().SetPositionAndRotation(place.Position(), place.Rotation());
+    Transform().SetLocalScale(place.LocalScale());
+}
+
+void RenderParticles::OnFrame() {
+    if (!working) return;
+    if (!m_manager) return StopRendering();
+    if (every_n_frame_update == 0)
+        FollowControl();
+    else if (frameCounter % every_n_frame_update == 0)
+        UpdateState();
+    frameCounter = (frameCounter + 1) % 1000;
+}
+
+void RenderParticles::StepPeople() {
+    for (size_t k = 0; k < states.size(); ++k) {
+        if (states[k].progi != 0) continue;
+        const int32_t before = states[k].vstate;
+        m_regions->updateAction(states[k], poses[k], ifFirstUpdateAction);
+        Dress(states[k], poses[k], ifFirstUpdateAction);
+        if (states[k].vstate != before) ShowPicture(k);
+    }
+    ifFirstUpdateAction = false;
+}
+
+void RenderParticles::UpdateState() {
+    StepPeople();
+    const double time = engine::Application::Get().clock.Time();
+    const auto sine = static_cast<float>(std::sin(time)), cosine = static_cast<float>(std::cos(time));
+    const Triangles::Form form{seatSizeHeight, seatSizeForward, seatSizeHalfWidth};
+    bool finishWave = true;
+    for (size_t k = 0; k < states.size(); ++k) {
+        const PositionInfo& pose = poses[k];
+        const float sway = sine * cos_[k] + cosine * sin_[k];
+        const float scale =
+            pose.f1 * std::max(seatMinimalScaleFactor, pose.sizeScaleParameter * pose.f2 * sway);
+        const int rise = inwaveeffect ? waveeffect.GetOffset(pose.initPos, finishWave) : 0;
+        m_triangles.Place(k, pose.initPos, scale, form, static_cast<float>(rise));
+        states[k].progi = (states[k].progi + 1) % std::max(animationL, 1);
+    }
+    if (inwaveeffect) waveeffect.UpdateState(finishWave);
+    m_triangles.Apply();
+    FollowControl();
+}

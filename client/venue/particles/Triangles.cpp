@@ -1,0 +1,53 @@
+#include "client/venue/particles/Triangles.h"
+
+#include "client/venue/SeeThrough.h"
+#include "engine/assets/Resources.h"
+#include "engine/base/Log.h"
+#include "engine/render/Texture.h"
+
+using engine::Vector3;
+
+Triangles::Triangles(engine::Renderer& renderer, const char* sheet, size_t people)
+    : m_mesh(engine::Asset<engine::Mesh>::Make(sheet)), m_corners(people * 3), m_cells(people * 3) {
+    const auto texture = engine::Resources::Load<engine::Texture>(sheet);
+    if (!texture) engine::LogError("The picture sheet {0} is missing", sheet);
+    if (const auto material = renderer.OwnMaterial()) {
+        material->SetMainTexture(texture);
+        SeeThrough(*material);
+        // The triangles are seen from the stage, which is their back.
+        material->SetInteger("_Cull", 0);
+    }
+    m_mesh->SetVertices(m_corners);
+    m_mesh->SetNormals(std::vector<Vector3>(m_corners.size(), {0, -1, 0}));
+    std::vector<uint32_t> indices(people * 3);
+    for (uint32_t i = 0; i < indices.size(); i += 3) {
+        indices[i] = i;
+        indices[i + 1] = i + 2;
+        indices[i + 2] = i + 1;
+    }
+    m_mesh->SetTriangles(indices);
+    renderer.SetMesh(m_mesh);
+}
+
+void Triangles::Place(size_t person, const Vector3& seat, float scale, const Form& form, float rise) {
+    Vector3* corner = &m_corners[person * 3];
+    const Vector3 foot{seat.y, seat.z + rise, seat.x};
+    const Vector3 edge = foot + Vector3{-form.forward, form.height, 0} * scale;
+    corner[0] = foot;
+    corner[1] = edge + Vector3{0, 0, form.halfWidth * scale};
+    corner[2] = edge - Vector3{0, 0, form.halfWidth * scale};
+}
+
+void Triangles::Show(size_t person, float left, float bottom, float width, float height) {
+    engine::Vector2* corner = &m_cells[person * 3];
+    corner[0] = {left, bottom};
+    corner[1] = {left + width, bottom};
+    corner[2] = {left, bottom + height};
+    m_cellsChanged = true;
+}
+
+void Triangles::Apply() {
+    m_mesh->SetVertices(m_corners);
+    if (std::exchange(m_cellsChanged, false)) m_mesh->SetUv(m_cells);
+    m_mesh->RecalculateBounds();
+}

@@ -1,0 +1,82 @@
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "client/venue/seats/CodeBook.h"
+#include "client/venue/seats/Seats.h"
+#include "engine/render/Renderer.h"
+
+class RenderQuadsManager;
+
+/// The sheets that a crowd is cut from.
+BOOST_DEFINE_ENUM_CLASS(Texture2DOption, male5, female51, female52)
+
+/// Draws a part of the audience that is seen from one height: one mesh with an upright picture for everybody,
+/// turned to the camera. People come, sit, clap and go; the code book finds the picture for it.
+class RenderQuads : public engine::Component {
+public:
+    Texture2DOption texture2DOption = Texture2DOption::female51;
+    CodeBook::OrientationAngle orientation = CodeBook::OrientationAngle::Horizontal;
+    float luminance = 1;
+    /// Of one picture, before the manager's scale.
+    float width = 2, height = 5;
+
+    /// Everybody, as the manager deals the seats.
+    int32_t actualPeopleNum = 0;
+    std::vector<animatorStatus> states;
+    std::vector<PositionInfo> poses;
+
+    void StartLoad(RenderQuadsManager& manager);
+    void SetSeat(int32_t seatID, int32_t idx);
+    /// Loads the sheet, beside the frames.
+    void Init();
+    /// Every second one of the manager's steps counts.
+    void OnFixedUpdate();
+
+    static void SetupBlendMode(engine::Material& material);
+
+    BOOST_DESCRIBE_CLASS(RenderQuads, (engine::Component),
+                         (texture2DOption, orientation, luminance, width, height), (), ())
+
+private:
+    /// Where somebody is seen from.
+    struct View {
+        float sin = 0, cos = 1;
+        float dot = 0, cross = 0;
+        /// The row of the sheet.
+        int32_t row = 0;
+        /// What is shown of it; -1 is nothing yet.
+        int32_t cell = -1;
+    };
+
+    engine::Task<> AsyncLoadResource();
+    std::string SheetName() const;
+    void InitMesh();
+    void UpdateState();
+    void LookAtSeat(size_t person);
+    void NextState(size_t person);
+    void ShowPicture(size_t person);
+    void Move(size_t person);
+    void StepStrip(animatorStatus& status) const;
+    void PlaceQuad(size_t person);
+
+    engine::Ref<RenderQuadsManager> m_manager;
+    engine::Asset<engine::Material> mat;
+    engine::Asset<engine::Texture> texture0;
+    engine::Asset<engine::Mesh> m_mesh;
+    std::vector<engine::Vector3> m_vertices, m_normals;
+    std::vector<engine::Vector2> m_uv;
+    std::vector<View> m_views;
+
+    CodeBook::CodeHeader m_header;
+    std::shared_ptr<const CodeBook::CodeBook::Index> hashArray;
+    int32_t imgRowsCount = 1, imgColsCount = 1;
+
+    engine::Vector3 currentCameraPos, currentPlayerPos;
+    int32_t startcountdown = 10;
+    uint32_t every_n_frame = 0;
+    bool isInited = false;
+    bool ifFirstUpdateAction = true;
+    bool m_placesChanged = false, m_cellsChanged = false, m_toldOfGap = false;
+};

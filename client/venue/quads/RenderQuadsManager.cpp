@@ -1,0 +1,154 @@
+#include "client/venue/quads/RenderQuadsManager.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "client/venue/quads/RenderQuads.h"
+#include "engine/base/Log.h"
+#include "engine/input/Input.h"
+#include "engine/scene/Scenes.h"
+
+using engine::Vector3;
+
+namespace {
+engine::Ref<RenderQuadsManager> g_instance;
+}
+
+engine::Maybe<RenderQuadsManager> RenderQuadsManager::instance() { return g_instance.Get(); }
+
+void RenderQuadsManager::OnStarted() {
+    g_instance = this;
+    const auto camera = engine::Scenes::Get().Find("Camera");
+    m_mainCamera = camera ? camera->GetComponent<engine::Camera>() : nullptr;
+    if (!m_mainCamera) return engine::LogError("{0} finds no camera named Camera", Owner().Name());
+    m_playerTrans = &camera->Transform();
+    bs = camera->GetComponent<BrightnessSaturationAndContrast>();
+    if (!bs) {
+        bs = camera->AddComponent<BrightnessSaturationAndContrast>();
+        bs->briSatConShader = engine::Shader::Find("BrightnessSaturationAndContrast");
+    }
+    SetBs();
+    Init();
+}
+
+void RenderQuadsManager::OnDestroyed() {
+    if (g_instance == this) g_instance = nullptr;
+}
+
+void RenderQuadsManager::Init(const std::string& seatdatastring) {
+    InitRenderQuads();
+    regionproc.SetSeatFromString(seatdatastring);
+    DealSeats();
+    ifInited = working = true;
+}
+
+void RenderQuadsManager::InitRenderQuads() {
+    renderQuadLst.clear();
+    for (RenderQuads* quads : engine::Scenes::Get().FindAll<RenderQuads>()) {
+        const auto group = std::find_if(renderQuadLst.begin(), renderQuadLst.end(), [&](const Group& known) {
+            return known.orientation == quads->orientation;
+        });
+        if (group == renderQuadLst.end())
+            renderQuadLst.push_back({quads->orientation, {engine::Ref<RenderQuads>(quads)}});
+        else
+            group->quads.emplace_back(quads);
+    }
+    std::sort(renderQuadLst.begin(), renderQuadLst.end(),
+              [](const Group& a, const Group& b) { return a.orientation > b.orientation; });
+}
+
+void RenderQuadsManager::DealSeats() {
+    if (renderQuadLst.empty()) return;
+    const size_t slots = renderQuadLst.front().quads.size(), share = regionproc.seats.size() / slots;
+    const std::vector<int32_t>& deck = regionproc.Deck();
+    for (size_t slot = 0; slot < slots; ++slot) {
+        const size_t begin = slot * share, end = slot + 1 == slots ? deck.size() : begin + share;
+        for (const Group& group : renderQuadLst) {
+            if (slot >= group.quads.size()) {
+                engine::LogError("Nobody draws some people that are seen from height {0}",
+                                 static_cast<int>(group.orientation));
+                continue;
+            }
+            RenderQuads& quads = *group.quads[slot];
+            std::vector<int32_t> kept;
+            std::copy_if(deck.begin() + static_cast<ptrdiff_t>(begin),
+                         deck.begin() + static_cast<ptrdiff_t>(end), std::back_inserter(kept),
+                         [&](int32_t seat) { return IfAddSeat(quads, seat); });
+            quads.actualPeopleNum = static_cast<int32_t>(kept.size());
+            quads.StartLoad(*this);
+            for (size_t i = 0; i < kept.size(); ++i) quads.SetSeat(kept[i], static_cast<int32_t>(i));
+            quads.Init();
+        }
+    }
+}
+
+bool RenderQuadsManager::IfAddSeat(const RenderQuads& quads, int32_t seatID) const {
+    using CodeBook::OrientationAngle;
+    const float above = regionproc.seats.at(static_cast<size_t>(seatID)).pos.y - PlayerPos().y;
+    const auto seen = std::abs(above) <= 5 ? OrientationAngle::Horizontal
+                      : above > 5          ? OrientationAngle::LookUp
+                                           : OrientationAngle::LookDown;
+    return quads.orientation == seen;
+}
+
+void RenderQuadsManager::SetDataFromString(const std::string& text) {
+    engine::Guarded("The code book", [&] { CodeBook::CodeBook::instance().SetDataFromString(text); });
+}
+
+void RenderQuadsManager::SetBs() {
+    if (bs) bs->Set(brightness, saturation, contrast);
+}
+
+void RenderQuadsManager::UpdateViewDis() {
+    const float distance = PlayerPos().Length();
+    ViewDis = distance <= 22 ? 0 : distance <= 30 ? 28 : distance <= 36 ? 20 : 10;
+    CodeBook::CodeBook::instance().viewDistance = ViewDis;
+}
+
+Vector3 RenderQuadsManager::CameraPos() const {
+    return m_mainCamera ? m_mainCamera->Transform().Position() : Vector3();
+}
+
+void RenderQuadsManager::SetCameraPos(Vector3 position) {
+    if (m_mainCamera) m_mainCamera->Transform().SetPosition(position);
+}
+
+Vector3 RenderQuadsManager::PlayerPos() const {
+    return m_playerTrans ? m_playerTrans->Position() : Vector3();
+}
+
+void RenderQuadsManager::OnFixedStep() {
+    if (!working || !ifInited) return;
+    for (const Group& group : renderQuadLst) {
+        for (const auto& quads : group.quads) {
+            if (quads) quads->OnFixedUpdate();
+        }
+    }
+}
+
+// --- For trying things
+
+void RenderQuadsManager::OnFrame() {
+    if (takesTestKey && engine::Input::Get().KeyWentDown(engine::ui::KeyCode::Space)) StartFeedTestData();
+}
+
+void RenderQuadsManager::StartFeedTestData() {
+    m_feeder.Stop();
+    m_feeder = StartTask(Feed());
+}
+
+engine::Task<> RenderQuadsManager::Feed() {
+    for (;;) {
+        FeedTestData();
+        co_await engine::Seconds(8);
+    }
+}
+
+void RenderQuadsManager::FeedTestData() {
+    if (!ifInited) Init();
+    std::vector<int32_t> heatmap(static_cast<size_t>(std::max(regionproc.length, 90)),
+                                 test0 % 2 == 0 ? 40 : 45);
+    heatmap[60] = test0 % 2 == 0 ? 25 : 20;
+    regionproc.receiveHeatmap(heatmap, std::vector<int32_t>(heatmap.size()));
+    ++test0;
+}

@@ -1,0 +1,24 @@
+#include "engine/base/Random.h"
+
+#include <random>
+
+namespace engine {
+
+namespace {
+thread_local std::mt19937 t_generator{std::random_device()()};
+}
+
+void Random::Seed(uint64_t seed) { t_generator.seed(static_cast<uint32_t>(seed ^ (seed >> 32))); }
+
+int Random::Range(int low, int high) {
+    if (high <= low) return low;
+    return std::uniform_int_distribution<int>(low, high - 1)(t_generator);
+}
+
+float Random::Range(float low, float high) {
+    constexpr auto Steps = 1u << 24;
+    const uint32_t step = std::uniform_int_distribution<uint32_t>(0, Steps)(t_generator);
+    return low + (high - low) * (static_cast<float>(step) / static_cast<float>(Steps));
+}
+
+}  // namespace engine

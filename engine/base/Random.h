@@ -1,0 +1,27 @@
+#pragma once
+
+#include <cstdint>
+#include <span>
+#include <utility>
+
+namespace engine {
+
+/// Chance for what is seen, never for secrets: see Crypto.h for those. Each thread has a generator of its
+/// own, and tests seed theirs.
+class Random {
+public:
+    static void Seed(uint64_t seed);
+
+    /// From `low` up to and without `high`; `low` when nothing lies between.
+    static int Range(int low, int high);
+    /// Both bounds may come.
+    static float Range(float low, float high);
+
+    static void Shuffle(auto&& range) {
+        const std::span list(range);
+        for (size_t i = 0; i + 1 < list.size(); ++i)
+            std::swap(list[i], list[i + static_cast<size_t>(Range(0, static_cast<int>(list.size() - i)))]);
+    }
+};
+
+}  // namespace engine
