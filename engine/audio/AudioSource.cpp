@@ -1,5 +1,7 @@
 #include "engine/audio/AudioSource.h"
 
+#include <cmath>
+
 #include "engine/assets/AssetKinds.h"
 #include "engine/audio/Microphone.h"
 #include "engine/audio/Mixer.h"
@@ -23,6 +25,10 @@ void AudioSource::Play() {
     if (Mixer* mixer = Mixer::Get()) mixer->Play(*this);
 }
 
+void AudioSource::PlayStream(std::shared_ptr<SoundStream> stream) {
+    if (Mixer* mixer = Mixer::Get()) mixer->Play(*this, std::move(stream));
+}
+
 void AudioSource::Stop() {
     ++m_stops;
     Silence();
@@ -30,10 +36,14 @@ void AudioSource::Stop() {
 
 void AudioSource::Silence() {
     m_voice->start = 0;
-    if (m_voice->source) alSourceStop(m_voice->source);
+    if (m_voice->stream)
+        Mixer::Get()->Silence(*this);
+    else if (m_voice->source)
+        alSourceStop(m_voice->source);
 }
 
 bool AudioSource::IsPlaying() const {
+    if (m_voice->stream) return true;
     if (!m_voice->source) return false;
     ALint state = 0;
     alGetSourcei(m_voice->source, AL_SOURCE_STATE, &state);
@@ -41,6 +51,10 @@ bool AudioSource::IsPlaying() const {
 }
 
 float AudioSource::Position() const {
+    if (m_voice->stream) {
+        const float heard = m_voice->start + static_cast<float>(m_voice->stream->Heard());
+        return m_voice->clip ? std::fmod(heard, static_cast<float>(m_voice->clip->Length())) : heard;
+    }
     if (!IsPlaying()) return m_voice->start;
     float seconds = 0;
     alGetSourcef(m_voice->source, AL_SEC_OFFSET, &seconds);
@@ -49,7 +63,8 @@ float AudioSource::Position() const {
 
 void AudioSource::SetPosition(float seconds) {
     m_voice->start = seconds;
-    if (IsPlaying()) alSourcef(m_voice->source, AL_SEC_OFFSET, seconds);
+    if (m_voice->stream && m_voice->clip) return Play();
+    if (!m_voice->stream && IsPlaying()) alSourcef(m_voice->source, AL_SEC_OFFSET, seconds);
 }
 
 void AudioSource::OnJoin() {
@@ -99,6 +114,10 @@ void Start(Application& application) {
 }
 
 void Stop() { Mixer::Stop(); }
+
+void Play(std::shared_ptr<SoundStream> stream) {
+    if (Mixer* mixer = Mixer::Get()) mixer->Play(std::move(stream));
+}
 
 void BeginRecording() { Mixer::Get()->BeginRecording(); }
 

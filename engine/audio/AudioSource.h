@@ -3,6 +3,7 @@
 #include <memory>
 
 #include "engine/audio/AudioClip.h"
+#include "engine/audio/SoundStream.h"
 #include "engine/scene/SceneObject.h"
 
 namespace engine {
@@ -29,6 +30,8 @@ public:
 
     /// From the set position. Starts over when it plays already.
     void Play();
+    /// In place of a clip that plays. Ends with the stream, with Stop() and when this is disabled.
+    void PlayStream(std::shared_ptr<SoundStream> stream);
     /// Goes back to the beginning. Harmless on a silent source.
     void Stop();
     /// How often it was stopped. Who loads a sound first sees by it whether the sound is still wanted.
@@ -80,6 +83,9 @@ namespace audio {
 /// none.
 void Start(Application& application);
 void Stop();
+
+/// Plays a stream that has no place, until it has ended.
+void Play(std::shared_ptr<SoundStream> stream);
 
 /// Keeps what is heard from now on; EndRecording gives it.
 void BeginRecording();

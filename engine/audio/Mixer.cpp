@@ -15,6 +15,33 @@ namespace engine {
 namespace {
 std::unique_ptr<Mixer> g_mixer;
 
+/// A clip that is written while it plays.
+class ClipStream : public SoundStream {
+public:
+    ClipStream(const AudioSource& source, float seconds)
+        : m_source(&source),
+          m_clip(source.Clip()),
+          m_frame(static_cast<size_t>(static_cast<double>(seconds) * m_clip->Rate())) {}
+
+    int Channels() const override { return m_clip->Channels(); }
+    int Rate() const override { return m_clip->Rate(); }
+    bool Ended() const override { return !m_source->loop && m_frame >= m_clip->Frames(); }
+    size_t Read(std::span<float> samples) override {
+        const auto channels = static_cast<size_t>(Channels());
+        size_t frames = samples.size() / channels;
+        if (!m_source->loop)
+            frames = std::min(frames, m_clip->Frames() - std::min(m_frame, m_clip->Frames()));
+        m_clip->Read(m_frame, samples.first(frames * channels));
+        m_frame += frames;
+        return frames;
+    }
+
+private:
+    const Ref<const AudioSource> m_source;
+    const Asset<AudioClip> m_clip;
+    size_t m_frame;
+};
+
 void SaysNothing(const char*, int, const char*, int, const char*, ...) {}
 
 /// Of what can't be opened the sound libraries would tell the terminal at length. The log has it in one line.
@@ -62,6 +89,7 @@ Mixer::~Mixer() {
     for (const Ref<AudioSource>& source : m_sources) {
         if (source) Silence(*source);
     }
+    m_streams.clear();
     alcMakeContextCurrent(nullptr);
     alcDestroyContext(m_context);
     alcCloseDevice(m_device);
@@ -137,6 +165,11 @@ void Mixer::Remove(AudioSource& source) {
 void Mixer::Play(AudioSource& source) {
     AudioSource::Voice& voice = *source.m_voice;
     if (!source.Clip() || source.Clip()->Frames() == 0) return;
+    if (voice.stream) {
+        const float start = voice.start;
+        Silence(source);
+        voice.start = start;
+    }
     if (!voice.source) {
         alGenSources(1, &voice.source);
         alGenBuffers(1, &voice.buffer);
@@ -147,6 +180,43 @@ void Mixer::Play(AudioSource& source) {
     alSourcef(voice.source, AL_SEC_OFFSET, voice.start);
     alSourcePlay(voice.source);
     if (alGetError() != AL_NO_ERROR) LogError("\"{0}\" can't be played", source.Clip()->name);
+}
+
+void Mixer::FollowClip(AudioSource& source) {
+    const AudioSource::Voice& voice = *source.m_voice;
+    if (voice.stream || voice.version == voice.clip->Version() || !source.IsPlaying()) return;
+    const float start = source.Position();
+    const AudioClip* clip = voice.clip;
+    Play(source, std::make_shared<ClipStream>(source, start));
+    source.m_voice->clip = clip;
+    source.m_voice->start = start;
+}
+
+void Mixer::Play(AudioSource& source, std::shared_ptr<SoundStream> stream) {
+    Silence(source);
+    if (!stream || !source.ActiveAndEnabled()) return;
+    AudioSource::Voice& voice = *source.m_voice;
+    voice.stream = std::make_unique<StreamVoice>(std::move(stream), source.spatial);
+    voice.source = voice.stream->Source();
+    Place(source);
+    voice.stream->Fill();
+}
+
+void Mixer::Play(std::shared_ptr<SoundStream> stream) {
+    StreamVoice& voice = *m_streams.emplace_back(std::make_unique<StreamVoice>(std::move(stream), false));
+    alSourcei(voice.Source(), AL_SOURCE_RELATIVE, true);
+    alSourcef(voice.Source(), AL_GAIN, std::clamp(voice.Stream().Volume(), 0.0f, 1.0f));
+    voice.Fill();
+}
+
+void Mixer::FillStreams() {
+    for (const Ref<AudioSource>& source : m_sources) {
+        if (source && source->m_voice->stream && !source->m_voice->stream->Fill()) Silence(*source);
+    }
+    std::erase_if(m_streams, [](const std::unique_ptr<StreamVoice>& voice) {
+        alSourcef(voice->Source(), AL_GAIN, std::clamp(voice->Stream().Volume(), 0.0f, 1.0f));
+        return !voice->Fill();
+    });
 }
 
 /// Spatial sources need a single channel; others keep theirs and aren't placed.
@@ -177,15 +247,19 @@ void Mixer::Fill(AudioSource& source) {
 void Mixer::Silence(AudioSource& source) {
     AudioSource::Voice& voice = *source.m_voice;
     if (!voice.source) return;
-    alDeleteSources(1, &voice.source);
-    alDeleteBuffers(1, &voice.buffer);
+    if (!voice.stream) {
+        alDeleteSources(1, &voice.source);
+        alDeleteBuffers(1, &voice.buffer);
+    }
     voice = {};
 }
 
 void Mixer::Place(AudioSource& source) {
     const ALuint voice = source.m_voice->source;
-    alSourcef(voice, AL_GAIN, std::clamp(source.Volume(), 0.0f, 1.0f));
-    alSourcei(voice, AL_LOOPING, source.loop);
+    const StreamVoice* stream = source.m_voice->stream.get();
+    const float volume = source.Volume() * (stream ? stream->Stream().Volume() : 1);
+    alSourcef(voice, AL_GAIN, std::clamp(volume, 0.0f, 1.0f));
+    alSourcei(voice, AL_LOOPING, source.loop && !stream);
     alSourcei(voice, AL_SOURCE_RELATIVE, !source.spatial);
     alSourcef(voice, AL_REFERENCE_DISTANCE, source.nearDistance);
     alSourcef(voice, AL_MAX_DISTANCE, source.farDistance);
@@ -204,14 +278,24 @@ void Mixer::Step() {
         alListenerfv(AL_ORIENTATION, orientation);
     }
     for (const Ref<AudioSource>& source : m_sources) {
-        if (source && source->m_voice->source) Place(*source);
+        if (!source || !source->m_voice->source) continue;
+        FollowClip(*source);
+        Place(*source);
     }
-    if (m_card) return Keep();
+    if (m_card) {
+        FillStreams();
+        return Keep();
+    }
     m_owed += static_cast<double>(m_clock.UnscaledFrameTime()) * Rate;
-    const int frames = static_cast<int>(m_owed);
-    m_owed -= frames;
-    m_scratch.resize(static_cast<size_t>(frames * Channels));
-    if (frames > 0) Mix(m_scratch.data(), frames);
+    // A long frame in pieces, as streams aren't read far ahead.
+    constexpr int Longest = Rate / 10;
+    m_scratch.resize(static_cast<size_t>(Longest * Channels));
+    while (m_owed >= 1) {
+        const int frames = std::min(static_cast<int>(m_owed), Longest);
+        m_owed -= frames;
+        Mix(m_scratch.data(), frames);
+        FillStreams();
+    }
     Keep();
 }
 

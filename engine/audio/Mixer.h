@@ -12,17 +12,20 @@
 #include <vector>
 
 #include "engine/audio/AudioSource.h"
+#include "engine/audio/StreamVoice.h"
 
 namespace engine {
 
 class Clock;
 
-/// One OpenAL source and the buffer with its clip, shared with nobody.
+/// One OpenAL source and the buffer with its clip, shared with nobody; or one with a stream, which has
+/// buffers of its own.
 struct AudioSource::Voice {
     ALuint source = 0, buffer = 0;
     const AudioClip* clip = nullptr;
     uint32_t version = 0;
     float start = 0;
+    std::unique_ptr<StreamVoice> stream;
 };
 
 /// Mixes all sources with OpenAL into plain numbers, which the sound card fetches when it needs them. Without
@@ -42,6 +45,8 @@ public:
     void Add(AudioSource& source) { m_sources.emplace_back(&source); }
     void Remove(AudioSource& source);
     void Play(AudioSource& source);
+    void Play(AudioSource& source, std::shared_ptr<SoundStream> stream);
+    void Play(std::shared_ptr<SoundStream> stream);
     void Silence(AudioSource& source);
     void Step();
 
@@ -59,6 +64,9 @@ private:
     void Keep();
     void Place(AudioSource& source);
     void Fill(AudioSource& source);
+    void FillStreams();
+    /// Plays on from the clip itself once that has been written to.
+    void FollowClip(AudioSource& source);
 
     const Clock& m_clock;
     ALCdevice* m_device = nullptr;
@@ -66,6 +74,8 @@ private:
     SDL_AudioDeviceID m_card = 0;
     LPALCRENDERSAMPLESSOFT m_render = nullptr;
     std::vector<Ref<AudioSource>> m_sources;
+    /// Those without a place.
+    std::vector<std::unique_ptr<StreamVoice>> m_streams;
     std::vector<float> m_scratch;
     double m_owed = 0;
 

@@ -9,15 +9,17 @@
 
 namespace engine {
 
+class Application;
 class AudioSource;
 class Film;
+enum class FilmEvent;
 
 BOOST_DEFINE_ENUM_CLASS(VideoEvent, ReadyToPlay, Started, FirstFrameReady, FinishedPlaying, Error,
                         ResolutionChanged, StartedBuffering, FinishedBuffering)
 
 /// Plays a film, a sound or a live stream. Threads of its own read and decode; no frame waits for them.
 ///
-/// Disabled, it holds on, and goes on when enabled again if it was playing.
+/// Disabled, and while the application is paused, it holds on; if it was playing, it goes on afterwards.
 class VideoPlayer : public Component {
 public:
     /// The codes that come with VideoEvent::Error.
@@ -28,7 +30,8 @@ public:
 
     bool loop = false;
 
-    /// A web address or a file's path. What was open is closed. Plays once it can when `play` says so.
+    /// A web address or a file's path; a relative one counts from the shipped data. What was open is closed.
+    /// Plays once it can when `play` says so.
     void Open(const std::string& address, bool play);
     /// Gives back the pictures too.
     void Close();
@@ -44,6 +47,7 @@ public:
     /// True once what follows is known.
     bool HasInformation() const;
     bool CanPlay() const;
+    /// From Play, as soon as it can, to the next pause or the end; also while it holds on or waits for data.
     bool IsPlaying() const;
     bool IsPaused() const;
     bool IsFinished() const;
@@ -67,6 +71,7 @@ public:
     /// 0 to 1.
     void SetVolume(float volume);
     /// Lets the sound come from this source, and so from its place. None is everywhere alike.
+    /// It plays nothing else meanwhile.
     void SetOutput(Maybe<AudioSource> output);
 
     /// Of all players together, on top of their own.
@@ -78,15 +83,36 @@ public:
     VideoPlayer();
     ~VideoPlayer() override;
 
+    void OnPause(bool paused) override;
+
 protected:
     void OnJoin() override;
     void OnLeave() override;
 
 private:
+    friend struct VideoPlayers;
+
+    void Step();
+    void TakePicture();
+    void PlaySound();
+    void Hear(FilmEvent what);
+    /// Plays or holds on, as its user and everything else wants.
+    void Follow();
+
     std::shared_ptr<Film> m_film;
     Asset<Texture> m_picture;
     int m_pictures = 0;
     float m_volume = 1;
+    Ref<AudioSource> m_output;
+    bool m_wanted = false, m_joined = false, m_sleeps = false;
 };
+
+namespace media {
+
+/// Makes the players known and moves them on, once a frame.
+void Start(Application& application);
+void Stop();
+
+}  // namespace media
 
 }  // namespace engine

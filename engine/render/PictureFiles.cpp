@@ -29,7 +29,7 @@ bool Fits(uint32_t width, uint32_t height, uint32_t longestSide) {
            uint64_t{width} * height <= MostPixels;
 }
 
-DecodedPicture DecodePng(std::string_view bytes, uint32_t longestSide) {
+void DecodePng(std::string_view bytes, uint32_t longestSide, DecodedPicture& picture) {
     png_image image{};
     image.version = PNG_IMAGE_VERSION;
     const auto refuse = [&] {
@@ -43,13 +43,13 @@ DecodedPicture DecodePng(std::string_view bytes, uint32_t longestSide) {
         Refuse(Format("{0} x {1} pixels", image.width, image.height));
     }
     image.format = PNG_FORMAT_RGBA;
-    DecodedPicture picture{static_cast<int>(image.width), static_cast<int>(image.height), {}};
+    picture.width = static_cast<int>(image.width);
+    picture.height = static_cast<int>(image.height);
     picture.pixels.resize(PNG_IMAGE_SIZE(image));
     // A negative distance between rows writes the first one last.
     if (!png_image_finish_read(&image, nullptr, picture.pixels.data(), -static_cast<int>(image.width) * 4,
                                nullptr))
         refuse();
-    return picture;
 }
 
 struct JpegErrors {
@@ -96,8 +96,7 @@ bool ReadJpeg(std::string_view bytes, uint32_t longestSide, jpeg_decompress_stru
     return true;
 }
 
-DecodedPicture DecodeJpeg(std::string_view bytes, uint32_t longestSide) {
-    DecodedPicture picture;
+void DecodeJpeg(std::string_view bytes, uint32_t longestSide, DecodedPicture& picture) {
     jpeg_decompress_struct info{};
     JpegErrors errors{};
     info.err = jpeg_std_error(&errors.manager);
@@ -106,15 +105,20 @@ DecodedPicture DecodeJpeg(std::string_view bytes, uint32_t longestSide) {
     const bool read = ReadJpeg(bytes, longestSide, info, errors, picture);
     jpeg_destroy_decompress(&info);
     if (!read) Refuse(errors.reason);
-    return picture;
 }
 
 }  // namespace
 
 DecodedPicture DecodePicture(std::string_view bytes, int longestSide) {
+    DecodedPicture picture;
+    DecodePicture(bytes, picture, longestSide);
+    return picture;
+}
+
+void DecodePicture(std::string_view bytes, DecodedPicture& picture, int longestSide) {
     const uint32_t longest = longestSide > 0 ? static_cast<uint32_t>(longestSide) : LongestSide;
-    if (bytes.starts_with("\x89PNG")) return DecodePng(bytes, longest);
-    if (bytes.starts_with("\xff\xd8")) return DecodeJpeg(bytes, longest);
+    if (bytes.starts_with("\x89PNG")) return DecodePng(bytes, longest, picture);
+    if (bytes.starts_with("\xff\xd8")) return DecodeJpeg(bytes, longest, picture);
     Refuse(bytes.empty() ? "it is empty" : "it is neither PNG nor JPEG");
 }
 

@@ -27,6 +27,8 @@ struct DecodedPicture {
 /// PNG or JPEG. Throws an InvalidArgumentError with the reason, before decoding also for a side that is
 /// longer than `longestSide` pixels; 0 takes whatever a texture can hold.
 DecodedPicture DecodePicture(std::string_view bytes, int longestSide = 0);
+/// The same into the memory of an earlier picture.
+void DecodePicture(std::string_view bytes, DecodedPicture& picture, int longestSide = 0);
 /// Made smaller by the least whole factor with which no side is longer than `side` pixels.
 DecodedPicture Shrink(DecodedPicture picture, int side);
 std::string EncodePngPicture(int width, int height, const std::byte* pixels);

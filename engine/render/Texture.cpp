@@ -89,7 +89,7 @@ void Texture::SetNative(uint32_t native, int width, int height) {
 }
 
 uint32_t Texture::Native() const {
-    if (m_gpu) return m_gpu->name;
+    if (m_gpu && !m_gpu->owned) return m_gpu->name;
     return gl.BindTexture ? GpuTexture::Use(this).name : 0;
 }
 
@@ -149,6 +149,13 @@ void Texture::CheckSize(size_t bytes) const {
 void Texture::SetBytes(std::span<const std::byte> bytes) {
     CheckSize(bytes.size());
     m_bytes.assign(bytes.begin(), bytes.end());
+    ++m_version;
+    if (m_gpu) m_gpu->changes.clear();
+}
+
+void Texture::SwapBytes(std::vector<std::byte>& bytes) {
+    CheckSize(bytes.size());
+    m_bytes.swap(bytes);
     ++m_version;
     if (m_gpu) m_gpu->changes.clear();
 }

@@ -57,6 +57,8 @@ public:
     void SetPixels(int x, int y, int width, int height, std::span<const Colour> colours);
     /// All pixels as the format stores them, row 0 first. Throws an InvalidArgumentError for a wrong size.
     void SetBytes(std::span<const std::byte> bytes);
+    /// The same without copying: `bytes` gets those that were there.
+    void SwapBytes(std::vector<std::byte>& bytes);
     std::span<const std::byte> Bytes() const { return m_bytes; }
     /// Copies a rectangle of the active render target to (x, y) of this picture.
     void ReadPixels(Rectangle source, int x = 0, int y = 0);
@@ -66,7 +68,7 @@ public:
 
     /// Points a wrapped texture at another one.
     void SetNative(uint32_t native, int width, int height);
-    /// The graphics card's name for it, made when there is none yet; 0 without a graphics card.
+    /// The graphics card's name for it, which is made and brought up to date; 0 without a graphics card.
     uint32_t Native() const;
 
     /// Whether the graphics card draws into the format and blends there. Tests may overrule it.

@@ -8,8 +8,11 @@
 #include "engine/base/Event.h"
 #include "engine/scene/SceneObject.h"
 #include "engine/ui/events/Handlers.h"
+#include "engine/ui/events/KeyEvent.h"
 
 namespace engine {
+
+class Application;
 
 /// Pages that share their cookies.
 BOOST_DEFINE_ENUM_CLASS(WebStore, Windows, Panels)
@@ -23,8 +26,10 @@ struct WebCookie {
 /// a window as on a canvas in the world.
 ///
 /// All pages live in one browser, a process of its own that starts with the first of them. Where none is
-/// installed, `failed` says so, and a page stays empty. Addresses are web addresses, or
-/// "streaming-assets://" and a shipped file's path. All events come on the main thread.
+/// installed, every load fails. Addresses are web addresses, or "streaming-assets://" and a shipped file's
+/// path. All events come on the main thread, and none inside a call.
+///
+/// It takes the keys once the user has pressed a text field in the page, until a press elsewhere.
 class WebPage : public Component,
                 public ui::DownHandler,
                 public ui::UpHandler,
@@ -33,6 +38,7 @@ class WebPage : public Component,
                 public ui::PotentialDragHandler,
                 public ui::DragHandler,
                 public ui::ScrollHandler,
+                public ui::SelectHandler,
                 public ui::UpdateSelectedHandler,
                 public ui::DeselectHandler {
 public:
@@ -54,8 +60,10 @@ public:
     WebStore store = WebStore::Windows;
     /// Loaded as soon as the page can be given work; none waits for Load.
     std::string initialAddress;
-    /// Of the page, in its own pixels. 0 takes the image's size on the canvas.
+    /// Of its picture, in pixels. 0 takes as many as the image covers; in the world, one for each unit.
     int width = 0, height = 0;
+    /// How large the page draws everything, as in a browser's menu. With 2 it has half as much room.
+    float zoom = 1;
 
     bool Initialised() const;
     void Load(const std::string& address);
@@ -74,7 +82,7 @@ public:
     static void GetCookies(WebStore store, const std::string& address,
                            std::function<void(std::vector<WebCookie>)> take);
 
-    BOOST_DESCRIBE_CLASS(WebPage, (Component), (store, initialAddress, width, height, Reload, GoBack), (), ())
+    BOOST_DESCRIBE_CLASS(WebPage, (Component), (store, initialAddress, width, height, zoom, Reload, GoBack), (), ())
 
     WebPage();
     ~WebPage() override;
@@ -86,8 +94,17 @@ public:
     void OnPotentialDrag(ui::PointerData& data) override { data.useDragThreshold = false; }
     void OnDrag(ui::PointerData& data) override;
     void OnScroll(ui::PointerData& data) override;
+    void OnSelect(ui::EventData&) override {}
     void OnUpdateSelected(ui::EventData& data) override;
     void OnDeselect(ui::EventData& data) override;
+
+    /// A text field of the page has its caret.
+    bool Editing() const;
+    /// Also from a keyboard in the world, which takes the selection away when it's pressed.
+    void ProcessKey(const ui::KeyEvent& key);
+
+    /// Once a frame.
+    static void StepAll();
 
 protected:
     void OnJoin() override;
@@ -97,5 +114,14 @@ private:
     class Content;
     std::unique_ptr<Content> m_content;
 };
+
+namespace web {
+
+/// Registers the component type, and steps the browser and its pages.
+void Start(Application& application);
+/// Ends the browser.
+void Stop();
+
+}  // namespace web
 
 }  // namespace engine

@@ -108,6 +108,105 @@ TEST_F(AudioTest, VolumeLoopAndReplacement) {
     EXPECT_FALSE(source->IsPlaying());
 }
 
+/// Plays what a test puts into it.
+struct FakeStream : SoundStream {
+    std::vector<float> samples;
+    size_t read = 0;
+    bool ended = false, holds = false;
+    uint32_t jumps = 0;
+    float volume = 1, yaw = 0;
+    double ahead = 0;
+
+    void Add(double seconds, float left, float right) {
+        for (auto i = static_cast<size_t>(seconds * Rate()); i > 0; --i)
+            samples.insert(samples.end(), {left, right});
+    }
+    int Channels() const override { return 2; }
+    int Rate() const override { return 48000; }
+    size_t Read(std::span<float> out) override {
+        const size_t count = std::min(out.size(), samples.size() - read);
+        std::copy_n(samples.begin() + static_cast<ptrdiff_t>(read), count, out.begin());
+        read += count;
+        return count / 2;
+    }
+    bool Ended() const override { return ended && read == samples.size(); }
+    void OnAhead(double seconds) override { ahead = seconds; }
+    float Volume() const override { return volume; }
+    float Yaw() const override { return yaw; }
+    bool Holds() const override { return holds; }
+    uint32_t Jumps() const override { return jumps; }
+};
+
+TEST_F(AudioTest, AStreamIsHeardAsItComes) {
+    const auto stream = std::make_shared<FakeStream>();
+    AudioSource* source = Source({}, Tone(1));
+    source->spatial = false;
+    source->Play();
+    source->PlayStream(stream);
+    EXPECT_EQ(Hear(0.1).first, 0) << "the clip has ended, and nothing has come yet";
+    EXPECT_TRUE(source->IsPlaying());
+    stream->Add(1, 0.5f, 0);
+    Hear(0.04);
+    EXPECT_NEAR(Hear(0.1).first, 0.5f, 0.02f);
+    EXPECT_EQ(Hear(0.1).second, 0);
+    EXPECT_GT(stream->ahead, 0.1);
+    EXPECT_LT(stream->ahead, 0.35) << "only a little is read ahead";
+
+    const double ahead = stream->ahead;
+    stream->holds = true;
+    Hear(0.02);
+    EXPECT_EQ(Hear(0.5).first, 0);
+    EXPECT_NEAR(stream->ahead, ahead, 0.021) << "what was read waits";
+    stream->holds = false;
+    stream->volume = 0.5f;
+    Hear(0.04);
+    EXPECT_NEAR(Hear(0.1).first, 0.25f, 0.02f);
+    stream->samples.clear();
+    stream->read = 0;
+    ++stream->jumps;
+    stream->Add(0.5, 0, 0.5f);
+    Hear(0.04);
+    EXPECT_EQ(Hear(0.1).first, 0) << "of what came before the jump nothing is left";
+    stream->ended = true;
+    Hear(0.5);
+    EXPECT_FALSE(source->IsPlaying());
+}
+
+TEST_F(AudioTest, AStreamWithoutAPlaceTurnsAroundTheListener) {
+    const auto stream = std::make_shared<FakeStream>();
+    stream->Add(10, 0.5f, 0.5f);
+    audio::Play(stream);
+    const std::pair<float, int> turns[] = {{0, 0}, {90, -1}, {270, 1}};
+    for (const auto& [yaw, side] : turns) {
+        stream->yaw = yaw;
+        Hear(0.1);
+        const auto [left, right] = Hear(0.1);
+        EXPECT_EQ(right > left * 1.5f ? 1 : left > right * 1.5f ? -1 : 0, side) << yaw;
+    }
+    // A long frame is heard without a gap.
+    audio::BeginRecording();
+    app.Step(0.33);
+    const Asset<AudioClip> heard = audio::EndRecording();
+    size_t silent = 0;
+    for (const float sample : heard->Samples()) silent += std::abs(sample) < 1e-3f;
+    EXPECT_LT(silent, heard->Samples().size() * 3 / 4);
+    EXPECT_GT(std::abs(heard->Samples().back()), 0.01f);
+}
+
+TEST_F(AudioTest, AClipMayBeWrittenWhileItPlays) {
+    AudioSource* source = Source({}, Asset<AudioClip>::Make("Late", 48000, 1, 48000));
+    source->loop = true;
+    source->Play();
+    EXPECT_EQ(Hear(0.1).first, 0);
+    source->Clip()->Write(0, std::vector<float>(48000, 0.5f));
+    Hear(0.04);
+    EXPECT_GT(Hear(0.1).first, 0.1f);
+    EXPECT_NEAR(source->Position(), 0.24f, 0.05f);
+    source->loop = false;
+    Hear(1);
+    EXPECT_FALSE(source->IsPlaying());
+}
+
 TEST(AudioClipTest, WavFilesReadBackAndDamageIsRefused) {
     AudioClip clip("c", 3, 2, 8000);
     clip.Write(0, std::vector<float>{0, 0.5f, -0.5f, 1, -1, 0.25f});

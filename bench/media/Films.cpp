@@ -1,0 +1,159 @@
+extern "C" {
+#include <libavcodec/avcodec.h>
+#include <libavformat/avformat.h>
+#include <libswscale/swscale.h>
+}
+
+#include <algorithm>
+#include <stdexcept>
+#include <thread>
+
+#include "bench/Ratio.h"
+#include "engine/audio/AudioSource.h"
+#include "engine/base/Settings.h"
+#include "engine/device/Folders.h"
+#include "engine/media/Film.h"
+#include "engine/media/VideoPlayer.h"
+#include "engine/scene/Application.h"
+
+// What a film costs the main thread, and how soon a jump shows its picture beside FFmpeg alone.
+
+namespace {
+
+using namespace engine;
+
+constexpr const char* Shown = "films/Ostrel.mp4";
+
+double Now() {
+    return std::chrono::duration<double>(std::chrono::steady_clock::now().time_since_epoch()).count();
+}
+
+/// The same film, opened and read with nothing but FFmpeg.
+class Plain {
+public:
+    explicit Plain(const std::string& path) {
+        if (avformat_open_input(&m_format, path.c_str(), nullptr, nullptr) < 0 ||
+            avformat_find_stream_info(m_format, nullptr) < 0)
+            throw std::runtime_error("There is no film to measure with");
+        const AVCodec* codec = nullptr;
+        m_stream = av_find_best_stream(m_format, AVMEDIA_TYPE_VIDEO, -1, -1, &codec, 0);
+        m_codec = avcodec_alloc_context3(codec);
+        avcodec_parameters_to_context(m_codec, m_format->streams[m_stream]->codecpar);
+        m_codec->thread_count = 0;
+        avcodec_open2(m_codec, codec, nullptr);
+        const int width = m_codec->width, height = m_codec->height;
+        m_scaler = sws_getContext(width, height, m_codec->pix_fmt, width, height, AV_PIX_FMT_RGBA,
+                                  SWS_BILINEAR, nullptr, nullptr, nullptr);
+        m_pixels.resize(static_cast<size_t>(width * height * 4));
+    }
+    ~Plain() {
+        sws_freeContext(m_scaler);
+        avcodec_free_context(&m_codec);
+        avformat_close_input(&m_format);
+    }
+    Plain(const Plain&) = delete;
+
+    /// Seconds until the picture of that moment is there as RGBA.
+    double Jump(double seconds) {
+        const double begin = Now();
+        const double base = av_q2d(m_format->streams[m_stream]->time_base);
+        av_seek_frame(m_format, m_stream, static_cast<int64_t>(seconds / base), AVSEEK_FLAG_BACKWARD);
+        avcodec_flush_buffers(m_codec);
+        AVPacket* packet = av_packet_alloc();
+        AVFrame* frame = av_frame_alloc();
+        bool found = false;
+        while (!found && av_read_frame(m_format, packet) >= 0) {
+            if (packet->stream_index == m_stream) avcodec_send_packet(m_codec, packet);
+            av_packet_unref(packet);
+            while (!found && avcodec_receive_frame(m_codec, frame) >= 0)
+                found = static_cast<double>(frame->pts + frame->pkt_duration) * base > seconds;
+        }
+        uint8_t* pixels = m_pixels.data();
+        const int row = frame->width * 4;
+        sws_scale(m_scaler, frame->data, frame->linesize, 0, frame->height, &pixels, &row);
+        av_frame_free(&frame);
+        av_packet_free(&packet);
+        return Now() - begin;
+    }
+
+private:
+    AVFormatContext* m_format = nullptr;
+    AVCodecContext* m_codec = nullptr;
+    SwsContext* m_scaler = nullptr;
+    int m_stream = 0;
+    std::vector<uint8_t> m_pixels;
+};
+
+/// Until it is so, a frame a time.
+template <typename Frame, typename Condition>
+void Until(Frame frame, Condition condition) {
+    for (const double end = Now() + 20; !condition(); frame()) {
+        if (Now() > end) throw std::runtime_error("The film doesn't go on");
+    }
+}
+
+const bench::Benchmark mainThread("film-frame", [] {
+    Settings::Get().headless = true;
+    Application app;
+    audio::Start(app);
+    media::Start(app);
+    const auto player = SceneObject::Create("Screen")->AddComponent<VideoPlayer>();
+    player->loop = true;
+    player->Open(Shown, true);
+    // Sleeps to the frame's end, as with a display.
+    const auto frame = [&] {
+        app.Step();
+        std::this_thread::sleep_for(std::chrono::milliseconds(15));
+    };
+    Until(frame, [&] { return player->Time() > 0.5; });
+    const int before = player->PictureCount();
+    double times[180];
+    int allocations = 0;
+    for (double& time : times) {
+        time = bench::SecondsFor([&] { allocations += bench::AllocationsIn([&] { app.Step(); }); });
+        std::this_thread::sleep_for(std::chrono::milliseconds(15));
+    }
+    if (player->PictureCount() - before < 30) throw std::runtime_error("The film stands still");
+    double sum = 0;
+    for (const double time : times) sum += time;
+    // Half of what a film and a page may cost together.
+    constexpr double Limit = 0.85e-3;
+    bench::Report("film-720p-main-thread", sum / std::size(times) / Limit, 1);
+    bench::Report("film-allocations-a-frame", static_cast<double>(allocations) / std::size(times), 0.1);
+    media::Stop();
+    audio::Stop();
+});
+
+const bench::Benchmark jumps("film-jump", [] {
+    Settings::Get().headless = true;
+    Application app;
+    const std::shared_ptr<Film> film = Film::Open(Shown);
+    Asset<Texture> picture;
+    const auto frame = [&] {
+        Film::StepAll(0);
+        std::this_thread::sleep_for(std::chrono::microseconds(100));
+    };
+    Until(frame, [&] { return film->Ready(); });
+    Plain plain(folders::Content() + "/" + Shown);
+    double ours = 0, alone = 0;
+    for (const double place : {27.9, 11.3, 19.96, 6.64}) {
+        double best = 1e9, bestAlone = 1e9;
+        for (int round = 0; round < 5; ++round) {
+            bestAlone = std::min(bestAlone, plain.Jump(place));
+            bool sought = false;
+            film->onEvent = [&](FilmEvent event) { sought = sought || event == FilmEvent::Sought; };
+            const double begin = Now();
+            film->Seek(place);
+            Until(frame, [&] { return sought; });
+            film->Show(picture);
+            best = std::min(best, Now() - begin);
+        }
+        ours += best;
+        alone += bestAlone;
+    }
+    film->onEvent = nullptr;
+    bench::Report("film-jump", ours / alone, 1.5);
+    Film::EndAll();
+});
+
+}  // namespace

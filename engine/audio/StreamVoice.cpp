@@ -1,0 +1,90 @@
+#include "engine/audio/StreamVoice.h"
+
+#include <AL/alext.h>
+
+#include <numbers>
+
+namespace engine {
+
+StreamVoice::StreamVoice(std::shared_ptr<SoundStream> stream, bool mono)
+    : m_stream(std::move(stream)),
+      m_mono(mono || m_stream->Channels() > 2),
+      m_channels(static_cast<size_t>(m_stream->Channels())),
+      m_jumps(m_stream->Jumps()),
+      m_samples(static_cast<size_t>(m_stream->Rate()) / PiecesPerSecond * m_channels) {
+    alGenSources(1, &m_source);
+    alGenBuffers(Pieces, m_buffers.data());
+}
+
+StreamVoice::~StreamVoice() {
+    alDeleteSources(1, &m_source);
+    alDeleteBuffers(Pieces, m_buffers.data());
+}
+
+ALint StreamVoice::Ask(ALenum what) const {
+    ALint answer = 0;
+    alGetSourcei(m_source, what, &answer);
+    return answer;
+}
+
+bool StreamVoice::Fill() {
+    if (m_jumps != m_stream->Jumps()) Drop();
+    TakeBack();
+    const bool holds = m_stream->Holds();
+    while (!holds && m_count < Pieces && ReadPiece()) {
+    }
+    const ALint state = Ask(AL_SOURCE_STATE);
+    if (holds && state == AL_PLAYING) alSourcePause(m_source);
+    if (!holds && state != AL_PLAYING && m_count > 0) alSourcePlay(m_source);
+    if (!m_mono && m_channels == 2) {
+        constexpr float Degree = std::numbers::pi_v<float> / 180;
+        const float yaw = m_stream->Yaw();
+        const float angles[] = {(yaw + 30) * Degree, (yaw - 30) * Degree};
+        alSourcefv(m_source, AL_STEREO_ANGLES, angles);
+    }
+    const double rate = m_stream->Rate();
+    const double ahead = static_cast<double>(m_queued) - Ask(AL_SAMPLE_OFFSET);
+    m_heard = (static_cast<double>(m_read) - ahead) / rate;
+    m_stream->OnAhead(ahead / rate);
+    return m_count > 0 || !m_stream->Ended();
+}
+
+void StreamVoice::TakeBack() {
+    for (ALint heard = Ask(AL_BUFFERS_PROCESSED); heard > 0 && m_count > 0; --heard) {
+        ALuint buffer = 0;
+        alSourceUnqueueBuffers(m_source, 1, &buffer);
+        m_queued -= m_sizes[m_first];
+        m_first = (m_first + 1) % Pieces;
+        --m_count;
+    }
+}
+
+void StreamVoice::Drop() {
+    m_jumps = m_stream->Jumps();
+    alSourceStop(m_source);
+    alSourcei(m_source, AL_BUFFER, 0);
+    m_count = m_queued = 0;
+}
+
+bool StreamVoice::ReadPiece() {
+    const size_t frames = m_stream->Read(m_samples);
+    if (frames == 0) return false;
+    if (m_mono && m_channels > 1) {
+        for (size_t i = 0; i < frames; ++i) {
+            float sum = 0;
+            for (size_t c = 0; c < m_channels; ++c) sum += m_samples[i * m_channels + c];
+            m_samples[i] = sum / static_cast<float>(m_channels);
+        }
+    }
+    const size_t place = (m_first + m_count) % Pieces, channels = m_mono ? 1 : m_channels;
+    alBufferData(m_buffers[place], channels == 1 ? AL_FORMAT_MONO_FLOAT32 : AL_FORMAT_STEREO_FLOAT32,
+                 m_samples.data(), static_cast<ALsizei>(frames * channels * sizeof(float)), m_stream->Rate());
+    alSourceQueueBuffers(m_source, 1, &m_buffers[place]);
+    m_sizes[place] = frames;
+    m_queued += frames;
+    m_read += frames;
+    ++m_count;
+    return true;
+}
+
+}  // namespace engine

@@ -1,0 +1,275 @@
+#include <algorithm>
+#include <cmath>
+#include <filesystem>
+#include <limits>
+#include <thread>
+
+#include "engine/base/Log.h"
+#include "engine/device/Folders.h"
+#include "engine/media/FilmDecoder.h"
+#include "engine/net/Url.h"
+
+namespace engine {
+
+namespace {
+
+using Failure = FilmWork::Failure;
+
+/// Opens a film and reads its packets.
+class FilmReader {
+public:
+    explicit FilmReader(FilmWork& work) : m_work(work) {}
+    ~FilmReader() {
+        avformat_close_input(&m_format);
+        WebAccess::Close(m_file);
+    }
+    FilmReader(const FilmReader&) = delete;
+
+    bool Open();
+    AVStream* Stream(FilmWork::TrackName track) const {
+        return m_streams[track] < 0 ? nullptr : m_format->streams[m_streams[track]];
+    }
+    /// Of the film's own times.
+    double Start() const { return m_start; }
+    double Duration() const;
+    void Run();
+
+private:
+    bool OpenInput();
+    void Follow(double place);
+    /// False when the film has ended.
+    bool ReadPacket();
+    void Add(AVPacket* packet, FilmWork::TrackName track);
+    void AddMarks(bool loops);
+    /// The film is over and to be played once more.
+    bool BeginsAgain() const;
+    bool Enough() const;
+    Failure WhyItEnded(int result) const;
+
+    FilmWork& m_work;
+    AVFormatContext* m_format = nullptr;
+    AVIOContext* m_file = nullptr;
+    int m_streams[FilmWork::Tracks] = {-1, -1};
+    double m_start = 0;
+    uint32_t m_jump = 0;
+    /// How far the film went since its beginning.
+    double m_end = 0;
+    size_t m_packets = 0;
+    int m_errors = 0;
+    Failure m_failure = Failure::None;
+};
+
+bool FilmReader::OpenInput() {
+    m_format = avformat_alloc_context();
+    m_format->opaque = &m_work;
+    m_format->interrupt_callback = {[](void* work) { return static_cast<FilmWork*>(work)->ended ? 1 : 0; },
+                                    &m_work};
+    if (m_work.options.probeSize > 0) m_format->probesize = std::max<int64_t>(m_work.options.probeSize, 32);
+    std::string address = m_work.address;
+    if (WebAccess::IsWeb(address)) {
+        m_file = m_work.web.Open(address);
+        if (!m_file) return false;
+        m_format->pb = m_file;
+        // Of a playlist's parts.
+        m_format->io_open = [](AVFormatContext* format, AVIOContext** file, const char* part, int,
+                               AVDictionary**) {
+            *file = static_cast<FilmWork*>(format->opaque)->web.Open(part);
+            return *file ? 0 : AVERROR(EIO);
+        };
+        m_format->io_close2 = [](AVFormatContext*, AVIOContext* file) {
+            WebAccess::Close(file);
+            return 0;
+        };
+    } else {
+        constexpr std::string_view Scheme = "file://";
+        if (address.starts_with(Scheme)) address.erase(0, Scheme.size());
+        if (!address.starts_with('/')) address = folders::Content() + "/" + address;
+        std::error_code error;
+        if (!std::filesystem::is_regular_file(address, error)) return false;
+        address = "file:" + address;
+    }
+    AVDictionary* options = nullptr;
+    // Connections are the client's own, which FFmpeg can't use again for the next part.
+    av_dict_set(&options, "http_persistent", "0", 0);
+    av_dict_set(&options, "http_multiple", "0", 0);
+    const int result = avformat_open_input(&m_format, address.c_str(), nullptr, &options);
+    av_dict_free(&options);
+    return result >= 0;
+}
+
+bool FilmReader::Open() {
+    if (!OpenInput() || avformat_find_stream_info(m_format, nullptr) < 0) return false;
+    const auto choose = [&](AVMediaType type, int near) {
+        const int stream = av_find_best_stream(m_format, type, -1, near, nullptr, 0);
+        // The cover of a song is no film.
+        return stream >= 0 && !(m_format->streams[stream]->disposition & AV_DISPOSITION_ATTACHED_PIC) ? stream
+                                                                                                      : -1;
+    };
+    if (m_work.options.pictures) m_streams[FilmWork::Pictures] = choose(AVMEDIA_TYPE_VIDEO, -1);
+    m_streams[FilmWork::Sound] = choose(AVMEDIA_TYPE_AUDIO, m_streams[FilmWork::Pictures]);
+    for (unsigned i = 0; i < m_format->nb_streams; ++i) {
+        const auto index = static_cast<int>(i);
+        if (std::ranges::find(m_streams, index) == std::end(m_streams))
+            m_format->streams[i]->discard = AVDISCARD_ALL;
+    }
+    if (m_format->start_time != AV_NOPTS_VALUE)
+        m_start = static_cast<double>(m_format->start_time) / AV_TIME_BASE;
+    return true;
+}
+
+double FilmReader::Duration() const {
+    const bool known = m_format->duration != AV_NOPTS_VALUE && m_format->duration > 0;
+    return known ? static_cast<double>(m_format->duration) / AV_TIME_BASE
+                 : std::numeric_limits<double>::infinity();
+}
+
+void FilmReader::Run() {
+    while (true) {
+        std::unique_lock lock(m_work.mutex);
+        m_work.changed.wait(lock, [&] {
+            m_work.full = !m_work.readAll && Enough();
+            return m_work.ended || m_jump != m_work.jump || (m_work.readAll ? BeginsAgain() : !m_work.full);
+        });
+        if (m_work.ended) return;
+        if (m_jump != m_work.jump) {
+            m_jump = m_work.jump;
+            const double place = std::max(0.0, m_work.target - m_work.earlier);
+            lock.unlock();
+            Follow(place);
+            continue;
+        }
+        if (!m_work.readAll) {
+            lock.unlock();
+            if (ReadPacket()) continue;
+            lock.lock();
+            if (m_jump != m_work.jump) continue;
+        }
+        m_work.readAll = !BeginsAgain();
+        m_work.failure = m_failure;
+        AddMarks(!m_work.readAll);
+        lock.unlock();
+        if (!m_work.readAll) Follow(0);
+    }
+}
+
+bool FilmReader::BeginsAgain() const {
+    return m_work.loop && m_work.fruitful && m_failure == Failure::None && m_packets > 0;
+}
+
+void FilmReader::Follow(double place) {
+    // The first sound after a jump isn't whole. That is heard where nothing else is, and between rounds.
+    constexpr double Before = 0.1;
+    const double early = place == 0 || m_streams[FilmWork::Pictures] < 0 ? Before : 0;
+    const auto time = static_cast<int64_t>((place + m_start - early) * AV_TIME_BASE);
+    const bool live = std::isinf(Duration()) && m_file;
+    // Files without a table are searched for a time, and that never finds their first pictures.
+    const int kind = m_format->iformat->flags;
+    const bool searched = (kind & AVFMT_TS_DISCONT) && !(kind & AVFMT_NO_BYTE_SEEK);
+    if (!live && place == 0 && searched)
+        av_seek_frame(m_format, -1, 0, AVSEEK_FLAG_BYTE);
+    else if (!live &&
+             avformat_seek_file(m_format, -1, std::numeric_limits<int64_t>::min(), time, time, 0) < 0)
+        av_seek_frame(m_format, -1, time, AVSEEK_FLAG_BACKWARD);
+    m_work.web.Forget();
+    m_packets = 0;
+    m_errors = 0;
+    m_end = 0;
+    m_failure = Failure::None;
+}
+
+bool FilmReader::ReadPacket() {
+    std::unique_ptr<AVPacket, PacketDeleter> packet(av_packet_alloc());
+    const int result = av_read_frame(m_format, packet.get());
+    if (result < 0) {
+        constexpr int Most = 50;
+        const bool over = result == AVERROR_EOF || m_work.web.Failed() || m_work.ended ||
+                          (m_format->pb && avio_feof(m_format->pb));
+        if (!over && ++m_errors < Most) return true;
+        m_failure = WhyItEnded(result);
+        return false;
+    }
+    m_errors = 0;
+    for (const auto track : {FilmWork::Pictures, FilmWork::Sound}) {
+        if (packet->stream_index != m_streams[track]) continue;
+        const double base = av_q2d(m_format->streams[m_streams[track]]->time_base);
+        const double length = static_cast<double>(std::max<int64_t>(packet->duration, 0)) * base;
+        if (packet->pts != AV_NOPTS_VALUE)
+            m_end = std::max(m_end, static_cast<double>(packet->pts) * base + length - m_start);
+        ++m_packets;
+        std::lock_guard lock(m_work.mutex);
+        if (m_jump != m_work.jump) break;
+        m_work.packetBytes += static_cast<size_t>(packet->size);
+        m_work.queued[track] += length;
+        m_work.packets[track].push_back({std::move(packet), length});
+        m_work.changed.notify_all();
+        break;
+    }
+    return true;
+}
+
+/// A film that was cut off ends like a whole one, only too soon.
+Failure FilmReader::WhyItEnded(int result) const {
+    if (m_work.web.Failed()) return Failure::Load;
+    const bool estimated = m_format->duration_estimation_method == AVFMT_DURATION_FROM_BITRATE;
+    const double duration = Duration();
+    if (!std::isinf(duration) && !estimated && m_end < duration * 0.9 - 1) return Failure::Decode;
+    const bool atEnd = result == AVERROR_EOF || (m_format->pb && avio_feof(m_format->pb));
+    return atEnd ? Failure::None : Failure::Decode;
+}
+
+void FilmReader::AddMarks(bool loops) {
+    for (std::deque<FilmWork::Packet>& packets : m_work.packets)
+        packets.push_back({nullptr, 0, loops, m_end});
+    m_work.changed.notify_all();
+}
+
+bool FilmReader::Enough() const {
+    constexpr size_t MostBytes = 32 << 20;
+    if (m_work.packetBytes > MostBytes) return true;
+    // What comes from the web comes unevenly.
+    const double enough = m_file ? 8 : 2;
+    // The other track may have nothing to say for long.
+    constexpr double Plenty = 30;
+    double least = Plenty;
+    for (const auto track : {FilmWork::Pictures, FilmWork::Sound}) {
+        if (m_work.queued[track] >= Plenty) return true;
+        if (m_work.has[track]) least = std::min(least, m_work.queued[track]);
+    }
+    return least >= enough;
+}
+
+}  // namespace
+
+void ReadFilm(const std::shared_ptr<FilmWork>& work) {
+    // It would tell the terminal of every damaged byte, and of addresses with all that is in them.
+    av_log_set_level(AV_LOG_QUIET);
+    FilmReader reader(*work);
+    const bool opened = reader.Open();
+    std::unique_ptr<FilmDecoder> decoder;
+    {
+        std::lock_guard lock(work->mutex);
+        if (opened) {
+            work->duration = reader.Duration();
+            decoder = std::make_unique<FilmDecoder>(*work, reader.Stream(FilmWork::Pictures),
+                                                    reader.Stream(FilmWork::Sound), reader.Start());
+            for (const auto track : {FilmWork::Pictures, FilmWork::Sound})
+                work->has[track] = decoder->Has(track);
+        }
+        if (!work->has[FilmWork::Pictures] && !work->has[FilmWork::Sound]) {
+            work->failure = Failure::Load;
+            return;
+        }
+        if (work->has[FilmWork::Pictures]) {
+            const AVCodecParameters& pictures = *reader.Stream(FilmWork::Pictures)->codecpar;
+            work->width = pictures.width;
+            work->height = pictures.height;
+        }
+        if (std::isinf(work->duration)) work->target = 0;
+        work->known = true;
+    }
+    std::thread decoding([&] { decoder->Run(); });
+    reader.Run();
+    decoding.join();
+}
+
+}  // namespace engine

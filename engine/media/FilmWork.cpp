@@ -1,0 +1,59 @@
+#include "engine/media/FilmWork.h"
+
+extern "C" {
+#include <libavcodec/packet.h>
+}
+
+namespace engine {
+
+void PacketDeleter::operator()(AVPacket* packet) const { av_packet_free(&packet); }
+
+FilmWork::FilmWork(const std::string& address, const FilmOptions& options)
+    : address(address),
+      options(options),
+      web(std::chrono::milliseconds(static_cast<int64_t>(options.patience * 1000))) {}
+
+FilmWork::~FilmWork() = default;
+
+void FilmWork::End() {
+    {
+        std::lock_guard lock(mutex);
+        ended = true;
+        changed.notify_all();
+    }
+    web.End();
+}
+
+void FilmWork::Jump(double seconds, bool exactly) {
+    std::lock_guard lock(mutex);
+    target = seconds;
+    exact = exactly;
+    earlier = 0;
+    Restart();
+}
+
+void FilmWork::Restart() {
+    ++jump;
+    for (const auto track : {Pictures, Sound}) {
+        packets[track].clear();
+        queued[track] = 0;
+        dry[track] = false;
+    }
+    packetBytes = 0;
+    full = readAll = done = fruitful = false;
+    if (known) failure = Failure::None;
+    for (Picture& picture : pictures) sparePixels.push_back(std::move(picture.pixels));
+    for (Piece& piece : sound) spareSamples.push_back(std::move(piece.samples));
+    pictures.clear();
+    sound.clear();
+    texts.clear();
+    rounds.clear();
+    changed.notify_all();
+}
+
+bool FilmWork::Waits(TrackName track) const {
+    const bool empty = track == Pictures ? pictures.empty() : sound.empty();
+    return has[track] && empty && !(dry[track] && packets[track].empty());
+}
+
+}  // namespace engine

@@ -1,0 +1,42 @@
+#pragma once
+
+#include <atomic>
+#include <chrono>
+#include <mutex>
+#include <string>
+#include <vector>
+
+struct AVIOContext;
+
+namespace engine {
+
+class HttpStream;
+
+/// What one film reads from the web, for FFmpeg: by the client's own connections, with their checks of
+/// certificates. The addresses may come from a playlist; nothing but the web can be reached.
+class WebAccess {
+public:
+    explicit WebAccess(std::chrono::milliseconds patience) : m_patience(patience) {}
+
+    static bool IsWeb(std::string_view address);
+    /// Blocks until the server answers. None when it doesn't, or not with a file.
+    AVIOContext* Open(const std::string& address);
+    static void Close(AVIOContext* file);
+
+    /// Ends what is blocked, and all that comes later. From any thread.
+    void End();
+    /// A server went silent, or a connection broke, since Forget().
+    bool Failed() const { return m_failed; }
+    void Forget() { m_failed = false; }
+
+private:
+    class File;
+
+    const std::chrono::milliseconds m_patience;
+    std::atomic<bool> m_failed{false};
+    std::mutex m_mutex;
+    bool m_ended = false;
+    std::vector<HttpStream*> m_streams;
+};
+
+}  // namespace engine

@@ -1,0 +1,309 @@
+#include "engine/media/web/Chromium.h"
+
+#include <openssl/pem.h>
+#include <openssl/x509.h>
+#include <unistd.h>
+
+#include <algorithm>
+
+#include "engine/base/Crypto.h"
+#include "engine/base/Log.h"
+#include "engine/base/Settings.h"
+#include "engine/device/Files.h"
+#include "engine/device/Folders.h"
+#include "engine/media/web/ChromiumPage.h"
+#include "engine/media/web/Cookies.h"
+#include "engine/media/web/PageAddress.h"
+
+namespace engine {
+
+JsonData Fields(std::initializer_list<std::pair<std::string_view, JsonData>> members) {
+    JsonData object = JsonData::Object();
+    for (const auto& [name, value] : members) object[name] = value;
+    return object;
+}
+
+namespace {
+
+/// By this text the browser knows an authority: its public key's SHA-256, as Base64.
+std::string KeyOf(const std::string& authorityFile) {
+    const std::string pem = files::Read(authorityFile);
+    const std::unique_ptr<BIO, decltype(&BIO_free)> bytes(
+        BIO_new_mem_buf(pem.data(), static_cast<int>(pem.size())), &BIO_free);
+    const std::unique_ptr<X509, decltype(&X509_free)> certificate(
+        PEM_read_bio_X509(bytes.get(), nullptr, nullptr, nullptr), &X509_free);
+    if (!certificate) throw std::runtime_error("It holds no certificate");
+    unsigned char* key = nullptr;
+    const int size = i2d_X509_PUBKEY(X509_get_X509_PUBKEY(certificate.get()), &key);
+    const std::string text(reinterpret_cast<char*>(key), static_cast<size_t>(std::max(size, 0)));
+    OPENSSL_free(key);
+    return ToBase64(Sha256(text));
+}
+
+}  // namespace
+
+Chromium::~Chromium() { End(); }
+
+// --- The process
+
+std::vector<std::string> Chromium::Command() const {
+    std::vector<std::string> command = {m_program, "--remote-debugging-pipe", "--disable-breakpad",
+                                        "--user-data-dir=" + folders::Cache() + "/browser"};
+    // Root has no sandbox to go to.
+    if (geteuid() == 0) command.push_back("--no-sandbox");
+    if (const std::string& authority = Settings::Get().authority; !authority.empty()) {
+        Guarded("The extra authority", [&] {
+            command.push_back("--ignore-certificate-errors-spki-list=" + KeyOf(authority));
+        });
+    }
+    return command;
+}
+
+bool Chromium::Start() {
+    if (m_pipe) return true;
+    if (m_over) return false;
+    const bool started = Guarded("No web pages", [this] {
+        m_pipe = std::make_unique<BrowserPipe>(Command(),
+                                               [this](std::string_view message) { Receive(message); });
+    });
+    if (!started) return false;
+    // Windows that pages open stand still until somebody has decided about them.
+    Call({}, "Target.setAutoAttach",
+         Fields({{"autoAttach", true}, {"waitForDebuggerOnStart", true}, {"flatten", true}}));
+    return true;
+}
+
+void Chromium::End() {
+    m_over = true;
+    m_pipe = nullptr;
+    m_calls.clear();
+    m_later.clear();
+    for (Store& store : m_stores) store = {};
+}
+
+/// The process has ended by itself.
+void Chromium::Lose() {
+    m_pipe = nullptr;
+    m_calls.clear();
+    m_unclaimed.clear();
+    for (Store& store : m_stores) {
+        store.context.clear();
+        store.unsettled = 0;
+        store.waiting.clear();
+    }
+    m_pages.clear();
+    {
+        std::lock_guard lock(m_mutex);
+        m_inbox.clear();
+        m_casts.clear();
+    }
+    for (ChromiumPage* page : std::vector(m_all)) {
+        // One page's handler may end another.
+        if (std::find(m_all.begin(), m_all.end(), page) != m_all.end()) page->OnBrowserLost();
+    }
+}
+
+// --- Calls
+
+void Chromium::Call(const std::string& session, std::string_view method, JsonData parameters,
+                    std::weak_ptr<void> owner, Answer answer) {
+    if (!m_pipe) return;
+    JsonData message = Fields({{"id", ++m_lastCall}, {"method", method}});
+    if (!parameters.IsNone()) message["params"] = std::move(parameters);
+    if (!session.empty()) message["sessionId"] = session;
+    if (answer) {
+        const bool owned = !owner.expired();
+        m_calls[m_lastCall] = {std::move(owner), owned, std::move(answer)};
+    }
+    m_pipe->Send(message.Write());
+}
+
+void Chromium::Send(std::string_view message) {
+    if (m_pipe) m_pipe->Send(message);
+}
+
+void Chromium::Later(std::weak_ptr<void> owner, std::function<void()> action) {
+    m_later.push_back([owner = std::move(owner), action = std::move(action)] {
+        if (!owner.expired()) action();
+    });
+}
+
+// --- Stores and their cookies
+
+void Chromium::Settle(Store& store, std::string_view method, JsonData parameters, Answer answer) {
+    ++store.unsettled;
+    Call({}, method, std::move(parameters), {}, [&store, answer = std::move(answer)](const JsonData* result) {
+        if (answer) answer(result);
+        if (--store.unsettled > 0) return;
+        for (const auto& action : std::exchange(store.waiting, {})) action();
+    });
+}
+
+void Chromium::MakeContext(Store& store) {
+    Settle(store, "Target.createBrowserContext", Fields({{"disposeOnDetach", true}}),
+           [this, &store](const JsonData* result) {
+               if (!result) return;
+               store.context = result->At("browserContextId").AsText();
+               Call({}, "Browser.setDownloadBehavior",
+                    Fields({{"behavior", "deny"}, {"browserContextId", store.context}}));
+               for (const JsonData& cookie : store.cookies) HandOver(store, cookie);
+           });
+}
+
+void Chromium::HandOver(Store& store, const JsonData& cookie) {
+    JsonData list = JsonData::Array();
+    list.Add(cookie);
+    Settle(store, "Storage.setCookies", Fields({{"browserContextId", store.context}, {"cookies", list}}));
+}
+
+void Chromium::WhenSettled(WebStore which, std::weak_ptr<void> owner,
+                           std::function<void(const std::string& context)> action) {
+    Store& store = Get(which);
+    if (store.context.empty() && store.unsettled == 0) MakeContext(store);
+    if (store.unsettled == 0) return action(store.context);
+    store.waiting.push_back([&store, owner = std::move(owner), action = std::move(action)] {
+        if (!owner.expired()) action(store.context);
+    });
+}
+
+void Chromium::SetCookie(WebStore which, const std::string& address, const std::string& cookie) {
+    const std::optional<JsonData> parsed = ParseCookie(address, cookie);
+    if (!parsed) {
+        LogWarning("A cookie for {0} can't be read", pages::ForLog(address));
+        return;
+    }
+    Store& store = Get(which);
+    std::erase_if(store.cookies, [&](const JsonData& other) { return IsSameCookie(other, *parsed); });
+    store.cookies.push_back(*parsed);
+    if (!store.context.empty()) HandOver(store, *parsed);
+}
+
+void Chromium::ClearCookies(WebStore which) {
+    Store& store = Get(which);
+    store.cookies.clear();
+    if (!store.context.empty())
+        Settle(store, "Storage.clearCookies", Fields({{"browserContextId", store.context}}));
+}
+
+void Chromium::GetCookies(WebStore which, const std::string& address,
+                          std::function<void(std::vector<WebCookie>)> take) {
+    if (!Running()) return Tell(take, std::vector<WebCookie>());
+    WhenSettled(which, weak_from_this(), [this, address, take](const std::string& context) {
+        Call({}, "Storage.getCookies", Fields({{"browserContextId", context}}), {},
+             [address, take](const JsonData* result) {
+                 Tell(take, result ? CookiesFor(address, result->At("cookies")) : std::vector<WebCookie>());
+             });
+    });
+}
+
+// --- Pages
+
+std::unique_ptr<BrowserPage> Chromium::Open(WebPage& page, const PageSize& size) {
+    return std::make_unique<ChromiumPage>(shared_from_this(), page, size);
+}
+
+void Chromium::Join(const std::string& session, ChromiumPage& page, std::shared_ptr<Screencast> cast) {
+    m_pages[session] = &page;
+    std::lock_guard lock(m_mutex);
+    m_casts[session] = std::move(cast);
+}
+
+void Chromium::Leave(const std::string& session) {
+    m_pages.erase(session);
+    std::lock_guard lock(m_mutex);
+    m_casts.erase(session);
+}
+
+std::string Chromium::Claim(const std::string& target) {
+    const auto found = m_unclaimed.extract(target);
+    return found ? found.mapped() : "";
+}
+
+void Chromium::Refuse(const std::string& target, const std::string& session) {
+    // Unless it runs on, the page that has opened it stands still as well. Meanwhile its requests wait.
+    Call(session, "Fetch.enable");
+    Call(session, "Runtime.runIfWaitingForDebugger");
+    Call({}, "Target.closeTarget", Fields({{"targetId", target}}));
+}
+
+// --- What the browser says
+
+void Chromium::Receive(std::string_view message) {
+    if (const auto picture = PictureMessage::Read(message)) {
+        std::shared_ptr<Screencast> cast;
+        {
+            std::lock_guard lock(m_mutex);
+            const auto found = m_casts.find(picture->session);
+            if (found != m_casts.end()) cast = found->second;
+        }
+        if (cast) cast->Add(*picture);
+        return;
+    }
+    // A page can say much that nobody wants to know.
+    constexpr std::string_view event = R"({"method":")", ignored = R"({"id":0,)";
+    if (message.starts_with(ignored)) return;
+    if (message.starts_with(event)) {
+        const std::string_view name = message.substr(event.size());
+        const std::string_view method = name.substr(0, name.find('"'));
+        if (!method.starts_with("Target.") && !ChromiumPage::Hears(method)) return;
+    }
+    Guarded("The browser's answer", [&] {
+        JsonData parsed = JsonData::Parse(message);
+        std::lock_guard lock(m_mutex);
+        m_inbox.push_back(std::move(parsed));
+    });
+}
+
+void Chromium::Step() {
+    // A page's end may take the browser along.
+    const auto self = shared_from_this();
+    for (const auto& action : std::exchange(m_later, {})) Guarded("Web page", action);
+    if (!m_pipe) return;
+    const bool ended = m_pipe->Ended();
+    {
+        std::lock_guard lock(m_mutex);
+        m_delivering.swap(m_inbox);
+    }
+    for (const JsonData& message : m_delivering) Guarded("The browser's answer", [&] { Deliver(message); });
+    m_delivering.clear();
+    if (ended && m_pipe) Lose();
+}
+
+void Chromium::Deliver(const JsonData& message) {
+    if (const JsonData* id = message.GetValue("id")) {
+        const auto call = m_calls.extract(id->AsInt());
+        if (!call || (call.mapped().owned && call.mapped().owner.expired())) return;
+        return call.mapped().answer(message.GetValue("result"));
+    }
+    const std::string& method = message.At("method").AsText();
+    const JsonData& parameters = message.At("params");
+    if (method == "Target.attachedToTarget") return OnAttached(parameters);
+    const bool left = method == "Target.detachedFromTarget";
+    const auto page = m_pages.find((left ? parameters : message).GetValue("sessionId", ""));
+    if (page == m_pages.end()) return;
+    const std::string session = page->first;
+    if (left)
+        page->second->OnClosed(session);
+    else
+        page->second->OnEvent(session, method, parameters);
+}
+
+void Chromium::OnAttached(const JsonData& parameters) {
+    const std::string& session = parameters.At("sessionId").AsText();
+    const JsonData& target = parameters.At("targetInfo");
+    const std::string& id = target.At("targetId").AsText();
+    const std::string opener = target.GetValue("openerId", "");
+    if (target.GetValue("type", "") != "page") {
+        Call(session, "Runtime.runIfWaitingForDebugger");
+        Call({}, "Target.detachFromTarget", Fields({{"sessionId", session}}));
+    } else if (opener.empty()) {
+        m_unclaimed[id] = session;
+    } else {
+        for (const auto& [other, page] : m_pages) {
+            if (page->OnOpened(opener, id, session)) return;
+        }
+        Refuse(id, session);
+    }
+}
+
+}  // namespace engine

@@ -1,0 +1,495 @@
+#include "engine/media/web/ChromiumPage.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "engine/base/Crypto.h"
+#include "engine/base/Log.h"
+#include "engine/device/Files.h"
+#include "engine/media/web/PageAddress.h"
+#include "engine/ui/CopyBuffer.h"
+
+namespace engine {
+
+namespace {
+
+/// A page can't cover the client with windows.
+constexpr size_t MostWindows = 4;
+constexpr double WheelStep = 100;
+
+/// Runs in every document, in a world of its own that the page can't reach. The browser draws drop-down lists
+/// into the picture only with this style.
+constexpr auto ClientWorld = "client", Teller = "tellClient";
+constexpr auto Script = R"(
+const style = new CSSStyleSheet();
+style.replaceSync('select, ::picker(select) {appearance: base-select}');
+document.adoptedStyleSheets.push(style);
+const noText = '[type=button],[type=checkbox],[type=radio],[type=range],[type=submit],[type=reset],[type=file],[type=color],[type=image]';
+const takesText = field =>
+    field instanceof Element && (field.isContentEditable || field.matches(`textarea,input:not(${noText})`));
+for (const type of ['focusin', 'focusout'])
+    addEventListener(type, event => tellClient(String(type == 'focusin' && takesText(event.composedPath()[0]))), true);
+)";
+
+struct Key {
+    ui::KeyCode code;
+    const char* name;
+    int number;  // as pages know it
+    const char* text = nullptr;
+};
+constexpr Key Keys[] = {{ui::KeyCode::Backspace, "Backspace", 8},
+                        {ui::KeyCode::Tab, "Tab", 9},
+                        {ui::KeyCode::Return, "Enter", 13, "\r"},
+                        {ui::KeyCode::KeypadEnter, "Enter", 13, "\r"},
+                        {ui::KeyCode::Escape, "Escape", 27},
+                        {ui::KeyCode::End, "End", 35},
+                        {ui::KeyCode::Home, "Home", 36},
+                        {ui::KeyCode::LeftArrow, "ArrowLeft", 37},
+                        {ui::KeyCode::UpArrow, "ArrowUp", 38},
+                        {ui::KeyCode::RightArrow, "ArrowRight", 39},
+                        {ui::KeyCode::DownArrow, "ArrowDown", 40},
+                        {ui::KeyCode::Delete, "Delete", 46}};
+
+int Modifiers(uint32_t held) {
+    return (held & ui::AltKey ? 1 : 0) | (held & ui::ControlKey ? 2 : 0) | (held & ui::CommandKey ? 4 : 0) |
+           (held & ui::ShiftKey ? 8 : 0);
+}
+
+JsonData List(std::initializer_list<JsonData> elements) {
+    JsonData list = JsonData::Array();
+    for (const JsonData& element : elements) list.Add(element);
+    return list;
+}
+
+/// The value of a header, by its name in lower case; empty without it.
+std::string Header(const JsonData& headers, std::string_view name) {
+    for (const JsonData& header : headers.Elements()) {
+        if (ToLower(header.GetValue("name", "")) == name) return header.GetValue("value", "");
+    }
+    return "";
+}
+
+}  // namespace
+
+const ChromiumPage::Event ChromiumPage::Events[] = {
+    {"Page.frameNavigated", &ChromiumPage::OnNavigated},
+    {"Page.navigatedWithinDocument", &ChromiumPage::OnMovedWithin},
+    {"Page.loadEventFired", &ChromiumPage::OnLoaded},
+    {"Page.frameRequestedNavigation", &ChromiumPage::OnRequested},
+    {"Page.windowOpen", &ChromiumPage::OnOpening},
+    {"Page.javascriptDialogOpening", &ChromiumPage::OnDialog},
+    {"Inspector.targetCrashed", &ChromiumPage::OnCrashed},
+    {"Fetch.requestPaused", &ChromiumPage::OnPaused},
+    {"Runtime.bindingCalled", &ChromiumPage::OnTold},
+};
+
+ChromiumPage::ChromiumPage(std::shared_ptr<Chromium> browser, WebPage& page, const PageSize& size)
+    : m_browser(std::move(browser)), m_page(page), m_size(size) {
+    m_browser->Add(*this);
+    OpenWindow();
+}
+
+ChromiumPage::~ChromiumPage() {
+    m_browser->Remove(*this);
+    for (const Window& window : m_windows) {
+        m_browser->Leave(window.session);
+        m_browser->Call({}, "Target.closeTarget", Fields({{"targetId", window.target}}));
+    }
+}
+
+// --- Windows
+
+void ChromiumPage::OpenWindow() {
+    if (m_opening) return;
+    m_failed = !m_browser->Start();
+    if (m_failed) {
+        if (!m_wish.empty()) FailLater(std::exchange(m_wish, {}));
+        return;
+    }
+    m_opening = true;
+    m_browser->WhenSettled(m_page.store, m_life, [this](const std::string& context) {
+        const JsonData window = Fields({{"url", "about:blank"},
+                                        {"width", m_size.width},
+                                        {"height", m_size.height},
+                                        {"browserContextId", context}});
+        const auto made = [this, browser = m_browser.get(),
+                           life = std::weak_ptr<char>(m_life)](const JsonData* result) {
+            const std::string target = result ? result->At("targetId").AsText() : "";
+            const std::string session = browser->Claim(target);
+            if (life.expired()) {
+                browser->Call({}, "Target.closeTarget", Fields({{"targetId", target}}));
+                return;
+            }
+            m_opening = false;
+            m_failed = session.empty();
+            if (!m_failed)
+                SetUp(target, session);
+            else if (!m_wish.empty())
+                Fail(std::exchange(m_wish, {}));
+        };
+        m_browser->Call({}, "Target.createTarget", window, {}, made);
+    });
+}
+
+void ChromiumPage::SetUp(const std::string& target, const std::string& session) {
+    m_windows.push_back({.target = target, .session = session});
+    m_browser->Join(session, *this, m_cast);
+    Call("Page.enable");
+    Call("Runtime.enable");
+    Call("Runtime.addBinding", Fields({{"name", Teller}, {"executionContextName", ClientWorld}}));
+    Call("Page.addScriptToEvaluateOnNewDocument", Fields({{"source", Script}, {"worldName", ClientWorld}}));
+    Call("Emulation.setFocusEmulationEnabled", Fields({{"enabled", true}}));
+    // Shipped pages are answered here; so are redirections to a message, which no event tells of.
+    Call("Fetch.enable",
+         Fields({{"patterns", List({Fields({{"urlPattern", *pages::ForBrowser("streaming-assets://*")}}),
+                                    Fields({{"urlPattern", "*"},
+                                            {"resourceType", "Document"},
+                                            {"requestStage", "Response"}})})}}));
+    ApplySize(m_windows.back());
+    Cast();
+    // The last one to be answered. A page that loads before would not be heard of.
+    Call("Runtime.runIfWaitingForDebugger", {}, [this, session](const JsonData*) {
+        if (Window* window = Find(session)) window->ready = true;
+        Navigate();
+    });
+}
+
+void ChromiumPage::ApplySize(const Window& window) {
+    const auto own = [&](int pixels) {
+        return std::max(1, static_cast<int>(std::lround(static_cast<float>(pixels) / m_size.scale)));
+    };
+    m_browser->Call(window.session, "Emulation.setDeviceMetricsOverride",
+                    Fields({{"width", own(m_size.width)},
+                            {"height", own(m_size.height)},
+                            {"deviceScaleFactor", m_size.scale},
+                            {"scale", m_size.scale},
+                            {"mobile", false},
+                            {"dontSetVisibleSize", true}}));
+    m_browser->Call(window.session, "Emulation.setVisibleSize",
+                    Fields({{"width", m_size.width}, {"height", m_size.height}}));
+}
+
+void ChromiumPage::Cast() {
+    for (Window& window : m_windows) {
+        const bool casts = m_shown && &window == &m_windows.back();
+        if (window.casting == casts) continue;
+        window.casting = casts;
+        if (casts)
+            m_browser->Call(window.session, "Page.startScreencast",
+                            Fields({{"format", "jpeg"}, {"quality", 90}}));
+        else
+            m_browser->Call(window.session, "Page.stopScreencast");
+        m_thanksCast = -1;
+    }
+}
+
+bool ChromiumPage::OnOpened(const std::string& opener, const std::string& target,
+                            const std::string& session) {
+    const auto from = std::find_if(m_windows.begin(), m_windows.end(),
+                                   [&](const Window& window) { return window.target == opener; });
+    if (from == m_windows.end()) return false;
+    const bool wanted = !std::exchange(from->opening, {}).empty();
+    if (wanted && &*from == &m_windows.back() && m_windows.size() < MostWindows) {
+        SetUp(target, session);
+    } else {
+        LogInfo("A page's further window is refused");
+        m_browser->Refuse(target, session);
+    }
+    return true;
+}
+
+void ChromiumPage::OnClosed(const std::string& session) {
+    m_browser->Leave(session);
+    const bool first = m_windows.front().session == session;
+    std::erase_if(m_windows, [&](const Window& window) { return window.session == session; });
+    Cast();
+    if (!first) m_page.secondaryClosed.Raise();
+}
+
+void ChromiumPage::OnBrowserLost() {
+    m_wish = m_windows.empty() ? m_wish : m_windows.front().address;
+    m_windows.clear();
+    m_opening = false;
+    m_failed = true;
+    m_thanksCast = -1;
+    if (!m_wish.empty()) Fail(m_wish);
+}
+
+ChromiumPage::Window* ChromiumPage::Find(const std::string& session) {
+    const auto found = std::find_if(m_windows.begin(), m_windows.end(),
+                                    [&](const Window& window) { return window.session == session; });
+    return found == m_windows.end() ? nullptr : &*found;
+}
+
+void ChromiumPage::Call(std::string_view method, JsonData parameters, Chromium::Answer answer) {
+    if (m_windows.empty()) return;
+    m_browser->Call(m_windows.back().session, method, std::move(parameters), m_life, std::move(answer));
+}
+
+// --- Addresses
+
+void ChromiumPage::Load(const std::string& address) {
+    const std::optional<std::string> known = pages::ForBrowser(address);
+    if (!known) return FailLater(address);
+    m_wish = *known;
+    if (m_windows.empty()) OpenWindow();
+    Navigate();
+}
+
+void ChromiumPage::Navigate() {
+    if (m_wish.empty() || m_windows.empty() || !m_windows.back().ready) return;
+    if (m_windows.back().address.empty()) m_windows.back().address = m_wish;
+    m_browser->WhenSettled(
+        m_page.store, m_life, [this, address = std::exchange(m_wish, {})](const std::string&) {
+            Call("Page.navigate", Fields({{"url", address}}), [this, address](const JsonData* result) {
+                // What can't be reached comes as a page of the browser's own.
+                if (!result || result->GetValue("isDownload", false)) Fail(address);
+            });
+        });
+}
+
+void ChromiumPage::Reload() {
+    if (m_windows.empty())
+        Load(Address());
+    else
+        Call("Page.reload");
+}
+
+void ChromiumPage::Stop() { Call("Page.stopLoading"); }
+
+bool ChromiumPage::CanGoBack() const { return !m_windows.empty() && !m_windows.back().back.empty(); }
+
+void ChromiumPage::GoBack() {
+    if (!CanGoBack()) return;
+    Call("Page.navigateToHistoryEntry", Fields({{"entryId", m_windows.back().back.back()}}));
+    m_windows.back().back.pop_back();
+}
+
+std::string ChromiumPage::Address() const {
+    return pages::FromBrowser(m_windows.empty() ? m_wish : m_windows.back().address);
+}
+
+void ChromiumPage::Fail(const std::string& address) {
+    LogWarning("A page can't be shown: {0}", pages::ForLog(address));
+    m_page.failed.Raise(pages::FromBrowser(address));
+}
+
+void ChromiumPage::FailLater(const std::string& address) {
+    m_browser->Later(m_life, [this, address] { Fail(address); });
+}
+
+void ChromiumPage::ReadHistory(const std::string& session) {
+    m_browser->Call(session, "Page.getNavigationHistory", {}, m_life, [this, session](const JsonData* result) {
+        Window* window = Find(session);
+        if (!window || !result) return;
+        window->back.clear();
+        const JsonData& entries = result->At("entries");
+        const auto current = static_cast<size_t>(result->At("currentIndex").AsInt());
+        const std::string shown = entries.At(current).GetValue("url", "");
+        for (size_t i = 0; i < current; ++i) {
+            // Not to the shipped page that told of a failure, nor to the page that has failed.
+            const std::string address = entries.At(i).GetValue("url", "");
+            if (address.starts_with("http") && !pages::IsShipped(address) && address != shown)
+                window->back.push_back(entries.At(i).At("id").AsInt());
+        }
+    });
+}
+
+// --- Events
+
+bool ChromiumPage::Hears(std::string_view method) {
+    return std::any_of(std::begin(Events), std::end(Events),
+                       [&](const Event& event) { return event.method == method; });
+}
+
+void ChromiumPage::OnEvent(const std::string& session, const std::string& method,
+                           const JsonData& parameters) {
+    Window* window = Find(session);
+    const auto event = std::find_if(std::begin(Events), std::end(Events),
+                                    [&](const Event& known) { return known.method == method; });
+    if (window && event != std::end(Events)) (this->*event->handle)(*window, parameters);
+}
+
+void ChromiumPage::OnNavigated(Window& window, const JsonData& parameters) {
+    const JsonData& frame = parameters.At("frame");
+    if (frame.Has("parentId")) return;
+    const std::string unreachable = frame.GetValue("unreachableUrl", "");
+    window.failed = !unreachable.empty();
+    window.editing = false;
+    window.address = window.failed ? unreachable : frame.At("url").AsText() + frame.GetValue("urlFragment", "");
+    ReadHistory(window.session);
+    if (window.failed) Fail(unreachable);
+}
+
+void ChromiumPage::OnMovedWithin(Window& window, const JsonData& parameters) {
+    if (parameters.GetValue("frameId", "") != window.target) return;
+    window.address = parameters.At("url").AsText();
+    ReadHistory(window.session);
+}
+
+void ChromiumPage::OnLoaded(Window& window, const JsonData&) {
+    // The browser has no answer yet while a page takes the other's place.
+    ReadHistory(window.session);
+    if (!window.failed && window.address.starts_with("http"))
+        m_page.finished.Raise(pages::FromBrowser(window.address));
+}
+
+void ChromiumPage::OnRequested(Window& window, const JsonData& parameters) {
+    const auto message = pages::Message(parameters.At("url").AsText());
+    if (message && parameters.GetValue("frameId", "") == window.target) m_page.message.Raise(*message);
+}
+
+void ChromiumPage::OnOpening(Window& window, const JsonData& parameters) {
+    const std::string address = parameters.GetValue("url", "");
+    const auto message = pages::Message(address);
+    window.opening = !message && parameters.GetValue("userGesture", false) ? address + " " : "";
+    if (message) m_page.message.Raise(*message);
+}
+
+/// Nobody sees it, and the page stands still until it's answered. Nobody has agreed to anything either.
+void ChromiumPage::OnDialog(Window& window, const JsonData& parameters) {
+    const std::string type = parameters.GetValue("type", "");
+    m_browser->Call(window.session, "Page.handleJavaScriptDialog",
+                    Fields({{"accept", type == "alert" || type == "beforeunload"}}));
+}
+
+void ChromiumPage::OnCrashed(Window& window, const JsonData&) {
+    window.failed = true;
+    window.editing = false;
+    Fail(std::string(window.address));
+}
+
+void ChromiumPage::OnPaused(Window& window, const JsonData& parameters) {
+    const std::string& request = parameters.At("requestId").AsText();
+    const std::string& address = parameters.At("request").At("url").AsText();
+    if (pages::IsShipped(address)) return Answer(window, request, address);
+
+    const JsonData* headers = parameters.GetValue("responseHeaders");
+    const int status = parameters.GetValue("responseStatusCode", 0);
+    const auto message = headers && status / 100 == 3 ? pages::Message(Header(*headers, "location"))
+                                                      : std::optional<std::string>();
+    if (!message) {
+        m_browser->Call(window.session, "Fetch.continueRequest", Fields({{"requestId", request}}));
+        return;
+    }
+    m_browser->Call(window.session, "Fetch.failRequest",
+                    Fields({{"requestId", request}, {"errorReason", "Aborted"}}));
+    if (parameters.GetValue("frameId", "") == window.target) m_page.message.Raise(*message);
+}
+
+void ChromiumPage::Answer(const Window& window, const std::string& request, const std::string& address) {
+    const std::optional<std::string> file = pages::ShippedFile(address);
+    if (!file) {
+        m_browser->Call(window.session, "Fetch.failRequest",
+                        Fields({{"requestId", request}, {"errorReason", "AddressUnreachable"}}));
+        return;
+    }
+    const JsonData type = Fields({{"name", "Content-Type"}, {"value", pages::ContentType(*file)}});
+    m_browser->Call(window.session, "Fetch.fulfillRequest",
+                    Fields({{"requestId", request},
+                            {"responseCode", 200},
+                            {"responseHeaders", List({type})},
+                            {"body", ToBase64(files::Read(*file))}}));
+}
+
+void ChromiumPage::OnTold(Window& window, const JsonData& parameters) {
+    if (parameters.GetValue("name", "") == Teller) window.editing = parameters.GetValue("payload", "") == "true";
+}
+
+// --- What the user sees and does
+
+void ChromiumPage::Resize(const PageSize& size) {
+    if (m_size == size) return;
+    m_size = size;
+    for (const Window& window : m_windows) ApplySize(window);
+}
+
+void ChromiumPage::Show(bool shown) {
+    m_shown = shown;
+    Cast();
+}
+
+bool ChromiumPage::TakePicture(Asset<Texture>& picture) {
+    const bool fresh = m_cast->Take(picture);
+    const Screencast::Arrived arrived = m_cast->TakeArrived();
+    if (arrived.count == 0 || m_windows.empty()) return fresh;
+    if (m_thanksCast != arrived.cast) {
+        m_thanksCast = arrived.cast;
+        m_thanks = Fields({{"id", 0},
+                           {"method", "Page.screencastFrameAck"},
+                           {"params", Fields({{"sessionId", arrived.cast}})},
+                           {"sessionId", m_windows.back().session}})
+                       .Write();
+    }
+    for (int i = 0; i < arrived.count; ++i) m_browser->Send(m_thanks);
+    return fresh;
+}
+
+void ChromiumPage::Point(const PagePointer& pointer) {
+    using Kind = PagePointer::Kind;
+    const auto x = static_cast<double>(pointer.place.x), y = static_cast<double>(pointer.place.y);
+    if (pointer.touches) {
+        constexpr const char* Types[] = {"touchMove", "touchStart", "touchEnd"};
+        const JsonData point = Fields({{"x", x}, {"y", y}});
+        Call("Input.dispatchTouchEvent",
+             Fields({{"type", Types[static_cast<int>(pointer.kind)]},
+                     {"touchPoints", pointer.kind == Kind::Up ? JsonData::Array() : List({point})}}));
+        return;
+    }
+    constexpr const char* Types[] = {"mouseMoved", "mousePressed", "mouseReleased", "mouseWheel"};
+    constexpr const char* Buttons[] = {"none", "left", "right", "middle"};
+    JsonData event = Fields({{"type", Types[static_cast<int>(pointer.kind)]},
+                             {"x", x},
+                             {"y", y},
+                             {"button", Buttons[pointer.button + 1]},
+                             {"clickCount", pointer.clicks}});
+    if (pointer.button >= 0 && pointer.kind != Kind::Up) event["buttons"] = 1 << pointer.button;
+    if (pointer.kind == Kind::Wheel) {
+        event["deltaX"] = static_cast<double>(pointer.wheel.x) * WheelStep;
+        event["deltaY"] = static_cast<double>(-pointer.wheel.y) * WheelStep;
+    }
+    Call("Input.dispatchMouseEvent", std::move(event));
+}
+
+void ChromiumPage::Press(const ui::KeyEvent& key) {
+    if (key.modifiers & ui::ShortcutKey) {
+        // The browser's own clipboard is not the user's.
+        const auto letter = static_cast<int>(key.code);
+        if (key.code == ui::KeyCode::V) return Type(ui::CopyBuffer::Get());
+        if (key.code == ui::KeyCode::A)
+            Call("Input.dispatchKeyEvent", Fields({{"type", "rawKeyDown"},
+                                                   {"key", "a"},
+                                                   {"windowsVirtualKeyCode", letter - 32},
+                                                   {"modifiers", Modifiers(key.modifiers)},
+                                                   {"commands", List({"selectAll"})}}));
+        if (key.code == ui::KeyCode::C || key.code == ui::KeyCode::X)
+            Call("Runtime.evaluate", Fields({{"expression", "String(getSelection())"}}),
+                 [this, cuts = key.code == ui::KeyCode::X](const JsonData* result) {
+                     const std::string text =
+                         result ? result->At("result").GetValue("value", std::string()) : "";
+                     if (text.empty()) return;
+                     ui::CopyBuffer::Set(text);
+                     if (cuts) Press({ui::KeyCode::Delete});
+                 });
+        return;
+    }
+    const auto known = std::find_if(std::begin(Keys), std::end(Keys),
+                                    [&](const Key& other) { return other.code == key.code; });
+    if (known == std::end(Keys)) return;
+    JsonData event = Fields({{"type", known->text ? "keyDown" : "rawKeyDown"},
+                             {"key", known->name},
+                             {"code", known->name},
+                             {"windowsVirtualKeyCode", known->number},
+                             {"modifiers", Modifiers(key.modifiers)}});
+    if (known->text) event["text"] = known->text;
+    Call("Input.dispatchKeyEvent", event);
+    event.Remove("text");
+    event["type"] = "keyUp";
+    Call("Input.dispatchKeyEvent", std::move(event));
+}
+
+void ChromiumPage::Type(const std::string& text) {
+    if (!text.empty()) Call("Input.insertText", Fields({{"text", text}}));
+}
+
+}  // namespace engine

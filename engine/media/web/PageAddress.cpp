@@ -1,0 +1,95 @@
+#include "engine/media/web/PageAddress.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "engine/base/Text.h"
+#include "engine/device/Files.h"
+#include "engine/device/Folders.h"
+#include "engine/media/web/WebPage.h"
+#include "engine/net/Url.h"
+
+namespace engine::pages {
+
+namespace {
+
+constexpr std::string_view Shipped = "streaming-assets://", ShippedHost = "http://streaming-assets.localhost/";
+
+constexpr std::pair<std::string_view, std::string_view> Types[] = {
+    {"html", "text/html; charset=utf-8"}, {"css", "text/css; charset=utf-8"}, {"js", "text/javascript"},
+    {"json", "application/json"},         {"svg", "image/svg+xml"},           {"png", "image/png"},
+    {"jpg", "image/jpeg"}};
+
+std::string Unescape(std::string_view text) {
+    std::string plain;
+    const auto digit = [](char c) { return c <= '9' ? c - '0' : (c | 0x20) - 'a' + 10; };
+    for (size_t i = 0; i < text.size(); ++i) {
+        const bool escaped = text[i] == '%' && i + 2 < text.size() && std::isxdigit(text[i + 1]) &&
+                             std::isxdigit(text[i + 2]);
+        plain += escaped ? static_cast<char>(digit(text[i + 1]) * 16 + digit(text[i + 2])) : text[i];
+        if (escaped) i += 2;
+    }
+    return plain;
+}
+
+/// The path within the shipped folder; none when it leaves it.
+std::optional<std::string> PathWithin(std::string_view rest) {
+    const std::string path = Unescape(rest.substr(0, rest.find_first_of("?#")));
+    if (path.empty() || path.find('\0') != std::string::npos || path.find('\\') != std::string::npos)
+        return std::nullopt;
+    const std::vector<std::string> steps = Split(path, "/");
+    if (std::find(steps.begin(), steps.end(), "..") != steps.end()) return std::nullopt;
+    return path;
+}
+
+}  // namespace
+
+std::optional<std::string> ForBrowser(std::string_view address) {
+    if (address.starts_with(Shipped)) {
+        const std::string_view rest = address.substr(Shipped.size());
+        if (!PathWithin(rest)) return std::nullopt;
+        return std::string(ShippedHost) + EscapeAddress(rest);
+    }
+    const std::string escaped = EscapeAddress(address);
+    const std::optional<Url> url = Url::Parse(escaped);
+    if (!url || (url->scheme != "http" && url->scheme != "https")) return std::nullopt;
+    return escaped;
+}
+
+std::string FromBrowser(std::string_view address) {
+    if (!IsShipped(address)) return std::string(address);
+    return std::string(Shipped) + std::string(address.substr(ShippedHost.size()));
+}
+
+bool IsShipped(std::string_view browserAddress) { return browserAddress.starts_with(ShippedHost); }
+
+std::optional<std::string> ShippedFile(std::string_view browserAddress) {
+    const auto path = PathWithin(browserAddress.substr(ShippedHost.size()));
+    if (!path) return std::nullopt;
+    std::string file = folders::Content() + "/" + *path;
+    if (!files::Exists(file)) return std::nullopt;
+    return file;
+}
+
+std::string_view ContentType(std::string_view path) {
+    const std::string ending = ToLower(path.substr(path.rfind('.') + 1));
+    for (const auto& [name, type] : Types) {
+        if (name == ending) return type;
+    }
+    return "application/octet-stream";
+}
+
+std::optional<std::string> Message(std::string_view address) {
+    static const std::string scheme = std::string(WebPage::MessageScheme) + "://";
+    if (!address.starts_with(scheme)) return std::nullopt;
+    std::string_view path = address.substr(scheme.size());
+    path = path.substr(0, path.find_first_of("?#"));
+    if (path.ends_with('/')) path.remove_suffix(1);
+    return std::string(path);
+}
+
+std::string ForLog(std::string_view address) {
+    return std::string(address.substr(0, address.find_first_of("?#")));
+}
+
+}  // namespace engine::pages

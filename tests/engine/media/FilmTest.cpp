@@ -1,0 +1,318 @@
+#include "engine/media/Film.h"
+
+#include <filesystem>
+#include <thread>
+
+#include "engine/audio/AudioSource.h"
+#include "engine/base/Settings.h"
+#include "engine/device/Files.h"
+#include "outside/server/LocalServer.h"
+#include "tests/engine/media/TestFilm.h"
+#include "tests/engine/scene/Recorder.h"
+
+namespace engine::test {
+
+namespace {
+
+const char* NameOf(FilmEvent event) {
+    switch (event) {
+        case FilmEvent::Ready:
+            return "ready";
+        case FilmEvent::Started:
+            return "started";
+        case FilmEvent::FirstPicture:
+            return "picture";
+        case FilmEvent::SizeChanged:
+            return "size";
+        case FilmEvent::StartedBuffering:
+            return "waits";
+        case FilmEvent::FinishedBuffering:
+            return "goes on";
+        case FilmEvent::Sought:
+            return "sought";
+        case FilmEvent::Finished:
+            return "finished";
+        case FilmEvent::LoadFailed:
+            return "not loaded";
+        case FilmEvent::DecodingFailed:
+            return "not decoded";
+    }
+    return "";
+}
+
+}  // namespace
+
+class FilmTest : public SceneTest {
+protected:
+    FilmTest() {
+        Settings::Get().headless = true;
+        audio::Start(app);
+    }
+    ~FilmTest() override {
+        film = nullptr;
+        Film::EndAll();
+        audio::Stop();
+        Settings::Get() = {};
+    }
+
+    void Open(const std::string& address, const FilmOptions& options = {}) {
+        picture = nullptr;
+        events.clear();
+        film = Film::Open(address, options);
+        film->onEvent = [this](FilmEvent event) { events.emplace_back(NameOf(event)); };
+        audio::Play(film->Sound());
+    }
+    /// A fiftieth of a second of the film; the threads get a moment of real time for it.
+    void Frame() {
+        app.Step(0.02);
+        Film::StepAll(0.02);
+        if (film) film->Show(picture);
+        std::this_thread::sleep_for(std::chrono::milliseconds(3));
+    }
+    /// Until it is so; false when that takes too long.
+    template <typename Condition>
+    bool Until(Condition condition) {
+        for (const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(20);
+             std::chrono::steady_clock::now() < end; Frame()) {
+            if (condition()) return true;
+        }
+        return false;
+    }
+    bool UntilEvent(const std::string& event) {
+        return Until([&] { return !events.empty() && events.back() == event; });
+    }
+    bool UntilOver() {
+        return Until([&] { return film->Finished() || film->Failed(); });
+    }
+
+    std::shared_ptr<Film> film;
+    Asset<Texture> picture;
+    Lines events;
+};
+
+TEST_F(FilmTest, PicturesAreUprightInOrderAndInStepWithTheSound) {
+    // No whole group of pixels wide.
+    Open(TestFilm{.width = 70, .height = 50}.Write("whole.ts"));
+    audio::BeginRecording();
+    film->Play();
+    std::vector<int> seen;
+    size_t frames = 0, half = 0;
+    ASSERT_TRUE(Until([&] {
+        ++frames;
+        const int number = NumberOf(picture);
+        if (number >= 0 && (seen.empty() || seen.back() != number)) seen.push_back(number);
+        if (number >= 25 && half == 0) half = frames;
+        return film->Finished();
+    }));
+    std::vector<int> all(50);
+    for (size_t i = 0; i < all.size(); ++i) all[i] = static_cast<int>(i);
+    EXPECT_EQ(seen, all);
+    EXPECT_EQ(events, (Lines{"ready", "started", "picture", "finished"}));
+    EXPECT_NEAR(film->Position(), 2, 0.1);
+
+    const Asset<AudioClip> heard = audio::EndRecording();
+    size_t right = 0;
+    while (right < heard->Frames() && std::abs(heard->Samples()[right * 2 + 1]) < 0.2f) ++right;
+    EXPECT_NEAR(static_cast<double>(right) / heard->Rate(), static_cast<double>(half) * 0.02, 0.06)
+        << "the tone changes sides with picture 25";
+}
+
+TEST_F(FilmTest, JumpsGoToTheVeryPictureOrToANearOne) {
+    for (const char* container : {"mpegts", "matroska", "mp4"}) {
+        Open(TestFilm{.pictures = 70, .seconds = 0, .container = container}.Write("jumps"));
+        ASSERT_TRUE(UntilEvent("picture")) << container;
+        for (const int number : {33, 7, 60, 0, 19, 20, 69}) {
+            film->Seek(number * 0.04 + 0.01);
+            ASSERT_TRUE(UntilEvent("sought")) << container << number;
+            EXPECT_EQ(NumberOf(picture), number) << container;
+            EXPECT_NEAR(film->Position(), number * 0.04 + 0.01, 0.011);
+            events.clear();
+        }
+        film->Seek(1.4, false);
+        ASSERT_TRUE(UntilEvent("sought")) << container;
+        EXPECT_EQ(NumberOf(picture) % 20, 0) << container;
+        film->Seek(100);
+        film->Play();
+        ASSERT_TRUE(UntilOver()) << container;
+        EXPECT_EQ(NumberOf(picture), 69) << "the last picture stays: " << container;
+        film->Play();
+        ASSERT_TRUE(Until([&] { return NumberOf(picture) == 5; })) << "after its end it begins again";
+    }
+}
+
+TEST_F(FilmTest, ItGoesRoundWithoutAPause) {
+    Open(TestFilm{.pictures = 25, .seconds = 1}.Write("round.ts"));
+    film->SetLoop(true);
+    film->Play();
+    ASSERT_TRUE(UntilEvent("picture"));
+    int rounds = 0, frames = 0, before = 0;
+    ASSERT_TRUE(Until([&] {
+        ++frames;
+        const int number = NumberOf(picture);
+        if (number < before) ++rounds;
+        EXPECT_LE((number - before + 25) % 25, 1) << before << " " << number;
+        before = number;
+        return rounds == 3;
+    }));
+    EXPECT_NEAR(frames, 150, 10);
+    EXPECT_LT(film->Position(), 0.2);
+    film->SetLoop(false);
+    EXPECT_TRUE(UntilOver()) << "what was read ahead for the next round doesn't count";
+    EXPECT_TRUE(film->Finished());
+}
+
+TEST_F(FilmTest, OfAllKinds) {
+    const struct {
+        const char* name;
+        TestFilm made;
+        Lines events;
+    } cases[] = {
+        {"grows", {.growsAt = 25}, {"ready", "started", "picture", "size", "finished"}},
+        {"without sound", {.seconds = 0}, {"ready", "started", "picture", "finished"}},
+        {"without pictures", {.pictures = 0}, {"ready", "started", "finished"}},
+        {"short sound", {.seconds = 1}, {"ready", "started", "picture", "finished"}},
+    };
+    for (const auto& each : cases) {
+        Open(each.made.Write("kind.ts"));
+        film->Play();
+        ASSERT_TRUE(UntilOver()) << each.name;
+        EXPECT_EQ(events, each.events) << each.name;
+        EXPECT_NEAR(film->Position(), 2, 0.1) << each.name;
+        EXPECT_EQ(film->HasPictures(), each.made.pictures > 0) << each.name;
+        EXPECT_EQ(film->HasSound(), each.made.seconds > 0) << each.name;
+        EXPECT_EQ(film->Width(), each.made.pictures == 0 ? 0 : each.made.growsAt > 0 ? 128 : 64);
+    }
+}
+
+TEST_F(FilmTest, DamageIsToldAndTheLastPictureStays) {
+    const std::string whole = TestFilm{.container = "matroska"}.Make();
+    std::string holes = whole;
+    for (size_t i = whole.size() / 3; i < whole.size(); i += 37) holes[i] = 'x';
+    const std::string folder = testing::TempDir();
+    const struct {
+        const char* name;
+        std::string bytes;
+        bool starts;
+    } cases[] = {{"empty", "", false},
+                 {"text", std::string(5000, 'a'), false},
+                 {"half a head", whole.substr(0, 200), false},
+                 {"cut off", whole.substr(0, whole.size() / 3), true},
+                 {"full of holes", holes, true}};
+    for (const auto& each : cases) {
+        files::Write(folder + "ostrel-damaged", each.bytes);
+        Open(folder + "ostrel-damaged");
+        film->Play();
+        ASSERT_TRUE(UntilOver()) << each.name;
+        EXPECT_EQ(NumberOf(picture) >= 0, each.starts) << each.name;
+        EXPECT_EQ(events == Lines{"not loaded"}, !each.starts) << each.name;
+    }
+    for (const std::string& path : {folder + "ostrel-nowhere", folder, std::string("rtsp://127.0.0.1/x")}) {
+        Open(path);
+        ASSERT_TRUE(UntilOver());
+        EXPECT_EQ(events, Lines{"not loaded"});
+    }
+}
+
+TEST_F(FilmTest, TextsTravelWithThePictures) {
+    Open(TestFilm{}.Write("texts.ts"));
+    Lines texts;
+    film->onText = [&](const std::string& text) { texts.push_back(text); };
+    film->Play();
+    ASSERT_TRUE(UntilOver());
+    ASSERT_FALSE(texts.empty());
+    EXPECT_NE(texts[0].find("x264"), std::string::npos) << "the encoder signs its work";
+}
+
+// --- From the web
+
+class WebFilmTest : public FilmTest {
+protected:
+    WebFilmTest() {
+        server.Route(
+            "GET", "/film*",
+            [film = TestFilm{}.Make()](const outside::Request&, outside::Reply reply) { reply.Send(film); });
+        server.Start();
+        Settings::Get().authority = server.AuthorityFile();
+    }
+
+    outside::LocalServer server;
+};
+
+TEST_F(WebFilmTest, PlaysOverTrustedConnectionsOnly) {
+    const std::string authority = std::exchange(Settings::Get().authority, "");
+    Open(server.SecureUrl("/film"));
+    ASSERT_TRUE(UntilOver());
+    EXPECT_EQ(events, Lines{"not loaded"});
+
+    Settings::Get().authority = authority;
+    Open(server.SecureUrl("/film"));
+    film->Play();
+    ASSERT_TRUE(UntilOver());
+    EXPECT_EQ(events, (Lines{"ready", "started", "picture", "finished"}));
+    film->Seek(1.01);
+    ASSERT_TRUE(UntilEvent("sought"));
+    EXPECT_NEAR(NumberOf(picture), 25, 1);
+}
+
+TEST_F(WebFilmTest, PlaylistsReachTheWebAlone) {
+    const std::string secret = TestFilm{}.Write("secret.ts");
+    const struct {
+        std::string part;
+        bool plays;
+    } cases[] = {{"/film.ts", true}, {secret, false}, {"file://" + secret, false}};
+    for (const auto& each : cases) {
+        server.Route("GET", "/list.m3u8", [&each](const outside::Request&, outside::Reply reply) {
+            reply.Send("#EXTM3U\n#EXT-X-TARGETDURATION:2\n#EXTINF:2,\n" + each.part + "\n#EXT-X-ENDLIST\n");
+        });
+        Open(server.Url("/list.m3u8"));
+        film->Play();
+        ASSERT_TRUE(UntilOver());
+        EXPECT_EQ(film->Finished(), each.plays) << each.part;
+    }
+}
+
+TEST_F(WebFilmTest, AStreamThatIsSentRoundAndRoundGoesOn) {
+    server.Route("GET", "/live", [film = TestFilm{}.Make()](const outside::Request&, outside::Reply reply) {
+        for (int i = 0; i < 3; ++i) reply.Write(film);
+        reply.End();
+    });
+    Open(server.Url("/live"));
+    film->Play();
+    int frames = 0;
+    ASSERT_TRUE(Until([&] {
+        if (film->Ready()) ++frames;
+        return film->Finished();
+    }));
+    EXPECT_TRUE(std::isinf(film->Duration()));
+    EXPECT_NEAR(film->Position(), 6, 0.3);
+    EXPECT_NEAR(frames, 300, 30);
+}
+
+TEST_F(WebFilmTest, ServersThatFailAreNeverWaitedFor) {
+    const struct {
+        const char* name;
+        outside::Fault fault;
+        bool starts;
+    } cases[] = {{"silent", {.silent = true}, false},
+                 {"missing", {.status = 404}, false},
+                 {"cut", {.cutAfter = 20000}, true},
+                 {"stalled", {.stallAfter = 20000}, true}};
+    for (const auto& each : cases) {
+        server.ClearFaults();
+        server.AddFault("/film", each.fault);
+        Open(server.Url("/film"), {.patience = 0.5});
+        film->Play();
+        ASSERT_TRUE(UntilOver()) << each.name;
+        EXPECT_EQ(events.back(), "not loaded") << each.name;
+        EXPECT_EQ(NumberOf(picture) >= 0, each.starts) << each.name;
+    }
+    server.ClearFaults();
+    server.AddFault("/film", {.silent = true});
+    Open(server.Url("/film"));
+    for (int i = 0; i < 20; ++i) Frame();
+    const auto begin = std::chrono::steady_clock::now();
+    film = nullptr;
+    EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::milliseconds(50));
+}
+
+}  // namespace engine::test

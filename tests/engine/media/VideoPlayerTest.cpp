@@ -1,0 +1,123 @@
+#include "engine/media/VideoPlayer.h"
+
+#include <thread>
+
+#include "engine/audio/AudioSource.h"
+#include "engine/base/Settings.h"
+#include "tests/engine/media/TestFilm.h"
+#include "tests/engine/scene/Recorder.h"
+
+namespace engine::test {
+
+class VideoPlayerTest : public SceneTest {
+protected:
+    VideoPlayerTest() {
+        Settings::Get().headless = true;
+        audio::Start(app);
+        media::Start(app);
+        player = screen->AddComponent<VideoPlayer>();
+        player->event += Delegate<void(VideoEvent, int)>(screen, [this](VideoEvent what, int code) {
+            events.push_back(std::string(boost::describe::enum_to_string(what, "")) +
+                             (code ? " " + std::to_string(code) : ""));
+        });
+    }
+    ~VideoPlayerTest() override {
+        media::Stop();
+        audio::Stop();
+        Settings::Get() = {};
+    }
+    void Frames(int count) {
+        for (; count > 0; --count) {
+            app.Step(0.02);
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        }
+    }
+    template <typename Condition>
+    bool Until(Condition condition) {
+        for (int i = 0; i < 10000; ++i, Frames(1)) {
+            if (condition()) return true;
+        }
+        return false;
+    }
+    /// The loudest samples of a while, left and right.
+    std::pair<float, float> Hear(int frames) {
+        audio::BeginRecording();
+        Frames(frames);
+        const Asset<AudioClip> heard = audio::EndRecording();
+        float most[2] = {};
+        for (size_t i = 0; i < heard->Samples().size(); ++i)
+            most[i % 2] = std::max(most[i % 2], std::abs(heard->Samples()[i]));
+        return {most[0], most[1]};
+    }
+
+    SceneObject* screen = SceneObject::Create("Screen");
+    VideoPlayer* player = nullptr;
+    Lines events;
+};
+
+TEST_F(VideoPlayerTest, TellsWhatHappensAndHoldsOnWhileItIsHidden) {
+    EXPECT_FALSE(player->HasMedia());
+    player->Play();
+    player->Seek(1);
+    player->Open(TestFilm{}.Write("player.ts"), false);
+    EXPECT_TRUE(player->HasMedia());
+    ASSERT_TRUE(Until([&] { return player->CanPlay(); }));
+    EXPECT_TRUE(player->IsPaused());
+    EXPECT_EQ(NumberOf(player->Picture()), 0) << "its first picture is there before it plays";
+    EXPECT_EQ(events, (Lines{"ReadyToPlay", "FirstFrameReady"}));
+    player->Play();
+    ASSERT_TRUE(Until([&] { return player->Time() > 0.5; }));
+
+    const auto hold = [&](auto hide, auto show) {
+        hide();
+        const double time = player->Time();
+        Frames(20);
+        EXPECT_EQ(player->Time(), time);
+        show();
+        Frames(20);
+        return player->Time() - time;
+    };
+    const auto off = [&] { screen->SetActive(false); };
+    const auto on = [&] { screen->SetActive(true); };
+    EXPECT_NEAR(hold(off, on), 0.4, 0.1);
+    EXPECT_NEAR(hold([&] { player->OnPause(true); }, [&] { player->OnPause(false); }), 0.4, 0.1);
+    player->Pause();
+    EXPECT_EQ(hold(off, on), 0) << "what was paused stays so";
+
+    player->Play();
+    ASSERT_TRUE(Until([&] { return player->IsFinished(); }));
+    EXPECT_FALSE(player->IsPlaying());
+    EXPECT_EQ(events.back(), "FinishedPlaying");
+    player->Open("/nowhere", true);
+    ASSERT_TRUE(Until([&] { return events.back() == "Error 100"; }));
+    player->Close();
+    EXPECT_FALSE(player->Picture());
+}
+
+TEST_F(VideoPlayerTest, ItsSoundComesFromItsPlace) {
+    SceneObject::Create("Ears")->AddComponent<AudioListener>();
+    SceneObject* speaker = SceneObject::Create("Speaker");
+    speaker->Transform().SetPosition({5, 0, 0});
+    player->SetOutput(speaker->AddComponent<AudioSource>());
+    player->loop = true;
+    player->Open(TestFilm{}.Write("place.ts"), true);
+    ASSERT_TRUE(Until([&] { return player->Time() > 0.2; }));
+    const auto [left, right] = Hear(20);
+    EXPECT_GT(right, left * 1.5f) << "although the film has it in the left ear";
+    speaker->SetActive(false);
+    Frames(1);
+    EXPECT_EQ(Hear(10).second, 0);
+    speaker->SetActive(true);
+    Frames(10);
+    EXPECT_GT(Hear(10).second, 0) << "it is heard again with its source";
+    VideoPlayer::SetVolumeOfAll(0);
+    Frames(1);
+    EXPECT_EQ(Hear(10).second, 0);
+    VideoPlayer::SetVolumeOfAll(1);
+    player->SetOutput(nullptr);
+    player->Seek(0);
+    ASSERT_TRUE(Until([&] { return player->Time() > 0.2; }));
+    EXPECT_GT(Hear(10).first, 0.3f) << "without a place, each ear gets its own";
+}
+
+}  // namespace engine::test

@@ -1,0 +1,109 @@
+#include "engine/media/web/BrowserPipe.h"
+
+#include <gmock/gmock.h>
+
+#include <chrono>
+#include <cstring>
+#include <mutex>
+
+#include "engine/base/Log.h"
+#include "engine/media/web/Screencast.h"
+
+using namespace engine;
+using namespace std::chrono_literals;
+
+namespace {
+
+using Lines = std::vector<std::string>;
+
+TEST(MessageCutter, FindsMessagesHoweverTheBytesArrive) {
+    const std::string stream("one\0\0two\0three\0rest", 19);
+    for (const size_t step : {1u, 2u, 5u, 19u}) {
+        MessageCutter cutter(5);
+        Lines found;
+        for (size_t at = 0; at < stream.size(); at += step) {
+            const size_t size = std::min(step, stream.size() - at);
+            std::memcpy(cutter.Room(size), stream.data() + at, size);
+            cutter.Add(size, [&](std::string_view message) { found.emplace_back(message); });
+        }
+        EXPECT_EQ(found, (Lines{"one", "", "two", "three"})) << step;
+    }
+    MessageCutter cutter(5);
+    std::memcpy(cutter.Room(6), "endless", 6);
+    EXPECT_THROW(cutter.Add(6, {}), std::runtime_error);
+}
+
+/// A shell plays the browser.
+class BrowserPipeTest : public testing::Test {
+protected:
+    std::unique_ptr<BrowserPipe> Start(const std::string& script) {
+        return std::make_unique<BrowserPipe>(Lines{"sh", "-c", script}, [this](std::string_view message) {
+            std::lock_guard lock(m_mutex);
+            m_messages.emplace_back(message);
+        });
+    }
+    Lines Messages() {
+        std::lock_guard lock(m_mutex);
+        return m_messages;
+    }
+    template <typename Done>
+    static bool Await(Done&& done) {
+        for (const auto end = std::chrono::steady_clock::now() + 10s; !done();) {
+            if (std::chrono::steady_clock::now() > end) return false;
+            std::this_thread::sleep_for(1ms);
+        }
+        return true;
+    }
+
+private:
+    std::mutex m_mutex;
+    Lines m_messages;
+};
+
+TEST_F(BrowserPipeTest, CarriesLargeMessagesBothWays) {
+    const auto pipe = Start("cat <&3 >&4");
+    const std::string large(3 << 20, 'x');
+    pipe->Send("small");
+    pipe->Send(large);
+    ASSERT_TRUE(Await([&] { return Messages().size() == 2; }));
+    EXPECT_EQ(Messages().front(), "small");
+    EXPECT_TRUE(Messages().back() == large);
+    EXPECT_FALSE(pipe->Ended());
+}
+
+TEST_F(BrowserPipeTest, NobodyWaitsForABrowserThatIsGoneOrSilent) {
+    const auto gone = Start("exit");
+    EXPECT_TRUE(Await([&] { return gone->Ended(); }));
+    gone->Send("anybody?");
+
+    auto silent = Start("sleep 100");
+    for (int i = 0; i < 100; ++i) silent->Send(std::string(1 << 20, 'x'));
+    silent.reset();
+    EXPECT_THROW(BrowserPipe({"no-such-browser"}, {}), std::runtime_error);
+}
+
+TEST(PictureMessage, IsReadWithoutParsingAndLeavesOthersAlone) {
+    const std::string good =
+        R"({"method":"Page.screencastFrame","params":{"data":"/9j/","metadata":{"timestamp":1.5},"sessionId":7},"sessionId":"AB"})";
+    const auto read = PictureMessage::Read(good);
+    ASSERT_TRUE(read);
+    EXPECT_EQ(read->picture, "/9j/");
+    EXPECT_EQ(read->session, "AB");
+    EXPECT_EQ(read->cast, 7);
+    EXPECT_FALSE(PictureMessage::Read(R"({"method":"Page.loadEventFired","params":{}})"));
+    for (size_t length = 0; length < good.size() - 4; ++length)
+        EXPECT_FALSE(PictureMessage::Read(good.substr(0, length))) << length;
+}
+
+TEST(Screencast, KeepsTheLastPictureWhenOneIsDamaged) {
+    const Logger::Sink sink = Logger::Shared().SetSink([](Severity, std::string_view) {});
+    Screencast cast;
+    Asset<Texture> picture;
+    for (const char* damaged : {"", "/9j/", "!!!!", "AAAA"}) cast.Add({"AB", damaged, 1});
+    EXPECT_FALSE(cast.Take(picture));
+    EXPECT_EQ(cast.TakeArrived().count, 4);
+    EXPECT_EQ(cast.TakeArrived().count, 0);
+    Logger::Shared().SetSink(sink);
+}
+
+}  // namespace

@@ -1,0 +1,318 @@
+#include <gmock/gmock.h>
+#include <signal.h>
+#include <spawn.h>
+#include <sys/wait.h>
+
+#include <chrono>
+#include <filesystem>
+#include <fstream>
+#include <thread>
+
+#include "engine/base/Log.h"
+#include "engine/device/Files.h"
+#include "engine/media/web/Chromium.h"
+#include "engine/media/web/WebPage.h"
+#include "engine/ui/widgets/Image.h"
+#include "outside/server/LocalServer.h"
+#include "tests/engine/ui/UiStage.h"
+
+using namespace engine;
+using namespace std::chrono_literals;
+using testing::Contains;
+using testing::HasSubstr;
+
+namespace {
+
+using Lines = std::vector<std::string>;
+
+class BrowserTest : public UiStage {
+protected:
+    BrowserTest() {
+        std::string pattern = testing::TempDir() + "ostrel-XXXXXX";
+        Settings::Get().data = root = mkdtemp(pattern.data());
+        Settings::Get().profile = "desktop";
+        m_sink = Logger::Shared().SetSink(
+            [this](Severity, std::string_view line) { (std::lock_guard(m_mutex), log += line) += '\n'; });
+        server.Route("GET", "/page", [](const outside::Request&, outside::Reply reply) {
+            reply.Send(files::Read(TEST_DATA "/Page.html"), "text/html");
+        });
+        server.Route("GET", "/next", [](const outside::Request&, outside::Reply reply) {
+            reply.Send("<body style='background:blue'>", "text/html");
+        });
+        server.Route("GET", "/second", [](const outside::Request&, outside::Reply reply) {
+            reply.Send("<body style='background:red' onclick='window.close()'>", "text/html");
+        });
+        server.Route("GET", "/file", [](const outside::Request&, outside::Reply reply) {
+            reply.Header("Content-Disposition", "attachment").Send("bytes", "application/octet-stream");
+        });
+        server.Route("GET", "/leave", [](const outside::Request&, outside::Reply reply) {
+            reply.Redirect("vask://orbix.login?secret=1");
+        });
+        server.Route("POST", "/said", [this](const outside::Request& request, outside::Reply reply) {
+            (std::lock_guard(m_mutex), m_said.push_back(request.body));
+            reply.Send("");
+        });
+        server.Start();
+        web::Start(*app);
+    }
+    ~BrowserTest() override {
+        app.reset();
+        web::Stop();
+        Logger::Shared().SetSink(m_sink);
+        std::filesystem::remove_all(root);
+    }
+
+    WebPage* Open(const std::string& address, WebStore store = WebStore::Windows) {
+        image = Add<ui::RawImage>("Page", {0, 0, 400, 300});
+        image->Owner().SetActive(false);
+        WebPage* page = image->Owner().AddComponent<WebPage>();
+        page->store = store;
+        page->message += [this](const std::string& path) { heard.push_back("message " + path); };
+        page->finished += [this](const std::string& address) { heard.push_back("finished " + Path(address)); };
+        page->failed += [this](const std::string& address) { heard.push_back("failed " + Path(address)); };
+        page->secondaryClosed += [this] { heard.push_back("closed"); };
+        page->Load(address);
+        image->Owner().SetActive(true);
+        return page;
+    }
+    std::string Path(const std::string& address) const {
+        return address.starts_with(server.Url("")) ? address.substr(server.Url("").size()) : address;
+    }
+
+    bool Await(const std::function<bool()>& done) {
+        for (const auto end = std::chrono::steady_clock::now() + 10s; !done();) {
+            if (HasFailure() || std::chrono::steady_clock::now() > end) return false;
+            app->Step();
+            std::this_thread::sleep_for(1ms);
+        }
+        return true;
+    }
+    void AwaitEvent(const std::string& line) {
+        EXPECT_TRUE(Await([&] { return std::find(heard.begin(), heard.end(), line) != heard.end(); }))
+            << line << " among " << testing::PrintToString(heard);
+        heard.clear();
+    }
+    void AwaitSaid(const std::string& line) {
+        const bool said = Await([&] {
+            std::lock_guard lock(m_mutex);
+            return std::find(m_said.begin(), m_said.end(), line) != m_said.end();
+        });
+        std::lock_guard lock(m_mutex);
+        EXPECT_TRUE(said) << line << " among " << testing::PrintToString(m_said);
+        m_said.clear();
+    }
+    long Asked(const std::string& path) const {
+        const auto requests = server.Requests();
+        return std::count_if(requests.begin(), requests.end(),
+                             [&](const outside::Request& request) { return request.path == path; });
+    }
+    /// In the page's pixels, from the upper left.
+    void Press(float x, float y) { Click({x, 300 - y}); }
+    void AwaitColour(Colour colour) {
+        EXPECT_TRUE(Await([&] {
+            const Colour seen = image->Picture() ? image->Picture()->GetPixel(370, 100) : Colour::Clear();
+            return std::abs(seen.r - colour.r) + std::abs(seen.g - colour.g) + std::abs(seen.b - colour.b) < 0.1f;
+        }));
+    }
+
+    outside::LocalServer server;
+    ui::RawImage* image = nullptr;
+    std::string root, log;
+    Lines heard;
+
+private:
+    std::mutex m_mutex;
+    Lines m_said;
+    Logger::Sink m_sink;
+};
+
+constexpr Colour Yellow{1, 1, 0, 1}, Blue{0, 0, 1, 1}, Red{1, 0, 0, 1};
+
+/// All that the client needs of the browser, which the system renews every few weeks. Page.html has fields of
+/// 100 x 50 pixels.
+TEST_F(BrowserTest, ARealPageDoesAllThatThePagesOfTheWorldNeed) {
+    WebPage::SetCookie(WebStore::Windows, server.Url("/"), "who=ruoxi; Path=/; HttpOnly");
+    WebPage::SetCookie(WebStore::Panels, server.Url("/"), "who=nobody");
+    WebPage* page = Open(server.Url("/page?token=secret"));
+    AwaitEvent("finished /page?token=secret");
+    ASSERT_EQ(Asked("/page"), 1);
+    EXPECT_EQ(server.Requests().front().Header("Cookie"), "who=ruoxi");
+    AwaitColour(Yellow);
+
+    // Buttons, texts and lists
+    Press(50, 25);
+    AwaitSaid("click");
+    Press(150, 25);
+    EXPECT_TRUE(Await([] { return ui::EventSystem::IsTyping(); }));
+    input.Type("你好!");
+    AwaitSaid("text 你好!");
+    input.Key(ui::KeyCode::Backspace);
+    AwaitSaid("text 你好");
+    input.Key(ui::KeyCode::Return);
+    AwaitSaid("enter");
+    Press(250, 25);
+    AwaitSaid("list");
+    Press(250, 50 + 36);
+    AwaitSaid("chose 2");
+
+    // What would stop or cover the user
+    Press(250, 75);
+    AwaitSaid("agreed false");
+    Press(350, 75);
+    AwaitColour(Red);
+    Press(50, 75);
+    AwaitEvent("closed");
+    AwaitColour(Yellow);
+    Press(150, 75);
+    Press(250, 125);
+    Press(50, 25);
+    AwaitSaid("click");
+    EXPECT_EQ(Asked("/second"), 1);
+
+    // On to another page, and back
+    EXPECT_FALSE(page->CanGoBack());
+    Press(350, 125);
+    AwaitEvent("finished /next");
+    AwaitColour(Blue);
+    EXPECT_TRUE(Await([&] { return page->CanGoBack(); }));
+    page->GoBack();
+    AwaitColour(Yellow);
+    EXPECT_EQ(Path(page->Address()), "/page?token=secret");
+    input.Wheel({0, -2});
+    AwaitSaid("scrolled");
+
+    // A finger's tap and drag
+    page->Load(server.Url("/page"));
+    AwaitEvent("finished /page");
+    Settings::Get().profile = "phone";
+    Press(50, 25);
+    AwaitSaid("click");
+    Drag({350, 50}, {350, 70});
+    AwaitSaid("scrolled");
+
+    // Messages
+    page->Load(server.Url("/page"));
+    AwaitEvent("finished /page");
+    Press(350, 25);
+    AwaitEvent("message close");
+    Press(50, 125);
+    AwaitEvent("message orbix.login");
+    EXPECT_THAT(log, Not(HasSubstr("secret")));
+
+    std::vector<WebCookie> cookies;
+    WebPage::GetCookies(WebStore::Windows, server.Url("/"), [&](auto found) { cookies = std::move(found); });
+    EXPECT_TRUE(Await([&] { return !cookies.empty(); }));
+    EXPECT_EQ(cookies, (std::vector<WebCookie>{{"who", "ruoxi", "127.0.0.1", "/"}}));
+}
+
+TEST_F(BrowserTest, PagesThatCantBeShownFail) {
+    WebPage* page = Open("http://127.0.0.1:9999/nobody?token=secret");
+    AwaitEvent("failed http://127.0.0.1:9999/nobody?token=secret");
+    for (const char* address : {"file:///etc/passwd", "chrome://version", "javascript:1", "page", "",
+                                "streaming-assets://../secret", "streaming-assets://a/%2e%2e/%2E%2e/secret",
+                                "streaming-assets://HTML/absent.html"}) {
+        page->Load(address);
+        AwaitEvent("failed " + std::string(address));
+    }
+    page->Load(server.Url("/file"));
+    AwaitEvent("failed /file");
+
+    // A shipped page is one like others, with what belongs to it.
+    Settings::Get().content = root + "/content";
+    files::Write(root + "/content/HTML/a page.html", "<link rel=stylesheet href=style.css>");
+    files::Write(root + "/content/HTML/style.css", "body {background: blue}");
+    page->Load("streaming-assets://HTML/a page.html#about");
+    AwaitEvent("finished streaming-assets://HTML/a%20page.html#about");
+    AwaitColour(Blue);
+
+    // It goes on after a crash, of the page or of the whole browser.
+    auto* browser = static_cast<Chromium*>(Browser::Current());
+    page->Load(server.Url("/page"));
+    AwaitEvent("finished /page");
+    browser->Call({}, "Browser.crash");
+    AwaitEvent("failed /page");
+    page->Reload();
+    AwaitEvent("finished /page");
+    AwaitColour(Yellow);
+    EXPECT_THAT(log, Not(HasSubstr("token")));
+}
+
+TEST_F(BrowserTest, TrustsTheClientsExtraAuthorityAndNoOther) {
+    WebPage* page = Open(server.SecureUrl("/next"));
+    AwaitEvent("failed " + server.SecureUrl("/next"));
+    app->Step();
+    page->Owner().Destroy();
+    app->Step();
+    web::Stop();
+    Settings::Get().authority = server.AuthorityFile();
+    web::Start(*app);
+    Open(server.SecureUrl("/next"));
+    AwaitEvent("finished " + server.SecureUrl("/next"));
+}
+
+TEST_F(BrowserTest, WithoutABrowserEveryLoadFails) {
+    // The second one ends at once, as the real one does for a user without its sandbox.
+    for (const char* program : {"no-such-browser", "true"}) {
+        const auto none = std::make_shared<Chromium>(program);
+        Browser::SetCurrent(none.get());
+        WebPage* page = Open("https://town/");
+        AwaitEvent("failed https://town/");
+        EXPECT_TRUE(page->Initialised());
+        page->Load("streaming-assets://HTML/errorPage.html");
+        AwaitEvent("failed streaming-assets://HTML/errorPage.html");
+        page->Owner().Destroy();
+        app->Step();
+        Browser::SetCurrent(nullptr);
+    }
+    EXPECT_THAT(log, HasSubstr("no-such-browser: No such file"));
+}
+
+/// The client that the next test kills.
+TEST_F(BrowserTest, DISABLED_ShowsAPageUntilKilled) {
+    Open(std::getenv("PAGE"));
+    Await([] { return false; });
+}
+
+/// All processes below this one.
+std::vector<int> Descendants(int process) {
+    std::vector<int> found;
+    for (const auto& entry : std::filesystem::directory_iterator("/proc")) {
+        std::ifstream file(entry.path() / "stat");
+        std::string line;
+        if (!std::getline(file, line)) continue;
+        std::istringstream rest(line.substr(line.rfind(')') + 2));
+        char state = 0;
+        int parent = 0;
+        rest >> state >> parent;
+        if (parent != process || state == 'Z') continue;
+        found.push_back(std::stoi(entry.path().filename()));
+        for (const int below : Descendants(found.back())) found.push_back(below);
+    }
+    return found;
+}
+
+TEST_F(BrowserTest, NothingOfItIsLeftWhenTheClientIsKilled) {
+    setenv("PAGE", server.Url("/page").c_str(), 1);
+    // What it leaves behind goes with this test's folder.
+    for (const char* name : {"TMPDIR", "TEST_TMPDIR"}) setenv(name, (root + "/").c_str(), 1);
+    const char* const arguments[] = {"client", "--gtest_also_run_disabled_tests",
+                                     "--gtest_filter=*ShowsAPageUntilKilled", "--gtest_brief=1", nullptr};
+    pid_t client = 0;
+    ASSERT_EQ(posix_spawn(&client, "/proc/self/exe", nullptr, nullptr, const_cast<char* const*>(arguments),
+                          environ),
+              0);
+    for (const char* name : {"TMPDIR", "TEST_TMPDIR"}) unsetenv(name);
+    server.WaitForRequests(1);
+    const std::vector<int> browser = Descendants(client);
+    EXPECT_GE(browser.size(), 3u);
+    kill(client, SIGKILL);
+    waitpid(client, nullptr, 0);
+    const auto gone = [](int process) {
+        std::ifstream file("/proc/" + std::to_string(process) + "/stat");
+        std::string line;
+        return !std::getline(file, line) || line[line.rfind(')') + 2] == 'Z';
+    };
+    EXPECT_TRUE(Await([&] { return std::all_of(browser.begin(), browser.end(), gone); }));
+}
+
+}  // namespace

@@ -1,0 +1,80 @@
+#include "engine/media/web/WebPage.h"
+
+#include <gtest/gtest.h>
+
+#include "engine/ui/widgets/Image.h"
+#include "tests/engine/media/web/FakeBrowser.h"
+#include "tests/engine/ui/UiStage.h"
+
+using namespace engine;
+
+namespace {
+
+using Lines = std::vector<std::string>;
+
+/// A page of 200 x 100 pixels on an image of 100 x 50, whose upper left corner is at (50, 150).
+class WebPageTest : public UiStage {
+protected:
+    WebPageTest() {
+        web::Start(*app);
+        page = Add<ui::RawImage>("Page", {50, 100, 100, 50})->Owner().AddComponent<WebPage>();
+        page->width = 200;
+        page->height = 100;
+    }
+    ~WebPageTest() override {
+        app.reset();
+        web::Stop();
+    }
+
+    FakeBrowser browser;
+    WebPage* page = nullptr;
+};
+
+TEST_F(WebPageTest, OpensItsFirstAddressUnlessAnotherIsAskedFor) {
+    page->initialAddress = "https://town/first";
+    app->Step();
+    EXPECT_TRUE(page->Initialised());
+    EXPECT_EQ(browser.Calls(), (Lines{"load https://town/first"}));
+
+    WebPage* other = Add<ui::RawImage>("Other", {0, 0, 10, 10})->Owner().AddComponent<WebPage>();
+    other->initialAddress = "https://town/first";
+    other->initialised += [&] { other->Load("https://town/second"); };
+    app->Step();
+    EXPECT_EQ(browser.Calls(), (Lines{"load https://town/second"}));
+
+    other->Owner().Destroy();
+    app->Step();
+    EXPECT_EQ(browser.Calls(), (Lines{"closed"}));
+}
+
+TEST_F(WebPageTest, PointersArriveInThePagesPixelsFromTheUpperLeft) {
+    app->Step();
+    Click({75, 140});
+    input.Wheel({0, -1});
+    app->Step();
+    EXPECT_EQ(browser.Calls(), (Lines{"press 50 20", "release 50 20", "wheel -1"}));
+}
+
+TEST_F(WebPageTest, TakesKeysOnlyWhileItsTextIsWritten) {
+    app->Step();
+    Click({75, 140});
+    browser.Calls();
+    input.Type("w");
+    app->Step();
+    EXPECT_FALSE(ui::EventSystem::IsTyping());
+    EXPECT_EQ(browser.Calls(), Lines());
+
+    browser.PageAt(0)->editing = true;
+    app->Step();
+    EXPECT_TRUE(ui::EventSystem::IsTyping());
+    input.Type("你好");
+    input.Key(ui::KeyCode::Backspace);
+    input.Type("!");
+    app->Step();
+    EXPECT_EQ(browser.Calls(), (Lines{"type 你好", "key 8", "type !"}));
+
+    Click({300, 10});
+    EXPECT_FALSE(ui::EventSystem::IsTyping());
+}
+
+}  // namespace
