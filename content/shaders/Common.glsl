@@ -40,6 +40,7 @@ layout(location = 8) in vec4 instanceX;
 layout(location = 9) in vec4 instanceY;
 layout(location = 10) in vec4 instanceZ;
 layout(location = 11) in uvec4 instanceLamps;
+layout(location = 12) in vec4 instanceValues;
 
 #ifdef SKINNED
 layout(location = 6) in uvec4 vertexBones;

@@ -13,6 +13,7 @@
 #include "engine/render/Light.h"
 #include "engine/render/LineRenderer.h"
 #include "engine/render/Renderer.h"
+#include "engine/render/SmallPicture.h"
 #include "engine/render/StereoView.h"
 #include "engine/render/frame/CameraFrame.h"
 #include "engine/render/frame/DrawWorld.h"
@@ -83,6 +84,8 @@ void DrawCameras(bool screenToo) {
     for (size_t i = 0; i < cameras.size(); ++i) {
         Camera* camera = cameras[i].Get();
         if (!camera || !camera->ActiveAndEnabled() || (!screenToo && !camera->target)) continue;
+        const auto small = camera->GetComponent<SmallPicture>();
+        if (small && !small->TakesTurn(screenToo)) continue;
         const auto eyes = camera->GetComponent<StereoView>();
         if (eyes && eyes->Enabled())
             eyes->Draw(*camera);
@@ -153,6 +156,7 @@ void RegisterRenderTypes() {
     ComponentType::Register<Camera>();
     ComponentType::Register<StereoView>();
     ComponentType::Register<CameraPipelineData>();
+    ComponentType::Register<SmallPicture>();
 }
 
 void Start(Application& application) {

@@ -3,6 +3,7 @@
 #include "engine/base/JsonMapping.h"
 #include "engine/base/Log.h"
 #include "engine/render/Texture.h"
+#include "engine/render/frame/DrawWorld.h"
 
 namespace engine {
 
@@ -63,6 +64,7 @@ void Material::SetShader(Asset<engine::Shader> shader) {
     m_shader = std::move(shader);
     m_queue = -1;
     ++m_keywordVersion;
+    DrawWorld::Get().NoteShader(*this);
 }
 
 const ShaderValues& Material::Holder(PropertyName name) const {

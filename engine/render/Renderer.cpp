@@ -56,12 +56,10 @@ void Renderer::SetReceivesShadows(bool receives) {
 }
 
 void Renderer::SetPropertyBlock(const PropertyBlock& block) {
-    const bool before = m_block && !m_block->Empty();
-    if (!before && block.Empty()) return;
+    if (!m_block && block.Empty()) return;
     if (!m_block) m_block = std::make_unique<PropertyBlock>();
     *m_block = block;
-    // Crowds set a block each frame: only one that comes or goes is news.
-    if (before == block.Empty()) NoteChange();
+    DrawWorld::Get().NoteBlock(*this);
 }
 
 const PropertyBlock& Renderer::GetPropertyBlock() const {

@@ -25,6 +25,8 @@ struct ShaderSource;
 ///     @tag RenderType Transparent
 ///     @value _Color colour 1 1 1 1            float, integer, vector, colour or texture, with its default
 ///     @value _MainTex texture white main      white, black, grey or normal; "main" marks the main texture
+///     @value _Turn float 0 instance           read by the vertex stage; renderers whose property blocks hold
+///                                             only such values are still drawn together. Four numbers at most
 ///     @keywords _CUTOFF _GLOW                 each is a #define while a material has it on
 ///     @include Surface.glsl
 ///     @pass Forward                           a pass begins

@@ -5,6 +5,7 @@
 
 #include "engine/base/Log.h"
 #include "engine/render/Light.h"
+#include "engine/render/SmallPicture.h"
 #include "engine/render/frame/DrawWorld.h"
 #include "engine/render/frame/FullScreen.h"
 #include "engine/render/frame/LivePipeline.h"
@@ -167,7 +168,8 @@ void CameraFrame::FindVisible() {
     m_lighting.Choose(m_view.position);
     m_frameData.Begin();
     const PipelineSettings& settings = LivePipeline();
-    const size_t shadows = m_shadow.Place(m_view, m_lighting, settings.shadowDistance, settings.shadowSize);
+    const float distance = m_camera->GetComponent<SmallPicture>() ? 0 : settings.shadowDistance;
+    const size_t shadows = m_shadow.Place(m_view, m_lighting, distance, settings.shadowSize);
     const View* views[] = {&m_view, &m_shadow.PartView(0), &m_shadow.PartView(1)};
     m_visible.Find({views, 1 + shadows}, m_lighting, m_frameData);
     m_frameData.Upload();

@@ -17,7 +17,8 @@ class Drawer {
 public:
     explicit Drawer(const FrameData& data) : m_data(data), m_instances(data.InstanceBuffer()) {}
 
-    [[gnu::always_inline]] void Draw(const DrawItem& item, MaterialDraw::Use* use, bool mirrored) {
+    [[gnu::always_inline]] void Draw(const DrawItem& item, MaterialDraw::Use* use, bool mirrored,
+                                     uint32_t instance, uint32_t count) {
         if (use != m_use || item.block != m_block) GiveMaterial(item, use);
         if (mirrored != m_state.mirrored) {
             m_state.mirrored = mirrored;
@@ -26,11 +27,14 @@ public:
         gpuState.BindVertexArray(item.vertexArray);
         if (item.bones != m_bones) GiveBones(item.bones);
         gl.BindVertexBuffer(InstanceBinding, m_instances,
-                            static_cast<GLintptr>(item.instance * sizeof(InstanceData)),
-                            sizeof(InstanceData));
-        gl.DrawElements(item.mode, static_cast<GLsizei>(item.range.count),
-                        item.wideIndices ? GL_UNSIGNED_INT : GL_UNSIGNED_SHORT,
-                        reinterpret_cast<const void*>(static_cast<uintptr_t>(item.range.first)));
+                            static_cast<GLintptr>(instance * sizeof(InstanceData)), sizeof(InstanceData));
+        const auto indices = static_cast<GLsizei>(item.range.count);
+        const GLenum kind = item.wideIndices ? GL_UNSIGNED_INT : GL_UNSIGNED_SHORT;
+        const auto* first = reinterpret_cast<const void*>(static_cast<uintptr_t>(item.range.first));
+        if (count == 1)
+            gl.DrawElements(item.mode, indices, kind, first);
+        else
+            gl.DrawElementsInstanced(item.mode, indices, kind, first, static_cast<GLsizei>(count));
         if (--m_drawsToFlush == 0) {
             m_drawsToFlush = Limits().drawsAtOnce;
             gl.Flush();
@@ -123,22 +127,45 @@ void DrawList::Sort() {
     }
 }
 
+bool DrawList::joins = true;
+
+void DrawList::Join(std::span<const DrawItem> items, MaterialDraw::Use* DrawItem::*use, FrameData& data) {
+    const auto at = [&](size_t place) -> const DrawItem& {
+        return items[m_order[place] & ((1u << ItemBits) - 1)];
+    };
+    const auto isAlike = [&](const DrawItem& a, const DrawItem& b) {
+        return a.vertexArray == b.vertexArray && a.*use == b.*use && !a.block && !b.block &&
+               a.bones == FrameData::None && b.bones == FrameData::None && a.range == b.range &&
+               a.mirrored == b.mirrored;
+    };
+    m_calls.clear();
+    for (size_t begin = 0, end = 0; begin < m_order.size(); begin = end) {
+        const DrawItem& first = at(begin);
+        end = begin + 1;
+        while (joins && end < m_order.size() && isAlike(first, at(end))) ++end;
+        const auto count = static_cast<uint32_t>(end - begin);
+        const uint32_t instance = count == 1 ? first.instance : data.Repeat(first.instance);
+        for (size_t i = begin + 1; i < end; ++i) data.Repeat(at(i).instance);
+        m_calls.push_back({static_cast<uint32_t>(&first - items.data()), instance, count,
+                           static_cast<int>(m_order[begin] >> QueueShift)});
+    }
+}
+
 void DrawList::DrawPicture(std::span<const DrawItem> items, int lowest, int highest, const FrameData& data,
                            bool upsideDown) const {
     Drawer drawer(data);
-    const auto first = std::ranges::lower_bound(m_order, static_cast<uint64_t>(lowest) << QueueShift);
-    for (auto order = first; order != m_order.end() && static_cast<int>(*order >> QueueShift) <= highest;
-         ++order) {
-        const DrawItem& item = items[*order & ((1u << ItemBits) - 1)];
-        drawer.Draw(item, item.use, item.mirrored != upsideDown);
+    for (auto call = std::ranges::lower_bound(m_calls, lowest, {}, &Call::queue);
+         call != m_calls.end() && call->queue <= highest; ++call) {
+        const DrawItem& item = items[call->item];
+        drawer.Draw(item, item.use, item.mirrored != upsideDown, call->instance, call->count);
     }
 }
 
 void DrawList::DrawShadow(std::span<const DrawItem> items, const FrameData& data) const {
     Drawer drawer(data);
-    for (const uint64_t order : m_order) {
-        const DrawItem& item = items[order & ((1u << ItemBits) - 1)];
-        drawer.Draw(item, item.shadow, item.mirrored);
+    for (const Call& call : m_calls) {
+        const DrawItem& item = items[call.item];
+        drawer.Draw(item, item.shadow, item.mirrored, call.instance, call.count);
     }
 }
 

@@ -33,9 +33,7 @@ struct DrawItem {
     bool wideIndices, mirrored;
 };
 
-/// What one view sees, in the order in which it is drawn.
-///
-/// Later, neighbours with equal mesh and material can become one call here.
+/// What one view sees, in the order in which it is drawn. Neighbours with equal mesh and material are one call.
 class [[gnu::visibility("hidden")]] DrawList {
 public:
     void Clear() { m_added.clear(); }
@@ -67,6 +65,11 @@ public:
     void Add(uint64_t place) { m_added.push_back(place); }
     /// Costs next to nothing when the same was added as the last time.
     void Sort();
+    /// After Sort(): finds what can be drawn together, whose places then stand side by side in `data`. The use
+    /// is what the view takes of an item.
+    void Join(std::span<const DrawItem> items, MaterialDraw::Use* DrawItem::*use, FrameData& data);
+    /// For a look at what joining changes: nothing but the time.
+    static bool joins;
 
     /// Draws the queues from `lowest` to `highest`.
     void DrawPicture(std::span<const DrawItem> items, int lowest, int highest, const FrameData& data,
@@ -82,6 +85,13 @@ private:
     /// In order, and what was added when it was made.
     std::vector<uint64_t> m_order, m_sorted;
     std::vector<uint64_t> m_spare;
+
+    /// One call to the graphics card.
+    struct Call {
+        uint32_t item, instance, count;
+        int queue;
+    };
+    std::vector<Call> m_calls;
 };
 
 /// Everything that a camera's frame draws, picture and shadows, found in one go.

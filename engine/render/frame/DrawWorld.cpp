@@ -94,6 +94,18 @@ void DrawWorld::NoteChange(const Renderer& renderer) {
     m_entries[renderer.m_place].stale = m_someStale = true;
 }
 
+void DrawWorld::NoteBlock(const Renderer& renderer) {
+    if (renderer.m_place < m_entries.size() && !m_entries[renderer.m_place].stale) UpdateBlock(renderer.m_place);
+}
+
+void DrawWorld::NoteShader(const Material& material) {
+    for (Entry& entry : m_entries) {
+        const std::vector<Asset<Material>>& materials = entry.renderer->sharedMaterials;
+        if (materials.empty() || materials[0].Get() != &material) continue;
+        entry.stale = m_someStale = true;
+    }
+}
+
 void DrawWorld::NoteBounds(const Mesh& mesh) {
     for (size_t i = 0; i < m_shown.size(); ++i) {
         if (m_shown[i].mesh == &mesh) m_entries[i].stale = m_someStale = true;
@@ -200,12 +212,24 @@ void DrawWorld::Update(uint32_t place) {
     shown.mesh = renderer.mesh.Get();
     if (shown.mesh) shown.mesh->m_watched = true;
     shown.material = entry.material.get();
-    shown.block = renderer.m_block && !renderer.m_block->Empty() ? renderer.m_block.get() : nullptr;
+    UpdateBlock(place);
     shown.castsShadows = renderer.castShadows;
     const SkinnedMeshRenderer* skin = renderer.AsSkinned();
     shown.roams = skin && skin->UpdatesWhenOffScreen();
     m_instances[place].unshaded = renderer.receiveShadows ? 0 : 1;
     UpdatePlace(place, anchor);
+}
+
+/// A renderer with several materials brings the values that the first one's shader wants.
+void DrawWorld::UpdateBlock(uint32_t place) {
+    const Renderer& renderer = *m_entries[place].renderer;
+    const ShaderValues* block = renderer.m_block && !renderer.m_block->Empty() ? renderer.m_block.get() : nullptr;
+    const std::vector<Asset<Material>>& materials = renderer.sharedMaterials;
+    const Shader* shader = !materials.empty() && materials[0] ? materials[0]->Shader().Get() : nullptr;
+    const bool saysAll =
+        shader && !shader->Source().instanceValues.empty() &&
+        shader->Source().WriteInstance(block, m_instances[place].values) && materials.size() == 1;
+    m_shown[place].block = saysAll ? nullptr : block;
 }
 
 void DrawWorld::SetBounds(size_t place, const Bounds& bounds) {

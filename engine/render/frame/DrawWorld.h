@@ -13,6 +13,7 @@ namespace engine {
 
 class Camera;
 class Light;
+class Material;
 class Mesh;
 class Renderer;
 class ShaderValues;
@@ -29,6 +30,8 @@ struct InstanceData {
     /// 1 when it stands in the light whatever is before the sun.
     uint32_t unshaded;
     uint32_t unused[2];
+    /// What its shader reads for each object; see ShaderSource::instanceValues.
+    float values[4];
 };
 
 /// Left, right, bottom, top, near, far; normals point inwards.
@@ -49,6 +52,9 @@ public:
     void Remove(Renderer& renderer);
     /// The renderer has another mesh, anchor, material or flag.
     void NoteChange(const Renderer& renderer);
+    /// Its property block has other values.
+    void NoteBlock(const Renderer& renderer);
+    void NoteShader(const Material& material);
     void NoteBounds(const Mesh& mesh);
     void NoteEnd(const Mesh& mesh);
 
@@ -71,7 +77,7 @@ public:
         const Mesh* mesh;
         /// Of a renderer with a single material; others ask the renderer.
         MaterialDraw* material;
-        /// None for a renderer without one.
+        /// None when the instance's own numbers say it all.
         const ShaderValues* block;
         uint32_t layerBit;
         bool castsShadows, skinned;
@@ -128,6 +134,7 @@ private:
     void Leave(uint32_t place);
     /// Works out anew what the entry follows, too.
     void Update(uint32_t place);
+    void UpdateBlock(uint32_t place);
     void UpdatePlace(uint32_t place, const Transform& anchor);
     void SetBounds(size_t place, const Bounds& bounds);
     void MarkBox(size_t place);

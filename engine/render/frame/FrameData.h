@@ -28,6 +28,11 @@ public:
         m_instances.back().lamps = lamps;
         return static_cast<uint32_t>(m_instances.size() - 1);
     }
+    /// Adds a place once more, behind all others.
+    uint32_t Repeat(uint32_t number) {
+        m_instances.push_back(InstanceData(m_instances[number]));
+        return static_cast<uint32_t>(m_instances.size() - 1);
+    }
     InstanceData& Instance(uint32_t number) { return m_instances[number]; }
 
     void Upload();

@@ -97,7 +97,10 @@ void Visible::Find(std::span<const View* const> views, const Lighting& lighting,
     AddSeen(world, own, lighting, data);
     for (const SheetStack* stack : world.stacks)
         AddStack(*stack, own.layers, frustums[0], front, lighting, data);
-    for (DrawList& list : m_lists) list.Sort();
+    for (DrawList& list : m_lists) {
+        list.Sort();
+        list.Join(m_items, &list == m_lists ? &DrawItem::use : &DrawItem::shadow, data);
+    }
 }
 
 /// Equal distances keep the order in which things were added.

@@ -19,7 +19,7 @@
     F(CreateShader) F(CullFace) F(DebugMessageCallback) F(DebugMessageControl) F(DeleteBuffers) \
     F(DeleteFramebuffers) F(DeleteProgram) F(DeleteRenderbuffers) F(DeleteShader) F(DeleteTextures) \
     F(DeleteVertexArrays) F(DepthFunc) F(DepthMask) F(Disable) F(DisableVertexAttribArray) F(DrawArrays) \
-    F(DrawBuffers) F(DrawElements) F(Enable) F(EnableVertexAttribArray) F(Finish) F(Flush) \
+    F(DrawBuffers) F(DrawElements) F(DrawElementsInstanced) F(Enable) F(EnableVertexAttribArray) F(Finish) F(Flush) \
     F(FramebufferRenderbuffer) F(FramebufferTexture2D) F(FrontFace) F(GenBuffers) F(GenFramebuffers) \
     F(GenRenderbuffers) F(GenTextures) F(GenVertexArrays) F(GenerateMipmap) F(GetActiveUniform) F(GetError) \
     F(GetIntegerv) F(GetProgramInfoLog) F(GetProgramiv) F(GetShaderInfoLog) F(GetShaderiv) F(GetString) \

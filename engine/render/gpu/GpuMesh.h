@@ -9,7 +9,7 @@
 namespace engine {
 
 // Shaders find the vertex attributes at these places (see content/shaders/Common.glsl), and after them what
-// each drawn object brings: three rows of its world matrix and four numbers.
+// each drawn object brings: three rows of its world matrix, four whole numbers and four others.
 constexpr uint32_t InstancePlace = 8, InstanceBinding = 15;
 
 /// Tells the graphics card that an array's vertices come with InstanceData.
@@ -29,6 +29,7 @@ public:
     /// Of indices: the first in bytes, and how many.
     struct Range {
         uint32_t first = 0, count = 0;
+        bool operator==(const Range&) const = default;
     };
     struct Part {
         Range all;

@@ -127,6 +127,17 @@ private:
         } else {
             throw InvalidArgumentError("no value is a " + kind);
         }
+        if (std::ranges::find(rest, "instance") != rest.end()) AddInstanceValue(name);
+    }
+
+    void AddInstanceValue(PropertyName name) {
+        const ShaderValues::Kind kind = m_source->defaults.Find(name)->kind;
+        int place = 0;
+        for (const auto& value : m_source->instanceValues)
+            place = value.place + (value.kind == ShaderValues::Kind::Vector ? 4 : 1);
+        if (kind == ShaderValues::Kind::Texture || place + (kind == ShaderValues::Kind::Vector ? 4 : 1) > 4)
+            throw InvalidArgumentError("an instance brings four numbers at most");
+        m_source->instanceValues.push_back({name, kind, place});
     }
 
     void ReadState(ShaderPass& pass, const std::string& word) {
@@ -168,6 +179,22 @@ private:
 };
 
 }  // namespace
+
+bool ShaderSource::WriteInstance(const ShaderValues* block, float* numbers) const {
+    size_t found = 0;
+    for (const InstanceValue& value : instanceValues) {
+        const bool own = block && block->Has(value.name);
+        found += own ? 1 : 0;
+        const ShaderValues& from = own ? *block : defaults;
+        if (value.kind == ShaderValues::Kind::Vector) {
+            const Vector4 vector = from.GetVector(value.name);
+            std::copy_n(&vector.x, 4, numbers);
+        } else {
+            numbers[value.place] = from.GetFloat(value.name);
+        }
+    }
+    return !block || found == block->Entries().size();
+}
 
 std::unique_ptr<ShaderSource> ParseShader(std::string_view text, const std::string& file,
                                           const std::function<std::string(const std::string&)>& include) {

@@ -94,6 +94,20 @@ void ReadUniforms(Program& program) {
 
 }  // namespace
 
+/// In the vertex stage such a value is read by its name.
+static std::string NameInstanceValues(const ShaderSource& source) {
+    std::string text;
+    for (const auto& [name, kind, place] : source.instanceValues) {
+        const std::string number = Format("instanceValues[{0}]", place);
+        text += "#define " + name.Text() + " ";
+        text += kind == ShaderValues::Kind::Vector    ? "instanceValues"
+                : kind == ShaderValues::Kind::Integer ? "int(round(" + number + "))"
+                                                      : number;
+        text += "\n";
+    }
+    return text;
+}
+
 Program::~Program() { DiscardGpuObject(GpuObject::Program, name); }
 
 uint32_t ShaderSource::KeywordsOf(const Material& material) const {
@@ -115,7 +129,8 @@ Program* ShaderSource::Use(size_t passNumber, uint32_t bits) {
         if (bits & 1u << i) head += "#define " + keywords[i].Text() + " 1\n";
     }
     std::string log;
-    const GLuint vertex = Compile(GL_VERTEX_SHADER, head + "#define VERTEX 1\n" + pass.vertex, log);
+    const GLuint vertex =
+        Compile(GL_VERTEX_SHADER, head + "#define VERTEX 1\n" + NameInstanceValues(*this) + pass.vertex, log);
     const GLuint fragment = Compile(GL_FRAGMENT_SHADER, head + "#define FRAGMENT 1\n" + pass.fragment, log);
     auto program = std::make_unique<Program>();
     GLint linked = 0;

@@ -57,6 +57,14 @@ struct ShaderSource {
     int queue = 2000;
     std::map<std::string, std::string, std::less<>> tags;
     ShaderValues defaults;
+    /// Values that travel with each drawn object, so that many objects are one draw: where each stands among
+    /// the four numbers of an instance.
+    struct InstanceValue {
+        PropertyName name;
+        ShaderValues::Kind kind;
+        int place;
+    };
+    std::vector<InstanceValue> instanceValues;
     PropertyName mainTexture{"_MainTex"};
     std::vector<PropertyName> keywords;
     std::vector<ShaderPass> passes;
@@ -66,6 +74,9 @@ struct ShaderSource {
 
     /// A bit for each keyword that the material has on.
     uint32_t KeywordsOf(const Material& material) const;
+    /// Writes the four numbers of an object whose renderer has this block, and answers whether they say all
+    /// that the block does.
+    bool WriteInstance(const ShaderValues* block, float* numbers) const;
     /// None when it doesn't compile, which is logged once.
     Program* Use(size_t pass, uint32_t keywords);
 };
