@@ -144,7 +144,7 @@ void UIManager::OpenByPath(Cache& cache, const std::string& path, const ViewCall
                            bool absolutePath) {
     if (const auto view = cache.Find(path)) {
         Open(*view);
-        callback(*view);
+        callback(view);
         return;
     }
     Cache::Entry& entry = cache.entries[path];
@@ -152,19 +152,19 @@ void UIManager::OpenByPath(Cache& cache, const std::string& path, const ViewCall
     const uint32_t request = entry.request = ++m_requests;
     const auto made = [this, &cache, path, callback, request](const engine::Asset<engine::Template>& source) {
         const auto asked = cache.entries.find(path);
-        if (asked == cache.entries.end() || asked->second.request != request) return;
+        if (asked == cache.entries.end() || asked->second.request != request) return callback(nullptr);
         cache.entries.erase(asked);
-        if (!source) return;
+        if (!source) return callback(nullptr);
         SceneObject* object = engine::Instantiate(source->Root());
         const engine::Ref<BaseUI> view = object->GetComponent<BaseUI>();
         if (!view) {
             engine::LogError("{0} is no view", path);
             object->Destroy();
-            return;
+            return callback(nullptr);
         }
         cache.entries[path] = {view};
         Open(*view);
-        if (view) callback(*view);
+        callback(view.Get());
     };
     LoadTemplate(absolutePath ? path : Protocol::UIManager::GetAssetsPath(path), {this, made});
 }

@@ -33,7 +33,8 @@ class IBraceletUI;
 /// The entry windows before the first space are VaskUI's.
 class UIManager : public VR::Singleton2<UIManager>, public APPFramework::Utility::IUIEventListener {
 public:
-    using ViewCallback = engine::Delegate<void(BaseUI&)>;
+    /// Gets none when the view can't be had.
+    using ViewCallback = engine::Delegate<void(engine::Maybe<BaseUI>)>;
     using Names = std::vector<std::string>;
 
     // --- Opening and closing
@@ -49,7 +50,7 @@ public:
     // --- Views by path. The first request loads the view; until it is there, further ones do nothing.
 
     /// A path leads to the platform's own version (see Protocol::UIManager::GetAssetsPath) unless it is
-    /// absolute. The callback gets the view once it is open.
+    /// absolute. The callback gets the view once it is open, or learns that it never will be.
     void OpenPanel(const std::string& path, const ViewCallback& callback = {}, bool absolutePath = false);
     void OpenWindow(const std::string& path, const ViewCallback& callback = {}, bool absolutePath = false);
     /// Opens what the path has; else the object takes the path.

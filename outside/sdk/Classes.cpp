@@ -3,5 +3,6 @@
 extern "C" void ProvideJavaClasses() {
     outside::ProvideActivity();
     outside::ProvideAccount();
+    outside::ProvideCloudPlayer();
     outside::ProvideWakeup();
 }

@@ -6,6 +6,7 @@ namespace outside {
 
 void ProvideActivity();
 void ProvideAccount();
+void ProvideCloudPlayer();
 void ProvideWakeup();
 
 }  // namespace outside

@@ -206,9 +206,15 @@ void RawImage::SetPicture(Asset<engine::Texture> value) {
     MarkVertices();
 }
 
+void RawImage::SetUvRect(const engine::Rectangle& part) {
+    if (uvRect == part) return;
+    uvRect = part;
+    MarkVertices();
+}
+
 void RawImage::Fill(VertexBuilder& builder) {
     SetTexture(texture);
-    builder.AddQuad(Rectangle().Rect(), PackColour(Colour()), {0, 0, 1, 1});
+    builder.AddQuad(Rectangle().Rect(), PackColour(Colour()), uvRect);
 }
 
 }  // namespace engine::ui

@@ -56,14 +56,19 @@ class RawImage : public Graphic {
 public:
     const Asset<engine::Texture>& Picture() const { return texture; }
     void SetPicture(Asset<engine::Texture> value);
+    /// The part of the texture that is shown; (0, 0, 1, 1) is all of it. A negative size mirrors:
+    /// (0, 1, 1, -1) is all of it upside down.
+    const engine::Rectangle& UvRect() const { return uvRect; }
+    void SetUvRect(const engine::Rectangle& part);
 
-    BOOST_DESCRIBE_CLASS(RawImage, (Graphic), (), (), (texture))
+    BOOST_DESCRIBE_CLASS(RawImage, (Graphic), (), (), (texture, uvRect))
 
 protected:
     void Fill(VertexBuilder& builder) override;
 
 private:
     Asset<engine::Texture> texture;
+    engine::Rectangle uvRect{0, 0, 1, 1};
 };
 
 }  // namespace engine::ui

@@ -2,6 +2,7 @@
 
 #include "client/ui/keyboard/editing/DefaultCaret.h"
 #include "client/ui/keyboard/editing/VrInputFieldCustom.h"
+#include "client/ui/keyboard/editing/WebPageField.h"
 #include "engine/scene/FieldValues.h"
 
 namespace Telvo::VR::IME {
@@ -11,6 +12,7 @@ void RegisterEditingTypes() {
     ComponentType::Register<DefaultCaret>();
     ComponentType::Register<VrInputField>();
     ComponentType::Register<VrInputFieldCustom>();
+    ComponentType::Register<WebPageField>();
 }
 
 }  // namespace Telvo::VR::IME

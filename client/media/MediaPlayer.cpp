@@ -1,0 +1,35 @@
+#include "client/media/MediaPlayer.h"
+
+#include "engine/device/Folders.h"
+#include "engine/render/Renderer.h"
+#include "engine/ui/widgets/Image.h"
+
+namespace Telvo::Zuzi::QEL::MediaPlayer {
+
+void MediaPlayer::UpdateRenderTarget() {
+    if (targets.empty()) return;
+    const engine::Asset<engine::Texture> picture = GetVideoTexture();
+    if (!picture) return;
+    const bool flip = RequiresVerticalFlip();
+    for (const engine::Ref<engine::SceneObject>& target : targets) {
+        if (!target) continue;
+        if (const auto renderer = target->GetComponent<engine::MeshRenderer>()) {
+            if (const auto material = renderer->OwnMaterial()) {
+                const engine::PropertyName name = material->MainTextureName();
+                material->SetTexture(name, picture);
+                material->SetTextureScale(name, flip ? scaleFlip : engine::Vector2{1, 1});
+                material->SetTextureOffset(name, flip ? engine::Vector2{0, 1} : engine::Vector2{});
+            }
+        }
+        if (const auto image = target->GetComponent<engine::ui::RawImage>()) {
+            image->SetPicture(picture);
+            image->SetUvRect(flip ? uvRectFlip : uvRectNormal);
+        }
+    }
+}
+
+std::string ShippedMediaPath() { return engine::folders::Content(); }
+
+std::string WithoutQuery(const std::string& url) { return url.substr(0, url.find('?')); }
+
+}  // namespace Telvo::Zuzi::QEL::MediaPlayer

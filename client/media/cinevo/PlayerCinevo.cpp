@@ -1,0 +1,231 @@
+#include "client/media/cinevo/PlayerCinevo.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "client/framework/LoggerUtils.h"
+#include "engine/audio/AudioSource.h"
+
+namespace Telvo::Zuzi::QEL::MediaPlayer::Cinevo {
+
+namespace {
+
+using APPFramework::Utility::LoggerUtils;
+using engine::VideoEvent;
+
+void Log(const std::string& line) { LoggerUtils::Log(line, "PlayerCinevo"); }
+void LogMissing(const char* operation) {
+    LoggerUtils::LogError(engine::Format("[PlayerCinevo]{0} NotImplemented", operation), "PlayerCinevo");
+}
+
+}  // namespace
+
+void PlayerCinevo::OnStarted() {
+    Log("[Vask][PlayerCinevo] Start");
+    cinevo = Owner().AddComponent<engine::VideoPlayer>();
+    cinevo->loop = loop;
+    cinevo->SetVolume(volume);
+    // One that stands there already says how far the film is heard.
+    if (useOrbixAudio) cinevo->SetOutput(Owner().GetOrAddComponent<engine::AudioSource>());
+    cinevo->event += {this, &PlayerCinevo::OnVideoEvent};
+    if (std::exchange(loadWhenStart, false) || autoPlay) Open();
+    if (cinevo->HasMedia()) return;
+    playWhenLoaded = false;
+    startSeekPos = 0;
+}
+
+/// Never starts by itself: the film may have to wait for a seek.
+void PlayerCinevo::Open() {
+    if (url.empty()) return;
+    const bool whole = url.front() == '/' || url.find("://") != url.npos;
+    cinevo->Open(whole ? url : ShippedMediaPath() + "/" + url, false);
+}
+
+void PlayerCinevo::Load(const std::string& address) {
+    state = MediaState::NOT_READY;
+    url = address;
+    shouldPlaying = false;
+    if (!cinevo) {
+        loadWhenStart = true;
+        return;
+    }
+    cinevo->Close();
+    Open();
+}
+
+void PlayerCinevo::LoadWithSeek(const std::string& address, int64_t positionInMilliSeconds) {
+    Load(address);
+    SeekTo(static_cast<int32_t>(positionInMilliSeconds));
+}
+
+void PlayerCinevo::Play() {
+    if (cinevo && cinevo->HasMedia() && cinevo->CanPlay()) {
+        StartPlaying();
+        return;
+    }
+    playWhenLoaded = true;
+    if (!cinevo)
+        loadWhenStart = true;
+    else if (!cinevo->HasMedia())
+        Open();
+}
+
+void PlayerCinevo::StartPlaying() {
+    shouldPlaying = true;
+    cinevo->Play();
+}
+
+void PlayerCinevo::Stop() {
+    playWhenLoaded = shouldPlaying = false;
+    startSeekPos = 0;
+    if (cinevo) cinevo->Stop();
+}
+
+void PlayerCinevo::Pause() {
+    playWhenLoaded = shouldPlaying = false;
+    if (cinevo) cinevo->Pause();
+}
+
+void PlayerCinevo::UnLoad() {
+    loadWhenStart = playWhenLoaded = shouldPlaying = false;
+    startSeekPos = 0;
+    state = MediaState::NOT_READY;
+    if (cinevo) cinevo->Close();
+}
+
+void PlayerCinevo::SeekTo(int32_t position) {
+    if (!cinevo || !cinevo->HasInformation()) {
+        startSeekPos = position;
+        return;
+    }
+    // A live stream can't be wound.
+    if (cinevo->SeekableEnd() <= 0) return;
+    const bool playing = GetCurrentState() == MediaState::PLAYING;
+    if (playing) cinevo->Pause();
+    cinevo->Seek(std::min(position / 1000.0, cinevo->SeekableEnd()));
+    if (playing) cinevo->Play();
+}
+
+void PlayerCinevo::SetVolume(float value) {
+    volume = value;
+    if (cinevo) cinevo->SetVolume(volume);
+}
+
+int32_t PlayerCinevo::GetDuration() {
+    if (!cinevo || !cinevo->HasInformation()) return 0;
+    const double duration = cinevo->Duration();
+    return std::isinf(duration) ? -1 : static_cast<int32_t>(duration * 1000);
+}
+
+int32_t PlayerCinevo::GetCurrentPosition() {
+    return cinevo ? static_cast<int32_t>(cinevo->Time() * 1000) : 0;
+}
+
+MediaState PlayerCinevo::GetCurrentState() {
+    if (!cinevo) return MediaState::NOT_READY;
+    if (state != MediaState::PLAYING) return state;
+    return cinevo->IsFinished() ? MediaState::END
+           : cinevo->IsPaused() ? MediaState::PAUSED
+                                : MediaState::PLAYING;
+}
+
+void PlayerCinevo::SetWanosEnable(bool) { LogMissing("SetWanosEnable"); }
+void PlayerCinevo::SetWanosConfig(const std::string&) { LogMissing("SetWanosConfig"); }
+void PlayerCinevo::SetWanosTargetTransform(engine::Transform*) { LogMissing("SetWanosTargetTransform"); }
+void PlayerCinevo::SetAccurateSeek(bool) { LogMissing("SetAccurateSeek"); }
+void PlayerCinevo::SetMaxProbeSize(int64_t) { LogMissing("SetMaxProbeSize"); }
+
+void PlayerCinevo::OnVideoEvent(VideoEvent type, int errorCode) {
+    Log("PlayerCinevo VideoEvent eventType=" + engine::EnumName(type));
+    switch (type) {
+        case VideoEvent::ReadyToPlay:
+            state = MediaState::READY;
+            OnReady.Raise();
+            // The handler may have loaded something else, or ended it all.
+            if (!cinevo || state != MediaState::READY) return;
+            if (startSeekPos != 0) SeekTo(std::exchange(startSeekPos, 0));
+            if (std::exchange(playWhenLoaded, false) || autoPlay) {
+                Log("PlayerCinevo play when loaded");
+                StartPlaying();
+            }
+            return;
+        case VideoEvent::Started:
+            state = MediaState::PLAYING;
+            return;
+        case VideoEvent::FirstFrameReady:
+            OnVideoFirstFrameReady.Raise();
+            return;
+        case VideoEvent::FinishedPlaying:
+            shouldPlaying = false;
+            OnEnd.Raise();
+            return;
+        case VideoEvent::Error:
+            if (cinevo->IsPlaying()) {
+                Log("PlayerCinevo VideoEvent error but still can play, play and ignore");
+                cinevo->Pause();
+                cinevo->Play();
+                return;
+            }
+            state = MediaState::ERROR;
+            shouldPlaying = false;
+            OnVideoError.Raise(errorCode);
+            return;
+        case VideoEvent::ResolutionChanged:
+            OnResize.Raise();
+            return;
+        case VideoEvent::StartedBuffering:
+            OnVideoBuffering.Raise();
+            return;
+        case VideoEvent::FinishedBuffering:
+            OnVideoBufferingEnd.Raise();
+            return;
+    }
+}
+
+void PlayerCinevo::OnFrame() {
+    cinevo->loop = loop;
+    UpdateRenderTarget();
+    const bool stalled = state == MediaState::PLAYING && shouldPlaying && !cinevo->IsPlaying();
+    if (stalled && !m_stalled) Log("PlayerCinevo try to recover playing");
+    m_stalled = stalled;
+    if (stalled) cinevo->Play();
+}
+
+void PlayerCinevo::OnAfterFrame() {
+    const engine::Asset<engine::Texture>& picture = cinevo->Picture();
+    if (!picture) {
+        ReleasePicture();
+        return;
+    }
+    if (rt && m_shownPicture == cinevo->PictureCount()) return;
+    m_shownPicture = cinevo->PictureCount();
+    // One smaller size beside the full one keeps a distant screen calm. With more of them it gets soft.
+    const engine::TextureDescription description{
+        .width = picture->Width(), .height = picture->Height(), .mips = 2, .automaticMips = true};
+    // Its own, not one that others get next: the targets show it for as long as they like.
+    if (!rt)
+        rt = engine::Asset<engine::RenderTexture>::Make(description, "Cinevo");
+    else if (rt->Description() != description)
+        rt->Resize(description);
+    engine::DrawTexture(picture, rt);
+}
+
+void PlayerCinevo::ReleasePicture() {
+    rt.Destroy();
+    rt = nullptr;
+}
+
+void PlayerCinevo::OnEnabled() {
+    if (cinevo) cinevo->SetEnabled(true);
+}
+
+void PlayerCinevo::OnDisabled() {
+    if (cinevo) cinevo->SetEnabled(false);
+    ReleasePicture();
+}
+
+void PlayerCinevo::OnDestroyed() {
+    if (cinevo) cinevo->Remove();
+}
+
+}  // namespace Telvo::Zuzi::QEL::MediaPlayer::Cinevo

@@ -1,0 +1,73 @@
+#pragma once
+
+#include "client/media/IMediaPlayerManager.h"
+#include "engine/media/VideoPlayer.h"
+
+namespace Telvo::Zuzi::QEL::MediaPlayer::Cinevo {
+
+/// Films over the engine's own video player, which it adds to its object: who names no other player gets this
+/// one. It knows no sound in space but that of an audio source (see useOrbixAudio), and no data beside the
+/// pictures.
+class PlayerCinevo : public MediaPlayer {
+public:
+    void Load(const std::string& address) override;
+    void Play() override;
+    void Stop() override;
+    void Pause() override;
+    void UnLoad() override;
+    void SeekTo(int32_t position) override;
+    void SetVolume(float value) override;
+    int32_t GetVideoWidth() override { return cinevo ? cinevo->Width() : 0; }
+    int32_t GetVideoHeight() override { return cinevo ? cinevo->Height() : 0; }
+    /// -1 for a live stream.
+    int32_t GetDuration() override;
+    int32_t GetCurrentPosition() override;
+    MediaState GetCurrentState() override;
+    engine::Asset<engine::Texture> GetVideoTexture() override { return rt; }
+    bool RequiresVerticalFlip() override { return !autoFlipTexture && cinevo && cinevo->PictureNeedsFlip(); }
+    void LoadWithSeek(const std::string& address, int64_t positionInMilliSeconds) override;
+
+    // These only log that they can't be had.
+    void SetWanosEnable(bool enable) override;
+    void SetWanosConfig(const std::string& config) override;
+    void SetWanosTargetTransform(engine::Transform* transform) override;
+    void SetAccurateSeek(bool enableAccurateSeek) override;
+    void SetMaxProbeSize(int64_t maxProbeSize) override;
+
+    void OnStarted() override;
+    void OnFrame() override;
+    void OnAfterFrame() override;
+    void OnEnabled() override;
+    void OnDisabled() override;
+    void OnDestroyed() override;
+
+    BOOST_DESCRIBE_CLASS(PlayerCinevo, (MediaPlayer), (), (), ())
+
+private:
+    void Open();
+    void StartPlaying();
+    void OnVideoEvent(engine::VideoEvent type, int errorCode);
+    void ReleasePicture();
+
+    engine::Ref<engine::VideoPlayer> cinevo;
+    float volume = 1;
+    MediaState state = MediaState::NOT_READY;
+    bool loadWhenStart = true, playWhenLoaded = false;
+    /// Playback is wanted, whatever the video player does.
+    bool shouldPlaying = false;
+    int32_t startSeekPos = 0;
+    /// The picture as it is shown.
+    engine::Asset<engine::RenderTexture> rt;
+    int m_shownPicture = 0;
+    bool m_stalled = false;
+};
+
+class CinevoProvider : public Protocol::IMediaPlayerProvider {
+public:
+    static Protocol::MediaPlayerProviderAttribute Provider() { return {"Cinevo"}; }
+    engine::Maybe<MediaPlayer> CreateMediaPlayer(engine::SceneObject& go) override {
+        return go.AddComponent<PlayerCinevo>();
+    }
+};
+
+}  // namespace Telvo::Zuzi::QEL::MediaPlayer::Cinevo

@@ -1,0 +1,74 @@
+#include "client/media/web/CommonWebView.h"
+
+#include <algorithm>
+
+#include "client/framework/device/DeviceInterface.h"
+
+namespace Telvo::Spheral {
+
+namespace {
+
+engine::Reachability Network() { return APPFramework::Native::DeviceInterface::Instance()->CheckNet(); }
+
+std::string NameOf(const engine::Event<>& actions) {
+    return actions.Empty() ? "" : engine::Format("{0} actions", actions.Count());
+}
+
+/// Past every cache.
+std::string WithTime(std::string url, uint32_t time) {
+    const size_t end = std::min(url.find('#'), url.size());
+    const char* before = url.find('?') < end ? "&" : "?";
+    return url.insert(end, engine::Format("{0}time={1}", before, time));
+}
+
+}  // namespace
+
+void CommonWebView::OnCreated() { netState = Network(); }
+
+void CommonWebView::OnStarted() {
+    if (closeBtn) closeBtn->onClick += {this, &CommonWebView::Close};
+    if (refreshBtn) refreshBtn->onClick += {this, &CommonWebView::Refresh};
+    const auto begin = [this] {
+        engine::LogInfo("loginWindowPC initialized.");
+        _webView->failed +=
+            {this, [this](const std::string& failed) {
+                 if (ErrorPage::Show(*_webView, failed))
+                     engine::LogInfo("loginWindowPC load failed, redirect to customized error page: {0}",
+                                     ErrorPageURL);
+             }};
+    };
+    if (_webView->Initialised())
+        begin();
+    else
+        _webView->initialised += {this, begin};
+}
+
+void CommonWebView::LoadUrl(const std::string& url) {
+    // What stands behind may be a secret.
+    engine::LogInfo("LoadURL +{0}", url.substr(0, url.find_first_of("?#")));
+    baseUrl = url;
+    _webView->initialAddress = url;
+    random.seed(std::random_device()());
+    if (_webView->Initialised()) _webView->Load(url);
+}
+
+void CommonWebView::Close() {
+    engine::LogInfo("##### CommonWebView Close :{0}", NameOf(closeClickEvent));
+    closeClickEvent.Raise();
+}
+
+void CommonWebView::Refresh() {
+    engine::LogInfo("##### CommonWebView Refresh{0}", NameOf(refreshClickEvent));
+    _webView->initialAddress = WithTime(baseUrl, random() & 0x7FFFFFFF);
+    _webView->Reload();
+    refreshClickEvent.Raise();
+}
+
+void CommonWebView::OnFocus(bool) {
+    if (netState != engine::Reachability::None || Network() == netState) return;
+    engine::LogInfo("##### CommonWebView Refresh becouse network available, renew webview.");
+    netState = Network();
+    refreshClickEvent.Raise();
+}
+
+}  // namespace Telvo::Spheral

@@ -1,0 +1,15 @@
+#include "client/media/web/ErrorPage.h"
+
+#include "engine/net/Url.h"
+
+namespace Telvo::Spheral {
+
+bool ErrorPage::Show(engine::WebPage& view, const std::string& failed) {
+    const bool loads = !failed.starts_with(URL);
+    if (const auto note = view.Owner().Find("NoBrowser")) note->SetActive(!loads);
+    // The page has its way back behind the "#".
+    if (loads) view.Load(URL + ("#" + engine::EscapeValue(failed)));
+    return loads;
+}
+
+}  // namespace Telvo::Spheral

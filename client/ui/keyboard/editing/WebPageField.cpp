@@ -1,0 +1,30 @@
+#include "client/ui/keyboard/editing/WebPageField.h"
+
+#include "client/ui/keyboard/editing/AbstractInputField.h"
+#include "engine/base/Text.h"
+
+namespace Telvo::VR::IME {
+
+using engine::ui::KeyCode;
+
+void WebPageField::SetTextValue(const std::string& value) {
+    m_page->ProcessKey({KeyCode::A, 0, engine::ui::ShortcutKey});
+    m_page->ProcessKey({KeyCode::Delete});
+    for (const char32_t character : engine::ToCodePoints(value))
+        m_page->ProcessKey({KeyCode::None, character});
+}
+
+void WebPageField::ActivateInputField() {
+    const engine::Ref<IKeyboard> keyboard = AbstractInputField::Keyboard;
+    if (!keyboard) return;
+    if (!keyboard->IsActive()) keyboard->SetActive(true);
+    keyboard->SetInputField(this);
+}
+
+void WebPageField::OnFrame() {
+    if (!m_pressed || !IsInteractive()) return;
+    m_pressed = false;
+    ActivateInputField();
+}
+
+}  // namespace Telvo::VR::IME

@@ -1,0 +1,164 @@
+#include "client/media/Assembly.h"
+#include "client/media/MediaPlayerManager.h"
+#include "client/media/MetaMediaPlayer.h"
+#include "engine/device/Folders.h"
+#include "engine/render/Renderer.h"
+#include "engine/ui/widgets/Image.h"
+#include "tests/engine/scene/Recorder.h"
+
+namespace Telvo::Zuzi::QEL::MediaPlayer {
+namespace {
+
+using engine::SceneObject;
+using engine::test::Lines;
+using PlayerType = Protocol::IMediaPlayerManager::PlayerType;
+
+using RegistryTest = engine::test::SceneTest;
+
+/// Shows one picture, upside down if told so.
+class StillPlayer : public MediaPlayer {
+public:
+    void Load(const std::string& address) override { loaded = url = address; }
+    void Play() override {}
+    void Stop() override {}
+    void Pause() override {}
+    void UnLoad() override {}
+    void SeekTo(int32_t) override {}
+    void SetVolume(float) override {}
+    int32_t GetVideoWidth() override { return 2; }
+    int32_t GetVideoHeight() override { return 2; }
+    int32_t GetDuration() override { return 0; }
+    int32_t GetCurrentPosition() override { return 0; }
+    MediaState GetCurrentState() override { return MediaState::READY; }
+    engine::Asset<engine::Texture> GetVideoTexture() override { return picture; }
+    bool RequiresVerticalFlip() override { return turned; }
+    void LoadWithSeek(const std::string&, int64_t) override {}
+    void SetWanosEnable(bool) override {}
+    void SetWanosConfig(const std::string&) override {}
+    void SetWanosTargetTransform(engine::Transform*) override {}
+    void SetAccurateSeek(bool) override {}
+    void SetMaxProbeSize(int64_t) override {}
+    using MediaPlayer::UpdateRenderTarget;
+
+    std::string loaded;
+    engine::Asset<engine::Texture> picture;
+    bool turned = false;
+};
+
+struct StillProvider : Protocol::IMediaPlayerProvider {
+    static Protocol::MediaPlayerProviderAttribute Provider() { return {"Still"}; }
+    engine::Maybe<MediaPlayer> CreateMediaPlayer(SceneObject& go) override {
+        return go.AddComponent<StillPlayer>();
+    }
+};
+struct BrokenProvider : StillProvider {
+    BrokenProvider() { throw std::runtime_error("on purpose"); }
+    static Protocol::MediaPlayerProviderAttribute Provider() { return {"Broken"}; }
+};
+
+TEST_F(RegistryTest, ANameThatNobodyHasFallsBack) {
+    RegisterMediaTypes();
+    const struct {
+        const char *name, *byDefault, *made;
+    } cases[]{{"Vidmo_Audio", "", "AudioVidmo"},   {"", "", "PlayerCinevo"},
+              {"vidmo", "", "PlayerCinevo"},       {"Tape", "Vidmo", "PlayerVidmo"},
+              {"Cinevo", "Vidmo", "PlayerCinevo"}, {"Tape", "Disc", "PlayerCinevo"}};
+    const auto kind = [](engine::Maybe<MediaPlayer> player) {
+        const std::string name = player->Type().Name();
+        return name.substr(name.rfind('.') + 1);
+    };
+    for (const auto& c : cases) {
+        MediaPlayerManager manager;
+        manager.SetDefaultProvider(c.byDefault);
+        EXPECT_EQ(kind(manager.CreateMediaPlayer(*Inactive("Screen"), c.name)), c.made)
+            << c.name << " by default " << c.byDefault;
+    }
+    MediaPlayerManager manager;
+    Lines kinds;
+    for (const int type : {-1, 0, 1, 2, 3})
+        kinds.push_back(kind(manager.CreateMediaPlayer(*Inactive("Screen"), static_cast<PlayerType>(type))));
+    EXPECT_EQ(kinds, (Lines{"PlayerCinevo", "PlayerCinevo", "PlayerVidmo", "AudioVidmo", "PlayerCinevo"}));
+}
+
+TEST_F(RegistryTest, AProviderThatCantBeMadeLeavesTheOthers) {
+    MediaPlayerManager::Classes classes{{"Broken", ProviderClass::Of<BrokenProvider>()},
+                                        {"Still", ProviderClass::Of<StillProvider>()}};
+    MediaPlayerManager manager(classes);
+    EXPECT_TRUE(manager.CreateMediaPlayer(*Inactive("Screen"), "Broken")->GetComponent<StillPlayer>());
+    EXPECT_EQ(log.size(), 1u);
+
+    classes.Clear();
+    MediaPlayerManager empty(classes);
+    EXPECT_FALSE(empty.CreateMediaPlayer(*Inactive("Screen"), "Still"));
+}
+
+TEST_F(RegistryTest, ThePictureReachesThingsAndImagesUpright) {
+    SceneObject* screen = SceneObject::Create("Screen", nullptr, true);
+    const auto thing = screen->AddComponent<engine::MeshRenderer>();
+    const auto shared = engine::Asset<engine::Material>::Make(engine::Shader::Find("Unlit"));
+    thing->SetSharedMaterial(shared);
+    const auto image = screen->AddComponent<engine::ui::RawImage>();
+    const auto player = screen->AddComponent<StillPlayer>();
+    SceneObject* gone = SceneObject::Create("Gone");
+    player->targets = {gone, screen};
+    gone->Destroy();
+
+    player->UpdateRenderTarget();
+    EXPECT_FALSE(image->Picture()) << "there is none yet";
+    player->picture = engine::Asset<engine::Texture>::Make(2, 2);
+    for (const bool turned : {true, false}) {
+        player->turned = turned;
+        player->UpdateRenderTarget();
+        const auto material = thing->SharedMaterial();
+        EXPECT_EQ(material->MainTexture(), player->picture);
+        EXPECT_EQ(material->TextureScale("_MainTex"), (engine::Vector2{1, turned ? -1.0f : 1.0f}));
+        EXPECT_EQ(material->TextureOffset("_MainTex"), (engine::Vector2{0, turned ? 1.0f : 0.0f}));
+        EXPECT_EQ(image->Picture(), player->picture);
+        EXPECT_EQ(image->UvRect(), turned ? engine::Rectangle(0, 1, 1, -1) : engine::Rectangle(0, 0, 1, 1));
+    }
+    EXPECT_FALSE(shared->MainTexture()) << "other things with that material stay as they are";
+}
+
+TEST_F(RegistryTest, APlacedPlayerFollowsItsSettings) {
+    MediaPlayerManager::AddAssembly(ProviderAssembly::Of<StillProvider>("Test"));
+    APPFramework::ServiceManager::RegisterServiceByAssembly(MediaServices());
+    SceneObject* screen = SceneObject::Create("Screen");
+    const auto meta = screen->AddComponent<MetaMediaPlayer>();
+    meta->preferredProvider = "Still";
+    meta->Play();
+    EXPECT_EQ(meta->GetCurrentState(), MediaState::NOT_READY);
+    int errors = 0;
+    meta->OnVideoError = [&](int32_t code) { errors += code; };
+    app.Step();
+    StillPlayer& player = *screen->GetComponent<StillPlayer>();
+    player.OnVideoError.Raise(200);
+    EXPECT_EQ(errors, 200);
+
+    meta->Load("a.mp4");
+    EXPECT_EQ(player.loaded, "a.mp4");
+    meta->url = "b.mp4";
+    meta->loop = true;
+    app.Step();
+    EXPECT_EQ(player.url, "b.mp4");
+    EXPECT_TRUE(player.loop);
+    meta->SetEnabled(false);
+    EXPECT_FALSE(player.Enabled());
+    meta->Remove();
+    EXPECT_FALSE(screen->GetComponent<StillPlayer>());
+}
+
+TEST_F(RegistryTest, OneAddressHasSeveralForms) {
+    const std::string shipped = engine::folders::Content() + "/a.mp4";
+    const struct {
+        std::string url, other;
+        bool same;
+    } cases[]{{"a.mp4", shipped, true},
+              {"file://" + shipped, shipped, true},
+              {"http://h/a.mp4", "http://h/a.mp4", true},
+              {"http://h/a.mp4", "h/a.mp4", false},
+              {"b.mp4", shipped, false}};
+    for (const auto& c : cases) EXPECT_EQ(MetaMediaPlayer::UrlEquals(c.url, c.other), c.same) << c.url;
+}
+
+}  // namespace
+}  // namespace Telvo::Zuzi::QEL::MediaPlayer

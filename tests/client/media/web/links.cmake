@@ -1,0 +1,3 @@
+# The world library is played.
+target_sources(${name} PRIVATE ${CMAKE_SOURCE_DIR}/tests/client/world/FakeLibrary.cpp)
+add_dependencies(${name} content)
