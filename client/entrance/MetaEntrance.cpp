@@ -22,6 +22,7 @@
 #include "client/voice/RtcClient.h"
 #include "client/voice/RtcManager.h"
 #include "client/voice/record/AudioRecordManager.h"
+#include "client/venue/skinning/ECS_LodGroupSystem.h"
 #include "engine/device/Device.h"
 #include "engine/device/Files.h"
 #include "engine/device/Folders.h"
@@ -83,10 +84,16 @@ void MetaEntrance::ShowPlayerFromBehind() {
     for (const engine::Ref<engine::SceneObject>& eye : {rig->leftEye, rig->rightEye}) {
         if (eye) eye->SetActive(false);
     }
-    rig->Owner().AddComponent<MetaCore::PlayerThirdCamera>();
+    const auto view = rig->Owner().AddComponent<MetaCore::PlayerThirdCamera>();
+    if (const auto camera = view->GetThirdCamera())
+        ECS_LodGroupSystem::Instance().Init(camera.Get(), &camera->Transform());
 }
 
 void MetaEntrance::PointWithLasers() {
+    if (const auto head = GetHmdTrans()) {
+        const auto camera = head->Owner().GetComponentBelow<engine::Camera>();
+        ECS_LodGroupSystem::Instance().Init(camera.Get(), head.Get());
+    }
     const auto events = engine::ui::EventSystem::Current();
     if (!events) return;
     events->Owner().GetOrAddComponent<APPFramework::InputSDK::VRInputModule>();

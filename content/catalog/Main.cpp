@@ -25,7 +25,8 @@ const std::map<std::string, std::string> Kinds = {
     {".prefab", "template"},   {".json", "json"},      {".txt", "text"},      {".csv", "text"},
     {".bytes", "text"},        {".png", "texture"},    {".jpg", "texture"},   {".jpeg", "texture"},
     {".mat", "material"},      {".shader", "shader"},  {".glb", "model"},     {".wav", "sound"},
-    {".spriteatlas", "atlas"}, {".asset", "pipeline"}, {".anim", "animation"}};
+    {".spriteatlas", "atlas"}, {".asset", "pipeline"}, {".anim", "animation"},
+    {".animset", "animationset"}};
 /// These hold JSON, which may name other things as {"asset": key}.
 const std::set<std::string> Naming = {"template", "scene", "material", "atlas", "pipeline"};
 

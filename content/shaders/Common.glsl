@@ -42,26 +42,53 @@ layout(location = 10) in vec4 instanceZ;
 layout(location = 11) in uvec4 instanceLamps;
 layout(location = 12) in vec4 instanceValues;
 
-#ifdef SKINNED
+// Bones come with the renderer, from a texture with all frames of a figure's animations, or in an array.
+#if defined(SKINNED) || defined(BONE_TEXTURE) || defined(BONE_ARRAY)
 layout(location = 6) in uvec4 vertexBones;
 layout(location = 7) in vec4 vertexWeights;
+#endif
+#ifdef SKINNED
 layout(std140) uniform BonesBlock { vec4 bones[960]; };
+vec4 BoneRow(uint bone, int row) { return bones[int(bone) * 3 + row]; }
+#elif defined(BONE_TEXTURE)
+uniform sampler2D _boneTexture;
+uniform float _boneTextureBlockWidth, _boneTextureSize;
+vec4 BoneRow(uint bone, int row) {
+    int texel = (frameIndex * int(_boneTextureBlockWidth) + int(bone)) * 3 + row, width = int(_boneTextureSize);
+    return texelFetch(_boneTexture, ivec2(texel % width, texel / width), 0);
+}
+#elif defined(BONE_ARRAY)
+uniform mat4 _Materices[64];
+vec4 BoneRow(uint bone, int row) {
+    mat4 m = _Materices[min(bone, 63u)];
+    return vec4(m[0][row], m[1][row], m[2][row], m[3][row]);
+}
 #endif
 
 // The rows of the matrix that brings this vertex into the world.
 void WorldRows(out vec4 x, out vec4 y, out vec4 z) {
-#ifdef SKINNED
-    x = y = z = vec4(0.0);
-    for (int i = 0; i < 4; ++i) {
-        int bone = int(vertexBones[i]) * 3;
-        x += bones[bone] * vertexWeights[i];
-        y += bones[bone + 1] * vertexWeights[i];
-        z += bones[bone + 2] * vertexWeights[i];
-    }
-#else
     x = instanceX;
     y = instanceY;
     z = instanceZ;
+#if defined(SKINNED) || defined(BONE_TEXTURE) || defined(BONE_ARRAY)
+    vec4 a = vec4(0.0), b = vec4(0.0), c = vec4(0.0);
+    for (int i = 0; i < 4; ++i) {
+        float weight = vertexWeights[i];
+        if (weight <= 0.0) continue;
+        a += BoneRow(vertexBones[i], 0) * weight;
+        b += BoneRow(vertexBones[i], 1) * weight;
+        c += BoneRow(vertexBones[i], 2) * weight;
+    }
+#ifdef SKINNED
+    x = a;
+    y = b;
+    z = c;
+#else
+    // These bones stand in the figure's own space.
+    x = x.x * a + x.y * b + x.z * c + vec4(0.0, 0.0, 0.0, x.w);
+    y = y.x * a + y.y * b + y.z * c + vec4(0.0, 0.0, 0.0, y.w);
+    z = z.x * a + z.y * b + z.z * c + vec4(0.0, 0.0, 0.0, z.w);
+#endif
 #endif
 }
 

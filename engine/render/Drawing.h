@@ -37,6 +37,9 @@ Asset<Texture> TakePicture();
 /// The same as a PNG file. Throws a runtime_error.
 void SavePicture(const std::string& path);
 void DrawEveryFrame(bool every);
+/// Objects with equal mesh and material are one call to the graphics card, unless somebody wants to see that it
+/// changes nothing but the time.
+void JoinDraws(bool join);
 /// Of the window, or as the settings say.
 Vector2 ScreenSize();
 

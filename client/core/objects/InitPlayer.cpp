@@ -3,6 +3,7 @@
 #include "client/core/NetworkUtility.h"
 #include "client/core/objects/NetworkPlayer.h"
 #include "client/core/session/NetworkManager.h"
+#include "client/venue/skinning/ECS_GPUAnimator.h"
 
 namespace Telvo::Zuzi::QEL::MetaCore {
 
@@ -46,6 +47,7 @@ void TakeAvatar(NetworkPlayer& player, engine::SceneObject* figure, const Player
         if (figure) figure->Destroy();
         return;
     }
+    if (const auto animator = figure->GetComponentBelow<ECS_GPUAnimator>(true)) animator->Init();
     // Others walked on while it was made.
     if (!player.IsSelf) TakePlace(player, *data);
     avatar->IsStatic = false;

@@ -4,6 +4,7 @@
 #include <bit>
 #include <utility>
 
+#include "engine/render/Drawing.h"
 #include "engine/render/gpu/Context.h"
 #include "engine/render/gpu/Functions.h"
 #include "engine/render/gpu/GpuMesh.h"
@@ -11,6 +12,8 @@
 namespace engine {
 
 namespace {
+
+bool g_joins = true;
 
 /// Draws items one after the other and says only what differs from the one before.
 class Drawer {
@@ -127,7 +130,7 @@ void DrawList::Sort() {
     }
 }
 
-bool DrawList::joins = true;
+void render::JoinDraws(bool join) { g_joins = join; }
 
 void DrawList::Join(std::span<const DrawItem> items, MaterialDraw::Use* DrawItem::*use, FrameData& data) {
     const auto at = [&](size_t place) -> const DrawItem& {
@@ -142,7 +145,7 @@ void DrawList::Join(std::span<const DrawItem> items, MaterialDraw::Use* DrawItem
     for (size_t begin = 0, end = 0; begin < m_order.size(); begin = end) {
         const DrawItem& first = at(begin);
         end = begin + 1;
-        while (joins && end < m_order.size() && isAlike(first, at(end))) ++end;
+        while (g_joins && end < m_order.size() && isAlike(first, at(end))) ++end;
         const auto count = static_cast<uint32_t>(end - begin);
         const uint32_t instance = count == 1 ? first.instance : data.Repeat(first.instance);
         for (size_t i = begin + 1; i < end; ++i) data.Repeat(at(i).instance);

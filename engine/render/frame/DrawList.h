@@ -68,8 +68,6 @@ public:
     /// After Sort(): finds what can be drawn together, whose places then stand side by side in `data`. The use
     /// is what the view takes of an item.
     void Join(std::span<const DrawItem> items, MaterialDraw::Use* DrawItem::*use, FrameData& data);
-    /// For a look at what joining changes: nothing but the time.
-    static bool joins;
 
     /// Draws the queues from `lowest` to `highest`.
     void DrawPicture(std::span<const DrawItem> items, int lowest, int highest, const FrameData& data,

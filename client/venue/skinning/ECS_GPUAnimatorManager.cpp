@@ -1,0 +1,105 @@
+#include "client/venue/skinning/ECS_GPUAnimatorManager.h"
+
+#include <algorithm>
+#include <span>
+#include <stdexcept>
+
+#include "client/venue/skinning/ECS_GPUAnimator.h"
+#include "engine/base/Log.h"
+
+using engine::Texture;
+
+namespace {
+
+engine::Ref<ECS_GPUAnimatorManager> g_instance;
+constexpr size_t TexelBytes = 8;
+
+engine::Asset<Texture> MakeTable(int32_t size, const char* name) {
+    auto texture = engine::Asset<Texture>::Make(size, size, engine::TextureFormat::RgbaHalf);
+    texture->name = name;
+    texture->filter = engine::TextureFilter::Point;
+    texture->wrap = engine::TextureWrap::Clamp;
+    return texture;
+}
+
+}  // namespace
+
+ECS_GPUAnimatorManager* ECS_GPUAnimatorManager::Existing() { return g_instance.Get(); }
+
+ECS_GPUAnimatorManager& ECS_GPUAnimatorManager::Instance() {
+    if (!g_instance) {
+        engine::SceneObject* object = engine::SceneObject::Create("AnimatorManager");
+        object->SurviveSceneLoads();
+        g_instance = object->AddComponent<ECS_GPUAnimatorManager>();
+    }
+    return *g_instance;
+}
+
+void ECS_GPUAnimatorManager::Init() {
+    if (scaleTexture) return;
+    scaleTexture = MakeTable(MAX_BONE_SCALE, "GPUSkinningScaleTexture");
+    RefreshBoneScale(0, std::vector<engine::Colour>(MAX_BONE_SCALE, engine::Colour::White()));
+}
+
+void ECS_GPUAnimatorManager::Register(ECS_GPUAnimator& animator) {
+    if (!animator.animationData) return engine::LogError("{0} has no animations", animator.Owner().Name());
+    animators.emplace_back(&animator);
+    animationData.emplace(animator.animationData->animationNameHash, animator.animationData);
+}
+
+void ECS_GPUAnimatorManager::UnRegister(ECS_GPUAnimator& animator) {
+    std::erase(animators, engine::Ref<ECS_GPUAnimator>(&animator));
+}
+
+engine::Asset<Texture> ECS_GPUAnimatorManager::GetAnimationTexture(int32_t hash) {
+    if (const auto known = animationTextures.find(hash); known != animationTextures.end())
+        return known->second;
+    const auto data = animationData.find(hash);
+    if (data == animationData.end() || !data->second) throw std::runtime_error("no this animation in client");
+    const engine::Asset<Texture> texture =
+        CreateTexture2D(data->second->textureSize, std::exchange(data->second->textureAsset, {}));
+    animationTextures[hash] = texture;
+    data->second = nullptr;
+    return texture;
+}
+
+engine::Asset<Texture> ECS_GPUAnimatorManager::CreateTexture2D(int32_t size,
+                                                               const std::string& textureRawData) {
+    const size_t texels = size > 0 ? static_cast<size_t>(size) * static_cast<size_t>(size) : 0;
+    if (texels == 0 || textureRawData.size() != texels * TexelBytes) {
+        engine::LogError("A set of animations has {0} bytes of texels for a size of {1}",
+                         textureRawData.size(), size);
+        return nullptr;
+    }
+    auto texture = MakeTable(size, "GPUSkinningTextureMatrix");
+    texture->SetBytes(std::as_bytes(std::span(textureRawData)));
+    return texture;
+}
+
+int32_t ECS_GPUAnimatorManager::GetFreeBoneIndex() {
+    const auto free = std::find(BoneScalePool.begin() + 1, BoneScalePool.end(), false);
+    if (free != BoneScalePool.end()) return static_cast<int32_t>(free - BoneScalePool.begin());
+    engine::LogError("【GPU Skinning Error】： 获取空闲缩放参数失败");
+    return -1;
+}
+
+int32_t ECS_GPUAnimatorManager::WriteBoneScale(const std::vector<engine::Colour>& colours) {
+    if (colours.size() > MAX_BONE_SCALE) {
+        engine::LogError("A row has {0} bone sizes, not {1}", MAX_BONE_SCALE, colours.size());
+        return -1;
+    }
+    const int32_t row = GetFreeBoneIndex();
+    if (row < 0) return row;
+    RefreshBoneScale(row, colours);
+    BoneScalePool[static_cast<size_t>(row)] = true;
+    return row;
+}
+
+void ECS_GPUAnimatorManager::RefreshBoneScale(int32_t row, const std::vector<engine::Colour>& colours) {
+    if (row < 0 || row >= MAX_BONE_SCALE || colours.size() > MAX_BONE_SCALE) return;
+    scaleTexture->SetPixels(0, row, static_cast<int>(colours.size()), 1, colours);
+}
+
+void ECS_GPUAnimatorManager::ReleaseBoneScale(int32_t row) {
+    if (row > 0 && row < MAX_BONE_SCALE) BoneScalePool[static_cast<size_t>(row)] = false;
+}

@@ -1,0 +1,69 @@
+#include "client/venue/skinning/ECS_GPUAvatar.h"
+
+#include <algorithm>
+
+#include "client/venue/skinning/ECS_LodGroupSystem.h"
+
+void ECS_GPUAvatar::OnCreated() {
+    if (!Animator) Animator = GetComponent<ECS_GPUAnimator>();
+    if (Animator) Animator->boneScaleIndexChange += {this, &ECS_GPUAvatar::BoneScaleIndexChange};
+    ECS_LodGroupSystem::Instance().RegisterAvatar(*this);
+}
+
+void ECS_GPUAvatar::OnDestroyed() {
+    if (auto* system = ECS_LodGroupSystem::Existing()) system->UnRegisterAvatar(*this);
+}
+
+void ECS_GPUAvatar::Attach(ECS_GPUSkinMesh& part) {
+    if (std::ranges::find(m_Parts, &part, &engine::Ref<ECS_GPUSkinMesh>::Get) != m_Parts.end()) return;
+    if (Animator && Animator->animationData)
+        part.Init(Animator->GetCurrentAnimatorTexture(),
+                  static_cast<float>(Animator->animationData->boneLength));
+    m_Parts.emplace_back(&part);
+    part.Owner().SetParent(&Owner(), false);
+    part.SetLodLevel(m_CurrentLodLevel);
+    SendFrameIndexToSkinMesh(part);
+}
+
+void ECS_GPUAvatar::Deattach(ECS_GPUSkinMesh& part) {
+    if (std::erase(m_Parts, engine::Ref<ECS_GPUSkinMesh>(&part)) > 0) part.Owner().SetParent(nullptr, false);
+}
+
+void ECS_GPUAvatar::ReplaceAvatarShader() {
+    for (const auto& part : m_Parts) {
+        if (part) part->ReplaceShader();
+    }
+}
+
+void ECS_GPUAvatar::SetLodLevel(int32_t level) {
+    m_Changed |= level != m_CurrentLodLevel;
+    m_CurrentLodLevel = level;
+}
+
+void ECS_GPUAvatar::SetIsVisable(bool visible) {
+    m_Changed |= visible != m_isVisiable;
+    m_isVisiable = visible;
+}
+
+void ECS_GPUAvatar::SendFrameIndexToSkinMesh(ECS_GPUSkinMesh& part) {
+    if (Animator) part.SetFrameIndex(Animator->ShownFrame());
+}
+
+void ECS_GPUAvatar::SendFrameIndexToSkinMeshes() {
+    const int32_t frame = Animator->ShownFrame();
+    m_Changed |= frame != m_CurrentFrame;
+    m_CurrentFrame = frame;
+}
+
+void ECS_GPUAvatar::OnFrame() {
+    // Who stands still also keeps the coarseness that there is.
+    if (!Animator || !Animator->IsPlaying()) return;
+    SendFrameIndexToSkinMeshes();
+    if (!std::exchange(m_Changed, false)) return;
+    for (const auto& part : m_Parts) {
+        if (!part) continue;
+        part->SetLodLevel(m_CurrentLodLevel);
+        part->SetFrameIndex(m_CurrentFrame);
+        part->SetVisiable(m_isVisiable);
+    }
+}

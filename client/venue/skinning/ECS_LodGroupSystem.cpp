@@ -1,0 +1,58 @@
+#include "client/venue/skinning/ECS_LodGroupSystem.h"
+
+#include <algorithm>
+
+#include "client/venue/skinning/ECS_GPUAvatar.h"
+
+namespace {
+engine::Ref<ECS_LodGroupSystem> g_instance;
+}
+
+ECS_LodGroupSystem* ECS_LodGroupSystem::Existing() { return g_instance.Get(); }
+
+ECS_LodGroupSystem& ECS_LodGroupSystem::Instance() {
+    if (!g_instance) {
+        engine::SceneObject* object = engine::SceneObject::Create("LodGroupSystem");
+        object->SurviveSceneLoads();
+        g_instance = object->AddComponent<ECS_LodGroupSystem>();
+    }
+    return *g_instance;
+}
+
+void ECS_LodGroupSystem::Init(engine::Camera* camera, engine::Transform* lodTransform) {
+    cullingGroup.camera = camera;
+    cullingGroup.reference = lodTransform;
+}
+
+void ECS_LodGroupSystem::RegisterAvatar(ECS_GPUAvatar& avatar) {
+    if (!cullingGroup.changed) {
+        cullingGroup.limits.assign(std::begin(LodDistance), std::end(LodDistance));
+        cullingGroup.changed = [this](const engine::CullingGroup::Change& change) {
+            if (change.visible && avatars[change.sphere])
+                SetLODMeshByDistanceIndex(change.band, *avatars[change.sphere]);
+        };
+    }
+    avatars.emplace_back(&avatar);
+}
+
+void ECS_LodGroupSystem::UnRegisterAvatar(ECS_GPUAvatar& avatar) {
+    // Those behind it get other numbers.
+    if (std::erase(avatars, engine::Ref<ECS_GPUAvatar>(&avatar)) > 0) cullingGroup.Forget();
+}
+
+void ECS_LodGroupSystem::SetLODMeshByDistanceIndex(int32_t level, ECS_GPUAvatar& avatar) {
+    avatar.SetLodLevel(level);
+}
+
+void ECS_LodGroupSystem::OnAfterFrame() {
+    if (avatars.empty()) return;
+    if (!cullingGroup.camera) {
+        const auto camera = engine::Camera::Main();
+        Init(camera.Get(), camera ? &camera->Transform() : nullptr);
+    }
+    cullingBounds.resize(avatars.size());
+    for (size_t i = 0; i < avatars.size(); ++i) {
+        if (avatars[i]) cullingBounds[i] = {avatars[i]->Transform().Position(), 1};
+    }
+    cullingGroup.Update(cullingBounds);
+}

@@ -1,0 +1,41 @@
+// For people by the thousand, whose pose stands in a texture. Their colours stand in the vertices, as light; alpha is
+// how open the place is to the sky.
+@queue 2000
+@tag RenderType Opaque
+@value _Color colour 1 1 1 1
+@value _MainTex texture white main
+@value _MainTex_ST vector 1 1 0 0
+@value _Roughness float 0.85
+@value _Metallic float 0
+@value _Soft float 0.6
+@value _Emission colour 0 0 0 1
+@value _Cutoff float 0.5
+@value _NormalTex texture normal
+@value _NormalScale float 1
+@value _boneTexture texture black
+@value _boneTextureBlockWidth float 1
+@value _boneTextureSize float 1
+@value frameIndex integer 0 instance
+#define BONE_TEXTURE 1
+@include Common.glsl
+@include Light.glsl
+
+@pass Forward
+@state cull=2
+@vertex
+@include Surface.glsl
+void main() { PlaceSurface(); }
+@fragment
+@include Surface.glsl
+out vec4 result;
+void main() {
+    float opacity;
+    result = vec4(LitSurface(opacity), 1.0);
+}
+
+@pass Shadow
+@state cull=2
+@vertex
+void main() { gl_Position = viewProjection * vec4(WorldPosition(), 1.0); }
+@fragment
+void main() {}

@@ -1,0 +1,2 @@
+@shader Telvo/GPUAnimation/LumoAnimator
+@include CrowdFigure.glsl

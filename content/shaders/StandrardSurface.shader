@@ -1,0 +1,2 @@
+@shader Telvo/GPUAnimation/Standrard Surface
+@include CrowdFigure.glsl

@@ -1,0 +1,3 @@
+@shader Telvo/GPUAnimation/Standrard Surface Normal
+#define _NORMAL 1
+@include CrowdFigure.glsl
