@@ -8,6 +8,7 @@
 #include "app/Checks.h"
 #include "app/GalleryIcons.h"
 #include "app/HeadsetPage.h"
+#include "app/ScreensPage.h"
 #include "app/Trace.h"
 #include "app/WidgetPage.h"
 #include "app/WindowPage.h"
@@ -21,6 +22,8 @@
 #include "engine/device/Platform.h"
 #include "engine/input/Input.h"
 #include "engine/input/ScriptedHeadset.h"
+#include "engine/media/VideoPlayer.h"
+#include "engine/media/web/WebPage.h"
 #include "engine/physics/Physics.h"
 #include "engine/render/Drawing.h"
 #include "engine/render/animation/Animator.h"
@@ -43,8 +46,12 @@ struct Engine {
         ui::Start(application);
         render::Start(application);
         audio::Start(application);
+        media::Start(application);
+        web::Start(application);
     }
     ~Engine() {
+        web::Stop();
+        media::Stop();
         render::Stop();
         audio::Stop();
     }
@@ -111,6 +118,8 @@ void Run(const Settings& settings) {
     RegisterPages();
     ComponentType::Register<WindowPage>();
     ComponentType::Register<HeadsetPage>();
+    ComponentType::Register<PlayerPanel>();
+    ComponentType::Register<ScreensPage>();
     if (GetBuildProfile() != BuildProfile::Desktop) ScriptedHeadset::Start(application);
     if (!settings.trace.empty()) TraceMessages(application, settings.trace);
     if (settings.seconds > 0) QuitAfter(application, settings.seconds);

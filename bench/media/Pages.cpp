@@ -46,8 +46,8 @@ const bench::Benchmark mainThread("page-frame", [] {
     const auto frame = [&] {
         app.Step();
         // Each picture has other memory than the one before it.
-        if (image->Picture() && std::exchange(shown, image->Picture()->Bytes().data()) !=
-                                    image->Picture()->Bytes().data())
+        if (image->Picture() &&
+            std::exchange(shown, image->Picture()->Bytes().data()) != image->Picture()->Bytes().data())
             ++pictures;
     };
     const auto wait = [] { std::this_thread::sleep_for(std::chrono::milliseconds(15)); };

@@ -20,12 +20,15 @@
 #include "client/entrance/scenes/ChooseScene.h"
 #include "client/entrance/scenes/Welcome.h"
 #include "client/entrance/windows/Assembly.h"
+#include "client/facade/Assembly.h"
 #include "client/framework/Assembly.h"
+#include "client/media/Assembly.h"
 #include "client/player/Assembly.h"
 #include "client/player/rig/Assembly.h"
 #include "client/player/teleport/Assembly.h"
 #include "client/scene/Assembly.h"
 #include "client/ui/Assembly.h"
+#include "client/venue/Assembly.h"
 #include "client/voice/Assembly.h"
 #include "client/voice/chat/Assembly.h"
 #include "client/world/Assembly.h"
@@ -62,12 +65,16 @@ void RegisterClient() {
     Notice::RegisterNoticeTypes();
     BeginnerGuide::RegisterGuideTypes();
     SCSceneLoader::RegisterSceneTypes();
+    MediaPlayer::RegisterMediaTypes();
+    VR::Vask::RegisterFacadeTypes();
+    RegisterVenueTypes();
 
     APPFramework::ServiceManager::AddAssembly(APPFramework::FrameworkServices());
     APPFramework::ServiceManager::AddAssembly(RestApi::BackendServices());
     APPFramework::ServiceManager::AddAssembly(World::WorldServices());
     APPFramework::ServiceManager::AddAssembly(Rtc::VoiceServices());
     APPFramework::ServiceManager::AddAssembly(AIChat::AIChatServices());
+    APPFramework::ServiceManager::AddAssembly(MediaPlayer::MediaServices());
     APPFramework::ServiceManager::AddAssembly(Avatar::AvatarServices());
     APPFramework::ServiceManager::AddAssembly(Loading::LoadingServices());
     APPFramework::ServiceManager::AddAssembly(Login::LoginServices());

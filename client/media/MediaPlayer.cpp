@@ -28,6 +28,21 @@ void MediaPlayer::UpdateRenderTarget() {
     }
 }
 
+void MediaPlayer::CopyPicture(const engine::Asset<engine::Texture>& from,
+                              engine::Asset<engine::RenderTexture>& to, engine::Material* material) {
+    // One smaller size beside the full one keeps a distant screen calm. With more of them it gets soft.
+    const engine::TextureDescription description{
+        .width = from->Width(), .height = from->Height(), .mips = 2, .automaticMips = true};
+    if (!to)
+        to = engine::Asset<engine::RenderTexture>::Make(description, "Film");
+    else if (to->Description() != description)
+        to->Resize(description);
+    if (material)
+        engine::DrawTexture(from, to, *material);
+    else
+        engine::DrawTexture(from, to);
+}
+
 std::string ShippedMediaPath() { return engine::folders::Content(); }
 
 std::string WithoutQuery(const std::string& url) { return url.substr(0, url.find('?')); }

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "engine/base/Event.h"
+#include "engine/render/Material.h"
 #include "engine/render/Texture.h"
 #include "engine/scene/SceneObject.h"
 
@@ -101,6 +102,10 @@ public:
 protected:
     /// Puts the present picture on the targets.
     void UpdateRenderTarget();
+    /// Copies what a decoder shows into a picture that lasts, made or resized where needed, and that looks
+    /// well from near and far. The material is for pictures that can't be read like others.
+    static void CopyPicture(const engine::Asset<engine::Texture>& from,
+                            engine::Asset<engine::RenderTexture>& to, engine::Material* material = nullptr);
 };
 
 /// Where relative addresses begin.

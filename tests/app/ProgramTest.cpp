@@ -66,6 +66,11 @@ TEST_F(Program, OpensAndClosesEachKindOfWindowOnAScreenAndInAHeadset) {
                 testing::Pair(0, testing::Not(testing::HasSubstr("ERROR"))));
 }
 
+TEST_F(Program, DoesWithFilmsWhatTheirButtonsSay) {
+    std::filesystem::copy(TEST_DATA "/screens.robot", folder / "script");
+    EXPECT_THAT(Run("$client --scene Screens --robot script"), testing::Pair(0, ""));
+}
+
 TEST_F(Program, IsAnotherUserBesideAnotherOneAndHeedsCtrlC) {
     const auto seen = Run(R"(
         $client --scene Gallery --picture a.png & first=$!

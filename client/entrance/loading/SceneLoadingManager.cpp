@@ -17,6 +17,7 @@
 #include "client/voice/RtcClient.h"
 #include "engine/assets/Resources.h"
 #include "engine/audio/AudioSource.h"
+#include "engine/media/VideoPlayer.h"
 #include "engine/render/Camera.h"
 #include "engine/scene/Application.h"
 
@@ -247,8 +248,8 @@ engine::Task<> SceneLoadingManager::LerpGlobalVolme(float end) {
 
 void SceneLoadingManager::ToggleGlobalVolume_cinevo(bool audible) {
     if (audible == std::exchange(toggleGlobalVolume_cinevo, audible)) return;
-    if (!audible) tempGlobalVolume_cinevo = m_videoVolume;
-    m_videoVolume = audible ? tempGlobalVolume_cinevo : 0;
+    if (!audible) tempGlobalVolume_cinevo = engine::VideoPlayer::VolumeOfAll();
+    engine::VideoPlayer::SetVolumeOfAll(audible ? tempGlobalVolume_cinevo : 0);
 }
 
 // ---- Progress, one state after the other

@@ -81,10 +81,6 @@ public:
     static bool BanLerp();
     static bool BanAutoClose();
 
-    /// Of all video players. They take it from here.
-    float VideoVolume() const { return m_videoVolume; }
-    void SetVideoVolume(float volume) { m_videoVolume = volume; }
-
     void OnCreated() override;
 
     BOOST_DESCRIBE_CLASS(SceneLoadingManager, (VR::SingletonDontDestroy<SceneLoadingManager>), (), (), ())
@@ -132,7 +128,7 @@ private:
         lerpGlobalVolme;
 
     bool toggleGlobalVolume = true, toggleGlobalVolume_cinevo = true;
-    float tempGlobalVolume = 0, tempGlobalVolume_cinevo = 1, m_videoVolume = 1;
+    float tempGlobalVolume = 0, tempGlobalVolume_cinevo = 1;
 
     // In a headset: what it was before.
     std::map<engine::Ref<engine::Camera>, uint32_t> cameradic;

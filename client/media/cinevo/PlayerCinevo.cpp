@@ -199,17 +199,10 @@ void PlayerCinevo::OnAfterFrame() {
     }
     if (rt && m_shownPicture == cinevo->PictureCount()) return;
     m_shownPicture = cinevo->PictureCount();
-    // One smaller size beside the full one keeps a distant screen calm. With more of them it gets soft.
-    const engine::TextureDescription description{
-        .width = picture->Width(), .height = picture->Height(), .mips = 2, .automaticMips = true};
-    // Its own, not one that others get next: the targets show it for as long as they like.
-    if (!rt)
-        rt = engine::Asset<engine::RenderTexture>::Make(description, "Cinevo");
-    else if (rt->Description() != description)
-        rt->Resize(description);
-    engine::DrawTexture(picture, rt);
+    CopyPicture(picture, rt);
 }
 
+/// The targets may hold it for longer, and turn dark.
 void PlayerCinevo::ReleasePicture() {
     rt.Destroy();
     rt = nullptr;

@@ -32,15 +32,9 @@ void PlayerVidmo::ShowPicture() {
     vidmo->RequestPicture();
     updateYawAndPitch();
     if (!texOES.Update(*vidmo)) return;
-    const engine::Asset<engine::Texture>& picture = texOES.Texture();
-    const engine::TextureDescription description{.width = picture->Width(), .height = picture->Height()};
-    if (!renderTexture)
-        renderTexture = engine::Asset<engine::RenderTexture>::Make(description, "Vidmo");
-    else if (renderTexture->Description() != description)
-        renderTexture->Resize(description);
     if (!material)
         material = engine::Asset<engine::Material>::Make(engine::Shader::Find("Vidmo/AndroidOESShader"));
-    engine::DrawTexture(picture, renderTexture, *material);
+    CopyPicture(texOES.Texture(), renderTexture, material.Get());
     UpdateRenderTarget();
 }
 

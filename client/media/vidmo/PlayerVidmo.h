@@ -2,7 +2,6 @@
 
 #include "client/media/IMediaPlayerManager.h"
 #include "client/media/vidmo/VidmoPlayer.h"
-#include "engine/render/Material.h"
 
 namespace Telvo::Zuzi::QEL::MediaPlayer::Vidmo {
 

@@ -257,10 +257,13 @@ void VidmoPlayer::OnEnabled() {
 
 void VidmoPlayer::OnPause(bool paused) {
     LogDetail(Format("OnApplicationPause pause={0} state={1}", paused, Status()));
-    if (paused)
-        Hold("OnApplicationPause", playOnResume);
-    else if (std::exchange(playOnResume, false))
-        Play();
+    if (!paused) {
+        if (std::exchange(playOnResume, false)) Play();
+        return;
+    }
+    Hold("OnApplicationPause", playOnResume);
+    // What isn't opened yet will wait when it is.
+    if ((pendingLoad || m_copying.Running()) && !needPause) needPause = playOnResume = true;
 }
 
 // --- Seeking

@@ -28,7 +28,8 @@ constexpr size_t ReadSize = 256u << 10;
     throw std::runtime_error(Format("{0}: {1}", what, std::generic_category().message(error)));
 }
 
-/// Both ends are closed in programs that are started later: one that held an end would keep the browser alive.
+/// Both ends are closed in programs that are started later: one that held an end would keep the browser
+/// alive.
 struct Pipe {
     Pipe() {
         if (pipe2(ends, O_CLOEXEC) != 0) Fail("No pipe", errno);
@@ -157,7 +158,8 @@ bool BrowserPipe::Read() {
     pollfd files[] = {{m_wake, POLLIN, 0}, {m_input, POLLIN, 0}, {m_output, POLLOUT, 0}};
     if (poll(files, writes ? 3 : 2, -1) < 0) return errno == EINTR;
     uint64_t count;
-    if (files[0].revents) [[maybe_unused]] const auto woken = read(m_wake, &count, sizeof count);
+    if (files[0].revents) [[maybe_unused]]
+        const auto woken = read(m_wake, &count, sizeof count);
     if (!files[1].revents) return true;
     const ssize_t bytes = read(m_input, m_cutter.Room(ReadSize), ReadSize);
     if (bytes <= 0) return bytes < 0 && (errno == EAGAIN || errno == EINTR);

@@ -52,9 +52,8 @@ std::vector<std::string> Chromium::Command() const {
     // Root has no sandbox to go to.
     if (geteuid() == 0) command.push_back("--no-sandbox");
     if (const std::string& authority = Settings::Get().authority; !authority.empty()) {
-        Guarded("The extra authority", [&] {
-            command.push_back("--ignore-certificate-errors-spki-list=" + KeyOf(authority));
-        });
+        Guarded("The extra authority",
+                [&] { command.push_back("--ignore-certificate-errors-spki-list=" + KeyOf(authority)); });
     }
     return command;
 }
@@ -63,8 +62,8 @@ bool Chromium::Start() {
     if (m_pipe) return true;
     if (m_over) return false;
     const bool started = Guarded("No web pages", [this] {
-        m_pipe = std::make_unique<BrowserPipe>(Command(),
-                                               [this](std::string_view message) { Receive(message); });
+        m_pipe =
+            std::make_unique<BrowserPipe>(Command(), [this](std::string_view message) { Receive(message); });
     });
     if (!started) return false;
     // Windows that pages open stand still until somebody has decided about them.

@@ -37,18 +37,13 @@ struct Key {
     int number;  // as pages know it
     const char* text = nullptr;
 };
-constexpr Key Keys[] = {{ui::KeyCode::Backspace, "Backspace", 8},
-                        {ui::KeyCode::Tab, "Tab", 9},
-                        {ui::KeyCode::Return, "Enter", 13, "\r"},
-                        {ui::KeyCode::KeypadEnter, "Enter", 13, "\r"},
-                        {ui::KeyCode::Escape, "Escape", 27},
-                        {ui::KeyCode::End, "End", 35},
-                        {ui::KeyCode::Home, "Home", 36},
-                        {ui::KeyCode::LeftArrow, "ArrowLeft", 37},
-                        {ui::KeyCode::UpArrow, "ArrowUp", 38},
-                        {ui::KeyCode::RightArrow, "ArrowRight", 39},
-                        {ui::KeyCode::DownArrow, "ArrowDown", 40},
-                        {ui::KeyCode::Delete, "Delete", 46}};
+constexpr Key Keys[] = {
+    {ui::KeyCode::Backspace, "Backspace", 8},  {ui::KeyCode::Tab, "Tab", 9},
+    {ui::KeyCode::Return, "Enter", 13, "\r"},  {ui::KeyCode::KeypadEnter, "Enter", 13, "\r"},
+    {ui::KeyCode::Escape, "Escape", 27},       {ui::KeyCode::End, "End", 35},
+    {ui::KeyCode::Home, "Home", 36},           {ui::KeyCode::LeftArrow, "ArrowLeft", 37},
+    {ui::KeyCode::UpArrow, "ArrowUp", 38},     {ui::KeyCode::RightArrow, "ArrowRight", 39},
+    {ui::KeyCode::DownArrow, "ArrowDown", 40}, {ui::KeyCode::Delete, "Delete", 46}};
 
 int Modifiers(uint32_t held) {
     return (held & ui::AltKey ? 1 : 0) | (held & ui::ControlKey ? 2 : 0) | (held & ui::CommandKey ? 4 : 0) |
@@ -279,20 +274,22 @@ void ChromiumPage::FailLater(const std::string& address) {
 }
 
 void ChromiumPage::ReadHistory(const std::string& session) {
-    m_browser->Call(session, "Page.getNavigationHistory", {}, m_life, [this, session](const JsonData* result) {
-        Window* window = Find(session);
-        if (!window || !result) return;
-        window->back.clear();
-        const JsonData& entries = result->At("entries");
-        const auto current = static_cast<size_t>(result->At("currentIndex").AsInt());
-        const std::string shown = entries.At(current).GetValue("url", "");
-        for (size_t i = 0; i < current; ++i) {
-            // Not to the shipped page that told of a failure, nor to the page that has failed.
-            const std::string address = entries.At(i).GetValue("url", "");
-            if (address.starts_with("http") && !pages::IsShipped(address) && address != shown)
-                window->back.push_back(entries.At(i).At("id").AsInt());
-        }
-    });
+    m_browser->Call(session, "Page.getNavigationHistory", {}, m_life,
+                    [this, session](const JsonData* result) {
+                        Window* window = Find(session);
+                        if (!window || !result) return;
+                        window->back.clear();
+                        const JsonData& entries = result->At("entries");
+                        const auto current = static_cast<size_t>(result->At("currentIndex").AsInt());
+                        const std::string shown = entries.At(current).GetValue("url", "");
+                        for (size_t i = 0; i < current; ++i) {
+                            // Not to the shipped page that told of a failure, nor to the page that has
+                            // failed.
+                            const std::string address = entries.At(i).GetValue("url", "");
+                            if (address.starts_with("http") && !pages::IsShipped(address) && address != shown)
+                                window->back.push_back(entries.At(i).At("id").AsInt());
+                        }
+                    });
 }
 
 // --- Events
@@ -316,7 +313,8 @@ void ChromiumPage::OnNavigated(Window& window, const JsonData& parameters) {
     const std::string unreachable = frame.GetValue("unreachableUrl", "");
     window.failed = !unreachable.empty();
     window.editing = false;
-    window.address = window.failed ? unreachable : frame.At("url").AsText() + frame.GetValue("urlFragment", "");
+    window.address =
+        window.failed ? unreachable : frame.At("url").AsText() + frame.GetValue("urlFragment", "");
     ReadHistory(window.session);
     if (window.failed) Fail(unreachable);
 }
@@ -393,7 +391,8 @@ void ChromiumPage::Answer(const Window& window, const std::string& request, cons
 }
 
 void ChromiumPage::OnTold(Window& window, const JsonData& parameters) {
-    if (parameters.GetValue("name", "") == Teller) window.editing = parameters.GetValue("payload", "") == "true";
+    if (parameters.GetValue("name", "") == Teller)
+        window.editing = parameters.GetValue("payload", "") == "true";
 }
 
 // --- What the user sees and does

@@ -13,19 +13,23 @@ namespace engine::pages {
 
 namespace {
 
-constexpr std::string_view Shipped = "streaming-assets://", ShippedHost = "http://streaming-assets.localhost/";
+constexpr std::string_view Shipped = "streaming-assets://",
+                           ShippedHost = "http://streaming-assets.localhost/";
 
-constexpr std::pair<std::string_view, std::string_view> Types[] = {
-    {"html", "text/html; charset=utf-8"}, {"css", "text/css; charset=utf-8"}, {"js", "text/javascript"},
-    {"json", "application/json"},         {"svg", "image/svg+xml"},           {"png", "image/png"},
-    {"jpg", "image/jpeg"}};
+constexpr std::pair<std::string_view, std::string_view> Types[] = {{"html", "text/html; charset=utf-8"},
+                                                                   {"css", "text/css; charset=utf-8"},
+                                                                   {"js", "text/javascript"},
+                                                                   {"json", "application/json"},
+                                                                   {"svg", "image/svg+xml"},
+                                                                   {"png", "image/png"},
+                                                                   {"jpg", "image/jpeg"}};
 
 std::string Unescape(std::string_view text) {
     std::string plain;
     const auto digit = [](char c) { return c <= '9' ? c - '0' : (c | 0x20) - 'a' + 10; };
     for (size_t i = 0; i < text.size(); ++i) {
-        const bool escaped = text[i] == '%' && i + 2 < text.size() && std::isxdigit(text[i + 1]) &&
-                             std::isxdigit(text[i + 2]);
+        const bool escaped =
+            text[i] == '%' && i + 2 < text.size() && std::isxdigit(text[i + 1]) && std::isxdigit(text[i + 2]);
         plain += escaped ? static_cast<char>(digit(text[i + 1]) * 16 + digit(text[i + 2])) : text[i];
         if (escaped) i += 2;
     }

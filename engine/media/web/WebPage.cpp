@@ -190,7 +190,8 @@ void WebPage::Content::Point(PagePointer::Kind kind, const ui::PointerData& data
                         .place = *place};
     if (kind == PagePointer::Kind::Down) {
         const double now = Application::Get().clock.UnscaledTime();
-        const bool series = now - m_pressTime < ClickSeries && (*place - m_pressPlace).Length() < ClickDistance;
+        const bool series =
+            now - m_pressTime < ClickSeries && (*place - m_pressPlace).Length() < ClickDistance;
         m_clicks = series ? m_clicks + 1 : 1;
         m_pressTime = now;
         m_pressPlace = *place;

@@ -82,7 +82,8 @@ public:
     static void GetCookies(WebStore store, const std::string& address,
                            std::function<void(std::vector<WebCookie>)> take);
 
-    BOOST_DESCRIBE_CLASS(WebPage, (Component), (store, initialAddress, width, height, zoom, Reload, GoBack), (), ())
+    BOOST_DESCRIBE_CLASS(WebPage, (Component), (store, initialAddress, width, height, zoom, Reload, GoBack),
+                         (), ())
 
     WebPage();
     ~WebPage() override;

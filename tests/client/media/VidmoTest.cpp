@@ -225,12 +225,25 @@ TEST_F(VidmoTest, AShippedFilmIsCopiedAndOnlyTheLastOneIsOpened) {
     EXPECT_THAT(sdk.Last().Take(), ElementsAre("open file://" + copy));
     EXPECT_EQ(engine::files::Read(copy), "pictures");
 
-    // Hidden meanwhile, it is opened when it is shown.
+    // Hidden meanwhile, it waits until it is shown.
     player->Load("films/a.mp4");
     app.Step();
     screen->SetActive(false);
     screen->SetActive(true);
     ASSERT_TRUE(app.StepUntil(opened));
+
+    // So does one that is opened in the background.
+    player->autoPlay = true;
+    player->Load("films/b.mp4");
+    app.Step();
+    app.SetPaused(true);
+    ASSERT_TRUE(app.StepUntil(opened));
+    sdk.Last().state = STATE_STARTED;
+    Tell(sdk.Last(), {MSG_PREPARED});
+    EXPECT_FALSE(Settle(sdk.Last()));
+    app.SetPaused(false);
+    EXPECT_TRUE(Settle(sdk.Last()));
+    heard.clear();
 
     player->Load("films/none.mp4");
     ASSERT_TRUE(app.StepUntil([&] { return !log.empty(); }));

@@ -3,6 +3,7 @@
 #include "client/player/rig/MotionController.h"
 #include "client/voice/RtcClient.h"
 #include "engine/device/Preferences.h"
+#include "engine/media/VideoPlayer.h"
 #include "engine/render/Camera.h"
 #include "tests/client/entrance/loading/LoadingTest.h"
 
@@ -23,7 +24,9 @@ TEST_F(SceneSwitch, ShowsEachStateInTurnAndGivesEverythingBack) {
     RtcClient::Instance()->SetVoiceRange(8);
     RtcClient::Instance()->SetSpeakerEnable(false, false);
     AudioListener::SetVolume(0.6f);
+    engine::VideoPlayer::SetVolumeOfAll(0.7f);
     EXPECT_TRUE(Enter());
+    EXPECT_EQ(engine::VideoPlayer::VolumeOfAll(), 0);
     EXPECT_TRUE(service->IsLoading());
     EXPECT_EQ(Panel()->destination->Text(), "花园");
     EXPECT_EQ(RtcClient::Instance()->GetVoiceRange(), 0);
@@ -51,6 +54,7 @@ TEST_F(SceneSwitch, ShowsEachStateInTurnAndGivesEverythingBack) {
     EXPECT_THAT(heard, ElementsAre("ConferenceDisableAWSD", "ControlPlayerCollider 0",
                                    "ControlPlayerCollider 1", "OnLoadingPanelEnd 1", "ConferenceEnableAWSD"));
     EXPECT_FLOAT_EQ(AudioListener::Volume(), 0.6f);
+    EXPECT_EQ(engine::VideoPlayer::VolumeOfAll(), 0.7f);
     EXPECT_EQ(RtcClient::Instance()->GetVoiceRange(), 8);
     EXPECT_FALSE(RtcClient::Instance()->GetSpeakerEnable(false));
 }

@@ -1,0 +1,29 @@
+# All that the players of the scene "Screens" can do
+wait Films
+press VidmoPanel/Buttons/Pause
+press VidmoPanel/Buttons/Play
+press VidmoPanel/Buttons/Exact
+press VidmoPanel/Buttons/Probe
+press VidmoPanel/Buttons/Hall
+press VidmoPanel/Buttons/LoadAtTen
+press VidmoPanel/Buttons/Hide
+press VidmoPanel/Buttons/Hide
+press VidmoPanel/Buttons/Listener
+press VidmoPanel/Buttons/Mute
+press VidmoPanel/Buttons/Stop
+press VidmoPanel/Buttons/UnLoad
+press SoundPanel/Buttons/Play
+press SoundPanel/Buttons/Space
+press CinevoPanel/Buttons/LoadAtTen
+press CinevoPanel/Buttons/Pause
+press CinevoPanel/Buttons/Play
+press CinevoPanel/Buttons/Hide
+press CinevoPanel/Buttons/Hide
+press CinevoPanel/Buttons/Stop
+press CinevoPanel/Buttons/UnLoad
+press CinevoPanel/Buttons/Play
+drag CinevoPanel/Position 100 0
+press NewSize
+press Silent
+press Song
+press Film
