@@ -3,6 +3,8 @@
 #include "client/venue/particles/HelloParticle.h"
 #include "client/venue/particles/RenderParticles.h"
 #include "client/venue/particles/RenderParticlesManager.h"
+#include "client/venue/pool/AniMapPlayer.h"
+#include "client/venue/pool/SeatsPool.h"
 #include "client/venue/quads/RenderQuads.h"
 #include "client/venue/quads/RenderQuadsManager.h"
 #include "client/venue/skinning/ECS_GPUAnimatorManager.h"
@@ -18,6 +20,8 @@ void RegisterVenueTypes() {
     ComponentType::Register<RenderParticlesManager>();
     ComponentType::Register<RenderParticlesManagerHandler>();
     ComponentType::Register<HelloParticle>();
+    ComponentType::Register<SeatsPool>();
+    ComponentType::Register<AniMapPlayer>();
     ComponentType::Register<RenderQuads>();
     ComponentType::Register<RenderQuadsManager>();
     ComponentType::Register<BrightnessSaturationAndContrast>();

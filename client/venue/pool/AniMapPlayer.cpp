@@ -1,0 +1,44 @@
+#include "client/venue/pool/AniMapPlayer.h"
+
+#include <algorithm>
+
+#include "engine/base/Random.h"
+#include "engine/scene/Application.h"
+
+void AniMapPlayer::OnCreated() {
+    _renderer = GetComponent<engine::Renderer>();
+    const auto material = _renderer ? _renderer->SharedMaterial() : nullptr;
+    if (!material) return;
+    std::vector<engine::Vector4> animations;
+    for (const AniMapClip& clip : clips)
+        animations.push_back({static_cast<float>(clip.frameStart), static_cast<float>(clip.frameEnd),
+                              static_cast<float>(clip.wrap), clip.length});
+    material->SetVectors("_Animations", animations);
+    PlayAnimation(defaultAnimationIdx, false);
+}
+
+void AniMapPlayer::SetClips(const std::vector<std::string>& names, const std::vector<float>& lengths,
+                            const std::vector<int32_t>& frames, const std::vector<int32_t>& wraps) {
+    clips.resize(std::min({names.size(), lengths.size(), frames.size(), wraps.size()}));
+    int32_t next = 0;
+    for (size_t i = 0; i < clips.size(); ++i) {
+        clips[i] = {names[i], lengths[i], next, next + frames[i], wraps[i]};
+        next += frames[i];
+    }
+}
+
+void AniMapPlayer::PlayAnimation(int32_t idx, bool randomStart) {
+    if (!_renderer || clips.empty()) return;
+    idx = std::clamp(idx, 0, static_cast<int32_t>(clips.size()) - 1);
+    const float phase = randomStart ? engine::Random::Range(0.0f, clips[static_cast<size_t>(idx)].length) : 0;
+    // A block of its own: with one for all, each start would be everybody's.
+    engine::PropertyBlock block;
+    block.SetFloat("_StartTime", static_cast<float>(engine::Application::Get().clock.Time()) + phase);
+    block.SetFloat("_AniIdx", static_cast<float>(idx));
+    _renderer->SetPropertyBlock(block);
+}
+
+void AniMapPlayer::UpdateFrameIdx(int32_t frameIdx) {
+    const auto material = _renderer ? _renderer->SharedMaterial() : nullptr;
+    if (material) material->SetInteger("_FrameIdx", frameIdx);
+}

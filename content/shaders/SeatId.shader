@@ -1,0 +1,17 @@
+@shader Ostrel/SeatId
+// Writes a seat's number as it is, for a look at what can be seen.
+@value _SeatID colour 0 0 0 0 instance
+@include Common.glsl
+
+@pass Forward
+@state cull=2
+@vertex
+flat out vec4 seat;
+void main() {
+    seat = _SeatID;
+    gl_Position = viewProjection * vec4(WorldPosition(), 1.0);
+}
+@fragment
+flat in vec4 seat;
+out vec4 result;
+void main() { result = seat; }
