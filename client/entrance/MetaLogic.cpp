@@ -9,6 +9,7 @@
 #include "client/entrance/Login.h"
 #include "client/entrance/checks/CheckHotfixUpdate.h"
 #include "client/entrance/login/tessera/LoginService.h"
+#include "client/facade/ClientManager.h"
 #include "client/framework/App.h"
 #include "client/framework/LoggerUtils.h"
 #include "engine/assets/Content.h"
@@ -36,6 +37,7 @@ engine::Task<> MetaLogic::WaitStepFinished() {
 engine::Task<> MetaLogic::OnComponentsInit(std::function<void()> InitClient) {
     VR::DebugWrapper::identified = "[Vask]";
     VR::Vask::KeyCodeManager::Instance()->Init();
+    VR::Vask::ClientManager::InitCompatibility();
     if (InitClient) InitClient();
     co_await engine::NextFrame();
 }
@@ -63,12 +65,18 @@ engine::Task<> MetaLogic::OnInitClient() {
 
 engine::Task<> MetaLogic::OnSDKInit() {
     QEL::Login::Tessera::LoginService::Init();
+    VR::Vask::ClientManager::InitCompatibilitySdk(Owner());
     co_await engine::NextFrame();
 }
 
 void MetaLogic::OnComponentsUnInit() { QEL::Login::Tessera::LoginService::UnInit(); }
 
+void MetaLogic::OnAddListener() { VR::Vask::ClientManager::AddCompatibilityListener(); }
+
+void MetaLogic::OnRemoveListener() { VR::Vask::ClientManager::RemoveCompatibilityListener(); }
+
 void MetaLogic::OnCreatePlayer() {
+    VR::Vask::ClientManager::InitCompatibilityGlobalDataMe();
     engine::MessageBus::Get().Post("GlobalDataMeCreated");
     PostFlutterUserID(MetaCore::GlobalData::Instance().Me->playerInfo->UserId.value_or(0));
 }

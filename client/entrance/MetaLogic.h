@@ -39,6 +39,8 @@ public:
     engine::Task<> OnInitClient() override;
     engine::Task<> OnSDKInit() override;
     void OnComponentsUnInit() override;
+    void OnAddListener() override;
+    void OnRemoveListener() override;
 
     void OnCreatePlayer() override;
     void OnRefreshPlayer() override;

@@ -18,6 +18,8 @@ AudioSource::~AudioSource() = default;
 void AudioSource::SetClip(Asset<AudioClip> value) {
     if (value == clip) return;
     Silence();
+    // Another one may get its address.
+    m_voice->clip = nullptr;
     clip = std::move(value);
 }
 

@@ -184,7 +184,7 @@ void Mixer::Play(AudioSource& source) {
 
 void Mixer::FollowClip(AudioSource& source) {
     const AudioSource::Voice& voice = *source.m_voice;
-    if (voice.stream || voice.version == voice.clip->Version() || !source.IsPlaying()) return;
+    if (!voice.clip || voice.stream || voice.version == voice.clip->Version() || !source.IsPlaying()) return;
     const float start = source.Position();
     const AudioClip* clip = voice.clip;
     Play(source, std::make_shared<ClipStream>(source, start));

@@ -45,6 +45,11 @@ AvatarAnimation& NetworkAvatar::Animation() {
     return *m_animation;
 }
 
+void NetworkAvatar::RenewAnimation() {
+    m_animation.reset();
+    Animation();
+}
+
 void NetworkAvatar::StartMove() { OnStartMove.Raise(); }
 void NetworkAvatar::StopMove() { OnStopMove.Raise(); }
 void NetworkAvatar::StartMoveSpeed(float speed) { OnStartMoveSpeed.Raise(speed); }

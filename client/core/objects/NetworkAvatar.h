@@ -64,6 +64,8 @@ public:
     /// Not while it sits, sits down or gets up.
     bool CanMove();
     AvatarAnimation& Animation();
+    /// Another model walks from now on.
+    void RenewAnimation();
 
     Defines::EWalkAction WalkAction() const { return m_walkAction; }
     /// Starts or ends a jump; None does neither.

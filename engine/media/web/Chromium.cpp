@@ -9,6 +9,7 @@
 #include "engine/base/Crypto.h"
 #include "engine/base/Log.h"
 #include "engine/base/Settings.h"
+#include "engine/device/Device.h"
 #include "engine/device/Files.h"
 #include "engine/device/Folders.h"
 #include "engine/media/web/ChromiumPage.h"
@@ -49,6 +50,8 @@ Chromium::~Chromium() { End(); }
 std::vector<std::string> Chromium::Command() const {
     std::vector<std::string> command = {m_program, "--remote-debugging-pipe", "--disable-breakpad",
                                         "--user-data-dir=" + folders::Cache() + "/browser"};
+    if (const std::string& locale = Device::Get().locale; !locale.empty())
+        command.push_back("--accept-lang=" + ReplaceAll(locale, "_", "-"));
     // Root has no sandbox to go to.
     if (geteuid() == 0) command.push_back("--no-sandbox");
     if (const std::string& authority = Settings::Get().authority; !authority.empty()) {
@@ -132,7 +135,7 @@ void Chromium::Later(std::weak_ptr<void> owner, std::function<void()> action) {
 void Chromium::Settle(Store& store, std::string_view method, JsonData parameters, Answer answer) {
     ++store.unsettled;
     Call({}, method, std::move(parameters), {}, [&store, answer = std::move(answer)](const JsonData* result) {
-        if (answer) answer(result);
+        if (answer) Guarded("The browser's answer", [&] { answer(result); });
         if (--store.unsettled > 0) return;
         for (const auto& action : std::exchange(store.waiting, {})) action();
     });

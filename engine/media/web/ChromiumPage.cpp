@@ -5,7 +5,6 @@
 
 #include "engine/base/Crypto.h"
 #include "engine/base/Log.h"
-#include "engine/device/Files.h"
 #include "engine/media/web/PageAddress.h"
 #include "engine/ui/CopyBuffer.h"
 
@@ -98,7 +97,7 @@ void ChromiumPage::OpenWindow() {
     if (m_opening) return;
     m_failed = !m_browser->Start();
     if (m_failed) {
-        if (!m_wish.empty()) FailLater(std::exchange(m_wish, {}));
+        if (!m_wish.empty()) FailLater(m_wish);
         return;
     }
     m_opening = true;
@@ -120,7 +119,7 @@ void ChromiumPage::OpenWindow() {
             if (!m_failed)
                 SetUp(target, session);
             else if (!m_wish.empty())
-                Fail(std::exchange(m_wish, {}));
+                Fail(m_wish);
         };
         m_browser->Call({}, "Target.createTarget", window, {}, made);
     });
@@ -183,7 +182,7 @@ bool ChromiumPage::OnOpened(const std::string& opener, const std::string& target
     const auto from = std::find_if(m_windows.begin(), m_windows.end(),
                                    [&](const Window& window) { return window.target == opener; });
     if (from == m_windows.end()) return false;
-    const bool wanted = !std::exchange(from->opening, {}).empty();
+    const bool wanted = std::exchange(from->opening, false);
     if (wanted && &*from == &m_windows.back() && m_windows.size() < MostWindows) {
         SetUp(target, session);
     } else {
@@ -196,9 +195,13 @@ bool ChromiumPage::OnOpened(const std::string& opener, const std::string& target
 void ChromiumPage::OnClosed(const std::string& session) {
     m_browser->Leave(session);
     const bool first = m_windows.front().session == session;
+    const std::string address = m_windows.front().address;
     std::erase_if(m_windows, [&](const Window& window) { return window.session == session; });
     Cast();
-    if (!first) m_page.secondaryClosed.Raise();
+    if (first)
+        Fail(m_wish = address);
+    else
+        m_page.secondaryClosed.Raise();
 }
 
 void ChromiumPage::OnBrowserLost() {
@@ -338,9 +341,8 @@ void ChromiumPage::OnRequested(Window& window, const JsonData& parameters) {
 }
 
 void ChromiumPage::OnOpening(Window& window, const JsonData& parameters) {
-    const std::string address = parameters.GetValue("url", "");
-    const auto message = pages::Message(address);
-    window.opening = !message && parameters.GetValue("userGesture", false) ? address + " " : "";
+    const auto message = pages::Message(parameters.GetValue("url", ""));
+    window.opening = !message && parameters.GetValue("userGesture", false);
     if (message) m_page.message.Raise(*message);
 }
 
@@ -376,18 +378,18 @@ void ChromiumPage::OnPaused(Window& window, const JsonData& parameters) {
 }
 
 void ChromiumPage::Answer(const Window& window, const std::string& request, const std::string& address) {
-    const std::optional<std::string> file = pages::ShippedFile(address);
+    const std::optional<pages::ShippedFile> file = pages::ReadShipped(address);
     if (!file) {
         m_browser->Call(window.session, "Fetch.failRequest",
                         Fields({{"requestId", request}, {"errorReason", "AddressUnreachable"}}));
         return;
     }
-    const JsonData type = Fields({{"name", "Content-Type"}, {"value", pages::ContentType(*file)}});
+    const JsonData type = Fields({{"name", "Content-Type"}, {"value", file->type}});
     m_browser->Call(window.session, "Fetch.fulfillRequest",
                     Fields({{"requestId", request},
                             {"responseCode", 200},
                             {"responseHeaders", List({type})},
-                            {"body", ToBase64(files::Read(*file))}}));
+                            {"body", ToBase64(file->bytes)}}));
 }
 
 void ChromiumPage::OnTold(Window& window, const JsonData& parameters) {

@@ -46,8 +46,8 @@ private:
         /// Earlier pages that one can go back to, by the browser's number.
         std::vector<int> back;
         bool ready = false, failed = false, editing = false, casting = false;
-        /// What it wants to open in a window of its own; none unless the user has pressed something.
-        std::string opening;
+        /// The user has pressed something for which it opens a window of its own.
+        bool opening = false;
     };
 
     void OpenWindow();
@@ -88,7 +88,7 @@ private:
     /// Callbacks end with it.
     std::shared_ptr<char> m_life = std::make_shared<char>();
     std::vector<Window> m_windows;
-    /// What is to be loaded as soon as there is a window.
+    /// What is to be loaded as soon as there is a window; what failed for want of one.
     std::string m_wish;
     bool m_shown = true, m_opening = false, m_failed = false;
     /// Tells the browser that a picture has been taken.

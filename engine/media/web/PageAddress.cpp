@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "engine/base/Errors.h"
 #include "engine/base/Text.h"
 #include "engine/device/Files.h"
 #include "engine/device/Folders.h"
@@ -46,6 +47,15 @@ std::optional<std::string> PathWithin(std::string_view rest) {
     return path;
 }
 
+/// By the file's ending.
+std::string_view TypeOf(std::string_view path) {
+    const std::string ending = ToLower(path.substr(path.rfind('.') + 1));
+    for (const auto& [name, type] : Types) {
+        if (name == ending) return type;
+    }
+    return "application/octet-stream";
+}
+
 }  // namespace
 
 std::optional<std::string> ForBrowser(std::string_view address) {
@@ -67,20 +77,14 @@ std::string FromBrowser(std::string_view address) {
 
 bool IsShipped(std::string_view browserAddress) { return browserAddress.starts_with(ShippedHost); }
 
-std::optional<std::string> ShippedFile(std::string_view browserAddress) {
+std::optional<ShippedFile> ReadShipped(std::string_view browserAddress) {
     const auto path = PathWithin(browserAddress.substr(ShippedHost.size()));
     if (!path) return std::nullopt;
-    std::string file = folders::Content() + "/" + *path;
-    if (!files::Exists(file)) return std::nullopt;
-    return file;
-}
-
-std::string_view ContentType(std::string_view path) {
-    const std::string ending = ToLower(path.substr(path.rfind('.') + 1));
-    for (const auto& [name, type] : Types) {
-        if (name == ending) return type;
+    try {
+        return ShippedFile{TypeOf(*path), files::Read(folders::Content() + "/" + *path)};
+    } catch (const FileError&) {
+        return std::nullopt;
     }
-    return "application/octet-stream";
 }
 
 std::optional<std::string> Message(std::string_view address) {

@@ -17,9 +17,11 @@ std::string FromBrowser(std::string_view address);
 /// Whether the browser asks for something shipped.
 bool IsShipped(std::string_view browserAddress);
 /// The shipped file that it asks for; none when the path leaves the folder, or there is no such file.
-std::optional<std::string> ShippedFile(std::string_view browserAddress);
-/// By the file's ending.
-std::string_view ContentType(std::string_view path);
+struct ShippedFile {
+    std::string_view type;
+    std::string bytes;
+};
+std::optional<ShippedFile> ReadShipped(std::string_view browserAddress);
 
 /// The message that a page sends by going there; none for other addresses.
 std::optional<std::string> Message(std::string_view address);

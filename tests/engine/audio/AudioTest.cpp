@@ -49,6 +49,19 @@ protected:
     }
 };
 
+TEST_F(AudioTest, AClipThatTakesAnothersAddressIsHeard) {
+    AudioSource* source = Source({0, 0, 1}, Tone(0.5));
+    source->Play();
+    Hear(0.1);
+    source->SetClip(nullptr);
+    Hear(0.1);
+    const Asset<AudioClip> quiet = Asset<AudioClip>::Make("Quiet", 48000, 1, 48000);
+    quiet->Write(0, std::vector<float>(48000));
+    source->SetClip(quiet);
+    source->Play();
+    EXPECT_LT(Hear(0.2).first, 0.001f);
+}
+
 TEST_F(AudioTest, ASourceSoundsFromItsPlaceAndEndsInTime) {
     AudioSource* source = Source({5, 0, 0}, Tone(0.5));
     source->Play();

@@ -136,6 +136,25 @@ TEST_F(Canvases, KeepTheBordersOfASlicedSprite) {
     EXPECT_EQ(Pixel(60, 30), Colour::Black());
 }
 
+TEST_F(Canvases, ShowAPartOfAPictureAlsoUpsideDown) {
+    // One colour for each quarter.
+    auto texture = Asset<Texture>::Make(16, 16);
+    for (int i = 0; i < 256; ++i) {
+        const bool right = i % 16 >= 8, top = i >= 128;
+        texture->SetPixel(i % 16, i / 16, top ? right ? Colour::White() : blue : right ? green : red);
+    }
+    auto* image = Add<RawImage>("Film", {0, 0, 100, 100});
+    image->SetPicture(texture);
+    const auto corners = [&] {
+        return std::vector{Pixel(25, 25), Pixel(75, 25), Pixel(25, 75), Pixel(75, 75)};
+    };
+    EXPECT_EQ(corners(), (std::vector{red, green, blue, Colour::White()}));
+    image->SetUvRect({0, 1, 1, -1});
+    EXPECT_EQ(corners(), (std::vector{blue, Colour::White(), red, green}));
+    image->SetUvRect({0.5f, 0, 0.5f, 0.5f});
+    EXPECT_EQ(corners(), (std::vector{green, green, green, green}));
+}
+
 TEST_F(Canvases, DoNothingWhenNothingChanges) {
     std::vector<Label*> labels;
     for (int i = 0; i < 500; ++i) {

@@ -10,6 +10,7 @@
 #include "client/media/web/WebView.h"
 #include "client/world/Assembly.h"
 #include "client/world/protocol/IWorldService.h"
+#include "engine/base/Errors.h"
 #include "engine/device/Device.h"
 #include "tests/client/ui/UiTest.h"
 #include "tests/client/world/FakeLibrary.h"
@@ -42,7 +43,8 @@ protected:
     }
 
     static SceneObject& Open(const std::string& scene) {
-        engine::Scenes::Get().Open("Web", engine::JsonData::Parse(scene), engine::SceneMode::Additive);
+        const std::string whole = R"({"children": [)" + scene + "]}";
+        engine::Scenes::Get().Open("Web", engine::JsonData::Parse(whole), engine::SceneMode::Additive);
         return *engine::Scenes::Get().Find("Web");
     }
 
@@ -59,7 +61,7 @@ protected:
         APPFramework::ServiceManager::RegisterServiceByAssembly(Zuzi::QEL::World::WorldServices());
         world = APPFramework::ServiceManager::Get<IWorldService>();
         world->Init();
-        SceneObject::Create("Client")->AddComponent<Zuzi::QEL::MetaCore::NetworkManager>();
+        Zuzi::QEL::MetaCore::NetworkManager::Instance();
         Open(R"({"name": "Web", "components": [{"type": "Telvo.Spheral.PanowebHandler",
                  "fields": {"webView": {"asset": "mobile/UI/WebWindow.prefab"}}}]})");
         library.TakeCalls();
@@ -77,7 +79,9 @@ protected:
     }
     /// How often the balance was asked for since the last call.
     size_t Refreshes() {
-        return static_cast<size_t>(std::ranges::count(library.TakeCalls(), "world_get_coin"));
+        const Lines calls = library.TakeCalls();
+        return static_cast<size_t>(std::ranges::count_if(
+            calls, [](const std::string& call) { return call.starts_with("world_get_coin"); }));
     }
 
     FakeLibrary library;

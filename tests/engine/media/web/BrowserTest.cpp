@@ -9,6 +9,7 @@
 #include <thread>
 
 #include "engine/base/Log.h"
+#include "engine/device/Device.h"
 #include "engine/device/Files.h"
 #include "engine/media/web/Chromium.h"
 #include "engine/media/web/WebPage.h"
@@ -68,7 +69,8 @@ protected:
         WebPage* page = image->Owner().AddComponent<WebPage>();
         page->store = store;
         page->message += [this](const std::string& path) { heard.push_back("message " + path); };
-        page->finished += [this](const std::string& address) { heard.push_back("finished " + Path(address)); };
+        page->finished +=
+            [this](const std::string& address) { heard.push_back("finished " + Path(address)); };
         page->failed += [this](const std::string& address) { heard.push_back("failed " + Path(address)); };
         page->secondaryClosed += [this] { heard.push_back("closed"); };
         page->Load(address);
@@ -111,7 +113,8 @@ protected:
     void AwaitColour(Colour colour) {
         EXPECT_TRUE(Await([&] {
             const Colour seen = image->Picture() ? image->Picture()->GetPixel(370, 100) : Colour::Clear();
-            return std::abs(seen.r - colour.r) + std::abs(seen.g - colour.g) + std::abs(seen.b - colour.b) < 0.1f;
+            return std::abs(seen.r - colour.r) + std::abs(seen.g - colour.g) + std::abs(seen.b - colour.b) <
+                   0.1f;
         }));
     }
 
@@ -133,10 +136,12 @@ constexpr Colour Yellow{1, 1, 0, 1}, Blue{0, 0, 1, 1}, Red{1, 0, 0, 1};
 TEST_F(BrowserTest, ARealPageDoesAllThatThePagesOfTheWorldNeed) {
     WebPage::SetCookie(WebStore::Windows, server.Url("/"), "who=ruoxi; Path=/; HttpOnly");
     WebPage::SetCookie(WebStore::Panels, server.Url("/"), "who=nobody");
+    Device::Get().locale = "zh_CN";
     WebPage* page = Open(server.Url("/page?token=secret"));
     AwaitEvent("finished /page?token=secret");
     ASSERT_EQ(Asked("/page"), 1);
     EXPECT_EQ(server.Requests().front().Header("Cookie"), "who=ruoxi");
+    EXPECT_EQ(server.Requests().front().Header("Accept-Language"), "zh-CN");
     AwaitColour(Yellow);
 
     // Buttons, texts and lists
@@ -210,7 +215,7 @@ TEST_F(BrowserTest, PagesThatCantBeShownFail) {
     AwaitEvent("failed http://127.0.0.1:9999/nobody?token=secret");
     for (const char* address : {"file:///etc/passwd", "chrome://version", "javascript:1", "page", "",
                                 "streaming-assets://../secret", "streaming-assets://a/%2e%2e/%2E%2e/secret",
-                                "streaming-assets://HTML/absent.html"}) {
+                                "streaming-assets://HTML/absent.html", "streaming-assets://HTML"}) {
         page->Load(address);
         AwaitEvent("failed " + std::string(address));
     }
@@ -259,6 +264,8 @@ TEST_F(BrowserTest, WithoutABrowserEveryLoadFails) {
         AwaitEvent("failed https://town/");
         EXPECT_TRUE(page->Initialised());
         page->Load("streaming-assets://HTML/errorPage.html");
+        AwaitEvent("failed streaming-assets://HTML/errorPage.html");
+        page->Reload();
         AwaitEvent("failed streaming-assets://HTML/errorPage.html");
         page->Owner().Destroy();
         app->Step();

@@ -1,6 +1,9 @@
 #include <random>
 
+#include "client/ui/keyboard/editing/WebPageField.h"
+#include "engine/ui/widgets/Image.h"
 #include "tests/client/ui/keyboard/editing/FieldStage.h"
+#include "tests/engine/media/web/FakeBrowser.h"
 
 namespace Telvo::VR::IME {
 
@@ -269,6 +272,27 @@ TEST_F(Fields, AButtonClearsTheText) {
     app->Step();
     EXPECT_EQ(field->TextValue(), "");
     EXPECT_FALSE(clear.Active());
+}
+
+TEST_F(Fields, TheKeyboardWritesIntoAWebPageWhoseTextWasPressed) {
+    FakeBrowser browser;
+    web::Start(*app);
+    SceneObject& object = Add<RawImage>("Page", {200, 100, 100, 50})->Owner();
+    object.AddComponent<WebPage>();
+    const auto field = object.AddComponent<WebPageField>();
+    browser.PageAt(0)->editing = true;
+    app->Step();
+    EXPECT_FALSE(keyboard->shown);
+
+    Click({250, 120});
+    EXPECT_TRUE(keyboard->shown);
+    EXPECT_EQ(keyboard->GetInputField(), field);
+    browser.Calls();
+    keyboard->ProcessKeyDown(KeyCode::None, U'你', NoModifier);
+    field->FinishInput();
+    EXPECT_THAT(browser.Calls(), ElementsAre("type 你", "key 13"));
+    object.Destroy();
+    app->Step();
 }
 
 }  // namespace Telvo::VR::IME

@@ -1,0 +1,107 @@
+#include "client/facade/ClientManager.h"
+
+#include "client/core/GlobalData.h"
+#include "client/core/MessageNames.h"
+#include "client/facade/GlobalData.h"
+#include "client/facade/NetworkPlayer.h"
+#include "client/facade/NetworkSetting.h"
+#include "client/facade/PlayerControls.h"
+#include "client/framework/App.h"
+#include "client/player/rig/Player.h"
+#include "engine/base/Log.h"
+#include "engine/scene/MessageBus.h"
+
+namespace Telvo::VR::Vask {
+
+namespace Core = Zuzi::QEL::MetaCore;
+
+// --- The start
+
+void ClientManager::InitCompatibility() {
+    GlobalData::Instance().Platform = EnumPlatformType::MobilePhone;
+    VR::Player::Instance()->Owner().GetOrAddComponent<PlayerThirdCamera>();
+}
+
+void ClientManager::InitCompatibilitySdk(engine::SceneObject& boot) {
+    rtcClient = boot.GetOrAddComponent<RtcClient>();
+    rtcManager = boot.GetOrAddComponent<RtcManager>();
+}
+
+void ClientManager::InitCompatibilityGlobalDataMe() {
+    const auto& me = Core::GlobalData::Instance().Me;
+    GlobalData::Instance().Me = me ? std::make_shared<NetworkPlayer>(me) : nullptr;
+}
+
+void ClientManager::InitCompatibilityPlayerNaviController() {
+    VR::Player::Instance()->Owner().GetOrAddComponent<PlayerNaviController>();
+}
+
+void ClientManager::InitCompatibilityPlayerJoystickController() {
+    VR::Player::Instance()->Owner().GetOrAddComponent<PlayerJoystickController>();
+}
+
+bool ClientManager::IsPico() const { return APPFramework::Utility::App::IsPico(); }
+
+// --- Events
+
+namespace {
+
+using Record = std::shared_ptr<Core::Message::CoreEvent>;
+
+void OnCoreEvent(const Record& event) {
+    if (!event) return;
+    // Scripts that hear of the new space find its players.
+    if (event->type == Core::Message::CoreEventType::EnterSpace) NetworkSetting::Instance();
+    ClientManager::SendCoreEvent(event->type, event->data, true);
+}
+
+void OnInternalCoreEvent(const Record& event) {
+    if (!event) return;
+    using Type = Core::Message::CoreEventType;
+    using Own = Internal::Message::CoreEventType;
+    const bool added = event->type == Type::PlayerAdd, left = event->type == Type::PlayerLeave;
+    if (!added && !left) return ClientManager::SendCoreEvent(event->type, event->data, false);
+    if (const auto player = event->data.Record<Core::NetworkPlayer>())
+        ClientManager::SendCoreEvent(ToString(added ? Own::PlayerAdd : Own::PlayerLeave),
+                                     std::make_shared<NetworkPlayer>(player), false);
+}
+
+/// Made once, since only copies of a handler can be taken away again.
+const engine::Delegate<void(const Record&)>& GlobalHandler() {
+    static const engine::Delegate<void(const Record&)> handler(&OnCoreEvent);
+    return handler;
+}
+const engine::Delegate<void(const Record&)>& InternalHandler() {
+    static const engine::Delegate<void(const Record&)> handler(&OnInternalCoreEvent);
+    return handler;
+}
+
+}  // namespace
+
+void ClientManager::AddCompatibilityListener() {
+    engine::MessageBus& bus = engine::MessageBus::Get();
+    bus.Subscribe(Core::Message::Type::CoreEvent, GlobalHandler(), true);
+    bus.Subscribe(Core::Message::Type::InternalCoreEvent, InternalHandler(), true);
+}
+
+void ClientManager::RemoveCompatibilityListener() {
+    engine::MessageBus& bus = engine::MessageBus::Get();
+    bus.Unsubscribe(Core::Message::Type::CoreEvent, GlobalHandler(), true);
+    bus.Unsubscribe(Core::Message::Type::InternalCoreEvent, InternalHandler(), true);
+}
+
+void ClientManager::SendCoreEvent(const std::string& type, const engine::Payload& data, bool global) {
+    static const auto coreEvent = std::make_shared<CoreEvent>();
+    static int depth = 0;
+    CoreEvent outer = std::exchange(*coreEvent, CoreEvent{type, data});
+    ++depth;
+    engine::Guarded(type, [&] {
+        engine::MessageBus::Get().Post(global ? ToString(Global::Message::Type::CoreEvent)
+                                              : ToString(Internal::Message::Type::InternalCoreEvent),
+                                       coreEvent);
+    });
+    // A listener caused this event: those behind it still get the one that it heard.
+    if (--depth > 0) *coreEvent = std::move(outer);
+}
+
+}  // namespace Telvo::VR::Vask

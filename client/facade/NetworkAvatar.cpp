@@ -1,0 +1,53 @@
+#include "client/facade/NetworkAvatar.h"
+
+#include "client/facade/Message.h"
+#include "engine/scene/MessageBus.h"
+
+namespace Telvo::VR::Vask {
+
+void NetworkAvatar::InitNewNetworkAvatar() {
+    CoreAvatar& twin = *Owner().GetOrAddComponent<CoreAvatar>();
+    newNetworkAvatar = &twin;
+    SetNetworkObject(&twin);
+
+    twin.OnReceivePlayerInfo = OnReceivePlayerInfo;
+    twin.OnChangePlayerFaceData = OnChangePlayerFaceData;
+    twin.OnReceivePlayerFaceData = OnReceivePlayerFaceData;
+    twin.OnReceivePlayerStateData = OnReceivePlayerStateData;
+    twin.emojiPos = emojiPos;
+    twin.HeadAnchor = HeadAnchor;
+    twin.LeftHandAnchor = LeftHandAnchor;
+    twin.RightHandAnchor = RightHandAnchor;
+    twin.headObject = headObject;
+    twin.hairObject = hairObject;
+    twin.modelAnim = modelAnim;
+    twin.OnStartMoveSpeed = OnStartMoveSpeed;
+    twin.OnStartMove = OnStartMove;
+    twin.OnStopMove = OnStopMove;
+    twin.OnBindSelf = OnBindSelf;
+    twin.OnFaceChanged = OnFaceChanged;
+    PlayerInfomation = twin.PlayerInfomation;
+    twin.speedFactor = speedFactor;
+    twin.IsSelf = IsSelf;
+    twin.StaticId = StaticId;
+    twin.RenewAnimation();
+}
+
+void NetworkTransferNPC::OnCreated() {
+    newNetworkTransferNPC = Owner().GetOrAddComponent<CoreNPC>();
+    InitNewNetworkObject();
+    newNetworkTransferNPC->OnEnter = OnEnter;
+    newNetworkTransferNPC->functionList = functionList;
+    engine::MessageBus::Get().Post(Internal::Message::Type_NetworkTransferNPCAwake,
+                                   engine::Ref<engine::SceneObject>(&Owner()));
+}
+
+void NetworkTransferNPC::Transfer(int32_t index) {
+    if (newNetworkTransferNPC) newNetworkTransferNPC->Transfer(index);
+}
+
+void NetworkTransferNPC::ReceiveClientFunctions(const Defines::ClientFunctionList& functions) {
+    if (newNetworkTransferNPC) newNetworkTransferNPC->ReceiveClientFunctions(functions);
+}
+
+}  // namespace Telvo::VR::Vask

@@ -1,0 +1,44 @@
+#include "client/facade/NetworkPlayer.h"
+
+#include "client/facade/NetworkAvatar.h"
+
+namespace Telvo::VR::Vask {
+
+NetworkPlayer::NetworkPlayer(uint64_t networkId, std::string hashId, bool isSelf)
+    : newNetworkPlayer(std::make_shared<CorePlayer>(networkId, std::move(hashId), isSelf)),
+      NetworkId(newNetworkPlayer->NetworkId),
+      HashId(newNetworkPlayer->HashId) {}
+
+std::shared_ptr<NetworkPlayer> NetworkPlayer::Make(CorePlayer::PlayerRecord info, bool isSelfPlayer) {
+    const auto player =
+        std::make_shared<NetworkPlayer>(std::make_shared<CorePlayer>(std::move(info), isSelfPlayer));
+    player->RegistPlayerEvent();
+    return player;
+}
+
+NetworkPlayer::NetworkPlayer(std::shared_ptr<CorePlayer> newPlayer)
+    : newNetworkPlayer(std::move(newPlayer)),
+      NetworkId(newNetworkPlayer->NetworkId),
+      HashId(newNetworkPlayer->HashId),
+      name(newNetworkPlayer->name().value_or("")) {
+    const auto& avatar = newNetworkPlayer->Avatar;
+    Avatar = avatar ? avatar->GetComponent<NetworkAvatar>() : nullptr;
+    if (Avatar) Avatar->Id = avatar->Id;
+}
+
+void NetworkPlayer::RegistPlayerEvent() {
+    m_binding = newNetworkPlayer->playerInfo->OnBindStatusChanged.Subscribe(
+        {shared_from_this(),
+         [this](bool isBound, const auto& vehicle) { OnBindStatusChanged(isBound, vehicle); }});
+}
+
+void NetworkPlayer::OnBindStatusChanged(bool isBindVehicle,
+                                        const std::shared_ptr<VehicleBindInfo>& bindInfo) {
+    // A copy: the world goes on writing to its own.
+    BindInfo = bindInfo ? std::make_shared<VehicleBindInfo>(*bindInfo) : nullptr;
+    if (BindInfo && BindInfo->RelativeTransInfo)
+        BindInfo->RelativeTransInfo = std::make_shared<TransformInfo>(*BindInfo->RelativeTransInfo);
+    bBindVehicle = isBindVehicle;
+}
+
+}  // namespace Telvo::VR::Vask

@@ -1,0 +1,98 @@
+#include "client/facade/NetworkSetting.h"
+
+#include "client/core/session/NetworkManager.h"
+#include "client/facade/GlobalData.h"
+#include "client/facade/NetworkObject.h"
+#include "client/framework/LoggerUtils.h"
+#include "engine/scene/Scenes.h"
+
+namespace Telvo::VR::Vask {
+
+using APPFramework::Utility::LoggerUtils;
+
+namespace {
+
+using CoreSetting = Zuzi::QEL::MetaCore::NetworkSetting;
+
+/// Links the templates and puts them where the session looks for them.
+void Register(const std::vector<engine::Asset<engine::Template>>& templates,
+              Zuzi::QEL::MetaCore::NetworkObjectTable& table, void (*complain)(const std::string& name)) {
+    for (const auto& one : templates) {
+        if (!one) continue;
+        const auto object = one->Root().GetComponent<NetworkObject>();
+        if (!object) {
+            complain(one->Root().Name());
+            continue;
+        }
+        object->InitNewNetworkObject();
+        table.ObjectPrefabsDict[{object->StaticId, CoreSetting::Instance()->SkinOf(object->Id)}] = one;
+    }
+}
+
+}  // namespace
+
+// --- Of a scene
+
+std::shared_ptr<NetworkPlayer> NetworkSetting::Me() { return GlobalData::Instance().Me; }
+
+void NetworkSetting::OnCreated() {
+    newNetworkSetting = Owner().GetOrAddComponent<CoreSetting>();
+    newNetworkSetting->ObjectPrefabs = ObjectPrefabs;
+}
+
+void NetworkSetting::OnStarted() {
+    if (!Inited) Init();
+}
+
+void NetworkSetting::Init() {
+    Register(ObjectPrefabs, *CoreSetting::Instance(), [](const std::string& name) {
+        LoggerUtils::Log("NetworkSetting Init Warning. Fail to find NetworkObject in " + name + ".",
+                         "NetworkSetting");
+    });
+    std::vector<engine::Ref<engine::SceneObject>> hidden;
+    for (NetworkObject* object : engine::Scenes::Get().FindAll<NetworkObject>(true)) {
+        if (object->IsStatic && !object->Owner().Active()) hidden.emplace_back(&object->Owner());
+    }
+    for (const auto& object : hidden) {
+        if (!object) continue;
+        object->SetActive(true);
+        if (object) object->SetActive(false);
+    }
+    Inited = true;
+}
+
+const std::vector<std::shared_ptr<NetworkPlayer>>& NetworkSetting::GetAllPlayer() {
+    Players.clear();
+    if (newNetworkSetting) {
+        for (const auto& player : newNetworkSetting->GetAllPlayer())
+            Players.push_back(std::make_shared<NetworkPlayer>(player));
+    }
+    return Players;
+}
+
+// --- Of all scenes
+
+void NetworkSettingGlobal::OnCreated() {
+    newNetworkSettingGlobal = Owner().GetOrAddComponent<CoreSetting>();
+    newNetworkSettingGlobal->ObjectPrefabs = ObjectPrefabs;
+}
+
+void NetworkSettingGlobal::OnStarted() {
+    if (!Inited) Init();
+}
+
+void NetworkSettingGlobal::Init() {
+    Register(ObjectPrefabs, *CoreSetting::Instance(), [](const std::string& name) {
+        LoggerUtils::LogError(
+            "NetworkSettingGlobal Init Warning. Fail to find NetworkObject in " + name + ".",
+            "NetworkSettingGlobal");
+    });
+    Inited = true;
+}
+
+void NetworkManager::OnFrame() {
+    using Session = Zuzi::QEL::MetaCore::NetworkManager;
+    if (Session::IsInstanceValid()) SvrTimestamp = Session::Instance()->SvrTimestamp;
+}
+
+}  // namespace Telvo::VR::Vask

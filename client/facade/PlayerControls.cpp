@@ -1,0 +1,90 @@
+#include "client/facade/PlayerControls.h"
+
+namespace Telvo::VR::Vask {
+
+using engine::Vector3;
+
+// --- Walking
+
+NetworkAvatar* PlayerJoystickController::NetAvatar() const {
+    const auto avatar = impl ? impl->NetAvatar() : nullptr;
+    return avatar ? avatar->Owner().GetComponentBelow<NetworkAvatar>(true).Get() : nullptr;
+}
+
+void PlayerJoystickController::SetNetAvatar(NetworkAvatar* value) {
+    if (impl)
+        impl->SetNetAvatar(value ? value->Owner().GetComponentBelow<NetworkAvatar::CoreAvatar>(true).Get()
+                                 : nullptr);
+}
+
+void PlayerJoystickController::SetPlayerTrans(engine::Transform* value) {
+    if (impl) impl->SetPlayerTrans(value);
+}
+void PlayerJoystickController::SetMoveElevatorOnly() {
+    if (impl) impl->SetMoveElevatorOnly();
+}
+void PlayerJoystickController::SetMoveAll() {
+    if (impl) impl->SetMoveAll();
+}
+void PlayerJoystickController::CheckPlayerSwitchStop() {
+    if (impl) impl->CheckPlayerSwitchStop();
+}
+void PlayerJoystickController::FixPlayerPosition() {
+    if (impl) impl->FixPlayerPosition();
+}
+void PlayerJoystickController::SetPlayerTransform(Vector3 position, const engine::Quaternion& rotation) {
+    if (impl) impl->SetPlayerTransform(position, rotation);
+}
+bool PlayerJoystickController::IsContainOperationSet(UserInteractionOperationSet opt) const {
+    return impl && impl->IsContainOperationSet(static_cast<Core::UserInteractionOperationSet>(opt));
+}
+void PlayerJoystickController::SetPlayerMoveAndRotateState(bool moveState, bool lookState) {
+    if (impl) impl->SetPlayerMoveAndRotateState(moveState, lookState);
+}
+
+// --- Looking
+
+void PlayerThirdCamera::OnFrame() {
+    if (!impl) return;
+    if (_rotationX != rotationX) impl->rotationX = rotationX = _rotationX;
+    if (_rotationY != rotationY) impl->rotationY = rotationY = _rotationY;
+}
+
+float PlayerThirdCamera::MIN_PLAYERTHIRDCAMERA_DISTANCE() const {
+    return impl ? impl->MIN_PLAYERTHIRDCAMERA_DISTANCE() : 0;
+}
+void PlayerThirdCamera::SetMIN_PLAYERTHIRDCAMERA_DISTANCE(float value) {
+    if (impl) impl->SetMIN_PLAYERTHIRDCAMERA_DISTANCE(value);
+}
+float PlayerThirdCamera::MAX_PLAYERTHIRDCAMERA_DISTANCE() const {
+    return impl ? impl->MAX_PLAYERTHIRDCAMERA_DISTANCE() : 0;
+}
+void PlayerThirdCamera::SetMAX_PLAYERTHIRDCAMERA_DISTANCE(float value) {
+    if (impl) impl->SetMAX_PLAYERTHIRDCAMERA_DISTANCE(value);
+}
+void PlayerThirdCamera::SetDistance(float value) {
+    if (impl) impl->SetDistance(value);
+}
+void PlayerThirdCamera::SetRotationXMinLimit(float value) {
+    if (impl) impl->SetRotationXMinLimit(value);
+}
+void PlayerThirdCamera::SetTargetOffsets(Vector3 newCamOffset) {
+    if (impl) impl->SetTargetOffsets(newCamOffset);
+}
+void PlayerThirdCamera::ResetPerspective() {
+    if (impl) impl->ResetPerspective();
+}
+
+// --- Finding ways
+
+float PlayerNaviController::GetDistToDst(Vector3, Vector3, std::vector<Vector3>& path) {
+    path.clear();
+    return 0;
+}
+
+bool PlayerNaviController::SampleCanArrivePos(Vector3, Vector3, float, Vector3& oPos) const {
+    oPos = {};
+    return false;
+}
+
+}  // namespace Telvo::VR::Vask

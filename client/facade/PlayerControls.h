@@ -1,0 +1,134 @@
+#pragma once
+
+#include <optional>
+#include <set>
+#include <vector>
+
+#include "client/facade/NetworkAvatar.h"
+#include "client/player/control/PlayerJoystickController.h"
+#include "client/player/control/PlayerSetting.h"
+
+// The own player's walk and view as scene scripts know them. What does the work stands on the rig's object;
+// where it doesn't, an operation does nothing and answers 0, false or none.
+
+namespace Telvo::VR::Vask {
+
+enum class CameraType : int32_t { FakeFirstPerson = 0, ThirdPerson = 1, ChatChange = 2 };
+
+class PlayerJoystickController : public engine::Component {
+public:
+    using Core = Zuzi::QEL::MetaCore::PlayerJoystickController;
+    enum class UserInteractionOperationSet : int32_t { MOVE, LOOK, ZOOM };
+
+    // For scripts among themselves.
+    engine::Ref<Zuzi::QEL::MetaCore::AbstractJoystick> moveJoystick;
+    float moveSpeed = 5, moveJoystickLimit = 0.01f, offset = 2, PixelScalingFactor = 5;
+    float rotateSpeed = 200, rotSpeed = 10, headRotationLimit = 90, rotLerpSpeedMax = 15,
+          rotLerpSpeedMin = 10;
+    bool needFixGroundPos = true, needCheckWall = true, IsAlongTheWall = true;
+    uint32_t groundLayer = 0, wallLayer = 0;
+    float fixPlayerPosYOffset = 2, checkWallYOffset = 0.5f, fixPlayerPosYMaxDist = 20;
+    bool useGravity = true;
+    float gravityAccel = 9.8f;
+    std::set<UserInteractionOperationSet> opSet;
+
+    bool UiPlayerMoveEnabled() const { return impl && impl->UiPlayerMoveEnabled(); }
+    static bool playerIsCanMove() { return Core::playerIsCanMove(); }
+    static void SetPlayerIsCanMove(bool value) { Core::SetPlayerIsCanMove(value); }
+    NetworkAvatar* NetAvatar() const;
+    void SetNetAvatar(NetworkAvatar* value);
+    engine::Transform* playerTrans() const { return impl ? impl->playerTrans().Get() : nullptr; }
+    void SetPlayerTrans(engine::Transform* value);
+
+    void SetMoveElevatorOnly();
+    void SetMoveAll();
+    void CheckPlayerSwitchStop();
+    void FixPlayerPosition();
+    void SetPlayerTransform(engine::Vector3 position, const engine::Quaternion& rotation);
+    bool IsContainOperationSet(UserInteractionOperationSet opt) const;
+    void SetPlayerMoveAndRotateState(bool moveState, bool lookState);
+
+    void OnCreated() override { impl = GetComponent<Core>(); }
+
+    BOOST_DESCRIBE_CLASS(PlayerJoystickController, (engine::Component), (), (), ())
+
+private:
+    engine::Ref<Core> impl;
+};
+
+class PlayerThirdCamera : public engine::Component {
+public:
+    using Core = Zuzi::QEL::MetaCore::PlayerThirdCamera;
+
+    /// Where a script wants to look, in degrees. Each new value turns the camera once.
+    float _rotationX = 0, _rotationY = 0;
+    // For scripts among themselves.
+    bool ForceOverrideDistance = false, HidePlayer = false;
+    float Smooth = 10, MinDistance = 0.2f, MinShowDistance = 0.4f;
+    engine::Vector3 CamOffset{0, 0, -2};
+
+    float MIN_PLAYERTHIRDCAMERA_DISTANCE() const;
+    void SetMIN_PLAYERTHIRDCAMERA_DISTANCE(float value);
+    float MAX_PLAYERTHIRDCAMERA_DISTANCE() const;
+    void SetMAX_PLAYERTHIRDCAMERA_DISTANCE(float value);
+    float Distance() const { return impl ? impl->Distance() : 0; }
+    void SetDistance(float value);
+    float RotationXMinLimit() const { return impl ? impl->RotationXMinLimit() : 0; }
+    void SetRotationXMinLimit(float value);
+    engine::Camera* GetThirdCamera() const { return impl ? impl->GetThirdCamera().Get() : nullptr; }
+    void SetTargetOffsets(engine::Vector3 newCamOffset);
+    void ResetPerspective();
+    static engine::CameraPipelineData& GetPervanAdditionalCameraData(engine::Camera& camera) {
+        return Core::GetPervanAdditionalCameraData(camera);
+    }
+
+    void OnCreated() override { impl = GetComponent<Core>(); }
+    void OnFrame() override;
+
+    BOOST_DESCRIBE_CLASS(PlayerThirdCamera, (engine::Component), (), (), ())
+
+private:
+    engine::Ref<Core> impl;
+    /// As they last went to the camera.
+    float rotationX = 0, rotationY = 0;
+};
+
+/// Places the own player, and says what it is moved with.
+using Zuzi::QEL::MetaCore::PlayerSetting;
+
+/// Kept for scripts that ask for it: there are no maps to find ways on.
+class PlayerNaviController : public engine::Component {
+public:
+    using Arrived = engine::Delegate<void(bool)>;
+
+    float moveSpeed = 5, fixPlayerPosYOffset = 2, fixPlayerPosYMaxDist = 20;
+    bool customResource = true;
+    engine::Ref<PlayerThirdCamera> ThirdCameraCtrl;
+
+    bool IsNaviElevator() const { return false; }
+    void SetIsNaviElevator(bool) {}
+    static int32_t NavAreaMask() { return 0; }
+    static float GetDistToDst(engine::Vector3, engine::Vector3, std::vector<engine::Vector3>& path);
+    bool CanArrive(engine::Vector3) const { return false; }
+    bool SampleCanArrivePos(engine::Vector3 pos, engine::Vector3 targetPos, float dist,
+                            engine::Vector3& oPos) const;
+    bool NaviMoveTo(engine::Vector3, const std::vector<engine::Vector3>&, bool, const Arrived&) {
+        return false;
+    }
+    bool NaviMoveTo(engine::Vector3, bool, const Arrived&) { return false; }
+    void StopNaviMoveWithoutMsg(bool) {}
+    void StopNaviMove(bool) {}
+    void StopNaviMoveForce(bool) {}
+    void ResetThirdCam() {}
+    bool IsNaving() const { return false; }
+    bool IsAutoNaving() const { return false; }
+    bool IsAutoNaviElevator() const { return false; }
+    bool IsAutoNaviElevatorSimply() const { return false; }
+    bool CanLeaveElevator() const { return false; }
+    bool IsOnNavMesh(engine::Vector3, float) const { return false; }
+    std::optional<engine::Vector3> GetTargetPos() const { return engine::Vector3(); }
+
+    BOOST_DESCRIBE_CLASS(PlayerNaviController, (engine::Component), (), (), ())
+};
+
+}  // namespace Telvo::VR::Vask

@@ -1,0 +1,89 @@
+#pragma once
+
+#include "client/core/ChatRecords.h"
+#include "client/core/GlobalData.h"
+#include "client/core/Message.h"
+#include "client/core/NetworkEvent.h"
+#include "client/core/ObjectRecords.h"
+#include "client/core/SessionRecords.h"
+
+// The records and numbers that scene scripts work with: the session's own, under the names of the facade.
+
+namespace Telvo::VR::Vask {
+
+using Zuzi::QEL::MetaCore::Area;
+using Zuzi::QEL::MetaCore::BasicChatMessage;
+using Zuzi::QEL::MetaCore::BasicMsg;
+using Zuzi::QEL::MetaCore::ChangeRoleNameItem;
+using Zuzi::QEL::MetaCore::ChannelActionType;
+using Zuzi::QEL::MetaCore::ChannelBaseInfo;
+using Zuzi::QEL::MetaCore::ChannelInfoDB;
+using Zuzi::QEL::MetaCore::CharInfo;
+using Zuzi::QEL::MetaCore::ChatMessageInfo;
+using Zuzi::QEL::MetaCore::ChatMessageInfoDB;
+using Zuzi::QEL::MetaCore::ChatMessageList;
+using Zuzi::QEL::MetaCore::ChatRecord;
+using Zuzi::QEL::MetaCore::ChatRecordDB;
+using Zuzi::QEL::MetaCore::ClientFunction;
+using Zuzi::QEL::MetaCore::ConnectToProxySrv;
+using Zuzi::QEL::MetaCore::CreatMessageServerTokenRes;
+using Zuzi::QEL::MetaCore::Currency;
+using Zuzi::QEL::MetaCore::EnumPlatformType;
+using Zuzi::QEL::MetaCore::FireworksMsg;
+using Zuzi::QEL::MetaCore::FireworksMsgData;
+using Zuzi::QEL::MetaCore::Friend;
+using Zuzi::QEL::MetaCore::FriendApply;
+using Zuzi::QEL::MetaCore::FriendApplyStatus;
+using Zuzi::QEL::MetaCore::FriendList;
+using Zuzi::QEL::MetaCore::FriendStatus;
+using Zuzi::QEL::MetaCore::GroundItemInfo;
+using Zuzi::QEL::MetaCore::InstantiateNPCMessage;
+using Zuzi::QEL::MetaCore::LeaveChannelRes;
+using Zuzi::QEL::MetaCore::LeftUsrCount;
+using Zuzi::QEL::MetaCore::LoginMessageServerRes;
+using Zuzi::QEL::MetaCore::MapActivityMsg;
+using Zuzi::QEL::MetaCore::MapActivityMsgData;
+using Zuzi::QEL::MetaCore::MapObjectInfo;
+using Zuzi::QEL::MetaCore::MessageContentType;
+using Zuzi::QEL::MetaCore::MessageFromType;
+using Zuzi::QEL::MetaCore::MessageType;
+using Zuzi::QEL::MetaCore::NetworkErrorCode;
+using Zuzi::QEL::MetaCore::NetworkEvent;
+using Zuzi::QEL::MetaCore::NetworkEventMessage;
+using Zuzi::QEL::MetaCore::NotifyMsg;
+using Zuzi::QEL::MetaCore::NotifyType;
+using Zuzi::QEL::MetaCore::NpcInfo;
+using Zuzi::QEL::MetaCore::ObjectInfo;
+using Zuzi::QEL::MetaCore::PackItem;
+using Zuzi::QEL::MetaCore::PackItems;
+using Zuzi::QEL::MetaCore::Phone;
+using Zuzi::QEL::MetaCore::PhoneAnswerStatus;
+using Zuzi::QEL::MetaCore::PhoneCallInfo;
+using Zuzi::QEL::MetaCore::PhotoShareMsg;
+using Zuzi::QEL::MetaCore::PhotoShareMsgData;
+using Zuzi::QEL::MetaCore::PlayerInfo;
+using Zuzi::QEL::MetaCore::PullChannelListReq;
+using Zuzi::QEL::MetaCore::PullChannelListRes;
+using Zuzi::QEL::MetaCore::PushChatMessageContentRes;
+using Zuzi::QEL::MetaCore::PushLeaveEnterChannelInfo;
+using Zuzi::QEL::MetaCore::ReadChatMessageRes;
+using Zuzi::QEL::MetaCore::RedEnvelopeMsg;
+using Zuzi::QEL::MetaCore::RedEnvelopeMsgData;
+using Zuzi::QEL::MetaCore::Role;
+using Zuzi::QEL::MetaCore::RoleConfig;
+using Zuzi::QEL::MetaCore::RoleConfigs;
+using Zuzi::QEL::MetaCore::RoleList;
+using Zuzi::QEL::MetaCore::RoleOnOrOffLineData;
+using Zuzi::QEL::MetaCore::SendChatMessageRes;
+using Zuzi::QEL::MetaCore::Space;
+using Zuzi::QEL::MetaCore::SpaceList;
+using Zuzi::QEL::MetaCore::TransformInfo;
+using Zuzi::QEL::MetaCore::UserInfo;
+using Zuzi::QEL::MetaCore::VarObj;
+using Zuzi::QEL::MetaCore::VarPool;
+using Zuzi::QEL::MetaCore::VarTable;
+using Zuzi::QEL::MetaCore::VehicleBindInfo;
+using Zuzi::QEL::MetaCore::World;
+using Zuzi::QEL::MetaCore::WorldList;
+
+}  // namespace Telvo::VR::Vask

@@ -1,0 +1,65 @@
+#pragma once
+
+#include <memory>
+
+#include "client/core/WorldSDK.h"
+#include "client/framework/LoggerUtils.h"
+#include "client/framework/ServiceManager.h"
+#include "client/world/FriendService.h"
+#include "client/world/MessageService.h"
+#include "client/world/PhoneService.h"
+#include "client/world/WorldService.h"
+
+namespace QELBase::Compatibility {
+
+/// A service as the class that it is, for scripts that want more than its interface. None when somebody else
+/// provides it.
+template <typename Service, typename Interface>
+class ServiceAccess {
+public:
+    static std::shared_ptr<Service> Instance() {
+        if (!s_service)
+            s_service =
+                std::dynamic_pointer_cast<Service>(Telvo::APPFramework::ServiceManager::Get<Interface>());
+        return s_service;
+    }
+
+private:
+    inline static std::shared_ptr<Service> s_service;
+};
+
+namespace World = Telvo::Zuzi::QEL::World;
+
+struct FriendSDK : ServiceAccess<World::FriendService, World::Protocol::IFriendService> {};
+struct MessageSDK : ServiceAccess<World::MessageService, World::Protocol::IMessageService> {};
+struct PhoneSDK : ServiceAccess<World::PhoneService, World::Protocol::IPhoneService> {};
+struct WorldSDK : ServiceAccess<World::WorldService, World::Protocol::IWorldService> {
+    /// For scripts among themselves.
+    decltype(QELBase::Plugin::WorldSDK::WorldEvent) WorldEvent;
+};
+
+}  // namespace QELBase::Compatibility
+
+namespace Telvo::VR::Vask::Utils {
+
+/// The client's log lines. Whether there is a log is not for scripts to say.
+class LoggerUtils {
+    using Core = APPFramework::Utility::LoggerUtils;
+
+public:
+    using Colour = Core::Colour;
+
+    static void SetLogEnabled(bool /*isEnable*/) {}
+    static void SetFilterLogType(engine::Severity type) { Core::SetFilterLogType(type); }
+    static void Log(std::string_view msg, std::string_view tag = "", Colour color = Core::white) {
+        Core::Log(msg, tag, color);
+    }
+    static void LogWarning(std::string_view msg, std::string_view tag = "", Colour color = Core::white) {
+        Core::LogWarning(msg, tag, color);
+    }
+    static void LogError(std::string_view msg, std::string_view tag = "", Colour color = Core::white) {
+        Core::LogError(msg, tag, color);
+    }
+};
+
+}  // namespace Telvo::VR::Vask::Utils
