@@ -1,0 +1,81 @@
+#include "client/facade/media/MediaPlayerCtrlX.h"
+
+#include "client/facade/media/Domains.h"
+#include "client/facade/sound/AudioManager.h"
+
+namespace Telvo::VR::Vask {
+
+namespace {
+
+const char* ProviderOf(PlayerMode mode) {
+    switch (mode) {
+        case PlayerMode::MODE_X:
+            return "Vidmo";
+        case PlayerMode::MODE_A:
+        case PlayerMode::MODE_E:
+        case PlayerMode::MODE_R:
+            return "Cinevo";
+        case PlayerMode::MODE_O:
+            return "Vidmo_Audio";
+        default:
+            return "";
+    }
+}
+
+}  // namespace
+
+void MediaPlayerCtrlX::OnStarted() {
+    if (preferredProvider.empty()) preferredProvider = ProviderOf(mode);
+    if (!IsAllowedToPlay(url)) url.clear();
+    Base::OnStarted();
+    if (!player) return;
+    player->useAndroidMediaPlayer = useAndroidMediaPlayer;
+    player->useOrbixAudio = useResonanceAudio;
+    player->autoFlipTexture = autoFlipTexture;
+    if (autoPlay) RegisterSound();
+}
+
+void MediaPlayerCtrlX::OnFrame() {
+    if (!player) return;
+    if (!UrlEquals(url, player->url) && !IsAllowedToPlay(url)) url = player->url;
+    Base::OnFrame();
+    player->autoFlipTexture = autoFlipTexture;
+}
+
+void MediaPlayerCtrlX::RegisterSound() {
+    Global::AudioManager::Instance()->SetAudioIfNotPresent(Owner(), Global::AudioOrigin::BasePlayer,
+                                                           Global::SoundType::Sound_Player);
+}
+
+void MediaPlayerCtrlX::Load(const std::string& address) {
+    if (IsAllowedToPlay(address)) Base::Load(address);
+}
+
+void MediaPlayerCtrlX::LoadWithSeek(const std::string& address, int64_t positionInMilliSeconds) {
+    if (!IsAllowedToPlay(address)) return;
+    url = address;
+    if (player) player->LoadWithSeek(address, positionInMilliSeconds);
+}
+
+void MediaPlayerCtrlX::Play() {
+    RegisterSound();
+    Base::Play();
+}
+
+void MediaPlayerCtrlX::SetWanosEnable(bool wanosEnable) {
+    if (player) player->SetWanosEnable(wanosEnable);
+}
+void MediaPlayerCtrlX::SetWanosTargetTransform(engine::Transform* transform) {
+    if (player) player->SetWanosTargetTransform(transform);
+}
+void MediaPlayerCtrlX::SetWanosConfig(const std::string& config) {
+    if (player) player->SetWanosConfig(config);
+}
+void MediaPlayerCtrlX::SetAccurateSeek(bool enableAccurateSeek) {
+    if (player) player->SetAccurateSeek(enableAccurateSeek);
+}
+void MediaPlayerCtrlX::SetMaxProbeSize(int64_t maxProbeSize) {
+    if (player) player->SetMaxProbeSize(maxProbeSize);
+}
+
+}  // namespace Telvo::VR::Vask

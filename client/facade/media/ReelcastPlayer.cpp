@@ -1,0 +1,82 @@
+#include "client/facade/media/ReelcastPlayer.h"
+
+#include "client/facade/media/Domains.h"
+#include "engine/base/Errors.h"
+#include "engine/base/Log.h"
+
+void ChangeMonitor::SetStreamingUrl(const std::string& value) {
+    if (std::exchange(m_url, value) == value) return;
+    engine::LogError("m_strFileName: {0}", Telvo::Zuzi::QEL::MediaPlayer::WithoutQuery(value));
+    onStreamingUrlChanged.Raise(*this);
+}
+
+namespace Telvo::VR::Vask::Conference {
+
+// --- The picture
+
+void MovieTexture::OnStarted() {
+    if (targets.empty()) targets = {engine::Ref<engine::SceneObject>(&Owner())};
+    Base::OnStarted();
+}
+
+void MovieTexture::LoadMovie(const std::string& address) {
+    if (!IsAllowedToPlay(address)) throw engine::InvalidArgumentError("this address may not be played");
+    Load(address);
+    Play();
+}
+
+// --- The hall's screen
+
+void ReelcastPlayer::OnCreated() {
+    IsStatic = true;
+    Instance = this;
+    m_movie = GetComponent<MovieTexture>();
+    if (m_movie) change.SetStreamingUrl(m_movie->FileName());
+}
+
+void ReelcastPlayer::ReceiveVarPool(const CoreObject::VarPoolRecord& varPool, uint64_t) {
+    const auto* text = varPool ? std::get_if<std::string>(&varPool->GetVar("usr.media.uri")) : nullptr;
+    if (!text || text->empty()) return;
+    engine::Guarded("The hall's streams", [&] {
+        const engine::JsonData urls = engine::JsonData::Parse(*text);
+        if (!urls.IsObject()) throw engine::JsonError("an object is needed");
+        streamingUrls = urls;
+        StreamUrlsJsonStr = *text;
+        engine::LogInfo("[Vask] ReelcastPlayer Parameters: {0} characters", text->size());
+    });
+}
+
+void ReelcastPlayer::SwitchStreamingUrl(StreamViewMode view, StreamAudioMode audio,
+                                        StreamResolutionMode resolution) {
+    if (!streamingUrls) return engine::LogError("[Vask] No Available Stream Urls");
+    constexpr const char* Sizes[] = {"4096*2048", "3840*1920", "2048*1024", "1920*2160"};
+    const bool conference = view == StreamViewMode::CONFERNECE;
+    if (conference) resolution = StreamResolutionMode::COMBINED;
+    const char* mix = audio == StreamAudioMode::SPEAKER   ? "speaker"
+                      : audio == StreamAudioMode::HEADSET ? "headset"
+                                                          : "original";
+    const auto size = static_cast<size_t>(resolution);
+    const engine::JsonData* place = &*streamingUrls;
+    for (const char* step :
+         {conference ? "Conference" : "Single", mix, size < std::size(Sizes) ? Sizes[size] : ""})
+        place = place && place->IsObject() && place->Has(step) ? &place->At(step) : nullptr;
+    if (place && place->IsString()) change.SetStreamingUrl(place->AsText());
+    m_loading.Stop();
+    m_loading = StartTask(TryLoadStreamUrl());
+}
+
+engine::Task<> ReelcastPlayer::TryLoadStreamUrl() {
+    co_await engine::NextFrame();
+    for (retryTimes = 2; retryTimes >= 0; --retryTimes) {
+        try {
+            if (!m_movie) throw engine::InvalidArgumentError("there is no screen");
+            m_movie->LoadMovie(change.streamingUrl());
+            break;
+        } catch (const std::exception&) {
+            engine::LogError("[Vask] Load Url Failed");
+        }
+    }
+    retryTimes = 2;
+}
+
+}  // namespace Telvo::VR::Vask::Conference

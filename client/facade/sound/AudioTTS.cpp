@@ -1,0 +1,28 @@
+#include "client/facade/sound/AudioTTS.h"
+
+namespace Telvo::VR::Vask::Global {
+
+void AudioTTS::OnCreated() {
+    impl = Owner().AddComponent<Core>();
+    impl->PlayOnAwake = PlayOnAwake;
+    impl->Loop = Loop;
+    impl->TTSKey = TTSKey;
+    impl->OnTTSStringComplete = OnTTSStringComplete;
+    impl->OnTTSError = OnTTSError;
+    impl->OnPlayEnd = OnPlayEnd;
+    // It was created before it knew all this.
+    if (const auto source = impl->GetAudioSource()) source->loop = Loop;
+    if (PlayOnAwake) impl->Play();
+}
+
+void AudioTTS::Play() {
+    if (impl) impl->Play();
+}
+void AudioTTS::Play(const std::string& tts) {
+    if (impl) impl->Play(tts);
+}
+void AudioTTS::Stop() {
+    if (impl) impl->Stop();
+}
+
+}  // namespace Telvo::VR::Vask::Global
