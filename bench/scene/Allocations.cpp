@@ -10,6 +10,7 @@
 #include "engine/audio/AudioSource.h"
 #include "engine/base/Settings.h"
 #include "engine/input/Input.h"
+#include "engine/media/web/WebPage.h"
 #include "engine/physics/Physics.h"
 #include "engine/render/Drawing.h"
 #include "engine/render/animation/Animator.h"
@@ -53,6 +54,7 @@ const bench::Benchmark quiet("quiet-frame", [] {
     ui::Start(app);
     render::RegisterRenderTypes();
     audio::Start(app);
+    web::Start(app);
     Telvo::Zuzi::QEL::RegisterClient();
     const auto load = LoadScene("Boot", SceneMode::Single);
     load->Wait();
@@ -64,6 +66,7 @@ const bench::Benchmark quiet("quiet-frame", [] {
     bench::Report("quiet-frame-allocations", allocations[std::size(allocations) * 9 / 10], 0);
     Scenes::Get().DestroyAll();
     Telvo::APPFramework::ServiceManager::ClearService();
+    web::Stop();
     audio::Stop();
 });
 

@@ -182,7 +182,6 @@ net::awaitable<void> Connection::SendStream(bool withBody) {
         while (!m_answer->pieces.empty()) {
             std::string piece = std::move(m_answer->pieces.front());
             m_answer->pieces.pop_front();
-            if (piece.empty()) continue;  // an empty chunk would end the body
             char size[24] = "";
             if (chunked) std::snprintf(size, sizeof size, "%zx\r\n", piece.size());
             co_await Send(size, std::move(piece), chunked ? "\r\n" : "");

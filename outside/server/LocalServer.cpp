@@ -14,7 +14,7 @@
 #include <boost/asio/thread_pool.hpp>
 
 #include <future>
-#include <optional>
+#include <map>
 #include <random>
 #include <stdexcept>
 #include <thread>
@@ -32,7 +32,7 @@ public:
     void Start();
     void Run(const std::function<void()>& action);
     void After(std::chrono::milliseconds delay, std::function<void()> action);
-    void Work(std::function<void()> work, std::function<void()> then);
+    void WorkOn(const std::string& thread, std::function<void()> work, std::function<void()> then);
 
     ServerOptions options;
     Site site;
@@ -54,8 +54,8 @@ private:
     tcp::acceptor m_plain{m_context};
     tcp::acceptor m_secure{m_context};
     std::thread m_thread;
-    /// Ends first: its work may still hand on what it has done.
-    std::optional<net::thread_pool> m_worker;
+    /// Those that work beside it, by name. They end first: they may still hand on what they have done.
+    std::map<std::string, net::thread_pool> m_workers;
 };
 
 LocalServer::Trunk::Trunk(ServerOptions given) : options(std::move(given)) {
@@ -85,7 +85,8 @@ LocalServer::Trunk::Trunk(ServerOptions given) : options(std::move(given)) {
     WriteFile(options.authorityFile, PublicPart(options.authority));
 
     std::string certificate = IssueCertificate(options.authority, options.certificateHosts);
-    m_tls.use_certificate_chain(net::buffer(certificate));
+    // Browsers take an extra authority only from a server that sends it along.
+    m_tls.use_certificate_chain(net::buffer(certificate + PublicPart(options.authority)));
     m_tls.use_private_key(net::buffer(certificate), net::ssl::context::pem);
     site.remembered = options.remembered;
     site.log = options.log;
@@ -177,13 +178,14 @@ void LocalServer::Trunk::After(std::chrono::milliseconds delay, std::function<vo
     });
 }
 
-void LocalServer::Trunk::Work(std::function<void()> work, std::function<void()> then) {
-    if (!m_worker) m_worker.emplace(1);
-    net::post(*m_worker, [this, work = std::move(work), then = std::move(then)]() mutable {
+void LocalServer::Trunk::WorkOn(const std::string& thread, std::function<void()> work,
+                                std::function<void()> then) {
+    net::thread_pool& worker = m_workers.try_emplace(thread, 1).first->second;
+    net::post(worker, [this, thread, work = std::move(work), then = std::move(then)]() mutable {
         try {
             work();
-        } catch (const std::exception&) {
-            net::post(m_context, [this] { site.log("work beside the server has failed"); });
+        } catch (const std::exception& error) {
+            net::post(m_context, [this, line = thread + " has failed: " + error.what()] { site.log(line); });
         }
         net::post(m_context, [this, then = std::move(then)] { Try(then); });
     });
@@ -210,6 +212,11 @@ std::string LocalServer::Url(const std::string& path) const {
 }
 std::string LocalServer::SecureUrl(const std::string& path) const {
     return "https://127.0.0.1:" + std::to_string(m_trunk->options.securePort) + path;
+}
+std::string LocalServer::WithAddress(std::string text) const {
+    constexpr std::string_view Here = "{server}";
+    for (size_t at = 0; (at = text.find(Here, at)) != text.npos;) text.replace(at, Here.size(), Url(""));
+    return text;
 }
 std::filesystem::path LocalServer::AuthorityFile() const { return m_trunk->options.authorityFile; }
 const ServerOptions& LocalServer::Options() const { return m_trunk->options; }
@@ -283,8 +290,9 @@ void LocalServer::After(std::chrono::milliseconds delay, std::function<void()> a
     m_trunk->After(delay, std::move(action));
 }
 
-void LocalServer::Work(std::function<void()> work, std::function<void()> then) const {
-    m_trunk->Work(std::move(work), std::move(then));
+void LocalServer::WorkOn(const std::string& thread, std::function<void()> work,
+                         std::function<void()> then) const {
+    m_trunk->WorkOn(thread, std::move(work), std::move(then));
 }
 
 }  // namespace outside

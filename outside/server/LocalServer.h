@@ -11,7 +11,9 @@
 #include <filesystem>
 #include <functional>
 #include <memory>
+#include <optional>
 #include <string>
+#include <type_traits>
 #include <vector>
 
 namespace outside {
@@ -107,6 +109,8 @@ public:
     /// "http://127.0.0.1:PORT" and "https://127.0.0.1:PORT" with the path behind; valid after Start.
     std::string Url(const std::string& path) const;
     std::string SecureUrl(const std::string& path) const;
+    /// Puts the server's address in place of each "{server}": files can't know its port.
+    std::string WithAddress(std::string text) const;
     /// The certificate (PEM) that a client must trust for SecureUrl.
     std::filesystem::path AuthorityFile() const;
     /// With everything filled in that was left to the server; the ports after Start.
@@ -136,12 +140,24 @@ public:
     void Run(const std::function<void()>& action) const;
     /// Runs the action on the server's thread after the delay, unless the server ends before.
     void After(std::chrono::milliseconds delay, std::function<void()> action) const;
-    /// For what takes long: runs the work on a thread beside the server's, one after the other, and then the
-    /// second action on the server's thread, also when the work has thrown. The thread starts with the first
-    /// work. The server's end waits for the work in hand and drops the rest. On the server's thread.
-    void Work(std::function<void()> work, std::function<void()> then) const;
+    /// For what takes long: works it out on another thread, and gives `then` the result on the server's; none
+    /// when the work has thrown, and the log says why. Works for the same thread go one after the other; it
+    /// starts with the first one. The server's end waits for those in hand and drops the rest. On the
+    /// server's thread.
+    ///
+    ///     server.Work("speaking", [text] { return Say(text); }, [](const std::optional<Speech>& said) { ...
+    ///     });
+    template <typename Make, typename Then>
+    void Work(const std::string& thread, Make work, Then then) const {
+        const auto result = std::make_shared<std::optional<std::invoke_result_t<Make&>>>();
+        WorkOn(
+            thread, [result, work = std::move(work)] { result->emplace(work()); },
+            [result, then = std::move(then)] { then(*result); });
+    }
 
 private:
+    void WorkOn(const std::string& thread, std::function<void()> work, std::function<void()> then) const;
+
     class Trunk;
     std::unique_ptr<Trunk> m_trunk;
 };

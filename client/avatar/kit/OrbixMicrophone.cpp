@@ -23,12 +23,13 @@ engine::Task<> OrbixMicrophone::AskForPermission() {
     // Asked once: who refuses may still change the system's settings.
     if (missing()) DeviceInterface::Instance()->RequestPemission({PermissionType::Microphone});
     while (missing()) co_await engine::Seconds(1);
-    const std::vector<std::string> devices = engine::Microphone::Devices();
-    if (!devices.empty()) DeviceNameMIC = devices.front();
 }
 
 void OrbixMicrophone::Start() {
     End();
+    // One may have been plugged in, or allowed, since the last time.
+    const std::vector<std::string> devices = engine::Microphone::Devices();
+    DeviceNameMIC = devices.empty() ? "" : devices.front();
     m_recording = DeviceNameMIC.empty()
                       ? nullptr
                       : engine::Microphone::Open(DeviceNameMIC, false, LengthSec, Frequency);

@@ -1,11 +1,11 @@
 #pragma once
 
-#include <functional>
 #include <optional>
 #include <string>
 
 #include "client/framework/Singleton.h"
 #include "client/voice/record/RecordVoice.h"
+#include "engine/base/Delegate.h"
 
 namespace Telvo::Zuzi::QEL::MetaCore {
 
@@ -17,7 +17,7 @@ namespace Telvo::Zuzi::QEL::MetaCore {
 class ASRHelper : public VR::Singleton2<ASRHelper> {
 public:
     /// `message` says why it isn't `ok`; `text` is empty then.
-    using ASRResult = std::function<void(bool ok, const std::string& message, const std::string& text)>;
+    using ASRResult = engine::Delegate<void(bool ok, const std::string& message, const std::string& text)>;
 
     /// A level from 0 to 99 counts as speech from `normVolume` on. Ends after `normVolumeTime` seconds of
     /// silence, or `endTime` seconds once somebody has spoken. Calls back once, but never for a recording

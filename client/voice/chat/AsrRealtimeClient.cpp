@@ -92,6 +92,8 @@ engine::Task<> AsrRealtimeClient::SendAndFinish(std::shared_ptr<AsrRealtimeClien
     Log(engine::Format("AsrRealtimeClient SendText text={0}", message.Write()));
     self->_client.SendText(message.Write());
     co_await engine::Seconds(patience);
+    if (self->m_phase == Phase::Over) co_return;
+    self->m_error = "The service doesn't answer";
     self->_client.Abort();
 }
 
@@ -99,7 +101,7 @@ engine::Task<> AsrRealtimeClient::SendAndFinish(std::shared_ptr<AsrRealtimeClien
 
 engine::Task<> AsrRealtimeClient::Connect(std::shared_ptr<AsrRealtimeClient> self) {
     Log("AsrRealtimeClient Connect");
-    std::string error;
+    std::string& error = self->m_error;
     try {
         const std::string url = AsrUrl();
         Log("AsrRealtimeClient AsrUrl " + url);
@@ -117,12 +119,15 @@ engine::Task<> AsrRealtimeClient::Connect(std::shared_ptr<AsrRealtimeClient> sel
         self->_client.SendText(StartMessage(self->LmId()));
         self->SendFrames();
         co_await self->ReceiveLoop();
+        if (!self->m_ending && error.empty()) error = "The service has closed the line";
     } else {
         Log(engine::Format("AsrRealtimeClient Connect catch {0}", error));
     }
     self->m_phase = Phase::Over;
     self->_client.Abort();
-    self->OnResult.Raise(self->_previousResult + self->_currentResult, self->_currentResult.empty(), true);
+    const std::string text = self->_previousResult + self->_currentResult;
+    if (text.empty() && !error.empty()) self->OnError.Raise(error);
+    self->OnResult.Raise(text, self->_currentResult.empty(), true);
 }
 
 engine::Task<> AsrRealtimeClient::ReceiveLoop() {
@@ -130,7 +135,10 @@ engine::Task<> AsrRealtimeClient::ReceiveLoop() {
     std::string message;
     while (_client.State() == SocketState::Open) {
         const auto part = _client.Receive(LargestMessage);
-        if (part->KeepWaiting()) co_await part;
+        if (part->KeepWaiting()) {
+            if (std::exchange(m_grown, false)) OnResult.Raise(_previousResult + _currentResult, false, false);
+            co_await part;
+        }
         message += part->bytes;
         if (message.size() > LargestMessage) break;
         if (!part->last) continue;
@@ -139,7 +147,6 @@ engine::Task<> AsrRealtimeClient::ReceiveLoop() {
             Log("AsrRealtimeClient ReceiveLoop msg ***");
             TakeMessage(text);
         }
-        co_await engine::NextFrame();
     }
     Log("AsrRealtimeClient ReceiveLoop end");
 }
@@ -147,14 +154,18 @@ engine::Task<> AsrRealtimeClient::ReceiveLoop() {
 void AsrRealtimeClient::TakeMessage(const std::string& text) {
     try {
         const JsonData message = JsonData::Parse(text);
-        if (message.At("err_no").AsInt() != 0) return;
+        if (message.At("err_no").AsInt() != 0) {
+            m_error = message.GetValue("err_msg", "The service has failed");
+            return;
+        }
         const std::string type = message.At("type").AsText();
         if (type == "MID_TEXT") {
             _currentResult = message.At("result").AsText();
-            OnResult.Raise(_previousResult + _currentResult, false, false);
+            m_grown = true;
         } else if (type == "FIN_TEXT") {
             _previousResult += message.At("result").AsText();
             _currentResult.clear();
+            m_grown = false;
             OnResult.Raise(_previousResult, true, false);
         }
     } catch (const engine::JsonError&) {

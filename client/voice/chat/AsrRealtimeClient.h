@@ -18,8 +18,11 @@ class AsrRealtimeClient : public std::enable_shared_from_this<AsrRealtimeClient>
 public:
     static constexpr int32_t DefaultLmid = 19660;
 
-    /// All that was understood so far, at most once a frame; `endOfAsr` comes once, whatever went wrong.
+    /// All that was understood so far: each finished sentence, and what is newest of the next one; `endOfAsr`
+    /// comes once, whatever went wrong.
     engine::Event<const std::string& /*text*/, bool /*endOfSentence*/, bool /*endOfAsr*/> OnResult;
+    /// Why nothing was understood, just before the end. Silence is no error.
+    engine::Event<const std::string&> OnError;
 
     int32_t LmId() const { return _lmid.value_or(DefaultLmid); }
     void SetLmId(int32_t value) { _lmid = value; }
@@ -49,6 +52,9 @@ private:
     std::string _buffer;
     /// The sentences that are finished, and the one that isn't.
     std::string _previousResult, _currentResult;
+    /// The present sentence has grown since it was told.
+    bool m_grown = false;
+    std::string m_error;
 };
 
 }  // namespace Telvo::Zuzi::QEL::AIChat::Core

@@ -22,6 +22,10 @@ void AsrRealtimeSession::Start() {
     _client = std::make_shared<Core::AsrRealtimeClient>();
     _client->OnResult += {std::static_pointer_cast<AsrRealtimeSession>(shared_from_this()),
                           &AsrRealtimeSession::AsrClientResult};
+    _client->OnError += {std::static_pointer_cast<AsrRealtimeSession>(shared_from_this()),
+                         [this](const std::string& message) {
+                             ReportError({{}, message});
+                         }};
     if (_customLmid > 0) _client->SetLmId(_customLmid);
     _client->Start();
 }
@@ -29,6 +33,7 @@ void AsrRealtimeSession::Start() {
 void AsrRealtimeSession::Stop() {
     if (!StopLife()) return;
     _client->OnResult.Clear();
+    _client->OnError.Clear();
     _client->Cancel();
 }
 

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <functional>
 #include <memory>
 #include <span>
 #include <vector>
@@ -36,8 +35,8 @@ public:
 
 class ISmartChatSession : public IAISession<SmartChatResult> {
 public:
-    /// With the whole answer so far.
-    using Received = std::function<void(const std::string& answer)>;
+    /// With the whole answer so far, for as long as its owner is there.
+    using Received = engine::Delegate<void(const std::string& answer)>;
 
     /// Needed before the start.
     virtual void SetSkillId(const std::string& value) = 0;
@@ -69,7 +68,8 @@ public:
     virtual void CancelAsr() = 0;
 };
 
-/// Understands while somebody speaks. Its last result has EndOfAsr set, whatever went wrong.
+/// Understands while somebody speaks. Its last result has EndOfAsr set, whatever went wrong; an error before
+/// it says why nothing was understood.
 class IAsrRealtimeSession : public IAsrSession {
 public:
     /// The service's language model; read by Start().

@@ -18,9 +18,9 @@ namespace {
 // ---- The service's records
 
 struct ActionData {
-    std::string action_id, say, type;
+    std::string say;
 };
-BOOST_DESCRIBE_STRUCT(ActionData, (), (action_id, say, type))
+BOOST_DESCRIBE_STRUCT(ActionData, (), (say))
 
 struct SlotValue {
     std::string normalized_word;
@@ -40,22 +40,21 @@ struct Intent {
 BOOST_DESCRIBE_STRUCT(Intent, (), (intent_name, slots))
 
 struct ChatResponseModel {
-    std::string answer;
-    bool violation = false;
-    std::string reason, task_id, session_id;
+    std::string answer, task_id;
+    /// A text or a number.
+    JsonData session_id;
     std::vector<ActionData> actions;
     std::vector<Intent> intents;
 
     std::string Answer() const;
     std::optional<std::string> Navigation() const;
 };
-BOOST_DESCRIBE_STRUCT(ChatResponseModel, (),
-                      (answer, violation, reason, task_id, session_id, actions, intents))
+BOOST_DESCRIBE_STRUCT(ChatResponseModel, (), (answer, task_id, session_id, actions, intents))
 
 struct CheckDrawTaskResponseModel {
-    std::string task_id, img_url, task_status;
+    std::string img_url, task_status;
 };
-BOOST_DESCRIBE_STRUCT(CheckDrawTaskResponseModel, (), (task_id, img_url, task_status))
+BOOST_DESCRIBE_STRUCT(CheckDrawTaskResponseModel, (), (img_url, task_status))
 
 std::string ChatResponseModel::Answer() const {
     if (!answer.empty()) return answer;
@@ -85,7 +84,7 @@ SmartChatHandler::Result ToResult(const HttpResponse<ChatResponseModel>& respons
         result.ImageResult = {.Url = {}, .TaskId = data.task_id};
     } else {
         result.TextResult = {data.Answer()};
-        result.SessionID = data.session_id;
+        result.SessionID = data.session_id.IsNone() ? "" : data.session_id.ToString();
         result.Intent = data.Navigation();
     }
     return {std::move(result), {}};
@@ -118,6 +117,16 @@ bool NeedCookies(const std::string& url) { return IsInternalEnv() && IsOurs(url)
 
 // ---- An answer that comes in pieces
 
+/// Some services say in this way that they are still there, or that all is said.
+bool IsEmpty(const std::string& event) {
+    try {
+        const JsonData json = JsonData::Parse(event);
+        return !json.Has("data") && !json.Has("error_code");
+    } catch (const engine::JsonError&) {
+        return false;
+    }
+}
+
 /// Outlives the request when somebody stops that from inside a call.
 struct StreamedAnswer {
     Protocol::ISmartChatSession::Received onRecv;
@@ -136,6 +145,7 @@ struct StreamedAnswer {
         damaged |= size > Largest;
         if (damaged) return;
         events.Add(text, [this](const std::string& json) {
+            if (IsEmpty(json)) return;
             last = HttpResponse<ChatResponseModel>::Read(json);
             answer += last->data.answer;
             damaged |= last->error_code.empty();

@@ -15,6 +15,20 @@ constexpr SessionWords Words = {.session = "TtsSession",
 
 constexpr std::string_view Delimiters[] = {"。", "，", "；", "！", "？"};
 
+/// Without the wide blanks of Chinese texts either.
+std::string_view TrimAll(std::string_view text) {
+    constexpr std::string_view Wide = "\u3000";
+    for (;;) {
+        text = engine::Trim(text);
+        if (text.starts_with(Wide))
+            text.remove_prefix(Wide.size());
+        else if (text.ends_with(Wide))
+            text.remove_suffix(Wide.size());
+        else
+            return text;
+    }
+}
+
 }  // namespace
 
 TtsSession::TtsSession() : Session(Words) {}
@@ -44,10 +58,12 @@ engine::Task<> TtsSession::DoTts(std::vector<std::string> pieces, Core::TtsReque
     for (size_t i = 0; i < pieces.size(); ++i) {
         const auto count = static_cast<int32_t>(i) + 1;
         Protocol::TtsResult result{.Index = i + 1 == pieces.size() ? -count : count};
-        const std::string piece(engine::Trim(pieces[i]));
+        const std::string piece(TrimAll(pieces[i]));
         // A piece that fails is silent, and the others are still heard.
         result.Data = (co_await _handler->Tts(piece, how)).Data.value_or("");
         Report({std::move(result), {}});
+        // Whoever was told may have stopped it.
+        if (i + 1 < pieces.size()) co_await engine::NextFrame();
     }
 }
 

@@ -70,11 +70,14 @@ engine::HttpCall OruHttpRequest::GenerateCloudRequest(const std::string& ak, con
 std::string OruHttpRequest::CanonicalRequest() const {
     const auto url = engine::Url::Parse(Uri);
     if (!url) throw engine::InvalidArgumentError("Only an absolute address can be signed");
-    std::vector<std::string> pairs;
+    // "a" comes before "a-b", but "a=" after "a-b=".
+    std::vector<std::pair<std::string, std::string>> sorted;
     for (const auto& [name, value] : Querys) {
-        if (name != "authorization") pairs.push_back(UriEncode(name, false) + "=" + UriEncode(value, true));
+        if (name != "authorization") sorted.emplace_back(UriEncode(name, false), UriEncode(value, true));
     }
-    std::ranges::sort(pairs);
+    std::ranges::sort(sorted);
+    std::vector<std::string> pairs;
+    for (const auto& [name, value] : sorted) pairs.push_back(name + "=" + value);
     return engine::Join(
         {Method, UriEncode(url->path, false), engine::Join(pairs, "&"),
          "content-type:" + UriEncode(ContentType(), true), "host:" + UriEncode(url->Authority(), false)},

@@ -30,7 +30,8 @@ engine::Task<> OruServiceBase::Authorise(bool speech) {
     const JsonData answer = co_await OpenApiFetchToken(speech);
     if (!answer.IsNone()) {
         // A second less than it is good for.
-        ExpireAt = Now() + (answer.At("expires_in").ToLong() - 1) * 1000;
+        constexpr int64_t Year = 365 * 24 * 3600;
+        ExpireAt = Now() + (std::clamp<int64_t>(answer.At("expires_in").ToLong(), 0, Year) - 1) * 1000;
         const std::vector<std::string> scopes = engine::Split(answer.GetValue("scope", ""), " ");
         if (speech || std::ranges::find(scopes, OruScope) != scopes.end()) {
             IsDev = true;

@@ -55,9 +55,10 @@ private:
 
 /// The base of the speech services, which want the token in the body.
 class Base : public OruServiceBase {
-protected:
-    using OruServiceBase::OruServiceBase;
+public:
+    explicit Base(OruAccount account) : OruServiceBase(std::move(account)) { IsDev = true; }
 
+protected:
     engine::Task<> DoAuthorization() override { return Authorise(true); }
     engine::HttpCall GenerateWebRequest(OruHttpRequest& request) override;
     /// Who speaks, for the service: 47 characters.

@@ -16,6 +16,8 @@ using engine::SocketState;
 namespace {
 
 constexpr double HeartBeat = 10, LongestPause = 30;
+/// A minute of speech takes 4 MB.
+constexpr size_t MostSentences = 30;
 
 double Now() { return engine::Application::Get().clock.Time(); }
 
@@ -52,7 +54,8 @@ WebSocketOfVTA::WebSocketOfVTA(const Telvo::Zuzi::QEL::Deployment& deployment)
 // ---- The line
 
 bool WebSocketOfVTA::Connect() {
-    m_requests.clear();
+    for (const Request& lost : std::exchange(m_requests, {})) lost.answer(nullptr);
+    m_answer(nullptr);
     m_receiving = nullptr;
     if (!WebSocketLink::Connect()) return false;
     m_connectTime = Now();
@@ -91,23 +94,39 @@ void WebSocketOfVTA::Send(const std::string& text, Ivra::GenderType gender,
     Send(text, gender);
 }
 
-void WebSocketOfVTA::Send(const std::string& text, Ivra::GenderType gender) {
-    if (!Reconnection()) return;
+engine::Answer<WebSocketOfVTA::Sentence> WebSocketOfVTA::Send(const std::string& text,
+                                                              Ivra::GenderType gender) {
+    const engine::Answer<Sentence> answer;
+    if (!Reconnection()) {
+        answer(nullptr);
+        return answer;
+    }
     const std::string& tag = AboutGender::GenderTag.at(static_cast<size_t>(gender));
-    if (const auto known = m_voiceData.find(KeyOf(text, tag)); known != m_voiceData.end()) {
+    const std::string key = KeyOf(text, tag);
+    if (const auto known = std::ranges::find(m_voiceData, key, &Known::first); known != m_voiceData.end()) {
         const Sentence sentence = known->second;
-        return LasthAction.Raise(sentence);
+        Keep(key, sentence);
+        answer(sentence);
+        LasthAction.Raise(sentence);
+        return answer;
     }
     JsonData body;
     body["text"] = text;
     body["per"] = SetGender(gender);
     engine::LogInfo("VTA输入的信息：***");
-    m_requests.push_back({text, tag});
+    m_requests.push_back({text, tag, answer});
     SendRequest(Message("request id", "TEXT_RENDER", "blendshape", body));
+    return answer;
+}
+
+void WebSocketOfVTA::Keep(const std::string& key, const Sentence& sentence) {
+    std::erase_if(m_voiceData, [&](const Known& known) { return known.first == key; });
+    if (m_voiceData.size() == MostSentences) m_voiceData.pop_front();
+    m_voiceData.emplace_back(key, sentence);
 }
 
 WebSocketOfVTA::Sentence WebSocketOfVTA::operator[](const std::string& key) const {
-    const auto found = m_voiceData.find(key);
+    const auto found = std::ranges::find(m_voiceData, key, &Known::first);
     if (found != m_voiceData.end()) return found->second;
     engine::LogInfo("***不存在!");
     return nullptr;
@@ -131,17 +150,20 @@ void WebSocketOfVTA::ParseResult(const std::string& message) {
 }
 
 void WebSocketOfVTA::TakeSubtitle(const std::string& content) {
-    // Requests before this one were never answered. The service may also write a sentence in its own way.
-    const auto asked = std::ranges::find(m_requests, content, &Request::text);
-    if (asked != m_requests.end()) m_requests.erase(m_requests.begin(), asked);
-    std::string gender = AboutGender::GenderTag.front();
+    // Requests before this one will never be answered. The service may also write a sentence in its own way.
+    m_answer(nullptr);
+    if (std::ranges::count(m_requests, content, &Request::text) > 0) {
+        for (; m_requests.front().text != content; m_requests.pop_front()) m_requests.front().answer(nullptr);
+    }
+    Request request{content, AboutGender::GenderTag.front(), {}};
     if (!m_requests.empty()) {
-        gender = std::move(m_requests.front().gender);
+        request = std::move(m_requests.front());
         m_requests.pop_front();
     }
     m_receiving = nullptr;
     m_content = content;
-    m_contentKey = KeyOf(content, gender);
+    m_contentKey = KeyOf(content, request.gender);
+    m_answer = request.answer;
     DownSubtitleAction.Raise(m_content);
 }
 
@@ -155,7 +177,8 @@ void WebSocketOfVTA::TakeFrame(const JsonData& body) {
     if (!body.GetValue("last", false)) return;
     m_receiving->MergeVoiceByPCM();
     const Sentence sentence = std::exchange(m_receiving, nullptr);
-    m_voiceData[m_contentKey] = sentence;
+    Keep(m_contentKey, sentence);
+    m_answer(sentence);
     LasthAction.Raise(sentence);
 }
 

@@ -1,13 +1,13 @@
 #pragma once
 
 #include <deque>
-#include <unordered_map>
+#include <utility>
 
 #include "client/avatar/figure/FigureRecords.h"
 #include "client/voice/lips/BlendShapesData.h"
 #include "client/voice/lips/WebSocketLink.h"
 #include "engine/base/Event.h"
-#include "engine/base/Text.h"
+#include "engine/scene/Answer.h"
 
 namespace Telvo::Zuzi::QEL {
 struct Deployment;
@@ -15,14 +15,14 @@ struct Deployment;
 
 namespace LOM::Moxel {
 
-/// Has sentences spoken by the lip-sync service, and keeps them.
+/// Has sentences spoken by the lip-sync service, and keeps the last ones.
 ///
 ///     const auto lips = std::make_shared<WebSocketOfVTA>(Deployment::Read());
-///     lips->LasthAction += [face](const auto& sentence) { face->SetBlendShapeValues(sentence); };
-///     lips->Send("Hello", GenderType::Female);
+///     const auto hello = co_await lips->Send("Hello", GenderType::Female).Within(10);
+///     if (hello && *hello) face->SetBlendShapeValues(*hello);
 ///
-/// Answers belong to the sentence whose subtitle came last: send the next one when the last has come. The
-/// line is opened in the next frame already, and kept.
+/// The service speaks what it is sent one after the other, also what nobody waits for any more. The line is
+/// opened in the next frame already, and kept.
 class WebSocketOfVTA : public WebSocketLink {
 public:
     using Sentence = std::shared_ptr<const BlendShapesData>;
@@ -37,11 +37,12 @@ public:
     engine::Event<const std::string&> DownSubtitleAction;
     /// The first frame has come.
     engine::Event<> InitialAction;
-    /// All of a sentence is there; at once when it was spoken before.
+    /// All of a sentence is there, whoever asked for it; at once when it is still known.
     engine::Event<const Sentence&> LasthAction;
 
     bool Connect() override;
-    void Send(const std::string& text, Ivra::GenderType gender);
+    /// The answer is this very sentence, or none when the service has passed it over.
+    engine::Answer<Sentence> Send(const std::string& text, Ivra::GenderType gender);
     /// The handler stays for all later sentences.
     void Send(const std::string& text, Ivra::GenderType gender,
               engine::Event<const Sentence&>::Handler handler);
@@ -58,19 +59,25 @@ protected:
 private:
     struct Request {
         std::string text, gender;
+        engine::Answer<Sentence> answer;
     };
 
+    using Known = std::pair<std::string, Sentence>;
+
     void SendHeartBeat();
+    void Keep(const std::string& key, const Sentence& sentence);
     void TakeSubtitle(const std::string& content);
     void TakeFrame(const engine::JsonData& body);
 
     const std::string m_authBuffer, m_heartBeatBuffer;
-    std::unordered_map<std::string, Sentence, engine::TextHash, std::equal_to<>> m_voiceData;
+    /// By their keys; the one that was wanted last stands at the end.
+    std::deque<Known> m_voiceData;
     /// Those without a subtitle yet.
     std::deque<Request> m_requests;
     /// The sentence that is coming in.
     std::shared_ptr<BlendShapesData> m_receiving;
     std::string m_content, m_contentKey;
+    engine::Answer<Sentence> m_answer;
     /// When the line was last known to be good, and when it was last asked for, in game time.
     double m_timekeeping, m_connectTime = 0;
     /// When to try again, and how long to wait after that.

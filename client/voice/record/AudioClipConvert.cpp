@@ -75,7 +75,7 @@ std::vector<AudioClipConvert::Clip> AudioClipConvert::ToAudioClipWAV(std::string
     constexpr float Full = 32768;
     const std::string_view data = FindData(buffer);
     std::vector<Clip> clips;
-    if (data.data() == nullptr) return clips;
+    if (data.data() == nullptr || buffer.size() < RateAt + sizeof(int32_t)) return clips;
     const auto rate = NumberAt<int32_t>(buffer, RateAt);
     if (rate <= 0) return clips;
     const size_t channels = buffer[ChannelsAt] == 2 ? 2 : 1;

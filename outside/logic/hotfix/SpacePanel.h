@@ -15,10 +15,13 @@ namespace Hotfix {
 class SpacePanel {
 public:
     /// The owner holds this object. `path` is the panel's asset, and `wire` gets the panel once it's there.
-    void Begin(engine::Component& owner, std::string path, std::function<void(engine::SceneObject&)> wire) {
+    /// `belongs` answers whether the present space has it; without one all have.
+    void Begin(engine::Component& owner, std::string path, std::function<void(engine::SceneObject&)> wire,
+               std::function<bool()> belongs = nullptr) {
         m_owner = &owner;
         m_path = std::move(path);
         m_wire = std::move(wire);
+        m_belongs = std::move(belongs);
         const auto follow = [this, &owner](engine::Topic<bool> topic, bool& condition) {
             const auto change = [this, &condition](bool holds) {
                 condition = holds;
@@ -42,12 +45,13 @@ private:
     void Place() {
         using namespace Telvo::Zuzi::QEL;
         const auto views = UI::UIManager::Instance();
-        const bool shown = m_stands && m_wanted;
+        const bool shown = m_stands && m_wanted && (!m_belongs || m_belongs());
         if (m_panel) return shown ? views->Open(m_panel.Get()) : views->Close(m_panel.Get());
         if (!shown) return;
-        const auto take = [this](UI::BaseUI& panel) {
-            m_panel = &panel.Owner();
-            m_wire(panel.Owner());
+        const auto take = [this](engine::Maybe<UI::BaseUI> panel) {
+            if (!panel) return;
+            m_panel = &panel->Owner();
+            m_wire(panel->Owner());
             Place();
         };
         views->OpenPanel(MetaCore::AssetsCenter::GetAssetsPath(m_path), {m_owner.Get(), take}, true);
@@ -56,6 +60,7 @@ private:
     engine::Ref<engine::Component> m_owner;
     std::string m_path;
     std::function<void(engine::SceneObject&)> m_wire;
+    std::function<bool()> m_belongs;
     engine::Ref<engine::SceneObject> m_panel;
     bool m_stands = false, m_wanted = true;
 };

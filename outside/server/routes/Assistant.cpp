@@ -34,7 +34,8 @@ public:
                 return Send(reply, speech::Failure("err4004", "there is no such skill"));
             if (question.size() > LongestQuestion)
                 return Send(reply, speech::Failure("err4001", "the question is too long"));
-            const speech::Assistant::Reply answer = m_assistant.Ask(question);
+            const uint64_t space = body.value("extra", Json::object()).value("space", uint64_t{0});
+            const speech::Assistant::Reply answer = m_assistant.Ask(question, space);
             Json data = {{"answer", answer.text}, {"session_id", RandomKey(8)}};
             if (!answer.picture.empty()) {
                 data["answer"] = "";

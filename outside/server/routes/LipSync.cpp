@@ -71,14 +71,14 @@ private:
         if (text.size() > LongestText) return Fail("the text is too long");
         if (m_waiting == MostWaiting) return Fail("too many texts wait");
         ++m_waiting;
-        const auto frames = std::make_shared<std::vector<std::string>>();
-        m_server.Work([=] { *frames = Frames(speech::Say(text, {.woman = voice != speech::Man})); },
-                      [self = shared_from_this(), text, frames] {
-                          --self->m_waiting;
-                          if (frames->empty()) return self->Fail("there is no voice");
-                          self->m_socket.SendText(Message("DOWN_SUBTITLE", {{"content", text}}));
-                          for (std::string& frame : *frames) self->m_socket.SendText(std::move(frame));
-                      });
+        m_server.Work(
+            speech::Speaking, [=] { return Frames(speech::Say(text, {.woman = voice != speech::Man})); },
+            [self = shared_from_this(), text](std::optional<std::vector<std::string>>& frames) {
+                --self->m_waiting;
+                if (!frames) return self->Fail("there is no voice");
+                self->m_socket.SendText(Message("DOWN_SUBTITLE", {{"content", text}}));
+                for (std::string& frame : *frames) self->m_socket.SendText(std::move(frame));
+            });
     }
 
     /// Clients pass over actions that they don't know, but read every body.

@@ -18,15 +18,6 @@ using speech::Send;
 
 constexpr size_t LongestText = 2000, LongestRecording = 60 * speech::Rate * sizeof(int16_t);
 
-/// What was worked out on the other thread, or none when that has failed.
-template <class Result>
-void Work(const LocalServer& server, std::function<Result()> work,
-          std::function<void(const std::optional<Result>&)> then) {
-    const auto result = std::make_shared<std::optional<Result>>();
-    server.Work([result, work = std::move(work)] { *result = work(); },
-                [result, then = std::move(then)] { then(*result); });
-}
-
 // ---- Speaking
 
 void Say(const LocalServer& server, const Json& body, const Reply& reply) {
@@ -44,7 +35,7 @@ void Say(const LocalServer& server, const Json& body, const Reply& reply) {
                                       : speech::ToBytes(speech::Resample(samples, speech::Rate, 8000));
         return ToBase64(sound);
     };
-    Work<std::string>(server, say, [reply](const std::optional<std::string>& audio) {
+    server.Work(speech::Speaking, say, [reply](const std::optional<std::string>& audio) {
         Send(reply,
              audio ? speech::Success({{"audio", *audio}}) : speech::Failure("err5000", "there is no voice"));
     });
@@ -74,7 +65,7 @@ void Recognise(const LocalServer& server, Listeners& listeners, const Json& body
         ear->Expect(expected);
         return ear->Hear(samples);
     };
-    Work<std::string>(server, hear, [reply](const std::optional<std::string>& text) {
+    server.Work("recognising", hear, [reply](const std::optional<std::string>& text) {
         Send(reply, text ? speech::Success({{"result", *text}})
                          : speech::Failure("err5000", "nobody can listen at the moment"));
     });
@@ -138,13 +129,14 @@ private:
         const auto unlessEnded = [self = shared_from_this(), listen = std::move(listen)] {
             return self->m_ended ? Heard() : listen();
         };
-        Work<Heard>(m_server, unlessEnded,
-                    [self = shared_from_this(), then = std::move(then)](const std::optional<Heard>& heard) {
-                        if (self->m_ended) return;
-                        if (!heard) return self->Fail("nobody can listen at the moment");
-                        if (*heard) self->Tell(**heard);
-                        then();
-                    });
+        // A long recording of somebody else's doesn't hold it up.
+        m_server.Work("listening", unlessEnded,
+                      [self = shared_from_this(), then = std::move(then)](const std::optional<Heard>& heard) {
+                          if (self->m_ended) return;
+                          if (!heard) return self->Fail("nobody can listen at the moment");
+                          if (*heard) self->Tell(**heard);
+                          then();
+                      });
     }
 
     void Tell(const speech::Ear::Heard& heard) {

@@ -40,11 +40,17 @@ std::string Clock(bool chinese) {
     return text;
 }
 
-const Json* Find(const Json& rules, const std::string& question) {
+bool CountsIn(uint64_t space, const Json& rule) {
+    const auto spaces = rule.find("spaces");
+    return spaces == rule.end() || std::find(spaces->begin(), spaces->end(), space) != spaces->end();
+}
+
+const Json* Find(const Json& rules, const std::string& question, uint64_t space) {
     const std::string plain = Plain(question);
     const Json* found = nullptr;
     size_t longest = 0;
     for (const Json& rule : rules) {
+        if (!CountsIn(space, rule)) continue;
         for (const Json& ask : rule.at("ask")) {
             if (Plain(ask) == plain) return &rule;
         }
@@ -69,13 +75,13 @@ auto WithRules(const Action& action) {
 
 }  // namespace
 
-Assistant::Reply Assistant::Ask(const std::string& question) {
-    return WithRules([&] { return Apply(question); });
+Assistant::Reply Assistant::Ask(const std::string& question, uint64_t space) {
+    return WithRules([&] { return Apply(question, space); });
 }
 
-Assistant::Reply Assistant::Apply(const std::string& question) {
+Assistant::Reply Assistant::Apply(const std::string& question, uint64_t space) {
     const Json& file = m_rules.Read();
-    const Json* const rule = Find(file.at("rules"), question);
+    const Json* const rule = Find(file.at("rules"), question, space);
     if (!rule) return {};
     const bool chinese = IsChinese(question);
     Reply reply{.text = rule->at(chinese ? "chinese" : "english")};

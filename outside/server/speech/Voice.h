@@ -29,6 +29,9 @@ struct Speech {
     double Length() const { return static_cast<double>(samples.size()) / Rate; }
 };
 
+/// The one thread that speaks (see LocalServer::Work).
+constexpr char Speaking[] = "speaking";
+
 /// Whether one of the characters is among the common Chinese ones, U+4000 to U+9FFF.
 bool IsChinese(std::string_view text);
 

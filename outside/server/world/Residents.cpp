@@ -85,8 +85,9 @@ void Residents::AddGuide(uint64_t copy) {
     guide.copy = copy;
     guide.name = "诺洛";
     guide.look = "0";
-    guide.position = {3, 0, -8.5f};
-    guide.direction = {0, 195, 0};
+    // Where those who arrive see her, also beside a panel on the right.
+    guide.position = {-4, 0, -14.4f};
+    guide.direction = {0, 130, 0};
     m_town.Enter(guide);
     m_town.portraits[m_guide] = PortraitOf(looks::Composer::Guide, true);
 }

@@ -31,7 +31,9 @@ protected:
         engine::Catalog::Shared().LoadCatalog(root + "/catalog.json")->Wait();
     }
     void Request(const std::string& path) {
-        Root().OpenWindow(path, [this](BaseUI& view) { opened.push_back(view.Owner().Name()); });
+        Root().OpenWindow(path, [this](engine::Maybe<BaseUI> view) {
+            opened.push_back(view ? view->Owner().Name() : "none");
+        });
     }
     void WaitFor(size_t windows) {
         ASSERT_TRUE(app->StepUntil([&] { return Root().GetUIWindowCount() == windows; }));
@@ -66,7 +68,7 @@ TEST_F(PathTest, AMissingTemplateAndAForgottenRequestLeaveTheNextWindowAlone) {
     Request("B.prefab");
     WaitFor(1);
     for (int i = 0; i < 5; ++i) app->Step();
-    EXPECT_THAT(opened, ElementsAre("B"));
+    EXPECT_THAT(opened, testing::UnorderedElementsAre("none", "none", "B")) << "nobody waits for ever";
     EXPECT_THAT(log, ElementsAre(HasSubstr("mobile/Nowhere.prefab can't be shown")));
 
     Request("A.prefab");

@@ -1,45 +1,20 @@
-#include "client/core/assets/AssetsCenter.h"
-#include "client/entrance/loading/SceneLoadingManager.h"
 #include "client/player/rig/TeleportEventListener.h"
-#include "engine/ui/widgets/Selectable.h"
 #include "outside/logic/hotfix/talk/Calls.h"
 #include "outside/logic/hotfix/talk/VoiceBar.h"
-#include "tests/client/ui/UiTest.h"
-#include "tests/client/voice/VoiceTest.h"
+#include "tests/outside/logic/PanelTest.h"
 
 namespace Hotfix {
 
-using namespace Telvo::Zuzi::QEL;
-using engine::SceneObject;
 using MetaCore::AssetsCenter;
 using testing::Contains;
 using testing::IsEmpty;
 using testing::Not;
 using State = Calls::State;
 
-/// The card for people and the bar for voices, with the shipped windows.
-class TalkTest : public Rtc::VoiceTest {
+/// The card for people and the bar for voices.
+class TalkTest : public PanelTest {
 protected:
-    struct Boot : UI::UiTest {
-        using UiTest::OpenBoot;
-    };
-
     TalkTest() {
-        engine::Settings::Get().content = BUILD_FOLDER "/content";
-        engine::Settings::Get().headless = true;
-        engine::Settings::Get().profile = "phone";
-        engine::assets::Start(app);
-        engine::input::Start(app);
-        engine::physics::Start(app);
-        engine::animation::Start(app);
-        engine::render::RegisterRenderTypes();
-        engine::ui::Start(app);
-        engine::ComponentType::Register<engine::AudioListener>();
-        engine::ComponentType::Register<engine::AudioSource>();
-        MetaCore::RegisterCoreTypes();
-        UI::RegisterUiTypes();
-        Boot::OpenBoot(engine::SceneMode::Additive,
-                       [](const std::string& name) { return name == "EventSystem" || name == "UiRoot"; });
         session->SetCurrentState(MetaCore::NetworkManager::State::EnterSpace);
         session->onCustomInstantiatePlayerAvatar = [this](uint64_t, const auto& answer) {
             figure = SceneObject::Create("Ann");
@@ -53,18 +28,6 @@ protected:
     }
 
     void Tap() { figure->GetComponent<MetaCore::Event::TeleportEventListener>()->onTriggerClick.Raise({}); }
-    /// Once it can be pressed.
-    void Press(const char* panel, const std::string& button) {
-        const std::string path = AssetsCenter::GetAssetsPath(panel);
-        engine::ui::Button* found = nullptr;
-        ASSERT_TRUE(app.StepUntil([&] {
-            const auto view = UI::UIManager::Instance()->GetPanel(path);
-            const auto object = view ? view->Owner().Find(button) : nullptr;
-            found = object && object->Active() ? object->GetComponent<engine::ui::Button>().Get() : nullptr;
-            return found != nullptr;
-        })) << button;
-        found->Press();
-    }
     void Card(const std::string& button) { Press("UI/PersonCard.prefab", "Card/Buttons/" + button); }
     void Ring() {
         library.Event("world_set_phone_event_callback", 0,

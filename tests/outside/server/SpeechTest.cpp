@@ -10,6 +10,7 @@
 #include <boost/beast/websocket.hpp>
 #include <nlohmann/json.hpp>
 
+#include <atomic>
 #include <thread>
 
 namespace outside {
@@ -112,6 +113,11 @@ TEST_F(SpeechTest, TheAssistantAnswersInTheLanguageOfTheQuestionAndDraws) {
     const ordered_json english = Ask(Talk, Question("Excuse me, where's the FOUNTAIN"));
     EXPECT_THAT(english.at("answer"), testing::StartsWith("The fountain is right there"));
     EXPECT_EQ(Ask(Talk, Question("量子力学")).at("answer"), "");
+    for (const auto& [space, answer] : {std::pair{101, "你在欧斯楚的广场"}, {102, "你在黄昏花园"}}) {
+        ordered_json where = Question("这里是哪里？");
+        where["extra"]["space"] = space;
+        EXPECT_THAT(Ask(Talk, where).at("answer"), testing::StartsWith(answer));
+    }
 
     const std::string stream = Call(Talk + "/stream", Question("喷泉在哪里？")).body;
     std::string whole;
@@ -156,6 +162,21 @@ TEST_F(SpeechTest, WhatTheEnglishVoiceAsksIsWrittenDownAsItStands) {
     EXPECT_EQ(Ask(Say, Text("hello", "mp3")), "err4003");
     for (const std::string& path : {Talk, Picture, Say, Hear})
         EXPECT_EQ(Fetch(server.Url(path), {.method = path == Picture ? "GET" : "POST"}).status, 403) << path;
+}
+
+TEST_F(SpeechTest, ALongRecordingKeepsNobodyElseWaiting) {
+    const std::string piece = Speak("Sit down at one of the tables in front of the tea house.");
+    std::string sound;
+    while (sound.size() < 20 * 32000) sound += piece;
+    std::atomic<bool> understood = false;
+    std::thread other([&] {
+        Ask(Hear, Recording(sound));
+        understood = true;
+    });
+    std::this_thread::sleep_for(200ms);
+    Speak("Hello.");
+    EXPECT_FALSE(understood);
+    other.join();
 }
 
 TEST_F(SpeechTest, WordsAppearWhileSomebodySpeaks) {

@@ -1,6 +1,7 @@
 #include "outside/logic/hotfix/assistant/Assistant.h"
 
 #include "client/core/CoreEvent.h"
+#include "client/core/GlobalData.h"
 #include "client/core/Lang.h"
 #include "client/core/Localization.h"
 #include "client/core/assets/AssetsCenter.h"
@@ -13,6 +14,8 @@
 #include "client/player/rig/Player.h"
 #include "client/ui/UIManager.h"
 #include "client/ui/Utils.h"
+#include "client/ui/keyboard/VRKeyboard.h"
+#include "client/voice/chat/AssistantMessages.h"
 #include "client/voice/record/AudioRecordManager.h"
 #include "client/voice/wakeup/IWakeupService.h"
 #include "engine/device/Preferences.h"
@@ -29,6 +32,7 @@ namespace Hotfix {
 
 using namespace Telvo::Zuzi::QEL;
 using namespace AIChat::Protocol;
+using AIChat::AssistantMessages;
 using BeginnerGuide::GuideMessages;
 using engine::SceneObject;
 using MetaCore::AssetsCenter;
@@ -44,24 +48,13 @@ using UI::UIManager;
 
 namespace {
 
-/// Seconds without news of an answer after which nobody waits for it.
-constexpr double Patience = 10;
+/// Seconds without news of an answer after which nobody waits for it. A picture takes longer.
+constexpr double Patience = 10, PatienceForPictures = 60;
 constexpr const char* HearsKey = "nollo_hears_her_name";
 
 const char* Template() { return App::IsVR() ? "UI/AssistantPanelVR.prefab" : "UI/AssistantPanel.prefab"; }
 
 double Now() { return engine::Application::Get().clock.Time(); }
-
-/// Where the first sentence ends, in bytes; 0 while it isn't complete.
-size_t SentenceEnd(std::string_view text) {
-    constexpr std::string_view Ends[] = {"。", "！", "？", "\n", ". ", "! ", "? "};
-    size_t first = text.size() + 1;
-    for (const std::string_view end : Ends) {
-        const size_t found = text.find(end);
-        if (found != text.npos) first = std::min(first, found + end.size());
-    }
-    return first > text.size() ? 0 : first;
-}
 
 }  // namespace
 
@@ -72,7 +65,12 @@ void Assistant::OnCreated() {
     m_listener->OnHeard += {this, [this](const std::string& text) {
                                 if (m_panel) SetTextIn(*m_panel->Find("Card/Row/Field"), text);
                             }};
+    m_listener->OnFailed += {this, [this] {
+                                 ShowTalkButton();
+                                 Tell("nollo_silent");
+                             }};
     m_listener->OnDone += {this, [this](const std::string& text) {
+                               ShowTalkButton();
                                if (text.empty()) return Tell("nollo_not_heard");
                                if (m_panel) SetTextIn(*m_panel->Find("Card/Row/Field"), "");
                                Ask(text);
@@ -82,6 +80,8 @@ void Assistant::OnCreated() {
     bus.Subscribe(GuideMessages::StartNolloVoiceCheck, {this, [] { UI::Utils::ShowTips("nollo_is_here"); }},
                   true);
     bus.Subscribe(GuideMessages::OpenVoiceCheckWindow, {this, &Assistant::Open}, true);
+    bus.Subscribe(GuideMessages::BeginnerGuideShowBubleTip,
+                  {this, [this](const engine::Ref<SceneObject>& hint) { m_hint = hint; }}, true);
     bus.Subscribe(Loading::LoadingMessages::OnLoadingPanelEnd,
                   {this,
                    [this](bool stands) {
@@ -124,7 +124,9 @@ void Assistant::LookForHostess() {
     if (Now() - m_looked < Interval) return;
     m_looked = Now();
     const auto hostess = Hostess::Find();
-    if (!hostess || hostess == m_tappable) return;
+    if (!hostess) return;
+    engine::MessageBus::Get().Post(AssistantMessages::AssistantIsHere, &hostess->Owner());
+    if (hostess == m_tappable) return;
     m_tappable = hostess;
     hostess->OnTapped += {this, &Assistant::Open};
 }
@@ -167,6 +169,7 @@ void Assistant::OnDestroyed() {
 
 void Assistant::Open() {
     if (std::exchange(m_open, true)) return;
+    m_greeted = false;
     // Meanwhile the people around don't hear the user.
     AudioRecordManager::Instance()->StartRecord(RecordSourceType::RecordTypeAssistantUI);
     if (m_panel) {
@@ -174,7 +177,13 @@ void Assistant::Open() {
         return Greet();
     }
     UIManager::Instance()->OpenPanel(AssetsCenter::GetAssetsPath(Template()),
-                                     {this, [this](UI::BaseUI& panel) { Wire(panel.Owner()); }}, true);
+                                     {this,
+                                      [this](engine::Maybe<UI::BaseUI> panel) {
+                                          if (panel) return Wire(panel->Owner());
+                                          if (m_open) UI::Utils::ShowTips("nollo_silent");
+                                          Close();
+                                      }},
+                                     true);
 }
 
 void Assistant::Close() {
@@ -206,16 +215,35 @@ void Assistant::Wire(SceneObject& panel) {
 }
 
 void Assistant::Greet() {
+    if (m_hint) m_hint->Destroy();
+    // The menu opens over it.
+    m_panel->SetSiblingIndex(0);
     MeetHostess();
+    ShowTalkButton();
+    LookAtUser();
+    if (m_panel->Find("Card/Talk/List")->ChildCount() == 0) Tell("nollo_greets");
+    // She would hear herself.
+    if (!m_listener->IsListening()) SayHello();
+}
+
+void Assistant::SayHello() {
+    m_greeted = true;
+    Reading(*m_speaker).Follow(Localization::Get("nollo_greets"), true);
+}
+
+void Assistant::LookAtUser() {
     if (m_hostess && Player::IsInstanceValid()) m_hostess->TurnTo(Player::Instance()->Transform().Position());
-    AddLine("Hers", Localization::Get("nollo_greets"));
-    SpeakOn(Localization::Get("nollo_greets"), true);
 }
 
 void Assistant::MeetHostess() {
+    // In other clothes she is another object, which takes a moment to come, and goes on with what she says.
+    constexpr double Moment = 2;
     const auto hostess = m_stands ? Hostess::Find() : nullptr;
+    if (hostess) m_met = Now();
+    if (!hostess && m_stands && Now() - m_met < Moment) return;
     if (hostess != m_hostess) {
-        m_speaker->Stop();
+        if (!hostess) m_speaker->Stop();
+        if (m_hostess) m_hostess->ShowFace(nullptr);
         m_hostess = hostess;
         const auto picture = m_panel ? m_panel->Find("Card/Face") : nullptr;
         if (hostess && picture) {
@@ -229,20 +257,22 @@ void Assistant::MeetHostess() {
     m_speaker->SetFace(hostess ? hostess->Face().Get() : nullptr);
 }
 
-void Assistant::AddLine(const char* kind, const std::string& text) {
-    if (!m_panel) return;
+Assistant::Line Assistant::AddLine(const char* kind, const std::string& text) {
+    if (!m_panel) return {};
     SceneObject& list = *m_panel->Find("Card/Talk/List");
     // Nobody reads what was said an hour ago.
     constexpr size_t Most = 40;
     if (list.ChildCount() >= Most) list.Child(0).Destroy();
-    m_line = engine::Instantiate(*m_panel->Find("Templates/" + std::string(kind)), &list);
-    m_line->SetActive(true);
-    SetLine(text);
+    const Line line = engine::Instantiate(*m_panel->Find("Templates/" + std::string(kind)), &list);
+    line->SetActive(true);
+    SetLine(line, text);
+    return line;
 }
 
-void Assistant::SetLine(const std::string& text) {
-    if (!m_line) return;
-    if (const auto label = m_line->GetComponentBelow<engine::ui::Label>()) label->SetText(text);
+void Assistant::SetLine(const Line& line, const std::string& text) {
+    if (!line) return;
+    if (line == m_unanswered) m_unanswered = nullptr;
+    if (const auto label = line->GetComponentBelow<engine::ui::Label>()) label->SetText(text);
     // The list grows with the next layout only.
     m_scrolls = 3;
 }
@@ -255,6 +285,9 @@ void Assistant::Tell(const char* key) {
 // ---- Questions
 
 void Assistant::SendText() {
+    // Letters that wait for a word to be chosen count as they stand.
+    const auto& keyboard = Telvo::VR::IME::Keyboard::VRKeyboard::Instance;
+    if (keyboard && keyboard->IsComposing()) keyboard->FinishInput(Telvo::VR::IME::FinishAction::Done);
     const SceneObject& field = *m_panel->Find("Card/Row/Field");
     const std::string text(engine::Trim(TextIn(field)));
     if (text.empty()) return;
@@ -263,14 +296,31 @@ void Assistant::SendText() {
 }
 
 void Assistant::Talk(bool begins) {
-    if (begins) {
-        if (engine::Microphone::Devices().empty()) return Tell("nollo_no_microphone");
+    // Nobody says anything in less.
+    constexpr double Shortest = 0.3;
+    if (begins) m_pressed = Now();
+    if (!begins && m_listener->IsListening() && Now() - m_pressed < Shortest) {
+        m_listener->Drop();
+        if (m_panel && !m_greeted)
+            SayHello();
+        else
+            Tell("nollo_hold_to_talk");
+    } else if (!begins) {
+        m_listener->End();
+    } else if (engine::Microphone::Devices().empty()) {
+        Tell("nollo_no_microphone");
+    } else {
         Interrupt();
         m_listener->Begin();
-    } else {
-        m_listener->End();
     }
-    if (m_panel) m_panel->Find("Card/Row/Talk/On")->SetActive(begins);
+    ShowTalkButton();
+}
+
+void Assistant::ShowTalkButton() {
+    if (!m_panel) return;
+    const SceneObject& talk = *m_panel->Find("Card/Row/Talk");
+    talk.Find("On")->SetActive(m_listener->IsListening());
+    talk.GetComponent<engine::ui::Button>()->SetInteractable(!engine::Microphone::Devices().empty());
 }
 
 void Assistant::Interrupt() {
@@ -278,6 +328,7 @@ void Assistant::Interrupt() {
     m_answering.Stop();
     m_showing.Stop();
     m_speaker->Stop();
+    if (const Line line = std::exchange(m_unanswered, nullptr)) line->Destroy();
 }
 
 void Assistant::Ask(const std::string& question) {
@@ -287,49 +338,46 @@ void Assistant::Ask(const std::string& question) {
 }
 
 engine::Task<> Assistant::Answer(std::string question) {
-    AddLine("Hers", "…");
-    m_spoken = 0;
+    const Line line = AddLine("Hers", "…");
+    m_unanswered = line;
+    const auto reading = std::make_shared<Reading>(*m_speaker);
     m_lastNews = Now();
+    m_patience = Patience;
     m_chat = ServiceManager::Get<IAIChatService>()->NewSmartChatSession();
     std::optional<AIResult<Result>> result;
     const auto take = [&result](const AIResult<Result>& all) { result = all; };
     m_chat->OnResult() += {this, take};
     m_chat->SetSkillId(MetaEntrance::MetaLogic::Instance->SmartChatSkillID());
     m_chat->Start();
-    m_chat->TextChat(question, {}, "", [this](const std::string& soFar) {
-        m_lastNews = Now();
-        if (soFar.empty()) return;
-        SetLine(soFar);
-        SpeakOn(soFar, false);
-    });
-    while (!result && Now() - m_lastNews < Patience) co_await engine::NextFrame();
+    engine::JsonData where;
+    where["space"] = MetaCore::GlobalData::Instance().GetCurSpaceId();
+    m_chat->TextChat(question, {}, where.Write(),
+                     {reading, [this, line, reading = reading.get()](const std::string& soFar) {
+                          m_lastNews = Now();
+                          // She draws, or is about to speak.
+                          m_patience = soFar.empty() ? PatienceForPictures : Patience;
+                          if (soFar.empty()) return;
+                          SetLine(line, soFar);
+                          reading->Follow(soFar);
+                      }});
+    while (!result && Now() - m_lastNews < m_patience) co_await engine::NextFrame();
     if (const auto chat = std::exchange(m_chat, nullptr)) chat->Stop();
     if (!result || !result->Data) {
-        SetLine(Localization::Get("nollo_silent"));
+        SetLine(line, Localization::Get("nollo_silent"));
         co_return;
     }
     if (result->Data->ImageResult) {
-        m_showing = StartTask(ShowPicture(result->Data->ImageResult->Url));
+        const bool english = std::ranges::none_of(question, [](char c) { return c < 0; });
+        m_showing = StartTask(
+            ShowPicture(result->Data->ImageResult->Url, line,
+                        Localization::Get(english ? "nollo_has_drawn_english" : "nollo_has_drawn")));
         co_return;
     }
     std::string text = result->Data->TextResult ? result->Data->TextResult->Answer : "";
     if (text.empty()) text = Lang::Instance().FormatString("nollo_cannot_answer");
-    SetLine(text);
-    SpeakOn(text, true);
+    SetLine(line, text);
+    reading->Follow(text, true);
     if (result->Data->Intent) Point(*result->Data->Intent);
-}
-
-void Assistant::SpeakOn(const std::string& answer, bool complete) {
-    while (m_spoken < answer.size()) {
-        const std::string_view rest = std::string_view(answer).substr(m_spoken);
-        size_t end = SentenceEnd(rest);
-        if (end == 0 && !complete) break;
-        if (end == 0) end = rest.size();
-        const std::string sentence(engine::Trim(rest.substr(0, end)));
-        m_spoken += end;
-        if (!sentence.empty()) m_speaker->Say(sentence);
-    }
-    if (complete) m_spoken = 0;
 }
 
 /// "0 1.5 3" is a place of this space.
@@ -339,22 +387,28 @@ void Assistant::Point(const std::string& intent) {
     if (!m_hostess || numbers.size() != 3) return;
     const auto number = [&](size_t i) { return engine::ParseFloat(numbers[i]).value_or(0); };
     m_hostess->PointAt({number(0), number(1), number(2)});
+    m_pointing = StartTask(LookBack());
 }
 
-engine::Task<> Assistant::ShowPicture(std::string address) {
+engine::Task<> Assistant::LookBack() {
+    constexpr double LongEnough = 5;
+    co_await engine::Seconds(LongEnough);
+    LookAtUser();
+}
+
+engine::Task<> Assistant::ShowPicture(std::string address, Line line, std::string text) {
     const engine::Answer<int32_t, LocalCacheTools::Picture> loaded;
     LocalCacheTools::LoadTexture2D(
         address,
         {this, [loaded](int32_t code, const LocalCacheTools::Picture& picture) { loaded(code, picture); }});
     const auto got = co_await loaded.Within(Patience);
     if (!got || !std::get<1>(*got)) {
-        SetLine(Localization::Get("nollo_silent"));
+        SetLine(line, Localization::Get("nollo_silent"));
         co_return;
     }
-    SetLine(Localization::Get("nollo_has_drawn"));
-    SpeakOn(Localization::Get("nollo_has_drawn"), true);
-    AddLine("Picture", "");
-    m_line->GetComponentBelow<engine::ui::RawImage>()->SetPicture(std::get<1>(*got));
+    SetLine(line, text);
+    Reading(*m_speaker).Follow(text, true);
+    AddLine("Picture", "")->GetComponentBelow<engine::ui::RawImage>()->SetPicture(std::get<1>(*got));
 }
 
 }  // namespace Hotfix

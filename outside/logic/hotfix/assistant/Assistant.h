@@ -27,41 +27,50 @@ public:
 
 private:
     using Result = Telvo::Zuzi::QEL::AIChat::Protocol::SmartChatResult;
+    /// Of the talk.
+    using Line = engine::Ref<engine::SceneObject>;
 
     void Wire(engine::SceneObject& panel);
     void Greet();
+    void SayHello();
+    void LookAtUser();
+    engine::Task<> LookBack();
     void SendText();
     void Talk(bool begins);
     engine::Task<> Answer(std::string question);
-    /// Has those sentences spoken that are complete and new.
-    void SpeakOn(const std::string& answer, bool complete);
-    engine::Task<> ShowPicture(std::string address);
+    engine::Task<> ShowPicture(std::string address, Line line, std::string text);
     void Point(const std::string& intent);
     void Interrupt();
     /// She may have changed clothes, or come and gone.
     void MeetHostess();
 
-    /// A line of the talk; the text of her last one grows.
-    void AddLine(const char* kind, const std::string& text);
-    void SetLine(const std::string& text);
+    Line AddLine(const char* kind, const std::string& text);
+    void SetLine(const Line& line, const std::string& text);
     void Tell(const char* key);
+    /// Lit while somebody is listened to, grey without a microphone.
+    void ShowTalkButton();
     void LookForHostess();
 
-    engine::Ref<engine::SceneObject> m_panel, m_line;
+    engine::Ref<engine::SceneObject> m_panel;
+    /// The guide's, which would lie over the panel.
+    engine::Ref<engine::SceneObject> m_hint;
     engine::Ref<Speaker> m_speaker;
     engine::Ref<Listener> m_listener;
     engine::Ref<Hostess> m_hostess, m_tappable;
     engine::Asset<engine::RenderTexture> m_closeUp;
     std::shared_ptr<Telvo::Zuzi::QEL::AIChat::Protocol::ISmartChatSession> m_chat;
-    /// How much of the answer has been handed to the speaker, in bytes.
-    size_t m_spoken = 0;
-    double m_lastNews = 0;
-    double m_looked = 0;
+    /// Her last line while it says nothing yet.
+    Line m_unanswered;
+    double m_lastNews = 0, m_patience = 0;
+    /// When the talk button or key went down.
+    double m_pressed = 0;
+    /// When somebody looked for her, and when the panel last had her.
+    double m_looked = 0, m_met = -1e9;
     /// Frames for which the talk's end is still to be brought into view.
     int m_scrolls = 0;
     bool m_hears = false, m_knowsName = false;
-    bool m_open = false, m_stands = false;
-    engine::TaskHandle m_answering, m_showing;
+    bool m_open = false, m_stands = false, m_greeted = false;
+    engine::TaskHandle m_answering, m_showing, m_pointing;
 };
 
 }  // namespace Hotfix

@@ -29,10 +29,14 @@ public:
 
 private:
     void Wake();
+    /// What she wears, too.
+    void StandOut();
 
     engine::Ref<Figure> m_figure;
     engine::Ref<LOM::Moxel::VoiceExpression> m_face;
     engine::Ref<engine::Camera> m_camera;
+    /// Her parts and their own layers, while that camera sees her alone.
+    std::vector<std::pair<engine::Ref<engine::SceneObject>, int>> m_layers;
     engine::TweenHandle m_turn;
 };
 

@@ -32,15 +32,16 @@ void Listener::Record(bool on) {
 void Listener::Begin() {
     Drop();
     m_text.clear();
+    m_failed = false;
     m_session = Telvo::APPFramework::ServiceManager::Get<IAIChatService>()->NewAsrRealtimeSession();
     m_session->OnResult() += {this, [this](const AIResult<AsrResult>& result) {
-                                  if (result.Data && !result.Data->Result.empty())
-                                      m_text = result.Data->Result;
-                                  const bool over = !result.Data || result.Data->EndOfAsr;
-                                  if (!over) return OnHeard.Raise(m_text);
-                                  const std::string text = m_text;
-                                  Drop();
-                                  OnDone.Raise(text);
+                                  m_failed |= !result.Data;
+                                  if (!result.Data) return;
+                                  if (!result.Data->Result.empty()) m_text = result.Data->Result;
+                                  if (result.Data->EndOfAsr)
+                                      Finish();
+                                  else
+                                      OnHeard.Raise(m_text);
                               }};
     m_session->Start();
     Record(true);
@@ -56,9 +57,17 @@ void Listener::End() {
 engine::Task<> Listener::GiveUp() {
     constexpr double Patience = 10;
     co_await engine::Seconds(Patience);
+    m_failed = true;
+    Finish();
+}
+
+void Listener::Finish() {
     const std::string text = m_text;
     Drop();
-    OnDone.Raise(text);
+    if (m_failed && text.empty())
+        OnFailed.Raise();
+    else
+        OnDone.Raise(text);
 }
 
 void Listener::Drop() {

@@ -12,8 +12,10 @@ class Listener : public engine::Component {
 public:
     /// What was understood so far, while somebody speaks.
     engine::Event<const std::string&> OnHeard;
-    /// All of it, some moments after the end; empty when nothing was understood.
+    /// All of it, some moments after the end; empty when nobody has spoken clearly.
     engine::Event<const std::string&> OnDone;
+    /// In its place when the service has understood nothing because it failed.
+    engine::Event<> OnFailed;
 
     void Begin();
     /// Nobody speaks any more.
@@ -30,10 +32,11 @@ public:
 private:
     void Record(bool on);
     engine::Task<> GiveUp();
+    void Finish();
 
     std::shared_ptr<Telvo::Zuzi::QEL::AIChat::Protocol::IAsrRealtimeSession> m_session;
     std::string m_text;
-    bool m_listens = false;
+    bool m_listens = false, m_failed = false;
     engine::TaskHandle m_waiting;
 };
 

@@ -17,6 +17,7 @@ public:
 
     /// Whose face speaks from the next sentence on; none for the voice alone.
     void SetFace(Face* face);
+    /// After a failure nothing is said until Stop().
     void Say(std::string sentence);
     /// At once, with a closed mouth. What comes late is dropped.
     void Stop();
@@ -41,15 +42,32 @@ private:
 
     /// Its line is opened with the first sentence, and kept.
     std::shared_ptr<LOM::Moxel::WebSocketOfVTA> m_lips;
-    engine::Answer<Sentence> m_sentence;
     std::shared_ptr<Telvo::Zuzi::QEL::AIChat::Protocol::ITtsSession> m_voice;
     engine::Answer<std::string> m_sound;
+
+    /// It may have been taken away in the middle of a word.
+    bool HasFace() const { return m_face && m_face->ActiveAndEnabled(); }
 
     engine::Ref<Face> m_face;
     engine::Ref<engine::AudioSource> m_source;
     std::deque<std::string> m_texts;
     std::deque<Sound> m_ready;
     engine::TaskHandle m_fetching, m_speaking;
+    bool m_failed = false;
+};
+
+/// Has a text spoken that may still grow: each sentence once it's complete.
+class Reading {
+public:
+    explicit Reading(Speaker& speaker) : m_speaker(&speaker) {}
+
+    /// `complete`: nothing comes after it.
+    void Follow(std::string_view text, bool complete = false);
+
+private:
+    const engine::Ref<Speaker> m_speaker;
+    /// How much of the text has been handed on, in bytes.
+    size_t m_read = 0;
 };
 
 }  // namespace Hotfix

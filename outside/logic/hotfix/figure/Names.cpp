@@ -28,9 +28,14 @@ void Names::OnCreated() {
 void Names::PlaceAt(float height) { m_anchor->SetLocalPosition({0, height, 0}); }
 
 void Names::Update() {
-    if (m_avatar->IsSelf || m_avatar->name.empty()) return;
+    if (!m_avatar->IsSelf && !m_avatar->name.empty()) Show(m_avatar->name, m_avatar->Id);
+}
+
+void Names::Show(const std::string& name, uint64_t id) {
+    m_name = name;
+    m_id = id;
     if (m_tag)
-        m_tag->Show(m_avatar->name);
+        m_tag->Show(m_name);
     else if (!m_making.Running())
         m_making = StartTask(MakeTag());
 }
@@ -42,7 +47,7 @@ engine::Task<> Names::MakeTag() {
     if (!m_template->Result()) co_return;
     SceneObject* tag = engine::Instantiate(m_template->Result()->Root());
     m_tag = tag->GetComponent<NameTag>();
-    m_tag->Show(m_avatar->name);
+    m_tag->Show(m_name);
     // Most people are never near enough to be recognised.
     m_tag->OnFirstShown += {this, &Names::AskForPortrait};
     Hang();
@@ -54,7 +59,7 @@ void Names::Hang() {
 }
 
 void Names::AskForPortrait() {
-    m_portrait.Ask(*this, m_avatar->Id, [this](const Likeness::Sprite& picture) {
+    m_portrait.Ask(*this, m_id, [this](const Likeness::Sprite& picture) {
         if (m_tag) m_tag->SetPortrait(picture);
     });
 }
@@ -64,6 +69,8 @@ void Names::OnEnabled() {
         Hang();
     else if (m_avatar)
         Update();
+    else if (!m_name.empty())
+        Show(std::string(m_name), m_id);
 }
 
 void Names::OnDisabled() {

@@ -17,6 +17,8 @@ class Names : public engine::Component {
 public:
     /// The record may have changed.
     void Update();
+    /// For who is no player. The server knows the portrait by the id.
+    void Show(const std::string& name, uint64_t id);
     /// Above the ground, where the hair ends at most.
     void PlaceAt(float height);
 
@@ -32,7 +34,10 @@ private:
     void Hang();
     void AskForPortrait();
 
+    /// None for who is no player.
     engine::Ref<NetworkAvatar> m_avatar;
+    std::string m_name;
+    uint64_t m_id = 0;
     /// Above the hair.
     engine::Ref<engine::Transform> m_anchor;
     /// Kept, so that the next tag needs no file.

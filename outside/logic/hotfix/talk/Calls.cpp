@@ -180,7 +180,10 @@ void Calls::Show(State state) {
     }
     if (!m_card)
         return UIManager::Instance()->OpenPanel(AssetsCenter::GetAssetsPath("UI/PersonCard.prefab"),
-                                                {this, [this](UI::BaseUI& card) { Wire(card.Owner()); }},
+                                                {this,
+                                                 [this](engine::Maybe<UI::BaseUI> card) {
+                                                     if (card) Wire(card->Owner());
+                                                 }},
                                                 true);
     UIManager::Instance()->Open(m_card.Get());
     Fill();

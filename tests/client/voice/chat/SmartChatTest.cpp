@@ -47,7 +47,7 @@ TEST_F(SmartChatTest, AStreamedAnswerGrows) {
                   R"({"content":"喷泉在哪里？","skill_id":"123","extra":{"x":1},"slu_tags":["t"]})");
         reply.Write(R"(data:{"error_code":"suc0000","data":{"answer":"你}"}})");
         server.After(std::chrono::milliseconds(30), [=, &end] {
-            reply.Write("\n\ndata:" + end);
+            reply.Write("\n\ndata:{}\n\ndata:" + end);
             reply.End();
         });
     });
@@ -71,6 +71,7 @@ TEST_F(SmartChatTest, EveryAnswerEndsTheRequest) {
     };
     const std::pair<std::string, std::string> cases[] = {
         {answer(R"({"answer":"hi","session_id":"s"})"), "hi|s|"},
+        {answer(R"({"answer":"hi","session_id":7,"violation":"no"})"), "hi|7|"},
         {answer(R"({"actions":[{"say":""},{"say":"b"}]})"), "b||"},
         {answer(R"({"answer":"go","intents":[{"intent_name":"NAV","slots":[{"slot_name":"other"},)"
                 R"({"slot_name":"user_nav_target","slot_values":[{"normalized_word":"gate 3"}]}]}]})"),

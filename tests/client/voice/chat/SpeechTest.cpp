@@ -76,7 +76,7 @@ TEST_F(SpeechTest, ATextIsSpokenPieceByPiece) {
     const auto session = Hear(Service().NewTtsSession());
     session->Start();
     session->Tts("。", {}, 5, 5, 5, TtsFormat::WAV, true);
-    session->Tts("a, a. ，b。 c！", TtsPronouncer::Voice106, 5, 6, 7, TtsFormat::PCM_16K, true);
+    session->Tts("a, a. ，b。 c\u3000！", TtsPronouncer::Voice106, 5, 6, 7, TtsFormat::PCM_16K, true);
     EXPECT_EQ(Heard(4), (Lines{"-1 ", "1 a, a.", "2 ", "-3 c"}));
     EXPECT_EQ(bodies[0], R"({"text":"a, a.","voice":106,"format":"pcm-16k","speed":5,"pitch":6,"volume":7})");
     session->Tts("a。a", {}, 5, 5, 5, TtsFormat(9), false);
@@ -163,7 +163,12 @@ TEST_F(RealtimeTest, TextGrowsWhileSomebodySpeaks) {
     };
     const auto session = Start();
     session->WriteAudioData(Bytes(5121, 'a'), 5121);
-    EXPECT_EQ(Heard(3), (Lines{"ab", "abc.", "abcx"}));
+    // Of what comes at once only the newest is told, but each sentence.
+    Lines told;
+    while (told.empty() || told.back() != "abcx") {
+        for (const std::string& text : Heard()) told.push_back(text);
+    }
+    EXPECT_THAT(told, testing::Contains("abc."));
     session->FinishAudio();
     EXPECT_EQ(Heard(), Lines{"abcx end"});
     EXPECT_THAT(Got()[0], testing::HasSubstr(R"("dev_pid":15372,"lm_id":1234,"cuid":")"));
@@ -186,7 +191,8 @@ TEST_F(RealtimeTest, ThereIsAlwaysAnEnd) {
     EXPECT_EQ(heard, Lines{});
     server.AddFault(RealtimePath, {.status = 500});
     session = Start();
-    EXPECT_EQ(Heard(), Lines{". end"}) << "there was no line";
+    EXPECT_THAT(Heard(2), testing::ElementsAre(testing::StartsWith("error : "), ". end"))
+        << "there was no line";
 }
 
 // ---- Push to talk
@@ -243,6 +249,15 @@ TEST_F(ASRHelperTest, SilenceEndsARecording) {
     EXPECT_NEAR(Sent(), 5.5, 0.3);
     Record("next");
     EXPECT_EQ(Heard(2), (Lines{"speaks True success. 472915", "next True success. 472915"}));
+}
+
+TEST_F(ASRHelperTest, AMicrophoneMayComeLater) {
+    engine::Microphone::SetDevices({});
+    Record("deaf");
+    EXPECT_EQ(Heard(), Lines{"deaf False 录制的音频资源出错！ "});
+    engine::Microphone::SetDevices({speaker});
+    Record("hears");
+    EXPECT_EQ(Heard(), Lines{"hears True success. 472915"});
 }
 
 TEST_F(ASRHelperTest, EveryRecordingIsAnswered) {

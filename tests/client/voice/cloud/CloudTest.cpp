@@ -73,6 +73,15 @@ TEST_F(CloudTest, FieldsKeepTheirPlacesAndATokenItsTime) {
               (Lines{"/oauth/2.0/token", "/server_api", "/pro_api", "/oauth/2.0/token", "/server_api"}));
 }
 
+TEST_F(CloudTest, ATokenThatWasRefusedIsAskedForAgain) {
+    server.AddFault("/oauth/2.0/token", {.times = 1, .status = 500});
+    ASR asr(account);
+    for (const char* token : {R"("token":"")", R"("token":"t")"}) {
+        Run(asr.Recognize("abc", "pcm", 8000, {}));
+        EXPECT_THAT(server.Requests().back().body, testing::HasSubstr(token));
+    }
+}
+
 TEST_F(CloudTest, OnlySoundIsASuccess) {
     struct Case {
         int status;
@@ -111,10 +120,11 @@ TEST(OruHttpRequest, ASignatureCoversFiveLines) {
     OruHttpRequest request{.Uri = "https://host/x/y"};
     request.Method = "POST";
     request.BodyType = OruHttpRequest::BodyFormat::Json;
+    request.Querys.Set("a/b-c", "e");
     request.Querys.Set("a/b", "c/d");
     request.Querys.Set("authorization", "no");
     EXPECT_EQ(request.CanonicalRequest(),
-              "POST\n/x/y\na/b=c%2Fd&oruSdk=native\ncontent-type:application%2Fjson\nhost:host");
+              "POST\n/x/y\na/b=c%2Fd&a/b-c=e&oruSdk=native\ncontent-type:application%2Fjson\nhost:host");
     request.Uri = "http://host:8080/";
     EXPECT_THAT(request.CanonicalRequest(), testing::EndsWith("\nhost:host%3A8080"));
 

@@ -130,6 +130,32 @@ TEST_F(LipsTest, ASentenceIsAskedForOnce) {
     for (const std::string& line : log) EXPECT_THAT(line, testing::Not(testing::HasSubstr("你好")));
 }
 
+TEST_F(LipsTest, EachRequestGetsItsOwnSentence) {
+    answer = [](const Socket& socket, const std::string& text) {
+        if (text == "old" || text == "lost") return;
+        // What nobody may wait for any more is spoken first, and one is passed over.
+        for (const std::string& each : text == "new" ? Lines{"old", "new"} : Lines{text}) {
+            socket.SendText(Subtitle(each));
+            socket.SendText(Frame(Agent(1), true, true));
+        }
+    };
+    const auto ask = [&](const std::string& text) { return lips->Send(text, GenderType::Female).Within(10); };
+    const auto old = ask("old"), lost = ask("lost");
+    const auto next = ask("new");
+    ASSERT_TRUE(Await([&] { return !next->KeepWaiting(); }));
+    EXPECT_EQ((*next->Result())->Content, "new");
+    EXPECT_EQ((*old->Result())->Content, "old");
+    EXPECT_FALSE(lost->KeepWaiting());
+
+    // Only the last ones are kept.
+    for (int i = 0; i < 30; ++i) {
+        const auto more = ask(engine::ToText(i));
+        ASSERT_TRUE(Await([&] { return !more->KeepWaiting(); }));
+    }
+    EXPECT_FALSE((*lips)["new_female"]);
+    EXPECT_TRUE((*lips)["0_female"]);
+}
+
 TEST_F(LipsTest, WhatIsCutOffOrNonsenseIsNeverSpoken) {
     int asked = 0;
     answer = [&](const Socket& socket, const std::string& text) {

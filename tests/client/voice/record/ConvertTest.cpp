@@ -40,8 +40,8 @@ TEST(AudioClipConvert, AWavFileGivesItsChannels) {
     const auto open = AudioClipConvert::ToAudioClipWAV(wav(4, "data" + Number(~0u) + sound), "a");
     ASSERT_EQ(open.size(), 1u);
     EXPECT_EQ(open[0]->Frames(), 4u);
-    for (const std::string& damaged :
-         {""s, "RIFF"s, wav(1, ""), wav(1, other), wav(1, "LIST" + Number(~0u)), wav(1, "data")})
+    for (const std::string& damaged : {""s, "RIFF"s, wav(1, ""), wav(1, other), wav(1, "LIST" + Number(~0u)),
+                                       wav(1, "data"), "RIFF....WAVEdata" + Number(0)})
         EXPECT_TRUE(AudioClipConvert::ToAudioClipWAV(damaged, "a").empty());
 }
 

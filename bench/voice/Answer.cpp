@@ -1,0 +1,111 @@
+#include <chrono>
+#include <thread>
+
+#include "bench/Ratio.h"
+#include "client/backend/Assembly.h"
+#include "client/backend/HttpProtocol.h"
+#include "client/backend/IRestApiManager.h"
+#include "client/entrance/MetaLogic.h"
+#include "client/framework/App.h"
+#include "client/voice/chat/Assembly.h"
+#include "engine/base/JsonData.h"
+#include "engine/base/Log.h"
+#include "engine/base/Settings.h"
+#include "engine/device/Files.h"
+#include "engine/scene/Application.h"
+#include "outside/logic/hotfix/assistant/Assistant.h"
+#include "outside/server/ClientFiles.h"
+#include "outside/server/LocalServer.h"
+#include "outside/server/routes/Routes.h"
+
+// How long somebody waits for the assistant's voice: from a typed question to the first sound of the answer.
+// All that lies between is real, the server's voice too.
+
+namespace {
+
+using namespace Telvo::Zuzi::QEL;
+using Telvo::APPFramework::ServiceManager;
+using Steady = std::chrono::steady_clock;
+
+/// A client beside a server of its own, with nothing but what she needs.
+class Conversation {
+public:
+    Conversation() {
+        engine::Logger::Shared().SetFilter(engine::Severity::Error);
+        AddRoutes(m_server);
+        m_server.Start();
+        const outside::ServerOptions& own = m_server.Options();
+        outside::WriteClientFiles(m_folder + "/config", own);
+        engine::JsonData deployment;
+        deployment["smartChatSkillId"] = own.smartChatSkillId;
+        engine::files::Write(m_folder + "/server.json", deployment.Write());
+        engine::audio::Start(app);
+        ServiceManager::RegisterServiceByAssembly(RestApi::BackendServices());
+        ServiceManager::RegisterServiceByAssembly(AIChat::AIChatServices());
+        RestApi::Protocol::RestApiManager::SetAppId(own.accessKey);
+        RestApi::Protocol::RestApiManager::SetAppSecretId(own.secretKey);
+        const auto environments = ServiceManager::Get<Environment::Protocol::IEnvironmentManager>();
+        environments->SetEnvironment(Environment::Protocol::ONLINE_ENVIRONMENT);
+        const auto read =
+            Telvo::APPFramework::Utility::App::Instance()->StartTask(environments->InitLocalConfig());
+        Await([&] { return !read.Running(); });
+        engine::SceneObject::Create("Logic")->AddComponent<MetaEntrance::MetaLogic>();
+        m_her = engine::SceneObject::Create("Module")->AddComponent<Hotfix::Assistant>();
+        app.Step();
+    }
+    ~Conversation() {
+        engine::Scenes::Get().DestroyAll();
+        ServiceManager::ClearService();
+        engine::audio::Stop();
+        engine::Settings::Get() = m_settings;
+        engine::files::Remove(m_folder);
+    }
+
+    /// Seconds to the first sound.
+    double Ask(const std::string& question) {
+        const auto start = Steady::now();
+        m_her->Ask(question);
+        Await([&] {
+            const auto voice = m_her->Owner().GetComponent<engine::AudioSource>();
+            return voice && voice->IsPlaying();
+        });
+        return std::chrono::duration<double>(Steady::now() - start).count();
+    }
+
+private:
+    template <typename Done>
+    void Await(const Done& done) {
+        const auto end = Steady::now() + std::chrono::seconds(20);
+        while (!done()) {
+            if (Steady::now() > end) throw std::runtime_error("Nothing is heard");
+            app.Step();
+            std::this_thread::sleep_for(std::chrono::milliseconds(5));
+        }
+    }
+    std::string MakeFolder() {
+        char pattern[] = "/tmp/ostrel-bench-XXXXXX";
+        const std::string folder = mkdtemp(pattern);
+        engine::Settings& settings = engine::Settings::Get();
+        settings.headless = true;
+        settings.content = folder;
+        settings.data = folder + "/data";
+        settings.deployment = folder + "/server.json";
+        return folder;
+    }
+
+    const engine::Settings m_settings = engine::Settings::Get();
+    const std::string m_folder = MakeFolder();
+    engine::Application app;
+    outside::LocalServer m_server;
+    Hotfix::Assistant* m_her;
+};
+
+const bench::Benchmark answer("answer", [] {
+    Conversation talk;
+    double best = 1e9;
+    for (int i = 0; i < 5; ++i) best = std::min(best, talk.Ask("喷泉在哪里？"));
+    constexpr double Goal = 0.5;
+    bench::Report("question-to-first-sound", best / Goal, 1);
+});
+
+}  // namespace

@@ -1,0 +1,53 @@
+#pragma once
+
+#include "client/core/assets/AssetsCenter.h"
+#include "client/entrance/loading/SceneLoadingManager.h"
+#include "engine/ui/widgets/Selectable.h"
+#include "tests/client/ui/UiTest.h"
+#include "tests/client/voice/VoiceTest.h"
+
+namespace Hotfix {
+
+using namespace Telvo::Zuzi::QEL;
+using engine::SceneObject;
+
+/// Panels of the session module, with the shipped windows.
+class PanelTest : public Rtc::VoiceTest {
+protected:
+    struct Boot : UI::UiTest {
+        using UiTest::OpenBoot;
+    };
+
+    explicit PanelTest(const std::string& profile = "phone") {
+        engine::Settings::Get().content = BUILD_FOLDER "/content";
+        engine::Settings::Get().headless = true;
+        engine::Settings::Get().profile = profile;
+        engine::assets::Start(app);
+        engine::input::Start(app);
+        engine::physics::Start(app);
+        engine::animation::Start(app);
+        engine::render::RegisterRenderTypes();
+        engine::ui::Start(app);
+        engine::ComponentType::Register<engine::AudioListener>();
+        engine::ComponentType::Register<engine::AudioSource>();
+        MetaCore::RegisterCoreTypes();
+        UI::RegisterUiTypes();
+        Boot::OpenBoot(engine::SceneMode::Additive,
+                       [](const std::string& name) { return name == "EventSystem" || name == "UiRoot"; });
+    }
+
+    /// Once it can be pressed.
+    void Press(const char* panel, const std::string& button) {
+        const std::string path = MetaCore::AssetsCenter::GetAssetsPath(panel);
+        engine::ui::Button* found = nullptr;
+        ASSERT_TRUE(app.StepUntil([&] {
+            const auto view = UI::UIManager::Instance()->GetPanel(path);
+            const auto object = view ? view->Owner().Find(button) : nullptr;
+            found = object && object->Active() ? object->GetComponent<engine::ui::Button>().Get() : nullptr;
+            return found != nullptr;
+        })) << button;
+        found->Press();
+    }
+};
+
+}  // namespace Hotfix
