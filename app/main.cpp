@@ -6,6 +6,7 @@
 #include <optional>
 
 #include "app/Checks.h"
+#include "app/EffectsPage.h"
 #include "app/GalleryIcons.h"
 #include "app/HeadsetPage.h"
 #include "app/ScreensPage.h"
@@ -120,6 +121,7 @@ void Run(const Settings& settings) {
     ComponentType::Register<HeadsetPage>();
     ComponentType::Register<PlayerPanel>();
     ComponentType::Register<ScreensPage>();
+    ComponentType::Register<EffectsPage>();
     if (GetBuildProfile() != BuildProfile::Desktop) ScriptedHeadset::Start(application);
     if (!settings.trace.empty()) TraceMessages(application, settings.trace);
     if (settings.seconds > 0) QuitAfter(application, settings.seconds);

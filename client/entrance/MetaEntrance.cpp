@@ -47,6 +47,8 @@ void MetaEntrance::OnCreated() {
     Rtc::AudioRecordManager::Instance();
     metaLogic = GetComponent<MetaCore::IMetaLogic>();
     if (!metaLogic) engine::LogError("IMetaLogic Not Found");
+    GlobalData::Instance().urp = urp;
+    GlobalData::Instance().ResetDefaultPipline();
 }
 
 void MetaEntrance::OnStarted() {

@@ -10,6 +10,7 @@
 #include "client/framework/EventManager.h"
 #include "client/framework/Singleton.h"
 #include "client/framework/modules/AssetsManager.h"
+#include "engine/render/Pipeline.h"
 
 namespace Telvo::Zuzi::QEL::RestApi::Protocol {
 struct DevelopResponse;
@@ -45,6 +46,8 @@ public:
     uint16_t DirectConnectPort = 0;
     // For session modules of the sandbox.
     std::string develop_vr_account_id, develop_project_name;
+    /// How everything is drawn, unless a scene asks for something else.
+    engine::Asset<engine::PipelineSettings> urp;
 
     // --- Stages
 
@@ -114,7 +117,8 @@ public:
     void OnDestroyed() override;
 
     BOOST_DESCRIBE_CLASS(MetaEntrance, (VR::Singleton2<MetaEntrance>),
-                         (DirectConnectIP, DirectConnectPort, develop_vr_account_id, develop_project_name),
+                         (DirectConnectIP, DirectConnectPort, develop_vr_account_id, develop_project_name,
+                          urp),
                          (), ())
 
 private:

@@ -1,5 +1,13 @@
 #include "client/venue/Assembly.h"
 
+#include "client/venue/baker/Auto3to2.h"
+#include "client/venue/baker/SpectatorStudio.h"
+#include "client/venue/behaviours/Adam_Player_NPC.h"
+#include "client/venue/behaviours/GrowVinesScript.h"
+#include "client/venue/behaviours/Stands.h"
+#include "client/venue/behaviours/Switches.h"
+#include "client/venue/behaviours/Turning.h"
+#include "client/venue/effects/Assembly.h"
 #include "client/venue/particles/HelloParticle.h"
 #include "client/venue/particles/RenderParticles.h"
 #include "client/venue/particles/RenderParticlesManager.h"
@@ -16,6 +24,7 @@
 
 void RegisterVenueTypes() {
     using engine::ComponentType;
+    RegisterVenueEffects();
     ComponentType::Register<RenderParticles>();
     ComponentType::Register<RenderParticlesManager>();
     ComponentType::Register<RenderParticlesManagerHandler>();
@@ -25,6 +34,17 @@ void RegisterVenueTypes() {
     ComponentType::Register<RenderQuads>();
     ComponentType::Register<RenderQuadsManager>();
     ComponentType::Register<BrightnessSaturationAndContrast>();
+    ComponentType::Register<Auto3to2>();
+    ComponentType::Register<SpectatorStudio>();
+    ComponentType::Register<GrowVinesScript>();
+    ComponentType::Register<RotateController>();
+    ComponentType::Register<AutoLookAtZero>();
+    ComponentType::Register<TakePhotoNameTxt>();
+    ComponentType::Register<ListDataRenderPersistence>();
+    ComponentType::Register<Ostrel_MinInteractionController>();
+    ComponentType::Register<ChairLayer>();
+    ComponentType::Register<SpectatorsStand>();
+    ComponentType::Register<Adam_Player_NPC>();
     ComponentType::Register<ECS_GPUAnimatorManager>();
     ComponentType::Register<ECS_GPUAnimator>();
     ComponentType::Register<ECS_GPUAvatar>();

@@ -12,10 +12,13 @@
 #include "content/generators/Wardrobe.h"
 #include "content/generators/market/MarketFiles.h"
 #include "content/generators/plaza/SquareFiles.h"
+#include "content/generators/sounds/Applause.h"
 #include "content/generators/sounds/Calls.h"
 #include "content/generators/sounds/Rooms.h"
 #include "content/generators/teleport/Marks.h"
 #include "content/generators/teleport/Sounds.h"
+#include "content/generators/theatre/TheatreFiles.h"
+#include "content/generators/theatre/Spectators.h"
 
 int main(int count, char** arguments) {
     if (count != 2) {
@@ -32,10 +35,13 @@ int main(int count, char** arguments) {
         content::WriteController(assets);
         content::WriteBoneIndex(assets);
         content::WriteSquare(assets, scenes, looks);
+        content::WriteSpectators(assets, looks);
+        content::WriteTheatre(assets, folder + "/resources", scenes);
         content::WriteMarket(folder + "/market");
         content::WriteTeleportMarks(assets);
         content::WriteTeleportSounds(assets);
         content::WriteCallSounds(assets);
+        content::WriteApplause(assets);
         content::WriteRoomSounds(folder + "/rooms");
     } catch (const std::exception& error) {
         std::fprintf(stderr, "The content can't be made: %s\n", error.what());

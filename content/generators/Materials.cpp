@@ -2,6 +2,7 @@
 
 #include "content/generators/plaza/Pictures.h"
 #include "content/generators/plaza/Signs.h"
+#include "content/generators/theatre/Playbill.h"
 #include "engine/base/JsonData.h"
 #include "engine/device/Files.h"
 
@@ -57,6 +58,8 @@ const Look Looks[] = {
     {"ShoeNavy", {0.22f, 0.27f, 0.38f, 1}, Leather},
     {"ShoeBrown", {0.46f, 0.31f, 0.22f, 1}, Leather},
     {"Trim", White, 0.6f},
+    // People by the thousand
+    {"Spectators", White, Cloth, 0.6f, 0, {0, 0, 0, 1}, nullptr, nullptr, "Telvo/GPUAnimation/LumoAnimator"},
     // The square
     {"Rough", White, 0.85f},
     {"Smooth", White, 0.5f},
@@ -70,6 +73,12 @@ const Look Looks[] = {
     {"Paving", White, 0.55f, 0, 0, {0, 0, 0, 1}, "Paving"},
     {"Cobbles", White, 0.55f, 0, 0, {0, 0, 0, 1}, "Cobbles"},
     {"Lake", White, 0.08f},
+    // The theatre; its light is in its colours.
+    {"LitPaving", White, 1, 0, 0, {0, 0, 0, 1}, "Paving", nullptr, "Unlit"},
+    {"LitTerrace", White, 1, 0, 0, {0, 0, 0, 1}, "Terrace", nullptr, "Unlit"},
+    {"Playbill", White, 1, 0, 0, {0, 0, 0, 1}, "Playbill", nullptr, "Unlit"},
+    {"Vine", White, 1, 0, 0, {0, 0, 0, 1}, nullptr, nullptr, "Ostrel/Vine"},
+    {"Crowd", White, 1, 0, 0, {0, 0, 0, 1}, nullptr, nullptr, "Unlit"},
     {"Water",
      {0.84f, 0.90f, 0.94f, 0.62f},
      0.10f,
@@ -145,7 +154,9 @@ void WriteMaterials(const std::string& folder) {
     paint("WindowLight", 512, WindowLight);
     paint("Paving", 1024, Paving);
     paint("Cobbles", 512, Cobbles);
+    paint("Terrace", 256, Terrace);
     engine::files::Write(folder + "/Pictures/Signs.png", PaintSigns());
+    engine::files::Write(folder + "/Pictures/Playbill.png", PaintPlaybill());
 }
 
 }  // namespace content

@@ -5,9 +5,6 @@
 #include <bit>
 #include <cmath>
 #include <numeric>
-#include <span>
-
-#include "engine/render/Mesh.h"
 
 namespace engine {
 
@@ -40,17 +37,17 @@ struct Quadric {
 struct Look {
     std::array<float, 9> parts{};
 
-    static Look Of(const Mesh& mesh, uint32_t vertex) {
-        const Vector3 normal = mesh.Normals()[vertex] * 0.14f;
+    static Look Of(const FineLevel& fine, uint32_t vertex) {
+        const Vector3 normal = fine.normals[vertex] * 0.14f;
         Look look{{normal.x, normal.y, normal.z}};
-        if (mesh.Colours().size() == mesh.VertexCount()) {
-            const Colour colour = mesh.Colours()[vertex];
+        if (fine.colours.size() == fine.vertices.size()) {
+            const Colour colour = fine.colours[vertex];
             std::copy_n(std::array{colour.r, colour.g, colour.b, colour.a * 0.55f}.begin(), 4,
                         &look.parts[3]);
         }
-        if (mesh.Uv().size() == mesh.VertexCount()) {
-            look.parts[7] = mesh.Uv()[vertex].x;
-            look.parts[8] = mesh.Uv()[vertex].y;
+        if (fine.coordinates.size() == fine.vertices.size()) {
+            look.parts[7] = fine.coordinates[vertex].x;
+            look.parts[8] = fine.coordinates[vertex].y;
         }
         return look;
     }
@@ -69,13 +66,13 @@ using Corners = std::array<uint32_t, 3>;
 /// side of an edge of colour or light.
 class Simplifier {
 public:
-    Simplifier(const Mesh& mesh, std::span<const uint32_t> indices)
-        : m_vertices(indices.begin(), indices.end()) {
+    explicit Simplifier(const FineLevel& fine) : m_vertices(fine.indices.begin(), fine.indices.end()) {
+        const std::span<const uint32_t> indices = fine.indices;
         std::ranges::sort(m_vertices);
         m_vertices.erase(std::unique(m_vertices.begin(), m_vertices.end()), m_vertices.end());
         for (const uint32_t vertex : m_vertices) {
-            m_positions.push_back(mesh.Vertices()[vertex]);
-            m_looks.push_back(Look::Of(mesh, vertex));
+            m_positions.push_back(fine.vertices[vertex]);
+            m_looks.push_back(Look::Of(fine, vertex));
         }
         FindPlaces();
         const auto number = [&](uint32_t vertex) {
@@ -293,14 +290,13 @@ private:
 
 }  // namespace
 
-std::vector<CoarseLevel> MakeCoarseLevels(const Mesh& mesh, size_t subMesh) {
+std::vector<CoarseLevel> MakeCoarseLevels(const FineLevel& fine) {
     constexpr size_t Few = 48;
     std::vector<CoarseLevel> levels;
-    const std::span<const uint32_t> indices = mesh.Indices(subMesh);
-    if (mesh.TopologyOf(subMesh) != Topology::Triangles || indices.size() < Few * 6 ||
-        std::ranges::max(indices) >= std::min(mesh.Vertices().size(), mesh.Normals().size()))
+    if (fine.indices.size() < Few * 6 ||
+        std::ranges::max(fine.indices) >= std::min(fine.vertices.size(), fine.normals.size()))
         return levels;
-    Simplifier simplifier(mesh, indices);
+    Simplifier simplifier(fine);
     for (size_t goal = simplifier.TriangleCount() / 2; goal >= Few; goal = simplifier.TriangleCount() / 2) {
         while (simplifier.TriangleCount() > goal && simplifier.Pass(goal)) {
         }

@@ -2,7 +2,10 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <span>
 #include <vector>
+
+#include "engine/base/Vector.h"
 
 namespace engine {
 
@@ -15,8 +18,17 @@ struct CoarseLevel {
     std::vector<uint32_t> indices;
 };
 
+/// What there is to simplify. Colours and coordinates may be missing.
+struct FineLevel {
+    std::span<const Vector3> vertices, normals;
+    std::span<const Colour> colours;
+    std::span<const Vector2> coordinates;
+    std::span<const uint32_t> indices;
+};
+
 /// From fine to coarse, each with about half the triangles of the one before; none where there is little to
 /// leave out. Needs normals. Takes about a millisecond for a thousand triangles, on any thread.
+std::vector<CoarseLevel> MakeCoarseLevels(const FineLevel& fine);
 std::vector<CoarseLevel> MakeCoarseLevels(const Mesh& mesh, size_t subMesh);
 
 }  // namespace engine

@@ -2,6 +2,7 @@
 
 #include <deque>
 
+#include "engine/render/Compute.h"
 #include "engine/render/Mesh.h"
 #include "engine/render/frame/CameraFrame.h"
 #include "engine/render/frame/FullScreen.h"
@@ -75,6 +76,13 @@ public:
             ShaderGlobals().SetVector(c.name, {n[0], n[1], n[2], n[3]});
         else
             ShaderGlobals().SetMatrix(c.name, c.value);
+    }
+    void operator()(const CommandBuffer::ComputeValuesCommand& c) const { c.shader->SetValues(c.values); }
+    void operator()(const CommandBuffer::ComputeBufferCommand& c) const {
+        c.shader->SetBuffer(c.name, c.buffer);
+    }
+    void operator()(const CommandBuffer::DispatchCommand& c) const {
+        c.shader->Dispatch(c.kernel, c.x, c.y, c.z);
     }
     void operator()(const CommandBuffer::SampleCommand& c) const {
         if (c.begins)
@@ -163,6 +171,16 @@ void CommandBuffer::SetGlobalVector(PropertyName global, Vector4 value) {
 }
 void CommandBuffer::SetGlobalMatrix(PropertyName global, const Matrix& value) {
     m_commands.emplace_back(GlobalNumbersCommand{global, ShaderValues::Kind::Matrix, value});
+}
+void CommandBuffer::SetValues(const Asset<ComputeShader>& shader, const ShaderValues& values) {
+    m_commands.emplace_back(ComputeValuesCommand{shader, values});
+}
+void CommandBuffer::SetBuffer(const Asset<ComputeShader>& shader, PropertyName buffer,
+                              const Asset<ComputeBuffer>& content) {
+    m_commands.emplace_back(ComputeBufferCommand{shader, buffer, content});
+}
+void CommandBuffer::Dispatch(const Asset<ComputeShader>& shader, int kernel, int x, int y, int z) {
+    m_commands.emplace_back(DispatchCommand{shader, kernel, x, y, z});
 }
 void CommandBuffer::BeginSample(const std::string& sample) {
     m_commands.emplace_back(SampleCommand{sample, true});

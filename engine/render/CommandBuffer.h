@@ -11,6 +11,8 @@
 namespace engine {
 
 class Camera;
+class ComputeBuffer;
+class ComputeShader;
 class Mesh;
 
 /// What a command works on: a texture, a name, or a place that is known only when the command runs.
@@ -84,6 +86,11 @@ public:
     void SetGlobalVector(PropertyName name, Vector4 value);
     void SetGlobalMatrix(PropertyName name, const Matrix& value);
 
+    // For kernels; see Compute.h.
+    void SetValues(const Asset<ComputeShader>& shader, const ShaderValues& values);
+    void SetBuffer(const Asset<ComputeShader>& shader, PropertyName name, const Asset<ComputeBuffer>& buffer);
+    void Dispatch(const Asset<ComputeShader>& shader, int kernel, int x, int y = 1, int z = 1);
+
     /// Names a stretch of commands for debuggers; stretches nest.
     void BeginSample(const std::string& sample);
     void EndSample(const std::string& sample);
@@ -137,13 +144,26 @@ private:
         ShaderValues::Kind kind;
         Matrix value;
     };
+    struct ComputeValuesCommand {
+        Asset<ComputeShader> shader;
+        ShaderValues values;
+    };
+    struct ComputeBufferCommand {
+        Asset<ComputeShader> shader;
+        PropertyName name;
+        Asset<ComputeBuffer> buffer;
+    };
+    struct DispatchCommand {
+        Asset<ComputeShader> shader;
+        int kernel, x, y, z;
+    };
     struct SampleCommand {
         std::string name;
         bool begins;
     };
-    using Command =
-        std::variant<RequestCommand, ReleaseCommand, TargetCommand, ClearCommand, DrawCommand, MeshCommand,
-                     CopyCommand, GlobalTextureCommand, GlobalNumbersCommand, SampleCommand>;
+    using Command = std::variant<RequestCommand, ReleaseCommand, TargetCommand, ClearCommand, DrawCommand,
+                                 MeshCommand, CopyCommand, GlobalTextureCommand, GlobalNumbersCommand,
+                                 ComputeValuesCommand, ComputeBufferCommand, DispatchCommand, SampleCommand>;
 
     std::vector<Command> m_commands;
 };

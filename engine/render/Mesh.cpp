@@ -266,6 +266,12 @@ void Mesh::RecalculateTangents() {
     SetTangents(tangents);
 }
 
+std::vector<CoarseLevel> MakeCoarseLevels(const Mesh& mesh, size_t subMesh) {
+    if (mesh.TopologyOf(subMesh) != Topology::Triangles) return {};
+    return MakeCoarseLevels(
+        {mesh.Vertices(), mesh.Normals(), mesh.Colours(), mesh.Uv(), mesh.Indices(subMesh)});
+}
+
 void Mesh::PrepareForDistance() {
     for (size_t i = 0; i < m_subMeshes.size(); ++i) m_subMeshes[i].coarser = MakeCoarseLevels(*this, i);
     ++m_indexVersion;

@@ -11,6 +11,8 @@
 
 namespace engine {
 
+class Renderer;
+
 /// Where passes stand in a camera's frame. Any number between is fine; equal numbers run in the order queued.
 /// Opaque, Sky and Transparent are the engine's own stages.
 namespace frameevent {
@@ -28,10 +30,28 @@ struct RenderingData {
     bool postProcessing = false;
 };
 
-/// Carries out command buffers inside a pass.
+/// Which of the things that the camera sees a pass draws once more, and how.
+struct DrawFilter {
+    /// Bits by layer number.
+    uint32_t layers = UINT32_MAX;
+    int lowestQueue = 0, highestQueue = INT32_MAX;
+    /// A thing counts when its shader has a pass of one of these names; none means all things.
+    std::vector<std::string> passes;
+    /// None means all.
+    std::vector<Ref<Renderer>> only;
+    /// In place of their own materials, whose property blocks still hold.
+    Asset<Material> material;
+    int pass = 0;
+    /// Solid things too, which the camera draws front to back.
+    bool backToFront = false;
+};
+
+/// Carries out command buffers inside a pass, and draws things.
 class DrawContext {
 public:
     void Execute(const CommandBuffer& commands) { commands.Execute(); }
+    /// Into the active target. False when there is nothing to draw.
+    bool DrawRenderers(const DrawFilter& filter);
 };
 
 /// A step that others put into a camera's frame. Lives as long as its feature; queued anew for every frame.

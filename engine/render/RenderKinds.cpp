@@ -2,6 +2,7 @@
 
 #include "engine/assets/AssetKinds.h"
 #include "engine/render/Material.h"
+#include "engine/render/Renderer.h"
 #include "engine/render/Texture.h"
 #include "engine/render/model/Model.h"
 #include "engine/scene/FieldValues.h"
@@ -30,6 +31,11 @@ void RegisterAssetKinds() {
         [](const std::shared_ptr<const model::Parts>& parts, const std::string& key) {
             return model::Build(*parts, key);
         });
+    // For those who choose among several meshes: a model's first one alone.
+    AssetKinds::RegisterForm<Mesh, Template>("model", [](const Asset<Template>& model) {
+        const auto renderer = model->Root().GetComponentBelow<Renderer>(true);
+        return renderer ? renderer->Mesh() : nullptr;
+    });
 }
 
 }  // namespace engine::render

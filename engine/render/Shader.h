@@ -34,6 +34,8 @@ struct ShaderSource;
 ///     @vertex
 ///     @fragment
 ///
+/// A pass with "@compute" in place of both is a kernel; see ComputeShader.
+///
 /// A state is a number or the name of a value: blend factors 0 zero, 1 one, 2 target colour, 3 source colour,
 /// 4 one minus target colour, 5 source alpha, 6 one minus source colour, 7 target alpha, 8 one minus target
 /// alpha, 9 source alpha up to full, 10 one minus source alpha; depth tests 1 never, 2 less, 3 equal, 4 less

@@ -67,10 +67,13 @@ void Reply::Redirect(const std::string& location, int status) const {
 bool Reply::Write(std::string piece) const {
     if (m_answer->gone || m_answer->ended) return false;
     m_answer->streamed = true;
-    m_answer->pieces.push_back(std::move(piece));
+    // An empty chunk would end the body.
+    if (!piece.empty()) m_answer->pieces.push_back(std::move(piece));
     if (m_answer->wake) m_answer->wake();
     return true;
 }
+
+size_t Reply::Waiting() const { return m_answer->pieces.size(); }
 
 void Reply::End() const {
     m_answer->streamed = true;

@@ -33,6 +33,8 @@ public:
     /// Sends one piece of a body whose end comes later with End(). It travels in chunks, unless a
     /// Content-Length was set. False once the client has gone.
     bool Write(std::string piece) const;
+    /// How many pieces the client hasn't taken yet.
+    size_t Waiting() const;
     void End() const;
 
     /// Closes the connection where it stands, without a proper end.

@@ -24,6 +24,8 @@ struct Request {
     std::string Header(std::string_view name) const;
     /// The first query value of that name, decoded, or the empty text.
     std::string Query(std::string_view name) const;
+    /// The cookie of that name, or the empty text.
+    std::string Cookie(std::string_view name) const;
 };
 
 }  // namespace outside

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "client/player/laser/EventSystemGUIProvider.h"
 #include "client/scene/Assembly.h"
 #include "engine/assets/Content.h"
 #include "engine/base/Log.h"
@@ -12,6 +13,7 @@
 #include "engine/render/animation/Animator.h"
 #include "engine/scene/Application.h"
 #include "engine/scene/FieldValues.h"
+#include "outside/logic/hotfix/boards/Boards.h"
 #include "outside/logic/hotfix/figure/Figure.h"
 #include "outside/logic/hotfix/talk/ShowScreen.h"
 
@@ -31,6 +33,10 @@ protected:
         Telvo::Zuzi::QEL::SCSceneLoader::RegisterSceneTypes();
         engine::ComponentType::Register<Hotfix::Figure>();
         engine::ComponentType::Register<Hotfix::ShowScreen>();
+        engine::ComponentType::Register<Hotfix::NewsBoard>();
+        engine::ComponentType::Register<Hotfix::ShopSign>();
+        engine::ComponentType::Register<engine::WebPage>();
+        engine::ComponentType::Register<Telvo::VR::AddEventSystemGUI>();
     }
     ~ContentTest() override { engine::Logger::Shared().SetSink(m_sink); }
 

@@ -37,6 +37,7 @@ void CheckLogin::OnLoginEvent(EventType eventType, const engine::Payload& data) 
         errorMessage.clear();
     } else if (eventType == EventType::OnLoginFail) {
         LoggerUtils::Log("Balcony: " + engine::EnumName(eventType), "RECTag");
+        errorMessage.clear();
         if (const auto* error = data.Get<QEL::Login::LoginError>())
             errorMessage = error->second;
         else if (const auto* text = data.Get<std::string>())

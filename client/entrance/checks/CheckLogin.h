@@ -17,7 +17,7 @@ public:
     bool IsFail() const { return !errorMessage.empty(); }
     void RemoveListener();
 
-    /// Of the last failure: JSON, or words.
+    /// Of the last failure: JSON, or words; empty when the user has closed the sign-in.
     std::string errorMessage;
 
 private:

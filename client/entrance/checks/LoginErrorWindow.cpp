@@ -42,6 +42,7 @@ struct Failure {
 }  // namespace
 
 void LoginErrorWindow::Open(const std::string& failure, Action tryAgain) {
+    if (failure.empty()) return Tell(Lang::Instance().FormatString("login_closed"), std::move(tryAgain));
     if (OpenBlocked(failure, tryAgain)) return;
     try {
         const Failure read(failure);

@@ -1,6 +1,7 @@
 #include "client/entrance/windows/Assembly.h"
 
 #include "client/entrance/windows/CommonRemindWindow.h"
+#include "client/entrance/windows/CommonWebView.h"
 #include "client/entrance/windows/PrivacyProtection.h"
 #include "client/entrance/windows/ProtocolWebView.h"
 #include "client/entrance/windows/UINoticePanel.h"
@@ -15,6 +16,7 @@ void RegisterEntryWindows() {
     using engine::ComponentType;
     ComponentType::Register<VaskUI>();
     ComponentType::Register<CommonRemindWindow>();
+    ComponentType::Register<CommonWebView>();
     ComponentType::Register<PrivacyProtection>();
     ComponentType::Register<ProtocolWebView>();
     ComponentType::Register<VersionWindow>();

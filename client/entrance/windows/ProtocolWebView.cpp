@@ -1,6 +1,7 @@
 #include "client/entrance/windows/ProtocolWebView.h"
 
 #include "client/framework/App.h"
+#include "client/framework/LoggerUtils.h"
 #include "engine/net/HttpRequest.h"
 
 namespace Telvo::Vask::Internal::UI {
@@ -14,6 +15,7 @@ void ProtocolWebView::Init(std::string address, Action refresh, Action close) {
 }
 
 void ProtocolWebView::OnCreated() {
+    if (webView) webView->finished += {this, &ProtocolWebView::OnPageFinished};
     refreshBtn->onClick += {this, [this] {
                                 if (onRefresh) onRefresh();
                             }};
@@ -34,6 +36,19 @@ void ProtocolWebView::Load(const std::string& address) {
     Close();
     // Goes on while another window covers this one.
     m_loading = APPFramework::Utility::App::Instance()->StartTask(Fetch(this, address));
+}
+
+void ProtocolWebView::Close() {
+    if (webView) {
+        webView->finished -= {this, &ProtocolWebView::OnPageFinished};
+        webView->Stop();
+        webView = nullptr;
+    }
+    m_loading.Stop();
+}
+
+void ProtocolWebView::OnPageFinished(std::string) {
+    APPFramework::Utility::LoggerUtils::Log("webView OnPageFinished", "ProtocolWebView");
 }
 
 engine::Task<> ProtocolWebView::Fetch(engine::Ref<ProtocolWebView> view, std::string address) {

@@ -4,6 +4,7 @@
 #include <functional>
 #include <string>
 
+#include "engine/media/web/WebPage.h"
 #include "engine/ui/layout/Layout.h"
 #include "engine/ui/widgets/Label.h"
 #include "engine/ui/widgets/Selectable.h"
@@ -21,6 +22,8 @@ public:
     engine::Ref<engine::ui::TextGraphic> txtHead, txtEnd;
     /// What scrolls.
     engine::Ref<engine::ui::SizeFitter> scrollContent;
+    /// A page that filled the window until there is a text. May be missing.
+    engine::Ref<engine::WebPage> webView;
     std::string url;
     Action onRefresh, onClose;
 
@@ -28,18 +31,21 @@ public:
     void Init(std::string address, Action refresh, Action close);
     /// Instead of what is still on its way. What is shown stays until the text is there.
     void Load(const std::string& address);
-    void Close() { m_loading.Stop(); }
+    /// Ends what loads, and lets go of the page.
+    void Close();
 
     void OnCreated() override;
     void OnStarted() override;
     void OnDestroyed() override { Close(); }
 
     BOOST_DESCRIBE_CLASS(ProtocolWebView, (engine::Component),
-                         (webviewRect, closeBtn, refreshBtn, txtHead, txtEnd, scrollContent, url), (), ())
+                         (webviewRect, closeBtn, refreshBtn, txtHead, txtEnd, scrollContent, webView, url),
+                         (), ())
 
 private:
     static engine::Task<> Fetch(engine::Ref<ProtocolWebView> view, std::string address);
     void Show(const std::string& text);
+    void OnPageFinished(std::string);
 
     std::array<std::string, 2> textList;
     std::array<engine::Ref<engine::ui::TextGraphic>, 2> textItemList;

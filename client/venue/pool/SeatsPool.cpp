@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "client/player/rig/Player.h"
+#include "client/venue/behaviours/Adam_Player_NPC.h"
 #include "client/venue/pool/AniMapPlayer.h"
 #include "client/venue/skinning/ECS_GPUAnimator.h"
 #include "engine/assets/Resources.h"
@@ -21,7 +22,7 @@ using engine::Vector3;
 
 namespace {
 
-constexpr auto SittingClip = "sit_down_2";
+constexpr auto SittingClip = Adam_Player_NPC::SIT_ANI;
 /// People sit turned to the stage, and lean back.
 const Vector3 Leaning{-20, 180, 0};
 /// Of what the visibility test sees: layers 9 to 13, and the cubes' own.
@@ -187,6 +188,10 @@ void SeatsPool::UserAdd(SceneObject* avatar, int32_t seatId) {
         return engine::LogInfo("##### seatID real persion:{0}", seatId);
     if (seat->animation) seat->animation->Destroy();
     SitDown(*avatar, *seat);
+    if (const auto spectator = avatar->GetComponent<Adam_Player_NPC>()) {
+        spectator->SetEnabled(false);
+        spectator->PlayAnimation(SittingClip);
+    }
     if (const auto animator = avatar->GetComponentBelow<engine::Animator>())
         animator->SetParameter("isSitdown", 1);
     seat->animation = avatar;

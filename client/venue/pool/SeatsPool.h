@@ -46,6 +46,8 @@ public:
     void StartCulling();
     bool IsVisible(int32_t seatId) const;
     SeatStatus StatusOf(int32_t seatId) const;
+    /// 0 before PlayerLogin.
+    int32_t SeatCount() const { return static_cast<int32_t>(_seatsIdx.size()); }
 
     /// A seat's number as a colour that survives 8 bits, and back; -1 for any other colour.
     static int32_t ToInt(engine::Colour c);

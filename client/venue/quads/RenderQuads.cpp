@@ -9,6 +9,7 @@
 #include "engine/assets/Resources.h"
 #include "engine/base/Log.h"
 #include "engine/base/Random.h"
+#include "engine/render/CommandBuffer.h"
 
 using engine::Vector3;
 
@@ -46,6 +47,32 @@ void RenderQuads::SetSeat(int32_t seatID, int32_t idx) {
 void RenderQuads::SetupBlendMode(engine::Material& material) {
     SeeThrough(material);
     material.EnableKeyword("_ALPHATEST_ON");
+}
+
+engine::Asset<engine::Texture> RenderQuads::GetGoodTexture(const engine::Asset<engine::Texture>& texture,
+                                                           const engine::Asset<engine::RenderTexture>& target,
+                                                           float colorshift, float sshift) {
+    const auto shifted = engine::Asset<engine::Texture>::Make(texture->Width(), texture->Height());
+    shifted->name = "GetGoodTexture";
+    if (!m_colourShift) m_colourShift = engine::Asset<engine::ComputeShader>::Make(computeShader);
+    m_colourShift->SetTexture("Src", texture);
+    m_colourShift->SetTexture("Dst", target);
+    m_colourShift->SetFloat("colorshift", colorshift);
+    m_colourShift->SetFloat("sshift", sshift);
+    m_colourShift->SetInteger("width", texture->Width());
+    m_colourShift->SetInteger("height", texture->Height());
+    m_colourShift->Dispatch(m_colourShift->FindKernel("CSMain"), texture->Width(), texture->Height());
+    return toTexture2D(target, shifted);
+}
+
+engine::Asset<engine::Texture> RenderQuads::toTexture2D(
+    const engine::Asset<engine::RenderTexture>& renderTexture,
+    const engine::Asset<engine::Texture>& texture) {
+    engine::RenderTexture::SetActive(renderTexture);
+    engine::CommandBuffer commands;
+    commands.Copy(renderTexture, texture);
+    commands.Execute();
+    return texture;
 }
 
 void RenderQuads::Init() {

@@ -5,6 +5,7 @@
 
 #include "client/venue/seats/CodeBook.h"
 #include "client/venue/seats/Seats.h"
+#include "engine/render/Compute.h"
 #include "engine/render/Renderer.h"
 
 class RenderQuadsManager;
@@ -21,6 +22,8 @@ public:
     float luminance = 1;
     /// Of one picture, before the manager's scale.
     float width = 2, height = 5;
+    /// For GetGoodTexture().
+    engine::Asset<engine::Shader> computeShader;
 
     /// Everybody, as the manager deals the seats.
     int32_t actualPeopleNum = 0;
@@ -36,8 +39,18 @@ public:
 
     static void SetupBlendMode(engine::Material& material);
 
+    /// The sheet in other colours: hues turned by a part of their circle, and stronger or weaker. `target`
+    /// has its size, and randomWrite.
+    engine::Asset<engine::Texture> GetGoodTexture(const engine::Asset<engine::Texture>& texture,
+                                                  const engine::Asset<engine::RenderTexture>& target,
+                                                  float colorshift, float sshift);
+    /// Fills a texture of the same size.
+    static engine::Asset<engine::Texture> toTexture2D(
+        const engine::Asset<engine::RenderTexture>& renderTexture,
+        const engine::Asset<engine::Texture>& texture);
+
     BOOST_DESCRIBE_CLASS(RenderQuads, (engine::Component),
-                         (texture2DOption, orientation, luminance, width, height), (), ())
+                         (texture2DOption, orientation, luminance, width, height, computeShader), (), ())
 
 private:
     /// Where somebody is seen from.
@@ -62,6 +75,7 @@ private:
     void PlaceQuad(size_t person);
 
     engine::Ref<RenderQuadsManager> m_manager;
+    engine::Asset<engine::ComputeShader> m_colourShift;
     engine::Asset<engine::Material> mat;
     engine::Asset<engine::Texture> texture0;
     engine::Asset<engine::Mesh> m_mesh;

@@ -147,6 +147,17 @@ void PoseLanding(Rig& rig, const Build& build, float t) {
 
 constexpr float SeatHeight = 0.45f;
 
+/// Brings a hand to lie on the thigh, by a share from 0 to 1.
+void RestHand(Rig& rig, float side, float share) {
+    if (share <= 0) return;
+    const std::string limb = side < 0 ? "left_" : "right_";
+    const Vector3 hip = rig.Place(limb + "upper_leg"), knee = rig.Place(limb + "lower_leg"),
+                  hand = rig.Place(limb + "hand"),
+                  thigh = Lerp(hip, knee, 0.46f) + Vector3{0.012f * side, 0.102f, 0};
+    rig.ReachHand(side, Lerp(hand, thigh, share), {0.9f * side, -0.25f, -0.6f});
+    rig.HoldHand(side, {-0.25f, -0.16f, 1}, {0.12f, 1, 0.1f}, share);
+}
+
 /// `down` is 0 standing and 1 on the seat; `t` lets someone who sits breathe and look around.
 void PoseSitting(Rig& rig, const Build& build, float down, float t) {
     rig.Reset();
@@ -167,9 +178,25 @@ void PoseSitting(Rig& rig, const Build& build, float down, float t) {
                                -0.012f + 0.020f * side * (1 - down)};
         rig.Reach(side, standing, {0.16f * side, 0, 1});
         rig.Hold(leg + "foot", Quaternion::Euler({0, 9 * side, 0}));
-        // The hands come to rest on the thighs.
         SwingArm(rig, side, Lerp(2, 22, down) + 16 * bow, Lerp(13, 52, down) + 10 * bow,
                  Lerp(0.17f, 0.26f, down), 16);
+        RestHand(rig, side, Step(0.6f, 1, down));
+    }
+}
+
+/// Sits and claps, four times from 0 to 1.
+void PoseClapping(Rig& rig, const Build& build, float t) {
+    PoseSitting(rig, build, 1, 0);
+    const float beat = std::sin(Whole * 2 * t), apart = std::pow(std::fabs(beat), 0.8f);
+    rig.Turn("spine", {2 - apart, 1.5f * std::sin(Whole * t), 0});
+    const Vector3 chest = rig.Place("chest");
+    for (const float side : {-1.0f, 1.0f}) {
+        // The right hand comes down on the left one.
+        const Vector3 palm =
+            chest + Vector3{(0.024f + 0.075f * apart) * side, 0.045f + 0.02f * side * apart, 0.235f};
+        rig.ReachHand(side, palm, {0.75f * side, -1, -0.1f});
+        rig.HoldHand(side, {-0.10f + 0.15f * apart, 0.62f, 0.75f}, {1, 0.1f, 0.1f});
+        rig.Curl(side, -8);
     }
 }
 
@@ -190,6 +217,7 @@ std::vector<Clip> MakeClips(const Build& build, const Skeleton& skeleton) {
     clips.push_back(
         Record(rig, "sit_down_1", 1.2f, false, [&](float t) { PoseSitting(rig, build, Step(0, 1, t), 0); }));
     clips.push_back(Record(rig, "sit_down_2", 6, true, [&](float t) { PoseSitting(rig, build, 1, t); }));
+    clips.push_back(Record(rig, "clap", 2, true, [&](float t) { PoseClapping(rig, build, t); }));
     clips.push_back(Record(rig, "stand_up", 1.1f, false,
                            [&](float t) { PoseSitting(rig, build, 1 - Step(0, 1, t), 0); }));
     return clips;

@@ -43,18 +43,29 @@ void Rig::Aim(std::string_view bone, std::string_view next, Vector3 direction) {
     Hold(bone, Quaternion::FromTo(now * rest, direction) * now);
 }
 
-void Rig::Reach(float side, Vector3 ankle, Vector3 knee) {
-    const std::string prefix = side < 0 ? "left_" : "right_";
-    const std::string upper = prefix + "upper_leg", lower = prefix + "lower_leg", foot = prefix + "foot";
-    const float thigh = Distance(m_skeleton.Place(upper), m_skeleton.Place(lower));
-    const float shin = Distance(m_skeleton.Place(lower), m_skeleton.Place(foot));
-    const Vector3 hip = Place(upper), way = ankle - hip;
-    const float length = std::clamp(way.Length(), std::fabs(thigh - shin) + 0.01f, (thigh + shin) * 0.9995f);
-    const Vector3 along = way.Normalised(), forward = ProjectOnPlane(knee, along).Normalised();
-    const float onAxis = (thigh * thigh - shin * shin + length * length) / (2 * length);
-    const float aside = std::sqrt(std::max(thigh * thigh - onAxis * onAxis, 0.0f));
-    Aim(upper, lower, along * onAxis + forward * aside);
-    Aim(lower, foot, hip + along * length - Place(lower));
+/// Two bones and what hangs on them, the joint between them pointing to `joint`.
+void Rig::Bend(float side, const char* upper, const char* lower, const char* end, Vector3 place,
+               Vector3 joint) {
+    const std::string prefix = side < 0 ? "left_" : "right_", first = prefix + upper, second = prefix + lower,
+                      last = prefix + end;
+    const float one = Distance(m_skeleton.Place(first), m_skeleton.Place(second));
+    const float two = Distance(m_skeleton.Place(second), m_skeleton.Place(last));
+    const Vector3 from = Place(first), way = place - from;
+    const float length = std::clamp(way.Length(), std::fabs(one - two) + 0.01f, (one + two) * 0.9995f);
+    const Vector3 along = way.Normalised(), forward = ProjectOnPlane(joint, along).Normalised();
+    const float onAxis = (one * one - two * two + length * length) / (2 * length);
+    const float aside = std::sqrt(std::max(one * one - onAxis * onAxis, 0.0f));
+    Aim(first, second, along * onAxis + forward * aside);
+    Aim(second, last, from + along * length - Place(second));
+}
+
+void Rig::HoldHand(float side, Vector3 fingers, Vector3 back, float share) {
+    const std::string hand = side < 0 ? "left_hand" : "right_hand";
+    const auto there = [&](Vector3 v) { return Vector3{v.x * side, v.y, v.z}; };
+    const auto resting = [&](Vector3 axis) { return there(InHand(m_build, axis) - InHand(m_build, {})); };
+    const Quaternion rest = Quaternion::LookRotation(resting({1, 0, 0}), resting({0, 1, 0})),
+                     turned = Quaternion::LookRotation(there(fingers), there(back)) * rest.Inverse();
+    Hold(hand, engine::Slerp(World(m_skeleton.Find(hand)), turned, share));
 }
 
 void Rig::Curl(float side, float degrees) {

@@ -30,13 +30,24 @@ public:
     /// Gives a bone this turn in the figure's space, whatever its parents do.
     void Hold(std::string_view bone, const Quaternion& turned);
     /// Bends a leg so that the ankle gets to a place, the knee pointing to `knee`. 1 is the right side.
-    void Reach(float side, Vector3 ankle, Vector3 knee);
+    void Reach(float side, Vector3 ankle, Vector3 knee) {
+        Bend(side, "upper_leg", "lower_leg", "foot", ankle, knee);
+    }
+    /// The same with an arm.
+    void ReachHand(float side, Vector3 wrist, Vector3 elbow) {
+        Bend(side, "upper_arm", "lower_arm", "hand", wrist, elbow);
+    }
+    /// Turns a hand until its fingers and its back point there, by a share from 0 to 1. Both are told for the
+    /// right hand; the left one mirrors it.
+    void HoldHand(float side, Vector3 fingers, Vector3 back, float share = 1);
     /// Bends all fingers of a hand by so many degrees a joint.
     void Curl(float side, float degrees);
 
     Vector3 Place(std::string_view bone) const;
 
 private:
+    void Bend(float side, const char* upper, const char* lower, const char* end, Vector3 place,
+              Vector3 joint);
     Quaternion World(int bone) const;
     Vector3 Place(int bone) const;
 

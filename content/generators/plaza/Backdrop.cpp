@@ -78,10 +78,9 @@ void AddPagoda(Prop& backdrop, Vector3 foot) {
 }  // namespace
 
 Prop LakeAndHills() {
-    Prop backdrop{"LakeAndHills", {}};
+    Prop backdrop = FarShore();
+    backdrop.name = "LakeAndHills";
     backdrop.Add("Lake", Lake());
-    AddShoreLights(backdrop);
-    AddPagoda(backdrop, {-88, 12, -196});
     // The quay: below the railing, and forward below the houses at the water.
     const float out = SouthFront - 8.2f, foot = -3.4f;
     const Colour wet{0.56f, 0.52f, 0.48f, 1};
@@ -99,6 +98,13 @@ Prop LakeAndHills() {
             Panel({side > 0 ? from : -to, 0, out}, {0, 0, SouthFront - out}, {to - from, 0, 0}, 3, 8),
             wet * 1.1f);
     }
+    return backdrop;
+}
+
+Prop FarShore() {
+    Prop backdrop{"FarShore", {}};
+    AddShoreLights(backdrop);
+    AddPagoda(backdrop, {-88, 12, -196});
     // Three rows of hills all around, each paler than the one before.
     for (int row = 0; row < 3; ++row) {
         const float away = 190 + 90.0f * row;

@@ -6,5 +6,7 @@ namespace content {
 
 /// What lies beyond the square: the quay, water, lit villages on the other shore and hills in the haze.
 Prop LakeAndHills();
+/// Of that only hills all around and what is on the southern ones.
+Prop FarShore();
 
 }  // namespace content

@@ -152,4 +152,12 @@ Colour Cobbles(float u, float v) {
     return Stones(LocateStone(u * 2.4f, v * 2.4f, 2.4f, 0.12f, 0.15f, 0.25f), 0.009f, u, v, 0.24f);
 }
 
+Colour Terrace(float u, float v) {
+    // The riser lies in the shade of its edge, and the boards one sits on begin behind that.
+    const float riser = 1 - Step(0.24f, 0.30f, v), edge = Bump(v - 0.34f, 0.07f),
+                joint = Bump(std::fmod(u * 3, 1.0f) - 0.5f, 0.05f);
+    const float light = Lerp(0.86f, 0.46f, riser) + 0.14f * edge - 0.10f * joint * (1 - riser);
+    return {light, light * 0.98f, light * 0.95f, 1};
+}
+
 }  // namespace content

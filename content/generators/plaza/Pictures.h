@@ -18,5 +18,7 @@ Colour WindowLight(float u, float v);
 Colour Paving(float u, float v);
 /// Small setts, 2.4 m across.
 Colour Cobbles(float u, float v);
+/// A row of steps from its riser to the next one, as wide as three people.
+Colour Terrace(float u, float v);
 
 }  // namespace content

@@ -22,6 +22,12 @@ struct Solid {
     bool hangs = false;
 };
 
+/// Where somebody stands or sits, and the way they look, in degrees.
+struct StandPlace {
+    Vector3 position;
+    float turn;
+};
+
 struct LampLight {
     Vector3 place;
     Colour colour;

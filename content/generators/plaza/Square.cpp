@@ -3,6 +3,8 @@
 #include <cmath>
 
 #include "content/generators/plaza/Backdrop.h"
+#include "content/generators/plaza/Boards.h"
+#include "content/generators/plaza/Cinema.h"
 #include "content/generators/plaza/Furniture.h"
 #include "content/generators/plaza/Ground.h"
 #include "content/generators/plaza/Pieces.h"
@@ -24,6 +26,7 @@ Square::Square() {
     AddTrees();
     AddCafes();
     AddLakeside();
+    AddCinema();
     AddPieces();
     AddGround();  // after the rest: it takes the shade of all that stands on it
     AddWalks();
@@ -58,6 +61,10 @@ void Square::AddStreet() {
     Keep(PhotoFrame("PhotoFrameTriple", 3));
     Keep(ShowFrame());
     Put("ShowFrame", ShowPlace);
+    Keep(ShopSign());
+    Keep(NewsBoard());
+    Put("ShopSign", SignPlace.position, SignPlace.turn);
+    Put("NewsBoard", NewsPlace.position, NewsPlace.turn);
     Put("Fountain", {0, 0, FountainZ});
     Put("FountainBowls", {0, 0, FountainZ});
     Put("Stairs", {0, 0, TerraceFront - 1.6f});
@@ -151,6 +158,41 @@ void Square::AddLakeside() {
         benches.push_back(Seat(pavilion + Vector3{PavilionHalf - 0.40f, 0, z}, -90));
     Keep(LakeAndHills());
     Put("LakeAndHills", {});
+}
+
+void Square::AddCinema() {
+    constexpr float Screen = 180, Watching = 180;
+    Keep(ScreenGate());
+    Put("ScreenGate", CinemaPlace, Screen);
+    Keep(FoldingChair("FoldingChairRed", {0.72f, 0.30f, 0.24f, 1}));
+    Keep(FoldingChair("FoldingChairBlue", {0.32f, 0.46f, 0.56f, 1}));
+    Keep(FoldingChair("FoldingChairSand", {0.90f, 0.80f, 0.62f, 1}));
+    const char* chairs[] = {"FoldingChairRed", "FoldingChairSand", "FoldingChairBlue"};
+    for (int row = 0; row < 3; ++row) {
+        // Those behind look between those in front.
+        const int count = 5 + row % 2;
+        for (int i = 0; i < count; ++i) {
+            const float across = 0.86f * (static_cast<float>(i) - 0.5f * static_cast<float>(count - 1));
+            const Vector3 place = CinemaPlace + Vector3{across, 0, 5.0f + 1.45f * static_cast<float>(row)};
+            // The outer ones are turned a little inwards.
+            const float turn = Watching + 4 * across;
+            Put(chairs[(i + 2 * row) % 3], place, turn);
+            // From there one would reach the market's roofs.
+            placements.back().guard = Unjumped;
+            cinemaChairs.push_back(Seat(place, turn));
+        }
+    }
+    // Lamps hang from the gate to the posts behind the last row.
+    Keep(LanternPost());
+    for (const float side : {-1.0f, 1.0f}) {
+        // People pass on the right.
+        const Vector3 post = CinemaPlace + Vector3{side > 0 ? 4.1f : -3.2f, 0, 8.9f},
+                      gate = CinemaPlace + Vector3{3.2f * side, 4.7f, 0};
+        Put("LanternPost", post, side > 0 ? 180 : 0);
+        const std::string name = side > 0 ? "CinemaLightsRight" : "CinemaLightsLeft";
+        Keep(FairyLights(name, {gate, post + Vector3{0, LanternPostHeight, 0}}, 0.45f));
+        Put(name, {});
+    }
 }
 
 void Square::AddPieces() {

@@ -18,11 +18,6 @@ struct Placement {
     }
 };
 
-struct StandPlace {
-    Vector3 position;
-    float turn;
-};
-
 /// Where people walk: places, and pairs of them with a free way between.
 struct Walks {
     std::vector<Vector3> places;
@@ -54,7 +49,7 @@ struct Square {
     std::vector<Solid> floors;
     std::vector<StandPlace> starts;
     /// Where one stands to sit down, with the back to the bench or chair.
-    std::vector<StandPlace> benches, chairs;
+    std::vector<StandPlace> benches, chairs, cinemaChairs;
     Walks walks;
 
     Square();
@@ -67,6 +62,7 @@ private:
     void AddTrees();
     void AddCafes();
     void AddLakeside();
+    void AddCinema();
     void AddPieces();
     void Put(const std::string& prop, Vector3 position, float turn = 0, float scale = 1);
     /// Where one sits down on a seat that stands there.
@@ -81,6 +77,10 @@ constexpr float TerraceHeight = 0.75f;
 constexpr float StairsHalf = 8.2f, LakeHalf = 14;
 /// The big screen stands beside the steps and looks south.
 constexpr Vector3 ShowPlace{11.9f, 0, 19.4f};
+/// Left and right of the fountain, turned to those who come from the lake.
+constexpr StandPlace SignPlace{{-3.4f, 0, -0.3f}, -25}, NewsPlace{{3.4f, 0, -0.3f}, 25};
+/// Where the cinema's screen stands, which looks north.
+constexpr Vector3 CinemaPlace{7.4f, 0, -25.2f};
 /// North and south of the middle: a fountain, and a compass in the paving.
 constexpr float FountainZ = 3, CompassZ = -14;
 

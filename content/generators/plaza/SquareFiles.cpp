@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "content/generators/Residents.h"
+#include "content/generators/SceneObjects.h"
 #include "content/generators/gltf/GltfFile.h"
 #include "content/generators/plaza/Furniture.h"
 #include "content/generators/plaza/Square.h"
@@ -14,35 +15,6 @@ namespace content {
 using engine::JsonData;
 
 namespace {
-
-JsonData ToJson(Vector3 v) {
-    // Millimetres and hundredths of a degree are enough, and keep the file readable.
-    JsonData list = JsonData::Array();
-    for (const float part : {v.x, v.y, v.z}) list.Add(std::round(part * 1000) / 1000.0);
-    return list;
-}
-
-JsonData ToJson(Colour colour) {
-    JsonData list = JsonData::Array();
-    for (const float part : {colour.r, colour.g, colour.b, colour.a}) list.Add(part);
-    return list;
-}
-
-JsonData Object(const std::string& name, Vector3 position = {}, Vector3 euler = {}) {
-    JsonData object;
-    object["name"] = name;
-    if (position.SquaredLength() > 0) object["position"] = ToJson(position);
-    if (euler.SquaredLength() > 0) object["euler"] = ToJson(euler);
-    return object;
-}
-
-JsonData& AddComponent(JsonData& object, const char* type) {
-    JsonData component;
-    component["type"] = type;
-    component["fields"] = JsonData::Object();
-    object["components"].Add(std::move(component));
-    return object["components"][object["components"].Count() - 1]["fields"];
-}
 
 /// What the server says stands here.
 JsonData Launcher() {
@@ -72,31 +44,6 @@ JsonData EveningSky() {
     sky["light"] = 1.2f;
     sky["exposure"] = 1.12f;
     return object;
-}
-
-JsonData Lamp(const LampLight& lamp) {
-    JsonData object = Object("Lamp", lamp.place);
-    JsonData& light = AddComponent(object, "engine.Light");
-    light["kind"] = "Point";
-    light["colour"] = ToJson(lamp.colour);
-    light["intensity"] = lamp.intensity;
-    light["range"] = lamp.range;
-    light["shadows"] = false;
-    return object;
-}
-
-void AddCollider(JsonData& object, const Solid& solid) {
-    constexpr const char* Types[] = {"engine.BoxCollider", "engine.SphereCollider", "engine.CapsuleCollider"};
-    JsonData& collider = AddComponent(object, Types[static_cast<size_t>(solid.shape)]);
-    collider["center"] = ToJson(solid.middle);
-    if (solid.shape == Solid::Shape::Box) {
-        collider["size"] = ToJson(solid.size);
-        return;
-    }
-    const float radius = solid.size.x / 2;
-    collider["radius"] = radius;
-    // Its round ends lie beyond the pillar.
-    if (solid.shape == Solid::Shape::Pillar) collider["height"] = solid.size.y + 2 * radius;
 }
 
 std::string ModelKey(const std::string& prop) { return "Models/Plaza/" + prop + ".glb"; }
@@ -181,11 +128,11 @@ JsonData Pieces(const Square& square) {
     return group;
 }
 
-/// Some who always sit at the tables and by the lake.
+/// Some who always sit at the tables, by the lake and in the cinema.
 JsonData Locals(const Square& square, outside::looks::Composer& looks) {
     JsonData group = Object("Locals");
-    const StandPlace* const seats[] = {&square.chairs[3], &square.chairs[4],   &square.chairs[0],
-                                       &square.chairs[1], &square.benches[12], &square.benches[13]};
+    const StandPlace* const seats[] = {&square.chairs[3],       &square.chairs[4],   &square.cinemaChairs[1],
+                                       &square.cinemaChairs[2], &square.benches[12], &square.benches[13]};
     // None of those who walk about.
     uint64_t number = 2000;
     for (const StandPlace* seat : seats) {
@@ -204,6 +151,17 @@ JsonData Show() {
     return show;
 }
 
+/// What is written on the boards, and what it does.
+JsonData Boards() {
+    JsonData group = Object("Boards");
+    for (const auto& [name, place] : {std::pair{"ShopSign", SignPlace}, {"NewsBoard", NewsPlace}}) {
+        JsonData board = Object(name, place.position, {0, place.turn, 0});
+        board["template"]["asset"] = std::string("Plaza/") + name + ".prefab";
+        group["children"].Add(std::move(board));
+    }
+    return group;
+}
+
 /// What the scene shows when nobody brings a camera.
 JsonData View() {
     JsonData view = Object("View", {1.6f, 1.85f, -14.8f}, {-3, -5, 0});
@@ -218,17 +176,10 @@ JsonData Scene(const Square& square, outside::looks::Composer& looks) {
     JsonData scene;
     scene["name"] = "Plaza";
     for (JsonData part : {Launcher(), Sun(), EveningSky(), View(), Paving(square), Things(square),
-                          Pieces(square), Show(), Locals(square, looks)}) {
+                          Pieces(square), Show(), Boards(), Locals(square, looks)}) {
         scene["children"].Add(std::move(part));
     }
     return scene;
-}
-
-JsonData ToJson(const StandPlace& place) {
-    JsonData entry;
-    entry["position"] = ToJson(place.position);
-    entry["turn"] = place.turn;
-    return entry;
 }
 
 /// Where people arrive, where groups of residents stand and talk, and the

@@ -277,6 +277,7 @@ void WriteTargets(const Square& square, const std::string& assets) {
     AddWalls(children);
     children.Add(Point("Fountain", "喷泉", {0, 0, FountainZ - 4.6f}));
     children.Add(Point("Stage", "舞台", {0, 0, 10.4f}));
+    children.Add(Point("Cinema", "影院", {CinemaPlace.x, 0, CinemaPlace.z + 9.6f}));
     children.Add(Point("Lake", "湖边", {0, 0, SouthFront + 2.2f}));
     // Its door is the middle one behind the arches.
     JsonData door = Point("TownHall", "市政厅", {0, TerraceHeight, NorthFront + 0.3f}, true);

@@ -24,9 +24,9 @@ void Square::AddWalks() {
     walks.Join(ring[11], ring[0]);
     // Along the houses on both sides, and across where no bench stands.
     const float rows[] = {-22.5f, -12.2f, -3.3f, 9.5f, 18.8f};
-    const int south = walks.Add({0, 0, -13.6f}), foot = walks.Add({0, 0, 19.4f});
+    const int south = walks.Add({0, 0, -13.6f}), foot = walks.Add({0, 0, 19.4f}),
+              quay = walks.Add({0, 0, SouthFront + 2.2f});
     walks.Join(south, ring[6]);
-    int corners[2];
     for (const float side : {-1.0f, 1.0f}) {
         int inner[5], outer[5];
         for (int i = 0; i < 5; ++i) {
@@ -37,17 +37,18 @@ void Square::AddWalks() {
             if (i % 2 == 0) walks.Join(inner[i], outer[i]);
         }
         walks.Join(inner[2], ring[side < 0 ? 8 : 4]);
-        walks.Join(inner[0], south);
-        corners[side > 0] = inner[0];
         walks.Join(inner[4], foot);
+        // In the east, the cinema lies between.
+        if (side > 0) continue;
+        walks.Join(inner[0], south);
+        walks.Join(inner[0], quay);
     }
     // Over the bridge, around the pavilion's middle.
-    const int quay = walks.Add({0, 0, SouthFront + 2.2f}), door = walks.Add({0, 0, SouthFront - 7.0f});
+    const int door = walks.Add({0, 0, SouthFront - 7.0f});
     walks.Join(quay, door);
     for (const float side : {-1.0f, 1.0f}) {
         const int here = walks.Add({1.3f * side, 0, SouthFront - 9.8f});
         walks.Join(door, here);
-        walks.Join(quay, corners[side > 0]);
     }
     // Up the steps and along the terrace.
     const int head = walks.Add({0, TerraceHeight, 23.2f}), hall = walks.Add({0, TerraceHeight, 29});

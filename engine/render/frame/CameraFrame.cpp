@@ -6,6 +6,7 @@
 #include "engine/base/Log.h"
 #include "engine/render/Light.h"
 #include "engine/render/SmallPicture.h"
+#include "engine/render/Volume.h"
 #include "engine/render/frame/DrawWorld.h"
 #include "engine/render/frame/FullScreen.h"
 #include "engine/render/frame/LivePipeline.h"
@@ -100,6 +101,7 @@ void CameraFrame::Draw(Camera& camera, const View& view, const Asset<RenderTextu
     if (part.width < 1 || part.height < 1) return;
     m_camera = &camera;
     m_view = view;
+    VolumeBase::MixAll();
     const Temporaries::Scope scope(m_temporaries);
     const Asset<RenderTexture> active = RenderTexture::Active();
     MakeTargets(target, part);
@@ -214,6 +216,34 @@ void CameraFrame::RunPass(RenderPass& pass) {
         DrawContext context;
         pass.Execute(context, m_data);
     });
+}
+
+bool DrawContext::DrawRenderers(const DrawFilter& filter) {
+    CameraFrame* frame = CameraFrame::Current();
+    return frame && frame->DrawAgain(filter);
+}
+
+bool CameraFrame::DrawAgain(const DrawFilter& filter) {
+    if (!RenderTexture::Active()) return false;
+    if (!m_again) m_again = std::make_unique<std::pair<FrameData, Visible>>();
+    auto& [data, visible] = *m_again;
+    View view = m_view;
+    view.layers &= filter.layers;
+    const View* views[] = {&view};
+    data.Begin();
+    visible.Find(views, m_lighting, data, filter.only);
+    if (visible.Items().empty()) return false;
+    data.Upload();
+    std::array<MaterialDraw::Use*, 2> over{};
+    if (filter.material) {
+        MaterialDraw& draw = MaterialDraw::Prepare(*filter.material, NextFrameNumber());
+        for (size_t skinned = 0; skinned < 2; ++skinned)
+            over[skinned] = PreparePass(draw, static_cast<size_t>(filter.pass), skinned == 1);
+    }
+    BindTarget(*RenderTexture::Active(), true);
+    visible.List(0).DrawAgain(visible.Items(), filter, filter.material ? &over : nullptr, data,
+                              m_view.upsideDown);
+    return true;
 }
 
 void CameraFrame::CleanUp() {

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <memory>
+#include <utility>
 #include <vector>
 
 #include "engine/render/Pipeline.h"
@@ -21,6 +23,8 @@ public:
     const Asset<RenderTexture>& Colour() const { return m_colour; }
     /// Hands the shaders this frame's view and light.
     void GiveView() const;
+    /// See DrawContext::DrawRenderers().
+    bool DrawAgain(const DrawFilter& filter);
 
 private:
     struct Stage {
@@ -54,6 +58,8 @@ private:
     Lighting m_lighting;
     ShadowMap m_shadow;
     Visible m_visible;
+    /// What passes draw once more.
+    std::unique_ptr<std::pair<FrameData, Visible>> m_again;
 };
 
 }  // namespace engine

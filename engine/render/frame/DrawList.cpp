@@ -2,9 +2,11 @@
 
 #include <algorithm>
 #include <bit>
+#include <iterator>
 #include <utility>
 
 #include "engine/render/Drawing.h"
+#include "engine/render/Pipeline.h"
 #include "engine/render/gpu/Context.h"
 #include "engine/render/gpu/Functions.h"
 #include "engine/render/gpu/GpuMesh.h"
@@ -161,6 +163,30 @@ void DrawList::DrawPicture(std::span<const DrawItem> items, int lowest, int high
          call != m_calls.end() && call->queue <= highest; ++call) {
         const DrawItem& item = items[call->item];
         drawer.Draw(item, item.use, item.mirrored != upsideDown, call->instance, call->count);
+    }
+}
+
+void DrawList::DrawAgain(std::span<const DrawItem> items, const DrawFilter& filter,
+                         const std::array<MaterialDraw::Use*, 2>* over, const FrameData& data,
+                         bool upsideDown) const {
+    Drawer drawer(data);
+    const auto draw = [&](const Call& call) {
+        const DrawItem& item = items[call.item];
+        const Shader* shader = item.use->draw->shader;
+        const auto known = [&](const std::string& pass) { return shader && shader->FindPass(pass) >= 0; };
+        if (!filter.passes.empty() && std::ranges::none_of(filter.passes, known)) return;
+        MaterialDraw::Use* use = over ? over->at(item.bones == FrameData::None ? 0 : 1) : item.use;
+        if (use) drawer.Draw(item, use, item.mirrored != upsideDown, call.instance, call.count);
+    };
+    auto call = std::ranges::lower_bound(m_calls, filter.lowestQueue, {}, &Call::queue);
+    while (call != m_calls.end() && call->queue <= filter.highestQueue) {
+        const auto next = std::ranges::upper_bound(call, m_calls.end(), call->queue, {}, &Call::queue);
+        // What is seen through stands back to front already.
+        if (filter.backToFront && call->queue <= LastOpaqueQueue)
+            std::for_each(std::reverse_iterator(next), std::reverse_iterator(call), draw);
+        else
+            std::for_each(call, next, draw);
+        call = next;
     }
 }
 

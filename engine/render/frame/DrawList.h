@@ -1,6 +1,7 @@
 #pragma once
 
 #include <algorithm>
+#include <array>
 #include <bit>
 #include <cstdint>
 #include <span>
@@ -13,6 +14,8 @@
 #include "engine/render/gpu/GpuMesh.h"
 
 namespace engine {
+
+struct DrawFilter;
 
 constexpr int LastOpaqueQueue = 2500;
 
@@ -33,7 +36,8 @@ struct DrawItem {
     bool wideIndices, mirrored;
 };
 
-/// What one view sees, in the order in which it is drawn. Neighbours with equal mesh and material are one call.
+/// What one view sees, in the order in which it is drawn. Neighbours with equal mesh and material are one
+/// call.
 class [[gnu::visibility("hidden")]] DrawList {
 public:
     void Clear() { m_added.clear(); }
@@ -65,14 +69,19 @@ public:
     void Add(uint64_t place) { m_added.push_back(place); }
     /// Costs next to nothing when the same was added as the last time.
     void Sort();
-    /// After Sort(): finds what can be drawn together, whose places then stand side by side in `data`. The use
-    /// is what the view takes of an item.
-    void Join(std::span<const DrawItem> items, MaterialDraw::Use* DrawItem::*use, FrameData& data);
+    /// After Sort(): finds what can be drawn together, whose places then stand side by side in `data`. The
+    /// use is what the view takes of an item.
+    void Join(std::span<const DrawItem> items, MaterialDraw::Use * DrawItem::*use, FrameData & data);
 
     /// Draws the queues from `lowest` to `highest`.
     void DrawPicture(std::span<const DrawItem> items, int lowest, int highest, const FrameData& data,
                      bool upsideDown) const;
     void DrawShadow(std::span<const DrawItem> items, const FrameData& data) const;
+    /// What the filter lets through. `over` is its material for plain and skinned meshes; none stands for
+    /// their own.
+    void DrawAgain(std::span<const DrawItem> items, const DrawFilter& filter,
+                   const std::array<MaterialDraw::Use*, 2>* over, const FrameData& data, bool upsideDown)
+        const;
 
 private:
     /// The item's number in the lowest bits, above it what decides the order.
@@ -95,8 +104,10 @@ private:
 /// Everything that a camera's frame draws, picture and shadows, found in one go.
 class [[gnu::visibility("hidden")]] Visible {
 public:
-    /// The first view is the camera's, others are the sun's. Places and bones go to `data`.
-    void Find(std::span<const View* const> views, const Lighting& lighting, FrameData& data);
+    /// The first view is the camera's, others are the sun's. Places and bones go to `data`. Where some
+    /// renderers are named, the others count as out of view.
+    void Find(std::span<const View* const> views, const Lighting& lighting, FrameData& data,
+              std::span<const Ref<Renderer>> only = {});
 
     std::span<const DrawItem> Items() const { return m_items; }
     const DrawList& List(size_t view) const { return m_lists[view]; }

@@ -79,7 +79,8 @@ struct Visible::Part {
     if (common.views & 4) m_lists[2].Add(place);
 }
 
-void Visible::Find(std::span<const View* const> views, const Lighting& lighting, FrameData& data) {
+void Visible::Find(std::span<const View* const> views, const Lighting& lighting, FrameData& data,
+                   std::span<const Ref<Renderer>> only) {
     m_frame = NextFrameNumber();
     m_items.clear();
     m_shadows.clear();
@@ -94,9 +95,16 @@ void Visible::Find(std::span<const View* const> views, const Lighting& lighting,
     const Vector3 forward{own.view.m[2], own.view.m[6], own.view.m[10]};
     const Plane front{forward, -Dot(own.position, forward)};
     world.FindVisible({frustums, views.size()}, front, m_seen);
+    if (!only.empty()) {
+        std::erase_if(m_seen, [&](const DrawWorld::Seen& seen) {
+            return std::ranges::find(only, &world.RendererAt(seen.place), &Ref<Renderer>::Get) == only.end();
+        });
+    }
     AddSeen(world, own, lighting, data);
-    for (const SheetStack* stack : world.stacks)
-        AddStack(*stack, own.layers, frustums[0], front, lighting, data);
+    if (only.empty()) {
+        for (const SheetStack* stack : world.stacks)
+            AddStack(*stack, own.layers, frustums[0], front, lighting, data);
+    }
     for (DrawList& list : m_lists) {
         list.Sort();
         list.Join(m_items, &list == m_lists ? &DrawItem::use : &DrawItem::shadow, data);

@@ -13,21 +13,23 @@
 // Every call of the graphics card that the engine makes, by name.
 #define ENGINE_GL_FUNCTIONS(F) \
     F(ActiveTexture) F(AttachShader) F(BindBuffer) F(BindBufferBase) F(BindBufferRange) F(BindFramebuffer) \
-    F(BindRenderbuffer) F(BindTexture) F(BindVertexArray) F(BindVertexBuffer) F(BlendFunc) \
+    F(BindImageTexture) F(BindRenderbuffer) F(BindTexture) F(BindVertexArray) F(BindVertexBuffer) F(BlendFunc) \
     F(BlitFramebuffer) F(BufferData) F(BufferSubData) F(CheckFramebufferStatus) F(Clear) F(ClearBufferfv) \
-    F(ClearColor) F(ClearDepthf) F(ColorMask) F(CompileShader) F(CopyImageSubData) F(CreateProgram) \
-    F(CreateShader) F(CullFace) F(DebugMessageCallback) F(DebugMessageControl) F(DeleteBuffers) \
-    F(DeleteFramebuffers) F(DeleteProgram) F(DeleteRenderbuffers) F(DeleteShader) F(DeleteTextures) \
-    F(DeleteVertexArrays) F(DepthFunc) F(DepthMask) F(Disable) F(DisableVertexAttribArray) F(DrawArrays) \
-    F(DrawBuffers) F(DrawElements) F(DrawElementsInstanced) F(Enable) F(EnableVertexAttribArray) F(Finish) F(Flush) \
-    F(FramebufferRenderbuffer) F(FramebufferTexture2D) F(FrontFace) F(GenBuffers) F(GenFramebuffers) \
-    F(GenRenderbuffers) F(GenTextures) F(GenVertexArrays) F(GenerateMipmap) F(GetActiveUniform) F(GetError) \
-    F(GetIntegerv) F(GetProgramInfoLog) F(GetProgramiv) F(GetShaderInfoLog) F(GetShaderiv) F(GetString) \
-    F(GetStringi) F(GetUniformBlockIndex) F(GetUniformLocation) F(InvalidateFramebuffer) F(LinkProgram) \
+    F(ClearColor) F(ClearDepthf) F(ColorMask) F(CompileShader) F(CopyBufferSubData) F(CopyImageSubData) \
+    F(CreateProgram) F(CreateShader) F(CullFace) F(DebugMessageCallback) F(DebugMessageControl) \
+    F(DeleteBuffers) F(DeleteFramebuffers) F(DeleteProgram) F(DeleteRenderbuffers) F(DeleteShader) \
+    F(DeleteTextures) F(DeleteVertexArrays) F(DepthFunc) F(DepthMask) F(Disable) F(DisableVertexAttribArray) \
+    F(DispatchCompute) F(DrawArrays) F(DrawBuffers) F(DrawElements) F(DrawElementsInstanced) F(Enable) \
+    F(EnableVertexAttribArray) F(Finish) F(Flush) F(FramebufferRenderbuffer) F(FramebufferTexture2D) \
+    F(FrontFace) F(GenBuffers) F(GenFramebuffers) F(GenRenderbuffers) F(GenTextures) F(GenVertexArrays) \
+    F(GenerateMipmap) F(GetActiveUniform) F(GetError) F(GetIntegerv) F(GetProgramInfoLog) \
+    F(GetProgramInterfaceiv) F(GetProgramiv) F(GetProgramResourceiv) F(GetProgramResourceName) \
+    F(GetShaderInfoLog) F(GetShaderiv) F(GetString) F(GetStringi) F(GetUniformBlockIndex) F(GetUniformiv) \
+    F(GetUniformLocation) F(InvalidateFramebuffer) F(LinkProgram) F(MapBufferRange) F(MemoryBarrier) \
     F(PixelStorei) F(PolygonOffset) F(PopDebugGroup) F(PushDebugGroup) F(ReadBuffer) F(ReadPixels) \
     F(RenderbufferStorageMultisample) F(Scissor) F(ShaderSource) F(TexParameterf) F(TexParameteri) \
     F(TexStorage2D) F(TexSubImage2D) F(Uniform1fv) F(Uniform1i) F(Uniform1iv) F(Uniform2fv) F(Uniform3fv) \
-    F(Uniform4fv) F(UniformBlockBinding) F(UniformMatrix3fv) F(UniformMatrix4fv) F(UseProgram) \
+    F(Uniform4fv) F(UniformBlockBinding) F(UniformMatrix3fv) F(UniformMatrix4fv) F(UnmapBuffer) F(UseProgram) \
     F(VertexAttrib4f) F(VertexAttribBinding) F(VertexAttribFormat) F(VertexAttribIFormat) \
     F(VertexBindingDivisor) F(Viewport)
 // clang-format on

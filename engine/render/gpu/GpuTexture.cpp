@@ -160,7 +160,7 @@ GpuTexture& GpuTexture::UseTarget(const RenderTexture& target) {
     const uint32_t colour = depthOnly ? 0 : gpu.name;
     uint32_t depth = depthOnly ? gpu.name : 0;
     if (description.depthBits > 0 && !depthOnly) depth = Use(target.m_depth.Get()).name;
-    const int samples = std::min(description.samples, Limits().samples);
+    const int samples = description.randomWrite ? 1 : std::min(description.samples, Limits().samples);
     gpu.plainFramebuffer = MakeFramebuffer({colour, depth});
     if (samples > 1) {
         gpu.colourSamples = MakeSamples(FormatOf(description.format).stored, description, samples);

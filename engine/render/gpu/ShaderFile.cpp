@@ -42,6 +42,7 @@ public:
         for (ShaderPass& pass : m_source->passes) {
             pass.vertex = m_shared + pass.vertex;
             pass.fragment = m_shared + pass.fragment;
+            if (!pass.compute.empty()) pass.compute = m_shared + pass.compute;
         }
         return std::move(m_source);
     }
@@ -74,7 +75,9 @@ private:
     std::string& Section() {
         if (m_source->passes.empty() || m_stage == Stage::Shared) return m_shared;
         ShaderPass& pass = m_source->passes.back();
-        return m_stage == Stage::Vertex ? pass.vertex : pass.fragment;
+        return m_stage == Stage::Vertex     ? pass.vertex
+               : m_stage == Stage::Fragment ? pass.fragment
+                                            : pass.compute;
     }
 
     void ReadDirective(const std::string& line) {
@@ -97,9 +100,11 @@ private:
         } else if (directive == "pass") {
             m_source->passes.emplace_back().name = first;
             m_stage = Stage::Vertex;
-        } else if (directive == "vertex" || directive == "fragment") {
+        } else if (directive == "vertex" || directive == "fragment" || directive == "compute") {
             if (m_source->passes.empty()) throw InvalidArgumentError("a stage stands in a pass");
-            m_stage = directive == "vertex" ? Stage::Vertex : Stage::Fragment;
+            m_stage = directive == "vertex"     ? Stage::Vertex
+                      : directive == "fragment" ? Stage::Fragment
+                                                : Stage::Compute;
         } else if (directive == "state") {
             if (m_source->passes.empty()) throw InvalidArgumentError("a state stands in a pass");
             for (; !first.empty(); first.clear(), words >> first) ReadState(m_source->passes.back(), first);
@@ -170,7 +175,7 @@ private:
         return static_cast<T>(*number);
     }
 
-    enum class Stage { Shared, Vertex, Fragment };
+    enum class Stage { Shared, Vertex, Fragment, Compute };
 
     const Include& m_include;
     std::unique_ptr<ShaderSource> m_source = std::make_unique<ShaderSource>();

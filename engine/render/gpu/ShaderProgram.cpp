@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <cctype>
 
 #include "engine/base/Log.h"
@@ -65,6 +66,22 @@ bool IsSampler(GLenum type) {
     }
 }
 
+/// Images and buffers can't be moved to another place by a call, so the text's own holds.
+void ReadBuffers(Program& program) {
+    GLint count = 0;
+    gl.GetProgramInterfaceiv(program.name, GL_SHADER_STORAGE_BLOCK, GL_ACTIVE_RESOURCES, &count);
+    for (GLuint i = 0; i < static_cast<GLuint>(count); ++i) {
+        char text[256];
+        GLsizei length = 0;
+        GLint place = 0;
+        const GLenum wanted = GL_BUFFER_BINDING;
+        gl.GetProgramResourceName(program.name, GL_SHADER_STORAGE_BLOCK, i, sizeof text, &length, text);
+        gl.GetProgramResourceiv(program.name, GL_SHADER_STORAGE_BLOCK, i, 1, &wanted, 1, nullptr, &place);
+        program.buffers.push_back(
+            {std::string_view(text, static_cast<size_t>(length)), static_cast<uint32_t>(place)});
+    }
+}
+
 void ReadUniforms(Program& program) {
     GLint count = 0;
     gl.GetProgramiv(program.name, GL_ACTIVE_UNIFORMS, &count);
@@ -80,6 +97,12 @@ void ReadUniforms(Program& program) {
         const GLint location = gl.GetUniformLocation(program.name, text);
         if (location < 0) continue;  // stands in a block
         if (name.ends_with("[0]")) name.remove_suffix(3);
+        if (type == GL_IMAGE_2D) {
+            GLint place = 0;
+            gl.GetUniformiv(program.name, location, &place);
+            program.images.push_back({name, static_cast<uint32_t>(place)});
+            continue;
+        }
         const bool sampler = IsSampler(type);
         program.uniforms.push_back({name, location, type, size, sampler ? unit : -1});
         if (sampler) gl.Uniform1i(location, unit++);
@@ -129,23 +152,29 @@ Program* ShaderSource::Use(size_t passNumber, uint32_t bits) {
         if (bits & 1u << i) head += "#define " + keywords[i].Text() + " 1\n";
     }
     std::string log;
-    const GLuint vertex =
-        Compile(GL_VERTEX_SHADER, head + "#define VERTEX 1\n" + NameInstanceValues(*this) + pass.vertex, log);
-    const GLuint fragment = Compile(GL_FRAGMENT_SHADER, head + "#define FRAGMENT 1\n" + pass.fragment, log);
+    std::vector<GLuint> stages;
+    if (pass.compute.empty()) {
+        const std::string values = NameInstanceValues(*this);
+        stages.push_back(Compile(GL_VERTEX_SHADER, head + "#define VERTEX 1\n" + values + pass.vertex, log));
+        stages.push_back(Compile(GL_FRAGMENT_SHADER, head + "#define FRAGMENT 1\n" + pass.fragment, log));
+    } else {
+        stages.push_back(Compile(GL_COMPUTE_SHADER, head + "#define COMPUTE 1\n" + pass.compute, log));
+    }
     auto program = std::make_unique<Program>();
     GLint linked = 0;
-    if (vertex && fragment) {
+    if (std::ranges::find(stages, 0u) == stages.end()) {
         program->name = gl.CreateProgram();
-        gl.AttachShader(program->name, vertex);
-        gl.AttachShader(program->name, fragment);
+        for (const GLuint stage : stages) gl.AttachShader(program->name, stage);
         gl.LinkProgram(program->name);
         gl.GetProgramiv(program->name, GL_LINK_STATUS, &linked);
         if (!linked) log += LogOf(program->name, gl.GetProgramiv, gl.GetProgramInfoLog);
     }
-    if (vertex) gl.DeleteShader(vertex);
-    if (fragment) gl.DeleteShader(fragment);
+    for (const GLuint stage : stages) {
+        if (stage) gl.DeleteShader(stage);
+    }
     if (linked) {
         ReadUniforms(*program);
+        ReadBuffers(*program);
     } else {
         LogError("The shader {0} doesn't compile:\n{1}", name, NameFiles(log, files));
         failed = true;

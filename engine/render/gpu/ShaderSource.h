@@ -28,9 +28,15 @@ struct Program {
         /// The place where a texture is bound; -1 for numbers.
         int unit;
     };
+    /// What a compute stage writes, at the place that its text names.
+    struct Binding {
+        PropertyName name;
+        uint32_t place;
+    };
 
     uint32_t name = 0;
     std::vector<Uniform> uniforms;
+    std::vector<Binding> images, buffers;
 };
 
 /// A number in a shader's state line, or the name of the value that holds it.
@@ -42,7 +48,8 @@ struct StateValue {
 struct ShaderPass {
     std::string name;
     StateValue cull{2, {}}, write{1, {}}, test{4, {}}, source{1, {}}, destination{0, {}};
-    std::string vertex, fragment;
+    /// Either the first two or the last.
+    std::string vertex, fragment, compute;
 
     struct Variant {
         uint32_t keywords;

@@ -18,9 +18,6 @@ public:
     BOOST_DESCRIBE_CLASS(Lamp, (engine::Component), (), (), ())
 
 private:
-    /// A finger that has moved on turns the view instead.
-    engine::Task<> SwitchOnRelease();
-
     bool m_isOn = true;
 };
 

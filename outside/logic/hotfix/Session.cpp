@@ -14,6 +14,7 @@
 #include "client/player/rig/Player.h"
 #include "client/scene/SCLauncher.h"
 #include "client/ui/Utils.h"
+#include "client/venue/pool/SeatsPool.h"
 #include "client/world/protocol/IWorldService.h"
 #include "engine/base/Settings.h"
 #include "engine/device/Folders.h"
@@ -272,7 +273,8 @@ engine::Task<> Session::EnterSpace() {
     m_screen->EndLoad();
 
     co_await ShowTemplates();
-    if (App::IsVR()) co_await ShowTargets();
+    // Who has a seat stays there.
+    if (App::IsVR() && !engine::Scenes::Get().FindFirst<SeatsPool>()) co_await ShowTargets();
     Lamp::WireUp();
     co_await MakeOwnPlayer(Telvo::APPFramework::InputSDK::Player::Instance()->Owner());
     manager.SetCurrentState(NetworkManager::State::EnterSpace);

@@ -9,6 +9,7 @@
 #include "engine/script/ScriptModule.h"
 #include "engine/ui/text/Markup.h"
 #include "engine/ui/widgets/Label.h"
+#include "outside/logic/scripts/Cinema.h"
 
 namespace Market {
 
@@ -110,4 +111,5 @@ SCRIPT_MODULE("Telvo.Zuzi.QEL.SCScripts", table) {
     add(table.Add<Market::Stall>(), {"title", "awning", "goods"});
     add(table.Add<Market::Sway>(), {"degrees", "seconds"});
     add(table.Add<Market::Stage>(), {"title", "seconds"});
+    add(table.Add<Market::Cinema>(), {"title", "film"});
 }

@@ -22,12 +22,7 @@ void AddPages(LocalServer& server) {
     });
     const auto news = std::make_shared<LiveFile>(server.Options(), "announcements.json");
     const auto announce = [news, &server](const Request&, Reply reply) {
-        // Pictures and links may lead to this server, whose port is known only now.
-        constexpr std::string_view Here = "{server}";
-        std::string text = news->Read().dump();
-        for (size_t at = 0; (at = text.find(Here, at)) != text.npos;)
-            text.replace(at, Here.size(), server.Url(""));
-        reply.Send(text, "application/json");
+        reply.Send(server.WithAddress(news->Read().dump()), "application/json");
     };
     server.Route("POST", "/ostrel/api/v2/vr/client/announcement/closable/query", announce);
 }

@@ -10,6 +10,7 @@
     ADD(Faults)          \
     ADD(Health)          \
     ADD(LipSync)         \
+    ADD(Live)            \
     ADD(Packages)        \
     ADD(Pages)           \
     ADD(Reports)         \
@@ -17,6 +18,8 @@
     ADD(SignIn)          \
     ADD(Speech)          \
     ADD(Tables)          \
+    ADD(Web)             \
+    ADD(WebSignIn)       \
     ADD(World)
 
 namespace outside {

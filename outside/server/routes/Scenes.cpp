@@ -10,6 +10,11 @@ using Json = LiveFile::Json;
 
 void Send(const Reply& reply, const Json& json) { reply.Send(json.dump(), "application/json"); }
 
+/// A space's description. A number, so nobody leaves the folder.
+std::string NameOf(const std::string& copy) {
+    return std::to_string(std::strtoull(copy.c_str(), nullptr, 10)) + ".json";
+}
+
 /// As its makers published it, but with "{uri}" for the address, which whoever fetches it fills in.
 Json Catalog(const std::filesystem::path& folder) {
     Json catalog = Json::parse(ReadFile(folder / "catalog.json"));
@@ -36,14 +41,16 @@ void AddScenes(LocalServer& server) {
                                 components = server.Options().contentFolder.parent_path() / "components";
     server.Route(
         "GET", "/ostrel/api/v2/vr/client/scene/query", [=, &server](const Request& request, Reply reply) {
-            // A number, so nobody leaves the folder.
-            const std::string name =
-                std::to_string(std::strtoull(request.Query("copy_id").c_str(), nullptr, 10)) + ".json";
+            const std::string name = NameOf(request.Query("copy_id"));
             if (!std::filesystem::exists(answers / name)) return Send(reply, {{"error_code", "sce0001"}});
             Send(reply,
                  {{"error_code", "suc0000"}, {"data", {{"config_url", server.Url("/scenes/" + name)}}}});
         });
-    server.Serve("/scenes", answers);
+    server.Route("GET", "/scenes/*", [=, &server](const Request& request, Reply reply) {
+        const std::filesystem::path file = answers / NameOf(request.path.substr(request.path.rfind('/') + 1));
+        if (!std::filesystem::exists(file)) return (void)reply.Status(404).Send("no such space\n");
+        reply.Send(server.WithAddress(ReadFile(file)), "application/json");
+    });
 
     const auto known = std::make_shared<LiveFile>(server.Options(), "components.json");
     server.Route("GET", "/ostrel/api/v2/vr/client/component/query",

@@ -35,11 +35,11 @@ std::string ByDevice(const Request&, const Json& body) {
     return "device " + device;
 }
 
-/// The account service would be asked here whose cookie it is.
+/// The account service would be asked here whose cookie it is. Its pages give it another name than its SDK.
 std::string ByCookie(const Request& request, const Json&) {
-    std::string cookie = request.Header("Cookie");
-    if (cookie.empty() || cookie.ends_with("="))
-        throw Refusal{1002, "the account service's cookie is missing"};
+    std::string cookie = request.Cookie("KAVRO");
+    if (cookie.empty()) cookie = request.Cookie("ENKAVRO");
+    if (cookie.empty()) throw Refusal{1002, "the account service's cookie is missing"};
     return "account " + cookie;
 }
 

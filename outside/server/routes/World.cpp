@@ -1,18 +1,22 @@
 #include "outside/server/rooms/Programme.h"
 #include "outside/server/routes/Control.h"
 #include "outside/server/routes/Routes.h"
+#include "outside/server/world/Audience.h"
 #include "outside/server/world/Portraits.h"
 #include "outside/server/world/Residents.h"
+#include "outside/server/world/Shop.h"
 #include "outside/server/world/Visit.h"
 
 namespace outside {
 
 namespace {
 
-void Walk(LocalServer& server, const std::shared_ptr<world::Residents>& residents) {
-    server.After(std::chrono::milliseconds(500), [&server, residents] {
+void Live(LocalServer& server, const std::shared_ptr<world::Residents>& residents,
+          const std::shared_ptr<world::Audience>& audience) {
+    server.After(std::chrono::milliseconds(500), [&server, residents, audience] {
         residents->Step();
-        Walk(server, residents);
+        audience->Step();
+        Live(server, residents, audience);
     });
 }
 
@@ -47,8 +51,10 @@ void ControlVoices(LocalServer& server, const std::shared_ptr<world::Town>& town
 void AddWorld(LocalServer& server) {
     const auto town = std::make_shared<world::Town>(server.Options().contentFolder, server.Options().roles);
     world::AddPortraits(server, town);
-    Walk(server,
-         std::make_shared<world::Residents>(*town, world::Town::Spaces[0].copy, server.Options().residents));
+    world::AddShop(server, town);
+    Live(server,
+         std::make_shared<world::Residents>(*town, world::Town::Spaces[0].copy, server.Options().residents),
+         std::make_shared<world::Audience>(*town, server.Options()));
     const auto rooms = std::make_shared<rooms::Rooms>(server);
     const auto programme = std::make_shared<rooms::Programme>(server, *rooms);
     server.OnSocket("/rooms", [rooms, programme](const Request&, Socket socket) { rooms->Open(socket); });

@@ -27,6 +27,8 @@ Places Places::Read(const std::filesystem::path& file) {
     const auto json = nlohmann::json::parse(stream, nullptr, false);
     if (json.is_object()) {
         for (const auto& start : json["starts"]) read.starts.push_back({start["position"], start["turn"]});
+        for (const auto& seat : json["seats"])
+            read.seats.push_back({{seat["position"], seat["turn"]}, seat["number"]});
         for (const auto& place : json["standing"])
             read.standing.push_back({{place["position"], place["turn"]}, place["woman"]});
         for (const auto& place : json["places"]) read.places.push_back(place);
@@ -54,6 +56,7 @@ const Town::Space* Town::FindSpace(uint64_t id) {
 Town::Town(const std::filesystem::path& content, const std::filesystem::path& kept)
     : content(content),
       places(Places::Read(content / "scenes" / "plaza.places.json")),
+      house(Places::Read(content / "scenes" / "theatre.places.json")),
       looks({content / "assets"}),
       m_kept(kept) {
     std::ifstream stream(content / "assets" / "cfg" / "BackpackTypeConfig.json");
@@ -81,6 +84,7 @@ void Town::ReadRoles() {
             role.faces = FromBase64(json.at("faces").get<std::string>()).value_or("");
             role.equipment = json.at("equipment");
             role.surface = json.at("surface");
+            role.coins = json.value("coins", role.coins);
             role.items = welcome;
             m_lastUser = std::max(m_lastUser, role.id);
             roles[role.id] = std::move(role);
@@ -103,7 +107,8 @@ void Town::KeepRoles() const {
                         {"faceMode", role.faceMode},
                         {"faces", ToBase64(role.faces)},
                         {"equipment", role.equipment},
-                        {"surface", role.surface}});
+                        {"surface", role.surface},
+                        {"coins", role.coins}});
     }
     WriteFile(m_kept, list.dump(2) + "\n");
 }
@@ -121,6 +126,21 @@ Role& Town::AddRole(const std::string& account, const std::string& name, int gen
 Role* Town::FindRole(uint64_t id) {
     const auto found = roles.find(id);
     return found == roles.end() ? nullptr : &found->second;
+}
+
+bool Town::IsSeatTaken(uint64_t copy, uint32_t seat) const {
+    return std::any_of(beings.begin(), beings.end(), [&](const auto& entry) {
+        return entry.second.copy == copy && entry.second.seat == seat;
+    });
+}
+
+Places::Seat Town::FindPlace(const Space& space) const {
+    const Places& there = space.id == Theatre.id ? house : places;
+    for (const Places::Seat& seat : there.seats) {
+        if (!IsSeatTaken(space.copy, seat.number)) return seat;
+    }
+    static size_t arrivals = 0;
+    return {there.starts[arrivals++ % there.starts.size()], 0};
 }
 
 template <typename Send>
@@ -173,7 +193,8 @@ void Town::Walk(Being& being, Vector position, Vector direction) {
 
 // --- Descriptions
 
-object::MsgPlayer Town::DescribeRole(const Role& role, const Vector& position, const Vector& direction) {
+object::MsgPlayer Town::DescribeRole(const Role& role, const Vector& position, const Vector& direction,
+                                     uint32_t seat) {
     object::MsgPlayer player;
     object::MsgChar& character = *player.mutable_msgchar();
     object::MsgGameMapObject& map = *character.mutable_msgmapobj();
@@ -185,6 +206,8 @@ object::MsgPlayer Town::DescribeRole(const Role& role, const Vector& position, c
     character.set_egender(static_cast<object::EnumGameObjectGender>(role.gender));
     character.set_staticid(role.staticId);
     player.set_clitype(role.platform);
+    // Also when there is none: somebody may have got up.
+    player.set_nsitno(seat);
     player.set_facemodeid(role.faceMode);
     player.set_equipment(role.equipment);
     player.set_strsurfaceex(role.surface);
@@ -206,7 +229,7 @@ object::MsgPlayer Town::DescribeRole(const Role& role, const Vector& position, c
 object::MsgAnyMapObject Town::Describe(const Being& being) {
     object::MsgAnyMapObject any;
     if (being.role) {
-        *any.mutable_msgplayer() = DescribeRole(*being.role, being.position, being.direction);
+        *any.mutable_msgplayer() = DescribeRole(*being.role, being.position, being.direction, being.seat);
         return any;
     }
     object::MsgNpc& npc = *any.mutable_msgnpc();
@@ -219,12 +242,14 @@ object::MsgAnyMapObject Town::Describe(const Being& being) {
     Set(*map.mutable_msgposdir()->mutable_msgposition(), being.position);
     Set(*map.mutable_msgposdir()->mutable_msgdirection(), being.direction);
     auto& variables = *map.mutable_msgobject()->mutable_varpool()->mutable_mapallvars();
-    if (!being.look.empty()) {
-        object::MsgVarString look;
-        look.set_strval(being.look);
-        variables["npc.avatar_id"].mutable_anyvar()->set_etype(object::String);
-        variables["npc.avatar_id"].mutable_anyvar()->set_byval(look.SerializeAsString());
-    }
+    const auto tell = [&](const std::string& name, const std::string& value) {
+        object::MsgVarString text;
+        text.set_strval(value);
+        variables[name].mutable_anyvar()->set_etype(object::String);
+        variables[name].mutable_anyvar()->set_byval(text.SerializeAsString());
+    };
+    if (!being.look.empty()) tell("npc.avatar_id", being.look);
+    for (const auto& [name, value] : being.texts) tell(name, value);
     object::MsgVarFloat scale;
     scale.set_fval(being.scale);
     variables["usr.scale"].mutable_anyvar()->set_etype(object::Float);

@@ -56,15 +56,18 @@ struct Being {
     uint64_t owner = 0;
     /// Of one that is no role.
     std::string name, look;
+    /// What the world says of it beside that, by the variable's name.
+    std::map<std::string, std::string> texts;
     double scale = 1;
     Vector position{}, direction{};
     uint64_t copy = 0;
+    /// The number of the seat on which a role sits; 0 is none.
+    uint32_t seat = 0;
     /// Head and hands of somebody with a headset, as they were last.
     std::map<int, proto::CSCliBodyPartChgPosReq> parts;
 };
 
-/// The places of the square where people begin, where some always stand, and those between which the others
-/// walk.
+/// The places of a scene where people begin, where some always stand, and those between which the others walk.
 struct Places {
     struct Start {
         Vector position;
@@ -73,12 +76,17 @@ struct Places {
     struct Standing : Start {
         bool isWoman;
     };
+    /// For those who arrive, the best first. When all are taken, people stand.
+    struct Seat : Start {
+        uint32_t number;
+    };
     std::vector<Start> starts;
+    std::vector<Seat> seats;
     std::vector<Standing> standing;
     std::vector<Vector> places;
     std::vector<std::vector<size_t>> neighbours;
 
-    /// An empty square of its own for a missing file.
+    /// An empty place of its own for a missing file.
     static Places Read(const std::filesystem::path& file);
 };
 
@@ -94,14 +102,17 @@ public:
         uint64_t copy;
     };
     static constexpr Space Spaces[] = {{101, "欧斯楚广场", "Plaza", 10101},
-                                       {102, "黄昏花园", "Plaza", 10102}};
+                                       {102, "黄昏花园", "Plaza", 10102},
+                                       {103, "湖畔剧场", "Theatre", 10103}};
+    static constexpr const Space& Theatre = Spaces[2];
     static const Space* FindSpace(uint64_t id);
 
     /// `kept` is where the users' roles are kept from one run to the next; empty: nowhere.
     explicit Town(const std::filesystem::path& content, const std::filesystem::path& kept = {});
 
     const std::filesystem::path content;
-    Places places;
+    /// Of the square, and of the theatre.
+    Places places, house;
     /// Of those who live here.
     looks::Composer looks;
     /// What a new role has: one item of each kind that the client ships.
@@ -132,6 +143,9 @@ public:
     /// Writes what changed in a user's role. Throws std::runtime_error.
     void KeepRoles() const;
     Role* FindRole(uint64_t id);
+    /// Where the next one arrives in the space: on the first free seat, if it has seats.
+    Places::Seat FindPlace(const Space& space) const;
+    bool IsSeatTaken(uint64_t copy, uint32_t seat) const;
 
     /// Puts it there and tells all who see it.
     void Enter(const Being& being);
@@ -145,7 +159,8 @@ public:
     void EachWatcher(uint64_t copy, Send&& send);
 
     static object::MsgAnyMapObject Describe(const Being& being);
-    static object::MsgPlayer DescribeRole(const Role& role, const Vector& position, const Vector& direction);
+    static object::MsgPlayer DescribeRole(const Role& role, const Vector& position, const Vector& direction,
+                                          uint32_t seat = 0);
 
 private:
     void ReadRoles();

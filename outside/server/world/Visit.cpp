@@ -207,8 +207,11 @@ void Visit::Resume(const Json& arguments, const Answer& answer) {
     if (!m_role) return;
     m_role->visit = this;
     for (const Town::Space& space : Town::Spaces) {
-        // Whoever wasn't quite in may have missed the news of its entry.
-        if (space.copy == before.copy && !before.active) return EnterSpace(space);
+        // Whoever wasn't quite in may have missed the news of its entry, and the seat may be somebody else's by
+        // now.
+        const uint32_t seat = before.being.seat;
+        const bool moved = !before.active || (seat != 0 && m_town.IsSeatTaken(space.copy, seat));
+        if (space.copy == before.copy && moved) return EnterSpace(space);
     }
     m_copy = before.copy;
     m_active = before.active;
@@ -281,12 +284,12 @@ void Visit::Transfer(const Json& arguments, const Answer& answer) {
 void Visit::EnterSpace(const Town::Space& space) {
     if (m_copy != 0) Event(ClearNearby);
     LeaveSpace();
-    static size_t arrivals = 0;
-    const Places::Start& start = m_town.places.starts[arrivals++ % m_town.places.starts.size()];
+    const Places::Seat start = m_town.FindPlace(space);
     Being own;
     own.id = m_role->id;
     own.role = m_role;
     own.copy = m_copy = space.copy;
+    own.seat = start.number;
     own.position = start.position;
     own.direction = {0, start.turn < 0 ? start.turn + 360 : start.turn, 0};
 
@@ -301,7 +304,7 @@ void Visit::EnterSpace(const Town::Space& space) {
     entry.set_ncopyid(space.copy);
     Set(*entered.mutable_msgposition(), own.position);
     *entered.mutable_msgplayer()->mutable_msgplayer() =
-        Town::DescribeRole(*m_role, own.position, own.direction);
+        Town::DescribeRole(*m_role, own.position, own.direction, own.seat);
     entered.set_resourcename(space.scene);
     Event(Entered, entered);
 
@@ -501,7 +504,8 @@ void Visit::TellWhatItHas() {
     const Being* own = OwnBeing();
     proto::SCMsgSelfChangeUpd changed;
     *changed.mutable_player() =
-        Town::DescribeRole(*m_role, own ? own->position : Vector{}, own ? own->direction : Vector{});
+        own ? Town::DescribeRole(*m_role, own->position, own->direction, own->seat)
+            : Town::DescribeRole(*m_role, {}, {});
     Event(SelfChange, changed);
 }
 
@@ -541,10 +545,24 @@ Being* Visit::FindObject(uint64_t id) {
     return found == m_town.beings.end() || found->second.role ? nullptr : &found->second;
 }
 
-/// "#watch" is for the show, whatever stands there; the others are Command's.
+/// "#watch" is for the show, whatever stands there. What hands do is for all around; the others are
+/// Command's.
 void Visit::Interact(const Json& arguments, const Answer& answer) {
-    if (TextOf(arguments.at(1)) == "#watch") return WatchShow(answer);
-    answer.Message(Command(arguments.at(0), TextOf(arguments.at(1))));
+    const std::string command = TextOf(arguments.at(1));
+    if (command == "#watch") return WatchShow(answer);
+    if (command == "#clap" || command == "#gong") return PassOn(command, answer);
+    answer.Message(Command(arguments.at(0), command));
+}
+
+void Visit::PassOn(const std::string& command, const Answer& answer) {
+    if (!NeedsRole(answer)) return;
+    proto::SCInteractionUpd told;
+    told.set_strcmd(command);
+    Set(*told.add_dstids(), m_role->id, object::Player);
+    for (Visit* visit : m_town.visits) {
+        if (visit != this && visit->Watches(m_copy)) visit->Event(Interaction, told);
+    }
+    answer.Message(proto::SCInteractionRes());
 }
 
 void Visit::InteractWithAll(const Json& arguments, const Answer& answer) {

@@ -120,6 +120,7 @@ private:
     void DeleteObject(const Json& arguments, const Answer& answer);
     void Interact(const Json& arguments, const Answer& answer);
     void InteractWithAll(const Json& arguments, const Answer& answer);
+    void PassOn(const std::string& command, const Answer& answer);
     /// None for a player's own body.
     Being* FindObject(uint64_t id);
     proto::SCInteractionRes Command(uint64_t id, const std::string& text);

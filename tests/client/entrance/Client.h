@@ -15,6 +15,7 @@
 #include "engine/base/Settings.h"
 #include "engine/device/Files.h"
 #include "engine/input/Input.h"
+#include "engine/media/web/WebPage.h"
 #include "engine/physics/Physics.h"
 #include "engine/render/Drawing.h"
 #include "engine/render/animation/Animator.h"
@@ -107,6 +108,7 @@ public:
         engine::ui::Start(app);
         engine::render::RegisterRenderTypes();
         engine::audio::Start(app);
+        engine::web::Start(app);
         app.AddStep(engine::FrameMoment::Devices, [this] { m_user.Step(); });
         static const bool registered = (Telvo::Zuzi::QEL::RegisterClient(), true);
         EXPECT_TRUE(registered);
@@ -126,6 +128,7 @@ public:
         Telvo::APPFramework::ServiceManager::ClearService();
         GlobalData::Instance().Me = nullptr;
         GlobalData::Instance().SetIsLogin(false);
+        engine::web::Stop();
         engine::audio::Stop();
         engine::Logger::Shared().SetSink(m_sink);
     }

@@ -1,8 +1,12 @@
 #include "client/entrance/login/tessera/Account.h"
 
+#include <algorithm>
+
 #include "client/backend/Deployment.h"
+#include "client/backend/HttpProtocol.h"
 #include "client/core/GlobalData.h"
 #include "client/core/Message.h"
+#include "client/entrance/WebView.h"
 #include "client/entrance/login/ILoginService.h"
 #include "client/entrance/login/LoginRestAPI.h"
 #include "client/framework/ServiceManager.h"
@@ -101,11 +105,25 @@ void Account::OnLoginEvent(EventType type, const engine::Payload& payload) {
 
 void Account::OnTesseraGetVerifyNumberSuccess() { Send(EventType::OnGetVerifyNumberSuccessed); }
 
-void Account::OnTesseraLoginSucceed(const VR::TesseraLoginModel& model) {
+void Account::TakeWebLogin() {
+    const auto take = [](const std::vector<engine::WebCookie>& cookies) {
+        const auto found = std::ranges::find(cookies, "ENKAVRO", &engine::WebCookie::name);
+        if (found == cookies.end()) return self.OnTesseraLoginFail(0, "The page has left no cookie");
+        const std::string kavro = found->value;
+        // Whoever signs in next may be somebody else.
+        MetaEntrance::WebView::ClearWebViewCookie();
+        self.Succeed({.kavro = kavro}, true);
+    };
+    using RestApi::Protocol::HttpProtocol;
+    engine::WebPage::GetCookies(engine::WebStore::Panels, HttpProtocol::VRFE_DOMAIN(), take);
+}
+
+void Account::Succeed(const VR::TesseraLoginModel& model, bool fromWeb) {
+    isWebViewLogin = fromWeb;
     TesseraManager::Instance().PCLoginModel = model;
     engine::LogInfo("[Vask] OnLoginSucceed: uid:{0}", model.uid);
     ServiceManager::Get<ILoginService>()->VerifyResult().Set(model.displayName, model.userAvatar, model.kavro,
-                                                             false, "", "");
+                                                             isWebViewLogin, "", "");
     FetchToken(false);
 }
 

@@ -19,6 +19,11 @@ public:
     static void Logout();
     static bool IsLogin() { return VR::TesseraManager::Instance().IsLogin(); }
 
+    /// Whoever signed in last did so on a web page.
+    static inline bool isWebViewLogin = false;
+    /// The web panel's page has signed somebody in: goes on with the cookie that it has left.
+    static void TakeWebLogin();
+
 private:
     /// Owns the handlers, so that they are found again.
     static Account self;
@@ -28,7 +33,8 @@ private:
 
     void OnLoginEvent(EventType type, const engine::Payload& payload);
     void OnTesseraGetVerifyNumberSuccess();
-    void OnTesseraLoginSucceed(const VR::TesseraLoginModel& model);
+    void OnTesseraLoginSucceed(const VR::TesseraLoginModel& model) { Succeed(model, false); }
+    void Succeed(const VR::TesseraLoginModel& model, bool fromWeb);
     void OnTesseraLoginFail(int32_t code, const std::string& message);
     void OnTesseraLogout();
     void OnTesseraSMSError(bool needBack, int32_t code, const std::string& message);

@@ -1,10 +1,12 @@
 #include "client/entrance/login/tessera/LoginService.h"
 
+#include "client/backend/HttpProtocol.h"
 #include "client/entrance/login/Utils.h"
 #include "client/entrance/login/tessera/Account.h"
 #include "client/entrance/windows/VaskUI.h"
 #include "client/framework/App.h"
 #include "client/framework/device/TesseraManager.h"
+#include "client/media/web/CommonWebView.h"
 
 namespace Telvo::Zuzi::QEL::Login::Tessera {
 
@@ -51,7 +53,24 @@ void LoginService::OpenWindow() {
     if (!loginUIObject) return;
     m_eventCenter.AddLisnter({this, &LoginService::OnLoginEvent});
     m_eventCenter.Send(EventType::LoginUILoaded, loginUIObject);
+    if (App::Platform() != App::VR) ShowWebLogin();
     VaskUI::Instance()->Open(loginUIObject.Get());
+}
+
+/// The page leads to this client's own address once somebody has confirmed.
+void LoginService::ShowWebLogin() {
+    const auto panel = loginUIObject->GetComponentBelow<Spheral::CommonWebView>(true);
+    if (!panel) return;
+    panel->LoadUrl(RestApi::Protocol::HttpProtocol::VRFE_DOMAIN() +
+                   "/app/login?redirect=vask%3A%2F%2Forbix.login");
+    panel->_webView->message += {panel.Get(), [](const std::string& path) {
+                                     if (path == "orbix.login") Account::TakeWebLogin();
+                                 }};
+    // Nobody has signed in, so the user is asked whether to try again.
+    panel->closeClickEvent += {panel.Get(), [this] {
+                                   Clean();
+                                   m_eventCenter.Send(EventType::OnLoginFail);
+                               }};
 }
 
 void LoginService::OnLoginEvent(EventType type, const engine::Payload&) {

@@ -6,7 +6,8 @@
 namespace Telvo::Zuzi::QEL::Login::Tessera {
 
 /// Signs in with the account service. Phones show the account SDK's own sign-in; elsewhere a login window
-/// asks for phone number and code, which Account hands to the SDK.
+/// asks for phone number and code, which Account hands to the SDK. Desktops also show a code that a phone
+/// reads to confirm there.
 class LoginService : public ILoginService {
 public:
     /// Before anybody signs in; the device has to be there.
@@ -24,6 +25,7 @@ public:
 
 private:
     void OpenWindow();
+    void ShowWebLogin();
     void OnLoginEvent(EventType type, const engine::Payload& payload);
 
     QEL::Login::VerifyResult m_verifyResult;

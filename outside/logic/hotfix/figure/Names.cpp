@@ -25,7 +25,7 @@ void Names::OnCreated() {
     m_anchor = &anchor->Transform();
 }
 
-void Names::PlaceAt(float height) { m_anchor->SetLocalPosition({0, height, 0}); }
+void Names::PlaceAt(float height, float behind) { m_anchor->SetLocalPosition({0, height, -behind}); }
 
 void Names::Update() {
     if (!m_avatar->IsSelf && !m_avatar->name.empty()) Show(m_avatar->name, m_avatar->Id);

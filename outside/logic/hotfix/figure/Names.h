@@ -19,8 +19,8 @@ public:
     void Update();
     /// For who is no player. The server knows the portrait by the id.
     void Show(const std::string& name, uint64_t id);
-    /// Above the ground, where the hair ends at most.
-    void PlaceAt(float height);
+    /// Above the ground, where the hair ends at most; somebody who sits has the head behind the feet.
+    void PlaceAt(float height, float behind = 0);
 
     void OnCreated() override;
     void OnEnabled() override;

@@ -17,6 +17,7 @@
 #include "outside/server/LocalServer.h"
 #include "outside/server/routes/Routes.h"
 #include "tests/client/ui/UiTest.h"
+#include "tests/engine/media/web/FakeBrowser.h"
 
 namespace Telvo::Zuzi::QEL::Login {
 
@@ -36,6 +37,7 @@ protected:
             [this](engine::Severity, std::string_view line) { m_log += std::string(line) + "\n"; });
         // Signatures carry the time.
         app->clock.SetManual(std::time(nullptr) * 1000);
+        engine::web::Start(*app);
         Vask::Internal::UI::RegisterEntryWindows();
         RegisterLoginWindows();
         engine::Settings& settings = engine::Settings::Get();
@@ -116,6 +118,7 @@ protected:
         return "";
     }
 
+    FakeBrowser browser;
     Lines heard;
     engine::Payload last;
     outside::LocalServer server;

@@ -2,6 +2,7 @@
 #include "client/entrance/login/LoginRestAPI.h"
 #include "client/entrance/login/tessera/LoginService.h"
 #include "client/framework/device/TesseraManager.h"
+#include "engine/net/HttpRequest.h"
 #include "tests/client/entrance/login/LoginTest.h"
 
 // The registered provider with the account service's SDK, and the windows that it opens.
@@ -97,6 +98,87 @@ TEST_F(Provider, SignsInByPhoneAndRemembersIt) {
     Service().Logout();
     EXPECT_EQ(Heard("OnLogout"), (Lines{"Logout", "OnLogout"}));
     EXPECT_FALSE(Service().IsLogin());
+}
+
+/// What the shipped pages ask the server, without a browser.
+class AnotherDevice {
+public:
+    explicit AnotherDevice(const outside::LocalServer& server) : m_server(server) {}
+
+    engine::JsonData Ask(const std::string& what, const std::string& body) {
+        const auto request =
+            engine::HttpRequest::Send({.method = "POST",
+                                       .url = m_server.Url("/app/login/" + what),
+                                       .headers = {{"Content-Type", "application/json"}, {"Cookie", cookie}},
+                                       .body = body});
+        set = request->Wait().headers["Set-Cookie"];
+        return engine::JsonData::Parse(request->Answer().body);
+    }
+    /// Opens the address in the code, as a person would.
+    void Visit(const std::string& address) {
+        const std::string got = engine::HttpRequest::Send({.url = address})->Wait().headers["Set-Cookie"];
+        cookie = got.substr(0, got.find(';'));
+    }
+
+    std::string cookie = "none=", set;
+
+private:
+    const outside::LocalServer& m_server;
+};
+
+TEST_F(Provider, SignsInByACodeThatIsConfirmedElsewhere) {
+    OpenWindow();
+    app->Step();
+    const std::string page = server.Url("/app/login?redirect=vask%3A%2F%2Forbix.login");
+    EXPECT_EQ(browser.Calls(), Lines{"load " + page});
+
+    AnotherDevice panel(server), phone(server);
+    const auto begun = panel.Ask("begin", "{}");
+    const std::string code = begun.At("code").AsText();
+    const std::string own = engine::Format(R"({{"code":"{0}","key":"{1}"}})", code, begun.At("key").AsText());
+    const std::string open = engine::Format(R"({{"code":"{0}","key":"","yes":true}})", code);
+    const auto state = [](AnotherDevice& device, const char* what, const std::string& body) {
+        return device.Ask(what, body).At("state").AsText();
+    };
+    EXPECT_EQ(state(panel, "wait", own), "waiting");
+    EXPECT_EQ(state(phone, "look", open), "opened");
+    EXPECT_EQ(state(phone, "answer", open), "over") << "nobody knows whose device that is";
+    phone.Visit(begun.At("address").AsText());
+    EXPECT_EQ(state(phone, "answer", open), "done");
+    EXPECT_EQ(state(phone, "wait", open), "over") << "the code alone gives nobody the cookie";
+    EXPECT_EQ(phone.set, "");
+    EXPECT_EQ(state(panel, "wait", own), "done");
+    const std::string kavro = phone.cookie.substr(phone.cookie.find('=') + 1);
+    EXPECT_TRUE(panel.set.starts_with("ENKAVRO=" + kavro + ";")) << panel.set;
+    EXPECT_EQ(state(panel, "wait", own), "over") << "once";
+
+    browser.cookies = {{"other", "x"}, {"ENKAVRO", kavro}};
+    secrets.push_back(kavro);
+    heard.clear();
+    browser.PageAt(0)->component->message.Raise("orbix.login");
+    EXPECT_EQ(Heard("OnLogin"), Lines{"OnLoginSucceed"});
+    EXPECT_FALSE(Window());
+    const VerifyResult result = Service().VerifyResult();
+    EXPECT_TRUE(result.isWebKAVRO);
+    EXPECT_EQ(LoginRestAPI::LoginRestAPICookie(), "ENKAVRO=" + kavro);
+    EXPECT_TRUE(server.Options().accounts->Check(result.vr_account_id, result.vr_token));
+
+    // The same person with the account service's own cookie.
+    Service().VerifyResult().isWebKAVRO = false;
+    LoginRestAPI::Login(
+        false, [&] { heard.push_back("again"); }, nullptr);
+    Heard("again");
+    EXPECT_EQ(Service().VerifyResult().vr_account_id, result.vr_account_id);
+}
+
+TEST_F(Provider, WhoClosesTheWindowHasNotSignedIn) {
+    OpenWindow();
+    Heard("LoginUILoaded");
+    Window()->Owner().Find("Close")->GetComponent<Button>()->Press();
+    EXPECT_FALSE(Window());
+    EXPECT_EQ(Heard("OnLogin"), (Lines{"StopLooperLoginCheck", "OnLoginFail"}));
+    OpenWindow();
+    EXPECT_TRUE(Window());
 }
 
 TEST_F(Provider, VisitorsEnterAndAFailureMayBeTriedAgain) {

@@ -1,0 +1,38 @@
+#include "client/venue/baker/SpectatorStudio.h"
+
+#include "client/venue/baker/Auto3to2.h"
+#include "engine/base/Text.h"
+#include "engine/device/Folders.h"
+#include "engine/scene/Application.h"
+
+engine::Task<> SpectatorStudio::TakePictures() {
+    const std::string all = engine::folders::Persistent() + "/spectators/";
+    for (size_t i = 0; i < rings.size(); ++i) {
+        chair->SetActive(rings[i].showsChair);
+        for (const int32_t figure : rings[i].figures)
+            co_await TakePictures(rings[i], people.at(static_cast<size_t>(figure)),
+                                  engine::Format("{0}{1}/{2}/", all, i, figure));
+    }
+    engine::Application::Get().Quit();
+}
+
+engine::Task<> SpectatorStudio::TakePictures(Ring ring, engine::Asset<engine::Template> figure,
+                                             std::string folder) {
+    // As SeatsPool seats people on a chair at the origin.
+    const engine::Vector3 place{0, 1, 0}, leaning{-20, 180, 0};
+    const engine::Ref<engine::SceneObject> person = engine::Instantiate(figure->Root()),
+                                           tripod = engine::SceneObject::Create("Tripod");
+    person->Transform().SetPositionAndRotation(place, engine::Quaternion::Euler(leaning));
+    const engine::Ref<Auto3to2> baker = tripod->AddComponent<Auto3to2>();
+    baker->female = person;
+    baker->textureSize = textureSize;
+    baker->frameRate = ring.frameRate;
+    baker->thetaCount = thetaCount;
+    baker->phiHeight = ring.height;
+    baker->folder = std::move(folder);
+    // Until both have started.
+    for (int frame = 0; frame < 3; ++frame) co_await engine::NextFrame();
+    co_await baker->Bake();
+    person->Destroy();
+    tripod->Destroy();
+}

@@ -1,0 +1,43 @@
+#pragma once
+
+#include <span>
+#include <string>
+#include <vector>
+
+#include "client/core/objects/NetworkAvatar.h"
+#include "client/venue/skinning/ECS_GPUAnimator.h"
+#include "engine/render/Renderer.h"
+
+BOOST_DEFINE_ENUM_CLASS(Gender, Female, Male)
+enum class Stature : int32_t { Special = 0, Three = 3, Five = 5, Seven = 7 };
+BOOST_DESCRIBE_ENUM(Stature, Special, Three, Five, Seven)
+
+/// A figure of the audience whose animations were worked out ahead.
+class Adam_Player_NPC : public engine::Component {
+public:
+    static constexpr auto SIT_ANI = "sit_down_2";
+
+    int32_t currentCloth = 1;
+    Gender gender = Gender::Female;
+    Stature stature = Stature::Five;
+    /// The two forms of its body: with a skeleton, and animated in the vertex shader.
+    engine::Ref<engine::SceneObject> NormalAnimation, GpuSkinning;
+    engine::Ref<ECS_GPUAnimator> GpuAnimator;
+
+    bool IsSit() const { return isSit; }
+    void PlayAnimation(const std::string& name);
+    /// For each bone of renderer `k`, the first transform of its name at or below `goalBone`. One that is
+    /// missing is logged and stays empty.
+    std::vector<engine::Ref<engine::Transform>> SkinningMesh(
+        size_t k, engine::Transform& goalBone, std::span<const engine::Ref<engine::SkinnedMeshRenderer>> smr);
+
+    void OnStarted() override;
+
+    BOOST_DESCRIBE_CLASS(Adam_Player_NPC, (engine::Component),
+                         (currentCloth, gender, stature, NormalAnimation, GpuSkinning, GpuAnimator), (), ())
+
+private:
+    engine::Ref<Telvo::Zuzi::QEL::MetaCore::NetworkAvatar> m_avatar;
+    std::string m_currentAnimation;
+    bool isSit = false;
+};

@@ -1,0 +1,17 @@
+#include "client/venue/behaviours/Switches.h"
+
+#include "engine/input/Input.h"
+#include "engine/scene/Scenes.h"
+
+engine::Task<> TakePhotoNameTxt::FindCenter() {
+    for (;;) {
+        _center = engine::Scenes::Get().Find("Center").Get();
+        co_await engine::Seconds(3);
+    }
+}
+
+void Ostrel_MinInteractionController::OnFrame() {
+    if (!seatGroupAnimator || !engine::Input::Get().KeyWentDown(engine::ui::KeyCode('m'))) return;
+    const bool stands = seatGroupAnimator->Current().Is("ConcentricCirclesStatic");
+    seatGroupAnimator->Play(stands ? "ConcentricCirclesToHelix" : "ConcentricCirclesStatic");
+}

@@ -1,0 +1,30 @@
+#pragma once
+
+#include "engine/render/Pipeline.h"
+
+namespace TelvoVR::HighlightRendering {
+
+class Highlighter;
+
+/// Draws the glow of everything that is highlighted, after all things.
+class HighlighterPass : public engine::RenderPass {
+public:
+    HighlighterPass() { event = engine::frameevent::AfterTransparent; }
+    void Execute(engine::DrawContext& context, const engine::RenderingData& data) override;
+
+private:
+    static void Draw(engine::DrawContext& context, const Highlighter& highlighter,
+                     const engine::TextureDescription& size);
+};
+
+class HighlighterFeature : public engine::RenderFeature {
+public:
+    void AddRenderPasses(engine::PassQueue& queue, const engine::RenderingData& data) override;
+
+    BOOST_DESCRIBE_CLASS(HighlighterFeature, (engine::RenderFeature), (), (), ())
+
+private:
+    HighlighterPass m_pass;
+};
+
+}  // namespace TelvoVR::HighlightRendering

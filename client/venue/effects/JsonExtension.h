@@ -1,0 +1,7 @@
+#pragma once
+
+#include "client/framework/JsonExtension.h"
+
+namespace Telvo::RenderPipeline {
+using JsonExtension = ::JsonExtension;
+}

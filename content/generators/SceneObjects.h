@@ -1,0 +1,24 @@
+#pragma once
+
+#include <string>
+
+#include "content/generators/plaza/Prop.h"
+#include "engine/base/JsonData.h"
+
+namespace content {
+
+// Scenes and templates as data, for those who make them; their form is the engine's.
+
+/// In millimetres, or hundredths of a degree: enough, and the file stays readable.
+engine::JsonData ToJson(Vector3 v);
+engine::JsonData ToJson(Colour colour);
+engine::JsonData ToJson(const StandPlace& place);
+
+engine::JsonData Object(const std::string& name, Vector3 position = {}, Vector3 euler = {});
+/// The fields of the new component.
+engine::JsonData& AddComponent(engine::JsonData& object, const char* type);
+void AddCollider(engine::JsonData& object, const Solid& solid);
+/// A light without a shadow.
+engine::JsonData Lamp(const LampLight& lamp);
+
+}  // namespace content

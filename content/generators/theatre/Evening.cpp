@@ -1,0 +1,59 @@
+#include "content/generators/theatre/Evening.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace content {
+
+namespace {
+
+/// The sun has just gone down behind the lake, to the left of the stage.
+const Vector3 Afterglow = Vector3{-0.42f, 0.24f, 0.88f}.Normalised();
+const Colour Above{0.155f, 0.175f, 0.31f, 1}, Below{0.055f, 0.050f, 0.075f, 1}, Glow{0.46f, 0.22f, 0.13f, 1};
+
+Colour ToLight(Colour c) { return {std::pow(c.r, 2.2f), std::pow(c.g, 2.2f), std::pow(c.b, 2.2f), c.a}; }
+
+/// Bright places bend towards white, as in a photograph.
+float ToScreen(float light) { return std::pow(1 - std::exp(-1.6f * light), 1 / 2.2f); }
+
+}  // namespace
+
+Colour Evening::At(Vector3 place, Vector3 normal, Colour colour) const {
+    const float open = colour.a, up = 0.5f + 0.5f * normal.y;
+    Colour light = Lerp(Below, Above, up) * open;
+    const auto add = [&](Colour more, float strength) {
+        light = {light.r + more.r * strength, light.g + more.g * strength, light.b + more.b * strength, 1};
+    };
+    // It comes from a wide part of the sky, so that it reaches around things.
+    add(Glow, std::max(0.0f, (Dot(normal, Afterglow) + 0.35f) / 1.35f) * open);
+    for (const LampLight& lamp : m_lamps) {
+        const Vector3 way = lamp.place - place;
+        const float far = way.Length() / lamp.range;
+        if (far >= 1) continue;
+        const float facing = std::max(0.0f, (Dot(normal, Unit(way)) + 0.25f) / 1.25f);
+        const float end = 1 - far * far * far * far;
+        add(lamp.colour, lamp.intensity * facing * end * end / std::max(way.SquaredLength(), 0.3f));
+    }
+    const Colour own = ToLight(colour);
+    return {ToScreen(own.r * light.r), ToScreen(own.g * light.g), ToScreen(own.b * light.b), 1};
+}
+
+Prop Evening::Shine(const Prop& prop) const {
+    Prop shone = prop;
+    shone.parts.clear();
+    for (const auto& [material, surface] : prop.parts) {
+        const bool pictured = !surface.coordinates.empty() && material != "Vine";
+        if (material == "Light" || material == "Signs" || material == "Shine" || material == "Lake" ||
+            material == "Playbill") {
+            shone.parts[material].Append(surface);
+            continue;
+        }
+        Surface lit = surface;
+        for (size_t i = 0; i < lit.VertexCount(); ++i)
+            lit.colours[i] = Shown(At(lit.positions[i], lit.normals[i], lit.colours[i]));
+        shone.parts[pictured ? "Lit" + material : material == "Vine" ? "Vine" : "Light"].Append(lit);
+    }
+    return shone;
+}
+
+}  // namespace content

@@ -1,0 +1,440 @@
+#include "content/generators/theatre/Spectators.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <memory>
+#include <numeric>
+
+#include "client/venue/skinning/GPUAnimationData.h"
+#include "content/generators/Materials.h"
+#include "content/generators/Studio.h"
+#include "content/generators/figure/Clips.h"
+#include "content/generators/shape/Openness.h"
+#include "content/generators/shape/Parallel.h"
+#include "engine/device/Files.h"
+#include "engine/render/CoarseLevels.h"
+#include "engine/render/Pixels.h"
+
+namespace content {
+
+using engine::JsonData;
+using outside::looks::Person;
+
+namespace {
+
+constexpr int People = 12;
+/// Near people have all that they are made of, some 7500 vertices. Others come as near to these numbers as
+/// their clothes allow.
+constexpr size_t MiddleVertices = 1500, FarVertices = 400;
+/// Which mesh is shown up to 10, 20 and 30 m, and beyond.
+constexpr int Levels[] = {0, 1, 2, 2};
+/// What a person's body still bends by; all other bones follow the nearest of these.
+constexpr const char* Bones[] = {"hips",
+                                 "spine",
+                                 "chest",
+                                 "neck",
+                                 "head",
+                                 "left_upper_arm",
+                                 "right_upper_arm",
+                                 "left_lower_arm",
+                                 "right_lower_arm",
+                                 "left_hand",
+                                 "right_hand",
+                                 "left_upper_leg",
+                                 "right_upper_leg",
+                                 "left_lower_leg",
+                                 "right_lower_leg",
+                                 "left_foot",
+                                 "right_foot",
+                                 "skirt_front",
+                                 "skirt_back"};
+constexpr size_t BoneCount = std::size(Bones);
+
+/// So many of the figure's poses are left out between two frames.
+struct Shown {
+    const char* clip;
+    size_t step;
+};
+constexpr Shown Clips[] = {{"idle", 3}, {"sit_down_2", 2}, {"clap", 1}, {"walk", 1}};
+constexpr int PosesPerSecond = 30;
+
+constexpr const char* AnimationsKey = "mobile/Crowd/Crowd.animset";
+/// Whoever seats people leans them back by so much, a metre above the floor.
+constexpr float Leaning = 20 / engine::RadiansToDegrees;
+
+constexpr float SeatHeight = 0.45f;
+/// Of the hips' joint, before the middle of the chair.
+constexpr float HipsBefore = -0.06f;
+
+/// How the bones of one kind of body move.
+struct Movements {
+    Build build;
+    Skeleton skeleton{build};
+    std::vector<Clip> clips = MakeClips(build, skeleton);
+
+    const Clip& Find(std::string_view name) const { return *std::ranges::find(clips, name, &Clip::name); }
+};
+
+/// Few keep their hands on their thighs.
+Rig::State AtEase(const Movements& moves, const Rig::State& pose, int number) {
+    Rig rig(moves.build, moves.skeleton);
+    rig.Pose(pose);
+    const Vector3 hips = rig.Place("hips"), chest = rig.Place("chest");
+    for (const float side : {-1.0f, 1.0f}) {
+        // One hand lies on the other.
+        const float above = (1 + side) / 2;
+        switch (number % 3) {
+            case 0:
+                break;
+            case 1:
+                rig.ReachHand(side, hips + Vector3{0.085f * side, 0.115f + 0.022f * above, 0.185f},
+                              {0.8f * side, -0.6f, -0.5f});
+                rig.HoldHand(side, {-0.9f, -0.12f, 0.42f}, {0.05f, 1, 0.25f});
+                break;
+            case 2:
+                rig.ReachHand(
+                    side, chest + Vector3{-0.055f * side, -0.035f + 0.035f * above, 0.15f + 0.03f * above},
+                    {0.9f * side, -0.7f, 0.15f});
+                rig.HoldHand(side, {-1, 0.22f, -0.12f}, {-0.1f, 0.1f, 1});
+                break;
+        }
+    }
+    return rig.Pose();
+}
+
+struct Joint {
+    Vector3 place;
+    Quaternion turn;
+};
+using Joints = std::array<Joint, BoneCount>;
+
+/// Tenths of a millimetre.
+std::array<int, 3> PlaceOf(Vector3 p) {
+    const auto round = [](float value) { return static_cast<int>(std::lround(value * 1e4f)); };
+    return {round(p.x), round(p.y), round(p.z)};
+}
+
+Surface WithoutHidden(const Surface& surface) {
+    std::vector<uint32_t> kept;
+    for (size_t t = 0; t < surface.triangles.size(); t += 3) {
+        const uint32_t* corners = &surface.triangles[t];
+        const auto open = [&](size_t k) { return surface.colours[corners[k]].a; };
+        if (std::max({open(0), open(1), open(2)}) > 0.01f) kept.insert(kept.end(), corners, corners + 3);
+    }
+    return surface.Part(kept);
+}
+
+/// Leaves out pieces by themselves that are smaller than so many metres.
+Surface WithoutDetails(const Surface& surface, float size) {
+    std::vector<uint32_t> piece(surface.VertexCount());
+    std::iota(piece.begin(), piece.end(), 0u);
+    const auto first = [&](uint32_t i) {
+        while (piece[i] != i) i = piece[i] = piece[piece[i]];
+        return i;
+    };
+    std::map<std::array<int, 3>, uint32_t> places;
+    for (uint32_t i = 0; i < piece.size(); ++i)
+        piece[first(i)] = first(places.try_emplace(PlaceOf(surface.positions[i]), i).first->second);
+    const std::vector<uint32_t>& corners = surface.triangles;
+    for (size_t t = 0; t < corners.size(); t += 3) {
+        for (size_t k = 1; k < 3; ++k) piece[first(corners[t + k])] = first(corners[t]);
+    }
+    std::vector<Vector3> low(piece.size(), Vector3::One() * 1e9f), high(piece.size(), Vector3::One() * -1e9f);
+    for (uint32_t i = 0; i < piece.size(); ++i) {
+        const Vector3 p = surface.positions[i];
+        Vector3 &l = low[first(i)], &h = high[first(i)];
+        l = {std::min(l.x, p.x), std::min(l.y, p.y), std::min(l.z, p.z)};
+        h = {std::max(h.x, p.x), std::max(h.y, p.y), std::max(h.z, p.z)};
+    }
+    std::vector<uint32_t> kept;
+    for (size_t t = 0; t < corners.size(); t += 3) {
+        const uint32_t of = first(corners[t]);
+        if (Distance(low[of], high[of]) > size) kept.insert(kept.end(), &corners[t], &corners[t] + 3);
+    }
+    return surface.Part(kept);
+}
+
+/// One vertex for each place: colours run into each other.
+Surface Blended(const Surface& surface) {
+    std::map<std::array<int, 3>, uint32_t> places;
+    Surface blended;
+    std::vector<float> shares;
+    std::vector<uint32_t> named;
+    for (uint32_t i = 0; i < surface.VertexCount(); ++i) {
+        const auto [place, isNew] =
+            places.try_emplace(PlaceOf(surface.positions[i]), static_cast<uint32_t>(shares.size()));
+        const uint32_t at = place->second;
+        named.push_back(at);
+        const Colour colour = surface.colours[i];
+        if (isNew) {
+            blended.positions.push_back(surface.positions[i]);
+            blended.colours.push_back(colour);
+            blended.weights.push_back(surface.weights[i]);
+            shares.push_back(1);
+        } else {
+            const float share = 1 / ++shares[at];
+            Colour& mixed = blended.colours[at];
+            mixed = {Lerp(mixed.r, colour.r, share), Lerp(mixed.g, colour.g, share),
+                     Lerp(mixed.b, colour.b, share), Lerp(mixed.a, colour.a, share)};
+        }
+    }
+    for (size_t t = 0; t < surface.triangles.size(); t += 3) {
+        const uint32_t* corners = &surface.triangles[t];
+        const uint32_t a = named[corners[0]], b = named[corners[1]], c = named[corners[2]];
+        if (a != b && b != c && c != a) blended.AddTriangle(a, b, c);
+    }
+    blended.normals = blended.SmoothNormals();
+    return blended;
+}
+
+/// With about so many vertices, all of them among those that there are.
+Surface Coarser(Surface surface, size_t vertices) {
+    // What was sewn together has to stand at exactly the same place.
+    std::map<std::array<int, 3>, Vector3> places;
+    for (Vector3& p : surface.positions) p = places.try_emplace(PlaceOf(p), p).first->second;
+    Surface best = surface;
+    for (const engine::CoarseLevel& level : engine::MakeCoarseLevels(
+             {surface.positions, surface.normals, surface.colours, {}, surface.triangles})) {
+        Surface coarse = surface.Part(level.indices);
+        const auto away = [&](const Surface& s) {
+            return std::fabs(std::log(static_cast<float>(s.VertexCount()) / static_cast<float>(vertices)));
+        };
+        if (away(coarse) < away(best)) best = std::move(coarse);
+    }
+    return best;
+}
+
+/// One person as a mesh that sits, and how the bones move it from there.
+class Spectator {
+public:
+    Spectator(const Studio& studio, const Movements& moves, Person person, int number)
+        : m_studio(studio), m_moves(moves), m_person(std::move(person)), m_number(number) {
+        const Clip& sitting = moves.Find("sit_down_2");
+        const Rig::State pose = AtEase(moves, sitting.poses[Phase(sitting)], number);
+        const Studio::Stand stand = studio.Pose(m_person, moves.skeleton, pose);
+        m_rest = JointsAt(pose);
+        Sew(studio.Dress(m_person, stand));
+        SitDown();
+        BakeOpenness({&m_whole}, 0.35f, false, 48);
+        m_whole = WithoutHidden(m_whole);
+    }
+
+    /// From near to far.
+    std::vector<Surface> Levels() const {
+        std::vector<Surface> levels{m_whole};
+        levels.push_back(Coarser(WithoutDetails(m_whole, 0.012f), MiddleVertices));
+        levels.push_back(Coarser(Blended(WithoutDetails(m_whole, 0.03f)), FarVertices));
+        return levels;
+    }
+
+    /// From the resting mesh to each bone's place in a clip.
+    std::vector<Matrix> Frame(const Clip& clip, size_t pose) const {
+        const size_t rounds = clip.poses.size() - 1;
+        const Rig::State& all = clip.poses[clip.loops ? (pose + Phase(clip)) % rounds : pose];
+        const Joints now = JointsAt(clip.name == "sit_down_2" ? AtEase(m_moves, all, m_number) : all);
+        std::vector<Matrix> bones;
+        for (size_t i = 0; i < BoneCount; ++i) {
+            const Quaternion turn = now[i].turn * m_rest[i].turn.Inverse();
+            const Vector3 from = m_rest[i].place + m_shift, to = now[i].place + m_shift;
+            bones.push_back(Matrix::Place(to - turn * from, turn, Vector3::One()));
+        }
+        return bones;
+    }
+
+private:
+    /// Nobody does at the same time what the others do.
+    size_t Phase(const Clip& clip) const {
+        return (clip.poses.size() - 1) * static_cast<size_t>(m_number * 5 % People) / People;
+    }
+
+    Joints JointsAt(const Rig::State& pose) const {
+        const Studio::Stand stand = m_studio.Pose(m_person, m_moves.skeleton, pose);
+        const std::vector<Bone>& bones = m_moves.skeleton.bones;
+        Joints joints;
+        for (size_t i = 0; i < BoneCount; ++i) {
+            Quaternion turn;
+            for (int bone = m_moves.skeleton.Find(Bones[i]); bone >= 0;
+                 bone = bones[static_cast<size_t>(bone)].parent)
+                turn = pose.turns[static_cast<size_t>(bone)] * turn;
+            joints[i] = {stand.find(Bones[i])->second.Position(), turn};
+        }
+        return joints;
+    }
+
+    /// All that is worn as one surface in its final colours.
+    void Sew(const std::vector<MeshPart>& parts) {
+        const std::vector<uint16_t> followed = Followed();
+        for (const MeshPart& part : parts) {
+            Surface surface = part.surface;
+            const Colour tint = ColourOf(part.material);
+            for (Colour& colour : surface.colours)
+                colour = {colour.r * tint.r, colour.g * tint.g, colour.b * tint.b, colour.a};
+            for (BoneWeights& bound : surface.weights) {
+                std::map<uint16_t, float> joined;
+                for (size_t i = 0; i < bound.bones.size(); ++i) {
+                    if (bound.weights[i] > 0) joined[followed[bound.bones[i]]] += bound.weights[i];
+                }
+                bound = BoneWeights::Strongest(joined);
+            }
+            surface.coordinates.clear();
+            m_whole.Append(surface);
+        }
+    }
+
+    /// For each bone of the body the one that moves its share.
+    std::vector<uint16_t> Followed() const {
+        const auto& body = m_studio.BonesOf(m_person);
+        std::vector<uint16_t> followed;
+        for (const auto& bone : body) {
+            const auto kept =
+                std::ranges::find(Bones, bone.name, [](const char* n) { return std::string(n); });
+            followed.push_back(kept != std::end(Bones) ? static_cast<uint16_t>(kept - Bones)
+                               : bone.parent < 0       ? uint16_t{0}
+                                                       : followed[static_cast<size_t>(bone.parent)]);
+        }
+        return followed;
+    }
+
+    /// Onto a chair whose middle is at the origin.
+    void SitDown() {
+        float lowest = 1e9f;
+        for (size_t i = 0; i < m_whole.VertexCount(); ++i) {
+            if (m_whole.weights[i].bones[0] == 0) lowest = std::min(lowest, m_whole.positions[i].y);
+        }
+        m_shift = {0, SeatHeight - lowest, HipsBefore - m_rest[0].place.z};
+        m_whole.Move(m_shift);
+    }
+
+    const Studio& m_studio;
+    const Movements& m_moves;
+    const Person m_person;
+    const int m_number;
+    Joints m_rest;
+    Surface m_whole;
+    Vector3 m_shift;
+};
+
+/// Everybody's bones in each frame of all clips, three texels each.
+std::string WriteFrames(const std::vector<std::unique_ptr<Spectator>>& people, const Movements& any,
+                        const std::vector<const Movements*>& moves) {
+    ECS_GPUAnimation_Data set;
+    set.animationName = "Crowd";
+    set.animationNameHash = GPUAnimationHash(set.animationName);
+    set.boneLength = static_cast<int32_t>(people.size() * BoneCount);
+    std::vector<uint16_t> texels;
+    for (const Shown& shown : Clips) {
+        const Clip& clip = any.Find(shown.clip);
+        ECS_GPUAniamtionClip_Data data;
+        data.clipName = clip.name;
+        data.clipNameHash = GPUAnimationHash(clip.name);
+        data.clipIndex = static_cast<int32_t>(set.clips.size());
+        data.startFrame = static_cast<int32_t>(texels.size() / 12) / set.boneLength;
+        data.totalFrame = static_cast<int32_t>((clip.poses.size() - 1) / shown.step);
+        data.fps = PosesPerSecond / static_cast<int32_t>(shown.step);
+        for (size_t frame = 0; frame < static_cast<size_t>(data.totalFrame); ++frame) {
+            for (size_t i = 0; i < people.size(); ++i) {
+                for (const Matrix& bone : people[i]->Frame(moves[i]->Find(clip.name), frame * shown.step)) {
+                    for (size_t row = 0; row < 3; ++row) {
+                        for (size_t column = 0; column < 4; ++column)
+                            texels.push_back(engine::ToHalf(bone.m[column * 4 + row]));
+                    }
+                }
+            }
+        }
+        set.clips.push_back(std::move(data));
+    }
+    std::ranges::sort(set.clips, {}, &ECS_GPUAniamtionClip_Data::clipNameHash);
+    for (const char* bone : Bones) set.transformPath.emplace_back(bone);
+    set.textureSize = static_cast<int32_t>(std::ceil(std::sqrt(static_cast<double>(texels.size()) / 4)));
+    texels.resize(static_cast<size_t>(set.textureSize) * static_cast<size_t>(set.textureSize) * 4);
+    set.textureAsset.assign(reinterpret_cast<const char*>(texels.data()), texels.size() * sizeof(uint16_t));
+    return set.ToFile();
+}
+
+JsonData AssetAt(const std::string& key) {
+    JsonData asset;
+    asset["asset"] = key;
+    return asset;
+}
+
+JsonData List(std::initializer_list<double> numbers) {
+    JsonData list = JsonData::Array();
+    for (const double number : numbers) list.Add(number);
+    return list;
+}
+
+JsonData Component(const char* type, const char* id = "") {
+    JsonData component;
+    if (*id) component["id"] = id;
+    component["type"] = type;
+    component["fields"] = JsonData::Object();
+    return component;
+}
+
+/// Something that hangs on a person's template: what is drawn.
+JsonData PartOf(const std::string& name, const std::string& models) {
+    JsonData part, drawn = Component("engine.MeshRenderer"), skin = Component("ECS_GPUSkinMesh");
+    part["name"] = name;
+    part["position"] = List({0, -std::cos(Leaning), -std::sin(Leaning)});
+    part["euler"] = List({Leaning * engine::RadiansToDegrees, 0, 0});
+    drawn["fields"]["mesh"] = AssetAt(models + "0.glb");
+    drawn["fields"]["sharedMaterials"].Add(AssetAt("Materials/Spectators.mat"));
+    drawn["fields"]["castShadows"] = false;
+    for (const int level : Levels)
+        skin["fields"]["Lods"].Add(AssetAt(models + std::to_string(level) + ".glb"));
+    part["components"].Add(std::move(drawn));
+    part["components"].Add(std::move(skin));
+    return part;
+}
+
+JsonData TemplateOf(const std::string& name, const std::string& part) {
+    JsonData person, animator = Component("ECS_GPUAnimator", "animator"),
+                     avatar = Component("ECS_GPUAvatar", "avatar"), binder = Component("GPUAvatarBinder");
+    person["name"] = name;
+    animator["fields"]["animationData"] = AssetAt(AnimationsKey);
+    avatar["fields"]["Animator"]["ref"] = "animator";
+    binder["fields"]["animator"]["ref"] = "animator";
+    binder["fields"]["avatar"]["ref"] = "avatar";
+    binder["fields"]["lists"].Add(AssetAt(part));
+    for (JsonData* component : {&animator, &avatar, &binder}) person["components"].Add(std::move(*component));
+    return person;
+}
+
+}  // namespace
+
+void WriteSpectators(const std::string& assets, outside::looks::Composer& composer) {
+    const Studio studio(assets);
+    const Movements men{MaleBuild()}, women{FemaleBuild()};
+    std::vector<Person> looks;
+    std::vector<const Movements*> moves;
+    for (int i = 0; i < People; ++i) {
+        const bool isWoman = i % 2 == 1;
+        looks.push_back(composer.Make(static_cast<uint64_t>(i / 2), isWoman));
+        moves.push_back(isWoman ? &women : &men);
+        // Nobody sits on a bag.
+        std::erase_if(looks.back().items,
+                      [](const Person::Item& item) { return item.part == outside::looks::Bag; });
+    }
+    std::vector<std::unique_ptr<Spectator>> people(People);
+    Parallel(People, [&](int i) {
+        const auto at = static_cast<size_t>(i);
+        people[at] = std::make_unique<Spectator>(studio, *moves[at], looks[at], i);
+        const std::string name = "Spectator_" + std::to_string(i + 1);
+        int level = 0;
+        for (Surface& surface : people[at]->Levels()) {
+            GltfFile file;
+            for (BoneWeights& bound : surface.weights) {
+                for (uint16_t& bone : bound.bones) bone = static_cast<uint16_t>(bone + at * BoneCount);
+            }
+            file.AddNode(name, -1, {}, file.AddMesh(name, {{"Spectators", std::move(surface), {}, {}}}));
+            file.Save(assets + "/Models/Crowd/" + name + "_" + std::to_string(level++) + ".glb");
+        }
+        const std::string part = "mobile/Crowd/Parts/" + name + ".prefab";
+        engine::files::Write(assets + "/" + part, PartOf(name, "Models/Crowd/" + name + "_").Write());
+        engine::files::Write(assets + "/mobile/Crowd/" + name + ".prefab", TemplateOf(name, part).Write());
+    });
+    engine::files::Write(assets + "/" + AnimationsKey, WriteFrames(people, men, moves));
+}
+
+}  // namespace content

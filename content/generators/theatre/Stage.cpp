@@ -1,0 +1,310 @@
+#include <algorithm>
+#include <cmath>
+
+#include "content/generators/plaza/Furniture.h"
+#include "content/generators/shape/Field.h"
+#include "content/generators/shape/Noise.h"
+#include "content/generators/theatre/Scenery.h"
+
+namespace content {
+
+namespace {
+
+constexpr float Radians = engine::DegreesToRadians;
+const Colour Lacquer{0.62f, 0.22f, 0.16f, 1}, Gold{0.96f, 0.76f, 0.42f, 1}, Oak{0.60f, 0.42f, 0.28f, 1},
+    Cream{0.95f, 0.88f, 0.76f, 1}, Tiles{0.26f, 0.36f, 0.40f, 1}, Board{0.10f, 0.08f, 0.09f, 1},
+    Stone{0.70f, 0.66f, 0.62f, 1}, Bronze{0.80f, 0.58f, 0.30f, 1};
+
+/// Darker, but no less opaque.
+Colour Dim(Colour c, float strength) { return {c.r * strength, c.g * strength, c.b * strength, c.a}; }
+
+/// Hoops begin and end below the stage's floor.
+constexpr float HoopFrom = -24, HoopTo = 204;
+constexpr int HoopPieces = 44, Hoops = 5;
+
+Vector3 OnHoop(float radius, float degrees, float z) {
+    return {std::cos(degrees * Radians) * radius, HoopMiddle + std::sin(degrees * Radians) * radius, z};
+}
+
+/// A strip around the stage from one (radius, z) to another. Its front is towards the audience when it runs
+/// inwards, and towards the middle when it runs back.
+Surface Hoop(Vector2 from, Vector2 to) {
+    return Sheet(HoopPieces + 1, 2,
+                 [&](int column, int row) {
+                     const float degrees = Lerp(HoopFrom, HoopTo, static_cast<float>(column) / HoopPieces);
+                     const Vector2 at = row == 0 ? from : to;
+                     return OnHoop(at.x, degrees, at.y);
+                 })
+        .Smooth(60)
+        .Paint(Colour::White());
+}
+
+void AddHoops(Prop& stage) {
+    constexpr float Smaller = 0.95f, Deeper = 2.6f, Face = 0.55f, Thick = 0.45f;
+    for (int i = 0; i < Hoops; ++i) {
+        const float radius = HoopRadius - Smaller * static_cast<float>(i),
+                    z = HoopFront + Deeper * static_cast<float>(i), inner = radius - Face;
+        const bool first = i == 0;
+        stage.Add("Smooth", Hoop({radius + 0.12f, z + Deeper + 0.3f}, {radius + 0.12f, z}), Tiles);
+        stage.Add("Smooth", Hoop({radius + 0.12f, z}, {radius - 0.06f, z}), Gold);
+        stage.Add("Smooth", Hoop({radius - 0.06f, z}, {inner + 0.05f, z}), first ? Lacquer : Lacquer * 0.9f);
+        stage.Add("Smooth", Hoop({inner + 0.05f, z}, {inner, z + 0.02f}), Gold);
+        stage.Add("Smooth", Hoop({inner, z + 0.02f}, {inner, z + Thick}), Oak);
+        // Lamps are hidden behind the face: the ceiling is brightest there.
+        const float back = z + (i + 1 == Hoops ? 1.6f : Deeper + 0.02f);
+        const Colour near{1.0f, 0.80f, 0.50f, 1}, far{0.56f, 0.34f, 0.24f, 1};
+        for (int part = 0; part < 2; ++part) {
+            const float from = Lerp(z + Thick, back, part * 0.4f), to = Lerp(z + Thick, back, part ? 1 : 0.4f);
+            Surface cove = Hoop({radius - 0.05f, from}, {radius - 0.05f, to});
+            cove.Paint([&](Vector3 p, Vector3) {
+                const float away = (p.z - z - Thick) / (back - z - Thick);
+                // The lowest lamps stand on the floor.
+                const float high = engine::Clamp01((p.y - 0.5f) / 3);
+                return Dim(Lerp(near, far, std::sqrt(away)), 0.55f + 0.45f * high);
+            });
+            stage.Glow(std::move(cove));
+        }
+    }
+    // Small lamps along the first one.
+    for (int i = 1; i < 76; ++i) {
+        const Vector3 place = OnHoop(HoopRadius + 0.03f, Lerp(-20.0f, 200.0f, i / 76.0f), HoopFront - 0.05f);
+        stage.Glow(Panel(place - Vector3{0.05f, 0.05f, 0}, {0, 0.1f, 0}, {0.1f, 0, 0}),
+                   {1.0f, 0.93f, 0.74f, 1});
+    }
+}
+
+void AddPlatform(Prop& stage) {
+    // Boards from front to back, each as long as the round edge lets it.
+    constexpr int Boards = 24, Pieces = 5;
+    const auto half = [](float x) {
+        return std::sqrt(std::max(0.0f, StageRadius * StageRadius - x * x));
+    };
+    for (int i = 0; i < Boards; ++i) {
+        const float left = StageRadius * (-1 + 2.0f * i / Boards), right = left + 2 * StageRadius / Boards;
+        Surface board = Sheet(2, Pieces + 1, [&](int column, int row) {
+            const float x = column == 0 ? right : left;
+            return Vector3{x, StageHeight, Lerp(half(x), -half(x), static_cast<float>(row) / Pieces)};
+        });
+        stage.Add("Smooth", board.Smooth().Paint(Colour::White()), Vary(Oak, static_cast<uint32_t>(i), 0.12f));
+    }
+    constexpr int Sides = 48;
+    const auto ring = [&](float low, float high, float out, Colour colour) {
+        stage.Add("Smooth",
+                  Sheet(Sides + 1, 2,
+                        [&](int column, int row) {
+                            return House::At(StageRadius + out, -360.0f * column / Sides,
+                                             row == 0 ? high : low);
+                        })
+                      .Smooth(60)
+                      .Paint(Colour::White()),
+                  colour);
+    };
+    ring(0, StageHeight - 0.16f, 0, Lacquer * 0.8f);
+    ring(StageHeight - 0.16f, StageHeight + 0.02f, 0.05f, Gold * 0.9f);
+    // Lamps at its foot shine along the front.
+    for (int i = 0; i < 15; ++i) {
+        const Vector3 place = House::At(StageRadius + 0.12f, House::Middle - 63 + 9.0f * i, 0.42f);
+        const Vector3 side = Vector3{place.z, 0, -place.x}.Normalised() * -0.34f;
+        stage.Glow(Panel(place - side / 2, {0, 0.12f, 0}, side), {1.0f, 0.80f, 0.50f, 1});
+    }
+    for (int i = 0; i < 4; ++i) {
+        const float top = StageHeight * (4 - i) / 5, front = -StageRadius - 0.34f * (i + 1);
+        stage.Add("Rough", Slab({-2.1f, 0, front}, {2.1f, top, -StageRadius + 0.3f}), Stone);
+    }
+}
+
+void AddScreen(Prop& stage) {
+    const Vector3 half = ScreenSize / 2 + Vector3{0.18f, 0.18f, 0};
+    const Vector3 low = ScreenMiddle - half, high = ScreenMiddle + half;
+    stage.Add("Smooth", Slab({low.x, low.y, low.z + 0.53f}, {high.x, high.y, high.z - 0.28f}), Board);
+    for (const float side : {-1.0f, 1.0f}) {
+        stage.Add("Smooth", Slab({side * 5 - 0.14f, StageHeight, 5.3f}, {side * 5 + 0.14f, low.y, 5.5f}),
+                  Lacquer);
+    }
+    // What one sees between two shows.
+    const Vector3 corner = ScreenMiddle - ScreenSize / 2 + Vector3{0, 0, 0.52f};
+    Surface playbill = Panel(corner, {0, ScreenSize.y, 0}, {ScreenSize.x, 0, 0});
+    playbill.coordinates.clear();
+    for (const Vector3& p : playbill.positions)
+        playbill.coordinates.push_back({(p.x - corner.x) / ScreenSize.x, (p.y - corner.y) / ScreenSize.y});
+    stage.Add("Playbill", std::move(playbill));
+}
+
+}  // namespace
+
+Surface Sheet(int columns, int rows, const std::function<Vector3(int, int)>& place) {
+    Surface sheet;
+    for (int column = 0; column < columns; ++column) {
+        for (int row = 0; row < rows; ++row) sheet.Add(place(column, row));
+    }
+    for (int column = 0; column + 1 < columns; ++column) {
+        for (int row = 0; row + 1 < rows; ++row) {
+            const auto at = static_cast<uint32_t>(column * rows + row), next = at + static_cast<uint32_t>(rows);
+            sheet.AddQuad(at, at + 1, next + 1, next);
+        }
+    }
+    return sheet;
+}
+
+Prop StageHouse() {
+    Prop stage{"StageHouse", {}};
+    AddHoops(stage);
+    AddPlatform(stage);
+    AddScreen(stage);
+    // Paper lanterns hang in the first hoop, higher in the middle.
+    for (int i = 0; i < 7; ++i) {
+        const float x = 2.6f * (i - 3), inner = HoopRadius - 0.6f;
+        const float top = HoopMiddle + std::sqrt(inner * inner - x * x), middle = top - 1.25f - 0.25f * (i % 2);
+        stage.Add("Smooth",
+                  Panel({x - 0.012f, middle, HoopFront + 0.25f}, {0, top - middle, 0}, {0.024f, 0, 0}), Board);
+        stage.Add(PaperLantern(0.42f, 0.46f, {1.0f, 0.45f, 0.25f, 1}),
+                  Matrix::Place({x, middle, HoopFront + 0.25f}, {}, Vector3::One()));
+    }
+    return stage;
+}
+
+Prop Vines() {
+    Prop vines{"Vines", {}};
+    const Colour leaf{0.36f, 0.56f, 0.26f, 1}, wood{0.34f, 0.26f, 0.18f, 1};
+    const Colour petals[] = {{0.98f, 0.62f, 0.70f, 1}, {0.98f, 0.92f, 0.86f, 1}, {0.90f, 0.66f, 0.95f, 1}};
+    constexpr int Stems = 2, Joints = 46, Leaves = 330;
+    const auto at = [](float side, int stem, float t) {
+        const float degrees = Lerp(-22.0f, 96.0f, t), wave = std::sin(t * 21 + 3.14f * stem + side);
+        const Vector3 place = OnHoop(HoopRadius - 0.22f + 0.34f * wave, degrees, HoopFront - 0.10f);
+        return Vector3{place.x * side, place.y, place.z - 0.10f * std::cos(t * 17 + stem)};
+    };
+    for (const float side : {-1.0f, 1.0f}) {
+        for (int stem = 0; stem < Stems; ++stem) {
+            for (int i = 0; i < Joints; ++i) {
+                const float t = static_cast<float>(i) / Joints, next = static_cast<float>(i + 1) / Joints;
+                const Vector3 from = at(side, stem, t), to = at(side, stem, next);
+                const Vector3 wide = Cross(to - from, Vector3{0, 0, 1}).Normalised() * 0.07f;
+                Surface piece = Panel(from - wide / 2, to - from, wide);
+                if (piece.normals.front().z > 0) piece.Flip();
+                piece.coordinates.clear();
+                for (const Vector3& p : piece.positions)
+                    piece.coordinates.push_back({Distance(p, from) > Distance(p, to) ? next : t, 0});
+                vines.Add("Vine", std::move(piece), wood);
+            }
+        }
+        for (int i = 0; i < Leaves; ++i) {
+            Dice dice(static_cast<uint32_t>(i * 2 + (side > 0)) + 17);
+            // Thicker at the foot.
+            const float t = std::pow((i + 0.5f) / Leaves, 1.15f);
+            const Vector3 stalk = at(side, i % Stems, t);
+            const bool flower = i % 6 == 0;
+            const float size = flower ? dice.Next(0.13f, 0.20f) : dice.Next(0.20f, 0.36f), turn = dice.Next(0, 6.28f);
+            const Vector3 tip = Vector3{std::sin(turn), std::cos(turn), dice.Next(-0.5f, 0.1f)}.Normalised();
+            const Vector3 across = Cross(tip, Vector3{0, 0, 1}).Normalised() * (flower ? 0.5f : 0.32f);
+            Surface blade;
+            for (const Vector3& corner : {Vector3{}, tip * 0.5f - across, tip, tip * 0.5f + across})
+                blade.Add(stalk + corner * size - Vector3{0, 0, flower ? 0.10f : 0.04f});
+            blade.AddQuad(0, 1, 2, 3);
+            blade.normals.assign(4, Vector3{tip.x * 0.5f, 0.4f, -1}.Normalised());
+            const auto grown = [&](Vector3 p) { return std::min(0.96f, t + 0.05f * Distance(p, stalk) / size); };
+            // From the middle of the leaf to its edges.
+            blade.coordinates = {{0, 0}, {0, -1}, {0, 0}, {0, 1}};
+            for (size_t k = 0; k < 4; ++k) blade.coordinates[k].x = grown(blade.positions[k]);
+            vines.Add("Vine", blade.Paint(Colour::White()),
+                      flower ? petals[i / 6 % 3] : Vary(leaf, static_cast<uint32_t>(i), 0.3f));
+        }
+    }
+    return vines;
+}
+
+Prop Gong() {
+    Prop gong{"Gong", {}};
+    const float half = GongRadius + 0.22f, top = GongMiddle + GongRadius + 0.35f;
+    for (const float side : {-1.0f, 1.0f}) {
+        gong.Add("Smooth", Slab({side * half - 0.06f, 0, -0.06f}, {side * half + 0.06f, top, 0.06f}), Lacquer);
+        gong.Add("Smooth", Slab({side * half - 0.08f, 0, -0.45f}, {side * half + 0.08f, 0.12f, 0.45f}), Lacquer);
+    }
+    gong.Add("Smooth", Slab({-half - 0.25f, top - 0.12f, -0.07f}, {half + 0.25f, top + 0.04f, 0.07f}), Lacquer);
+    const auto upright = Matrix::Place({0, GongMiddle, 0}, Quaternion::Euler({-90, 0, 0}), Vector3::One());
+    gong.Add("Smooth",
+             Lathe({{GongRadius, -0.06f}, {GongRadius, 0.04f}, {GongRadius * 0.82f, 0.06f}, {0.2f, 0.06f}, {0, 0.10f}},
+                   20, 30)
+                 .Transform(upright),
+             Bronze);
+    gong.Block({-half, 0, -0.2f}, {half, top, 0.2f});
+    return gong;
+}
+
+Prop ShowBeams() {
+    Prop beams{"ShowBeams", {}};
+    const Colour colours[] = {{0.30f, 0.22f, 0.10f, 1}, {0.26f, 0.10f, 0.16f, 1}, {0.08f, 0.16f, 0.28f, 1}};
+    for (int i = 0; i < 6; ++i) {
+        const float side = i < 3 ? -1.0f : 1.0f, step = static_cast<float>(i % 3);
+        const Vector3 from = OnHoop(HoopRadius - 0.8f, 90 + side * (14 + 17 * step), HoopFront + 0.6f);
+        const Vector3 to{-from.x * 0.55f, StageHeight + 0.02f, -3.0f + step};
+        const Vector3 way = to - from, across = Cross(way, Vector3{0, 0, 1}).Normalised();
+        Surface beam = Sheet(2, 4, [&](int column, int row) {
+            const float t = static_cast<float>(row) / 3;
+            return from + way * t + across * ((column == 0 ? 1 : -1) * Lerp(0.12f, 1.5f, t));
+        });
+        beam.Smooth();
+        if (beam.normals.front().z > 0) beam.Flip().Smooth();
+        const Colour colour = colours[i % 3];
+        beam.Paint([&](Vector3 p, Vector3) { return Shown(colour * (1 - 0.85f * Distance(p, from) / way.Length())); });
+        beams.Add("Shine", std::move(beam));
+        Surface pool = Lathe({{1.7f, 0}, {0, 0}}, 14).Move(to);
+        pool.Paint([&](Vector3 p, Vector3) { return Shown(colour * engine::Clamp01(1 - Distance(p, to) / 1.7f)); });
+        beams.Add("Shine", std::move(pool));
+    }
+    return beams;
+}
+
+Prop Gate() {
+    Prop gate{"Gate", {}};
+    const float half = GateWidth / 2, top = 4.5f;
+    for (const float side : {-1.0f, 1.0f}) {
+        const float x = side * half;
+        gate.Add("Rough", Slab({x - 0.3f, 0, -0.3f}, {x + 0.3f, 0.3f, 0.3f}), Stone);
+        gate.Add("Smooth", Slab({x - 0.16f, 0.3f, -0.16f}, {x + 0.16f, top, 0.16f}), Lacquer);
+        gate.Add(PaperLantern(0.26f, 0.30f, {1.0f, 0.55f, 0.30f, 1}),
+                 Matrix::Place({x + side * 0.62f, 3.5f, -0.1f}, {}, Vector3::One()));
+        gate.Block({x - 0.3f, 0, -0.3f}, {x + 0.3f, top, 0.3f});
+    }
+    gate.Add("Smooth", Slab({-half - 0.9f, top - 0.35f, -0.12f}, {half + 0.9f, top - 0.12f, 0.12f}), Lacquer);
+    gate.Add("Smooth", Slab({-half, 2.95f, -0.10f}, {half, 3.12f, 0.10f}), Lacquer);
+    gate.Add("Smooth",
+             Slab({-BoardWidth / 2, BoardMiddle - BoardHeight / 2, -0.05f},
+                  {BoardWidth / 2, BoardMiddle + BoardHeight / 2, 0.06f}),
+             {0.14f, 0.10f, 0.10f, 1});
+    // A small roof of two slopes whose ends turn up.
+    for (const float side : {-1.0f, 1.0f}) {
+        Surface slope = Sheet(9, 3, [&](int column, int row) {
+            const float across = -1 + column / 4.0f, down = row / 2.0f;
+            return Vector3{across * side * (half + 1.25f), top + 0.55f - 0.62f * std::sqrt(down) + 0.35f * std::pow(std::fabs(across), 4.0f),
+                           side * 0.85f * down};
+        });
+        gate.Add("Rough", slope.Smooth(60).Paint(Colour::White()), Tiles);
+        gate.Add("Rough", Surface(slope).Flip().Move({0, -0.05f, 0}).Smooth(60).Paint(Colour::White()), Oak * 0.7f);
+    }
+    return gate;
+}
+
+Prop Chair() {
+    Prop chair{"Chair", {}};
+    const Colour wood{0.58f, 0.36f, 0.24f, 1}, cloth{0.66f, 0.20f, 0.17f, 1};
+    chair.Add("Soft", Bar({-0.23f, 0.39f, -0.22f}, {0.23f, 0.45f, 0.22f}), cloth);
+    chair.Add("Soft", Panel({-0.23f, 0.45f, -0.22f}, {0, 0, 0.44f}, {0.46f, 0, 0}), cloth);
+    // One sees the back from the row behind: rounded above, and a little hollow.
+    const Vector2 outline[] = {{-0.23f, 0.47f}, {-0.235f, 0.80f}, {-0.13f, 0.91f}, {0.13f, 0.91f}, {0.235f, 0.80f}, {0.23f, 0.47f}};
+    for (const float side : {-1.0f, 1.0f}) {
+        Surface back;
+        for (const Vector2& p : outline) back.Add({p.x, p.y, 0.215f + 0.10f * (p.y - 0.47f) + 0.02f * side});
+        for (uint32_t i = 1; i < 5; ++i) back.AddTriangle(0, i, i + 1);
+        back.normals.assign(back.VertexCount(), {0, 0, -1});
+        if (side > 0) back.Flip().normals.assign(back.VertexCount(), {0, 0.2f, 0.98f});
+        back.Paint([](Vector3 p, Vector3) { return Colour::White() * (0.62f + 0.9f * (p.y - 0.47f)); });
+        chair.Add("Smooth", std::move(back), side > 0 ? wood : cloth);
+    }
+    for (const float x : {-0.20f, 0.20f}) {
+        chair.Add("Smooth", Panel({x + 0.02f, 0, 0.20f}, {0, 0.47f, 0}, {-0.04f, 0, 0}), wood * 0.6f);
+        chair.Add("Smooth", Panel({x - 0.02f, 0, -0.20f}, {0, 0.40f, 0}, {0.04f, 0, 0}), wood * 0.7f);
+    }
+    return chair;
+}
+
+}  // namespace content

@@ -1,0 +1,13 @@
+@shader Hidden/LUMO/Copy
+// Shows one picture in place of another.
+@value _MainTex texture black main
+
+@pass Copy
+@state cull=off write=off test=8
+@vertex
+@include FullScreen.glsl
+@fragment
+uniform sampler2D _MainTex;
+in vec2 uv;
+out vec4 result;
+void main() { result = vec4(texture(_MainTex, uv).rgb, 1.0); }

@@ -1,0 +1,16 @@
+@shader DepthTextureMipmapCalculator
+// Half the size: the farthest of four.
+@value _MainTex texture black main
+
+@pass Half
+@state cull=off write=off test=8
+@vertex
+@include FullScreen.glsl
+@fragment
+uniform sampler2D _MainTex;
+out vec4 result;
+float At(ivec2 place) { return texelFetch(_MainTex, min(place, textureSize(_MainTex, 0) - 1), 0).r; }
+void main() {
+    ivec2 place = ivec2(gl_FragCoord.xy) * 2;
+    result = vec4(max(max(At(place), At(place + ivec2(1, 0))), max(At(place + ivec2(0, 1)), At(place + ivec2(1, 1)))));
+}

@@ -1,0 +1,137 @@
+#include "engine/render/Compute.h"
+
+#include <algorithm>
+#include <bit>
+#include <cstring>
+
+#include "engine/base/Log.h"
+#include "engine/render/frame/MaterialDraw.h"
+#include "engine/render/gpu/Context.h"
+#include "engine/render/gpu/Functions.h"
+#include "engine/render/gpu/GpuTexture.h"
+
+namespace engine {
+
+namespace {
+
+uint32_t MakeBuffer(size_t size) {
+    if (!gl.GenBuffers) return 0;
+    uint32_t name = 0;
+    gl.GenBuffers(1, &name);
+    gl.BindBuffer(GL_SHADER_STORAGE_BUFFER, name);
+    const std::vector<std::byte> zeros(size);
+    gl.BufferData(GL_SHADER_STORAGE_BUFFER, static_cast<GLsizeiptr>(size), zeros.data(), GL_DYNAMIC_COPY);
+    return name;
+}
+
+void WriteBuffer(uint32_t name, std::span<const std::byte> bytes) {
+    if (name == 0 || bytes.empty()) return;
+    gl.BindBuffer(GL_SHADER_STORAGE_BUFFER, name);
+    gl.BufferSubData(GL_SHADER_STORAGE_BUFFER, 0, static_cast<GLsizeiptr>(bytes.size()), bytes.data());
+}
+
+}  // namespace
+
+ComputeBuffer::ComputeBuffer(size_t count, size_t stride, bool appends)
+    : m_count(count), m_stride(stride), m_name(MakeBuffer(std::max<size_t>(count * stride, 4))) {
+    if (appends) m_counter = MakeBuffer(sizeof(uint32_t));
+}
+
+ComputeBuffer::~ComputeBuffer() {
+    DiscardGpuObject(GpuObject::Buffer, m_name);
+    DiscardGpuObject(GpuObject::Buffer, m_counter);
+}
+
+void ComputeBuffer::Write(std::span<const std::byte> bytes) {
+    WriteBuffer(m_name, bytes.first(std::min(bytes.size(), m_count * m_stride)));
+}
+
+void ComputeBuffer::Read(std::span<std::byte> bytes) const {
+    const size_t size = std::min(bytes.size(), m_count * m_stride);
+    if (m_name == 0 || size == 0) return;
+    gl.BindBuffer(GL_SHADER_STORAGE_BUFFER, m_name);
+    const void* mapped =
+        gl.MapBufferRange(GL_SHADER_STORAGE_BUFFER, 0, static_cast<GLsizeiptr>(size), GL_MAP_READ_BIT);
+    if (!mapped) return;
+    std::memcpy(bytes.data(), mapped, size);
+    gl.UnmapBuffer(GL_SHADER_STORAGE_BUFFER);
+}
+
+void ComputeBuffer::SetCounter(uint32_t count) {
+    WriteBuffer(m_counter, std::as_bytes(std::span(&count, 1)));
+}
+
+void ComputeBuffer::CopyCounter(const ComputeBuffer& target, size_t place) const {
+    if (m_counter == 0 || place + sizeof(uint32_t) > target.m_count * target.m_stride) return;
+    gl.BindBuffer(GL_COPY_READ_BUFFER, m_counter);
+    gl.BindBuffer(GL_COPY_WRITE_BUFFER, target.m_name);
+    gl.CopyBufferSubData(GL_COPY_READ_BUFFER, GL_COPY_WRITE_BUFFER, 0, static_cast<GLintptr>(place),
+                         sizeof(uint32_t));
+}
+
+void ComputeShader::SetBuffer(PropertyName name, Asset<ComputeBuffer> buffer) {
+    const auto found =
+        std::ranges::find(m_buffers, name, &std::pair<PropertyName, Asset<ComputeBuffer>>::first);
+    if (found != m_buffers.end())
+        found->second = std::move(buffer);
+    else
+        m_buffers.emplace_back(name, std::move(buffer));
+}
+
+void ComputeShader::SetValues(const ShaderValues& values) {
+    for (const Entry& entry : values.Entries()) {
+        const float* numbers = values.Numbers(entry);
+        switch (entry.kind) {
+            case Kind::Float:
+                SetFloats(entry.name, {numbers, entry.count});
+                break;
+            case Kind::Integer:
+                SetInteger(entry.name, std::bit_cast<int32_t>(*numbers));
+                break;
+            case Kind::Vector:
+                SetVectors(entry.name, values.GetVectors(entry.name));
+                break;
+            case Kind::Matrix:
+                SetMatrices(entry.name, values.GetMatrices(entry.name));
+                break;
+            case Kind::Texture:
+                SetTexture(entry.name, values.TextureOf(entry));
+                break;
+        }
+    }
+}
+
+void ComputeShader::Dispatch(int kernel, int x, int y, int z) {
+    if (!gl.DispatchCompute || kernel < 0 || kernel >= m_shader->PassCount()) return;
+    MaterialDraw::Use use;
+    use.program = m_shader->Source().Use(static_cast<size_t>(kernel), 0);
+    if (!use.program) return;
+    // Textures are brought up to date before the program is set: that may take drawing.
+    for (const Entry& entry : Entries()) {
+        if (entry.kind == Kind::Texture) GpuTexture::Use(TextureOf(entry).Get());
+    }
+    gpuState.UseProgram(use.program->name);
+    GiveBlock(use, m_shader->Defaults());
+    GiveBlock(use, *this);
+    for (const Program::Binding& image : use.program->images) {
+        const Asset<Texture> texture = GetTexture(image.name);
+        if (!texture)
+            return LogError("{0} writes {1}, which is missing", m_shader->Name(), image.name.Text());
+        gl.BindImageTexture(image.place, GpuTexture::Use(texture.Get()).name, 0, GL_FALSE, 0, GL_READ_WRITE,
+                            FormatOf(texture->Format()).stored);
+    }
+    for (const Program::Binding& block : use.program->buffers) {
+        const auto found = std::ranges::find_if(m_buffers, [&](const auto& buffer) {
+            return buffer.first == block.name || buffer.first.Text() + "Counter" == block.name.Text();
+        });
+        if (found == m_buffers.end() || !found->second)
+            return LogError("{0} uses {1}, which is missing", m_shader->Name(), block.name.Text());
+        const ComputeBuffer& buffer = *found->second;
+        gl.BindBufferBase(GL_SHADER_STORAGE_BUFFER, block.place,
+                          found->first == block.name ? buffer.m_name : buffer.m_counter);
+    }
+    gl.DispatchCompute(static_cast<GLuint>(x), static_cast<GLuint>(y), static_cast<GLuint>(z));
+    gl.MemoryBarrier(GL_ALL_BARRIER_BITS);
+}
+
+}  // namespace engine

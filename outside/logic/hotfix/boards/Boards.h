@@ -1,0 +1,31 @@
+#pragma once
+
+#include "engine/media/web/WebPage.h"
+
+namespace Hotfix {
+
+/// Opens the coin shop over the space when it is tapped.
+class ShopSign : public engine::Component {
+public:
+    void OnCreated() override;
+
+    BOOST_DESCRIBE_CLASS(ShopSign, (engine::Component), (), (), ())
+};
+
+/// The town's news on a board, as a page to read and click where it stands. It is loaded for whoever comes
+/// near enough to read.
+class NewsBoard : public engine::Component {
+public:
+    engine::Ref<engine::WebPage> page;
+    /// Metres.
+    float readDistance = 9;
+
+    void OnCreated() override { StartTask(Follow()); }
+
+    BOOST_DESCRIBE_CLASS(NewsBoard, (engine::Component), (page, readDistance), (), ())
+
+private:
+    engine::Task<> Follow();
+};
+
+}  // namespace Hotfix

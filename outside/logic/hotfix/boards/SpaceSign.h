@@ -1,0 +1,23 @@
+#pragma once
+
+#include <cstdint>
+
+#include "engine/scene/SceneObject.h"
+
+namespace Hotfix {
+
+/// Takes the user to another space when it is tapped.
+class SpaceSign : public engine::Component {
+public:
+    /// As the world knows the space.
+    uint64_t space = 0;
+
+    void OnCreated() override;
+
+    BOOST_DESCRIBE_CLASS(SpaceSign, (engine::Component), (space), (), ())
+
+private:
+    void Go();
+};
+
+}  // namespace Hotfix

@@ -1,0 +1,30 @@
+#pragma once
+
+#include <map>
+#include <vector>
+
+#include "client/venue/pool/SeatsPool.h"
+
+namespace Hotfix {
+
+/// Where users sit in a theatre: takes others to their seats, and frees the seats of those who have gone.
+class Seating {
+public:
+    /// Somebody's avatar, and the seat as the world counts: from 1.
+    struct Guest {
+        int32_t seat = 0;
+        engine::SceneObject* avatar = nullptr;
+    };
+
+    /// These are there now. Answers who has just sat down. A seat that is taken already stays as it is.
+    std::vector<engine::SceneObject*> Follow(SeatsPool& pool, const std::vector<Guest>& guests);
+
+private:
+    std::map<int32_t, engine::Ref<engine::SceneObject>> m_taken;
+};
+
+/// How many people sit in each of the ring stands, of which there are `stands`, from the world's text
+/// {"48":120,"50":30}, which names the high stands first. Throws a JsonError for anything but numbers.
+std::vector<int32_t> ReadHeadCounts(const std::string& text, int32_t stands);
+
+}  // namespace Hotfix

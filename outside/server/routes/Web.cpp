@@ -1,0 +1,29 @@
+#include "outside/server/File.h"
+#include "outside/server/LiveFile.h"
+#include "outside/server/routes/Routes.h"
+
+namespace outside {
+
+/// The pages that the client shows in its windows and on its boards. Shop.cpp and WebSignIn.cpp answer what
+/// they ask.
+void AddWeb(LocalServer& server) {
+    struct File {
+        const char *path, *name, *type;
+    };
+    static constexpr const char* Html = "text/html; charset=utf-8";
+    static constexpr File Files[] = {{"/shop", "shop.html", Html},
+                                     {"/shop/help", "shop-help.html", Html},
+                                     {"/news", "news.html", Html},
+                                     {"/app/login", "login.html", Html},
+                                     {"/web/style.css", "style.css", "text/css; charset=utf-8"},
+                                     {"/web/qr.js", "qr.js", "text/javascript; charset=utf-8"}};
+    for (const File& file : Files) {
+        server.Route(
+            "GET", file.path,
+            [file, path = AnswersFolder(server.Options()) / "web" / file.name](const Request&, Reply reply) {
+                reply.Header("Cache-Control", "no-cache").Send(ReadFile(path), file.type);
+            });
+    }
+}
+
+}  // namespace outside
