@@ -17,6 +17,8 @@ struct Deployment {
     std::string accountKey;
     /// The client's own at the collector of usage reports: six digits.
     std::string analyticsKey;
+    /// The client's own at the SDK that counts starts and crashes: ten hexadecimal digits.
+    std::string statisticsKey;
     /// The client's own at the speech service: eight digits.
     std::string voiceAppId;
     /// The dialogue service's name for us, "S" and five digits, and the assistant's skill: three digits.
@@ -48,10 +50,10 @@ struct Deployment {
     static Deployment Read();
 };
 BOOST_DESCRIBE_STRUCT(Deployment, (),
-                      (accessKey, secretKey, accountKey, analyticsKey, voiceAppId, unitServiceId,
-                       smartChatSkillId, lipSyncHost, lipSyncAppId, lipSyncAppKey, photoSalt, sentenceSalt,
-                       photoTestServer, styleTestServer, sentenceTestServer, velaTestServer, tarnTestServer,
-                       addressEcho, cloudControlHost, cloudControlSecure, shareDomain, testShareDomain,
-                       webHost, supportMailbox))
+                      (accessKey, secretKey, accountKey, analyticsKey, statisticsKey, voiceAppId,
+                       unitServiceId, smartChatSkillId, lipSyncHost, lipSyncAppId, lipSyncAppKey, photoSalt,
+                       sentenceSalt, photoTestServer, styleTestServer, sentenceTestServer, velaTestServer,
+                       tarnTestServer, addressEcho, cloudControlHost, cloudControlSecure, shareDomain,
+                       testShareDomain, webHost, supportMailbox))
 
 }  // namespace Telvo::Zuzi::QEL

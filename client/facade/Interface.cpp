@@ -20,6 +20,19 @@ void UICanvas::Close(engine::SceneObject* window) {
     engine::MessageBus::Get().Post(ToString(Topic::UIClose), engine::Ref<engine::SceneObject>(window));
 }
 
+void VaskBaseUI::OnCreated() {
+    using Zuzi::QEL::UI::Protocol::BaseUI;
+    if (GetComponent<BaseUI>()) return;
+    const auto window = Owner().AddComponent<BaseUI>();
+    window->playerCanMove = playerCanMove;
+    window->hasModel = hasModel;
+    window->uiMode = uiMode;
+    window->onOutsideClick = onOutsideClick;
+    window->VRUiLocationType = VRUiLocationType;
+    window->isSocketPanel = isSocketPanel;
+    window->windowConf = uiMode == UIMode::Window ? windowConf : Zuzi::QEL::UI::Protocol::WindowConf();
+}
+
 void UIClickHandler::InitNewUIClickHandler() {
     newUIClickHandler = Owner().GetOrAddComponent<Zuzi::QEL::UI::Protocol::UIClickHandler>();
     // Scripts set theirs after the component is there.

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "client/framework/Singleton.h"
+#include "client/ui/BaseUI.h"
 #include "client/ui/events/UIHandlers.h"
 
 // Windows and pointers as scene scripts know them.
@@ -33,6 +34,29 @@ public:
     void OnCreated() override { InitNewUIClickHandler(); }
 
     BOOST_DESCRIBE_CLASS(UIClickHandler, (engine::Component), (), (), ())
+};
+
+using Zuzi::QEL::UI::Protocol::UIMode;
+
+/// Makes its object a window of the UI when it's created. Does nothing beside a BaseUI.
+class VaskBaseUI : public engine::Component {
+public:
+    using VRUILocationType = Zuzi::QEL::UI::Protocol::VRUILocationType;
+
+    bool playerCanMove = true, hasModel = true;
+    UIMode uiMode = UIMode::Panel;
+    engine::Event<> onOutsideClick;
+    VRUILocationType VRUiLocationType = VRUILocationType::Location2Dof;
+    bool isSocketPanel = false;
+    /// Counts for UIMode::Window alone.
+    Zuzi::QEL::UI::Protocol::WindowConf windowConf;
+
+    void OnCreated() override;
+
+    BOOST_DESCRIBE_CLASS(VaskBaseUI, (engine::Component),
+                         (playerCanMove, hasModel, uiMode, onOutsideClick, VRUiLocationType, isSocketPanel,
+                          windowConf),
+                         (), ())
 };
 
 using Zuzi::QEL::UI::UIDragHandler;

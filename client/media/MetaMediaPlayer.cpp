@@ -9,6 +9,7 @@ void MetaMediaPlayer::OnStarted() {
     const auto manager = APPFramework::ServiceManager::Get<Protocol::IMediaPlayerManager>();
     player = manager->CreateMediaPlayer(Owner(), preferredProvider);
     if (!player) return;
+    if (!Allows(url)) url.clear();
     player->url = url;
     player->targets = targets;
     player->loop = loop;
@@ -25,7 +26,12 @@ void MetaMediaPlayer::OnStarted() {
 
 void MetaMediaPlayer::OnFrame() {
     if (!player) return;
-    if (!UrlEquals(url, player->url)) player->url = url;
+    if (!UrlEquals(url, player->url)) {
+        if (Allows(url))
+            player->url = url;
+        else
+            url = player->url;
+    }
     player->targets = targets;
     player->loop = loop;
     player->autoPlay = autoPlay;
@@ -43,6 +49,7 @@ void MetaMediaPlayer::OnDestroyed() {
 }
 
 void MetaMediaPlayer::Load(const std::string& address) {
+    if (!Allows(address)) return;
     url = address;
     if (player) player->Load(url);
 }

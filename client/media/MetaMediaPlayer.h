@@ -51,6 +51,8 @@ public:
     engine::Asset<engine::Texture> GetVideoTexture() const;
     bool RequiresVerticalFlip() const;
 
+    /// Whether it may be played. An address that may not is left out, whoever asks for it.
+    virtual bool Allows(const std::string& /*address*/) const { return true; }
     /// Whether `url` names what `otherUrl` does, as a path below the shipped data or as a file's address.
     static bool UrlEquals(const std::string& url, const std::string& otherUrl);
 

@@ -1,14 +1,11 @@
 #include "engine/device/Device.h"
 
-#include <spawn.h>
 #include <sys/statvfs.h>
 #include <sys/sysinfo.h>
-#include <sys/wait.h>
 #include <unistd.h>
 
 #include <cstdlib>
 #include <filesystem>
-#include <thread>
 
 #include "engine/base/Crypto.h"
 #include "engine/base/Errors.h"
@@ -17,6 +14,7 @@
 #include "engine/base/Text.h"
 #include "engine/device/Files.h"
 #include "engine/device/Folders.h"
+#include "engine/device/Programs.h"
 
 namespace engine {
 
@@ -83,14 +81,7 @@ void ShowInBrowser(const std::string& url) {
         LogError("Only web addresses can be opened in the browser");
         return;
     }
-    std::string program = "xdg-open", address = url;
-    char* arguments[] = {program.data(), address.data(), nullptr};
-    pid_t process = 0;
-    if (const int error = posix_spawnp(&process, program.c_str(), nullptr, nullptr, arguments, environ)) {
-        LogError("The browser can't be started: {0}", std::generic_category().message(error));
-        return;
-    }
-    std::thread([process] { waitpid(process, nullptr, 0); }).detach();
+    programs::Start({"xdg-open", url});
 }
 
 }  // namespace

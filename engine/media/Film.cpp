@@ -44,7 +44,7 @@ std::shared_ptr<Film> Film::Open(const std::string& address, const FilmOptions& 
     Films().push_back(film);
     Readers::Get().Add(1);
     std::thread([work = film->m_work]() mutable {
-        Guarded("Film", [&] { ReadFilm(work); });
+        work->Attempt([&] { ReadFilm(work); });
         work = nullptr;
         Readers::Get().Add(-1);
     }).detach();
@@ -97,6 +97,12 @@ void Film::SetLoop(bool loop) {
     m_work->changed.notify_all();
 }
 
+void Film::SetSpeed(float speed) {
+    speed = std::max(speed, 0.0f);
+    if (speed == m_speed) return;
+    m_speed = speed;
+    m_sound->Continue(m_clock);
+}
 void Film::SetVolume(float volume) { m_sound->volume = volume; }
 void Film::SetYaw(float yaw) { m_sound->yaw = yaw; }
 float Film::VolumeOfAll() { return g_volumeOfAll; }
@@ -146,7 +152,7 @@ void Film::Step(double seconds) {
     {
         std::lock_guard lock(m_work->mutex);
         Settle();
-        if (!m_failed && m_ready) MoveOn(seconds);
+        if (!m_failed && m_ready) MoveOn(seconds * static_cast<double>(m_speed));
     }
     for (size_t i = 0; i < m_texts.size(); ++i) engine::Tell(std::function(onText), m_texts[i]);
     m_texts.clear();
@@ -157,6 +163,7 @@ void Film::Step(double seconds) {
 
 void Film::Settle() {
     FilmWork& work = *m_work;
+    if (work.broken) return Fail(FilmEvent::DecodingFailed);
     if (!m_settling) return;
     if (work.failure != FilmWork::Failure::None && !work.known) return Fail(FilmEvent::LoadFailed);
     if (!work.known || work.Waits(FilmWork::Pictures) || work.Waits(FilmWork::Sound)) return;
@@ -194,6 +201,7 @@ void Film::MoveOn(double seconds) {
     FilmWork& work = *m_work;
     const bool moves = m_playing && !m_settling;
     m_sound->holds = !moves;
+    m_sound->silent = m_speed != 1;
     if (moves) {
         if (!std::exchange(m_started, true)) Note(FilmEvent::Started);
         FollowSound(seconds);
@@ -213,7 +221,7 @@ void Film::MoveOn(double seconds) {
     if (moves) FinishWhenOver();
     work.clock = m_clock;
     work.clockRead = std::chrono::steady_clock::now();
-    work.clockRuns = moves && !Application::Get().clock.Manual();
+    work.clockRuns = moves && !m_patient && !Application::Get().clock.Manual();
 }
 
 /// The clock runs on by itself and leans on what is heard. It waits for what isn't there yet.
@@ -232,7 +240,8 @@ void Film::FollowSound(double seconds) {
     else if (!sounds && work.Waits(FilmWork::Pictures))
         limit = m_pictureEnd;
     // Where time passes by steps, the threads have none of their own: no picture may be lost by that.
-    if (Application::Get().clock.Manual() && work.Waits(FilmWork::Pictures) && m_pictureEnd < limit) {
+    const bool late = Application::Get().clock.Manual() && work.Waits(FilmWork::Pictures);
+    if ((late || m_patient) && m_pictureEnd < limit) {
         limit = m_pictureEnd;
         m_sound->holds = true;
     }

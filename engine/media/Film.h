@@ -69,6 +69,10 @@ public:
     /// reach. Ignored by live streams.
     void Seek(double seconds, bool exact = true);
     void SetLoop(bool loop);
+    /// 1 is its own pace. At any other it is silent.
+    void SetSpeed(float speed);
+    /// It waits until each picture was shown, for whoever wants to have them all.
+    void SetPatient(bool patient) { m_patient = patient; }
     /// 0 to 1.
     void SetVolume(float volume);
     /// Turns the sound to the left around the listener, in degrees; only for one without a place.
@@ -118,7 +122,8 @@ private:
     const std::shared_ptr<FilmWork> m_work;
     std::shared_ptr<FilmSound> m_sound;
     bool m_ready = false, m_playing = false, m_finished = false, m_failed = false;
-    bool m_hasPictures = false, m_hasSound = false;
+    bool m_hasPictures = false, m_hasSound = false, m_patient = false;
+    float m_speed = 1;
     double m_duration = 0;
     int m_width = 0, m_height = 0;
 

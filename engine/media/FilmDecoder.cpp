@@ -17,6 +17,9 @@ constexpr size_t PicturesAhead = 4;
 /// Seconds of sound.
 constexpr double SoundAhead = 1;
 
+/// Of a picture: as large as panoramas are. Several of them stand ready, with four bytes for each pixel.
+constexpr int64_t MostPixels = 4096 * 4096;
+
 constexpr int HeadlessPackets = 300;
 
 constexpr double Unknown = -1;
@@ -36,11 +39,16 @@ FilmDecoder::FilmDecoder(FilmWork& work, AVStream* pictures, AVStream* sound, do
 
 void FilmDecoder::OpenTrack(Track& track, AVStream* stream) {
     const AVCodec* codec = stream ? avcodec_find_decoder(stream->codecpar->codec_id) : nullptr;
-    if (!codec) return;
+    const int64_t pixels = stream ? int64_t{stream->codecpar->width} * stream->codecpar->height : 0;
+    if (!codec || pixels > MostPixels) return;
     track.codec.reset(avcodec_alloc_context3(codec));
     track.timeBase = stream->time_base;
     track.codec->pkt_timebase = stream->time_base;
-    if (stream->codecpar->codec_type == AVMEDIA_TYPE_VIDEO) track.codec->thread_count = 0;
+    // Pictures may grow later on.
+    track.codec->max_pixels = MostPixels;
+    // Each further thread holds back one more picture at the beginning.
+    constexpr int64_t PixelsForEach = 1280 * 720;
+    track.codec->thread_count = static_cast<int>(std::clamp<int64_t>(pixels / PixelsForEach, 1, 8));
     if (avcodec_parameters_to_context(track.codec.get(), stream->codecpar) < 0 ||
         avcodec_open2(track.codec.get(), codec, nullptr) < 0)
         track.codec = nullptr;

@@ -15,6 +15,24 @@ namespace {
 
 using Failure = FilmWork::Failure;
 
+/// Of a playlist.
+int OpenPart(AVFormatContext* format, AVIOContext** file, const char* address, int, AVDictionary** options) {
+    const auto option = [&](const char* name) -> std::string {
+        const AVDictionaryEntry* found = options ? av_dict_get(*options, name, nullptr, 0) : nullptr;
+        return found ? found->value : "";
+    };
+    constexpr std::string_view Encrypted = "crypto+";
+    std::string url = address;
+    if (url.starts_with(Encrypted)) url.erase(0, Encrypted.size());
+    WebAccess& web = static_cast<FilmWork*>(format->opaque)->web;
+    *file = web.Open(url, {.start = ParseInteger<int64_t>(option("offset")).value_or(0),
+                           .key = option("key"),
+                           .vector = option("iv")});
+    // A part that was missing before is passed over.
+    if (*file) web.Forget();
+    return *file ? 0 : AVERROR(EIO);
+}
+
 /// Opens a film and reads its packets.
 class FilmReader {
 public:
@@ -70,12 +88,9 @@ bool FilmReader::OpenInput() {
         m_file = m_work.web.Open(address);
         if (!m_file) return false;
         m_format->pb = m_file;
-        // Of a playlist's parts.
-        m_format->io_open = [](AVFormatContext* format, AVIOContext** file, const char* part, int,
-                               AVDictionary**) {
-            *file = static_cast<FilmWork*>(format->opaque)->web.Open(part);
-            return *file ? 0 : AVERROR(EIO);
-        };
+        // Some kinds of lists would open connections of their own.
+        m_format->protocol_whitelist = av_strdup("none");
+        m_format->io_open = OpenPart;
         m_format->io_close2 = [](AVFormatContext*, AVIOContext* file) {
             WebAccess::Close(file);
             return 0;
@@ -243,6 +258,8 @@ bool FilmReader::Enough() const {
 void ReadFilm(const std::shared_ptr<FilmWork>& work) {
     // It would tell the terminal of every damaged byte, and of addresses with all that is in them.
     av_log_set_level(AV_LOG_QUIET);
+    // A few bytes can ask for gigabytes.
+    av_max_alloc(64 << 20);
     FilmReader reader(*work);
     const bool opened = reader.Open();
     std::unique_ptr<FilmDecoder> decoder;
@@ -267,8 +284,8 @@ void ReadFilm(const std::shared_ptr<FilmWork>& work) {
         if (std::isinf(work->duration)) work->target = 0;
         work->known = true;
     }
-    std::thread decoding([&] { decoder->Run(); });
-    reader.Run();
+    std::thread decoding([&] { work->Attempt([&] { decoder->Run(); }); });
+    work->Attempt([&] { reader.Run(); });
     decoding.join();
 }
 

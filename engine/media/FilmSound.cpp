@@ -19,6 +19,7 @@ void FilmSound::End() {
 std::optional<double> FilmSound::TakeHeard() { return std::exchange(m_heard, std::nullopt); }
 
 void FilmSound::OnAhead(double seconds) {
+    if (silent) return;
     m_unheard = 0;
     if (!m_dry || seconds > 0) m_heard = m_place - seconds;
 }
@@ -69,7 +70,7 @@ void FilmSound::Pass(double clock, double seconds) {
     m_clock = clock;
     m_unheard += seconds;
     constexpr double Patience = 0.5;
-    if (m_unheard < Patience) return;
+    if (!silent && m_unheard < Patience) return;
     m_place = clock;
     while (!m_work->sound.empty()) {
         FilmWork::Piece& piece = m_work->sound.front();

@@ -16,6 +16,8 @@ public:
 
     float volume = 1, yaw = 0;
     bool holds = true;
+    /// It passes unheard.
+    bool silent = false;
     /// From here on, as after a jump.
     void Continue(double place);
     void End();
@@ -23,7 +25,7 @@ public:
     std::optional<double> TakeHeard();
     /// The place up to which all was read.
     double ReadUntil() const { return m_place; }
-    /// Drops what is over when nobody listens. Under the mutex of the work.
+    /// Drops what is over when nobody hears it. Under the mutex of the work.
     void Pass(double clock, double seconds);
 
     int Channels() const override { return FilmWork::Channels; }
@@ -33,7 +35,7 @@ public:
     void OnAhead(double seconds) override;
     float Volume() const override { return volume * Film::VolumeOfAll(); }
     float Yaw() const override { return yaw; }
-    bool Holds() const override { return holds; }
+    bool Holds() const override { return holds || silent; }
     uint32_t Jumps() const override { return m_jumps; }
 
 private:

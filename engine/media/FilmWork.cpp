@@ -4,6 +4,8 @@ extern "C" {
 #include <libavcodec/packet.h>
 }
 
+#include "engine/base/Log.h"
+
 namespace engine {
 
 void PacketDeleter::operator()(AVPacket* packet) const { av_packet_free(&packet); }
@@ -22,6 +24,12 @@ void FilmWork::End() {
         changed.notify_all();
     }
     web.End();
+}
+
+void FilmWork::Attempt(const std::function<void()>& work) {
+    if (Guarded("Film", work)) return;
+    std::lock_guard lock(mutex);
+    broken = true;
 }
 
 void FilmWork::Jump(double seconds, bool exactly) {

@@ -4,6 +4,7 @@
 #include <condition_variable>
 #include <cstddef>
 #include <deque>
+#include <functional>
 #include <memory>
 #include <mutex>
 #include <string>
@@ -33,6 +34,8 @@ public:
     ~FilmWork();
     /// The film is gone: both threads end by themselves.
     void End();
+    /// Does a thread's work. What it throws ends the film.
+    void Attempt(const std::function<void()>& work);
     void Jump(double seconds, bool exactly);
     /// Drops what was read and made, and begins again at the target. Under the mutex.
     void Restart();
@@ -101,6 +104,8 @@ public:
     /// The reader waits: there is enough, or nothing more.
     bool full = false, readAll = false;
     enum class Failure { None, Load, Decode } failure = Failure::None;
+    /// A thread has given up.
+    bool broken = false;
 
     std::deque<Picture> pictures;
     std::deque<Piece> sound;

@@ -19,7 +19,8 @@ struct VideoPlayers {
     }
     static void Step(const Application& application) {
         Film::StepAll(application.clock.UnscaledFrameTime());
-        for (VideoPlayer* player : All()) player->Step();
+        // A listener may end players.
+        for (size_t i = 0; i < All().size(); ++i) All()[i]->Step();
     }
 };
 
@@ -41,7 +42,7 @@ void VideoPlayer::Close() {
     if (m_film) m_film->onEvent = nullptr;
     m_film = nullptr;
     m_picture = nullptr;
-    m_pictures = 0;
+    m_pictures = m_told = 0;
     m_wanted = false;
 }
 
@@ -113,9 +114,12 @@ void VideoPlayer::PlaySound() {
 void VideoPlayer::Step() {
     if (!m_film) return;
     m_film->SetLoop(loop);
+    m_film->SetSpeed(speed);
+    m_film->SetPatient(!frameReady.Empty());
     TakePicture();
     // It fell silent when its object was switched off.
     if (m_output && !m_output->IsPlaying() && m_output->ActiveAndEnabled()) PlaySound();
+    if (std::exchange(m_told, m_pictures) < m_pictures) frameReady.Raise(m_pictures - 1);
 }
 
 void VideoPlayer::TakePicture() {

@@ -28,7 +28,13 @@ public:
     /// On the main thread; the number is an error's code, else 0.
     Event<VideoEvent, int> event;
 
+    /// With the picture's number since the film was opened, from 0, once Picture() is this one. Who listens
+    /// misses none: the film goes on when each has been told, and not while it is paused.
+    Event<int> frameReady;
+
     bool loop = false;
+    /// 1 is the film's own pace; at any other it is silent.
+    float speed = 1;
 
     /// A web address or a file's path; a relative one counts from the shipped data. What was open is closed.
     /// Plays once it can when `play` says so.
@@ -78,7 +84,7 @@ public:
     static float VolumeOfAll();
     static void SetVolumeOfAll(float volume);
 
-    BOOST_DESCRIBE_CLASS(VideoPlayer, (Component), (loop, Play, Pause, Stop), (), ())
+    BOOST_DESCRIBE_CLASS(VideoPlayer, (Component), (loop, speed, Play, Pause, Stop), (), ())
 
     VideoPlayer();
     ~VideoPlayer() override;
@@ -101,7 +107,7 @@ private:
 
     std::shared_ptr<Film> m_film;
     Asset<Texture> m_picture;
-    int m_pictures = 0;
+    int m_pictures = 0, m_told = 0;
     float m_volume = 1;
     Ref<AudioSource> m_output;
     bool m_wanted = false, m_joined = false, m_sleeps = false;

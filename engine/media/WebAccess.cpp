@@ -6,6 +6,8 @@ extern "C" {
 #include <libavutil/mem.h>
 }
 
+#include <openssl/evp.h>
+
 #include <algorithm>
 #include <memory>
 #include <optional>
@@ -15,6 +17,10 @@ extern "C" {
 #include "engine/net/Url.h"
 
 namespace engine {
+
+struct CipherDeleter {
+    void operator()(EVP_CIPHER_CTX* cipher) const { EVP_CIPHER_CTX_free(cipher); }
+};
 
 /// One file; jumps are requests for another range.
 class WebAccess::File {
@@ -30,8 +36,53 @@ public:
         return false;
     }
     bool Seekable() const { return m_seekable && m_size; }
+    /// False when that is no key.
+    bool Decrypt(const WebPart& part) {
+        unsigned char key[Block], vector[Block];
+        size_t keySize = 0, vectorSize = 0;
+        m_cipher.reset(EVP_CIPHER_CTX_new());
+        return OPENSSL_hexstr2buf_ex(key, Block, &keySize, part.key.c_str(), '\0') &&
+               OPENSSL_hexstr2buf_ex(vector, Block, &vectorSize, part.vector.c_str(), '\0') &&
+               keySize == Block && vectorSize == Block &&
+               EVP_DecryptInit_ex(m_cipher.get(), EVP_aes_128_cbc(), nullptr, key, vector);
+    }
 
     int Read(uint8_t* buffer, int size) {
+        if (!m_cipher) return ReadBytes(buffer, size);
+        // The cipher may hold back a block, and give it on top of the next ones.
+        if (size <= Block) return AVERROR(EINVAL);
+        int count = 0;
+        while (count == 0) {
+            uint8_t bytes[4096];
+            const int read = ReadBytes(bytes, std::min<int>(sizeof bytes, size - Block));
+            if (read == AVERROR_EOF)
+                return EVP_DecryptFinal_ex(m_cipher.get(), buffer, &count) && count > 0 ? count : AVERROR_EOF;
+            if (read < 0) return read;
+            if (!EVP_DecryptUpdate(m_cipher.get(), buffer, &count, bytes, read)) return AVERROR(EIO);
+        }
+        return count;
+    }
+    int64_t Seek(int64_t offset, int whence) {
+        if (whence == AVSEEK_SIZE) return m_size.value_or(AVERROR(ENOSYS));
+        if (whence != SEEK_SET || !m_seekable || offset < 0) return AVERROR(EINVAL);
+        // What is a little further on is on its way already.
+        constexpr int64_t Near = 256 * 1024;
+        uint8_t skipped[4096];
+        while (offset > m_place && offset - m_place <= Near) {
+            const int count =
+                ReadBytes(skipped, static_cast<int>(std::min<int64_t>(sizeof skipped, offset - m_place)));
+            if (count < 0) return count;
+        }
+        if (offset == m_place) return offset;
+        // Nothing can be asked for behind the end.
+        if (m_size && offset >= *m_size) return m_place = offset;
+        return Request(offset) ? offset : AVERROR(EIO);
+    }
+
+private:
+    static constexpr int Block = 16;
+
+    int ReadBytes(uint8_t* buffer, int size) {
         if (m_size && m_place >= *m_size) return AVERROR_EOF;
         if (!m_stream) return AVERROR(EIO);
         try {
@@ -42,29 +93,11 @@ public:
             // A connection that has held for a while is renewed: servers end those of films that were paused.
             constexpr auto While = std::chrono::seconds(5);
             const bool old = std::chrono::steady_clock::now() - m_opened > While + m_access.m_patience;
-            if (old && Seekable() && Request(m_place)) return Read(buffer, size);
+            if (old && Seekable() && Request(m_place)) return ReadBytes(buffer, size);
             Fail(error);
             return AVERROR(EIO);
         }
     }
-    int64_t Seek(int64_t offset, int whence) {
-        if (whence == AVSEEK_SIZE) return m_size.value_or(AVERROR(ENOSYS));
-        if (whence != SEEK_SET || !m_seekable || offset < 0) return AVERROR(EINVAL);
-        // What is a little further on is on its way already.
-        constexpr int64_t Near = 256 * 1024;
-        uint8_t skipped[4096];
-        while (offset > m_place && offset - m_place <= Near) {
-            const int count =
-                Read(skipped, static_cast<int>(std::min<int64_t>(sizeof skipped, offset - m_place)));
-            if (count < 0) return count;
-        }
-        if (offset == m_place) return offset;
-        // Nothing can be asked for behind the end.
-        if (m_size && offset >= *m_size) return m_place = offset;
-        return Request(offset) ? offset : AVERROR(EIO);
-    }
-
-private:
     bool Ask(int64_t place) {
         m_stream = std::make_unique<HttpStream>(m_access.m_patience);
         {
@@ -106,6 +139,7 @@ private:
     int64_t m_place = 0;
     std::optional<int64_t> m_size;
     bool m_seekable = false;
+    std::unique_ptr<EVP_CIPHER_CTX, CipherDeleter> m_cipher;
 };
 
 bool WebAccess::IsWeb(std::string_view address) {
@@ -113,10 +147,11 @@ bool WebAccess::IsWeb(std::string_view address) {
     return url && (url->scheme == "http" || url->scheme == "https");
 }
 
-AVIOContext* WebAccess::Open(const std::string& address) {
+AVIOContext* WebAccess::Open(const std::string& address, const WebPart& part) {
     if (!IsWeb(address)) return nullptr;
     auto file = std::make_unique<File>(*this, address);
-    if (!file->Request(0)) return nullptr;
+    if (!part.key.empty() && !file->Decrypt(part)) return nullptr;
+    if (!file->Request(part.start)) return nullptr;
     constexpr int Piece = 64 * 1024;
     AVIOContext* context = avio_alloc_context(
         static_cast<uint8_t*>(av_malloc(Piece)), Piece, 0, file.get(),
@@ -125,7 +160,9 @@ AVIOContext* WebAccess::Open(const std::string& address) {
         [](void* self, int64_t offset, int whence) {
             return static_cast<File*>(self)->Seek(offset, whence);
         });
-    context->seekable = file->Seekable() ? AVIO_SEEKABLE_NORMAL : 0;
+    // Parts are read from one end to the other.
+    const bool whole = part.start == 0 && part.key.empty();
+    context->seekable = whole && file->Seekable() ? AVIO_SEEKABLE_NORMAL : 0;
     file.release();
     return context;
 }

@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <chrono>
+#include <cstdint>
 #include <mutex>
 #include <string>
 #include <vector>
@@ -12,6 +13,14 @@ namespace engine {
 
 class HttpStream;
 
+/// How a playlist wants one of its parts to be read.
+struct WebPart {
+    /// Where in its file it begins.
+    int64_t start = 0;
+    /// Of AES-128 with chained blocks, as hexadecimal digits; empty when nothing is encrypted.
+    std::string key, vector;
+};
+
 /// What one film reads from the web, for FFmpeg: by the client's own connections, with their checks of
 /// certificates. The addresses may come from a playlist; nothing but the web can be reached.
 class WebAccess {
@@ -20,7 +29,7 @@ public:
 
     static bool IsWeb(std::string_view address);
     /// Blocks until the server answers. None when it doesn't, or not with a file.
-    AVIOContext* Open(const std::string& address);
+    AVIOContext* Open(const std::string& address, const WebPart& part = {});
     static void Close(AVIOContext* file);
 
     /// Ends what is blocked, and all that comes later. From any thread.

@@ -10,6 +10,7 @@
 
 #include "engine/base/Log.h"
 #include "engine/base/Settings.h"
+#include "engine/render/LevelGroup.h"
 #include "engine/render/Light.h"
 #include "engine/render/LineRenderer.h"
 #include "engine/render/Renderer.h"
@@ -151,6 +152,7 @@ void RegisterRenderTypes() {
     ComponentType::Register<MeshRenderer>();
     ComponentType::Register<SkinnedMeshRenderer>();
     ComponentType::Register<LineRenderer>();
+    ComponentType::Register<LevelGroup>();
     ComponentType::Register<Light>();
     ComponentType::Register<Sky>();
     ComponentType::Register<Camera>();

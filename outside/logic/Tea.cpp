@@ -1,6 +1,7 @@
 // Small modules as packages bring them, for trying out how they come to life: one source, built as a main
 // module and as components.
 
+#include "client/facade/scripts/XRBehaviour.h"
 #include "client/framework/ServiceManager.h"
 #include "client/framework/modules/XRBehaviour.h"
 #include "engine/base/Log.h"
@@ -33,6 +34,12 @@ class Kettle : public TeaBehaviour<Telvo::APPFramework::Internal::InternalXRBeha
     BOOST_DESCRIBE_CLASS(Kettle, (Base), (), (), ())
 };
 
+/// The same for scripts that know the facade alone.
+class Bowl : public TeaBehaviour<Telvo::VR::Vask::XRBehaviour> {
+    using Base = Telvo::VR::Vask::XRBehaviour;
+    BOOST_DESCRIBE_CLASS(Bowl, (Base), (), (), ())
+};
+
 namespace Custom {
 
 /// The entry class of a world's package.
@@ -47,6 +54,11 @@ class Cup : public TeaBehaviour<Telvo::APPFramework::Global::XRBehaviour> {
     BOOST_DESCRIBE_CLASS(Cup, (Base), (), (), ())
 };
 
+class Spoon : public TeaBehaviour<Telvo::VR::Vask::DeveloperTool::XRBehaviour> {
+    using Base = Telvo::VR::Vask::DeveloperTool::XRBehaviour;
+    BOOST_DESCRIBE_CLASS(Spoon, (Base), (), (), ())
+};
+
 }  // namespace Custom
 
 }  // namespace Hotfix
@@ -54,8 +66,10 @@ class Cup : public TeaBehaviour<Telvo::APPFramework::Global::XRBehaviour> {
 SCRIPT_MODULE("Tea", table) {
     table.Add<Hotfix::DllMain>();
     table.Add<Hotfix::Kettle>();
+    table.Add<Hotfix::Bowl>();
     table.Add<Hotfix::Custom::DllMain>();
     table.Add<Hotfix::Custom::Cup>();
+    table.Add<Hotfix::Custom::Spoon>();
 }
 
 #else

@@ -5,4 +5,7 @@ extern "C" void ProvideJavaClasses() {
     outside::ProvideAccount();
     outside::ProvideCloudPlayer();
     outside::ProvideWakeup();
+    outside::ProvideHost();
+    outside::ProvideCloudPhone();
+    outside::ProvideStatistics();
 }

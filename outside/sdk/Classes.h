@@ -8,5 +8,8 @@ void ProvideActivity();
 void ProvideAccount();
 void ProvideCloudPlayer();
 void ProvideWakeup();
+void ProvideHost();
+void ProvideCloudPhone();
+void ProvideStatistics();
 
 }  // namespace outside

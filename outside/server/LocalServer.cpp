@@ -71,6 +71,7 @@ LocalServer::Trunk::Trunk(ServerOptions given) : options(std::move(given)) {
         return std::to_string(least + std::stoull(RandomKey(8), nullptr, 16) % (9 * least));
     };
     if (options.analyticsKey.empty()) options.analyticsKey = digits(6);
+    if (options.statisticsKey.empty()) options.statisticsKey = RandomKey(5);
     if (options.voiceAppId.empty()) options.voiceAppId = digits(8);
     if (options.unitServiceId.empty()) options.unitServiceId = "S" + digits(5);
     if (options.smartChatSkillId.empty()) options.smartChatSkillId = digits(3);

@@ -34,6 +34,8 @@ struct ServerOptions {
     std::string accountKey;
     /// The client's own at the collector of usage reports: six digits. An empty one is made.
     std::string analyticsKey;
+    /// The client's own at the SDK that counts starts: ten hexadecimal digits. An empty one is made.
+    std::string statisticsKey;
     /// The client's own at the speech service: eight digits. An empty one is made.
     std::string voiceAppId;
     /// What signs requests to the makers of avatars, from a photo and from a sentence: 32 hexadecimal digits

@@ -45,6 +45,7 @@ ServerOptions State::Load() const {
         json.at("secretKey").get_to(stored.secretKey);
         stored.accountKey = json.value("accountKey", stored.accountKey);
         stored.analyticsKey = json.value("analyticsKey", stored.analyticsKey);
+        stored.statisticsKey = json.value("statisticsKey", stored.statisticsKey);
         stored.voiceAppId = json.value("voiceAppId", stored.voiceAppId);
         stored.unitServiceId = json.value("unitServiceId", stored.unitServiceId);
         stored.smartChatSkillId = json.value("smartChatSkillId", stored.smartChatSkillId);
@@ -69,6 +70,7 @@ void State::Save(const ServerOptions& options) const {
         {"secretKey", options.secretKey},
         {"accountKey", options.accountKey},
         {"analyticsKey", options.analyticsKey},
+        {"statisticsKey", options.statisticsKey},
         {"voiceAppId", options.voiceAppId},
         {"unitServiceId", options.unitServiceId},
         {"smartChatSkillId", options.smartChatSkillId},

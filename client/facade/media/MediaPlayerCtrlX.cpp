@@ -26,7 +26,6 @@ const char* ProviderOf(PlayerMode mode) {
 
 void MediaPlayerCtrlX::OnStarted() {
     if (preferredProvider.empty()) preferredProvider = ProviderOf(mode);
-    if (!IsAllowedToPlay(url)) url.clear();
     Base::OnStarted();
     if (!player) return;
     player->useAndroidMediaPlayer = useAndroidMediaPlayer;
@@ -37,7 +36,6 @@ void MediaPlayerCtrlX::OnStarted() {
 
 void MediaPlayerCtrlX::OnFrame() {
     if (!player) return;
-    if (!UrlEquals(url, player->url) && !IsAllowedToPlay(url)) url = player->url;
     Base::OnFrame();
     player->autoFlipTexture = autoFlipTexture;
 }
@@ -47,12 +45,10 @@ void MediaPlayerCtrlX::RegisterSound() {
                                                            Global::SoundType::Sound_Player);
 }
 
-void MediaPlayerCtrlX::Load(const std::string& address) {
-    if (IsAllowedToPlay(address)) Base::Load(address);
-}
+bool MediaPlayerCtrlX::Allows(const std::string& address) const { return IsAllowedToPlay(address); }
 
 void MediaPlayerCtrlX::LoadWithSeek(const std::string& address, int64_t positionInMilliSeconds) {
-    if (!IsAllowedToPlay(address)) return;
+    if (!Allows(address)) return;
     url = address;
     if (player) player->LoadWithSeek(address, positionInMilliSeconds);
 }

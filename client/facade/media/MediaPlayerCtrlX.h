@@ -22,8 +22,6 @@ public:
     /// When no provider is named.
     PlayerMode mode = PlayerMode::MODE_DEFAULT;
 
-    /// An address that isn't allowed changes nothing.
-    void Load(const std::string& address);
     void LoadWithSeek(const std::string& address, int64_t positionInMilliSeconds);
     void Play();
     void SetWanosEnable(bool wanosEnable);
@@ -32,12 +30,12 @@ public:
     void SetAccurateSeek(bool enableAccurateSeek);
     void SetMaxProbeSize(int64_t maxProbeSize);
 
+    bool Allows(const std::string& address) const override;
     void OnStarted() override;
     void OnFrame() override;
 
     BOOST_DESCRIBE_CLASS(MediaPlayerCtrlX, (Base),
-                         (autoFlipTexture, useAndroidMediaPlayer, useResonanceAudio, mode, Load, Play), (),
-                         ())
+                         (autoFlipTexture, useAndroidMediaPlayer, useResonanceAudio, mode, Play), (), ())
 
 private:
     void RegisterSound();

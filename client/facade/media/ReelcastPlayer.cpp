@@ -19,8 +19,10 @@ void MovieTexture::OnStarted() {
     Base::OnStarted();
 }
 
+bool MovieTexture::Allows(const std::string& address) const { return IsAllowedToPlay(address); }
+
 void MovieTexture::LoadMovie(const std::string& address) {
-    if (!IsAllowedToPlay(address)) throw engine::InvalidArgumentError("this address may not be played");
+    if (!Allows(address)) throw engine::InvalidArgumentError("this address may not be played");
     Load(address);
     Play();
 }

@@ -34,6 +34,7 @@ public:
     /// Plays it from its beginning. Throws an InvalidArgumentError for an address that may not be played.
     void LoadMovie(const std::string& address);
 
+    bool Allows(const std::string& address) const override;
     void OnStarted() override;
 
     BOOST_DESCRIBE_CLASS(MovieTexture, (Base), (), (), ())

@@ -69,9 +69,6 @@ public:
 
     BOOST_DESCRIBE_CLASS(InternalXRBehaviourOrbix, (engine::Component),
                          (scriptClassName, OtherData, ExtralDatas, NeedUpdate, bInit), (), ())
-
-private:
-    void Attach();
 };
 
 }  // namespace Telvo::APPFramework::Internal
@@ -106,9 +103,6 @@ public:
 
     BOOST_DESCRIBE_CLASS(XRBehaviourOrbix, (engine::Component),
                          (scriptClassName, OtherData, ExtralDatas, bInit, GenClass), (), ())
-
-private:
-    void Attach();
 };
 
 }  // namespace Telvo::APPFramework::Global

@@ -26,15 +26,6 @@ public:
     using TouchpadAreaEnums = VR::TouchpadAreaEnums;
     using AxisEnums = VR::AxisEnums;
 
-    /// Shows where the floor was found below the place that is aimed at.
-    bool debugFloor = false;
-    /// Shows where the rig's origin will be, which isn't where the feet are.
-    bool showOffsetReticle = false;
-    Place offsetReticleTransform;
-    engine::Ref<engine::Renderer> floorDebugSphere;
-    engine::Ref<engine::LineRenderer> floorDebugLine;
-    float moveSpeed = 1;
-
     /// The one that is there; none without one.
     static engine::Maybe<MoveTeleport> instance();
     static engine::PropertyName TintColor();
@@ -100,10 +91,7 @@ public:
     void OnDisabled() override;
     void OnDestroyed() override;
 
-    BOOST_DESCRIBE_CLASS(MoveTeleport, (TeleportSettings),
-                         (debugFloor, showOffsetReticle, offsetReticleTransform, floorDebugSphere,
-                          floorDebugLine, moveSpeed),
-                         (), ())
+    BOOST_DESCRIBE_CLASS(MoveTeleport, (TeleportSettings), (), (), ())
 
 private:
     using Rig = InputSDK::Player;

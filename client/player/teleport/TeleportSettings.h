@@ -61,6 +61,17 @@ public:
     Asset<engine::AudioClip> teleportSound, pointerStartSound, pointerLoopSound, pointerStopSound,
         goodHighlightSound, badHighlightSound;
 
+    // --- For whoever sets up a scene
+
+    /// Shows where the floor was found below the place that is aimed at.
+    bool debugFloor = false;
+    /// Shows where the rig's origin will be, which isn't where the feet are.
+    bool showOffsetReticle = false;
+    Place offsetReticleTransform;
+    engine::Ref<engine::Renderer> floorDebugSphere;
+    engine::Ref<engine::LineRenderer> floorDebugLine;
+    float moveSpeed = 1;
+
     BOOST_DESCRIBE_CLASS(TeleportSettings, (engine::Component),
                          (active, traceLayerMask, floorFixupTraceLayerMask, floorFixupMaximumTraceDistance,
                           areaVisibleMaterial, areaLockedMaterial, areaHighlightedMaterial,
@@ -74,7 +85,8 @@ public:
                           onDeactivateObjectTransform, activateObjectTime, deactivateObjectTime,
                           pointerAudioSource, loopingAudioSource, headAudioSource, reticleAudioSource,
                           teleportSound, pointerStartSound, pointerLoopSound, pointerStopSound,
-                          goodHighlightSound, badHighlightSound),
+                          goodHighlightSound, badHighlightSound, debugFloor, showOffsetReticle,
+                          offsetReticleTransform, floorDebugSphere, floorDebugLine, moveSpeed),
                          (), ())
 };
 

@@ -29,6 +29,8 @@ TEST(Screens, PlayFromListedHostsOnly) {
         {"https://cdn.example.com.evil.test/a.mp4", false},
         {"https://cdn.example.com@evil.test/a.mp4", false},
         {"https://evil.test\\@cdn.example.com/a.mp4", false},
+        {"https://cdn.example.com\\@evil.test/a.mp4", false},
+        {"https://cdn.example.com/a.mp4?who=me@home", true},
         {"https://films.test/free/a.mp4", true},
         {"https://films.test/freedom/a.mp4", false},
         {"https://films.test/free/../paid/a.mp4", false},

@@ -4,6 +4,7 @@
 #include <thread>
 
 #include "engine/audio/AudioSource.h"
+#include "engine/base/Crypto.h"
 #include "engine/base/Settings.h"
 #include "engine/device/Files.h"
 #include "outside/server/LocalServer.h"
@@ -213,6 +214,18 @@ TEST_F(FilmTest, DamageIsToldAndTheLastPictureStays) {
     }
 }
 
+TEST_F(FilmTest, PicturesThatWouldFillTheMemoryAreRefused) {
+    Open(TestFilm{.width = 4200, .height = 4200, .pictures = 1, .seconds = 0}.Write("huge.ts"));
+    ASSERT_TRUE(UntilOver());
+    EXPECT_EQ(events, Lines{"not loaded"});
+
+    Open(TestFilm{.width = 2400, .height = 4000, .pictures = 2, .growsAt = 1}.Write("huge.ts"));
+    film->Play();
+    ASSERT_TRUE(UntilOver());
+    EXPECT_EQ(events, (Lines{"ready", "started", "picture", "finished"}));
+    EXPECT_EQ(film->Width(), 2400);
+}
+
 TEST_F(FilmTest, TextsTravelWithThePictures) {
     Open(TestFilm{}.Write("texts.ts"));
     Lines texts;
@@ -224,6 +237,19 @@ TEST_F(FilmTest, TextsTravelWithThePictures) {
 }
 
 // --- From the web
+
+/// AES, each block mixed with the one before it; the last one is filled up.
+std::string Lock(std::string bytes, const std::string& key, std::string before) {
+    constexpr size_t Block = 16;
+    const size_t more = Block - bytes.size() % Block;
+    bytes.append(more, static_cast<char>(more));
+    for (size_t i = 0; i < bytes.size(); i += Block) {
+        for (size_t k = 0; k < Block; ++k) before[k] ^= bytes[i + k];
+        before = EncryptAesEcb(before, key).substr(0, Block);
+        bytes.replace(i, Block, before);
+    }
+    return bytes;
+}
 
 class WebFilmTest : public FilmTest {
 protected:
@@ -254,20 +280,44 @@ TEST_F(WebFilmTest, PlaysOverTrustedConnectionsOnly) {
     EXPECT_NEAR(NumberOf(picture), 25, 1);
 }
 
-TEST_F(WebFilmTest, PlaylistsReachTheWebAlone) {
-    const std::string secret = TestFilm{}.Write("secret.ts");
+TEST_F(WebFilmTest, ListsArePlayedAsFarAsTheyStayWithinTheClientsOwnConnections) {
+    const std::string secret = TestFilm{}.Write("secret.ts"), whole = TestFilm{}.Make();
+    const std::string key = "0123456789abcdef", vector(16, '\1');
+    server.Route("GET", "/key", [&](const outside::Request&, outside::Reply reply) { reply.Send(key); });
+    server.Route("GET", "/locked.ts", [&](const outside::Request&, outside::Reply reply) {
+        reply.Send(Lock(whole, key, vector));
+    });
+    const std::string half = std::to_string(whole.size() / 376 * 188),
+                      rest = std::to_string(whole.size() - whole.size() / 376 * 188);
+    const std::string locked = "#EXT-X-KEY:METHOD=AES-128,URI=\"/key\",IV=0x" + ToHex(vector) + "\n";
+    const auto list = [](const std::string& parts) {
+        return "#EXTM3U\n#EXT-X-VERSION:4\n#EXT-X-TARGETDURATION:2\n" + parts + "\n#EXT-X-ENDLIST\n";
+    };
     const struct {
-        std::string part;
+        std::string text;
         bool plays;
-    } cases[] = {{"/film.ts", true}, {secret, false}, {"file://" + secret, false}};
+    } cases[] = {
+        {list("#EXTINF:2,\n/film.ts"), true},
+        {list("#EXTINF:0.5,\n/missing.ts\n#EXTINF:2,\n/film.ts"), true},
+        {list(locked + "#EXTINF:2,\n/locked.ts"), true},
+        {list("#EXT-X-BYTERANGE:" + half + "@0\n#EXTINF:1,\n/film.ts\n#EXT-X-BYTERANGE:" + rest + "@" + half +
+              "\n#EXTINF:1,\n/film.ts"),
+         true},
+        {list("#EXTINF:2,\n" + secret), false},
+        {list("#EXTINF:2,\nfile://" + secret), false},
+        {"ffconcat version 1.0\nfile film.ts\n", false},
+        {"v=0\no=- 0 0 IN IP4 127.0.0.1\ns=x\nc=IN IP4 127.0.0.1\nt=0 0\nm=video 40404 RTP/AVP 96\n"
+         "a=rtpmap:96 H264/90000\n",
+         false},
+    };
     for (const auto& each : cases) {
-        server.Route("GET", "/list.m3u8", [&each](const outside::Request&, outside::Reply reply) {
-            reply.Send("#EXTM3U\n#EXT-X-TARGETDURATION:2\n#EXTINF:2,\n" + each.part + "\n#EXT-X-ENDLIST\n");
-        });
+        server.Route("GET", "/list.m3u8",
+                     [&each](const outside::Request&, outside::Reply reply) { reply.Send(each.text); });
         Open(server.Url("/list.m3u8"));
         film->Play();
-        ASSERT_TRUE(UntilOver());
-        EXPECT_EQ(film->Finished(), each.plays) << each.part;
+        ASSERT_TRUE(UntilOver()) << each.text;
+        EXPECT_EQ(film->Finished(), each.plays) << each.text;
+        EXPECT_EQ(NumberOf(picture), each.plays ? 49 : -1) << each.text;
     }
 }
 

@@ -94,6 +94,42 @@ TEST_F(VideoPlayerTest, TellsWhatHappensAndHoldsOnWhileItIsHidden) {
     EXPECT_FALSE(player->Picture());
 }
 
+TEST_F(VideoPlayerTest, EveryPictureCanBeHadAndThePaceBeChanged) {
+    std::vector<int> told, seen;
+    player->frameReady += {screen, [&](int number) {
+                               told.push_back(number);
+                               seen.push_back(NumberOf(player->Picture()));
+                               player->Pause();
+                           }};
+    player->Open(TestFilm{}.Write("each.ts"), true);
+    // As long a frame as a slow listener makes it.
+    const auto step = [&] {
+        app.Step(0.3);
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    };
+    for (int i = 0; i < 1000 && told.size() < 10; ++i) {
+        step();
+        const size_t count = told.size();
+        step();
+        EXPECT_EQ(told.size(), count) << "paused, it holds the next one back";
+        if (count) player->Play();
+    }
+    EXPECT_EQ(told, (std::vector<int>{0, 1, 2, 3, 4, 5, 6, 7, 8, 9}));
+    EXPECT_EQ(seen, told);
+
+    player->frameReady.Clear();
+    for (const auto& [speed, expected] : {std::pair(0.5f, 0.2), {2.0f, 0.8}}) {
+        player->speed = speed;
+        player->Seek(0);
+        player->Play();
+        ASSERT_TRUE(Until([&] { return player->Time() > 0.1; }));
+        const double time = player->Time();
+        Frames(20);
+        EXPECT_NEAR(player->Time() - time, expected, 0.1) << speed;
+        EXPECT_TRUE(Until([&] { return player->IsFinished(); })) << speed;
+    }
+}
+
 TEST_F(VideoPlayerTest, ItsSoundComesFromItsPlace) {
     SceneObject::Create("Ears")->AddComponent<AudioListener>();
     SceneObject* speaker = SceneObject::Create("Speaker");

@@ -1,5 +1,7 @@
 #include "tests/client/framework/modules/ModulesTest.h"
 
+#include "client/facade/Assembly.h"
+#include "client/facade/scripts/XRBehaviour.h"
 #include "client/framework/modules/ComponentHotUpdateManager.h"
 #include "client/framework/modules/XRBehaviour.h"
 #include "engine/base/Errors.h"
@@ -95,58 +97,81 @@ TEST_F(ModulesTest, CatalogsFollowThePackage) {
     EXPECT_EQ(worlds.AddressableTransform(folder), folder);
 }
 
-TEST_F(ModulesTest, ScenesAttachScriptsByName) {
-    Ship("TLHotfix.dll", Module("1"));
-    Ship("Hotfix.dll", Module("1"));
-    Internal()->LoadScript();
-    const auto worlds = ServiceManager::Get<IAssetsManager>();
-    worlds->Init("Hotfix.dll", "Hotfix.pdb", false);
-    worlds->SetAssets(Package("world"));
-    worlds->LoadScript();
-    EXPECT_EQ(Said().back(), "tea world 2 0");
-
-    const auto open = [&](const std::string& host, const std::string& script) {
+/// Four hosts know scripts by their class names: the client's own and those of scenes, each for the main
+/// package and for a world's.
+class ScriptsTest : public ModulesTest {
+protected:
+    ScriptsTest() {
+        Telvo::VR::Vask::RegisterFacadeTypes();
+        Ship("TLHotfix.dll", Module("1"));
+        Ship("Hotfix.dll", Module("1"));
+        Internal()->LoadScript();
+        const auto worlds = ServiceManager::Get<IAssetsManager>();
+        worlds->Init("Hotfix.dll", "Hotfix.pdb", false);
+        worlds->SetAssets(Package("world"));
+        worlds->LoadScript();
+        EXPECT_EQ(Said().back(), "tea world 2 0");
+    }
+    /// An object with such a host, in a scene of its own.
+    static SceneObject* Open(const std::string& host, const std::string& script) {
         Scenes::Get().Open(
             "Test",
-            JsonData::Parse(R"({"children":[{"name":"Pot","components":[{"type":"Telvo.APPFramework.)" +
-                            host + R"(","fields":{"scriptClassName":")" + script + R"("}}]}]})"),
+            JsonData::Parse(R"({"children":[{"name":"Pot","components":[{"type":"Telvo.)" + host +
+                            R"(","fields":{"scriptClassName":")" + script + R"("}}]}]})"),
             SceneMode::Single);
         SceneObject* pot = nullptr;
         Scenes::Get().Walk(true, [&](SceneObject& object) { pot = object.Name() == "Pot" ? &object : pot; });
         return pot;
-    };
-    const std::string inner = "Internal.InternalXRBehaviourOrbix", global = "Global.XRBehaviourOrbix";
+    }
 
-    SceneObject* pot = open(inner, "Hotfix.Kettle");
-    EXPECT_TRUE(pot->Active());
-    EXPECT_THAT(Said(), ElementsAre("tea created with host"));
-    app.Step();
-    EXPECT_THAT(Said(), ElementsAre("tea frame"));
+    template <typename Host, typename Behaviour>
+    void TryWorldHost(const std::string& name, const std::string& script, const std::string& other) {
+        SceneObject* pot = Open(name, script);
+        EXPECT_THAT(Said(), ElementsAre("tea created with host"));
+        auto host = pot->GetComponent<Host>();
+        ASSERT_TRUE(host->GenClass);
+        EXPECT_EQ(host->DllClass(), pot->GetComponent<Behaviour>());
+        EXPECT_TRUE(host->DllClass()->OnUIEventListener("PointerClick", *pot));
+        EXPECT_THAT(Said(), ElementsAre());
 
-    pot = open(global, "Hotfix.Custom.Cup");
-    EXPECT_THAT(Said(), ElementsAre("tea created with host"));
-    auto host = pot->GetComponent<Global::XRBehaviourOrbix>();
-    ASSERT_TRUE(host->GenClass);
-    EXPECT_EQ(host->DllClass(), pot->GetComponent<Global::XRBehaviour>());
-    EXPECT_TRUE(host->DllClass()->OnUIEventListener("PointerClick", *pot));
-    EXPECT_THAT(Said(), ElementsAre());
+        // What doesn't fit is there, alone, and its object stays on.
+        pot = Open(name, other);
+        EXPECT_TRUE(pot->Active());
+        host = pot->GetComponent<Host>();
+        EXPECT_FALSE(host->GenClass);
+        Said();
+        // Code may ask for one later.
+        host->scriptClassName = script;
+        Behaviour* late = host->DllClass();
+        ASSERT_TRUE(late);
+        EXPECT_EQ(late, host->DllClass());
+        EXPECT_THAT(Said(), ElementsAre("tea created alone", "tea init"));
+    }
+};
 
-    // What doesn't fit: the inner host leaves its object switched off, the other one doesn't.
-    EXPECT_FALSE(open(inner, "Hotfix.Custom.Cup")->Active());
-    EXPECT_FALSE(open(inner, "Hotfix.Missing")->Active());
-    EXPECT_TRUE(open(inner, "")->Active());
-    pot = open(global, "Hotfix.Kettle");
-    EXPECT_TRUE(pot->Active());
-    host = pot->GetComponent<Global::XRBehaviourOrbix>();
-    EXPECT_FALSE(host->GenClass);
-    Said();
+TEST_F(ScriptsTest, HostsOfTheMainPackageAttachThem) {
+    // Whether the object is left on by a class that doesn't fit.
+    const std::tuple<std::string, std::string, bool> hosts[] = {
+        {"APPFramework.Internal.InternalXRBehaviourOrbix", "Hotfix.Kettle", false},
+        {"VR.Vask.XRBehaviourOrbix", "Hotfix.Bowl", true}};
+    for (const auto& [host, script, staysOn] : hosts) {
+        EXPECT_TRUE(Open(host, script)->Active());
+        EXPECT_THAT(Said(), ElementsAre("tea created with host"));
+        app.Step();
+        EXPECT_THAT(Said(), ElementsAre("tea frame"));
+        EXPECT_EQ(Open(host, "Hotfix.Custom.Cup")->Active(), staysOn);
+        EXPECT_EQ(Open(host, "Hotfix.Missing")->Active(), staysOn);
+        EXPECT_TRUE(Open(host, "")->Active());
+        Said();
+    }
+}
 
-    // Code may ask for it later.
-    host->scriptClassName = "Hotfix.Custom.Cup";
-    Global::XRBehaviour* late = host->DllClass();
-    ASSERT_TRUE(late);
-    EXPECT_EQ(late, host->DllClass());
-    EXPECT_THAT(Said(), ElementsAre("tea created alone", "tea init"));
+TEST_F(ScriptsTest, HostsOfWorldsKeepThem) {
+    TryWorldHost<Global::XRBehaviourOrbix, Global::XRBehaviour>("APPFramework.Global.XRBehaviourOrbix",
+                                                                "Hotfix.Custom.Cup", "Hotfix.Kettle");
+    namespace Facade = Telvo::VR::Vask::DeveloperTool;
+    TryWorldHost<Facade::XRBehaviourOrbix, Facade::XRBehaviour>("VR.Vask.DeveloperTool.XRBehaviourOrbix",
+                                                                "Hotfix.Custom.Spoon", "Hotfix.Bowl");
 }
 
 }  // namespace engine::test

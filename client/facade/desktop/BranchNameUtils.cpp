@@ -1,0 +1,39 @@
+#include "client/facade/desktop/BranchNameUtils.h"
+
+#include "client/facade/scene/AssetsCenter.h"
+#include "client/framework/LoggerUtils.h"
+#include "client/framework/PathUtils.h"
+#include "engine/base/Text.h"
+#include "engine/device/Files.h"
+
+namespace {
+
+std::string BranchFile() {
+    return Telvo::APPFramework::Utility::PathUtils::GetStreamingFilePath("branchname.txt");
+}
+
+std::string LabelOf(const std::string& branch) {
+    for (const char* kind : {"master", "release"}) {
+        if (branch.starts_with(kind)) return kind;
+    }
+    if (!branch.starts_with("feature")) return "unknown branch";
+    const std::vector<std::string> parts = engine::Split(branch, "/");
+    return parts.size() == 3 ? parts[2] : "unknown feature";
+}
+
+}  // namespace
+
+void BranchNameUtils::GetBranchName(std::function<void(const std::string&)> onFinish) {
+    try {
+        AssetsCenter::Instance()->LoadAssetsAsync(
+            {}, BranchFile(), [onFinish = std::move(onFinish)](const engine::HttpAnswer& answer) {
+                if (onFinish) onFinish(answer.body);
+            });
+    } catch (const std::exception& error) {
+        Telvo::APPFramework::Utility::LoggerUtils::LogError(error.what());
+    }
+}
+
+void BranchNameUtils::SetBranchName(const std::string& branchName) {
+    engine::files::Write(engine::ReplaceAll(BranchFile(), "file://", ""), LabelOf(branchName));
+}

@@ -1,0 +1,36 @@
+#include "client/facade/device/OrbixPEXSDK.h"
+
+#include "client/backend/Deployment.h"
+#include "engine/base/Log.h"
+#include "engine/device/Java.h"
+
+namespace Telvo::VR::Vask {
+
+void OrbixPEXSDK::OnStarted() {
+    if (SetDontDestroyOnLoad) Owner().SurviveSceneLoads();
+    static bool started = false;
+    if (started || !engine::java::Knows(PEXUploaderAndroidClassName)) return;
+    engine::Guarded("Statistics SDK", [&] {
+        const auto context =
+            engine::java::CurrentActivity().Call<engine::JavaObject>("getApplicationContext");
+        const std::string key = PexAppKey.empty() ? Zuzi::QEL::Deployment::Read().statisticsKey : PexAppKey;
+        engine::java::CallStatic(PEXUploaderAndroidClassName, "initFromOrbix", context, key);
+        started = true;
+    });
+}
+
+void OrbixPEXSDK::LogException(const std::string& log) {
+    engine::LogInfo("###LogException is called");
+    engine::LogError("{0}", log);
+}
+
+void ForceCrash::ForceCashInOrbix() { engine::LogInfo("### ForceCrash"); }
+
+void ForceCrash::DividZero(int32_t a, int32_t b) {
+    // The lowest number has no opposite.
+    engine::LogInfo("{0}", b == 0 ? 0 : int64_t{a} / b);
+}
+
+void ForceCrash::NullReferenceCrash() { engine::LogError("{0} has no rigid body", Owner().Name()); }
+
+}  // namespace Telvo::VR::Vask

@@ -1,0 +1,43 @@
+#pragma once
+
+#include "client/player/rig/Teleport.h"
+
+// For scenes in which things are thrown: these hold what a script of the scene reads and sets.
+
+namespace Telvo::VR::Demo {
+
+class DemoThrowable : public Teleport {
+public:
+    float ChargingRate = 3, MaxThrowSpeed = 10, ThrowInitDistance = 0.3f;
+    engine::Ref<engine::SceneObject> ThrowInfo;
+
+    bool Attached() const { return false; }
+    bool Charging() const { return false; }
+    float Speed() const { return 0; }
+
+    BOOST_DESCRIBE_CLASS(DemoThrowable, (Teleport),
+                         (ChargingRate, MaxThrowSpeed, ThrowInitDistance, ThrowInfo), (), ())
+};
+
+class DemoResetThrowable : public engine::Component {
+public:
+    engine::Ref<DemoThrowable> TargetThrowable;
+    bool AutoReset = true;
+    float AutoResetElevation = -10;
+
+    void Reset() {}
+
+    BOOST_DESCRIBE_CLASS(DemoResetThrowable, (engine::Component),
+                         (TargetThrowable, AutoReset, AutoResetElevation, Reset), (), ())
+};
+
+class DemoThrowSpeedInfo : public engine::Component {
+public:
+    engine::Ref<DemoThrowable> TargetThrowable;
+    engine::Ref<engine::SceneObject> SpeedBG, SpeedFill;
+
+    BOOST_DESCRIBE_CLASS(DemoThrowSpeedInfo, (engine::Component), (TargetThrowable, SpeedBG, SpeedFill), (),
+                         ())
+};
+
+}  // namespace Telvo::VR::Demo

@@ -1,0 +1,82 @@
+#include "client/facade/scene/Behaviours.h"
+
+#include "client/framework/ServiceManager.h"
+#include "client/framework/modules/AssetsManager.h"
+#include "engine/base/Log.h"
+#include "engine/scene/Application.h"
+#include "engine/scene/Scenes.h"
+#include "engine/script/ScriptType.h"
+
+// --- Fading in
+
+void ImageAlphaAni::OnEnabled() {
+    m_fade.Stop();
+    passTime = 0;
+    m_fade = StartTask(Fade());
+}
+
+engine::Task<> ImageAlphaAni::Fade() {
+    if (!image) co_return;
+    engine::Colour colour = image->Colour();
+    for (; passTime < timeLength; passTime += engine::Application::Get().clock.FrameTime()) {
+        colour.a = passTime / timeLength;
+        image->SetColour(colour);
+        co_await engine::NextFrame();
+        if (!image) co_return;
+    }
+    colour.a = 1;
+    image->SetColour(colour);
+}
+
+// --- Sound and levels
+
+void EnableMusic::OnEnabled() {
+    if (!audioSource) return;
+    audioSource->SetPosition(DeleyTime);
+    audioSource->Play();
+    engine::LogInfo("{0}", Owner().Name());
+}
+
+void LodGroupRefresh::ResetAllLod() {
+    const auto group = GetComponent<engine::LevelGroup>();
+    if (!group) return;
+    if (Owner().ChildCount() < group->levels.size())
+        return engine::LogError("{0} has too few children for its levels", Owner().Name());
+    for (size_t i = 0; i < group->levels.size(); ++i) {
+        auto& renderers = group->levels[i].renderers;
+        renderers.clear();
+        for (engine::Renderer* renderer : Owner().Child(i).GetComponentsBelow<engine::Renderer>(true))
+            renderers.emplace_back(renderer);
+    }
+    group->RecalculateBounds();
+}
+
+// --- Diagnostics
+
+void DistanceChecker::OnStarted() {
+    using Telvo::APPFramework::InputSDK::Player;
+    if (!objectFirst && Player::IsInstanceValid()) objectFirst = &Player::Instance()->Owner();
+    if (!objectSecond) objectSecond = &Owner();
+}
+
+void DistanceChecker::OnFrame() {
+    if (!needCheckDistance || !objectFirst || !objectSecond || OnDistanceChange.Empty()) return;
+    OnDistanceChange.Raise(
+        engine::Distance(objectFirst->Transform().Position(), objectSecond->Transform().Position()));
+}
+
+void NavOffMeshLinkUpdater::OnCreated() {
+    using namespace Telvo::APPFramework;
+    const auto manager = ServiceManager::Get<Protocol::IInternalAssetsManager>();
+    const engine::ScriptType* type =
+        manager ? manager->GetAssemblyType("Telvo.Zuzi.QEL.NavMap.dll",
+                                           "Telvo.Zuzi.QEL.NavMap.NavOffMeshLinkUpdater")
+                : nullptr;
+    if (type && type->Component()) Owner().AddComponent(*type->Component());
+}
+
+void Test::OnStarted() {
+    size_t count = 0;
+    engine::Scenes::Get().Walk(true, [&](engine::SceneObject&) { ++count; });
+    engine::LogInfo("Total GameObjects in the scene: {0}", count);
+}

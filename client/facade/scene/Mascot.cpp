@@ -1,0 +1,73 @@
+#include "client/facade/scene/Mascot.h"
+
+#include <cmath>
+
+#include "engine/scene/Application.h"
+
+namespace {
+
+constexpr const char* Idle = "nollo_jiqiren1_daiji";
+constexpr const char* Greet = "nollo_jiqiren1_dazhaohu";
+constexpr const char* Point = "nollo_jiqiren1_zhishifangxiang";
+
+}  // namespace
+
+void nollo_jiqiren_controller::OnStarted() {
+    video = GetComponent<engine::VideoPlayer>();
+    animator = GetComponent<engine::Animator>();
+    // Idling already, it would get no face.
+    if (video && !videoClips.empty()) video->Open(videoClips.front(), true);
+    Daiji();
+}
+
+void nollo_jiqiren_controller::Daiji() { Gesture(Idle, 0, -90, true); }
+void nollo_jiqiren_controller::Dazhaohu() { Gesture(Greet, 1, -90, false); }
+void nollo_jiqiren_controller::Zhishifangxiang() { Gesture(Point, 2, 0, false); }
+
+void nollo_jiqiren_controller::Gesture(const char* state, int32_t clip, float angle, bool loops) {
+    if (video) video->loop = loops;
+    Play(state, clip, angle);
+}
+
+void nollo_jiqiren_controller::Play(const std::string& stateName, int32_t clipIndex, float angle) {
+    if (isWaitAnimator || !animator || !ActiveAndEnabled()) return;
+    const engine::Animator::Info current = animator->Current();
+    if (current.Is(stateName)) return;
+    // Gestures begin from idling alone.
+    if (stateName != Idle && !current.Is(Idle)) return Daiji();
+    isWaitAnimator = true;
+    Rotate(angle);
+    animator->Play(stateName);
+    if (video && clipIndex >= 0 && static_cast<size_t>(clipIndex) < videoClips.size())
+        video->Open(videoClips[static_cast<size_t>(clipIndex)], true);
+    StartTask(PlayFace());
+}
+
+engine::Task<> nollo_jiqiren_controller::PlayFace() {
+    constexpr float Settled = 0.1f;
+    co_await engine::Seconds(Settled);
+    const float length = animator ? animator->Current().length : 0;
+    if (video && length > 0 && video->Duration() > 0)
+        video->speed = static_cast<float>(video->Duration()) / length;
+    if (length > Settled) co_await engine::Seconds(length - Settled);
+    isWaitAnimator = false;
+    Daiji();
+}
+
+void nollo_jiqiren_controller::Rotate(float eulerAngles) {
+    if (!ActiveAndEnabled()) return;
+    m_turn.Stop();
+    m_turn = StartTask(Turn(eulerAngles));
+}
+
+engine::Task<> nollo_jiqiren_controller::Turn(float to) {
+    float from = Transform().LocalRotation().EulerAngles().y;
+    if (from > 180) from = std::fmod(from, 360.0f) - 360;
+    for (float time = 0; time < RotateTime;) {
+        Transform().SetLocalRotation(
+            engine::Quaternion::Euler({0, from + (to - from) * time / RotateTime, 0}));
+        co_await engine::NextFrame();
+        time += engine::Application::Get().clock.FrameTime();
+    }
+    Transform().SetLocalRotation(engine::Quaternion::Euler({0, to, 0}));
+}

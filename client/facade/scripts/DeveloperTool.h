@@ -1,0 +1,59 @@
+#pragma once
+
+#include <set>
+
+#include "client/entrance/scenes/ChooseScene.h"
+#include "client/facade/NetworkAvatar.h"
+#include "client/player/control/AbstractJoystick.h"
+
+// What developers' tools are built against in place of the client's own classes.
+
+namespace Telvo::VR::Vask::DeveloperTool {
+
+/// The list of places, as the start screens have it.
+class ChooseSceneItem : public Zuzi::QEL::MetaEntrance::ChooseSceneItem {
+    BOOST_DESCRIBE_CLASS(ChooseSceneItem, (Zuzi::QEL::MetaEntrance::ChooseSceneItem), (), (), ())
+};
+class ChooseScene : public Zuzi::QEL::MetaEntrance::ChooseScene {
+    BOOST_DESCRIBE_CLASS(ChooseScene, (Zuzi::QEL::MetaEntrance::ChooseScene), (), (), ())
+};
+
+/// Has the settings of the own player's walk, and moves nobody.
+class PlayerJoystickController : public engine::Component {
+public:
+    enum class UserInteractionOperationSet : int32_t { MOVE, LOOK, ZOOM };
+
+    engine::Ref<Zuzi::QEL::MetaCore::AbstractJoystick> moveJoystick;
+    float moveSpeed = 5, moveJoystickLimit = 0.01f, offset = 2, PixelScalingFactor = 5;
+    float rotateSpeed = 200, rotSpeed = 10, headRotationLimit = 90;
+    bool needFixGroundPos = true, needCheckWall = true;
+    uint32_t groundLayer = 0, wallLayer = 0;
+    float fixPlayerPosYOffset = 0.5f, fixPlayerPosYMaxDist = 20;
+    bool useGravity = true;
+    float gravityAccel = 9.8f;
+    std::set<UserInteractionOperationSet> opSet;
+
+    NetworkAvatar* NetAvatar();
+    void SetNetAvatar(NetworkAvatar* value) { _netAvatar = value; }
+    /// The rig's origin, unless another place was set.
+    engine::Transform* playerTrans();
+    void SetPlayerTrans(engine::Transform* value) { _playerTrans = value; }
+
+    bool IsContainOperationSet(UserInteractionOperationSet opt) const { return opSet.contains(opt); }
+    void SetMoveElevatorOnly() {}
+    void SetMoveAll() {}
+    void SetPlayerMoveAndRotateState(int32_t /*moveState*/, int32_t /*lookState*/) {}
+    void CheckPlayerSwitchStop() {}
+
+    BOOST_DESCRIBE_CLASS(PlayerJoystickController, (engine::Component),
+                         (moveJoystick, moveSpeed, moveJoystickLimit, offset, PixelScalingFactor, rotateSpeed,
+                          rotSpeed, headRotationLimit, needFixGroundPos, needCheckWall, groundLayer,
+                          wallLayer, fixPlayerPosYOffset, fixPlayerPosYMaxDist, useGravity, gravityAccel),
+                         (), ())
+
+private:
+    engine::Ref<NetworkAvatar> _netAvatar;
+    engine::Ref<engine::Transform> _playerTrans;
+};
+
+}  // namespace Telvo::VR::Vask::DeveloperTool

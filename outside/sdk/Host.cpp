@@ -1,0 +1,115 @@
+// The application around the client, the cloud phone and the statistics service: three small SDKs that
+// remember what they are told, and say what a test wants them to say.
+
+#include <mutex>
+#include <vector>
+
+#include "engine/base/Log.h"
+#include "engine/device/Java.h"
+#include "engine/scene/Application.h"
+#include "engine/scene/Scenes.h"
+#include "outside/sdk/Classes.h"
+#include "outside/sdk/SdkThread.h"
+
+namespace outside {
+
+namespace {
+
+using engine::JavaArguments;
+using engine::JavaObject;
+using engine::JavaValue;
+
+/// What an SDK was told, oldest first.
+class Memory {
+public:
+    void Add(std::string text) {
+        std::lock_guard lock(m_lock);
+        m_texts.push_back(std::move(text));
+    }
+    JavaObject::Method Reader() {
+        return [this](const JavaArguments&) {
+            std::lock_guard lock(m_lock);
+            return JavaValue(m_texts);
+        };
+    }
+
+private:
+    std::mutex m_lock;
+    std::vector<std::string> m_texts;
+};
+
+/// Calls the client as the host application does: an operation of an object, both by name.
+void SendToClient(const std::string& object, const std::string& text) {
+    engine::MainThreadQueue::Get().Queue([object, text] {
+        const auto target = engine::Scenes::Get().Find(object);
+        if (!target) return engine::LogError("The host's partner {0} isn't there", object);
+        for (engine::Component* component : target->Components()) {
+            if (component->Type().HasOperation("PostMsgToOrbix"))
+                engine::ComponentType::Call(*component, "PostMsgToOrbix", text);
+        }
+    });
+}
+
+}  // namespace
+
+void ProvideHost() {
+    static Memory& heard = *new Memory;
+    engine::java::Provide("com.telvo.velmar.flutter.orbix.VMOrbixHelper",
+                          {{"onOrbixMessage",
+                            [](const JavaArguments& with) {
+                                heard.Add(with.At<std::string>(0));
+                                return JavaValue();
+                            }},
+                           {"heard", heard.Reader()},
+                           {"say", [](const JavaArguments& with) {
+                                SendToClient(with.At<std::string>(0), with.At<std::string>(1));
+                                return JavaValue();
+                            }}});
+}
+
+void ProvideCloudPhone() {
+    static Memory& heard = *new Memory;
+    static JavaObject& listener = *new JavaObject;
+    // It is one only when a test says so.
+    static bool isCloudPhone = false;
+    const auto make = [](const JavaArguments&) {
+        return JavaValue(JavaObject(
+            "com.telvo.tlgamesdk.TLGameServ",
+            {{"isCloudPhoneEnvironment", [](const JavaArguments&) { return JavaValue(isCloudPhone); }},
+             {"registerActionListenerOnCreate",
+              [](const JavaArguments& with) {
+                  listener = with.At<JavaObject>(0);
+                  return JavaValue();
+              }},
+             {"sendTLGCustomDataToTelvoApp", [](const JavaArguments& with) {
+                  heard.Add(with.At<std::string>(0));
+                  return JavaValue();
+              }}}));
+    };
+    engine::java::Provide("com.telvo.tlgamesdk.TLGameServ",
+                          {{"new", make},
+                           {"become",
+                            [](const JavaArguments& with) {
+                                isCloudPhone = with.At<bool>(0);
+                                return JavaValue();
+                            }},
+                           {"heard", heard.Reader()},
+                           {"say", [](const JavaArguments& with) {
+                                OnSdkThread([text = with.At<std::string>(0)] {
+                                    if (listener) listener.Call("onGetOpJsonFromTelvoApp", text);
+                                });
+                                return JavaValue();
+                            }}});
+}
+
+void ProvideStatistics() {
+    static Memory& keys = *new Memory;
+    engine::java::Provide("com.telvo.pexsdk.PexInfoUploader", {{"initFromOrbix",
+                                                                [](const JavaArguments& with) {
+                                                                    keys.Add(with.At<std::string>(1));
+                                                                    return JavaValue();
+                                                                }},
+                                                               {"heard", keys.Reader()}});
+}
+
+}  // namespace outside

@@ -1,0 +1,291 @@
+#include <cstdlib>
+#include <filesystem>
+#include <thread>
+
+#include "client/core/GlobalData.h"
+#include "client/facade/Assembly.h"
+#include "client/facade/Interface.h"
+#include "client/facade/desktop/BranchNameUtils.h"
+#include "client/facade/desktop/FolderBrowserHelper.h"
+#include "client/facade/device/CloudPhoneManager.h"
+#include "client/facade/device/NativeAPI.h"
+#include "client/facade/input/MoveTeleport.h"
+#include "client/facade/scene/Carousel.h"
+#include "client/facade/scene/ChooseEnvironment.h"
+#include "client/facade/tools/DeveloperTools.h"
+#include "client/ui/BaseUI.h"
+#include "engine/base/Settings.h"
+#include "engine/device/Files.h"
+#include "engine/device/Java.h"
+#include "engine/device/Preferences.h"
+#include "engine/scene/MessageBus.h"
+#include "tests/engine/scene/Recorder.h"
+
+namespace Telvo::VR::Vask {
+
+using engine::JavaArguments;
+using engine::JavaObject;
+using engine::JavaValue;
+using engine::SceneObject;
+using engine::Vector3;
+using testing::ElementsAre;
+
+class SceneHelpers : public engine::test::SceneTest {
+protected:
+    SceneHelpers() {
+        std::filesystem::remove_all(folder);
+        engine::Settings::Get().data = folder;
+        engine::Settings::Get().content = folder + "/content";
+        RegisterFacadeTypes();
+    }
+    ~SceneHelpers() override { engine::Settings::Get() = {}; }
+    template <typename Condition>
+    bool Until(Condition condition) {
+        for (int i = 0; i < 5000; ++i) {
+            if (condition()) return true;
+            app.Step();
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        }
+        return false;
+    }
+    bool LogHolds(const std::string& text) const {
+        return std::ranges::any_of(log,
+                                   [&](const std::string& line) { return line.find(text) != line.npos; });
+    }
+
+    const std::string folder = testing::TempDir() + "/scene-helpers";
+};
+
+// --- The device
+
+TEST_F(SceneHelpers, TheHostApplicationAndTheClientHearEachOther) {
+    engine::test::Lines host, client;
+    engine::java::Provide("com.telvo.velmar.flutter.orbix.VMOrbixHelper",
+                          {{"onOrbixMessage", [&](const JavaArguments& with) {
+                                host.push_back(with.At<std::string>(0));
+                                return JavaValue();
+                            }}});
+    using namespace Zuzi::QEL::MetaCore::Message;
+    engine::MessageBus::Get().Subscribe(
+        Type::InternalCoreEvent,
+        [&](const auto& event) {
+            client.push_back(event->type + " " + *event->data.template Get<std::string>());
+        },
+        true);
+    const auto bridge = SceneObject::Create("Bridge")->AddComponent<FlutterOrbix::NativeAPI>();
+    app.Step();
+    const std::string message = R"({"mtd":"onUserId","args":{"userId":"123"}})";
+    engine::MessageBus::Get().Post(Type::PostMsgToFlutter, message);
+    EXPECT_THAT(host, ElementsAre(message));
+    for (const char* text : {"one", "two"}) engine::ComponentType::Call(*bridge, "PostMsgToOrbix", text);
+    EXPECT_THAT(client, ElementsAre("MsgFromFlutter one", "MsgFromFlutter two"));
+    EXPECT_EQ(engine::Preferences::Get().GetText("PostMsgToOrbix"), "two");
+    bridge->Owner().Destroy();
+    engine::MessageBus::Get().Post(Type::PostMsgToFlutter, message);
+    EXPECT_EQ(host.size(), 1u);
+}
+
+TEST_F(SceneHelpers, ACloudPhonesSignInArrivesAndStaysSecret) {
+    engine::test::Lines asked;
+    JavaObject listener;
+    int listeners = 0;
+    engine::java::Provide(
+        "com.telvo.ostrel.Player",
+        {{"currentActivity", [](const JavaArguments&) {
+              const auto context = [](const JavaArguments&) { return JavaValue(JavaObject("Context", {})); };
+              return JavaValue(JavaObject("Activity", {{"getApplicationContext", context}}));
+          }}});
+    engine::java::Provide(
+        "com.telvo.tlgamesdk.TLGameServ",
+        {{"new", [&](const JavaArguments&) {
+              return JavaValue(JavaObject(
+                  "TLGameServ",
+                  {{"isCloudPhoneEnvironment", [](const JavaArguments&) { return JavaValue(true); }},
+                   {"registerActionListenerOnCreate",
+                    [&](const JavaArguments& with) {
+                        listener = with.At<JavaObject>(0);
+                        ++listeners;
+                        return JavaValue();
+                    }},
+                   {"sendTLGCustomDataToTelvoApp", [&](const JavaArguments& with) {
+                        asked.push_back(with.At<std::string>(0));
+                        return JavaValue();
+                    }}}));
+          }}});
+    CloudPhoneManager& phone = CloudPhoneManager::Instance();
+    phone.RequestLoginInfo();
+    EXPECT_TRUE(asked.empty()) << "nobody is there to ask";
+    phone.Call_Init();
+    phone.Call_Init();
+    EXPECT_TRUE(phone.IsCloudEnv);
+    EXPECT_EQ(listeners, 1);
+    phone.RequestLoginInfo();
+    EXPECT_THAT(asked, ElementsAre("{'type': 'GET_LOGIN_INFO', 'data': {}}"));
+
+    for (const char* reply :
+         {R"({"type":"LOGIN_INFO","data":{"sessionKavro":"s3cret")", R"(["s3cret"])",
+          R"({"type":"GET_CAMERA","data":{"sessionKavro":"s3cret"}})",
+          R"({"type":"LOGIN_INFO","data":{"sessionKavro":"s3cret"}})",
+          R"({"type":"IMAGE_INFO","data":"{\"imageUrl\":\"https://host/a.png?s3cret\"}"})"}) {
+        EXPECT_EQ(phone.sessionKavro, "") << "it is told on the main thread";
+        listener.Call("onGetOpJsonFromTelvoApp", reply);
+    }
+    app.Step();
+    EXPECT_EQ(phone.sessionKavro, "s3cret");
+    EXPECT_EQ(phone.imageUrl, "https://host/a.png?s3cret");
+    EXPECT_FALSE(LogHolds("s3cret"));
+}
+
+// --- The desktop
+
+TEST_F(SceneHelpers, TheDesktopsDialogsAnswerBesideTheFrames) {
+    const std::string path = std::getenv("PATH"), photo = folder + "/a photo; rm -r $HOME.png";
+    const auto install = [&](const std::string& script) {
+        engine::files::Write(folder + "/bin/zenity", "#!/bin/sh\n" + script + "\n");
+        std::filesystem::permissions(folder + "/bin/zenity", std::filesystem::perms::owner_all);
+    };
+    std::optional<std::string> found, missed;
+    const auto select = [&](const std::string& name) {
+        found = missed = std::nullopt;
+        FolderBrowserHelper::SelectFile([&](const std::string& chosen) { found = chosen; },
+                                        [&](const std::string& chosen) { missed = chosen; }, name,
+                                        FolderBrowserHelper::IMAGEFILTER);
+        EXPECT_FALSE(found || missed);
+        EXPECT_TRUE(Until([&] { return found || missed; }));
+    };
+    engine::files::Write(photo, "png");
+    // It answers with what the client offers as the name, and only if the pictures' patterns are there.
+    install(R"(for word; do case "$word" in --filename=*) name="${word#--filename=}";; esac; done
+case "$*" in *"| *.jpg *.png") echo "$name";; esac)");
+    setenv("PATH", (folder + "/bin:" + path).c_str(), 1);
+    select(photo);
+    EXPECT_EQ(found, photo);
+    select(folder + "/none.png");
+    EXPECT_EQ(missed, folder + "/none.png");
+    install("exit 1");
+    select(photo);
+    EXPECT_EQ(missed, "");
+    install("echo /chosen");
+    EXPECT_EQ(FolderBrowserHelper::GetPathFromWindowsExplorer("Where?"), "/chosen");
+    setenv("PATH", (folder + "/nothing").c_str(), 1);
+    select(photo);
+    EXPECT_EQ(missed, "") << "there is no such program";
+    setenv("PATH", path.c_str(), 1);
+}
+
+TEST_F(SceneHelpers, TheBuildNotesItsBranch) {
+    for (const auto& [branch, label] : {std::pair("master2", "master"),
+                                        {"release/1.2", "release"},
+                                        {"feature/me/lamp", "lamp"},
+                                        {"feature/lamp", "unknown feature"},
+                                        {"hotfix/lamp", "unknown branch"}}) {
+        BranchNameUtils::SetBranchName(branch);
+        std::optional<std::string> told;
+        BranchNameUtils::GetBranchName([&](const std::string& name) { told = name; });
+        ASSERT_TRUE(Until([&] { return told.has_value(); }));
+        EXPECT_EQ(told, label);
+    }
+}
+
+// --- What scenes carry
+
+TEST_F(SceneHelpers, AnObjectBecomesAWindow) {
+    const auto make = [](UIMode mode) {
+        SceneObject* object = SceneObject::Create("Window");
+        object->SetActive(false);
+        const auto window = object->AddComponent<VaskBaseUI>();
+        window->uiMode = mode;
+        window->windowConf.layer = 7;
+        object->SetActive(true);
+        return object->GetComponent<Zuzi::QEL::UI::Protocol::BaseUI>();
+    };
+    EXPECT_EQ(make(UIMode::Window)->windowConf.layer, 7);
+    const auto panel = make(UIMode::Panel);
+    EXPECT_EQ(panel->windowConf.layer, 0);
+    panel->Owner().AddComponent<VaskBaseUI>();
+    EXPECT_EQ(panel->Owner().GetComponents<Zuzi::QEL::UI::Protocol::BaseUI>().size(), 1u);
+}
+
+TEST_F(SceneHelpers, PicturesGlideAlongTheirCurve) {
+    EXPECT_EQ(::Bezier::N_OrderBezierLerp({}, 0.5f), Vector3());
+    const std::vector<Vector3> line{{0, 0, 0}, {100, 0, 0}};
+    EXPECT_EQ(::Bezier::N_OrderBezierLerp(line, -1).x, 0);
+    EXPECT_EQ(::Bezier::N_OrderBezierLerp(line, 2).x, 100);
+    EXPECT_EQ(::Bezier::N_OrderBezierLerp({{0, 0, 0}, {0, 8, 0}, {8, 8, 0}}, 0.5f), Vector3(2, 6, 0));
+
+    SceneObject* board = SceneObject::Create("Board");
+    std::vector<Item*> items;
+    for (int i = 0; i < 4; ++i)
+        items.push_back(SceneObject::Create("Item", board)->AddComponent<Item>().Get());
+    const auto carousel = SceneObject::Create("Carousel")->AddComponent<BezierController>();
+    carousel->content = &board->Transform();
+    carousel->bezierPointList = line;
+    carousel->spriteList.resize(5);
+    app.Step();
+    EXPECT_FLOAT_EQ(carousel->space, 0.225f);
+    EXPECT_EQ(carousel->currentIndex, 3);
+    const auto at = [&](int i) { return items[static_cast<size_t>(i)]->Transform().LocalPosition().x; };
+    EXPECT_NEAR(at(3), 72.5, 0.01);
+    const auto pass = [&](int tenths) {
+        for (; tenths > 0; --tenths) app.Step(0.1);
+    };
+    pass(31);
+    EXPECT_NEAR(items[0]->BezierT(), 0.95 - 0.0175, 1e-4) << "it came back at the other end";
+    EXPECT_NEAR(at(0), 93.25, 0.01);
+    EXPECT_EQ(carousel->currentIndex, 2) << "with the picture before the last one given out";
+    pass(10);
+    EXPECT_GT(at(3), 66);
+    EXPECT_LT(at(3), 72.4) << "the others are under way";
+    pass(12);
+    EXPECT_NEAR(at(3), 65.75, 0.01);
+}
+
+TEST_F(SceneHelpers, AnEnvironmentIsChosenByItsNumber) {
+    const auto chooser = SceneObject::Create("Chooser")->AddComponent<ChooseEnvironment>();
+    SceneObject& entry = *SceneObject::Create("Entry", &chooser->Owner());
+    app.Step();
+    std::vector<int> chosen;
+    int closed = 0;
+    chooser->onChooseEnvironment = [&](int number) { chosen.push_back(number); };
+    chooser->onClose = [&] { ++closed; };
+    for (const char* event : {"Env12", "Envy", "Env", "Open", "Close", "3Env"})
+        EXPECT_FALSE(chooser->OnUIEventListener(event, entry));
+    EXPECT_THAT(chosen, ElementsAre(12, 3));
+    EXPECT_EQ(closed, 1);
+}
+
+// --- Tools
+
+TEST_F(SceneHelpers, BordersAreStretchedAndBroughtBack) {
+    const Tools::BorderAxis across(1600, 1920, 1280);
+    EXPECT_NEAR(across.Source(1.0f / 12), 0.025, 1e-5);
+    EXPECT_NEAR(across.Source(1.0f / 6), 0.1, 1e-5);
+    EXPECT_NEAR(across.Source(11.0f / 12), 0.975, 1e-5);
+    for (const Tools::BorderAxis& axis :
+         {across, Tools::BorderAxis(1920, 1920, 1280), Tools::BorderAxis(1921, 1600, 900)}) {
+        for (float t = 0; t <= 1; t += 0.05f) EXPECT_NEAR(axis.Target(axis.Source(t)), t, 1e-4);
+    }
+    engine::Texture narrow(100, 50);
+    EXPECT_THROW(Tools::WarpBorders(narrow, 200, 100, 100, 40), std::exception);
+}
+
+TEST_F(SceneHelpers, ACatalogueBecomesASky) {
+    const std::string catalogue = folder + "/content/Assets/Test_01/SKY/HIPstars/data/HIP_data.txt";
+    engine::files::Write(catalogue, "number brightness ascension declination parallax tint\n1 3 90 0 0 1\n");
+    const auto sky = SceneObject::Create("Sky")->AddComponent<RenderHIPStars>();
+    app.Step();
+    ASSERT_EQ(sky->numPoints, 1);
+    const Vector3 place = sky->mesh->Vertices()[0];
+    EXPECT_NEAR(place.x, 0, 0.1);
+    EXPECT_NEAR(place.y, 855.05, 0.1);
+    EXPECT_NEAR(place.z, 2349.23, 0.1);
+    const engine::Colour colour = sky->mesh->Colours()[0], blue = RenderHIPStars::GetStarColor(-1, -0.2f);
+    EXPECT_NEAR(colour.r, 0.72, 1e-4);
+    EXPECT_NEAR(colour.g, 0.42, 1e-4);
+    EXPECT_NEAR(colour.b, 0.36, 1e-4);
+    EXPECT_NEAR(blue.g, 1.06, 1e-4);
+    engine::files::Write(catalogue, "header\n1  90 0 0 1\n");
+    EXPECT_THROW(sky->CreateMesh(), std::exception);
+}
+
+}  // namespace Telvo::VR::Vask
