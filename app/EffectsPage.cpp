@@ -1,12 +1,14 @@
 #include "app/EffectsPage.h"
 
 #include <algorithm>
+#include <bit>
 #include <map>
 
 #include "client/venue/effects/HizHardwareOcclusionCulling.h"
 #include "client/venue/effects/PictureFeatures.h"
 #include "client/venue/effects/ProcessingManager.h"
 #include "engine/base/Log.h"
+#include "engine/render/Drawing.h"
 #include "engine/render/Shapes.h"
 #include "engine/ui/Theme.h"
 #include "engine/ui/widgets/Image.h"
@@ -29,6 +31,8 @@ void EffectsPage::OnStarted() {
     for (MeshRenderer* thing : stage->GetComponentsBelow<MeshRenderer>()) {
         if (!thing->Mesh()) thing->SetMesh(thing->Owner().Name() == "Ball" ? shapes::Ball() : shapes::Cube());
     }
+    for (Renderer* part : outlined->GetComponentsBelow<Renderer>())
+        part->Owner().SetLayer(std::countr_zero(outline->settings.layer.value));
     for (Renderer* box : boxes->GetComponentsBelow<Renderer>()) m_boxes.emplace_back(box);
 
     mapCamera->target = Asset<RenderTexture>::Make(640, 400);
@@ -102,6 +106,8 @@ void EffectsPage::HideBoxes(bool hides) {
     if (hides == culling.IsEnable()) return;
     map->SetActive(hides);
     mapCamera->SetEnabled(hides);
+    // What is in sight is known from the last picture.
+    render::DrawEveryFrame(hides);
     if (!hides) {
         for (const auto& box : m_boxes) box->SetEnabled(true);
         return culling.SetHizData(nullptr);

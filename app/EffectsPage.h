@@ -17,6 +17,8 @@ public:
     engine::Ref<engine::SceneObject> buttons;
     engine::Ref<TelvoVR::HighlightRendering::Highlighter> glowing;
     engine::Ref<engine::Volume<OutlineVolume>> outline;
+    /// Moves to the layer that gets a line.
+    engine::Ref<engine::SceneObject> outlined;
     engine::Ref<BrightnessSaturationAndContrast> brightness;
     /// Gets its shapes here: "Ball" is round, all else without a mesh a box.
     engine::Ref<engine::SceneObject> stage;
@@ -30,8 +32,8 @@ public:
     void OnDestroyed() override;
 
     BOOST_DESCRIBE_CLASS(EffectsPage, (engine::Component),
-                         (pipeline, buttons, glowing, outline, brightness, stage, boxes, map, mapCamera,
-                          count),
+                         (pipeline, buttons, glowing, outline, outlined, brightness, stage, boxes, map,
+                          mapCamera, count),
                          (), ())
 
 private:

@@ -90,6 +90,6 @@ void main() {
     vec4 picture = texture(_SourceTexCustom, uv);
     vec3 glow = Load(_Bloom_Texture, uv) * _Bloom_Params.x * _Bloom_Params.yzw * _BlendColor.rgb * _BlendColor.a;
     glow /= 1.0 + _Params.w * Brightest(glow);
-    vec3 light = ToLight(picture.rgb);
-    result = vec4(picture.rgb + ToScreen(light + glow) - ToScreen(light), picture.a);
+    // Close enough to the screen's curve, and without glow the picture stays as it is.
+    result = vec4(sqrt(picture.rgb * picture.rgb + glow), picture.a);
 }

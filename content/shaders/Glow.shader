@@ -13,13 +13,14 @@ uniform float _GlowRange;  // 1 reaches a fortieth of the picture's height
 
 #ifdef FRAGMENT
 // Twelve readings to each side, so that no steps show.
-float Spread(sampler2D shape, vec2 place, vec2 axis) {
+float Spread(sampler2D shape, vec2 place, vec2 axis, float without) {
     vec2 size = vec2(textureSize(shape, 0));
     vec2 way = axis * _GlowRange * size.y / 40.0 / size;
     float sum = 0.0, weights = 0.0;
     for (int i = -12; i <= 12; ++i) {
         float part = float(i) / 12.0, weight = exp(-3.0 * part * part);
-        sum += texture(shape, place + way * part).r * weight;
+        vec2 there = texture(shape, place + way * part).rg;
+        sum += (there.r - there.g * without) * weight;
         weights += weight;
     }
     return sum / weights;
@@ -27,7 +28,6 @@ float Spread(sampler2D shape, vec2 place, vec2 axis) {
 #endif
 
 @pass Shape
-@state cull=off write=off test=8
 @include GlowShape.glsl
 
 @pass Across
@@ -38,7 +38,8 @@ float Spread(sampler2D shape, vec2 place, vec2 axis) {
 uniform sampler2D _MainTex;
 in vec2 uv;
 out vec4 result;
-void main() { result = vec4(Spread(_MainTex, uv, vec2(1.0, 0.0))); }
+uniform float _ZTest;
+void main() { result = vec4(Spread(_MainTex, uv, vec2(1.0, 0.0), _ZTest == 5.0 ? 1.0 : 0.0)); }
 
 @pass Upwards
 @state cull=off write=off test=8
@@ -48,7 +49,7 @@ void main() { result = vec4(Spread(_MainTex, uv, vec2(1.0, 0.0))); }
 uniform sampler2D _MainTex;
 in vec2 uv;
 out vec4 result;
-void main() { result = vec4(Spread(_MainTex, uv, vec2(0.0, 1.0))); }
+void main() { result = vec4(Spread(_MainTex, uv, vec2(0.0, 1.0), 0.0)); }
 
 @pass Light
 @state cull=off write=off test=8 source=5 destination=10

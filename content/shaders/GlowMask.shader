@@ -4,5 +4,4 @@
 @include Common.glsl
 
 @pass Shape
-@state cull=off write=off test=8
 @include GlowShape.glsl

@@ -71,6 +71,12 @@ TEST_F(Program, DoesWithFilmsWhatTheirButtonsSay) {
     EXPECT_THAT(Run("$client --scene Screens --robot script"), testing::Pair(0, ""));
 }
 
+TEST_F(Program, TurnsEachEffectOnAndOff) {
+    std::filesystem::copy(TEST_DATA "/effects.robot", folder / "script");
+    EXPECT_THAT(Run("$client --scene Effects --width 160 --height 90 --log always --robot script"),
+                testing::Pair(0, testing::Not(testing::ContainsRegex("ERROR|EXCEPTION"))));
+}
+
 TEST_F(Program, IsAnotherUserBesideAnotherOneAndHeedsCtrlC) {
     const auto seen = Run(R"(
         $client --scene Gallery --picture a.png & first=$!

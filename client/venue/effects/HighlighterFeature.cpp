@@ -9,7 +9,8 @@ namespace TelvoVR::HighlightRendering {
 
 namespace {
 
-constexpr const char *Mask = "_GlowMaskTex", *Shape = "_GlowTex", *Wide = "_GlowWideTex";
+constexpr const char *Mask = "_GlowMaskTex", *Shape = "_GlowTex", *Wide = "_GlowWideTex",
+                     *Soft = "_GlowSoftTex";
 
 /// The glow material's passes.
 enum Step { DrawShape, Across, Upwards, Light };
@@ -32,11 +33,8 @@ bool DrawThings(engine::DrawContext& context, const Highlighter& highlighter, co
 }  // namespace
 
 void HighlighterPass::Execute(engine::DrawContext& context, const engine::RenderingData& data) {
-    // Light has no sharp edges, so half the size will do.
     engine::TextureDescription size = PictureOf(data);
     size.format = engine::TextureFormat::Rgba8;
-    size.width = std::max(1, size.width / 2);
-    size.height = std::max(1, size.height / 2);
     for (const Highlighter* highlighter : Highlighter::Enabled()) {
         if (Glows(highlighter) && !highlighter->Renderers().empty()) Draw(context, *highlighter, size);
     }
@@ -45,17 +43,22 @@ void HighlighterPass::Execute(engine::DrawContext& context, const engine::Render
 void HighlighterPass::Draw(engine::DrawContext& context, const Highlighter& highlighter,
                            const engine::TextureDescription& size) {
     const engine::Asset<engine::Material>& glow = highlighter.GlowMaterial();
+    // Light has no sharp edges, so half the size will do for it.
+    engine::TextureDescription half = size;
+    half.width = std::max(1, size.width / 2);
+    half.height = std::max(1, size.height / 2);
     engine::CommandBuffer& commands = engine::CommandBuffer::Take("Highlighter");
-    for (const char* texture : {Mask, Shape, Wide}) commands.RequestTemporary(texture, size);
+    for (const char* texture : {Mask, Shape}) commands.RequestTemporary(texture, size);
+    for (const char* texture : {Wide, Soft}) commands.RequestTemporary(texture, half);
     context.Execute(commands);
     commands.Reset();
     if (DrawThings(context, highlighter, Shape, glow)) {
         DrawThings(context, highlighter, Mask, highlighter.GlowMaskMaterial());
         commands.Draw(Shape, Wide, glow, Across);
-        commands.Draw(Wide, Shape, glow, Upwards);
-        commands.Draw(Shape, engine::TargetHandle::Place::Camera, glow, Light);
+        commands.Draw(Wide, Soft, glow, Upwards);
+        commands.Draw(Soft, engine::TargetHandle::Place::Camera, glow, Light);
     }
-    for (const char* texture : {Mask, Shape, Wide}) commands.ReleaseTemporary(texture);
+    for (const char* texture : {Mask, Shape, Wide, Soft}) commands.ReleaseTemporary(texture);
     context.Execute(commands);
     engine::CommandBuffer::GiveBack(commands);
 }

@@ -223,7 +223,7 @@ TEST_F(Effects, GlowLiesWhereItsModeSays) {
     Put(Quad(1), Plain(Red), {-1, 0, 1});
     const auto glow = thing->Owner().AddComponent<Highlighter>();
     glow->SetHighlighterColor(Green);
-    glow->SetHighlighterRange(5);
+    glow->SetHighlighterRange(3);
     glow->SetHighlighterPower(20);
     Use<HighlighterFeature>();
     const auto before = Picture();
