@@ -46,6 +46,7 @@ void RegisterClient() {
     engine::ComponentType::Register<MetaEntrance::MetaEntrance>();
     engine::ComponentType::Register<MetaEntrance::MetaLogic>();
     engine::ComponentType::Register<MetaEntrance::GesturePanel>();
+    engine::ComponentType::Register<MetaEntrance::GestureArea>();
     engine::ComponentType::Register<MetaEntrance::MainProcess>();
     engine::ComponentType::Register<MetaEntrance::HotfixTips>();
     engine::ComponentType::Register<MetaEntrance::HotFixLoading>();

@@ -4,7 +4,9 @@
 
 #include "client/framework/App.h"
 #include "client/framework/LoggerUtils.h"
+#include "engine/ui/Canvas.h"
 #include "engine/ui/ScreenSpace.h"
+#include "engine/ui/events/RayCaster.h"
 
 namespace Telvo::Zuzi::QEL::MetaEntrance {
 
@@ -93,6 +95,21 @@ void GesturePanel::Zoom(const Finger& first, const Finger& second) {
     }
     oldTouch1 = first.position;
     oldTouch2 = second.position;
+}
+
+bool GestureArea::TakesPointer(Vector2 point) const {
+    if (!Image::TakesPointer(point)) return false;
+    engine::ui::PointerData pointer;
+    const engine::Vector3 place = Rectangle().WorldMatrix().Point({point.x, point.y, 0});
+    pointer.position = {place.x, place.y};
+    std::vector<engine::ui::RaycastResult> hits;
+    for (engine::ui::RayCaster* caster : engine::ui::RayCaster::All()) {
+        const auto canvas = caster->GetComponent<engine::ui::Canvas>();
+        if (canvas && canvas->Mode() == engine::ui::CanvasMode::World) caster->Cast(pointer, hits);
+    }
+    return std::ranges::none_of(hits, [](const engine::ui::RaycastResult& hit) {
+        return hit.object->GetComponentAbove<engine::ui::DownHandler>() != nullptr;
+    });
 }
 
 }  // namespace Telvo::Zuzi::QEL::MetaEntrance

@@ -6,6 +6,7 @@
 #include "client/player/control/PlayerJoystickController.h"
 #include "engine/ui/events/Handlers.h"
 #include "engine/ui/events/InputSource.h"
+#include "engine/ui/widgets/Image.h"
 
 namespace Telvo::Zuzi::QEL::MetaEntrance {
 
@@ -52,6 +53,14 @@ private:
     /// By number: which fingers came down on the panel.
     std::set<int> m_pressed;
     engine::Vector2 oldTouch1, oldTouch2;
+};
+
+/// The panel's surface. It fills the screen, but leaves what can be pressed on canvases in the world to them.
+class GestureArea : public engine::ui::Image {
+public:
+    bool TakesPointer(engine::Vector2 point) const override;
+
+    BOOST_DESCRIBE_CLASS(GestureArea, (engine::ui::Image), (), (), ())
 };
 
 }  // namespace Telvo::Zuzi::QEL::MetaEntrance

@@ -17,7 +17,7 @@ void Pages::OnCreated() {
     bus.Subscribe(Message::Type::OpenWeb, {this, &Pages::OnOpenWeb}, true);
     const auto changed = [this](const std::shared_ptr<Message::CoreEvent>& event) {
         if (event->type == Message::CoreEventType::CoinOstrelUpd) TellCoins();
-        if (event->type == Message::CoreEventType::Logout) m_coins.reset();
+        if (event->type == Message::CoreEventType::Logout) Forget();
     };
     bus.Subscribe(Message::Type::InternalCoreEvent, {this, changed}, true);
 }
@@ -33,6 +33,13 @@ void Pages::OnOpenWeb(const engine::Message& message) {
     }
     m_coins = GlobalData::Instance().coinOstrel;
     PanowebHandler::Instance()->LoadUrl(url);
+}
+
+/// The next account has nothing of this one's.
+void Pages::Forget() {
+    m_coins.reset();
+    for (const auto store : {engine::WebStore::Windows, engine::WebStore::Panels})
+        engine::WebPage::ClearCookies(store);
 }
 
 void Pages::TellCoins() {

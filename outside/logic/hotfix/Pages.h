@@ -17,6 +17,7 @@ public:
 private:
     void OnOpenWeb(const engine::Message& message);
     void TellCoins();
+    void Forget();
 
     /// Since the first page was opened.
     std::optional<uint64_t> m_coins;

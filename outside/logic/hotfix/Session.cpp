@@ -104,6 +104,7 @@ void Session::OnCoreEvent(const std::shared_ptr<Message::CoreEvent>& event) {
         m_loading.Stop();
         m_screen->Abandon();
         GlobalData::Instance().isAnonymousLogin = false;
+        Account().vr_token.clear();
         GetComponent<Controls>()->TakeAway();
         GetComponent<VoiceBar>()->Leave();
         m_login.Stop();
@@ -127,8 +128,10 @@ engine::Task<> Session::LogIn(double pause) {
     if (pause > 0) co_await engine::Seconds(pause);
     const GlobalData& data = GlobalData::Instance();
     while (!data.accountInfo->isLogin || data.vr_token.value_or("").empty()) {
-        // A visitor needs no account; whoever signed out chooses anew.
-        const bool known = data.isAnonymousLogin || ServiceManager::Get<ILoginService>()->IsLogin();
+        // A visitor needs no account, and the account SDK doesn't know who has signed in on a web page; whoever
+        // signed out chooses anew.
+        const bool known = data.isAnonymousLogin || !Account().vr_token.empty() ||
+                           ServiceManager::Get<ILoginService>()->IsLogin();
         if (!known) co_await Telvo::Zuzi::QEL::MetaEntrance::CheckLogin::Create();
         m_screen->Wait();
         const std::string refusal = co_await FetchToken();
