@@ -119,8 +119,9 @@ TEST_P(PeopleTest, TheClipsAreThereAndThoseThatGoOnLoop) {
     for (const AnimatorState& state : person->GetComponent<Animator>()->states)
         loops[state.name] = state.clip->loops;
     const std::map<std::string, bool> expected{
-        {"idle", true},  {"idle2", true}, {"point", false},      {"walk", true},       {"run", true},
-        {"jump", false}, {"land", false}, {"sit_down_1", false}, {"sit_down_2", true}, {"stand_up", false}};
+        {"idle", true},       {"idle2", true},     {"point", false}, {"walk", true},
+        {"run", true},        {"jump", false},     {"land", false},  {"sit_down_1", false},
+        {"sit_down_2", true}, {"stand_up", false}, {"clap", true}};
     EXPECT_EQ(loops, expected);
 }
 

@@ -199,7 +199,7 @@ TEST_F(WardrobeTest, BodiesHaveAllThatIsNeverTakenOff) {
         const std::map<std::string, size_t> expected{
             {"face_mesh", 51}, {"head_mesh", 0}, {"left_hand_mesh", 0}, {"right_hand_mesh", 0}};
         EXPECT_EQ(expressions, expected) << key;
-        EXPECT_EQ(body.GetComponent<Animator>()->states.size(), 10) << key;
+        EXPECT_EQ(body.GetComponent<Animator>()->states.size(), 11) << key;
         for (const char* place :
              {"Body/HeadObject/face_mesh", "Body/HairObject", "HeadAnchor", "EmojiAnchor"})
             EXPECT_TRUE(body.Find(place)) << key << ": " << place;

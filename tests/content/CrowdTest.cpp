@@ -1,0 +1,72 @@
+#include "client/facade/Assembly.h"
+#include "client/venue/Assembly.h"
+#include "client/venue/pool/Atlas.h"
+#include "client/venue/seats/CodeBook.h"
+#include "client/venue/skinning/ECS_GPUAvatar.h"
+#include "engine/assets/AssetKinds.h"
+#include "engine/assets/Resources.h"
+#include "engine/render/Renderer.h"
+#include "tests/content/ContentFixture.h"
+
+using namespace engine;
+
+class CrowdTest : public ContentTest {
+protected:
+    CrowdTest() {
+        RegisterVenueTypes();
+        Telvo::VR::Vask::RegisterFacadeTypes();
+    }
+};
+
+TEST_F(CrowdTest, SpectatorsSitUprightOnTheirChairs) {
+    for (int i = 1; i <= 20; ++i) {
+        const std::string key = Format("mobile/Crowd/Spectator_{0}.prefab", i);
+        SCOPED_TRACE(key);
+        const auto load = Catalog::Shared().Instantiate(key);
+        load->Wait();
+        app.StepUntil([&] { return load->Done(); });
+        const Ref<SceneObject> person = load->Result();
+        // As SeatsPool puts them on a seat at the origin.
+        person->Transform().SetPositionAndRotation({0, 1, 0}, Quaternion::Euler({-20, 180, 0}));
+        app.Step(0.02);
+        EXPECT_TRUE(person->GetComponent<ECS_GPUAnimator>()->Play("sit_down_2"));
+        EXPECT_TRUE(person->GetComponent<ECS_GPUAnimator>()->Play("clap"));
+        const auto body = person->GetComponentBelow<MeshRenderer>();
+        ASSERT_TRUE(body);
+        const Bounds bounds = body->WorldBounds();
+        EXPECT_NEAR(bounds.centre.y - bounds.extents.y, 0, 0.06f) << "feet on the floor";
+        EXPECT_NEAR(bounds.centre.y + bounds.extents.y, 1.4f, 0.25f);
+        EXPECT_LT(bounds.centre.z, 0) << "knees to the stage";
+        EXPECT_LT(body->GetComponent<ECS_GPUSkinMesh>()->Lods.at(2)->VertexCount(), 1500u);
+        person->Destroy();
+    }
+}
+
+TEST_F(CrowdTest, SheetsHaveAllThatTheCrowdsAskFor) {
+    for (int group = 1; group <= 6; ++group) {
+        const auto texts = Resources::LoadAll<TextFile>(Format("atlas{0}", group));
+        const auto sheets = Resources::LoadAll<Texture>(Format("atlas{0}", group));
+        ASSERT_EQ(texts.size(), 8u);
+        ASSERT_EQ(sheets.size(), texts.size());
+        for (size_t i = 0; i < texts.size(); ++i) {
+            const Atlas atlas = Atlas::CreateAtlas(texts[i]->Text());
+            ASSERT_EQ(atlas.animations.size(), 5u);
+            const int cells = atlas.animations.back().end + 1, rows = (cells + atlas.nCol - 1) / atlas.nCol;
+            EXPECT_EQ(sheets[i]->Width(), atlas.nCol * (atlas.rect[2] - atlas.rect[0] + 2));
+            EXPECT_EQ(sheets[i]->Height(), rows * (atlas.rect[3] - atlas.rect[1] + 2));
+        }
+    }
+    CodeBook::CodeBook& book = CodeBook::CodeBook::instance();
+    for (const char* name : {"6A", "6B", "7A", "7B", "8A", "8B"}) {
+        const std::string sheet = Format("compress/result{0}_compress", name);
+        EXPECT_TRUE(Resources::Load<Texture>(sheet)) << sheet;
+        int32_t rows = 0, columns = 0;
+        const auto index = book.AddCompressedImg(sheet + "_t", rows, columns);
+        const auto isDrawn = [&](const auto& cell) {
+            return cell.rowIdx >= 0 && cell.rowIdx < rows && cell.colIdx >= 0 && cell.colIdx < columns;
+        };
+        EXPECT_EQ(std::ranges::count_if(*index, isDrawn), 40 * 64) << sheet;
+    }
+    for (const char* sheet : {"colorSeatSpriteSheet", "colorSeatSpriteSheet2"})
+        EXPECT_TRUE(Resources::Load<Texture>(sheet)) << sheet;
+}
