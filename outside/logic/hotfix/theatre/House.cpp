@@ -72,7 +72,7 @@ void SitDown(SceneObject& avatar, const SeatsPool& pool) {
     const auto names = avatar.GetComponent<Names>();
     if (!figure || !names) return;
     const auto lowerName = [figure = engine::Ref(&*figure), names = engine::Ref(&*names)] {
-        names->PlaceAt(figure->HeadHeight(), FeetAhead);
+        names->PlaceAt(figure->HeadHeight() + 0.08f, FeetAhead);
     };
     lowerName();
     figure->OnDressed += {&avatar, lowerName};
@@ -129,6 +129,7 @@ void House::TakeOwnSeat() {
     m_seating = {};
     SceneObject& rig = Player::Instance()->Owner();
     m_pool->PlayerLogin(static_cast<int32_t>(seat), &rig);
+    if (m_pool->SeatCount() == 0) return;
     const Vector3 place = rig.Transform().Position();
     if (const auto stage = FindInScene("Stage"))
         rig.Transform().SetForward(Level(stage->Transform().Position() - place));

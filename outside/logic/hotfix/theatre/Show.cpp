@@ -29,11 +29,14 @@ constexpr double Prelude = 2.5, Afterwards = 14;
 }  // namespace
 
 engine::Maybe<SceneObject> FindInScene(std::string_view name) {
-    SceneObject* found = nullptr;
-    engine::Scenes::Get().Walk(true, [&](SceneObject& object) {
-        if (!found && object.Name() == name) found = &object;
-    });
-    return found;
+    // What survives scenes has such names, too.
+    const engine::Scene& scene = engine::Scenes::Get().Active();
+    for (size_t i = 0; i < scene.RootCount(); ++i) {
+        SceneObject& root = scene.Root(i);
+        if (root.Name() == name) return &root;
+        if (const auto found = root.Find(name)) return found;
+    }
+    return nullptr;
 }
 
 void Show::OnCreated() {
@@ -88,8 +91,10 @@ engine::Task<> Show::Run(double past) {
     onSongEnded.Raise();
     co_await engine::Seconds(Afterwards);
     Light(false);
-    // They are up, so this lets them shrink.
-    if (m_vines) m_vines->isStartGrow = !m_vines->isStartGrow;
+    if (!m_vines || m_vines->growVinesMaterials.empty()) co_return;
+    // Once they are up, a change lets them shrink.
+    co_await engine::Until([this] { return m_vines->fullyGrown; });
+    m_vines->isStartGrow = !m_vines->isStartGrow;
 }
 
 engine::Task<> Show::Sing(double past) {

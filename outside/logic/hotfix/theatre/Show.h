@@ -37,7 +37,7 @@ private:
     engine::TaskHandle m_running;
 };
 
-/// By name, also one that is switched off.
+/// At the top of the present space or right below, by name; also what is switched off.
 engine::Maybe<engine::SceneObject> FindInScene(std::string_view name);
 
 }  // namespace Hotfix
