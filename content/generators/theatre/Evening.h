@@ -6,8 +6,8 @@ namespace content {
 
 /// The light of the evening over the lake, counted when things are made and kept in their colours.
 ///
-/// The client then draws them as bright as that left them, which costs next to nothing: a full house needs the
-/// processor for its people.
+/// The client then draws them as bright as that left them, which costs next to nothing: a full house needs
+/// the processor for its people.
 class Evening {
 public:
     void Add(const LampLight& lamp) { m_lamps.push_back(lamp); }

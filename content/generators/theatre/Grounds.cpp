@@ -13,12 +13,13 @@ namespace {
 const Colour Sand{0.80f, 0.74f, 0.64f, 1}, Stone{0.72f, 0.68f, 0.63f, 1}, Oak{0.62f, 0.45f, 0.31f, 1},
     Iron{0.18f, 0.18f, 0.20f, 1}, Grass{0.34f, 0.44f, 0.24f, 1};
 
-/// A strip around the stage, from one bearing to another, between two edges (radius and height each). Its front
-/// is up when it runs outwards, and towards the stage when it runs up.
+/// A strip around the stage, from one bearing to another, between two edges (radius and height each). Its
+/// front is up when it runs outwards, and towards the stage when it runs up.
 Surface Strip(float from, float to, Vector2 inner, Vector2 outer, int pieces, int rows = 1) {
     return Sheet(pieces + 1, rows + 1, [&](int column, int row) {
         const float along = static_cast<float>(row) / static_cast<float>(rows);
-        return House::At(Lerp(inner.x, outer.x, along), Lerp(to, from, static_cast<float>(column) / static_cast<float>(pieces)),
+        return House::At(Lerp(inner.x, outer.x, along),
+                         Lerp(to, from, static_cast<float>(column) / static_cast<float>(pieces)),
                          Lerp(inner.y, outer.y, along));
     });
 }
@@ -27,7 +28,8 @@ Surface Strip(float from, float to, Vector2 inner, Vector2 outer, int pieces, in
 void Map(Surface& surface, float metres, const std::function<float(float radius, float height)>& outwards) {
     surface.coordinates.clear();
     float middle = 0;
-    for (const Vector3& p : surface.positions) middle += std::hypot(p.x, p.z) / static_cast<float>(surface.VertexCount());
+    for (const Vector3& p : surface.positions)
+        middle += std::hypot(p.x, p.z) / static_cast<float>(surface.VertexCount());
     for (const Vector3& p : surface.positions) {
         // Counted from the lake, where no stands are.
         const float turn = std::atan2(p.x, -p.z);
@@ -57,7 +59,8 @@ void AddFloor(Prop& grounds) {
     grounds.Add("Paving", std::move(floor.Paint(Colour::White())), Sand);
     // The quay's wall.
     Lay(grounds, "Rough",
-        Strip(House::Middle + 124, House::Middle + 236, {QuayRadius, 0}, {QuayRadius + 0.4f, -3}, 14), Stone * 0.8f);
+        Strip(House::Middle + 124, House::Middle + 236, {QuayRadius, 0}, {QuayRadius + 0.4f, -3}, 14),
+        Stone * 0.8f);
 }
 
 void AddNearSteps(Prop& grounds, const House& house) {
@@ -67,7 +70,8 @@ void AddNearSteps(Prop& grounds, const House& house) {
     for (const House::Row& row : house.nearRows) {
         const float front = row.radius - House::NearDepth * 0.55f;
         Lay(grounds, "Smooth", Strip(From, To, {front, before}, {front, row.floor}, Pieces), Oak * 0.72f);
-        Lay(grounds, "Smooth", Strip(From, To, {front, row.floor}, {front + House::NearDepth, row.floor}, Pieces), Oak);
+        Lay(grounds, "Smooth",
+            Strip(From, To, {front, row.floor}, {front + House::NearDepth, row.floor}, Pieces), Oak);
         before = row.floor;
     }
 }
@@ -80,10 +84,14 @@ void AddSlope(Prop& grounds, Vector2 inner, Vector2 outer, float wallFrom, float
     slope.Smooth();
     Map(slope, 2.4f, [&](float radius, float) { return (radius - inner.x) / rowDepth; });
     grounds.Add("Terrace", std::move(slope.Paint(Colour::White())), Stone);
-    Lay(grounds, "Smooth", Strip(from, to, {inner.x, wallFrom}, {inner.x, inner.y + 0.5f}, pieces), Oak * 0.6f);
+    Lay(grounds, "Smooth", Strip(from, to, {inner.x, wallFrom}, {inner.x, inner.y + 0.5f}, pieces),
+        Oak * 0.6f);
     // A light rail along the top of that wall.
-    grounds.Glow(Strip(from, to, {inner.x - 0.03f, inner.y + 0.38f}, {inner.x - 0.03f, inner.y + 0.50f}, pieces).Smooth().Paint(Colour::White()),
-                 {0.98f, 0.74f, 0.44f, 1});
+    grounds.Glow(
+        Strip(from, to, {inner.x - 0.03f, inner.y + 0.38f}, {inner.x - 0.03f, inner.y + 0.50f}, pieces)
+            .Smooth()
+            .Paint(Colour::White()),
+        {0.98f, 0.74f, 0.44f, 1});
 }
 
 /// Where the stands end at the lake: a wall as high as they are.
@@ -94,8 +102,7 @@ void AddEnds(Prop& grounds, const std::vector<Vector2>& outline, float half) {
             const Vector2 top = outline[static_cast<size_t>(column)];
             return House::At(top.x, bearing, row == 0 ? top.y : -3.0f);
         });
-        if (side > 0) wall.Flip();
-        wall.normals.clear();
+        if (side < 0) wall.Flip();
         Lay(grounds, "Rough", std::move(wall), Stone * 0.8f);
     }
 }
@@ -124,18 +131,26 @@ Prop Grounds(const House& house) {
     const size_t band = house.ringRows.size() / 2;
     for (size_t first = 0; first < house.ringRows.size(); first += band) {
         const House::Row &low = house.ringRows[first], &last = house.ringRows[first + band - 1];
-        const float half = House::RingDepth / 2, rise = (last.floor - low.floor) / static_cast<float>(band - 1) / 2;
-        const Vector2 inner{low.radius - half, low.floor - rise}, outer{last.radius + half, last.floor + rise};
+        const float half = House::RingDepth / 2,
+                    rise = (last.floor - low.floor) / static_cast<float>(band - 1) / 2;
+        const Vector2 inner{low.radius - half, low.floor - rise},
+            outer{last.radius + half, last.floor + rise};
         AddSlope(grounds, inner, outer, top, House::StandsHalf, House::RingDepth);
         // One walks between the stands.
-        Lay(grounds, "Smooth", Strip(House::Middle - House::StandsHalf, House::Middle + House::StandsHalf, {near.back().x, top}, {inner.x, top}, 48), Stone);
+        Lay(grounds, "Smooth",
+            Strip(House::Middle - House::StandsHalf, House::Middle + House::StandsHalf, {near.back().x, top},
+                  {inner.x, top}, 48),
+            Stone);
         near.push_back(inner);
         near.push_back(outer);
         top = outer.y;
     }
     constexpr float HighHalf = House::StandsHalf + 8;
     for (const House::Tier& tier : house.tiers) {
-        Lay(grounds, "Smooth", Strip(House::Middle - HighHalf, House::Middle + HighHalf, {(high.empty() ? near : high).back().x, top}, {tier.from, top}, 48), Stone);
+        Lay(grounds, "Smooth",
+            Strip(House::Middle - HighHalf, House::Middle + HighHalf,
+                  {(high.empty() ? near : high).back().x, top}, {tier.from, top}, 48),
+            Stone);
         AddSlope(grounds, {tier.from, tier.foot}, {tier.to, tier.top}, top, HighHalf, 0.9f);
         high.push_back({tier.from, tier.foot});
         high.push_back({tier.to, tier.top});
@@ -144,7 +159,9 @@ Prop Grounds(const House& house) {
     AddEnds(grounds, near, House::StandsHalf);
     AddEnds(grounds, high, HighHalf);
     const float back = house.tiers.back().to;
-    Lay(grounds, "Rough", Strip(House::Middle - HighHalf, House::Middle + HighHalf, {back, top + 1}, {back + 1, 0}, 48), Stone * 0.8f);
+    Lay(grounds, "Rough",
+        Strip(House::Middle - HighHalf, House::Middle + HighHalf, {back, top + 1}, {back + 1, 0}, 48),
+        Stone * 0.8f);
     AddMeadow(grounds, back);
     return grounds;
 }
@@ -166,7 +183,7 @@ Prop Lanterns(const House& house) {
         if (i % 2 != 0) continue;
         const float turn = (90 + 14.0f * i) * engine::DegreesToRadians;
         const Vector3 from{std::cos(turn) * HoopRadius, HoopMiddle + std::sin(turn) * HoopRadius, HoopFront};
-        constexpr int Bulbs = 30;
+        constexpr int Bulbs = 26;
         Vector3 last = from;
         for (int k = 1; k <= Bulbs; ++k) {
             const float t = static_cast<float>(k) / Bulbs;
@@ -174,7 +191,8 @@ Prop Lanterns(const House& house) {
             lanterns.Add("Smooth", Panel(last, place - last, {0, 0.02f, 0}), Iron);
             last = place;
             if (k == Bulbs) break;
-            lanterns.Glow(Lathe({{0, -0.13f}, {0.055f, -0.06f}, {0, 0.01f}}, 4, 180).Move(place), {1.0f, 0.88f, 0.62f, 1});
+            lanterns.Glow(Lathe({{0, -0.13f}, {0.06f, -0.06f}, {0, 0.01f}}, 3, 180).Move(place),
+                          {1.0f, 0.88f, 0.62f, 1});
         }
     }
     // Masts between the high stands.
@@ -183,7 +201,8 @@ Prop Lanterns(const House& house) {
             const Vector3 foot_ = House::At(tier.to + 0.6f, House::Middle + 30.0f * (i - 4), tier.top);
             const Vector3 head = foot_ + Vector3{0, 5.5f, 0};
             lanterns.Add("Smooth", Rod({foot_, head}, 0.10f, 3), Iron);
-            lanterns.Glow(Lathe({{0, -0.5f}, {0.42f, 0}, {0, 0.5f}}, 6, 180).Move(head), {1.0f, 0.84f, 0.58f, 1});
+            lanterns.Glow(Lathe({{0, -0.5f}, {0.42f, 0}, {0, 0.5f}}, 6, 180).Move(head),
+                          {1.0f, 0.84f, 0.58f, 1});
             lanterns.lamps.push_back({head - Vector3{0, 0.4f, 0}, {1.0f, 0.70f, 0.42f, 1}, 34, 34});
         }
     }

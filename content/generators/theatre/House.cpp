@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "client/venue/seats/CustomSeats.h"
+#include "outside/looks/Chance.h"
 
 namespace content {
 
@@ -103,12 +104,21 @@ void House::AddRingStands() {
     }
     std::stable_sort(ring.seats.begin(), ring.seats.end(),
                      [](const stSeat& a, const stSeat& b) { return a.rid < b.rid; });
-    for (size_t i = 0; i < ring.seats.size(); ++i) ring.seats[i].id = static_cast<int32_t>(i);
+    for (size_t i = 0; i < ring.seats.size(); ++i) {
+        stSeat& seat = ring.seats[i];
+        seat.id = static_cast<int32_t>(i);
+        // Seats that face the users by eighths of a turn more or less show other people; see WriteSheets().
+        const Vector3 way = chairs[users.front()].position - seat.pos;
+        const auto other = static_cast<float>(
+            std::floor(8 * outside::looks::Chance(static_cast<uint64_t>(seat.id)).Next()));
+        seat.dirToCenter =
+            Rounded(Quaternion::Euler({0, 45 * other, 0}) * Vector3{way.x, 0, way.z}.Normalised());
+    }
     ring.length = 2 * kept;
 }
 
-/// The hall's blocks are 46 rows on a slope that bends around a stage at their own distance. Each is shrunk so
-/// that its rows go on in the next block, and meet the stage of this house.
+/// The hall's blocks are 46 rows on a slope that bends around a stage at their own distance. Each is shrunk
+/// so that its rows go on in the next block, and meet the stage of this house.
 void House::AddHighStands() {
     constexpr float HalfWidth = 13 * 46 * 0.5f, Gap = 1.6f, Steep = 0.27f;
     const Vector3 side = CustomSeats::mapSeatToCurveSpace(HalfWidth, 0),

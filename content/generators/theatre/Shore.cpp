@@ -37,7 +37,9 @@ void AddFloatingLanterns(Prop& shore) {
         shore.Glow(Lathe({{size, 0.02f}, {size * 1.25f, size * 1.5f}}, 4).Move(place), paper);
         // Towards the audience, and fading.
         Surface streak = Panel(place + Vector3{-size, 0.02f, -5.5f}, {0, 0, 5.5f}, {2 * size, 0, 0}, 2, 1);
-        streak.Paint([&](Vector3 p, Vector3) { return Shown(paper * (0.34f * engine::Clamp01(1 - (place.z - p.z) / 5.5f))); });
+        streak.Paint([&](Vector3 p, Vector3) {
+            return Shown(paper * (0.34f * engine::Clamp01(1 - (place.z - p.z) / 5.5f)));
+        });
         shore.Add("Shine", std::move(streak));
     }
 }

@@ -20,7 +20,7 @@ Colour Dim(Colour c, float strength) { return {c.r * strength, c.g * strength, c
 
 /// Hoops begin and end below the stage's floor.
 constexpr float HoopFrom = -24, HoopTo = 204;
-constexpr int HoopPieces = 44, Hoops = 5;
+constexpr int HoopPieces = 38, Hoops = 5;
 
 Vector3 OnHoop(float radius, float degrees, float z) {
     return {std::cos(degrees * Radians) * radius, HoopMiddle + std::sin(degrees * Radians) * radius, z};
@@ -50,17 +50,19 @@ void AddHoops(Prop& stage) {
         stage.Add("Smooth", Hoop({radius - 0.06f, z}, {inner + 0.05f, z}), first ? Lacquer : Lacquer * 0.9f);
         stage.Add("Smooth", Hoop({inner + 0.05f, z}, {inner, z + 0.02f}), Gold);
         stage.Add("Smooth", Hoop({inner, z + 0.02f}, {inner, z + Thick}), Oak);
+        stage.Glow(Hoop({inner, z + Thick}, {radius - 0.05f, z + Thick}), {0.86f, 0.60f, 0.38f, 1});
         // Lamps are hidden behind the face: the ceiling is brightest there.
         const float back = z + (i + 1 == Hoops ? 1.6f : Deeper + 0.02f);
         const Colour near{1.0f, 0.80f, 0.50f, 1}, far{0.56f, 0.34f, 0.24f, 1};
         for (int part = 0; part < 2; ++part) {
-            const float from = Lerp(z + Thick, back, part * 0.4f), to = Lerp(z + Thick, back, part ? 1 : 0.4f);
+            const float from = Lerp(z + Thick, back, part * 0.4f),
+                        to = Lerp(z + Thick, back, part ? 1 : 0.4f);
             Surface cove = Hoop({radius - 0.05f, from}, {radius - 0.05f, to});
             cove.Paint([&](Vector3 p, Vector3) {
                 const float away = (p.z - z - Thick) / (back - z - Thick);
                 // The lowest lamps stand on the floor.
                 const float high = engine::Clamp01((p.y - 0.5f) / 3);
-                return Dim(Lerp(near, far, std::sqrt(away)), 0.55f + 0.45f * high);
+                return Dim(Lerp(near, far, std::sqrt(std::max(away, 0.0f))), 0.55f + 0.45f * high);
             });
             stage.Glow(std::move(cove));
         }
@@ -75,17 +77,16 @@ void AddHoops(Prop& stage) {
 
 void AddPlatform(Prop& stage) {
     // Boards from front to back, each as long as the round edge lets it.
-    constexpr int Boards = 24, Pieces = 5;
-    const auto half = [](float x) {
-        return std::sqrt(std::max(0.0f, StageRadius * StageRadius - x * x));
-    };
+    constexpr int Boards = 40, Pieces = 5;
+    const auto half = [](float x) { return std::sqrt(std::max(0.0f, StageRadius * StageRadius - x * x)); };
     for (int i = 0; i < Boards; ++i) {
         const float left = StageRadius * (-1 + 2.0f * i / Boards), right = left + 2 * StageRadius / Boards;
         Surface board = Sheet(2, Pieces + 1, [&](int column, int row) {
             const float x = column == 0 ? right : left;
             return Vector3{x, StageHeight, Lerp(half(x), -half(x), static_cast<float>(row) / Pieces)};
         });
-        stage.Add("Smooth", board.Smooth().Paint(Colour::White()), Vary(Oak, static_cast<uint32_t>(i), 0.12f));
+        stage.Add("Smooth", board.Smooth().Paint(Colour::White()),
+                  Vary(Oak, static_cast<uint32_t>(i), 0.07f));
     }
     constexpr int Sides = 48;
     const auto ring = [&](float low, float high, float out, Colour colour) {
@@ -139,7 +140,8 @@ Surface Sheet(int columns, int rows, const std::function<Vector3(int, int)>& pla
     }
     for (int column = 0; column + 1 < columns; ++column) {
         for (int row = 0; row + 1 < rows; ++row) {
-            const auto at = static_cast<uint32_t>(column * rows + row), next = at + static_cast<uint32_t>(rows);
+            const auto at = static_cast<uint32_t>(column * rows + row),
+                       next = at + static_cast<uint32_t>(rows);
             sheet.AddQuad(at, at + 1, next + 1, next);
         }
     }
@@ -154,9 +156,11 @@ Prop StageHouse() {
     // Paper lanterns hang in the first hoop, higher in the middle.
     for (int i = 0; i < 7; ++i) {
         const float x = 2.6f * (i - 3), inner = HoopRadius - 0.6f;
-        const float top = HoopMiddle + std::sqrt(inner * inner - x * x), middle = top - 1.25f - 0.25f * (i % 2);
+        const float top = HoopMiddle + std::sqrt(inner * inner - x * x),
+                    middle = top - 1.25f - 0.25f * (i % 2);
         stage.Add("Smooth",
-                  Panel({x - 0.012f, middle, HoopFront + 0.25f}, {0, top - middle, 0}, {0.024f, 0, 0}), Board);
+                  Panel({x - 0.012f, middle, HoopFront + 0.25f}, {0, top - middle, 0}, {0.024f, 0, 0}),
+                  Board);
         stage.Add(PaperLantern(0.42f, 0.46f, {1.0f, 0.45f, 0.25f, 1}),
                   Matrix::Place({x, middle, HoopFront + 0.25f}, {}, Vector3::One()));
     }
@@ -193,7 +197,8 @@ Prop Vines() {
             const float t = std::pow((i + 0.5f) / Leaves, 1.15f);
             const Vector3 stalk = at(side, i % Stems, t);
             const bool flower = i % 6 == 0;
-            const float size = flower ? dice.Next(0.13f, 0.20f) : dice.Next(0.20f, 0.36f), turn = dice.Next(0, 6.28f);
+            const float size = flower ? dice.Next(0.13f, 0.20f) : dice.Next(0.20f, 0.36f),
+                        turn = dice.Next(0, 6.28f);
             const Vector3 tip = Vector3{std::sin(turn), std::cos(turn), dice.Next(-0.5f, 0.1f)}.Normalised();
             const Vector3 across = Cross(tip, Vector3{0, 0, 1}).Normalised() * (flower ? 0.5f : 0.32f);
             Surface blade;
@@ -201,7 +206,9 @@ Prop Vines() {
                 blade.Add(stalk + corner * size - Vector3{0, 0, flower ? 0.10f : 0.04f});
             blade.AddQuad(0, 1, 2, 3);
             blade.normals.assign(4, Vector3{tip.x * 0.5f, 0.4f, -1}.Normalised());
-            const auto grown = [&](Vector3 p) { return std::min(0.96f, t + 0.05f * Distance(p, stalk) / size); };
+            const auto grown = [&](Vector3 p) {
+                return std::min(0.96f, t + 0.05f * Distance(p, stalk) / size);
+            };
             // From the middle of the leaf to its edges.
             blade.coordinates = {{0, 0}, {0, -1}, {0, 0}, {0, 1}};
             for (size_t k = 0; k < 4; ++k) blade.coordinates[k].x = grown(blade.positions[k]);
@@ -216,13 +223,20 @@ Prop Gong() {
     Prop gong{"Gong", {}};
     const float half = GongRadius + 0.22f, top = GongMiddle + GongRadius + 0.35f;
     for (const float side : {-1.0f, 1.0f}) {
-        gong.Add("Smooth", Slab({side * half - 0.06f, 0, -0.06f}, {side * half + 0.06f, top, 0.06f}), Lacquer);
-        gong.Add("Smooth", Slab({side * half - 0.08f, 0, -0.45f}, {side * half + 0.08f, 0.12f, 0.45f}), Lacquer);
+        gong.Add("Smooth", Slab({side * half - 0.06f, 0, -0.06f}, {side * half + 0.06f, top, 0.06f}),
+                 Lacquer);
+        gong.Add("Smooth", Slab({side * half - 0.08f, 0, -0.45f}, {side * half + 0.08f, 0.12f, 0.45f}),
+                 Lacquer);
     }
-    gong.Add("Smooth", Slab({-half - 0.25f, top - 0.12f, -0.07f}, {half + 0.25f, top + 0.04f, 0.07f}), Lacquer);
+    gong.Add("Smooth", Slab({-half - 0.25f, top - 0.12f, -0.07f}, {half + 0.25f, top + 0.04f, 0.07f}),
+             Lacquer);
     const auto upright = Matrix::Place({0, GongMiddle, 0}, Quaternion::Euler({-90, 0, 0}), Vector3::One());
     gong.Add("Smooth",
-             Lathe({{GongRadius, -0.06f}, {GongRadius, 0.04f}, {GongRadius * 0.82f, 0.06f}, {0.2f, 0.06f}, {0, 0.10f}},
+             Lathe({{GongRadius, -0.06f},
+                    {GongRadius, 0.04f},
+                    {GongRadius * 0.82f, 0.06f},
+                    {0.2f, 0.06f},
+                    {0, 0.10f}},
                    20, 30)
                  .Transform(upright),
              Bronze);
@@ -245,10 +259,13 @@ Prop ShowBeams() {
         beam.Smooth();
         if (beam.normals.front().z > 0) beam.Flip().Smooth();
         const Colour colour = colours[i % 3];
-        beam.Paint([&](Vector3 p, Vector3) { return Shown(colour * (1 - 0.85f * Distance(p, from) / way.Length())); });
+        beam.Paint([&](Vector3 p, Vector3) {
+            return Shown(colour * (1 - 0.85f * Distance(p, from) / way.Length()));
+        });
         beams.Add("Shine", std::move(beam));
         Surface pool = Lathe({{1.7f, 0}, {0, 0}}, 14).Move(to);
-        pool.Paint([&](Vector3 p, Vector3) { return Shown(colour * engine::Clamp01(1 - Distance(p, to) / 1.7f)); });
+        pool.Paint(
+            [&](Vector3 p, Vector3) { return Shown(colour * engine::Clamp01(1 - Distance(p, to) / 1.7f)); });
         beams.Add("Shine", std::move(pool));
     }
     return beams;
@@ -275,11 +292,13 @@ Prop Gate() {
     for (const float side : {-1.0f, 1.0f}) {
         Surface slope = Sheet(9, 3, [&](int column, int row) {
             const float across = -1 + column / 4.0f, down = row / 2.0f;
-            return Vector3{across * side * (half + 1.25f), top + 0.55f - 0.62f * std::sqrt(down) + 0.35f * std::pow(std::fabs(across), 4.0f),
+            return Vector3{across * side * (half + 1.25f),
+                           top + 0.55f - 0.62f * std::sqrt(down) + 0.35f * std::pow(std::fabs(across), 4.0f),
                            side * 0.85f * down};
         });
         gate.Add("Rough", slope.Smooth(60).Paint(Colour::White()), Tiles);
-        gate.Add("Rough", Surface(slope).Flip().Move({0, -0.05f, 0}).Smooth(60).Paint(Colour::White()), Oak * 0.7f);
+        gate.Add("Rough", Surface(slope).Flip().Move({0, -0.05f, 0}).Smooth(60).Paint(Colour::White()),
+                 Oak * 0.7f);
     }
     return gate;
 }
@@ -289,17 +308,22 @@ Prop Chair() {
     const Colour wood{0.58f, 0.36f, 0.24f, 1}, cloth{0.66f, 0.20f, 0.17f, 1};
     chair.Add("Soft", Bar({-0.23f, 0.39f, -0.22f}, {0.23f, 0.45f, 0.22f}), cloth);
     chair.Add("Soft", Panel({-0.23f, 0.45f, -0.22f}, {0, 0, 0.44f}, {0.46f, 0, 0}), cloth);
-    // One sees the back from the row behind: rounded above, and a little hollow.
-    const Vector2 outline[] = {{-0.23f, 0.47f}, {-0.235f, 0.80f}, {-0.13f, 0.91f}, {0.13f, 0.91f}, {0.235f, 0.80f}, {0.23f, 0.47f}};
-    for (const float side : {-1.0f, 1.0f}) {
-        Surface back;
-        for (const Vector2& p : outline) back.Add({p.x, p.y, 0.215f + 0.10f * (p.y - 0.47f) + 0.02f * side});
-        for (uint32_t i = 1; i < 5; ++i) back.AddTriangle(0, i, i + 1);
-        back.normals.assign(back.VertexCount(), {0, 0, -1});
-        if (side > 0) back.Flip().normals.assign(back.VertexCount(), {0, 0.2f, 0.98f});
-        back.Paint([](Vector3 p, Vector3) { return Colour::White() * (0.62f + 0.9f * (p.y - 0.47f)); });
-        chair.Add("Smooth", std::move(back), side > 0 ? wood : cloth);
-    }
+    // One sees the back from the row behind: a rounded frame around woven cane.
+    const auto back = [&](float size, float layer, bool rear, Colour colour) {
+        constexpr Vector2 Outline[] = {{-0.23f, -0.22f}, {-0.235f, 0.11f}, {-0.13f, 0.22f},
+                                       {0.13f, 0.22f},   {0.235f, 0.11f},  {0.23f, -0.22f}};
+        Surface board;
+        for (const Vector2& p : Outline)
+            board.Add({p.x * size, 0.69f + p.y * size, 0.237f + 0.10f * p.y * size + layer});
+        for (uint32_t i = 1; i < 5; ++i) board.AddTriangle(0, i, i + 1);
+        if (rear) board.Flip();
+        board.normals.assign(board.VertexCount(), {0, rear ? 0.25f : 0, rear ? 0.97f : -1});
+        board.Paint([](Vector3 p, Vector3) { return Dim(Colour::White(), 0.72f + 0.7f * (p.y - 0.47f)); });
+        chair.Add("Smooth", std::move(board), colour);
+    };
+    back(1, -0.02f, false, cloth);
+    back(1, 0.02f, true, wood);
+    back(0.80f, 0.023f, true, {0.90f, 0.72f, 0.48f, 1});
     for (const float x : {-0.20f, 0.20f}) {
         chair.Add("Smooth", Panel({x + 0.02f, 0, 0.20f}, {0, 0.47f, 0}, {-0.04f, 0, 0}), wood * 0.6f);
         chair.Add("Smooth", Panel({x - 0.02f, 0, -0.20f}, {0, 0.40f, 0}, {0.04f, 0, 0}), wood * 0.7f);

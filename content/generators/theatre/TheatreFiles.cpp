@@ -56,10 +56,12 @@ Evening Lights(const Prop& lanterns) {
         evening.Add({{x * 1.3f, 2.2f, -12.8f}, warm, 5, 13});
     }
     for (const StandPlace& gate : {ExitGate, OtherGate}) {
-        evening.Add({gate.position + Quaternion::Euler({0, gate.turn, 0}) * Vector3{0, 3.4f, -1.8f}, warm, 5, 10});
+        evening.Add(
+            {gate.position + Quaternion::Euler({0, gate.turn, 0}) * Vector3{0, 3.4f, -1.8f}, warm, 5, 10});
         // On the vines.
         const float side = gate.position.x > 0 ? 1 : -1;
-        for (const Vector3& place : {Vector3{12.5f, 3.5f, -10}, {9.5f, 12, -10.5f}}) evening.Add({place * Vector3{side, 1, 1}, warm, 5, 11});
+        for (const Vector3& place : {Vector3{12.5f, 3.5f, -10}, {9.5f, 12, -10.5f}})
+            evening.Add({place * Vector3{side, 1, 1}, warm, 5, 11});
     }
     return evening;
 }
@@ -70,7 +72,8 @@ public:
 
     /// In the light of its place; it is made at the origin.
     void Save(const Prop& prop, const StandPlace& place = {}) {
-        const auto there = Matrix::Place(place.position, Quaternion::Euler({0, place.turn, 0}), Vector3::One());
+        const auto there =
+            Matrix::Place(place.position, Quaternion::Euler({0, place.turn, 0}), Vector3::One());
         Prop placed{prop.name, {}};
         placed.Add(prop, there);
         Prop shone = m_evening.Shine(placed);
@@ -107,13 +110,13 @@ JsonData Sun() {
 JsonData EveningSky() {
     JsonData object = Object("Sky");
     JsonData& sky = AddComponent(object, "engine.Sky");
-    sky["zenith"] = ToJson(Colour{0.09f, 0.17f, 0.36f, 1});
-    sky["horizon"] = ToJson(Colour{0.52f, 0.48f, 0.58f, 1});
+    sky["zenith"] = ToJson(Colour{0.10f, 0.19f, 0.37f, 1});
+    sky["horizon"] = ToJson(Colour{0.56f, 0.49f, 0.56f, 1});
     sky["ground"] = ToJson(Colour{0.20f, 0.18f, 0.26f, 1});
     sky["glow"] = ToJson(Colour{1.0f, 0.50f, 0.24f, 1});
     sky["clouds"] = ToJson(Colour{0.92f, 0.58f, 0.50f, 1});
     sky["cloudiness"] = 0.5f;
-    sky["light"] = 1.1f;
+    sky["light"] = 1.35f;
     return object;
 }
 
@@ -146,8 +149,9 @@ JsonData GongObject(const Prop& gong) {
 }
 
 JsonData ExitSign() {
-    const Vector3 board = Matrix::Place(ExitGate.position, Quaternion::Euler({0, ExitGate.turn, 0}), Vector3::One())
-                              .Point({0, BoardMiddle, -0.07f});
+    const Vector3 board =
+        Matrix::Place(ExitGate.position, Quaternion::Euler({0, ExitGate.turn, 0}), Vector3::One())
+            .Point({0, BoardMiddle, -0.07f});
     JsonData sign = Object("ExitSign", board, {0, ExitGate.turn, 0});
     sign["template"] = Asset("Theatre/ExitSign.prefab");
     return sign;
@@ -169,7 +173,8 @@ JsonData Ring(const char* name, const char* layer, float from, float to, float s
         JsonData piece = Object("Piece", (low + top) / 2, {-rise, 90 - House::Middle - side, 0});
         piece["layer"] = layer;
         const float wide = 2 * outer.x * std::tan(step / 2 * engine::DegreesToRadians) + 0.2f;
-        AddCollider(piece, {.middle = {0, (high - Thick) / 2, 0}, .size = {wide, Thick + high, Distance(low, top)}});
+        AddCollider(piece,
+                    {.middle = {0, (high - Thick) / 2, 0}, .size = {wide, Thick + high, Distance(low, top)}});
         ring["children"].Add(std::move(piece));
     }
     return ring;
@@ -192,24 +197,34 @@ JsonData Colliders() {
     const auto ground = [](float side, float radius) {
         return House::GroundAt(radius) * (1 - Step(80, 104, std::fabs(side)));
     };
-    parts.Add(Ring("Parterre", "Ground", -105, 105, 10,
-                   [&](float side) {
-                       return std::pair{Vector2{House::SlopeFrom, 0}, Vector2{House::SlopeTo, ground(side, House::SlopeTo)}};
-                   },
-                   0));
-    parts.Add(Ring("Walk", "Ground", -125, 125, 10,
-                   [&](float side) {
-                       const float height = ground(side, House::SlopeTo);
-                       return std::pair{Vector2{House::SlopeTo, height}, Vector2{34, height}};
-                   },
-                   0));
+    parts.Add(Ring(
+        "Parterre", "Ground", -105, 105, 10,
+        [&](float side) {
+            return std::pair{Vector2{House::SlopeFrom, 0},
+                             Vector2{House::SlopeTo, ground(side, House::SlopeTo)}};
+        },
+        0));
+    parts.Add(Ring(
+        "Walk", "Ground", -125, 125, 10,
+        [&](float side) {
+            const float height = ground(side, House::SlopeTo);
+            return std::pair{Vector2{House::SlopeTo, height}, Vector2{34, height}};
+        },
+        0));
     // Nobody jumps into the stands, or into the lake.
     constexpr float Unjumped = 9;
-    parts.Add(Ring("Stands", "Wall", -130, 130, 10,
-                   [](float) { return std::pair{Vector2{32.7f, 0}, Vector2{33.7f, 0}}; }, Unjumped));
-    parts.Add(Ring("Quay", "Wall", 122, 238, 8,
-                   [](float) { return std::pair{Vector2{QuayRadius - 0.4f, 0}, Vector2{QuayRadius + 0.6f, 0}}; },
-                   Unjumped));
+    parts.Add(Ring(
+        "Stands", "Wall", -130, 130, 10,
+        [](float) {
+            return std::pair{Vector2{32.7f, 0}, Vector2{33.7f, 0}};
+        },
+        Unjumped));
+    parts.Add(Ring(
+        "Quay", "Wall", 122, 238, 8,
+        [](float) {
+            return std::pair{Vector2{QuayRadius - 0.4f, 0}, Vector2{QuayRadius + 0.6f, 0}};
+        },
+        Unjumped));
     return colliders;
 }
 
@@ -251,10 +266,11 @@ JsonData HighStands(const House& house) {
     return group;
 }
 
+/// Nobody sits below the users. Nearer rows are drawn later.
 JsonData RingStands() {
     JsonData group = Object("RingStands");
-    for (const char* sheet : {"male5", "female51", "female52"}) {
-        for (const char* height : {"Horizontal", "LookUp", "LookDown"}) {
+    for (const char* height : {"LookUp", "Horizontal"}) {
+        for (const char* sheet : {"male5", "female51", "female52"}) {
             JsonData crowd = Object(std::string(sheet) + height);
             JsonData& renderer = AddComponent(crowd, "engine.MeshRenderer");
             renderer["sharedMaterials"].Add(Asset("Materials/Crowd.mat"));
@@ -262,6 +278,7 @@ JsonData RingStands() {
             JsonData& quads = AddComponent(crowd, "RenderQuads");
             quads["texture2DOption"] = sheet;
             quads["orientation"] = height;
+            quads["height"] = 3.6;
             group["children"].Add(std::move(crowd));
         }
     }
@@ -276,7 +293,7 @@ JsonData Parterre() {
     pool["chairPrefab"] = Asset(ModelKey("Chair"));
     pool["PlayerOffset"] = ToJson(Vector3{0, 1, 0});
     pool["boxMaterial"] = Asset("Materials/SeatId.mat");
-    for (int i = 1; i <= 12; ++i)
+    for (int i = 1; i <= 20; ++i)
         pool["animPrefabs"].Add(Asset("mobile/Crowd/Spectator_" + std::to_string(i) + ".prefab"));
     return object;
 }
@@ -287,7 +304,8 @@ std::string SeatLines(const House& house) {
     for (const auto* seats : {&house.chairs, &house.steps}) {
         for (const StandPlace& seat : *seats) {
             const Quaternion turn = Quaternion::Euler({0, seat.turn + 180, 0});
-            for (const float number : {seat.position.x, seat.position.y, seat.position.z, turn.x, turn.y, turn.z, turn.w})
+            for (const float number :
+                 {seat.position.x, seat.position.y, seat.position.z, turn.x, turn.y, turn.z, turn.w})
                 lines += engine::ToText(std::round(number * 10000) / 10000) + ",";
             lines.back() = '\n';
         }
@@ -333,11 +351,26 @@ void WriteTheatre(const std::string& assets, const std::string& resources, const
     // The user turns to this.
     JsonData stage = Object("Stage", {0, StageHeight, 0}), screen = Object("Screen", ScreenMiddle);
     screen["scale"] = ToJson(ScreenSize);
-    for (JsonData part : {Sun(), EveningSky(), View(house.chairs[house.users.front()]), std::move(ground),
-                          Model("StageHouse", "StageHouse"), std::move(stage), std::move(screen), Model("Vines", "Vines"), ShowLights(),
-                          GongObject(gong), Model("Lanterns", "Lanterns"), Model("Shore", "Shore"),
-                          Model("ExitGate", "Gate", ExitGate), Model("OtherGate", "Gate", OtherGate), ExitSign(), Colliders(),
-                          HighStands(house), RingStands(), Parterre()}) {
+    for (JsonData part : {Sun(),
+                          EveningSky(),
+                          View(house.chairs[house.users.front()]),
+                          std::move(ground),
+                          Model("StageHouse", "StageHouse"),
+                          std::move(stage),
+                          std::move(screen),
+                          Model("Vines", "Vines"),
+                          ShowLights(),
+                          GongObject(gong),
+                          Model("Lanterns", "Lanterns"),
+                          Lamp({{0, 11, -19}, {1.0f, 0.74f, 0.48f, 1}, 22, 34}),
+                          Model("Shore", "Shore"),
+                          Model("ExitGate", "Gate", ExitGate),
+                          Model("OtherGate", "Gate", OtherGate),
+                          ExitSign(),
+                          Colliders(),
+                          HighStands(house),
+                          RingStands(),
+                          Parterre()}) {
         scene["children"].Add(std::move(part));
     }
     engine::files::Write(scenes + "/Theatre.json", scene.Write());

@@ -52,9 +52,9 @@ void AddWorld(LocalServer& server) {
     const auto town = std::make_shared<world::Town>(server.Options().contentFolder, server.Options().roles);
     world::AddPortraits(server, town);
     world::AddShop(server, town);
-    Live(server,
-         std::make_shared<world::Residents>(*town, world::Town::Spaces[0].copy, server.Options().residents),
-         std::make_shared<world::Audience>(*town, server.Options()));
+    const auto residents =
+        std::make_shared<world::Residents>(*town, world::Town::Spaces[0].copy, server.Options().residents);
+    Live(server, residents, std::make_shared<world::Audience>(*town, server.Options()));
     const auto rooms = std::make_shared<rooms::Rooms>(server);
     const auto programme = std::make_shared<rooms::Programme>(server, *rooms);
     server.OnSocket("/rooms", [rooms, programme](const Request&, Socket socket) { rooms->Open(socket); });

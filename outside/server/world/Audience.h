@@ -6,7 +6,8 @@
 namespace outside::world {
 
 /// The theatre's audience, as one object of the world: how many people sit in each part of the house, as
-/// answers/audience.json says at the moment. Parts 0 to 47 are the high stands, from 48 on come the ring stands.
+/// answers/audience.json says at the moment. Parts 0 to 47 are the high stands, from 48 on come the ring
+/// stands.
 class Audience {
 public:
     Audience(Town& town, const ServerOptions& options);

@@ -24,7 +24,8 @@ void Set(object::MsgVarVector3& vector, const Vector& value) {
 Places Places::Read(const std::filesystem::path& file) {
     Places read;
     std::ifstream stream(file);
-    const auto json = nlohmann::json::parse(stream, nullptr, false);
+    // What a place doesn't have is an empty list then.
+    auto json = nlohmann::json::parse(stream, nullptr, false);
     if (json.is_object()) {
         for (const auto& start : json["starts"]) read.starts.push_back({start["position"], start["turn"]});
         for (const auto& seat : json["seats"])

@@ -67,7 +67,8 @@ struct Being {
     std::map<int, proto::CSCliBodyPartChgPosReq> parts;
 };
 
-/// The places of a scene where people begin, where some always stand, and those between which the others walk.
+/// The places of a scene where people begin, where some always stand, and those between which the others
+/// walk.
 struct Places {
     struct Start {
         Vector position;

@@ -207,8 +207,8 @@ void Visit::Resume(const Json& arguments, const Answer& answer) {
     if (!m_role) return;
     m_role->visit = this;
     for (const Town::Space& space : Town::Spaces) {
-        // Whoever wasn't quite in may have missed the news of its entry, and the seat may be somebody else's by
-        // now.
+        // Whoever wasn't quite in may have missed the news of its entry, and the seat may be somebody else's
+        // by now.
         const uint32_t seat = before.being.seat;
         const bool moved = !before.active || (seat != 0 && m_town.IsSeatTaken(space.copy, seat));
         if (space.copy == before.copy && moved) return EnterSpace(space);
@@ -503,9 +503,8 @@ void Visit::UseItem(const Json& arguments, const Answer& answer) {
 void Visit::TellWhatItHas() {
     const Being* own = OwnBeing();
     proto::SCMsgSelfChangeUpd changed;
-    *changed.mutable_player() =
-        own ? Town::DescribeRole(*m_role, own->position, own->direction, own->seat)
-            : Town::DescribeRole(*m_role, {}, {});
+    *changed.mutable_player() = own ? Town::DescribeRole(*m_role, own->position, own->direction, own->seat)
+                                    : Town::DescribeRole(*m_role, {}, {});
     Event(SelfChange, changed);
 }
 

@@ -2,6 +2,7 @@
 
 #include "client/backend/HttpProtocol.h"
 #include "client/core/Message.h"
+#include "client/media/web/ErrorPage.h"
 #include "client/voice/Ears.h"
 #include "outside/logic/hotfix/boards/Tap.h"
 
@@ -28,6 +29,8 @@ engine::Task<> NewsBoard::Follow() {
         if (ears && engine::Distance(ears->place, Transform().Position()) < readDistance) break;
         co_await engine::Seconds(Interval);
     }
+    page->failed +=
+        {this, [this](const std::string& failed) { Telvo::Spheral::ErrorPage::Show(*page, failed); }};
     page->Owner().SetActive(true);
     page->Load(HttpProtocol::VR_WEB_DOMAIN() + "/news");
 }

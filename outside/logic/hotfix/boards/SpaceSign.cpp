@@ -14,12 +14,13 @@ void SpaceSign::OnCreated() {
 }
 
 void SpaceSign::Go() {
-    NetworkManager::Instance()->EnterScene(
-        GlobalData::Instance().curWorldId, space, 0, {this, [](NetworkErrorCode code, const Text& text) {
-            if (code == NetworkErrorCode::Success) return;
-            engine::LogWarning("The way to another space: {0} {1}", ToString(code), text.value_or(""));
-            Telvo::Zuzi::QEL::UI::Utils::ShowTips("way_closed");
-        }});
+    NetworkManager::Instance()->EnterScene(GlobalData::Instance().curWorldId, space, 0,
+                                           {this, [](NetworkErrorCode code, const Text& text) {
+                                                if (code == NetworkErrorCode::Success) return;
+                                                engine::LogWarning("The way to another space: {0} {1}",
+                                                                   ToString(code), text.value_or(""));
+                                                Telvo::Zuzi::QEL::UI::Utils::ShowTips("way_closed");
+                                            }});
 }
 
 }  // namespace Hotfix

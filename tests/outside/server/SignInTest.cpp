@@ -1,0 +1,84 @@
+#include <gmock/gmock.h>
+
+#include <nlohmann/json.hpp>
+
+#include <filesystem>
+#include <unordered_map>
+
+#include "outside/server/File.h"
+#include "outside/server/Signature.h"
+#include "outside/server/routes/Routes.h"
+#include "tests/outside/server/Fetch.h"
+
+namespace outside {
+
+namespace {
+
+using Json = nlohmann::json;
+
+std::string SignInAs(const LocalServer& server, const std::string& device) {
+    const std::string path = "/vr/account/platform/auth/v1/anonymous/login";
+    const Request request{
+        .method = "POST",
+        .target = path,
+        .path = path,
+        .headers = {{"Host", "127.0.0.1:" + std::to_string(server.Options().port)}},
+    };
+    const Got got = Fetch(server.Url(path),
+                          {.headers = {"X-Qor-Signature: " + Sign(TextToSign(request), server.Options())},
+                           .body = Json{{"anonymousId", device}}.dump()});
+    const std::string name = "vr-account-id=";
+    const size_t begin = got.headers.find(name);
+    return begin == std::string::npos ? got.body : got.headers.substr(begin + name.size(), 9);
+}
+
+/// The number that the device's name leads to.
+size_t NumberOf(const std::string& device) {
+    return 100'000'000 + std::hash<std::string>()("device " + device) % 900'000'000;
+}
+
+}  // namespace
+
+TEST(SignIn, EverybodyKeepsAnAccountThatNobodyElseGets) {
+    std::string one, other;
+    std::unordered_map<size_t, std::string> seen;
+    for (int i = 0; other.empty(); ++i) {
+        const auto [first, isNew] = seen.try_emplace(NumberOf(std::to_string(i)), std::to_string(i));
+        if (!isNew) one = first->second, other = std::to_string(i);
+    }
+    ServerOptions options;
+    options.owners = testing::TempDir() + "owners-" + std::to_string(getpid()) + ".json";
+    std::string second;
+    for (const bool again : {false, true}) {
+        LocalServer server(options);
+        AddRoutes(server);
+        server.Start();
+        if (again) {
+            EXPECT_EQ(SignInAs(server, other), second);
+        }
+        EXPECT_EQ(SignInAs(server, one), std::to_string(NumberOf(one)));
+        second = SignInAs(server, other);
+        EXPECT_EQ(second, std::to_string(NumberOf(one) + 1));
+    }
+    EXPECT_THAT(ReadFile(options.owners), testing::Not(testing::HasSubstr("device")));
+    std::filesystem::remove(options.owners);
+}
+
+TEST(SignIn, WhoAsksForManyCodesLocksNobodyOut) {
+    LocalServer server;
+    AddRoutes(server);
+    server.Start();
+    Client client;
+    const auto ask = [&](const std::string& what, const Json& body) {
+        const Got got = client.Fetch(server.Url("/app/login/" + what),
+                                     {.headers = {"Content-Type: application/json"}, .body = body.dump()});
+        return Json::parse(got.body, nullptr, false);
+    };
+    const Json waits = ask("begin", Json::object());
+    EXPECT_EQ(ask("wait", waits).at("state"), "waiting");
+    for (int i = 0; i < 1100; ++i) ask("begin", Json::object());
+    EXPECT_EQ(ask("wait", waits).at("state"), "waiting");
+    EXPECT_EQ(ask("wait", ask("begin", Json::object())).at("state"), "waiting");
+}
+
+}  // namespace outside
