@@ -240,9 +240,13 @@ void Film::FollowSound(double seconds) {
     else if (!sounds && work.Waits(FilmWork::Pictures))
         limit = m_pictureEnd;
     // Where time passes by steps, the threads have none of their own: no picture may be lost by that.
-    const bool late = Application::Get().clock.Manual() && work.Waits(FilmWork::Pictures);
-    if ((late || m_patient) && m_pictureEnd < limit) {
-        limit = m_pictureEnd;
+    const bool awaited = work.Waits(FilmWork::Pictures);
+    const bool late = awaited && Application::Get().clock.Manual();
+    const bool patient = m_patient && (awaited || !work.pictures.empty());
+    // Between two pictures there may be a gap.
+    const double next = work.pictures.empty() ? m_pictureEnd : work.pictures.front().place;
+    if ((late || patient) && std::max(next, m_pictureEnd) < limit) {
+        limit = std::max(next, m_pictureEnd);
         m_sound->holds = true;
     }
     const bool stalls = limit < clock;

@@ -19,6 +19,12 @@ constexpr double SoundAhead = 1;
 
 /// Of a picture: as large as panoramas are. Several of them stand ready, with four bytes for each pixel.
 constexpr int64_t MostPixels = 4096 * 4096;
+/// No texture is wider or higher.
+constexpr int64_t MostSide = 16384;
+
+bool TooLarge(int64_t width, int64_t height) {
+    return width > MostSide || height > MostSide || width * height > MostPixels;
+}
 
 constexpr int HeadlessPackets = 300;
 
@@ -39,8 +45,9 @@ FilmDecoder::FilmDecoder(FilmWork& work, AVStream* pictures, AVStream* sound, do
 
 void FilmDecoder::OpenTrack(Track& track, AVStream* stream) {
     const AVCodec* codec = stream ? avcodec_find_decoder(stream->codecpar->codec_id) : nullptr;
-    const int64_t pixels = stream ? int64_t{stream->codecpar->width} * stream->codecpar->height : 0;
-    if (!codec || pixels > MostPixels) return;
+    if (!codec) return;
+    const int width = stream->codecpar->width, height = stream->codecpar->height;
+    if (TooLarge(width, height)) throw std::runtime_error("Its pictures are too large");
     track.codec.reset(avcodec_alloc_context3(codec));
     track.timeBase = stream->time_base;
     track.codec->pkt_timebase = stream->time_base;
@@ -48,7 +55,8 @@ void FilmDecoder::OpenTrack(Track& track, AVStream* stream) {
     track.codec->max_pixels = MostPixels;
     // Each further thread holds back one more picture at the beginning.
     constexpr int64_t PixelsForEach = 1280 * 720;
-    track.codec->thread_count = static_cast<int>(std::clamp<int64_t>(pixels / PixelsForEach, 1, 8));
+    track.codec->thread_count =
+        static_cast<int>(std::clamp<int64_t>(int64_t{width} * height / PixelsForEach, 1, 8));
     if (avcodec_parameters_to_context(track.codec.get(), stream->codecpar) < 0 ||
         avcodec_open2(track.codec.get(), codec, nullptr) < 0)
         track.codec = nullptr;
@@ -63,7 +71,7 @@ void FilmDecoder::Run() {
 bool FilmDecoder::Step() {
     std::unique_lock lock(m_work.mutex);
     if (m_work.ended) return false;
-    if (m_jump != m_work.jump || m_shifts.empty()) Begin();
+    if (m_jump != m_work.jump) Begin();
     double sound = 0;
     for (const FilmWork::Piece& piece : m_work.sound)
         sound += static_cast<double>(piece.samples.size() - piece.used) / FilmWork::Channels / FilmWork::Rate;
@@ -96,7 +104,8 @@ void FilmDecoder::Begin() {
     for (Track& track : m_tracks) {
         if (track.codec) avcodec_flush_buffers(track.codec.get());
         track.round = 0;
-        track.end = 0;
+        track.gaps = 0;
+        track.end = m_target;
         track.begun = track.done = false;
     }
 }
@@ -172,7 +181,8 @@ void FilmDecoder::Decode(FilmWork::TrackName name, const FilmWork::Packet& packe
 void FilmDecoder::ReceivePictures() {
     const Track& track = m_tracks[FilmWork::Pictures];
     while (avcodec_receive_frame(track.codec.get(), m_frame.get()) >= 0) {
-        if (m_frame->width <= 0 || m_frame->height <= 0) continue;
+        if (m_frame->width <= 0 || m_frame->height <= 0 || TooLarge(m_frame->width, m_frame->height))
+            continue;
         AvPointer<AVFrame> frame(av_frame_alloc());
         av_frame_move_ref(frame.get(), m_frame.get());
         AddPicture(std::move(frame));
@@ -224,9 +234,11 @@ double FilmDecoder::Place(Track& track, double time, double length) {
     if (m_shifts.empty()) m_shifts.push_back(-time);
     const double next = m_shifts[track.round] + track.end;
     // A stream that is sent round and round begins again in its middle.
-    constexpr double Back = 1, Forth = 10;
-    if (track.begun && (time < track.end - Back || (m_live && time > track.end + Forth)))
-        NextRound(track, next, time, false);
+    constexpr double Back = 1;
+    const bool back = track.begun && time < track.end - Back;
+    const bool forth = time > track.end + FilmWork::Gap && (m_live ? track.begun : track.gaps < m_work.gaps);
+    if (forth) ++track.gaps;
+    if (back || forth) NextRound(track, next, time, false);
     track.begun = true;
     track.end = time + length;
     return m_shifts[track.round] + time;
@@ -303,7 +315,11 @@ void FilmDecoder::ReceiveSound() {
 }
 
 void FilmDecoder::AddSound(AVFrame& frame) {
-    if (frame.sample_rate <= 0 || frame.nb_samples <= 0 || frame.ch_layout.nb_channels <= 0) return;
+    // Slower sound would become a mass of samples.
+    constexpr int Slowest = 4000, Fastest = 400000;
+    if (frame.sample_rate < Slowest || frame.sample_rate > Fastest || frame.nb_samples <= 0 ||
+        frame.ch_layout.nb_channels <= 0)
+        return;
     Track& track = m_tracks[FilmWork::Sound];
     if (!m_converter || frame.sample_rate != m_soundRate || frame.format != m_soundFormat ||
         frame.ch_layout.nb_channels != m_soundChannels) {
@@ -322,6 +338,8 @@ void FilmDecoder::AddSound(AVFrame& frame) {
         frame.pts == AV_NOPTS_VALUE ? track.end : Seconds(frame.pts, track.timeBase) - m_start;
     const double place = Place(track, time, length);
     const int room = swr_get_out_samples(m_converter.get(), frame.nb_samples);
+    constexpr int MostRoom = 60 * FilmWork::Rate;
+    if (room <= 0 || room > MostRoom) return;
     FilmWork::Piece piece;
     {
         std::lock_guard lock(m_work.mutex);

@@ -9,6 +9,7 @@ extern "C" {
 
 #include <deque>
 #include <memory>
+#include <optional>
 #include <vector>
 
 #include "engine/media/FilmWork.h"
@@ -44,6 +45,8 @@ private:
         double end = 0;
         /// In which round of the film it is.
         size_t round = 0;
+        /// How many of the film's gaps it has left behind.
+        int gaps = 0;
         bool begun = false, done = false;
     };
     struct Frame {
@@ -77,7 +80,8 @@ private:
     double m_frameLength = 0;
     /// How many packets may still be passed over in search of a whole picture.
     int m_headless = 0;
-    uint32_t m_jump = 0;
+    /// None before the beginning.
+    std::optional<uint32_t> m_jump;
     double m_target = 0;
     bool m_exact = false;
     /// Decoded and not yet converted.

@@ -15,6 +15,11 @@ namespace {
 
 using Failure = FilmWork::Failure;
 
+/// To be read from the web before there is a film, or its next packet. A list without an end would go on for
+/// ever, and take ten times as much memory.
+constexpr int64_t MostBytes = 32 << 20;
+constexpr std::chrono::seconds MostTime(60);
+
 /// Of a playlist.
 int OpenPart(AVFormatContext* format, AVIOContext** file, const char* address, int, AVDictionary** options) {
     const auto option = [&](const char* name) -> std::string {
@@ -62,6 +67,8 @@ private:
     /// The film is over and to be played once more.
     bool BeginsAgain() const;
     bool Enough() const;
+    /// Whether a packet's time lies far behind all that was read.
+    bool IsGap(double time) const;
     Failure WhyItEnded(int result) const;
 
     FilmWork& m_work;
@@ -85,6 +92,7 @@ bool FilmReader::OpenInput() {
     if (m_work.options.probeSize > 0) m_format->probesize = std::max<int64_t>(m_work.options.probeSize, 32);
     std::string address = m_work.address;
     if (WebAccess::IsWeb(address)) {
+        m_work.web.Limit(MostBytes, MostTime);
         m_file = m_work.web.Open(address);
         if (!m_file) return false;
         m_format->pb = m_file;
@@ -177,6 +185,7 @@ void FilmReader::Follow(double place) {
     const double early = place == 0 || m_streams[FilmWork::Pictures] < 0 ? Before : 0;
     const auto time = static_cast<int64_t>((place + m_start - early) * AV_TIME_BASE);
     const bool live = std::isinf(Duration()) && m_file;
+    m_work.web.Limit(std::nullopt);
     // Files without a table are searched for a time, and that never finds their first pictures.
     const int kind = m_format->iformat->flags;
     const bool searched = (kind & AVFMT_TS_DISCONT) && !(kind & AVFMT_NO_BYTE_SEEK);
@@ -188,12 +197,13 @@ void FilmReader::Follow(double place) {
     m_work.web.Forget();
     m_packets = 0;
     m_errors = 0;
-    m_end = 0;
+    m_end = place;
     m_failure = Failure::None;
 }
 
 bool FilmReader::ReadPacket() {
     std::unique_ptr<AVPacket, PacketDeleter> packet(av_packet_alloc());
+    m_work.web.Limit(MostBytes);
     const int result = av_read_frame(m_format, packet.get());
     if (result < 0) {
         constexpr int Most = 50;
@@ -208,11 +218,14 @@ bool FilmReader::ReadPacket() {
         if (packet->stream_index != m_streams[track]) continue;
         const double base = av_q2d(m_format->streams[m_streams[track]]->time_base);
         const double length = static_cast<double>(std::max<int64_t>(packet->duration, 0)) * base;
-        if (packet->pts != AV_NOPTS_VALUE)
-            m_end = std::max(m_end, static_cast<double>(packet->pts) * base + length - m_start);
+        const bool timed = packet->pts != AV_NOPTS_VALUE;
+        const double time = timed ? static_cast<double>(packet->pts) * base - m_start : m_end;
+        const bool gap = IsGap(time);
+        m_end = std::max(m_end, time + length);
         ++m_packets;
         std::lock_guard lock(m_work.mutex);
         if (m_jump != m_work.jump) break;
+        if (gap) ++m_work.gaps;
         m_work.packetBytes += static_cast<size_t>(packet->size);
         m_work.queued[track] += length;
         m_work.packets[track].push_back({std::move(packet), length});
@@ -220,6 +233,14 @@ bool FilmReader::ReadPacket() {
         break;
     }
     return true;
+}
+
+/// Recordings are joined without a look at their times, and a damaged time may be any. But pictures alone may
+/// have long pauses.
+bool FilmReader::IsGap(double time) const {
+    const bool alone = !Stream(FilmWork::Pictures) || !Stream(FilmWork::Sound);
+    const bool joined = m_format->iformat->flags & AVFMT_TS_DISCONT;
+    return time > m_end + FilmWork::Gap && (!alone || joined || time > Duration() + FilmWork::Gap);
 }
 
 /// A film that was cut off ends like a whole one, only too soon.
@@ -239,8 +260,8 @@ void FilmReader::AddMarks(bool loops) {
 }
 
 bool FilmReader::Enough() const {
-    constexpr size_t MostBytes = 32 << 20;
-    if (m_work.packetBytes > MostBytes) return true;
+    constexpr size_t Most = 32 << 20;
+    if (m_work.packetBytes > Most) return true;
     // What comes from the web comes unevenly.
     const double enough = m_file ? 8 : 2;
     // The other track may have nothing to say for long.

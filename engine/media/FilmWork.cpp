@@ -48,6 +48,7 @@ void FilmWork::Restart() {
         dry[track] = false;
     }
     packetBytes = 0;
+    gaps = 0;
     full = readAll = done = fruitful = false;
     if (known) failure = Failure::None;
     for (Picture& picture : pictures) sparePixels.push_back(std::move(picture.pixels));

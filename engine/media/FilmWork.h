@@ -73,11 +73,15 @@ public:
     };
 
     static constexpr int Rate = 48000, Channels = 2;
+    /// Seconds that are too long for a pause.
+    static constexpr double Gap = 10;
 
     const std::string address;
     const FilmOptions options;
     WebAccess web;
     std::atomic<bool> ended{false}, loop{false};
+    /// How often the times of all that was read have jumped ahead since the last jump of the film.
+    std::atomic<int> gaps{0};
 
     // --- All below under this mutex
 

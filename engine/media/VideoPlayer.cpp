@@ -32,6 +32,7 @@ void VideoPlayer::Open(const std::string& address, bool play) {
     m_film = Film::Open(address);
     m_film->onEvent = [this](FilmEvent what) { Hear(what); };
     m_film->SetLoop(loop);
+    m_film->SetPatient(!frameReady.Empty());
     m_film->SetVolume(m_volume);
     m_wanted = play;
     PlaySound();

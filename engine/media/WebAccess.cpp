@@ -11,6 +11,7 @@ extern "C" {
 #include <algorithm>
 #include <memory>
 #include <optional>
+#include <stdexcept>
 
 #include "engine/base/Log.h"
 #include "engine/net/HttpStream.h"
@@ -85,9 +86,14 @@ private:
     int ReadBytes(uint8_t* buffer, int size) {
         if (m_size && m_place >= *m_size) return AVERROR_EOF;
         if (!m_stream) return AVERROR(EIO);
+        if (m_access.Exhausted()) {
+            Fail(std::runtime_error("There is too much before its next picture"));
+            return AVERROR(EIO);
+        }
         try {
             const size_t count = m_stream->Read(reinterpret_cast<char*>(buffer), static_cast<size_t>(size));
             m_place += static_cast<int64_t>(count);
+            if (m_access.m_left) *m_access.m_left -= static_cast<int64_t>(count);
             return count == 0 ? AVERROR_EOF : static_cast<int>(count);
         } catch (const std::exception& error) {
             // A connection that has held for a while is renewed: servers end those of films that were paused.
@@ -102,7 +108,7 @@ private:
         m_stream = std::make_unique<HttpStream>(m_access.m_patience);
         {
             std::lock_guard lock(m_access.m_mutex);
-            if (m_access.m_ended) return false;
+            if (m_access.m_ended || m_access.Exhausted()) return false;
             m_access.m_streams.push_back(m_stream.get());
         }
         m_opened = std::chrono::steady_clock::now();
@@ -172,6 +178,16 @@ void WebAccess::Close(AVIOContext* file) {
     delete static_cast<File*>(file->opaque);
     av_freep(&file->buffer);
     avio_context_free(&file);
+}
+
+void WebAccess::Limit(std::optional<int64_t> bytes, std::optional<std::chrono::seconds> time) {
+    m_left = bytes;
+    m_until.reset();
+    if (time) m_until = std::chrono::steady_clock::now() + *time;
+}
+
+bool WebAccess::Exhausted() const {
+    return (m_left && *m_left <= 0) || (m_until && std::chrono::steady_clock::now() > *m_until);
 }
 
 void WebAccess::End() {

@@ -4,6 +4,7 @@
 #include <chrono>
 #include <cstdint>
 #include <mutex>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -32,6 +33,8 @@ public:
     AVIOContext* Open(const std::string& address, const WebPart& part = {});
     static void Close(AVIOContext* file);
 
+    /// What may be read from here on, and for how long; none is as much as there is. Beyond that it fails.
+    void Limit(std::optional<int64_t> bytes, std::optional<std::chrono::seconds> time = {});
     /// Ends what is blocked, and all that comes later. From any thread.
     void End();
     /// A server went silent, or a connection broke, since Forget().
@@ -40,9 +43,13 @@ public:
 
 private:
     class File;
+    bool Exhausted() const;
 
     const std::chrono::milliseconds m_patience;
     std::atomic<bool> m_failed{false};
+    /// Of what Limit() has allowed.
+    std::optional<int64_t> m_left;
+    std::optional<std::chrono::steady_clock::time_point> m_until;
     std::mutex m_mutex;
     bool m_ended = false;
     std::vector<HttpStream*> m_streams;

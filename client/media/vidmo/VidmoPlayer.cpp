@@ -41,7 +41,12 @@ VidmoPlayer::OrbixVidmo& VidmoPlayer::Ready() {
     return *vidmo;
 }
 
-void VidmoPlayer::DropPlayer() { vidmo = nullptr; }
+/// Where it was going is where the next one begins.
+void VidmoPlayer::DropPlayer() {
+    vidmo = nullptr;
+    if (std::exchange(seeking, false) && pendingSeekPos < 0) pendingSeekPos = seekingPos;
+    seekingPos = -1;
+}
 
 // --- Opening
 

@@ -195,6 +195,26 @@ TEST_F(VidmoTest, OfSeveralSeeksTheLastIsMadeAfterTheFirst) {
     EXPECT_THAT(sdk.Last().Take(), ElementsAre("open http://films/b.mp4", "seek 5000"));
 }
 
+TEST_F(VidmoTest, ASeekOutlivesItsPlayer) {
+    player->autoPlay = true;
+    player->Load("http://films/a.mp4");
+    player->SeekTo(30000);
+    const auto prepare = [&] {
+        app.Step();
+        sdk.Last().state = STATE_PREPARED;
+        Tell(sdk.Last(), {MSG_PREPARED});
+        EXPECT_THAT(sdk.Last().Take(), ElementsAre("open http://films/a.mp4", "seek 30000"));
+    };
+    prepare();
+    // Hidden before it has begun, it ends.
+    screen->SetActive(false);
+    screen->SetActive(true);
+    prepare();
+    Tell(sdk.Last(), {MSG_SEEK_COMPLETE});
+    player->SeekTo(10000);
+    EXPECT_THAT(sdk.Last().Take(), ElementsAre("seek 10000"));
+}
+
 TEST_F(VidmoTest, AtTheEndItPlaysAgainOrWaitsAtTheBeginning) {
     FakeCloudPlayer& cloud = Begin();
     // Shorter than what counts as near.

@@ -214,10 +214,24 @@ TEST_F(FilmTest, DamageIsToldAndTheLastPictureStays) {
     }
 }
 
-TEST_F(FilmTest, PicturesThatWouldFillTheMemoryAreRefused) {
+TEST_F(FilmTest, JoinedRecordingsGoOnWithoutAPause) {
+    const std::string path = TestFilm{}.Write("joined.ts");
+    files::Write(path, files::Read(path) + TestFilm{.begins = 5000}.Make());
+    Open(path);
+    film->Play();
+    int frames = 0;
+    ASSERT_TRUE(Until([&] {
+        if (film->Ready()) ++frames;
+        return film->Finished();
+    }));
+    EXPECT_NEAR(frames, 200, 20);
+    EXPECT_EQ(NumberOf(picture), 49);
+}
+
+TEST_F(FilmTest, WhatWouldFillTheMemoryIsRefused) {
     Open(TestFilm{.width = 4200, .height = 4200, .pictures = 1, .seconds = 0}.Write("huge.ts"));
     ASSERT_TRUE(UntilOver());
-    EXPECT_EQ(events, Lines{"not loaded"});
+    EXPECT_EQ(events, Lines{"not decoded"});
 
     Open(TestFilm{.width = 2400, .height = 4000, .pictures = 2, .growsAt = 1}.Write("huge.ts"));
     film->Play();
@@ -303,6 +317,7 @@ TEST_F(WebFilmTest, ListsArePlayedAsFarAsTheyStayWithinTheClientsOwnConnections)
         {list("#EXT-X-BYTERANGE:" + half + "@0\n#EXTINF:1,\n/film.ts\n#EXT-X-BYTERANGE:" + rest + "@" + half +
               "\n#EXTINF:1,\n/film.ts"),
          true},
+        {list(std::string(40 << 20, '#') + "\n#EXTINF:2,\n/film.ts"), false},
         {list("#EXTINF:2,\n" + secret), false},
         {list("#EXTINF:2,\nfile://" + secret), false},
         {"ffconcat version 1.0\nfile film.ts\n", false},
@@ -311,31 +326,36 @@ TEST_F(WebFilmTest, ListsArePlayedAsFarAsTheyStayWithinTheClientsOwnConnections)
          false},
     };
     for (const auto& each : cases) {
+        const std::string head = each.text.substr(0, 200);
         server.Route("GET", "/list.m3u8",
                      [&each](const outside::Request&, outside::Reply reply) { reply.Send(each.text); });
         Open(server.Url("/list.m3u8"));
         film->Play();
-        ASSERT_TRUE(UntilOver()) << each.text;
-        EXPECT_EQ(film->Finished(), each.plays) << each.text;
-        EXPECT_EQ(NumberOf(picture), each.plays ? 49 : -1) << each.text;
+        ASSERT_TRUE(UntilOver()) << head;
+        EXPECT_EQ(film->Finished(), each.plays) << head;
+        EXPECT_EQ(NumberOf(picture), each.plays ? 49 : -1) << head;
     }
 }
 
 TEST_F(WebFilmTest, AStreamThatIsSentRoundAndRoundGoesOn) {
-    server.Route("GET", "/live", [film = TestFilm{}.Make()](const outside::Request&, outside::Reply reply) {
-        for (int i = 0; i < 3; ++i) reply.Write(film);
-        reply.End();
-    });
-    Open(server.Url("/live"));
-    film->Play();
-    int frames = 0;
-    ASSERT_TRUE(Until([&] {
-        if (film->Ready()) ++frames;
-        return film->Finished();
-    }));
-    EXPECT_TRUE(std::isinf(film->Duration()));
-    EXPECT_NEAR(film->Position(), 6, 0.3);
-    EXPECT_NEAR(frames, 300, 30);
+    for (const double sound : {2, 0}) {
+        server.Route(
+            "GET", "/live",
+            [film = TestFilm{.seconds = sound}.Make()](const outside::Request&, outside::Reply reply) {
+                for (int i = 0; i < 3; ++i) reply.Write(film);
+                reply.End();
+            });
+        Open(server.Url("/live"));
+        film->Play();
+        int frames = 0;
+        ASSERT_TRUE(Until([&] {
+            if (film->Ready()) ++frames;
+            return film->Finished();
+        })) << sound;
+        EXPECT_TRUE(std::isinf(film->Duration()));
+        EXPECT_NEAR(film->Position(), 6, 0.3);
+        EXPECT_NEAR(frames, 300, 30);
+    }
 }
 
 TEST_F(WebFilmTest, ServersThatFailAreNeverWaitedFor) {

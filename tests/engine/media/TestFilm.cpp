@@ -120,6 +120,7 @@ std::string TestFilm::Make() const {
     AVFormatContext* format = nullptr;
     Check(avformat_alloc_output_context2(&format, nullptr, container.c_str(), nullptr));
     Check(avio_open_dyn_buf(&format->pb));
+    format->output_ts_offset = int64_t{begins} * AV_TIME_BASE;
     Track first(format, "libx264"), grown(format, "libx264"), sound(format, "aac");
     if (pictures > 0) {
         SetUpPictures(first, width, height);

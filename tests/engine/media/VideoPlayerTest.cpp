@@ -110,12 +110,20 @@ TEST_F(VideoPlayerTest, EveryPictureCanBeHadAndThePaceBeChanged) {
     for (int i = 0; i < 1000 && told.size() < 10; ++i) {
         step();
         const size_t count = told.size();
+        if (count == 0) continue;
         step();
         EXPECT_EQ(told.size(), count) << "paused, it holds the next one back";
-        if (count) player->Play();
+        player->Play();
     }
     EXPECT_EQ(told, (std::vector<int>{0, 1, 2, 3, 4, 5, 6, 7, 8, 9}));
     EXPECT_EQ(seen, told);
+
+    // The sound is a little longer.
+    player->frameReady.Clear();
+    player->frameReady += {screen, [&](int number) { told.push_back(number); }};
+    player->Play();
+    ASSERT_TRUE(Until([&] { return player->IsFinished(); }));
+    EXPECT_EQ(told.size(), 50u);
 
     player->frameReady.Clear();
     for (const auto& [speed, expected] : {std::pair(0.5f, 0.2), {2.0f, 0.8}}) {
