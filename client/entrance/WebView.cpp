@@ -1,33 +1,26 @@
 #include "client/entrance/WebView.h"
 
-#include "client/backend/IEnvironmentManager.h"
+#include "client/backend/HttpProtocol.h"
 #include "client/core/GlobalData.h"
-#include "client/framework/ServiceManager.h"
 #include "engine/net/Url.h"
 
 namespace Telvo::Zuzi::QEL::MetaEntrance {
 
 using engine::WebPage;
 using engine::WebStore;
-using Environment::Protocol::EnvironmentConfig;
-using Environment::Protocol::IEnvironmentManager;
+using RestApi::Protocol::HttpProtocol;
 
 namespace {
 
-/// Whether one of the environment's servers has this name.
-bool IsOurs(const std::string& host) {
-    const auto servers = APPFramework::ServiceManager::Get<IEnvironmentManager>()->CurEnvironmentConfig();
-    if (!servers) return false;
-    bool found = false;
-    boost::mp11::mp_for_each<
-        boost::describe::describe_members<EnvironmentConfig, boost::describe::mod_public>>([&](auto member) {
-        const auto& value = (*servers).*member.pointer;
-        if constexpr (std::is_same_v<std::remove_cvref_t<decltype(value)>, std::string>) {
-            const auto server = engine::Url::Parse(value);
-            found |= server && server->host == host;
-        }
-    });
-    return found;
+/// Whether our own pages stand on this host. The environment's other servers also hand out files that anybody
+/// may have uploaded.
+bool HasOurPages(const std::string& host) {
+    for (const std::string& domain :
+         {HttpProtocol::SHOP_DOMAIN(), HttpProtocol::VRFE_DOMAIN(), HttpProtocol::VR_WEB_DOMAIN()}) {
+        const auto server = engine::Url::Parse(domain);
+        if (server && server->host == host) return true;
+    }
+    return false;
 }
 
 }  // namespace
@@ -38,8 +31,10 @@ std::string WebView::CookieFor(int32_t type, const std::string& url) {
     if ((type != Token && type != AccountId) || value.value_or("").empty()) return "";
     // Browsers take a "\\" for a "/", and so may see another host.
     const auto address = engine::Url::Parse(url);
-    if (!address || !address->IsSecure() || url.find('\\') != url.npos || !IsOurs(address->host)) return "";
-    return (type == Token ? "X-telvovr-auth-token=" : "vr-account-id=") + *value;
+    if (!address || !address->IsSecure() || url.find('\\') != url.npos || !HasOurPages(address->host))
+        return "";
+    // No script of a page may read the token.
+    return type == Token ? "X-telvovr-auth-token=" + *value + "; HttpOnly" : "vr-account-id=" + *value;
 }
 
 void WebView::SetWebViewCookie(int32_t type, const std::string& url, bool) {

@@ -14,6 +14,14 @@ const unsigned char* Bytes(std::string_view text) {
 }
 unsigned char* Bytes(std::string& text) { return reinterpret_cast<unsigned char*>(text.data()); }
 
+std::string Digest(std::string_view bytes, const EVP_MD* kind) {
+    unsigned char code[EVP_MAX_MD_SIZE];
+    unsigned int size = 0;
+    if (!EVP_Digest(bytes.data(), bytes.size(), code, &size, kind, nullptr))
+        throw std::runtime_error("no such digest here");
+    return ToHex(code, size);
+}
+
 }  // namespace
 
 std::string ToHex(const unsigned char* bytes, size_t size) {
@@ -26,13 +34,8 @@ std::string ToHex(const unsigned char* bytes, size_t size) {
     return hex;
 }
 
-std::string Md5(std::string_view bytes) {
-    unsigned char code[EVP_MAX_MD_SIZE];
-    unsigned int size = 0;
-    if (!EVP_Digest(bytes.data(), bytes.size(), code, &size, EVP_md5(), nullptr))
-        throw std::runtime_error("no MD5 here");
-    return ToHex(code, size);
-}
+std::string Md5(std::string_view bytes) { return Digest(bytes, EVP_md5()); }
+std::string Sha256(std::string_view bytes) { return Digest(bytes, EVP_sha256()); }
 
 std::string ToBase64(std::string_view bytes) {
     // The function ends its text with a zero.

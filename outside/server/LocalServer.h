@@ -64,6 +64,8 @@ struct ServerOptions {
     std::filesystem::path portraits;
     /// Where the users' roles are kept, with their names and looks. Empty: they go with the server.
     std::filesystem::path roles;
+    /// Where it is kept whose account is which. Empty: that goes with the server.
+    std::filesystem::path owners;
 
     /// Who may enter the world.
     std::shared_ptr<Accounts> accounts = std::make_shared<Accounts>();

@@ -122,6 +122,7 @@ void Serve(const Arguments& arguments, const State& state) {
         options.queuePace = std::chrono::milliseconds(std::llround(arguments.queuePace * 1000));
         options.portraits = state.PortraitsFile();
         options.roles = state.RolesFile();
+        options.owners = state.OwnersFile();
         if (const size_t colon = arguments.account.find(':'); colon != std::string::npos)
             options.accounts->Set(arguments.account.substr(0, colon), arguments.account.substr(colon + 1));
         options.log = log;

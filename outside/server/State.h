@@ -8,8 +8,8 @@
 namespace outside {
 
 /// What the server of one build keeps in a folder, so that all users of that build share it: "server.json"
-/// with its ports and keys, "server-authority.pem", "server.log", the users' portraits and roles, and a lock
-/// that the living server holds.
+/// with its ports and keys, "server-authority.pem", "server.log", the users' accounts, portraits and roles,
+/// and a lock that the living server holds.
 class State {
 public:
     /// Makes the folder if it is missing.
@@ -33,6 +33,7 @@ public:
     std::filesystem::path LogFile() const { return m_folder / "server.log"; }
     std::filesystem::path PortraitsFile() const { return m_folder / "server-portraits.json"; }
     std::filesystem::path RolesFile() const { return m_folder / "server-roles.json"; }
+    std::filesystem::path OwnersFile() const { return m_folder / "server-accounts.json"; }
 
 private:
     std::filesystem::path m_folder;

@@ -45,10 +45,10 @@ std::string ChooseFile(const std::string& fileName, const std::string& filter) {
     const auto [name, patterns] = ReadFilter(filter);
     const std::string start = (std::filesystem::path(PicturesFolder()) / fileName).string();
     const std::string title = "选择文件";
-    const programs::Answer answer = Choose(
-        {"zenity", "--file-selection", "--title=" + title,
-         "--filename=" + start + (fileName.empty() ? "/" : ""), "--file-filter=" + name + " | " + patterns},
-        {"kdialog", "--title", title, "--getopenfilename", start, patterns + "|" + name});
+    const programs::Answer answer =
+        Choose({"zenity", "--file-selection", "--title=" + title, "--filename=" + start,
+                "--file-filter=" + name + " | " + patterns},
+               {"kdialog", "--title", title, "--getopenfilename", start, patterns + "|" + name});
     return answer.succeeded ? answer.output : "";
 }
 

@@ -89,13 +89,16 @@ void MessageCutter::Add(size_t bytes, const std::function<void(std::string_view)
     m_filled += bytes;
     while (const void* end = std::memchr(m_bytes.data() + looked, 0, m_filled - looked)) {
         const auto length = static_cast<size_t>(static_cast<const char*>(end) - m_bytes.data()) - begin;
-        take({m_bytes.data() + begin, length});
+        if (!std::exchange(m_skips, false) && length <= m_longest) take({m_bytes.data() + begin, length});
         begin += length + 1;
         looked = begin;
     }
     m_filled -= begin;
     if (begin > 0) std::memmove(m_bytes.data(), m_bytes.data() + begin, m_filled);
-    if (m_filled > m_longest) throw std::runtime_error("A message without an end");
+    if (m_filled <= m_longest && !m_skips) return;
+    if (!m_skips) m_bytes = {};
+    m_skips = true;
+    m_filled = 0;
 }
 
 // --- BrowserPipe

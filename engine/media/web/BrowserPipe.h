@@ -10,21 +10,23 @@
 
 namespace engine {
 
-/// Cuts a stream of bytes into messages, each of which ends with a zero byte.
+/// Cuts a stream of bytes into messages, each of which ends with a zero byte. Longer ones than allowed are
+/// left out: any page can make the browser say them.
 class MessageCutter {
 public:
     explicit MessageCutter(size_t longest = 64u << 20) : m_longest(longest) {}
 
     /// Where the stream's next bytes go; good until the next call.
     char* Room(size_t bytes);
-    /// So many bytes have come. Gives each whole message to `take`. Throws std::runtime_error when one is
-    /// longer than allowed.
+    /// So many bytes have come. Gives each whole message to `take`.
     void Add(size_t bytes, const std::function<void(std::string_view)>& take);
 
 private:
     size_t m_longest;
     std::vector<char> m_bytes;
     size_t m_filled = 0;
+    /// What comes belongs to a message that is too long.
+    bool m_skips = false;
 };
 
 /// A browser's process and the pipe to it. The process ends when the pipe closes, and so with this one,

@@ -87,6 +87,7 @@ void Chromium::End() {
 void Chromium::Lose() {
     m_pipe = nullptr;
     m_calls.clear();
+    m_opening = 0;
     m_unclaimed.clear();
     for (Store& store : m_stores) {
         store.context.clear();
@@ -216,16 +217,28 @@ void Chromium::Leave(const std::string& session) {
     m_casts.erase(session);
 }
 
-std::string Chromium::Claim(const std::string& target) {
-    const auto found = m_unclaimed.extract(target);
-    return found ? found.mapped() : "";
+void Chromium::OpenWindow(JsonData parameters,
+                          std::function<void(const std::string& target, const std::string& session)> take) {
+    ++m_opening;
+    Call({}, "Target.createTarget", std::move(parameters), {}, [this, take](const JsonData* result) {
+        const std::string target = result ? result->At("targetId").AsText() : "";
+        const auto own = m_unclaimed.extract(target);
+        if (--m_opening == 0) {
+            for (const auto& [other, session] : std::exchange(m_unclaimed, {})) CloseWindow(other);
+        }
+        take(target, own ? own.mapped() : "");
+    });
+}
+
+void Chromium::CloseWindow(const std::string& target) {
+    Call({}, "Target.closeTarget", Fields({{"targetId", target}}));
 }
 
 void Chromium::Refuse(const std::string& target, const std::string& session) {
     // Unless it runs on, the page that has opened it stands still as well. Meanwhile its requests wait.
     Call(session, "Fetch.enable");
     Call(session, "Runtime.runIfWaitingForDebugger");
-    Call({}, "Target.closeTarget", Fields({{"targetId", target}}));
+    CloseWindow(target);
 }
 
 // --- What the browser says
@@ -298,13 +311,16 @@ void Chromium::OnAttached(const JsonData& parameters) {
     if (target.GetValue("type", "") != "page") {
         Call(session, "Runtime.runIfWaitingForDebugger");
         Call({}, "Target.detachFromTarget", Fields({{"sessionId", session}}));
-    } else if (opener.empty()) {
-        m_unclaimed[id] = session;
-    } else {
+    } else if (!opener.empty()) {
         for (const auto& [other, page] : m_pages) {
             if (page->OnOpened(opener, id, session)) return;
         }
         Refuse(id, session);
+    } else if (m_opening > 0) {
+        m_unclaimed[id] = session;
+    } else {
+        // A link that was pressed together with Ctrl, which scripts can do as often as they like.
+        CloseWindow(id);
     }
 }
 

@@ -56,9 +56,11 @@ public:
     /// Events of the session go to the page, and its pictures to the cast.
     void Join(const std::string& session, ChromiumPage& page, std::shared_ptr<Screencast> cast);
     void Leave(const std::string& session);
-    /// The session of a window that the browser has opened for us.
-    std::string Claim(const std::string& target);
-    /// Closes a window that has just been opened and stands still. It asks nobody for anything.
+    /// Opens a window that no page has asked for. Gives its target and session; none when there is no window.
+    void OpenWindow(JsonData parameters,
+                    std::function<void(const std::string& target, const std::string& session)> take);
+    void CloseWindow(const std::string& target);
+    /// Closes a window that a page has just opened and that stands still. It asks nobody for anything.
     void Refuse(const std::string& target, const std::string& session);
 
 private:
@@ -99,7 +101,9 @@ private:
     std::vector<ChromiumPage*> m_all;
     /// By session.
     std::map<std::string, ChromiumPage*> m_pages;
-    /// By target.
+    /// How many windows of ours are being opened. Meanwhile nobody knows whose those without an opener are:
+    /// their sessions, by target.
+    int m_opening = 0;
     std::map<std::string, std::string> m_unclaimed;
 
     std::mutex m_mutex;

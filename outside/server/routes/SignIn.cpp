@@ -1,4 +1,6 @@
 #include "outside/server/Certificate.h"
+#include "outside/server/Codes.h"
+#include "outside/server/File.h"
 #include "outside/server/Json.h"
 #include "outside/server/Signature.h"
 #include "outside/server/routes/Routes.h"
@@ -6,6 +8,8 @@
 #include <nlohmann/json.hpp>
 
 #include <algorithm>
+#include <map>
+#include <set>
 
 namespace outside {
 
@@ -49,11 +53,46 @@ std::string ByPhone(const Request&, const Json& body) {
     return "phone " + phone;
 }
 
-LocalServer::Handler SignIn(const LocalServer& server, Identify identify) {
-    return OnlySigned(server, [&server, identify](const Request& request, Reply reply) {
+/// Whose account is which.
+class Owners {
+public:
+    explicit Owners(std::filesystem::path file) : m_file(std::move(file)) {
+        const Json kept = Json::parse(ReadFile(m_file), nullptr, false);
+        if (!kept.is_object()) return;
+        for (const auto& [who, account] : kept.items()) {
+            if (account.is_string() && m_taken.insert(account).second) m_accounts[who] = account;
+        }
+    }
+
+    /// That of a text from Identify; a free one at its first sign-in.
+    std::string AccountOf(const std::string& who) {
+        // The text may hold a secret.
+        const std::string key = Sha256(who);
+        if (const auto known = m_accounts.find(key); known != m_accounts.end()) return known->second;
+        // Two texts may lead to one number, and whoever tries long enough finds them.
+        std::string account;
+        size_t number = std::hash<std::string>()(who) % 900'000'000;
+        do {
+            account = std::to_string(100'000'000 + number++ % 900'000'000);
+        } while (!m_taken.insert(account).second);
+        m_accounts[key] = account;
+        if (!m_file.empty()) WriteFile(m_file, Json(m_accounts).dump(2) + "\n");
+        return account;
+    }
+
+private:
+    std::filesystem::path m_file;
+    /// By the text's digest.
+    std::map<std::string, std::string> m_accounts;
+    std::set<std::string> m_taken;
+};
+
+LocalServer::Handler SignIn(const LocalServer& server, const std::shared_ptr<Owners>& owners,
+                            Identify identify) {
+    return OnlySigned(server, [&server, owners, identify](const Request& request, Reply reply) {
         try {
-            size_t who = std::hash<std::string>()(identify(request, ParseJson(request.body)));
-            std::string account = std::to_string(100'000'000 + who % 900'000'000), token = RandomKey(24);
+            std::string account = owners->AccountOf(identify(request, ParseJson(request.body)));
+            std::string token = RandomKey(24);
             server.Options().accounts->Set(account, token);
             reply.Header("Set-Cookie", "vr-account-id=" + account + "; Path=/");
             reply.Header("Set-Cookie", "X-telvovr-auth-token=" + token + "; Path=/; HttpOnly");
@@ -79,10 +118,11 @@ LocalServer::Handler OwnAccount(const LocalServer& server,
 /// Signing in, as a device, with an account or with a phone, and what belongs to it. The world lets in whom
 /// these routes have let in.
 void AddSignIn(LocalServer& server) {
+    const auto owners = std::make_shared<Owners>(server.Options().owners);
     const std::string sign = "/vr/account/platform/auth/v1/";
-    server.Route("POST", sign + "anonymous/login", SignIn(server, ByDevice));
-    server.Route("POST", sign + "pass/login", SignIn(server, ByCookie));
-    server.Route("POST", sign + "verification_code/verify", SignIn(server, ByPhone));
+    server.Route("POST", sign + "anonymous/login", SignIn(server, owners, ByDevice));
+    server.Route("POST", sign + "pass/login", SignIn(server, owners, ByCookie));
+    server.Route("POST", sign + "verification_code/verify", SignIn(server, owners, ByPhone));
     server.Route("POST", sign + "verification_code/get", OnlySigned(server, [](const Request&, Reply reply) {
                      Send(reply, {{"error_code", 0}, {"error_msg", ""}});
                  }));

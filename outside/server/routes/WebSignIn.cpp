@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <chrono>
 #include <map>
 
@@ -19,6 +20,8 @@ struct Visitor {
     /// For the page that shows the code; everybody can read the code itself.
     std::string key;
     Clock::time_point end;
+    /// When the page last asked how it stands.
+    Clock::time_point asked{};
     /// What the page shows.
     std::string state = "waiting";
     /// Of the account that has confirmed.
@@ -32,10 +35,14 @@ class Door {
 public:
     explicit Door(const LocalServer& server) : m_server(server) {}
 
+    /// Everybody gets a code. When there are too many, one for which no page waits gives way.
     void Begin(const Json&, const Request&, const Reply& reply) {
         constexpr size_t Most = 1000;
         std::erase_if(m_visitors, [](const auto& entry) { return entry.second.end < Clock::now(); });
-        if (m_visitors.size() >= Most) return (void)reply.Status(503).Send("too many wait\n");
+        if (m_visitors.size() >= Most)
+            m_visitors.erase(std::ranges::min_element(m_visitors, {}, [](const auto& entry) {
+                return std::pair(entry.second.asked, entry.second.end);
+            }));
         const std::string code = RandomKey(6);
         const Visitor& visitor = m_visitors[code] = {RandomKey(16), Clock::now() + Patience};
         Send(reply, {{"code", code},
@@ -47,6 +54,7 @@ public:
     void Wait(const Json& body, const Request&, const Reply& reply) {
         const auto found = Find(body);
         if (found == m_visitors.end() || body.at("key") != found->second.key) return SendState(reply, "over");
+        found->second.asked = Clock::now();
         const Visitor visitor = found->second;
         if (visitor.state == "refused" || visitor.state == "done") m_visitors.erase(found);
         if (visitor.state == "done")

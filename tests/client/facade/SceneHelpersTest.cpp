@@ -12,6 +12,7 @@
 #include "client/facade/input/MoveTeleport.h"
 #include "client/facade/scene/Carousel.h"
 #include "client/facade/scene/ChooseEnvironment.h"
+#include "client/facade/scene/Mascot.h"
 #include "client/facade/tools/DeveloperTools.h"
 #include "client/ui/BaseUI.h"
 #include "engine/base/Settings.h"
@@ -238,6 +239,41 @@ TEST_F(SceneHelpers, PicturesGlideAlongTheirCurve) {
     EXPECT_LT(at(3), 72.4) << "the others are under way";
     pass(12);
     EXPECT_NEAR(at(3), 65.75, 0.01);
+}
+
+TEST_F(SceneHelpers, TheRobotMakesOneGestureAtATimeAndIdlesBetweenThem) {
+    SceneObject& figure = *SceneObject::Create("Robot");
+    figure.SetActive(false);
+    const auto animator = figure.AddComponent<engine::Animator>();
+    const std::string idle = "nollo_jiqiren1_daiji", greets = "nollo_jiqiren1_dazhaohu",
+                      points = "nollo_jiqiren1_zhishifangxiang";
+    for (const auto& [name, seconds] : {std::pair{idle, 0.5f}, {greets, 1.5f}, {points, 1.5f}}) {
+        engine::ClipData clip;
+        clip.length = seconds;
+        animator->states.push_back({name, engine::Asset<engine::AnimationClip>::Make(clip), 1, ""});
+    }
+    const auto robot = figure.AddComponent<nollo_jiqiren_controller>();
+    figure.SetActive(true);
+    const auto pass = [&](int tenths) {
+        for (; tenths > 0; --tenths) app.Step(0.1);
+    };
+    const auto heading = [&] { return figure.Transform().LocalRotation().EulerAngles().y; };
+    pass(1);
+    EXPECT_EQ(animator->Current().name, idle);
+    robot->Dazhaohu();
+    pass(5);
+    EXPECT_NEAR(std::remainder(heading(), 360.0f), -45, 15) << "it is half way round";
+    robot->Zhishifangxiang();
+    pass(5);
+    EXPECT_EQ(animator->Current().name, greets) << "the other gesture came too early";
+    pass(8);
+    EXPECT_EQ(animator->Current().name, idle);
+    EXPECT_NEAR(std::remainder(heading(), 360.0f), -90, 0.1);
+    pass(5);
+    robot->Zhishifangxiang();
+    pass(12);
+    EXPECT_EQ(animator->Current().name, points);
+    EXPECT_NEAR(std::remainder(heading(), 360.0f), 0, 0.1);
 }
 
 TEST_F(SceneHelpers, AnEnvironmentIsChosenByItsNumber) {

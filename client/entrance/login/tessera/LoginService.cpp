@@ -61,8 +61,12 @@ void LoginService::OpenWindow() {
 void LoginService::ShowWebLogin() {
     const auto panel = loginUIObject->GetComponentBelow<Spheral::CommonWebView>(true);
     if (!panel) return;
-    panel->LoadUrl(RestApi::Protocol::HttpProtocol::VRFE_DOMAIN() +
-                   "/app/login?redirect=vask%3A%2F%2Forbix.login");
+    const auto load = [panel = panel.Get()] {
+        panel->LoadUrl(RestApi::Protocol::HttpProtocol::VRFE_DOMAIN() +
+                       "/app/login?redirect=vask%3A%2F%2Forbix.login");
+    };
+    load();
+    panel->refreshClickEvent += {panel.Get(), load};
     panel->_webView->message += {panel.Get(), [](const std::string& path) {
                                      if (path == "orbix.login") Account::TakeWebLogin();
                                  }};

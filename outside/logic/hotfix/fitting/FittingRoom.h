@@ -78,7 +78,10 @@ private:
     /// One at a time. An idea gives what to tell the user, or nothing when it failed.
     void Ask(engine::Task<std::string> idea);
     engine::Task<> Think(engine::Task<std::string> idea);
-    engine::Task<std::string> MakeOfPhoto(std::string photo);
+    engine::Task<std::string> MakeOfPhoto(std::string png);
+    engine::Task<std::string> MakeOfFile(std::string path);
+    /// With the desktop's own dialog.
+    void ChooseFile();
     engine::Task<std::string> MakeOfSentence(std::string sentence, bool changes);
     Description DescribeClothes() const;
     engine::Task<> TakeClothes(Description clothes);

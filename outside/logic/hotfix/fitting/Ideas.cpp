@@ -6,14 +6,18 @@
 #include "client/core/assets/AtlasManager.h"
 #include "client/core/session/NetworkManager.h"
 #include "client/core/session/NetworkManager_SCI.h"
+#include "client/facade/desktop/FolderBrowserHelper.h"
 #include "client/framework/App.h"
 #include "client/ui/Utils.h"
 #include "client/world/replica/PlayerInfo.h"
 #include "engine/base/JsonMapping.h"
+#include "engine/device/Files.h"
+#include "engine/render/Pixels.h"
 #include "engine/scene/Application.h"
+#include "engine/scene/Background.h"
 #include "engine/ui/widgets/Toggle.h"
-#include "outside/logic/hotfix/fitting/FittingRoom.h"
 #include "outside/logic/hotfix/TextField.h"
+#include "outside/logic/hotfix/fitting/FittingRoom.h"
 
 // Whole people from a photo or a sentence. What the generators don't answer well changes nothing.
 
@@ -90,8 +94,16 @@ void FittingRoom::ShowIdeas() {
     for (const std::string& photo : photos) {
         m_shelf->Add("Photo", row,
                      {"Photo_" + photo, "", MetaCore::AtlasManager::Instance()->GetHeadIconSprite(photo),
-                      [] { return false; }, [this, photo] { Ask(MakeOfPhoto(photo)); }});
+                      [] { return false; },
+                      [this, photo] {
+                          const auto picture = MetaCore::AtlasManager::Instance()->GetHeadIconSprite(photo);
+                          if (picture) Ask(MakeOfPhoto(picture->CopyPixels()->EncodePng()));
+                      }});
     }
+    if (App::IsPC())
+        m_shelf->Add("OwnPhoto", row,
+                     {"OwnPhoto", Localization::Get("fitting_own_photo"), nullptr, [] { return false; },
+                      [this] { ChooseFile(); }});
 }
 
 void FittingRoom::Ask(engine::Task<std::string> idea) {
@@ -117,14 +129,31 @@ void FittingRoom::Answer(const std::string& text) {
 
 // --- A photo
 
-engine::Task<std::string> FittingRoom::MakeOfPhoto(std::string photo) {
-    const auto picture = MetaCore::AtlasManager::Instance()->GetHeadIconSprite(photo);
-    if (!picture) co_return "";
+void FittingRoom::ChooseFile() {
+    const engine::Ref<FittingRoom> self = this;
+    const auto take = [self](const std::string& path) {
+        if (self && self->ActiveAndEnabled()) self->Ask(self->MakeOfFile(path));
+    };
+    FolderBrowserHelper::SelectFile(take, nullptr, "", FolderBrowserHelper::IMAGEFILTER);
+}
+
+engine::Task<std::string> FittingRoom::MakeOfFile(std::string path) {
+    // Cameras make pictures that are far larger than a face needs.
+    constexpr int LongestSide = 12000, EnoughSide = 1024;
+    const auto work = engine::Background([path] {
+        const auto picture =
+            engine::Shrink(engine::DecodePicture(engine::files::Read(path), LongestSide), EnoughSide);
+        return engine::EncodePngPicture(picture.width, picture.height, picture.pixels.data());
+    });
+    std::string png = co_await work;
+    co_return co_await MakeOfPhoto(std::move(png));
+}
+
+engine::Task<std::string> FittingRoom::MakeOfPhoto(std::string png) {
     const Mould::FaceNodes nodes = co_await FetchNodes();
     auto& client = MultistyleNetworkPTA::GetInstance();
     NodeInfoDataManager::InitIvraUrl(Deployment::Read().accessKey);
     const bool woman = m_draft->gender == Draft::Gender::Female;
-    std::string png = picture->CopyPixels()->EncodePng();
     auto request = client.GenerateFaceByBytes(woman ? GenderType::Female : GenderType::Male, std::move(png));
     const bool answered = co_await Ends(std::move(request));
     if (!answered || client.Error) co_return "";

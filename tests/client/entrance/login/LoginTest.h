@@ -52,14 +52,8 @@ protected:
         using RestApi::Protocol::RestApiManager;
         RestApiManager::SetAppId(server.Options().accessKey);
         RestApiManager::SetAppSecretId(server.Options().secretKey);
-        const std::string content = std::exchange(settings.content, settings.data + "/site");
-        outside::WriteClientFiles(settings.content + "/config", server.Options());
-        using namespace Environment::Protocol;
-        ServiceManager::Get<IEnvironmentManager>()->SetEnvironment(ONLINE_ENVIRONMENT);
-        const auto reading = APPFramework::Utility::App::Instance()->StartTask(
-            ServiceManager::Get<IEnvironmentManager>()->InitLocalConfig());
-        Until([&] { return !reading.Running(); });
-        settings.content = content;
+        outside::WriteClientFiles(settings.data + "/site/config", server.Options());
+        ReadEnvironment();
         Center().AddLisnter({this, &LoginTest::Hear});
     }
     ~LoginTest() override {
@@ -67,6 +61,19 @@ protected:
         engine::Logger::Shared().SetSink(m_sink);
         engine::Scenes::Get().DestroyAll();
         APPFramework::ServiceManager::ClearService();
+    }
+
+    /// Takes the servers from the folder "site", below the data's.
+    void ReadEnvironment() {
+        engine::Settings& settings = engine::Settings::Get();
+        const std::string content = std::exchange(settings.content, settings.data + "/site");
+        using namespace Environment::Protocol;
+        const auto environments = APPFramework::ServiceManager::Get<IEnvironmentManager>();
+        environments->SetEnvironment(ONLINE_ENVIRONMENT);
+        const auto reading =
+            APPFramework::Utility::App::Instance()->StartTask(environments->InitLocalConfig());
+        Until([&] { return !reading.Running(); });
+        settings.content = content;
     }
 
     static EventCenter& Center() { return Utils::Service()->EventCenter(); }

@@ -1,7 +1,10 @@
 #include "client/core/GlobalData.h"
+#include "client/entrance/WebView.h"
 #include "client/entrance/login/LoginRestAPI.h"
 #include "client/entrance/login/tessera/LoginService.h"
 #include "client/framework/device/TesseraManager.h"
+#include "client/media/web/CommonWebView.h"
+#include "engine/device/Files.h"
 #include "engine/net/HttpRequest.h"
 #include "tests/client/entrance/login/LoginTest.h"
 
@@ -169,6 +172,40 @@ TEST_F(Provider, SignsInByACodeThatIsConfirmedElsewhere) {
         false, [&] { heard.push_back("again"); }, nullptr);
     Heard("again");
     EXPECT_EQ(Service().VerifyResult().vr_account_id, result.vr_account_id);
+}
+
+TEST_F(Provider, ItsCodeComesBackWithTheNetwork) {
+    engine::Device::Get().reachability = engine::Reachability::None;
+    OpenWindow();
+    app->Step();
+    const Lines first = browser.Calls();
+    EXPECT_EQ(first.size(), 1u);
+    engine::Device::Get().reachability = engine::Reachability::LocalNetwork;
+    Windows().GetComponentBelow<Spheral::CommonWebView>()->OnFocus(true);
+    EXPECT_EQ(browser.Calls(), first);
+    engine::Device::Get() = engine::Device();
+}
+
+TEST_F(Provider, OnlyOurOwnPagesGetTheAccountsCookies) {
+    engine::files::Write(engine::Settings::Get().data + "/site/config/envConfig.json", R"({"envs": [{"id": 7,
+        "shop_domain": "https://shop", "vrfe_domain": "https://town:8443", "vr_web_domain": "https://web",
+        "bussiness_domain": "https://files", "s3_endpoint": "https://files", "pta_domain": "https://files",
+        "internal_cdn_domain": "https://files", "develop_cdn_domain_normal": "https://files"}]})");
+    ReadEnvironment();
+    MetaCore::GlobalData& data = MetaCore::GlobalData::Instance();
+    data.vr_token = "secret";
+    data.vr_account_id = "7";
+    using MetaEntrance::WebView;
+    for (const char* ours : {"https://shop/a", "https://town:8443/app/login", "https://web"}) {
+        EXPECT_EQ(WebView::CookieFor(WebView::Token, ours), "X-telvovr-auth-token=secret; HttpOnly") << ours;
+        EXPECT_EQ(WebView::CookieFor(WebView::AccountId, ours), "vr-account-id=7") << ours;
+    }
+    for (const char* other : {"https://files/upload.html", "http://shop/", "https://shop.elsewhere/",
+                              "https://elsewhere\\@shop/", "https://shop@elsewhere/", "shop", ""}) {
+        EXPECT_EQ(WebView::CookieFor(WebView::Token, other), "") << other;
+        EXPECT_EQ(WebView::CookieFor(WebView::AccountId, other), "") << other;
+    }
+    data.vr_token = data.vr_account_id = {};
 }
 
 TEST_F(Provider, WhoClosesTheWindowHasNotSignedIn) {

@@ -17,8 +17,9 @@ namespace {
 using Lines = std::vector<std::string>;
 
 TEST(MessageCutter, FindsMessagesHoweverTheBytesArrive) {
-    const std::string stream("one\0\0two\0three\0rest", 19);
-    for (const size_t step : {1u, 2u, 5u, 19u}) {
+    // One page may make the browser say more than anybody wants to hear; the others go on.
+    const std::string stream("one\0\0two\0endless\0endlessly\0three\0rest", 37);
+    for (const size_t step : {1u, 2u, 5u, 7u, 12u, 37u}) {
         MessageCutter cutter(5);
         Lines found;
         for (size_t at = 0; at < stream.size(); at += step) {
@@ -28,9 +29,6 @@ TEST(MessageCutter, FindsMessagesHoweverTheBytesArrive) {
         }
         EXPECT_EQ(found, (Lines{"one", "", "two", "three"})) << step;
     }
-    MessageCutter cutter(5);
-    std::memcpy(cutter.Room(6), "endless", 6);
-    EXPECT_THROW(cutter.Add(6, {}), std::runtime_error);
 }
 
 /// A shell plays the browser.
@@ -68,6 +66,14 @@ TEST_F(BrowserPipeTest, CarriesLargeMessagesBothWays) {
     ASSERT_TRUE(Await([&] { return Messages().size() == 2; }));
     EXPECT_EQ(Messages().front(), "small");
     EXPECT_TRUE(Messages().back() == large);
+    EXPECT_FALSE(pipe->Ended());
+}
+
+TEST_F(BrowserPipeTest, GoesOnAfterAMessageWithoutMeasure) {
+    const auto pipe =
+        Start("{ head -c 80000000 /dev/zero | tr '\\0' x; printf '\\0after\\0'; } >&4; sleep 100");
+    ASSERT_TRUE(Await([&] { return !Messages().empty(); }));
+    EXPECT_EQ(Messages(), Lines{"after"});
     EXPECT_FALSE(pipe->Ended());
 }
 

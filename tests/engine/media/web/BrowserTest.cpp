@@ -13,6 +13,7 @@
 #include "engine/device/Files.h"
 #include "engine/media/web/Chromium.h"
 #include "engine/media/web/WebPage.h"
+#include "engine/net/Url.h"
 #include "engine/ui/widgets/Image.h"
 #include "outside/server/LocalServer.h"
 #include "tests/engine/ui/UiStage.h"
@@ -21,6 +22,7 @@ using namespace engine;
 using namespace std::chrono_literals;
 using testing::Contains;
 using testing::HasSubstr;
+using testing::Not;
 
 namespace {
 
@@ -48,6 +50,30 @@ protected:
         });
         server.Route("GET", "/leave", [](const outside::Request&, outside::Reply reply) {
             reply.Redirect("vask://orbix.login?secret=1");
+        });
+        server.Route("GET", "/moving", [](const outside::Request&, outside::Reply reply) {
+            reply.Send(R"(<body><script>
+                const start = performance.now(), step = now => {
+                    const done = (now - start) / 600;
+                    document.body.style.background = done < 1 ? `hsl(${done * 60} 100% 50%)` : 'blue';
+                    if (done < 1) requestAnimationFrame(step);
+                };
+                requestAnimationFrame(step);</script>)",
+                       "text/html");
+        });
+        server.Route("GET", "/framed", [](const outside::Request&, outside::Reply reply) {
+            reply.Send(R"(<iframe srcdoc="<script>open('vask://close')</script>">)", "text/html");
+        });
+        server.Route("GET", "/flood", [](const outside::Request&, outside::Reply reply) {
+            reply.Send(R"(<a id=link href=/second>link</a><script>
+                let left = 40;
+                const timer = setInterval(() => {
+                    link.dispatchEvent(new MouseEvent('click', {ctrlKey: true, bubbles: true, cancelable: true}));
+                    if (--left > 0) return;
+                    clearInterval(timer);
+                    fetch('/said', {method: 'POST', body: 'flooded'});
+                }, 5);</script>)",
+                       "text/html");
         });
         server.Route("POST", "/said", [this](const outside::Request& request, outside::Reply reply) {
             (std::lock_guard(m_mutex), m_said.push_back(request.body));
@@ -202,12 +228,47 @@ TEST_F(BrowserTest, ARealPageDoesAllThatThePagesOfTheWorldNeed) {
     AwaitEvent("message close");
     Press(50, 125);
     AwaitEvent("message orbix.login");
+    page->Load(server.Url("/framed"));
+    EXPECT_TRUE(Await([&] { return std::ranges::count(heard, "finished /framed") > 0; }));
+    EXPECT_THAT(heard, Not(Contains("message close"))) << "nobody has pressed anything in that frame";
     EXPECT_THAT(log, Not(HasSubstr("secret")));
 
     std::vector<WebCookie> cookies;
     WebPage::GetCookies(WebStore::Windows, server.Url("/"), [&](auto found) { cookies = std::move(found); });
     EXPECT_TRUE(Await([&] { return !cookies.empty(); }));
     EXPECT_EQ(cookies, (std::vector<WebCookie>{{"who", "ruoxi", "127.0.0.1", "/"}}));
+}
+
+/// The browser leaves out pictures for a client that is slow to take them.
+TEST_F(BrowserTest, TheLastPictureOfAMovementArrives) {
+    Open(server.Url("/moving"));
+    AwaitEvent("finished /moving");
+    for (int frame = 0; frame < 5; ++frame) {
+        app->Step();
+        std::this_thread::sleep_for(200ms);
+    }
+    AwaitColour(Blue);
+}
+
+TEST_F(BrowserTest, APageCantFillTheMachineNorTakeOthersDown) {
+    WebPage* beside = Open(server.Url("/next"));
+    AwaitEvent("finished /next");
+    Open(server.Url("/flood"));
+    AwaitEvent("finished /flood");
+    // One that is opened meanwhile gets its own window, not one of those.
+    Open(server.Url("/page"));
+    AwaitEvent("finished /page");
+    AwaitSaid("flooded");
+    beside->Load(server.Url("/page?again"));
+    AwaitEvent("finished /page?again");
+    size_t windows = 0;
+    const auto count = [&](const JsonData* all) { windows = all->At("targetInfos").Count(); };
+    EXPECT_TRUE(Await([&] {
+        static_cast<Chromium*>(Browser::Current())->Call({}, "Target.getTargets", {}, {}, count);
+        return windows == 3;
+    })) << windows;
+    EXPECT_EQ(Asked("/second"), 0);
+    EXPECT_THAT(log, Not(HasSubstr("The browser")));
 }
 
 TEST_F(BrowserTest, PagesThatCantBeShownFail) {
@@ -229,6 +290,13 @@ TEST_F(BrowserTest, PagesThatCantBeShownFail) {
     page->Load("streaming-assets://HTML/a page.html#about");
     AwaitEvent("finished streaming-assets://HTML/a%20page.html#about");
     AwaitColour(Blue);
+    files::Write(root + "/content/HTML/error.html",
+                 files::Read(TEST_DATA "/../../../../content/HTML/errorPage.html"));
+    const std::string error = "streaming-assets://HTML/error.html#" + EscapeValue(server.Url("/page"));
+    page->Load(error);
+    AwaitEvent("finished " + error);
+    page->Reload();
+    AwaitEvent("finished /page");
 
     // It goes on after a crash, of the page or of the whole browser.
     auto* browser = static_cast<Chromium*>(Browser::Current());

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "engine/ui/widgets/Image.h"
+#include "engine/ui/widgets/InputField.h"
 #include "tests/engine/media/web/FakeBrowser.h"
 #include "tests/engine/ui/UiStage.h"
 
@@ -74,6 +75,32 @@ TEST_F(WebPageTest, TakesKeysOnlyWhileItsTextIsWritten) {
     EXPECT_EQ(browser.Calls(), (Lines{"type 你好", "key 8", "type !"}));
 
     Click({300, 10});
+    EXPECT_FALSE(ui::EventSystem::IsTyping());
+}
+
+TEST_F(WebPageTest, APageInFrontTakesAllKeysThatNobodyElseIsWrittenWith) {
+    WebPage* shop = Add<ui::RawImage>("Shop", {50, 100, 100, 50})->Owner().AddComponent<WebPage>();
+    shop->takesKeys = true;
+    ui::Button* button = Add<ui::Button>("Reload", {200, 0, 50, 50});
+    ui::InputField* field = Add<ui::InputField>("Field", {300, 0, 50, 50});
+    app->Step();
+    const auto hears = [&] {
+        browser.Calls();
+        input.Type("w");
+        app->Step();
+        return browser.Calls() == Lines{"type w"};
+    };
+    EXPECT_TRUE(hears());
+    button->Select();
+    app->Step();
+    EXPECT_TRUE(hears());
+    field->Select();
+    app->Step();
+    EXPECT_FALSE(hears());
+    Click({75, 140});
+    EXPECT_TRUE(hears());
+    shop->Owner().Destroy();
+    app->Step();
     EXPECT_FALSE(ui::EventSystem::IsTyping());
 }
 

@@ -1,0 +1,58 @@
+#include "client/venue/baker/Auto3to2.h"
+
+#include <filesystem>
+
+#include "client/venue/skinning/ECS_GPUAnimatorManager.h"
+#include "engine/device/Files.h"
+#include "tests/engine/render/Stage.h"
+
+using engine::SceneObject;
+namespace files = engine::files;
+
+class Baker : public Stage {
+protected:
+    Baker() {
+        engine::ComponentType::Register<ECS_GPUAnimatorManager>();
+        engine::ComponentType::Register<ECS_GPUAnimator>();
+        engine::ComponentType::Register<Auto3to2>();
+        camera->Owner().SetTag("MainCamera");
+        std::filesystem::remove_all(folder);
+    }
+    ~Baker() override { std::filesystem::remove_all(folder); }
+
+    const std::string folder = testing::TempDir() + "ostrel-baker/";
+};
+
+TEST_F(Baker, NumbersPicturesThroughAllClipsAndLeavesOtherFilesAlone) {
+    auto clips = engine::Asset<ECS_GPUAnimation_Data>::Make();
+    clips->clips = {{.clipName = "nod/twice",
+                     .totalFrame = 12,
+                     .startFrame = 20,
+                     .fps = 10,
+                     .wrapMode = GPUWrapMode::Once},
+                    {.clipName = "idle", .totalFrame = 20, .startFrame = 0, .fps = 10}};
+    SceneObject* person = SceneObject::Create("Person");
+    person->SetActive(false);
+    person->AddComponent<ECS_GPUAnimator>()->animationData = clips;
+    person->SetActive(true);
+    files::Write(folder + "0/old_3.png", "old");
+    files::Write(folder + "0/notes.txt", "mine");
+
+    auto& baker = *SceneObject::Create("Baker")->AddComponent<Auto3to2>();
+    baker.female = person;
+    baker.folder = folder;
+    baker.thetaCount = 4;
+    baker.textureSize = 8;
+    baker.frameRate = 2;
+    app.Step(0.02);
+    EXPECT_EQ(files::Read(folder + "anims.txt"), "empty_red,0,0,2,0.5\nidle,1,4,0,2\nnod/twice,5,6,1,1.2\n");
+    EXPECT_EQ(files::Read(folder + "views.txt").substr(0, 9), "0,20,3,0,");
+
+    app.clock.SetTimeScale(0.5f);
+    const engine::TaskHandle work = baker.StartTask(baker.Bake());
+    for (int i = 0; i < 200 && work.Running(); ++i) app.Step(0.02);
+    EXPECT_EQ(app.clock.TimeScale(), 0.5f);
+    EXPECT_EQ(files::List(folder + "0"),
+              (std::vector<std::string>{"empty_red_0.png", "idle_1.png", "idle_2.png", "idle_3.png",
+                                        "idle_4.png", "nod_twice_5.png", "nod_twice_6.png", "notes.txt"}));
+}
