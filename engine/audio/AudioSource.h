@@ -21,6 +21,8 @@ public:
     bool spatial = true;
     /// Metres up to which a spatial source is at its loudest, and beyond which it gets no quieter.
     float nearDistance = 1, farDistance = 50;
+    /// Metres from its place to its edge. Up close, a wide one sounds from all around.
+    float radius = 0;
 
     const Asset<AudioClip>& Clip() const { return clip; }
     void SetClip(Asset<AudioClip> value);
@@ -42,8 +44,8 @@ public:
     void SetPosition(float seconds);
 
     BOOST_DESCRIBE_CLASS(AudioSource, (Component),
-                         (loop, playOnEnable, spatial, nearDistance, farDistance, Play, Stop), (clip, volume),
-                         ())
+                         (loop, playOnEnable, spatial, nearDistance, farDistance, radius, Play, Stop),
+                         (clip, volume), ())
 
     AudioSource();
     ~AudioSource() override;

@@ -263,6 +263,7 @@ void Mixer::Place(AudioSource& source) {
     alSourcei(voice, AL_SOURCE_RELATIVE, !source.spatial);
     alSourcef(voice, AL_REFERENCE_DISTANCE, source.nearDistance);
     alSourcef(voice, AL_MAX_DISTANCE, source.farDistance);
+    alSourcef(voice, AL_SOURCE_RADIUS, source.radius);
     // OpenAL is right-handed: its z points back.
     const Vector3 place = source.spatial ? source.Transform().Position() : Vector3{};
     alSource3f(voice, AL_POSITION, place.x, place.y, -place.z);

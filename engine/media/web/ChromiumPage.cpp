@@ -10,11 +10,16 @@
 
 namespace engine {
 
+using namespace std::chrono_literals;
+
 namespace {
 
 /// A page can't cover the client with windows.
 constexpr size_t MostWindows = 4;
 constexpr double WheelStep = 100;
+/// How many pictures the browser surely sends before it's thanked, and what ends a movement.
+constexpr int MostAhead = 2;
+constexpr auto Pause = 150ms;
 
 /// Runs in every document, in a world of its own that the page can't reach. The browser draws drop-down lists
 /// into the picture only with this style.
@@ -87,7 +92,7 @@ ChromiumPage::~ChromiumPage() {
     m_browser->Remove(*this);
     for (const Window& window : m_windows) {
         m_browser->Leave(window.session);
-        m_browser->Call({}, "Target.closeTarget", Fields({{"targetId", window.target}}));
+        m_browser->CloseWindow(window.target);
     }
 }
 
@@ -106,12 +111,10 @@ void ChromiumPage::OpenWindow() {
                                         {"width", m_size.width},
                                         {"height", m_size.height},
                                         {"browserContextId", context}});
-        const auto made = [this, browser = m_browser.get(),
-                           life = std::weak_ptr<char>(m_life)](const JsonData* result) {
-            const std::string target = result ? result->At("targetId").AsText() : "";
-            const std::string session = browser->Claim(target);
+        const auto made = [this, browser = m_browser.get(), life = std::weak_ptr<char>(m_life)](
+                              const std::string& target, const std::string& session) {
             if (life.expired()) {
-                browser->Call({}, "Target.closeTarget", Fields({{"targetId", target}}));
+                browser->CloseWindow(target);
                 return;
             }
             m_opening = false;
@@ -121,12 +124,12 @@ void ChromiumPage::OpenWindow() {
             else if (!m_wish.empty())
                 Fail(m_wish);
         };
-        m_browser->Call({}, "Target.createTarget", window, {}, made);
+        m_browser->OpenWindow(window, made);
     });
 }
 
 void ChromiumPage::SetUp(const std::string& target, const std::string& session) {
-    m_windows.push_back({.target = target, .session = session});
+    m_windows.push_back({.target = target, .session = session, .filled = !m_windows.empty()});
     m_browser->Join(session, *this, m_cast);
     Call("Page.enable");
     Call("Runtime.enable");
@@ -318,6 +321,12 @@ void ChromiumPage::OnNavigated(Window& window, const JsonData& parameters) {
     window.editing = false;
     window.address =
         window.failed ? unreachable : frame.At("url").AsText() + frame.GetValue("urlFragment", "");
+    if (!window.filled && !window.failed && window.address != "about:blank") {
+        window.filled = true;
+        // Its first picture may have been dropped as one of the empty page.
+        m_inARow = MostAhead + 1;
+        m_movedUntil = std::chrono::steady_clock::now() + Pause;
+    }
     ReadHistory(window.session);
     if (window.failed) Fail(unreachable);
 }
@@ -341,9 +350,11 @@ void ChromiumPage::OnRequested(Window& window, const JsonData& parameters) {
 }
 
 void ChromiumPage::OnOpening(Window& window, const JsonData& parameters) {
+    // It may come from any frame, so from another site as well.
+    const bool pressed = parameters.GetValue("userGesture", false);
     const auto message = pages::Message(parameters.GetValue("url", ""));
-    window.opening = !message && parameters.GetValue("userGesture", false);
-    if (message) m_page.message.Raise(*message);
+    window.opening = !message && pressed;
+    if (message && pressed) m_page.message.Raise(*message);
 }
 
 /// Nobody sees it, and the page stands still until it's answered. Nobody has agreed to anything either.
@@ -411,9 +422,17 @@ void ChromiumPage::Show(bool shown) {
 }
 
 bool ChromiumPage::TakePicture(Asset<Texture>& picture) {
-    const bool fresh = m_cast->Take(picture);
+    const bool filled = !m_windows.empty() && m_windows.back().filled;
+    if (!filled) m_cast->Drop();
+    const bool fresh = filled && m_cast->Take(picture);
     const Screencast::Arrived arrived = m_cast->TakeArrived();
-    if (arrived.count == 0 || m_windows.empty()) return fresh;
+    if (m_windows.empty()) return fresh;
+    if (arrived.count == 0) {
+        CatchUp();
+        return fresh;
+    }
+    m_inARow = std::exchange(m_catchesUp, false) ? arrived.count : m_inARow + arrived.count;
+    m_movedUntil = std::chrono::steady_clock::now() + Pause;
     if (m_thanksCast != arrived.cast) {
         m_thanksCast = arrived.cast;
         m_thanks = Fields({{"id", 0},
@@ -424,6 +443,23 @@ bool ChromiumPage::TakePicture(Asset<Texture>& picture) {
     }
     for (int i = 0; i < arrived.count; ++i) m_browser->Send(m_thanks);
     return fresh;
+}
+
+/// The browser leaves out pictures while too many wait for their thanks, and the last one of a movement may
+/// be among them. A cast begins with the page as it is.
+void ChromiumPage::CatchUp() {
+    const auto now = std::chrono::steady_clock::now();
+    if (m_inARow == 0 || now < m_movedUntil) return;
+    if (m_inARow <= MostAhead || !m_windows.back().casting) {
+        m_inARow = 0;
+        return;
+    }
+    m_browser->Call(m_windows.back().session, "Page.stopScreencast");
+    m_windows.back().casting = false;
+    Cast();
+    // While another page comes in, that picture is lost as well.
+    m_catchesUp = true;
+    m_movedUntil = now + 1s;
 }
 
 void ChromiumPage::Point(const PagePointer& pointer) {

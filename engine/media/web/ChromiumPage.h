@@ -1,5 +1,7 @@
 #pragma once
 
+#include <chrono>
+
 #include "engine/media/web/Chromium.h"
 
 namespace engine {
@@ -48,6 +50,8 @@ private:
         bool ready = false, failed = false, editing = false, casting = false;
         /// The user has pressed something for which it opens a window of its own.
         bool opening = false;
+        /// It has more to show than the empty page that it began with.
+        bool filled = false;
     };
 
     void OpenWindow();
@@ -55,6 +59,7 @@ private:
     void ApplySize(const Window& window);
     /// Pictures come from the uppermost window alone.
     void Cast();
+    void CatchUp();
     /// To what is wished for, when there is a window for it.
     void Navigate();
     void Fail(const std::string& address);
@@ -94,6 +99,11 @@ private:
     /// Tells the browser that a picture has been taken.
     std::string m_thanks;
     int m_thanksCast = -1;
+    /// How many pictures have come without a pause between them, and when the next one would be too late for
+    /// that.
+    int m_inARow = 0;
+    std::chrono::steady_clock::time_point m_movedUntil;
+    bool m_catchesUp = false;
 };
 
 }  // namespace engine

@@ -53,6 +53,11 @@ bool Screencast::Take(Asset<Texture>& texture) {
     return true;
 }
 
+void Screencast::Drop() {
+    std::lock_guard lock(m_mutex);
+    m_fresh = false;
+}
+
 Screencast::Arrived Screencast::TakeArrived() {
     std::lock_guard lock(m_mutex);
     const Arrived arrived = m_arrived;

@@ -28,6 +28,8 @@ public:
 
     /// Puts the latest picture into the texture, or into a new one of its size; false when there is none.
     bool Take(Asset<Texture>& texture);
+    /// Nobody is to see the latest picture.
+    void Drop();
     /// How many pictures have come since the last call, and from which cast. The browser sends no more than
     /// two beyond those that it's told of.
     struct Arrived {

@@ -96,18 +96,23 @@ void WebPage::Content::Step() {
     m_size = Size();
     browser->Resize(m_size);
     if (browser->TakePicture(picture)) {
-        if (const auto image = m_page.GetComponent<ui::RawImage>()) image->SetPicture(picture);
+        if (const auto image = m_page.GetComponent<ui::RawImage>()) {
+            image->SetPicture(picture);
+            image->SetTint(Colour::White());
+        }
     }
     FollowEditing();
 }
 
-/// Keys are the client's own unless there is something to write.
+/// Keys are the client's own unless there is something to write, or the page takes them all.
 void WebPage::Content::FollowEditing() {
     ui::EventSystem* events = ui::EventSystem::Current();
     if (!events) return;
-    const bool selected = events->Selected() == &m_page.Owner(), writes = wanted && browser->Editing();
-    if (writes && !selected) events->SetSelected(&m_page.Owner());
-    if (!writes && selected) events->SetSelected(nullptr);
+    const bool selected = events->Selected() == &m_page.Owner();
+    const bool takes =
+        m_page.takesKeys ? wanted || selected || !ui::EventSystem::IsTyping() : wanted && browser->Editing();
+    if (takes && !selected) events->SetSelected(&m_page.Owner());
+    if (!takes && selected) events->SetSelected(nullptr);
 }
 
 void WebPage::StepAll() {
@@ -120,6 +125,10 @@ void WebPage::OnJoin() {
     if (!m_content->browser && Browser::Current())
         m_content->browser = Browser::Current()->Open(*this, m_content->Size());
     if (m_content->browser) m_content->browser->Show(true);
+    m_content->wanted = takesKeys;
+    // Until there is a picture, what lies behind can be seen.
+    if (const auto image = GetComponent<ui::RawImage>(); image && !image->Picture())
+        image->SetTint(Colour::Clear());
 }
 
 void WebPage::OnLeave() {

@@ -29,7 +29,8 @@ struct WebCookie {
 /// installed, every load fails. Addresses are web addresses, or "streaming-assets://" and a shipped file's
 /// path. All events come on the main thread, and none inside a call.
 ///
-/// It takes the keys once the user has pressed a text field in the page, until a press elsewhere.
+/// It takes the keys once the user has pressed a text field in the page, until a press elsewhere; with
+/// `takesKeys`, whenever nobody else is being written to.
 class WebPage : public Component,
                 public ui::DownHandler,
                 public ui::UpHandler,
@@ -64,6 +65,8 @@ public:
     int width = 0, height = 0;
     /// How large the page draws everything, as in a browser's menu. With 2 it has half as much room.
     float zoom = 1;
+    /// For a page that covers what would hear them otherwise.
+    bool takesKeys = false;
 
     bool Initialised() const;
     void Load(const std::string& address);
@@ -82,8 +85,8 @@ public:
     static void GetCookies(WebStore store, const std::string& address,
                            std::function<void(std::vector<WebCookie>)> take);
 
-    BOOST_DESCRIBE_CLASS(WebPage, (Component), (store, initialAddress, width, height, zoom, Reload, GoBack),
-                         (), ())
+    BOOST_DESCRIBE_CLASS(WebPage, (Component),
+                         (store, initialAddress, width, height, zoom, takesKeys, Reload, GoBack), (), ())
 
     WebPage();
     ~WebPage() override;

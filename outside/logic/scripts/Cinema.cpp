@@ -32,6 +32,8 @@ void Cinema::SetUp() {
     const auto sound = Owner().AddComponent<engine::AudioSource>();
     sound->nearDistance = 6;
     sound->farDistance = 50;
+    // As wide as the screen.
+    sound->radius = 5;
 
     m_player = ServiceManager::Get<IMediaPlayerManager>()->CreateMediaPlayer(Owner(), "Cinevo");
     m_player->loop = m_player->autoPlay = m_player->useOrbixAudio = true;

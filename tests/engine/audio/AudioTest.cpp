@@ -78,6 +78,15 @@ TEST_F(AudioTest, ASourceSoundsFromItsPlaceAndEndsInTime) {
     EXPECT_EQ(Hear(0.1).first, 0);
 }
 
+TEST_F(AudioTest, AWideSourceIsHeardWithBothEarsUpClose) {
+    AudioSource* source = Source({3, 0, 0}, Tone(0.5));
+    source->radius = 5;
+    source->Play();
+    const auto [left, right] = Hear(0.2);
+    EXPECT_GT(left, right / 2);
+    EXPECT_GT(right, left / 2);
+}
+
 class HeardTest : public AudioTest {
 protected:
     HeardTest() : AudioTest(testing::TempDir() + "ostrel-heard.wav") {}
