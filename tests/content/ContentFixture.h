@@ -3,6 +3,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "client/facade/scene/Carousel.h"
+#include "client/facade/scene/Mascot.h"
 #include "client/player/laser/EventSystemGUIProvider.h"
 #include "client/scene/Assembly.h"
 #include "engine/assets/Content.h"
@@ -13,7 +15,10 @@
 #include "engine/render/animation/Animator.h"
 #include "engine/scene/Application.h"
 #include "engine/scene/FieldValues.h"
+#include "engine/ui/Theme.h"
+#include "engine/ui/Ui.h"
 #include "outside/logic/hotfix/boards/Boards.h"
+#include "outside/logic/hotfix/boards/SpaceSign.h"
 #include "outside/logic/hotfix/figure/Figure.h"
 #include "outside/logic/hotfix/talk/ShowScreen.h"
 
@@ -30,12 +35,19 @@ protected:
         engine::physics::Start(app);
         engine::animation::Start(app);
         engine::render::RegisterRenderTypes();
+        engine::ui::RegisterUiTypes();
+        engine::ui::Theme::Current().Load();
         Telvo::Zuzi::QEL::SCSceneLoader::RegisterSceneTypes();
         engine::ComponentType::Register<Hotfix::Figure>();
         engine::ComponentType::Register<Hotfix::ShowScreen>();
         engine::ComponentType::Register<Hotfix::NewsBoard>();
         engine::ComponentType::Register<Hotfix::ShopSign>();
+        engine::ComponentType::Register<Hotfix::SpaceSign>();
         engine::ComponentType::Register<engine::WebPage>();
+        engine::ComponentType::Register<engine::VideoPlayer>();
+        engine::ComponentType::Register<nollo_jiqiren_controller>();
+        engine::ComponentType::Register<BezierController>();
+        engine::ComponentType::Register<Item>();
         engine::ComponentType::Register<Telvo::VR::AddEventSystemGUI>();
     }
     ~ContentTest() override { engine::Logger::Shared().SetSink(m_sink); }

@@ -34,7 +34,7 @@ TEST_F(CrowdTest, SpectatorsSitUprightOnTheirChairs) {
         const auto body = person->GetComponentBelow<MeshRenderer>();
         ASSERT_TRUE(body);
         const Bounds bounds = body->WorldBounds();
-        EXPECT_NEAR(bounds.centre.y - bounds.extents.y, 0, 0.06f) << "feet on the floor";
+        EXPECT_NEAR(bounds.centre.y - bounds.extents.y, 0, 0.02f) << "feet on the floor";
         EXPECT_NEAR(bounds.centre.y + bounds.extents.y, 1.4f, 0.25f);
         EXPECT_LT(bounds.centre.z, 0) << "knees to the stage";
         EXPECT_LT(body->GetComponent<ECS_GPUSkinMesh>()->Lods.at(2)->VertexCount(), 1500u);

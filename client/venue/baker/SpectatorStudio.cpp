@@ -27,7 +27,7 @@ engine::Task<> SpectatorStudio::TakePictures(Ring ring, engine::Asset<engine::Te
     baker->female = person;
     baker->textureSize = textureSize;
     baker->frameRate = ring.frameRate;
-    baker->thetaCount = thetaCount;
+    baker->thetaCount = ring.viewpoints;
     baker->phiHeight = ring.height;
     baker->folder = std::move(folder);
     // Until both have started.

@@ -11,6 +11,7 @@
 class SpectatorStudio : public engine::Component {
 public:
     struct Ring {
+        int32_t viewpoints = 8;
         /// Of the viewpoints; their distance is 20 m.
         int32_t height = 0;
         /// Pictures for each second.
@@ -19,17 +20,16 @@ public:
         /// By their place among the people.
         std::vector<int32_t> figures;
 
-        BOOST_DESCRIBE_CLASS(Ring, (), (height, frameRate, showsChair, figures), (), ())
+        BOOST_DESCRIBE_CLASS(Ring, (), (viewpoints, height, frameRate, showsChair, figures), (), ())
     };
     std::vector<engine::Asset<engine::Template>> people;
     engine::Ref<engine::SceneObject> chair;
     std::vector<Ring> rings;
-    int32_t textureSize = 512, thetaCount = 8;
+    int32_t textureSize = 384;
 
     void OnStarted() override { StartTask(TakePictures()); }
 
-    BOOST_DESCRIBE_CLASS(SpectatorStudio, (engine::Component),
-                         (people, chair, rings, textureSize, thetaCount), (), ())
+    BOOST_DESCRIBE_CLASS(SpectatorStudio, (engine::Component), (people, chair, rings, textureSize), (), ())
 
 private:
     engine::Task<> TakePictures();

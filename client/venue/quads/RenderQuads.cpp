@@ -133,7 +133,12 @@ void RenderQuads::InitMesh() {
     m_uv.assign(people * 4, {});
     std::vector<uint32_t> indices;
     indices.reserve(people * 6);
-    for (size_t i = 0; i < people; ++i) {
+    // Who sits further away is drawn first, or would cover those in front.
+    std::vector<std::pair<float, size_t>> order;
+    for (size_t i = 0; i < people; ++i)
+        order.emplace_back(-(poses[i].currPos - currentCameraPos).SquaredLength(), i);
+    std::ranges::sort(order);
+    for (const auto& [distance, i] : order) {
         PlaceQuad(i);
         const auto first = static_cast<uint32_t>(i * 4);
         for (const uint32_t corner : {0u, 2u, 1u, 2u, 3u, 1u}) indices.push_back(first + corner);

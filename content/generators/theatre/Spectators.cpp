@@ -23,7 +23,7 @@ using outside::looks::Person;
 
 namespace {
 
-constexpr int People = 12;
+constexpr int People = 20;
 /// Near people have all that they are made of, some 7500 vertices. Others come as near to these numbers as
 /// their clothes allow.
 constexpr size_t MiddleVertices = 1500, FarVertices = 400;
@@ -245,7 +245,7 @@ public:
 private:
     /// Nobody does at the same time what the others do.
     size_t Phase(const Clip& clip) const {
-        return (clip.poses.size() - 1) * static_cast<size_t>(m_number * 5 % People) / People;
+        return (clip.poses.size() - 1) * static_cast<size_t>(m_number * 7 % People) / People;
     }
 
     Joints JointsAt(const Rig::State& pose) const {
@@ -304,6 +304,12 @@ private:
         }
         m_shift = {0, SeatHeight - lowest, HipsBefore - m_rest[0].place.z};
         m_whole.Move(m_shift);
+        // Legs are as long as the chair is high.
+        constexpr float Ankle = 0.12f, Knee = 0.42f;
+        const auto byHeight = [](Vector3 a, Vector3 b) { return a.y < b.y; };
+        const float floor = std::ranges::min_element(m_whole.positions, byHeight)->y;
+        for (Vector3& p : m_whole.positions)
+            p.y -= floor * std::clamp((Knee - p.y) / (Knee - Ankle), 0.0f, 1.0f);
     }
 
     const Studio& m_studio;

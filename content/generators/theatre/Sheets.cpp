@@ -1,0 +1,342 @@
+#include "content/generators/theatre/Sheets.h"
+
+#include <algorithm>
+#include <cmath>
+#include <map>
+#include <optional>
+
+#include "client/venue/pool/Atlas.h"
+#include "content/generators/shape/Parallel.h"
+#include "content/generators/shape/Surface.h"
+#include "engine/base/Text.h"
+#include "engine/device/Files.h"
+#include "engine/render/Pixels.h"
+
+namespace content {
+
+namespace {
+
+/// The rings of the scene "Spectators" in their order, and who is on them.
+enum Ring { Level, BelowOnChairs, Below, Above };
+constexpr int InAtlases[] = {1, 6, 7, 8, 12, 14}, InStands = 20;
+/// Of the first ring, and which one of the others sees people from the front.
+constexpr int Views = 8, Front = 3;
+constexpr float FieldOfView = 12.555f;
+
+/// Light that a place sends, weighed by how much is covered there.
+struct Dot {
+    float r = 0, g = 0, b = 0, a = 0;
+
+    Dot& operator+=(const Dot& o) { return *this = {r + o.r, g + o.g, b + o.b, a + o.a}; }
+    Dot operator*(float s) const { return {r * s, g * s, b * s, a * s}; }
+};
+
+/// What the camera saw; measured in metres from the figure's foot, to the right and upwards.
+class Photo {
+public:
+    Photo(const std::string& file, Vector3 camera)
+        : m_picture(engine::DecodePicture(engine::files::Read(file))) {
+        const float far = camera.Length();
+        m_density = static_cast<float>(m_picture.width) /
+                    (2 * far * std::tan(FieldOfView / 2 / engine::RadiansToDegrees));
+        m_upright = std::hypot(camera.x, camera.z) / far;
+    }
+
+    Dot At(Vector2 place) const {
+        const auto pixel = [&](float metres, int size) {
+            return static_cast<int>(std::floor(metres * m_density + static_cast<float>(size) / 2));
+        };
+        const int x = pixel(place.x, m_picture.width), y = pixel(place.y * m_upright, m_picture.height);
+        if (x < 0 || y < 0 || x >= m_picture.width || y >= m_picture.height) return {};
+        const std::byte* bytes = &m_picture.pixels[static_cast<size_t>(y * m_picture.width + x) * 4];
+        const auto part = [&](size_t i) { return static_cast<float>(bytes[i]) / 255; };
+        return Dot{part(0), part(1), part(2), 1} * part(3);
+    }
+
+    /// Of everything that is to be seen: left, bottom, right, top.
+    std::array<float, 4> Edges() const {
+        std::array<float, 4> edges{1e9f, 1e9f, -1e9f, -1e9f};
+        for (int y = 0; y < m_picture.height; ++y) {
+            for (int x = 0; x < m_picture.width; ++x) {
+                if (m_picture.pixels[static_cast<size_t>(y * m_picture.width + x) * 4 + 3] == std::byte{})
+                    continue;
+                const float u = static_cast<float>(x - m_picture.width / 2) / m_density,
+                            v = static_cast<float>(y - m_picture.height / 2) / m_density / m_upright;
+                edges = {std::min(edges[0], u), std::min(edges[1], v), std::max(edges[2], u),
+                         std::max(edges[3], v)};
+            }
+        }
+        return edges;
+    }
+
+private:
+    engine::DecodedPicture m_picture;
+    /// Pixels in a metre, and how much of an upright metre is seen.
+    float m_density, m_upright;
+};
+
+/// One figure's pictures from one viewpoint.
+class Album {
+public:
+    Album(const std::string& pictures, Ring ring, int figure, int view) {
+        const std::string folder = engine::Format("{0}/{1}/{2}/", pictures, static_cast<int>(ring), figure);
+        const std::string line =
+            engine::Split(engine::files::Read(folder + "views.txt"), "\n").at(static_cast<size_t>(view));
+        const std::vector<std::string> cells = engine::Split(line, ",");
+        const auto number = [&](size_t i) {
+            return static_cast<float>(engine::ParseFloat(cells.at(i)).value());
+        };
+        m_camera = {number(1), number(2), number(3)};
+        m_folder = folder + std::to_string(view) + "/";
+        for (const std::string& clip :
+             engine::Split(engine::Trim(engine::files::Read(folder + "anims.txt")), "\n")) {
+            const std::vector<std::string> parts = engine::Split(clip, ",");
+            m_first[parts.at(0)] = static_cast<int>(engine::ParseFloat(parts.at(1)).value());
+        }
+    }
+
+    Photo Open(const std::string& clip, int frame) const {
+        return {m_folder + clip + "_" + std::to_string(m_first.at(clip) + frame) + ".png", m_camera};
+    }
+    Vector3 Camera() const { return m_camera; }
+
+private:
+    std::string m_folder;
+    Vector3 m_camera;
+    std::map<std::string, int> m_first;
+};
+
+constexpr auto Sitting = "sit_down_2", Clapping = "clap", Walking = "walk", Nobody = "empty_red";
+
+class Sheet {
+public:
+    Sheet(int width, int height)
+        : m_width(width), m_height(height), m_dots(static_cast<size_t>(width * height)) {}
+
+    /// Fills a rectangle, counted from the upper left corner. `place` gives the metres for a part of it: to
+    /// the right and upwards, 0 to 1; none stays clear.
+    void Paint(const Photo& photo, int left, int top, int width, int height,
+               const std::function<std::optional<Vector2>(float u, float v)>& place) {
+        constexpr int Fine = 4;
+        for (int y = 0; y < height; ++y) {
+            for (int x = 0; x < width; ++x) {
+                Dot sum;
+                for (int i = 0; i < Fine * Fine; ++i) {
+                    const auto part = [](int pixel, int step, int size) {
+                        return (static_cast<float>(pixel) + (static_cast<float>(step) + 0.5f) / Fine) /
+                               static_cast<float>(size);
+                    };
+                    if (const auto at = place(part(x, i % Fine, width), 1 - part(y, i / Fine, height)))
+                        sum += photo.At(*at);
+                }
+                At(left + x, top + y) = sum * (1.0f / (Fine * Fine));
+            }
+        }
+    }
+
+    void Save(const std::string& file) {
+        std::vector<std::byte> pixels;
+        const std::vector<Dot> around = Spread();
+        for (int y = m_height - 1; y >= 0; --y) {
+            for (int x = 0; x < m_width; ++x) {
+                const float covered = At(x, y).a;
+                const Dot& dot = around[static_cast<size_t>(y * m_width + x)];
+                const float share = dot.a > 0 ? 1 / dot.a : 0;
+                // Nobody sees steps this fine, and without them the file is half as large.
+                for (const float part : {dot.r, dot.g, dot.b})
+                    pixels.push_back(
+                        static_cast<std::byte>(std::min(std::lround(part * share * 63) * 4, 255l)));
+                pixels.push_back(static_cast<std::byte>(
+                    std::lround(std::clamp(covered * 1.06f - 0.03f, 0.0f, 1.0f) * 51) * 5));
+            }
+        }
+        engine::files::Write(file, engine::EncodePngPicture(m_width, m_height, pixels.data()));
+    }
+
+private:
+    Dot& At(int x, int y) { return m_dots[static_cast<size_t>(y * m_width + x)]; }
+
+    /// Colours go on a little beyond the edges: filters look there, too.
+    std::vector<Dot> Spread() const {
+        std::vector<Dot> dots = m_dots;
+        for (int round = 0; round < 2; ++round) {
+            const std::vector<Dot> before = dots;
+            for (int y = 1; y + 1 < m_height; ++y) {
+                for (int x = 1; x + 1 < m_width; ++x) {
+                    const int at = y * m_width + x;
+                    if (before[static_cast<size_t>(at)].a > 0) continue;
+                    for (const int beside : {at - 1, at + 1, at - m_width, at + m_width})
+                        dots[static_cast<size_t>(at)] += before[static_cast<size_t>(beside)];
+                }
+            }
+        }
+        return dots;
+    }
+
+    int m_width, m_height;
+    std::vector<Dot> m_dots;
+};
+
+/// For BillboardPool: a person from one side, sitting and clapping.
+void WriteAtlas(const std::string& pictures, const std::string& resources, int group, int view) {
+    // Pixels of a whole cell, which shows 4.4 m, and of a metre.
+    constexpr int Size = 212;
+    constexpr float Density = Size / 4.4f, Middle = Size / 2.0f;
+    constexpr int Columns = 4, Sits = 9, Claps = 3;
+    const Album album(pictures, Level, InAtlases[group], view);
+    std::vector<Photo> photos;
+    for (int i = 0; i < Sits; ++i) photos.push_back(album.Open(Sitting, i * 2));
+    for (int i = 0; i < Claps; ++i) photos.push_back(album.Open(Clapping, i));
+
+    std::array<float, 4> all{1e9f, 1e9f, -1e9f, -1e9f};
+    for (const Photo& photo : photos) {
+        const std::array<float, 4> own = photo.Edges();
+        for (size_t i = 0; i < 4; ++i) all[i] = i < 2 ? std::min(all[i], own[i]) : std::max(all[i], own[i]);
+    }
+    const auto pixel = [](float metres, int margin) {
+        return static_cast<int32_t>(std::lround(Middle + metres * Density)) + margin;
+    };
+    Atlas atlas;
+    atlas.atlas = engine::Format("spectator{0}_{1}", group + 1, view);
+    atlas.size = Size;
+    atlas.nCol = Columns;
+    atlas.rect = {pixel(all[0], -2), pixel(-all[3], -2), pixel(all[2], 2), pixel(-all[1], 2)};
+    const Vector3 from = album.Camera();
+    atlas.position = {static_cast<int32_t>(std::lround(from.x)), static_cast<int32_t>(std::lround(from.y)),
+                      static_cast<int32_t>(std::lround(from.z))};
+    // The crowd deals the first four at random, so that nobody keeps time with the neighbours.
+    atlas.animations = {{"sit", 0, Sits - 1, 0, 6},
+                        {"sit_long", 0, Sits - 1, 0, 9},
+                        {"sit_still", 0, 0, 0, 1},
+                        {"sit_short", 0, Sits / 2, 0, 5},
+                        {"clap", Sits, Sits + Claps - 1, 0, 0.5f}};
+
+    const int32_t left = atlas.rect[0], top = atlas.rect[1], wide = atlas.rect[2] - left,
+                  high = atlas.rect[3] - top;
+    const int cellWidth = wide + 2, cellHeight = high + 2, rows = (Sits + Claps + Columns - 1) / Columns;
+    Sheet sheet(cellWidth * Columns, cellHeight * rows);
+    for (int i = 0; i < Sits + Claps; ++i) {
+        sheet.Paint(photos[static_cast<size_t>(i)], i % Columns * cellWidth, i / Columns * cellHeight,
+                    cellWidth, cellHeight, [&](float u, float v) -> std::optional<Vector2> {
+                        const float x = static_cast<float>(left) + u * static_cast<float>(wide),
+                                    y = static_cast<float>(top) + (1 - v) * static_cast<float>(high);
+                        return Vector2{(x - Middle) / Density, (Middle - y) / Density};
+                    });
+    }
+    const std::string folder = engine::Format("{0}/atlas{1}/", resources, group + 1);
+    sheet.Save(folder + engine::Format("side{0}.png", view));
+    engine::files::Write(folder + engine::Format("about{0}.txt", view), engine::ToJson(atlas).Write());
+}
+
+/// For RenderQuads: people doing all that its code book knows. The stands are only seen from the front, so
+/// each row, which would be another side, is another person.
+void WriteStrips(const std::string& pictures, const std::string& resources, const std::string& name,
+                 Ring ring, const std::array<int, 8>& figures) {
+    // The quad shows a metre by 1.8 m.
+    constexpr float Wide = 1, High = 1.8f;
+    constexpr int CellWidth = 48, CellHeight = 86;
+    enum Cell { Walk, WalkOn, Sit, Clap, ClapOn, Gone, Cells };
+    Sheet sheet(CellWidth * Cells, CellHeight * static_cast<int>(figures.size()));
+    for (size_t row = 0; row < figures.size(); ++row) {
+        const Album album(pictures, ring, figures[row], Front);
+        const auto add = [&](Cell cell, const char* clip, int frame) {
+            sheet.Paint(album.Open(clip, frame), cell * CellWidth, static_cast<int>(row) * CellHeight,
+                        CellWidth, CellHeight, [&](float u, float v) -> std::optional<Vector2> {
+                            return Vector2{(u - 0.5f) * Wide, v * High};
+                        });
+        };
+        add(Walk, Walking, 0);
+        add(WalkOn, Walking, 1);
+        add(Sit, Sitting, 0);
+        add(Clap, Clapping, 0);
+        add(ClapOn, Clapping, 1);
+    }
+    sheet.Save(resources + "/compress/" + name + ".png");
+
+    // In the whole sheet each frame has a block of its own, with a column for each action.
+    constexpr int Frames = 80, Across = 16, Actions = 4, Rows = 8;
+    constexpr int Arrived = 29, Rises = 20, Left = 63;
+    const auto shown = [](int frame, int action) {
+        const bool other = frame / 8 % 2 == 1;
+        const Cell walk = other ? WalkOn : Walk;
+        switch (action) {
+            case 0:
+                return frame < Arrived ? walk : Sit;
+            case 1:
+                return Sit;
+            case 2:
+                return frame / 6 % 2 == 1 ? ClapOn : Clap;
+            default:
+                return frame < Rises ? Sit : frame < Left ? walk : Gone;
+        }
+    };
+    std::string index = engine::Format("{0},{1}\n", Rows, static_cast<int>(Cells));
+    for (int frame = 0; frame < Frames; ++frame) {
+        for (int view = 0; view < Rows; ++view) {
+            for (int action = 0; action < Actions; ++action) {
+                index += engine::Format("{0},{1},{2},{3}\n", frame / Across * Rows + view,
+                                        frame % Across * Actions + action, view,
+                                        static_cast<int>(shown(frame, action)));
+            }
+        }
+    }
+    engine::files::Write(resources + "/compress/" + name + "_t.txt", index);
+}
+
+/// For Triangles: the lower left half of each cell, with the foot in its corner.
+void WriteDiagonals(const std::string& pictures, const std::string& resources) {
+    constexpr int Cells = 16, Side = 32, Quarter = Cells * Side;
+    /// Of a triangle that is 1.75 m high. Between the knees it's too narrow for people, so that they begin
+    /// higher up.
+    constexpr float High = 1.75f, HalfWide = 0.43f, Begin = 0.25f;
+    std::vector<std::vector<Photo>> people(InStands);
+    for (int figure = 0; figure < InStands; ++figure) {
+        const Album album(pictures, BelowOnChairs, figure, Front);
+        for (int frame = 0; frame < 6; ++frame)
+            people[static_cast<size_t>(figure)].push_back(album.Open(Sitting, frame));
+    }
+    const Photo empty = Album(pictures, BelowOnChairs, 0, Front).Open(Nobody, 0);
+    Sheet both(2 * Quarter, 2 * Quarter), one(Quarter, Quarter);
+    for (int i = 0; i < Cells * Cells; ++i) {
+        const int x = i % Cells * Side, y = i / Cells * Side;
+        // A few steps ahead in each row, and every second one turned round: neighbours differ.
+        const auto figure = static_cast<size_t>((i + i / Cells * 5) % InStands);
+        const float side = i / InStands % 2 == 0 ? 1 : -1;
+        const auto place = [&](float u, float v) -> std::optional<Vector2> {
+            if (u + v > 1.02f) return std::nullopt;
+            return Vector2{HalfWide * (u - v) * side, High * (u + v) - Begin};
+        };
+        const Photo& person = people[figure][static_cast<size_t>(i / 7 % 6)];
+        one.Paint(person, x, y, Side, Side, place);
+        both.Paint(person, x, Quarter + y, Side, Side, place);
+        both.Paint(empty, x, y, Side, Side, place);
+    }
+    both.Save(resources + "/colorSeatSpriteSheet2.png");
+    one.Save(resources + "/colorSeatSpriteSheet.png");
+}
+
+}  // namespace
+
+void WriteSheets(const std::string& pictures, const std::string& resources) {
+    struct Strip {
+        const char* name;
+        Ring ring;
+        std::array<int, 8> figures;
+    };
+    // Men have even numbers.
+    constexpr Strip Strips[] = {{"result8A_compress", Below, {0, 2, 4, 6, 8, 10, 12, 14}},
+                                {"result6A_compress", Below, {1, 3, 5, 7, 9, 11, 13, 15}},
+                                {"result7A_compress", Below, {17, 16, 19, 18, 5, 8, 11, 2}},
+                                {"result8B_compress", Above, {0, 2, 4, 6, 0, 2, 4, 6}},
+                                {"result6B_compress", Above, {1, 3, 5, 7, 1, 3, 5, 7}},
+                                {"result7B_compress", Above, {7, 0, 5, 2, 3, 4, 1, 6}}};
+    constexpr int Atlases = static_cast<int>(std::size(InAtlases)) * Views;
+    Parallel(Atlases + static_cast<int>(std::size(Strips)) + 1, [&](int i) {
+        if (i < Atlases) return WriteAtlas(pictures, resources, i / Views, i % Views);
+        if (i == Atlases) return WriteDiagonals(pictures, resources);
+        const Strip& strip = Strips[i - Atlases - 1];
+        WriteStrips(pictures, resources, strip.name, strip.ring, strip.figures);
+    });
+}
+
+}  // namespace content
