@@ -10,6 +10,7 @@
 #include "app/GalleryIcons.h"
 #include "app/HeadsetPage.h"
 #include "app/ScreensPage.h"
+#include "app/ToolsPage.h"
 #include "app/Trace.h"
 #include "app/WidgetPage.h"
 #include "app/WindowPage.h"
@@ -122,6 +123,7 @@ void Run(const Settings& settings) {
     ComponentType::Register<PlayerPanel>();
     ComponentType::Register<ScreensPage>();
     ComponentType::Register<EffectsPage>();
+    ComponentType::Register<ToolsPage>();
     if (GetBuildProfile() != BuildProfile::Desktop) ScriptedHeadset::Start(application);
     if (!settings.trace.empty()) TraceMessages(application, settings.trace);
     if (settings.seconds > 0) QuitAfter(application, settings.seconds);

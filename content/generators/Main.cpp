@@ -1,5 +1,6 @@
 // Makes the models, materials and scenes that the client ships: people, the square they meet in, and what
 // they hold. All of it comes from the descriptions in these folders, and the same bytes come out each time.
+// With "sheets" it only puts pictures of spectators together, for tools/spectators.
 
 #include <cstdio>
 #include <exception>
@@ -17,16 +18,23 @@
 #include "content/generators/sounds/Rooms.h"
 #include "content/generators/teleport/Marks.h"
 #include "content/generators/teleport/Sounds.h"
-#include "content/generators/theatre/TheatreFiles.h"
+#include "content/generators/theatre/Sheets.h"
 #include "content/generators/theatre/Spectators.h"
+#include "content/generators/theatre/TheatreFiles.h"
 
 int main(int count, char** arguments) {
-    if (count != 2) {
-        std::fprintf(stderr, "usage: %s FOLDER\n", arguments[0]);
+    const bool sheets = count == 4 && arguments[1] == std::string("sheets");
+    if (count != 2 && !sheets) {
+        std::fprintf(stderr, "usage: %s FOLDER\n       %s sheets PICTURES RESOURCES\n", arguments[0],
+                     arguments[0]);
         return 2;
     }
     const std::string folder = arguments[1], assets = folder + "/assets", scenes = folder + "/scenes";
     try {
+        if (sheets) {
+            content::WriteSheets(arguments[2], arguments[3]);
+            return 0;
+        }
         content::WriteMaterials(assets);
         const std::vector<content::Icon> worn = content::WriteWardrobe(assets);
         outside::looks::Composer looks({assets, SHIPPED});

@@ -77,6 +77,14 @@ TEST_F(Program, TurnsEachEffectOnAndOff) {
                 testing::Pair(0, testing::Not(testing::ContainsRegex("ERROR|EXCEPTION"))));
 }
 
+TEST_F(Program, ShowsWhatTheToolsWrite) {
+    std::filesystem::copy(TEST_DATA "/tools.robot", folder / "script");
+    EXPECT_THAT(Run("$client --scene Tools --width 160 --height 90 --data tools --robot script"),
+                testing::Pair(0, ""));
+    for (const char* file : {"source.png", "testpng.png", "testpng2.png", "畸变帧/0.png", "畸变帧/3.png"})
+        EXPECT_TRUE(std::filesystem::exists(folder / "tools/persistent/Tools" / file)) << file;
+}
+
 TEST_F(Program, IsAnotherUserBesideAnotherOneAndHeedsCtrlC) {
     const auto seen = Run(R"(
         $client --scene Gallery --picture a.png & first=$!

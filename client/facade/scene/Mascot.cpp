@@ -9,15 +9,29 @@ namespace {
 constexpr const char* Idle = "nollo_jiqiren1_daiji";
 constexpr const char* Greet = "nollo_jiqiren1_dazhaohu";
 constexpr const char* Point = "nollo_jiqiren1_zhishifangxiang";
+/// How long one gesture blends into the next.
+constexpr float BlendSeconds = 0.25f;
 
 }  // namespace
 
 void nollo_jiqiren_controller::OnStarted() {
     video = GetComponent<engine::VideoPlayer>();
     animator = GetComponent<engine::Animator>();
+    for (engine::Renderer* part : Owner().GetComponentsBelow<engine::Renderer>()) {
+        if (part->Owner().Name() == "Face") m_face = part;
+    }
+    // Dark until there is a film.
+    if (m_face) m_face->OwnMaterial()->SetMainTexture(engine::Asset<engine::Texture>::Make(1, 1));
     // Idling already, it would get no face.
     if (video && !videoClips.empty()) video->Open(videoClips.front(), true);
     Daiji();
+}
+
+void nollo_jiqiren_controller::OnFrame() {
+    // Between two films it keeps the last picture.
+    if (!m_face || !video || !video->Picture()) return;
+    const auto material = m_face->OwnMaterial();
+    if (material->MainTexture() != video->Picture()) material->SetMainTexture(video->Picture());
 }
 
 void nollo_jiqiren_controller::Daiji() { Gesture(Idle, 0, -90, true); }
@@ -37,7 +51,7 @@ void nollo_jiqiren_controller::Play(const std::string& stateName, int32_t clipIn
     if (stateName != Idle && !current.Is(Idle)) return Daiji();
     isWaitAnimator = true;
     Rotate(angle);
-    animator->Play(stateName);
+    animator->CrossFade(stateName, BlendSeconds);
     if (video && clipIndex >= 0 && static_cast<size_t>(clipIndex) < videoClips.size())
         video->Open(videoClips[static_cast<size_t>(clipIndex)], true);
     StartTask(PlayFace());

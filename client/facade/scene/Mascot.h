@@ -4,10 +4,11 @@
 #include <vector>
 
 #include "engine/media/VideoPlayer.h"
+#include "engine/render/Renderer.h"
 #include "engine/render/animation/Animator.h"
-#include "engine/scene/SceneObject.h"
 
-/// The assistant's robot: gestures of its body, each with a film on its face that lasts as long.
+/// The assistant's robot: gestures of its body, each with a film on its face that lasts as long. The part of
+/// its model that is named "Face" shows the film.
 ///
 /// It plays one gesture at a time and idles between them; what is asked for meanwhile is left out.
 class nollo_jiqiren_controller : public engine::Component {
@@ -35,6 +36,7 @@ public:
 
     void OnCreated() override { Instance = this; }
     void OnStarted() override;
+    void OnFrame() override;
     /// Its tasks have ended with it.
     void OnDisabled() override { isWaitAnimator = false; }
 
@@ -46,5 +48,6 @@ private:
     engine::Task<> Turn(float to);
     void Gesture(const char* state, int32_t clip, float angle, bool loops);
 
+    engine::Ref<engine::Renderer> m_face;
     engine::TaskHandle m_turn;
 };

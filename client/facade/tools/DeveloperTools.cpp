@@ -79,6 +79,13 @@ void ProcessVideo::OnNewFrame(int frameIdx) {
 
 // --- The free camera
 
+void MovingCameraTargetAudience::OnStarted() {
+    if (!movingCamera_go) return;
+    const Vector3 turned = movingCamera_go->Transform().Euler();
+    rx = turned.x;
+    ry = turned.y;
+}
+
 void MovingCameraTargetAudience::OnFrame() {
     using engine::ui::KeyCode;
     if (!movingCamera_go) return;

@@ -60,6 +60,8 @@ public:
         return movingCamera_go ? movingCamera_go->GetComponent<engine::Camera>() : nullptr;
     }
 
+    /// Goes on from how the camera looks.
+    void OnStarted() override;
     void OnFrame() override;
 
     BOOST_DESCRIBE_CLASS(MovingCameraTargetAudience, (engine::Component), (movingCamera_go), (), ())

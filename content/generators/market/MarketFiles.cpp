@@ -1,6 +1,7 @@
 #include "content/generators/market/MarketFiles.h"
 
 #include "content/generators/gltf/GltfFile.h"
+#include "content/generators/market/Robot.h"
 #include "content/generators/market/Stall.h"
 
 namespace content {
@@ -14,6 +15,7 @@ void WriteMarket(const std::string& folder) {
     for (int ware = 0; ware < StallWares; ++ware) write("market-stall", StallGoods(ware));
     for (const Prop& part : {LanternPole(), MarketLantern()}) write("market-lantern", part);
     for (const Prop& part : {Stage(), StageLamp()}) write("market-stage", part);
+    WriteRobot(folder + "/assistant-robot/assets/Market/Robot.glb");
 }
 
 }  // namespace content

@@ -2,6 +2,7 @@
 
 #include "content/generators/plaza/Facade.h"
 #include "content/generators/plaza/Furniture.h"
+#include "content/generators/shape/Sweep.h"
 
 namespace content {
 
@@ -67,6 +68,59 @@ Prop NewsBoard() {
                                        Vector3::One()));
     }
     board.lamps.push_back({{0, Top, -Out - 0.2f}, {1.0f, 0.80f, 0.56f, 1}, 1.6f, 3});
+    board.Block({-Half - 0.25f, 0, -0.12f}, {Half + 0.25f, 4.5f, 0.16f});
+    board.tag = Prop::Overlooked;
+    return board.Shade(0.5f);
+}
+
+Prop TheatrePoster() {
+    Prop poster{"TheatrePoster", {}};
+    constexpr float Half = 1.28f, High = 0.72f, Middle = 1.66f, Edge = 0.08f, Top = Middle + High + Edge;
+    AddPosts(poster, Half + Edge + 0.05f, Top + 0.22f, Lacquer);
+    AddBar(poster, "Smooth", {-Half - Edge, Middle - High - Edge, 0}, {Half + Edge, Top, 0.06f}, Oak, 0.012f);
+    AddBar(poster, "Smooth", {-Half - 0.42f, Top + 0.12f, -0.06f}, {Half + 0.42f, Top + 0.22f, 0.10f},
+           Lacquer, 0.01f);
+    Surface picture = Panel({-Half, Middle - High, -0.006f}, {0, 2 * High, 0}, {2 * Half, 0, 0});
+    picture.coordinates.clear();
+    for (const Vector3& p : picture.positions)
+        picture.coordinates.push_back({(p.x + Half) / (2 * Half), (p.y - Middle + High) / (2 * High)});
+    poster.Add("Playbill", std::move(picture));
+    for (const float side : {-1.0f, 1.0f})
+        poster.Add(PaperLantern(0.15f, 0.17f, {1.0f, 0.52f, 0.30f, 1}),
+                   Matrix::Place({side * (Half + 0.34f), Top - 0.18f, 0.02f}, {}, Vector3::One()));
+    poster.Block({-Half - 0.2f, 0, -0.12f}, {Half + 0.2f, 4.5f, 0.16f});
+    poster.tag = Prop::Overlooked;
+    return poster.Shade(0.5f);
+}
+
+Prop PosterBoard() {
+    const Colour teal{0.17f, 0.33f, 0.35f, 1}, stone{0.72f, 0.68f, 0.62f, 1}, paper{1.0f, 0.76f, 0.44f, 1};
+    constexpr float Half = 1.3f, High = 0.52f, Middle = 1.6f, Edge = 0.09f, Top = Middle + High + Edge;
+    Prop board{"PosterBoard", {}};
+    const auto bar = [&](Vector3 low, Vector3 high, Colour colour) {
+        board.Add("Smooth", Slab(low, high, 0.01f), colour);
+    };
+    bar({-Half - Edge, Middle - High - Edge, 0}, {Half + Edge, Top, 0.05f}, teal * 0.6f);
+    for (const float side : {-1.0f, 1.0f}) {
+        const float x = side * (Half + Edge / 2), y = Middle + side * (High + Edge / 2);
+        bar({x - Edge / 2, Middle - High - Edge, -0.05f}, {x + Edge / 2, Top, 0.02f}, teal);
+        bar({-Half, y - Edge / 2, -0.05f}, {Half, y + Edge / 2, 0.02f}, teal);
+        // Posts on stones, with a lantern at each.
+        const float post = side * (Half + Edge + 0.06f);
+        board.Add("Rough", Slab({post - 0.15f, 0, -0.13f}, {post + 0.15f, 0.14f, 0.17f}, 0.02f), stone);
+        bar({post - 0.05f, 0.14f, -0.03f}, {post + 0.05f, Top + 0.2f, 0.07f}, Oak);
+        board.Add("Smooth",
+                  Rod(Curve({{post, Top + 0.1f, 0.02f},
+                             {post + side * 0.16f, Top + 0.17f, 0.02f},
+                             {post + side * 0.26f, Top + 0.1f, 0.02f}},
+                            3),
+                      0.012f, 5),
+                  Oak);
+        board.Add(PaperLantern(0.13f, 0.15f, paper),
+                  Matrix::Place({post + side * 0.26f, Top - 0.1f, 0.02f}, {}, Vector3::One()));
+    }
+    bar({-Half - 0.4f, Top + 0.16f, -0.16f}, {Half + 0.4f, Top + 0.21f, 0.2f}, Oak);
+    board.lamps.push_back({{0, Top, -0.8f}, paper, 1.6f, 3});
     board.Block({-Half - 0.25f, 0, -0.12f}, {Half + 0.25f, 4.5f, 0.16f});
     board.tag = Prop::Overlooked;
     return board.Shade(0.5f);

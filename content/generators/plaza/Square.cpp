@@ -65,6 +65,10 @@ void Square::AddStreet() {
     Keep(NewsBoard());
     Put("ShopSign", SignPlace.position, SignPlace.turn);
     Put("NewsBoard", NewsPlace.position, NewsPlace.turn);
+    Keep(TheatrePoster());
+    Put("TheatrePoster", PosterPlace.position, PosterPlace.turn);
+    Keep(PosterBoard());
+    Put("PosterBoard", PostersPlace.position, PostersPlace.turn);
     Put("Fountain", {0, 0, FountainZ});
     Put("FountainBowls", {0, 0, FountainZ});
     Put("Stairs", {0, 0, TerraceFront - 1.6f});

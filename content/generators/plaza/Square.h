@@ -79,6 +79,8 @@ constexpr float StairsHalf = 8.2f, LakeHalf = 14;
 constexpr Vector3 ShowPlace{11.9f, 0, 19.4f};
 /// Left and right of the fountain, turned to those who come from the lake.
 constexpr StandPlace SignPlace{{-3.4f, 0, -0.3f}, -25}, NewsPlace{{3.4f, 0, -0.3f}, 25};
+/// In view of those who arrive, on their left and on their right.
+constexpr StandPlace PosterPlace{{-8.3f, 0, -12.6f}, -52}, PostersPlace{{8.3f, 0, -12.6f}, 52};
 /// Where the cinema's screen stands, which looks north.
 constexpr Vector3 CinemaPlace{7.4f, 0, -25.2f};
 /// North and south of the middle: a fountain, and a compass in the paving.

@@ -154,7 +154,10 @@ JsonData Show() {
 /// What is written on the boards, and what it does.
 JsonData Boards() {
     JsonData group = Object("Boards");
-    for (const auto& [name, place] : {std::pair{"ShopSign", SignPlace}, {"NewsBoard", NewsPlace}}) {
+    for (const auto& [name, place] : {std::pair{"ShopSign", SignPlace},
+                                      {"NewsBoard", NewsPlace},
+                                      {"TheatrePoster", PosterPlace},
+                                      {"PosterBoard", PostersPlace}}) {
         JsonData board = Object(name, place.position, {0, place.turn, 0});
         board["template"]["asset"] = std::string("Plaza/") + name + ".prefab";
         group["children"].Add(std::move(board));

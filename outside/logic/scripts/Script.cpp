@@ -10,6 +10,7 @@
 #include "engine/ui/text/Markup.h"
 #include "engine/ui/widgets/Label.h"
 #include "outside/logic/scripts/Cinema.h"
+#include "outside/logic/scripts/Mascot.h"
 
 namespace Market {
 
@@ -112,4 +113,5 @@ SCRIPT_MODULE("Telvo.Zuzi.QEL.SCScripts", table) {
     add(table.Add<Market::Sway>(), {"degrees", "seconds"});
     add(table.Add<Market::Stage>(), {"title", "seconds"});
     add(table.Add<Market::Cinema>(), {"title", "film"});
+    table.Add<Market::Mascot>();
 }

@@ -38,6 +38,8 @@ protected:
         engine::Settings::Get().data = folder;
         engine::Settings::Get().content = folder + "/content";
         RegisterFacadeTypes();
+        // The desktop's own classes come with the first question, and would take the places of the tests'.
+        engine::java::Knows("");
     }
     ~SceneHelpers() override { engine::Settings::Get() = {}; }
     template <typename Condition>
