@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "bench/Ratio.h"
+#include "client/facade/Assembly.h"
 #include "client/venue/Assembly.h"
 #include "client/venue/pool/SeatsPool.h"
 #include "client/venue/quads/RenderQuadsManager.h"
@@ -35,6 +36,7 @@ public:
         physics::Start(app);
         animation::Start(app);
         render::Start(app);
+        Telvo::VR::Vask::RegisterFacadeTypes();
         RegisterVenueTypes();
         render::DrawEveryFrame(true);
         const auto load = LoadScene("Theatre", SceneMode::Single);

@@ -24,6 +24,7 @@ pid_t Spawn(std::vector<std::string>& command, int output) {
     posix_spawn_file_actions_t files;
     posix_spawn_file_actions_init(&files);
     if (output >= 0) posix_spawn_file_actions_adddup2(&files, output, STDOUT_FILENO);
+    posix_spawn_file_actions_addclosefrom_np(&files, STDERR_FILENO + 1);
     pid_t process = 0;
     const int error = posix_spawnp(&process, arguments[0], &files, nullptr, arguments.data(), environ);
     posix_spawn_file_actions_destroy(&files);

@@ -250,7 +250,8 @@ Prop ShowBeams() {
     for (int i = 0; i < 6; ++i) {
         const float side = i < 3 ? -1.0f : 1.0f, step = static_cast<float>(i % 3);
         const Vector3 from = OnHoop(HoopRadius - 0.8f, 90 + side * (14 + 17 * step), HoopFront + 0.6f);
-        const Vector3 to{-from.x * 0.55f, StageHeight + 0.02f, -3.0f + step};
+        // Each stays on its own side: the film is in the middle.
+        const Vector3 to{side * (6.6f + step), StageHeight + 0.02f, -3.0f + step};
         const Vector3 way = to - from, across = Cross(way, Vector3{0, 0, 1}).Normalised();
         Surface beam = Sheet(2, 4, [&](int column, int row) {
             const float t = static_cast<float>(row) / 3;

@@ -148,11 +148,10 @@ JsonData GongObject(const Prop& gong) {
     return object;
 }
 
-JsonData ExitSign() {
-    const Vector3 board =
-        Matrix::Place(ExitGate.position, Quaternion::Euler({0, ExitGate.turn, 0}), Vector3::One())
-            .Point({0, BoardMiddle, -0.07f});
-    JsonData sign = Object("ExitSign", board, {0, ExitGate.turn, 0});
+JsonData ExitSign(const char* name, const StandPlace& gate) {
+    const Vector3 board = Matrix::Place(gate.position, Quaternion::Euler({0, gate.turn, 0}), Vector3::One())
+                              .Point({0, BoardMiddle, -0.07f});
+    JsonData sign = Object(name, board, {0, gate.turn, 0});
     sign["template"] = Asset("Theatre/ExitSign.prefab");
     return sign;
 }
@@ -366,7 +365,8 @@ void WriteTheatre(const std::string& assets, const std::string& resources, const
                           Model("Shore", "Shore"),
                           Model("ExitGate", "Gate", ExitGate),
                           Model("OtherGate", "Gate", OtherGate),
-                          ExitSign(),
+                          ExitSign("ExitSign", ExitGate),
+                          ExitSign("OtherExitSign", OtherGate),
                           Colliders(),
                           HighStands(house),
                           RingStands(),

@@ -60,6 +60,8 @@ int Start(const std::vector<std::string>& command, int input, int output) {
     posix_spawn_file_actions_init(&files);
     posix_spawn_file_actions_adddup2(&files, input, 3);
     posix_spawn_file_actions_adddup2(&files, output, 4);
+    // Nothing else of the client is its business: neither files nor lines nor doors.
+    posix_spawn_file_actions_addclosefrom_np(&files, 5);
     // What it says there may name addresses with all that is in them.
     for (const int terminal : {STDOUT_FILENO, STDERR_FILENO})
         posix_spawn_file_actions_addopen(&files, terminal, "/dev/null", O_WRONLY, 0);

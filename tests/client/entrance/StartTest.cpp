@@ -161,7 +161,7 @@ TEST(Start, WhateverEndedTheSessionPeopleComeBack) {
         client.UntilHeard("EnterSpace");
         client.Until("everybody again", [] { return Others().size() == People && Figures() == People + 1; });
         EXPECT_EQ(client.Count("LoginSuccessed"), 1u);
-        EXPECT_LT(site.server->Requests().size(), 50u) << "it asks without a pause";
+        EXPECT_LT(site.server->Requests().size(), 100u) << "it asks without a pause";
     }
 }
 

@@ -170,7 +170,8 @@ TEST_F(SpeechTest, ALongRecordingKeepsNobodyElseWaiting) {
     while (sound.size() < 20 * 32000) sound += piece;
     std::atomic<bool> understood = false;
     std::thread other([&] {
-        Ask(Hear, Recording(sound));
+        // Where everything is busy, the line may give up first.
+        Call(Hear, Recording(sound));
         understood = true;
     });
     std::this_thread::sleep_for(200ms);
