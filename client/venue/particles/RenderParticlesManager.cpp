@@ -5,6 +5,7 @@
 #include "client/core/objects/NetworkObject.h"
 #include "client/venue/particles/RenderParticles.h"
 #include "client/venue/quads/BrightnessSaturationAndContrast.h"
+#include "client/venue/seats/HeadCounts.h"
 #include "engine/base/Log.h"
 #include "engine/scene/MessageBus.h"
 #include "engine/scene/Scenes.h"
@@ -118,15 +119,11 @@ void RenderParticlesManagerHandler::OnReceiveVarPool(
     const Telvo::VR::Vask::NetworkObject::CoreObject::VarPoolRecord& data, uint64_t) {
     const auto manager = GetComponent<RenderParticlesManager>();
     if (!data || !manager || !data->AllVars.contains(HeatVariable)) return;
-    std::vector<int32_t> heatmap(Regions);
+    std::vector<int32_t> heatmap;
     try {
         const auto* text = std::get_if<std::string>(&data->GetVar(HeatVariable));
         if (!text) throw engine::JsonError("it is no text");
-        const auto counts = engine::FromJson<std::map<int32_t, int32_t>>(engine::JsonData::Parse(*text));
-        for (const auto& [region, people] : counts) {
-            if (region >= 0 && region < static_cast<int32_t>(Regions))
-                heatmap[static_cast<size_t>(region)] = people;
-        }
+        heatmap = ReadHeadCounts(*text, 0, static_cast<int32_t>(Regions));
     } catch (const engine::JsonError& error) {
         return engine::LogError("The head counts of the audience can't be read: {0}", error.what());
     }

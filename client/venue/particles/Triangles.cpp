@@ -26,7 +26,8 @@ Triangles::Triangles(engine::Renderer& renderer, const char* sheet, size_t peopl
         indices[i + 2] = i + 1;
     }
     m_mesh->SetTriangles(indices);
-    renderer.SetMesh(m_mesh);
+    // Without their pictures people would be black.
+    if (texture) renderer.SetMesh(m_mesh);
 }
 
 void Triangles::Place(size_t person, const Vector3& seat, float scale, const Form& form, float rise) {

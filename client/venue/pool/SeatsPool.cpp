@@ -54,12 +54,17 @@ void SeatsPool::ReadSheets() {
         const std::string folder = engine::Format("atlas{0}", group);
         const auto texts = engine::Resources::LoadAll<engine::TextFile>(folder);
         const auto textures = engine::Resources::LoadAll<engine::Texture>(folder);
-        if (texts.empty() || texts.size() != textures.size())
+        if (texts.empty() || texts.size() != textures.size()) {
+            // Nobody knows which belongs to which.
             engine::LogError("{0}: {1} sheets have {2} descriptions", folder, textures.size(), texts.size());
+            continue;
+        }
         auto& pools = _randomBillBoardPools.emplace_back();
-        for (size_t i = 0; i < std::min(texts.size(), textures.size()); ++i)
-            pools.push_back(
-                std::make_unique<BillboardPool>(Atlas::CreateAtlas(texts[i]->Text()), textures[i]));
+        for (size_t i = 0; i < texts.size(); ++i)
+            engine::Guarded("A sheet of spectators", [&] {
+                pools.push_back(
+                    std::make_unique<BillboardPool>(Atlas::CreateAtlas(texts[i]->Text()), textures[i]));
+            });
     }
     std::erase_if(_randomBillBoardPools, [](const auto& pools) { return pools.empty(); });
 }
@@ -124,8 +129,10 @@ void SeatsPool::PutRobot(Location& seat, bool named) {
 
 void SeatsPool::PlayerLogin(int32_t seatID, SceneObject* playerGo) {
     Init();
-    if (!playerGo || seatID < 1 || static_cast<size_t>(seatID) > _locations.size())
+    if (!playerGo || seatID < 1 || static_cast<size_t>(seatID) > _locations.size()) {
+        Clear();
         return engine::LogError("There is no seat {0} for the own player", seatID);
+    }
     Location& own = _locations[static_cast<size_t>(seatID - 1)];
     const Vector3 place = own.position + PlayerOffset - Vector3::Up();
     playerGo->Transform().SetPosition(place);

@@ -35,6 +35,8 @@ void RenderQuads::StartLoad(RenderQuadsManager& manager) {
     states.assign(people, {});
     poses.assign(people, {});
     m_views.assign(people, {});
+    // Made for another number of people.
+    m_mesh = nullptr;
 }
 
 void RenderQuads::SetSeat(int32_t seatID, int32_t idx) {
@@ -243,7 +245,7 @@ void RenderQuads::Move(size_t person) {
 }
 
 void RenderQuads::StepStrip(animatorStatus& status) const {
-    if (++status.progi != status.targetptr) return;
+    if (++status.progi < status.targetptr) return;
     if (status.stacki > 0) {
         status.progi = CodeBook::CodeBook::instance().GetStackActionPtr(status.action);
         --status.stacki;

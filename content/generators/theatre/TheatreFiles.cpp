@@ -1,5 +1,6 @@
 #include "content/generators/theatre/TheatreFiles.h"
 
+#include <algorithm>
 #include <cmath>
 
 #include "content/generators/SceneObjects.h"
@@ -318,7 +319,20 @@ JsonData Places(const House& house) {
     places["scene"] = "Theatre";
     // When all seats are taken, people stand before the first row.
     places["starts"].Add(ToJson(StandPlace{{-3, 0, -12.5f}, 0}));
-    for (const size_t chair : house.users) {
+    // When these are taken, the next best are.
+    constexpr size_t Enough = 400;
+    std::vector<size_t> chairs(house.chairs.size());
+    for (size_t i = 0; i < chairs.size(); ++i) chairs[i] = i;
+    const auto fromBest = [&](size_t chair) {
+        return Distance(house.chairs[chair].position, house.chairs[house.users.front()].position);
+    };
+    std::ranges::stable_sort(chairs, {}, fromBest);
+    std::vector<size_t> order = house.users;
+    for (const size_t chair : chairs) {
+        if (std::ranges::find(house.users, chair) == house.users.end() && order.size() < Enough)
+            order.push_back(chair);
+    }
+    for (const size_t chair : order) {
         JsonData seat = ToJson(house.chairs[chair]);
         seat["number"] = chair + 1;
         places["seats"].Add(std::move(seat));

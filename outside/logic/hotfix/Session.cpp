@@ -14,6 +14,7 @@
 #include "client/player/rig/Player.h"
 #include "client/scene/SCLauncher.h"
 #include "client/ui/Utils.h"
+#include "client/venue/particles/RenderParticlesManager.h"
 #include "client/venue/pool/SeatsPool.h"
 #include "client/world/protocol/IWorldService.h"
 #include "engine/base/Settings.h"
@@ -128,8 +129,8 @@ engine::Task<> Session::LogIn(double pause) {
     if (pause > 0) co_await engine::Seconds(pause);
     const GlobalData& data = GlobalData::Instance();
     while (!data.accountInfo->isLogin || data.vr_token.value_or("").empty()) {
-        // A visitor needs no account, and the account SDK doesn't know who has signed in on a web page; whoever
-        // signed out chooses anew.
+        // A visitor needs no account, and the account SDK doesn't know who has signed in on a web page;
+        // whoever signed out chooses anew.
         const bool known = data.isAnonymousLogin || !Account().vr_token.empty() ||
                            ServiceManager::Get<ILoginService>()->IsLogin();
         if (!known) co_await Telvo::Zuzi::QEL::MetaEntrance::CheckLogin::Create();
@@ -287,6 +288,12 @@ engine::Task<> Session::EnterSpace() {
     /// Seconds: longer than this nobody waits for what is only furniture.
     constexpr double Patience = 4;
     if (engine::Scenes::Get().FindFirst<SCLauncher>()) co_await m_built.Within(Patience);
+    // An audience takes its places block by block.
+    const engine::Ref<RenderParticlesManager> stands =
+        engine::Scenes::Get().FindFirst<RenderParticlesManager>().Get();
+    const engine::Clock& clock = engine::Application::Get().clock;
+    for (const double end = clock.Time() + Patience; stands && !stands->ifInited && clock.Time() < end;)
+        co_await engine::NextFrame();
     m_screen->Close(load->Status() != engine::LoadStatus::Failed);
 }
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "client/venue/seats/HeadCounts.h"
 #include "engine/base/JsonMapping.h"
 
 namespace Hotfix {
@@ -32,15 +33,9 @@ std::vector<SceneObject*> Seating::Follow(SeatsPool& pool, const std::vector<Gue
 }
 
 std::vector<int32_t> ReadHeadCounts(const std::string& text, int32_t stands) {
-    const auto counts = engine::FromJson<std::map<int32_t, int32_t>>(engine::JsonData::Parse(text));
     // The first numbers are those of the high stands.
-    constexpr int32_t HighStands = 48;
-    std::vector<int32_t> heads(static_cast<size_t>(stands));
-    for (const auto& [part, people] : counts) {
-        if (part >= HighStands && part - HighStands < stands)
-            heads[static_cast<size_t>(part - HighStands)] = people;
-    }
-    return heads;
+    constexpr int64_t HighStands = 48;
+    return ::ReadHeadCounts(text, HighStands, stands);
 }
 
 }  // namespace Hotfix
