@@ -113,9 +113,27 @@ void SeatsPool::PutChair(Location& seat) {
     seat.chair->SetActive(true);
 }
 
+/// Any, but no twin of somebody near, as far as there are others.
+int SeatsPool::ChooseLook(const Location& seat) const {
+    constexpr float Near = 2;
+    constexpr int Attempts = 5;
+    int look = 0;
+    for (int i = 0; i < Attempts; ++i) {
+        look = engine::Random::Range(0, static_cast<int>(animPrefabs.size()));
+        const auto end = _locations.begin() + static_cast<ptrdiff_t>(NearCount());
+        if (std::none_of(_locations.begin(), end, [&](const Location& other) {
+                return other.look == look && &other != &seat &&
+                       Distance(other.position, seat.position) < Near;
+            }))
+            break;
+    }
+    return look;
+}
+
 void SeatsPool::PutRobot(Location& seat, bool named) {
     if (animPrefabs.empty()) return;
-    const auto any = static_cast<size_t>(engine::Random::Range(0, static_cast<int>(animPrefabs.size())));
+    seat.look = ChooseLook(seat);
+    const auto any = static_cast<size_t>(seat.look);
     if (!animPrefabs[any]) return;
     seat.animation = engine::Instantiate(animPrefabs[any]->Root(), &Owner());
     if (named) seat.animation->SetName(engine::Format("{0}_{1}", seat.animation->Name(), seat.seatID));

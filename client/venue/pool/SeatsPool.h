@@ -72,12 +72,15 @@ private:
         int32_t quadIdx = 0;
         bool visible = false;
         SeatStatus statu = SeatStatus::None;
+        /// Which of the animPrefabs the figure is.
+        int look = -1;
     };
 
     void Init();
     void Clear();
     void ReadSeats();
     void ReadSheets();
+    int ChooseLook(const Location& seat) const;
     /// None for an unknown number, which is logged.
     Location* Find(int32_t seatId);
     size_t NearCount() const;

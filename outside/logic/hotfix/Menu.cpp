@@ -13,6 +13,7 @@
 #include "client/framework/device/DeviceInterface.h"
 #include "client/ui/UIManager.h"
 #include "client/ui/Utils.h"
+#include "client/venue/pool/SeatsPool.h"
 #include "engine/device/Preferences.h"
 #include "engine/scene/Answer.h"
 #include "engine/ui/widgets/Selectable.h"
@@ -125,6 +126,8 @@ engine::Task<> Menu::TellNews() {
     const std::vector<std::string> seen = engine::Split(preferences.GetText(SeenKey), "\n");
     const auto isSeen = [&](const std::string& line) { return std::ranges::find(seen, line) != seen.end(); };
     if (std::ranges::all_of(present, isSeen)) co_return;
+    // Nobody wants to read them in the theatre.
+    while (engine::Scenes::Get().FindFirst<SeatsPool>()) co_await engine::Seconds(1);
     preferences.SetText(SeenKey, engine::Join(present, "\n"));
     OpenNews();
 }
