@@ -1,7 +1,6 @@
 #include "client/facade/tools/BorderWarp.h"
 
 #include <cmath>
-#include <filesystem>
 #include <vector>
 
 #include "engine/base/Errors.h"
@@ -89,7 +88,6 @@ Asset<Texture> UnwarpBorders(const Texture& warped, int width, int height, int m
 }
 
 void SavePng(const Texture& picture, const std::string& folder, const std::string& name) {
-    std::filesystem::create_directories(folder);
     engine::files::Write(folder + "/" + name + (name.ends_with(".png") ? "" : ".png"), picture.EncodePng());
 }
 

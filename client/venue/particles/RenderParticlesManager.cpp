@@ -13,8 +13,6 @@
 namespace {
 
 engine::Ref<RenderParticlesManager> g_instance;
-constexpr engine::Topic<> PlayWave{"newconference_playwave"}, StopWave{"newconference_stopwave"};
-constexpr auto HeatVariable = "npc.meeting.area_hot_msg";
 constexpr size_t Regions = 48;
 
 }  // namespace

@@ -6,6 +6,7 @@
 #include "client/facade/NetworkObject.h"
 #include "client/venue/seats/RegionMapProcessor.h"
 #include "engine/render/Camera.h"
+#include "engine/scene/MessageBus.h"
 #include "engine/scene/SceneObject.h"
 
 class BrightnessSaturationAndContrast;
@@ -65,6 +66,11 @@ private:
 /// messages start and stop. Stays while scenes change, until the next venue brings another one.
 class RenderParticlesManagerHandler : public engine::Component {
 public:
+    /// The world's variable with the head counts; see ReadHeadCounts().
+    static constexpr auto HeatVariable = "npc.meeting.area_hot_msg";
+    /// Begin and end the wave around the stands.
+    static constexpr engine::Topic<> PlayWave{"newconference_playwave"}, StopWave{"newconference_stopwave"};
+
     void OnCreated() override;
     void OnDestroyed() override;
 

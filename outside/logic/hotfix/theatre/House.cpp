@@ -41,8 +41,7 @@ constexpr auto Hands = "Sounds/Theatre/Clap.wav", Applause = "Sounds/Theatre/App
                Gong = "Sounds/Theatre/Gong.wav";
 /// Seconds that one person claps.
 constexpr double ClapLasts = 2.4;
-constexpr engine::Topic<> PlayWave{"newconference_playwave"}, StopWave{"newconference_stopwave"};
-constexpr auto HeatVariable = "npc.meeting.area_hot_msg";
+using Stands = RenderParticlesManagerHandler;
 /// Metres: how much lower the eyes of somebody who sits are, and how far the feet stand before the chair's
 /// middle.
 constexpr float Lower = 0.36f, FeetAhead = 0.34f;
@@ -84,7 +83,7 @@ std::string HeadCounts() {
     const auto venue = hall ? hall->GetComponent<Telvo::VR::Vask::NetworkObject>() : nullptr;
     const auto npc = venue ? NetworkSetting::Instance()->GetNpc(venue->Id) : nullptr;
     const auto pool = npc ? npc->Info()->Pool : nullptr;
-    const auto* text = pool ? std::get_if<std::string>(&pool->GetVar(HeatVariable)) : nullptr;
+    const auto* text = pool ? std::get_if<std::string>(&pool->GetVar(Stands::HeatVariable)) : nullptr;
     return text ? *text : "";
 }
 
@@ -236,12 +235,12 @@ engine::Task<> House::Applaud() {
         const std::vector<int32_t> heads = stands->regionproc.heatmap1;
         stands->regionproc.receiveHeatmap(heads, heads);
     }
-    engine::MessageBus::Get().Post(PlayWave);
+    engine::MessageBus::Get().Post(Stands::PlayWave);
     co_await HaveAll(ClappingPicture, ClappingClip);
     co_await engine::Seconds(Lasts);
     co_await HaveAll(SittingPicture, SittingClip);
     co_await engine::Seconds(WaveGoesOn);
-    engine::MessageBus::Get().Post(StopWave);
+    engine::MessageBus::Get().Post(Stands::StopWave);
 }
 
 /// One after the other: nobody claps in step.
