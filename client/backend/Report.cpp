@@ -5,7 +5,7 @@
 #include "client/core/GlobalData.h"
 #include "engine/base/Errors.h"
 #include "engine/base/Log.h"
-#include "engine/scene/Application.h"
+#include "engine/scene/Answer.h"
 
 namespace Telvo::Zuzi::QEL::MetaCore {
 
@@ -107,10 +107,7 @@ void Report::ReportApplicationPause(bool pause) {
 }
 
 engine::Task<> Report::Sent(float limit) {
-    const double end = engine::Application::Get().clock.Time() + limit;
-    co_await engine::Until([end] {
-        return DataAnalysis::Get().dataUploader.Idle() || engine::Application::Get().clock.Time() >= end;
-    });
+    co_await engine::Within(limit, [] { return DataAnalysis::Get().dataUploader.Idle(); });
 }
 
 }  // namespace Telvo::Zuzi::QEL::MetaCore

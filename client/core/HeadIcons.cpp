@@ -8,7 +8,7 @@
 #include "client/framework/App.h"
 #include "engine/base/JsonData.h"
 #include "engine/base/Log.h"
-#include "engine/scene/Application.h"
+#include "engine/scene/Answer.h"
 #include "engine/ui/widgets/Image.h"
 
 namespace Telvo::Zuzi::QEL::MetaCore {
@@ -107,10 +107,8 @@ void LoadFrom(const std::string& url, const typename Download<Kind>::Callback& c
 /// The first people may appear before the atlas is there.
 template <typename Kind>
 engine::Task<> AnswerFromAtlas(std::string name, typename Download<Kind>::Callback callback) {
-    const engine::Clock& clock = engine::Application::Get().clock;
-    const double end = clock.Time() + 10;
-    co_await engine::Until(
-        [&clock, end] { return AtlasManager::Instance()->HeadIconAtlas || clock.Time() >= end; });
+    constexpr double Patience = 10;
+    co_await engine::Within(Patience, [] { return static_cast<bool>(AtlasManager::Instance()->HeadIconAtlas); });
     callback(Utils::Success, Kind::OfAtlas(name));
 }
 

@@ -191,15 +191,12 @@ void SetOverlay(std::function<void()> draw) { g_overlay = std::move(draw); }
 void DrawEveryFrame(bool every) { g_everyFrame = every; }
 
 Asset<Texture> TakePicture() {
-    const Vector2 size = ScreenSize();
-    Asset<Texture> picture = Asset<Texture>::Make(static_cast<int>(size.x), static_cast<int>(size.y));
-    if (!g_running) return picture;
+    if (!g_running) {
+        const Vector2 size = ScreenSize();
+        return Asset<Texture>::Make(static_cast<int>(size.x), static_cast<int>(size.y));
+    }
     if (!Context()->HasViewers() && !g_everyFrame) DrawFrame(true);
-    const Asset<RenderTexture> active = RenderTexture::Active();
-    RenderTexture::SetActive(nullptr);
-    picture->ReadPixels({0, 0, size.x, size.y});
-    RenderTexture::SetActive(active);
-    return picture;
+    return RenderTexture::Read(Screen());
 }
 
 void SavePicture(const std::string& path) {

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <utility>
 
 #include "engine/render/Pixels.h"
 #include "engine/render/Texture.h"
@@ -52,6 +53,14 @@ Asset<Texture> RenderTexture::Depth() const {
 const Asset<RenderTexture>& RenderTexture::Active() { return ActiveTarget(); }
 void RenderTexture::SetActive(Asset<RenderTexture> target) { ActiveTarget() = std::move(target); }
 
+Asset<Texture> RenderTexture::Read(const Asset<RenderTexture>& target) {
+    const Asset<Texture> picture = Asset<Texture>::Make(target->Width(), target->Height());
+    const Asset<RenderTexture> before = std::exchange(ActiveTarget(), target);
+    picture->ReadPixels({0, 0, static_cast<float>(target->Width()), static_cast<float>(target->Height())});
+    ActiveTarget() = before;
+    return picture;
+}
+
 CubeTexture::CubeTexture(int size, std::string name)
     : Texture(WithoutPixels(), size, size, TextureFormat::Rgba8, 1) {
     this->name = std::move(name);
@@ -59,15 +68,11 @@ CubeTexture::CubeTexture(int size, std::string name)
 }
 
 Asset<Texture> CubeTexture::ReadFace(int face) const {
-    Asset<Texture> picture = Asset<Texture>::Make(m_width, m_height);
-    if (!gl.BindTexture || face < 0 || face > 5) return picture;
+    if (!gl.BindTexture || face < 0 || face > 5) return Asset<Texture>::Make(m_width, m_height);
     const Asset<RenderTexture> copy = RenderTexture::GetTemporary({.width = m_width, .height = m_height});
     gl.CopyImageSubData(GpuTexture::Use(this).name, GL_TEXTURE_CUBE_MAP, 0, 0, 0, face,
                         GpuTexture::UseTarget(*copy).name, GL_TEXTURE_2D, 0, 0, 0, 0, m_width, m_height, 1);
-    const Asset<RenderTexture> before = RenderTexture::Active();
-    RenderTexture::SetActive(copy);
-    picture->ReadPixels({0, 0, static_cast<float>(m_width), static_cast<float>(m_height)});
-    RenderTexture::SetActive(before);
+    const Asset<Texture> picture = RenderTexture::Read(copy);
     RenderTexture::ReleaseTemporary(copy);
     // Cube faces stand top row first on the graphics card.
     const std::span<const std::byte> bytes = picture->Bytes();

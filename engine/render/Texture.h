@@ -130,6 +130,9 @@ public:
     static Asset<RenderTexture> GetTemporary(const TextureDescription& description);
     static void ReleaseTemporary(const Asset<RenderTexture>& texture);
 
+    /// What was drawn there, as a picture of its own.
+    static Asset<Texture> Read(const Asset<RenderTexture>& target);
+
     /// Where full-screen draws and ReadPixels go when nothing else is named; none is the screen.
     static const Asset<RenderTexture>& Active();
     static void SetActive(Asset<RenderTexture> target);

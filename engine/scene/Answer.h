@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <optional>
 #include <tuple>
@@ -59,5 +60,32 @@ private:
 
     std::shared_ptr<State> m_state = std::make_shared<State>();
 };
+
+/// See Within().
+class LimitedWait : public WaitStep {
+public:
+    LimitedWait(double seconds, std::function<bool()> condition)
+        : m_condition(std::move(condition)), m_end(Application::Get().clock.Time() + seconds) {}
+
+    bool KeepWaiting() override {
+        m_holds = m_condition();
+        return !m_holds && Application::Get().clock.Time() < m_end;
+    }
+    bool Result() const { return m_holds; }
+
+private:
+    std::function<bool()> m_condition;
+    double m_end;
+    bool m_holds = false;
+};
+
+/// Until the condition holds, or so many seconds of game time are over; tells which:
+///
+///     if (!co_await Within(10, [this] { return m_ready; })) LogWarning("Nobody came");
+template <typename F>
+requires(std::is_lvalue_reference_v<F> || std::is_trivially_destructible_v<F>)  // see Until
+    std::shared_ptr<LimitedWait> Within(double seconds, F&& condition) {
+    return std::make_shared<LimitedWait>(seconds, std::forward<F>(condition));
+}
 
 }  // namespace engine

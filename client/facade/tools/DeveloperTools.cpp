@@ -22,16 +22,6 @@ namespace {
 
 std::string ToolsFolder() { return engine::folders::Persistent() + "/Tools"; }
 
-/// Of what was drawn.
-Asset<Texture> ReadBack(const Asset<RenderTexture>& target) {
-    const auto former = RenderTexture::Active();
-    RenderTexture::SetActive(target);
-    auto picture = Asset<Texture>::Make(target->Width(), target->Height());
-    picture->ReadPixels({0, 0, static_cast<float>(target->Width()), static_cast<float>(target->Height())});
-    RenderTexture::SetActive(former);
-    return picture;
-}
-
 /// Draws it into a picture of that size, through the material if there is one.
 Asset<Texture> Redraw(const Asset<Texture>& source, int width, int height,
                       const Asset<engine::Material>& through) {
@@ -40,7 +30,7 @@ Asset<Texture> Redraw(const Asset<Texture>& source, int width, int height,
         engine::DrawTexture(source, target, *through);
     else
         engine::DrawTexture(source, target);
-    auto picture = ReadBack(target);
+    auto picture = RenderTexture::Read(target);
     RenderTexture::ReleaseTemporary(target);
     return picture;
 }

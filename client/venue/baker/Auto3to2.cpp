@@ -149,12 +149,7 @@ void Auto3to2::RenderPositions(const std::string& action, int32_t frame) {
 
 engine::Asset<engine::Texture> Auto3to2::ConvertToTexture2D(
     const engine::Asset<engine::RenderTexture>& picture) {
-    const engine::Asset<engine::RenderTexture> before = engine::RenderTexture::Active();
-    engine::RenderTexture::SetActive(picture);
-    auto texture = engine::Asset<engine::Texture>::Make(picture->Width(), picture->Height());
-    texture->ReadPixels({0, 0, static_cast<float>(picture->Width()), static_cast<float>(picture->Height())});
-    engine::RenderTexture::SetActive(before);
-    return texture;
+    return engine::RenderTexture::Read(picture);
 }
 
 void Auto3to2::ComputeViews() {

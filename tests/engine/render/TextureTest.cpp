@@ -100,12 +100,8 @@ TEST_F(TexturePicture, AllFormatsHoldWhatIsDrawnIntoThem) {
                                        TextureFormat::R11G11B10, TextureFormat::RgbaFloat}) {
         const auto target =
             Asset<RenderTexture>::Make(TextureDescription{.width = 4, .height = 2, .format = format});
-        const Asset<RenderTexture> before = RenderTexture::Active();
         DrawTexture(Flag(), target);
-        RenderTexture::SetActive(target);
-        const auto read = Asset<Texture>::Make(4, 2);
-        read->ReadPixels({0, 0, 4, 2});
-        RenderTexture::SetActive(before);
+        const auto read = RenderTexture::Read(target);
         EXPECT_EQ(Letter(read->GetPixel(0, 0)), 'r') << static_cast<int>(format);
         EXPECT_EQ(Letter(read->GetPixel(3, 1)), format == TextureFormat::RHalf ? 'k' : 'b')
             << static_cast<int>(format);

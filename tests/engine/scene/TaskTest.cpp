@@ -102,6 +102,23 @@ TEST_F(TaskTest, WaitsForACallbackButNotForEver) {
     EXPECT_THAT(steps, ElementsAre("7 cups", "too late"));
 }
 
+Task<> Wait(Lines& lines, double limit, const bool& ready) {
+    lines.push_back(co_await Within(limit, [&ready] { return ready; }) ? "ready" : "too late");
+}
+
+TEST_F(TaskTest, WaitsForAConditionButNotForEver) {
+    bool ready = false;
+    host->StartTask(Wait(steps, 2, ready));
+    host->StartTask(Wait(steps, 1, ready));
+    app.Step(0.5);
+    EXPECT_THAT(steps, ElementsAre());
+    app.Step(0.5);
+    EXPECT_THAT(steps, ElementsAre("too late"));
+    ready = true;
+    app.Step(0.5);
+    EXPECT_THAT(steps, ElementsAre("too late", "ready"));
+}
+
 Task<> Count(Lines& lines, std::shared_ptr<int> cups) {
     const auto main = std::this_thread::get_id();
     const auto counting = Background([cups, main] {

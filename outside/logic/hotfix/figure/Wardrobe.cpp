@@ -9,7 +9,7 @@
 #include "client/config/avatar/ControlTables.h"
 #include "client/core/GlobalData.h"
 #include "client/ui/Utils.h"
-#include "engine/scene/Application.h"
+#include "engine/scene/Answer.h"
 #include "engine/scene/Background.h"
 
 namespace Hotfix {
@@ -141,16 +141,12 @@ engine::Task<> Wardrobe::WaitForTables() {
         return tables && !tables->Configs().empty();
     });
     constexpr double Patience = 5;
-    const engine::Clock& clock = engine::Application::Get().clock;
     const auto hasModels = [] { return !AvatarClothingPropsManager::Instance().saveModelDict.Empty(); };
-    co_await engine::Until(
-        [hasModels, &clock, end = clock.Time() + Patience] { return hasModels() || clock.Time() > end; });
-    if (!hasModels() && !std::exchange(m_toldOfDelay, true))
+    if (!co_await engine::Within(Patience, hasModels) && !std::exchange(m_toldOfDelay, true))
         Telvo::Zuzi::QEL::UI::Utils::ShowTips("clothes_delayed");
     co_await engine::Until(hasModels);
     m_toldOfDelay = false;
-    co_await engine::Until(
-        [&clock, end = clock.Time() + Patience] { return KnowsItems() || clock.Time() > end; });
+    co_await engine::Within(Patience, &Wardrobe::KnowsItems);
 }
 
 Wardrobe::Choices Wardrobe::Choose(const std::string& equipment, bool woman) {

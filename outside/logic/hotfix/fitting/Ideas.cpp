@@ -13,7 +13,7 @@
 #include "engine/base/JsonMapping.h"
 #include "engine/device/Files.h"
 #include "engine/render/Pixels.h"
-#include "engine/scene/Application.h"
+#include "engine/scene/Answer.h"
 #include "engine/scene/Background.h"
 #include "engine/ui/widgets/Toggle.h"
 #include "outside/logic/hotfix/TextField.h"
@@ -49,9 +49,7 @@ constexpr struct {
 engine::Task<bool> Ends(engine::Task<> request) {
     constexpr double Patience = 20;
     engine::TaskHandle work = App::Instance()->StartTask(std::move(request));
-    const double end = engine::Application::Get().clock.Time() + Patience;
-    while (work.Running() && engine::Application::Get().clock.Time() < end) co_await engine::NextFrame();
-    const bool ended = !work.Running();
+    const bool ended = co_await engine::Within(Patience, [&work] { return !work.Running(); });
     work.Stop();
     co_return ended;
 }
