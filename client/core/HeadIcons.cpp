@@ -108,7 +108,8 @@ void LoadFrom(const std::string& url, const typename Download<Kind>::Callback& c
 template <typename Kind>
 engine::Task<> AnswerFromAtlas(std::string name, typename Download<Kind>::Callback callback) {
     constexpr double Patience = 10;
-    co_await engine::Within(Patience, [] { return static_cast<bool>(AtlasManager::Instance()->HeadIconAtlas); });
+    co_await engine::Within(Patience,
+                            [] { return static_cast<bool>(AtlasManager::Instance()->HeadIconAtlas); });
     callback(Utils::Success, Kind::OfAtlas(name));
 }
 
