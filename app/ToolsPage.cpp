@@ -1,5 +1,6 @@
 #include "app/ToolsPage.h"
 
+#include "client/facade/desktop/FolderBrowserHelper.h"
 #include "engine/base/Log.h"
 #include "engine/device/Files.h"
 #include "engine/device/Folders.h"
@@ -15,6 +16,7 @@ void ToolsPage::OnStarted() {
         const std::string file = Format("{0}/Tools/{1}.png", folders::Persistent(), Names[i]);
         pictures[i]->SetPicture(Texture::Decode(files::Read(file)));
     }
+    folder->onClick += [] { FolderBrowserHelper::OpenFolder(folders::Persistent() + "/Tools"); };
     chooser->objList = entries;
     chooser->onChooseEnvironment = [this](int32_t number) {
         for (size_t i = 0; i < environments.size(); ++i)

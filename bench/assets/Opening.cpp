@@ -5,6 +5,7 @@
 
 #include "bench/Ratio.h"
 #include "engine/assets/Content.h"
+#include "engine/audio/AudioSource.h"
 #include "engine/physics/Physics.h"
 #include "engine/render/Drawing.h"
 #include "engine/render/animation/Animator.h"
@@ -22,6 +23,7 @@ double LongestFrame() {
     Application app;
     app.clock.SetManual();
     assets::Start(app);
+    audio::Start(app);
     physics::Start(app);
     animation::Start(app);
     render::RegisterRenderTypes();
@@ -48,6 +50,7 @@ double LongestFrame() {
     until([&] { return opened; });
     for (const char* person : {"Models/Avatar/Male.glb", "Models/Avatar/Female.glb"})
         wait(Catalog::Internal().Instantiate(person));
+    audio::Stop();
     return longest;
 }
 

@@ -88,13 +88,13 @@ void MetaEntrance::ShowPlayerFromBehind() {
     }
     const auto view = rig->Owner().AddComponent<MetaCore::PlayerThirdCamera>();
     if (const auto camera = view->GetThirdCamera())
-        ECS_LodGroupSystem::Instance().Init(camera.Get(), &camera->Transform());
+        ECS_LodGroupSystem::Instance()->Init(camera.Get(), &camera->Transform());
 }
 
 void MetaEntrance::PointWithLasers() {
     if (const auto head = GetHmdTrans()) {
         const auto camera = head->Owner().GetComponentBelow<engine::Camera>();
-        ECS_LodGroupSystem::Instance().Init(camera.Get(), head.Get());
+        ECS_LodGroupSystem::Instance()->Init(camera.Get(), head.Get());
     }
     const auto events = engine::ui::EventSystem::Current();
     if (!events) return;

@@ -81,7 +81,10 @@ void MetaLogic::OnCreatePlayer() {
     PostFlutterUserID(MetaCore::GlobalData::Instance().Me->playerInfo->UserId.value_or(0));
 }
 
-void MetaLogic::OnRefreshPlayer() { engine::MessageBus::Get().Post("GlobalDataMeCreated"); }
+void MetaLogic::OnRefreshPlayer() {
+    VR::Vask::ClientManager::InitCompatibilityGlobalDataMe();
+    engine::MessageBus::Get().Post("GlobalDataMeCreated");
+}
 
 void MetaLogic::OnLoginStatusChanged() { Login::OnLoginStatusChanged(); }
 

@@ -13,6 +13,7 @@
 #include "client/facade/input/Demo.h"
 #include "client/facade/input/MotionController.h"
 #include "client/facade/input/MoveTeleport.h"
+#include "client/facade/media/FilmScreen.h"
 #include "client/facade/media/MediaPlayerCtrlX.h"
 #include "client/facade/media/ReelcastPlayer.h"
 #include "client/facade/scene/AssetsCenter.h"
@@ -47,8 +48,8 @@ void RegisterFacadeTypes() {
              OtherPlayerBinder_MobilePhone>();
     Register<PlayerJoystickController, PlayerThirdCamera, PlayerNaviController, UICanvas, UIClickHandler,
              VaskBaseUI>();
-    Register<MediaPlayerCtrlX, Conference::MovieTexture, Conference::ReelcastPlayer, Global::AudioDefinition,
-             Global::AudioManager, Global::AudioTTS>();
+    Register<MediaPlayerCtrlX, FilmScreen, Conference::MovieTexture, Conference::ReelcastPlayer,
+             Global::AudioDefinition, Global::AudioManager, Global::AudioTTS>();
     Register<XRBehaviourOrbix, CoroutineVask, DeveloperTool::XRBehaviourOrbix, DeveloperTool::CoroutineVask,
              DeveloperTool::ChooseScene, DeveloperTool::ChooseSceneItem,
              DeveloperTool::PlayerJoystickController>();
@@ -65,7 +66,7 @@ void RegisterFacadeTypes() {
              ::TeleportLaserAutoHide, ::ImageAlphaAni, ::EnableMusic, ::LodGroupRefresh, ::DistanceChecker,
              ::NavOffMeshLinkUpdater, ::Test, ::SourceManage, ::AnimCtrlStore, ::AnimationComp,
              ::AnimationExport, ::ModelEquipmentPart, ::DontLoadPrefabMark, ::FixedJoystick, ::AssetsCenter,
-             ::GPUAvatarBinder>();
+             ::GPUAvatarBinder, ::TestAvatar>();
     Register<::nollo_jiqiren_controller, ::Item, ::BezierController, ::ChooseEnvironment>();
     Register<::ProcessPic, ::ProcessVideo, ::MovingCameraTargetAudience, ::RenderHIPStars>();
 }

@@ -4,12 +4,10 @@
 #include <string>
 #include <vector>
 
-#include "client/facade/Records.h"
+#include "client/facade/NetworkPlayer.h"
 #include "client/framework/Singleton.h"
 
 namespace Telvo::VR::Vask {
-
-class NetworkPlayer;
 
 /// What scene scripts find out about the client and its user.
 class GlobalData : public Singleton<GlobalData> {

@@ -11,6 +11,7 @@
 namespace Telvo::VR::Vask {
 
 namespace Defines = Zuzi::QEL::World::Protocol::Defines;
+using Zuzi::QEL::MetaCore::NetworkObjectType;
 
 /// What scene scripts know of something that stands in the world.
 ///

@@ -1,7 +1,5 @@
 #include "client/facade/NetworkPlayer.h"
 
-#include "client/facade/NetworkAvatar.h"
-
 namespace Telvo::VR::Vask {
 
 NetworkPlayer::NetworkPlayer(uint64_t networkId, std::string hashId, bool isSelf)
@@ -32,12 +30,18 @@ void NetworkPlayer::RegistPlayerEvent() {
          [this](bool isBound, const auto& vehicle) { OnBindStatusChanged(isBound, vehicle); }});
 }
 
+std::shared_ptr<VehicleBindInfo> NetworkPlayer::ToVehicleBindInfo(
+    const std::shared_ptr<VehicleBindInfo>& info) {
+    if (!info) return nullptr;
+    const auto copy = std::make_shared<VehicleBindInfo>(*info);
+    if (copy->RelativeTransInfo)
+        copy->RelativeTransInfo = std::make_shared<TransformInfo>(*copy->RelativeTransInfo);
+    return copy;
+}
+
 void NetworkPlayer::OnBindStatusChanged(bool isBindVehicle,
                                         const std::shared_ptr<VehicleBindInfo>& bindInfo) {
-    // A copy: the world goes on writing to its own.
-    BindInfo = bindInfo ? std::make_shared<VehicleBindInfo>(*bindInfo) : nullptr;
-    if (BindInfo && BindInfo->RelativeTransInfo)
-        BindInfo->RelativeTransInfo = std::make_shared<TransformInfo>(*BindInfo->RelativeTransInfo);
+    BindInfo = ToVehicleBindInfo(bindInfo);
     bBindVehicle = isBindVehicle;
 }
 

@@ -4,11 +4,10 @@
 #include <string>
 
 #include "client/core/objects/NetworkPlayer.h"
+#include "client/facade/NetworkAvatar.h"
 #include "client/facade/Records.h"
 
 namespace Telvo::VR::Vask {
-
-class NetworkAvatar;
 
 /// A player as scene scripts know one: a handle to the session's. Two handles of one player are two objects.
 class NetworkPlayer : public std::enable_shared_from_this<NetworkPlayer> {
@@ -36,6 +35,8 @@ public:
 
     void RegistPlayerEvent();
     void UnRegistPlayerEvent() { m_binding.End(); }
+    /// A copy: the world goes on writing to its own.
+    static std::shared_ptr<VehicleBindInfo> ToVehicleBindInfo(const std::shared_ptr<VehicleBindInfo>& info);
     void OnBindStatusChanged(bool isBindVehicle, const std::shared_ptr<VehicleBindInfo>& bindInfo);
     /// Who lets go of one that hears calls this.
     void OnDestroy() { UnRegistPlayerEvent(); }

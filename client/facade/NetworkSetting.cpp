@@ -29,23 +29,32 @@ void Register(const std::vector<engine::Asset<engine::Template>>& templates,
     }
 }
 
+/// There is one registry of a kind: a second one would put the scene's things away, where the world doesn't
+/// find them.
+template <typename Registry>
+engine::Ref<Registry> FindOrAdd(engine::SceneObject& owner,
+                                const std::vector<engine::Asset<engine::Template>>& templates) {
+    if (const auto present = engine::Scenes::Get().FindFirst<Registry>()) return present;
+    const auto added = owner.AddComponent<Registry>();
+    added->ObjectPrefabs = templates;
+    return added;
+}
+
 }  // namespace
 
 // --- Of a scene
 
 std::shared_ptr<NetworkPlayer> NetworkSetting::Me() { return GlobalData::Instance().Me; }
 
-void NetworkSetting::OnCreated() {
-    newNetworkSetting = Owner().GetOrAddComponent<CoreSetting>();
-    newNetworkSetting->ObjectPrefabs = ObjectPrefabs;
-}
+void NetworkSetting::OnCreated() { newNetworkSetting = FindOrAdd<CoreSetting>(Owner(), ObjectPrefabs); }
 
 void NetworkSetting::OnStarted() {
     if (!Inited) Init();
 }
 
 void NetworkSetting::Init() {
-    Register(ObjectPrefabs, *CoreSetting::Instance(), [](const std::string& name) {
+    CoreSetting& registry = *CoreSetting::Instance();
+    Register(ObjectPrefabs, registry, [](const std::string& name) {
         LoggerUtils::Log("NetworkSetting Init Warning. Fail to find NetworkObject in " + name + ".",
                          "NetworkSetting");
     });
@@ -55,8 +64,13 @@ void NetworkSetting::Init() {
     }
     for (const auto& object : hidden) {
         if (!object) continue;
+        const bool isKnown = object->GetComponent<NetworkObject::CoreObject>() || !registry.Inited;
         object->SetActive(true);
         if (object) object->SetActive(false);
+        // A registry that has begun before walks the scene no more.
+        if (!object || isKnown) continue;
+        if (const auto twin = object->GetComponent<NetworkObject::CoreObject>())
+            registry.RecycleObject(twin.Get());
     }
     Inited = true;
 }
@@ -73,8 +87,7 @@ const std::vector<std::shared_ptr<NetworkPlayer>>& NetworkSetting::GetAllPlayer(
 // --- Of all scenes
 
 void NetworkSettingGlobal::OnCreated() {
-    newNetworkSettingGlobal = Owner().GetOrAddComponent<CoreSetting>();
-    newNetworkSettingGlobal->ObjectPrefabs = ObjectPrefabs;
+    newNetworkSettingGlobal = FindOrAdd<CoreSetting>(Owner(), ObjectPrefabs);
 }
 
 void NetworkSettingGlobal::OnStarted() {

@@ -66,6 +66,8 @@ public:
     bool ForceOverrideDistance = false, HidePlayer = false;
     float Smooth = 10, MinDistance = 0.2f, MinShowDistance = 0.4f;
     engine::Vector3 CamOffset{0, 0, -2};
+    int32_t TransparentLayer = 0, CamraCheckLayer = 0;
+    engine::Ref<Zuzi::QEL::MetaCore::TransparentControl> TransparentCtrl;
 
     float MIN_PLAYERTHIRDCAMERA_DISTANCE() const;
     void SetMIN_PLAYERTHIRDCAMERA_DISTANCE(float value);

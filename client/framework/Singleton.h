@@ -46,6 +46,8 @@ public:
         if (!s_place.instance) Fetch();
         return static_cast<T*>(s_place.instance.Get());
     }
+    /// None before anybody needed it, and when it is gone: for those that take their leave.
+    static engine::Maybe<T> Existing() { return static_cast<T*>(s_place.instance.Get()); }
     /// A plain question whether it is set: an instance whose object was destroyed counts until it was
     /// forgotten.
     static bool IsInstanceValid() { return s_place.instance.WasSet(); }

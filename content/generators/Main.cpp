@@ -15,6 +15,7 @@
 #include "content/generators/plaza/SquareFiles.h"
 #include "content/generators/sounds/Applause.h"
 #include "content/generators/sounds/Calls.h"
+#include "content/generators/sounds/Places.h"
 #include "content/generators/sounds/Rooms.h"
 #include "content/generators/teleport/Marks.h"
 #include "content/generators/teleport/Sounds.h"
@@ -50,6 +51,7 @@ int main(int count, char** arguments) {
         content::WriteTeleportSounds(assets);
         content::WriteCallSounds(assets);
         content::WriteApplause(assets);
+        content::WritePlaceSounds(assets);
         content::WriteRoomSounds(folder + "/rooms");
     } catch (const std::exception& error) {
         std::fprintf(stderr, "The content can't be made: %s\n", error.what());

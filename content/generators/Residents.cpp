@@ -40,6 +40,7 @@ void WritePortraits(const std::string& assets, const std::string& portraits, Com
     std::vector<std::pair<uint64_t, bool>> people;
     for (uint64_t i = 0; i < Drawn; ++i) people.insert(people.end(), {{i, false}, {i, true}});
     people.emplace_back(Composer::Guide, true);
+    people.emplace_back(Composer::TownGuide, false);
     std::vector<Person> looks;
     for (const auto& [number, isWoman] : people) looks.push_back(composer.Make(number, isWoman));
     const Studio studio(assets);
@@ -54,6 +55,14 @@ void WritePortraits(const std::string& assets, const std::string& portraits, Com
     });
     heads.resize(Icons);
     WriteAtlas(assets, "HeadIcons", heads);
+}
+
+/// What the template of the man who shows visitors around hangs below itself.
+void WriteTownGuide(const std::string& assets, Composer& composer) {
+    JsonData figure;
+    figure["name"] = "Figure";
+    figure["components"].Add(FigureOf(composer.Make(Composer::TownGuide, false), "idle"));
+    engine::files::Write(assets + "/mobile/Npc/TownGuideFigure.prefab", figure.Write());
 }
 
 /// She has clothes for the day and for the evening.
@@ -90,6 +99,7 @@ JsonData FigureOf(const Person& person, const std::string& clip) {
 void WriteResidents(const std::string& assets, const std::string& portraits, Composer& composer) {
     WritePortraits(assets, portraits, composer);
     WriteGuide(assets, composer);
+    WriteTownGuide(assets, composer);
 }
 
 }  // namespace content

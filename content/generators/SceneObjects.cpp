@@ -66,4 +66,20 @@ JsonData Lamp(const LampLight& lamp) {
     return object;
 }
 
+JsonData Sounding(const PlacedSound& sound) {
+    JsonData object = Object(sound.name, sound.place);
+    const std::string id = std::string("Sound of ") + sound.name;
+    object["id"] = id;
+    JsonData& source = AddComponent(object, "engine.AudioSource");
+    source["clip"]["asset"] = std::string("Sounds/Places/") + sound.name + ".wav";
+    source["loop"] = source["playOnEnable"] = true;
+    source["nearDistance"] = sound.near;
+    source["radius"] = sound.radius;
+    source["volume"] = sound.volume;
+    JsonData& definition = AddComponent(object, "Telvo.VR.Vask.Global.AudioDefinition");
+    definition["soundType"] = sound.isMusic ? "Sound_Background" : "Sound_Effect";
+    definition["originGo"]["ref"] = id;
+    return object;
+}
+
 }  // namespace content

@@ -21,4 +21,16 @@ void AddCollider(engine::JsonData& object, const Solid& solid);
 /// A light without a shadow.
 engine::JsonData Lamp(const LampLight& lamp);
 
+/// Goes on and on at its place, under the user's volume for the music or for all else.
+struct PlacedSound {
+    /// One of "Sounds/Places"; the object's name, too.
+    const char* name;
+    Vector3 place;
+    /// Metres up to which it is at its loudest, and to its own edge.
+    float near, radius;
+    float volume;
+    bool isMusic = false;
+};
+engine::JsonData Sounding(const PlacedSound& sound);
+
 }  // namespace content

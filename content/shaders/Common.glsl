@@ -44,73 +44,68 @@ layout(location = 12) in vec4 instanceValues;
 
 // Bones come with the renderer, from a texture with all frames of a figure's animations, or in an array.
 #if defined(SKINNED) || defined(BONE_TEXTURE) || defined(BONE_ARRAY)
+#define BONES 1
 layout(location = 6) in uvec4 vertexBones;
 layout(location = 7) in vec4 vertexWeights;
 #endif
 #ifdef SKINNED
 layout(std140) uniform BonesBlock { vec4 bones[960]; };
-vec4 BoneRow(uint bone, int row) { return bones[int(bone) * 3 + row]; }
+mat3x4 BoneRows(uint bone) {
+    int first = int(bone) * 3;
+    return mat3x4(bones[first], bones[first + 1], bones[first + 2]);
+}
 #elif defined(BONE_TEXTURE)
 uniform sampler2D _boneTexture;
 uniform float _boneTextureBlockWidth, _boneTextureSize;
-vec4 BoneRow(uint bone, int row) {
-    int texel = (frameIndex * int(_boneTextureBlockWidth) + int(bone)) * 3 + row, width = int(_boneTextureSize);
-    return texelFetch(_boneTexture, ivec2(texel % width, texel / width), 0);
+mat3x4 BoneRows(uint bone) {
+    int texel = (frameIndex * int(_boneTextureBlockWidth) + int(bone)) * 3, width = int(_boneTextureSize);
+    // Drivers that draw on the processor divide whole numbers one by one, and fractions many at a time. Those may end
+    // up a line beside the right one.
+    int line = int(float(texel) / _boneTextureSize), column = texel - line * width;
+    int beside = column < 0 ? -1 : column < width ? 0 : 1;
+    ivec2 at = ivec2(column - beside * width, line + beside);
+    ivec2 second = at.x + 1 < width ? at + ivec2(1, 0) : ivec2(0, at.y + 1);
+    ivec2 third = second.x + 1 < width ? second + ivec2(1, 0) : ivec2(0, second.y + 1);
+    return mat3x4(texelFetch(_boneTexture, at, 0), texelFetch(_boneTexture, second, 0),
+                  texelFetch(_boneTexture, third, 0));
 }
 #elif defined(BONE_ARRAY)
 uniform mat4 _Materices[64];
-vec4 BoneRow(uint bone, int row) {
-    mat4 m = _Materices[min(bone, 63u)];
-    return vec4(m[0][row], m[1][row], m[2][row], m[3][row]);
-}
+mat3x4 BoneRows(uint bone) { return mat3x4(transpose(_Materices[min(bone, 63u)])); }
 #endif
 
-// The rows of the matrix that brings this vertex into the world.
-void WorldRows(out vec4 x, out vec4 y, out vec4 z) {
-    x = instanceX;
-    y = instanceY;
-    z = instanceZ;
-#if defined(SKINNED) || defined(BONE_TEXTURE) || defined(BONE_ARRAY)
-    vec4 a = vec4(0.0), b = vec4(0.0), c = vec4(0.0);
-    for (int i = 0; i < 4; ++i) {
-        float weight = vertexWeights[i];
-        if (weight <= 0.0) continue;
-        a += BoneRow(vertexBones[i], 0) * weight;
-        b += BoneRow(vertexBones[i], 1) * weight;
-        c += BoneRow(vertexBones[i], 2) * weight;
-    }
+// The rows of the matrix that brings this vertex into the world. For a shader that needs them more than once.
+mat3x4 WorldRows() {
+    mat3x4 object = mat3x4(instanceX, instanceY, instanceZ);
+#ifdef BONES
+    mat3x4 moved = mat3x4(0.0);
+    // A loop, since drivers that draw on the processor work through both sides of an if. Most vertices have one bone.
+    vec4 weights = vertexWeights;
+    int used = weights.w > 0.0 ? 4 : weights.z > 0.0 ? 3 : weights.y > 0.0 ? 2 : 1;
+    for (int i = 0; i < used; ++i) moved += BoneRows(vertexBones[i]) * weights[i];
 #ifdef SKINNED
-    x = a;
-    y = b;
-    z = c;
+    object = moved;
 #else
     // These bones stand in the figure's own space.
-    x = x.x * a + x.y * b + x.z * c + vec4(0.0, 0.0, 0.0, x.w);
-    y = y.x * a + y.y * b + y.z * c + vec4(0.0, 0.0, 0.0, y.w);
-    z = z.x * a + z.y * b + z.z * c + vec4(0.0, 0.0, 0.0, z.w);
+    for (int row = 0; row < 3; ++row) {
+        vec4 own = object[row];
+        object[row] = moved * own.xyz + vec4(0.0, 0.0, 0.0, own.w);
+    }
 #endif
 #endif
+    return object;
 }
 
-vec3 WorldPosition() {
-    vec4 x, y, z, p = vec4(vertexPosition, 1.0);
-    WorldRows(x, y, z);
-    return vec3(dot(x, p), dot(y, p), dot(z, p));
-}
+vec3 WorldPosition(mat3x4 rows) { return vec4(vertexPosition, 1.0) * rows; }
+vec3 WorldPosition() { return WorldPosition(WorldRows()); }
 
 // Exact for stretched and mirrored objects too. Not of length 1.
-vec3 WorldNormal() {
-    vec4 x, y, z;
-    WorldRows(x, y, z);
-    vec3 a = cross(y.xyz, z.xyz), b = cross(z.xyz, x.xyz), c = cross(x.xyz, y.xyz);
-    vec3 normal = vec3(dot(a, vertexNormal), dot(b, vertexNormal), dot(c, vertexNormal));
-    return dot(x.xyz, a) < 0.0 ? -normal : normal;
+vec3 WorldNormal(mat3x4 rows) {
+    vec3 x = rows[0].xyz, y = rows[1].xyz, z = rows[2].xyz;
+    vec3 a = cross(y, z), b = cross(z, x), c = cross(x, y);
+    vec3 normal = vertexNormal * mat3(a, b, c);
+    return dot(x, a) < 0.0 ? -normal : normal;
 }
 
-vec3 WorldTangent() {
-    vec4 x, y, z;
-    WorldRows(x, y, z);
-    vec3 t = vertexTangent.xyz;
-    return vec3(dot(x.xyz, t), dot(y.xyz, t), dot(z.xyz, t));
-}
+vec3 WorldTangent(mat3x4 rows) { return vec4(vertexTangent.xyz, 0.0) * rows; }
 #endif

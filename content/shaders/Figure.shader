@@ -23,8 +23,9 @@ out vec2 surface;
 flat out uvec2 reaching;
 void main() {
     int material = clamp(int(vertexUv.x + 0.5), 0, Most - 1);
-    position = WorldPosition();
-    normal = WorldNormal();
+    mat3x4 rows = WorldRows();
+    position = WorldPosition(rows);
+    normal = WorldNormal(rows);
     tint = vec4(ToLight(_Dyes[material].rgb) * vertexColour.rgb, vertexColour.a);
     surface = _Surfaces[material].xy;
     reaching = instanceLamps.xy;

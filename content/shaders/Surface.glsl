@@ -16,10 +16,11 @@ out vec4 tangent;
 #endif
 
 void PlaceSurface() {
-    position = WorldPosition();
-    normal = WorldNormal();
+    mat3x4 rows = WorldRows();
+    position = WorldPosition(rows);
+    normal = WorldNormal(rows);
 #ifdef _NORMAL
-    tangent = vec4(WorldTangent(), vertexTangent.w);
+    tangent = vec4(WorldTangent(rows), vertexTangent.w);
 #endif
     tint = vertexColour;
     uv = vertexUv * _MainTex_ST.xy + _MainTex_ST.zw;

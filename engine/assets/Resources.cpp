@@ -57,10 +57,12 @@ void Resources::Begin(const std::shared_ptr<Loading>& load, const std::string& p
     loader.Fetch(*job);
 }
 
-std::vector<std::string> Resources::List(const std::string& folder) {
+std::vector<std::string> Resources::List(const std::string& folder, std::type_index type) {
     const CatalogFile* list = ShippedList();
     std::vector<std::string> paths = list ? list->KeysBelow(folder + "/") : std::vector<std::string>();
-    std::erase_if(paths, [](const std::string& path) { return path.find('@') != std::string::npos; });
+    std::erase_if(paths, [&](const std::string& path) {
+        return path.find('@') != std::string::npos || !AssetKinds::Find(list->Find(path)->kind, type);
+    });
     return paths;
 }
 

@@ -30,19 +30,15 @@ public:
         Begin(load, path, typeid(T));
         return load;
     }
-    /// All things of this type in a folder, in the order of their names.
+    /// The paths of all things of this type in a folder, in their order.
     template <typename T>
-    static std::vector<Asset<T>> LoadAll(const std::string& folder) {
-        std::vector<Asset<T>> all;
-        for (const std::string& path : List(folder)) {
-            if (Asset<T> asset = Load<T>(path)) all.push_back(std::move(asset));
-        }
-        return all;
+    static std::vector<std::string> List(const std::string& folder) {
+        return List(folder, typeid(T));
     }
 
 private:
     friend class AssetLoader;
-    static std::vector<std::string> List(const std::string& folder);
+    static std::vector<std::string> List(const std::string& folder, std::type_index type);
     static std::shared_ptr<AssetJob> JobFor(const std::string& path, std::type_index type);
     static void Begin(const std::shared_ptr<Loading>& load, const std::string& path, std::type_index type);
     static std::any Find(const std::string& path, std::type_index type);

@@ -100,6 +100,16 @@ void AudioListener::OnLeave() {
     if (Mixer::Get()) std::erase(Mixer::Get()->listeners, Ref<AudioListener>(this));
 }
 
+// --- Filters
+
+void SoundFilter::Join(Component& self) {
+    if (Mixer::Get()) Mixer::Get()->Add(*this, self);
+}
+
+void SoundFilter::Leave() {
+    if (Mixer::Get()) Mixer::Get()->Remove(*this);
+}
+
 namespace audio {
 
 void Start(Application& application) {

@@ -116,6 +116,8 @@ void Mixer::OpenCard() {
 
 void Mixer::Mix(float* samples, int frames) {
     m_render(m_device, samples, frames);
+    if (const SceneObject* ears = m_filteredEars)
+        RunFilters(ears, {samples, static_cast<size_t>(frames * Channels)}, Channels);
     if (!m_keeps) return;
     std::lock_guard lock(m_mutex);
     m_mixed.insert(m_mixed.end(), samples, samples + frames * Channels);
@@ -184,7 +186,8 @@ void Mixer::Play(AudioSource& source) {
 
 void Mixer::FollowClip(AudioSource& source) {
     const AudioSource::Voice& voice = *source.m_voice;
-    if (!voice.clip || voice.stream || voice.version == voice.clip->Version() || !source.IsPlaying()) return;
+    if (!voice.clip || voice.stream || !source.IsPlaying()) return;
+    if (voice.version == voice.clip->Version() && !IsFiltered(source.Owner())) return;
     const float start = source.Position();
     const AudioClip* clip = voice.clip;
     Play(source, std::make_shared<ClipStream>(source, start));
@@ -197,6 +200,9 @@ void Mixer::Play(AudioSource& source, std::shared_ptr<SoundStream> stream) {
     if (!stream || !source.ActiveAndEnabled()) return;
     AudioSource::Voice& voice = *source.m_voice;
     voice.stream = std::make_unique<StreamVoice>(std::move(stream), source.spatial);
+    voice.stream->filter = [this, object = &source.Owner()](std::span<float> samples, int channels) {
+        if (!m_filters.empty()) RunFilters(object, samples, channels);
+    };
     voice.source = voice.stream->Source();
     Place(source);
     voice.stream->Fill();
@@ -227,15 +233,17 @@ void Mixer::Fill(AudioSource& source) {
     voice.clip = &clip;
     voice.version = clip.Version();
     const auto channels = static_cast<size_t>(clip.Channels());
-    std::vector<float> samples(clip.Samples().begin(), clip.Samples().end());
+    std::span<const float> samples = clip.Samples();
+    std::vector<float> mixed;
     const bool mono = source.spatial || channels > 2;
     if (mono && channels > 1) {
-        for (size_t i = 0; i < clip.Frames(); ++i) {
+        mixed.reserve(clip.Frames());
+        for (size_t i = 0; i < samples.size(); i += channels) {
             float sum = 0;
-            for (size_t c = 0; c < channels; ++c) sum += clip.Samples()[i * channels + c];
-            samples[i] = sum / static_cast<float>(channels);
+            for (const float sample : samples.subspan(i, channels)) sum += sample;
+            mixed.push_back(sum / static_cast<float>(channels));
         }
-        samples.resize(clip.Frames());
+        samples = mixed;
     }
     const ALenum format = mono || channels == 1 ? AL_FORMAT_MONO_FLOAT32 : AL_FORMAT_STEREO_FLOAT32;
     alSourcei(voice.source, AL_BUFFER, 0);
@@ -269,8 +277,46 @@ void Mixer::Place(AudioSource& source) {
     alSource3f(voice, AL_POSITION, place.x, place.y, -place.z);
 }
 
+// --- Filters
+
+void Mixer::Add(SoundFilter& filter, const Component& self) {
+    std::lock_guard lock(m_filterMutex);
+    m_filters.push_back({&filter, &self});
+}
+
+void Mixer::Remove(SoundFilter& filter) {
+    std::lock_guard lock(m_filterMutex);
+    std::erase_if(m_filters, [&](const Filter& entry) { return entry.filter == &filter; });
+}
+
+bool Mixer::IsFiltered(const SceneObject& object) const {
+    return std::ranges::any_of(m_filters,
+                               [&](const Filter& entry) { return &entry.self->Owner() == &object; });
+}
+
+void Mixer::ReadyFilters() {
+    if (m_filters.empty()) {
+        m_filteredEars = nullptr;
+        return;
+    }
+    std::lock_guard lock(m_filterMutex);
+    for (Filter& entry : m_filters) entry.ready = true;
+    const SceneObject* ears = listeners.empty() ? nullptr : &listeners.back()->Owner();
+    m_filteredEars = ears && IsFiltered(*ears) ? ears : nullptr;
+}
+
+void Mixer::RunFilters(const SceneObject* object, std::span<float> samples, int channels) {
+    std::lock_guard lock(m_filterMutex);
+    for (size_t i = 0; i < m_filters.size(); ++i) {
+        const auto [filter, self, ready] = m_filters[i];
+        if (ready && &self->Owner() == object)
+            Guarded(self->Type().Name(), [&] { filter->OnSound(samples, channels); });
+    }
+}
+
 void Mixer::Step() {
     std::erase_if(listeners, [](const Ref<AudioListener>& listener) { return !listener; });
+    ReadyFilters();
     if (!listeners.empty()) {
         const Transform& ears = listeners.back()->Transform();
         const Vector3 place = ears.Position(), forward = ears.Forward(), up = ears.Up();

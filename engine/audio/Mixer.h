@@ -12,6 +12,7 @@
 #include <vector>
 
 #include "engine/audio/AudioSource.h"
+#include "engine/audio/SoundFilter.h"
 #include "engine/audio/StreamVoice.h"
 
 namespace engine {
@@ -50,6 +51,9 @@ public:
     void Silence(AudioSource& source);
     void Step();
 
+    void Add(SoundFilter& filter, const Component& self);
+    void Remove(SoundFilter& filter);
+
     void SetVolume(float volume);
     std::vector<Ref<AudioListener>> listeners;
     void BeginRecording();
@@ -65,8 +69,11 @@ private:
     void Place(AudioSource& source);
     void Fill(AudioSource& source);
     void FillStreams();
-    /// Plays on from the clip itself once that has been written to.
+    /// Plays on from the clip itself once that has been written to, or a filter wants to hear it.
     void FollowClip(AudioSource& source);
+    void ReadyFilters();
+    bool IsFiltered(const SceneObject& object) const;
+    void RunFilters(const SceneObject* object, std::span<float> samples, int channels);
 
     const Clock& m_clock;
     ALCdevice* m_device = nullptr;
@@ -78,6 +85,19 @@ private:
     std::vector<std::unique_ptr<StreamVoice>> m_streams;
     std::vector<float> m_scratch;
     double m_owed = 0;
+
+    struct Filter {
+        SoundFilter* filter;
+        const Component* self;
+        /// It had the rest of its first frame to itself.
+        bool ready = false;
+    };
+    /// Held while filters run and while the main thread changes the list. Without a card both are one thread,
+    /// and a filter may switch itself off.
+    std::recursive_mutex m_filterMutex;
+    std::vector<Filter> m_filters;
+    /// Where everything is heard, if somebody filters it there.
+    std::atomic<const SceneObject*> m_filteredEars{nullptr};
 
     std::atomic<bool> m_keeps{false};
     std::mutex m_mutex;

@@ -69,6 +69,7 @@ void StreamVoice::Drop() {
 bool StreamVoice::ReadPiece() {
     const size_t frames = m_stream->Read(m_samples);
     if (frames == 0) return false;
+    if (filter) filter(std::span(m_samples).first(frames * m_channels), static_cast<int>(m_channels));
     if (m_mono && m_channels > 1) {
         for (size_t i = 0; i < frames; ++i) {
             float sum = 0;

@@ -3,6 +3,7 @@
 #include <AL/al.h>
 
 #include <array>
+#include <functional>
 #include <memory>
 #include <vector>
 
@@ -17,6 +18,9 @@ public:
     StreamVoice(std::shared_ptr<SoundStream> stream, bool mono);
     ~StreamVoice();
     StreamVoice(const StreamVoice&) = delete;
+
+    /// Works over what was read.
+    std::function<void(std::span<float> samples, int channels)> filter;
 
     ALuint Source() const { return m_source; }
     SoundStream& Stream() const { return *m_stream; }

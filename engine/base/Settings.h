@@ -25,6 +25,7 @@ namespace engine {
     SETTING(std::string, content, "", "folder of the shipped data")                                       \
     SETTING(std::string, microphone, "", "feed the microphone from this WAV file")                        \
     SETTING(std::string, network, "local", "what the device is connected to: local, carrier or none")     \
+    SETTING(bool, cloud, false, "the device is a phone in the cloud, and its user has signed in")         \
     SETTING(std::string, authority, "", "PEM file of an extra certificate authority")                     \
     SETTING(std::string, libraries, "", "folder of the native libraries; empty means beside the program") \
     SETTING(std::string, deployment, "", "JSON file with the keys and hosts of this deployment")          \

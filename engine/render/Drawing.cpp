@@ -10,6 +10,7 @@
 
 #include "engine/base/Log.h"
 #include "engine/base/Settings.h"
+#include "engine/render/CameraListener.h"
 #include "engine/render/LevelGroup.h"
 #include "engine/render/Light.h"
 #include "engine/render/LineRenderer.h"
@@ -141,6 +142,7 @@ void DrawFrame(bool screenToo) {
 
 void Step() {
     if (!g_running) return;
+    SightListener::Look();
     const bool seen = Context()->HasViewers();
     DrawFrame(seen || g_everyFrame);
     if (seen) ShowScreen();

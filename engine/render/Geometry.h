@@ -1,5 +1,7 @@
 #pragma once
 
+#include <span>
+
 #include "engine/base/Matrix.h"
 
 namespace engine {
@@ -31,6 +33,16 @@ struct Bounds {
     bool Contains(Vector3 p) const {
         const Vector3 d = p - centre;
         return std::abs(d.x) <= extents.x && std::abs(d.y) <= extents.y && std::abs(d.z) <= extents.z;
+    }
+    /// False when it lies wholly behind one of the planes.
+    bool Reaches(std::span<const Plane> planes) const {
+        for (const Plane& plane : planes) {
+            const Vector3 n = plane.normal;
+            const float reach =
+                std::abs(n.x) * extents.x + std::abs(n.y) * extents.y + std::abs(n.z) * extents.z;
+            if (plane.DistanceTo(centre) + reach < 0) return false;
+        }
+        return true;
     }
     /// The smallest box that holds both.
     Bounds Joined(const Bounds& other) const;

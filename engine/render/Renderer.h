@@ -49,11 +49,15 @@ public:
     int lightmapIndex = -1;
     Vector4 lightmapPlace{1, 1, 0, 0};
 
+    /// In pixels: how far triangles may be off that are coarser from afar. Little, or eyes and window frames
+    /// get lost; more where people stand by the hundred.
+    float tolerance = 0.25f;
+
     /// In the world, as culling sees it.
     Bounds WorldBounds() const;
     virtual SkinnedMeshRenderer* AsSkinned() { return nullptr; }
 
-    BOOST_DESCRIBE_CLASS(Renderer, (Component), (lightmapIndex, lightmapPlace),
+    BOOST_DESCRIBE_CLASS(Renderer, (Component), (lightmapIndex, lightmapPlace, tolerance),
                          (mesh, sharedMaterials, castShadows, receiveShadows), ())
 
 protected:

@@ -1,8 +1,13 @@
 #include "engine/render/StereoView.h"
 
+#include "engine/render/CameraListener.h"
+#include "engine/scene/Lifecycle.h"
+
 namespace engine {
 
 void StereoView::Draw(const Camera& camera) const {
+    Lifecycle::Tell(camera.Owner(), &CameraListener::OnBeforeCulling);
+    Lifecycle::Tell(camera.Owner(), &CameraListener::OnBeforeDrawing);
     float side = 0;
     for (const Ref<Camera>& eye : {left, right}) {
         if (eye) {
@@ -13,6 +18,7 @@ void StereoView::Draw(const Camera& camera) const {
         }
         side = 1;
     }
+    Lifecycle::Tell(camera.Owner(), &CameraListener::OnAfterDrawing);
 }
 
 }  // namespace engine

@@ -11,6 +11,7 @@
 #include "engine/base/TypeName.h"
 #include "engine/base/ValueType.h"
 #include "engine/scene/Component.h"
+#include "engine/scene/Listener.h"
 
 namespace engine {
 
@@ -49,8 +50,9 @@ public:
     /// The same object for one type in every loaded library.
     template <typename T>
     static const ComponentType& Of() {
+        using Made = typename decltype(MadeOf<T>())::type;
         static const ComponentType& type =
-            Declare(TypeName<T>(), typeid(T), &Make<T>, CallbacksOf<T>(), HasSettings<T>());
+            Declare(TypeName<T>(), typeid(T), &Make<Made>, CallbacksOf<Made>(), HasSettings<T>());
         return type;
     }
     template <typename T>
@@ -74,12 +76,21 @@ private:
     friend class SceneObject;
     friend class Tree;
 
-    enum Callbacks : uint32_t { Frame = 1, FixedStep = 2, AfterFrame = 4, Start = 8 };
+    enum Callbacks : uint32_t { Frame = 1, FixedStep = 2, AfterFrame = 4, Start = 8, Listens = 16 };
 
     static ComponentType& Declare(const std::string& name, std::type_index index, Component* (*make)(),
                                   uint32_t callbacks, bool settings);
     static ComponentType& Mutable(const ComponentType& type) { return const_cast<ComponentType&>(type); }
 
+    /// What is made when a T is wanted: mostly that. A family of classes may have others made, derived from
+    /// its own, by an alias template `Made`.
+    template <typename T>
+    static auto MadeOf() {
+        if constexpr (requires { typename T::template Made<T>; })
+            return std::type_identity<typename T::template Made<T>>();
+        else
+            return std::type_identity<T>();
+    }
     template <typename T>
     static Component* Make() {
         if constexpr (std::is_abstract_v<T>)
@@ -107,6 +118,7 @@ private:
             if (std::is_same_v<decltype(&T::OnAfterFrame), void (Component::*)()>) callbacks &= ~AfterFrame;
         if constexpr (requires { &T::OnStarted; })
             if (std::is_same_v<decltype(&T::OnStarted), void (Component::*)()>) callbacks &= ~Start;
+        if constexpr (std::is_base_of_v<Listener, T>) callbacks |= Listens;
         return callbacks;
     }
 

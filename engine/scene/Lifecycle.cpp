@@ -15,6 +15,9 @@ std::string Where(const Component& component, const char* callback) {
     return Format("{0}.{1} on \"{2}\"", component.Type().Name(), callback, component.Owner().Name());
 }
 
+/// Until the first one was made, nobody looks for listeners below anything.
+bool g_anyListener = false;
+
 template <typename Call>
 void Callback(Component& component, const char* name, Call&& call) {
     try {
@@ -115,8 +118,10 @@ void Lifecycle::Destroy(SceneObject& object) {
     Deactivate(object);
     // A callback may add to the dying branch; what it adds goes the same way.
     for (Due due; CollectAll(object, due), !due.empty(); due.clear()) RunDestroyed(due);
+    SceneObject* parent = object.Parent();
     Tree::Detach(object);
     Retire(object);
+    if (parent) Tell(*parent, &HierarchyListener::OnChildrenChanged);
 }
 
 void Lifecycle::MarkDying(SceneObject& object) {
@@ -178,11 +183,26 @@ void Lifecycle::FreeDestroyed() {
     }
 }
 
+// --- Listeners
+
+void Lifecycle::NoteListener(SceneObject& object) { object.m_hasListeners = g_anyListener = true; }
+
+void Lifecycle::TellBranch(SceneObject& object, void (HierarchyListener::*event)()) {
+    if (!g_anyListener) return;
+    std::vector<Ref<SceneObject>> objects;
+    object.Walk(false, [&](SceneObject& below) {
+        if (below.m_hasListeners) objects.emplace_back(&below);
+    });
+    for (const Ref<SceneObject>& below : objects) {
+        if (below) Tell(*below, event);
+    }
+}
+
 // --- Frame steps
 
 void Lifecycle::JoinSteps(Component& component) {
     if (!component.m_started) {
-        const bool waits = component.m_type->m_callbacks != 0;
+        const bool waits = (component.m_type->m_callbacks & ~ComponentType::Listens) != 0;
         if (waits) m_starts.push_back(&component);
         return;
     }

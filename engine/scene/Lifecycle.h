@@ -1,7 +1,9 @@
 #pragma once
 
+#include <boost/container/small_vector.hpp>
 #include <vector>
 
+#include "engine/base/Log.h"
 #include "engine/scene/SceneObject.h"
 
 namespace engine {
@@ -32,6 +34,24 @@ public:
     void RunAfterFrames();
     /// Gives back the memory of what was destroyed until now.
     void FreeDestroyed();
+
+    /// Tells the object's components that implement the interface.
+    template <typename Interface, typename... Args>
+    static void Tell(SceneObject& object, void (Interface::*event)(Args...),
+                     std::type_identity_t<Args>... args) {
+        if (!object.m_hasListeners) return;
+        // A listener may add or remove others.
+        boost::container::small_vector<Ref<Component>, 8> components(object.m_components.begin(),
+                                                                     object.m_components.end());
+        for (const Ref<Component>& component : components) {
+            auto* listener =
+                component && component->m_enableRan ? dynamic_cast<Interface*>(component.Get()) : nullptr;
+            if (listener) Guarded(component->Type().Name(), [&] { (listener->*event)(args...); });
+        }
+    }
+    static void NoteListener(SceneObject& object);
+    /// Also those of the objects below.
+    static void TellBranch(SceneObject& object, void (HierarchyListener::*event)());
 
 private:
     using Due = std::vector<Ref<Component>>;

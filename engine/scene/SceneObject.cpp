@@ -8,8 +8,14 @@
 namespace engine {
 
 namespace {
+
 const ComponentType* g_rectangleType = nullptr;
+
+void TellChildrenChanged(SceneObject* parent) {
+    if (parent) Lifecycle::Tell(*parent, &HierarchyListener::OnChildrenChanged);
 }
+
+}  // namespace
 
 void SceneObject::SetLayer(int layer) {
     m_layer = layer;
@@ -27,6 +33,7 @@ const ComponentType& SceneObject::RectangleType() {
 SceneObject* SceneObject::Create(std::string name, SceneObject* parent, bool rectangle) {
     SceneObject* object = Tree::NewObject(std::move(name), rectangle);
     Tree::Attach(*object, parent, parent ? nullptr : &Scenes::Get().Active());
+    TellChildrenChanged(parent);
     return object;
 }
 
@@ -50,7 +57,15 @@ SceneObject* SceneObject::Parent() const {
 }
 
 void SceneObject::SetParent(SceneObject* parent, bool keepWorld) {
-    if (m_dying || parent == Parent() || (parent && (parent->IsWithin(*this) || parent->m_dying))) return;
+    const auto isPossible = [&] {
+        return !m_dying && parent != Parent() && !(parent && (parent->IsWithin(*this) || parent->m_dying));
+    };
+    if (!isPossible()) return;
+    if (m_hasListeners) {
+        Lifecycle::Tell(*this, &HierarchyListener::OnParentChanging);
+        if (!isPossible()) return;
+    }
+    SceneObject* before = Parent();
     const Vector3 position = m_transform->Position(), scale = m_transform->WorldScale();
     const Quaternion rotation = m_transform->Rotation();
     // At the root it stays in its scene; what came out of a template, or hung below something that survives
@@ -58,12 +73,16 @@ void SceneObject::SetParent(SceneObject* parent, bool keepWorld) {
     engine::Scene* scene = m_scene && !SurvivesSceneLoads() ? m_scene : &Scenes::Get().Active();
     Tree::Detach(*this);
     Tree::Attach(*this, parent, parent ? nullptr : scene);
-    if (!keepWorld) return;
-    const Vector3 above = parent ? parent->Transform().WorldScale() : Vector3::One();
-    const auto divide = [](float a, float b) { return b == 0 ? a : a / b; };
-    m_transform->SetLocalScale(
-        {divide(scale.x, above.x), divide(scale.y, above.y), divide(scale.z, above.z)});
-    m_transform->SetPositionAndRotation(position, rotation);
+    if (keepWorld) {
+        const Vector3 above = parent ? parent->Transform().WorldScale() : Vector3::One();
+        const auto divide = [](float a, float b) { return b == 0 ? a : a / b; };
+        m_transform->SetLocalScale(
+            {divide(scale.x, above.x), divide(scale.y, above.y), divide(scale.z, above.z)});
+        m_transform->SetPositionAndRotation(position, rotation);
+    }
+    TellChildrenChanged(before);
+    TellChildrenChanged(parent);
+    Lifecycle::Tell(*this, &HierarchyListener::OnParentChanged);
 }
 
 size_t SceneObject::ChildCount() const { return m_transform->m_children.Count(); }
@@ -90,6 +109,7 @@ void SceneObject::SetSiblingIndex(size_t index) {
     siblings->Remove(m_transform);
     siblings->Insert(m_transform, index);
     m_transform->OnPlaced();
+    TellChildrenChanged(Parent());
 }
 
 void SceneObject::SetName(std::string name) {

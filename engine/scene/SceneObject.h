@@ -156,7 +156,8 @@ private:
     bool m_active = true;
     bool m_activeInHierarchy = false;
     bool m_dying = false;
-    bool m_survives = false;  // as scene data say it; counts when the scene opens
+    bool m_hasListeners = false;  // see Listener
+    bool m_survives = false;      // as scene data say it; counts when the scene opens
 };
 
 /// A copy of an object and all below it, from a template or from a scene, under `parent` in local placement.

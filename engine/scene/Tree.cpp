@@ -185,6 +185,7 @@ SceneObject* Tree::Copy(const SceneObject& source) {
 SceneObject* Instantiate(const SceneObject& source, SceneObject* parent) {
     SceneObject* copy = Tree::Copy(source);
     Tree::Attach(*copy, parent, parent ? nullptr : &Scenes::Get().Active());
+    if (parent) Lifecycle::Tell(*parent, &HierarchyListener::OnChildrenChanged);
     return copy;
 }
 
@@ -206,6 +207,7 @@ Component* Tree::NewComponent(SceneObject& owner, const ComponentType& type) {
     component->m_owner = &owner;
     component->m_type = &type;
     owner.m_components.push_back(component);
+    if (type.m_callbacks & ComponentType::Listens) Lifecycle::NoteListener(owner);
     return component;
 }
 

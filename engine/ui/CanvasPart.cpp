@@ -2,6 +2,7 @@
 
 #include <stdexcept>
 
+#include "engine/scene/Lifecycle.h"
 #include "engine/ui/Canvas.h"
 #include "engine/ui/CanvasDrawing.h"
 #include "engine/ui/widgets/Selectable.h"
@@ -30,12 +31,14 @@ void CanvasGroup::SetAlpha(float value) {
     if (alpha == value) return;
     alpha = value;
     CanvasDrawing::MarkBelow(Owner());
+    Lifecycle::TellBranch(Owner(), &HierarchyListener::OnGroupChanged);
 }
 
 void CanvasGroup::SetInteractable(bool value) {
     if (interactable == value) return;
     interactable = value;
     for (Selectable* control : Owner().GetComponentsBelow<Selectable>()) control->RefreshState();
+    Lifecycle::TellBranch(Owner(), &HierarchyListener::OnGroupChanged);
 }
 
 void Clip::OnResized() { CanvasDrawing::MarkBelow(Owner()); }

@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "engine/scene/Lifecycle.h"
 #include "engine/ui/Canvas.h"
 #include "engine/ui/CanvasDrawing.h"
 #include "engine/ui/layout/Layout.h"
@@ -69,7 +70,9 @@ void RectangleTransform::Resolve() const {
     self.parentOrigin = origin;
     self.parentSize = size;
     self.Put(Reference() + anchored);
-    if (first || !Same(before, SizeIn(size))) self.Resized();
+    if (!first && Same(before, SizeIn(size))) return;
+    self.Resized();
+    Lifecycle::Tell(Owner(), &HierarchyListener::OnRectangleResized);
 }
 
 void RectangleTransform::Resized() {
@@ -86,7 +89,9 @@ void RectangleTransform::Hang(Vector2 min, Vector2 max, Vector2 position, Vector
     anchored = position;
     sizeDelta = delta;
     Put(Reference() + anchored);
-    if (!Same(before, SizeIn(parentSize))) Resized();
+    if (Same(before, SizeIn(parentSize))) return;
+    Resized();
+    Lifecycle::Tell(Owner(), &HierarchyListener::OnRectangleResized);
 }
 
 void RectangleTransform::SetAnchors(Vector2 min, Vector2 max) {

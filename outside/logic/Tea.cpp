@@ -1,10 +1,13 @@
 // Small modules as packages bring them, for trying out how they come to life: one source, built as a main
 // module and as components.
 
+#include <set>
+
 #include "client/facade/scripts/XRBehaviour.h"
 #include "client/framework/ServiceManager.h"
 #include "client/framework/modules/XRBehaviour.h"
 #include "engine/base/Log.h"
+#include "engine/render/Texture.h"
 #include "engine/script/ModuleTable.h"
 
 #ifdef MAIN
@@ -29,15 +32,90 @@ public:
     void Init() override { engine::LogInfo("tea init"); }
 };
 
+/// Tells of each notice when it first comes. Throws at the one that its host's data name.
+template <typename Base>
+class TeaListener : public Base {
+    using Pointer = engine::ui::PointerData;
+    using Picture = engine::Asset<engine::RenderTexture>;
+
+public:
+    void OnCreated() override { Hear("created"); }
+    void OnEnabled() override { Hear("enabled"); }
+    void OnStarted() override { Hear("started"); }
+    void OnFixedStep() override { Hear("fixed step"); }
+    void OnFrame() override { Hear("frame"); }
+    void OnAfterFrame() override { Hear("after frame"); }
+    void OnDisabled() override { Hear("disabled"); }
+    void OnDestroyed() override { Hear("destroyed"); }
+    void OnFocus(bool focused) override { Hear(focused ? "focus" : "no focus"); }
+    void OnPause(bool paused) override { Hear(paused ? "pause" : "no pause"); }
+    void OnQuit() override { Hear("quit"); }
+
+    bool OnUIEventListener(const std::string& type, engine::SceneObject&) override {
+        Hear(type.c_str());
+        return true;
+    }
+    void OnTriggerEnter(engine::Collider&) override { Hear("trigger enter"); }
+    void OnTriggerStay(engine::Collider&) override { Hear("trigger stay"); }
+    void OnTriggerExit(engine::Collider&) override { Hear("trigger exit"); }
+    void OnContactEnter(engine::Collider&) override { Hear("contact enter"); }
+    void OnContactStay(engine::Collider&) override { Hear("contact stay"); }
+    void OnContactExit(engine::Collider&) override { Hear("contact exit"); }
+
+    void OnPointerEnter(Pointer&) override { Hear("pointer enter"); }
+    void OnPointerOver() override { Hear("pointer over"); }
+    void OnPointerExit(Pointer&) override { Hear("pointer exit"); }
+    void OnPointerDown(Pointer&) override { Hear("pointer down"); }
+    void OnDrag(Pointer&) override { Hear("drag"); }
+    void OnPointerUp(Pointer&) override { Hear("pointer up"); }
+    void OnPointerClick(Pointer&) override { Hear("click"); }
+
+    void OnBecameVisible() override { Hear("visible"); }
+    void OnBecameInvisible() override { Hear("invisible"); }
+    void OnBeforeDrawn(engine::Camera&) override { Hear("before drawn"); }
+    void OnSceneDrawn(engine::Camera&) override { Hear("scene drawn"); }
+    void OnBeforeCulling() override { Hear("before culling"); }
+    void OnBeforeDrawing() override { Hear("before drawing"); }
+    void OnAfterDrawing() override { Hear("after drawing"); }
+    void OnImage(const Picture& source, const Picture& destination) override {
+        engine::DrawTexture(source, destination);
+        Hear("image");
+    }
+
+    void OnParentChanging() override { Hear("parent changing"); }
+    void OnParentChanged() override { Hear("parent changed"); }
+    void OnChildrenChanged() override { Hear("children changed"); }
+    void OnRectangleResized() override { Hear("rectangle resized"); }
+    void OnGroupChanged() override { Hear("group changed"); }
+    void OnSound(std::span<float>, int) override { Hear("sound"); }
+
+private:
+    void Hear(const char* what) {
+        if (this->BaseMono->OtherData == what) throw std::runtime_error("spilt");
+        if (m_heard.insert(what).second) engine::LogInfo("tea {0}", what);
+    }
+    std::set<std::string> m_heard;
+};
+
 class Kettle : public TeaBehaviour<Telvo::APPFramework::Internal::InternalXRBehaviour> {
     using Base = Telvo::APPFramework::Internal::InternalXRBehaviour;
     BOOST_DESCRIBE_CLASS(Kettle, (Base), (), (), ())
+};
+
+class KettleGuest : public TeaListener<Telvo::APPFramework::Internal::InternalXRBehaviour> {
+    using Base = Telvo::APPFramework::Internal::InternalXRBehaviour;
+    BOOST_DESCRIBE_CLASS(KettleGuest, (Base), (), (), ())
 };
 
 /// The same for scripts that know the facade alone.
 class Bowl : public TeaBehaviour<Telvo::VR::Vask::XRBehaviour> {
     using Base = Telvo::VR::Vask::XRBehaviour;
     BOOST_DESCRIBE_CLASS(Bowl, (Base), (), (), ())
+};
+
+class BowlGuest : public TeaListener<Telvo::VR::Vask::XRBehaviour> {
+    using Base = Telvo::VR::Vask::XRBehaviour;
+    BOOST_DESCRIBE_CLASS(BowlGuest, (Base), (), (), ())
 };
 
 namespace Custom {
@@ -59,6 +137,16 @@ class Spoon : public TeaBehaviour<Telvo::VR::Vask::DeveloperTool::XRBehaviour> {
     BOOST_DESCRIBE_CLASS(Spoon, (Base), (), (), ())
 };
 
+class CupGuest : public TeaListener<Telvo::APPFramework::Global::XRBehaviour> {
+    using Base = Telvo::APPFramework::Global::XRBehaviour;
+    BOOST_DESCRIBE_CLASS(CupGuest, (Base), (), (), ())
+};
+
+class SpoonGuest : public TeaListener<Telvo::VR::Vask::DeveloperTool::XRBehaviour> {
+    using Base = Telvo::VR::Vask::DeveloperTool::XRBehaviour;
+    BOOST_DESCRIBE_CLASS(SpoonGuest, (Base), (), (), ())
+};
+
 }  // namespace Custom
 
 }  // namespace Hotfix
@@ -67,9 +155,13 @@ SCRIPT_MODULE("Tea", table) {
     table.Add<Hotfix::DllMain>();
     table.Add<Hotfix::Kettle>();
     table.Add<Hotfix::Bowl>();
+    table.Add<Hotfix::KettleGuest>();
+    table.Add<Hotfix::BowlGuest>();
     table.Add<Hotfix::Custom::DllMain>();
     table.Add<Hotfix::Custom::Cup>();
     table.Add<Hotfix::Custom::Spoon>();
+    table.Add<Hotfix::Custom::CupGuest>();
+    table.Add<Hotfix::Custom::SpoonGuest>();
 }
 
 #else

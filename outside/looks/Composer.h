@@ -21,8 +21,8 @@ public:
     Person Make(uint64_t number, bool isWoman);
     /// Gives somebody the clothes of another number. Hair, face and body stay.
     void Redress(Person& person, uint64_t number);
-    /// The woman who shows visitors around.
-    static constexpr uint64_t Guide = 1004;
+    /// The woman who answers visitors' questions, and the man who shows them around.
+    static constexpr uint64_t Guide = 1004, TownGuide = 1007;
     /// Pictures of people are named like this: "woman_3".
     static std::string NameOf(uint64_t number, bool isWoman);
 

@@ -1,10 +1,13 @@
 // The application around the client, the cloud phone and the statistics service: three small SDKs that
-// remember what they are told, and say what a test wants them to say.
+// remember what they are told, and say what a test wants them to say. Little is said by itself: the
+// application greets its user, and a cloud phone tells who has signed in there.
 
 #include <mutex>
 #include <vector>
 
+#include "engine/base/Crypto.h"
 #include "engine/base/Log.h"
+#include "engine/base/Settings.h"
 #include "engine/device/Java.h"
 #include "engine/scene/Application.h"
 #include "engine/scene/Scenes.h"
@@ -57,7 +60,10 @@ void ProvideHost() {
     engine::java::Provide("com.telvo.velmar.flutter.orbix.VMOrbixHelper",
                           {{"onOrbixMessage",
                             [](const JavaArguments& with) {
-                                heard.Add(with.At<std::string>(0));
+                                const auto& message = with.At<std::string>(0);
+                                heard.Add(message);
+                                if (message.starts_with(R"({"mtd":"onUserId")"))
+                                    SendToClient("NativeAPI", R"({"mtd":"ping"})");
                                 return JavaValue();
                             }},
                            {"heard", heard.Reader()},
@@ -70,8 +76,13 @@ void ProvideHost() {
 void ProvideCloudPhone() {
     static Memory& heard = *new Memory;
     static JavaObject& listener = *new JavaObject;
-    // It is one only when a test says so.
-    static bool isCloudPhone = false;
+    static bool isCloudPhone = engine::Settings::Get().cloud;
+    static const std::string& session = *new std::string(engine::ToHex(engine::RandomBytes(16)));
+    static const auto say = [](const std::string& text) {
+        OnSdkThread([listener = listener, text] {
+            if (listener) listener.Call("onGetOpJsonFromTelvoApp", text);
+        });
+    };
     const auto make = [](const JavaArguments&) {
         return JavaValue(JavaObject(
             "com.telvo.tlgamesdk.TLGameServ",
@@ -82,24 +93,24 @@ void ProvideCloudPhone() {
                   return JavaValue();
               }},
              {"sendTLGCustomDataToTelvoApp", [](const JavaArguments& with) {
-                  heard.Add(with.At<std::string>(0));
+                  const auto& request = with.At<std::string>(0);
+                  heard.Add(request);
+                  if (request.find("GET_LOGIN_INFO") != request.npos)
+                      say(R"({"type":"LOGIN_INFO","data":{"sessionKavro":")" + session + R"("}})");
                   return JavaValue();
               }}}));
     };
-    engine::java::Provide("com.telvo.tlgamesdk.TLGameServ",
-                          {{"new", make},
-                           {"become",
-                            [](const JavaArguments& with) {
-                                isCloudPhone = with.At<bool>(0);
-                                return JavaValue();
-                            }},
-                           {"heard", heard.Reader()},
-                           {"say", [](const JavaArguments& with) {
-                                OnSdkThread([text = with.At<std::string>(0)] {
-                                    if (listener) listener.Call("onGetOpJsonFromTelvoApp", text);
-                                });
-                                return JavaValue();
-                            }}});
+    engine::java::Provide("com.telvo.tlgamesdk.TLGameServ", {{"new", make},
+                                                             {"become",
+                                                              [](const JavaArguments& with) {
+                                                                  isCloudPhone = with.At<bool>(0);
+                                                                  return JavaValue();
+                                                              }},
+                                                             {"heard", heard.Reader()},
+                                                             {"say", [](const JavaArguments& with) {
+                                                                  say(with.At<std::string>(0));
+                                                                  return JavaValue();
+                                                              }}});
 }
 
 void ProvideStatistics() {

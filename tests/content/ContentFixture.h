@@ -3,13 +3,14 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "client/facade/scene/Carousel.h"
-#include "client/facade/scene/Mascot.h"
+#include "client/facade/Assembly.h"
 #include "client/player/laser/EventSystemGUIProvider.h"
 #include "client/scene/Assembly.h"
 #include "engine/assets/Content.h"
+#include "engine/audio/AudioSource.h"
 #include "engine/base/Log.h"
 #include "engine/base/Settings.h"
+#include "engine/media/VideoPlayer.h"
 #include "engine/physics/Physics.h"
 #include "engine/render/Drawing.h"
 #include "engine/render/animation/Animator.h"
@@ -20,6 +21,7 @@
 #include "outside/logic/hotfix/boards/Boards.h"
 #include "outside/logic/hotfix/boards/SpaceSign.h"
 #include "outside/logic/hotfix/figure/Figure.h"
+#include "outside/logic/hotfix/figure/Townsman.h"
 #include "outside/logic/hotfix/talk/ShowScreen.h"
 
 /// An application with what the build ships. Whatever its loading complains about fails the test.
@@ -27,11 +29,13 @@ class ContentTest : public testing::Test {
 protected:
     ContentTest() {
         engine::Settings::Get().content = BUILD_FOLDER "/content";
+        engine::Settings::Get().headless = true;
         app.clock.SetManual();
         m_sink = engine::Logger::Shared().SetSink([](engine::Severity severity, std::string_view line) {
             if (severity != engine::Severity::Log) ADD_FAILURE() << line;
         });
         engine::assets::Start(app);
+        engine::audio::Start(app);
         engine::physics::Start(app);
         engine::animation::Start(app);
         engine::render::RegisterRenderTypes();
@@ -40,17 +44,19 @@ protected:
         Telvo::Zuzi::QEL::SCSceneLoader::RegisterSceneTypes();
         engine::ComponentType::Register<Hotfix::Figure>();
         engine::ComponentType::Register<Hotfix::ShowScreen>();
+        engine::ComponentType::Register<Hotfix::Townsman>();
         engine::ComponentType::Register<Hotfix::NewsBoard>();
         engine::ComponentType::Register<Hotfix::ShopSign>();
         engine::ComponentType::Register<Hotfix::SpaceSign>();
         engine::ComponentType::Register<engine::WebPage>();
         engine::ComponentType::Register<engine::VideoPlayer>();
-        engine::ComponentType::Register<nollo_jiqiren_controller>();
-        engine::ComponentType::Register<BezierController>();
-        engine::ComponentType::Register<Item>();
+        Telvo::VR::Vask::RegisterFacadeTypes();
         engine::ComponentType::Register<Telvo::VR::AddEventSystemGUI>();
     }
-    ~ContentTest() override { engine::Logger::Shared().SetSink(m_sink); }
+    ~ContentTest() override {
+        engine::audio::Stop();
+        engine::Logger::Shared().SetSink(m_sink);
+    }
 
     engine::Application app;
 

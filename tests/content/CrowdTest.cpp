@@ -37,23 +37,26 @@ TEST_F(CrowdTest, SpectatorsSitUprightOnTheirChairs) {
         EXPECT_NEAR(bounds.centre.y - bounds.extents.y, 0, 0.02f) << "feet on the floor";
         EXPECT_NEAR(bounds.centre.y + bounds.extents.y, 1.4f, 0.25f);
         EXPECT_LT(bounds.centre.z, 0) << "knees to the stage";
-        EXPECT_LT(body->GetComponent<ECS_GPUSkinMesh>()->Lods.at(2)->VertexCount(), 1500u);
+        const auto& levels = body->GetComponent<ECS_GPUSkinMesh>()->Lods;
+        EXPECT_NEAR(static_cast<double>(levels.at(1)->VertexCount()), 1500, 150);
+        EXPECT_NEAR(static_cast<double>(levels.at(2)->VertexCount()), 400, 40);
         person->Destroy();
     }
 }
 
 TEST_F(CrowdTest, SheetsHaveAllThatTheCrowdsAskFor) {
     for (int group = 1; group <= 6; ++group) {
-        const auto texts = Resources::LoadAll<TextFile>(Format("atlas{0}", group));
-        const auto sheets = Resources::LoadAll<Texture>(Format("atlas{0}", group));
+        const auto texts = Resources::List<TextFile>(Format("atlas{0}", group));
+        const auto sheets = Resources::List<Texture>(Format("atlas{0}", group));
         ASSERT_EQ(texts.size(), 8u);
         ASSERT_EQ(sheets.size(), texts.size());
         for (size_t i = 0; i < texts.size(); ++i) {
-            const Atlas atlas = Atlas::CreateAtlas(texts[i]->Text());
+            const Atlas atlas = Atlas::CreateAtlas(Resources::Load<TextFile>(texts[i])->Text());
             ASSERT_EQ(atlas.animations.size(), 5u);
             const int cells = atlas.animations.back().end + 1, rows = (cells + atlas.nCol - 1) / atlas.nCol;
-            EXPECT_EQ(sheets[i]->Width(), atlas.nCol * (atlas.rect[2] - atlas.rect[0] + 2));
-            EXPECT_EQ(sheets[i]->Height(), rows * (atlas.rect[3] - atlas.rect[1] + 2));
+            const auto sheet = Resources::Load<Texture>(sheets[i]);
+            EXPECT_EQ(sheet->Width(), atlas.nCol * (atlas.rect[2] - atlas.rect[0] + 2));
+            EXPECT_EQ(sheet->Height(), rows * (atlas.rect[3] - atlas.rect[1] + 2));
         }
     }
     CodeBook::CodeBook& book = CodeBook::CodeBook::instance();

@@ -7,7 +7,6 @@
 #include "client/player/teleport/Assembly.h"
 #include "client/player/teleport/TeleportArea.h"
 #include "client/player/teleport/TeleportReflection.h"
-#include "engine/audio/AudioSource.h"
 #include "engine/base/JsonMapping.h"
 #include "engine/device/Files.h"
 #include "engine/render/Camera.h"
@@ -235,7 +234,6 @@ class TargetsTest : public PlazaTest {
 protected:
     TargetsTest() {
         ui::Start(app);
-        audio::Start(app);
         Telvo::APPFramework::InputSDK::RegisterRigTypes();
         Telvo::APPFramework::InputSDK::RegisterTeleportTypes();
         const auto load =
@@ -246,7 +244,6 @@ protected:
         // Nobody wears a headset here.
         targets->Find("MoveTeleport")->Destroy();
     }
-    ~TargetsTest() override { audio::Stop(); }
 
     /// What a thing that falls there meets first.
     template <typename T>

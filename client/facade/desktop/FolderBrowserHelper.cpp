@@ -54,6 +54,8 @@ std::string ChooseFile(const std::string& fileName, const std::string& filter) {
 
 }  // namespace
 
+bool FolderBrowserHelper::HasDialogs() { return programs::Exists("zenity") || programs::Exists("kdialog"); }
+
 void FolderBrowserHelper::SelectFile(Callback fileExistsCallback, Callback fileNotExistsCallback,
                                      const std::string& fileName, const std::string& filter) {
     // The user takes as long as it takes, so no thread for short work may wait.

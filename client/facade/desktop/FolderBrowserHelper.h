@@ -13,6 +13,8 @@ public:
     // What may be chosen: a name, then the patterns, with a NUL between them.
     static const std::string IMAGEFILTER, ALLFILTER;
 
+    /// Whether the desktop has such windows.
+    static bool HasDialogs();
     /// Lets the user choose a file, and goes on meanwhile. The first hears of one that exists; the other one
     /// of a path where nothing is, and of an empty one when nothing was chosen.
     static void SelectFile(Callback fileExistsCallback, Callback fileNotExistsCallback,

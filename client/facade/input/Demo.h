@@ -1,6 +1,7 @@
 #pragma once
 
 #include "client/player/rig/Teleport.h"
+#include "engine/physics/Collider.h"
 
 // For scenes in which things are thrown: these hold what a script of the scene reads and sets.
 
@@ -11,6 +12,7 @@ public:
     float ChargingRate = 3, MaxThrowSpeed = 10, ThrowInitDistance = 0.3f;
     engine::Ref<engine::SceneObject> ThrowInfo;
 
+    engine::Maybe<engine::Rigidbody> rb() const { return GetComponent<engine::Rigidbody>(); }
     bool Attached() const { return false; }
     bool Charging() const { return false; }
     float Speed() const { return 0; }

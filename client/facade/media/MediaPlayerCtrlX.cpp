@@ -2,6 +2,7 @@
 
 #include "client/facade/media/Domains.h"
 #include "client/facade/sound/AudioManager.h"
+#include "engine/base/Log.h"
 
 namespace Telvo::VR::Vask {
 
@@ -45,7 +46,13 @@ void MediaPlayerCtrlX::RegisterSound() {
                                                            Global::SoundType::Sound_Player);
 }
 
-bool MediaPlayerCtrlX::Allows(const std::string& address) const { return IsAllowedToPlay(address); }
+bool MediaPlayerCtrlX::Allows(const std::string& address) const {
+    if (IsAllowedToPlay(address)) return true;
+    if (!address.empty())
+        engine::LogWarning("{0} may not play {1}", Owner().Name(),
+                           Zuzi::QEL::MediaPlayer::WithoutQuery(address));
+    return false;
+}
 
 void MediaPlayerCtrlX::LoadWithSeek(const std::string& address, int64_t positionInMilliSeconds) {
     if (!Allows(address)) return;
@@ -54,7 +61,8 @@ void MediaPlayerCtrlX::LoadWithSeek(const std::string& address, int64_t position
 }
 
 void MediaPlayerCtrlX::Play() {
-    RegisterSound();
+    // Better too loud than not at all.
+    engine::Guarded("The film's volume", [this] { RegisterSound(); });
     Base::Play();
 }
 

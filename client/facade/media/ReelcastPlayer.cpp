@@ -1,6 +1,5 @@
 #include "client/facade/media/ReelcastPlayer.h"
 
-#include "client/facade/media/Domains.h"
 #include "engine/base/Errors.h"
 #include "engine/base/Log.h"
 
@@ -13,13 +12,6 @@ void ChangeMonitor::SetStreamingUrl(const std::string& value) {
 namespace Telvo::VR::Vask::Conference {
 
 // --- The picture
-
-void MovieTexture::OnStarted() {
-    if (targets.empty()) targets = {engine::Ref<engine::SceneObject>(&Owner())};
-    Base::OnStarted();
-}
-
-bool MovieTexture::Allows(const std::string& address) const { return IsAllowedToPlay(address); }
 
 void MovieTexture::LoadMovie(const std::string& address) {
     if (!Allows(address)) throw engine::InvalidArgumentError("this address may not be played");

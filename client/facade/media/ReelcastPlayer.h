@@ -4,7 +4,7 @@
 #include <string>
 
 #include "client/facade/NetworkObject.h"
-#include "client/media/MetaMediaPlayer.h"
+#include "client/facade/media/FilmScreen.h"
 #include "engine/base/JsonData.h"
 
 /// Holds an address, and says when it becomes another one.
@@ -26,18 +26,13 @@ enum class StreamAudioMode : int32_t { ORIGINAL = 0, HEADSET, SPEAKER };
 enum class StreamResolutionMode : int32_t { HIGH360 = 0, MEDIUM360, LOW360, COMBINED };
 
 /// Shows a film or stream on its own object.
-class MovieTexture : public Zuzi::QEL::MediaPlayer::MetaMediaPlayer {
-    using Base = Zuzi::QEL::MediaPlayer::MetaMediaPlayer;
-
+class MovieTexture : public FilmScreen {
 public:
     const std::string& FileName() const { return url; }
     /// Plays it from its beginning. Throws an InvalidArgumentError for an address that may not be played.
     void LoadMovie(const std::string& address);
 
-    bool Allows(const std::string& address) const override;
-    void OnStarted() override;
-
-    BOOST_DESCRIBE_CLASS(MovieTexture, (Base), (), (), ())
+    BOOST_DESCRIBE_CLASS(MovieTexture, (FilmScreen), (), (), ())
 };
 
 /// The screen of a hall: shows one of the streams that the hall's object in the world names, by view, sound

@@ -23,3 +23,11 @@ public:
 
     BOOST_DESCRIBE_CLASS(GPUAvatarBinder, (engine::Component), (animator, avatar, lists, anim), (), ())
 };
+
+/// One that sits down.
+class TestAvatar : public GPUAvatarBinder {
+public:
+    TestAvatar() { anim = "sit_down_2"; }
+
+    BOOST_DESCRIBE_CLASS(TestAvatar, (GPUAvatarBinder), (), (), ())
+};

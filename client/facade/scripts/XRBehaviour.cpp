@@ -8,7 +8,8 @@ namespace Host = APPFramework::Utility;
 
 void XRBehaviourOrbix::OnCreated() {
     Host::TryAttach(*this, [this] {
-        Host::AttachInner<XRBehaviour>(*this);
+        const std::string fault = Host::AttachInner<XRBehaviour>(*this);
+        if (!fault.empty()) APPFramework::Utility::LoggerUtils::Log(fault);
         Owner().SetActive(true);
     });
 }

@@ -4,7 +4,7 @@
 #include "client/framework/modules/XRBehaviour.h"
 
 // Scripts whose classes come with a module. A scene names the class in a placeholder, which attaches it when
-// the object wakes up. See ScriptBehaviour for what a script may override.
+// the object wakes up. See ScriptNotices for what a script may override.
 //
 //     class Greeter : public Telvo::VR::Vask::XRBehaviour {
 //     public:

@@ -18,7 +18,10 @@ enum class AudioOrigin : int32_t {
     /// The object sounds while it is switched on.
     AudioInObject = 3,
 };
+BOOST_DESCRIBE_ENUM(AudioOrigin, AudioSource, VideoPlayer, BasePlayer, AudioInObject)
+
 enum class SoundType : int32_t { Sound_Background = 0, Sound_Effect, Sound_Player, Sound_RTC_AI };
+BOOST_DESCRIBE_ENUM(SoundType, Sound_Background, Sound_Effect, Sound_Player, Sound_RTC_AI)
 
 /// Knows how one kind of sound gets louder. Does nothing once that sound is gone.
 class AudioProvider {

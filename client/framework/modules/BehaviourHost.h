@@ -30,12 +30,12 @@ public:
         const engine::ScriptType* script = ServiceManager::Get<Manager>()->GetHotfixType(m_name);
         m_type = script ? script->Component() : nullptr;
     }
-    bool Knows() const { return m_type != nullptr; }
     /// None when there is no such class or it's no component.
     engine::Component* Add() const { return m_type ? m_object.AddComponent(*m_type).Get() : nullptr; }
-    /// With the class's name, and its type's.
-    void Log(const char* format) const {
-        LoggerUtils::Log(engine::Format(format, m_name, m_type ? m_type->Name() : ""));
+    bool Knows() const { return m_type != nullptr; }
+    /// For the log: what is wrong, with the class's name and its type's.
+    std::string Fault(const char* what) const {
+        return engine::Format("{0} {1} obj {2}", what, m_name, m_type ? m_type->Name() : "");
     }
 
 private:
@@ -51,15 +51,14 @@ void AttachKept(Host& host) {
     const ScriptMaker<Protocol::IAssetsManager> maker(host);
     // The script wakes up only after it knows its host.
     host.Owner().SetActive(false);
-    if (!maker.Knows()) maker.Log("XRBehaviourOrbix wrong type {0} obj {1}");
     engine::Component* added = maker.Add();
-    if (!added) added = maker.Add();
     auto* behaviour = dynamic_cast<Behaviour*>(added);
     if (behaviour)
         behaviour->BaseMono = &host;
     else
-        maker.Log(dynamic_cast<Inner*>(added) ? "XRBehaviourOrbix okwrong {0} obj {1}"
-                                              : "XRBehaviourOrbix wrong {0} obj {1}");
+        LoggerUtils::Log(maker.Fault(!maker.Knows()                ? "XRBehaviourOrbix wrong type"
+                                     : dynamic_cast<Inner*>(added) ? "XRBehaviourOrbix okwrong"
+                                                                   : "XRBehaviourOrbix wrong"));
     host.GenClass = behaviour;
     host.Owner().SetActive(true);
 }
@@ -76,7 +75,7 @@ Behaviour* FetchKept(Host& host) {
     const ScriptMaker<Protocol::IAssetsManager> maker(host);
     auto* behaviour = dynamic_cast<Behaviour*>(maker.Add());
     if (!behaviour) {
-        maker.Log("inner XRBehaviourOrbix wrong {0} obj {1}");
+        LoggerUtils::Log(maker.Fault("inner XRBehaviourOrbix wrong"));
         return nullptr;
     }
     behaviour->BaseMono = &host;
@@ -85,18 +84,17 @@ Behaviour* FetchKept(Host& host) {
     return host.GenClass.Get();
 }
 
-/// Of a host for the client's own package. False when the class isn't of the family; the object is still off.
+/// Of a host for the client's own package. Answers what is wrong, or nothing; the object is still off.
 template <typename Behaviour, typename Host>
-bool AttachInner(Host& host) {
+std::string AttachInner(Host& host) {
     const ScriptMaker<Protocol::IInternalAssetsManager> maker(host);
     host.Owner().SetActive(false);
-    if (!maker.Knows()) maker.Log("inner XRBehaviourOrbix wrong type {0} obj {1}");
     auto* behaviour = dynamic_cast<Behaviour*>(maker.Add());
-    if (behaviour)
-        behaviour->BaseMono = &host;
-    else
-        maker.Log("inner XRBehaviourOrbix wrong {0} obj {1}");
-    return behaviour != nullptr;
+    if (!behaviour)
+        return maker.Fault(maker.Knows() ? "inner XRBehaviourOrbix wrong"
+                                         : "inner XRBehaviourOrbix wrong type");
+    behaviour->BaseMono = &host;
+    return {};
 }
 
 }  // namespace Telvo::APPFramework::Utility

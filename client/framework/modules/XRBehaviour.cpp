@@ -19,8 +19,8 @@ namespace Internal {
 
 void InternalXRBehaviourOrbix::OnCreated() {
     Utility::TryAttach(*this, [this] {
-        if (!Utility::AttachInner<InternalXRBehaviour>(*this))
-            throw Core::CoreException("The class is no InternalXRBehaviour");
+        const std::string fault = Utility::AttachInner<InternalXRBehaviour>(*this);
+        if (!fault.empty()) throw Core::CoreException(fault);
         Owner().SetActive(true);
     });
 }

@@ -3,24 +3,14 @@
 #include <string>
 #include <vector>
 
-#include "engine/physics/Physics.h"
-#include "engine/scene/SceneObject.h"
+#include "client/framework/modules/ScriptRelays.h"
 
 namespace Telvo::APPFramework::Utility {
 
-/// A component that hears of UI events on its object and below. They go to the nearest listener first, and
-/// stop at the first that answers false.
-class IUIEventListener {
-public:
-    virtual ~IUIEventListener() = default;
-    virtual bool OnUIEventListener(const std::string& EventType, engine::SceneObject& go) = 0;
-};
-
-/// What the behaviours of both families have in common: scripts override what they need of this, of
-/// engine::Component and of engine::ContactListener. For pointers, images and the like they add the engine's
-/// interface to their own class.
+/// What the behaviours of all families have in common. Scripts override what they need of ScriptNotices and
+/// engine::Component.
 template <typename Host>
-class ScriptBehaviour : public engine::Component, public engine::ContactListener, public IUIEventListener {
+class ScriptBehaviour : public ScriptNotices {
 public:
     /// What attached it, with data from the scene; set before the first callback. None when it was added by
     /// code.
@@ -28,9 +18,12 @@ public:
 
     /// Called once by XRBehaviourOrbix::DllClass().
     virtual void Init() {}
-    bool OnUIEventListener(const std::string&, engine::SceneObject&) override { return true; }
 
-    BOOST_DESCRIBE_CLASS(ScriptBehaviour, (engine::Component), (BaseMono), (), ())
+    /// What the engine makes of a script; see ScriptRelays.h.
+    template <typename T>
+    using Made = relays::ConnectedTo<T>;
+
+    BOOST_DESCRIBE_CLASS(ScriptBehaviour, (ScriptNotices), (BaseMono), (), ())
 };
 
 /// Something in the scene that a script refers to.

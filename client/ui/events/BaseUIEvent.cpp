@@ -8,7 +8,11 @@ void BaseUIEvent::BubbleEvent(const std::string& eventType, engine::SceneObject&
     // A listener may destroy what the event comes through; then there is nowhere to go on.
     for (engine::Ref<engine::SceneObject> object = &Owner(); object;) {
         const auto listener = object->GetComponent<APPFramework::Utility::IUIEventListener>();
-        if (listener && !listener->OnUIEventListener(eventType, go)) {
+        bool travelsOn = true;
+        if (listener)
+            engine::Guarded(eventType + " on \"" + object->Name() + "\"",
+                            [&] { travelsOn = listener->OnUIEventListener(eventType, go); });
+        if (!travelsOn) {
             engine::LogInfo("{0}", go.Name());
             return;
         }

@@ -4,6 +4,8 @@
 #include <cmath>
 
 #include "client/venue/seats/CustomSeats.h"
+#include "engine/assets/Resources.h"
+#include "engine/base/Log.h"
 #include "engine/base/Random.h"
 #include "engine/scene/Application.h"
 
@@ -12,7 +14,9 @@ void HelloParticle::OnStarted() {
     if (!renderer || seatsCols < 1 || seatsRows < 1) return;
     const auto columns = static_cast<size_t>(seatsCols);
     seatStatus.resize(columns * static_cast<size_t>(seatsRows));
-    m_triangles = Triangles(*renderer, "colorSeatSpriteSheet", seatStatus.size());
+    const auto sheet = engine::Resources::Load<engine::Texture>("colorSeatSpriteSheet");
+    if (!sheet) engine::LogError("The people of {0} have no pictures", Owner().Name());
+    m_triangles = Triangles(*renderer, sheet, seatStatus.size());
     const float width = 1 / static_cast<float>(spriteSheetItemsCols);
     const float height = 1 / static_cast<float>(spriteSheetItemsRows);
     const float middle = static_cast<float>(std::max(seatsCols - 1, 1)) * 0.5f;

@@ -3,15 +3,14 @@
 #include <algorithm>
 #include <cmath>
 
+#include "client/venue/particles/RenderParticlesManager.h"
 #include "client/venue/seats/CustomSeats.h"
-#include "client/venue/seats/RegionMapProcessor.h"
 #include "engine/base/Log.h"
 #include "engine/base/Random.h"
 #include "engine/scene/Application.h"
 
 namespace {
 
-constexpr auto Sheet = "colorSeatSpriteSheet2";
 /// Seats in a row of the hall.
 constexpr int HallColumns = 46;
 
@@ -35,15 +34,18 @@ void Dress(animatorStatus& status, PositionInfo& pose, bool first) {
 
 }  // namespace
 
-void RenderParticles::Init(engine::Component& manager, RegionMapProcessor::RegionMapProcessor& regionproc) {
+void RenderParticles::Init(RenderParticlesManager& manager,
+                           RegionMapProcessor::RegionMapProcessor& regionproc) {
     const auto renderer = GetComponent<engine::Renderer>();
     if (!renderer) return engine::LogError("{0} has no renderer for its people", Owner().Name());
     m_manager = &manager;
     m_regions = &regionproc;
     ifFirstUpdateAction = true;
+    // Blocks take turns, or one frame would have the work of all.
+    frameCounter = std::max(groupid, 0);
     SeatPeople();
 
-    m_triangles = Triangles(*renderer, Sheet, states.size());
+    m_triangles = Triangles(*renderer, manager.Sheet(), states.size());
     for (size_t k = 0; k < states.size(); ++k) {
         const float size =
             poses[k].sizeScaleParameter * (seatResizeSineParameter + sin_[k] * (1 - seatResizeSineParameter));
@@ -78,6 +80,7 @@ void RenderParticles::SeatPeople() {
         pose.f1 = pose.f2 = 1;
         states[k].initSpriteIndex = SheetColumn(seat.i, cols) + cols * engine::Random::Range(0, rows);
         states[k].seatId = seat.id;
+        states[k].progi = std::max(groupid, 0) % std::max(animationL, 1);
         sin_[k] = std::sin(static_cast<float>(k));
         cos_[k] = std::cos(static_cast<float>(k));
     }
@@ -100,6 +103,10 @@ void RenderParticles::FollowControl() {
     Transform().SetLocalScale(place.LocalScale());
 }
 
+void RenderParticles::OnDestroyed() {
+    if (m_manager) m_manager->Forget(*this);
+}
+
 void RenderParticles::OnFrame() {
     if (!working) return;
     if (!m_manager) return StopRendering();
@@ -111,8 +118,9 @@ void RenderParticles::OnFrame() {
 }
 
 void RenderParticles::StepPeople() {
+    if (!m_regions->Told()) return;
     for (size_t k = 0; k < states.size(); ++k) {
-        if (states[k].progi != 0) continue;
+        if (states[k].progi != 0 && !ifFirstUpdateAction) continue;
         const int32_t before = states[k].vstate;
         m_regions->updateAction(states[k], poses[k], ifFirstUpdateAction);
         Dress(states[k], poses[k], ifFirstUpdateAction);

@@ -10,6 +10,7 @@
 namespace RegionMapProcessor {
 class RegionMapProcessor;
 }
+class RenderParticlesManager;
 
 /// Draws a block of the hall: one mesh, in which each person is a triangle with a picture on it.
 ///
@@ -41,13 +42,16 @@ public:
     std::vector<animatorStatus> states;
     std::vector<PositionInfo> poses;
 
-    /// The seats' regions stay with their manager, which has to outlive the work.
-    void Init(engine::Component& manager, RegionMapProcessor::RegionMapProcessor& regionproc);
+    /// The seats' regions stay with their manager.
+    void Init(RenderParticlesManager& manager, RegionMapProcessor::RegionMapProcessor& regionproc);
+    /// Whoever should be there from the start is.
+    bool Filled() const { return !working || every_n_frame_update == 0 || !ifFirstUpdateAction; }
     void StartWaveFront() { inwaveeffect = true; }
     void StopWaveFront() { inwaveeffect = false; }
     void StopRendering() { working = false; }
 
     void OnFrame() override;
+    void OnDestroyed() override;
 
     BOOST_DESCRIBE_CLASS(RenderParticles, (engine::Component),
                          (num, cols, rows, groupid, controlObj, every_n_frame_update, animationL, seatSpacing,
@@ -62,7 +66,7 @@ private:
     void StepPeople();
     void ShowPicture(size_t person);
 
-    engine::Ref<engine::Component> m_manager;
+    engine::Ref<RenderParticlesManager> m_manager;
     RegionMapProcessor::RegionMapProcessor* m_regions = nullptr;
     Triangles m_triangles;
     /// Of each person's number: one sine a frame is enough then.

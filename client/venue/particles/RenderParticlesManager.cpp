@@ -1,19 +1,21 @@
 #include "client/venue/particles/RenderParticlesManager.h"
 
-#include <array>
+#include <algorithm>
 
 #include "client/core/objects/NetworkObject.h"
+#include "client/venue/FrameShare.h"
 #include "client/venue/particles/RenderParticles.h"
 #include "client/venue/quads/BrightnessSaturationAndContrast.h"
 #include "client/venue/seats/HeadCounts.h"
+#include "engine/assets/Resources.h"
 #include "engine/base/Log.h"
+#include "engine/scene/Background.h"
 #include "engine/scene/MessageBus.h"
 #include "engine/scene/Scenes.h"
 
 namespace {
 
 engine::Ref<RenderParticlesManager> g_instance;
-constexpr size_t Regions = 48;
 
 }  // namespace
 
@@ -24,26 +26,63 @@ void RenderParticlesManager::OnStarted() {
     Init();
 }
 
+void RenderParticlesManager::OnEnabled() {
+    // The session hides the world's objects until the world tells of them, which ends their tasks.
+    if (working && !ifInited) Init();
+}
+
 void RenderParticlesManager::Init(const std::string& seatdatastring) {
     g_instance = this;
+    m_setup.Stop();
+    ifInited = false;
     renderParticlesList.clear();
     for (RenderParticles* block : engine::Scenes::Get().FindAll<RenderParticles>())
         renderParticlesList.emplace_back(block);
-    regionproc.init(seatdatastring);
-    StartTask(InitBlocks());
+    // Its space is gone, and this object has stayed.
+    if (renderParticlesList.empty()) return;
+    m_setup = StartTask(InitBlocks(seatdatastring));
 }
 
-engine::Task<> RenderParticlesManager::InitBlocks() {
+engine::Task<> RenderParticlesManager::InitBlocks(std::string seatdatastring) {
+    const auto pictures = engine::Resources::LoadAsync<engine::Texture>("colorSeatSpriteSheet2");
+    if (!regionproc.inited) {
+        const auto hall = engine::Background([text = std::move(seatdatastring)] {
+            RegionMapProcessor::RegionMapProcessor regions;
+            regions.init(text);
+            return regions;
+        });
+        regionproc = co_await hall;
+        if (!m_heads.empty()) regionproc.receiveHeatmap(m_heads, m_clapping);
+    }
+    co_await pictures;
+    m_sheet = pictures->Result();
+    if (!m_sheet) engine::LogError("The people of the high stands stay away: {0}", pictures->Error());
     for (size_t i = 0; i < renderParticlesList.size(); ++i) {
-        if (renderParticlesList[i]) renderParticlesList[i]->Init(*this, regionproc);
-        co_await engine::NextFrame();
+        renderParticlesList[i]->Init(*this, regionproc);
+        if (FrameShare::UsedUp()) co_await engine::NextFrame();
     }
     ifInited = true;
 }
 
+bool RenderParticlesManager::Filled() const {
+    return ifInited &&
+           std::ranges::all_of(renderParticlesList, [](const auto& block) { return block->Filled(); });
+}
+
+void RenderParticlesManager::Forget(const RenderParticles& block) {
+    std::erase(renderParticlesList, &block);
+    if (!renderParticlesList.empty()) return;
+    m_setup.Stop();
+    ifInited = false;
+    regionproc = {};
+    m_sheet = nullptr;
+}
+
 void RenderParticlesManager::UpdateHeatMap(const std::vector<int32_t>& heatmap,
                                            const std::vector<int32_t>& actionmap) {
-    regionproc.receiveHeatmap(heatmap, actionmap);
+    m_heads = heatmap;
+    m_clapping = actionmap;
+    if (regionproc.inited) regionproc.receiveHeatmap(heatmap, actionmap);
 }
 
 void RenderParticlesManager::StartWaveFront() {
@@ -78,7 +117,8 @@ void RenderParticlesManager::SetCameraPos(engine::Vector3 position) {
 }
 
 void RenderParticlesManager::TestHeatMap() {
-    UpdateHeatMap(std::vector<int32_t>(Regions, test0 % 2 == 0 ? 500 : 200), std::vector<int32_t>(Regions));
+    UpdateHeatMap(std::vector<int32_t>(HighStands, test0 % 2 == 0 ? 500 : 200),
+                  std::vector<int32_t>(HighStands));
     ++test0;
 }
 
@@ -117,15 +157,17 @@ void RenderParticlesManagerHandler::OnReceiveVarPool(
     const Telvo::VR::Vask::NetworkObject::CoreObject::VarPoolRecord& data, uint64_t) {
     const auto manager = GetComponent<RenderParticlesManager>();
     if (!data || !manager || !data->AllVars.contains(HeatVariable)) return;
+    const auto* text = std::get_if<std::string>(&data->GetVar(HeatVariable));
     std::vector<int32_t> heatmap;
     try {
-        const auto* text = std::get_if<std::string>(&data->GetVar(HeatVariable));
         if (!text) throw engine::JsonError("it is no text");
-        heatmap = ReadHeadCounts(*text, 0, static_cast<int32_t>(Regions));
+        heatmap = ReadHeadCounts(*text, 0, HighStands);
     } catch (const engine::JsonError& error) {
         return engine::LogError("The head counts of the audience can't be read: {0}", error.what());
     }
-    manager->UpdateHeatMap(heatmap, std::vector<int32_t>(Regions));
+    manager->UpdateHeatMap(heatmap, std::vector<int32_t>(heatmap.size()));
+    m_headCounts = *text;
+    onHeadCounts.Raise();
 }
 
 void RenderParticlesManagerHandler::NewConferencePlayWave() {

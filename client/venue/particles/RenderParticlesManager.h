@@ -29,9 +29,12 @@ public:
     /// The one that was initialised last; none when it is gone.
     static engine::Maybe<RenderParticlesManager> instance();
 
-    /// Finds the blocks and gives them their people, one block a frame.
+    /// Finds the blocks and gives them their people over the next frames.
     void Init(const std::string& seatdatastring = {});
+    /// Also before the seats are there: they hear of it then.
     void UpdateHeatMap(const std::vector<int32_t>& heatmap, const std::vector<int32_t>& actionmap);
+    /// Everybody who should be there from the start can be seen.
+    bool Filled() const;
     /// A wave runs through the audience, again and again.
     void StartWaveFront();
     void StopWaveFront();
@@ -42,6 +45,10 @@ public:
     engine::Transform* PlayerTrans() const { return m_playerTrans.Get(); }
     engine::Vector3 CameraPos() const;
     void SetCameraPos(engine::Vector3 position);
+    /// The pictures of all people.
+    const engine::Asset<engine::Texture>& Sheet() const { return m_sheet; }
+    /// A block goes. Without blocks nobody needs the seats any more.
+    void Forget(const RenderParticles& block);
     float Render3DRange() const { return render3DRange; }
 
     /// Fuller and emptier in turns, for trying things.
@@ -49,16 +56,20 @@ public:
     engine::Task<> TestProduction();
 
     void OnStarted() override;
+    void OnEnabled() override;
 
     BOOST_DESCRIBE_CLASS(RenderParticlesManager, (engine::Component),
                          (m_mainCamera, m_playerTrans, render3DRange, bs, brightness, saturation, contrast),
                          (), ())
 
 private:
-    engine::Task<> InitBlocks();
+    engine::Task<> InitBlocks(std::string seatdatastring);
 
-    /// Some may be gone with their scene.
     std::vector<engine::Ref<RenderParticles>> renderParticlesList;
+    engine::Asset<engine::Texture> m_sheet;
+    engine::TaskHandle m_setup;
+    /// What the world wants of seats that aren't there yet.
+    std::vector<int32_t> m_heads, m_clapping;
     int test0 = 0;
 };
 
@@ -68,6 +79,9 @@ class RenderParticlesManagerHandler : public engine::Component {
 public:
     /// The world's variable with the head counts; see ReadHeadCounts().
     static constexpr auto HeatVariable = "npc.meeting.area_hot_msg";
+    /// As the world had them last; empty before it has told any.
+    const std::string& HeadCounts() const { return m_headCounts; }
+    engine::Event<> onHeadCounts;
     /// Begin and end the wave around the stands.
     static constexpr engine::Topic<> PlayWave{"newconference_playwave"}, StopWave{"newconference_stopwave"};
 
@@ -84,4 +98,5 @@ private:
     void NewConferenceStopWave();
 
     engine::Subscription m_variables;
+    std::string m_headCounts;
 };

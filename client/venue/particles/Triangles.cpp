@@ -1,18 +1,15 @@
 #include "client/venue/particles/Triangles.h"
 
 #include "client/venue/SeeThrough.h"
-#include "engine/assets/Resources.h"
-#include "engine/base/Log.h"
-#include "engine/render/Texture.h"
 
 using engine::Vector3;
 
-Triangles::Triangles(engine::Renderer& renderer, const char* sheet, size_t people)
-    : m_mesh(engine::Asset<engine::Mesh>::Make(sheet)), m_corners(people * 3), m_cells(people * 3) {
-    const auto texture = engine::Resources::Load<engine::Texture>(sheet);
-    if (!texture) engine::LogError("The picture sheet {0} is missing", sheet);
+Triangles::Triangles(engine::Renderer& renderer, const engine::Asset<engine::Texture>& sheet, size_t people)
+    : m_mesh(engine::Asset<engine::Mesh>::Make(renderer.Owner().Name())),
+      m_corners(people * 3),
+      m_cells(people * 3) {
     if (const auto material = renderer.OwnMaterial()) {
-        material->SetMainTexture(texture);
+        material->SetMainTexture(sheet);
         SeeThrough(*material);
         // The triangles are seen from the stage, which is their back.
         material->SetInteger("_Cull", 0);
@@ -26,8 +23,7 @@ Triangles::Triangles(engine::Renderer& renderer, const char* sheet, size_t peopl
         indices[i + 2] = i + 1;
     }
     m_mesh->SetTriangles(indices);
-    // Without their pictures people would be black.
-    if (texture) renderer.SetMesh(m_mesh);
+    if (sheet) renderer.SetMesh(m_mesh);
 }
 
 void Triangles::Place(size_t person, const Vector3& seat, float scale, const Form& form, float rise) {

@@ -3,6 +3,7 @@
 #include <vector>
 
 #include "engine/render/Renderer.h"
+#include "engine/render/Texture.h"
 
 /// People on seats as triangles that stand on their tips, each with a cell of a picture sheet: its lower left
 /// corner at the foot, its diagonal at the upper edge.
@@ -14,8 +15,9 @@ public:
     };
 
     Triangles() = default;
-    /// Shows so many people on the renderer, whose material becomes one that lets see through.
-    Triangles(engine::Renderer& renderer, const char* sheet, size_t people);
+    /// Shows so many people on the renderer, whose material becomes one that lets see through. Without a
+    /// sheet they would be black: then nobody is shown.
+    Triangles(engine::Renderer& renderer, const engine::Asset<engine::Texture>& sheet, size_t people);
 
     /// On a seat in the hall's own axes: across, backwards, upwards.
     void Place(size_t person, const engine::Vector3& seat, float scale, const Form& form, float rise = 0);

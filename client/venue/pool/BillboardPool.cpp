@@ -49,6 +49,7 @@ float BillboardPool::ViewDistance(const engine::Matrix& m) const {
 }
 
 int32_t BillboardPool::AddUser(const engine::Matrix& m) {
+    if (_mesh || _locations.size() >= MostPeople) return -1;
     _locations.push_back(m);
     return static_cast<int32_t>(_locations.size() - 1);
 }

@@ -20,9 +20,9 @@ public:
     void SetPlayerPosition(const engine::Vector3& position) { _playerPosition = position; }
     /// How badly somebody who stands there would be shown; very when there is no room left.
     float ViewDistance(const engine::Matrix& m) const;
-    /// The quad's number.
+    /// The quad's number; -1 when there is no room left, and once the mesh stands.
     int32_t AddUser(const engine::Matrix& m);
-    /// A new object with all people added so far, turned to the player.
+    /// A new object with all these people, turned to the player. Once.
     engine::SceneObject* BuildMesh();
     /// Counts from the next RefreshMesh() on.
     void SetUserState(int32_t i, int32_t aniID);

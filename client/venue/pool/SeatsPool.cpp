@@ -1,9 +1,13 @@
 #include "client/venue/pool/SeatsPool.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
+#include <map>
 
 #include "client/player/rig/Player.h"
+#include "client/venue/EachPart.h"
+#include "client/venue/FrameShare.h"
 #include "client/venue/behaviours/Adam_Player_NPC.h"
 #include "client/venue/pool/AniMapPlayer.h"
 #include "client/venue/skinning/ECS_GPUAnimator.h"
@@ -29,42 +33,68 @@ const Vector3 Leaning{-20, 180, 0};
 constexpr uint32_t TestLayers = 0x3e00;
 constexpr int CubeLayer = 13;
 
+/// At the end of its name; -1 without one.
+int32_t NumberOf(const std::string& path) {
+    return engine::ParseInteger<int32_t>(path.substr(path.find_last_not_of("0123456789") + 1)).value_or(-1);
+}
+
 }  // namespace
 
 // --- Reading
 
 void SeatsPool::ReadSeats() {
     if (!seats) throw engine::InvalidArgumentError("There is no list of seats");
-    for (const std::string& line : engine::Split(engine::Trim(seats->Text()), "\n")) {
-        const std::vector<std::string> cells = engine::Split(engine::Trim(line), ",");
-        float n[7];
-        for (size_t i = 0; i < 7; ++i) {
-            const auto number = i < cells.size() ? engine::ParseFloat(cells[i]) : std::nullopt;
-            if (!number) throw engine::InvalidArgumentError("The seat \"" + line + "\" can't be read");
-            n[i] = static_cast<float>(*number);
-        }
-        _locations.push_back({.seatID = static_cast<int32_t>(_locations.size()),
+    EachPart(engine::Trim(seats->Text()), '\n', [this](std::string_view line) {
+        std::array<float, 7> n;
+        size_t cells = 0;
+        bool whole = true;
+        EachPart(line, ',', [&](std::string_view cell) {
+            const size_t i = cells++;
+            if (i >= n.size()) return;
+            const auto number = engine::ParseFloat(cell);
+            whole = whole && number;
+            n[i] = number.value_or(0);
+        });
+        if (!whole || cells < n.size())
+            throw engine::InvalidArgumentError("The seat \"" + std::string(line) + "\" can't be read");
+        _locations.push_back({.seatID = SeatId(static_cast<int32_t>(_locations.size())),
                               .position = {n[0], n[1], n[2]},
                               .rotation = engine::Quaternion{n[3], n[4], n[5], n[6]}.Normalised()});
-    }
+    });
 }
 
-void SeatsPool::ReadSheets() {
+engine::Task<> SeatsPool::ReadSheets() {
+    struct Sheet {
+        std::shared_ptr<engine::AssetLoad<engine::TextFile>> about;
+        std::shared_ptr<engine::AssetLoad<engine::Texture>> picture;
+    };
+    std::vector<std::map<int32_t, Sheet>> folders;
     for (int32_t group = 1; group <= atlasNum; ++group) {
         const std::string folder = engine::Format("atlas{0}", group);
-        const auto texts = engine::Resources::LoadAll<engine::TextFile>(folder);
-        const auto textures = engine::Resources::LoadAll<engine::Texture>(folder);
-        if (texts.empty() || texts.size() != textures.size()) {
-            // Nobody knows which belongs to which.
-            engine::LogError("{0}: {1} sheets have {2} descriptions", folder, textures.size(), texts.size());
-            continue;
-        }
+        auto& sheets = folders.emplace_back();
+        for (const std::string& path : engine::Resources::List<engine::TextFile>(folder))
+            sheets[NumberOf(path)].about = engine::Resources::LoadAsync<engine::TextFile>(path);
+        for (const std::string& path : engine::Resources::List<engine::Texture>(folder))
+            sheets[NumberOf(path)].picture = engine::Resources::LoadAsync<engine::Texture>(path);
+    }
+    for (size_t i = 0; i < folders.size(); ++i) {
         auto& pools = _randomBillBoardPools.emplace_back();
-        for (size_t i = 0; i < texts.size(); ++i)
+        if (folders[i].empty()) engine::LogError("There are no sheets in atlas{0}", i + 1);
+        for (const auto& [number, sheet] : folders[i]) {
+            if (sheet.about) co_await sheet.about;
+            if (sheet.picture) co_await sheet.picture;
+            const auto about = sheet.about ? sheet.about->Result() : nullptr;
+            const auto picture = sheet.picture ? sheet.picture->Result() : nullptr;
+            if (!about || !picture) {
+                engine::LogError("atlas{0}: sheet {1} has no {2}", i + 1, number,
+                                 about ? "picture" : "description");
+                continue;
+            }
             engine::Guarded("A sheet of spectators", [&] {
-                pools.push_back(
-                    std::make_unique<BillboardPool>(Atlas::CreateAtlas(texts[i]->Text()), textures[i]));
+                pools.push_back(std::make_unique<BillboardPool>(Atlas::CreateAtlas(about->Text()), picture));
             });
+            if (FrameShare::UsedUp()) co_await engine::NextFrame();
+        }
     }
     std::erase_if(_randomBillBoardPools, [](const auto& pools) { return pools.empty(); });
 }
@@ -83,16 +113,8 @@ void SeatsPool::Clear() {
     _locations.clear();
     _seatsIdx.clear();
     _randomBillBoardPools.clear();
+    m_ownSeat.reset();
     InitComplete = false;
-}
-
-void SeatsPool::Init() {
-    Clear();
-    ReadSeats();
-    ReadSheets();
-    InitComplete = true;
-    m_tasks.push_back(StartTask(RefreshBillboards()));
-    m_tasks.push_back(StartTask(RefillRobots()));
 }
 
 // --- Sitting down
@@ -113,21 +135,23 @@ void SeatsPool::PutChair(Location& seat) {
     seat.chair->SetActive(true);
 }
 
-/// Any, but no twin of somebody near, as far as there are others.
+/// Any that nobody near has. Where all are taken, the one whose twin sits farthest away.
 int SeatsPool::ChooseLook(const Location& seat) const {
     constexpr float Near = 2;
-    constexpr int Attempts = 5;
-    int look = 0;
-    for (int i = 0; i < Attempts; ++i) {
-        look = engine::Random::Range(0, static_cast<int>(animPrefabs.size()));
-        const auto end = _locations.begin() + static_cast<ptrdiff_t>(NearCount());
-        if (std::none_of(_locations.begin(), end, [&](const Location& other) {
-                return other.look == look && &other != &seat &&
-                       Distance(other.position, seat.position) < Near;
-            }))
-            break;
+    std::vector<float> twins(animPrefabs.size(), Near);
+    // Whoever is near the seat is about as far from the player.
+    const auto begin = _locations.begin(), end = begin + static_cast<ptrdiff_t>(NearCount());
+    for (auto other = std::ranges::lower_bound(begin, end, seat.distance - Near, {}, &Location::distance);
+         other != end && other->distance < seat.distance + Near; ++other) {
+        if (other->look < 0 || &*other == &seat) continue;
+        float& twin = twins[static_cast<size_t>(other->look)];
+        twin = std::min(twin, Distance(other->position, seat.position));
     }
-    return look;
+    const float farthest = std::ranges::max(twins);
+    int choice = engine::Random::Range(0, static_cast<int>(std::ranges::count(twins, farthest)));
+    return static_cast<int>(
+        std::ranges::find_if(twins, [&](float twin) { return twin == farthest && choice-- == 0; }) -
+        twins.begin());
 }
 
 void SeatsPool::PutRobot(Location& seat, bool named) {
@@ -136,7 +160,7 @@ void SeatsPool::PutRobot(Location& seat, bool named) {
     const auto any = static_cast<size_t>(seat.look);
     if (!animPrefabs[any]) return;
     seat.animation = engine::Instantiate(animPrefabs[any]->Root(), &Owner());
-    if (named) seat.animation->SetName(engine::Format("{0}_{1}", seat.animation->Name(), seat.seatID));
+    if (named) seat.animation->SetName(engine::Format("{0}_{1}", seat.animation->Name(), seat.seatID.id));
     SitDown(*seat.animation, seat);
     seat.animation->SetActive(true);
     if (const auto animator = seat.animation->GetComponentBelow<ECS_GPUAnimator>())
@@ -145,30 +169,52 @@ void SeatsPool::PutRobot(Location& seat, bool named) {
     seat.statu = SeatStatus::Robot;
 }
 
-void SeatsPool::PlayerLogin(int32_t seatID, SceneObject* playerGo) {
-    Init();
-    if (!playerGo || seatID < 1 || static_cast<size_t>(seatID) > _locations.size()) {
+void SeatsPool::PlayerLogin(SeatNumber seat, SceneObject* playerGo) {
+    Clear();
+    ReadSeats();
+    if (!playerGo || seat.number < 1 || static_cast<size_t>(seat.number) > _locations.size()) {
         Clear();
-        return engine::LogError("There is no seat {0} for the own player", seatID);
+        return engine::LogError("There is no seat {0} for the own player", seat.number);
     }
-    Location& own = _locations[static_cast<size_t>(seatID - 1)];
+    m_ownSeat = seat;
+    Location& own = _locations[static_cast<size_t>(m_ownSeat->id)];
     const Vector3 place = own.position + PlayerOffset - Vector3::Up();
     playerGo->Transform().SetPosition(place);
     own.statu = SeatStatus::RealPerson;
     PutChair(own);
     m_PlayerRoot = &playerGo->Transform();
 
-    for (Location& seat : _locations) seat.distance = Distance(seat.position, place);
+    for (Location& other : _locations) other.distance = Distance(other.position, place);
     std::ranges::sort(_locations, {}, &Location::distance);
     _seatsIdx.resize(_locations.size());
     for (size_t i = 0; i < _locations.size(); ++i)
-        _seatsIdx[static_cast<size_t>(_locations[i].seatID)] = static_cast<int32_t>(i);
+        _seatsIdx[static_cast<size_t>(_locations[i].seatID.id)] = static_cast<int32_t>(i);
+    m_tasks.push_back(StartTask(Fill(place)));
+}
 
+engine::Task<> SeatsPool::Fill(Vector3 player) {
+    co_await PutRobots(true);
+    co_await ReadSheets();
+    co_await PutPictures(player);
+    InitComplete = true;
+    m_tasks.push_back(StartTask(RefreshBillboards()));
+    m_tasks.push_back(StartTask(RefillRobots()));
+}
+
+engine::Task<> SeatsPool::PutRobots(bool named) {
+    // Each puts itself together in the frame after, which takes longer than making it.
+    constexpr int InAFrame = 80;
+    int made = 0;
     for (size_t i = 0; i < NearCount(); ++i) {
-        if (_locations[i].statu == SeatStatus::None) PutRobot(_locations[i], true);
+        if (_locations[i].statu != SeatStatus::None) continue;
+        PutRobot(_locations[i], named);
+        if (++made % InAFrame == 0 || FrameShare::UsedUp()) co_await engine::NextFrame();
     }
+}
+
+engine::Task<> SeatsPool::PutPictures(Vector3 player) {
     for (const auto& pools : _randomBillBoardPools) {
-        for (const auto& pool : pools) pool->SetPlayerPosition(place);
+        for (const auto& pool : pools) pool->SetPlayerPosition(player);
     }
     for (size_t i = NearCount(); i < _locations.size(); ++i) {
         Location& seat = _locations[i];
@@ -176,11 +222,13 @@ void SeatsPool::PlayerLogin(int32_t seatID, SceneObject* playerGo) {
         const auto m = engine::Matrix::Place(seat.position, seat.rotation, Vector3::One());
         seat.pool = GetClosestPool(m);
         if (seat.pool) seat.quadIdx = seat.pool->AddUser(m);
+        if (FrameShare::UsedUp()) co_await engine::NextFrame();
     }
     for (const auto& pools : _randomBillBoardPools) {
         for (const auto& pool : pools) {
             m_crowd.emplace_back(pool->BuildMesh());
             m_crowd.back()->SetParent(&Owner());
+            if (FrameShare::UsedUp()) co_await engine::NextFrame();
         }
     }
 }
@@ -193,26 +241,31 @@ BillboardPool* SeatsPool::GetClosestPool(const engine::Matrix& m) {
         ->get();
 }
 
-SeatsPool::Location* SeatsPool::Find(int32_t seatId) {
-    if (seatId >= 0 && static_cast<size_t>(seatId) < _seatsIdx.size())
-        return &_locations[static_cast<size_t>(_seatsIdx[static_cast<size_t>(seatId)])];
-    engine::LogError("There is no seat {0} yet", seatId);
+const SeatsPool::Location* SeatsPool::Find(SeatId seat) const {
+    if (seat.id >= 0 && static_cast<size_t>(seat.id) < _seatsIdx.size())
+        return &_locations[static_cast<size_t>(_seatsIdx[static_cast<size_t>(seat.id)])];
+    engine::LogError("There is no seat {0} yet", seat.id);
     return nullptr;
 }
 
-void SeatsPool::UserAdd(SceneObject* avatar, int32_t seatId) {
-    Location* seat = Find(seatId);
-    if (!avatar || !seat) return;
-    engine::LogInfo("##### Player Add 4  id:{0}", seatId);
-    avatar->SetName(engine::Format("{0}_{1}", avatar->Name(), seatId));
+SeatAnswer SeatsPool::UserAdd(SceneObject* avatar, SeatId id) {
+    Location* seat = Find(id);
+    if (!avatar || !seat) return SeatAnswer::NoSeat;
+    engine::LogInfo("##### Player Add 4  id:{0}", id.id);
+    avatar->SetName(engine::Format("{0}_{1}", avatar->Name(), id.id));
     const auto place = static_cast<size_t>(seat - _locations.data());
     engine::LogInfo("##### Player Add 5  id:{0}", place);
-    // Somebody else's picture sits there already.
-    if (place >= NearCount()) return avatar->SetActive(false);
-    if (seat->statu == SeatStatus::RealPerson)
-        return engine::LogInfo("##### seatID real persion:{0}", seatId);
+    if (place >= NearCount()) {
+        avatar->SetActive(false);
+        return SeatAnswer::TooFar;
+    }
+    if (seat->statu == SeatStatus::RealPerson) {
+        engine::LogInfo("##### seatID real persion:{0}", id.id);
+        return SeatAnswer::Taken;
+    }
     if (seat->animation) seat->animation->Destroy();
     SitDown(*avatar, *seat);
+    PutChair(*seat);
     if (const auto spectator = avatar->GetComponent<Adam_Player_NPC>()) {
         spectator->SetEnabled(false);
         spectator->PlayAnimation(SittingClip);
@@ -221,30 +274,40 @@ void SeatsPool::UserAdd(SceneObject* avatar, int32_t seatId) {
         animator->SetParameter("isSitdown", 1);
     seat->animation = avatar;
     seat->statu = SeatStatus::RealPerson;
+    seat->look = -1;
+    return SeatAnswer::Seated;
 }
 
-void SeatsPool::UserDelete(int32_t seatId) {
-    Location* seat = Find(seatId);
+void SeatsPool::UserDelete(SeatId id) {
+    Location* seat = Find(id);
     if (!seat) return;
+    if (id == m_ownSeat) return engine::LogError("The own player sits on seat {0}", id.id);
+    if (seat->statu == SeatStatus::Robot && seat->animation) seat->animation->Destroy();
     seat->animation = nullptr;
     seat->statu = SeatStatus::None;
+    seat->look = -1;
 }
 
-SeatStatus SeatsPool::StatusOf(int32_t seatId) const {
-    const auto* seat = const_cast<SeatsPool*>(this)->Find(seatId);
+SeatStatus SeatsPool::StatusOf(SeatId id) const {
+    const Location* seat = Find(id);
     return seat ? seat->statu : SeatStatus::None;
 }
 
-bool SeatsPool::IsVisible(int32_t seatId) const {
-    const auto* seat = const_cast<SeatsPool*>(this)->Find(seatId);
+bool SeatsPool::IsVisible(SeatId id) const {
+    const Location* seat = Find(id);
     return seat && seat->visible;
+}
+
+engine::Maybe<SceneObject> SeatsPool::RobotOn(SeatId id) const {
+    const Location* seat = Find(id);
+    return seat && seat->statu == SeatStatus::Robot ? seat->animation.Get() : nullptr;
 }
 
 // --- Life among them
 
-void SeatsPool::SetUserState(int32_t seatId, int32_t animIdx) {
+void SeatsPool::SetUserState(SeatId id, int32_t animIdx) {
     if (_seatsIdx.empty()) return;
-    const Location* seat = Find(seatId);
+    const Location* seat = Find(id);
     if (!seat) return;
     if (seat->animation) {
         for (AniMapPlayer* player : seat->animation->GetComponentsBelow<AniMapPlayer>())
@@ -255,7 +318,7 @@ void SeatsPool::SetUserState(int32_t seatId, int32_t animIdx) {
 }
 
 engine::Task<> SeatsPool::RefreshBillboards() {
-    std::vector<int32_t> waiting;
+    std::vector<SeatId> waiting;
     for (;;) {
         co_await engine::Seconds(1);
         waiting.clear();
@@ -278,9 +341,7 @@ engine::Task<> SeatsPool::RefreshBillboards() {
 engine::Task<> SeatsPool::RefillRobots() {
     for (;;) {
         co_await engine::Seconds(20);
-        for (size_t i = 0; i < NearCount(); ++i) {
-            if (_locations[i].statu == SeatStatus::None) PutRobot(_locations[i], false);
-        }
+        co_await PutRobots(false);
     }
 }
 

@@ -1,15 +1,27 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <vector>
 
 #include "client/venue/pool/BillboardPool.h"
+#include "client/venue/pool/SeatId.h"
 #include "engine/assets/AssetKinds.h"
 #include "engine/render/Material.h"
 #include "engine/scene/SceneObject.h"
 #include "engine/scene/Scenes.h"
 
 enum class SeatStatus { None = 0, Robot = 1, RealPerson = 2 };
+
+/// What becomes of somebody who wants a seat.
+enum class SeatAnswer {
+    Seated,
+    /// Hidden: a picture sits there.
+    TooFar,
+    /// A real person has it.
+    Taken,
+    NoSeat
+};
 
 /// Fills the seats around the own player: full figures on the nearest, pictures on all others. Real people
 /// take the figures' places, and figures theirs when they go. Seats are the lines of a file.
@@ -25,27 +37,32 @@ public:
     /// From a seat to where a figure stands.
     engine::Vector3 PlayerOffset;
     engine::Asset<engine::Material> boxMaterial;
-    /// The sheets stand in so many folders, "atlas1" and on.
+    /// The sheets stand in so many folders, "atlas1" and on. A picture and its description have names that
+    /// end with the same number.
     int32_t atlasNum = 6;
 
+    /// Everybody is there.
     bool InitComplete = false;
 
-    /// The own player sits down, and everybody else around. `seatID` counts from 1. Throws for a damaged
-    /// file.
-    void PlayerLogin(int32_t seatID, engine::SceneObject* playerGo);
-    // These count seats from 0; before PlayerLogin they do nothing but say so.
+    /// The own player sits down at once, and everybody else around within the next frames. Throws for a
+    /// damaged file.
+    void PlayerLogin(SeatNumber seat, engine::SceneObject* playerGo);
 
-    /// Somebody else's avatar sits down, or is hidden when that is far away.
-    void UserAdd(engine::SceneObject* avatar, int32_t seatId);
-    /// The seat is free; a figure comes within twenty seconds.
-    void UserDelete(int32_t seatId);
-    void SetUserState(int32_t seatId, int32_t animIdx);
+    // Before PlayerLogin these do nothing but say so.
+
+    /// Somebody else's avatar sits down.
+    SeatAnswer UserAdd(engine::SceneObject* avatar, SeatId seat);
+    /// The seat is free; a figure comes within twenty seconds. The own player's stays taken.
+    void UserDelete(SeatId seat);
+    void SetUserState(SeatId seat, int32_t animIdx);
 
     engine::Transform* GetPlayerRoot() const { return m_PlayerRoot.Get(); }
     /// Finds out which seats can be seen from the player's head.
     void StartCulling();
-    bool IsVisible(int32_t seatId) const;
-    SeatStatus StatusOf(int32_t seatId) const;
+    bool IsVisible(SeatId seat) const;
+    SeatStatus StatusOf(SeatId seat) const;
+    /// The figure that keeps the seat warm; none for real people and for pictures.
+    engine::Maybe<engine::SceneObject> RobotOn(SeatId seat) const;
     /// 0 before PlayerLogin.
     int32_t SeatCount() const { return static_cast<int32_t>(_seatsIdx.size()); }
 
@@ -61,7 +78,7 @@ public:
 
 private:
     struct Location {
-        int32_t seatID = 0;
+        SeatId seatID{0};
         engine::Vector3 position;
         engine::Quaternion rotation;
         float distance = 0;
@@ -76,13 +93,16 @@ private:
         int look = -1;
     };
 
-    void Init();
     void Clear();
     void ReadSeats();
-    void ReadSheets();
+    engine::Task<> Fill(engine::Vector3 player);
+    engine::Task<> PutRobots(bool named);
+    engine::Task<> ReadSheets();
+    engine::Task<> PutPictures(engine::Vector3 player);
     int ChooseLook(const Location& seat) const;
     /// None for an unknown number, which is logged.
-    Location* Find(int32_t seatId);
+    const Location* Find(SeatId seat) const;
+    Location* Find(SeatId seat) { return const_cast<Location*>(std::as_const(*this).Find(seat)); }
     size_t NearCount() const;
     void SitDown(engine::SceneObject& figure, const Location& seat) const;
     void PutChair(Location& seat);
@@ -92,6 +112,7 @@ private:
     engine::Task<> RefillRobots();
 
     engine::Ref<engine::Transform> m_PlayerRoot;
+    std::optional<SeatId> m_ownSeat;
     /// By distance from the player, once there is one.
     std::vector<Location> _locations;
     /// From a seat's number to its place in that list.

@@ -4,6 +4,7 @@
 #include <array>
 #include <cmath>
 
+#include "client/venue/FrameShare.h"
 #include "client/venue/SeeThrough.h"
 #include "client/venue/quads/RenderQuadsManager.h"
 #include "engine/assets/Resources.h"
@@ -19,6 +20,8 @@ namespace {
 constexpr int32_t StripLength = 80;
 /// Steps between two groups of people at the start.
 constexpr int32_t GroupDelay = 10;
+/// Steps from the sheet's arrival to the first people.
+constexpr int32_t StartDelay = 10;
 
 std::string SheetOf(Texture2DOption option, CodeBook::OrientationAngle orientation) {
     constexpr std::array Numbers{'8', '6', '7'};
@@ -78,6 +81,9 @@ engine::Asset<engine::Texture> RenderQuads::toTexture2D(
 }
 
 void RenderQuads::Init() {
+    m_loading.Stop();
+    isInited = false;
+    startcountdown = StartDelay;
     const auto renderer = GetComponent<engine::Renderer>();
     mat = renderer ? renderer->OwnMaterial() : nullptr;
     if (!mat) return engine::LogError("{0} has no material for its people", Owner().Name());
@@ -95,9 +101,10 @@ void RenderQuads::Init() {
         status.curState = HumanState::Empty;
         status.action = -1;
         status.targetptr = StripLength;
-        poses[i].currPos = poses[i].realtimePos = poses[i].targetPos = m_manager->SeatOf(status).pos;
+        if (const stSeat* seat = m_manager->SeatOf(status))
+            poses[i].currPos = poses[i].realtimePos = poses[i].targetPos = seat->pos;
     }
-    StartTask(AsyncLoadResource());
+    m_loading = StartTask(AsyncLoadResource());
 }
 
 engine::Task<> RenderQuads::AsyncLoadResource() {
@@ -109,6 +116,7 @@ engine::Task<> RenderQuads::AsyncLoadResource() {
         engine::LogError("The people of {0} stay away: {1}", Owner().Name(), load->Error());
         co_return;
     }
+    while (FrameShare::UsedUp()) co_await engine::NextFrame();
     CodeBook::CodeBook& book = CodeBook::CodeBook::instance();
     hashArray = book.AddCompressedImg(sheet + "_t", imgRowsCount, imgColsCount);
     m_header = book.getHeader();
@@ -117,11 +125,15 @@ engine::Task<> RenderQuads::AsyncLoadResource() {
 
 void RenderQuads::OnFixedUpdate() {
     if (!isInited || every_n_frame++ % 2 == 0) return;
-    if (!m_mesh) InitMesh();
+    if (!m_mesh) {
+        if (FrameShare::UsedUp()) return;
+        InitMesh();
+    }
     if (startcountdown > 0) {
         --startcountdown;
         return;
     }
+    if (!m_manager->regionproc.Told()) return;
     mat->SetMainTexture(texture0);
     UpdateState();
 }
@@ -172,9 +184,10 @@ void RenderQuads::UpdateState() {
             m_manager->regionproc.updateAction(status, poses[i], first);
             status.action = static_cast<int32_t>(status.curState);
         }
-        if (asks) NextState(i);
+        if (asks || first) NextState(i);
         const bool walks = status.progi >= 0 && status.action >= 0;
-        if (status.progi >= 0) ShowPicture(i);
+        // Who sits there from the start is seen before the own turn comes.
+        if (status.progi >= 0 || first) ShowPicture(i);
         if (walks) Move(i);
         if (cameraMoved || (walks && (asks || poses[i].currPos != poses[i].targetPos))) PlaceQuad(i);
         StepStrip(status);
@@ -192,10 +205,11 @@ void RenderQuads::UpdateState() {
 
 /// How the seat is turned to the player.
 void RenderQuads::LookAtSeat(size_t person) {
-    const stSeat& seat = m_manager->SeatOf(states[person]);
-    const Vector3 way = (seat.pos - currentPlayerPos).Normalised();
-    m_views[person].dot = way.x * seat.dirToCenter.x + way.z * seat.dirToCenter.z;
-    m_views[person].cross = way.z * seat.dirToCenter.x - way.x * seat.dirToCenter.z;
+    const stSeat* seat = m_manager->SeatOf(states[person]);
+    if (!seat) return;
+    const Vector3 way = (seat->pos - currentPlayerPos).Normalised();
+    m_views[person].dot = way.x * seat->dirToCenter.x + way.z * seat->dirToCenter.z;
+    m_views[person].cross = way.z * seat->dirToCenter.x - way.x * seat->dirToCenter.z;
 }
 
 void RenderQuads::NextState(size_t person) {
@@ -213,8 +227,9 @@ void RenderQuads::ShowPicture(size_t person) {
     int32_t cell = -1;
     CodeBook::CodeBook::HashIdx place;
     if (status.action >= 0) {
-        const int32_t column = m_header.cols * (status.progi % m_header.colsLarge) + status.action;
-        const int32_t row = m_header.rows * (status.progi / m_header.colsLarge) + view.row;
+        const int32_t block = std::max(status.progi, 0);
+        const int32_t column = m_header.cols * (block % m_header.colsLarge) + status.action;
+        const int32_t row = m_header.rows * (block / m_header.colsLarge) + view.row;
         if (const auto* found = CodeBook::CodeBook::instance().FindIndex(column, row, *hashArray)) {
             place = *found;
             cell = place.rowIdx * imgColsCount + place.colIdx;

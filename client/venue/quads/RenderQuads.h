@@ -36,6 +36,8 @@ public:
     void Init();
     /// Every second one of the manager's steps counts.
     void OnFixedUpdate();
+    /// Whoever should be there from the start can be seen. Without a sheet that is nobody.
+    bool Filled() const { return !m_loading.Running() && (!isInited || !ifFirstUpdateAction); }
 
     static void SetupBlendMode(engine::Material& material);
 
@@ -75,6 +77,7 @@ private:
     void PlaceQuad(size_t person);
 
     engine::Ref<RenderQuadsManager> m_manager;
+    engine::TaskHandle m_loading;
     engine::Asset<engine::ComputeShader> m_colourShift;
     engine::Asset<engine::Material> mat;
     engine::Asset<engine::Texture> texture0;
@@ -88,7 +91,7 @@ private:
     int32_t imgRowsCount = 1, imgColsCount = 1;
 
     engine::Vector3 currentCameraPos, currentPlayerPos;
-    int32_t startcountdown = 10;
+    int32_t startcountdown = 0;
     uint32_t every_n_frame = 0;
     bool isInited = false;
     bool ifFirstUpdateAction = true;

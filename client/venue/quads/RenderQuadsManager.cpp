@@ -3,9 +3,13 @@
 #include <algorithm>
 #include <cmath>
 
+#include "client/venue/FrameShare.h"
 #include "client/venue/quads/RenderQuads.h"
+#include "engine/assets/AssetKinds.h"
+#include "engine/assets/Resources.h"
 #include "engine/base/Log.h"
 #include "engine/input/Input.h"
+#include "engine/scene/Background.h"
 #include "engine/scene/Scenes.h"
 
 using engine::Vector3;
@@ -36,10 +40,37 @@ void RenderQuadsManager::OnDestroyed() {
 }
 
 void RenderQuadsManager::Init(const std::string& seatdatastring) {
+    m_setup.Stop();
+    ifInited = false;
     InitRenderQuads();
-    regionproc.SetSeatFromString(seatdatastring);
-    DealSeats();
+    m_setup = StartTask(ReadSeats(seatdatastring));
+}
+
+engine::Task<> RenderQuadsManager::ReadSeats(std::string seatdatastring) {
+    engine::Asset<engine::TextFile> file;
+    if (seatdatastring.empty()) {
+        const auto list = engine::Resources::LoadAsync<engine::TextFile>("params/seatlist");
+        co_await list;
+        file = list->Result();
+        if (!file || file->Text().empty()) engine::LogError("The stands have no seats: {0}", list->Error());
+    }
+    if (!seatdatastring.empty() || (file && !file->Text().empty())) {
+        const auto read = engine::Background([file, text = std::move(seatdatastring)] {
+            RegionMapProcessor::RegionMapProcessor regions;
+            regions.SetSeatFromString(file ? file->Text() : text);
+            return regions;
+        });
+        if (auto regions = co_await read; regions.inited) regionproc = std::move(regions);
+    }
+    co_await DealSeats();
     ifInited = working = true;
+}
+
+bool RenderQuadsManager::Filled() const {
+    return ifInited && std::ranges::all_of(renderQuadLst, [](const Group& group) {
+               return std::ranges::all_of(group.quads,
+                                          [](const auto& quads) { return !quads || quads->Filled(); });
+           });
 }
 
 void RenderQuadsManager::InitRenderQuads() {
@@ -57,8 +88,8 @@ void RenderQuadsManager::InitRenderQuads() {
               [](const Group& a, const Group& b) { return a.orientation > b.orientation; });
 }
 
-void RenderQuadsManager::DealSeats() {
-    if (renderQuadLst.empty()) return;
+engine::Task<> RenderQuadsManager::DealSeats() {
+    if (renderQuadLst.empty()) co_return;
     const size_t slots = renderQuadLst.front().quads.size(), share = regionproc.seats.size() / slots;
     const std::vector<int32_t>& deck = regionproc.Deck();
     for (size_t slot = 0; slot < slots; ++slot) {
@@ -69,6 +100,7 @@ void RenderQuadsManager::DealSeats() {
                                  static_cast<int>(group.orientation));
                 continue;
             }
+            while (FrameShare::UsedUp()) co_await engine::NextFrame();
             RenderQuads& quads = *group.quads[slot];
             std::vector<int32_t> kept;
             std::copy_if(deck.begin() + static_cast<ptrdiff_t>(begin),
@@ -138,6 +170,8 @@ void RenderQuadsManager::StartFeedTestData() {
 }
 
 engine::Task<> RenderQuadsManager::Feed() {
+    if (!ifInited && !m_setup.Running()) Init();
+    co_await m_setup;
     for (;;) {
         FeedTestData();
         co_await engine::Seconds(8);
@@ -145,7 +179,6 @@ engine::Task<> RenderQuadsManager::Feed() {
 }
 
 void RenderQuadsManager::FeedTestData() {
-    if (!ifInited) Init();
     std::vector<int32_t> heatmap(static_cast<size_t>(std::max(regionproc.length, 90)),
                                  test0 % 2 == 0 ? 40 : 45);
     heatmap[60] = test0 % 2 == 0 ? 25 : 20;

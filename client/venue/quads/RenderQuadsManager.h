@@ -22,14 +22,18 @@ public:
     float ViewDis = 20;
     /// The space bar feeds the crowd test data. Off where users sit, who jump with that key.
     bool takesTestKey = true;
-    bool working = false, ifInited = false;
+    bool working = false;
+    /// Everybody has a seat.
+    bool ifInited = false;
     RegionMapProcessor::RegionMapProcessor regionproc;
 
     /// The one whose scene began last; none when that is gone.
     static engine::Maybe<RenderQuadsManager> instance();
 
-    /// With the seats of the text, or those in "params/seatlist".
+    /// With the seats of the text, or those in "params/seatlist", over the next frames.
     void Init(const std::string& seatdatastring = {});
+    /// Everybody who should be there from the start can be seen.
+    bool Filled() const;
     /// Of another code book.
     void SetDataFromString(const std::string& text);
     bool IfAddSeat(const RenderQuads& quads, int32_t seatID) const;
@@ -42,8 +46,10 @@ public:
     engine::Transform* PlayerTrans() const { return m_playerTrans.Get(); }
     engine::Vector3 PlayerPos() const;
     float Render3DRange() const { return render3DRange; }
-    const stSeat& SeatOf(const animatorStatus& person) const {
-        return regionproc.seats[static_cast<size_t>(person.seatId)];
+    /// None when somebody has given the stands a shorter list since.
+    const stSeat* SeatOf(const animatorStatus& person) const {
+        const auto id = static_cast<size_t>(person.seatId);
+        return id < regionproc.seats.size() ? &regionproc.seats[id] : nullptr;
     }
 
     /// Fuller and emptier in turns, for trying things.
@@ -68,13 +74,14 @@ private:
     };
 
     void InitRenderQuads();
-    void DealSeats();
+    engine::Task<> ReadSeats(std::string seatdatastring);
+    engine::Task<> DealSeats();
     engine::Task<> Feed();
 
     engine::Ref<engine::Camera> m_mainCamera;
     engine::Ref<engine::Transform> m_playerTrans;
     engine::Ref<BrightnessSaturationAndContrast> bs;
     std::vector<Group> renderQuadLst;
-    engine::TaskHandle m_feeder;
+    engine::TaskHandle m_setup, m_feeder;
     int test0 = 0;
 };

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <stdexcept>
 
+#include "client/venue/EachPart.h"
 #include "engine/assets/AssetKinds.h"
 #include "engine/assets/Resources.h"
 #include "engine/base/Log.h"
@@ -92,24 +93,26 @@ CodeBook::Sheet CodeBook::ReadSheet(const std::string& imgPath) {
         throw std::out_of_range("the book has too many pictures");
     const auto index = std::make_shared<Index>(static_cast<size_t>(columns * rows));
 
-    const std::vector<std::string> lines = engine::Split(engine::Trim(ResourceText(imgPath)), "\n");
-    const auto cells = [&](const std::string& line, size_t count) {
-        std::vector<int32_t> numbers;
-        for (const std::string& cell : engine::Split(line, ","))
-            numbers.push_back(engine::ParseInteger<int32_t>(engine::Trim(cell)).value_or(0));
-        if (numbers.size() < count) throw std::out_of_range("the line \"" + line + "\" is too short");
-        return numbers;
-    };
     Sheet sheet;
-    const auto size = cells(lines.at(0), 2);
-    sheet.rows = size[0];
-    sheet.columns = size[1];
-    for (size_t i = 1; i < lines.size(); ++i) {
-        const auto line = cells(lines[i], 4);
-        if (line[0] < 0 || line[1] < 0 || line[0] >= rows || line[1] >= columns)
-            throw std::out_of_range("the line \"" + lines[i] + "\" names no picture of the book");
-        (*index)[static_cast<size_t>(line[1] + columns * line[0])] = {line[2], line[3]};
-    }
+    bool first = true;
+    const std::string text = ResourceText(imgPath);
+    EachPart(engine::Trim(text), '\n', [&](std::string_view line) {
+        int32_t cells[4] = {};
+        size_t count = 0;
+        EachPart(line, ',', [&](std::string_view cell) {
+            if (count < std::size(cells)) cells[count++] = engine::ParseInteger<int32_t>(cell).value_or(0);
+        });
+        if (count < (first ? 2 : 4))
+            throw std::out_of_range("the line \"" + std::string(line) + "\" is too short");
+        if (std::exchange(first, false)) {
+            sheet.rows = cells[0];
+            sheet.columns = cells[1];
+            return;
+        }
+        if (cells[0] < 0 || cells[1] < 0 || cells[0] >= rows || cells[1] >= columns)
+            throw std::out_of_range("the line \"" + std::string(line) + "\" names no picture of the book");
+        (*index)[static_cast<size_t>(cells[1] + columns * cells[0])] = {cells[2], cells[3]};
+    });
     sheet.index = index;
     return sheet;
 }

@@ -9,6 +9,9 @@
 #include "engine/base/JsonMapping.h"
 #include "engine/base/Text.h"
 
+/// Parts of the high stands. Their numbers come first, then those of the ring stands.
+constexpr int32_t HighStands = 48;
+
 /// People in each part of the stands, from a text such as {"48":120}; `first` is the number of the first part
 /// that is asked for. Parts that don't exist are left out. Throws a JsonError when there is anything but
 /// numbers.

@@ -20,7 +20,7 @@ void RegionMapProcessor::init(const std::string&) {
     if (!inited) SetSeats(CustomSeats::generateSeatsNewConference(48, 46, 46, 13));
 }
 
-void RegionMapProcessor::SetSeatFromString(const std::string& datastring) {
+void RegionMapProcessor::SetSeatFromString(std::string_view datastring) {
     const engine::Asset<engine::TextFile> file =
         datastring.empty() ? engine::Resources::Load<engine::TextFile>("params/seatlist") : nullptr;
     try {
@@ -57,6 +57,7 @@ void RegionMapProcessor::SetSeats(std::vector<stSeat> list) {
     heatmap0.assign(static_cast<size_t>(length), 0);
     heatmap1 = heatmap0;
     m_flows.assign(static_cast<size_t>(FlowKinds * m_timeGroups * length), 0);
+    m_told = false;
     inited = true;
 }
 
@@ -98,6 +99,7 @@ void RegionMapProcessor::receiveHeatmap(std::span<const int32_t> heatmap,
     if (!inited) return engine::LogError("in receiveHeatmap1 inited == false");
     if (std::min(heatmap.size(), actionmap.size()) < static_cast<size_t>(length))
         return engine::LogError("A heat map names {0} of {1} regions", heatmap.size(), length);
+    m_told = true;
     std::fill(m_flows.begin(), m_flows.end(), 0);
     std::fill(heatmap0.begin(), heatmap0.end(), 0);
     for (const stSeat& seat : seats) heatmap0[static_cast<size_t>(seat.rid)] += seat.occupied;

@@ -3,6 +3,7 @@
 #include <optional>
 #include <span>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "client/venue/seats/Seats.h"
@@ -31,7 +32,7 @@ public:
     void init(const std::string& seatdatastring = {});
     /// Another layout, as stSeats has it; without a text the one in "params/seatlist". Everybody is gone
     /// then. A text that can't be read is logged and changes nothing.
-    void SetSeatFromString(const std::string& datastring = {});
+    void SetSeatFromString(std::string_view datastring = {});
     /// The same from a list.
     void SetSeats(std::vector<stSeat> list);
 
@@ -44,6 +45,8 @@ public:
     /// The wanted head counts and how many of them clap, region by region. What the last heat map still
     /// allowed is forgotten. One that is too short is logged and changes nothing.
     void receiveHeatmap(std::span<const int32_t> heatmap, std::span<const int32_t> actionmap);
+    /// There was a heat map for these seats. Before that nobody can know whether to come.
+    bool Told() const { return m_told; }
     /// The person's next state and move. The first time people sit at once, without coming in.
     void updateAction(animatorStatus& status, PositionInfo& pose, bool ifFirstUpdateAction);
 
@@ -65,6 +68,7 @@ private:
 
     /// People of one group share tokens.
     int32_t m_timeGroups = 1;
+    bool m_told = false;
     std::vector<int32_t> m_flows;
     std::vector<int32_t> m_deck;
     std::vector<Range> m_ranges;

@@ -7,12 +7,12 @@
 
 void ECS_GPUAnimator::Init() {
     if (std::exchange(isInit, true)) return;
-    ECS_GPUAnimatorManager::Instance().Register(*this);
+    ECS_GPUAnimatorManager::Instance()->Register(*this);
     Play("idle");
 }
 
 void ECS_GPUAnimator::OnDestroyed() {
-    if (auto* manager = ECS_GPUAnimatorManager::Existing()) manager->UnRegister(*this);
+    if (const auto manager = ECS_GPUAnimatorManager::Existing()) manager->UnRegister(*this);
 }
 
 const ECS_GPUAniamtionClip_Data* ECS_GPUAnimator::Clip() const {
@@ -73,10 +73,10 @@ void ECS_GPUAnimator::OnFrame() {
 
 engine::Asset<engine::Texture> ECS_GPUAnimator::GetCurrentAnimatorTexture() const {
     return animationData
-               ? ECS_GPUAnimatorManager::Instance().GetAnimationTexture(animationData->animationNameHash)
+               ? ECS_GPUAnimatorManager::Instance()->GetAnimationTexture(animationData->animationNameHash)
                : nullptr;
 }
 
 const engine::Asset<engine::Texture>& ECS_GPUAnimator::GetScaleAnimatorTexture() const {
-    return ECS_GPUAnimatorManager::Instance().GetScaleTexture();
+    return ECS_GPUAnimatorManager::Instance()->GetScaleTexture();
 }

@@ -11,7 +11,6 @@ using engine::Texture;
 
 namespace {
 
-engine::Ref<ECS_GPUAnimatorManager> g_instance;
 constexpr size_t TexelBytes = 8;
 
 engine::Asset<Texture> MakeTable(int32_t size, const char* name) {
@@ -23,17 +22,6 @@ engine::Asset<Texture> MakeTable(int32_t size, const char* name) {
 }
 
 }  // namespace
-
-ECS_GPUAnimatorManager* ECS_GPUAnimatorManager::Existing() { return g_instance.Get(); }
-
-ECS_GPUAnimatorManager& ECS_GPUAnimatorManager::Instance() {
-    if (!g_instance) {
-        engine::SceneObject* object = engine::SceneObject::Create("AnimatorManager");
-        object->SurviveSceneLoads();
-        g_instance = object->AddComponent<ECS_GPUAnimatorManager>();
-    }
-    return *g_instance;
-}
 
 void ECS_GPUAnimatorManager::Init() {
     if (scaleTexture) return;

@@ -4,6 +4,7 @@
 #include <unordered_map>
 #include <vector>
 
+#include "client/framework/Singleton.h"
 #include "client/venue/skinning/GPUAnimationData.h"
 #include "engine/render/Texture.h"
 #include "engine/scene/SceneObject.h"
@@ -11,14 +12,9 @@
 class ECS_GPUAnimator;
 
 /// Keeps one texture for each set of animations, and rows of bone sizes.
-class ECS_GPUAnimatorManager : public engine::Component {
+class ECS_GPUAnimatorManager : public Telvo::VR::SingletonDontDestroy<ECS_GPUAnimatorManager> {
 public:
     static constexpr int32_t MAX_BONE_SCALE = 256;
-
-    /// Made on first use; stays while scenes change.
-    static ECS_GPUAnimatorManager& Instance();
-    /// None before it was needed, and at the end.
-    static ECS_GPUAnimatorManager* Existing();
 
     /// An animator without data stays out.
     void Register(ECS_GPUAnimator& animator);
@@ -38,7 +34,8 @@ public:
 
     void OnCreated() override { Init(); }
 
-    BOOST_DESCRIBE_CLASS(ECS_GPUAnimatorManager, (engine::Component), (), (), ())
+    BOOST_DESCRIBE_CLASS(ECS_GPUAnimatorManager, (Telvo::VR::SingletonDontDestroy<ECS_GPUAnimatorManager>),
+                         (), (), ())
 
 private:
     void Init();

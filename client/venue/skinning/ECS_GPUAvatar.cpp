@@ -7,11 +7,11 @@
 void ECS_GPUAvatar::OnCreated() {
     if (!Animator) Animator = GetComponent<ECS_GPUAnimator>();
     if (Animator) Animator->boneScaleIndexChange += {this, &ECS_GPUAvatar::BoneScaleIndexChange};
-    ECS_LodGroupSystem::Instance().RegisterAvatar(*this);
+    ECS_LodGroupSystem::Instance()->RegisterAvatar(*this);
 }
 
 void ECS_GPUAvatar::OnDestroyed() {
-    if (auto* system = ECS_LodGroupSystem::Existing()) system->UnRegisterAvatar(*this);
+    if (const auto system = ECS_LodGroupSystem::Existing()) system->UnRegisterAvatar(*this);
 }
 
 void ECS_GPUAvatar::Attach(ECS_GPUSkinMesh& part) {

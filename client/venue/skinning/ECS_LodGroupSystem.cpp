@@ -4,21 +4,6 @@
 
 #include "client/venue/skinning/ECS_GPUAvatar.h"
 
-namespace {
-engine::Ref<ECS_LodGroupSystem> g_instance;
-}
-
-ECS_LodGroupSystem* ECS_LodGroupSystem::Existing() { return g_instance.Get(); }
-
-ECS_LodGroupSystem& ECS_LodGroupSystem::Instance() {
-    if (!g_instance) {
-        engine::SceneObject* object = engine::SceneObject::Create("LodGroupSystem");
-        object->SurviveSceneLoads();
-        g_instance = object->AddComponent<ECS_LodGroupSystem>();
-    }
-    return *g_instance;
-}
-
 void ECS_LodGroupSystem::Init(engine::Camera* camera, engine::Transform* lodTransform) {
     cullingGroup.camera = camera;
     cullingGroup.reference = lodTransform;

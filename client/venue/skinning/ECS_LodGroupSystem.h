@@ -2,21 +2,16 @@
 
 #include <vector>
 
+#include "client/framework/Singleton.h"
 #include "engine/render/CullingGroup.h"
-#include "engine/scene/SceneObject.h"
 
 class ECS_GPUAvatar;
 
 /// Tells figures how coarse they may be, by their distance.
-class ECS_LodGroupSystem : public engine::Component {
+class ECS_LodGroupSystem : public Telvo::VR::SingletonDontDestroy<ECS_LodGroupSystem> {
 public:
     /// In metres: where the second, third and last level begin.
     static constexpr float LodDistance[] = {10, 20, 30};
-
-    /// Made on first use; stays while scenes change.
-    static ECS_LodGroupSystem& Instance();
-    /// None before it was needed, and at the end.
-    static ECS_LodGroupSystem* Existing();
 
     /// Whose view counts, and from where distances are taken. Without it that is the main camera.
     void Init(engine::Camera* camera, engine::Transform* lodTransform);
@@ -26,7 +21,8 @@ public:
 
     void OnAfterFrame() override;
 
-    BOOST_DESCRIBE_CLASS(ECS_LodGroupSystem, (engine::Component), (), (), ())
+    BOOST_DESCRIBE_CLASS(ECS_LodGroupSystem, (Telvo::VR::SingletonDontDestroy<ECS_LodGroupSystem>), (), (),
+                         ())
 
 private:
     engine::CullingGroup cullingGroup;

@@ -23,6 +23,15 @@ JsonData Launcher() {
     return launcher;
 }
 
+/// What the things and people of the world's own are made from, by their numbers.
+JsonData Templates() {
+    JsonData templates = Object("Templates");
+    JsonData guide;
+    guide["asset"] = "mobile/Npc/TownGuide.prefab";
+    AddComponent(templates, "Telvo.VR.Vask.NetworkSetting")["ObjectPrefabs"].Add(std::move(guide));
+    return templates;
+}
+
 JsonData Sun() {
     JsonData sun = Object("Sun", {}, {11, 22, 0});
     JsonData& light = AddComponent(sun, "engine.Light");
@@ -165,6 +174,20 @@ JsonData Boards() {
     return group;
 }
 
+/// What one hears, and from where.
+JsonData Sounds() {
+    JsonData group = Object("Sounds");
+    for (const PlacedSound& sound : {PlacedSound{"Fountain", {0, 1, FountainZ}, 5, 1.5f, 0.45f},
+                                     {"Market", {0, 1.4f, -8.3f}, 5, 4, 0.6f},
+                                     {"Cafe", {-21.2f, 1, -12.6f}, 4, 2, 0.8f},
+                                     {"Birds", {14.5f, 5, -5}, 6, 1, 0.7f},
+                                     {"Lake", {0, -1, SouthFront - 7}, 8, 5, 0.7f},
+                                     // From the stage.
+                                     {"Evening", {0, 2.5f, 14.4f}, 12, 2, 0.6f, true}})
+        group["children"].Add(Sounding(sound));
+    return group;
+}
+
 /// What the scene shows when nobody brings a camera.
 JsonData View() {
     JsonData view = Object("View", {1.6f, 1.85f, -14.8f}, {-3, -5, 0});
@@ -178,8 +201,9 @@ JsonData View() {
 JsonData Scene(const Square& square, outside::looks::Composer& looks) {
     JsonData scene;
     scene["name"] = "Plaza";
-    for (JsonData part : {Launcher(), Sun(), EveningSky(), View(), Paving(square), Things(square),
-                          Pieces(square), Show(), Boards(), Locals(square, looks)}) {
+    for (JsonData part :
+         {Launcher(), Templates(), Sun(), EveningSky(), View(), Paving(square), Things(square),
+          Pieces(square), Show(), Boards(), Sounds(), Locals(square, looks)}) {
         scene["children"].Add(std::move(part));
     }
     return scene;

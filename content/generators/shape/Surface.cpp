@@ -40,11 +40,11 @@ float CornerAngle(const Surface& surface, size_t corner) {
 
 }  // namespace
 
-BoneWeights BoneWeights::Strongest(const std::map<uint16_t, float>& weights) {
+BoneWeights BoneWeights::Strongest(const std::map<uint16_t, float>& weights, size_t most) {
     std::vector<std::pair<float, uint16_t>> order;
     for (const auto& [bone, weight] : weights) order.emplace_back(-weight, bone);
     std::sort(order.begin(), order.end());
-    order.resize(std::min<size_t>(order.size(), 4));
+    order.resize(std::min(order.size(), most));
     float total = 0;
     for (const auto& [weight, bone] : order) total -= weight;
     BoneWeights result;

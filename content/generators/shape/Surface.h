@@ -33,8 +33,8 @@ struct BoneWeights {
     std::array<uint16_t, 4> bones{};
     std::array<float, 4> weights{1, 0, 0, 0};
 
-    /// The four heaviest of many, by bone, which then share the whole.
-    static BoneWeights Strongest(const std::map<uint16_t, float>& weights);
+    /// The heaviest of many, by bone, which then share the whole.
+    static BoneWeights Strongest(const std::map<uint16_t, float>& weights, size_t most = 4);
 };
 
 /// Triangles under construction, in the engine's space: left-handed, metres, fronts clockwise.

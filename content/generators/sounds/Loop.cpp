@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "content/generators/sounds/Tones.h"
 
@@ -75,6 +76,59 @@ void Loop::Brush(double start, double loudness) {
         const double noise = Noise(), sharp = noise - last;
         last = noise;
         return loudness * Ease(time / 0.004) * Ease((0.12 - time) / 0.03) * std::exp(-time / 0.03) * sharp;
+    });
+}
+
+void Loop::Chirp(double start, double lasts, double from, double to, double loudness) {
+    double turns = 0;
+    Add(start, lasts, [&, loudness](double time) {
+        const double part = time / lasts;
+        turns += (from + (to - from) * Ease(part)) * Turn / Rate;
+        const double level = loudness * Ease(part / 0.25) * Ease((1 - part) / 0.6);
+        return level * (std::sin(turns) + 0.08 * std::sin(2 * turns));
+    });
+}
+
+void Loop::Talk(double start, double lasts, double pitch, double loudness) {
+    constexpr double Syllable = 0.17, Highest = 2800;
+    double turns = 0, open = Any(), next = Any(), begins = 0, length = Syllable, strength = 1;
+    Add(start, lasts, [&, loudness](double time) {
+        if (time >= begins + length) {
+            begins += length;
+            length = Syllable * (0.7 + 0.8 * Any());
+            strength = 0.45 + 0.55 * Any();
+            open = std::exchange(next, Any());
+        }
+        const double part = (time - begins) / length, vowel = open + (next - open) * Ease(2 * part - 1);
+        // The voice falls towards the end, and the mouth closes between syllables.
+        const double height = pitch * (1.12 - 0.24 * time / lasts + 0.06 * std::sin(part * Turn / 2));
+        const double level =
+            loudness * strength * Ease(part / 0.25) * Ease((1 - part) / 0.35) * Ease((lasts - time) / 0.1);
+        turns += height * Turn / Rate;
+        // Of each overtone as much as the mouth lets through.
+        const double first = 300 + 420 * vowel, second = 1900 - 900 * vowel;
+        double sum = 0, last = 0, now = std::sin(turns);
+        const double twice = 2 * std::cos(turns);
+        for (double tone = height; tone < Highest; tone += height) {
+            const double low = (tone - first) / 130, high = (tone - second) / 220;
+            sum += now * (1 - tone / Highest) * (1 / (1 + low * low) + 0.3 / (1 + high * high));
+            last = std::exchange(now, twice * now - last);
+        }
+        return level * sum;
+    });
+}
+
+void Loop::Lap(double start, double lasts, double loudness) {
+    double soft = 0, softer = 0, deep = 0;
+    Add(start, lasts, [&, loudness](double time) {
+        const double part = time / lasts;
+        // It gets brighter where it breaks.
+        const double bright = 250 + 900 * Ease(part / 0.3) * Ease((1 - part) / 0.6);
+        const double fast = 1 - std::exp(-Turn * bright / Rate);
+        soft += fast * (Noise() - soft);
+        softer += fast * (soft - softer);
+        deep += 0.02 * (softer - deep);
+        return loudness * Ease(part / 0.35) * Ease((1 - part) / 0.65) * (softer - deep);
     });
 }
 

@@ -26,6 +26,15 @@ public:
     void Drum(double start, double loudness);
     void Brush(double start, double loudness);
 
+    /// Anything from 0 to 1.
+    double Any() { return (Noise() + 1) / 2; }
+
+    /// A bird's note, which glides from one pitch to the other, in hertz.
+    void Chirp(double start, double lasts, double from, double to, double loudness);
+    /// A sentence in nobody's language, by a voice of this pitch.
+    void Talk(double start, double lasts, double pitch, double loudness);
+    /// A small wave that runs out.
+    void Lap(double start, double lasts, double loudness);
     /// A bubble of air that rises in water.
     void Drop(double start, double pitch, double loudness, double lasts);
     /// Noise without its deep and sharp parts, which comes and goes a little.

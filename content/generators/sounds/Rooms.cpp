@@ -1,114 +1,31 @@
 #include "content/generators/sounds/Rooms.h"
 
-#include <cmath>
-#include <iterator>
-
-#include "content/generators/plaza/Square.h"
 #include "content/generators/sounds/Loop.h"
+#include "content/generators/sounds/Music.h"
 #include "content/generators/sounds/Tones.h"
-#include "engine/base/Text.h"
 #include "engine/device/Files.h"
 
 namespace content {
 
 namespace {
 
-struct Bar {
-    int bass;
-    int chord[4];
-};
-struct Note {
-    double beat;
-    int note;
-    double loudness;
-};
-
-/// Four jets fall into a basin.
-std::vector<float> Fountain() {
-    Loop water(8);
-    water.Rush(1, 350, 1500);
-    water.Rush(0.12, 1500, 5000);
-    uint32_t random = 7;
-    const auto any = [&random] {
-        random = random * 1664525 + 1013904223;
-        return static_cast<double>(random) / 4294967296.0;
-    };
-    for (int i = 0; i < 1400; ++i) {
-        const double pitch = 450 * std::pow(6, any()), small = 450 / pitch;
-        water.Drop(any() * water.Seconds(), pitch, 0.35 * any() * any() * (0.4 + small),
-                   0.004 + 0.02 * small * any());
-    }
-    return water.Finish(0.10);
-}
-
-/// A slow evening in D, for bars, strings and a bass.
-std::vector<float> Evening() {
-    constexpr Bar Bars[] = {{38, {57, 61, 64, 66}}, {35, {57, 59, 62, 66}}, {43, {59, 62, 66, 69}},
-                            {33, {57, 59, 64, 66}}, {42, {57, 61, 64, 69}}, {35, {57, 61, 62, 66}},
-                            {40, {55, 59, 62, 66}}, {33, {55, 59, 62, 64}}};
-    constexpr Note Melody[] = {{0, 78, 0.9},    {1.5, 76, 0.6},  {2, 74, 0.8},    {5, 74, 0.7},
-                               {6, 71, 0.8},    {8.5, 69, 0.6},  {9.5, 71, 0.7},  {10.5, 74, 0.8},
-                               {12, 76, 0.9},   {16, 81, 0.8},   {17.5, 78, 0.7}, {18, 76, 0.7},
-                               {20, 78, 0.8},   {21.5, 74, 0.6}, {24.5, 71, 0.6}, {25.5, 74, 0.7},
-                               {26.5, 78, 0.8}, {28, 76, 0.9},   {30, 74, 0.6},   {31, 71, 0.5}};
-    constexpr int Order[] = {0, 2, 1, 3, 2, 1, 3, 2};
-    constexpr double Beat = 60.0 / 76;
-    Loop music(std::size(Bars) * 4 * Beat);
-    for (size_t bar = 0; bar < std::size(Bars); ++bar) {
-        const double start = static_cast<double>(bar) * 4 * Beat;
-        music.Pluck(start, Bars[bar].bass, 0.17);
-        music.Pluck(start + 2.5 * Beat, Bars[bar].bass + 12, 0.10);
-        // They begin before the bar and reach into the next.
-        for (const int note : Bars[bar].chord)
-            music.Swell(start + music.Seconds() - 0.5 * Beat, 5.5 * Beat, note, 0.035);
-        for (int i = 0; i < 8; ++i) {
-            if (i == 0 || (i + static_cast<int>(bar)) % 5 == 4) continue;
-            music.Strike(start + i * Beat / 2, Bars[bar].chord[Order[i]] + 12, 0.075 + 0.025 * (i % 2 == 0),
-                         0.7);
-        }
-    }
-    for (const Note& note : Melody) music.Strike(note.beat * Beat, note.note, 0.16 * note.loudness);
-    music.Echo(0.5);
-    return music.Finish(0.10);
-}
-
-/// Quicker, with a drum that the lights follow.
-std::vector<float> Show() {
-    constexpr Bar Bars[] = {{33, {57, 60, 64, 71}}, {41, {57, 60, 64, 65}}, {36, {55, 60, 64, 67}},
-                            {43, {55, 59, 62, 69}}, {33, {57, 60, 64, 71}}, {38, {57, 60, 62, 65}},
-                            {41, {57, 60, 65, 69}}, {40, {56, 59, 62, 64}}};
-    constexpr int Order[] = {0, 1, 2, 3, 2, 3, 1, 2};
-    constexpr double Beat = 60.0 / 104;
-    Loop music(std::size(Bars) * 4 * Beat);
-    for (size_t bar = 0; bar < std::size(Bars); ++bar) {
-        const double start = static_cast<double>(bar) * 4 * Beat;
-        for (const int note : Bars[bar].chord) music.Swell(start, 4.4 * Beat, note, 0.04);
-        for (const double beat : {0.0, 1.5, 2.5, 3.5}) music.Pluck(start + beat * Beat, Bars[bar].bass, 0.22);
-        for (const double beat : {0.0, 2.0, 2.75}) music.Drum(start + beat * Beat, beat == 2.75 ? 0.3 : 0.55);
-        for (int i = 0; i < 8; ++i) {
-            music.Brush(start + i * Beat / 2, i % 4 == 2 ? 0.09 : 0.035);
-            music.Strike(start + i * Beat / 2, Bars[bar].chord[Order[i]] + 12, i % 3 == 0 ? 0.16 : 0.10,
-                         0.35);
-        }
-    }
-    music.Echo(0.3);
-    return music.Finish(0.13);
+/// The evening wind in the trees.
+std::vector<float> Breeze() {
+    Loop wind(14);
+    wind.Rush(1, 120, 500);
+    wind.Rush(0.06, 900, 2600);
+    return wind.Finish(0.05);
 }
 
 }  // namespace
 
 void WriteRoomSounds(const std::string& folder) {
-    WriteSound(folder + "/Fountain", Fountain(), Loop::Rate);
-    WriteSound(folder + "/Evening", Evening(), Loop::Rate);
-    WriteSound(folder + "/Show", Show(), Loop::Rate);
-    // The music comes from the stage behind the fountain.
-    constexpr float StageZ = 14.4f;
-    engine::files::Write(folder + "/sounds.json", engine::Format(R"([
-  {{"file": "Fountain.wav", "place": [0, 1, {0}], "near": 5, "volume": 0.45}},
-  {{"file": "Evening.wav", "place": [0, 2.5, {1}], "near": 8, "volume": 0.5}}
-]
-)",
-                                                                 FountainZ, StageZ));
+    WriteSound(folder + "/Breeze", Breeze(), Loop::Rate);
+    WriteSound(folder + "/Show", ShowMusic(), Loop::Rate);
+    // All around the square.
+    engine::files::Write(folder + "/sounds.json",
+                         R"([{"file": "Breeze.wav", "place": [0, 12, 0], "near": 60, "volume": 0.3}])"
+                         "\n");
 }
 
 }  // namespace content

@@ -4,8 +4,7 @@
 
 namespace content {
 
-/// Writes what the server plays in its rooms: the sounds of the square with their places, and the show's
-/// music.
+/// Writes what the server plays in its rooms: the wind over the square, and the show's music.
 void WriteRoomSounds(const std::string& folder);
 
 }  // namespace content

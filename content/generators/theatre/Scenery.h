@@ -16,8 +16,8 @@ Prop StageHouse();
 constexpr float StageHeight = 1.1f, StageRadius = 10.8f;
 /// The hoops' middle, and of the first one its radius and where it stands.
 constexpr float HoopMiddle = 5.2f, HoopRadius = 12.4f, HoopFront = -7.4f;
-/// The picture on the stage; it is seen from z < 0.
-constexpr Vector3 ScreenMiddle{0, 5.75f, 5.2f}, ScreenSize{12, 6.75f, 1};
+/// The picture on the stage, as wide as the hoops around it allow; it is seen from z < 0.
+constexpr Vector3 ScreenMiddle{0, 5.95f, 0}, ScreenSize{15.6f, 8.775f, 1};
 /// Climbs the first hoop from both feet. Its texture coordinates say how far along it a place is.
 Prop Vines();
 /// A bronze disc in its frame; it stands at the origin and is seen from z < 0.

@@ -4,7 +4,6 @@
 #include <array>
 #include <cmath>
 #include <memory>
-#include <numeric>
 
 #include "client/venue/skinning/GPUAnimationData.h"
 #include "content/generators/Materials.h"
@@ -12,8 +11,8 @@
 #include "content/generators/figure/Clips.h"
 #include "content/generators/shape/Openness.h"
 #include "content/generators/shape/Parallel.h"
+#include "content/generators/shape/Patches.h"
 #include "engine/device/Files.h"
-#include "engine/render/CoarseLevels.h"
 #include "engine/render/Pixels.h"
 
 namespace content {
@@ -24,9 +23,8 @@ using outside::looks::Person;
 namespace {
 
 constexpr int People = 20;
-/// Near people have all that they are made of, some 7500 vertices. Others come as near to these numbers as
-/// their clothes allow.
-constexpr size_t MiddleVertices = 1500, FarVertices = 400;
+/// Near people have all that they are made of, some 7500 vertices.
+constexpr size_t MiddlePatches = 1400, FarPatches = 400;
 /// Which mesh is shown up to 10, 20 and 30 m, and beyond.
 constexpr int Levels[] = {0, 1, 2, 2};
 /// What a person's body still bends by; all other bones follow the nearest of these.
@@ -109,102 +107,6 @@ struct Joint {
 };
 using Joints = std::array<Joint, BoneCount>;
 
-/// Tenths of a millimetre.
-std::array<int, 3> PlaceOf(Vector3 p) {
-    const auto round = [](float value) { return static_cast<int>(std::lround(value * 1e4f)); };
-    return {round(p.x), round(p.y), round(p.z)};
-}
-
-Surface WithoutHidden(const Surface& surface) {
-    std::vector<uint32_t> kept;
-    for (size_t t = 0; t < surface.triangles.size(); t += 3) {
-        const uint32_t* corners = &surface.triangles[t];
-        const auto open = [&](size_t k) { return surface.colours[corners[k]].a; };
-        if (std::max({open(0), open(1), open(2)}) > 0.01f) kept.insert(kept.end(), corners, corners + 3);
-    }
-    return surface.Part(kept);
-}
-
-/// Leaves out pieces by themselves that are smaller than so many metres.
-Surface WithoutDetails(const Surface& surface, float size) {
-    std::vector<uint32_t> piece(surface.VertexCount());
-    std::iota(piece.begin(), piece.end(), 0u);
-    const auto first = [&](uint32_t i) {
-        while (piece[i] != i) i = piece[i] = piece[piece[i]];
-        return i;
-    };
-    std::map<std::array<int, 3>, uint32_t> places;
-    for (uint32_t i = 0; i < piece.size(); ++i)
-        piece[first(i)] = first(places.try_emplace(PlaceOf(surface.positions[i]), i).first->second);
-    const std::vector<uint32_t>& corners = surface.triangles;
-    for (size_t t = 0; t < corners.size(); t += 3) {
-        for (size_t k = 1; k < 3; ++k) piece[first(corners[t + k])] = first(corners[t]);
-    }
-    std::vector<Vector3> low(piece.size(), Vector3::One() * 1e9f), high(piece.size(), Vector3::One() * -1e9f);
-    for (uint32_t i = 0; i < piece.size(); ++i) {
-        const Vector3 p = surface.positions[i];
-        Vector3 &l = low[first(i)], &h = high[first(i)];
-        l = {std::min(l.x, p.x), std::min(l.y, p.y), std::min(l.z, p.z)};
-        h = {std::max(h.x, p.x), std::max(h.y, p.y), std::max(h.z, p.z)};
-    }
-    std::vector<uint32_t> kept;
-    for (size_t t = 0; t < corners.size(); t += 3) {
-        const uint32_t of = first(corners[t]);
-        if (Distance(low[of], high[of]) > size) kept.insert(kept.end(), &corners[t], &corners[t] + 3);
-    }
-    return surface.Part(kept);
-}
-
-/// One vertex for each place: colours run into each other.
-Surface Blended(const Surface& surface) {
-    std::map<std::array<int, 3>, uint32_t> places;
-    Surface blended;
-    std::vector<float> shares;
-    std::vector<uint32_t> named;
-    for (uint32_t i = 0; i < surface.VertexCount(); ++i) {
-        const auto [place, isNew] =
-            places.try_emplace(PlaceOf(surface.positions[i]), static_cast<uint32_t>(shares.size()));
-        const uint32_t at = place->second;
-        named.push_back(at);
-        const Colour colour = surface.colours[i];
-        if (isNew) {
-            blended.positions.push_back(surface.positions[i]);
-            blended.colours.push_back(colour);
-            blended.weights.push_back(surface.weights[i]);
-            shares.push_back(1);
-        } else {
-            const float share = 1 / ++shares[at];
-            Colour& mixed = blended.colours[at];
-            mixed = {Lerp(mixed.r, colour.r, share), Lerp(mixed.g, colour.g, share),
-                     Lerp(mixed.b, colour.b, share), Lerp(mixed.a, colour.a, share)};
-        }
-    }
-    for (size_t t = 0; t < surface.triangles.size(); t += 3) {
-        const uint32_t* corners = &surface.triangles[t];
-        const uint32_t a = named[corners[0]], b = named[corners[1]], c = named[corners[2]];
-        if (a != b && b != c && c != a) blended.AddTriangle(a, b, c);
-    }
-    blended.normals = blended.SmoothNormals();
-    return blended;
-}
-
-/// With about so many vertices, all of them among those that there are.
-Surface Coarser(Surface surface, size_t vertices) {
-    // What was sewn together has to stand at exactly the same place.
-    std::map<std::array<int, 3>, Vector3> places;
-    for (Vector3& p : surface.positions) p = places.try_emplace(PlaceOf(p), p).first->second;
-    Surface best = surface;
-    for (const engine::CoarseLevel& level : engine::MakeCoarseLevels(
-             {surface.positions, surface.normals, surface.colours, {}, surface.triangles})) {
-        Surface coarse = surface.Part(level.indices);
-        const auto away = [&](const Surface& s) {
-            return std::fabs(std::log(static_cast<float>(s.VertexCount()) / static_cast<float>(vertices)));
-        };
-        if (away(coarse) < away(best)) best = std::move(coarse);
-    }
-    return best;
-}
-
 /// One person as a mesh that sits, and how the bones move it from there.
 class Spectator {
 public:
@@ -217,14 +119,24 @@ public:
         Sew(studio.Dress(m_person, stand));
         SitDown();
         BakeOpenness({&m_whole}, 0.35f, false, 48);
-        m_whole = WithoutHidden(m_whole);
     }
 
     /// From near to far.
     std::vector<Surface> Levels() const {
+        PatchHints hints;
+        for (const BoneWeights& bound : m_whole.weights) {
+            const std::string_view bone = Bones[bound.bones[0]];
+            const bool isLeft = bone.starts_with("left"), isRight = bone.starts_with("right");
+            const bool isLeg = bone.ends_with("leg") || bone.ends_with("foot");
+            hints.limbs.push_back(isLeft || isRight ? 1 + isRight + 2 * isLeg : 0);
+            // People know each other by their heads.
+            hints.fineness.push_back(bone == "head" ? 1.5f : 1.0f);
+        }
         std::vector<Surface> levels{m_whole};
-        levels.push_back(Coarser(WithoutDetails(m_whole, 0.012f), MiddleVertices));
-        levels.push_back(Coarser(Blended(WithoutDetails(m_whole, 0.03f)), FarVertices));
+        for (const size_t patches : {MiddlePatches, FarPatches}) {
+            hints.sharpColours = patches == MiddlePatches;
+            levels.push_back(MakePatches(m_whole, patches, hints));
+        }
         return levels;
     }
 
@@ -275,7 +187,7 @@ private:
                 for (size_t i = 0; i < bound.bones.size(); ++i) {
                     if (bound.weights[i] > 0) joined[followed[bound.bones[i]]] += bound.weights[i];
                 }
-                bound = BoneWeights::Strongest(joined);
+                bound = BoneWeights::Strongest(joined, 2);
             }
             surface.coordinates.clear();
             m_whole.Append(surface);
@@ -387,6 +299,7 @@ JsonData PartOf(const std::string& name, const std::string& models) {
     drawn["fields"]["mesh"] = AssetAt(models + "0.glb");
     drawn["fields"]["sharedMaterials"].Add(AssetAt("Materials/Spectators.mat"));
     drawn["fields"]["castShadows"] = false;
+    drawn["fields"]["tolerance"] = 1;
     for (const int level : Levels)
         skin["fields"]["Lods"].Add(AssetAt(models + std::to_string(level) + ".glb"));
     part["components"].Add(std::move(drawn));

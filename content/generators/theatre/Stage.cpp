@@ -119,8 +119,8 @@ void AddScreen(Prop& stage) {
     const Vector3 low = ScreenMiddle - half, high = ScreenMiddle + half;
     stage.Add("Smooth", Slab({low.x, low.y, low.z + 0.53f}, {high.x, high.y, high.z - 0.28f}), Board);
     for (const float side : {-1.0f, 1.0f}) {
-        stage.Add("Smooth", Slab({side * 5 - 0.14f, StageHeight, 5.3f}, {side * 5 + 0.14f, low.y, 5.5f}),
-                  Lacquer);
+        const float x = side * 0.42f * ScreenSize.x, z = ScreenMiddle.z;
+        stage.Add("Smooth", Slab({x - 0.14f, StageHeight, z + 0.1f}, {x + 0.14f, low.y, z + 0.3f}), Lacquer);
     }
     // What one sees between two shows.
     const Vector3 corner = ScreenMiddle - ScreenSize / 2 + Vector3{0, 0, 0.52f};
@@ -249,9 +249,9 @@ Prop ShowBeams() {
     const Colour colours[] = {{0.30f, 0.22f, 0.10f, 1}, {0.26f, 0.10f, 0.16f, 1}, {0.08f, 0.16f, 0.28f, 1}};
     for (int i = 0; i < 6; ++i) {
         const float side = i < 3 ? -1.0f : 1.0f, step = static_cast<float>(i % 3);
-        const Vector3 from = OnHoop(HoopRadius - 0.8f, 90 + side * (14 + 17 * step), HoopFront + 0.6f);
+        const Vector3 from = OnHoop(HoopRadius - 0.8f, 90 - side * (30 + 12 * step), HoopFront + 0.6f);
         // Each stays on its own side: the film is in the middle.
-        const Vector3 to{side * (6.6f + step), StageHeight + 0.02f, -3.0f + step};
+        const Vector3 to{side * (8.4f + 0.35f * step), StageHeight + 0.02f, -3.0f + step};
         const Vector3 way = to - from, across = Cross(way, Vector3{0, 0, 1}).Normalised();
         Surface beam = Sheet(2, 4, [&](int column, int row) {
             const float t = static_cast<float>(row) / 3;

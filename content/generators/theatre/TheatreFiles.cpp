@@ -139,8 +139,43 @@ JsonData ShowLights() {
     return lights;
 }
 
+/// Somebody has it play; as loud as the user likes.
+void AddSound(JsonData& object, const std::string& clip, bool spatial) {
+    JsonData& source = AddComponent(object, "engine.AudioSource");
+    source["clip"] = Asset(clip);
+    source["spatial"] = spatial;
+    source["nearDistance"] = 15;
+    source["farDistance"] = 200;
+    object["id"] = object["name"];
+    JsonData& sound = AddComponent(object, "Telvo.VR.Vask.Global.AudioDefinition");
+    constexpr int Effect = 1;
+    sound["soundType"] = Effect;
+    sound["originGo"] = Reference(object["name"].AsText());
+}
+
+/// What plays films, in front of the playbill. It is switched on for them.
+JsonData Screen() {
+    JsonData screen = Object("Screen", ScreenMiddle);
+    screen["active"] = false;
+    screen["scale"] = ToJson(ScreenSize);
+    // Heard everywhere, and from there.
+    JsonData& sound = AddComponent(screen, "engine.AudioSource");
+    sound["nearDistance"] = 25;
+    sound["farDistance"] = 200;
+    for (const char* type : {"MovieTexture", "ReelcastPlayer"})
+        AddComponent(screen, (std::string("Telvo.VR.Vask.Conference.") + type).c_str());
+    return screen;
+}
+
+JsonData Applause() {
+    JsonData applause = Object("Applause");
+    AddSound(applause, "Sounds/Theatre/Applause.wav", false);
+    return applause;
+}
+
 JsonData GongObject(const Prop& gong) {
     JsonData object = Model("Gong", gong.name, GongPlace);
+    AddSound(object, "Sounds/Theatre/Gong.wav", true);
     object["layer"] = "RaycastTransparent";
     JsonData& box = AddComponent(object, "engine.BoxCollider");
     box["isTrigger"] = true;
@@ -361,30 +396,16 @@ void WriteTheatre(const std::string& assets, const std::string& resources, const
 
     JsonData scene;
     scene["name"] = "Theatre";
-    // The user turns to this.
-    JsonData stage = Object("Stage", {0, StageHeight, 0}), screen = Object("Screen", ScreenMiddle);
-    screen["scale"] = ToJson(ScreenSize);
-    for (JsonData part : {Sun(),
-                          EveningSky(),
-                          View(house.chairs[house.users.front()]),
-                          std::move(ground),
-                          Model("StageHouse", "StageHouse"),
-                          std::move(stage),
-                          std::move(screen),
-                          Model("Vines", "Vines"),
-                          ShowLights(),
-                          GongObject(gong),
-                          Model("Lanterns", "Lanterns"),
-                          Lamp({{0, 11, -19}, {1.0f, 0.74f, 0.48f, 1}, 22, 34}),
-                          Model("Shore", "Shore"),
-                          Model("ExitGate", "Gate", ExitGate),
-                          Model("OtherGate", "Gate", OtherGate),
-                          ExitSign("ExitSign", ExitGate),
-                          ExitSign("OtherExitSign", OtherGate),
-                          Colliders(),
-                          HighStands(house),
-                          RingStands(),
-                          Parterre()}) {
+    for (JsonData part :
+         {Sun(), EveningSky(), View(house.chairs[house.users.front()]), std::move(ground),
+          Model("StageHouse", "StageHouse"),
+          // Users turn to it.
+          Object("Stage", {0, StageHeight, 0}), Screen(), Applause(), Model("Vines", "Vines"), ShowLights(),
+          GongObject(gong), Model("Lanterns", "Lanterns"),
+          Lamp({{0, 11, -19}, {1.0f, 0.74f, 0.48f, 1}, 22, 34}), Model("Shore", "Shore"),
+          Sounding({"Lake", {0, 0, QuayRadius + 9}, 20, 15, 0.5f}), Model("ExitGate", "Gate", ExitGate),
+          Model("OtherGate", "Gate", OtherGate), ExitSign("ExitSign", ExitGate),
+          ExitSign("OtherExitSign", OtherGate), Colliders(), HighStands(house), RingStands(), Parterre()}) {
         scene["children"].Add(std::move(part));
     }
     engine::files::Write(scenes + "/Theatre.json", scene.Write());

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "engine/base/Log.h"
+#include "engine/render/CameraListener.h"
 #include "engine/render/Light.h"
 #include "engine/render/SmallPicture.h"
 #include "engine/render/Volume.h"
@@ -14,6 +15,7 @@
 #include "engine/render/gpu/Functions.h"
 #include "engine/render/gpu/GpuTexture.h"
 #include "engine/render/gpu/Screen.h"
+#include "engine/scene/Lifecycle.h"
 
 namespace engine {
 
@@ -61,8 +63,10 @@ CameraFrame& CameraFrame::Free() {
 }
 
 void CameraFrame::Run(Camera& camera) {
-    const Asset<RenderTexture>& target = camera.target ? camera.target : Screen();
-    if (!target || !gl.DrawElements) return;
+    if (!gl.DrawElements) return;
+    Lifecycle::Tell(camera.Owner(), &CameraListener::OnBeforeCulling);
+    const Asset<RenderTexture> target = camera.target ? camera.target : Screen();
+    if (!target) return;
     CameraFrame& frame = Free();
     const Running running;
     frame.Draw(camera, ViewOf(camera), target, camera.PixelRectangle());
@@ -106,8 +110,12 @@ void CameraFrame::Draw(Camera& camera, const View& view, const Asset<RenderTextu
     const Asset<RenderTexture> active = RenderTexture::Active();
     MakeTargets(target, part);
     QueuePasses();
+    SightListener::TellBeforeDrawn(camera, view);
     FindVisible();
+    Lifecycle::Tell(camera.Owner(), &CameraListener::OnBeforeDrawing);
     RunStages();
+    SightListener::TellSceneDrawn(camera);
+    Lifecycle::Tell(camera.Owner(), &CameraListener::OnAfterDrawing);
     CleanUp();
     const Asset<RenderTexture> picture = RunImageHooks();
     // Where samples cost too much, edges are smoothed at the end.

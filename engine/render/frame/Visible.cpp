@@ -11,15 +11,6 @@ namespace engine {
 
 namespace {
 
-bool IsInView(const Bounds& bounds, const Frustum& frustum) {
-    return std::ranges::all_of(frustum, [&](const Plane& plane) {
-        const Vector3 n = plane.normal, size = bounds.extents;
-        return plane.DistanceTo(bounds.centre) + std::abs(n.x) * size.x + std::abs(n.y) * size.y +
-                   std::abs(n.z) * size.z >=
-               0;
-    });
-}
-
 /// How much longer something becomes at the most.
 float LargestScale(const Matrix& place) {
     float squared = 1e-12f;
@@ -120,7 +111,7 @@ void Visible::AddStack(const SheetStack& stack, uint32_t layers, const Frustum& 
         if (!sheet.place || !(layers >> sheet.place->Owner().Layer() & 1)) continue;
         const Matrix& place = sheet.place->WorldMatrix();
         const Bounds bounds = sheet.mesh->GetBounds().Moved(place);
-        if (!IsInView(bounds, frustum)) continue;
+        if (!bounds.Reaches(frustum)) continue;
         InstanceData instance{.unshaded = 1};
         WriteRows(place, instance.world);
         const GpuMesh& gpu = GpuMesh::Use(*sheet.mesh);
@@ -169,17 +160,16 @@ void Visible::AddStack(const SheetStack& stack, uint32_t layers, const Frustum& 
         AddByView(common, renderer, seen.distance - world.BoundsAt(seen.place).extents.Length());
 }
 
-/// Each view gets as many triangles as it can show: what is left out is a small part of a pixel, since eyes
-/// and window frames have to stay, and in the shadow a whole one.
+/// Each view gets as many triangles as it can show: the picture as the renderer says, the shadow to a pixel.
 void Visible::AddByView(const Part& common, const Renderer& renderer, float nearest) {
-    constexpr float PartOfPixel = 0.25f;
     const float size = LargestScale(renderer.Anchor().WorldMatrix());
     MaterialDraw* shadow = common.views > 1 ? CommonShadow(common, renderer) : nullptr;
     for (size_t i = 0; i < MostViews; ++i) {
         Part part = common;
         part.views = common.views & 1u << i;
         if (part.views == 0) continue;
-        part.unseen = i == 0 ? m_pixelSizes[0] * std::max(nearest, 0.0f) * PartOfPixel : m_pixelSizes[i];
+        part.unseen =
+            i == 0 ? m_pixelSizes[0] * std::max(nearest, 0.0f) * renderer.tolerance : m_pixelSizes[i];
         part.unseen /= size;
         if (i > 0 && shadow)
             AddPart(part, *common.gpu.whole, *shadow);

@@ -10,12 +10,16 @@
 #include "outside/logic/hotfix/boards/Boards.h"
 #include "outside/logic/hotfix/boards/SpaceSign.h"
 #include "outside/logic/hotfix/figure/Avatars.h"
+#include "outside/logic/hotfix/figure/Townsman.h"
 #include "outside/logic/hotfix/fitting/FittingRoom.h"
+#include "outside/logic/hotfix/guests/ScreenChoices.h"
+#include "outside/logic/hotfix/guests/Theatre.h"
 #include "outside/logic/hotfix/talk/Calls.h"
 #include "outside/logic/hotfix/talk/ShowScreen.h"
 #include "outside/logic/hotfix/talk/VoiceBar.h"
 #include "outside/logic/hotfix/talk/VoiceSettings.h"
-#include "outside/logic/hotfix/theatre/Theatre.h"
+#include "outside/logic/hotfix/talk/Volumes.h"
+#include "outside/logic/scripts/people/TownGuide.h"
 
 // The session module: what the client downloads in production and lets drive it once the account is signed
 // in.
@@ -37,6 +41,7 @@ public:
         module->AddComponent<Menu>();
         module->AddComponent<Scenery>();
         module->AddComponent<VoiceBar>();
+        module->AddComponent<Volumes>();
         module->AddComponent<Calls>();
         module->AddComponent<Assistant>();
         module->AddComponent<Theatre>();
@@ -54,11 +59,14 @@ SCRIPT_MODULE("TLHotfix", table) {
     table.Add<Hotfix::Figure>();
     table.Add<Hotfix::FittingRoom>();
     table.Add<Hotfix::NewsBoard>();
+    table.Add<Hotfix::ScreenChoices>();
     table.Add<Hotfix::Session>();
     table.Add<Hotfix::SettingsPart>();
     table.Add<Hotfix::ShopSign>();
     table.Add<Hotfix::ShowScreen>();
     table.Add<Hotfix::SpaceSign>();
+    table.Add<Hotfix::Townsman>();
     table.Add<Hotfix::VoiceSettings>();
     table.Add<Hotfix::Mirror>();
+    table.Add<Square::TownGuide>();
 }

@@ -1,6 +1,8 @@
 #include "outside/logic/hotfix/Guide.h"
 
+#include "client/core/CoreEvent.h"
 #include "client/core/GlobalData.h"
+#include "client/core/MessageNames.h"
 #include "client/entrance/guide/BeginnerGuideMobile.h"
 #include "client/entrance/guide/BeginnerGuidePC.h"
 #include "client/entrance/guide/BeginnerGuideVR.h"
@@ -11,6 +13,7 @@
 #include "client/framework/modules/AssetsManager.h"
 #include "client/ui/UIManager.h"
 #include "client/ui/Utils.h"
+#include "client/venue/pool/SeatsPool.h"
 #include "engine/device/Preferences.h"
 
 namespace Hotfix {
@@ -18,6 +21,8 @@ namespace Hotfix {
 using namespace Telvo::Zuzi::QEL;
 using BeginnerGuide::GuideMessages;
 using engine::SceneObject;
+using MetaCore::Message::CoreEvent;
+using MetaCore::Message::CoreEventType;
 using Telvo::APPFramework::ServiceManager;
 using Telvo::APPFramework::Protocol::IInternalAssetsManager;
 using Telvo::APPFramework::Utility::App;
@@ -40,25 +45,22 @@ void Listen(const SceneObject& guide, const engine::Event<>::Handler& done) {
     if (const auto steps = guide.GetComponent<T>()) steps->onComplete += done;
 }
 
-/// Stays behind when the guide goes, and ends by itself.
-void ShowBubble(const engine::Ref<SceneObject>& bubble) {
-    const auto guide = bubble->GetComponentAbove<UI::BaseUI>();
-    bubble->SetParent(guide->Owner().Parent());
-    bubble->SetActive(true);
-}
-
 }  // namespace
 
 void Guide::OnCreated() {
     engine::MessageBus& bus = engine::MessageBus::Get();
     bus.Subscribe(Loading::LoadingMessages::OnLoadingPanelEnd, {this, &Guide::OnArrived}, true);
-    bus.Subscribe(GuideMessages::BeginnerGuideShowBubleTip, {this, &ShowBubble}, true);
+    bus.Subscribe(GuideMessages::BeginnerGuideShowBubleTip, {this, &Guide::ShowBubble}, true);
+    const auto left = [this](const std::shared_ptr<CoreEvent>& event) {
+        if (event->type == CoreEventType::EnterWorldSpaceSuccessed) Leave();
+    };
+    bus.Subscribe(MetaCore::Message::Type::InternalCoreEvent, {this, left}, true);
 }
 
 void Guide::OnArrived(bool stands) {
     if (!stands || IsOpen()) return;
     if (engine::Preferences::Get().GetInt(SeenKey()) == 1) return onEnded.Raise();
-    Open();
+    if (!engine::Scenes::Get().FindFirst<SeatsPool>()) Open();
 }
 
 void Guide::Open() {
@@ -79,6 +81,23 @@ engine::Task<> Guide::Load() {
     Listen<BeginnerGuide::BeginnerGuidePC>(*m_guide, done);
     Listen<BeginnerGuide::BeginnerGuideVR>(*m_guide, done);
     UI::UIManager::Instance()->Open(m_guide.Get());
+}
+
+/// Stays behind when the guide goes, and ends by itself.
+void Guide::ShowBubble(const engine::Ref<SceneObject>& bubble) {
+    const auto guide = bubble->GetComponentAbove<UI::BaseUI>();
+    bubble->SetParent(guide->Owner().Parent());
+    bubble->SetActive(true);
+    m_bubble = bubble;
+}
+
+void Guide::Leave() {
+    m_loading.Stop();
+    if (m_bubble) m_bubble->Destroy();
+    if (!m_guide) return;
+    UI::UIManager::Instance()->Close(m_guide.Get());
+    m_guide->Destroy();
+    engine::MessageBus::Get().Post(GuideMessages::BeginnerGuideShowMainUI, true);
 }
 
 void Guide::Close() {

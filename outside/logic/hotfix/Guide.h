@@ -6,7 +6,7 @@
 namespace Hotfix {
 
 /// Shows the guide of this profile: once by itself, to a user who has just arrived for the first time, and
-/// whenever the menu asks for it.
+/// whenever the menu asks for it. It teaches to walk, so it waits while somebody sits in a theatre.
 class Guide : public engine::Component {
 public:
     /// After an arrival, once no guide is open any more or none was due: the time for what else wants to be
@@ -24,10 +24,13 @@ public:
 private:
     void OnArrived(bool stands);
     engine::Task<> Load();
+    void ShowBubble(const engine::Ref<engine::SceneObject>& bubble);
     void Close();
+    /// Whoever goes to another space has seen nothing of it yet.
+    void Leave();
 
     engine::TaskHandle m_loading;
-    engine::Ref<engine::SceneObject> m_guide;
+    engine::Ref<engine::SceneObject> m_guide, m_bubble;
 };
 
 }  // namespace Hotfix

@@ -1,14 +1,15 @@
 #include "outside/logic/hotfix/Menu.h"
 
 #include <algorithm>
+#include <array>
 
 #include "client/core/CoreEvent.h"
 #include "client/core/Utils.h"
-#include "client/core/assets/AssetsCenter.h"
 #include "client/entrance/Login.h"
 #include "client/entrance/login/ILoginService.h"
 #include "client/entrance/notices/NoticeMessage.h"
 #include "client/entrance/notices/NoticeWindow.h"
+#include "client/facade/scene/AssetsCenter.h"
 #include "client/framework/ServiceManager.h"
 #include "client/framework/device/DeviceInterface.h"
 #include "client/ui/UIManager.h"
@@ -27,7 +28,6 @@ namespace Hotfix {
 using namespace Telvo::Zuzi::QEL;
 using engine::JsonData;
 using engine::SceneObject;
-using MetaCore::AssetsCenter;
 using Notice::NoticeMessage;
 using Notice::NoticeWindow;
 using Telvo::APPFramework::ServiceManager;
@@ -38,6 +38,8 @@ namespace {
 
 /// The announcements that the user has been shown, a line each.
 constexpr const char* SeenKey = "notices_seen";
+/// What somebody who sits in a theatre has no use for: a mirror, the guide to the square, and how to walk.
+constexpr std::array NotForSeated{"List/Look", "List/Assistant", "List/Guide"};
 
 /// Those of the present moment.
 std::vector<std::string> Present(const std::string& answer) {
@@ -81,6 +83,8 @@ void Menu::Switch() {
         if (!corner || corner->Find("SettingsPart")) return list->Destroy();
         list->SetParent(corner.Get(), false);
         list->Transform().SetLocalPosition({});
+        if (!engine::Scenes::Get().FindFirst<SeatsPool>()) return;
+        for (const char* entry : NotForSeated) list->Find(entry)->SetActive(false);
     };
     MetaCore::Utils::LoadPrefab(AssetsCenter::GetAssetsPath("UI/SettingsPart.prefab"), place);
 }

@@ -14,7 +14,6 @@
 #include "client/player/rig/Player.h"
 #include "client/scene/SCLauncher.h"
 #include "client/ui/Utils.h"
-#include "client/venue/particles/RenderParticlesManager.h"
 #include "client/venue/pool/SeatsPool.h"
 #include "client/world/protocol/IWorldService.h"
 #include "engine/base/Settings.h"
@@ -28,6 +27,8 @@
 #include "outside/logic/hotfix/Tables.h"
 #include "outside/logic/hotfix/figure/Avatars.h"
 #include "outside/logic/hotfix/talk/VoiceBar.h"
+#include "outside/logic/hotfix/talk/Volumes.h"
+#include "outside/logic/hotfix/theatre/Audience.h"
 #include "outside/looks/Composer.h"
 
 namespace Hotfix {
@@ -270,6 +271,7 @@ engine::Task<> Session::EnterSpace() {
     const auto load = ServiceManager::Get<IInternalAssetsManager>()->LoadSceneAsync(
         data.worldSpaceInfo->resourceName, engine::SceneMode::Single, false);
     co_await load;
+    GetComponent<Volumes>()->Silence();
     if (load->Status() == engine::LoadStatus::Failed)
         engine::LogError("The space can't be shown: {0}", load->Error());
     else
@@ -288,12 +290,10 @@ engine::Task<> Session::EnterSpace() {
     /// Seconds: longer than this nobody waits for what is only furniture.
     constexpr double Patience = 4;
     if (engine::Scenes::Get().FindFirst<SCLauncher>()) co_await m_built.Within(Patience);
-    // An audience takes its places block by block.
-    const engine::Ref<RenderParticlesManager> stands =
-        engine::Scenes::Get().FindFirst<RenderParticlesManager>().Get();
-    const engine::Clock& clock = engine::Application::Get().clock;
-    for (const double end = clock.Time() + Patience; stands && !stands->ifInited && clock.Time() < end;)
-        co_await engine::NextFrame();
+    // An audience comes in over many frames, which are long ones without a graphics card.
+    const engine::Ref<Audience> audience = engine::Scenes::Get().FindFirst<Audience>().Get();
+    constexpr double MostPatience = 10;
+    co_await engine::Within(MostPatience, [audience] { return !audience || audience->Complete(); });
     m_screen->Close(load->Status() != engine::LoadStatus::Failed);
 }
 

@@ -3,9 +3,9 @@
 #include <functional>
 #include <string>
 
-#include "client/core/assets/AssetsCenter.h"
 #include "client/entrance/guide/GuideMessages.h"
 #include "client/entrance/loading/SceneLoadingManager.h"
+#include "client/facade/scene/AssetsCenter.h"
 #include "client/ui/UIManager.h"
 
 namespace Hotfix {
@@ -54,7 +54,7 @@ private:
             m_wire(panel->Owner());
             Place();
         };
-        views->OpenPanel(MetaCore::AssetsCenter::GetAssetsPath(m_path), {m_owner.Get(), take}, true);
+        views->OpenPanel(AssetsCenter::GetAssetsPath(m_path), {m_owner.Get(), take}, true);
     }
 
     engine::Ref<engine::Component> m_owner;

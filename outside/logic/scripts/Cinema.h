@@ -1,7 +1,6 @@
 #pragma once
 
-#include "client/media/MediaPlayer.h"
-#include "engine/render/Renderer.h"
+#include "client/facade/media/FilmScreen.h"
 #include "outside/logic/scripts/Script.h"
 
 namespace Market {
@@ -17,14 +16,8 @@ public:
 
 private:
     void Show() override;
-    void SetUp();
-    engine::Task<> OpenAgain();
 
-    engine::Ref<engine::MeshRenderer> m_screen;
-    engine::Ref<Telvo::Zuzi::QEL::MediaPlayer::MediaPlayer> m_player;
-    std::string m_opened;
-    /// For a moment, after an error.
-    bool m_waits = false;
+    engine::Ref<Telvo::VR::Vask::FilmScreen> m_screen;
 };
 
 }  // namespace Market

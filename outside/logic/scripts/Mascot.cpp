@@ -2,13 +2,16 @@
 
 #include <cmath>
 
-#include "client/voice/chat/AssistantMessages.h"
+#include "client/facade/AssistantMessages.h"
+#include "client/facade/GlobalData.h"
 #include "engine/scene/Application.h"
 
 namespace Market {
 
 using engine::Vector3;
-using Telvo::Zuzi::QEL::AIChat::AssistantMessages;
+using Telvo::VR::Vask::AssistantMessages;
+using Telvo::VR::Vask::GlobalData;
+using Telvo::VR::Vask::NetworkAvatar;
 
 namespace {
 
@@ -77,18 +80,26 @@ void Mascot::LookAround() {
     if (Now() - m_looked < Interval) return;
     m_looked = Now();
     std::erase_if(m_known, [this](const auto& person) { return !person || Apart(*this, *person) > Away; });
-    m_nearest = nullptr;
-    for (Person* person : engine::Scenes::Get().FindAll<Person>()) {
-        const float apart = Apart(*this, *person);
-        if (apart > Near) continue;
-        // The user counts most.
-        if (!m_nearest || person->IsSelf || (!m_nearest->IsSelf && apart < Apart(*this, *m_nearest)))
-            m_nearest = person;
-    }
+    FindNearest();
     if (!m_nearest || Now() < m_pointsUntil || std::ranges::find(m_known, m_nearest) != m_known.end()) return;
     m_known.push_back(m_nearest);
     m_next = &nollo_jiqiren_controller::Dazhaohu;
     m_nextUntil = Now() + Patience;
+}
+
+void Mascot::FindNearest() {
+    // The user counts most.
+    const auto& me = GlobalData::Instance().Me;
+    m_nearest = me ? me->Avatar : nullptr;
+    if (m_nearest && Apart(*this, *m_nearest) < Near) return;
+    m_nearest = nullptr;
+    float nearest = Near;
+    for (NetworkAvatar* person : engine::Scenes::Get().FindAll<NetworkAvatar>()) {
+        const float apart = Apart(*this, *person);
+        if (apart >= nearest) continue;
+        nearest = apart;
+        m_nearest = person;
+    }
 }
 
 void Mascot::Move() {

@@ -15,7 +15,7 @@ public:
     BOOST_DESCRIBE_CLASS(Mascot, (engine::Component), (), (), ())
 
 private:
-    using Person = Telvo::VR::Vask::NetworkAvatar::CoreAvatar;
+    using Person = engine::Ref<Telvo::VR::Vask::NetworkAvatar>;
     using Gesture = void (nollo_jiqiren_controller::*)();
 
     /// Something that gets to its goal in a soft curve, without a jerk when the goal changes.
@@ -27,6 +27,7 @@ private:
     void Meet(engine::SceneObject& assistant);
     void PointAt(const engine::Vector3& place);
     void LookAround();
+    void FindNearest();
     void Move();
     void Gesticulate();
 
@@ -37,9 +38,9 @@ private:
     /// When she was last heard of, when it last looked around, and until when it points.
     double m_met = -1e9, m_looked = 0, m_pointsUntil = 0;
     engine::Vector3 m_target;
-    engine::Ref<Person> m_nearest;
+    Person m_nearest;
     /// Those who have been greeted and are still there.
-    std::vector<engine::Ref<Person>> m_known;
+    std::vector<Person> m_known;
     /// What it does next, once it has time, and when that is no longer fitting.
     Gesture m_next = nullptr;
     double m_nextUntil = 0;

@@ -1,22 +1,23 @@
 #include "outside/server/rooms/Programme.h"
 #include "outside/server/routes/Control.h"
 #include "outside/server/routes/Routes.h"
-#include "outside/server/world/Audience.h"
 #include "outside/server/world/Portraits.h"
 #include "outside/server/world/Residents.h"
 #include "outside/server/world/Shop.h"
+#include "outside/server/world/TownGuide.h"
+#include "outside/server/world/Venue.h"
 #include "outside/server/world/Visit.h"
 
 namespace outside {
 
 namespace {
 
-void Live(LocalServer& server, const std::shared_ptr<world::Residents>& residents,
-          const std::shared_ptr<world::Audience>& audience) {
-    server.After(std::chrono::milliseconds(500), [&server, residents, audience] {
-        residents->Step();
-        audience->Step();
-        Live(server, residents, audience);
+/// Those who do something by themselves, every half second.
+template <typename... Parts>
+void Live(LocalServer& server, const std::shared_ptr<Parts>&... parts) {
+    server.After(std::chrono::milliseconds(500), [&server, parts...] {
+        (parts->Step(), ...);
+        Live(server, parts...);
     });
 }
 
@@ -52,9 +53,11 @@ void AddWorld(LocalServer& server) {
     const auto town = std::make_shared<world::Town>(server.Options().contentFolder, server.Options().roles);
     world::AddPortraits(server, town);
     world::AddShop(server, town);
-    const auto residents =
-        std::make_shared<world::Residents>(*town, world::Town::Spaces[0].copy, server.Options().residents);
-    Live(server, residents, std::make_shared<world::Audience>(*town, server.Options()));
+    const uint64_t square = world::Town::Spaces[0].copy;
+    // Those who live here have the first ids.
+    const auto residents = std::make_shared<world::Residents>(*town, square, server.Options().residents);
+    Live(server, residents, std::make_shared<world::Venue>(*town, server),
+         std::make_shared<world::TownGuide>(*town, square, server.Options()));
     const auto rooms = std::make_shared<rooms::Rooms>(server);
     const auto programme = std::make_shared<rooms::Programme>(server, *rooms);
     server.OnSocket("/rooms", [rooms, programme](const Request&, Socket socket) { rooms->Open(socket); });

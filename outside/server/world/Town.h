@@ -3,6 +3,7 @@
 #include <array>
 #include <cstdint>
 #include <filesystem>
+#include <functional>
 #include <map>
 #include <memory>
 #include <set>
@@ -53,7 +54,10 @@ struct Being {
     uint64_t id = 0;
     Role* role = nullptr;
     uint32_t staticId = 0;
+    /// Who may change it; 0 is nobody.
     uint64_t owner = 0;
+    /// Anybody near may become the owner, who moves it then. Nobody takes it away.
+    bool isShared = false;
     /// Of one that is no role.
     std::string name, look;
     /// What the world says of it beside that, by the variable's name.
@@ -65,6 +69,8 @@ struct Being {
     uint32_t seat = 0;
     /// Head and hands of somebody with a headset, as they were last.
     std::map<int, proto::CSCliBodyPartChgPosReq> parts;
+    /// Of a thing that does something when it's told to.
+    std::function<void(const std::string& command)> obey;
 };
 
 /// The places of a scene where people begin, where some always stand, and those between which the others

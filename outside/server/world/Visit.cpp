@@ -534,22 +534,22 @@ void Visit::CreateObject(const Json& arguments, const Answer& answer) {
 
 void Visit::DeleteObject(const Json& arguments, const Answer& answer) {
     const Being* being = FindObject(arguments.at(0));
-    if (!being) return answer.Status(NotFound);
+    if (!being || being->isShared) return answer.Status(NotFound);
     answer.Message(proto::SCInteractionRes());
     m_town.Leave(being->id);
 }
 
 Being* Visit::FindObject(uint64_t id) {
     const auto found = m_town.beings.find(id);
-    return found == m_town.beings.end() || found->second.role ? nullptr : &found->second;
+    if (found == m_town.beings.end() || found->second.copy != m_copy) return nullptr;
+    return found->second.owner != 0 || found->second.isShared ? &found->second : nullptr;
 }
 
-/// "#watch" is for the show, whatever stands there. What hands do is for all around; the others are
-/// Command's.
+/// "#watch" is for the show, whatever stands there. Clapping is for all around; the others are Command's.
 void Visit::Interact(const Json& arguments, const Answer& answer) {
     const std::string command = TextOf(arguments.at(1));
     if (command == "#watch") return WatchShow(answer);
-    if (command == "#clap" || command == "#gong") return PassOn(command, answer);
+    if (command == "#clap") return PassOn(command, answer);
     answer.Message(Command(arguments.at(0), command));
 }
 
@@ -570,25 +570,29 @@ void Visit::InteractWithAll(const Json& arguments, const Answer& answer) {
     answer.Message(last);
 }
 
-/// "#moveNpc x y z dx dy dz", "#setPro Scale s", "#setOwner", "#delNpc".
+/// "#moveNpc x y z dx dy dz", "#setPro Scale s", "#setOwner", "#delNpc", and what a thing itself obeys.
 proto::SCInteractionRes Visit::Command(uint64_t id, const std::string& text) {
     proto::SCInteractionRes result;
+    const auto thing = m_town.beings.find(id);
+    if (thing != m_town.beings.end() && thing->second.copy == m_copy && thing->second.obey)
+        thing->second.obey(text);
     Being* being = FindObject(id);
     if (!being) return result;
     Set(*result.mutable_instanceid(), id, object::Npc);
     std::istringstream words(text);
     std::string command, property;
     words >> command;
-    if (command == "#delNpc") {
+    const bool mayChange = !being->isShared, mayMove = mayChange || (m_role && being->owner == m_role->id);
+    if (command == "#delNpc" && mayChange) {
         m_town.Leave(id);
         return result;
     }
     if (command == "#setOwner") being->owner = m_role ? m_role->id : 0;
-    if (command == "#moveNpc") {
+    if (command == "#moveNpc" && mayMove) {
         for (float& value : being->position) words >> value;
         for (float& value : being->direction) words >> value;
     }
-    if (command == "#setPro" && words >> property && property == "Scale") words >> being->scale;
+    if (command == "#setPro" && mayChange && words >> property && property == "Scale") words >> being->scale;
     m_town.Changed(*being);
     return result;
 }

@@ -121,7 +121,7 @@ private:
     void Interact(const Json& arguments, const Answer& answer);
     void InteractWithAll(const Json& arguments, const Answer& answer);
     void PassOn(const std::string& command, const Answer& answer);
-    /// None for a player's own body.
+    /// What visitors may change: none for people, for what nobody owns, and for what stands elsewhere.
     Being* FindObject(uint64_t id);
     proto::SCInteractionRes Command(uint64_t id, const std::string& text);
     void GetRoomToken(const Json&, const Answer& answer);

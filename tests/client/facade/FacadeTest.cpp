@@ -103,6 +103,20 @@ TEST_F(Facade, TemplatesAndSleepingThingsReachTheSession) {
     EXPECT_EQ(players.at(0)->NetworkId, 9u);
 }
 
+TEST_F(Facade, ItWorksWithTheRegistryThatTheSessionHas) {
+    Core::NetworkSetting::Instance()->AddPlayer(std::make_shared<Core::NetworkPlayer>(9));
+    app.Step();
+    SceneObject *lamp = SceneObject::Create("Lamp"), *sleeper = SceneObject::Create("Sleeper");
+    lamp->AddComponent<NetworkObject>();
+    sleeper->SetActive(false);
+    sleeper->AddComponent<NetworkObject>()->StaticId = 43;
+    Core::GlobalData::SendCoreEvent("EnterSpace", {}, true);
+    app.Step();
+    EXPECT_EQ(NetworkSetting::Instance()->GetAllPlayer().size(), 1u);
+    EXPECT_TRUE(lamp->Active()) << "the world has put it there";
+    EXPECT_TRUE(Core::NetworkSetting::Instance()->ObjectPool.contains({43, 0})) << "the world may use it";
+}
+
 TEST_F(Facade, WithoutATwinNothingHappens) {
     SceneObject* object = SceneObject::Create("Alone");
     object->SetActive(false);

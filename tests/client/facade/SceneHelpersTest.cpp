@@ -20,6 +20,7 @@
 #include "engine/device/Java.h"
 #include "engine/device/Preferences.h"
 #include "engine/scene/MessageBus.h"
+#include "outside/sdk/Classes.h"
 #include "tests/engine/scene/Recorder.h"
 
 namespace Telvo::VR::Vask {
@@ -61,82 +62,72 @@ protected:
 
 // --- The device
 
+using Texts = std::vector<std::string>;
+
 TEST_F(SceneHelpers, TheHostApplicationAndTheClientHearEachOther) {
-    engine::test::Lines host, client;
-    engine::java::Provide("com.telvo.velmar.flutter.orbix.VMOrbixHelper",
-                          {{"onOrbixMessage", [&](const JavaArguments& with) {
-                                host.push_back(with.At<std::string>(0));
-                                return JavaValue();
-                            }}});
+    const std::string host = "com.telvo.velmar.flutter.orbix.VMOrbixHelper";
+    outside::ProvideHost();
+    engine::test::Lines heard;
     using namespace Zuzi::QEL::MetaCore::Message;
     engine::MessageBus::Get().Subscribe(
         Type::InternalCoreEvent,
         [&](const auto& event) {
-            client.push_back(event->type + " " + *event->data.template Get<std::string>());
+            heard.push_back(event->type + " " + *event->data.template Get<std::string>());
         },
         true);
-    const auto bridge = SceneObject::Create("Bridge")->AddComponent<FlutterOrbix::NativeAPI>();
+    const auto bridge = SceneObject::Create("NativeAPI")->AddComponent<FlutterOrbix::NativeAPI>();
     app.Step();
     const std::string message = R"({"mtd":"onUserId","args":{"userId":"123"}})";
     engine::MessageBus::Get().Post(Type::PostMsgToFlutter, message);
-    EXPECT_THAT(host, ElementsAre(message));
-    for (const char* text : {"one", "two"}) engine::ComponentType::Call(*bridge, "PostMsgToOrbix", text);
-    EXPECT_THAT(client, ElementsAre("MsgFromFlutter one", "MsgFromFlutter two"));
+    EXPECT_THAT(engine::java::CallStatic<Texts>(host, "heard"), ElementsAre(message));
+    for (const char* text : {"one", "two"}) engine::java::CallStatic(host, "say", "NativeAPI", text);
+    app.Step();
+    EXPECT_THAT(heard,
+                ElementsAre(R"(MsgFromFlutter {"mtd":"ping"})", "MsgFromFlutter one", "MsgFromFlutter two"));
     EXPECT_EQ(engine::Preferences::Get().GetText("PostMsgToOrbix"), "two");
+    for (const char* carried : {"123", "ping", "two"}) EXPECT_FALSE(LogHolds(carried));
     bridge->Owner().Destroy();
     engine::MessageBus::Get().Post(Type::PostMsgToFlutter, message);
-    EXPECT_EQ(host.size(), 1u);
+    EXPECT_EQ(engine::java::CallStatic<Texts>(host, "heard").size(), 1u);
 }
 
 TEST_F(SceneHelpers, ACloudPhonesSignInArrivesAndStaysSecret) {
-    engine::test::Lines asked;
-    JavaObject listener;
-    int listeners = 0;
+    const std::string sdk = "com.telvo.tlgamesdk.TLGameServ";
     engine::java::Provide(
         "com.telvo.ostrel.Player",
         {{"currentActivity", [](const JavaArguments&) {
               const auto context = [](const JavaArguments&) { return JavaValue(JavaObject("Context", {})); };
               return JavaValue(JavaObject("Activity", {{"getApplicationContext", context}}));
           }}});
-    engine::java::Provide(
-        "com.telvo.tlgamesdk.TLGameServ",
-        {{"new", [&](const JavaArguments&) {
-              return JavaValue(JavaObject(
-                  "TLGameServ",
-                  {{"isCloudPhoneEnvironment", [](const JavaArguments&) { return JavaValue(true); }},
-                   {"registerActionListenerOnCreate",
-                    [&](const JavaArguments& with) {
-                        listener = with.At<JavaObject>(0);
-                        ++listeners;
-                        return JavaValue();
-                    }},
-                   {"sendTLGCustomDataToTelvoApp", [&](const JavaArguments& with) {
-                        asked.push_back(with.At<std::string>(0));
-                        return JavaValue();
-                    }}}));
-          }}});
+    outside::ProvideCloudPhone();
     CloudPhoneManager& phone = CloudPhoneManager::Instance();
+    int signIns = 0;
+    phone.OnGotLoginInfo = [&] { ++signIns; };
     phone.RequestLoginInfo();
-    EXPECT_TRUE(asked.empty()) << "nobody is there to ask";
+    phone.Call_Init();
+    EXPECT_FALSE(phone.IsCloudEnv);
+    engine::java::CallStatic(sdk, "become", true);
     phone.Call_Init();
     phone.Call_Init();
-    EXPECT_TRUE(phone.IsCloudEnv);
-    EXPECT_EQ(listeners, 1);
     phone.RequestLoginInfo();
-    EXPECT_THAT(asked, ElementsAre("{'type': 'GET_LOGIN_INFO', 'data': {}}"));
+    EXPECT_THAT(engine::java::CallStatic<Texts>(sdk, "heard"),
+                ElementsAre("{'type': 'GET_LOGIN_INFO', 'data': {}}"))
+        << "before, nobody was there to ask";
+    ASSERT_TRUE(Until([&] { return signIns > 0; }));
+    EXPECT_FALSE(LogHolds(phone.sessionKavro));
 
     for (const char* reply :
          {R"({"type":"LOGIN_INFO","data":{"sessionKavro":"s3cret")", R"(["s3cret"])",
           R"({"type":"GET_CAMERA","data":{"sessionKavro":"s3cret"}})",
           R"({"type":"LOGIN_INFO","data":{"sessionKavro":"s3cret"}})",
-          R"({"type":"IMAGE_INFO","data":"{\"imageUrl\":\"https://host/a.png?s3cret\"}"})"}) {
-        EXPECT_EQ(phone.sessionKavro, "") << "it is told on the main thread";
-        listener.Call("onGetOpJsonFromTelvoApp", reply);
-    }
-    app.Step();
+          R"({"type":"IMAGE_INFO","data":"{\"imageUrl\":\"https://host/a.png?s3cret\"}"})"})
+        engine::java::CallStatic(sdk, "say", reply);
+    ASSERT_TRUE(Until([&] { return !phone.imageUrl.empty(); }));
     EXPECT_EQ(phone.sessionKavro, "s3cret");
     EXPECT_EQ(phone.imageUrl, "https://host/a.png?s3cret");
+    EXPECT_EQ(signIns, 2) << "it listens once, and damaged replies are dropped alone";
     EXPECT_FALSE(LogHolds("s3cret"));
+    phone.OnGotLoginInfo = nullptr;
 }
 
 // --- The desktop

@@ -5,6 +5,7 @@
 #include "client/facade/media/Domains.h"
 #include "client/facade/media/ReelcastPlayer.h"
 #include "client/facade/sound/AudioManager.h"
+#include "client/facade/sound/AudioTTS.h"
 #include "engine/audio/AudioSource.h"
 #include "engine/base/Log.h"
 #include "engine/scene/Application.h"
@@ -100,6 +101,15 @@ TEST_F(Sounds, AreSilentUntilTheWorldIsThereAndThenFollowTheUser) {
     music.Owner().Destroy();
     AudioManager::Instance()->UpdateVolumeBG(0.3f);
     EXPECT_FLOAT_EQ(VolumeOf(song), 0.3f) << "the old one's end doesn't concern the new one";
+}
+
+TEST_F(Sounds, APromptThatRepeatsDoesSoFromTheStart) {
+    SceneObject* object = SceneObject::Create("Prompt");
+    object->SetActive(false);
+    const auto source = object->AddComponent<engine::AudioSource>();
+    object->AddComponent<AudioTTS>()->Loop = true;
+    object->SetActive(true);
+    EXPECT_TRUE(source->loop);
 }
 
 TEST_F(Sounds, AHallsScreenChoosesAmongItsStreams) {

@@ -1,3 +1,6 @@
+#include <mutex>
+
+#include "client/facade/media/FilmScreen.h"
 #include "client/media/Assembly.h"
 #include "client/media/MediaPlayerManager.h"
 #include "client/media/MetaMediaPlayer.h"
@@ -29,7 +32,7 @@ public:
     int32_t GetVideoHeight() override { return 2; }
     int32_t GetDuration() override { return 0; }
     int32_t GetCurrentPosition() override { return 0; }
-    MediaState GetCurrentState() override { return MediaState::READY; }
+    MediaState GetCurrentState() override { return state; }
     engine::Asset<engine::Texture> GetVideoTexture() override { return picture; }
     bool RequiresVerticalFlip() override { return turned; }
     void LoadWithSeek(const std::string&, int64_t) override {}
@@ -43,6 +46,7 @@ public:
     std::string loaded;
     engine::Asset<engine::Texture> picture;
     bool turned = false;
+    MediaState state = MediaState::READY;
 };
 
 struct StillProvider : Protocol::IMediaPlayerProvider {
@@ -55,6 +59,14 @@ struct BrokenProvider : StillProvider {
     BrokenProvider() { throw std::runtime_error("on purpose"); }
     static Protocol::MediaPlayerProviderAttribute Provider() { return {"Broken"}; }
 };
+
+void OfferStillPlayers() {
+    static std::once_flag once;
+    std::call_once(once, [] {
+        MediaPlayerManager::AddAssembly(ProviderAssembly::Of<StillProvider>("Test"));
+        APPFramework::ServiceManager::RegisterServiceByAssembly(MediaServices());
+    });
+}
 
 TEST_F(RegistryTest, ANameThatNobodyHasFallsBack) {
     RegisterMediaTypes();
@@ -120,8 +132,7 @@ TEST_F(RegistryTest, ThePictureReachesThingsAndImagesUpright) {
 }
 
 TEST_F(RegistryTest, APlacedPlayerFollowsItsSettings) {
-    MediaPlayerManager::AddAssembly(ProviderAssembly::Of<StillProvider>("Test"));
-    APPFramework::ServiceManager::RegisterServiceByAssembly(MediaServices());
+    OfferStillPlayers();
     SceneObject* screen = SceneObject::Create("Screen");
     const auto meta = screen->AddComponent<MetaMediaPlayer>();
     meta->preferredProvider = "Still";
@@ -145,6 +156,33 @@ TEST_F(RegistryTest, APlacedPlayerFollowsItsSettings) {
     EXPECT_FALSE(player.Enabled());
     meta->Remove();
     EXPECT_FALSE(screen->GetComponent<StillPlayer>());
+}
+
+TEST_F(RegistryTest, AFilmScreenIsDarkWithoutAPictureAndOpensAgainWhatBrokeOff) {
+    OfferStillPlayers();
+    SceneObject* object = SceneObject::Create("Screen");
+    const auto screen = object->AddComponent<VR::Vask::FilmScreen>();
+    screen->preferredProvider = "Still";
+    screen->Load("a.mp4");
+    app.Step();
+    StillPlayer& player = *object->GetComponent<StillPlayer>();
+    const auto isLit = [&] {
+        return object->GetComponent<engine::MeshRenderer>()->SharedMaterial()->ColourOf("_Color").r > 0.9f;
+    };
+    EXPECT_EQ(player.url, "a.mp4");
+    EXPECT_TRUE(player.autoPlay && player.useOrbixAudio);
+    EXPECT_FALSE(isLit());
+    player.picture = engine::Asset<engine::Texture>::Make(2, 2);
+    app.Step();
+    EXPECT_TRUE(isLit());
+
+    player.picture = nullptr;
+    player.state = MediaState::ERROR;
+    app.Step();
+    EXPECT_FALSE(isLit());
+    EXPECT_EQ(player.loaded, "");
+    for (int i = 0; i < 11; ++i) app.Step(1);
+    EXPECT_EQ(player.loaded, "a.mp4");
 }
 
 TEST_F(RegistryTest, OneAddressHasSeveralForms) {

@@ -5,6 +5,7 @@
 
 #include "client/venue/seats/CodeBook.h"
 #include "client/venue/seats/CustomSeats.h"
+#include "client/venue/seats/HeadCounts.h"
 #include "client/venue/seats/HeatMapProcessor.h"
 #include "client/venue/seats/RegionMapProcessor.h"
 #include "engine/base/Log.h"
@@ -139,6 +140,14 @@ TEST(Seats, PeopleOnAnOpenFloorWalkToTheNextCells) {
     EXPECT_EQ(flow(2, HeatMapProcessor::FromLeft), 1);
     EXPECT_EQ(flow(11, HeatMapProcessor::FromAbove), 1);
     for (int cell = 0; cell < 100; ++cell) EXPECT_EQ(flow(cell, HeatMapProcessor::Newcomer), 0);
+}
+
+TEST(HeadCounts, OnlyNumbersCount) {
+    EXPECT_THAT(ReadHeadCounts(R"({"0":120,"48":7,"50":3,"51":9,"-1":4})", HighStands, 3),
+                ElementsAre(7, 0, 3));
+    EXPECT_THAT(ReadHeadCounts(R"({"0":-5,"1":99999999999})", 0, 2), ElementsAre(0, INT32_MAX));
+    for (const char* damaged : {"", "hello", R"({"48":"many"})", R"({"ring":5})", "[1,2]"})
+        EXPECT_THROW(ReadHeadCounts(damaged, HighStands, 3), engine::JsonError) << damaged;
 }
 
 TEST(CodeBook, FindsTheViewAndTheWay) {

@@ -2,6 +2,7 @@
 
 #include "engine/audio/AudioSource.h"
 #include "engine/audio/Microphone.h"
+#include "engine/audio/SoundFilter.h"
 #include "engine/base/Errors.h"
 #include "engine/base/Settings.h"
 #include "engine/device/Files.h"
@@ -60,6 +61,33 @@ TEST_F(AudioTest, AClipThatTakesAnothersAddressIsHeard) {
     source->SetClip(quiet);
     source->Play();
     EXPECT_LT(Hear(0.2).first, 0.001f);
+}
+
+TEST_F(AudioTest, AFilterWorksOverTheSoundOfItsObject) {
+    struct Mute : Component, SoundFilter {
+        void OnJoin() override { Join(*this); }
+        void OnLeave() override { Leave(); }
+        void OnSound(std::span<float> samples, int) override { std::ranges::fill(samples, 0); }
+    };
+    AudioSource *near = Source({0, 0, 1}, Tone(2)), *far = Source({0, 0, 9}, Tone(2));
+    SceneObject* ears = SceneObject::Create("ears");
+    ears->AddComponent<AudioListener>();
+    near->Play();
+    far->Play();
+    const float both = Hear(0.1).first;
+    const auto mute = near->Owner().AddComponent<Mute>();
+    Hear(0.1);
+    const float rest = Hear(0.1).first;
+    EXPECT_GT(rest, 0.001f);
+    EXPECT_LT(rest, both / 2);
+    ears->AddComponent<Mute>();
+    Hear(0.02);
+    EXPECT_EQ(Hear(0.1).first, 0);
+    ears->GetComponent<Mute>()->Remove();
+    mute->Remove();
+    // What was read ahead is heard first.
+    Hear(0.4);
+    EXPECT_NEAR(Hear(0.1).first, both, both / 4);
 }
 
 TEST_F(AudioTest, ASourceSoundsFromItsPlaceAndEndsInTime) {

@@ -122,7 +122,7 @@ TEST_F(LibrariesTest, OneVisitFromTheQueueToTheSquare) {
     world_active_role([](int32_t, void* data, int32_t, void*) { world_memory_free(data); }, nullptr);
     UntilEvent(16);
     const auto nearby = proto::Parse<proto::SCMsgNearbyUpd>(lastEvent[16]);
-    EXPECT_EQ(nearby->arraddorupdobjs_size() + nearby->bytesaddorupdobjs_size(), 3 + 1) << "with the guide";
+    EXPECT_EQ(nearby->arraddorupdobjs_size() + nearby->bytesaddorupdobjs_size(), 3 + 2) << "with the guides";
     UntilEvent(26);
 }
 
@@ -176,6 +176,73 @@ TEST_F(LibrariesTest, OneCommandGoesToSeveralObjects) {
         Ask<proto::SCInteractionRes>([&](result_cb cb) { world_delete_npc_object(id, cb, this); });
         EXPECT_EQ(status, 1041);
     }
+}
+
+TEST_F(LibrariesTest, TheTownsGuideFollowsOneVisitorAndThenAnother) {
+    SignIn();
+    Ask<proto::SCEnterWorldRes>([&](result_cb cb) { world_enter_world_space(1, 101, 0, nullptr, cb, this); });
+    world_active_role([](int32_t, void* data, int32_t, void*) { world_memory_free(data); }, nullptr);
+    const auto roles = Ask<proto::SCRoleListRes>([&](result_cb cb) { world_get_role_list(cb, this); });
+    const uint64_t ann = roles.arrplayerlist(0).nuserid();
+
+    proto::GameObject::MsgNpc guide;
+    const auto look = [&] {
+        const auto nearby = proto::Parse<proto::SCMsgNearbyUpd>(lastEvent[16]).value();
+        std::vector<proto::GameObject::MsgAnyMapObject> all(nearby.arraddorupdobjs().begin(),
+                                                            nearby.arraddorupdobjs().end());
+        for (const std::string& packed : nearby.bytesaddorupdobjs())
+            all.push_back(proto::Parse<proto::GameObject::MsgAnyMapObject>(packed).value());
+        for (const auto& one : all) {
+            if (one.msgnpc().msgchar().staticid() == 2) guide = one.msgnpc();
+        }
+        return guide.ownerid().nid();
+    };
+    Until([&] { return look() == ann; });
+    const uint64_t id = guide.msgchar().msgmapobj().msgobject().instanceid().nid();
+    const auto order = [&](const char* command) {
+        Ask<proto::SCInteractionRes>(
+            [&](result_cb cb) { world_interaction_request(id, command, proto::GameObject::Npc, cb, this); });
+        look();
+        return guide.msgchar().msgmapobj().msgposdir().msgposition().x();
+    };
+    EXPECT_EQ(order("#moveNpc 5 0 0 0 0 0"), 5);
+    {
+        Line bob;
+        ASSERT_TRUE(
+            bob.Connect(server->Url("/world"), std::chrono::steady_clock::now() + std::chrono::seconds(5)));
+        bob.Send(R"({"id":0,"call":"world_login","args":["direct","bob","secret",0,null,""]})");
+        bob.Send(R"({"id":1,"call":"world_create_role","args":["Bob",1,0,0,[],"",null]})");
+        bob.Send(R"({"id":2,"call":"world_enter_world_space","args":[1,101,0,null]})");
+        bob.Send(R"({"id":3,"call":"world_active_role","args":[]})");
+        bob.Send(R"({"id":4,"call":"world_interaction_request","args":[)" + std::to_string(id) +
+                 R"(,"#setOwner"]})");
+        Until([&] { return look() != ann; });
+        EXPECT_EQ(order("#moveNpc 7 0 0 0 0 0"), 5) << "he is led by somebody else";
+        EXPECT_EQ(order("#delNpc"), 5);
+    }
+    Until([&] { return look() == ann; });
+}
+
+TEST_F(LibrariesTest, NobodyTakesAwayWhatBelongsToTheSpace) {
+    SignIn();
+    Ask<proto::SCEnterWorldRes>([&](result_cb cb) { world_enter_world_space(1, 103, 0, nullptr, cb, this); });
+    world_active_role([](int32_t, void* data, int32_t, void*) { world_memory_free(data); }, nullptr);
+    UntilEvent(16);
+    const auto nearby = proto::Parse<proto::SCMsgNearbyUpd>(lastEvent[16]);
+    proto::GameObject::MsgAnyMapObject theatre;
+    if (nearby->bytesaddorupdobjs_size() == 1)
+        theatre.ParseFromString(nearby->bytesaddorupdobjs(0));
+    else
+        theatre = nearby->arraddorupdobjs(0);
+    uint64_t id = theatre.msgnpc().msgchar().msgmapobj().msgobject().instanceid().nid();
+    ASSERT_NE(id, 0u);
+    for (const char* command : {"#setOwner", "#delNpc"}) {
+        const auto refused =
+            Ask<proto::SCInteractionRes>([&](result_cb cb) { world_npc_request(&id, 1, command, cb, this); });
+        EXPECT_EQ(refused.instanceid().nid(), 0u) << command;
+    }
+    Ask<proto::SCInteractionRes>([&](result_cb cb) { world_delete_npc_object(id, cb, this); });
+    EXPECT_EQ(status, 1041);
 }
 
 TEST_F(LibrariesTest, OneResidentTakesCallsAndWhoVanishesHangsUp) {

@@ -1,8 +1,7 @@
 #include <gmock/gmock.h>
 
-#include "engine/base/Log.h"
 #include "engine/scene/Application.h"
-#include "outside/logic/hotfix/theatre/Seating.h"
+#include "outside/logic/hotfix/guests/Seating.h"
 
 using engine::SceneObject;
 using Hotfix::Seating;
@@ -18,13 +17,13 @@ TEST(Seating, EverySeatHasWhoeverTheWorldHasThere) {
     pool->atlasNum = 0;
     SceneObject *own = SceneObject::Create("Own"), *ann = SceneObject::Create("Ann"),
                 *ben = SceneObject::Create("Ben");
-    pool->PlayerLogin(2, own);
+    pool->PlayerLogin(SeatNumber(2), own);
 
     Seating seating;
     const auto taken = [&] {
         std::string seats;
         for (int seat = 0; seat < 4; ++seat)
-            seats += pool->StatusOf(seat) == SeatStatus::RealPerson ? "x" : ".";
+            seats += pool->StatusOf(SeatId(seat)) == SeatStatus::RealPerson ? "x" : ".";
         return seats;
     };
     const auto x = [](const SceneObject* who) { return who->Transform().Position().x; };
@@ -53,11 +52,4 @@ TEST(Seating, EverySeatHasWhoeverTheWorldHasThere) {
     EXPECT_EQ(taken(), ".xx.");
     seating.Follow(*pool, {});
     EXPECT_EQ(taken(), ".x..");
-}
-
-TEST(HeadCounts, OnlyNumbersCount) {
-    using Hotfix::ReadHeadCounts;
-    EXPECT_THAT(ReadHeadCounts(R"({"0":120,"48":7,"50":3,"51":9,"-1":4})", 3), testing::ElementsAre(7, 0, 3));
-    for (const char* damaged : {"", "hello", R"({"48":"many"})", R"({"ring":5})", "[1,2]"})
-        EXPECT_THROW(ReadHeadCounts(damaged, 3), engine::JsonError) << damaged;
 }

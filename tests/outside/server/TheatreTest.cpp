@@ -1,7 +1,8 @@
 #include "outside/server/File.h"
-#include "outside/server/world/Audience.h"
+#include "outside/server/world/Venue.h"
 
 #include <gtest/gtest.h>
+#include <thread>
 
 namespace outside::world {
 
@@ -27,13 +28,12 @@ protected:
         town->Enter(guest);
         return guest.seat;
     }
-    /// What the world says of the audience.
-    std::string HeadCounts() const {
-        for (const auto& [id, being] : town->beings) {
-            const auto counts = being.texts.find("npc.meeting.area_hot_msg");
-            if (counts != being.texts.end()) return counts->second;
+    /// What the world says of the theatre.
+    Being& Told() {
+        for (auto& [id, being] : town->beings) {
+            if (being.staticId == 201) return being;
         }
-        return "nothing";
+        throw std::runtime_error("there is no theatre");
     }
 
     std::filesystem::path folder;
@@ -50,19 +50,40 @@ TEST_F(TheatreTest, EverybodyHasASeatOfTheirOwnUntilTheyLeave) {
     EXPECT_EQ(town->FindPlace(Town::Spaces[0]).number, 0u) << "nobody sits on the square";
 }
 
-TEST_F(TheatreTest, HeadCountsFollowTheirFileUnlessItIsDamaged) {
+TEST_F(TheatreTest, StandsAndScreenFollowTheirFilesUnlessTheseAreDamaged) {
     const auto write = [&](const char* text) { WriteFile(folder / "audience.json", text); };
     write(R"({"0": 12, "5": 3})");
-    Audience audience(*town, {.answers = folder});
-    EXPECT_EQ(HeadCounts(), R"({"0":12,"5":3})");
+    WriteFile(folder / "screen.json", R"({"Single": {"original": {"2048*1024": "{server}/a.mp4"}}})");
+    const LocalServer server({.answers = folder});
+    Venue venue(*town, server);
+    venue.Step();
+    const std::string& counts = Told().texts["npc.meeting.area_hot_msg"];
+    EXPECT_EQ(counts, R"({"0":12,"5":3})");
+    EXPECT_EQ(Told().texts["usr.media.uri"],
+              R"({"Single":{"original":{"2048*1024":")" + server.Url("/a.mp4") + "\"}}}");
     for (const char* damaged : {R"({"0": 1)", "", "[1, 2]"}) {
         write(damaged);
-        audience.Step();
-        EXPECT_EQ(HeadCounts(), R"({"0":12,"5":3})") << damaged;
+        venue.Step();
+        EXPECT_EQ(counts, R"({"0":12,"5":3})") << damaged;
     }
     write(R"({"0": 7})");
-    audience.Step();
-    EXPECT_EQ(HeadCounts(), R"({"0":7})");
+    venue.Step();
+    EXPECT_EQ(counts, R"({"0":7})");
+}
+
+TEST_F(TheatreTest, AGongBeginsAShowForAllUnlessOneRuns) {
+    const LocalServer server({.answers = folder});
+    Venue venue(*town, server);
+    const std::string& began = Told().texts["npc.show.began"];
+    Told().obey("#clap");
+    EXPECT_EQ(began, "");
+    Told().obey("#gong");
+    const std::string first = began;
+    EXPECT_NE(first, "");
+    std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    Told().obey("#gong");
+    venue.Step();
+    EXPECT_EQ(began, first);
 }
 
 }  // namespace outside::world

@@ -4,18 +4,18 @@
 #include "client/core/GlobalData.h"
 #include "client/core/Lang.h"
 #include "client/core/Localization.h"
-#include "client/core/assets/AssetsCenter.h"
 #include "client/core/assets/LocalCacheTools.h"
 #include "client/entrance/MetaLogic.h"
 #include "client/entrance/guide/GuideMessages.h"
 #include "client/entrance/loading/SceneLoadingManager.h"
+#include "client/facade/AssistantMessages.h"
+#include "client/facade/scene/AssetsCenter.h"
 #include "client/framework/App.h"
 #include "client/framework/ServiceManager.h"
 #include "client/player/rig/Player.h"
 #include "client/ui/UIManager.h"
 #include "client/ui/Utils.h"
 #include "client/ui/keyboard/VRKeyboard.h"
-#include "client/voice/chat/AssistantMessages.h"
 #include "client/voice/record/AudioRecordManager.h"
 #include "client/voice/wakeup/IWakeupService.h"
 #include "engine/device/Preferences.h"
@@ -32,10 +32,8 @@ namespace Hotfix {
 
 using namespace Telvo::Zuzi::QEL;
 using namespace AIChat::Protocol;
-using AIChat::AssistantMessages;
 using BeginnerGuide::GuideMessages;
 using engine::SceneObject;
-using MetaCore::AssetsCenter;
 using MetaCore::Lang;
 using MetaCore::LocalCacheTools;
 using MetaCore::Localization;
@@ -44,6 +42,7 @@ using Rtc::RecordSourceType;
 using Telvo::APPFramework::ServiceManager;
 using Telvo::APPFramework::InputSDK::Player;
 using Telvo::APPFramework::Utility::App;
+using Telvo::VR::Vask::AssistantMessages;
 using UI::UIManager;
 
 namespace {

@@ -4,7 +4,7 @@
 
 #include "client/core/objects/NetworkObject.h"
 #include "client/core/objects/NetworkSetting.h"
-#include "client/voice/chat/AssistantMessages.h"
+#include "client/facade/AssistantMessages.h"
 #include "engine/render/Light.h"
 #include "engine/render/SmallPicture.h"
 #include "engine/scene/Layers.h"
@@ -72,7 +72,7 @@ void Hostess::TurnTo(Vector3 place) {
 
 void Hostess::PointAt(Vector3 place) {
     TurnTo(place);
-    engine::MessageBus::Get().Post(Telvo::Zuzi::QEL::AIChat::AssistantMessages::AssistantPointsAt, place);
+    engine::MessageBus::Get().Post(Telvo::VR::Vask::AssistantMessages::AssistantPointsAt, place);
     const auto animator = m_figure ? m_figure->Animator() : nullptr;
     if (animator) animator->CrossFade("point", 0.25f);
 }

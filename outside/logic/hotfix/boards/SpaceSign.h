@@ -12,12 +12,11 @@ public:
     /// As the world knows the space.
     uint64_t space = 0;
 
+    void Go();
+
     void OnCreated() override;
 
     BOOST_DESCRIBE_CLASS(SpaceSign, (engine::Component), (space), (), ())
-
-private:
-    void Go();
 };
 
 }  // namespace Hotfix

@@ -2,7 +2,7 @@
 
 #include <optional>
 
-#include "client/player/rig/TeleportEventListener.h"
+#include "client/facade/events/Events.h"
 #include "engine/ui/events/EventSystem.h"
 #include "engine/ui/events/InputSource.h"
 
@@ -11,7 +11,7 @@ namespace Hotfix {
 using engine::Vector2;
 using engine::ui::InputSource;
 using engine::ui::TouchPhase;
-using Telvo::Zuzi::QEL::MetaCore::Event::TeleportEventListener;
+using Telvo::VR::Vask::Global::Event::TeleportEventListener;
 
 namespace {
 

@@ -4,6 +4,7 @@
 #include "client/core/GlobalData.h"
 #include "client/core/objects/NetworkPlayer.h"
 #include "client/core/session/NetworkManager.h"
+#include "client/facade/NetworkAvatar.h"
 #include "client/player/BodyIK.h"
 #include "client/player/rig/Player.h"
 #include "engine/scene/Layers.h"
@@ -14,10 +15,10 @@ namespace Hotfix {
 
 using engine::SceneObject;
 using Telvo::APPFramework::InputSDK::Player;
+using Telvo::VR::Vask::NetworkAvatar;
 using Telvo::Zuzi::QEL::Config::Define::Avatar::AvatarDefine;
 using Telvo::Zuzi::QEL::MetaCore::BodyIK;
 using Telvo::Zuzi::QEL::MetaCore::GlobalData;
-using Telvo::Zuzi::QEL::MetaCore::NetworkAvatar;
 using Telvo::Zuzi::QEL::MetaCore::NetworkManager;
 
 namespace {
@@ -68,12 +69,12 @@ SceneObject* Avatars::Build(std::shared_ptr<const Wardrobe::Body> body) {
     avatar->hairObject = figure->Body()->Find("Body/HairObject");
     object->AddComponent<BodyIK>()->root = &figure->Body()->Transform();
     avatar->IsStatic = false;
-    if (const auto animator = figure->Animator()) {
+    const auto animator = figure->Animator();
+    if (animator) {
         for (engine::AnimatorState& state : animator->states) {
             if (state.name == "land") state.next = "idle";
         }
         avatar->modelAnim = animator;
-        object->AddComponent<Legs>()->Follow(*avatar, *animator);
     }
     const auto names = object->AddComponent<Names>();
     const auto fitAnchors = [object, figure = engine::Ref(&*figure), names = engine::Ref(&*names),
@@ -89,7 +90,6 @@ SceneObject* Avatars::Build(std::shared_ptr<const Wardrobe::Body> body) {
                                        names->Update();
                                        figure->Wear({record->Equipment, record->SurfaceEx});
                                    }};
-    avatar->OnReceiveNewAvatar = {object, &Remake};
     // The own one: its camera may leave it out.
     avatar->OnBindSelf += {object, [object] {
                                const int layer = engine::layers::ByName("SelfPlayer"),
@@ -99,6 +99,10 @@ SceneObject* Avatars::Build(std::shared_ptr<const Wardrobe::Body> body) {
                                });
                            }};
     object->SetActive(true);
+    NetworkAvatar::CoreAvatar& twin = *avatar->newNetworkAvatar;
+    twin.IsStatic = false;
+    twin.OnReceiveNewAvatar = {object, &Remake};
+    if (animator) object->AddComponent<Legs>()->Follow(twin, *animator);
     fitAnchors();
     return object;
 }

@@ -24,6 +24,7 @@ using Avatar::AvatarBodyFaceMaker;
 using Avatar::AvatarBoneUtils;
 using Config::Define::Avatar::AvatarBoneIniData;
 using Config::Define::Avatar::CustomizationAvatarControlData;
+using Telvo::VR::Vask::Global::Event::TeleportEventListener;
 
 namespace {
 
@@ -41,11 +42,11 @@ constexpr size_t MostBytes = 64 << 10, MostBones = 256;
 
 }  // namespace
 
-MetaCore::Event::TeleportEventListener& MakeTappable(SceneObject& somebody) {
+TeleportEventListener& MakeTappable(SceneObject& somebody) {
     const auto body = somebody.AddComponent<engine::CapsuleCollider>();
     body->SetTrigger(true);
     body->SetCapsule({0, 0.9f, 0}, 0.32f, 1.8f);
-    return *somebody.AddComponent<MetaCore::Event::TeleportEventListener>();
+    return *somebody.AddComponent<TeleportEventListener>();
 }
 
 Colours ColoursOf(const std::string& surfaceEx) {

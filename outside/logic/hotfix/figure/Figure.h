@@ -2,7 +2,7 @@
 
 #include "client/avatar/service/AvatarBodyFaceMaker.h"
 #include "client/avatar/service/AvatarData.h"
-#include "client/player/rig/TeleportEventListener.h"
+#include "client/facade/events/Events.h"
 #include "engine/base/Event.h"
 #include "engine/render/animation/Animator.h"
 #include "outside/logic/hotfix/figure/Wardrobe.h"
@@ -10,7 +10,7 @@
 namespace Hotfix {
 
 /// Gives somebody what fingers and pointers can touch. Nobody runs into it.
-Telvo::Zuzi::QEL::MetaCore::Event::TeleportEventListener& MakeTappable(engine::SceneObject& somebody);
+Telvo::VR::Vask::Global::Event::TeleportEventListener& MakeTappable(engine::SceneObject& somebody);
 
 /// What a person looks like, as the world's records tell it.
 struct Look {

@@ -4,8 +4,8 @@
 #include "client/config/IConfigManager.h"
 #include "client/config/avatar/ControlTables.h"
 #include "client/core/GlobalData.h"
-#include "client/core/assets/AssetsCenter.h"
 #include "client/core/session/NetworkManager.h"
+#include "client/facade/scene/AssetsCenter.h"
 #include "client/framework/App.h"
 #include "client/ui/UIManager.h"
 #include "client/ui/Utils.h"
@@ -27,7 +27,7 @@ namespace {
 
 /// In a headset, its keyboard writes.
 std::string Template() {
-    return MetaCore::AssetsCenter::GetAssetsPath(App::IsVR() ? "UI/FittingRoomVR.prefab"
+    return AssetsCenter::GetAssetsPath(App::IsVR() ? "UI/FittingRoomVR.prefab"
                                                              : "UI/FittingRoom.prefab");
 }
 

@@ -128,6 +128,7 @@ void FittingRoom::Answer(const std::string& text) {
 // --- A photo
 
 void FittingRoom::ChooseFile() {
+    if (!FolderBrowserHelper::HasDialogs()) return Answer(Localization::Get("fitting_no_dialog"));
     const engine::Ref<FittingRoom> self = this;
     const auto take = [self](const std::string& path) {
         if (self && self->ActiveAndEnabled()) self->Ask(self->MakeOfFile(path));

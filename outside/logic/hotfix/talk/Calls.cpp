@@ -3,10 +3,10 @@
 #include "client/core/Localization.h"
 #include "client/core/Utils.h"
 #include "client/core/WorldSDK.h"
-#include "client/core/assets/AssetsCenter.h"
 #include "client/core/objects/NetworkAvatar.h"
 #include "client/core/objects/NetworkSetting.h"
 #include "client/core/session/NetworkManager.h"
+#include "client/facade/scene/AssetsCenter.h"
 #include "client/ui/UIManager.h"
 #include "client/ui/Utils.h"
 #include "client/voice/AudioEffectPlayer.h"
@@ -24,7 +24,6 @@ namespace Hotfix {
 
 using namespace Telvo::Zuzi::QEL;
 using engine::SceneObject;
-using MetaCore::AssetsCenter;
 using MetaCore::AudioEffectPlayer;
 using MetaCore::Localization;
 using MetaCore::NetworkEvent;

@@ -2,9 +2,8 @@
 
 #include <algorithm>
 
-#include "client/core/GlobalData.h"
-#include "client/core/objects/NetworkPlayer.h"
 #include "client/core/session/NetworkManager.h"
+#include "client/facade/GlobalData.h"
 #include "client/framework/ServiceManager.h"
 #include "client/voice/Ears.h"
 #include "client/voice/RtcManager.h"
@@ -15,11 +14,11 @@
 namespace Hotfix {
 
 using namespace Telvo::Zuzi::QEL;
-using MetaCore::GlobalData;
 using MetaCore::NetworkErrorCode;
 using MetaCore::NetworkManager;
 using Rtc::Protocol::ILiveRoomRtcService;
 using Telvo::APPFramework::ServiceManager;
+using Telvo::VR::Vask::GlobalData;
 
 namespace {
 

@@ -28,7 +28,7 @@ engine::MessageBus& Bus() { return engine::MessageBus::Get(); }
 
 void VoiceBar::OnCreated() {
     m_bar.Begin(*this, "UI/VoiceBar.prefab", [this](SceneObject& bar) { Wire(bar); });
-    // The fountain and the music play once the voices are there.
+    // The wind over the square is heard once the voices are there.
     ServiceManager::Get<Rtc::Protocol::INearRoomRtcService>()->OnNearRoomLoginSuccess() +=
         {this, [] { RtcClient::Instance()->LoginBgRoom(); }};
     // What the user chose in an earlier run; without a choice the usual values stay.

@@ -1,14 +1,14 @@
 #include "outside/logic/hotfix/talk/VoiceSettings.h"
 
-#include "client/core/assets/AssetsCenter.h"
+#include "client/facade/scene/AssetsCenter.h"
 #include "client/ui/UIManager.h"
 #include "client/voice/RtcClient.h"
 #include "client/voice/RtcManager.h"
 #include "outside/logic/hotfix/assistant/Assistant.h"
+#include "outside/logic/hotfix/talk/Volumes.h"
 
 namespace Hotfix {
 
-using Telvo::Zuzi::QEL::MetaCore::AssetsCenter;
 using Telvo::Zuzi::QEL::Rtc::RtcClient;
 using Telvo::Zuzi::QEL::Rtc::RtcManager;
 using Telvo::Zuzi::QEL::UI::UIManager;
@@ -20,6 +20,11 @@ void VoiceSettings::Open() {
 void VoiceSettings::Close() { UIManager::Instance()->Close(&Owner()); }
 
 void VoiceSettings::OnEnabled() {
+    music->SetValueWithoutNotify(Volumes::Music());
+    effects->SetValueWithoutNotify(Volumes::Effects());
+    const engine::Ref<Volumes> volumes = engine::Scenes::Get().FindFirst<Volumes>().Get();
+    music->onValueChanged = {this, [volumes](float value) { volumes->SetMusic(value); }};
+    effects->onValueChanged = {this, [volumes](float value) { volumes->SetEffects(value); }};
     const auto manager = RtcManager::Instance();
     // Before the user has chosen, the volume of near voices counts.
     volume->SetValueWithoutNotify(

@@ -5,9 +5,12 @@
 
 namespace Hotfix {
 
-/// The window with the sliders for how loud voices are, and how far they carry.
+/// The window with the sliders for how loud the music, other sounds and voices are, and how far voices
+/// carry.
 class VoiceSettings : public engine::Component {
 public:
+    engine::Ref<engine::ui::Slider> music, effects;
+    /// Of voices.
     engine::Ref<engine::ui::Slider> volume, range;
     /// Whether the assistant comes when she is called.
     engine::Ref<engine::ui::Toggle> name;
@@ -17,7 +20,8 @@ public:
 
     void OnEnabled() override;
 
-    BOOST_DESCRIBE_CLASS(VoiceSettings, (engine::Component), (volume, range, name, Close), (), ())
+    BOOST_DESCRIBE_CLASS(VoiceSettings, (engine::Component), (music, effects, volume, range, name, Close), (),
+                         ())
 };
 
 }  // namespace Hotfix

@@ -1,259 +1,73 @@
 #include "outside/logic/hotfix/theatre/House.h"
 
-#include "client/core/GlobalData.h"
-#include "client/core/objects/NetworkNpc.h"
-#include "client/core/objects/NetworkPlayer.h"
-#include "client/core/objects/NetworkSetting.h"
-#include "client/core/session/NetworkManager.h"
-#include "client/facade/NetworkObject.h"
-#include "client/framework/App.h"
-#include "client/player/PlayerControlMessages.h"
-#include "client/player/camera/PlayerThirdCamera.h"
 #include "client/venue/particles/RenderParticlesManager.h"
-#include "client/venue/quads/RenderQuadsManager.h"
-#include "client/venue/skinning/ECS_GPUAnimator.h"
-#include "client/voice/AudioEffectPlayer.h"
 #include "engine/audio/AudioSource.h"
+#include "engine/base/Text.h"
 #include "engine/scene/Application.h"
-#include "outside/logic/hotfix/Controls.h"
 #include "outside/logic/hotfix/boards/Tap.h"
-#include "outside/logic/hotfix/figure/Figure.h"
-#include "outside/logic/hotfix/figure/Legs.h"
-#include "outside/logic/hotfix/figure/Names.h"
+#include "outside/logic/hotfix/theatre/Audience.h"
 #include "outside/logic/hotfix/theatre/Shine.h"
 
 namespace Hotfix {
 
-using namespace Telvo::Zuzi::QEL::MetaCore;
 using engine::SceneObject;
-using engine::Vector3;
-using Telvo::APPFramework::InputSDK::Player;
-using Telvo::APPFramework::Utility::App;
-using Topics = PlayerControlMessages;
 
 namespace {
 
-constexpr auto ClapCommand = "#clap", GongCommand = "#gong";
-constexpr auto SittingClip = "sit_down_2", ClappingClip = "clap";
-/// Of the pictures of people far away.
-constexpr int32_t SittingPicture = 0, ClappingPicture = 4;
-constexpr auto Hands = "Sounds/Theatre/Clap.wav", Applause = "Sounds/Theatre/Applause.wav",
-               Gong = "Sounds/Theatre/Gong.wav";
-/// Seconds that one person claps.
-constexpr double ClapLasts = 2.4;
-using Stands = RenderParticlesManagerHandler;
-/// Metres: how much lower the eyes of somebody who sits are, and how far the feet stand before the chair's
-/// middle.
-constexpr float Lower = 0.36f, FeetAhead = 0.34f;
-/// Metres: whoever sits beside the user is to be seen whole.
-constexpr float Nearest = 0.1f;
+/// The world's variable, and what one asks of the theatre's object to begin a show.
+constexpr auto ShowBegan = "npc.show.began", GongCommand = "#gong";
 
-Vector3 Level(Vector3 way) { return Vector3{way.x, 0, way.z}.Normalised(); }
-
-void Play(SceneObject& avatar, const char* clip) {
-    const auto animator = avatar.GetComponentBelow<engine::Animator>();
-    if (!animator) return;
-    const auto named = [clip](const engine::AnimatorState& state) { return state.name == clip; };
-    if (std::ranges::any_of(animator->states, named)) animator->CrossFade(clip, 0.2f);
+void Sound(const engine::Ref<SceneObject>& object) {
+    if (const auto sound = object ? object->GetComponent<engine::AudioSource>() : nullptr) sound->Play();
 }
 
-/// The pool leans people back and lifts them, for which the audience's figures are made. Real people's bodies
-/// stand on the floor and sit upright.
-void SitDown(SceneObject& avatar, const SeatsPool& pool) {
-    engine::Transform& body = avatar.Transform();
-    const Vector3 ahead = Level(body.Forward());
-    body.SetPositionAndRotation(body.Position() - pool.PlayerOffset + ahead * FeetAhead,
-                                engine::Quaternion::LookRotation(ahead));
-    // They would have it stand again.
-    if (const auto legs = avatar.GetComponent<Legs>()) legs->SetEnabled(false);
-    Play(avatar, SittingClip);
-    const auto figure = avatar.GetComponent<Figure>();
-    const auto names = avatar.GetComponent<Names>();
-    if (!figure || !names) return;
-    const auto lowerName = [figure = engine::Ref(&*figure), names = engine::Ref(&*names)] {
-        names->PlaceAt(figure->HeadHeight() + 0.08f, FeetAhead);
-    };
-    lowerName();
-    figure->OnDressed += {&avatar, lowerName};
-}
-
-/// As the world has them at the moment; empty before it has told any.
-std::string HeadCounts() {
-    const auto hall = RenderParticlesManager::instance();
-    const auto venue = hall ? hall->GetComponent<Telvo::VR::Vask::NetworkObject>() : nullptr;
-    const auto npc = venue ? NetworkSetting::Instance()->GetNpc(venue->Id) : nullptr;
-    const auto pool = npc ? npc->Info()->Pool : nullptr;
-    const auto* text = pool ? std::get_if<std::string>(&pool->GetVar(Stands::HeatVariable)) : nullptr;
-    return text ? *text : "";
-}
+double Now() { return engine::Application::Get().clock.Time(); }
 
 }  // namespace
 
 void House::OnCreated() {
-    m_pool = GetComponent<SeatsPool>();
-    m_view = FindInScene("Camera").Get();
+    const auto audience = Owner().GetOrAddComponent<Audience>();
     if (const auto stage = FindInScene("Stage")) {
         m_show = stage->AddComponent<Show>();
-        m_show->onSongEnded += {this, [this] { StartTask(Applaud()); }};
+        m_show->onSongEnded += {this, [audience = engine::Ref(&*audience)] {
+                                    Sound(FindInScene("Applause").Get());
+                                    audience->Applaud();
+                                }};
     }
-    if (const auto gong = FindInScene("Gong"))
-        gong->GetOrAddComponent<Tap>()->onTap += {this, &House::StrikeGong};
+    m_gong = FindInScene("Gong").Get();
+    if (m_gong) m_gong->GetOrAddComponent<Tap>()->onTap += {this, &House::StrikeGong};
     for (const Tap* tap : engine::Scenes::Get().FindAll<Tap>()) tap->Owner().GetOrAddComponent<Shine>();
-    StartTask(Follow());
+    if (const auto world = engine::Scenes::Get().FindFirst<RenderParticlesManagerHandler>(true))
+        m_venue = world->GetComponent<Telvo::VR::Vask::NetworkObject>();
+    if (m_venue) m_venue->OnReceiveVarPool += {this, &House::Hear};
 }
 
-void House::OnDestroyed() {
-    // It has gone along with the user's camera, which stays.
-    if (m_view && m_ownSeat != 0) m_view->Destroy();
-    if (m_camera) m_camera->nearPlane = m_nearPlane;
-    if (m_ownSeat != 0) engine::MessageBus::Get().Post(Topics::SwitchThirdPersonCamera);
+void House::Hear(const Variables& variables, uint64_t time) {
+    if (!variables) return;
+    using Telvo::VR::Vask::Conference::ReelcastPlayer;
+    const auto screen = FindInScene("Screen");
+    if (const auto player = screen ? screen->GetComponent<ReelcastPlayer>() : nullptr)
+        player->ReceiveVarPool(variables, time);
+    const auto* text = std::get_if<std::string>(&variables->GetVar(ShowBegan));
+    if (const auto began = text ? engine::ParseInteger<uint64_t>(*text) : std::nullopt)
+        BeginShow(*began, time);
 }
 
-engine::Task<> House::Follow() {
-    constexpr double Interval = 0.25;
-    for (;;) {
-        engine::Guarded("The own seat", [this] { TakeOwnSeat(); });
-        engine::Guarded("Others' seats", [this] { SeatOthers(); });
-        FillStands();
-        co_await engine::Seconds(Interval);
-    }
+// --- The show
+
+void House::BeginShow(uint64_t began, uint64_t now) {
+    if (!m_show || std::exchange(m_began, began) == began) return;
+    const double past = now > began ? static_cast<double>(now - began) / 1000 : 0;
+    constexpr double Fresh = 2;
+    if (past < Fresh && (m_struck < 0 || Now() - m_struck > Fresh)) Sound(m_gong);
+    m_show->Begin(past);
 }
 
-// --- Seats
-
-void House::TakeOwnSeat() {
-    const auto& me = GlobalData::Instance().Me;
-    const auto seat = static_cast<int64_t>(me ? me->playerInfo->SitNO.value_or(0) : 0);
-    if (seat == 0 || std::exchange(m_ownSeat, seat) == seat) return;
-    m_seating = {};
-    SceneObject& rig = Player::Instance()->Owner();
-    m_pool->PlayerLogin(static_cast<int32_t>(seat), &rig);
-    if (m_pool->SeatCount() == 0) return;
-    const Vector3 place = rig.Transform().Position();
-    if (const auto stage = FindInScene("Stage"))
-        rig.Transform().SetForward(Level(stage->Transform().Position() - place));
-    // A headset is as high as its user holds the head.
-    if (!App::IsVR()) rig.Transform().SetPosition(place - Vector3::Up() * Lower);
-
-    if (const auto controls = engine::Scenes::Get().FindFirst<Controls>()) controls->TakeAway();
-    engine::MessageBus::Get().Post(Topics::SwitchFakeFirstPersonCamera);
-    engine::Transform* eyes = Player::Instance()->hmdTransform().Get();
-    if (const auto view = rig.GetComponent<PlayerThirdCamera>(); view && view->thirdCamera) {
-        view->rotationX = view->rotationY = 0;
-        eyes = &view->thirdCamera->Transform();
-        if (!m_camera) m_nearPlane = view->thirdCamera->nearPlane;
-        m_camera = view->thirdCamera;
-        m_camera->nearPlane = std::min(m_nearPlane, Nearest);
-    }
-    if (m_view && eyes) {
-        m_view->SetParent(&eyes->Owner(), false);
-        m_view->Transform().SetLocalPose({}, {}, Vector3::One());
-    }
-}
-
-void House::SeatOthers() {
-    if (m_ownSeat == 0) return;
-    std::vector<Seating::Guest> guests;
-    for (const auto& player : NetworkSetting::Instance()->GetAllPlayer()) {
-        if (player->Avatar && player->nSitNO.value_or(0) > 0)
-            guests.push_back({static_cast<int32_t>(*player->nSitNO), &player->Avatar->Owner()});
-    }
-    for (SceneObject* avatar : m_seating.Follow(*m_pool, guests)) {
-        SitDown(*avatar, *m_pool);
-        avatar->GetComponent<NetworkAvatar>()->OnReceiveInteractionUpd = {
-            this, [this, avatar](const std::string& command) { Hear(*avatar, command); }};
-    }
-}
-
-void House::FillStands() {
-    const auto stands = RenderQuadsManager::instance();
-    if (!stands || !stands->ifInited) return;
-    const std::string counts = HeadCounts();
-    if (counts.empty() || std::exchange(m_headCounts, counts) == counts) return;
-    engine::Guarded("The head counts of the stands", [&] {
-        RegionMapProcessor::RegionMapProcessor& regions = stands->regionproc;
-        const std::vector<int32_t> heads = ReadHeadCounts(counts, regions.length);
-        regions.receiveHeatmap(heads, std::vector<int32_t>(heads.size()));
-    });
-}
-
-// --- The gong, and hands
-
-/// Others near hear of it from the world.
-void House::Tell(const char* command) const {
-    const auto& me = GlobalData::Instance().Me;
-    constexpr int32_t Object = 0;
-    if (me) NetworkManager::Instance()->SendInteractionRequest(me->NetworkId, command, Object, nullptr);
-}
-
-void House::Hear(SceneObject& avatar, const std::string& command) {
-    if (command == GongCommand) BeginShow();
-    if (command == ClapCommand) StartTask(ClapAt(&avatar));
-}
-
+/// The world begins the show, for all at once, unless one runs.
 void House::StrikeGong() {
-    BeginShow();
-    Tell(GongCommand);
-}
-
-void House::BeginShow() {
-    AudioEffectPlayer::Instance()->PlayEffect(Gong);
-    if (m_show) m_show->Begin();
-}
-
-void House::Clap() {
-    const double now = engine::Application::Get().clock.Time();
-    if (now < m_clapsUntil) return;
-    m_clapsUntil = now + ClapLasts;
-    AudioEffectPlayer::Instance()->PlayEffect(Hands);
-    Tell(ClapCommand);
-}
-
-engine::Task<> House::ClapAt(engine::Ref<SceneObject> avatar) {
-    if (avatar->Find("Hands")) co_return;
-    const engine::Ref<SceneObject> hands = SceneObject::Create("Hands", avatar.Get());
-    hands->Transform().SetLocalPosition({0, 1, 0.3f});
-    const auto sound = hands->AddComponent<engine::AudioSource>();
-    sound->nearDistance = 2;
-    AudioEffectPlayer::Instance()->PlayEffect(sound.Get(), Hands);
-    Play(*avatar, ClappingClip);
-    co_await engine::Seconds(ClapLasts);
-    if (!avatar) co_return;
-    Play(*avatar, SittingClip);
-    hands->Destroy();
-}
-
-engine::Task<> House::Applaud() {
-    constexpr double Lasts = 6, WaveGoesOn = 6;
-    AudioEffectPlayer::Instance()->PlayEffect(Applause);
-    // The wanted head counts go along, or everybody would leave.
-    if (const auto hall = RenderParticlesManager::instance()) {
-        const std::vector<int32_t> heads = hall->regionproc.heatmap1;
-        hall->UpdateHeatMap(heads, heads);
-    }
-    if (const auto stands = RenderQuadsManager::instance()) {
-        const std::vector<int32_t> heads = stands->regionproc.heatmap1;
-        stands->regionproc.receiveHeatmap(heads, heads);
-    }
-    engine::MessageBus::Get().Post(Stands::PlayWave);
-    co_await HaveAll(ClappingPicture, ClappingClip);
-    co_await engine::Seconds(Lasts);
-    co_await HaveAll(SittingPicture, SittingClip);
-    co_await engine::Seconds(WaveGoesOn);
-    engine::MessageBus::Get().Post(Stands::StopWave);
-}
-
-/// One after the other: nobody claps in step.
-engine::Task<> House::HaveAll(int32_t picture, std::string clip) {
-    constexpr int32_t Rounds = 9;
-    constexpr double Pause = 0.13;
-    for (int32_t round = 0; round < Rounds; ++round) {
-        for (int32_t seat = round; seat < m_pool->SeatCount(); seat += Rounds)
-            m_pool->SetUserState(seat, picture);
-        const auto figures = m_pool->Owner().GetComponentsBelow<ECS_GPUAnimator>();
-        for (auto i = static_cast<size_t>(round); i < figures.size(); i += Rounds) figures[i]->Play(clip);
-        co_await engine::Seconds(Pause);
-    }
+    m_struck = Now();
+    Sound(m_gong);
+    if (m_venue) m_venue->SendInteractionRequest(GongCommand);
 }
 
 }  // namespace Hotfix

@@ -1,50 +1,33 @@
 #pragma once
 
-#include "engine/render/Camera.h"
-#include "outside/logic/hotfix/theatre/Seating.h"
+#include "client/facade/NetworkObject.h"
 #include "outside/logic/hotfix/theatre/Show.h"
 
 namespace Hotfix {
 
-/// A theatre while the user is in it, beside the seats: gives everybody the seat that the world has for them,
-/// fills the stands as the world says, and lets people clap. Goes with its scene.
+/// A theatre while the user is in it, beside the seats: has stage and screen follow what the world says of
+/// them, and the audience clap. Goes with its scene.
 class House : public engine::Component {
 public:
-    /// The user claps, and others near see and hear it.
-    void Clap();
-
     void OnCreated() override;
-    void OnDestroyed() override;
 
     BOOST_DESCRIBE_CLASS(House, (engine::Component), (), (), ())
 
 private:
-    engine::Task<> Follow();
-    void TakeOwnSeat();
-    void SeatOthers();
-    void FillStands();
+    using Variables = Telvo::VR::Vask::NetworkObject::CoreObject::VarPoolRecord;
 
-    void Tell(const char* command) const;
+    void Hear(const Variables& variables, uint64_t time);
+    void BeginShow(uint64_t began, uint64_t now);
     void StrikeGong();
-    void BeginShow();
-    void Hear(engine::SceneObject& avatar, const std::string& command);
-    engine::Task<> ClapAt(engine::Ref<engine::SceneObject> avatar);
-    engine::Task<> Applaud();
-    engine::Task<> HaveAll(int32_t picture, std::string clip);
 
-    engine::Ref<SeatsPool> m_pool;
+    /// What the world knows of the theatre.
+    engine::Ref<Telvo::VR::Vask::NetworkObject> m_venue;
     engine::Ref<Show> m_show;
-    /// Follows the user's eyes, for the crowds that turn to it.
-    engine::Ref<engine::SceneObject> m_view;
-    /// On phones and desktops, with what was too near for it before.
-    engine::Ref<engine::Camera> m_camera;
-    float m_nearPlane = 0;
-    Seating m_seating;
-    /// As the world counts; 0 without one.
-    int64_t m_ownSeat = 0;
-    std::string m_headCounts;
+    engine::Ref<engine::SceneObject> m_gong;
+    /// When the last show began, by the world's clock, in milliseconds.
+    uint64_t m_began = 0;
     /// Game time.
-    double m_clapsUntil = 0;
+    double m_struck = -1;
 };
 
 }  // namespace Hotfix

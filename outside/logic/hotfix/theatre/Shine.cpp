@@ -1,23 +1,20 @@
 #include "outside/logic/hotfix/theatre/Shine.h"
 
-#include "client/framework/App.h"
-#include "client/player/camera/PlayerThirdCamera.h"
-#include "client/player/rig/TeleportEventListener.h"
+#include "client/facade/PlayerControls.h"
+#include "client/facade/events/Events.h"
 #include "engine/ui/events/InputSource.h"
 
 namespace Hotfix {
 
-using Telvo::APPFramework::InputSDK::Player;
-using Telvo::APPFramework::Utility::App;
-using Telvo::Zuzi::QEL::MetaCore::PlayerThirdCamera;
-using Telvo::Zuzi::QEL::MetaCore::Event::TeleportEventListener;
+using Telvo::VR::Vask::PlayerThirdCamera;
+using Telvo::VR::Vask::Global::Event::TeleportEventListener;
 
 void Shine::OnCreated() {
     m_glow = Owner().GetOrAddComponent<TelvoVR::HighlightRendering::Highlighter>();
     const auto listener = Owner().GetOrAddComponent<TeleportEventListener>();
     listener->onHoverEnter += {this, [this](auto) { Glow(true); }};
     listener->onHoverExit += {this, [this](auto) { Glow(false); }};
-    if (!App::IsVR()) StartTask(FollowMouse());
+    StartTask(FollowMouse());
 }
 
 void Shine::Glow(bool on) {
@@ -28,16 +25,17 @@ void Shine::Glow(bool on) {
         m_glow->Off();
 }
 
+/// Where the picture is the user's own eyes, hands do the pointing.
 engine::Task<> Shine::FollowMouse() {
     constexpr double Interval = 0.1;
+    const engine::Ref<PlayerThirdCamera> view = engine::Scenes::Get().FindFirst<PlayerThirdCamera>();
     bool shines = false;
-    for (;;) {
+    while (view && view->GetThirdCamera()) {
         co_await engine::Seconds(Interval);
-        const auto view = Player::Instance()->GetComponent<PlayerThirdCamera>();
         const auto body = GetComponent<engine::Collider>();
-        if (!view || !view->thirdCamera || !body) continue;
+        if (!view || !view->GetThirdCamera() || !body) continue;
         const auto ray =
-            view->thirdCamera->ScreenPointToRay(engine::ui::InputSource::Current().MousePosition());
+            view->GetThirdCamera()->ScreenPointToRay(engine::ui::InputSource::Current().MousePosition());
         engine::RayHit hit;
         const bool met = body->Raycast(ray, hit);
         if (std::exchange(shines, met) != met) Glow(met);

@@ -1,13 +1,12 @@
 #pragma once
 
-#include "client/media/MediaPlayer.h"
 #include "client/venue/behaviours/GrowVinesScript.h"
-#include "engine/render/Renderer.h"
+#include "outside/logic/hotfix/theatre/Screen.h"
 
 namespace Hotfix {
 
-/// What happens on a stage every few minutes, for all at the same time, and when somebody strikes the gong:
-/// vines grow up the arch, the lights go on, and a song plays on the screen.
+/// What happens on a stage for all at the same time: vines grow up the arch, the lights go on, and a song
+/// plays on the screen.
 ///
 /// Goes with its scene. What the scene doesn't have is left out.
 class Show : public engine::Component {
@@ -15,8 +14,9 @@ public:
     /// The song is over, and the audience may clap. The lights stay on for a moment.
     engine::Event<> onSongEnded;
 
-    /// Nothing happens while one runs. `past` is how much of the song the user has missed, in seconds.
-    void Begin(double past = 0);
+    /// It began so many seconds ago. Whoever comes after the song has missed it, and nothing happens while
+    /// one runs.
+    void Begin(double past);
 
     void OnCreated() override;
     void OnDestroyed() override;
@@ -25,15 +25,12 @@ public:
 
 private:
     void PlantVines(engine::SceneObject& vines);
-    engine::Task<> FollowClock();
     engine::Task<> Run(double past);
-    engine::Task<> Sing(double past);
     void Light(bool on);
 
     engine::Ref<GrowVinesScript> m_vines;
     engine::Ref<engine::SceneObject> m_lights;
-    engine::Ref<engine::MeshRenderer> m_screen;
-    engine::Ref<Telvo::Zuzi::QEL::MediaPlayer::MediaPlayer> m_player;
+    engine::Ref<Screen> m_screen;
     engine::TaskHandle m_running;
 };
 

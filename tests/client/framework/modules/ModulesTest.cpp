@@ -1,10 +1,8 @@
-#include "tests/client/framework/modules/ModulesTest.h"
-
-#include "client/facade/Assembly.h"
 #include "client/facade/scripts/XRBehaviour.h"
 #include "client/framework/modules/ComponentHotUpdateManager.h"
 #include "client/framework/modules/XRBehaviour.h"
 #include "engine/base/Errors.h"
+#include "tests/client/framework/modules/ScriptsTest.h"
 
 namespace engine::test {
 
@@ -97,33 +95,8 @@ TEST_F(ModulesTest, CatalogsFollowThePackage) {
     EXPECT_EQ(worlds.AddressableTransform(folder), folder);
 }
 
-/// Four hosts know scripts by their class names: the client's own and those of scenes, each for the main
-/// package and for a world's.
-class ScriptsTest : public ModulesTest {
+class HostsTest : public ScriptsTest {
 protected:
-    ScriptsTest() {
-        Telvo::VR::Vask::RegisterFacadeTypes();
-        Ship("TLHotfix.dll", Module("1"));
-        Ship("Hotfix.dll", Module("1"));
-        Internal()->LoadScript();
-        const auto worlds = ServiceManager::Get<IAssetsManager>();
-        worlds->Init("Hotfix.dll", "Hotfix.pdb", false);
-        worlds->SetAssets(Package("world"));
-        worlds->LoadScript();
-        EXPECT_EQ(Said().back(), "tea world 2 0");
-    }
-    /// An object with such a host, in a scene of its own.
-    static SceneObject* Open(const std::string& host, const std::string& script) {
-        Scenes::Get().Open(
-            "Test",
-            JsonData::Parse(R"({"children":[{"name":"Pot","components":[{"type":"Telvo.)" + host +
-                            R"(","fields":{"scriptClassName":")" + script + R"("}}]}]})"),
-            SceneMode::Single);
-        SceneObject* pot = nullptr;
-        Scenes::Get().Walk(true, [&](SceneObject& object) { pot = object.Name() == "Pot" ? &object : pot; });
-        return pot;
-    }
-
     template <typename Host, typename Behaviour>
     void TryWorldHost(const std::string& name, const std::string& script, const std::string& other) {
         SceneObject* pot = Open(name, script);
@@ -149,7 +122,7 @@ protected:
     }
 };
 
-TEST_F(ScriptsTest, HostsOfTheMainPackageAttachThem) {
+TEST_F(HostsTest, HostsOfTheMainPackageAttachThem) {
     // Whether the object is left on by a class that doesn't fit.
     const std::tuple<std::string, std::string, bool> hosts[] = {
         {"APPFramework.Internal.InternalXRBehaviourOrbix", "Hotfix.Kettle", false},
@@ -166,7 +139,7 @@ TEST_F(ScriptsTest, HostsOfTheMainPackageAttachThem) {
     }
 }
 
-TEST_F(ScriptsTest, HostsOfWorldsKeepThem) {
+TEST_F(HostsTest, HostsOfWorldsKeepThem) {
     TryWorldHost<Global::XRBehaviourOrbix, Global::XRBehaviour>("APPFramework.Global.XRBehaviourOrbix",
                                                                 "Hotfix.Custom.Cup", "Hotfix.Kettle");
     namespace Facade = Telvo::VR::Vask::DeveloperTool;

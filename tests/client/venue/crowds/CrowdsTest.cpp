@@ -1,7 +1,5 @@
 #include <gmock/gmock.h>
 
-#include <thread>
-
 #include "client/core/objects/NetworkObject.h"
 #include "client/facade/Assembly.h"
 #include "client/facade/NetworkObject.h"
@@ -66,6 +64,19 @@ protected:
     void Pass(int frames, double seconds = 0.02) {
         for (int i = 0; i < frames; ++i) app.Step(seconds);
     }
+    /// What is read beside the frames takes any number of them.
+    void PassUntil(const std::function<bool()>& done) { ASSERT_TRUE(app.StepUntil(done)); }
+    /// What is logged meanwhile, line by line.
+    std::vector<std::string> LoggedBy(const std::function<void()>& run) {
+        std::vector<std::string> lines;
+        const auto sink =
+            engine::Logger::Shared().SetSink([&](engine::Severity severity, std::string_view line) {
+                if (severity != engine::Severity::Log) lines.emplace_back(line);
+            });
+        run();
+        engine::Logger::Shared().SetSink(sink);
+        return lines;
+    }
     template <typename T>
     T& Add(const char* name, engine::Vector3 place = {}) {
         SceneObject* object = SceneObject::Create(name);
@@ -84,6 +95,7 @@ private:
 }  // namespace
 
 TEST_F(Crowds, TheHallFollowsTheHeadCountsOfItsObject) {
+    using namespace Telvo::Zuzi::QEL::MetaCore;
     RenderParticles& block = Add<RenderParticles>("Block");
     block.num = 30;
     block.groupid = 5;
@@ -95,10 +107,15 @@ TEST_F(Crowds, TheHallFollowsTheHeadCountsOfItsObject) {
     object.OnReceiveVarPool += [&](auto&&...) { ++pools; };
     auto& manager = *venue->AddComponent<RenderParticlesManager>();
     venue->AddComponent<RenderParticlesManagerHandler>();
-    Pass(3);
-    ASSERT_TRUE(manager.ifInited);
+    Pass(1);
+    // The session hides the world's objects for a while.
+    venue->SetActive(false);
+    Pass(1);
+    venue->SetActive(true);
+    PassUntil([&] { return manager.ifInited; });
+    Pass(9);
+    EXPECT_FALSE(manager.Filled()) << "nobody knows yet who comes";
 
-    using namespace Telvo::Zuzi::QEL::MetaCore;
     const auto tell = [&](const std::string& name, const std::string& value) {
         const auto pool = std::make_shared<VarPool>();
         pool->AllVars[name] = std::make_shared<VarObj>(value, true, true, true);
@@ -121,6 +138,37 @@ TEST_F(Crowds, TheHallFollowsTheHeadCountsOfItsObject) {
     EXPECT_TRUE(block.inwaveeffect);
     engine::MessageBus::Get().Post("newconference_stopwave");
     EXPECT_FALSE(block.inwaveeffect);
+
+    EXPECT_TRUE(manager.Filled());
+    block.Owner().Destroy();
+    venue->SetActive(false);
+    venue->SetActive(true);
+    Pass(99);
+    EXPECT_TRUE(manager.regionproc.seats.empty()) << "its object outlives the space, its seats don't";
+    EXPECT_FALSE(manager.Filled());
+}
+
+TEST_F(Crowds, HeadCountsAndSheetsMayComeLateOrNever) {
+    const auto hall = [&](const char* sheet) {
+        std::vector<RenderParticles*> blocks;
+        for (int i = 0; i < 3; ++i) {
+            blocks.push_back(&Add<RenderParticles>("Block"));
+            blocks.back()->groupid = i;
+        }
+        auto& manager = *SceneObject::Create(sheet)->AddComponent<RenderParticlesManager>();
+        // Before there are seats.
+        manager.UpdateHeatMap(std::vector<int32_t>(48, 7), std::vector<int32_t>(48));
+        PassUntil([&] { return manager.Filled(); });
+        for (const RenderParticles* block : blocks)
+            EXPECT_EQ(std::ranges::count(block->states, HumanState::Sitting, &animatorStatus::curState), 7);
+        const bool shown = static_cast<bool>(blocks[0]->GetComponent<engine::Renderer>()->Mesh());
+        for (RenderParticles* block : blocks) block->Owner().Destroy();
+        return shown;
+    };
+    EXPECT_TRUE(hall("With sheet"));
+    Write(root + "/content/resources.json", R"({"format":1,"entries":[]})");
+    engine::Settings::Get().content = root + "/content/.";
+    EXPECT_EQ(LoggedBy([&] { EXPECT_FALSE(hall("Without")); }).size(), 1u) << "once for all blocks";
 }
 
 TEST_F(Crowds, AStandIsDealtByHeightAndItsPeopleShowAfterAWhile) {
@@ -137,7 +185,9 @@ TEST_F(Crowds, AStandIsDealtByHeightAndItsPeopleShowAfterAWhile) {
     above.orientation = CodeBook::OrientationAngle::LookUp;
     below.orientation = CodeBook::OrientationAngle::LookDown;
     auto& manager = *SceneObject::Create("Stand")->AddComponent<RenderQuadsManager>();
-    Pass(1);
+    manager.OnStarted();
+    manager.Init();  // the last one counts, whatever still runs
+    PassUntil([&] { return manager.ifInited; });
     EXPECT_EQ(level.actualPeopleNum, 3);
     EXPECT_EQ(above.actualPeopleNum, 1);
     EXPECT_EQ(below.actualPeopleNum, 1);
@@ -146,16 +196,15 @@ TEST_F(Crowds, AStandIsDealtByHeightAndItsPeopleShowAfterAWhile) {
     const auto sitting = [&] {
         return std::ranges::count(level.states, HumanState::Sitting, &animatorStatus::curState);
     };
-    // The sheet is read beside the frames.
-    for (int i = 0; i < 5000 && sitting() == 0; ++i) {
-        Pass(1);
-        std::this_thread::sleep_for(std::chrono::milliseconds(1));
-    }
+    EXPECT_FALSE(manager.Filled());
+    PassUntil([&] { return sitting() > 0; });
     EXPECT_EQ(sitting(), 3);
-    Pass(200);
     const auto mesh = level.GetComponent<engine::Renderer>()->Mesh();
     ASSERT_TRUE(mesh);
-    EXPECT_NE(mesh->Uv()[0], mesh->Uv()[3]) << "a cell of the sheet";
+    for (size_t person = 0; person < 3; ++person)
+        EXPECT_NE(mesh->Uv()[person * 4], mesh->Uv()[person * 4 + 3]) << "all are seen at once";
+    // Those below the user have no sheet, and keep nobody waiting.
+    PassUntil([&] { return manager.Filled(); });
     EXPECT_GT(mesh->GetBounds().extents.x, 400) << "always in view";
     for (const auto& [distance, view] :
          {std::pair{22.0f, 0.0f}, {30.0f, 28.0f}, {36.0f, 20.0f}, {36.5f, 10.0f}}) {
@@ -163,6 +212,11 @@ TEST_F(Crowds, AStandIsDealtByHeightAndItsPeopleShowAfterAWhile) {
         manager.UpdateViewDis();
         EXPECT_EQ(manager.ViewDis, view);
     }
+    // Somebody gives the stands a shorter list.
+    manager.regionproc.SetSeats({});
+    manager.regionproc.receiveHeatmap({}, {});
+    Pass(200);
+    EXPECT_EQ(sitting(), 0);
 }
 
 TEST_F(Crowds, NearSeatsHaveFiguresAndFarOnesPictures) {
@@ -185,25 +239,82 @@ TEST_F(Crowds, NearSeatsHaveFiguresAndFarOnesPictures) {
     const engine::Ref<SceneObject> me = SceneObject::Create("Me"), friendly = SceneObject::Create("Friend"),
                                    late = SceneObject::Create("Late");
     for (int visit = 0; visit < 2; ++visit) {
-        pool.PlayerLogin(1, me.Get());
+        pool.PlayerLogin(SeatNumber(1), me.Get());
+        PassUntil([&] { return pool.InitComplete; });
         EXPECT_EQ(children("Fan"), 9);
         EXPECT_EQ(children("Chair"), 10);
         EXPECT_EQ(children("a"), 1) << "all others are one mesh";
     }
-    pool.UserAdd(friendly.Get(), 0);
-    EXPECT_EQ(friendly->Transform().Position(), engine::Vector3()) << "somebody sits there";
-    pool.UserAdd(friendly.Get(), 3);
+    EXPECT_EQ(pool.UserAdd(friendly.Get(), SeatId(0)), SeatAnswer::Taken) << "the own player's";
+    EXPECT_EQ(friendly->Transform().Position(), engine::Vector3());
+    EXPECT_EQ(pool.UserAdd(friendly.Get(), SeatNumber(4)), SeatAnswer::Seated);
     EXPECT_EQ(children("Fan"), 8);
     EXPECT_EQ(friendly->Transform().Position().x, 3);
-    pool.UserAdd(late.Get(), 10);
-    EXPECT_FALSE(late->Active()) << "the tenth seat has a picture already";
-    pool.UserDelete(3);
+    EXPECT_EQ(pool.UserAdd(late.Get(), SeatId(10)), SeatAnswer::TooFar) << "it has a picture already";
+    EXPECT_FALSE(late->Active());
+    pool.UserDelete(SeatId(3));
     EXPECT_TRUE(friendly);
-    EXPECT_EQ(pool.StatusOf(3), SeatStatus::None);
+    EXPECT_EQ(pool.StatusOf(SeatId(3)), SeatStatus::None);
+    pool.UserDelete(SeatId(4));
+    EXPECT_EQ(children("Fan"), 7) << "nobody stays on a free seat";
+    EXPECT_EQ(LoggedBy([&] {
+                  pool.UserDelete(SeatNumber(1));
+                  EXPECT_EQ(pool.UserAdd(late.Get(), SeatId(30)), SeatAnswer::NoSeat);
+              }).size(),
+              2u);
+    EXPECT_EQ(pool.StatusOf(SeatId(0)), SeatStatus::RealPerson);
     Pass(22, 1);
     EXPECT_EQ(children("Fan"), 9);
     EXPECT_EQ(children("Chair"), 10);
 
     EXPECT_EQ(SeatsPool::ToInt(SeatsPool::ToColor(262)), 262);
     EXPECT_EQ(SeatsPool::ToInt({1, 0, 0, 1}), -1);
+}
+
+TEST_F(Crowds, NobodySitsBesideATwin) {
+    auto& pool = *SceneObject::Create("Seats")->AddComponent<SeatsPool>();
+    std::string seats;
+    for (int i = 0; i < 400; ++i)
+        seats += engine::Format("{0},0,{1},0,0,0,1\n", static_cast<float>(i % 20) * 0.6f, i / 20);
+    pool.seats = engine::Asset<engine::TextFile>::Make(engine::TextFile{seats});
+    pool.atlasNum = 0;
+    for (char look = 'A'; look < 'A' + 10; ++look)
+        pool.animPrefabs.push_back(engine::Asset<engine::Template>::Make(
+            engine::JsonData::Parse(std::string(R"({"name":")") + look + "\"}"), ""));
+    pool.PlayerLogin(SeatNumber(190), SceneObject::Create("Me"));
+    PassUntil([&] { return pool.InitComplete; });
+    ASSERT_EQ(pool.Owner().ChildCount(), 399u);
+    int twins = 0;
+    for (size_t i = 0; i < 399; ++i) {
+        for (size_t j = 0; j < i; ++j) {
+            const SceneObject &one = pool.Owner().Child(i), &other = pool.Owner().Child(j);
+            twins += one.Name()[0] == other.Name()[0] &&
+                     Distance(one.Transform().Position(), other.Transform().Position()) < 1.1f;
+        }
+    }
+    EXPECT_EQ(twins, 0);
+}
+
+TEST_F(Crowds, DamagedSheetsCostOnlyTheirOwnPeople) {
+    const std::string good = R"({"atlas":"b","size":4,"nCol":1,"rect":[1,0,3,4],"position":[0,0,1]})";
+    const std::string small = engine::Texture(4, 4).EncodePng(), large = engine::Texture(8, 8).EncodePng();
+    Ship("atlas2/about0", "json", good);
+    Ship("atlas2/about1", "json", good);
+    Ship("atlas2/about2", "json", "{}");
+    Ship("atlas2/side1", "texture", large);
+    Ship("atlas2/side2", "texture", small);
+    Ship("atlas2/side3", "texture", small);
+    auto& pool = *SceneObject::Create("Seats")->AddComponent<SeatsPool>();
+    pool.seats = engine::Asset<engine::TextFile>::Make("0,0,0,0,0,0,1\n9,0,0,0,0,0,1\n");
+    pool.lod1Count = 1;
+    pool.atlasNum = 3;
+    const auto logged = LoggedBy([&] {
+        pool.PlayerLogin(SeatNumber(1), SceneObject::Create("Me"));
+        PassUntil([&] { return pool.InitComplete; });
+    });
+    EXPECT_EQ(logged.size(), 4u) << testing::PrintToString(logged);
+    const auto crowd = pool.Owner().Find("b");
+    ASSERT_TRUE(crowd) << "one sheet is whole";
+    const auto material = crowd->GetComponent<engine::Renderer>()->SharedMaterial();
+    EXPECT_EQ(material->MainTexture()->Width(), 8) << "the picture with the same number";
 }

@@ -129,12 +129,12 @@ TEST_F(Skinning, PartsWithOneMaterialShowTwoPosesInOnePicture) {
 TEST_F(Skinning, WhatIsDamagedIsLeftOut) {
     engine::Logger::Shared().SetEnabled(false);
     EXPECT_FALSE(ECS_GPUAnimatorManager::CreateTexture2D(16, std::string(9, 'x')));
-    EXPECT_THROW(ECS_GPUAnimatorManager::Instance().GetAnimationTexture(7), std::runtime_error);
+    EXPECT_THROW(ECS_GPUAnimatorManager::Instance()->GetAnimationTexture(7), std::runtime_error);
     SceneObject::Create("Nobody")->AddComponent<ECS_GPUAnimator>();
-    EXPECT_TRUE(ECS_GPUAnimatorManager::Instance().Animators().empty());
+    EXPECT_TRUE(ECS_GPUAnimatorManager::Instance()->Animators().empty());
     engine::Logger::Shared().SetEnabled(true);
 
-    auto& sizes = ECS_GPUAnimatorManager::Instance();
+    ECS_GPUAnimatorManager& sizes = *ECS_GPUAnimatorManager::Instance();
     EXPECT_EQ(sizes.WriteBoneScale({engine::Colour::White()}), 1);
     EXPECT_EQ(sizes.WriteBoneScale({}), 2);
     sizes.ReleaseBoneScale(1);
@@ -142,7 +142,7 @@ TEST_F(Skinning, WhatIsDamagedIsLeftOut) {
 }
 
 TEST_F(Skinning, FiguresGetCoarserWithTheDistance) {
-    ECS_LodGroupSystem::Instance().Init(camera, &camera->Transform());
+    ECS_LodGroupSystem::Instance()->Init(camera, &camera->Transform());
     std::vector<ECS_GPUAvatar*> people;
     for (const float distance : {5.0f, 15.0f, 45.0f}) {
         people.push_back(MakeAnimator("far").GetComponent<ECS_GPUAvatar>().Get());

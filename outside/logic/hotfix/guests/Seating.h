@@ -23,8 +23,4 @@ private:
     std::map<int32_t, engine::Ref<engine::SceneObject>> m_taken;
 };
 
-/// How many people sit in each of the ring stands, of which there are `stands`, from the world's text
-/// {"48":120,"50":30}, which names the high stands first. Throws a JsonError for anything but numbers.
-std::vector<int32_t> ReadHeadCounts(const std::string& text, int32_t stands);
-
 }  // namespace Hotfix

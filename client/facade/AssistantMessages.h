@@ -4,7 +4,7 @@
 #include "engine/scene/MessageBus.h"
 #include "engine/scene/SceneObject.h"
 
-namespace Telvo::Zuzi::QEL::AIChat {
+namespace Telvo::VR::Vask {
 
 /// What the session module's assistant lets everybody know on the bus.
 struct AssistantMessages {
@@ -14,4 +14,4 @@ struct AssistantMessages {
     static constexpr engine::Topic<engine::Vector3> AssistantPointsAt{"AssistantPointsAt"};
 };
 
-}  // namespace Telvo::Zuzi::QEL::AIChat
+}  // namespace Telvo::VR::Vask

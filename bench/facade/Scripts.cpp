@@ -1,0 +1,113 @@
+#include <algorithm>
+#include <limits>
+
+#include "bench/Ratio.h"
+#include "client/core/GlobalData.h"
+#include "client/facade/Assembly.h"
+#include "client/facade/ClientManager.h"
+#include "client/facade/scripts/XRBehaviour.h"
+#include "client/framework/ServiceManager.h"
+#include "client/framework/modules/AssetsManager.h"
+#include "engine/base/Log.h"
+#include "engine/scene/Application.h"
+#include "engine/script/ModuleTable.h"
+
+// Scripts of scenes: attached by their class names, and hearing events through the facade.
+
+namespace {
+
+using namespace Telvo;
+using engine::SceneObject;
+
+class Counter : public VR::Vask::XRBehaviour {
+public:
+    int frames = 0, events = 0;
+
+    void OnFrame() override { ++frames; }
+    void Hear(const engine::Message& message) {
+        const auto event = message.payload.Record<VR::Vask::ClientManager::CoreEvent>();
+        events += event->type == "LoginSuccessed";
+    }
+
+    BOOST_DESCRIBE_CLASS(Counter, (VR::Vask::XRBehaviour), (), (), ())
+};
+
+/// Knows the one class as if a module had brought it.
+class Classes : public APPFramework::Impl::InternalAssetsManager {
+public:
+    const engine::ScriptType* GetHotfixType(const std::string&) const override { return &m_type; }
+
+private:
+    const engine::ScriptType m_type = engine::ScriptType::Of<Counter>();
+};
+class ClassesFetcher
+    : public APPFramework::Core::CachedServiceFetcher<APPFramework::Protocol::IInternalAssetsManager> {
+public:
+    static APPFramework::Core::ServiceProviderAttribute Provider() { return {"InternalAssets", "Manager"}; }
+
+protected:
+    std::shared_ptr<Interface> CreateService() override { return std::make_shared<Classes>(); }
+};
+
+const bench::Benchmark scripts("scripts", [] {
+    constexpr int Count = 10'000, Frames = 100;
+    engine::Logger::Shared().SetFilter(engine::Severity::Error);
+    engine::Application app;
+    app.clock.SetManual();
+    VR::Vask::RegisterFacadeTypes();
+    APPFramework::ServiceManager::ClearService();
+    APPFramework::ServiceManager::RegisterService(std::make_shared<ClassesFetcher>());
+
+    struct Group {
+        SceneObject* root;
+        double best = std::numeric_limits<double>::max();
+    };
+    Group named{SceneObject::Create("named")}, added{SceneObject::Create("added")};
+    for (int i = 0; i < Count; ++i) {
+        SceneObject* object = SceneObject::Create("object", named.root);
+        object->SetActive(false);
+        object->AddComponent<VR::Vask::XRBehaviourOrbix>()->scriptClassName = "Hotfix.Counter";
+        object->SetActive(true);
+    }
+    for (int i = 0; i < Count; ++i) SceneObject::Create("object", added.root)->AddComponent<Counter>();
+    added.root->SetActive(false);
+    named.root->SetActive(false);
+    for (int round = 0; round < 40; ++round) {
+        for (Group* group : {&named, &added}) {
+            group->root->SetActive(true);
+            app.Step();
+            group->best = std::min(group->best, bench::SecondsFor([&] {
+                                       for (int i = 0; i < Frames; ++i) app.Step();
+                                   }));
+            group->root->SetActive(false);
+        }
+    }
+    if (named.root->GetComponentsBelow<Counter>(true).size() != Count) throw std::logic_error("None came");
+    bench::Report("scripts-by-name", named.best / added.best, 1.2);
+    APPFramework::ServiceManager::ClearService();
+});
+
+const bench::Benchmark events("script-events", [] {
+    constexpr int Scripts = 100, Posts = 1000;
+    namespace Core = Zuzi::QEL::MetaCore;
+    engine::Application app;
+    const std::string topic = ToString(VR::Vask::Internal::Message::Type::InternalCoreEvent);
+    for (int i = 0; i < Scripts; ++i) {
+        Counter* script = SceneObject::Create("object")->AddComponent<Counter>();
+        app.bus.Subscribe(topic, {script, &Counter::Hear}, true);
+    }
+    VR::Vask::ClientManager::AddCompatibilityListener();
+    const auto record = std::make_shared<VR::Vask::ClientManager::CoreEvent>();
+    record->type = "LoginSuccessed";
+    bench::Compare(
+        "core-event-to-scripts", 1.5,
+        [] {
+            for (int i = 0; i < Posts; ++i) Core::GlobalData::SendCoreEvent("LoginSuccessed", {}, false);
+        },
+        [&] {
+            for (int i = 0; i < Posts; ++i) app.bus.Post(topic, record);
+        });
+    VR::Vask::ClientManager::RemoveCompatibilityListener();
+});
+
+}  // namespace

@@ -1,0 +1,70 @@
+#include "outside/logic/hotfix/guests/ScreenChoices.h"
+
+#include <array>
+
+#include "engine/scene/Scenes.h"
+#include "engine/ui/CanvasPart.h"
+#include "engine/ui/widgets/Toggle.h"
+#include "outside/logic/hotfix/theatre/Screen.h"
+
+namespace Hotfix {
+
+using engine::ui::Toggle;
+
+namespace {
+
+// In the order of the numbers that the screen has for them.
+constexpr std::array Views{"View/Hall", "View/Single"};
+constexpr std::array Sounds{"Sound/Original", "Sound/Headset", "Sound/Speaker"};
+constexpr std::array Sizes{"Size/High", "Size/Medium", "Size/Low"};
+
+Toggle& Button(const ScreenChoices& panel, const char* path) {
+    return *panel.Owner().Find(path)->GetComponent<Toggle>();
+}
+
+template <typename Value>
+Value ChosenOf(const ScreenChoices& panel, const auto& row) {
+    const auto on = std::ranges::find_if(row, [&](const char* path) { return Button(panel, path).IsOn(); });
+    return static_cast<Value>(on == row.end() ? 0 : on - row.begin());
+}
+
+engine::Maybe<Screen> TheScreen() { return engine::Scenes::Get().FindFirst<Screen>(true); }
+
+}  // namespace
+
+void ScreenChoices::OnCreated() {
+    const auto listen = [this](const auto& row) {
+        for (const char* path : row) {
+            Button(*this, path).onValueChanged += {this, [this](bool on) {
+                                                       if (on) Choose();
+                                                   }};
+        }
+    };
+    listen(Views);
+    listen(Sounds);
+    listen(Sizes);
+}
+
+void ScreenChoices::OnEnabled() {
+    const auto screen = TheScreen();
+    if (!screen) return;
+    const Screen::Wish& chosen = screen->Chosen();
+    for (const char* path :
+         {Views[static_cast<size_t>(chosen.view)], Sounds[static_cast<size_t>(chosen.sound)],
+          Sizes[static_cast<size_t>(chosen.size)]})
+        Button(*this, path).SetIsOnWithoutNotify(true);
+    const bool hasSizes = chosen.view == Screen::View::SINGLE;
+    engine::ui::CanvasGroup& sizes = *Owner().Find("Size")->GetComponent<engine::ui::CanvasGroup>();
+    sizes.SetInteractable(hasSizes);
+    sizes.SetAlpha(hasSizes ? 1 : 0.35f);
+}
+
+void ScreenChoices::Choose() {
+    const auto screen = TheScreen();
+    if (!screen) return;
+    screen->Choose({ChosenOf<Screen::View>(*this, Views), ChosenOf<Screen::Sound>(*this, Sounds),
+                    ChosenOf<Screen::Size>(*this, Sizes)});
+    OnEnabled();
+}
+
+}  // namespace Hotfix

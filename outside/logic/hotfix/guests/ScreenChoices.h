@@ -1,0 +1,20 @@
+#pragma once
+
+#include "engine/scene/SceneObject.h"
+
+namespace Hotfix {
+
+/// The panel on which somebody in a theatre chooses the view, the sound and the size of what the screen
+/// shows.
+class ScreenChoices : public engine::Component {
+public:
+    void OnCreated() override;
+    void OnEnabled() override;
+
+    BOOST_DESCRIBE_CLASS(ScreenChoices, (engine::Component), (), (), ())
+
+private:
+    void Choose();
+};
+
+}  // namespace Hotfix

@@ -1,0 +1,47 @@
+#include "outside/server/world/TownGuide.h"
+
+#include "outside/server/world/Visit.h"
+
+namespace outside::world {
+
+TownGuide::TownGuide(Town& town, uint64_t copy, const ServerOptions& options)
+    : m_town(town), m_file(options, "guide.json"), m_id(town.NewId()) {
+    Being guide;
+    guide.id = m_id;
+    guide.staticId = StaticId;
+    guide.isShared = true;
+    guide.name = "向导阿远";
+    guide.copy = copy;
+    guide.position = {-0.5f, 0, -13.2f};
+    m_town.Enter(guide);
+    m_town.portraits[m_id] =
+        "/content/portraits/" + looks::Composer::NameOf(looks::Composer::TownGuide, false) + ".png";
+    Step();
+}
+
+void TownGuide::Step() {
+    Being& guide = m_town.beings.at(m_id);
+    auto texts = guide.texts;
+    const LiveFile::Json& file = m_file.Read();
+    for (const char* part : {"tips", "walk"}) {
+        if (file.contains(part)) texts[std::string("usr.guide.") + part] = file[part].dump();
+    }
+    const uint64_t leader = FindLeader(guide);
+    if (leader == guide.owner && texts == guide.texts) return;
+    guide.owner = leader;
+    guide.texts = std::move(texts);
+    m_town.Changed(guide);
+}
+
+/// 0 while nobody is there.
+uint64_t TownGuide::FindLeader(const Being& guide) const {
+    uint64_t leader = 0;
+    for (const Visit* visit : m_town.visits) {
+        if (!visit->Watches(guide.copy)) continue;
+        if (visit->Own()->id == guide.owner) return guide.owner;
+        leader = visit->Own()->id;
+    }
+    return leader;
+}
+
+}  // namespace outside::world

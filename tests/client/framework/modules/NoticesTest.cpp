@@ -1,0 +1,185 @@
+#include "client/ui/events/BaseUIEvent.h"
+#include "engine/audio/AudioSource.h"
+#include "engine/physics/Physics.h"
+#include "engine/physics/PhysicsRayCaster.h"
+#include "engine/render/Camera.h"
+#include "engine/render/Drawing.h"
+#include "engine/render/Renderer.h"
+#include "engine/ui/CanvasPart.h"
+#include "engine/ui/Ui.h"
+#include "engine/ui/events/EventSystem.h"
+#include "engine/ui/events/InputSource.h"
+#include "tests/client/framework/modules/ScriptsTest.h"
+
+namespace engine::test {
+
+using testing::HasSubstr;
+
+/// A host, a script of its family that overrides little, and one that overrides every notice. At last what
+/// the log says of a script that is no member.
+struct Family {
+    const char *host, *plain, *listener, *complaint;
+};
+
+class NoticesTest : public ScriptsTest, public testing::WithParamInterface<Family> {
+protected:
+    NoticesTest() {
+        const std::string here = TEST_DATA;
+        Settings::Get().content = here.substr(0, here.rfind("/tests/")) + "/content";
+        Settings::Get().headless = true;
+        Settings::Get().width = Settings::Get().height = 200;
+        render::Start(app);
+        render::DrawEveryFrame(true);
+        physics::Start(app);
+        audio::Start(app);
+        ui::RegisterUiTypes();
+        app.AddStep(FrameMoment::Devices, [this] { input.Step(); });
+        app.AddStep(FrameMoment::Input, [] {
+            if (const auto events = ui::EventSystem::Current()) events->Step();
+        });
+        ui::InputSource::SetCurrent(&input);
+    }
+    ~NoticesTest() override {
+        ui::InputSource::SetCurrent(nullptr);
+        audio::Stop();
+        render::Stop();
+        Settings::Get() = {};
+    }
+
+    /// What `cause` brings within some frames, each once.
+    void Expect(const Lines& heard, const std::function<void()>& cause) {
+        cause();
+        for (int i = 0; i < 4; ++i) app.Step(0.02);
+        Lines lines;
+        for (const std::string& line : heard) lines.push_back("tea " + line);
+        EXPECT_THAT(Said(), testing::UnorderedElementsAreArray(lines));
+    }
+
+    /// Two metres wide.
+    static Asset<Mesh> Square() {
+        auto mesh = Asset<Mesh>::Make("Square");
+        mesh->SetVertices(std::vector<Vector3>{{-1, -1, 0}, {-1, 1, 0}, {1, 1, 0}, {1, -1, 0}});
+        mesh->SetTriangles(std::vector<uint32_t>{0, 1, 2, 0, 2, 3});
+        return mesh;
+    }
+
+    ui::ScriptedInput input;
+};
+
+TEST_P(NoticesTest, AScriptHearsAllThatItOverrides) {
+    SceneObject* pot = nullptr;
+    Expect({"created", "enabled", "started", "frame", "fixed step", "after frame"},
+           [&] { pot = Open(GetParam().host, GetParam().listener); });
+    Expect({"focus", "pause"}, [&] { app.SetFocus(true), app.SetPaused(true); });
+    Expect({"Tap"}, [&] {
+        pot->AddComponent<Telvo::Zuzi::QEL::UI::Protocol::BaseUIEvent>()->BubbleEvent("Tap", *pot);
+    });
+
+    Camera* eye = SceneObject::Create("Eye")->AddComponent<Camera>();
+    eye->Owner().SetTag("MainCamera");
+    Expect({"scene drawn"}, [] {});
+    Expect({"visible", "before drawn"}, [&] {
+        pot->AddComponent<MeshRenderer>()->SetMesh(Square());
+        pot->Transform().SetPosition({0, 0, 5});
+    });
+    Expect({"invisible"}, [&] { eye->Transform().SetEuler({0, 180, 0}); });
+    Expect({"before culling", "before drawing", "after drawing", "image"},
+           [&] { pot->AddComponent<Camera>(); });
+    eye->Transform().SetEuler({});
+
+    SceneObject* spoon = SceneObject::Create("Spoon");
+    spoon->Transform().SetPosition({0, 0, 5});
+    const auto collider = spoon->AddComponent<BoxCollider>();
+    Expect({"contact enter", "contact stay"}, [&] {
+        pot->AddComponent<BoxCollider>()->SetBox({}, {2, 2, 0.1f});
+        pot->AddComponent<Rigidbody>();
+    });
+    Expect({"contact exit"}, [&] { spoon->Transform().SetPosition({}); });
+    collider->SetTrigger(true);
+    Expect({"trigger enter", "trigger stay"}, [&] { spoon->Transform().SetPosition({0, 0, 5}); });
+    Expect({"trigger exit"}, [&] { spoon->Transform().SetPosition({0, -9, 0}); });
+
+    Expect({"pointer enter", "pointer over"}, [&] {
+        eye->Owner().AddComponent<PhysicsRayCaster>();
+        SceneObject* events = SceneObject::Create("Events");
+        events->AddComponent<ui::EventSystem>();
+        events->AddComponent<ui::StandardInputModule>();
+        input.MoveMouse({100, 100});
+    });
+    Expect({"pointer down"}, [&] { input.Press(); });
+    Expect({"drag"}, [&] { input.MoveMouse({120, 100}); });
+    Expect({"pointer up", "click"}, [&] { input.Release(); });
+    Expect({"pointer exit"}, [&] { input.MoveMouse({1, 1}); });
+
+    Expect({"sound"}, [&] {
+        const auto source = pot->AddComponent<AudioSource>();
+        source->SetClip(Asset<AudioClip>::Make("Clip", 48000, 1, 48000));
+        source->Play();
+    });
+
+    SceneObject* table = SceneObject::Create("Table", nullptr, true);
+    Expect({"parent changing", "parent changed"}, [&] { pot->SetParent(table); });
+    Expect({"children changed"}, [&] { SceneObject::Create("Lid", pot); });
+    Expect({"rectangle resized"}, [&] { RectangleTransform::Of(*pot)->SetSize({7, 7}); });
+    Expect({"group changed"}, [&] { table->AddComponent<ui::CanvasGroup>()->SetAlpha(0.5f); });
+
+    Expect({"quit"}, [&] { app.Quit(); });
+    Expect({"disabled", "destroyed"}, [&] { pot->Destroy(); });
+}
+
+/// Whoever implements the engine's interfaces takes events from others, or has to fill a picture.
+TEST_P(NoticesTest, AScriptIsInNobodysWay) {
+    SceneObject* pot = Open(GetParam().host, GetParam().plain);
+    EXPECT_FALSE(ui::Handles<ui::ClickHandler>(*pot) || ui::Handles<ui::DownHandler>(*pot));
+    EXPECT_FALSE(pot->GetComponent<ImageHook>());
+}
+
+TEST_P(NoticesTest, AScriptThatFailsCostsOneLine) {
+    const std::string listener = GetParam().listener;
+    for (const std::string notice : {"created", "started", "Tap", "click", "children changed"}) {
+        Said();
+        log.clear();
+        SceneObject* pot = Open(GetParam().host, {listener, listener}, notice);
+        app.Step();
+        ui::PointerData data;
+        ui::Send<ui::ClickHandler>(pot, data);
+        pot->AddComponent<Telvo::Zuzi::QEL::UI::Protocol::BaseUIEvent>()->BubbleEvent("Tap", *pot);
+        SceneObject::Create("Lid", pot);
+        EXPECT_THAT(log, ElementsAre(HasSubstr("spilt"))) << notice;
+        // UI events go to one listener of each object.
+        if (notice != "Tap") {
+            EXPECT_THAT(Said(), testing::Contains("tea " + notice));
+        }
+    }
+
+    // No such class, and one of another family.
+    Lines lines;
+    const Logger::Sink sink = Logger::Shared().SetSink([&](Severity, std::string_view line) {
+        if (!line.starts_with("tea")) lines.emplace_back(line);
+    });
+    const std::string type = "XRBehaviourOrbix wrong type ", complaint = GetParam().complaint;
+    for (const auto& [script, line] :
+         {std::pair<std::string, std::string>{"Hotfix.Missing", type + "Hotfix.Missing"},
+          {complaint.substr(complaint.rfind(' ') + 1), complaint}}) {
+        lines.clear();
+        Open(GetParam().host, script);
+        EXPECT_THAT(lines, ElementsAre(HasSubstr(line)));
+    }
+    Logger::Shared().SetSink(sink);
+}
+
+INSTANTIATE_TEST_SUITE_P(
+    Families, NoticesTest,
+    testing::Values(Family{"APPFramework.Internal.InternalXRBehaviourOrbix", "Hotfix.Kettle",
+                           "Hotfix.KettleGuest", "inner XRBehaviourOrbix wrong Hotfix.Custom.Cup"},
+                    Family{"VR.Vask.XRBehaviourOrbix", "Hotfix.Bowl", "Hotfix.BowlGuest",
+                           "inner XRBehaviourOrbix wrong Hotfix.Kettle"},
+                    Family{"APPFramework.Global.XRBehaviourOrbix", "Hotfix.Custom.Cup",
+                           "Hotfix.Custom.CupGuest", "XRBehaviourOrbix okwrong Hotfix.Kettle"},
+                    Family{"VR.Vask.DeveloperTool.XRBehaviourOrbix", "Hotfix.Custom.Spoon",
+                           "Hotfix.Custom.SpoonGuest", "XRBehaviourOrbix okwrong Hotfix.Bowl"}),
+    [](const auto& family) {
+        return std::string(family.param.listener).substr(std::string(family.param.listener).rfind(".") + 1);
+    });
+
+}  // namespace engine::test

@@ -1,0 +1,78 @@
+#include <set>
+
+#include "client/core/ObjectRecords.h"
+#include "client/facade/Assembly.h"
+#include "client/venue/Assembly.h"
+#include "engine/assets/AssetKinds.h"
+#include "engine/device/Files.h"
+#include "engine/render/Camera.h"
+#include "outside/logic/hotfix/theatre/Audience.h"
+#include "tests/content/ContentFixture.h"
+
+using namespace engine;
+
+/// The lakeside theatre as it is shipped.
+class TheatreTest : public ContentTest {
+protected:
+    TheatreTest() {
+        RegisterVenueTypes();
+        Telvo::VR::Vask::RegisterFacadeTypes();
+        places = JsonData::Parse(files::Read(BUILD_FOLDER "/content/scenes/theatre.places.json"));
+        const auto load = LoadScene("Theatre", SceneMode::Single);
+        load->Wait();
+        app.StepUntil([&] { return load->Done(); });
+        pool = Scenes::Get().FindFirst<SeatsPool>();
+    }
+    const JsonData& Seat(size_t i) { return places.At("seats").At(i); }
+
+    JsonData places;
+    Ref<SeatsPool> pool;
+};
+
+TEST_F(TheatreTest, FourHundredUsersGetASeatEach) {
+    std::vector<std::string> lines = Split(Trim(pool->seats->Text()), "\n");
+    std::set<int> numbers;
+    for (const JsonData& seat : places.At("seats").Elements()) {
+        const int number = seat.At("number").AsInt();
+        ASSERT_TRUE(numbers.insert(number).second) << "seat " << number << " twice";
+        ASSERT_LE(number, static_cast<int>(lines.size()));
+        const auto line = Split(lines[static_cast<size_t>(number - 1)], ",");
+        // The world and the pool mean the same place.
+        EXPECT_NEAR(seat.At("position").At(size_t{0}).AsDouble(), *ParseDouble(line[0]), 0.01);
+        EXPECT_NEAR(seat.At("position").At(size_t{2}).AsDouble(), *ParseDouble(line[2]), 0.01);
+    }
+    EXPECT_GE(numbers.size(), 400u);
+}
+
+TEST_F(TheatreTest, TheAudienceIsCompleteWhenAllWhoAreAwaitedCanBeSeen) {
+    using namespace Telvo::Zuzi::QEL::MetaCore;
+    const auto audience = pool->Owner().AddComponent<Hotfix::Audience>();
+    pool->PlayerLogin(SeatNumber(Seat(0).At("number").AsInt()), SceneObject::Create("Me"));
+    const auto stands = Scenes::Get().FindFirst<RenderParticlesManager>();
+    const auto rings = Scenes::Get().FindFirst<RenderQuadsManager>();
+    // Without a graphics card the camera's effect regrets something.
+    Logger::Shared().SetEnabled(false);
+    app.Step(0.02);
+    Logger::Shared().SetEnabled(true);
+    ASSERT_TRUE(app.StepUntil([&] { return pool->InitComplete && stands->ifInited && rings->ifInited; }));
+    for (int i = 0; i < 60; ++i) app.Step(0.02);
+    EXPECT_FALSE(audience->Complete()) << "nobody knows yet who comes";
+
+    const auto counts = std::make_shared<VarPool>();
+    counts->AllVars[RenderParticlesManagerHandler::HeatVariable] =
+        std::make_shared<VarObj>(R"({"3":400,"50":120})", true, true, true);
+    stands->GetComponent<RenderParticlesManagerHandler>()->OnReceiveVarPool(counts, 1);
+    ASSERT_TRUE(app.StepUntil([&] { return audience->Complete(); }, 100));
+    const auto sitting = [](const auto& regions, int region) {
+        return std::ranges::count(regions.GetSeats(region), true, &stSeat::occupied);
+    };
+    EXPECT_EQ(sitting(stands->regionproc, 3), 400);
+    EXPECT_EQ(sitting(rings->regionproc, 2), 120);
+    EXPECT_EQ(sitting(rings->regionproc, 3), 0);
+
+    // They clap, and nobody leaves for it.
+    audience->Applaud();
+    for (int i = 0; i < 500; ++i) app.Step(0.02);
+    EXPECT_EQ(sitting(stands->regionproc, 3), 400);
+    EXPECT_EQ(sitting(rings->regionproc, 2), 120);
+}
