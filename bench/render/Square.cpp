@@ -1,20 +1,14 @@
 #include <map>
 
 #include "bench/Ratio.h"
+#include "bench/render/Place.h"
 #include "engine/assets/Catalog.h"
-#include "engine/assets/Content.h"
-#include "engine/base/Settings.h"
 #include "engine/device/Folders.h"
-#include "engine/physics/Physics.h"
 #include "engine/render/Camera.h"
-#include "engine/render/Drawing.h"
 #include "engine/render/ShaderValues.h"
-#include "engine/render/animation/Animator.h"
-#include "engine/render/gpu/Context.h"
 #include "engine/render/gpu/Functions.h"
 #include "engine/render/gpu/GpuState.h"
 #include "engine/render/gpu/GpuTexture.h"
-#include "engine/scene/Application.h"
 #include "engine/scene/FieldValues.h"
 #include "outside/logic/hotfix/figure/Figure.h"
 #include "outside/server/world/Residents.h"
@@ -46,26 +40,13 @@ void GL_APIENTRY CountAndDraw(GLenum mode, GLsizei count, GLenum type, const voi
     g_drawElements(mode, count, type, indices);
 }
 
-class Square {
+class Square : bench::Place {
 public:
     Square() {
-        Settings& settings = Settings::Get();
-        settings.headless = true;
-        settings.width = 1280;
-        settings.height = 720;
-        app.clock.SetManual();
-        assets::Start(app);
-        physics::Start(app);
-        animation::Start(app);
-        render::Start(app);
         ComponentType::Register<Hotfix::Figure>();
         LoadFigureTables(app);
         render::DrawEveryFrame(true);
-        // As in a window.
-        LimitToProcessor();
-        const auto load = LoadScene("Plaza", SceneMode::Single);
-        load->Wait();
-        app.StepUntil([&] { return load->Done(); });
+        Open("Plaza");
         Arrive(m_town.places.starts.front());
         for (const auto& [id, being] : m_town.beings) {
             if (being.role) m_figures[id] = MakeFigure(*being.role, "walk");
@@ -74,7 +55,6 @@ public:
             return std::ranges::all_of(Scenes::Get().FindAll<Hotfix::Figure>(), &Hotfix::Figure::IsDressed);
         });
     }
-    ~Square() { render::Stop(); }
 
     /// At 20 frames a second, as many as the processor draws.
     void Step(int frames) {
@@ -115,7 +95,6 @@ private:
         }
     }
 
-    Application app;
     world::Town m_town{folders::Content()};
     world::Residents m_residents{m_town, world::Town::Spaces[0].copy, 12};
     std::map<uint64_t, Transform*> m_figures;

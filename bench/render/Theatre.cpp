@@ -2,22 +2,17 @@
 #include <limits>
 
 #include "bench/Ratio.h"
+#include "bench/render/Place.h"
 #include "client/core/ObjectRecords.h"
 #include "client/facade/Assembly.h"
 #include "client/venue/Assembly.h"
 #include "client/venue/particles/RenderParticlesManager.h"
 #include "client/venue/quads/RenderQuadsManager.h"
-#include "engine/assets/Content.h"
 #include "engine/base/JsonData.h"
-#include "engine/base/Settings.h"
 #include "engine/device/Files.h"
 #include "engine/device/Folders.h"
-#include "engine/physics/Physics.h"
 #include "engine/render/Camera.h"
-#include "engine/render/Drawing.h"
-#include "engine/render/animation/Animator.h"
 #include "engine/render/gpu/Functions.h"
-#include "engine/scene/Application.h"
 #include "engine/scene/FieldValues.h"
 #include "outside/logic/hotfix/theatre/Audience.h"
 
@@ -27,18 +22,9 @@ namespace {
 
 using namespace engine;
 
-class House {
+class House : bench::Place {
 public:
     House() {
-        Settings& settings = Settings::Get();
-        settings.headless = true;
-        settings.width = 1280;
-        settings.height = 720;
-        app.clock.SetManual();
-        assets::Start(app);
-        physics::Start(app);
-        animation::Start(app);
-        render::Start(app);
         Telvo::VR::Vask::RegisterFacadeTypes();
         RegisterVenueTypes();
         Arrive();
@@ -48,10 +34,7 @@ public:
         m_driver = std::exchange(gl, GlFunctions::Nothing());
         gl.CheckFramebufferStatus = [](GLenum) -> GLenum { return GL_FRAMEBUFFER_COMPLETE; };
     }
-    ~House() {
-        gl = m_driver;
-        render::Stop();
-    }
+    ~House() { gl = m_driver; }
     /// Milliseconds of the main thread's own work.
     double Step() {
         return bench::SecondsFor([this] { app.Step(Frame); }) * 1000;
@@ -64,9 +47,7 @@ public:
     }
     /// From the moment in which the scene stands until everybody is there; the longest frame of it.
     double Arrive() {
-        const auto load = LoadScene("Theatre", SceneMode::Single);
-        load->Wait();
-        app.StepUntil([&] { return load->Done(); });
+        Open("Theatre");
         Scenes::Get().Find("Camera")->GetComponent<Camera>()->SetEnabled(false);
         double longest = Step();
         SitDown();
@@ -114,7 +95,6 @@ private:
         Scenes::Get().FindFirst<World>()->OnReceiveVarPool(pool, 1);
     }
 
-    Application app;
     GlFunctions m_driver;
     Ref<Hotfix::Audience> m_audience;
 };

@@ -1,0 +1,39 @@
+#pragma once
+
+#include "engine/assets/Content.h"
+#include "engine/base/Settings.h"
+#include "engine/physics/Physics.h"
+#include "engine/render/Drawing.h"
+#include "engine/render/animation/Animator.h"
+#include "engine/render/gpu/Context.h"
+#include "engine/scene/Application.h"
+
+namespace bench {
+
+/// A scene as the client shows it in a window of usual size, at a time that the benchmark sets.
+class Place {
+protected:
+    Place() {
+        engine::Settings& settings = engine::Settings::Get();
+        settings.headless = true;
+        settings.width = 1280;
+        settings.height = 720;
+        app.clock.SetManual();
+        engine::assets::Start(app);
+        engine::physics::Start(app);
+        engine::animation::Start(app);
+        engine::render::Start(app);
+        engine::LimitToProcessor();
+    }
+    ~Place() { engine::render::Stop(); }
+
+    void Open(const char* scene) {
+        const auto load = engine::LoadScene(scene, engine::SceneMode::Single);
+        load->Wait();
+        app.StepUntil([&] { return load->Done(); });
+    }
+
+    engine::Application app;
+};
+
+}  // namespace bench
