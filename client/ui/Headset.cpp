@@ -3,6 +3,7 @@
 #include "client/player/laser/EventSystemGUIProvider.h"
 #include "client/ui/keyboard/VRKeyboard.h"
 #include "engine/assets/Resources.h"
+#include "engine/render/SheetStack.h"
 #include "engine/scene/Scenes.h"
 
 namespace Telvo::Zuzi::QEL::UI::headset {
@@ -15,6 +16,7 @@ void StandInWorld(engine::ui::Canvas& canvas) {
     const auto scaler = canvas.GetComponent<engine::ui::CanvasScaler>();
     const engine::Vector2 size = scaler ? scaler->referenceResolution : canvas.Rectangle().Size();
     canvas.SetMode(engine::ui::CanvasMode::World);
+    canvas.Sheets().inFront = true;
     canvas.SetScaleFactor(1);
     canvas.Owner().GetOrAddComponent<VR::AddEventSystemGUI>();
     canvas.Rectangle().SetSize(size);

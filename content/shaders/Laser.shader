@@ -1,6 +1,6 @@
 @shader Ostrel/Laser
 // A ray of light: bright at the hand, and fading towards its end.
-@queue 3000
+@queue 3100
 @tag RenderType Transparent
 @value _Color colour 1 1 1 1
 @include Common.glsl

@@ -202,7 +202,12 @@ Asset<Texture> TakePicture() {
 }
 
 void SavePicture(const std::string& path) {
-    const std::string png = TakePicture()->EncodePng();
+    const Asset<Texture> picture = TakePicture();
+    // Blending leaves holes in the screen's alpha, which no window shows.
+    std::vector<std::byte> pixels(picture->Bytes().begin(), picture->Bytes().end());
+    for (size_t alpha = 3; alpha < pixels.size(); alpha += 4) pixels[alpha] = std::byte{255};
+    picture->SetBytes(pixels);
+    const std::string png = picture->EncodePng();
     std::ofstream file(path, std::ios::binary);
     if (!file.write(png.data(), static_cast<std::streamsize>(png.size())).flush())
         throw std::runtime_error(

@@ -25,6 +25,9 @@ public:
     };
     /// Bottom to top.
     std::vector<Sheet> sheets;
+    /// The user holds it, so to speak: it is drawn over all that is transparent, whose parts have no
+    /// distances of their own. Solid things still hide it.
+    bool inFront = false;
 
     SheetStack() = default;
     SheetStack(const SheetStack&) = delete;

@@ -106,7 +106,7 @@ void Visible::Find(std::span<const View* const> views, const Lighting& lighting,
 void Visible::AddStack(const SheetStack& stack, uint32_t layers, const Frustum& frustum, const Plane& front,
                        const Lighting& lighting, FrameData& data) {
     if (!stack.Place()) return;
-    const float distance = front.DistanceTo(stack.Place()->Position());
+    const float distance = stack.inFront ? 0 : front.DistanceTo(stack.Place()->Position());
     for (const SheetStack::Sheet& sheet : stack.sheets) {
         if (!sheet.place || !(layers >> sheet.place->Owner().Layer() & 1)) continue;
         const Matrix& place = sheet.place->WorldMatrix();
