@@ -22,11 +22,6 @@ namespace {
 /// The button that stands for a finger.
 int MouseFinger() { return App::IsPC() ? 1 : 0; }
 
-/// In the part of the screen where the joystick is.
-bool IsAtJoystick(Vector2 position) {
-    return !App::IsPC() && position.x < 0.33f * engine::ui::ScreenSize().x;
-}
-
 }  // namespace
 
 void GesturePanel::OnStarted() {
@@ -45,6 +40,13 @@ void GesturePanel::OnPointerUp(engine::ui::PointerData& data) {
 }
 
 void GesturePanel::OnDisabled() { m_pressed.clear(); }
+
+/// In the part of the screen that a joystick takes while it is there.
+bool GesturePanel::IsAtJoystick(Vector2 position) const {
+    if (App::IsPC() || position.x >= 0.33f * engine::ui::ScreenSize().x) return false;
+    const auto walk = m_camera->GetComponent<MetaCore::PlayerJoystickController>();
+    return walk && walk->moveJoystick && walk->moveJoystick->ActiveAndEnabled();
+}
 
 void GesturePanel::ReadFingers() {
     const InputSource& input = InputSource::Current();

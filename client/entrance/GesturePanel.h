@@ -14,7 +14,8 @@ using UserInteractionOperationSet = MetaCore::PlayerJoystickController::UserInte
 
 /// Covers the screen below the controls and turns the third-person camera under a finger.
 ///
-/// The left third of the screen is the joystick's: a finger that began there turns nothing, wherever it goes.
+/// While a joystick is shown, the left third of the screen is its own: a finger that began there turns
+/// nothing, wherever it goes.
 /// In a window the mouse is the finger. On desktops, which have no joystick, the view turns while the right
 /// button is held, from anywhere.
 class GesturePanel : public engine::Component, public engine::ui::DownHandler, public engine::ui::UpHandler {
@@ -43,6 +44,7 @@ private:
         bool Began() const { return phase == engine::ui::TouchPhase::Began; }
     };
 
+    bool IsAtJoystick(engine::Vector2 position) const;
     void ReadFingers();
     void Rotate(const Finger& finger);
     void Zoom(const Finger& first, const Finger& second);

@@ -10,6 +10,8 @@ using engine::Vector3;
 
 void NetworkObject::InitNewNetworkObject() {
     CoreObject& twin = *Owner().GetOrAddComponent<CoreObject>();
+    const bool again = m_linked == &twin;
+    m_linked = &twin;
     SetNetworkObject(&twin);
 
     m_relays = {twin.OnReceiveVarPool.Subscribe(
@@ -22,17 +24,21 @@ void NetworkObject::InitNewNetworkObject() {
                 twin.OnIDChanged.Subscribe({this, [this](uint64_t id) { Id = id; }}),
                 twin.OnStaticChanged.Subscribe({this, [this](bool isStatic) { IsStatic = isStatic; }})};
 
-    twin.OnApplyTransform = OnApplyTransform;
-    twin.OnApplyScale = OnApplyScale;
-    twin.OnReceiveInteractionUpd = OnReceiveInteractionUpd;
-    twin.OnReceiveIntimacyDoUpdSrc = OnReceiveIntimacyDoUpdSrc;
-    twin.OnReceiveIntimacyDoUpdDst = OnReceiveIntimacyDoUpdDst;
-    twin.OnTweenMoveCompleteCallback = OnTweenMoveCompleteCallback;
-    twin.OnTweenUpdateCallback = OnTweenUpdateCallback;
+    // The session may have hooked in since the first time.
+    const auto hand = [again](auto& to, const auto& hook) {
+        if (hook || !again) to = hook;
+    };
+    hand(twin.OnApplyTransform, OnApplyTransform);
+    hand(twin.OnApplyScale, OnApplyScale);
+    hand(twin.OnReceiveInteractionUpd, OnReceiveInteractionUpd);
+    hand(twin.OnReceiveIntimacyDoUpdSrc, OnReceiveIntimacyDoUpdSrc);
+    hand(twin.OnReceiveIntimacyDoUpdDst, OnReceiveIntimacyDoUpdDst);
+    hand(twin.OnTweenMoveCompleteCallback, OnTweenMoveCompleteCallback);
+    hand(twin.OnTweenUpdateCallback, OnTweenUpdateCallback);
 
     twin.Id = Id;
     twin.StaticId = StaticId;
-    twin.Inited = Inited;
+    if (!again) twin.Inited = Inited;
     twin.IsStatic = IsStatic;
 }
 

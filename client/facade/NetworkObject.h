@@ -47,7 +47,8 @@ public:
     /// None before it is linked, and once the twin is gone.
     CoreObject* Twin() const { return newNetworkObject.Get(); }
     void SetNetworkObject(CoreObject* no) { newNetworkObject = engine::Ref<CoreObject>(no); }
-    /// Finds or adds the twin, gives it the settings and listens to it. Doing it again changes nothing more.
+    /// Finds or adds the twin, gives it the settings and hooks, and listens to it. Doing it again hands over
+    /// what has been set since, and leaves alone what the session has made of the twin.
     void InitNewNetworkObject();
 
     engine::Vector3 Position() const;
@@ -79,7 +80,7 @@ public:
     BOOST_DESCRIBE_CLASS(NetworkObject, (engine::Component), (StaticId, IsStatic), (), ())
 
 private:
-    engine::Ref<CoreObject> newNetworkObject;
+    engine::Ref<CoreObject> newNetworkObject, m_linked;
     /// What listens to the twin.
     std::array<engine::Subscription, 4> m_relays;
 };

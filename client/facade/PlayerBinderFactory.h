@@ -5,12 +5,16 @@
 
 // Marks that scripts put on players and look for. What moves a player is the session's business.
 
+inline namespace OwnSymbols {
+
 class OtherPlayerBinder : public engine::Component {
     BOOST_DESCRIBE_CLASS(OtherPlayerBinder, (engine::Component), (), (), ())
 };
-class OtherPlayerBinder_VR : public engine::Component {
-    BOOST_DESCRIBE_CLASS(OtherPlayerBinder_VR, (engine::Component), (), (), ())
+class OtherPlayerBinder_VR : public OtherPlayerBinder {
+    BOOST_DESCRIBE_CLASS(OtherPlayerBinder_VR, (OtherPlayerBinder), (), (), ())
 };
+
+}  // namespace OwnSymbols
 
 namespace Telvo::VR::Vask {
 

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "engine/base/Event.h"
+#include "engine/net/Url.h"
 #include "engine/render/Material.h"
 #include "engine/render/Texture.h"
 #include "engine/scene/SceneObject.h"
@@ -56,6 +57,9 @@ public:
     bool useAndroidMediaPlayer = false;
     /// The sound comes from the player's object, through an audio source there.
     bool useOrbixAudio = false;
+    /// Asked for every web address that a film is fetched from, also by redirects and playlists. Players of
+    /// other makers fetch by themselves and can't ask it.
+    engine::AddressCheck allows;
 
     VideoResize OnResize;
     VideoReady OnReady;
@@ -110,7 +114,7 @@ protected:
 
 /// Where relative addresses begin.
 std::string ShippedMediaPath();
-/// For log lines: queries may hold keys.
-std::string WithoutQuery(const std::string& url);
+/// For log lines: only the place, since queries, fragments and what stands before an "@" may hold keys.
+std::string WithoutSecrets(const std::string& url);
 
 }  // namespace Telvo::Zuzi::QEL::MediaPlayer

@@ -2,6 +2,7 @@
 
 #include "client/framework/ServiceManager.h"
 #include "client/media/IMediaPlayerManager.h"
+#include "engine/base/Log.h"
 
 namespace Telvo::Zuzi::QEL::MediaPlayer {
 
@@ -46,6 +47,14 @@ void MetaMediaPlayer::OnDisabled() {
 void MetaMediaPlayer::OnDestroyed() {
     if (player) player->Remove();
     player = nullptr;
+}
+
+bool MetaMediaPlayer::Allows(const std::string& address) {
+    const engine::AddressCheck check = Check();
+    if (player) player->allows = check;
+    if (!check || check(address)) return true;
+    if (!address.empty()) engine::LogWarning("{0} may not play {1}", Owner().Name(), WithoutSecrets(address));
+    return false;
 }
 
 void MetaMediaPlayer::Load(const std::string& address) {

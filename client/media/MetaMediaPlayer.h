@@ -51,8 +51,9 @@ public:
     engine::Asset<engine::Texture> GetVideoTexture() const;
     bool RequiresVerticalFlip() const;
 
-    /// Whether it may be played. An address that may not is left out, whoever asks for it.
-    virtual bool Allows(const std::string& /*address*/) const { return true; }
+    /// Whether it may be played. An address that may not is left out, whoever asks for it. The player holds
+    /// all that the film leads to against the same check.
+    bool Allows(const std::string& address);
     /// Whether `url` names what `otherUrl` does, as a path below the shipped data or as a file's address.
     static bool UrlEquals(const std::string& url, const std::string& otherUrl);
 
@@ -67,6 +68,10 @@ public:
                           OnVideoError, OnVideoFirstFrameReady, OnVideoBuffering, OnVideoBufferingEnd, Load,
                           Play, Stop, Pause, UnLoad, SeekTo, SetVolume),
                          (), ())
+
+protected:
+    /// What may be played from here on.
+    virtual engine::AddressCheck Check() const { return {}; }
 };
 
 }  // namespace Telvo::Zuzi::QEL::MediaPlayer

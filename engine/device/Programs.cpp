@@ -1,6 +1,8 @@
 #include "engine/device/Programs.h"
 
 #include <fcntl.h>
+#include <poll.h>
+#include <signal.h>
 #include <spawn.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -41,22 +43,47 @@ bool Start(std::vector<std::string> command) {
     return process != 0;
 }
 
-Answer Ask(std::vector<std::string> command) {
+Question::Question(std::vector<std::string> command) {
     int ends[2];
-    if (pipe2(ends, O_CLOEXEC) != 0) return {};
-    const pid_t process = Spawn(command, ends[1]);
+    if (pipe2(ends, O_CLOEXEC) != 0) return;
+    m_process = Spawn(command, ends[1]);
     close(ends[1]);
-    Answer answer;
-    char buffer[4096];
-    for (ssize_t count = 0; process && (count = read(ends[0], buffer, sizeof buffer)) > 0;)
-        answer.output.append(buffer, static_cast<size_t>(count));
-    close(ends[0]);
-    if (!process) return {};
+    m_output = ends[0];
+}
+
+Question::~Question() {
+    if (m_output >= 0) close(m_output);
+    if (!m_process) return;
+    kill(m_process, SIGKILL);
+    waitpid(m_process, nullptr, 0);
+}
+
+/// True once the program has ended.
+bool Question::Listen(bool waits) {
+    while (m_output >= 0) {
+        pollfd output{m_output, POLLIN, 0};
+        if (!waits && poll(&output, 1, 0) <= 0) return false;
+        char buffer[4096];
+        const ssize_t count = read(m_output, buffer, sizeof buffer);
+        if (count > 0) {
+            m_answer.output.append(buffer, static_cast<size_t>(count));
+        } else {
+            close(m_output);
+            m_output = -1;
+        }
+    }
     int status = 0;
-    waitpid(process, &status, 0);
-    answer.succeeded = WIFEXITED(status) && WEXITSTATUS(status) == 0;
-    if (answer.output.ends_with('\n')) answer.output.pop_back();
-    return answer;
+    if (!m_process) return true;
+    if (waitpid(m_process, &status, waits ? 0 : WNOHANG) == 0) return false;
+    m_process = 0;
+    m_answer.succeeded = WIFEXITED(status) && WEXITSTATUS(status) == 0;
+    return true;
+}
+
+Answer Question::Result() {
+    Listen(true);
+    if (m_answer.output.ends_with('\n')) m_answer.output.pop_back();
+    return std::move(m_answer);
 }
 
 bool Exists(const std::string& program) {

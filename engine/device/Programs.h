@@ -1,6 +1,7 @@
 #pragma once
 
 #include <string>
+#include <utility>
 #include <vector>
 
 /// Other programs on this machine. They get their arguments as they are: no shell reads them.
@@ -19,8 +20,27 @@ struct Answer {
     /// What it wrote, without the last line break.
     std::string output;
 };
+/// A program that was asked, and works while the client goes on. It ends with this object.
+class Question {
+public:
+    explicit Question(std::vector<std::string> command);
+    ~Question();
+    Question(const Question&) = delete;
+    Question& operator=(const Question&) = delete;
+
+    /// Doesn't wait.
+    bool Answered() { return Listen(false); }
+    /// Waits for its end.
+    Answer Result();
+
+private:
+    bool Listen(bool waits);
+
+    int m_process = 0, m_output = -1;
+    Answer m_answer;
+};
 /// Waits for its end.
-Answer Ask(std::vector<std::string> command);
+inline Answer Ask(std::vector<std::string> command) { return Question(std::move(command)).Result(); }
 
 /// Whether there is such a program.
 bool Exists(const std::string& program);

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "engine/audio/SoundStream.h"
+#include "engine/net/Url.h"
 #include "engine/render/Texture.h"
 
 namespace engine {
@@ -24,6 +25,8 @@ struct FilmOptions {
     int64_t probeSize = 0;
     /// Seconds that a server may be silent.
     double patience = 15;
+    /// Asked for all that is fetched: the address, the parts that a playlist names, and where redirects lead.
+    AddressCheck allows = {};
 };
 
 enum class FilmEvent {

@@ -13,7 +13,7 @@ void PacketDeleter::operator()(AVPacket* packet) const { av_packet_free(&packet)
 FilmWork::FilmWork(const std::string& address, const FilmOptions& options)
     : address(address),
       options(options),
-      web(std::chrono::milliseconds(static_cast<int64_t>(options.patience * 1000))) {}
+      web(std::chrono::milliseconds(static_cast<int64_t>(options.patience * 1000)), options.allows) {}
 
 FilmWork::~FilmWork() = default;
 

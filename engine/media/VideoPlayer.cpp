@@ -29,7 +29,7 @@ VideoPlayer::~VideoPlayer() { Close(); }
 
 void VideoPlayer::Open(const std::string& address, bool play) {
     Close();
-    m_film = Film::Open(address);
+    m_film = Film::Open(address, {.allows = allows});
     m_film->onEvent = [this](FilmEvent what) { Hear(what); };
     m_film->SetLoop(loop);
     m_film->SetPatient(!frameReady.Empty());

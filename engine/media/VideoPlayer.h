@@ -4,6 +4,7 @@
 #include <string>
 
 #include "engine/base/Event.h"
+#include "engine/net/Url.h"
 #include "engine/render/Texture.h"
 #include "engine/scene/SceneObject.h"
 
@@ -35,6 +36,8 @@ public:
     bool loop = false;
     /// 1 is the film's own pace; at any other it is silent.
     float speed = 1;
+    /// What films may be fetched from, as FilmOptions has it; for those opened afterwards.
+    AddressCheck allows;
 
     /// A web address or a file's path; a relative one counts from the shipped data. What was open is closed.
     /// Plays once it can when `play` says so.

@@ -105,7 +105,7 @@ private:
         }
     }
     bool Ask(int64_t place) {
-        m_stream = std::make_unique<HttpStream>(m_access.m_patience);
+        m_stream = std::make_unique<HttpStream>(m_access.m_patience, m_access.m_check);
         {
             std::lock_guard lock(m_access.m_mutex);
             if (m_access.m_ended || m_access.Exhausted()) return false;

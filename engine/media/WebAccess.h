@@ -8,6 +8,8 @@
 #include <string>
 #include <vector>
 
+#include "engine/net/Url.h"
+
 struct AVIOContext;
 
 namespace engine {
@@ -26,7 +28,8 @@ struct WebPart {
 /// certificates. The addresses may come from a playlist; nothing but the web can be reached.
 class WebAccess {
 public:
-    explicit WebAccess(std::chrono::milliseconds patience) : m_patience(patience) {}
+    explicit WebAccess(std::chrono::milliseconds patience, AddressCheck check = {})
+        : m_patience(patience), m_check(std::move(check)) {}
 
     static bool IsWeb(std::string_view address);
     /// Blocks until the server answers. None when it doesn't, or not with a file.
@@ -46,6 +49,7 @@ private:
     bool Exhausted() const;
 
     const std::chrono::milliseconds m_patience;
+    const AddressCheck m_check;
     std::atomic<bool> m_failed{false};
     /// Of what Limit() has allowed.
     std::optional<int64_t> m_left;

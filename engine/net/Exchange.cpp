@@ -196,7 +196,7 @@ bool Exchange::GoOn(int result) {
 bool Exchange::Follow() {
     char* target = nullptr;
     curl_easy_getinfo(m_easy, CURLINFO_REDIRECT_URL, &target);
-    if (!target || ++m_redirects > MaxRedirects) return false;
+    if (!target || ++m_redirects > MaxRedirects || !m_transfer->Allows(target)) return false;
 
     const auto from = Url::Parse(m_url), to = Url::Parse(target);
     if (!from || !to || !SameParty(*from, *to)) {

@@ -21,8 +21,8 @@ std::optional<uint64_t> RangeStart(std::string_view contentRange) {
 
 }  // namespace
 
-HttpStream::HttpStream(std::chrono::milliseconds patience)
-    : m_patience(patience), m_transfer(std::make_shared<Transfer>(Window)) {}
+HttpStream::HttpStream(std::chrono::milliseconds patience, AddressCheck check)
+    : m_patience(patience), m_transfer(std::make_shared<Transfer>(Window, std::move(check))) {}
 
 HttpStream::~HttpStream() { Abort(); }
 

@@ -8,6 +8,7 @@
 #include <string>
 
 #include "engine/net/Http.h"
+#include "engine/net/Url.h"
 
 namespace engine {
 
@@ -27,8 +28,9 @@ class Transfer;
 /// an abort, and a connection that ended before its time. So a Read() that answers 0 has seen the whole body.
 class HttpStream {
 public:
-    /// How long to wait for the answer, and then for each piece of it.
-    explicit HttpStream(std::chrono::milliseconds patience);
+    /// How long to wait for the answer, and then for each piece of it. The check is asked for the address and
+    /// for each that a redirect leads to.
+    explicit HttpStream(std::chrono::milliseconds patience, AddressCheck check = {});
     ~HttpStream();
 
     /// Blocks until status and headers are there. Once for each stream.

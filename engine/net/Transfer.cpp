@@ -13,7 +13,7 @@ void Transfer::Start(const std::shared_ptr<Transfer>& transfer, HttpCall call) {
         throw InvalidArgumentError("This is no HTTP method");
     }
     transfer->call = std::move(call);
-    TransferThread::Get().Add(transfer);
+    if (transfer->Allows(transfer->call.url)) TransferThread::Get().Add(transfer);
 }
 
 void Transfer::Abort() {
@@ -57,6 +57,12 @@ void Transfer::End(HttpOutcome outcome, std::string error) {
     answer.outcome = outcome;
     answer.error = std::move(error);
     Tell();
+}
+
+bool Transfer::Allows(const std::string& address) {
+    if (!m_check || m_check(address)) return true;
+    End(HttpOutcome::NoConnection, "The address isn't allowed");
+    return false;
 }
 
 void Transfer::Tell() {

@@ -8,6 +8,7 @@
 #include <string_view>
 
 #include "engine/net/Http.h"
+#include "engine/net/Url.h"
 
 namespace engine {
 
@@ -17,7 +18,8 @@ namespace engine {
 class Transfer {
 public:
     /// The thread stops receiving while the owner leaves more than `window` bytes waiting; 0: never.
-    explicit Transfer(size_t window = 0) : window(window) {}
+    explicit Transfer(size_t window = 0, AddressCheck check = {})
+        : window(window), m_check(std::move(check)) {}
 
     /// Hands it to the transfer thread. Throws an InvalidArgumentError for a method that is none.
     static void Start(const std::shared_ptr<Transfer>& transfer, HttpCall call);
@@ -47,6 +49,8 @@ public:
     /// False when the window is full: the same bytes must come again later.
     bool Receive(std::string_view bytes);
     void End(HttpOutcome outcome, std::string error);
+    /// Whether this address may be fetched for it. If not, that has ended it.
+    bool Allows(const std::string& address);
 
     std::atomic<bool> aborted{false};
     /// Receive() answered false, and the owner has taken what waited since.
@@ -55,6 +59,7 @@ public:
 private:
     void Tell();
 
+    const AddressCheck m_check;
     bool m_full = false;
 };
 

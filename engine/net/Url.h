@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -33,6 +34,9 @@ struct Url {
     /// What a request line asks for: the path with its query.
     std::string Target() const;
 };
+
+/// Says whether a web address may be fetched. Asked on any thread; an empty one allows all.
+using AddressCheck = std::function<bool(const std::string& address)>;
 
 /// Percent-encodes only what can't stand in an address (blanks, control characters, all beyond ASCII), so
 /// that an address that is encoded already stays as it is.

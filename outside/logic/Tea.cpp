@@ -12,6 +12,13 @@
 
 #ifdef MAIN
 
+/// The client has another class of this name.
+class Item : public engine::Component {
+public:
+    std::string title;
+    BOOST_DESCRIBE_CLASS(Item, (engine::Component), (title), (), ())
+};
+
 namespace Hotfix {
 
 /// The entry class of the client's own package.
@@ -162,6 +169,7 @@ SCRIPT_MODULE("Tea", table) {
     table.Add<Hotfix::Custom::Spoon>();
     table.Add<Hotfix::Custom::CupGuest>();
     table.Add<Hotfix::Custom::SpoonGuest>();
+    table.Add<Item>();
 }
 
 #else

@@ -16,7 +16,9 @@ void ChooseSceneItem::OnStarted() {
 }
 
 void ChooseSceneItem::OnClick() {
-    if (chooseScene && chooseScene->onClick) chooseScene->onClick(id, space);
+    if (!chooseScene) return;
+    // It may set another one.
+    if (const auto tell = chooseScene->onClick) tell(id, space);
 }
 
 void ChooseScene::Add(int32_t index, const std::string& name) {

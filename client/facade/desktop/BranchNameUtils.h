@@ -3,6 +3,8 @@
 #include <functional>
 #include <string>
 
+inline namespace OwnSymbols {
+
 /// From which branch the client was built; a small file of the shipped data says it.
 class BranchNameUtils {
 public:
@@ -11,3 +13,5 @@ public:
     /// For the build: writes that file.
     static void SetBranchName(const std::string& branchName);
 };
+
+}  // namespace OwnSymbols

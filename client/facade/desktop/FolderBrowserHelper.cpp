@@ -2,12 +2,12 @@
 
 #include <cstdlib>
 #include <filesystem>
-#include <thread>
+#include <memory>
 
+#include "client/facade/scripts/XRBehaviour.h"
 #include "engine/base/Log.h"
 #include "engine/base/Text.h"
 #include "engine/device/Programs.h"
-#include "engine/scene/MainThreadQueue.h"
 
 using namespace std::literals;
 namespace programs = engine::programs;
@@ -32,24 +32,35 @@ std::pair<std::string, std::string> ReadFilter(const std::string& filter) {
     return {parts.front(), engine::ReplaceAll(engine::ReplaceAll(patterns, "*.*", "*"), ";", " ")};
 }
 
-/// Whichever of the two is installed.
-programs::Answer Choose(const std::vector<std::string>& zenity, const std::vector<std::string>& kdialog) {
-    if (programs::Exists(zenity.front())) return programs::Ask(zenity);
-    if (programs::Exists(kdialog.front())) return programs::Ask(kdialog);
-    engine::LogError("Neither {0} nor {1} is installed", zenity.front(), kdialog.front());
-    return {};
+using Command = std::vector<std::string>;
+
+/// Whichever is installed.
+const Command& Either(const Command& zenity, const Command& kdialog) {
+    return programs::Exists(kdialog.front()) && !programs::Exists(zenity.front()) ? kdialog : zenity;
 }
 
-/// Empty when nothing was chosen.
-std::string ChooseFile(const std::string& fileName, const std::string& filter) {
+Command FileDialog(const std::string& fileName, const std::string& filter) {
     const auto [name, patterns] = ReadFilter(filter);
     const std::string start = (std::filesystem::path(PicturesFolder()) / fileName).string();
     const std::string title = "选择文件";
-    const programs::Answer answer =
-        Choose({"zenity", "--file-selection", "--title=" + title, "--filename=" + start,
-                "--file-filter=" + name + " | " + patterns},
-               {"kdialog", "--title", title, "--getopenfilename", start, patterns + "|" + name});
-    return answer.succeeded ? answer.output : "";
+    return Either({"zenity", "--file-selection", "--title=" + title, "--filename=" + start,
+                   "--file-filter=" + name + " | " + patterns},
+                  {"kdialog", "--title", title, "--getopenfilename", start, patterns + "|" + name});
+}
+
+using Callback = FolderBrowserHelper::Callback;
+
+engine::Task<> Tell(std::shared_ptr<programs::Question> dialog, Callback ofFile, Callback ofNone) {
+    do {
+        co_await engine::NextFrame();
+    } while (dialog && !dialog->Answered());
+    const programs::Answer answer = dialog ? dialog->Result() : programs::Answer();
+    // Whoever hears of it may open the next one.
+    dialog = nullptr;
+    const std::string path = answer.succeeded ? answer.output : "";
+    std::error_code error;
+    const bool exists = !path.empty() && std::filesystem::is_regular_file(path, error);
+    if (const Callback& tell = exists ? ofFile : ofNone) tell(path);
 }
 
 }  // namespace
@@ -58,23 +69,18 @@ bool FolderBrowserHelper::HasDialogs() { return programs::Exists("zenity") || pr
 
 void FolderBrowserHelper::SelectFile(Callback fileExistsCallback, Callback fileNotExistsCallback,
                                      const std::string& fileName, const std::string& filter) {
-    // The user takes as long as it takes, so no thread for short work may wait.
-    std::thread([=] {
-        std::string path;
-        engine::Guarded("File dialog", [&] { path = ChooseFile(fileName, filter); });
-        std::error_code error;
-        const bool exists = !path.empty() && std::filesystem::is_regular_file(path, error);
-        engine::MainThreadQueue::Get().Queue(
-            [path, tell = exists ? fileExistsCallback : fileNotExistsCallback] {
-                if (tell) tell(path);
-            });
-    }).detach();
+    static std::weak_ptr<programs::Question> open;
+    std::shared_ptr<programs::Question> dialog;
+    if (open.expired()) open = dialog = std::make_shared<programs::Question>(FileDialog(fileName, filter));
+    // It goes on in the next scene, and ends with the client.
+    Telvo::VR::Vask::CoroutineVask::Instance()->StartTask(
+        Tell(std::move(dialog), std::move(fileExistsCallback), std::move(fileNotExistsCallback)));
 }
 
 std::string FolderBrowserHelper::GetPathFromWindowsExplorer(const std::string& dialogtitle) {
     const programs::Answer answer =
-        Choose({"zenity", "--file-selection", "--directory", "--title=" + dialogtitle},
-               {"kdialog", "--title", dialogtitle, "--getexistingdirectory"});
+        programs::Ask(Either({"zenity", "--file-selection", "--directory", "--title=" + dialogtitle},
+                             {"kdialog", "--title", dialogtitle, "--getexistingdirectory"}));
     return answer.succeeded ? answer.output : "";
 }
 

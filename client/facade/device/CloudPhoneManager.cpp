@@ -17,12 +17,12 @@ void CloudPhoneManager::Call_Init() {
         if (!m_service) m_service = engine::java::New("com.telvo.tlgamesdk.TLGameServ");
         const auto context = engine::java::CurrentActivity().Call<JavaObject>("getApplicationContext");
         if (!CheckIsCloudEnv(context) || m_callback) return;
-        m_callback =
+        const auto callback =
             JavaObject("com.telvo.tlgamesdk.PluginCallback",
                        {{"onError",
                          [this](const JavaArguments&) {
                              Loom::QueueOnMainThread([this] {
-                                 if (OnError) OnError();
+                                 if (const auto tell = OnError) tell();
                              });
                              return JavaValue();
                          }},
@@ -30,7 +30,9 @@ void CloudPhoneManager::Call_Init() {
                              Loom::QueueOnMainThread([this, text = with.At<std::string>(0)] { Hear(text); });
                              return JavaValue();
                          }}});
-        m_service.Call("registerActionListenerOnCreate", m_callback);
+        m_service.Call("registerActionListenerOnCreate", callback);
+        // Only then does anybody listen; the next call tries again.
+        m_callback = callback;
     } catch (const std::exception&) {
         LoggerUtils::LogError("[Vask] cloud phone not android");
     }
@@ -56,7 +58,8 @@ void CloudPhoneManager::RequestImageInfo() {
 }
 
 void CloudPhoneManager::Ask(const char* request) {
-    if (m_service) m_service.Call("sendTLGCustomDataToTelvoApp", request);
+    if (!m_service) return;
+    engine::Guarded("Cloud phone", [&] { m_service.Call("sendTLGCustomDataToTelvoApp", request); });
 }
 
 namespace {
@@ -83,11 +86,11 @@ void CloudPhoneManager::Hear(const std::string& jsonStr) {
     LoggerUtils::LogError("[Vask] " + type);
     if (type == "LOGIN_INFO") {
         sessionKavro = login;
-        if (OnGotLoginInfo) OnGotLoginInfo();
+        if (const auto tell = OnGotLoginInfo) tell();
     } else if (type == "IMAGE_INFO") {
         imageUrl = image;
         LoggerUtils::LogError("[Vask] Instance.imageUrl***");
-        if (OnGotImageInfo) OnGotImageInfo();
+        if (const auto tell = OnGotImageInfo) tell();
     }
 }
 

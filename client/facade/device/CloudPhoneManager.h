@@ -18,6 +18,7 @@ namespace Telvo::VR::Vask {
 class CloudPhoneManager : public Singleton<CloudPhoneManager> {
 public:
     bool IsCloudEnv = false;
+    /// Each may take itself away while it runs.
     std::function<void()> OnGotLoginInfo, OnGotImageInfo, OnError;
     /// For scripts among themselves.
     std::function<void(const std::string&)> OnGotInfo;

@@ -46,7 +46,8 @@ void NativeAPI::PostMsgToFlutter(const std::string& message) {
 
 void NativeAPI::PostMsgToOrbix(const std::string& message) {
     engine::LogInfo("[Vask] NativeAPI::PostMsgToOrbix message:***");
-    engine::Preferences::Get().SetText(LastMessage, message);
+    engine::Guarded("Keeping the host's message",
+                    [&] { engine::Preferences::Get().SetText(LastMessage, message); });
     engine::Guarded("Message of the host", [&] {
         Telvo::Zuzi::QEL::MetaCore::GlobalData::SendCoreEvent(Message::CoreEventType::MsgFromFlutter,
                                                               message);

@@ -5,7 +5,6 @@
 
 #include "client/facade/GlobalData.h"
 #include "engine/base/Text.h"
-#include "engine/net/Url.h"
 
 namespace Telvo::VR::Vask {
 
@@ -39,18 +38,24 @@ bool Climbs(const std::string& path) {
     return path.starts_with("/") || std::ranges::find(steps, "..") != steps.end();
 }
 
-}  // namespace
-
-bool IsAllowedToPlay(const std::string& url) {
+bool IsAllowed(const std::string& url, const std::vector<std::string>& domains) {
     if (url.empty()) return false;
     const std::string lower = engine::ToLower(url);
     if (lower.starts_with("file://")) return true;
     if (lower.find("://") == lower.npos && !lower.starts_with("//")) return !Climbs(url);
-    const std::vector<std::string>& domains = GlobalData::Instance().PlayerWhiteDomains;
     if (domains.empty()) return true;
     const auto place = Read(url);
     return place &&
            std::ranges::any_of(domains, [&](const std::string& entry) { return IsWithin(*place, entry); });
+}
+
+}  // namespace
+
+engine::AddressCheck AllowedToPlay() {
+    // Transfers ask it on their own thread.
+    return [domains = GlobalData::Instance().PlayerWhiteDomains](const std::string& url) {
+        return IsAllowed(url, domains);
+    };
 }
 
 }  // namespace Telvo::VR::Vask

@@ -1,11 +1,11 @@
 #pragma once
 
-#include <string>
+#include "engine/net/Url.h"
 
 namespace Telvo::VR::Vask {
 
-/// Whether screens in the world may play this: shipped files always, the web from the hosts in
+/// What screens in the world may play: shipped files always, the web from the hosts that are now in
 /// GlobalData::PlayerWhiteDomains and below them. Without such a list the whole web is allowed.
-bool IsAllowedToPlay(const std::string& url);
+engine::AddressCheck AllowedToPlay();
 
 }  // namespace Telvo::VR::Vask

@@ -46,13 +46,7 @@ void MediaPlayerCtrlX::RegisterSound() {
                                                            Global::SoundType::Sound_Player);
 }
 
-bool MediaPlayerCtrlX::Allows(const std::string& address) const {
-    if (IsAllowedToPlay(address)) return true;
-    if (!address.empty())
-        engine::LogWarning("{0} may not play {1}", Owner().Name(),
-                           Zuzi::QEL::MediaPlayer::WithoutQuery(address));
-    return false;
-}
+engine::AddressCheck MediaPlayerCtrlX::Check() const { return AllowedToPlay(); }
 
 void MediaPlayerCtrlX::LoadWithSeek(const std::string& address, int64_t positionInMilliSeconds) {
     if (!Allows(address)) return;

@@ -30,12 +30,14 @@ public:
     void SetAccurateSeek(bool enableAccurateSeek);
     void SetMaxProbeSize(int64_t maxProbeSize);
 
-    bool Allows(const std::string& address) const override;
     void OnStarted() override;
     void OnFrame() override;
 
     BOOST_DESCRIBE_CLASS(MediaPlayerCtrlX, (Base),
                          (autoFlipTexture, useAndroidMediaPlayer, useResonanceAudio, mode, Play), (), ())
+
+protected:
+    engine::AddressCheck Check() const override;
 
 private:
     void RegisterSound();

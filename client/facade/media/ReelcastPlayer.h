@@ -7,6 +7,8 @@
 #include "client/facade/media/FilmScreen.h"
 #include "engine/base/JsonData.h"
 
+inline namespace OwnSymbols {
+
 /// Holds an address, and says when it becomes another one.
 class ChangeMonitor {
 public:
@@ -18,6 +20,8 @@ public:
 private:
     std::string m_url;
 };
+
+}  // namespace OwnSymbols
 
 namespace Telvo::VR::Vask::Conference {
 

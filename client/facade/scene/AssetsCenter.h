@@ -5,6 +5,8 @@
 
 #include "client/core/assets/AssetsCenter.h"
 
+inline namespace OwnSymbols {
+
 /// From the names of shipped templates to their catalog keys, and small files from any address, for scene
 /// scripts.
 ///
@@ -22,3 +24,5 @@ public:
 
     BOOST_DESCRIBE_CLASS(AssetsCenter, (Telvo::VR::Singleton2<AssetsCenter>), (), (), ())
 };
+
+}  // namespace OwnSymbols

@@ -9,6 +9,8 @@
 
 // Small things that scenes and scripts put on their objects.
 
+inline namespace OwnSymbols {
+
 /// Lets an image appear slowly each time it's switched on.
 class ImageAlphaAni : public engine::Component {
 public:
@@ -112,3 +114,5 @@ public:
 
     BOOST_DESCRIBE_CLASS(SingletonComponentBase, (engine::Component), (), (), ())
 };
+
+}  // namespace OwnSymbols

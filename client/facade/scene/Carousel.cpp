@@ -5,7 +5,6 @@
 #include <cmath>
 
 #include "client/player/rig/Bezier.h"
-#include "engine/scene/Tween.h"
 
 using engine::Vector3;
 
@@ -31,6 +30,15 @@ void Item::SetImageSprite(engine::Asset<engine::ui::Sprite> sprite) {
 }
 void Item::SetCaptionImageSprite(engine::Asset<engine::ui::Sprite> sprite) {
     Show(m_caption_Img, "Caption", std::move(sprite));
+}
+
+void Item::GoTo(Vector3 place, double seconds) {
+    m_way.Stop();
+    if (seconds > 0)
+        m_way = engine::Tweens::Get().Start(
+            engine::Sequence(this).Append(engine::Tween::MoveLocal(&Transform(), seconds, place)));
+    else
+        Transform().SetLocalPosition(place);
 }
 
 // --- The carousel
@@ -64,7 +72,7 @@ void BezierController::OnEnabled() {
 void BezierController::InitItem() {
     ForEachItem([this](Item& item, size_t i) {
         item.SetBezierT(leftDis + space * static_cast<float>(i));
-        item.Transform().SetLocalPosition({PlaceOf(item), 0, 0});
+        item.GoTo({PlaceOf(item), 0, 0});
         SetImageSprite(1, item);
     });
     InitSuccess = true;
@@ -87,12 +95,7 @@ void BezierController::objMove(Item& item) {
         item.SetBezierT(rightDis - std::abs(std::fmod(item.BezierT(), 1.0f)));
         SetImageSprite(-1, item);
     }
-    const Vector3 place{PlaceOf(item), 0, 0};
-    if (after || before)
-        item.Transform().SetLocalPosition(place);
-    else
-        engine::Tweens::Get().Start(
-            engine::Sequence(&item).Append(engine::Tween::MoveLocal(&item.Transform(), GlideSeconds, place)));
+    item.GoTo({PlaceOf(item), 0, 0}, after || before ? 0 : GlideSeconds);
 }
 
 void BezierController::SetImageSprite(int32_t dir, Item& item) {

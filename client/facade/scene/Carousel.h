@@ -4,7 +4,10 @@
 
 #include "engine/render/LineRenderer.h"
 #include "engine/scene/Scenes.h"
+#include "engine/scene/Tween.h"
 #include "engine/ui/widgets/Image.h"
+
+inline namespace OwnSymbols {
 
 /// Curves through any number of points that pull at them.
 class Bezier {
@@ -21,6 +24,8 @@ public:
     void SetBezierT(float value) { bezierT = value; }
     void SetImageSprite(engine::Asset<engine::ui::Sprite> sprite);
     void SetCaptionImageSprite(engine::Asset<engine::ui::Sprite> sprite);
+    /// Within so many seconds, or at once; wherever it was going before.
+    void GoTo(engine::Vector3 place, double seconds = 0);
 
     BOOST_DESCRIBE_CLASS(Item, (engine::Component), (), (), ())
 
@@ -29,6 +34,7 @@ private:
               engine::Asset<engine::ui::Sprite> sprite);
 
     float bezierT = 0;
+    engine::TweenHandle m_way;
     engine::Ref<engine::ui::Image> m_Img, m_caption_Img;
 };
 
@@ -76,3 +82,5 @@ private:
     engine::Ref<engine::LineRenderer> line;
     engine::TaskHandle m_steps;
 };
+
+}  // namespace OwnSymbols

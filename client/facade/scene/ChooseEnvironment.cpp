@@ -5,7 +5,7 @@
 
 bool ChooseEnvironment::OnUIEventListener(const std::string& EventType, engine::SceneObject& go) {
     if (EventType == "Close") {
-        if (onClose) onClose();
+        if (const auto tell = onClose) tell();
         return false;
     }
     if (EventType.find("Env") == std::string::npos) return false;
@@ -13,7 +13,7 @@ bool ChooseEnvironment::OnUIEventListener(const std::string& EventType, engine::
     if (!number) return false;
     Reset();
     SetColor(go, {0, 1, 0, 1});
-    if (onChooseEnvironment) onChooseEnvironment(*number);
+    if (const auto tell = onChooseEnvironment) tell(*number);
     return false;
 }
 

@@ -5,6 +5,8 @@
 
 #include "client/facade/events/Events.h"
 
+inline namespace OwnSymbols {
+
 /// A panel that lists environments: tells which entry was tapped, by the number in its event "Env3", and when
 /// the panel is to be closed, by the event "Close".
 class ChooseEnvironment : public Telvo::VR::Vask::Global::Event::UI::BaseUIEvent,
@@ -26,3 +28,5 @@ public:
     BOOST_DESCRIBE_CLASS(ChooseEnvironment, (Telvo::VR::Vask::Global::Event::UI::BaseUIEvent),
                          (content, chooseItem), (), ())
 };
+
+}  // namespace OwnSymbols

@@ -2,6 +2,7 @@
 
 #include "client/entrance/GesturePanel.h"
 #include "client/entrance/scenes/ChooseScene.h"
+#include "client/facade/OwnInstance.h"
 #include "client/facade/events/Events.h"
 #include "client/player/teleport/TeleportLaserAutoHide.h"
 #include "client/ui/events/UIHandlers.h"
@@ -9,6 +10,8 @@
 
 // What scenes put on windows and controls. The client's own kinds do the work; scenes know them by these
 // names.
+
+inline namespace OwnSymbols {
 
 class UIEventListener : public Telvo::Zuzi::QEL::UI::UIEventListener {
     BOOST_DESCRIBE_CLASS(UIEventListener, (Telvo::Zuzi::QEL::UI::UIEventListener), (), (), ())
@@ -27,7 +30,7 @@ class TeleportLaserAutoHide : public Telvo::APPFramework::InputSDK::TeleportLase
                          (), ())
 };
 
-class PlayerUI : public Telvo::Zuzi::QEL::MetaEntrance::PlayerUI {
+class PlayerUI : public Telvo::VR::Vask::OwnInstance<PlayerUI, Telvo::Zuzi::QEL::MetaEntrance::PlayerUI> {
     BOOST_DESCRIBE_CLASS(PlayerUI, (Telvo::Zuzi::QEL::MetaEntrance::PlayerUI), (), (), ())
 };
 
@@ -45,3 +48,5 @@ public:
 
     BOOST_DESCRIBE_CLASS(GesturePanel, (engine::Component), (RotationFactor, PixelScalingFactor), (), ())
 };
+
+}  // namespace OwnSymbols

@@ -6,6 +6,8 @@
 #include "client/venue/skinning/ECS_GPUAvatar.h"
 #include "engine/scene/Scenes.h"
 
+inline namespace OwnSymbols {
+
 /// Puts a figure of the crowd together when it starts: its parts come from templates.
 class GPUAvatarBinder : public engine::Component {
 public:
@@ -31,3 +33,5 @@ public:
 
     BOOST_DESCRIBE_CLASS(TestAvatar, (GPUAvatarBinder), (), (), ())
 };
+
+}  // namespace OwnSymbols

@@ -7,6 +7,8 @@
 #include "engine/render/Renderer.h"
 #include "engine/render/animation/Animator.h"
 
+inline namespace OwnSymbols {
+
 /// The assistant's robot: gestures of its body, each with a film on its face that lasts as long. The part of
 /// its model that is named "Face" shows the film.
 ///
@@ -51,3 +53,5 @@ private:
     engine::Ref<engine::Renderer> m_face;
     engine::TaskHandle m_turn;
 };
+
+}  // namespace OwnSymbols

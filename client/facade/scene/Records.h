@@ -11,6 +11,8 @@
 
 // What scenes and scripts note down on their objects; the client reads none of it.
 
+inline namespace OwnSymbols {
+
 /// An animation and the object that it belongs to.
 struct AnimGo {
     std::string animName;
@@ -96,3 +98,5 @@ public:
 
 /// What a script's task can wait for.
 using VaskBaseYieldInstruction = Telvo::APPFramework::Utility::BaseYieldInstruction;
+
+}  // namespace OwnSymbols

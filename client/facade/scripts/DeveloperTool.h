@@ -4,6 +4,7 @@
 
 #include "client/entrance/scenes/ChooseScene.h"
 #include "client/facade/NetworkAvatar.h"
+#include "client/facade/OwnInstance.h"
 #include "client/player/control/AbstractJoystick.h"
 
 // What developers' tools are built against in place of the client's own classes.
@@ -14,7 +15,7 @@ namespace Telvo::VR::Vask::DeveloperTool {
 class ChooseSceneItem : public Zuzi::QEL::MetaEntrance::ChooseSceneItem {
     BOOST_DESCRIBE_CLASS(ChooseSceneItem, (Zuzi::QEL::MetaEntrance::ChooseSceneItem), (), (), ())
 };
-class ChooseScene : public Zuzi::QEL::MetaEntrance::ChooseScene {
+class ChooseScene : public OwnInstance<ChooseScene, Zuzi::QEL::MetaEntrance::ChooseScene> {
     BOOST_DESCRIBE_CLASS(ChooseScene, (Zuzi::QEL::MetaEntrance::ChooseScene), (), (), ())
 };
 

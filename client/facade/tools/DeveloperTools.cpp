@@ -157,6 +157,8 @@ void RenderHIPStars::CreateMesh() {
     std::vector<std::string> lines =
         engine::Split(engine::files::Read(engine::folders::Content() + Catalogue), "\n");
     while (!lines.empty() && lines.back().empty()) lines.pop_back();
+    numPoints += static_cast<int32_t>(std::max<size_t>(lines.size(), 1) - 1);
+    engine::files::Append(ToolsFolder() + "/testdladla.txt", std::to_string(numPoints));
     std::vector<Vector3> places;
     std::vector<Colour> colours;
     for (size_t i = 1; i < lines.size(); ++i) {
@@ -164,7 +166,6 @@ void RenderHIPStars::CreateMesh() {
         places.push_back(PlaceOf(star));
         colours.push_back(GetStarColor(star.brightness, star.tint));
     }
-    numPoints += static_cast<int32_t>(places.size());
     SetPoints(*mesh, places, colours);
 }
 

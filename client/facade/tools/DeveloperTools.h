@@ -8,6 +8,8 @@
 // For scenes with which developers prepare and look at things. What they write lies below the client's
 // persistent data, in the folder "Tools".
 
+inline namespace OwnSymbols {
+
 /// Brings a picture into another shape and back, and keeps all three as files: "source", "testpng" and
 /// "testpng2".
 class ProcessPic : public engine::Component {
@@ -67,7 +69,8 @@ public:
     BOOST_DESCRIBE_CLASS(MovingCameraTargetAudience, (engine::Component), (movingCamera_go), (), ())
 };
 
-/// Makes a sky of points from a catalogue of stars, and gives it to the renderer of its object.
+/// Makes a sky of points from a catalogue of stars, and gives it to the renderer of its object. Adds their
+/// number to the file "testdladla.txt".
 class RenderHIPStars : public engine::Component {
 public:
     engine::Asset<engine::Mesh> mesh;
@@ -86,3 +89,5 @@ public:
 
     BOOST_DESCRIBE_CLASS(RenderHIPStars, (engine::Component), (CreateMesh0), (), ())
 };
+
+}  // namespace OwnSymbols

@@ -15,10 +15,29 @@
 
 namespace Telvo::APPFramework::Utility::relays {
 
+template <typename F>
+struct Parameters {
+    using Type = F;
+};
+template <typename C, typename... Args>
+struct Parameters<void (C::*)(Args...)> {
+    using Type = void(Args...);
+};
+template <typename C, typename... Args>
+struct Parameters<void (C::*)(Args...) noexcept> {
+    using Type = void(Args...);
+};
+
+template <typename Own, typename Notice>
+struct IsInherited : std::is_same<Own, Notice> {
+    static_assert(std::is_same_v<typename Parameters<Own>::Type, typename Parameters<Notice>::Type>,
+                  "A script's function has a notice's name and other parameters: see ScriptNotices.h");
+};
+
 /// Whether T has a notice's function of its own. The type of a pointer to it names the class that has it;
 /// what can't be asked, because it isn't public, is the script's.
 #define SCRIPT_HAS(Method) \
-    (!requires { requires std::is_same_v<decltype(&T::Method), decltype(&ScriptNotices::Method)>; })
+    (!requires { requires IsInherited<decltype(&T::Method), decltype(&ScriptNotices::Method)>::value; })
 
 template <typename... Interfaces>
 struct Relay : Interfaces... {

@@ -37,6 +37,7 @@ void PlayerCinevo::OnStarted() {
 /// Never starts by itself: the film may have to wait for a seek.
 void PlayerCinevo::Open() {
     if (url.empty()) return;
+    cinevo->allows = allows;
     const bool whole = url.front() == '/' || url.find("://") != url.npos;
     cinevo->Open(whole ? url : ShippedMediaPath() + "/" + url, false);
 }

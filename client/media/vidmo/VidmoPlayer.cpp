@@ -51,12 +51,12 @@ void VidmoPlayer::DropPlayer() {
 // --- Opening
 
 void VidmoPlayer::Load(const std::string& address) {
-    Log("Load " + WithoutQuery(address));
+    Log("Load " + WithoutSecrets(address));
     BeginLoad(address, false);
 }
 
 void VidmoPlayer::LoadWithSeek(const std::string& address, int64_t positionInMilliSeconds) {
-    Log(Format("LoadWithSeek {0} millsecond {1}", WithoutQuery(address), positionInMilliSeconds));
+    Log(Format("LoadWithSeek {0} millsecond {1}", WithoutSecrets(address), positionInMilliSeconds));
     BeginLoad(address, true);
     vidmo->SetOption(OrbixVidmo::OPT_CATEGORY_PLAYER, "seek-at-start", positionInMilliSeconds);
 }
@@ -83,7 +83,7 @@ void VidmoPlayer::ForgetWishes() {
 void VidmoPlayer::OpenPending() {
     const std::string address =
         url.empty() || url.find("://") != url.npos ? url : ShippedMediaPath() + "/" + url;
-    Log("HandleUrl " + WithoutQuery(url));
+    Log("HandleUrl " + WithoutSecrets(url));
     if (address.empty()) return;
     m_copying.Stop();
     if (address.starts_with(ShippedMediaPath()))

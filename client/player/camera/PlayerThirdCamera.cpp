@@ -15,8 +15,8 @@ using Topics = PlayerControlMessages;
 
 namespace {
 
-/// Metres: how much an offset is shortened at a time, and how thick the look is.
-constexpr float Step = 0.2f, LookRadius = 0.2f;
+/// Metres: how much an offset is shortened at a time, and how thick a look is.
+constexpr float Step = 0.2f, LookRadius = 0.2f, ThinLook = 0.02f;
 constexpr float LongestOffset = 100;
 /// How many things a look passes, and how far into each of them it goes on.
 constexpr int MostPassed = 8;
@@ -199,20 +199,22 @@ bool PlayerThirdCamera::DoubleViewingPosCheck(Vector3 position) {
 }
 
 bool PlayerThirdCamera::ViewingPosCheck(Vector3 position) {
-    return IsFree(position, Transform().Position() + Sight, nullptr);
+    return IsFree(position, Transform().Position() + Sight, LookRadius, nullptr);
 }
 
 bool PlayerThirdCamera::ReverseViewingPosCheck(Vector3 position) {
-    return IsFree(Transform().Position() + Sight, position, &Owner());
+    const Vector3 sight = Transform().Position() + Sight;
+    // Whoever leans on a wall touches it already, and a thick look doesn't meet what it starts in.
+    return IsFree(sight, position, LookRadius, &Owner()) && IsFree(sight, position, ThinLook, &Owner());
 }
 
-bool PlayerThirdCamera::IsFree(Vector3 from, Vector3 to, const engine::SceneObject* except) {
+bool PlayerThirdCamera::IsFree(Vector3 from, Vector3 to, float radius, const engine::SceneObject* except) {
     const Vector3 way = (to - from).Normalised();
     float left = engine::Distance(from, to);
     // There may be a wall behind a tree, and a parasol behind a chair.
     for (int passed = 0; passed < MostPassed && left > 0; ++passed) {
         engine::RayHit hit;
-        if (!engine::physics::SphereCast({from, way}, LookRadius, hit, left, CamraCheckLayer)) return true;
+        if (!engine::physics::SphereCast({from, way}, radius, hit, left, CamraCheckLayer)) return true;
         const engine::Transform& met = hit.Object().Transform();
         if (filterRaycastTransparentObject(met)) {
             if (TransparentCtrl) TransparentCtrl->UpdateRayCastHit(hit);

@@ -96,7 +96,8 @@ private:
     void Turn();
     void HandleCameraCollision(engine::Vector3 head);
     void Report(bool hidden);
-    bool IsFree(engine::Vector3 from, engine::Vector3 to, const engine::SceneObject* except);
+    /// For a look of that thickness.
+    bool IsFree(engine::Vector3 from, engine::Vector3 to, float radius, const engine::SceneObject* except);
 
     engine::Maybe<engine::Transform> Head() const;
 

@@ -101,7 +101,7 @@ Prop LanternPost() {
     post.Add(PaperLantern(0.17f, 0.21f, {1.0f, 0.74f, 0.44f, 1}), Matrix::Place(middle, {}, Vector3::One()));
     post.lamps.push_back({middle, {1.0f, 0.70f, 0.42f, 1}, 4, 6});
     post.Block({-0.12f, 0, -0.12f}, {0.12f, 4.4f, 0.12f});
-    post.tag = Prop::Overlooked;
+    post.tag = Prop::Fades;
     return post;
 }
 

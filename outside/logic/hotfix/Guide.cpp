@@ -91,9 +91,13 @@ void Guide::ShowBubble(const engine::Ref<SceneObject>& bubble) {
     m_bubble = bubble;
 }
 
+void Guide::EndHint() {
+    if (m_bubble) m_bubble->Destroy();
+}
+
 void Guide::Leave() {
     m_loading.Stop();
-    if (m_bubble) m_bubble->Destroy();
+    EndHint();
     if (!m_guide) return;
     UI::UIManager::Instance()->Close(m_guide.Get());
     m_guide->Destroy();

@@ -17,6 +17,9 @@ public:
     void Open();
     bool IsOpen() const { return m_loading.Running() || m_guide; }
 
+    /// Takes away the hint that the guide leaves behind.
+    void EndHint();
+
     void OnCreated() override;
 
     BOOST_DESCRIBE_CLASS(Guide, (engine::Component), (), (), ())

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <optional>
 
 #include "client/core/CoreEvent.h"
 #include "client/core/Utils.h"
@@ -10,6 +11,7 @@
 #include "client/entrance/notices/NoticeMessage.h"
 #include "client/entrance/notices/NoticeWindow.h"
 #include "client/facade/scene/AssetsCenter.h"
+#include "client/framework/App.h"
 #include "client/framework/ServiceManager.h"
 #include "client/framework/device/DeviceInterface.h"
 #include "client/ui/UIManager.h"
@@ -17,6 +19,9 @@
 #include "client/venue/pool/SeatsPool.h"
 #include "engine/device/Preferences.h"
 #include "engine/scene/Answer.h"
+#include "engine/ui/Canvas.h"
+#include "engine/ui/ScreenSpace.h"
+#include "engine/ui/events/InputSource.h"
 #include "engine/ui/widgets/Selectable.h"
 #include "outside/logic/hotfix/Guide.h"
 #include "outside/logic/hotfix/assistant/Assistant.h"
@@ -31,6 +36,7 @@ using engine::SceneObject;
 using Notice::NoticeMessage;
 using Notice::NoticeWindow;
 using Telvo::APPFramework::ServiceManager;
+using Telvo::APPFramework::Utility::App;
 using CoreEvent = MetaCore::Message::CoreEvent;
 using UI::UIManager;
 
@@ -56,6 +62,16 @@ std::vector<std::string> Present(const std::string& answer) {
     return lines;
 }
 
+/// Where the mouse or a finger was let go in this frame.
+std::optional<engine::Vector2> TapEnd() {
+    const engine::ui::InputSource& input = engine::ui::InputSource::Current();
+    for (const auto& touch : input.Touches()) {
+        if (touch.phase == engine::ui::TouchPhase::Ended) return touch.position;
+    }
+    if (input.ButtonWentUp(0)) return input.MousePosition();
+    return std::nullopt;
+}
+
 }  // namespace
 
 void Menu::OnCreated() {
@@ -77,6 +93,7 @@ void Menu::OnCreated() {
 void Menu::Switch() {
     SceneObject& corner = *m_bar.Object()->Find("TopRight");
     if (const auto list = corner.Find("SettingsPart")) return list->Destroy();
+    GetComponent<Guide>()->EndHint();
     const auto place = [corner = engine::Ref(&corner)](const auto& load) {
         const engine::Ref<SceneObject> list = load->Result();
         if (!list) return;
@@ -87,6 +104,20 @@ void Menu::Switch() {
         for (const char* entry : NotForSeated) list->Find(entry)->SetActive(false);
     };
     MetaCore::Utils::LoadPrefab(AssetsCenter::GetAssetsPath("UI/SettingsPart.prefab"), place);
+}
+
+void SettingsPart::OnCreated() {
+    if (!App::IsVR()) Owner().Find("Outside")->SetActive(false);
+}
+
+void SettingsPart::OnAfterFrame() {
+    if (!std::exchange(m_stands, true) || App::IsVR()) return;
+    const std::optional<engine::Vector2> place = TapEnd();
+    if (!place) return;
+    const auto canvas = Owner().GetComponentAbove<engine::ui::Canvas>();
+    const auto& list = *engine::RectangleTransform::Of(*Owner().Find("List"));
+    if (!engine::ui::ScreenPointInside(list, *place, canvas ? canvas->EventCamera() : nullptr))
+        Owner().Destroy();
 }
 
 void SettingsPart::Choose(const std::string& entry) {

@@ -39,11 +39,21 @@ private:
 };
 
 /// The list itself. It also opens without the button, so it finds the menu on its own.
+///
+/// A click elsewhere closes it, and still reaches what is there. A headset's lasers meet a surface around the
+/// list instead.
 class SettingsPart : public engine::Component {
 public:
     void Choose(const std::string& entry);
 
+    void OnCreated() override;
+    void OnAfterFrame() override;
+
     BOOST_DESCRIBE_CLASS(SettingsPart, (engine::Component), (Choose), (), ())
+
+private:
+    /// The click that opened the list is over.
+    bool m_stands = false;
 };
 
 }  // namespace Hotfix

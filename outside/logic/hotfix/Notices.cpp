@@ -4,6 +4,8 @@
 #include "client/core/Lang.h"
 #include "client/core/NetworkEvent.h"
 #include "client/ui/Utils.h"
+#include "client/ui/tips/TipsManager.h"
+#include "engine/ui/widgets/Label.h"
 
 namespace Hotfix {
 
@@ -40,14 +42,31 @@ void Notices::OnCoreEvent(const std::shared_ptr<CoreEvent>& event) {
 
 void Notices::TellLine(bool lost) {
     if (lost == m_lost) return;
-    m_lost = lost;
-    UI::Utils::ShowTips(lost ? "line_lost" : "line_back");
+    if (lost) return ShowLost();
+    HideLost();
+    UI::Utils::ShowTips("line_back");
+}
+
+void Notices::ShowLost() {
+    m_lost = true;
+    const auto keep = [this](engine::SceneObject& notice) {
+        if (!m_lost || m_notice) return notice.Destroy();
+        notice.Find("Text")->GetComponent<engine::ui::TextGraphic>()->SetText(
+            MetaCore::Localization::Get("line_lost"));
+        m_notice = &notice;
+    };
+    UI::TipsManager::Instance().ShowCustomTips("UI/LineLost.prefab", false, {this, keep});
+}
+
+void Notices::HideLost() {
+    m_lost = false;
+    if (m_notice) m_notice->Destroy();
 }
 
 // ---- Questions
 
 void Notices::OfferToComeBack(Action comeBack) {
-    m_lost = false;
+    HideLost();
     Ask(Lang::Instance().FormatString("warm_prompt"),
         Lang::Instance().FormatString("replacelogout_exception"), MetaCore::Localization::Get("come_back"),
         std::move(comeBack));

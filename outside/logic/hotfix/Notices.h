@@ -9,8 +9,8 @@
 
 namespace Hotfix {
 
-/// Tells the user what becomes of the connection: a toast when the line is lost and when it is back, and a
-/// question where the session can't go on by itself.
+/// Tells the user what becomes of the connection: a notice for as long as the line is lost, a toast when
+/// it is back, and a question where the session can't go on by itself.
 class Notices : public engine::Component {
 public:
     using Action = std::function<void()>;
@@ -32,9 +32,12 @@ private:
 
     void OnCoreEvent(const std::shared_ptr<CoreEvent>& event);
     void TellLine(bool lost);
+    void ShowLost();
+    void HideLost();
     void Ask(const std::string& title, const std::string& text, const std::string& button, Action action);
 
     bool m_lost = false;
+    engine::Ref<engine::SceneObject> m_notice;
     Telvo::Vask::Internal::UI::Question m_question;
 };
 

@@ -1,5 +1,7 @@
 #include "outside/logic/hotfix/Session.h"
 
+#include <algorithm>
+
 #include "client/config/avatar/AvatarDefine.h"
 #include "client/core/GlobalData.h"
 #include "client/core/Message.h"
@@ -94,6 +96,7 @@ void Session::OnCoreEvent(const std::shared_ptr<Message::CoreEvent>& event) {
             GetComponent<Notices>()->OfferToTryAgain(refusal, [this] { m_login = StartTask(LogIn(0)); });
     } else if (event->type == Event::Disconnected) {
         m_lost = true;
+        m_left = m_stands;
         m_login.Stop();
         m_loading.Stop();
         // Whoever signed in elsewhere wants to be there, or says otherwise.
@@ -103,6 +106,7 @@ void Session::OnCoreEvent(const std::shared_ptr<Message::CoreEvent>& event) {
         else
             m_login = StartTask(LogIn(Pause));
     } else if (event->type == Event::Logout && !std::exchange(m_signedOut, true)) {
+        m_left = 0;
         m_loading.Stop();
         m_screen->Abandon();
         GlobalData::Instance().isAnonymousLogin = false;
@@ -247,12 +251,17 @@ engine::Task<> Session::CreateRole() {
 }
 
 engine::Task<> Session::ChoosePlace() {
-    const auto first = [](const std::string& answer) {
-        return JsonData::Parse(answer).At("list").At(size_t{0}).At("id").AsUnsigned();
+    const auto idsIn = [](const std::string& answer) {
+        std::vector<uint64_t> ids;
+        const JsonData list = JsonData::Parse(answer);
+        for (const JsonData& entry : list.At("list").Elements()) ids.push_back(entry.At("id").AsUnsigned());
+        return ids;
     };
-    m_world = first(co_await Ask("GetWorldList", [](auto answer) { Manager().GetWorldList(answer); }));
-    const auto spaces = [this](auto answer) { Manager().GetSpaceList(m_world, answer); };
-    m_space = first(co_await Ask("GetSpaceList", spaces));
+    m_world = idsIn(co_await Ask("GetWorldList", [](auto answer) { Manager().GetWorldList(answer); })).at(0);
+    const auto list = [this](auto answer) { Manager().GetSpaceList(m_world, answer); };
+    const std::vector<uint64_t> spaces = idsIn(co_await Ask("GetSpaceList", list));
+    const uint64_t left = std::exchange(m_left, 0);
+    m_space = std::ranges::find(spaces, left) != spaces.end() ? left : spaces.at(0);
 }
 
 // ---- Into the space

@@ -31,7 +31,8 @@ private:
     engine::Task<std::string> FetchToken();
     /// Until the user wants to try again.
     engine::Task<> TellRefusal(std::string refusal);
-    /// After the login: a role, then the first space. Runs on for as long as the session lasts.
+    /// After the login: a role, then the first space, or the one in which the connection was lost. Runs on
+    /// for as long as the session lasts.
     engine::Task<> GoIn();
     engine::Task<> ChooseRole();
     engine::Task<> CreateRole();
@@ -59,6 +60,8 @@ private:
     /// The one in which the rig stands, and whether the connection has been lost there.
     uint64_t m_stands = 0;
     bool m_lost = false;
+    /// Where to go back to after a lost connection; 0 once that has been tried.
+    uint64_t m_left = 0;
     /// A login was, and none has succeeded since.
     bool m_refused = false;
     bool m_signedOut = false;

@@ -7,8 +7,9 @@ namespace outside::world {
 namespace {
 
 constexpr auto HeadCounts = "npc.meeting.area_hot_msg", Films = "usr.media.uri", ShowBegan = "npc.show.began";
-/// Milliseconds: how long a show takes, with the applause, and from the beginning of one to the next.
-constexpr uint64_t ShowLasts = 48'000, Interval = 180'000;
+/// Milliseconds from the beginning of a show: to the end of the song, to that of the applause, and to the
+/// next show if nobody wishes for one.
+constexpr uint64_t SongLasts = 32'500, ShowLasts = 48'000, Interval = 180'000;
 
 }  // namespace
 
@@ -23,7 +24,9 @@ Venue::Venue(Town& town, const LocalServer& server)
     venue.staticId = StaticId;
     venue.copy = Town::Theatre.copy;
     venue.obey = [this](const std::string& command) {
-        if (command == "#gong") BeginShow();
+        if (command != "#gong") return;
+        m_isWished |= Now() - m_began >= SongLasts;
+        BeginDueShow();
     };
     m_town.Enter(venue);
 }
@@ -32,12 +35,13 @@ void Venue::Step() {
     if (const LiveFile::Json& counts = m_audience.Read(); counts.is_object()) Tell(HeadCounts, counts.dump());
     if (const LiveFile::Json& films = m_films.Read(); films.is_object())
         Tell(Films, m_server.WithAddress(films.dump()));
-    if (Now() - m_began >= Interval) BeginShow();
+    BeginDueShow();
 }
 
-void Venue::BeginShow() {
+void Venue::BeginDueShow() {
     const uint64_t now = Now();
-    if (now - m_began < ShowLasts) return;
+    if (now - m_began < (m_isWished ? ShowLasts : Interval)) return;
+    m_isWished = false;
     m_began = now;
     Tell(ShowBegan, std::to_string(now));
 }

@@ -21,8 +21,7 @@ private:
     /// By this number the theatre's scene knows it.
     static constexpr uint32_t StaticId = 201;
 
-    /// Nothing happens while one runs.
-    void BeginShow();
+    void BeginDueShow();
     void Tell(const char* variable, std::string text);
 
     Town& m_town;
@@ -31,6 +30,8 @@ private:
     uint64_t m_id;
     /// In milliseconds since 1970.
     uint64_t m_began = 0;
+    /// Somebody has struck the gong after the song.
+    bool m_isWished = false;
 };
 
 }  // namespace outside::world

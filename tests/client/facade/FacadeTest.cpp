@@ -3,7 +3,9 @@
 #include "client/facade/GlobalData.h"
 #include "client/facade/Interface.h"
 #include "client/facade/NetworkSetting.h"
+#include "client/facade/PlayerBinderFactory.h"
 #include "client/facade/PlayerControls.h"
+#include "client/facade/scripts/DeveloperTool.h"
 #include "tests/client/core/objects/ObjectTest.h"
 
 namespace Telvo::VR::Vask {
@@ -138,6 +140,32 @@ TEST_F(Facade, WithoutATwinNothingHappens) {
     walk->SetMoveAll();
     EXPECT_FALSE(walk->NetAvatar());
     EXPECT_EQ(object->AddComponent<RtcClient>()->GetVoiceRange(), 0);
+}
+
+TEST_F(Facade, LinkingAgainLeavesTheSessionsWorkAlone) {
+    const auto thing = SceneObject::Create("Thing")->AddComponent<NetworkObject>();
+    Core::NetworkObject& twin = *thing->Twin();
+    twin.Inited = true;
+    twin.OnApplyScale = [](engine::Vector3) {};
+    int moves = 0;
+    thing->OnApplyTransform = [&](engine::Vector3, engine::Quaternion) { ++moves; };
+    twin.SetPosition({1, 2, 3});
+    EXPECT_EQ(moves, 0);
+    thing->InitNewNetworkObject();
+    EXPECT_TRUE(twin.Inited);
+    EXPECT_TRUE(twin.OnApplyScale);
+    twin.SetPosition({3, 2, 1});
+    EXPECT_EQ(moves, 1);
+}
+
+TEST_F(Facade, ScriptsHaveKindsOfTheirOwn) {
+    const auto clients = Zuzi::QEL::MetaEntrance::ChooseScene::Instance();
+    const auto own = DeveloperTool::ChooseScene::Instance();
+    EXPECT_NE(static_cast<engine::Component*>(own.Get()), clients.Get());
+    EXPECT_EQ(own, DeveloperTool::ChooseScene::Instance());
+    SceneObject* player = SceneObject::Create("Player");
+    PlayerBinderFactory::AddOtherPlayerBinder(player, EnumPlatformType::VR);
+    EXPECT_TRUE(player->GetComponent<::OtherPlayerBinder>());
 }
 
 TEST_F(Facade, ClicksReachAHandlerThatIsSetLater) {

@@ -1,3 +1,5 @@
+#include <signal.h>
+
 #include <cstdlib>
 #include <filesystem>
 #include <thread>
@@ -17,6 +19,7 @@
 #include "client/ui/BaseUI.h"
 #include "engine/base/Settings.h"
 #include "engine/device/Files.h"
+#include "engine/device/Folders.h"
 #include "engine/device/Java.h"
 #include "engine/device/Preferences.h"
 #include "engine/scene/MessageBus.h"
@@ -86,19 +89,64 @@ TEST_F(SceneHelpers, TheHostApplicationAndTheClientHearEachOther) {
                 ElementsAre(R"(MsgFromFlutter {"mtd":"ping"})", "MsgFromFlutter one", "MsgFromFlutter two"));
     EXPECT_EQ(engine::Preferences::Get().GetText("PostMsgToOrbix"), "two");
     for (const char* carried : {"123", "ping", "two"}) EXPECT_FALSE(LogHolds(carried));
+    const std::string kept = engine::folders::Private() + "/preferences.json";
+    std::filesystem::remove(kept);
+    engine::files::Write(kept + "/no file", "");
+    bridge->PostMsgToOrbix("three");
+    EXPECT_EQ(heard.back(), "MsgFromFlutter three") << "also when it can't be kept";
     bridge->Owner().Destroy();
     engine::MessageBus::Get().Post(Type::PostMsgToFlutter, message);
     EXPECT_EQ(engine::java::CallStatic<Texts>(host, "heard").size(), 1u);
 }
 
-TEST_F(SceneHelpers, ACloudPhonesSignInArrivesAndStaysSecret) {
-    const std::string sdk = "com.telvo.tlgamesdk.TLGameServ";
+void ProvideContext() {
     engine::java::Provide(
         "com.telvo.ostrel.Player",
         {{"currentActivity", [](const JavaArguments&) {
               const auto context = [](const JavaArguments&) { return JavaValue(JavaObject("Context", {})); };
               return JavaValue(JavaObject("Activity", {{"getApplicationContext", context}}));
           }}});
+}
+
+TEST_F(SceneHelpers, ACloudPhoneThatFailsIsAskedAgain) {
+    ProvideContext();
+    int tries = 0;
+    JavaObject listener;
+    const auto listen = [&](const JavaArguments& with) {
+        if (++tries == 1) throw std::runtime_error("not yet");
+        listener = with.At<JavaObject>(0);
+        return JavaValue();
+    };
+    const auto send = [](const JavaArguments&) -> JavaValue { throw std::runtime_error("no line"); };
+    const auto make = [&](const JavaArguments&) {
+        return JavaValue(JavaObject(
+            "TLGameServ", {{"isCloudPhoneEnvironment", [](const JavaArguments&) { return JavaValue(true); }},
+                           {"registerActionListenerOnCreate", listen},
+                           {"sendTLGCustomDataToTelvoApp", send}}));
+    };
+    engine::java::Provide("com.telvo.tlgamesdk.TLGameServ", {{"new", make}});
+    CloudPhoneManager phone;
+    for (int i = 0; i < 3; ++i) phone.Call_Init();
+    EXPECT_EQ(tries, 2);
+    ASSERT_TRUE(listener);
+    EXPECT_NO_THROW(phone.RequestLoginInfo());
+
+    Texts heard;
+    phone.OnGotLoginInfo = [&, text = std::string(100, 'x')] {
+        phone.OnGotLoginInfo = nullptr;
+        heard.push_back(text);
+    };
+    for (int i = 0; i < 2; ++i) {
+        listener.Call("onGetOpJsonFromTelvoApp",
+                      std::string(R"({"type":"LOGIN_INFO","data":{"sessionKavro":"k"}})"));
+        app.Step();
+    }
+    EXPECT_THAT(heard, ElementsAre(std::string(100, 'x')));
+}
+
+TEST_F(SceneHelpers, ACloudPhonesSignInArrivesAndStaysSecret) {
+    const std::string sdk = "com.telvo.tlgamesdk.TLGameServ";
+    ProvideContext();
     outside::ProvideCloudPhone();
     CloudPhoneManager& phone = CloudPhoneManager::Instance();
     int signIns = 0;
@@ -161,6 +209,16 @@ case "$*" in *"| *.jpg *.png") echo "$name";; esac)");
     EXPECT_EQ(missed, "");
     install("echo /chosen");
     EXPECT_EQ(FolderBrowserHelper::GetPathFromWindowsExplorer("Where?"), "/chosen");
+
+    install("echo $$ > '" + folder + "/id'; exec sleep 100");
+    FolderBrowserHelper::SelectFile(nullptr, nullptr, "", FolderBrowserHelper::ALLFILTER);
+    ASSERT_TRUE(Until([&] { return engine::files::Exists(folder + "/id"); }));
+    const pid_t dialog = std::stoi(engine::files::Read(folder + "/id"));
+    select(photo);
+    EXPECT_EQ(missed, "") << "one is open";
+    EXPECT_EQ(kill(dialog, 0), 0);
+    engine::Scenes::Get().DestroyAll();
+    EXPECT_EQ(kill(dialog, 0), -1) << "it ends with the client";
     setenv("PATH", (folder + "/nothing").c_str(), 1);
     select(photo);
     EXPECT_EQ(missed, "") << "there is no such program";
@@ -232,6 +290,16 @@ TEST_F(SceneHelpers, PicturesGlideAlongTheirCurve) {
     EXPECT_LT(at(3), 72.4) << "the others are under way";
     pass(12);
     EXPECT_NEAR(at(3), 65.75, 0.01);
+
+    carousel->waitSeconds = 0.5f;
+    float farthest = 0;
+    for (int i = 0; i < 300; ++i) {
+        pass(1);
+        for (int item = 0; item < 4; ++item)
+            farthest =
+                std::max(farthest, std::abs(at(item) - 100 * items[static_cast<size_t>(item)]->BezierT()));
+    }
+    EXPECT_LT(farthest, 30) << "one that came back at the other end stays there";
 }
 
 TEST_F(SceneHelpers, TheRobotMakesOneGestureAtATimeAndIdlesBetweenThem) {
@@ -304,6 +372,7 @@ TEST_F(SceneHelpers, ACatalogueBecomesASky) {
     const auto sky = SceneObject::Create("Sky")->AddComponent<RenderHIPStars>();
     app.Step();
     ASSERT_EQ(sky->numPoints, 1);
+    EXPECT_EQ(engine::files::Read(engine::folders::Persistent() + "/Tools/testdladla.txt"), "1");
     const Vector3 place = sky->mesh->Vertices()[0];
     EXPECT_NEAR(place.x, 0, 0.1);
     EXPECT_NEAR(place.y, 855.05, 0.1);

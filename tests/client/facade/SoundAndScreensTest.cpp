@@ -42,9 +42,10 @@ TEST(Screens, PlayFromListedHostsOnly) {
         {"file:///a.mp4", true},
         {"", false},
     };
-    for (const auto& c : cases) EXPECT_EQ(IsAllowedToPlay(c.url), c.allowed) << c.url;
+    const engine::AddressCheck allowed = AllowedToPlay();
     GlobalData::Instance().PlayerWhiteDomains.clear();
-    EXPECT_TRUE(IsAllowedToPlay("https://evil.test/a.mp4"));
+    for (const auto& c : cases) EXPECT_EQ(allowed(c.url), c.allowed) << c.url;
+    EXPECT_TRUE(AllowedToPlay()("https://evil.test/a.mp4"));
 }
 
 class Sounds : public testing::Test {

@@ -63,6 +63,17 @@ TEST_F(CinevoTest, ItOpensByItselfAndPlaysWhenAsked) {
     EXPECT_TRUE(Moves());
 }
 
+TEST_F(CinevoTest, ItsFilmsAreHeldAgainstItsCheck) {
+    Lines asked;
+    player->allows = [&](const std::string& address) {
+        asked.push_back(address);
+        return false;
+    };
+    player->Load("http://127.0.0.1/a.mp4");
+    ASSERT_TRUE(Reach(MediaState::ERROR));
+    EXPECT_THAT(asked, ElementsAre("http://127.0.0.1/a.mp4"));
+}
+
 TEST_F(CinevoTest, HiddenOrInTheBackgroundItHoldsOnAndGoesOnOnlyIfItRan) {
     ASSERT_TRUE(Reach(MediaState::READY));
     const struct {

@@ -1,5 +1,6 @@
 #include <mutex>
 
+#include "client/facade/GlobalData.h"
 #include "client/facade/media/FilmScreen.h"
 #include "client/media/Assembly.h"
 #include "client/media/MediaPlayerManager.h"
@@ -183,6 +184,42 @@ TEST_F(RegistryTest, AFilmScreenIsDarkWithoutAPictureAndOpensAgainWhatBrokeOff) 
     EXPECT_EQ(player.loaded, "");
     for (int i = 0; i < 11; ++i) app.Step(1);
     EXPECT_EQ(player.loaded, "a.mp4");
+}
+
+TEST_F(RegistryTest, AScreensPlayerGetsTheHostsThatAreAllowedWhenItLoads) {
+    OfferStillPlayers();
+    SceneObject* object = SceneObject::Create("Screen");
+    const auto screen = object->AddComponent<VR::Vask::FilmScreen>();
+    screen->preferredProvider = "Still";
+    app.Step();
+    StillPlayer& player = *object->GetComponent<StillPlayer>();
+    std::vector<std::string>& hosts = VR::Vask::GlobalData::Instance().PlayerWhiteDomains;
+    hosts = {"films.test"};
+    screen->Load("https://films.test/a.mp4");
+    hosts.clear();
+    EXPECT_EQ(player.loaded, "https://films.test/a.mp4");
+    EXPECT_TRUE(player.allows("https://films.test/part.ts"));
+    EXPECT_FALSE(player.allows("https://evil.test/part.ts"));
+
+    hosts = {"films.test"};
+    screen->Load("https://me:secret@evil.test/a.mp4?key=secret");
+    hosts.clear();
+    EXPECT_EQ(player.loaded, "https://films.test/a.mp4");
+    EXPECT_EQ(log, Lines{"Screen may not play https://evil.test/a.mp4"});
+}
+
+TEST_F(RegistryTest, LogsShowTheFilmsPlaceOnly) {
+    const struct {
+        const char *url, *shown;
+    } cases[]{{"https://h/a.mp4?key=1#part", "https://h/a.mp4"},
+              {"https://h/a.mp4#key=1", "https://h/a.mp4"},
+              {"rtmp://me:p@ss@h:1935/live", "rtmp://h:1935/live"},
+              {"https://me:secret@h", "https://h"},
+              {"https://h/a@2x.mp4?to=me@home", "https://h/a@2x.mp4"},
+              {"https://h?to=me@home", "https://h"},
+              {"films/a@2x.mp4", "films/a@2x.mp4"},
+              {"file:///a.mp4", "file:///a.mp4"}};
+    for (const auto& c : cases) EXPECT_EQ(WithoutSecrets(c.url), c.shown);
 }
 
 TEST_F(RegistryTest, OneAddressHasSeveralForms) {

@@ -337,6 +337,48 @@ TEST_F(WebFilmTest, ListsArePlayedAsFarAsTheyStayWithinTheClientsOwnConnections)
     }
 }
 
+TEST_F(WebFilmTest, AllThatItLeadsToIsHeldAgainstItsCheck) {
+    outside::LocalServer other;
+    const auto send = [bytes = TestFilm{}.Make()](const outside::Request&, outside::Reply reply) {
+        reply.Send(bytes);
+    };
+    other.Route("GET", "/film.ts", send);
+    other.Start();
+    const auto redirect = [&](const std::string& path, const std::string& to) {
+        server.Route("GET", path,
+                     [to](const outside::Request&, outside::Reply reply) { reply.Redirect(to); });
+    };
+    const auto list = [&](const std::string& path, const std::string& part) {
+        const std::string text =
+            "#EXTM3U\n#EXT-X-TARGETDURATION:2\n#EXTINF:2,\n" + part + "\n#EXT-X-ENDLIST\n";
+        server.Route("GET", path,
+                     [text](const outside::Request&, outside::Reply reply) { reply.Send(text); });
+    };
+    redirect("/near", "/film");
+    redirect("/far", other.Url("/film.ts"));
+    redirect("/far.ts", other.Url("/film.ts"));
+    list("/near.m3u8", "/film.ts");
+    list("/far.m3u8", other.Url("/film.ts"));
+    list("/bent.m3u8", "/far.ts");
+    const auto plays = [&](const std::string& address, const AddressCheck& check) {
+        Open(address, {.allows = check});
+        film->Play();
+        EXPECT_TRUE(UntilOver()) << address;
+        return film->Finished();
+    };
+    const AddressCheck check = [home = server.Url("/")](const std::string& address) {
+        return address.starts_with(home);
+    };
+    for (const char* path : {"/film", "/near", "/near.m3u8"})
+        EXPECT_TRUE(plays(server.Url(path), check)) << path;
+    for (const char* path : {"/far", "/far.m3u8", "/bent.m3u8"})
+        EXPECT_FALSE(plays(server.Url(path), check)) << path;
+    EXPECT_FALSE(plays(other.Url("/film.ts"), check));
+    EXPECT_TRUE(other.Requests().empty()) << "nobody may even ask there";
+    for (const char* path : {"/far", "/far.m3u8", "/bent.m3u8"})
+        EXPECT_TRUE(plays(server.Url(path), {})) << path;
+}
+
 TEST_F(WebFilmTest, AStreamThatIsSentRoundAndRoundGoesOn) {
     for (const double sound : {2, 0}) {
         server.Route(

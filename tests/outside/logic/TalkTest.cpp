@@ -1,4 +1,4 @@
-#include "client/player/rig/TeleportEventListener.h"
+#include "outside/logic/hotfix/boards/Tap.h"
 #include "outside/logic/hotfix/talk/Calls.h"
 #include "outside/logic/hotfix/talk/VoiceBar.h"
 #include "tests/outside/logic/PanelTest.h"
@@ -27,7 +27,7 @@ protected:
         Join();
     }
 
-    void Tap() { figure->GetComponent<MetaCore::Event::TeleportEventListener>()->onTriggerClick.Raise({}); }
+    void Tap() { figure->GetComponent<Hotfix::Tap>()->onTap.Raise(); }
     void Card(const std::string& button) { Press("UI/PersonCard.prefab", "Card/Buttons/" + button); }
     void Ring() {
         library.Event("world_set_phone_event_callback", 0,
@@ -62,6 +62,21 @@ TEST_F(TalkTest, WhoIsTappedCanBeMutedAndCalled) {
     EXPECT_THAT(TakeCalls(), Contains("world_phone_hang_up"));
     EXPECT_THAT(Rooms(), Contains("phoneroom_stop"));
     EXPECT_EQ(talks->CurrentState(), State::Closed);
+}
+
+TEST_F(TalkTest, TheCardOfWhoeverIsLeftBehindCloses) {
+    const std::function<void()> partings[] = {
+        [&] { Tell(MetaCore::Message::CoreEventType::EnterWorldSpaceSuccessed); },
+        [&] {
+            Near("arrDelIDs{nID:9 eType:Player}");
+            Run(1);
+        }};
+    for (const auto& part : partings) {
+        Tap();
+        EXPECT_EQ(talks->CurrentState(), State::Person);
+        part();
+        EXPECT_EQ(talks->CurrentState(), State::Closed);
+    }
 }
 
 TEST_F(TalkTest, ACallIsAcceptedOnceAndCanStillBeGivenUp) {

@@ -36,7 +36,7 @@ engine::Maybe<Hostess> Hostess::Find() {
 
 void Hostess::OnCreated() {
     m_figure = Owner().GetComponentBelow<Figure>();
-    MakeTappable(Owner()).onTriggerClick += {this, [this](Teleport::GazeType) { OnTapped.Raise(); }};
+    MakeTappable(Owner()).onTap += {this, [this] { OnTapped.Raise(); }};
     m_figure->OnDressed += {this, &Hostess::Wake};
     if (m_figure->IsDressed()) Wake();
 }

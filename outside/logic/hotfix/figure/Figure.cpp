@@ -24,7 +24,6 @@ using Avatar::AvatarBodyFaceMaker;
 using Avatar::AvatarBoneUtils;
 using Config::Define::Avatar::AvatarBoneIniData;
 using Config::Define::Avatar::CustomizationAvatarControlData;
-using Telvo::VR::Vask::Global::Event::TeleportEventListener;
 
 namespace {
 
@@ -42,11 +41,11 @@ constexpr size_t MostBytes = 64 << 10, MostBones = 256;
 
 }  // namespace
 
-TeleportEventListener& MakeTappable(SceneObject& somebody) {
+Tap& MakeTappable(SceneObject& somebody) {
     const auto body = somebody.AddComponent<engine::CapsuleCollider>();
     body->SetTrigger(true);
     body->SetCapsule({0, 0.9f, 0}, 0.32f, 1.8f);
-    return *somebody.AddComponent<TeleportEventListener>();
+    return *somebody.AddComponent<Tap>();
 }
 
 Colours ColoursOf(const std::string& surfaceEx) {

@@ -2,15 +2,15 @@
 
 #include "client/avatar/service/AvatarBodyFaceMaker.h"
 #include "client/avatar/service/AvatarData.h"
-#include "client/facade/events/Events.h"
 #include "engine/base/Event.h"
 #include "engine/render/animation/Animator.h"
+#include "outside/logic/hotfix/boards/Tap.h"
 #include "outside/logic/hotfix/figure/Wardrobe.h"
 
 namespace Hotfix {
 
 /// Gives somebody what fingers and pointers can touch. Nobody runs into it.
-Telvo::VR::Vask::Global::Event::TeleportEventListener& MakeTappable(engine::SceneObject& somebody);
+Tap& MakeTappable(engine::SceneObject& somebody);
 
 /// What a person looks like, as the world's records tell it.
 struct Look {

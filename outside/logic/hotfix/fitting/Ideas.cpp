@@ -144,7 +144,13 @@ engine::Task<std::string> FittingRoom::MakeOfFile(std::string path) {
             engine::Shrink(engine::DecodePicture(engine::files::Read(path), LongestSide), EnoughSide);
         return engine::EncodePngPicture(picture.width, picture.height, picture.pixels.data());
     });
-    std::string png = co_await work;
+    std::string png;
+    try {
+        png = co_await work;
+    } catch (const std::exception& error) {
+        engine::LogException("A chosen photo", error);
+        co_return Localization::Get("fitting_no_picture");
+    }
     co_return co_await MakeOfPhoto(std::move(png));
 }
 

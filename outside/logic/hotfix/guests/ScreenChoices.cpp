@@ -28,6 +28,12 @@ Value ChosenOf(const ScreenChoices& panel, const auto& row) {
     return static_cast<Value>(on == row.end() ? 0 : on - row.begin());
 }
 
+/// All of the row: while it was hidden, its buttons weren't in their group, which would switch others off.
+void ShowChosen(const ScreenChoices& panel, const auto& row, auto chosen) {
+    for (size_t i = 0; i < row.size(); ++i)
+        Button(panel, row[i]).SetIsOnWithoutNotify(i == static_cast<size_t>(chosen));
+}
+
 engine::Maybe<Screen> TheScreen() { return engine::Scenes::Get().FindFirst<Screen>(true); }
 
 }  // namespace
@@ -49,10 +55,9 @@ void ScreenChoices::OnEnabled() {
     const auto screen = TheScreen();
     if (!screen) return;
     const Screen::Wish& chosen = screen->Chosen();
-    for (const char* path :
-         {Views[static_cast<size_t>(chosen.view)], Sounds[static_cast<size_t>(chosen.sound)],
-          Sizes[static_cast<size_t>(chosen.size)]})
-        Button(*this, path).SetIsOnWithoutNotify(true);
+    ShowChosen(*this, Views, chosen.view);
+    ShowChosen(*this, Sounds, chosen.sound);
+    ShowChosen(*this, Sizes, chosen.size);
     const bool hasSizes = chosen.view == Screen::View::SINGLE;
     engine::ui::CanvasGroup& sizes = *Owner().Find("Size")->GetComponent<engine::ui::CanvasGroup>();
     sizes.SetInteractable(hasSizes);

@@ -12,6 +12,7 @@
 #include "client/player/camera/PlayerThirdCamera.h"
 #include "client/voice/AudioEffectPlayer.h"
 #include "engine/audio/AudioSource.h"
+#include "engine/physics/Collider.h"
 #include "engine/scene/Application.h"
 #include "outside/logic/hotfix/Controls.h"
 #include "outside/logic/hotfix/figure/Figure.h"
@@ -37,8 +38,12 @@ constexpr double ClapLasts = 2.4;
 /// Metres: how much lower the eyes of somebody who sits are, and how far the feet stand before the chair's
 /// middle.
 constexpr float Lower = 0.36f, FeetAhead = 0.34f;
+/// Metres: as high as somebody who sits, and as wide.
+constexpr float SittingHeight = 1.4f, HalfWidth = 0.3f;
 /// Metres: whoever sits beside the user is to be seen whole.
 constexpr float Nearest = 0.1f;
+
+constexpr Vector3 Chest{0, 1, 0.3f};
 
 Vector3 Level(Vector3 way) { return Vector3{way.x, 0, way.z}.Normalised(); }
 
@@ -59,6 +64,8 @@ void SitDown(SceneObject& avatar, const SeatsPool& pool) {
     // They would have it stand again.
     if (const auto legs = avatar.GetComponent<Legs>()) legs->SetEnabled(false);
     Play(avatar, SittingClip);
+    if (const auto body = avatar.GetComponent<engine::CapsuleCollider>())
+        body->SetCapsule({0, SittingHeight / 2, -FeetAhead}, HalfWidth, SittingHeight);
     const auto figure = avatar.GetComponent<Figure>();
     const auto names = avatar.GetComponent<Names>();
     if (!figure || !names) return;
@@ -141,11 +148,24 @@ void Usher::SeatOthers() {
 
 // --- Hands
 
+/// Sounds from before somebody's chest, as loud as the user likes. The hands go with `owner` if not sooner.
+engine::Task<> Usher::SoundHands(engine::Ref<SceneObject> owner, Vector3 place) {
+    const engine::Ref<SceneObject> hands = SceneObject::Create("Hands", owner.Get());
+    hands->Transform().SetPosition(place);
+    const auto sound = hands->AddComponent<engine::AudioSource>();
+    sound->nearDistance = 2;
+    using namespace Telvo::VR::Vask::Global;
+    AudioManager::Instance()->SetAudioIfNotPresent(*hands, AudioOrigin::AudioSource, SoundType::Sound_Effect);
+    AudioEffectPlayer::Instance()->PlayEffect(sound.Get(), Hands);
+    co_await engine::Seconds(ClapLasts);
+    if (hands) hands->Destroy();
+}
+
 void Usher::Clap() {
     const double now = engine::Application::Get().clock.Time();
     if (now < m_clapsUntil) return;
     m_clapsUntil = now + ClapLasts;
-    AudioEffectPlayer::Instance()->PlayEffect(Hands);
+    StartTask(SoundHands(&Owner(), Player::Instance()->Transform().PointToWorld(Chest)));
     const auto& me = GlobalData::Instance().Me;
     constexpr int32_t Object = 0;
     if (me) NetworkManager::Instance()->SendInteractionRequest(me->NetworkId, ClapCommand, Object, nullptr);
@@ -153,18 +173,9 @@ void Usher::Clap() {
 
 engine::Task<> Usher::ClapAt(engine::Ref<SceneObject> avatar) {
     if (avatar->Find("Hands")) co_return;
-    const engine::Ref<SceneObject> hands = SceneObject::Create("Hands", avatar.Get());
-    hands->Transform().SetLocalPosition({0, 1, 0.3f});
-    const auto sound = hands->AddComponent<engine::AudioSource>();
-    sound->nearDistance = 2;
-    using namespace Telvo::VR::Vask::Global;
-    AudioManager::Instance()->SetAudioIfNotPresent(*hands, AudioOrigin::AudioSource, SoundType::Sound_Effect);
-    AudioEffectPlayer::Instance()->PlayEffect(sound.Get(), Hands);
     Play(*avatar, ClappingClip);
-    co_await engine::Seconds(ClapLasts);
-    if (!avatar) co_return;
-    Play(*avatar, SittingClip);
-    hands->Destroy();
+    co_await SoundHands(avatar, avatar->Transform().PointToWorld(Chest));
+    if (avatar) Play(*avatar, SittingClip);
 }
 
 }  // namespace Hotfix

@@ -22,6 +22,7 @@ private:
     void TakeOwnSeat();
     void SeatOthers();
     engine::Task<> ClapAt(engine::Ref<engine::SceneObject> avatar);
+    engine::Task<> SoundHands(engine::Ref<engine::SceneObject> owner, engine::Vector3 place);
 
     engine::Ref<SeatsPool> m_pool;
     /// Follows the user's eyes, for the crowds that turn to it.

@@ -1,6 +1,8 @@
 #include "outside/logic/hotfix/talk/Calls.h"
 
+#include "client/core/CoreEvent.h"
 #include "client/core/Localization.h"
+#include "client/core/MessageNames.h"
 #include "client/core/Utils.h"
 #include "client/core/WorldSDK.h"
 #include "client/core/objects/NetworkAvatar.h"
@@ -29,12 +31,15 @@ using MetaCore::Localization;
 using MetaCore::NetworkEvent;
 using MetaCore::NetworkManager;
 using MetaCore::NetworkSetting;
+using MetaCore::Message::CoreEvent;
+using MetaCore::Message::CoreEventType;
 using QELBase::Plugin::PhoneSDK;
 using Rtc::RtcClient;
 using Rtc::RtcManager;
 using UI::UIManager;
 using World::Protocol::Defines::PhoneAnswerStatus;
 using World::Protocol::Defines::PhoneAnswerUpd;
+using Topics = MetaCore::Message::Type;
 
 namespace {
 
@@ -44,13 +49,20 @@ constexpr double Patience = 30;
 }  // namespace
 
 void Calls::OnCreated() {
-    NetworkManager::Instance()->AddListener({this, [this](NetworkEvent event, const engine::Payload& data) {
-                                                 const auto player =
-                                                     event == NetworkEvent::PlayerAdd
-                                                         ? data.Record<MetaCore::NetworkPlayer>()
-                                                         : nullptr;
-                                                 if (player) LetTap(player);
-                                             }});
+    const auto changed = [this](NetworkEvent event, const engine::Payload& data) {
+        if (event != NetworkEvent::PlayerAdd && event != NetworkEvent::PlayerLeave) return;
+        const auto player = data.Record<MetaCore::NetworkPlayer>();
+        if (!player) return;
+        if (event == NetworkEvent::PlayerAdd)
+            LetTap(player);
+        else if (player->NetworkId == m_other)
+            Forget();
+    };
+    NetworkManager::Instance()->AddListener({this, changed});
+    const auto moved = [this](const std::shared_ptr<CoreEvent>& event) {
+        if (event->type == CoreEventType::EnterWorldSpaceSuccessed) Forget();
+    };
+    engine::MessageBus::Get().Subscribe(Topics::InternalCoreEvent, {this, moved}, true);
     const auto phone = PhoneSDK::Instance();
     phone->PhoneCallEvent() += {this, [this](const auto& call) { OnCalled(call->SrcId); }};
     phone->PhoneAnsweredEvent() += {this, [this](const auto& answer) { OnAnswered(*answer); }};
@@ -69,14 +81,17 @@ void Calls::LetTap(const PlayerRecord& player) {
     if (player->IsSelf || !player->Avatar) return;
     SceneObject& figure = player->Avatar->Owner();
     if (figure.GetComponent<engine::CapsuleCollider>()) return;
-    MakeTappable(figure).onTriggerClick +=
-        {this, [this, id = player->NetworkId](Teleport::GazeType) { OnTapped(id); }};
+    MakeTappable(figure).onTap += {this, [this, id = player->NetworkId] { OnTapped(id); }};
 }
 
 void Calls::OnTapped(uint64_t id) {
     if (m_state > State::Person) return;
     m_other = id;
     Show(State::Person);
+}
+
+void Calls::Forget() {
+    if (m_state == State::Person) Show(State::Closed);
 }
 
 void Calls::Mute() {

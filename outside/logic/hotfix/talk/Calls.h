@@ -26,6 +26,8 @@ private:
     /// Somebody's figure can be tapped from now on.
     void LetTap(const PlayerRecord& player);
     void OnTapped(uint64_t id);
+    /// Whoever was tapped isn't near any more. A call goes on.
+    void Forget();
 
     void Call();
     void Accept();

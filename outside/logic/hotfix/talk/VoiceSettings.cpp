@@ -13,6 +13,16 @@ using Telvo::Zuzi::QEL::Rtc::RtcClient;
 using Telvo::Zuzi::QEL::Rtc::RtcManager;
 using Telvo::Zuzi::QEL::UI::UIManager;
 
+namespace {
+
+/// Preferences are written then: for each step of the way that would take too long.
+void WhenLetGo(engine::ui::Slider& slider, std::function<void(float)> keep) {
+    slider.Owner().GetOrAddComponent<engine::ui::PressTrigger>()->onUp = {
+        &slider, [&slider, keep = std::move(keep)](engine::ui::PointerData&) { keep(slider.Value()); }};
+}
+
+}  // namespace
+
 void VoiceSettings::Open() {
     UIManager::Instance()->OpenWindow(AssetsCenter::GetAssetsPath("UI/VoiceSettings.prefab"), {}, true);
 }
@@ -25,6 +35,7 @@ void VoiceSettings::OnEnabled() {
     const engine::Ref<Volumes> volumes = engine::Scenes::Get().FindFirst<Volumes>().Get();
     music->onValueChanged = {this, [volumes](float value) { volumes->SetMusic(value); }};
     effects->onValueChanged = {this, [volumes](float value) { volumes->SetEffects(value); }};
+    for (const auto& slider : {music, effects}) WhenLetGo(*slider, [volumes](float) { volumes->Keep(); });
     const auto manager = RtcManager::Instance();
     // Before the user has chosen, the volume of near voices counts.
     volume->SetValueWithoutNotify(
@@ -37,7 +48,7 @@ void VoiceSettings::OnEnabled() {
                                 if (const auto assistant = engine::Scenes::Get().FindFirst<Assistant>())
                                     assistant->HearHerName(on);
                             }};
-    range->onValueChanged = {this, [](float value) { RtcClient::Instance()->SetVoiceRange(value); }};
+    WhenLetGo(*range, [](float value) { RtcClient::Instance()->SetVoiceRange(value); });
 }
 
 }  // namespace Hotfix

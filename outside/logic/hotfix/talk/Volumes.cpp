@@ -36,13 +36,19 @@ void Volumes::OnCreated() {
 }
 
 void Volumes::SetMusic(float volume) {
-    Preferences::Get().SetFloat(MusicKey, volume);
+    m_music = volume;
     Apply();
 }
 
 void Volumes::SetEffects(float volume) {
-    Preferences::Get().SetFloat(EffectsKey, volume);
+    m_effects = volume;
     Apply();
+}
+
+void Volumes::Keep() {
+    if (m_music) Preferences::Get().SetFloat(MusicKey, *m_music);
+    if (m_effects) Preferences::Get().SetFloat(EffectsKey, *m_effects);
+    m_music = m_effects = std::nullopt;
 }
 
 void Volumes::Silence() {
@@ -61,10 +67,11 @@ void Volumes::Restore() {
 
 void Volumes::Apply() const {
     const auto sounds = AudioManager::Instance();
-    sounds->UpdateVolumeBG(m_silent ? 0 : Music());
-    sounds->UpdateVolumeEffect(m_silent ? 0 : Effects());
+    const float music = m_music.value_or(Music()), effects = m_effects.value_or(Effects());
+    sounds->UpdateVolumeBG(m_silent ? 0 : music);
+    sounds->UpdateVolumeEffect(m_silent ? 0 : effects);
     // What the server plays is heard as it is, or not at all.
-    ServiceManager::Get<IBgRoomRtcService>()->MuteSpeaker(Effects() == 0);
+    ServiceManager::Get<IBgRoomRtcService>()->MuteSpeaker(effects == 0);
 }
 
 }  // namespace Hotfix

@@ -1,21 +1,26 @@
 #pragma once
 
+#include <optional>
+
 #include "engine/scene/SceneObject.h"
 
 namespace Hotfix {
 
-/// How loud a space sounds: the music, and all else that isn't a voice. The user's choice outlasts the
-/// client.
+/// How loud a space sounds: the music, and all else that isn't a voice. What the user has chosen and kept
+/// outlasts the client.
 ///
 /// Nothing of a space is heard before its loading screen has gone.
 class Volumes : public engine::Component {
 public:
     // 0 to 1
 
+    // As they are kept.
     static float Music();
     static float Effects();
+    // At once; to keep it takes a moment and is for the end of a change.
     void SetMusic(float volume);
     void SetEffects(float volume);
+    void Keep();
 
     /// Behind a loading screen, and until it has gone.
     void Silence();
@@ -29,6 +34,8 @@ private:
     void Apply() const;
 
     bool m_silent = true;
+    /// Not kept yet.
+    std::optional<float> m_music, m_effects;
 };
 
 }  // namespace Hotfix

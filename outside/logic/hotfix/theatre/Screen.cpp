@@ -41,6 +41,14 @@ void Screen::Load() {
     if (m_player) m_player->SwitchStreamingUrl(m_wish.view, m_wish.sound, m_wish.size);
 }
 
+void Screen::OnAfterFrame() {
+    if (!m_film) return;
+    using Telvo::VR::Vask::FilmScreen;
+    const bool shows =
+        m_film->GetVideoTexture() && m_film->GetCurrentState() != FilmScreen::MediaState::NOT_READY;
+    if (const auto picture = GetComponent<engine::MeshRenderer>()) picture->SetEnabled(shows);
+}
+
 void Screen::Wind() {
     constexpr double Unnoticed = 0.4;
     const double past = Now() - m_began;

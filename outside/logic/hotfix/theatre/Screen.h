@@ -5,8 +5,8 @@
 namespace Hotfix {
 
 /// What plays on a theatre's screen: of the world's films the one for the view, the sound and the size that
-/// the user has chosen. Its object is switched off while nothing does, and the playbill behind it can be
-/// seen.
+/// the user has chosen. While there is no picture, the playbill behind it can be seen; its object is switched
+/// off while nothing plays.
 class Screen : public engine::Component {
 public:
     using View = Telvo::VR::Vask::Conference::StreamViewMode;
@@ -28,6 +28,7 @@ public:
     void Stop();
 
     void OnCreated() override;
+    void OnAfterFrame() override;
 
     BOOST_DESCRIBE_CLASS(Screen, (engine::Component), (), (), ())
 

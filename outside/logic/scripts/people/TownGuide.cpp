@@ -6,13 +6,12 @@
 #include "client/facade/GlobalData.h"
 #include "client/facade/NetworkAvatar.h"
 #include "client/facade/NetworkPlayer.h"
-#include "client/facade/events/Events.h"
-#include "engine/base/JsonData.h"
 #include "engine/base/Text.h"
 #include "engine/render/Camera.h"
 #include "engine/scene/Application.h"
 #include "engine/ui/Ui.h"
 #include "engine/ui/widgets/Label.h"
+#include "outside/logic/hotfix/boards/Tap.h"
 
 namespace Square {
 
@@ -20,15 +19,45 @@ using engine::JsonData;
 using engine::Quaternion;
 using engine::Vector3;
 using Telvo::VR::Vask::GlobalData;
-using Telvo::VR::Vask::Global::Event::TeleportEventListener;
 
 namespace {
 
+using Variables = Telvo::VR::Vask::NetworkObject::CoreObject::VarPoolRecord;
+
 double Now() { return engine::Application::Get().clock.Time(); }
 
+float NumberOf(const JsonData& json) {
+    constexpr double Largest = 1e5;
+    const double number = json.AsDouble();
+    if (!(std::abs(number) <= Largest)) throw engine::JsonError("a number is out of bounds");
+    return static_cast<float>(number);
+}
+
 Vector3 PositionOf(const JsonData& json) {
-    const auto at = [&](size_t axis) { return static_cast<float>(json.At(axis).AsDouble()); };
-    return {at(0), at(1), at(2)};
+    return {NumberOf(json.At(0)), NumberOf(json.At(1)), NumberOf(json.At(2))};
+}
+
+std::string ReadSaying(const JsonData& json) {
+    /// Characters that can be read in a quarter of a minute, and don't cover the picture.
+    constexpr size_t Longest = 88;
+    std::u32string text = engine::ToCodePoints(json.AsText());
+    std::ranges::replace(text, U'\n', U' ');
+    if (text.size() > Longest) text.replace(Longest - 1, text.npos, U"…");
+    return engine::ToUtf8(text);
+}
+
+/// Takes over what a variable lists, if it's there. Damaged entries are left out.
+template <typename Entry>
+void Learn(const Variables& variables, const char* name, std::vector<Entry>& entries,
+           Entry (*read)(const JsonData&)) {
+    const auto* text = std::get_if<std::string>(&variables->GetVar(name));
+    if (!text) return;
+    engine::Guarded(name, [&] {
+        const auto json = JsonData::Parse(*text);
+        entries.clear();
+        for (const JsonData& entry : json.Elements())
+            engine::Guarded(name, [&] { entries.push_back(read(entry)); });
+    });
 }
 
 }  // namespace
@@ -41,30 +70,16 @@ void TownGuide::OnCreated() {
                                 }};
     // Only then does the hook count.
     m_self->InitNewNetworkObject();
-    m_self->OnReceiveVarPool +=
-        {this, [this](const auto& variables, uint64_t) {
-             engine::Guarded("What the town's guide is told", [&] { Learn(variables); });
-         }};
-    GetComponent<TeleportEventListener>()->onTriggerClick +=
-        {this, [this](TeleportEventListener::GazeType) { Answer(); }};
+    m_self->OnReceiveVarPool += {this, [this](const Variables& variables, uint64_t) {
+                                     Learn(variables, "usr.guide.walk", m_places, &ReadPlace);
+                                     Learn(variables, "usr.guide.tips", m_tips, &ReadSaying);
+                                 }};
+    Owner().GetOrAddComponent<Hotfix::Tap>()->onTap += {this, &TownGuide::Answer};
     engine::ui::OnBeforeCanvases() += {this, &TownGuide::PlaceWords};
 }
 
-void TownGuide::Learn(const NetworkObject::CoreObject::VarPoolRecord& variables) {
-    if (const auto* walk = std::get_if<std::string>(&variables->GetVar("usr.guide.walk"))) {
-        const auto json = JsonData::Parse(*walk);
-        std::vector<Place> places;
-        for (const JsonData& place : json.Elements())
-            places.push_back(
-                {PositionOf(place.At("position")), static_cast<float>(place.At("turn").AsDouble())});
-        m_places = std::move(places);
-    }
-    if (const auto* tips = std::get_if<std::string>(&variables->GetVar("usr.guide.tips"))) {
-        const auto json = JsonData::Parse(*tips);
-        std::vector<std::string> texts;
-        for (const JsonData& text : json.Elements()) texts.push_back(text.AsText());
-        m_tips = std::move(texts);
-    }
+TownGuide::Place TownGuide::ReadPlace(const JsonData& json) {
+    return {PositionOf(json.At("position")), NumberOf(json.At("turn"))};
 }
 
 void TownGuide::OnFrame() {

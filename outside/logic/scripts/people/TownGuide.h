@@ -2,6 +2,7 @@
 
 #include "client/facade/NetworkObject.h"
 #include "client/facade/scripts/XRBehaviour.h"
+#include "engine/base/JsonData.h"
 #include "engine/render/animation/Animator.h"
 
 namespace Square {
@@ -27,7 +28,7 @@ private:
         float turn;
     };
 
-    void Learn(const NetworkObject::CoreObject::VarPoolRecord& variables);
+    static Place ReadPlace(const engine::JsonData& json);
     void GoOn();
     void Walk();
 

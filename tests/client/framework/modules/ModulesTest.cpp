@@ -139,6 +139,12 @@ TEST_F(HostsTest, HostsOfTheMainPackageAttachThem) {
     }
 }
 
+TEST_F(HostsTest, AModulesClassIsItsOwnWhateverItsName) {
+    const ScriptType* item = ServiceManager::Get<IAssetsManager>()->GetHotfixType("Item");
+    ASSERT_TRUE(item);
+    EXPECT_EQ(item->Component()->Fields().size(), 1u);
+}
+
 TEST_F(HostsTest, HostsOfWorldsKeepThem) {
     TryWorldHost<Global::XRBehaviourOrbix, Global::XRBehaviour>("APPFramework.Global.XRBehaviourOrbix",
                                                                 "Hotfix.Custom.Cup", "Hotfix.Kettle");

@@ -4,6 +4,7 @@
 #include "client/entrance/GesturePanel.h"
 #include "client/player/PlayerControlMessages.h"
 #include "client/player/camera/PlayerThirdCamera.h"
+#include "client/player/control/PlayerJoystickController.h"
 #include "engine/assets/Content.h"
 #include "engine/base/Settings.h"
 #include "engine/physics/Physics.h"
@@ -27,6 +28,11 @@ using Topics = PlayerControlMessages;
 /// A rig at the middle of an empty place, whose head is 1.6 m up.
 class CameraTest : public testing::Test {
 protected:
+    class Stick : public AbstractJoystick {
+        float Horizontal() const override { return 0; }
+        float Vertical() const override { return 0; }
+    };
+
     CameraTest() {
         app.clock.SetManual();
         engine::assets::Start(app);
@@ -90,8 +96,16 @@ TEST_F(CameraTest, StandsBehindTheHeadAndDrawsInBeforeWalls) {
     SceneObject* behind = Wall({0, 1.6f, -1.95f});
     EXPECT_LT(Distance(Settle(), {0, 0, -1.4f}), 0.25f);
     behind->Destroy();
+    wall->Destroy();
 
-    EXPECT_THAT(heard, testing::IsEmpty());
+    // Not into one on which the player leans.
+    SceneObject* thick = Wall({0, 1.6f, -1.69f});
+    thick->GetComponent<engine::BoxCollider>()->SetBox({}, {6, 6, 3});
+    EXPECT_GT(Settle().z, -0.19f);
+    thick->Destroy();
+    Settle();
+    EXPECT_THAT(std::exchange(heard, {}), testing::ElementsAre("hide", "show"));
+
     SceneObject* home = &camera->Owner();
     camera->Remove();
     EXPECT_TRUE(headCamera->Enabled());
@@ -148,6 +162,8 @@ TEST_F(CameraTest, AFingerTurnsTheViewButNotTheOneAtTheJoystick) {
     engine::ui::ScriptedInput input;
     engine::ui::InputSource::SetCurrent(&input);
     const float width = engine::ui::ScreenSize().x;
+    const auto walk = camera->Owner().AddComponent<PlayerJoystickController>();
+    walk->moveJoystick = SceneObject::Create("Joystick")->AddComponent<Stick>();
     app.Step();
     struct Touch {
         int finger;
@@ -177,6 +193,10 @@ TEST_F(CameraTest, AFingerTurnsTheViewButNotTheOneAtTheJoystick) {
     EXPECT_EQ(turned({{1, Moved, 0.2f}, {2, Moved, 0.7f}}), 0.3f);
     turned({{1, Ended, 0.2f}, {2, Moved, 0.7f}});
     EXPECT_EQ(turned({{2, Moved, 0.8f}}), 0.4f) << "the joystick was let go";
+    turned({{2, Ended, 0.8f}});
+    walk->moveJoystick->Owner().SetActive(false);
+    turned({{3, Began, 0.1f}});
+    EXPECT_EQ(turned({{3, Moved, 0.2f}}), 0.5f) << "there is no joystick";
     engine::ui::InputSource::SetCurrent(nullptr);
 }
 
