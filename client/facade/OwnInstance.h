@@ -1,6 +1,6 @@
 #pragma once
 
-#include "engine/scene/Scenes.h"
+#include "client/framework/Singleton.h"
 
 namespace Telvo::VR::Vask {
 
@@ -9,19 +9,12 @@ namespace Telvo::VR::Vask {
 template <typename T, typename ClientsKind>
 class OwnInstance : public ClientsKind {
 public:
-    static engine::Maybe<T> Instance() {
-        if (!s_instance) s_instance = engine::Scenes::Get().FindFirst<T>(true);
-        if (!s_instance) {
-            engine::SceneObject* object = engine::SceneObject::Create("(singleton) " + engine::TypeName<T>());
-            s_instance = object->AddComponent<T>();
-        }
-        return s_instance.Get();
-    }
-    static engine::Maybe<T> Existing() { return s_instance.Get(); }
-    static bool IsInstanceValid() { return s_instance.WasSet(); }
+    static engine::Maybe<T> Instance() { return s_place.template Get<T>(false); }
+    static engine::Maybe<T> Existing() { return s_place.template Existing<T>(); }
+    static bool IsInstanceValid() { return s_place.instance.WasSet(); }
 
 private:
-    inline static engine::Ref<T> s_instance;
+    inline static detail::SingletonPlace s_place;
 };
 
 }  // namespace Telvo::VR::Vask

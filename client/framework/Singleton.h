@@ -31,6 +31,31 @@ struct SingletonPlace {
     engine::Ref<engine::Component> instance;
     engine::Ref<engine::SceneObject> object;
 
+    /// The one that is known, else one of the loaded scenes, else a new one.
+    template <typename T>
+    engine::Maybe<T> Get(bool survives) {
+        if (!instance) Fetch<T>(survives);
+        return Existing<T>();
+    }
+    template <typename T>
+    engine::Maybe<T> Existing() const {
+        return static_cast<T*>(instance.Get());
+    }
+
+private:
+    template <typename T>
+    void Fetch(bool survives) {
+        instance =
+            Search([](engine::Component& component) { return dynamic_cast<T*>(&component) != nullptr; });
+        if (instance) {
+            object = &instance->Owner();
+            return;
+        }
+        engine::SceneObject& place = Prepare(engine::TypeName<T>(), survives);
+        // The new component may ask for its own instance while it is created.
+        const auto found = place.GetComponent<T>();
+        instance = found ? found : place.AddComponent<T>();
+    }
     /// An active component of the kind in the loaded scenes, else an inactive one, else none.
     static engine::Component* Search(bool (*isOne)(engine::Component&));
     /// The object for a new one: that of the last one while it still exists.
@@ -42,12 +67,9 @@ struct SingletonPlace {
 template <typename T, bool Survives>
 class SceneSingleton : public engine::Component {
 public:
-    static engine::Maybe<T> Instance() {
-        if (!s_place.instance) Fetch();
-        return static_cast<T*>(s_place.instance.Get());
-    }
+    static engine::Maybe<T> Instance() { return s_place.template Get<T>(Survives); }
     /// None before anybody needed it, and when it is gone: for those that take their leave.
-    static engine::Maybe<T> Existing() { return static_cast<T*>(s_place.instance.Get()); }
+    static engine::Maybe<T> Existing() { return s_place.template Existing<T>(); }
     /// A plain question whether it is set: an instance whose object was destroyed counts until it was
     /// forgotten.
     static bool IsInstanceValid() { return s_place.instance.WasSet(); }
@@ -63,19 +85,6 @@ public:
     BOOST_DESCRIBE_CLASS(SceneSingleton, (engine::Component), (), (), ())
 
 private:
-    static void Fetch() {
-        s_place.instance = detail::SingletonPlace::Search(
-            [](engine::Component& component) { return dynamic_cast<T*>(&component) != nullptr; });
-        if (s_place.instance) {
-            s_place.object = &s_place.instance->Owner();
-            return;
-        }
-        engine::SceneObject& object = s_place.Prepare(engine::TypeName<T>(), Survives);
-        // The new component may ask for its own instance while it is created.
-        const auto found = object.GetComponent<T>();
-        s_place.instance = found ? found : object.AddComponent<T>();
-    }
-
     inline static detail::SingletonPlace s_place;
 };
 

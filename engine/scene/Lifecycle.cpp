@@ -121,7 +121,7 @@ void Lifecycle::Destroy(SceneObject& object) {
     SceneObject* parent = object.Parent();
     Tree::Detach(object);
     Retire(object);
-    if (parent) Tell(*parent, &HierarchyListener::OnChildrenChanged);
+    TellChildrenChanged(parent);
 }
 
 void Lifecycle::MarkDying(SceneObject& object) {

@@ -49,6 +49,10 @@ public:
             if (listener) Guarded(component->Type().Name(), [&] { (listener->*event)(args...); });
         }
     }
+    /// None when the children are a scene's own.
+    static void TellChildrenChanged(SceneObject* parent) {
+        if (parent) Tell(*parent, &HierarchyListener::OnChildrenChanged);
+    }
     static void NoteListener(SceneObject& object);
     /// Also those of the objects below.
     static void TellBranch(SceneObject& object, void (HierarchyListener::*event)());

@@ -8,14 +8,8 @@
 namespace engine {
 
 namespace {
-
 const ComponentType* g_rectangleType = nullptr;
-
-void TellChildrenChanged(SceneObject* parent) {
-    if (parent) Lifecycle::Tell(*parent, &HierarchyListener::OnChildrenChanged);
 }
-
-}  // namespace
 
 void SceneObject::SetLayer(int layer) {
     m_layer = layer;
@@ -33,7 +27,7 @@ const ComponentType& SceneObject::RectangleType() {
 SceneObject* SceneObject::Create(std::string name, SceneObject* parent, bool rectangle) {
     SceneObject* object = Tree::NewObject(std::move(name), rectangle);
     Tree::Attach(*object, parent, parent ? nullptr : &Scenes::Get().Active());
-    TellChildrenChanged(parent);
+    Lifecycle::TellChildrenChanged(parent);
     return object;
 }
 
@@ -80,8 +74,8 @@ void SceneObject::SetParent(SceneObject* parent, bool keepWorld) {
             {divide(scale.x, above.x), divide(scale.y, above.y), divide(scale.z, above.z)});
         m_transform->SetPositionAndRotation(position, rotation);
     }
-    TellChildrenChanged(before);
-    TellChildrenChanged(parent);
+    Lifecycle::TellChildrenChanged(before);
+    Lifecycle::TellChildrenChanged(parent);
     Lifecycle::Tell(*this, &HierarchyListener::OnParentChanged);
 }
 
@@ -109,7 +103,7 @@ void SceneObject::SetSiblingIndex(size_t index) {
     siblings->Remove(m_transform);
     siblings->Insert(m_transform, index);
     m_transform->OnPlaced();
-    TellChildrenChanged(Parent());
+    Lifecycle::TellChildrenChanged(Parent());
 }
 
 void SceneObject::SetName(std::string name) {

@@ -185,7 +185,7 @@ SceneObject* Tree::Copy(const SceneObject& source) {
 SceneObject* Instantiate(const SceneObject& source, SceneObject* parent) {
     SceneObject* copy = Tree::Copy(source);
     Tree::Attach(*copy, parent, parent ? nullptr : &Scenes::Get().Active());
-    if (parent) Lifecycle::Tell(*parent, &HierarchyListener::OnChildrenChanged);
+    Lifecycle::TellChildrenChanged(parent);
     return copy;
 }
 
