@@ -71,18 +71,60 @@ void JudgeJpegMessage(j_common_ptr info, int level) {
         StopJpeg(info);
 }
 
+/// What the camera notes of how it was held.
+Uprighting ReadExif(std::string_view exif) {
+    constexpr std::string_view Head("Exif\0\0", 6);
+    if (!exif.starts_with(Head)) return {};
+    const std::string_view tags = exif.substr(Head.size());
+    const bool littleEnd = tags.starts_with("II");
+    const auto number = [&](size_t at, size_t size) {
+        uint32_t value = 0;
+        for (size_t i = 0; i < size && at + size <= tags.size(); ++i)
+            value = value << 8 | static_cast<uint8_t>(tags[littleEnd ? at + size - 1 - i : at + i]);
+        return value;
+    };
+    constexpr size_t Entry = 12;
+    constexpr uint32_t Orientation = 0x0112;
+    const size_t list = number(4, 4), count = number(list, 2);
+    for (size_t at = list + 2; at < list + 2 + count * Entry && at < tags.size(); at += Entry) {
+        if (number(at, 2) != Orientation) continue;
+        const uint32_t how = number(at + 8, 2);
+        if (how < 1 || how > 8) return {};
+        return {.swapped = how > 4,
+                .mirrored = how == 2 || how == 3 || how == 6 || how == 7,
+                .flipped = how == 3 || how == 4 || how == 7 || how == 8};
+    }
+    return {};
+}
+
+/// From the four colours of printing, each as much as is left of the light.
+void PrintedToLight(JSAMPLE* line, JDIMENSION width, bool inverted) {
+    for (JSAMPLE* pixel = line; pixel < line + size_t{width} * 4; pixel += 4) {
+        const auto light = [&](int ink) { return inverted ? pixel[ink] : 255 - pixel[ink]; };
+        const int black = light(3);
+        for (int i = 0; i < 3; ++i) pixel[i] = static_cast<JSAMPLE>(light(i) * black / 255);
+        pixel[3] = 255;
+    }
+}
+
 /// Nothing here may need a destructor between the jump's two ends.
 bool ReadJpeg(std::string_view bytes, uint32_t longestSide, jpeg_decompress_struct& info, JpegErrors& errors,
-              DecodedPicture& picture) {
+              DecodedPicture& picture, Uprighting& uprighting) {
     if (setjmp(errors.back)) return false;
     jpeg_create_decompress(&info);
     jpeg_mem_src(&info, reinterpret_cast<const unsigned char*>(bytes.data()), bytes.size());
+    constexpr int Exif = JPEG_APP0 + 1;
+    jpeg_save_markers(&info, Exif, 0xFFFF);
     jpeg_read_header(&info, TRUE);
     if (!Fits(info.image_width, info.image_height, longestSide)) {
         std::strcpy(errors.reason, "too many pixels");
         return false;
     }
-    info.out_color_space = JCS_EXT_RGBA;
+    // Other notes have the same mark.
+    for (jpeg_saved_marker_ptr each = info.marker_list; each && uprighting == Uprighting(); each = each->next)
+        uprighting = ReadExif({reinterpret_cast<const char*>(each->data), each->data_length});
+    const bool printed = info.num_components == 4;
+    info.out_color_space = printed ? JCS_CMYK : JCS_EXT_RGBA;
     jpeg_start_decompress(&info);
     picture.width = static_cast<int>(info.output_width);
     picture.height = static_cast<int>(info.output_height);
@@ -91,6 +133,7 @@ bool ReadJpeg(std::string_view bytes, uint32_t longestSide, jpeg_decompress_stru
         const size_t row = info.output_height - 1 - info.output_scanline;
         auto* line = reinterpret_cast<JSAMPLE*>(picture.pixels.data() + row * info.output_width * 4);
         jpeg_read_scanlines(&info, &line, 1);
+        if (printed) PrintedToLight(line, info.output_width, info.saw_Adobe_marker);
     }
     jpeg_finish_decompress(&info);
     return true;
@@ -102,9 +145,16 @@ void DecodeJpeg(std::string_view bytes, uint32_t longestSide, DecodedPicture& pi
     info.err = jpeg_std_error(&errors.manager);
     errors.manager.error_exit = &StopJpeg;
     errors.manager.emit_message = &JudgeJpegMessage;
-    const bool read = ReadJpeg(bytes, longestSide, info, errors, picture);
+    Uprighting uprighting;
+    const bool read = ReadJpeg(bytes, longestSide, info, errors, picture, uprighting);
     jpeg_destroy_decompress(&info);
     if (!read) Refuse(errors.reason);
+    if (uprighting == Uprighting()) return;
+    std::vector<std::byte> upright(picture.pixels.size());
+    CopyUpright(picture.pixels.data(), picture.width, picture.height, static_cast<size_t>(picture.width) * 4,
+                uprighting, upright.data());
+    picture.pixels = std::move(upright);
+    if (uprighting.swapped) std::swap(picture.width, picture.height);
 }
 
 }  // namespace

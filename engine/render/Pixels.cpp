@@ -86,6 +86,28 @@ void WritePixel(TextureFormat format, std::byte* pixel, Colour colour) {
     }
 }
 
+void CopyUpright(const std::byte* from, int width, int height, size_t stride, const Uprighting& how,
+                 std::byte* to) {
+    // Rows count from the bottom. Where they become columns, that turns both directions round.
+    const bool left = how.mirrored != how.swapped, down = how.flipped != how.swapped;
+    const int columns = how.swapped ? height : width, rows = how.swapped ? width : height;
+    // Several rows at a time: the pixels of a column lie far apart in memory.
+    constexpr int Together = 16;
+    for (int first = 0; first < height; first += Together) {
+        const int last = std::min(first + Together, height);
+        for (int x = 0; x < width; ++x) {
+            for (int y = first; y < last; ++y) {
+                const int column = how.swapped ? y : x, row = how.swapped ? x : y;
+                const size_t place =
+                    static_cast<size_t>(down ? rows - 1 - row : row) * static_cast<size_t>(columns) +
+                    static_cast<size_t>(left ? columns - 1 - column : column);
+                std::memcpy(to + place * 4,
+                            from + static_cast<size_t>(y) * stride + static_cast<size_t>(x) * 4, 4);
+            }
+        }
+    }
+}
+
 DecodedPicture Shrink(DecodedPicture picture, int side) {
     const int factor = (std::max(picture.width, picture.height) + side - 1) / side;
     if (factor <= 1) return picture;

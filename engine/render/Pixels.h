@@ -29,6 +29,15 @@ struct DecodedPicture {
 DecodedPicture DecodePicture(std::string_view bytes, int longestSide = 0);
 /// The same into the memory of an earlier picture.
 void DecodePicture(std::string_view bytes, DecodedPicture& picture, int longestSide = 0);
+/// How to bring upright what a camera took that was held askew. As one sees the picture: rows become columns,
+/// then right becomes left and up becomes down.
+struct Uprighting {
+    bool swapped = false, mirrored = false, flipped = false;
+    bool operator==(const Uprighting&) const = default;
+};
+/// Copies a picture of four bytes a pixel. Its rows lie `stride` bytes apart, those of the copy side by side.
+void CopyUpright(const std::byte* from, int width, int height, size_t stride, const Uprighting& how,
+                 std::byte* to);
 /// Made smaller by the least whole factor with which no side is longer than `side` pixels.
 DecodedPicture Shrink(DecodedPicture picture, int side);
 std::string EncodePngPicture(int width, int height, const std::byte* pixels);

@@ -21,7 +21,9 @@ Asset<Texture> Flag() {
     return picture;
 }
 
-std::string Jpeg(const Texture& picture) {
+/// With the number by which a camera says how it was held, if there is one. For print, the fourth part of
+/// each pixel is its black.
+std::string Jpeg(const Texture& picture, char held = 0, bool forPrint = false) {
     jpeg_compress_struct info{};
     jpeg_error_mgr errors{};
     info.err = jpeg_std_error(&errors);
@@ -32,9 +34,13 @@ std::string Jpeg(const Texture& picture) {
     info.image_width = static_cast<JDIMENSION>(picture.Width());
     info.image_height = static_cast<JDIMENSION>(picture.Height());
     info.input_components = 4;
-    info.in_color_space = JCS_EXT_RGBA;
+    info.in_color_space = forPrint ? JCS_CMYK : JCS_EXT_RGBA;
     jpeg_set_defaults(&info);
     jpeg_start_compress(&info, TRUE);
+    std::string notes("Exif\0\0MM\0*\0\0\0\10\0\1\1\22\0\3\0\0\0\1\0\1\0\0\0\0\0\0", 32);
+    notes[25] = held;
+    const auto* exif = reinterpret_cast<const JOCTET*>(notes.data());
+    if (held) jpeg_write_marker(&info, JPEG_APP0 + 1, exif, static_cast<unsigned>(notes.size()));
     const auto* pixels = reinterpret_cast<const JSAMPLE*>(picture.Bytes().data());
     while (info.next_scanline < info.image_height) {
         JSAMPLE* row = const_cast<JSAMPLE*>(pixels + (info.image_height - 1 - info.next_scanline) *
@@ -94,6 +100,27 @@ TEST(Texture, RefusesABrokenPictureWhateverItsBytes) {
 }
 
 class TexturePicture : public Stage {};
+
+TEST_F(TexturePicture, PhotosStandUprightAndThoseForPrintHaveTheirColours) {
+    const auto photo = Asset<Texture>::Make(64, 32);
+    photo->SetPixels(0, 0, 64, 32, std::vector<Colour>(64 * 32, Colour::Black()));
+    photo->SetPixels(0, 16, 32, 16, std::vector<Colour>(32 * 16, Red));
+    photo->SetPixels(32, 16, 32, 16, std::vector<Colour>(32 * 16, Blue));
+    // Its corners, the upper ones first.
+    constexpr const char* Upright[] = {"rbkk", "rbkk", "brkk", "kkbr", "kkrb",
+                                       "rkbk", "krkb", "kbkr", "bkrk"};
+    for (const bool forPrint : {false, true}) {
+        for (size_t held = 0; held < std::size(Upright); ++held) {
+            const auto seen = Texture::Decode(Jpeg(*photo, static_cast<char>(held), forPrint));
+            const int right = seen->Width() - 8, top = seen->Height() - 8;
+            EXPECT_EQ(seen->Width(), held > 4 ? 32 : 64);
+            std::string corners;
+            for (const auto& [x, y] : {std::pair(8, top), {right, top}, {8, 8}, {right, 8}})
+                corners += Letter(seen->GetPixel(x, y));
+            EXPECT_EQ(corners, Upright[held]) << held;
+        }
+    }
+}
 
 TEST_F(TexturePicture, AllFormatsHoldWhatIsDrawnIntoThem) {
     for (const TextureFormat format : {TextureFormat::Rgba8, TextureFormat::RgbaHalf, TextureFormat::RHalf,
