@@ -22,10 +22,6 @@ constexpr int64_t MostPixels = 4096 * 4096;
 /// No texture is wider or higher.
 constexpr int64_t MostSide = 16384;
 
-bool TooLarge(int64_t width, int64_t height) {
-    return width > MostSide || height > MostSide || width * height > MostPixels;
-}
-
 constexpr int HeadlessPackets = 300;
 
 constexpr double Unknown = -1;
@@ -34,13 +30,29 @@ double Seconds(int64_t time, AVRational base) {
     return time == AV_NOPTS_VALUE ? Unknown : static_cast<double>(time) * av_q2d(base);
 }
 
+/// From the matrix in which films say how the camera was held.
+Uprighting UprightingOf(const AVStream& stream) {
+    const auto* matrix = reinterpret_cast<const int32_t*>(
+        av_stream_get_side_data(&stream, AV_PKT_DATA_DISPLAYMATRIX, nullptr));
+    if (!matrix) return {};
+    const bool swapped = std::abs(int64_t{matrix[1]}) > std::abs(int64_t{matrix[0]});
+    return {
+        .swapped = swapped, .mirrored = matrix[swapped ? 3 : 0] < 0, .flipped = matrix[swapped ? 1 : 4] < 0};
+}
+
 }  // namespace
 
 FilmDecoder::FilmDecoder(FilmWork& work, AVStream* pictures, AVStream* sound, double start)
     : m_work(work), m_start(start), m_live(std::isinf(work.duration)), m_frame(av_frame_alloc()) {
     OpenTrack(m_tracks[FilmWork::Pictures], pictures);
     OpenTrack(m_tracks[FilmWork::Sound], sound);
-    if (pictures && pictures->avg_frame_rate.num > 0) m_frameLength = 1 / av_q2d(pictures->avg_frame_rate);
+    if (!pictures) return;
+    if (pictures->avg_frame_rate.num > 0) m_frameLength = 1 / av_q2d(pictures->avg_frame_rate);
+    m_uprighting = UprightingOf(*pictures);
+}
+
+bool FilmDecoder::TooLarge(int64_t width, int64_t height) {
+    return width > MostSide || height > MostSide || width * height > MostPixels;
 }
 
 void FilmDecoder::OpenTrack(Track& track, AVStream* stream) {
@@ -280,8 +292,8 @@ void FilmDecoder::ShowFrame() {
 
 /// Row 0 becomes the bottom row.
 void FilmDecoder::Convert(const AVFrame& frame, FilmWork::Picture& picture) {
-    picture.width = frame.width;
-    picture.height = frame.height;
+    picture.width = Sideways() ? frame.height : frame.width;
+    picture.height = Sideways() ? frame.width : frame.height;
     const auto format = static_cast<AVPixelFormat>(frame.format);
     m_scaler.reset(sws_getCachedContext(m_scaler.release(), frame.width, frame.height, format, frame.width,
                                         frame.height, AV_PIX_FMT_RGBA, SWS_BILINEAR, nullptr, nullptr,
@@ -300,12 +312,15 @@ void FilmDecoder::Convert(const AVFrame& frame, FilmWork::Picture& picture) {
     // FFmpeg writes whole groups of pixels, over the end of a row that isn't made of such.
     constexpr size_t Group = 32;
     const size_t wide = (width + Group - 1) / Group * Group * 4;
-    const bool fits = wide == row;
+    const bool askew = m_uprighting != Uprighting(), fits = wide == row && !askew;
     if (!fits) m_wide.resize(wide * height + Group * 4);
     const size_t stride = fits ? row : wide;
     uint8_t* target = (fits ? pixels : m_wide.data()) + (height - 1) * stride;
     const int strides = -static_cast<int>(stride);
     sws_scale(m_scaler.get(), frame.data, frame.linesize, 0, frame.height, &target, &strides);
+    if (askew)
+        return CopyUpright(reinterpret_cast<const std::byte*>(m_wide.data()), frame.width, frame.height, wide,
+                           m_uprighting, picture.pixels.data());
     for (size_t y = 0; !fits && y < height; ++y) std::memcpy(pixels + y * row, m_wide.data() + y * wide, row);
 }
 

@@ -13,6 +13,7 @@ extern "C" {
 #include <vector>
 
 #include "engine/media/FilmWork.h"
+#include "engine/render/Pixels.h"
 
 namespace engine {
 
@@ -32,8 +33,13 @@ public:
     /// The streams may be none. `start` is what the film's own times begin with.
     FilmDecoder(FilmWork& work, AVStream* pictures, AVStream* sound, double start);
 
+    /// Such pictures aren't shown.
+    static bool TooLarge(int64_t width, int64_t height);
+
     /// Whether there is something to decode it with.
     bool Has(FilmWork::TrackName track) const { return m_tracks[track].codec != nullptr; }
+    /// The pictures lie on their side, and are shown as wide as they are high.
+    bool Sideways() const { return m_uprighting.swapped; }
     /// Until the film is gone.
     void Run();
 
@@ -78,6 +84,7 @@ private:
     const bool m_live;
     Track m_tracks[FilmWork::Tracks];
     double m_frameLength = 0;
+    Uprighting m_uprighting;
     /// How many packets may still be passed over in search of a whole picture.
     int m_headless = 0;
     /// None before the beginning.

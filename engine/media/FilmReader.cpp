@@ -59,7 +59,17 @@ public:
 
 private:
     bool OpenInput();
+    bool IsPlaylist() const { return m_file && std::string_view(m_format->iformat->name) == "hls"; }
+    /// Of all that a playlist offers; -1 for none.
+    int BestPictures() const;
     void Follow(double place);
+    /// FFmpeg loses its way in playlists whose parts are pieces of MP4 files.
+    bool CanSeek() const;
+    bool SeekTo(double place);
+    /// Nothing comes after a jump: some films only seem to follow it, as those of servers without ranges.
+    bool IsLost() const;
+    /// Begins anew what can't be sought. What there was stays when that fails.
+    bool OpenAgain();
     /// False when the film has ended.
     bool ReadPacket();
     void Add(AVPacket* packet, FilmWork::TrackName track);
@@ -77,9 +87,13 @@ private:
     int m_streams[FilmWork::Tracks] = {-1, -1};
     double m_start = 0;
     uint32_t m_jump = 0;
-    /// How far the film went since its beginning.
+    /// Where the last jump led.
+    double m_place = 0;
+    /// How far the film was read.
     double m_end = 0;
     size_t m_packets = 0;
+    /// Since the last jump.
+    bool m_openedAgain = false;
     int m_errors = 0;
     Failure m_failure = Failure::None;
 };
@@ -115,6 +129,8 @@ bool FilmReader::OpenInput() {
     // Connections are the client's own, which FFmpeg can't use again for the next part.
     av_dict_set(&options, "http_persistent", "0", 0);
     av_dict_set(&options, "http_multiple", "0", 0);
+    // The parts of a playlist may have any name: nothing but the web can be reached.
+    av_dict_set(&options, "extension_picky", "0", 0);
     const int result = avformat_open_input(&m_format, address.c_str(), nullptr, &options);
     av_dict_free(&options);
     return result >= 0;
@@ -122,13 +138,14 @@ bool FilmReader::OpenInput() {
 
 bool FilmReader::Open() {
     if (!OpenInput() || avformat_find_stream_info(m_format, nullptr) < 0) return false;
-    const auto choose = [&](AVMediaType type, int near) {
-        const int stream = av_find_best_stream(m_format, type, -1, near, nullptr, 0);
+    const auto choose = [&](AVMediaType type, int near, int wanted = -1) {
+        const int stream = av_find_best_stream(m_format, type, wanted, near, nullptr, 0);
         // The cover of a song is no film.
         return stream >= 0 && !(m_format->streams[stream]->disposition & AV_DISPOSITION_ATTACHED_PIC) ? stream
                                                                                                       : -1;
     };
-    if (m_work.options.pictures) m_streams[FilmWork::Pictures] = choose(AVMEDIA_TYPE_VIDEO, -1);
+    if (m_work.options.pictures)
+        m_streams[FilmWork::Pictures] = choose(AVMEDIA_TYPE_VIDEO, -1, IsPlaylist() ? BestPictures() : -1);
     m_streams[FilmWork::Sound] = choose(AVMEDIA_TYPE_AUDIO, m_streams[FilmWork::Pictures]);
     for (unsigned i = 0; i < m_format->nb_streams; ++i) {
         const auto index = static_cast<int>(i);
@@ -138,6 +155,23 @@ bool FilmReader::Open() {
     if (m_format->start_time != AV_NOPTS_VALUE)
         m_start = static_cast<double>(m_format->start_time) / AV_TIME_BASE;
     return true;
+}
+
+int FilmReader::BestPictures() const {
+    int best = -1;
+    std::pair<int64_t, int64_t> most;
+    for (unsigned i = 0; i < m_format->nb_streams; ++i) {
+        const AVStream& stream = *m_format->streams[i];
+        const int64_t width = stream.codecpar->width, height = stream.codecpar->height;
+        if (stream.codecpar->codec_type != AVMEDIA_TYPE_VIDEO || FilmDecoder::TooLarge(width, height))
+            continue;
+        const AVDictionaryEntry* rate = av_dict_get(stream.metadata, "variant_bitrate", nullptr, 0);
+        const std::pair quality(width * height, rate ? ParseInteger<int64_t>(rate->value).value_or(0) : 0);
+        if (quality <= most) continue;
+        most = quality;
+        best = static_cast<int>(i);
+    }
+    return best;
 }
 
 double FilmReader::Duration() const {
@@ -183,28 +217,57 @@ void FilmReader::Follow(double place) {
     // The first sound after a jump isn't whole. That is heard where nothing else is, and between rounds.
     constexpr double Before = 0.1;
     const double early = place == 0 || m_streams[FilmWork::Pictures] < 0 ? Before : 0;
-    const auto time = static_cast<int64_t>((place + m_start - early) * AV_TIME_BASE);
     const bool live = std::isinf(Duration()) && m_file;
     m_work.web.Limit(std::nullopt);
+    m_openedAgain = false;
+    m_place = m_end = place;
     // Files without a table are searched for a time, and that never finds their first pictures.
     const int kind = m_format->iformat->flags;
     const bool searched = (kind & AVFMT_TS_DISCONT) && !(kind & AVFMT_NO_BYTE_SEEK);
-    if (!live && place == 0 && searched)
-        av_seek_frame(m_format, -1, 0, AVSEEK_FLAG_BYTE);
-    else if (!live &&
-             avformat_seek_file(m_format, -1, std::numeric_limits<int64_t>::min(), time, time, 0) < 0)
-        av_seek_frame(m_format, -1, time, AVSEEK_FLAG_BACKWARD);
-    m_work.web.Forget();
+    bool found = live;
+    if (!live && place == 0 && searched) found = av_seek_frame(m_format, -1, 0, AVSEEK_FLAG_BYTE) >= 0;
+    // Some kinds refuse what lies before their first packet.
+    if (!found && CanSeek()) found = SeekTo(place - early) || SeekTo(place);
+    if (found || OpenAgain()) m_work.web.Forget();
     m_packets = 0;
     m_errors = 0;
-    m_end = place;
     m_failure = Failure::None;
+}
+
+bool FilmReader::CanSeek() const {
+    const auto inBoxes = [](const AVStream* stream) {
+        return av_dict_get(stream->metadata, "major_brand", nullptr, 0) != nullptr;
+    };
+    return !IsPlaylist() ||
+           std::none_of(m_format->streams, m_format->streams + m_format->nb_streams, inBoxes);
+}
+
+bool FilmReader::SeekTo(double place) {
+    const auto time = static_cast<int64_t>((place + m_start) * AV_TIME_BASE);
+    return avformat_seek_file(m_format, -1, std::numeric_limits<int64_t>::min(), time, time, 0) >= 0;
+}
+
+bool FilmReader::IsLost() const {
+    const bool nothing = m_packets == 0 && (m_place == 0 || IsPlaylist());
+    return nothing && !m_openedAgain && !m_work.web.Failed() && !m_work.ended;
+}
+
+bool FilmReader::OpenAgain() {
+    m_openedAgain = true;
+    FilmReader fresh(m_work);
+    if (!fresh.Open()) return false;
+    std::swap(m_format, fresh.m_format);
+    std::swap(m_file, fresh.m_file);
+    std::swap(m_streams, fresh.m_streams);
+    m_end = 0;
+    return true;
 }
 
 bool FilmReader::ReadPacket() {
     std::unique_ptr<AVPacket, PacketDeleter> packet(av_packet_alloc());
     m_work.web.Limit(MostBytes);
     const int result = av_read_frame(m_format, packet.get());
+    if (result < 0 && IsLost() && OpenAgain()) return true;
     if (result < 0) {
         constexpr int Most = 50;
         const bool over = result == AVERROR_EOF || m_work.web.Failed() || m_work.ended ||
@@ -220,6 +283,12 @@ bool FilmReader::ReadPacket() {
         const double length = static_cast<double>(std::max<int64_t>(packet->duration, 0)) * base;
         const bool timed = packet->pts != AV_NOPTS_VALUE;
         const double time = timed ? static_cast<double>(packet->pts) * base - m_start : m_end;
+        // The parts of a playlist may each have times of their own.
+        constexpr double Back = 1;
+        if (IsPlaylist() && time < m_end - Back) m_end = time;
+        // Nobody waits for what lies long before the place.
+        constexpr double Before = 15;
+        if (m_openedAgain && time < m_place - Before) break;
         const bool gap = IsGap(time);
         m_end = std::max(m_end, time + length);
         ++m_packets;
@@ -248,7 +317,8 @@ Failure FilmReader::WhyItEnded(int result) const {
     if (m_work.web.Failed()) return Failure::Load;
     const bool estimated = m_format->duration_estimation_method == AVFMT_DURATION_FROM_BITRATE;
     const double duration = Duration();
-    if (!std::isinf(duration) && !estimated && m_end < duration * 0.9 - 1) return Failure::Decode;
+    const bool tells = !std::isinf(duration) && !estimated && !IsPlaylist();
+    if (tells && m_end < duration * 0.9 - 1) return Failure::Decode;
     const bool atEnd = result == AVERROR_EOF || (m_format->pb && avio_feof(m_format->pb));
     return atEnd ? Failure::None : Failure::Decode;
 }
@@ -301,6 +371,7 @@ void ReadFilm(const std::shared_ptr<FilmWork>& work) {
             const AVCodecParameters& pictures = *reader.Stream(FilmWork::Pictures)->codecpar;
             work->width = pictures.width;
             work->height = pictures.height;
+            if (decoder->Sideways()) std::swap(work->width, work->height);
         }
         if (std::isinf(work->duration)) work->target = 0;
         work->known = true;

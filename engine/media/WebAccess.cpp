@@ -90,16 +90,20 @@ private:
             Fail(std::runtime_error("There is too much before its next picture"));
             return AVERROR(EIO);
         }
+        const auto asked = std::chrono::steady_clock::now();
         try {
             const size_t count = m_stream->Read(reinterpret_cast<char*>(buffer), static_cast<size_t>(size));
             m_place += static_cast<int64_t>(count);
             if (m_access.m_left) *m_access.m_left -= static_cast<int64_t>(count);
             return count == 0 ? AVERROR_EOF : static_cast<int>(count);
         } catch (const std::exception& error) {
-            // A connection that has held for a while is renewed: servers end those of films that were paused.
+            // Lines break. And servers end the connections of films that were paused, which may have held for
+            // a while and brought nothing.
             constexpr auto While = std::chrono::seconds(5);
-            const bool old = std::chrono::steady_clock::now() - m_opened > While + m_access.m_patience;
-            if (old && Seekable() && Request(m_place)) return ReadBytes(buffer, size);
+            const auto now = std::chrono::steady_clock::now();
+            const bool broke = m_place > m_begin && now - asked < m_access.m_patience;
+            const bool old = now - m_opened > While + m_access.m_patience;
+            if ((broke || old) && Seekable() && Request(m_place)) return ReadBytes(buffer, size);
             Fail(error);
             return AVERROR(EIO);
         }
@@ -122,7 +126,7 @@ private:
         m_seekable = m_stream->Status() == 206;
         if (m_stream->Offset() != static_cast<uint64_t>(place)) return false;
         if (const auto rest = m_stream->Length()) m_size = place + static_cast<int64_t>(*rest);
-        m_place = place;
+        m_begin = m_place = place;
         return true;
     }
     void Drop() {
@@ -142,7 +146,8 @@ private:
     const std::string m_address;
     std::unique_ptr<HttpStream> m_stream;
     std::chrono::steady_clock::time_point m_opened;
-    int64_t m_place = 0;
+    /// Where the connection began, and where the next byte lies.
+    int64_t m_begin = 0, m_place = 0;
     std::optional<int64_t> m_size;
     bool m_seekable = false;
     std::unique_ptr<EVP_CIPHER_CTX, CipherDeleter> m_cipher;

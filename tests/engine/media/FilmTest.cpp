@@ -119,7 +119,7 @@ TEST_F(FilmTest, PicturesAreUprightInOrderAndInStepWithTheSound) {
 }
 
 TEST_F(FilmTest, JumpsGoToTheVeryPictureOrToANearOne) {
-    for (const char* container : {"mpegts", "matroska", "mp4"}) {
+    for (const char* container : {"mpegts", "matroska", "mp4", "flv"}) {
         Open(TestFilm{.pictures = 70, .seconds = 0, .container = container}.Write("jumps"));
         ASSERT_TRUE(UntilEvent("picture")) << container;
         for (const int number : {33, 7, 60, 0, 19, 20, 69}) {
@@ -183,6 +183,15 @@ TEST_F(FilmTest, OfAllKinds) {
         EXPECT_EQ(film->HasSound(), each.made.seconds > 0) << each.name;
         EXPECT_EQ(film->Width(), each.made.pictures == 0 ? 0 : each.made.growsAt > 0 ? 128 : 64);
     }
+}
+
+TEST_F(FilmTest, WhatACameraTookOnItsSideStandsUpright) {
+    Open(TestFilm{.pictures = 5, .seconds = 0, .sideways = true, .container = "mp4"}.Write("sideways"));
+    ASSERT_TRUE(UntilEvent("picture"));
+    EXPECT_EQ(film->Width(), 48);
+    EXPECT_EQ(picture->Height(), 64);
+    EXPECT_GT(picture->GetPixel(46, 32).r, 0.9f) << "the first row is at the right";
+    EXPECT_LT(picture->GetPixel(2, 32).r, 0.5f);
 }
 
 TEST_F(FilmTest, DamageIsToldAndTheLastPictureStays) {
@@ -313,6 +322,7 @@ TEST_F(WebFilmTest, ListsArePlayedAsFarAsTheyStayWithinTheClientsOwnConnections)
     } cases[] = {
         {list("#EXTINF:2,\n/film.ts"), true},
         {list("#EXTINF:0.5,\n/missing.ts\n#EXTINF:2,\n/film.ts"), true},
+        {list("#EXTINF:2,\n/film.ts\n#EXT-X-DISCONTINUITY\n#EXTINF:2,\n/film.ts"), true},
         {list(locked + "#EXTINF:2,\n/locked.ts"), true},
         {list("#EXT-X-BYTERANGE:" + half + "@0\n#EXTINF:1,\n/film.ts\n#EXT-X-BYTERANGE:" + rest + "@" + half +
               "\n#EXTINF:1,\n/film.ts"),
@@ -334,6 +344,37 @@ TEST_F(WebFilmTest, ListsArePlayedAsFarAsTheyStayWithinTheClientsOwnConnections)
         ASSERT_TRUE(UntilOver()) << head;
         EXPECT_EQ(film->Finished(), each.plays) << head;
         EXPECT_EQ(NumberOf(picture), each.plays ? 49 : -1) << head;
+    }
+}
+
+TEST_F(WebFilmTest, ListsShowTheirBestAndGoRound) {
+    const auto send = [&](const std::string& path, const std::string& bytes) {
+        server.Route("GET", path,
+                     [bytes](const outside::Request&, outside::Reply reply) { reply.Send(bytes); });
+    };
+    const auto list = [](const std::string& parts) {
+        return "#EXTM3U\n#EXT-X-VERSION:7\n#EXT-X-TARGETDURATION:2\n" + parts + "\n#EXT-X-ENDLIST\n";
+    };
+    const std::string boxes = TestFilm{.width = 128, .container = "mp4"}.Make();
+    const size_t head = boxes.find("moof") - 4;
+    const std::string rest = std::to_string(boxes.size() - head) + "@" + std::to_string(head);
+    send("/boxes", boxes);
+    send("/small.m3u8", list("#EXTINF:2,\n/film.ts"));
+    send("/large.m3u8", list("#EXT-X-MAP:URI=\"/boxes\",BYTERANGE=\"" + std::to_string(head) +
+                             "@0\"\n#EXT-X-BYTERANGE:" + rest + "\n#EXTINF:2,\n/boxes"));
+    send("/all.m3u8",
+         "#EXTM3U\n#EXT-X-STREAM-INF:BANDWIDTH=90000\n/small.m3u8\n#EXT-X-STREAM-INF:BANDWIDTH=900000\n"
+         "/large.m3u8\n");
+    for (const char* path : {"/small.m3u8", "/all.m3u8"}) {
+        Open(server.Url(path));
+        film->SetLoop(true);
+        film->Play();
+        for (const int number : {40, 5, 40, 5})
+            ASSERT_TRUE(Until([&] { return NumberOf(picture) == number; })) << path << number;
+        EXPECT_EQ(film->Width(), path == std::string("/all.m3u8") ? 128 : 64);
+        film->Seek(1.01);
+        ASSERT_TRUE(UntilEvent("sought")) << path;
+        EXPECT_NEAR(NumberOf(picture), 25, 2) << path;
     }
 }
 
@@ -407,7 +448,7 @@ TEST_F(WebFilmTest, ServersThatFailAreNeverWaitedFor) {
         bool starts;
     } cases[] = {{"silent", {.silent = true}, false},
                  {"missing", {.status = 404}, false},
-                 {"cut", {.cutAfter = 20000}, true},
+                 {"cut at once", {.cutAfter = 0}, false},
                  {"stalled", {.stallAfter = 20000}, true}};
     for (const auto& each : cases) {
         server.ClearFaults();
@@ -418,6 +459,13 @@ TEST_F(WebFilmTest, ServersThatFailAreNeverWaitedFor) {
         EXPECT_EQ(events.back(), "not loaded") << each.name;
         EXPECT_EQ(NumberOf(picture) >= 0, each.starts) << each.name;
     }
+    server.ClearFaults();
+    server.AddFault("/film", {.cutAfter = 20000});
+    Open(server.Url("/film"));
+    film->Play();
+    ASSERT_TRUE(UntilOver());
+    EXPECT_TRUE(film->Finished()) << "lines break, and what comes after that is asked for again";
+
     server.ClearFaults();
     server.AddFault("/film", {.silent = true});
     Open(server.Url("/film"));

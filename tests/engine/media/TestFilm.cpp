@@ -135,8 +135,14 @@ std::string TestFilm::Make() const {
         av_channel_layout_default(&sound->ch_layout, 2);
         sound.Open();
     }
+    if (sideways) {
+        constexpr int32_t One = 1 << 16, Turned[] = {0, One, 0, -One, 0, 0, 0, 0, 1 << 30};
+        std::memcpy(av_stream_new_side_data(first.Stream(), AV_PKT_DATA_DISPLAYMATRIX, sizeof Turned), Turned,
+                    sizeof Turned);
+    }
     AVDictionary* options = nullptr;
     if (container == "mp4") av_dict_set(&options, "movflags", "frag_keyframe+empty_moov", 0);
+    if (container == "flv") av_dict_set(&options, "flvflags", "no_duration_filesize", 0);
     Check(avformat_write_header(format, &options));
     av_dict_free(&options);
 

@@ -18,6 +18,8 @@ struct TestFilm {
     double seconds = 2;
     /// From this picture on it's twice as wide; 0 for never.
     int growsAt = 0;
+    /// The camera was held on its side, and the top is at its left.
+    bool sideways = false;
     /// Seconds that its own times begin with.
     int begins = 0;
     /// As FFmpeg calls it.
