@@ -50,12 +50,12 @@ public:
 
     bool Has(char32_t character) const override { return FT_Get_Char_Index(m_face, character) != 0; }
 
-    void Shape(std::u32string_view text, std::vector<ShapedGlyph>& glyphs) override {
+    void Shape(std::u32string_view text, bool leftward, std::vector<ShapedGlyph>& glyphs) override {
         hb_buffer_reset(m_buffer);
         hb_buffer_add_utf32(m_buffer, reinterpret_cast<const uint32_t*>(text.data()),
                             static_cast<int>(text.size()), 0, static_cast<int>(text.size()));
         hb_buffer_guess_segment_properties(m_buffer);
-        hb_buffer_set_direction(m_buffer, HB_DIRECTION_LTR);
+        hb_buffer_set_direction(m_buffer, leftward ? HB_DIRECTION_RTL : HB_DIRECTION_LTR);
         // A caret must find its place between any two letters.
         static const hb_feature_t features[] = {{HB_TAG('l', 'i', 'g', 'a'), 0, 0, HB_FEATURE_GLOBAL_END},
                                                 {HB_TAG('c', 'l', 'i', 'g'), 0, 0, HB_FEATURE_GLOBAL_END}};
@@ -127,7 +127,7 @@ private:
 class BoxFace final : public FontFace {
 public:
     bool Has(char32_t) const override { return true; }
-    void Shape(std::u32string_view text, std::vector<ShapedGlyph>& glyphs) override {
+    void Shape(std::u32string_view text, bool, std::vector<ShapedGlyph>& glyphs) override {
         for (uint32_t i = 0; i < text.size(); ++i)
             glyphs.push_back({text[i] == U' ' ? 0u : 1u, i, 0.5f, 0, 0});
     }

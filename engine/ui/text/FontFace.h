@@ -45,8 +45,8 @@ public:
     float Descent() const { return m_descent; }
 
     virtual bool Has(char32_t character) const = 0;
-    /// Appends the glyphs of `text`, left to right.
-    virtual void Shape(std::u32string_view text, std::vector<ShapedGlyph>& glyphs) = 0;
+    /// Appends the glyphs of `text` from left to right, also for one that is read to the left.
+    virtual void Shape(std::u32string_view text, bool leftward, std::vector<ShapedGlyph>& glyphs) = 0;
     /// Empty for a glyph without ink.
     virtual GlyphPicture Draw(uint32_t glyph, const GlyphLook& look) = 0;
 

@@ -22,6 +22,13 @@ constexpr FontFile Regular[] = {
     {"opentype/noto/NotoSansCJK-Regular.ttc", "Noto Sans CJK SC", "fonts-noto-cjk"},
     {"truetype/noto/NotoSansSymbols2-Regular.ttf", "", "fonts-noto-core"},
     {"truetype/noto/NotoSansSymbols-Regular.ttf", "", "fonts-noto-core"},
+    {"truetype/noto/NotoSansArabic-Regular.ttf", "", "fonts-noto-core"},
+    {"truetype/noto/NotoSansHebrew-Regular.ttf", "", "fonts-noto-core"},
+    {"truetype/noto/NotoSansDevanagari-Regular.ttf", "", "fonts-noto-core"},
+    {"truetype/noto/NotoSansThai-Regular.ttf", "", "fonts-noto-core"},
+    {"truetype/noto/NotoSansTamil-Regular.ttf", "", "fonts-noto-core"},
+    {"truetype/noto/NotoSansBengali-Regular.ttf", "", "fonts-noto-core"},
+    {"truetype/ancient-scripts/Symbola_hint.ttf", "", "fonts-symbola"},
 };
 constexpr FontFile Bold[] = {
     {"truetype/noto/NotoSans-Bold.ttf", "", "fonts-noto-core"},

@@ -1,6 +1,7 @@
 #include "engine/ui/text/TextLayout.h"
 
 #include <unicode/brkiter.h>
+#include <unicode/ubidi.h>
 #include <unicode/uchar.h>
 #include <unicode/utext.h>
 
@@ -15,10 +16,12 @@ namespace {
 
 uint64_t g_shapeCount = 0;
 
-/// What takes no room and shows nothing: line feeds, marks of the writing direction, joiners, other controls.
+/// What takes no room and shows nothing: line feeds, marks of the writing direction, joiners, other controls,
+/// and shades of skin, since all signs have the text's colour.
 bool Invisible(char32_t c) {
     if (c < 0x20 || (c >= 0x7F && c < 0xA0)) return true;
-    return c >= 0xAD && u_hasBinaryProperty(static_cast<UChar32>(c), UCHAR_DEFAULT_IGNORABLE_CODE_POINT);
+    return c >= 0xAD && (u_hasBinaryProperty(static_cast<UChar32>(c), UCHAR_DEFAULT_IGNORABLE_CODE_POINT) ||
+                         u_hasBinaryProperty(static_cast<UChar32>(c), UCHAR_EMOJI_MODIFIER));
 }
 
 bool Space(char32_t c) { return c == U' ' || c == U'\t' || c == 0x3000; }
@@ -32,6 +35,13 @@ icu::BreakIterator* LineBreaker() {
     }();
     return breaker;
 }
+
+/// ICU counts in the units of UTF-16.
+icu::UnicodeString ToUnits(const std::u32string& characters) {
+    return icu::UnicodeString::fromUTF32(reinterpret_cast<const UChar32*>(characters.data()),
+                                         static_cast<int32_t>(characters.size()));
+}
+int32_t UnitsOf(char32_t character) { return character > 0xFFFF ? 2 : 1; }
 
 constexpr float TabWidth = 2;  // in font sizes
 
@@ -85,6 +95,7 @@ void TextLayout::Shape(const TextSettings& settings) {
     const std::u32string& characters = m_marked.text;
     m_advances.assign(characters.size(), 0);
     m_shaped.clear();
+    FindDirections();
     for (size_t span = 0; span < m_marked.spans.size(); ++span) {
         const size_t end =
             span + 1 < m_marked.spans.size() ? m_marked.spans[span + 1].begin : characters.size();
@@ -101,7 +112,7 @@ void TextLayout::Shape(const TextSettings& settings) {
             for (int marks = 0; i < end && !Invisible(characters[i]); ++i) {
                 const bool mark = u_getCombiningClass(static_cast<UChar32>(characters[i])) != 0;
                 marks = mark ? marks + 1 : 0;
-                if (marks > MostMarks) break;
+                if (marks > MostMarks || Leftward(i) != Leftward(begin)) break;
                 if (!(mark && face.Has(characters[i])) && &m_family->FaceFor(characters[i], bold) != &face)
                     break;
             }
@@ -113,7 +124,7 @@ void TextLayout::Shape(const TextSettings& settings) {
 
 void TextLayout::ShapeRun(size_t begin, size_t end, FontFace& face, uint16_t span) {
     m_run.clear();
-    face.Shape(std::u32string_view(m_marked.text).substr(begin, end - begin), m_run);
+    face.Shape(std::u32string_view(m_marked.text).substr(begin, end - begin), Leftward(begin), m_run);
     float pen = 0;
     uint32_t cluster = UINT32_MAX;
     for (const ShapedGlyph& glyph : m_run) {
@@ -131,16 +142,33 @@ void TextLayout::FindBreaks() {
     m_breaks.assign(characters.size() + 1, 0);
     icu::BreakIterator* breaker = LineBreaker();
     if (!breaker || characters.empty()) return;
-    // The iterator counts in the units of the text it gets; a string of UTF-16 keeps it fast.
-    icu::UnicodeString units = icu::UnicodeString::fromUTF32(
-        reinterpret_cast<const UChar32*>(characters.data()), static_cast<int32_t>(characters.size()));
+    const icu::UnicodeString units = ToUnits(characters);
     breaker->setText(units);
     int32_t unit = 0;
     size_t character = 0;
     for (int32_t at = breaker->first(); at != icu::BreakIterator::DONE; at = breaker->next()) {
         for (; unit < at && character < characters.size(); ++character)
-            unit += characters[character] > 0xFFFF ? 2 : 1;
+            unit += UnitsOf(characters[character]);
         m_breaks[character] = 1;
+    }
+}
+
+void TextLayout::FindDirections() {
+    m_levels.clear();
+    const auto leftward = [](char32_t character) {
+        const UCharDirection direction = u_charDirection(static_cast<UChar32>(character));
+        return direction == U_RIGHT_TO_LEFT || direction == U_RIGHT_TO_LEFT_ARABIC;
+    };
+    if (std::ranges::none_of(m_marked.text, leftward)) return;
+    const icu::UnicodeString units = ToUnits(m_marked.text);
+    const std::unique_ptr<UBiDi, decltype(&ubidi_close)> text(ubidi_open(), &ubidi_close);
+    UErrorCode status = U_ZERO_ERROR;
+    ubidi_setPara(text.get(), units.getBuffer(), units.length(), UBIDI_DEFAULT_LTR, nullptr, &status);
+    const UBiDiLevel* levels = ubidi_getLevels(text.get(), &status);
+    if (U_FAILURE(status)) return;
+    for (const char32_t character : m_marked.text) {
+        m_levels.push_back(*levels);
+        levels += UnitsOf(character);
     }
 }
 
@@ -193,6 +221,17 @@ float TextLayout::LineHeight(const TextSettings& settings) const {
     return (m_family->Ascent() + m_family->Descent()) * m_fontSize * settings.lineSpacing;
 }
 
+void TextLayout::FindOrder(int begin, int end) {
+    m_order.clear();
+    if (m_levels.empty()) return;
+    std::vector<UBiDiLevel> levels(m_levels.begin() + begin, m_levels.begin() + end);
+    // Spaces at the end hang over there.
+    for (int i = end; i > begin && Space(m_marked.text[static_cast<size_t>(i) - 1]); --i)
+        levels[static_cast<size_t>(i - begin) - 1] = 0;
+    m_order.resize(levels.size());
+    ubidi_reorderVisual(levels.data(), end - begin, m_order.data());
+}
+
 void TextLayout::Place(const TextSettings& settings) {
     const int count = static_cast<int>(m_marked.text.size());
     const float ascent = m_family->Ascent(), descent = m_family->Descent();
@@ -218,9 +257,13 @@ void TextLayout::Place(const TextSettings& settings) {
         m_size.x = std::max(m_size.x, width);
         m_lines.push_back({begin, height, lineTop});
         float x = left + align.x * (settings.extents.x - width);
+        m_characters.resize(static_cast<size_t>(end));
+        FindOrder(begin, end);
         for (int i = begin; i < end; ++i) {
-            const float advance = m_advances[static_cast<size_t>(i)] * m_fontSize;
-            m_characters.push_back({x, lineTop, advance});
+            const auto character =
+                static_cast<size_t>(m_order.empty() ? i : begin + m_order[static_cast<size_t>(i - begin)]);
+            const float advance = m_advances[character] * m_fontSize;
+            m_characters[character] = {x, lineTop, advance};
             x += advance;
         }
         if (line + 1 == lines) m_characters.push_back({x, lineTop, 0});
@@ -230,7 +273,7 @@ void TextLayout::Place(const TextSettings& settings) {
     // Half of what the spacing adds goes above the letters.
     const float baseline = (height - (ascent + descent) * m_fontSize) / 2 + ascent * m_fontSize;
     for (const Shaped& glyph : m_shaped) {
-        if (glyph.character >= CharacterCount()) break;
+        if (glyph.character >= CharacterCount()) continue;
         const Character& character = m_characters[static_cast<size_t>(glyph.character)];
         m_glyphs.push_back(
             {glyph.face,
@@ -256,11 +299,15 @@ std::vector<Rectangle> TextLayout::Boxes(int first, int count) const {
                                 ? m_lines[static_cast<size_t>(line) + 1].start
                                 : CharacterCount();
         const int last = std::min(end, lineEnd) - 1;
-        const Character& from = m_characters[static_cast<size_t>(i)];
-        const Character& to = m_characters[static_cast<size_t>(last)];
         const float height = m_lines[static_cast<size_t>(line)].height;
-        boxes.push_back({from.x, from.y - height, to.x + to.width - from.x, height});
-        i = last + 1;
+        float left = INFINITY, right = -INFINITY;
+        const float top = m_characters[static_cast<size_t>(i)].y;
+        for (; i <= last; ++i) {
+            const Character& character = m_characters[static_cast<size_t>(i)];
+            left = std::min(left, character.x);
+            right = std::max(right, character.x + character.width);
+        }
+        boxes.push_back({left, top - height, right - left, height});
     }
     return boxes;
 }

@@ -39,7 +39,8 @@ struct TextSettings {
 /// Where the characters of a text stand, for a given rectangle. Positions count from the rectangle's pivot, y
 /// grows upwards.
 ///
-/// Characters are code points, a line feed included; markup isn't counted. Behind the last one stands one
+/// Characters are code points, a line feed included; markup isn't counted. They keep the order of the text
+/// where some of them stand from right to left, as Arabic and Hebrew do. Behind the last one stands one
 /// more entry that marks the text's end, so that a caret finds its place there, and even the empty text has a
 /// line with a height. Filling one layout again and again reuses its memory; a new rectangle for the same
 /// text shapes nothing.
@@ -101,10 +102,13 @@ private:
     void Shape(const TextSettings& settings);
     void ShapeRun(size_t begin, size_t end, FontFace& face, uint16_t span);
     void FindBreaks();
+    void FindDirections();
+    bool Leftward(size_t character) const { return !m_levels.empty() && m_levels[character] % 2 != 0; }
     void BreakLines(const TextSettings& settings);
     int LineEnd(int start, float width) const;
     float WidthOf(size_t line) const;
     float LineHeight(const TextSettings& settings) const;
+    void FindOrder(int begin, int end);
     void Place(const TextSettings& settings);
 
     std::string m_source;
@@ -116,6 +120,9 @@ private:
     std::vector<float> m_advances;
     std::vector<uint8_t> m_breaks;  // a line may begin at this character
     std::vector<Shaped> m_shaped;
+    /// How deep each character lies in text of changing direction; odd ones stand from right to left. Empty
+    /// where none does.
+    std::vector<uint8_t> m_levels;
 
     float m_fontSize = 0;
     std::vector<int> m_starts;
@@ -123,6 +130,8 @@ private:
     std::vector<Character> m_characters;
     std::vector<Glyph> m_glyphs;
     std::vector<ShapedGlyph> m_run;
+    /// Of a line: its characters from left to right. Empty for that of the text.
+    std::vector<int> m_order;
     Vector2 m_size;
 };
 

@@ -144,6 +144,26 @@ TEST(TextLayout, ShowsABoxForWhatNoFontHas) {
     EXPECT_EQ(box.coverage[static_cast<size_t>(box.height / 2 * box.width + box.width / 2)], 0);
 }
 
+TEST(TextLayout, NamesShowTheLettersOfTheirScriptInItsDirection) {
+    const FontFace& boxes = FontFamily::Default().FaceFor(U'\uE123', false);
+    TextLayout layout;
+    for (const char* name : {"محمد", "שלום", "नमस्ते", "สวัสดี", "தமிழ்", "পূর্ণিমা", "😀❤️🎉👍🏽"}) {
+        layout.Populate(name, {.size = 20, .extents = {200, 100}});
+        ASSERT_FALSE(layout.Glyphs().empty()) << name;
+        for (const TextLayout::Glyph& glyph : layout.Glyphs()) EXPECT_NE(glyph.face, &boxes) << name;
+    }
+    layout.Populate("Bo (אבג) 12", {.size = 20, .extents = {200, 100}});
+    std::u32string seen(11, ' ');
+    std::vector<int> order(11);
+    for (int i = 0; i < 11; ++i) order[static_cast<size_t>(i)] = i;
+    std::ranges::sort(order, {}, [&](int i) { return layout.Characters()[static_cast<size_t>(i)].x; });
+    for (size_t i = 0; i < order.size(); ++i) seen[i] = layout.Text()[static_cast<size_t>(order[i])];
+    EXPECT_EQ(ToUtf8(seen), ToUtf8(U"Bo (גבא) 12"));
+    const Rectangle first = layout.Boxes(4, 2).at(0), all = layout.Boxes(4, 3).at(0);
+    EXPECT_GT(first.x, all.x);
+    EXPECT_FLOAT_EQ(first.x + first.width, all.x + all.width);
+}
+
 TEST(Markup, TurnsTagsIntoSpansAndLeavesTheRest) {
     struct Case {
         const char* source;
@@ -168,4 +188,7 @@ TEST(Markup, TurnsTagsIntoSpansAndLeavesTheRest) {
     EXPECT_TRUE(overlapping.spans[1].bold && overlapping.spans[1].italic);
     EXPECT_TRUE(!overlapping.spans[2].bold && overlapping.spans[2].italic);
     EXPECT_TRUE(!overlapping.spans[3].bold && !overlapping.spans[3].italic);
+    const MarkedText nested = ReadMarkup("<color=#FF0000>1<color=#0091FF>2</color>3</color>");
+    ASSERT_GE(nested.spans.size(), 3u);
+    EXPECT_TRUE(nested.spans[2].colour == nested.spans[0].colour);
 }
