@@ -23,7 +23,8 @@ void FilmScreen::OnFrame() {
     const bool shows = static_cast<bool>(GetVideoTexture());
     if (shows != m_lit) Light(shows);
     // The server may only have been away for a moment.
-    if (GetCurrentState() == MediaState::ERROR && !m_pause.Running()) m_pause = StartTask(OpenAgain());
+    if (opensAgain && GetCurrentState() == MediaState::ERROR && !m_pause.Running())
+        m_pause = StartTask(OpenAgain());
 }
 
 void FilmScreen::Light(bool on) {
@@ -36,7 +37,7 @@ engine::Task<> FilmScreen::OpenAgain() {
     constexpr double Pause = 10;
     co_await engine::Seconds(Pause);
     // Another one may be playing by now.
-    if (GetCurrentState() == MediaState::ERROR) Load(url);
+    if (opensAgain && GetCurrentState() == MediaState::ERROR) Load(url);
 }
 
 }  // namespace Telvo::VR::Vask

@@ -7,7 +7,7 @@ namespace Telvo::VR::Vask {
 
 /// All that a screen in a scene needs. Its object shows the film on a mesh, which it makes where there is
 /// none: as wide and high as the object, and dark while there is no picture. An AudioSource on the object
-/// says how far the film is heard. What breaks off is opened again after a while.
+/// says how far the film is heard.
 ///
 ///     const auto screen = Owner().Find("Screen")->AddComponent<FilmScreen>();
 ///     screen->loop = true;
@@ -16,6 +16,9 @@ class FilmScreen : public MediaPlayerCtrlX {
     using Base = MediaPlayerCtrlX;
 
 public:
+    /// What breaks off is opened again after a while.
+    bool opensAgain = true;
+
     FilmScreen() { autoPlay = useResonanceAudio = true; }
 
     void OnStarted() override;

@@ -25,7 +25,9 @@ void ReelcastPlayer::OnCreated() {
     IsStatic = true;
     Instance = this;
     m_movie = GetComponent<MovieTexture>();
-    if (m_movie) change.SetStreamingUrl(m_movie->FileName());
+    if (!m_movie) return;
+    m_played = m_movie->FileName();
+    change.SetStreamingUrl(m_played);
 }
 
 void ReelcastPlayer::ReceiveVarPool(const CoreObject::VarPoolRecord& varPool, uint64_t) {
@@ -61,16 +63,32 @@ void ReelcastPlayer::SwitchStreamingUrl(StreamViewMode view, StreamAudioMode aud
 
 engine::Task<> ReelcastPlayer::TryLoadStreamUrl() {
     co_await engine::NextFrame();
+    if (m_movie) m_movie->opensAgain = false;
     for (retryTimes = 2; retryTimes >= 0; --retryTimes) {
-        try {
-            if (!m_movie) throw engine::InvalidArgumentError("there is no screen");
-            m_movie->LoadMovie(change.streamingUrl());
+        if (co_await LoadStream(change.streamingUrl())) {
+            m_played = change.streamingUrl();
             break;
-        } catch (const std::exception&) {
-            engine::LogError("[Vask] Load Url Failed");
         }
+        engine::LogError("[Vask] Load Url Failed");
     }
+    const bool failed = retryTimes < 0;
     retryTimes = 2;
+    if (!m_movie) co_return;
+    m_movie->opensAgain = true;
+    if (!failed || m_played.empty()) co_return;
+    change.SetStreamingUrl(m_played);
+    m_movie->LoadMovie(m_played);
+}
+
+engine::Task<bool> ReelcastPlayer::LoadStream(std::string address) {
+    const bool allowed = engine::Guarded("The hall's screen", [&] {
+        if (!m_movie) throw engine::InvalidArgumentError("there is none");
+        m_movie->LoadMovie(address);
+    });
+    using State = MovieTexture::MediaState;
+    while (allowed && m_movie && m_movie->GetCurrentState() == State::NOT_READY) co_await engine::NextFrame();
+    if (!allowed || !m_movie) co_return false;
+    co_return m_movie->GetCurrentState() != State::ERROR;
 }
 
 }  // namespace Telvo::VR::Vask::Conference

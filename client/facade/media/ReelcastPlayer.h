@@ -53,7 +53,8 @@ public:
     bool UrlsReady() const { return streamingUrls.has_value(); }
     /// Whoever gets the hall's variables hands them on.
     void ReceiveVarPool(const CoreObject::VarPoolRecord& varPool, uint64_t timeStamp) override;
-    /// A stream that isn't there changes nothing but loads the present one anew.
+    /// A stream that isn't among them changes nothing but loads the present one anew. After one that can't be
+    /// played the one before is back.
     void SwitchStreamingUrl(StreamViewMode view, StreamAudioMode audio, StreamResolutionMode resolution);
     engine::Task<> TryLoadStreamUrl();
 
@@ -62,7 +63,12 @@ public:
     BOOST_DESCRIBE_CLASS(ReelcastPlayer, (NetworkObject), (), (), ())
 
 private:
+    /// Whether it plays, once that is known.
+    engine::Task<bool> LoadStream(std::string address);
+
     engine::Ref<MovieTexture> m_movie;
+    /// The last one that played.
+    std::string m_played;
     std::optional<engine::JsonData> streamingUrls;
     int retryTimes = 2;
     engine::TaskHandle m_loading;

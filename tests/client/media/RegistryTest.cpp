@@ -1,7 +1,7 @@
 #include <mutex>
 
 #include "client/facade/GlobalData.h"
-#include "client/facade/media/FilmScreen.h"
+#include "client/facade/media/ReelcastPlayer.h"
 #include "client/media/Assembly.h"
 #include "client/media/MediaPlayerManager.h"
 #include "client/media/MetaMediaPlayer.h"
@@ -22,7 +22,10 @@ using RegistryTest = engine::test::SceneTest;
 /// Shows one picture, upside down if told so.
 class StillPlayer : public MediaPlayer {
 public:
-    void Load(const std::string& address) override { loaded = url = address; }
+    void Load(const std::string& address) override {
+        loaded = url = address;
+        state = address == "missing.mp4" ? MediaState::ERROR : MediaState::READY;
+    }
     void Play() override {}
     void Stop() override {}
     void Pause() override {}
@@ -184,6 +187,35 @@ TEST_F(RegistryTest, AFilmScreenIsDarkWithoutAPictureAndOpensAgainWhatBrokeOff) 
     EXPECT_EQ(player.loaded, "");
     for (int i = 0; i < 11; ++i) app.Step(1);
     EXPECT_EQ(player.loaded, "a.mp4");
+}
+
+TEST_F(RegistryTest, AHallGoesBackToItsLastStreamWhenTheNextCantBePlayed) {
+    using namespace VR::Vask::Conference;
+    OfferStillPlayers();
+    SceneObject* object = SceneObject::Create("Hall");
+    const auto screen = object->AddComponent<MovieTexture>();
+    screen->preferredProvider = "Still";
+    const auto hall = object->AddComponent<ReelcastPlayer>();
+    const auto streams = std::make_shared<MetaCore::VarPool>();
+    streams->AllVars["usr.media.uri"] = std::make_shared<MetaCore::VarObj>(
+        std::string(R"({"Single":{"original":{"4096*2048":"film.mp4","3840*1920":"missing.mp4"}}})"), true,
+        true, true);
+    hall->ReceiveVarPool(streams, 1);
+    app.Step();
+    const auto show = [&](StreamResolutionMode size) {
+        log.clear();
+        hall->SwitchStreamingUrl(StreamViewMode::SINGLE, StreamAudioMode::ORIGINAL, size);
+        for (int i = 0; i < 20; ++i) app.Step(1);
+        return std::ranges::count(log, "[Vask] Load Url Failed");
+    };
+    const StillPlayer& player = *object->GetComponent<StillPlayer>();
+    EXPECT_EQ(show(StreamResolutionMode::MEDIUM360), 3);
+    EXPECT_EQ(player.loaded, "missing.mp4") << "there is none to go back to";
+    EXPECT_EQ(show(StreamResolutionMode::HIGH360), 0);
+    EXPECT_EQ(player.loaded, "film.mp4");
+    EXPECT_EQ(show(StreamResolutionMode::MEDIUM360), 3);
+    EXPECT_EQ(player.loaded, "film.mp4");
+    EXPECT_EQ(hall->change.streamingUrl(), "film.mp4");
 }
 
 TEST_F(RegistryTest, AScreensPlayerGetsTheHostsThatAreAllowedWhenItLoads) {
