@@ -42,6 +42,11 @@ std::string ChatRecord::ToString() const {
                           toId.value_or(""), lastMsg ? lastMsg->ToString() : "", unReadMsgCount);
 }
 
+std::string PushChatMessageContentRes::ToString() const {
+    return engine::Format("[PushChatMessageContentRes: url={0}, algorithm={1}]", url.value_or(""),
+                          algorithm.value_or(""));
+}
+
 std::string ChatRecordDB::ToString() const {
     return engine::Format("[ChatRecord: Id={0}, toID={1},  lastMsgId={2}]", Id, toId.value_or(""),
                           lastMsgId.value_or(""));

@@ -89,11 +89,14 @@ struct LoginMessageServerRes : BasicChatMessage {
 };
 BOOST_DESCRIBE_STRUCT(LoginMessageServerRes, (BasicChatMessage), (userId, userRoleId))
 
-/// Where a message's content went and how it is encrypted. Holds a secret: has no text form on purpose.
+/// Where a message's content went and how it is encrypted.
 struct PushChatMessageContentRes : BasicChatMessage {
     Text url;
     Text algorithm;
     Text secret;
+
+    /// Without the secret.
+    std::string ToString() const;
 };
 BOOST_DESCRIBE_STRUCT(PushChatMessageContentRes, (BasicChatMessage), (url, algorithm, secret))
 

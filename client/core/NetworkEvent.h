@@ -125,6 +125,8 @@ enum class NetworkErrorCode : int32_t {
 #define CODE(name, value) name = value,
     NETWORK_ERROR_CODES(CODE)
 #undef CODE
+    /// Scripts know it by the servers' name.
+    RovRequest = RalRequest,
 };
 
 /// The name, under which the table of error texts has it too, or the number when it has none.

@@ -46,8 +46,8 @@ void RegisterFacadeTypes() {
              NetworkManager, ClientManager, RtcClient, RtcManager, SelfPlayerBinder_VR,
              SelfPlayerBinder_MobilePhone, ::OtherPlayerBinder, ::OtherPlayerBinder_VR,
              OtherPlayerBinder_MobilePhone>();
-    Register<PlayerJoystickController, PlayerThirdCamera, PlayerNaviController, UICanvas, UIClickHandler,
-             VaskBaseUI>();
+    Register<PlayerJoystickController, PlayerThirdCamera, PlayerNaviController, PlayerSetting, UICanvas,
+             UIClickHandler, UIDragHandler, UIPointerMoveHandle, VaskBaseUI>();
     Register<MediaPlayerCtrlX, FilmScreen, Conference::MovieTexture, Conference::ReelcastPlayer,
              Global::AudioDefinition, Global::AudioManager, Global::AudioTTS>();
     Register<XRBehaviourOrbix, CoroutineVask, DeveloperTool::XRBehaviourOrbix, DeveloperTool::CoroutineVask,

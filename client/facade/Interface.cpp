@@ -27,7 +27,8 @@ void VaskBaseUI::OnCreated() {
     window->playerCanMove = playerCanMove;
     window->hasModel = hasModel;
     window->uiMode = uiMode;
-    window->onOutsideClick = onOutsideClick;
+    // Scripts set their handlers after the component is there.
+    window->onOutsideClick = {this, [this] { onOutsideClick.Raise(); }};
     window->VRUiLocationType = VRUiLocationType;
     window->isSocketPanel = isSocketPanel;
     window->windowConf = uiMode == UIMode::Window ? windowConf : Zuzi::QEL::UI::Protocol::WindowConf();
@@ -35,7 +36,6 @@ void VaskBaseUI::OnCreated() {
 
 void UIClickHandler::InitNewUIClickHandler() {
     newUIClickHandler = Owner().GetOrAddComponent<Zuzi::QEL::UI::Protocol::UIClickHandler>();
-    // Scripts set theirs after the component is there.
     newUIClickHandler->onClick = {this, [this](engine::ui::PointerData& data) { onClick(data); }};
 }
 

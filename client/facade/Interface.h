@@ -59,7 +59,11 @@ public:
                          (), ())
 };
 
-using Zuzi::QEL::UI::UIDragHandler;
-using Zuzi::QEL::UI::Protocol::UIPointerMoveHandle;
+class UIDragHandler : public Zuzi::QEL::UI::UIDragHandler {
+    BOOST_DESCRIBE_CLASS(UIDragHandler, (Zuzi::QEL::UI::UIDragHandler), (), (), ())
+};
+class UIPointerMoveHandle : public Zuzi::QEL::UI::Protocol::UIPointerMoveHandle {
+    BOOST_DESCRIBE_CLASS(UIPointerMoveHandle, (Zuzi::QEL::UI::Protocol::UIPointerMoveHandle), (), (), ())
+};
 
 }  // namespace Telvo::VR::Vask

@@ -21,10 +21,11 @@ void NetworkAvatar::InitNewNetworkAvatar() {
     twin.headObject = headObject;
     twin.hairObject = hairObject;
     twin.modelAnim = modelAnim;
-    twin.OnStartMoveSpeed = OnStartMoveSpeed;
-    twin.OnStartMove = OnStartMove;
-    twin.OnStopMove = OnStopMove;
-    twin.OnBindSelf = OnBindSelf;
+    // Scripts listen once the avatar is there.
+    twin.OnStartMoveSpeed = {this, [this](float speed) { OnStartMoveSpeed.Raise(speed); }};
+    twin.OnStartMove = {this, [this] { OnStartMove.Raise(); }};
+    twin.OnStopMove = {this, [this] { OnStopMove.Raise(); }};
+    twin.OnBindSelf = {this, [this] { OnBindSelf.Raise(); }};
     twin.OnFaceChanged = OnFaceChanged;
     PlayerInfomation = twin.PlayerInfomation;
     twin.speedFactor = speedFactor;

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "client/facade/NetworkAvatar.h"
+#include "client/facade/OwnInstance.h"
 #include "client/player/control/PlayerJoystickController.h"
 #include "client/player/control/PlayerSetting.h"
 
@@ -96,7 +97,9 @@ private:
 };
 
 /// Places the own player, and says what it is moved with.
-using Zuzi::QEL::MetaCore::PlayerSetting;
+class PlayerSetting : public OwnInstance<PlayerSetting, Zuzi::QEL::MetaCore::PlayerSetting> {
+    BOOST_DESCRIBE_CLASS(PlayerSetting, (Zuzi::QEL::MetaCore::PlayerSetting), (), (), ())
+};
 
 /// Kept for scripts that ask for it: there are no maps to find ways on.
 class PlayerNaviController : public engine::Component {

@@ -3,6 +3,7 @@
 #include "client/backend/Deployment.h"
 #include "engine/base/Log.h"
 #include "engine/device/Java.h"
+#include "engine/physics/Collider.h"
 
 namespace Telvo::VR::Vask {
 
@@ -31,6 +32,10 @@ void ForceCrash::DividZero(int32_t a, int32_t b) {
     engine::LogInfo("{0}", b == 0 ? 0 : int64_t{a} / b);
 }
 
-void ForceCrash::NullReferenceCrash() { engine::LogError("{0} has no rigid body", Owner().Name()); }
+void ForceCrash::NullReferenceCrash() {
+    if (const auto body = GetComponent<engine::Rigidbody>())
+        return engine::LogInfo("{0} ({1})", Owner().Name(), body->Type().Name());
+    engine::LogError("{0} has no rigid body", Owner().Name());
+}
 
 }  // namespace Telvo::VR::Vask

@@ -64,9 +64,7 @@ void BezierController::OnStarted() {
 }
 
 void BezierController::OnEnabled() {
-    if (!InitSuccess) return;
-    m_steps.Stop();
-    m_steps = StartTask(MoveItems());
+    if (InitSuccess) m_steps = StartTask(MoveItems());
 }
 
 void BezierController::InitItem() {

@@ -66,6 +66,7 @@ public:
 
     void OnStarted() override;
     void OnEnabled() override;
+    void OnDisabled() override { m_steps.Stop(); }
     void OnFrame() override { Bezier_Creat(); }
 
     BOOST_DESCRIBE_CLASS(BezierController, (engine::Component),

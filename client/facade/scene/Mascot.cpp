@@ -54,7 +54,7 @@ void nollo_jiqiren_controller::Play(const std::string& stateName, int32_t clipIn
     animator->CrossFade(stateName, BlendSeconds);
     if (video && clipIndex >= 0 && static_cast<size_t>(clipIndex) < videoClips.size())
         video->Open(videoClips[static_cast<size_t>(clipIndex)], true);
-    StartTask(PlayFace());
+    m_gesture = StartTask(PlayFace());
 }
 
 engine::Task<> nollo_jiqiren_controller::PlayFace() {
@@ -77,11 +77,22 @@ void nollo_jiqiren_controller::Rotate(float eulerAngles) {
 engine::Task<> nollo_jiqiren_controller::Turn(float to) {
     float from = Transform().LocalRotation().EulerAngles().y;
     if (from > 180) from = std::fmod(from, 360.0f) - 360;
-    for (float time = 0; time < RotateTime;) {
-        Transform().SetLocalRotation(
-            engine::Quaternion::Euler({0, from + (to - from) * time / RotateTime, 0}));
+    const auto face = [this](float angle) {
+        Transform().SetLocalRotation(engine::Quaternion::Euler({0, angle, 0}));
+    };
+    // It is a robot: it turns in steps, each some whole milliseconds after the other.
+    constexpr float Steps = 20;
+    const float pause = std::trunc(RotateTime * 1000 / Steps) / 1000;
+    for (float time = 0; time < pause * Steps;) {
+        face(from + (to - from) * (std::floor(time / pause) + 1) / Steps);
         co_await engine::NextFrame();
         time += engine::Application::Get().clock.FrameTime();
     }
-    Transform().SetLocalRotation(engine::Quaternion::Euler({0, to, 0}));
+    face(to);
+}
+
+void nollo_jiqiren_controller::OnDisabled() {
+    m_turn.Stop();
+    m_gesture.Stop();
+    isWaitAnimator = false;
 }

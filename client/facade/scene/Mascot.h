@@ -39,8 +39,7 @@ public:
     void OnCreated() override { Instance = this; }
     void OnStarted() override;
     void OnFrame() override;
-    /// Its tasks have ended with it.
-    void OnDisabled() override { isWaitAnimator = false; }
+    void OnDisabled() override;
 
     BOOST_DESCRIBE_CLASS(nollo_jiqiren_controller, (engine::Component),
                          (videoClips, RotateTime, Daiji, Dazhaohu, Zhishifangxiang), (), ())
@@ -51,7 +50,7 @@ private:
     void Gesture(const char* state, int32_t clip, float angle, bool loops);
 
     engine::Ref<engine::Renderer> m_face;
-    engine::TaskHandle m_turn;
+    engine::TaskHandle m_turn, m_gesture;
 };
 
 }  // namespace OwnSymbols

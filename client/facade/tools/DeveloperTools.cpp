@@ -40,16 +40,22 @@ Asset<Texture> Redraw(const Asset<Texture>& source, int width, int height,
 // --- Pictures
 
 void ProcessPic::Save1() {
-    engine::LogInfo("start save png");
-    // Shipped pictures live on the graphics card only.
-    const Asset<Texture> source = sourceTex->Bytes().empty()
-                                      ? Redraw(sourceTex, sourceTex->Width(), sourceTex->Height(), nullptr)
-                                      : sourceTex;
-    Telvo::Tools::SavePng(*source, ToolsFolder(), "source");
+    const Asset<Texture> source = DeCompress(sourceTex);
+    SaveTextureToPNG(source, ToolsFolder(), "source");
     const auto warped = Telvo::Tools::WarpBorders(*source, w2, h2, x0, y0);
-    Telvo::Tools::SavePng(*warped, ToolsFolder(), "testpng");
+    SaveTextureToPNG(warped, ToolsFolder(), "testpng");
     const auto back = Telvo::Tools::UnwarpBorders(*warped, source->Width(), source->Height(), x0, y0);
-    Telvo::Tools::SavePng(*back, ToolsFolder(), "testpng2");
+    SaveTextureToPNG(back, ToolsFolder(), "testpng2");
+}
+
+bool ProcessPic::SaveTextureToPNG(const Asset<Texture>& tex, const std::string& path,
+                                  const std::string& pngName) {
+    engine::LogInfo("start save png");
+    return ProcessVideo::SaveTextureToPNG(tex, path, pngName);
+}
+
+Asset<Texture> ProcessPic::DeCompress(const Asset<Texture>& source) {
+    return source->Bytes().empty() ? Redraw(source, source->Width(), source->Height(), nullptr) : source;
 }
 
 void ProcessVideo::OnStarted() {
@@ -63,8 +69,32 @@ void ProcessVideo::OnNewFrame(int frameIdx) {
     if (frameIdx < startFrameIdx) return;
     engine::LogError("frameIdx: {0}", frameIdx);
     ++framesValue;
+    SaveGradient(vp->Picture(), frameIdx);
+}
+
+void ProcessVideo::SaveGradient(const Asset<Texture>& source, int frameIdx) const {
+    Save(*Redraw(source, w2, h2, mt), frameIdx);
+}
+
+void ProcessVideo::Save1(const Asset<Texture>& sourceTex, int frameIdx) const {
+    Save(*Telvo::Tools::WarpBorders(*DeCompress(sourceTex), w2, h2, x0, y0), frameIdx);
+}
+
+void ProcessVideo::Save(const Texture& picture, int frameIdx) const {
     const std::string folder = ExportPNGPath.empty() ? ToolsFolder() + "/畸变帧" : ExportPNGPath;
-    Telvo::Tools::SavePng(*Redraw(vp->Picture(), w2, h2, mt), folder, std::to_string(frameIdx));
+    Telvo::Tools::SavePng(picture, folder, std::to_string(frameIdx));
+}
+
+bool ProcessVideo::SaveTextureToPNG(const Asset<Texture>& tex, const std::string& path,
+                                    const std::string& pngName) {
+    Telvo::Tools::SavePng(*DeCompress(tex), path, pngName);
+    return true;
+}
+
+bool ProcessVideo::SaveRenderTextureToPNG(const Asset<RenderTexture>& rt, const std::string& path,
+                                          const std::string& pngName) {
+    Telvo::Tools::SavePng(*RenderTexture::Read(rt), path, pngName);
+    return true;
 }
 
 // --- The free camera
@@ -87,6 +117,7 @@ void MovingCameraTargetAudience::OnFrame() {
     constexpr float Speed = 5;
     const Vector3 way{pair(letter('w'), letter('s')), pair(KeyCode::UpArrow, KeyCode::DownArrow),
                       pair(letter('a'), letter('d'))};
+    if (input.KeyHeld(letter('w'))) engine::LogError("[Vask] moving camera");
     engine::Transform& place = movingCamera_go->Transform();
     if (way != Vector3())
         place.SetPosition(place.Position() + way * Speed * engine::Application::Get().clock.FrameTime());

@@ -19,6 +19,10 @@ public:
     int32_t w2 = 1920, h2 = 1080, x0 = 1280, y0 = 720;
 
     void Save1();
+    static bool SaveTextureToPNG(const engine::Asset<engine::Texture>& tex, const std::string& path,
+                                 const std::string& pngName);
+    /// One whose pixels can be read: shipped pictures live on the graphics card only.
+    static engine::Asset<engine::Texture> DeCompress(const engine::Asset<engine::Texture>& source);
 
     void OnStarted() override {
         if (sourceTex) Save1();
@@ -33,7 +37,8 @@ public:
     /// Empty takes "畸变帧" below the folder for such things.
     std::string ExportPNGPath;
     engine::Asset<engine::Material> mt;
-    int32_t w2 = 2048, h2 = 1024;
+    /// As ProcessPic has them; the middle counts for Save1() alone.
+    int32_t w2 = 2048, h2 = 1024, x0 = 1600, y0 = 900;
     /// The first picture that counts.
     int32_t startFrameIdx = 0;
     /// What the player opens; an empty one leaves that to others.
@@ -43,11 +48,25 @@ public:
     int32_t framesValue = 0;
 
     void OnNewFrame(int frameIdx);
+    /// Writes a picture as it looks through the material.
+    void SaveGradient(const engine::Asset<engine::Texture>& source, int frameIdx) const;
+    /// Writes it with its borders stretched or squeezed.
+    void Save1(const engine::Asset<engine::Texture>& sourceTex, int frameIdx) const;
+    static bool SaveRenderTextureToPNG(const engine::Asset<engine::RenderTexture>& rt,
+                                       const std::string& path, const std::string& pngName);
+    static bool SaveTextureToPNG(const engine::Asset<engine::Texture>& tex, const std::string& path,
+                                 const std::string& pngName);
+    static engine::Asset<engine::Texture> DeCompress(const engine::Asset<engine::Texture>& source) {
+        return ProcessPic::DeCompress(source);
+    }
 
     void OnStarted() override;
 
-    BOOST_DESCRIBE_CLASS(ProcessVideo, (engine::Component), (ExportPNGPath, mt, w2, h2, startFrameIdx, film),
-                         (), ())
+    BOOST_DESCRIBE_CLASS(ProcessVideo, (engine::Component),
+                         (ExportPNGPath, mt, w2, h2, x0, y0, startFrameIdx, film), (), ())
+
+private:
+    void Save(const engine::Texture& picture, int frameIdx) const;
 };
 
 /// Flies: W, S, A, D and the arrows move it along the world's axes, the mouse turns it with its right button

@@ -47,7 +47,7 @@ std::optional<VR::KeyEnums> ButtonOf(Teleport::GazeType gazeType, VR::KeyEnums k
     const bool left = gazeType == Teleport::GazeType::LeftHand;
     if (!left && gazeType != Teleport::GazeType::RightHand) return std::nullopt;
     if (const auto pair = VR::ButtonsOf(key)) return left ? pair->first : pair->second;
-    return key >= VR::KeyEnums::X ? std::optional(key) : std::nullopt;
+    return key >= VR::KeyEnums::X && key <= VR::KeyEnums::B ? std::optional(key) : std::nullopt;
 }
 
 }  // namespace

@@ -168,7 +168,28 @@ TEST_F(Facade, ScriptsHaveKindsOfTheirOwn) {
     EXPECT_TRUE(player->GetComponent<::OtherPlayerBinder>());
 }
 
-TEST_F(Facade, ClicksReachAHandlerThatIsSetLater) {
+TEST_F(Facade, ScenesPlaceWhatScriptsListenTo) {
+    for (const char* type : {"UIDragHandler", "UIPointerMoveHandle", "PlayerSetting"})
+        EXPECT_TRUE(engine::ComponentType::Find(std::string("Telvo.VR.Vask.") + type)) << type;
+}
+
+TEST_F(Facade, EventsReachHandlersThatAreSetLater) {
+    SceneObject* figure = SceneObject::Create("Figure");
+    const auto avatar = figure->AddComponent<NetworkAvatar>();
+    const auto window = figure->AddComponent<VaskBaseUI>();
+    std::vector<std::string> told;
+    avatar->OnStartMove += [&] { told.push_back("starts"); };
+    avatar->OnStartMoveSpeed += [&](float speed) { told.push_back(engine::ToText(speed)); };
+    avatar->OnStopMove += [&] { told.push_back("stops"); };
+    avatar->OnBindSelf += [&] { told.push_back("own"); };
+    window->onOutsideClick += [&] { told.push_back("outside"); };
+    avatar->newNetworkAvatar->OnStartMove.Raise();
+    avatar->newNetworkAvatar->OnStartMoveSpeed.Raise(3);
+    avatar->newNetworkAvatar->OnStopMove.Raise();
+    avatar->newNetworkAvatar->OnBindSelf.Raise();
+    figure->GetComponent<Zuzi::QEL::UI::Protocol::BaseUI>()->OutSideClick();
+    EXPECT_THAT(told, testing::ElementsAre("starts", "3", "stops", "own", "outside"));
+
     SceneObject* button = SceneObject::Create("Button");
     const auto handler = button->AddComponent<UIClickHandler>();
     int clicks = 0;

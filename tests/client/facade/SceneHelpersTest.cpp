@@ -300,6 +300,10 @@ TEST_F(SceneHelpers, PicturesGlideAlongTheirCurve) {
                 std::max(farthest, std::abs(at(item) - 100 * items[static_cast<size_t>(item)]->BezierT()));
     }
     EXPECT_LT(farthest, 30) << "one that came back at the other end stays there";
+    carousel->SetEnabled(false);
+    const float before = items[0]->BezierT();
+    pass(10);
+    EXPECT_EQ(items[0]->BezierT(), before);
 }
 
 TEST_F(SceneHelpers, TheRobotMakesOneGestureAtATimeAndIdlesBetweenThem) {
