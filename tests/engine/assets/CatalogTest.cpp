@@ -70,7 +70,7 @@ TEST_F(CatalogTest, TemplatesComeWithTheirAssets) {
           "sign.json",
           R"({"name":"Sign","position":[1,0,0],"components":[{"type":"engine.test.Sign","fields":{"text":{"asset":"words"}}}]})",
           {"words"}},
-         {"words", "text", "words.txt", "Welcome"}});
+         {"words", "text", "words.txt", "\xEF\xBB\xBFWelcome"}});
     Start();
     Catalog& catalog = Catalog::Internal();
     SceneObject* wall = SceneObject::Create("Wall");
@@ -82,7 +82,7 @@ TEST_F(CatalogTest, TemplatesComeWithTheirAssets) {
     EXPECT_EQ(hung->Result()->Transform().Position(), Vector3(6, 0, 0));
     EXPECT_EQ(free->Result()->Parent(), nullptr);
     const Asset<TextFile> text = hung->Result()->GetComponent<Sign>()->text;
-    EXPECT_EQ(text->bytes, "Welcome");
+    EXPECT_EQ(text->Text(), "Welcome") << "without its byte order mark";
     EXPECT_EQ(free->Result()->GetComponent<Sign>()->text, text);
 
     // One template for all, which code may change, for as long as somebody has it.
@@ -140,7 +140,9 @@ TEST_F(CatalogTest, DamageIsNamedAndTheRestLoads) {
 }
 
 TEST_F(CatalogTest, TransformsLeadToAnotherPackage) {
-    Ship({{"name", "text", "name.txt", "shipped"}, {"old", "text", "old.txt", "unchanged"}});
+    Ship({{"name", "text", "name.txt", "shipped"},
+          {"old", "text", "old.txt", "unchanged"},
+          {"own", "text", "own.txt", "the client's"}});
     const std::string package = folders::Persistent() + "/world";
     Write(package + "/catalog.json",
           {{"name", "text", "name.txt", "downloaded"}, {"old", "text", "old.txt", "unchanged"}});
@@ -162,6 +164,8 @@ TEST_F(CatalogTest, TransformsLeadToAnotherPackage) {
     EXPECT_EQ(TextOf(shared, "name"), "downloaded");
     EXPECT_THAT(asked, ElementsAre("settings.json", "catalog.json", "name.txt"));
     EXPECT_EQ(TextOf(shared, "old"), "unchanged");
+    // A package lists only what it brings.
+    EXPECT_EQ(TextOf(shared, "own"), "the client's");
     EXPECT_EQ(TextOf(Catalog::Internal(), "name"), "shipped");
 
     shared.RemoveTransform(transform);

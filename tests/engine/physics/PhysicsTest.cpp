@@ -58,6 +58,9 @@ TEST_F(PhysicsTest, QueriesSeeMovesAndChangesOfTheSameFrame) {
     ASSERT_TRUE(physics::Raycast(forward, hit)) << "it has grown";
     box->SetBox({}, {1, 0.1f, 1});
     EXPECT_FALSE(physics::Raycast(forward, hit));
+    box->SetBox({0, -0.3f, 0}, {1, 0.1f, 1});
+    EXPECT_TRUE(physics::Raycast(forward, hit)) << "its middle has moved as far as the object has grown";
+    box->SetBox({}, {1, 0.1f, 1});
     cart->Transform().SetPosition({});
     ASSERT_TRUE(physics::Raycast(forward, hit));
     box->SetEnabled(false);

@@ -63,6 +63,7 @@ protected:
 };
 
 TEST_F(AnimationTest, BlendsFromWhatIsShownWhateverTheClipsMove) {
+    figure->Find("right")->Transform().SetLocalPosition({1, 0, 0});
     animator->CrossFade("left", 5);
     app.Step(0.5);
     Expect(5, 0, "nothing was shown before, so there is nothing to blend from");
@@ -81,6 +82,7 @@ TEST_F(AnimationTest, BlendsFromWhatIsShownWhateverTheClipsMove) {
     animator->Play("left", 0.5f);
     app.Step(0);
     Expect(5, 0, "what a clip leaves out goes back to where it stood");
+    EXPECT_NEAR(figure->Find("right")->Transform().LocalPosition().x, 1, 1e-4f);
     figure->Find("right")->Transform().SetLocalPosition({0, 7, 0});
     app.Step(0.1);
     Expect(6, 7, "and is free for others");

@@ -203,6 +203,10 @@ TEST_F(Fields, TheCaretBlinksByTime) {
         app->Step();
         ASSERT_FALSE(Covered(*line).empty()) << frame;
     }
+    line->SetTextValue("");
+    line->DeactivateInputField();
+    app->Step();
+    EXPECT_TRUE(Covered(*line).empty());
 }
 
 TEST_F(Fields, PointersPlaceTheCaretAndSelect) {
