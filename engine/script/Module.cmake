@@ -6,5 +6,5 @@ function(script_module name)
     # Each load has variables of its own, also those of templates and inline functions.
     target_compile_options(${name} PRIVATE -fno-gnu-unique)
     target_link_options(${name} PRIVATE -Wl,-z,defs)
-    target_link_libraries(${name} PRIVATE engine)
+    target_link_libraries(${name} PRIVATE engine module_mark)
 endfunction()

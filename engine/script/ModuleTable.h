@@ -23,6 +23,8 @@
 //         table.Add<Main>();
 //         table.Add<Kettle>().Mark("heat", "Saved");     // a component
 //     }
+//
+// It runs only in clients that were compiled against the same headers; see Mark.cmake.
 
 namespace engine {
 
@@ -142,18 +144,11 @@ ScriptType ScriptType::Of() {
 
 }  // namespace engine
 
-// Modules are made for one form of the engine's headers. Counts up when a module built before would misread
-// them.
-#define SCRIPT_MODULE_INTERFACE "1"
-// Stands in a module's file, so that it can be judged before any of its code runs; the interface follows.
-#define SCRIPT_MODULE_MARK "ostrel script module, interface "
-
-#define SCRIPT_MODULE(name, table)                                                                           \
-    static void FillScriptModule(engine::ModuleTable& table);                                                \
-    __attribute__((used)) static const char ScriptModuleMark[] = SCRIPT_MODULE_MARK SCRIPT_MODULE_INTERFACE; \
-    extern "C" engine::ModuleTable* ScriptModule() {                                                         \
-        auto* made = new engine::ModuleTable(name);                                                          \
-        FillScriptModule(*made);                                                                             \
-        return made;                                                                                         \
-    }                                                                                                        \
+#define SCRIPT_MODULE(name, table)                            \
+    static void FillScriptModule(engine::ModuleTable& table); \
+    extern "C" engine::ModuleTable* ScriptModule() {          \
+        auto* made = new engine::ModuleTable(name);           \
+        FillScriptModule(*made);                              \
+        return made;                                          \
+    }                                                         \
     static void FillScriptModule(engine::ModuleTable& table)

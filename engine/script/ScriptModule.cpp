@@ -5,6 +5,7 @@
 #include <sys/mman.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cstring>
 
 #include "engine/base/Crypto.h"
@@ -12,6 +13,10 @@
 #include "engine/base/Log.h"
 #include "engine/base/Text.h"
 #include "engine/script/ModuleTable.h"
+
+/// Stands in the engine and in every module. It ends with the headers that they were compiled against, in
+/// short; see Mark.cmake.
+extern "C" const char ScriptModuleMark[];
 
 namespace engine {
 
@@ -38,16 +43,18 @@ bool IsWholeLibrary(std::string_view bytes) {
            bytes.size() - header.e_shoff >= size_t(header.e_shnum) * header.e_shentsize;
 }
 
-/// Loading runs a library's first code, so this looks at the file itself.
+/// Loading runs a library's first code, so this looks at the file itself. A module made for other headers
+/// would misread the client's objects.
 void CheckInterface(std::string_view bytes) {
-    constexpr std::string_view mark = SCRIPT_MODULE_MARK;
-    const size_t found = bytes.find(mark);
+    const std::string_view own = ScriptModuleMark;
+    const size_t length = own.rfind(' ') + 1;
+    const size_t found = bytes.find(own.substr(0, length));
     if (!IsWholeLibrary(bytes) || found == bytes.npos) throw ModuleError("This is no script module");
-    const std::string_view rest = bytes.substr(found + mark.size());
-    const std::string_view interface = rest.substr(0, std::min<size_t>(rest.find('\0'), 10));
-    if (interface != SCRIPT_MODULE_INTERFACE) {
+    std::string_view interface = bytes.substr(found, own.size()).substr(length);
+    interface = interface.substr(0, interface.find('\0'));
+    if (interface != own.substr(length)) {
         throw ModuleError(Format("The module was made for interface {0}, and this client has {1}", interface,
-                                 SCRIPT_MODULE_INTERFACE));
+                                 own.substr(length)));
     }
 }
 
@@ -70,14 +77,26 @@ std::string InMemory(std::string_view bytes) {
 
 }  // namespace
 
+ScriptModule* ScriptModule::FindLoaded(const std::string& sha256) {
+    const auto& modules = Modules();
+    const auto same = std::find_if(modules.rbegin(), modules.rend(),
+                                   [&](const auto& module) { return module->m_sha256 == sha256; });
+    if (same == modules.rend()) return nullptr;
+    const bool replaced = std::any_of(modules.rbegin(), same,
+                                      [&](const auto& later) { return later->Name() == (*same)->Name(); });
+    return replaced ? nullptr : same->get();
+}
+
 ScriptModule& ScriptModule::Load(std::string_view bytes, std::string_view checksum) {
     CheckSum(bytes, checksum);
     CheckInterface(bytes);
+    std::string sha256 = ToHex(Sha256(bytes));
+    if (ScriptModule* loaded = FindLoaded(sha256)) return *loaded;
     void* library = dlopen(InMemory(bytes).c_str(), RTLD_NOW | RTLD_LOCAL | RTLD_NODELETE);
     if (!library) throw ModuleError(Format("The module can't be loaded: {0}", dlerror()));
     const auto entry = reinterpret_cast<ModuleTable* (*)()>(dlsym(library, "ScriptModule"));
     if (!entry) throw ModuleError("This is no script module");
-    Modules().push_back(std::unique_ptr<ScriptModule>(new ScriptModule(entry())));
+    Modules().push_back(std::unique_ptr<ScriptModule>(new ScriptModule(entry(), std::move(sha256))));
     return *Modules().back();
 }
 

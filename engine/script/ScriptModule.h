@@ -26,8 +26,9 @@ public:
 ///     if (const ScriptType* main = module.FindType("Hotfix.DllMain")) main->CallStatic("Main", {platform});
 class ScriptModule {
 public:
-    /// Each call loads a fresh copy with variables of its own. With a checksum, MD5 or SHA-256 in
-    /// hexadecimal, other bytes are refused. Throws a ModuleError before any code of refused bytes runs.
+    /// The same bytes again give the module that is there, with its variables as they are, unless another
+    /// edition has taken its place since. With a checksum, MD5 or SHA-256 in hexadecimal, other bytes are
+    /// refused. Throws a ModuleError before any code of refused bytes runs.
     static ScriptModule& Load(std::string_view bytes, std::string_view checksum = {});
 
     /// In the order loaded.
@@ -44,8 +45,12 @@ public:
     const std::vector<std::any>& Fetchers() const;
 
 private:
-    explicit ScriptModule(ModuleTable* table) : m_table(table) {}
+    ScriptModule(ModuleTable* table, std::string sha256) : m_table(table), m_sha256(std::move(sha256)) {}
+    /// None when these bytes aren't loaded, or don't count any more.
+    static ScriptModule* FindLoaded(const std::string& sha256);
+
     ModuleTable* m_table;
+    const std::string m_sha256;
 };
 
 /// Takes the description that some packages bring of a compiled library. Modules here need none, so it only

@@ -41,9 +41,8 @@ private:
     Logger::Sink m_sink;
 };
 
-TEST_F(ModuleTest, CallsStaticOperationsOfEachLoadApart) {
+TEST_F(ModuleTest, TheSameBytesAreOneModuleUntilAnotherEditionComes) {
     const ScriptModule& first = ScriptModule::Load(Bytes(1));
-    const ScriptModule& second = ScriptModule::Load(Bytes(1));
     const ScriptType* main = first.FindType("Sample.Main");
     ASSERT_TRUE(main);
     EXPECT_EQ(first.FindType("sample.main"), nullptr);
@@ -52,7 +51,10 @@ TEST_F(ModuleTest, CallsStaticOperationsOfEachLoadApart) {
     EXPECT_TRUE(main->CallStatic("Start", {2}));
     EXPECT_TRUE(main->CallStatic("Start", {2}));
     EXPECT_TRUE(main->CallStatic("StartCustom", {2, 0}));
-    EXPECT_TRUE(second.FindType("Sample.Main")->CallStatic("Start", {3}));
+    EXPECT_EQ(&ScriptModule::Load(Bytes(1)), &first);
+    ScriptModule::Load(Bytes(2));
+    // Each load has variables of its own.
+    EXPECT_TRUE(ScriptModule::Load(Bytes(1)).FindType("Sample.Main")->CallStatic("Start", {3}));
     EXPECT_THAT(log, ElementsAre("Edition 1 is loaded", "Start 1 on platform 2", "Start 2 on platform 2",
                                  "Start on 2 in mode 0", "Start 1 on platform 3"));
     EXPECT_FALSE(main->CallStatic("DllUnLoaded"));
@@ -109,13 +111,13 @@ TEST_F(ModuleTest, RefusesWhatIsNoModuleForThisClient) {
     const std::string good = Bytes(1);
     std::string other = good;
     const std::string mark = "ostrel script module, interface ";
-    other.replace(other.find(mark) + mark.size(), 1, "9");
+    other.replace(other.find(mark) + mark.size(), 1, "x");
     const size_t loaded = ScriptModule::Loaded().size();
 
     EXPECT_THAT(Refusal(""), HasSubstr("no script module"));
     EXPECT_THAT(Refusal(files::Read("/bin/sh")), HasSubstr("no script module"));
     EXPECT_THAT(Refusal(std::string_view(good).substr(0, good.size() - 100)), HasSubstr("no script module"));
-    EXPECT_THAT(Refusal(other), HasSubstr("made for interface 9"));
+    EXPECT_THAT(Refusal(other), HasSubstr("made for interface x"));
     EXPECT_THAT(Refusal(good, ToHex(Sha256(other))), HasSubstr("checksum"));
     EXPECT_EQ(ScriptModule::Loaded().size(), loaded);
     EXPECT_EQ(RegisterLibraryMetadata("System.dll", "bytes"), 0);

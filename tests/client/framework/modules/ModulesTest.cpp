@@ -25,11 +25,14 @@ TEST_F(ModulesTest, OnlyVerifiedModulesRun) {
     const std::string list = files::Read(home + "/version_config.json"), good = Module("2");
     std::string damaged = good;
     damaged[damaged.size() / 2] ^= 1;
-    const std::pair<std::string, std::string> cases[] = {{damaged, list},
-                                                         {good.substr(0, 5000), list},
-                                                         {Module("A"), list},
-                                                         {good, "{"},
-                                                         {good, R"({"contents":[{"path":"TLHotfix.dll"}]})"}};
+    // Whole, and listed as it is, but compiled against other headers.
+    const std::string mark = "script module, interface ";
+    std::string foreign = good;
+    foreign[foreign.find(mark) + mark.size()] = 'x';
+    const std::pair<std::string, std::string> cases[] = {
+        {damaged, list},     {good.substr(0, 5000), list},
+        {Module("A"), list}, {foreign, ReplaceAll(list, ToHex(Md5(good)), ToHex(Md5(foreign)))},
+        {good, "{"},         {good, R"({"contents":[{"path":"TLHotfix.dll"}]})"}};
     for (const auto& [bytes, listed] : cases) {
         files::Write(home + "/TLHotfix.dll", bytes);
         files::Write(home + "/version_config.json", listed);
@@ -68,10 +71,10 @@ TEST_F(ModulesTest, ComponentsLoadAfterWhatTheyNeed) {
     EXPECT_TRUE(manager->GetAssemblyType("B.dll", "TeaB.Part"));
     EXPECT_FALSE(manager->GetAssemblyType("A.dll", "TeaA.Part"));
 
-    // Another one that needs D gets it without loading it again.
+    // Another one of the same bytes, which needs D too: nothing is loaded again.
     Ship("Components/E.dll", Module("A"));
     manager->LoadComponentScript("E.dll", nullptr);
-    EXPECT_THAT(Said(), ElementsAre("component A"));
+    EXPECT_THAT(Said(), ElementsAre());
 }
 
 TEST_F(ModulesTest, CatalogsFollowThePackage) {
