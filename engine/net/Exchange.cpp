@@ -113,6 +113,9 @@ void Exchange::PrepareRequest() {
         curl_easy_setopt(m_easy, CURLOPT_POSTFIELDS, body.c_str());
     }
     curl_easy_setopt(m_easy, CURLOPT_CUSTOMREQUEST, m_method.c_str());
+    // Some stores send files packed whether one asks or not. A part of such a file can't be unpacked.
+    m_unpacks = m_unpacks && m_method == "GET" && !m_headers.Find("Range");
+    if (m_unpacks) curl_easy_setopt(m_easy, CURLOPT_ACCEPT_ENCODING, "");
 
     curl_slist_free_all(std::exchange(m_lines, nullptr));
     const auto add = [this](const std::string& line) { m_lines = curl_slist_append(m_lines, line.c_str()); };
@@ -120,6 +123,7 @@ void Exchange::PrepareRequest() {
     // Lines without a value keep libcurl from adding its own.
     add("Expect:");
     if (!m_headers.Find("Content-Type")) add("Content-Type:");
+    if (!m_headers.Find("Accept-Encoding")) add("Accept-Encoding:");
     curl_easy_setopt(m_easy, CURLOPT_HTTPHEADER, m_lines);
 }
 
@@ -149,6 +153,9 @@ void Exchange::ReadHead() {
         }
     }
 
+    // What comes out has another length.
+    if (m_unpacks && headers.Find("Content-Encoding")) headers.Remove("Content-Length");
+
     constexpr long redirects[] = {301, 302, 303, 307, 308};
     const bool isRedirect =
         std::find(std::begin(redirects), std::end(redirects), m_status) != std::end(redirects);
@@ -175,6 +182,12 @@ size_t Exchange::OnBody(char* data, size_t, size_t size, void* self) {
 bool Exchange::GoOn(int result) {
     if (result == CURLE_COULDNT_RESOLVE_HOST && !m_anyAddress) {
         m_anyAddress = true;
+        Prepare();
+        return true;
+    }
+    // Others say so of files that aren't packed, or name something else there.
+    if (result == CURLE_BAD_CONTENT_ENCODING && m_unpacks && m_received == 0) {
+        m_unpacks = false;
         Prepare();
         return true;
     }

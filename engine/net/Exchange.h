@@ -50,6 +50,7 @@ private:
 
     bool m_isFile = false;
     bool m_anyAddress = false;
+    bool m_unpacks = true;
     bool m_redirected = false;
     bool m_tooLarge = false;
     int m_redirects = 0;
