@@ -1,14 +1,18 @@
 #include "client/framework/hotfix/HotFixManager.h"
 
+#include "client/backend/ICloudControllerManager.h"
 #include "client/framework/App.h"
 #include "client/framework/LoggerUtils.h"
+#include "client/framework/ServiceManager.h"
 #include "client/framework/update/CheckTimeout.h"
+#include "client/framework/update/HotfixUpdate.h"
 #include "engine/assets/Catalog.h"
 #include "engine/base/OrderedMap.h"
 
 namespace Telvo::Zuzi::QEL::HotFix {
 
 using APPFramework::AssetsFactory;
+using APPFramework::ServiceManager;
 using APPFramework::Core::CheckTimeout;
 using APPFramework::Protocol::IAssets;
 using APPFramework::Protocol::IAssetsDownloader;
@@ -109,6 +113,12 @@ engine::Task<> HotFixManager::FindUpdates(Running flow) {
     flow->nRetryTimes = 0;
     flow->again = false;
 
+    if (!ServiceManager::Get<CloudController::Protocol::ICloudControllerManager>()->IsStarted()) {
+        // Without a line no question is answered.
+        const auto line = std::make_shared<CheckInitDataReady>();
+        co_await Await(flow, line);
+        if (flow->again) co_return;
+    }
     const auto preload = CheckPreloadSpace::Create();
     co_await Await(flow, preload);
     if (flow->again) co_return;
@@ -123,7 +133,11 @@ engine::Task<> HotFixManager::FindUpdates(Running flow) {
     if (flow->again) co_return;
     const auto main = CheckMainRes::Create();
     co_await Await(flow, main);
-    if (flow->again || main->hotFixUrl.empty()) co_return;
+    if (flow->again) co_return;
+    if (main->hotFixUrl.empty()) {
+        APPFramework::Core::HotfixUpdate::DropUnfinished(APPFramework::Impl::Assets("", MainDir, true));
+        co_return;
+    }
     do {
         flow->again = false;
         const auto package =
@@ -150,11 +164,15 @@ engine::Task<> HotFixManager::CheckPackage(Running flow, std::shared_ptr<IAssets
         co_await Prompt(flow, CheckTimeout::Message);
         co_return;
     }
-    // The client has to start also while the content server is down, so this is no reason to ask the user.
+    // The client has to start also while the content server is down, so this alone is no reason to ask the
+    // user.
     if (!updater->ErrorMessage().empty())
         LoggerUtils::LogError(kind + " " + package->ResourceDir() + ": " + updater->ErrorMessage());
     LoggerUtils::Log(kind + " needUpdate == " + engine::ToText(updater->NeedUpdate()));
-    if (updater->NeedUpdate()) flow->updates.Set(package->ResourceDir(), updater);
+    if (updater->NeedUpdate())
+        flow->updates.Set(package->ResourceDir(), updater);
+    else if (updater->Unfinished())
+        co_await Prompt(flow, updater->ErrorMessage());
 }
 
 // --- What the user wants of it

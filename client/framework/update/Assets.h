@@ -71,6 +71,9 @@ public:
     virtual void StopUpdateAsync(std::function<void()> onStopEnd) = 0;
     /// Deletes the bundles that the package no longer has.
     virtual void CleanOldBundles() = 0;
+    /// An update was broken off, so that files of two versions lie in the package's folder. Only another one
+    /// makes it usable.
+    virtual bool Unfinished() const = 0;
 
 protected:
     explicit IAssetsDownloader(std::shared_ptr<IAssets> assets) : assets(std::move(assets)) {}

@@ -27,6 +27,7 @@ public:
     void StopUpdate() override;
     void StopUpdateAsync(std::function<void()> onStopEnd) override;
     void CleanOldBundles() override;
+    bool Unfinished() const override { return hotfixUpdate && hotfixUpdate->Unfinished; }
 
 private:
     static engine::Task<> RunCheck(std::shared_ptr<AssetsDownloader> self);

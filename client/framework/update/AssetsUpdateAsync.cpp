@@ -25,11 +25,16 @@ engine::Task<> AssetsUpdateAsync::StartUpdate() {
     {
         UpdateItems updateList = _updateContent->GetUpdateList();
         Utility::LoggerUtils::Log("##### down load file length:" + std::to_string(updateList.Count()));
+        if (!updateList.Empty()) m_saving = _updateContent->BeginUpdate(updateList);
         m_CurrentLoader = std::make_shared<UpdateListDownloader>(std::move(updateList));
     }
     Listen();
-    m_CurrentLoader->Start();
-    while (!m_CurrentLoader->IsDone()) {
+    while (m_saving && m_saving->KeepWaiting()) co_await engine::NextFrame();
+    FinishSaving();
+    // Without that note nobody could tell later that files of two versions lie there.
+    const bool noted = fileErr.empty();
+    if (noted) m_CurrentLoader->Start();
+    while (noted && !m_CurrentLoader->IsDone()) {
         SaveList();
         co_await engine::NextFrame();
     }
@@ -122,6 +127,7 @@ void AssetsUpdateAsync::End() {
         SaveList();
     }
     FinishSaving();
+    _updateContent->Unfinished = !ErrorMessage.empty() || !fileErr.empty();
     if (ErrorMessage.empty())
         ErrorMessage = fileErr;
     else

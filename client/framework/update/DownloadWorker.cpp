@@ -122,7 +122,8 @@ void DownloadWorker::Run() {
                 std::lock_guard lock(_lock);
                 return _cancelled;
             }();
-            if (!cancelled && left > 0) continue;
+            // A full disk doesn't empty itself, and the user has to hear of it.
+            if (!cancelled && left > 0 && !Utility::FileUtils::IsDiskFull(&error)) continue;
             _task.SetStatus(cancelled ? TaskStatus::CANCELLED : TaskStatus::FAILED);
             return cancelled ? _downloader.OnDownloadCancelled(*this)
                              : _downloader.OnDownloadFailure(*this, error);

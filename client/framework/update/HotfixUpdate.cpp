@@ -1,5 +1,8 @@
 #include "client/framework/update/HotfixUpdate.h"
 
+#include <algorithm>
+#include <cstdio>
+
 #include "client/framework/App.h"
 #include "client/framework/LoggerUtils.h"
 #include "client/framework/PathUtils.h"
@@ -13,6 +16,8 @@ using Utility::LoggerUtils;
 
 namespace {
 
+const std::string ListName = HotfixUpdate::VersionConfig;
+
 struct Plan {
     UpdateItems files;
     int64_t total = 0, update = 0;
@@ -23,7 +28,7 @@ Plan MakePlan(const UpdateItems& local, const UpdateItems& network) {
     for (const auto& [path, item] : network) {
         plan.total += item.Size;
         const UpdateItemInfo* known = local.Find(path);
-        if (known && known->Md5 == item.Md5) continue;
+        if (known && known->Md5 == item.Md5 && !item.Md5.empty()) continue;
         plan.files.Set(path, item);
         plan.update += item.Size;
     }
@@ -32,12 +37,35 @@ Plan MakePlan(const UpdateItems& local, const UpdateItems& network) {
 }
 
 /// Only what an update wrote itself: bundles, and the ".part" that a killed process leaves beside a file.
+/// Other packages may lie in subfolders.
 void Clean(const std::string& folder, const UpdateItems& kept) {
     if (kept.Empty()) return;
-    for (const std::string& path : engine::files::List(folder)) {
-        const bool ours = path.ends_with(".bundle") || path.ends_with(".part");
+    const std::vector<std::string> paths = engine::files::List(folder);
+    std::vector<std::string> others;
+    for (const std::string& path : paths) {
+        if (path.ends_with("/" + ListName)) others.push_back(path.substr(0, path.size() - ListName.size()));
+    }
+    for (const std::string& path : paths) {
+        const bool ours = (path.ends_with(".bundle") || path.ends_with(".part")) &&
+                          std::none_of(others.begin(), others.end(),
+                                       [&](const std::string& other) { return path.starts_with(other); });
         if (ours && !kept.Has(path)) engine::files::Remove(folder + "/" + path);
     }
+}
+
+/// The files that a new version doesn't have, but for bundles: what is shown just now may still need those.
+std::vector<std::string> Dropped(const UpdateItems& local, const UpdateItems& network) {
+    std::vector<std::string> dropped;
+    for (const auto& [path, item] : local) {
+        if (!network.Has(path) && !path.ends_with(".bundle")) dropped.push_back(item.LocalPath);
+    }
+    return dropped;
+}
+
+/// The last step of an update, after which only the new version counts.
+void Finish(const std::vector<std::string>& dropped, const std::string& listPath, const std::string& list) {
+    for (const std::string& path : dropped) std::remove(path.c_str());
+    engine::files::Write(listPath, list);
 }
 
 }  // namespace
@@ -54,7 +82,7 @@ struct HotfixUpdate::Findings {
     std::string version = "0.0.0.0";
     UpdateItems local, network;
     int64_t total = 0, update = 0;
-    bool needUpdate = false;
+    bool needUpdate = false, unfinished = false;
     std::string error;
 };
 
@@ -126,6 +154,7 @@ void HotfixUpdate::Compare(const Places& places, Findings& found) {
             if (!list.version.empty()) ParseVersion(list.version);
             found.version = localVersion = list.version;
             found.local = std::move(list.files);
+            found.unfinished = list.unfinished;
         } catch (const std::exception& error) {
             LoggerUtils::LogError(std::string("The local version list is damaged: ") + error.what());
         }
@@ -141,22 +170,26 @@ void HotfixUpdate::Compare(const Places& places, Findings& found) {
             files::Write(places.local, text);
             found.version = list.version;
             found.local = std::move(list.files);
+            found.unfinished = false;
         }
     }
     if (places.netText.empty()) return;
     VersionList list = VersionList::Parse(places.netText, places.netRoot, places.folder);
     LoggerUtils::Log("HotfixUpdate::StartStep test 2 " + found.version + " " + list.version);
-    const bool newer = found.version.empty() || ParseVersion(list.version) > ParseVersion(found.version);
+    // What an update left half done goes on to whatever version there is, also back to the one before.
+    const bool other =
+        found.version.empty() || found.unfinished || ParseVersion(list.version) > ParseVersion(found.version);
     found.network = std::move(list.files);
-    const Plan plan = MakePlan(newer ? found.local : found.network, found.network);
+    const Plan plan = MakePlan(other ? found.local : found.network, found.network);
     found.total = plan.total;
     found.update = plan.update;
-    found.needUpdate = !plan.files.Empty();
+    found.needUpdate = other && !plan.files.Empty();
     // Until all of a new version is there, the old one is in use.
-    if (found.needUpdate || found.network.Empty()) return;
+    if (found.needUpdate || (found.network.Empty() && !found.unfinished)) return;
     // Everything is there, but an update was killed before its last step, or the new version only leaves out.
-    if (newer) files::Write(places.local, places.netText);
-    Clean(places.folder, newer ? found.network : found.local);
+    if (other) Finish(Dropped(found.local, found.network), places.local, places.netText);
+    found.unfinished = false;
+    Clean(places.folder, other ? found.network : found.local);
 }
 
 void HotfixUpdate::Adopt(Findings found) {
@@ -166,6 +199,9 @@ void HotfixUpdate::Adopt(Findings found) {
     _totalSize = found.total;
     _updateSize = found.update;
     NeedUpdate = found.needUpdate;
+    Unfinished = found.unfinished;
+    if (Unfinished && !NeedUpdate && m_ErrorMessage.empty())
+        m_ErrorMessage = found.error.empty() ? "The version list is empty" : found.error;
     if (found.error.empty()) return;
     LoggerUtils::Log("Json 解析失败");
     LoggerUtils::LogError("HotfixUpdate::StartStep error - " + found.error + " \n");
@@ -179,19 +215,40 @@ UpdateItems HotfixUpdate::GetUpdateList() {
     return std::move(plan.files);
 }
 
+std::shared_ptr<engine::BackgroundWork<void>> HotfixUpdate::BeginUpdate(const UpdateItems& files) {
+    Unfinished = true;
+    for (const auto& [path, item] : files) {
+        UpdateItemInfo& known = LocalList[path];
+        known = item;
+        known.Md5.clear();
+    }
+    return UpdateLocalFile(false);
+}
+
 void HotfixUpdate::UpdateLocalList(const std::string& key) {
     if (const UpdateItemInfo* item = NetworkList.Find(key)) LocalList.Set(key, *item);
 }
 
 std::shared_ptr<engine::BackgroundWork<void>> HotfixUpdate::UpdateLocalFile(bool loadComplete) const {
     return engine::Background(
-        [path = m_localPersistentConfigPath, text = loadComplete ? m_netConfig : CreateVersionJsonString()] {
-            engine::files::Write(path, text);
-        });
+        [path = m_localPersistentConfigPath,
+         dropped = loadComplete ? Dropped(LocalList, NetworkList) : std::vector<std::string>(),
+         text = loadComplete ? m_netConfig : CreateVersionJsonString()] { Finish(dropped, path, text); });
 }
 
 std::string HotfixUpdate::CreateVersionJsonString() const {
-    return VersionList::Write(m_localHightestVersion, LocalList);
+    return VersionList::Write(m_localHightestVersion, LocalList, Unfinished);
+}
+
+void HotfixUpdate::DropUnfinished(const Protocol::IAssets& package) {
+    const std::string folder = package.GetLocal(), path = folder + "/" + VersionConfig;
+    engine::Guarded(path, [&] {
+        if (!engine::files::Exists(path)) return;
+        if (!VersionList::Parse(engine::files::Read(path), "", "").unfinished) return;
+        LoggerUtils::LogError("An update of " + package.ResourceDir() +
+                              " was broken off, and nobody completes it");
+        engine::files::Remove(folder);
+    });
 }
 
 void HotfixUpdate::CleanOldBundles() const { Clean(assets->GetLocal(), NetworkList); }

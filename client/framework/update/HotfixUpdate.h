@@ -27,9 +27,12 @@ public:
     void Stop();
 
     bool NeedUpdate = false;
+    /// An update was broken off, and nothing has completed it so far.
+    bool Unfinished = false;
     /// In list order.
     UpdateItems LocalList, NetworkList;
-    /// The fetch's error; empty when it succeeded.
+    /// The fetch's error; empty when it succeeded. A list that can't be read is one only where the package
+    /// can't be used without it.
     const std::string& ErrorMessage() const { return m_ErrorMessage; }
 
     int64_t TotalSize() const { return _totalSize; }
@@ -39,12 +42,16 @@ public:
 
     /// What is still to load. Counts the sizes anew.
     UpdateItems GetUpdateList();
+    /// Notes on the device that an update begins which replaces these files. None may be touched before.
+    std::shared_ptr<engine::BackgroundWork<void>> BeginUpdate(const UpdateItems& files);
     /// Notes that the file has arrived.
     void UpdateLocalList(const std::string& key);
     /// Writes the device's list, beside the main thread: what has arrived under the old version or, at the
-    /// end, the network's list.
+    /// end, the network's list; what only the old version had goes before.
     std::shared_ptr<engine::BackgroundWork<void>> UpdateLocalFile(bool loadComplete) const;
     std::string CreateVersionJsonString() const;
+    /// For a package that no update can complete any more: when one was broken off, all of it goes.
+    static void DropUnfinished(const Protocol::IAssets& package);
     /// Deletes the bundles that the network's list doesn't name, and what a killed update left half written.
     void CleanOldBundles() const;
 

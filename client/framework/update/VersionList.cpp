@@ -6,6 +6,7 @@
 #include "engine/base/Errors.h"
 #include "engine/base/JsonData.h"
 #include "engine/base/Text.h"
+#include "engine/net/Url.h"
 
 namespace Telvo::APPFramework::Core {
 
@@ -18,6 +19,11 @@ void WriteText(std::string& out, const std::string& text) {
         out.append(1, '"').append(text).append(1, '"');
     else
         engine::JsonData(text).WriteTo(out);
+}
+
+/// Names of files may hold what means something else in an address.
+std::string AddressOf(const std::string& path) {
+    return engine::ReplaceAll(engine::EscapeValue(path), "%2F", "/");
 }
 
 }  // namespace
@@ -37,7 +43,8 @@ std::vector<int32_t> ParseVersion(const std::string& text) {
 VersionList VersionList::Parse(std::string_view text, const std::string& netRoot,
                                const std::string& localRoot) {
     const engine::JsonData data = engine::JsonData::Parse(text);
-    VersionList list{.version = data.GetValue("version_num", "")};
+    VersionList list{.version = data.GetValue("version_num", ""),
+                     .unfinished = data.GetValue("unfinished", false)};
     const engine::JsonData* contents = data.GetValue("contents");
     if (!contents) return list;
     int64_t total = 0;
@@ -48,13 +55,13 @@ VersionList VersionList::Parse(std::string_view text, const std::string& netRoot
             throw engine::InvalidArgumentError("The version list names a place outside its folder");
         if (size < 0 || __builtin_add_overflow(total, size, &total))
             throw engine::InvalidArgumentError("The version list names a size that can't be");
-        list.files.Set(path,
-                       {entry.GetValue("md5", ""), size, path, localRoot + "/" + path, netRoot + "/" + path});
+        list.files.Set(path, {entry.GetValue("md5", ""), size, path, localRoot + "/" + path,
+                              netRoot + "/" + AddressOf(path)});
     }
     return list;
 }
 
-std::string VersionList::Write(const std::string& version, const UpdateItems& files) {
+std::string VersionList::Write(const std::string& version, const UpdateItems& files, bool unfinished) {
     std::string out = "{\"version_num\":";
     WriteText(out, version);
     out += ",\"contents\":[";
@@ -65,7 +72,7 @@ std::string VersionList::Write(const std::string& version, const UpdateItems& fi
         WriteText(out, item.Md5);
         out += ",\"size\":" + std::to_string(item.Size) + "}";
     }
-    return out + "]}";
+    return out + (unfinished ? "],\"unfinished\":true}" : "]}");
 }
 
 }  // namespace Telvo::APPFramework::Core

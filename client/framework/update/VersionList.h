@@ -11,7 +11,7 @@ namespace Telvo::APPFramework::Core {
 
 /// One file of a version list.
 struct UpdateItemInfo {
-    /// 32 lower-case digits.
+    /// 32 lower-case digits; empty for a file that an update is about to replace.
     std::string Md5;
     int64_t Size = 0;
     /// Relative to the package, with "/" between folders.
@@ -31,12 +31,14 @@ struct VersionList {
     /// May be empty.
     std::string version;
     UpdateItems files;
+    /// An update was under way when the list was written: files of two versions may lie beside it.
+    bool unfinished = false;
 
     /// The roots are what the files' addresses and places begin with. Throws for text that isn't JSON, and
     /// for a list that names a place outside its folder or sizes that can't be.
     static VersionList Parse(std::string_view text, const std::string& netRoot, const std::string& localRoot);
     /// Compact, in the order of the files.
-    static std::string Write(const std::string& version, const UpdateItems& files);
+    static std::string Write(const std::string& version, const UpdateItems& files, bool unfinished = false);
 };
 
 }  // namespace Telvo::APPFramework::Core

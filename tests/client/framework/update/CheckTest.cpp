@@ -79,6 +79,7 @@ TEST_F(UpdateTest, BundlesAreCleanedOnceNothingNeedsThem) {
     Publish("1.0.0.1", first);
     ASSERT_EQ(Update(), "");
     const Files installed = Home();
+    const std::string lamp = installed.begin()->first;
     files::Write(folders::Persistent() + "/other.bundle", "x");
 
     // A mere look at a new version leaves alone what is in use.
@@ -92,18 +93,24 @@ TEST_F(UpdateTest, BundlesAreCleanedOnceNothingNeedsThem) {
     files::Write(home + "/old/chair.bundle", "x");
     files::Write(home + "/notes.txt.part", "half");
     files::Write(home + "/mine.txt", "x");
+    // Another package, in a folder below.
+    const std::string green = home + "/green/version_config.json";
+    files::Write(green, "{}");
+    files::Write(home + "/green/tree.bundle", "x");
     Check(updater);
     EXPECT_FALSE(updater->NeedUpdate());
     Files expected = installed;
     expected["version_config.json"] = PublishedList();
-    expected["mine.txt"] = "x";
+    expected["mine.txt"] = expected["green/tree.bundle"] = "x";
+    expected["green/version_config.json"] = "{}";
     EXPECT_EQ(Home(), expected);
 
     Publish("1.0.0.4", second);
     ASSERT_EQ(Update(), "");
-    EXPECT_EQ(Home().size(), expected.size() + 1) << "the old one stays until somebody cleans";
+    EXPECT_TRUE(files::Exists(home + "/" + lamp)) << "it stays until somebody cleans";
+    EXPECT_FALSE(files::Exists(home + "/notes.txt")) << "nobody would know that it is old";
     Check(updater);
-    EXPECT_EQ(Home().size(), expected.size()) << "the next check at the latest";
+    EXPECT_FALSE(files::Exists(home + "/" + lamp)) << "the next check at the latest";
     EXPECT_TRUE(files::Exists(folders::Persistent() + "/other.bundle"));
 
     // Nothing is deleted for a package without a folder of its own, or one that leads elsewhere.
@@ -114,6 +121,51 @@ TEST_F(UpdateTest, BundlesAreCleanedOnceNothingNeedsThem) {
         EXPECT_FALSE(check.NeedUpdate);
     }
     EXPECT_TRUE(files::Exists(folders::Persistent() + "/other.bundle"));
+}
+
+TEST_F(UpdateTest, AnUpdateThatWasBrokenOffIsCompletedOrUndone) {
+    const Files before = {{"a.txt", "old"}, {"b.txt", "old"}};
+    const Files after = {{"a.txt", "new"}, {"b.txt", "new"}, {"catalog.txt", "new"}};
+    for (const bool withdrawn : {false, true}) {
+        for (const char* missing : {"/content/a.txt", "/content/b.txt", "/content/catalog.txt"}) {
+            SCOPED_TRACE(missing);
+            files::Remove(home);
+            Publish("1.0.0.1", before);
+            ASSERT_EQ(Update(), "");
+            Publish("1.0.0.2", after);
+            server.AddFault(missing, {.status = 404});
+            EXPECT_NE(Update(), "");
+            server.ClearFaults();
+
+            for (const outside::Fault& fault : {outside::Fault{.status = 503}, {.otherBytes = true}}) {
+                server.AddFault("/content/version_config.json", fault);
+                const auto updater = Updater();
+                Check(updater);
+                EXPECT_TRUE(updater->Unfinished());
+                EXPECT_FALSE(updater->NeedUpdate());
+                EXPECT_NE(updater->ErrorMessage(), "");
+                server.ClearFaults();
+            }
+
+            if (withdrawn) Publish("1.0.0.1", before);
+            EXPECT_EQ(Update(), "");
+            const auto updater = Updater();
+            Check(updater);
+            EXPECT_FALSE(updater->Unfinished());
+            Files expected = withdrawn ? before : after;
+            expected["version_config.json"] = PublishedList();
+            EXPECT_EQ(Home(), expected);
+        }
+    }
+    // When nobody names its address any more, only what is whole can stay.
+    const Impl::Assets package("", "home", false);
+    Core::HotfixUpdate::DropUnfinished(package);
+    EXPECT_FALSE(Home().empty());
+    Publish("1.0.0.3", after);
+    server.AddFault("/content/a.txt", {.status = 404});
+    EXPECT_NE(Update(), "");
+    Core::HotfixUpdate::DropUnfinished(package);
+    EXPECT_TRUE(Home().empty());
 }
 
 TEST_F(UpdateTest, AddressesMustBeSecure) {

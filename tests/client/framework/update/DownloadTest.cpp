@@ -13,7 +13,7 @@ std::string Bundle(const std::string& bytes) { return "lamp_" + ToHex(Md5(bytes)
 }  // namespace
 
 TEST_F(UpdateTest, FilesArriveAndTheListFollows) {
-    Publish("1.0.0.1", {{"a.txt", "1"}, {"b/c.txt", "2"}, {"empty.txt", ""}});
+    Publish("1.0.0.1", {{"50% #1?.txt", "1"}, {"b/空.txt", "2"}, {"empty.txt", ""}});
     const auto updater = Updater();
     EXPECT_TRUE(updater->isDone());
     Check(updater);
@@ -22,10 +22,10 @@ TEST_F(UpdateTest, FilesArriveAndTheListFollows) {
     EXPECT_EQ(updater->ErrorMessage(), "");
     EXPECT_EQ(updater->Progress(), 1);
     EXPECT_EQ(updater->CurrentSize(), 2);
-    EXPECT_EQ(
-        Home(),
-        (Files{
-            {"a.txt", "1"}, {"b/c.txt", "2"}, {"empty.txt", ""}, {"version_config.json", PublishedList()}}));
+    EXPECT_EQ(Home(), (Files{{"50% #1?.txt", "1"},
+                             {"b/空.txt", "2"},
+                             {"empty.txt", ""},
+                             {"version_config.json", PublishedList()}}));
     Asked();
     EXPECT_EQ(Update(), "");
     EXPECT_THAT(Asked(), ElementsAre("GET version_config.json"));
@@ -87,9 +87,7 @@ TEST_F(UpdateTest, BadFilesGiveAClearTextAndTheNextTryWorks) {
         EXPECT_THAT(updater->ErrorMessage(), HasSubstr(one.error)) << one.what;
         EXPECT_FLOAT_EQ(updater->Progress(), 10 / 16.f) << one.what;
         EXPECT_FALSE(files::Exists(home + "/b.txt")) << one.what;
-        EXPECT_THAT(files::Read(home + "/version_config.json"),
-                    testing::AllOf(HasSubstr("0.0.0.0"), HasSubstr("a.txt"), HasSubstr("c.txt"),
-                                   testing::Not(HasSubstr("b.txt"))));
+        EXPECT_THAT(Listed(), ElementsAre("0.0.0.0", "a.txt", "c.txt"));
         server.ClearFaults();
         Asked();
         Run(updater);
@@ -104,7 +102,31 @@ TEST_F(UpdateTest, AListThatLiesAboutSizesIsFoundOut) {
     Publish("1.0.0.1", {{"a.txt", std::string(50000, 'a')}});
     files::Write(folder + "/www/version_config.json", ReplaceAll(PublishedList(), "50000", "500"));
     EXPECT_EQ(Update(), "download failed");
-    EXPECT_THAT(files::List(home), ElementsAre());
+    EXPECT_THAT(files::List(home), ElementsAre("version_config.json"));
+    EXPECT_THAT(Listed(), ElementsAre("0.0.0.0"));
+}
+
+TEST_F(UpdateTest, AStoreMayKeepItsFilesPacked) {
+    const std::string bytes(5000, 'a');
+    Publish("1.0.0.1", {{"a.txt", bytes}, {"lamp.bundle", bytes}});
+    // Some name a packing that is none.
+    for (const std::string packing : {"gzip", "aws-chunked"}) {
+        server.Route("GET", "/store/*", [&](const outside::Request& request, outside::Reply reply) {
+            const std::string file = files::Read(folder + "/www/" + request.path.substr(7));
+            reply.Header("Content-Encoding", packing).Send(packing == "gzip" ? GZip(file) : file);
+        });
+        files::Remove(home);
+        // Half of it came when the store didn't do so yet.
+        files::Write(home + "/" + Bundle(bytes), bytes.substr(0, 20));
+        const auto updater = std::make_shared<Impl::AssetsDownloader>(
+            std::make_shared<Impl::Assets>(server.Url("/store"), "home", false));
+        Check(updater);
+        Run(updater);
+        EXPECT_EQ(updater->ErrorMessage(), "");
+        EXPECT_EQ(Home(),
+                  (Files{{"a.txt", bytes}, {Bundle(bytes), bytes}, {"version_config.json", PublishedList()}}))
+            << packing;
+    }
 }
 
 TEST_F(UpdateTest, AFullDiskIsToldOnce) {
@@ -117,6 +139,7 @@ TEST_F(UpdateTest, AFullDiskIsToldOnce) {
         "OnDiskFull", [&](const Message&) { ++told; }, true);
     EXPECT_THAT(Update(), HasSubstr("Disk full. Path "));
     EXPECT_EQ(told, 1);
+    EXPECT_EQ(Asked().size(), 2u) << "another try finds no more room";
     files::Remove(home + "/" + name);
     EXPECT_EQ(Update(), "");
 }
@@ -143,9 +166,11 @@ TEST_F(UpdateTest, NothingGoesOnAfterAStop) {
         for (int i = 0; i < 20; ++i) app.Step();
         EXPECT_EQ(Home(), left);
         // What has arrived is on the list, and only that.
-        const std::string list = left.at("version_config.json");
-        for (const auto& [path, bytes] : content)
-            EXPECT_EQ(list.find("\"" + path + "\"") != list.npos, left.contains(path)) << path;
+        Lines there{"0.0.0.0"};
+        for (const auto& [path, bytes] : content) {
+            if (left.contains(path)) there.push_back(path);
+        }
+        EXPECT_THAT(Listed(), testing::UnorderedElementsAreArray(there));
     }
     // A check that is given up doesn't count as done.
     Utility::App::Instance()->StartTask(updater->CheckUpdate());

@@ -71,9 +71,9 @@ protected:
         if (!now.contains("version_config.json")) return;
         const auto list = Core::VersionList::Parse(now.at("version_config.json"), "", "");
         for (const auto& [path, item] : list.files) {
-            const bool replaced = now.contains(path) && ToHex(Md5(now.at(path))) != item.Md5;
-            // A file may have been replaced just before the list could say so.
-            EXPECT_TRUE(!replaced || now.at(path) == published[path]) << path;
+            // Only while an update is under way is anything else there than the list says.
+            const bool same = now.contains(path) && ToHex(Md5(now.at(path))) == item.Md5;
+            EXPECT_TRUE(same || (list.unfinished && item.Md5.empty())) << path;
         }
     }
 

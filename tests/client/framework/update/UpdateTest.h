@@ -85,6 +85,15 @@ protected:
         m_seen = all.size();
         return lines;
     }
+    /// What the client's list says is there, behind its version.
+    Lines Listed() const {
+        const auto list = Core::VersionList::Parse(files::Read(home + "/version_config.json"), "", "");
+        Lines lines{list.version};
+        for (const auto& [path, item] : list.files) {
+            if (!item.Md5.empty()) lines.push_back(path);
+        }
+        return lines;
+    }
     /// What the client has.
     Files Home() const {
         Files found;
