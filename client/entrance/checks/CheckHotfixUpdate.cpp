@@ -3,6 +3,7 @@
 #include <cstdio>
 
 #include "client/backend/ICloudControllerManager.h"
+#include "client/backend/IEnvironmentManager.h"
 #include "client/backend/Report.h"
 #include "client/core/Lang.h"
 #include "client/entrance/checks/Leaving.h"
@@ -49,6 +50,13 @@ Vask::Internal::UI::Question::Window& AskToTryAgain(Vask::Internal::UI::Question
 
 std::shared_ptr<CheckHotfixUpdate> CheckHotfixUpdate::Create() {
     const auto check = std::make_shared<CheckHotfixUpdate>();
+    const auto environment =
+        ServiceManager::Get<Environment::Protocol::IEnvironmentManager>()->CurEnvironmentConfig();
+    // Only cloud control could say what to load.
+    if (!environment || environment->cloudcontrol_ip.empty()) {
+        check->m_isDone = true;
+        return check;
+    }
     check->m_manager = ServiceManager::Get<HotFix::Protocol::IHotFixManager>();
     const std::weak_ptr<CheckHotfixUpdate> weak = check;
     const auto safely = [weak](auto method) {

@@ -10,7 +10,7 @@ namespace Telvo::Zuzi::QEL::MetaEntrance {
 class CheckHotfixUpdate final : public APPFramework::Utility::CheckProcedure,
                                 public std::enable_shared_from_this<CheckHotfixUpdate> {
 public:
-    /// Begins at once.
+    /// Begins at once. Done at once where there is no cloud control.
     static std::shared_ptr<CheckHotfixUpdate> Create();
     ~CheckHotfixUpdate() override;
 

@@ -1,10 +1,12 @@
 #include "client/framework/hotfix/HotFixSteps.h"
 
 #include "client/backend/ICloudControllerManager.h"
+#include "client/backend/IEnvironmentManager.h"
 #include "client/framework/App.h"
 #include "client/framework/LoggerUtils.h"
 #include "client/framework/ServiceManager.h"
 #include "engine/base/JsonData.h"
+#include "engine/net/Url.h"
 #include "engine/scene/Application.h"
 
 namespace Telvo::Zuzi::QEL::HotFix {
@@ -22,6 +24,25 @@ std::shared_ptr<ICloudControllerManager> Cloud() { return ServiceManager::Get<IC
 
 std::string ErrorOf(GRPCChannelStatusMsg status) {
     return status == GRPCChannelStatusMsg::Disconnected ? engine::EnumName(status) : "";
+}
+
+/// Code comes from there, and configurations come in plain text: whoever is on their way could name any
+/// place. So only the servers that the client knows anyway count.
+bool IsKnown(const std::string& address) {
+    using Environment::Protocol::EnvironmentConfig;
+    const auto url = engine::Url::Parse(address);
+    bool known = false;
+    for (const auto& entry :
+         ServiceManager::Get<Environment::Protocol::IEnvironmentManager>()->EnvironmentConfigList()) {
+        using Members = boost::describe::describe_members<EnvironmentConfig, boost::describe::mod_public>;
+        boost::mp11::mp_for_each<Members>([&](auto member) {
+            if constexpr (std::is_same_v<decltype(member.pointer), std::string EnvironmentConfig::*const>) {
+                const auto own = engine::Url::Parse((*entry).*member.pointer);
+                known |= url && own && url->host == own->host && url->port == own->port;
+            }
+        });
+    }
+    return known && url->IsSecure();
 }
 
 }  // namespace
@@ -61,8 +82,16 @@ CheckInitDataReady::CheckInitDataReady() {
 }
 
 engine::Task<> CheckInitDataReady::Poll() {
-    while (!Cloud()->CheckHasConfig("cloud-control-count") || Cloud()->CheckHasTaskURL(MainConfig))
-        co_await engine::Seconds(0.2);
+    constexpr double Pause = 2;
+    for (double next = 0;; co_await engine::Seconds(0.2)) {
+        const bool begun = Cloud()->CheckHasConfig("cloud-control-count");
+        if (begun && !Cloud()->CheckHasTaskURL(MainConfig)) break;
+        // Nobody else opens a line anew that broke.
+        const double now = engine::Application::Get().clock.Time();
+        if (begun || Cloud()->IsStarted() || now < next) continue;
+        Cloud()->Reconnect();
+        next = now + Pause;
+    }
     m_isDone = true;
 }
 
@@ -77,8 +106,11 @@ std::shared_ptr<CheckMainRes> CheckMainRes::Create() {
         MainConfig, [weak = std::weak_ptr(step)](const std::string& text, GRPCChannelStatusMsg status) {
             const auto step = weak.lock();
             if (!step) return;
-            step->hotFixUrl = text;
             LoggerUtils::Log("config name == hotfix value == " + text);
+            if (IsKnown(text))
+                step->hotFixUrl = text;
+            else if (!text.empty())
+                LoggerUtils::LogError("No server that this client knows; its content isn't updated");
             step->error = text.empty() ? "hotfix message == null" : ErrorOf(status);
             step->m_isDone = true;
         });

@@ -6,6 +6,7 @@
 #include "client/entrance/checks/CheckPackageUpdate.h"
 #include "client/entrance/checks/CheckPrivacyProtocol.h"
 #include "client/entrance/checks/LoginErrorWindow.h"
+#include "client/entrance/checks/TryAgain.h"
 #include "client/entrance/loading/Assembly.h"
 #include "client/framework/ServiceFetcher.h"
 #include "engine/base/Errors.h"
@@ -78,6 +79,45 @@ TEST_F(ChecksTest, WhoRefusesTheTermsIsAskedOnceMore) {
     EXPECT_TRUE(Leaves());
 }
 
+/// Fails in a new way each time, and then succeeds.
+struct Unlucky {
+    engine::Task<> Try() {
+        co_await engine::NextFrame();
+        switch (++tries) {
+            case 1:
+                throw engine::FileError(engine::FileError::DiskFull, "Disk full");
+            case 2:
+                throw std::runtime_error("damaged");
+            case 3:
+                throw 3;
+            default:
+                break;
+        }
+    }
+    int tries = 0;
+};
+
+TEST_F(ChecksTest, AStepThatFailsIsTriedAgainOrTheUserLeaves) {
+    engine::Component& host = *APPFramework::Utility::App::Instance();
+    Unlucky step;
+    const engine::TaskHandle start = host.StartTask(TryUntilDone(&step, &Unlucky::Try));
+    for (const char* told : {"存储空间不足", "启动时遇到问题", "启动时遇到问题"}) {
+        ASSERT_TRUE(Until([] { return bool(Question()); }));
+        EXPECT_THAT(Asks(), HasSubstr(told));
+        Question()->confirmBtn->Press();
+        app->Step();
+    }
+    EXPECT_TRUE(Until([&] { return !start.Running(); }));
+    EXPECT_EQ(step.tries, 4);
+
+    step.tries = 0;
+    const engine::TaskHandle given = host.StartTask(TryUntilDone(&step, &Unlucky::Try));
+    ASSERT_TRUE(Until([] { return bool(Question()); }));
+    Question()->cancelBtn->Press();
+    EXPECT_TRUE(Leaves());
+    EXPECT_TRUE(given.Running()) << "nothing goes on behind somebody who leaves";
+}
+
 TEST_F(ChecksTest, AnUpdateAsksWhereItCostsSomething) {
     const auto check = CheckHotfixUpdate::Create();
     const auto updates = std::static_pointer_cast<Updates>(
@@ -124,6 +164,11 @@ TEST_F(ChecksTest, AnUpdateAsksWhereItCostsSomething) {
     offer();
     Question()->cancelBtn->Press();
     EXPECT_TRUE(Leaves());
+
+    // Where there is no cloud control, nobody could ever answer.
+    using Environment::Protocol::IEnvironmentManager;
+    APPFramework::ServiceManager::Get<IEnvironmentManager>()->SetEnvironment(0);
+    EXPECT_TRUE(CheckHotfixUpdate::Create()->IsDone());
 }
 
 TEST_F(ChecksTest, ABlockedAccountWaitsForTheEndOfItsBan) {

@@ -1,7 +1,9 @@
 #pragma once
 
+#include <algorithm>
 #include <map>
 
+#include "client/backend/EnvironmentManager.h"
 #include "client/backend/ICloudControllerManager.h"
 #include "client/framework/ServiceManager.h"
 
@@ -23,20 +25,23 @@ public:
     void UnSubscribe(const std::string&, const Callback&) override {}
     void GetCloudControl(const std::string& name, Callback callBack) override {
         const auto found = texts.find(name);
+        if (away > 0) return;
         if (found != texts.end())
             callBack(found->second, GRPCChannelStatusMsg::Connected);
         else if (broken)
             callBack("", GRPCChannelStatusMsg::Disconnected);
     }
-    bool CheckHasConfig(const std::string& name) override { return texts.contains(name); }
+    bool CheckHasConfig(const std::string& name) override { return away == 0 && texts.contains(name); }
     bool CheckHasTaskURL(const std::string&) override { return false; }
     void SwitchEnviroment(const IPEndPoint&) override {}
     void Disconnect() override {}
-    void Reconnect() override {}
-    bool IsStarted() override { return true; }
+    void Reconnect() override { away = std::max(away - 1, 0); }
+    bool IsStarted() override { return away == 0; }
 
     std::map<std::string, std::string> texts;
     bool broken = false;
+    /// So many times nobody is there to connect to; then the texts come.
+    int away = 0;
 };
 
 /// Makes a service of something that the test holds.
@@ -55,6 +60,15 @@ template <typename Interface, typename Service>
 void Register(const std::shared_ptr<Service>& service) {
     Provide<Interface>::service = service;
     ServiceManager::RegisterService(std::make_shared<Provide<Interface>>());
+}
+
+/// An environment whose content comes from these addresses.
+inline void RegisterEnvironment(const std::string& content, const std::string& other = "") {
+    namespace Environment = Telvo::Zuzi::QEL::Environment;
+    const auto environment = std::make_shared<Environment::EnvironmentManager>();
+    environment->ParseConfig(
+        Format(R"({"envs":[{"id":7,"internal_cdn_domain":"{0}","s3_endpoint":"{1}"}]})", content, other));
+    Register<Environment::Protocol::IEnvironmentManager>(environment);
 }
 
 }  // namespace engine::test

@@ -33,10 +33,11 @@ public:
     void StopUpdate() override { running = false, ++stops; }
     void StopUpdateAsync(std::function<void()>) override {}
     void CleanOldBundles() override { cleaned = true; }
+    bool Unfinished() const override { return unfinished; }
 
     void Finish() { running = false, done = true; }
 
-    bool checked = true, running = false, busy = false, done = false, cleaned = false;
+    bool checked = true, running = false, busy = false, done = false, cleaned = false, unfinished = false;
     int64_t total = 0, update = 0;
     float progress = 0;
     std::string error;
@@ -68,6 +69,7 @@ protected:
     HotFixTest() {
         ServiceManager::ClearService();
         Register<ICloudControllerManager>(cloud);
+        RegisterEnvironment("https://content", "http://127.0.0.1:8080");
         Register<Protocol::IAssetsCreator>(creator);
         Register<Protocol::IAssetsDownloaderCreator>(creator);
         cloud->texts = {{"PreloadingPersonalSpace", R"({"resourceDirs":["home","park"]})"},
@@ -120,6 +122,27 @@ TEST_F(HotFixTest, NothingToDoEndsAtOnce) {
     EXPECT_THAT(creator->created, ElementsAre("home", "park", "telvo shipped"));
 }
 
+TEST_F(HotFixTest, OnlyKnownServersBringTheClientsOwnContent) {
+    const std::pair<const char*, bool> addresses[] = {
+        {"https://content/main", true},
+        {"http://127.0.0.1:8080/main", true},
+        {"https://content:444/main", false},
+        {"http://127.0.0.1:8081/main", false},
+        {"http://content:443/main", false},
+        {"https://content.elsewhere/main", false},
+        {"content/main", false},
+        {"/tmp/main", false},
+    };
+    for (const auto& [address, known] : addresses) {
+        cloud->texts["hotfix"] = address;
+        creator->created.clear();
+        manager->StartHotFix();
+        Pass(0.5);
+        EXPECT_THAT(Notes(), ElementsAre("finish")) << address;
+        EXPECT_EQ(creator->created.back() == "telvo shipped", known) << address;
+    }
+}
+
 TEST_F(HotFixTest, LoadsPackageAfterPackage) {
     creator->prepare = [](FakeUpdater& updater) {
         const std::string dir = updater.Assets().ResourceDir();
@@ -164,6 +187,9 @@ TEST_F(HotFixTest, EveryWaitBeforeTheOfferIsWatched) {
         {"a check that hangs",
          [&] { creator->prepare = [](FakeUpdater& u) { u.checked = u.Assets().ResourceDir() != "park"; }; },
          true, "progress timeout"},
+        {"a broken-off update that can't go on",
+         [&] { creator->prepare = [](FakeUpdater& u) { u.unfinished = true, u.error = "status 503"; }; },
+         false, "status 503"},
         {"the main check hangs",
          [&] { creator->prepare = [](FakeUpdater& u) { u.checked = u.Assets().ResourceDir() != "telvo"; }; },
          true, "progress timeout"},
@@ -183,6 +209,15 @@ TEST_F(HotFixTest, EveryWaitBeforeTheOfferIsWatched) {
         Pass(1);
         EXPECT_THAT(Notes(), ElementsAre("finish"));
     }
+}
+
+TEST_F(HotFixTest, AServerThatWasAwayForAMomentIsFound) {
+    cloud->away = 3;
+    manager->StartHotFix();
+    Pass(3.5);
+    EXPECT_THAT(Notes(), ElementsAre());
+    Pass(2);
+    EXPECT_THAT(Notes(), ElementsAre("finish"));
 }
 
 TEST_F(HotFixTest, AStalledDownloadIsStoppedAndTriedAgain) {

@@ -13,6 +13,7 @@ TEST_F(ModulesTest, ANewVersionComesToLife) {
     cloud->texts = {
         {"PreloadingPersonalSpace", ""}, {"cloud-control-count", "1"}, {"hotfix", server.Url("/content")}};
     Register<ICloudControllerManager>(cloud);
+    RegisterEnvironment(server.Url(""));
 
     Publish("1.0.0.1", {{"TLHotfix.dll", Module("2")}, {"notes.txt", "new"}});
     const auto flow = ServiceManager::Get<IHotFixManager>();
