@@ -35,11 +35,12 @@ protected:
     virtual void Step();
     /// A whole message. An error ends the line.
     virtual void ParseResult(const std::string& /*message*/) {}
+    /// The line couldn't be had, or has ended by itself.
+    virtual void Fail(const std::string& error);
 
 private:
     static bool IsNetworkReachability();
     void Receive();
-    void Fail(const std::string& error);
 
     const std::string m_uri;
     const std::shared_ptr<char> m_life = std::make_shared<char>();

@@ -53,10 +53,19 @@ WebSocketOfVTA::WebSocketOfVTA(const Telvo::Zuzi::QEL::Deployment& deployment)
 
 // ---- The line
 
-bool WebSocketOfVTA::Connect() {
+void WebSocketOfVTA::GiveUpRequests() {
     for (const Request& lost : std::exchange(m_requests, {})) lost.answer(nullptr);
     m_answer(nullptr);
     m_receiving = nullptr;
+}
+
+void WebSocketOfVTA::Fail(const std::string& error) {
+    WebSocketLink::Fail(error);
+    GiveUpRequests();
+}
+
+bool WebSocketOfVTA::Connect() {
+    GiveUpRequests();
     if (!WebSocketLink::Connect()) return false;
     m_connectTime = Now();
     SendRequest(m_authBuffer);

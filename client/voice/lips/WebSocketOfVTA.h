@@ -55,6 +55,7 @@ public:
 protected:
     void Step() override;
     void ParseResult(const std::string& message) override;
+    void Fail(const std::string& error) override;
 
 private:
     struct Request {
@@ -64,6 +65,8 @@ private:
 
     using Known = std::pair<std::string, Sentence>;
 
+    /// Nobody waits any longer for what the line was to bring.
+    void GiveUpRequests();
     void SendHeartBeat();
     void Keep(const std::string& key, const Sentence& sentence);
     void TakeSubtitle(const std::string& content);

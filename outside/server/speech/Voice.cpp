@@ -97,6 +97,16 @@ std::string ToAscii(const std::string& text) {
     return plain;
 }
 
+/// The voice takes a breath that everybody would have to wait for.
+void CutSilentStart(Speech& speech) {
+    if (speech.sounds.size() < 2 || speech.sounds.front().name != "pau") return;
+    speech.sounds.erase(speech.sounds.begin());
+    const double silence = speech.sounds.front().start;
+    for (Speech::Sound& sound : speech.sounds) sound.start -= silence;
+    const auto count = std::min(static_cast<size_t>(silence * Rate), speech.samples.size());
+    speech.samples.erase(speech.samples.begin(), speech.samples.begin() + static_cast<ptrdiff_t>(count));
+}
+
 Speech SayEnglish(const std::string& text, const Manner& manner) {
     Speech speech;
     const std::string plain = ToAscii(text);
@@ -118,6 +128,7 @@ Speech SayEnglish(const std::string& text, const Manner& manner) {
     speech.samples =
         Resample({wave->samples, static_cast<size_t>(wave->num_samples)}, wave->sample_rate, Rate);
     delete_utterance(said);
+    CutSilentStart(speech);
     const double loud = Scale(manner.volume, 0, 1, 2);
     for (int16_t& sample : speech.samples)
         sample = static_cast<int16_t>(std::clamp(sample * loud, -32768.0, 32767.0));

@@ -79,13 +79,6 @@ struct PlayedService : IAIChatService {
 
 struct PlayedFetcher : Telvo::APPFramework::Core::ServiceFetcher<IAIChatService, PlayedService> {};
 
-struct PlayedMicrophone : engine::MicrophoneDevice {
-    std::string Name() const override { return "Microphone"; }
-    bool Begin(int) override { return true; }
-    void End() override {}
-    void Read(double, std::vector<float>&) override {}
-};
-
 // ---- The panel
 
 class AssistantTest : public PanelTest {
@@ -171,6 +164,17 @@ TEST_F(AssistantTest, AnAnswerIsReadWhileItGrows) {
     EXPECT_THAT(LastThree(), ElementsAre("画一张喷泉", "你好", "…")) << "nobody waits for the picture";
 }
 
+TEST_F(AssistantTest, WhatSheCannotAnswerIsSaidAsItWasAsked) {
+    Open();
+    for (const auto& [question, answer] : {std::pair{"What’s love?", "nollo_cannot_answer_english"},
+                                           {"爱是什么？", "这个问题我还没学会，换个问法试试吧"}}) {
+        her->Ask(question);
+        service->chat->result.Raise({SmartChatResult{}, {}});
+        Step();
+        EXPECT_EQ(Talk().back(), answer);
+    }
+}
+
 TEST_F(AssistantTest, SheListensWhileAKeyIsHeld) {
     engine::Microphone::SetDevices({std::make_shared<PlayedMicrophone>()});
     Hold(true);
@@ -203,6 +207,13 @@ TEST_F(AssistantTest, SheListensWhileAKeyIsHeld) {
         EXPECT_THAT(Talk().back(), testing::HasSubstr(answer));
         EXPECT_EQ(Said().empty(), *answer != 0);
     }
+
+    voice->phoneInfo = {"Call", "C"};
+    Answered("Accept");
+    Hold(true);
+    EXPECT_FALSE(Lit()) << "who is called would hear it";
+    EXPECT_EQ(Talk().back(), "nollo_in_call");
+    Hold(false);
 
     engine::Microphone::SetDevices({});
     Hold(true);

@@ -11,6 +11,13 @@ namespace Hotfix {
 using namespace Telvo::Zuzi::QEL;
 using engine::SceneObject;
 
+struct PlayedMicrophone : engine::MicrophoneDevice {
+    std::string Name() const override { return "Microphone"; }
+    bool Begin(int) override { return true; }
+    void End() override {}
+    void Read(double, std::vector<float>&) override {}
+};
+
 /// Panels of the session module, with the shipped windows.
 class PanelTest : public Rtc::VoiceTest {
 protected:

@@ -1,6 +1,7 @@
 #include "outside/server/Codes.h"
 #include "outside/server/Signature.h"
 #include "outside/server/routes/Routes.h"
+#include "outside/server/speech/Samples.h"
 #include "tests/outside/server/Fetch.h"
 
 #include <gmock/gmock.h>
@@ -10,6 +11,7 @@
 #include <boost/beast/websocket.hpp>
 #include <nlohmann/json.hpp>
 
+#include <algorithm>
 #include <atomic>
 #include <thread>
 
@@ -149,7 +151,9 @@ TEST_F(SpeechTest, WhatTheEnglishVoiceAsksIsWrittenDownAsItStands) {
     for (const auto& [said, written] : {std::pair{"Where is the fountain?", "Where is the fountain?"},
                                         {"four seven two nine one five", "472915"},
                                         {"Thank you for your help", "thank you for your help"}}) {
-        EXPECT_EQ(Ask(Hear, Recording(Speak(said))).at("result"), written);
+        const std::string sound = Speak(said), silence(6400, '\0');
+        EXPECT_GT(std::ranges::max(speech::FromBytes(sound.substr(0, 3200))), 1000) << "within 0.1 s";
+        EXPECT_EQ(Ask(Hear, Recording(silence + sound)).at("result"), written);
     }
     EXPECT_EQ(Ask(Hear, Recording(std::string(32000, '\0'))).at("result"), "");
 

@@ -16,6 +16,7 @@
 #include "client/ui/UIManager.h"
 #include "client/ui/Utils.h"
 #include "client/ui/keyboard/VRKeyboard.h"
+#include "client/voice/RtcClient.h"
 #include "client/voice/record/AudioRecordManager.h"
 #include "client/voice/wakeup/IWakeupService.h"
 #include "engine/device/Preferences.h"
@@ -39,6 +40,7 @@ using MetaCore::LocalCacheTools;
 using MetaCore::Localization;
 using Rtc::AudioRecordManager;
 using Rtc::RecordSourceType;
+using Rtc::RtcClient;
 using Telvo::APPFramework::ServiceManager;
 using Telvo::APPFramework::InputSDK::Player;
 using Telvo::APPFramework::Utility::App;
@@ -54,6 +56,16 @@ constexpr const char* HearsKey = "nollo_hears_her_name";
 const char* Template() { return App::IsVR() ? "UI/AssistantPanelVR.prefab" : "UI/AssistantPanel.prefab"; }
 
 double Now() { return engine::Application::Get().clock.Time(); }
+
+std::string TextOf(const std::string& key) {
+    const std::string text = Lang::Instance().FormatString(key);
+    return text.empty() ? Localization::Get(key) : text;
+}
+
+std::string InLanguageOf(std::string_view question, const std::string& key) {
+    const bool chinese = std::ranges::any_of(question, [](char c) { return c >= '\xE4' && c <= '\xE9'; });
+    return TextOf(chinese ? key : key + "_english");
+}
 
 }  // namespace
 
@@ -217,6 +229,7 @@ void Assistant::Greet() {
     if (m_hint) m_hint->Destroy();
     // The menu opens over it.
     m_panel->SetSiblingIndex(0);
+    ShowNewest();
     MeetHostess();
     ShowTalkButton();
     LookAtUser();
@@ -272,14 +285,15 @@ void Assistant::SetLine(const Line& line, const std::string& text) {
     if (!line) return;
     if (line == m_unanswered) m_unanswered = nullptr;
     if (const auto label = line->GetComponentBelow<engine::ui::Label>()) label->SetText(text);
+    ShowNewest();
+}
+
+void Assistant::ShowNewest() {
     // The list grows with the next layout only.
     m_scrolls = 3;
 }
 
-void Assistant::Tell(const char* key) {
-    const std::string text = Localization::Get(key);
-    AddLine("Hers", text.empty() ? Lang::Instance().FormatString(key) : text);
-}
+void Assistant::Tell(const char* key) { AddLine("Hers", TextOf(key)); }
 
 // ---- Questions
 
@@ -308,6 +322,9 @@ void Assistant::Talk(bool begins) {
         m_listener->End();
     } else if (engine::Microphone::Devices().empty()) {
         Tell("nollo_no_microphone");
+    } else if (RtcClient::IsInstanceValid() && RtcClient::Instance()->IsInCall()) {
+        // Who is called hears all that is said.
+        Tell("nollo_in_call");
     } else {
         Interrupt();
         m_listener->Begin();
@@ -362,18 +379,16 @@ engine::Task<> Assistant::Answer(std::string question) {
     while (!result && Now() - m_lastNews < m_patience) co_await engine::NextFrame();
     if (const auto chat = std::exchange(m_chat, nullptr)) chat->Stop();
     if (!result || !result->Data) {
-        SetLine(line, Localization::Get("nollo_silent"));
+        SetLine(line, InLanguageOf(question, "nollo_silent"));
         co_return;
     }
     if (result->Data->ImageResult) {
-        const bool english = std::ranges::none_of(question, [](char c) { return c < 0; });
-        m_showing = StartTask(
-            ShowPicture(result->Data->ImageResult->Url, line,
-                        Localization::Get(english ? "nollo_has_drawn_english" : "nollo_has_drawn")));
+        m_showing = StartTask(ShowPicture(result->Data->ImageResult->Url, line,
+                                          InLanguageOf(question, "nollo_has_drawn")));
         co_return;
     }
     std::string text = result->Data->TextResult ? result->Data->TextResult->Answer : "";
-    if (text.empty()) text = Lang::Instance().FormatString("nollo_cannot_answer");
+    if (text.empty()) text = InLanguageOf(question, "nollo_cannot_answer");
     SetLine(line, text);
     reading->Follow(text, true);
     if (result->Data->Intent) Point(*result->Data->Intent);

@@ -47,6 +47,7 @@ private:
     Line AddLine(const char* kind, const std::string& text);
     void SetLine(const Line& line, const std::string& text);
     void Tell(const char* key);
+    void ShowNewest();
     /// Lit while somebody is listened to, grey without a microphone.
     void ShowTalkButton();
     void LookForHostess();

@@ -70,7 +70,7 @@ void Speaker::Say(std::string sentence) {
 }
 
 void Speaker::Stop() {
-    m_failed = false;
+    m_failed = m_lipsFailed = false;
     m_texts.clear();
     m_ready.clear();
     m_fetching.Stop();
@@ -85,10 +85,11 @@ engine::Task<> Speaker::Fetch() {
         std::string text = std::move(m_texts.front());
         m_texts.pop_front();
         Sound sound;
-        if (m_face)
-            sound = co_await MakeWithFace(std::move(text));
-        else
-            sound = co_await MakeVoice(std::move(text));
+        if (m_face && !m_lipsFailed) {
+            sound = co_await MakeWithFace(text);
+            m_lipsFailed = !sound.face;
+        }
+        if (!sound.face) sound = co_await MakeVoice(std::move(text));
         if (!sound.face && !sound.voice) {
             m_texts.clear();
             m_failed = true;

@@ -53,7 +53,8 @@ private:
     std::deque<std::string> m_texts;
     std::deque<Sound> m_ready;
     engine::TaskHandle m_fetching, m_speaking;
-    bool m_failed = false;
+    /// Without lips that move, the rest is said by the voice alone.
+    bool m_failed = false, m_lipsFailed = false;
 };
 
 /// Has a text spoken that may still grow: each sentence once it's complete.

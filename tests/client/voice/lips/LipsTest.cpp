@@ -198,8 +198,9 @@ TEST_F(LipsTest, TheLineIsKeptAndTriedAgainEverLater) {
         ASSERT_TRUE(Await(
             [&] { return server.Requests().size() == tries && lips->State() == engine::SocketState::None; }));
     }
-    lips->Send("a", GenderType::Female);
+    const auto sentence = lips->Send("a", GenderType::Female).Within(10);
     EXPECT_TRUE(Await([&] { return server.Requests().size() == tries + 1; })) << "a user doesn't wait";
+    EXPECT_TRUE(Await([&] { return !sentence->KeepWaiting(); })) << "nor for what can't come any more";
 }
 
 // ---- The face
