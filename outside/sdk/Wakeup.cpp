@@ -1,11 +1,14 @@
 // The SDK that hears the wake phrase.
 
 #include <pocketsphinx.h>
+#include <sys/mman.h>
+#include <unistd.h>
 
 #include <cstring>
 #include <memory>
 #include <vector>
 
+#include "engine/base/Text.h"
 #include "engine/device/Java.h"
 #include "outside/sdk/Classes.h"
 #include "outside/sdk/SdkThread.h"
@@ -20,24 +23,31 @@ using engine::JavaValue;
 
 constexpr int32_t NoModel = 1;
 
-/// Looks for one phrase in a stream of 16-bit samples, 16,000 a second.
+/// The name, said twice, in the sounds of an English speaker: the model knows no others. The first one is how
+/// such a speaker reads it. The others are what the model takes the Chinese for, with women's voices more often
+/// than with men's; each is as easily content as other talk allows.
+constexpr struct {
+    const char *name, *sounds, *threshold;
+} Phrases[] = {{"nollo", "N OW L OW N OW L OW", "1e-10"},
+               {"nuoluo", "N UH L AA N UH L AA", "1e-24"},
+               {"nuluo", "N UH L UH N UH L UH", "1e-20"}};
+
+/// Looks for the phrases in a stream of 16-bit samples, 16,000 a second.
 class Spotter {
 public:
     Spotter()
         : m_settings(cmd_ln_init(nullptr, ps_args(), TRUE, "-hmm", SPEECH_MODELS "/en-us/en-us", "-logfn",
-                                 "/dev/null", "-kws_threshold", "1e-10", nullptr),
+                                 "/dev/null", nullptr),
                      &cmd_ln_free_r),
           m_decoder(m_settings ? ps_init(m_settings.get()) : nullptr, &ps_free) {
+        if (m_decoder && !TakePhrases()) m_decoder.reset();
         if (!m_decoder) return;
-        // The phrase as an English speaker would say it: the model knows no other sounds.
-        ps_add_word(m_decoder.get(), "wake", "N OW L OW N OW L OW", TRUE);
-        ps_set_keyphrase(m_decoder.get(), "wake", "wake");
         ps_set_search(m_decoder.get(), "wake");
         ps_start_utt(m_decoder.get());
     }
 
     bool Works() const { return m_decoder != nullptr; }
-    /// Whether the phrase has just been said.
+    /// Whether one has just been said.
     bool Hears(const std::string& bytes) {
         m_samples.resize(bytes.size() / sizeof(int16_t));
         std::memcpy(m_samples.data(), bytes.data(), m_samples.size() * sizeof(int16_t));
@@ -50,6 +60,21 @@ public:
     }
 
 private:
+    bool TakePhrases() {
+        std::string list;
+        for (const auto& [name, sounds, threshold] : Phrases) {
+            ps_add_word(m_decoder.get(), name, sounds, TRUE);
+            list += engine::Format("{0} /{1}/\n", name, threshold);
+        }
+        // More than one can only be had from a file.
+        const int file = memfd_create("phrases", MFD_CLOEXEC);
+        const std::string path = engine::Format("/proc/self/fd/{0}", file);
+        const bool taken = write(file, list.data(), list.size()) == static_cast<ssize_t>(list.size()) &&
+                           ps_set_kws(m_decoder.get(), "wake", path.c_str()) == 0;
+        close(file);
+        return taken;
+    }
+
     std::unique_ptr<cmd_ln_t, decltype(&cmd_ln_free_r)> m_settings;
     std::unique_ptr<ps_decoder_t, decltype(&ps_free)> m_decoder;
     std::vector<int16_t> m_samples;

@@ -28,9 +28,12 @@ bool Await(Done done) {
 using WakeupTest = engine::test::SceneTest;
 
 /// From the microphone to the event, with the recogniser that the device stand-ins have. A voice says "Hello
-/// there, how are you today?", the phrase, and "Shall we go now?".
+/// there, how are you today?", the phrase, and "Shall we go now?"; then a Chinese one says the phrase.
 TEST_F(WakeupTest, ThePhraseIsHeardOnceAndOtherTalkIsNot) {
-    const auto talk = engine::AudioClip::FromWav(engine::files::Read(TEST_DATA "/talk.wav"), "Talk");
+    const auto read = [](const char* file) {
+        return engine::AudioClip::FromWav(engine::files::Read(std::string(TEST_DATA) + file), "Talk");
+    };
+    auto talk = read("/talk.wav");
     engine::Microphone::SetDevices({engine::MicrophoneFromClip(talk)});
     app.AddStep(engine::FrameMoment::Devices,
                 [&] { engine::Microphone::Step(app.clock.UnscaledFrameTime()); });
@@ -61,6 +64,10 @@ TEST_F(WakeupTest, ThePhraseIsHeardOnceAndOtherTalkIsNot) {
     EXPECT_EQ(heard, 1);
     ASSERT_TRUE(listen({RecordSourceType::RecordTypeWakeup, RecordSourceType::RecordTypeRtcCall}));
     EXPECT_EQ(heard, 1) << "what is said in a call isn't for the assistant";
+    talk = read("/chinese.wav");
+    engine::Microphone::SetDevices({engine::MicrophoneFromClip(talk)});
+    ASSERT_TRUE(listen({RecordSourceType::RecordTypeWakeup}));
+    EXPECT_EQ(heard, 2);
     service.Release();
     engine::Microphone::SetDevices({});
 }
