@@ -3,6 +3,7 @@
 #include "client/core/WorldSDK.h"
 #include "client/framework/ServiceManager.h"
 #include "client/voice/RtcClient.h"
+#include "client/voice/RtcManager.h"
 #include "client/voice/record/AudioRecordManager.h"
 #include "client/voice/rooms/IPhoneRoomRtcService.h"
 #include "client/world/PhoneService.h"
@@ -129,7 +130,9 @@ void RtcClient::OnCoreEvent(const std::shared_ptr<MetaCore::Message::CoreEvent>&
         // The next user begins anew.
         PauseRtc();
         shouldStartVoice = false;
+        firstStartVoice = true;
         restartVoice.Stop();
+        RtcManager::Instance()->ForgetMutedUsers();
     }
     const bool back = type == Events::ReconnectSussess || type == Events::LoginSuccessed;
     if (!lost && !back) return;

@@ -64,6 +64,7 @@ public:
 
     void SetMuteUser(uint64_t userId, bool isMuted) { muteUsers[userId] = isMuted; }
     bool GetMuteUser(uint64_t userId) const;
+    void ForgetMutedUsers() { muteUsers.clear(); }
 
     void StopSubscribeAllNearbyPlayers();
     void StopSubscribeAllMeetingSpeakers();

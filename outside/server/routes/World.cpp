@@ -22,7 +22,8 @@ void Live(LocalServer& server, const std::shared_ptr<Parts>&... parts) {
 }
 
 /// POST /control/voices with {"role":"NAME","words":["x"]}: the room says that it has heard them. With
-/// {"role":"NAME","ban":60} in place of the words, nobody in any space hears the role for so many seconds.
+/// {"role":"NAME","ban":60} in place of the words, nobody in any space hears the role for so many seconds, and
+/// the next space gives it no token.
 void ControlVoices(LocalServer& server, const std::shared_ptr<world::Town>& town,
                    const std::shared_ptr<rooms::Rooms>& rooms) {
     using Json = nlohmann::json;
@@ -35,7 +36,7 @@ void ControlVoices(LocalServer& server, const std::shared_ptr<world::Town>& town
             if (role == town->roles.end()) throw std::invalid_argument("nobody of that name is here");
             if (order.contains("ban")) {
                 role->second.bannedUntil = world::Now() + order["ban"].get<uint64_t>() * 1000;
-                rooms->Dismiss(role->first);
+                rooms->Silence(role->first, role->second.bannedUntil);
             } else {
                 const Json heard = {{"type", "audio"}, {"result", {{"words", order.at("words")}}}};
                 if (!rooms->Tell(role->first, heard.dump()))

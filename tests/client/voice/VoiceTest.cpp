@@ -212,6 +212,20 @@ TEST_F(VoiceTest, VoicesComeBackAfterAnInterruption) {
     EXPECT_THAT(TakeCalls(), IsEmpty());
 }
 
+TEST_F(VoiceTest, WhoSignsInNextBeginsWithAClosedMicrophoneAndHearsEverybody) {
+    Join();
+    voice->SetMicrophoneEnable(true);
+    voice->SetMuteUser(12, true);
+    Tell("Logout");
+    EXPECT_THAT(Rooms(), Contains("nearroom_stop"));
+    Tell("LoginSuccessed");
+    Ask();
+    GiveToken();
+    EXPECT_THAT(Rooms(), Contains("nearroom_mute_microphone 1"));
+    EXPECT_FALSE(voice->GetMicrophoneEnable());
+    EXPECT_FALSE(settings->GetMuteUser(12));
+}
+
 TEST_F(VoiceTest, TheUsersRangeAndVolumeOutlastALoadingScreenAndTheProcess) {
     voice->SetVoiceRange(8);
     voice->SetVoiceVolume(3);

@@ -26,6 +26,10 @@ protected:
         Near("arrAddOrUpdObjs{msgPlayer{" + Player(9, "Ann") + "}}");
         Join();
     }
+    void TearDown() override {
+        engine::Microphone::SetDevices({});
+        PanelTest::TearDown();
+    }
 
     void Tap() { figure->GetComponent<Hotfix::Tap>()->onTap.Raise(); }
     void Card(const std::string& button) { Press("UI/PersonCard.prefab", "Card/Buttons/" + button); }
@@ -52,6 +56,7 @@ TEST_F(TalkTest, WhoIsTappedCanBeMutedAndCalled) {
     EXPECT_EQ(talks->CurrentState(), State::Talking);
 
     // The call's room isn't joined, but its microphone is meant.
+    engine::Microphone::SetDevices({std::make_shared<PlayedMicrophone>()});
     app.bus.Post(Loading::LoadingMessages::OnLoadingPanelEnd, true);
     Press("UI/VoiceBar.prefab", "Corner/Microphone");
     EXPECT_FALSE(voice->GetMicrophoneEnable(false));
@@ -62,6 +67,38 @@ TEST_F(TalkTest, WhoIsTappedCanBeMutedAndCalled) {
     EXPECT_THAT(TakeCalls(), Contains("world_phone_hang_up"));
     EXPECT_THAT(Rooms(), Contains("phoneroom_stop"));
     EXPECT_EQ(talks->CurrentState(), State::Closed);
+}
+
+TEST_F(TalkTest, WhoIsBannedIsToldAndAsksAgainWithTheButton) {
+    const auto sees = [&](const char* mark) {
+        Run(0.3);
+        return UI::UIManager::Instance()
+            ->GetPanel(AssetsCenter::GetAssetsPath("UI/VoiceBar.prefab"))
+            ->Owner()
+            .Find(std::string("Corner/Microphone/") + mark)
+            ->Active();
+    };
+    const auto press = [&] { Press("UI/VoiceBar.prefab", "Corner/Microphone"); };
+    app.bus.Post(Loading::LoadingMessages::OnLoadingPanelEnd, true);
+    press();
+    EXPECT_FALSE(sees("On")) << "there is no microphone";
+    engine::Microphone::SetDevices({std::make_shared<PlayedMicrophone>()});
+    press();
+    EXPECT_TRUE(sees("On"));
+
+    app.bus.Post(Rtc::Topics::EndVoice);
+    Ask();
+    GiveToken(1087);
+    EXPECT_TRUE(sees("Forbidden"));
+    EXPECT_FALSE(sees("On"));
+    TakeCalls();
+    press();
+    Run(0.1);
+    EXPECT_THAT(TakeCalls(), Contains("world_get_rtc_token"));
+    GiveToken();
+    rooms.Event("rtc_nearroom_set_event_callback", 100);
+    EXPECT_FALSE(sees("Forbidden"));
+    EXPECT_TRUE(sees("On"));
 }
 
 TEST_F(TalkTest, TheCardOfWhoeverIsLeftBehindCloses) {

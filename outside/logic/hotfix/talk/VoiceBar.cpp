@@ -7,6 +7,7 @@
 #include "client/voice/RtcClient.h"
 #include "client/voice/RtcManager.h"
 #include "client/voice/rooms/INearRoomRtcService.h"
+#include "engine/audio/Microphone.h"
 #include "engine/device/Preferences.h"
 #include "engine/ui/widgets/Selectable.h"
 
@@ -23,6 +24,7 @@ using Topics = MetaCore::Message::Type;
 namespace {
 
 engine::MessageBus& Bus() { return engine::MessageBus::Get(); }
+bool HasMicrophone() { return !engine::Microphone::Devices().empty(); }
 
 }  // namespace
 
@@ -30,7 +32,11 @@ void VoiceBar::OnCreated() {
     m_bar.Begin(*this, "UI/VoiceBar.prefab", [this](SceneObject& bar) { Wire(bar); });
     // The wind over the square is heard once the voices are there.
     ServiceManager::Get<Rtc::Protocol::INearRoomRtcService>()->OnNearRoomLoginSuccess() +=
-        {this, [] { RtcClient::Instance()->LoginBgRoom(); }};
+        {this, [this] {
+             m_banned = false;
+             RtcClient::Instance()->LoginBgRoom();
+         }};
+    Bus().Subscribe(Topics::VoiceUserBan, {this, [this] { m_banned = m_hasNews = true; }}, true);
     // What the user chose in an earlier run; without a choice the usual values stay.
     engine::Preferences& preferences = engine::Preferences::Get();
     const auto client = RtcClient::Instance();
@@ -42,6 +48,7 @@ void VoiceBar::Join() { Bus().Post(Topics::StartVoice, std::make_shared<MetaCore
 
 void VoiceBar::Leave() {
     Bus().Post(Topics::EndVoice);
+    m_banned = m_hasNews = false;
     m_bar.Leave();
 }
 
@@ -56,10 +63,17 @@ void VoiceBar::Wire(SceneObject& bar) {
 engine::Task<> VoiceBar::Follow() {
     constexpr double Interval = 0.25;
     while (m_bar.Object()) {
+        // The answer comes while the loading screen still stands.
+        if (m_hasNews && m_bar.Object()->Active()) {
+            m_hasNews = false;
+            UI::Utils::ShowTips("voice_banned");
+        }
         const auto client = RtcClient::Instance();
         const bool isPhone = client->IsInCall();
-        const bool forbidden = !isPhone && RtcManager::Instance()->ChatForbid();
-        Show("Corner/Microphone", client->GetMicrophoneEnable(isPhone) && !forbidden, forbidden);
+        const bool forbidden = !isPhone && (m_banned || RtcManager::Instance()->ChatForbid());
+        const bool wishes = client->GetMicrophoneEnable(isPhone);
+        if (std::exchange(m_wishes, wishes) != wishes) m_hasMicrophone = HasMicrophone();
+        Show("Corner/Microphone", wishes && m_hasMicrophone && !forbidden, forbidden);
         Show("Corner/Speaker", client->GetSpeakerEnable(isPhone), false);
         co_await engine::Seconds(Interval);
     }
@@ -76,7 +90,11 @@ void VoiceBar::SwitchMicrophone() {
     const auto client = RtcClient::Instance();
     const bool isPhone = client->IsInCall();
     if (!isPhone && RtcManager::Instance()->ChatForbid()) return UI::Utils::ShowTips("voice_banned");
-    const bool on = !client->GetMicrophoneEnable(isPhone);
+    if (!isPhone && m_banned) return Join();
+    const bool wasOn = client->GetMicrophoneEnable(isPhone) && m_hasMicrophone;
+    m_hasMicrophone = HasMicrophone();
+    if (!m_hasMicrophone) return UI::Utils::ShowTips("voice_no_microphone");
+    const bool on = !wasOn;
     client->SetMicrophoneEnable(on, isPhone);
     AudioEffectPlayer::Instance()->PlayEffect(on ? "Sounds/Voice/MicrophoneOn.wav"
                                                  : "Sounds/Voice/MicrophoneOff.wav");

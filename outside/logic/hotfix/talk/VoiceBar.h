@@ -25,6 +25,13 @@ private:
     void Show(const char* button, bool on, bool forbidden);
 
     SpacePanel m_bar;
+    /// The server lets the user into no voice room of a space. Only the next try tells whether that is over.
+    bool m_banned = false;
+    /// The user hasn't been told.
+    bool m_hasNews = false;
+    /// Whether the user wants to be heard, and there is a microphone. To look for one takes a moment, so that
+    /// is done when the wish changes.
+    bool m_wishes = false, m_hasMicrophone = false;
 };
 
 }  // namespace Hotfix
