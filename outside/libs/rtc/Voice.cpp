@@ -149,7 +149,9 @@ void Voice::Step(float seconds, ALCcontext* context) {
 
 void Voice::Steer(float seconds, int waiting) {
     const int64_t played = m_total - waiting;
-    m_stride = std::max(static_cast<int>(std::min<int64_t>(played - m_played, LongestStride)), m_stride - 1);
+    // What a hitch has asked for is given back within some seconds.
+    m_stride = std::max(static_cast<int>(std::min<int64_t>(played - m_played, LongestStride)),
+                        m_stride - 1 - m_stride / 500);
     m_played = played;
     if (waiting < m_stride + Spare / 2 && m_level > 0) {
         const int samples = opus_decode_float(m_decoder.get(), nullptr, 0, m_samples.data(), Packet, 0);
@@ -160,6 +162,6 @@ void Voice::Steer(float seconds, int waiting) {
     if (m_second < 1) return;
     const float tooMuch = static_cast<float>(m_least - m_stride - Spare) / Rate;
     alSourcef(m_source, AL_PITCH, 1 + std::clamp(tooMuch * 0.25f, -0.002f, 0.03f));
-    m_least = Longest;
+    m_least = Plenty;
     m_second = 0;
 }

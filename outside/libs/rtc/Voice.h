@@ -47,6 +47,8 @@ public:
 private:
     /// The packets' own length; others may have others.
     static constexpr int Rate = 48000, Packet = Rate / 50, Longest = Rate * 120 / 1000;
+    /// More samples than ever wait.
+    static constexpr int Plenty = 1 << 30;
 
     void Open();
     /// The decoded samples, at this loudness from 0 to 1 at their end.
@@ -78,6 +80,6 @@ private:
     /// Of all that ever was queued.
     int64_t m_total = 0, m_played = 0;
     /// The least that waited in the running second.
-    int m_least = Longest;
+    int m_least = Plenty;
     float m_second = 0;
 };
