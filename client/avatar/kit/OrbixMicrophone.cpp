@@ -23,13 +23,19 @@ engine::Task<> OrbixMicrophone::AskForPermission() {
     // Asked once: who refuses may still change the system's settings.
     if (missing()) DeviceInterface::Instance()->RequestPemission({PermissionType::Microphone});
     while (missing()) co_await engine::Seconds(1);
+    ChooseDevice();
+}
+
+void OrbixMicrophone::ChooseDevice() {
+    const std::vector<std::string> devices = engine::Microphone::Devices();
+    if (std::ranges::find(devices, DeviceNameMIC) != devices.end()) return;
+    DeviceNameMIC = devices.empty() ? "" : devices.front();
 }
 
 void OrbixMicrophone::Start() {
     End();
     // One may have been plugged in, or allowed, since the last time.
-    const std::vector<std::string> devices = engine::Microphone::Devices();
-    DeviceNameMIC = devices.empty() ? "" : devices.front();
+    ChooseDevice();
     m_recording = DeviceNameMIC.empty()
                       ? nullptr
                       : engine::Microphone::Open(DeviceNameMIC, false, LengthSec, Frequency);

@@ -5,11 +5,12 @@
 
 namespace LOM::Ivra {
 
-/// Records one clip from the first microphone, for scene scripts, with a rough level for a meter.
+/// Records one clip from a microphone, for scene scripts, with a rough level for a meter.
 class OrbixMicrophone {
 public:
     int32_t LengthSec = 60, Frequency = 16000;
-    /// Empty until the user has allowed it, and without a microphone.
+    /// The first one, unless somebody has chosen another that is there. Empty until the user has allowed it,
+    /// and without a microphone.
     std::string DeviceNameMIC;
 
     /// Asks for permission on the host's time.
@@ -31,6 +32,7 @@ protected:
 
 private:
     engine::Task<> AskForPermission();
+    void ChooseDevice();
 
     engine::TaskHandle m_permission;
 };

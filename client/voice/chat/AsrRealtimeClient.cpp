@@ -135,10 +135,7 @@ engine::Task<> AsrRealtimeClient::ReceiveLoop() {
     std::string message;
     while (_client.State() == SocketState::Open) {
         const auto part = _client.Receive(LargestMessage);
-        if (part->KeepWaiting()) {
-            if (std::exchange(m_grown, false)) OnResult.Raise(_previousResult + _currentResult, false, false);
-            co_await part;
-        }
+        if (part->KeepWaiting()) co_await part;
         message += part->bytes;
         if (message.size() > LargestMessage) break;
         if (!part->last) continue;
@@ -161,11 +158,10 @@ void AsrRealtimeClient::TakeMessage(const std::string& text) {
         const std::string type = message.At("type").AsText();
         if (type == "MID_TEXT") {
             _currentResult = message.At("result").AsText();
-            m_grown = true;
+            OnResult.Raise(_previousResult + _currentResult, false, false);
         } else if (type == "FIN_TEXT") {
             _previousResult += message.At("result").AsText();
             _currentResult.clear();
-            m_grown = false;
             OnResult.Raise(_previousResult, true, false);
         }
     } catch (const engine::JsonError&) {

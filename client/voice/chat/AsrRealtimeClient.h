@@ -52,8 +52,6 @@ private:
     std::string _buffer;
     /// The sentences that are finished, and the one that isn't.
     std::string _previousResult, _currentResult;
-    /// The present sentence has grown since it was told.
-    bool m_grown = false;
     std::string m_error;
 };
 

@@ -30,8 +30,8 @@ std::string_view FindData(std::string_view wav) {
     constexpr size_t FirstChunk = 12, ChunkHead = 8;
     for (size_t place = FirstChunk; place + ChunkHead <= wav.size();) {
         const size_t size = NumberAt<uint32_t>(wav, place + 4);
-        // One that is longer than the file, as streams write it, goes to the file's end.
-        if (wav.substr(place, 4) == "data") return wav.substr(place + ChunkHead, size);
+        // Streams don't know their length and write 0, or more than there is: such data goes to the file's end.
+        if (wav.substr(place, 4) == "data") return wav.substr(place + ChunkHead, size ? size : wav.npos);
         place += ChunkHead + size;
     }
     return {};

@@ -25,6 +25,8 @@ bool AudioRecord::StartRecord() {
 
 void AudioRecord::StopRecord() {
     if (_mic || _starting) _stopping = true;
+    // A stalled microphone was to be opened anew.
+    if (_mic) _starting = false;
 }
 
 void AudioRecord::OnFrame() {

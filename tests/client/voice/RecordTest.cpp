@@ -232,5 +232,16 @@ TEST_F(RecordTest, TriesAgainUntilItIsHeard) {
     EXPECT_EQ(Take(), Lines{"stop"});
 }
 
+TEST_F(RecordTest, AMicrophoneThatStallsAsTheLastOneLeavesStaysClosed) {
+    device->speaks = false;
+    for (int frames = 45; frames < 58; ++frames) {
+        manager->StartRecord(RecordTypeRtcNearby);
+        Run(frames);
+        manager->StopRecord(RecordTypeRtcNearby);
+        Run(5);
+        EXPECT_EQ(device->opened.back(), 0) << frames;
+    }
+}
+
 }  // namespace
 }  // namespace Telvo::Zuzi::QEL::Rtc

@@ -163,12 +163,7 @@ TEST_F(RealtimeTest, TextGrowsWhileSomebodySpeaks) {
     };
     const auto session = Start();
     session->WriteAudioData(Bytes(5121, 'a'), 5121);
-    // Of what comes at once only the newest is told, but each sentence.
-    Lines told;
-    while (told.empty() || told.back() != "abcx") {
-        for (const std::string& text : Heard()) told.push_back(text);
-    }
-    EXPECT_THAT(told, testing::Contains("abc."));
+    EXPECT_EQ(Heard(3), (Lines{"ab", "abc.", "abcx"})) << "also what comes at once";
     session->FinishAudio();
     EXPECT_EQ(Heard(), Lines{"abcx end"});
     EXPECT_THAT(Got()[0], testing::HasSubstr(R"("dev_pid":15372,"lm_id":1234,"cuid":")"));

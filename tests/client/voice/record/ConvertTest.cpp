@@ -37,9 +37,11 @@ TEST(AudioClipConvert, AWavFileGivesItsChannels) {
     EXPECT_THAT(Samples(stereo[0]), ElementsAre(0.5f, -0.5f));
     EXPECT_THAT(Samples(stereo[1]), ElementsAre(0.25f, -0.25f));
     // A stream doesn't know its length.
-    const auto open = AudioClipConvert::ToAudioClipWAV(wav(4, "data" + Number(~0u) + sound), "a");
-    ASSERT_EQ(open.size(), 1u);
-    EXPECT_EQ(open[0]->Frames(), 4u);
+    for (const uint32_t size : {~0u, 0u}) {
+        const auto open = AudioClipConvert::ToAudioClipWAV(wav(4, "data" + Number(size) + sound), "a");
+        ASSERT_EQ(open.size(), 1u);
+        EXPECT_EQ(open[0]->Frames(), 4u);
+    }
     for (const std::string& damaged : {""s, "RIFF"s, wav(1, ""), wav(1, other), wav(1, "LIST" + Number(~0u)),
                                        wav(1, "data"), "RIFF....WAVEdata" + Number(0)})
         EXPECT_TRUE(AudioClipConvert::ToAudioClipWAV(damaged, "a").empty());
@@ -66,6 +68,30 @@ TEST_F(RecordVoiceTest, AMinuteIsTheLongest) {
         app.Step(0.1);
         EXPECT_FALSE(record.KeepTime());
         EXPECT_NEAR(static_cast<double>(record.Recorded()), 960000, 2);
+    }
+    engine::Microphone::SetDevices({});
+}
+
+TEST_F(RecordVoiceTest, TheChosenMicrophoneCountsWhileItIsThere) {
+    struct Device : engine::MicrophoneDevice {
+        explicit Device(std::string name) : name(std::move(name)) {}
+        std::string Name() const override { return name; }
+        bool Begin(int) override { return true; }
+        void End() override {}
+        void Read(double, std::vector<float>&) override {}
+        const std::string name;
+    };
+    const auto first = std::make_shared<Device>("first"), second = std::make_shared<Device>("second");
+    engine::Microphone::SetDevices({first, second});
+    {
+        RecordVoice record(*engine::SceneObject::Create("Host")->AddComponent<engine::test::Recorder>());
+        EXPECT_EQ(record.DeviceNameMIC, "first");
+        record.DeviceNameMIC = "second";
+        record.Start();
+        EXPECT_EQ(record.DeviceNameMIC, "second");
+        engine::Microphone::SetDevices({first});
+        record.Start();
+        EXPECT_EQ(record.DeviceNameMIC, "first");
     }
     engine::Microphone::SetDevices({});
 }
