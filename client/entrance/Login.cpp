@@ -56,11 +56,14 @@ void Login::OnLoginFail(int32_t resultCode, const std::string& resultMsg) {
 
 void Login::OnLogout() {
     GlobalData::Instance().SetIsLogin(false);
+    NetworkManager::ForgetPossessions();
     GlobalData::SendCoreEvent(Events::Logout, "");
     OnLoginStatusChanged();
     engine::Guarded("Logout", [] {
-        NetworkManager::Instance()->Logout([](NetworkErrorCode code, const auto&) {
-            if (code != NetworkErrorCode::Success) return;
+        NetworkManager::Instance()->Logout([](NetworkErrorCode, const auto&) {
+            // Without a line nobody hears of the logout, and the session would come back by itself. A late
+            // answer finds the next one, which stays.
+            if (GlobalData::Instance().accountInfo->isLogin) return;
             engine::Guarded("Logout disconnect", [] { NetworkManager::Instance()->Disconnect(true); });
         });
     });

@@ -40,6 +40,7 @@ void NetworkManager::OnAfterFrame() {
 // ---- Session
 
 void NetworkManager::Login(const Text& account, const Text& token, bool isDebug, const Text& extraInfo) {
+    OnNetworkDisconnected(true);
     TheWorld().Login(account, token, isDebug, extraInfo);
 }
 
@@ -47,6 +48,7 @@ void NetworkManager::LoginDirect(const Text& ip, uint32_t port, const Text& acco
                                  bool isDebug) {
     // A port that was cut to size would be somebody else's.
     if (port > UINT16_MAX) throw engine::InvalidArgumentError("There is no port " + engine::ToText(port));
+    OnNetworkDisconnected(true);
     TheWorld().LoginDirect(ip, static_cast<uint16_t>(port), account, token, isDebug);
 }
 

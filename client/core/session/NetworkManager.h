@@ -108,10 +108,12 @@ public:
     engine::Ref<engine::Component> curBindler;
 
     State CurrentState() const { return m_currentState; }
-    /// The session module says where it has come to; people appear only in EnterSpace.
-    void SetCurrentState(State state) { m_currentState = state; }
+    /// The session module says where it has come to; people appear only in EnterSpace, those who were near
+    /// before with it.
+    void SetCurrentState(State state);
 
-    // --- Session. A login has no answer: it comes as events.
+    // --- Session. A login has no answer: it comes as events. It begins in no world, wherever an earlier
+    // session ended.
 
     void Login(const Text& account, const Text& token, bool isDebug, const Text& extraInfo);
     /// Past the queue, straight to a world server.
@@ -282,6 +284,8 @@ public:
     /// `item` with what it leaves out taken from the stored one.
     static std::shared_ptr<Defines::PackItem> MergePackItem(uint64_t id,
                                                             const std::shared_ptr<Defines::PackItem>& item);
+    /// Without an announcement: whoever signs in next has others.
+    static void ForgetPossessions();
     void SendTaskChange(const std::shared_ptr<Defines::Task>& task);
     void SendActivityChange(const std::shared_ptr<Defines::Activity>& activity);
     void SendVoiceUserBanEvent();

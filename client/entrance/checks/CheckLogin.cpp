@@ -42,7 +42,11 @@ void CheckLogin::OnLoginEvent(EventType eventType, const engine::Payload& data) 
             errorMessage = error->second;
         else if (const auto* text = data.Get<std::string>())
             errorMessage = *text;
-        m_error.Open(errorMessage, [service = m_service] { service->Login(); });
+        const auto again = [service = m_service] { service->Login(); };
+        if (data.Empty())
+            m_error.OpenClosed(again);
+        else
+            m_error.Open(errorMessage, again);
         LoggerUtils::LogError("[Vask] LoginFailed:" + MetaEntrance::Instance()->errorTipsReal);
     }
 }

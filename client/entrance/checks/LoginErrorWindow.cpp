@@ -42,7 +42,6 @@ struct Failure {
 }  // namespace
 
 void LoginErrorWindow::Open(const std::string& failure, Action tryAgain) {
-    if (failure.empty()) return Tell(Lang::Instance().FormatString("login_closed"), std::move(tryAgain));
     if (OpenBlocked(failure, tryAgain)) return;
     try {
         const Failure read(failure);
@@ -56,6 +55,8 @@ void LoginErrorWindow::Open(const std::string& failure, Action tryAgain) {
         Tell(Lang::Instance().FormatString("login_failed"), std::move(tryAgain));
     }
 }
+
+void LoginErrorWindow::OpenClosed(Action tryAgain) { Tell("您还没有登录。", std::move(tryAgain)); }
 
 bool LoginErrorWindow::OpenBlocked(const std::string& failure, Action tryAgain) {
     try {

@@ -15,10 +15,11 @@ public:
 
     ~LoginErrorWindow() { m_ban.Stop(); }
 
-    /// From the JSON of a failed login; without a text the user didn't sign in, any other is a failure of the
-    /// network. One whose account is
+    /// From the JSON of a failed login; any other text is a failure of the network. One whose account is
     /// worth nothing any more is signed out first.
     void Open(const std::string& failure, Action tryAgain);
+    /// The user has left the sign-in.
+    void OpenClosed(Action tryAgain);
     /// Only for an account that is blocked, for ever or for a time; false for any other failure.
     bool OpenBlocked(const std::string& failure, Action tryAgain);
     void Close();

@@ -82,7 +82,7 @@ TEST_F(LanguageTest, LabelsTakeTheLastTableThatWasAskedFor) {
 
 TEST(Lang, BuiltInTexts) {
     const Lang& lang = Lang::Instance();
-    EXPECT_EQ(lang.langs.Count(), 141u);
+    EXPECT_EQ(lang.langs.Count(), 140u);
     EXPECT_EQ(lang.error_langs.Count(), 18u);
     EXPECT_EQ(lang.FormatString("current_version", "2.5"), "当前版本为:V2.5");
     EXPECT_EQ(lang.FormatString("no such text", 1), "");
