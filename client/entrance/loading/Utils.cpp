@@ -33,6 +33,12 @@ std::shared_ptr<ILoadingService> Utils::Service() {
 
 // ---- Dialogs
 
+namespace {
+/// Windows that wait for an answer.
+std::vector<engine::Ref<SceneObject>> s_questions;
+engine::Ref<SceneObject> s_notice;
+}  // namespace
+
 struct Utils::Dialog {
     std::string title, message;
     /// Without a cancel text there is one button.
@@ -60,44 +66,29 @@ void Utils::ShowTwoChooseWindow(const std::string& title, const std::string& des
 
 void Utils::ShowNotice(const engine::Component& view, const std::string& title, const std::string& desc,
                        const std::string& confirm) {
+    if (s_notice) return;
     Dialog notice{title, desc, "", confirm};
     notice.atStart = bool(view.Owner().GetComponentAbove<VaskUI>());
+    notice.onCreate = [](SceneObject& window) { s_notice = &window; };
     Open(notice);
 }
 
+void Utils::CloseNotice() { DestroyUI(s_notice.Get()); }
+
 void Utils::Open(const Dialog& dialog) {
-    const bool single = dialog.cancel.empty();
-    Action giveBack = [] {};
-    if (App::IsVR() && SceneLoadingManager::Instance()->IsLoading) {
-        const int before = handLayerMgr.VRHandLayer();
-        const auto tell = [](bool returned) {
-            engine::MessageBus::Get().Post(MetaCore::Message::Type::OnVRHandLayerChanged, returned);
-        };
-        PlayerSetting::inputMode(true);
-        handLayerMgr.SetVRHandlayer(SceneLoadingManager::GetVrLoadingLayer());
-        tell(false);
-        if (single) {
-            oriHandLayer = before;
-            HearOfEnd(true);
-        }
-        giveBack = [before, tell, single] {
-            PlayerSetting::inputMode(true);
-            handLayerMgr.SetVRHandlayer(before);
-            tell(true);
-            if (single) HearOfEnd(false);
-        };
-    }
-    const auto show = [dialog, single, giveBack](const engine::Asset<engine::Template>& source) {
-        if (!source) return giveBack();
+    const auto show = [dialog](const engine::Asset<engine::Template>& source) {
+        if (!source) return;
+        const bool single = dialog.cancel.empty();
         const engine::Ref<SceneObject> window = engine::Instantiate(source->Root());
         if (dialog.layer != -1) SetLayer(*window, dialog.layer);
         const auto remind = window->GetComponent<CommonRemindWindow>();
         remind->Init(dialog.title, dialog.message,
                      single ? RemindWindowType::OneChoosen : RemindWindowType::TwoChoosen, dialog.cancel,
                      dialog.confirm, UI::RemindWindowColor::bule);
-        const auto answer = [window, giveBack, atStart = dialog.atStart](const Action& action) {
+        const auto answer = [window, atStart = dialog.atStart](const Action& action) {
             return [=] {
-                giveBack();
+                std::erase(s_questions, window);
+                ShowHands();
                 if (action) action();
                 if (atStart && window) {
                     VaskUI::Instance()->HideWindowOnly(&window->Transform());
@@ -113,6 +104,7 @@ void Utils::Open(const Dialog& dialog) {
             VaskUI::Instance()->Open(&window->Transform(), false);
         else
             UI::Protocol::UIManager::Open(window.Get());
+        NoteQuestion(*window);
         if (dialog.onCreate) dialog.onCreate(*window);
     };
     UI::LoadTemplate(MetaCore::AssetsCenter::GetAssetsPath("UI/ServiceRetaining.prefab"), show);
@@ -123,6 +115,26 @@ void Utils::DestroyUI(SceneObject* window) {
     const engine::Ref<SceneObject> closed = window;
     UI::Protocol::UIManager::Close(window);
     if (closed) closed->Destroy();
+    ShowHands();
+}
+
+// ---- Hands beside questions
+
+void Utils::NoteQuestion(SceneObject& window) {
+    s_questions.emplace_back(&window);
+    ShowHands();
+}
+
+void Utils::ShowHands() {
+    static bool shown = false;
+    std::erase_if(s_questions, [](const auto& window) { return !window; });
+    const auto manager = SceneLoadingManager::Existing();
+    const bool wanted = App::IsVR() && !s_questions.empty() && manager && manager->IsLoading;
+    if (wanted == std::exchange(shown, wanted)) return;
+    PlayerSetting::inputMode(true);
+    handLayerMgr.SetVRHandlayer(wanted ? SceneLoadingManager::GetVrLoadingLayer()
+                                       : handLayerMgr.VROriHandLayer());
+    engine::MessageBus::Get().Post(MetaCore::Message::Type::OnVRHandLayerChanged, !wanted);
 }
 
 bool Utils::CanInput() {
@@ -180,22 +192,6 @@ void Utils::HandLayerMgr::SetVRHandlayer(int layer) {
             before->clear();
         }
     }
-}
-
-/// The dialog may be open for longer than the screen behind it.
-void Utils::OnLoadingPanelEnd_ShowChooseWindow(bool) {
-    if (handLayerMgr.VRHandLayer() != oriHandLayer) handLayerMgr.SetVRHandlayer(oriHandLayer);
-    HearOfEnd(false);
-}
-
-void Utils::HearOfEnd(bool hear) {
-    // One and the same, so that it can be found again.
-    static const engine::Delegate<void(bool)> listener(&OnLoadingPanelEnd_ShowChooseWindow);
-    engine::MessageBus& bus = engine::MessageBus::Get();
-    if (hear)
-        bus.Subscribe(LoadingMessages::OnLoadingPanelEnd, listener, true);
-    else
-        bus.Unsubscribe(LoadingMessages::OnLoadingPanelEnd, listener, true);
 }
 
 }  // namespace Telvo::Zuzi::QEL::Loading

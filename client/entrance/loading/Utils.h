@@ -32,11 +32,19 @@ public:
                                     const std::string& chooseDesc1, Action onChoose1,
                                     const std::string& chooseDesc2, Action onChoose2, int layer,
                                     OnCreate onCreate);
-    /// Something to be read, over a view that may stand among the entry windows.
+    /// Something to be read, over a view that may stand among the entry windows. One that is open stays the
+    /// only one.
     static void ShowNotice(const engine::Component& view, const std::string& title, const std::string& desc,
                            const std::string& confirm);
+    /// For a question that says the same.
+    static void CloseNotice();
     /// Takes a window away; harmless without one.
     static void DestroyUI(engine::SceneObject* window);
+    /// From now until it is gone this window waits for an answer: who wears a headset sees the hands beside
+    /// it even on a loading screen.
+    static void NoteQuestion(engine::SceneObject& window);
+    /// Fits the hands to what is open now.
+    static void ShowHands();
     /// The user can press something.
     static bool CanInput();
 
@@ -69,11 +77,6 @@ public:
 private:
     struct Dialog;
     static void Open(const Dialog& dialog);
-    static void OnLoadingPanelEnd_ShowChooseWindow(bool enterWorldOrSpace);
-    static void HearOfEnd(bool hear);
-
-    /// As the last dialog with one button found it.
-    static inline int oriHandLayer = -1;
 };
 
 }  // namespace Telvo::Zuzi::QEL::Loading

@@ -152,14 +152,21 @@ engine::Task<> SceneSwitch::LoadScene(Running run) {
         const std::shared_ptr<void> end(this, [this](void*) { isLoading = false; });
         co_await ChangePipeline(run);
     }
-    const auto load = run->manager->LoadSceneAsync(run->sceneName, engine::SceneMode::Single, true, 100);
+    // Opened only at the end: when the switch is stopped meanwhile, its scene must not appear.
+    const auto load = run->manager->LoadSceneAsync(run->sceneName, engine::SceneMode::Single, false, 100);
     co_await engine::NextFrame();
     while (load->KeepWaiting()) {
         Tell(run->onLoading, load->Progress());
         co_await engine::NextFrame();
     }
     Tell(run->onLoading, 1.f);
-    Tell(run->onLoaded, load->Error());
+    std::string error = load->Error();
+    try {
+        load->Activate();
+    } catch (const std::exception& failure) {
+        error = failure.what();
+    }
+    Tell(run->onLoaded, error);
 }
 
 engine::Task<> SceneSwitch::ChangePipeline(Running run) {

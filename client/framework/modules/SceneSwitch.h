@@ -30,7 +30,8 @@ public:
     /// options as JSON: "pipeline" names pipeline settings to draw with from then on.
     ///
     /// Texts of onDownloaded and onLoaded are errors, empty after a success; onLoaded ends every switch that
-    /// wasn't cancelled.
+    /// wasn't cancelled. The scene opens after onLoading has told 1. Whoever stops the task calls Cancel()
+    /// first, or the download would go on.
     virtual engine::Task<> SwitchSceneByName(
         std::shared_ptr<IAssetsManager> manager, std::shared_ptr<IAssets> newAssets, std::string sceneName,
         std::string extend = "", Action onBeforeDownload = nullptr, OnProgress onDownloading = nullptr,

@@ -3,10 +3,13 @@
 #include "client/config/IConfigManager.h"
 #include "client/config/application/ScreenTables.h"
 #include "client/core/GlobalData.h"
+#include "client/core/Lang.h"
 #include "client/core/Localization.h"
 #include "client/core/session/NetworkManager.h"
 #include "client/entrance/loading/ILoadingService.h"
 #include "client/entrance/loading/LoadingPanel.h"
+#include "client/entrance/loading/SceneLoadingManager.h"
+#include "client/entrance/loading/Utils.h"
 #include "client/framework/App.h"
 #include "client/framework/ServiceManager.h"
 #include "client/player/PlayerControlMessages.h"
@@ -24,6 +27,8 @@ using Telvo::Zuzi::QEL::Loading::CarouseImage;
 using Telvo::Zuzi::QEL::Loading::ILoadingService;
 using Telvo::Zuzi::QEL::Loading::LoadingMode;
 using Telvo::Zuzi::QEL::Loading::OpenExtra_SceneSwitch;
+using Telvo::Zuzi::QEL::Loading::SceneLoadingManager;
+using Telvo::Zuzi::QEL::Loading::Utils;
 using Event = Message::CoreEventType;
 using Status = Message::SceneLoadingStatus;
 
@@ -59,10 +64,7 @@ void Loading::Open(uint64_t space) {
 void Loading::BeginLoad() {
     m_hasGround = false;
     Open(GlobalData::Instance().curSpaceId);
-    Tell(Status::BeginLoad, 0);
 }
-
-void Loading::EndLoad() { Tell(Status::EndLoad, 1); }
 
 void Loading::Tell(Status status, float progress) {
     const auto loading = std::make_shared<Message::SceneLoading>();
@@ -72,9 +74,37 @@ void Loading::Tell(Status status, float progress) {
     GlobalData::SendCoreEvent(Event::SceneLoading, loading, true);
 }
 
-void Loading::Close(bool hasGround) {
+engine::Task<bool> Loading::AskToTryAgain(std::string title, std::string text, std::string leave) {
+    struct Question {
+        engine::Ref<engine::SceneObject> window;
+        std::optional<bool> again;
+        bool over = false;
+    };
+    const auto question = std::make_shared<Question>();
+    const std::shared_ptr<void> end(nullptr, [question](void*) {
+        question->over = true;
+        Utils::DestroyUI(question->window.Get());
+    });
+    const auto choose = [question](bool again) { return [=] { question->again = again; }; };
+    const auto keep = [this, question](engine::SceneObject& window) {
+        if (question->over) return Utils::DestroyUI(&window);
+        question->window = &window;
+        // A full disk has been told by then.
+        Utils::CloseNotice();
+        // However far a download has come, the next try begins anew.
+        if (m_panel) m_panel->ChangeMode(false, 0);
+    };
+    Utils::ShowTwoChooseWindow(title, text, leave, choose(false),
+                               MetaCore::Lang::Instance().FormatString("retry"), choose(true),
+                               App::IsVR() ? SceneLoadingManager::GetVrLoadingLayer() : -1, keep);
+    const auto answered = [question] { return question->again.has_value(); };
+    co_await engine::Until(answered);
+    co_return *question->again;
+}
+
+void Loading::Close() {
     m_arrived = true;
-    m_hasGround = hasGround;
+    m_hasGround = true;
     ServiceManager::Get<ILoadingService>()->Close();
 }
 

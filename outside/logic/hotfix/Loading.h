@@ -13,8 +13,8 @@ namespace Message = Telvo::Zuzi::QEL::MetaCore::Message;
 ///
 ///     m_screen->Wait();       // for the world
 ///     m_screen->BeginLoad();  // of the space that the server let the own player into
-///     m_screen->EndLoad();
-///     m_screen->Close(true);  // and here it is
+///     m_screen->Tell(Message::SceneLoadingStatus::EndLoad, 1);
+///     m_screen->Close();      // and here it is
 class Loading : public Telvo::Zuzi::QEL::Loading::Adaptor::ILoadingServiceAdaptor,
                 public std::enable_shared_from_this<Loading> {
 public:
@@ -24,9 +24,11 @@ public:
     /// Until it is known where the user goes. Who stands in a space keeps seeing it.
     void Wait();
     void BeginLoad();
-    void EndLoad();
-    /// Without ground nobody may fall.
-    void Close(bool hasGround);
+    void Tell(Message::SceneLoadingStatus status, float progress);
+    /// True when the user wants to try again, false when they prefer to `leave`. The question goes with the
+    /// task.
+    engine::Task<bool> AskToTryAgain(std::string title, std::string text, std::string leave);
+    void Close();
     /// The user has left the world: there is nothing to wait for.
     void Abandon();
 
@@ -43,13 +45,14 @@ private:
 
     void OnCoreEvent(const std::shared_ptr<Message::CoreEvent>& event);
     void Open(uint64_t space);
-    void Tell(Message::SceneLoadingStatus status, float progress);
     /// The place, and what is being waited for there.
     void Name();
 
     engine::Ref<LoadingPanel> m_panel;
     /// A space can be seen behind the screen.
-    bool m_arrived = false, m_hasGround = true;
+    bool m_arrived = false;
+    /// Without ground nobody may fall.
+    bool m_hasGround = true;
     uint64_t m_space = 0;
 };
 

@@ -1,6 +1,7 @@
 #include "outside/logic/hotfix/Notices.h"
 
 #include "client/core/CoreEvent.h"
+#include "client/core/GlobalData.h"
 #include "client/core/Lang.h"
 #include "client/core/NetworkEvent.h"
 #include "client/ui/Utils.h"
@@ -33,10 +34,15 @@ void Notices::OnCreated() {
 }
 
 void Notices::OnCoreEvent(const std::shared_ptr<CoreEvent>& event) {
-    if (event->type == Event::Reconnecting) return TellLine(true);
+    // Whoever has signed out misses no line.
+    if (event->type == Event::Reconnecting) return TellLine(MetaCore::GlobalData::Instance().IsLogin());
     if (event->type == Event::ReconnectSussess) return TellLine(false);
-    if (event->type != Event::LoginSuccessed) return;
-    TellLine(false);
+    if (event->type == Event::Logout)
+        HideLost();
+    else if (event->type == Event::LoginSuccessed)
+        TellLine(false);
+    else
+        return;
     m_question.Close();
 }
 

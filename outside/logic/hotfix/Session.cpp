@@ -5,32 +5,22 @@
 #include "client/config/avatar/AvatarDefine.h"
 #include "client/core/GlobalData.h"
 #include "client/core/Message.h"
-#include "client/core/objects/NetworkPlayer.h"
-#include "client/core/objects/NetworkSetting.h"
 #include "client/entrance/Login.h"
 #include "client/entrance/checks/CheckLogin.h"
 #include "client/entrance/login/LoginRestAPI.h"
 #include "client/framework/App.h"
 #include "client/framework/ServiceManager.h"
-#include "client/framework/modules/AssetsManager.h"
-#include "client/player/rig/Player.h"
-#include "client/scene/SCLauncher.h"
 #include "client/ui/Utils.h"
-#include "client/venue/pool/SeatsPool.h"
 #include "client/world/protocol/IWorldService.h"
 #include "engine/base/Settings.h"
 #include "engine/device/Folders.h"
-#include "engine/render/Camera.h"
 #include "engine/scene/Answer.h"
 #include "engine/scene/Background.h"
 #include "outside/logic/hotfix/Controls.h"
-#include "outside/logic/hotfix/Lamp.h"
 #include "outside/logic/hotfix/Notices.h"
 #include "outside/logic/hotfix/Tables.h"
 #include "outside/logic/hotfix/figure/Avatars.h"
 #include "outside/logic/hotfix/talk/VoiceBar.h"
-#include "outside/logic/hotfix/talk/Volumes.h"
-#include "outside/logic/hotfix/theatre/Audience.h"
 #include "outside/looks/Composer.h"
 
 namespace Hotfix {
@@ -38,17 +28,19 @@ namespace Hotfix {
 using namespace Telvo::Zuzi::QEL::MetaCore;
 using engine::JsonData;
 using Telvo::APPFramework::ServiceManager;
-using Telvo::APPFramework::Protocol::IInternalAssetsManager;
 using Telvo::APPFramework::Utility::App;
 using Telvo::Zuzi::QEL::Login::ILoginService;
 using Telvo::Zuzi::QEL::MetaEntrance::Login;
 using Telvo::Zuzi::QEL::World::Protocol::IWorldService;
 using Event = Message::CoreEventType;
+namespace UI = Telvo::Zuzi::QEL::UI;
 
 namespace {
 
 /// Seconds until the next try after a refusal.
 constexpr double Pause = 3;
+/// Nobody who is there says nothing for so many seconds.
+constexpr double Silence = 8;
 
 NetworkManager& Manager() { return *NetworkManager::Instance(); }
 Telvo::Zuzi::QEL::Login::VerifyResult& Account() {
@@ -76,7 +68,7 @@ void Session::OnCoreEvent(const std::shared_ptr<Message::CoreEvent>& event) {
         m_silences = 0;
         m_trouble.Close();
         m_login.Stop();
-        m_loading.Stop();
+        StopLoading();
         m_login = StartTask(GoIn());
     } else if (event->type == Event::LoginFailed) {
         const auto* failure = event->data.Get<std::string>();
@@ -88,8 +80,8 @@ void Session::OnCoreEvent(const std::shared_ptr<Message::CoreEvent>& event) {
         m_login.Stop();
         const auto again = [this] { m_login = StartTask(LogIn(0)); };
         if (failure && m_trouble.OpenBlocked(*failure, again)) return;
-        // Without an answer nothing was refused: trying goes on, but the user has to hear of it.
-        if (refusal.empty() && ++m_silences > 1) Telvo::Zuzi::QEL::UI::Utils::ShowTips("way_blocked");
+        // Without an answer nothing was refused: trying goes on.
+        if (refusal.empty()) CountSilence();
         if (refusal.empty() || !std::exchange(m_refused, true))
             m_login = StartTask(LogIn(Pause));
         else
@@ -98,7 +90,7 @@ void Session::OnCoreEvent(const std::shared_ptr<Message::CoreEvent>& event) {
         m_lost = true;
         m_left = m_stands;
         m_login.Stop();
-        m_loading.Stop();
+        StopLoading();
         // Whoever signed in elsewhere wants to be there, or says otherwise.
         const auto* reason = event->data.Get<std::string>();
         if (reason && *reason == "ReplaceLogout")
@@ -106,8 +98,10 @@ void Session::OnCoreEvent(const std::shared_ptr<Message::CoreEvent>& event) {
         else
             m_login = StartTask(LogIn(Pause));
     } else if (event->type == Event::Logout && !std::exchange(m_signedOut, true)) {
-        m_left = 0;
-        m_loading.Stop();
+        m_left = m_stands = 0;
+        m_lost = false;
+        StopLoading();
+        m_trouble.Close();
         m_screen->Abandon();
         GlobalData::Instance().isAnonymousLogin = false;
         Account().vr_token.clear();
@@ -115,12 +109,17 @@ void Session::OnCoreEvent(const std::shared_ptr<Message::CoreEvent>& event) {
         GetComponent<VoiceBar>()->Leave();
         m_login.Stop();
         m_login = StartTask(LogIn(0));
+    } else if (event->type == Event::QueueProgress) {
+        m_login.Stop();
+        // Whoever has a place in the queue hears at once when it is lost.
+        m_silences = 1;
     } else if (event->type == Event::ShowInviteCodeWindow) {
+        m_login.Stop();
         const auto* reason = event->data.Get<std::string>();
         GetComponent<Notices>()->OfferToTryAgain(reason ? *reason : "",
                                                  [this] { m_login = StartTask(LogIn(0)); });
     } else if (event->type == Event::EnterWorldSpaceSuccessed) {
-        m_loading.Stop();
+        StopLoading();
         m_loading = StartTask(EnterSpace());
     } else if (event->type == Event::InstantiateNPC) {
         // There are no other templates than those of the space.
@@ -128,10 +127,38 @@ void Session::OnCoreEvent(const std::shared_ptr<Message::CoreEvent>& event) {
     }
 }
 
+void Session::CountSilence() {
+    if (++m_silences > 1) UI::Utils::ShowTips("way_blocked");
+}
+
+engine::Task<std::string> Session::TroubleIn(const char* where, engine::Task<> step) {
+    try {
+        co_await std::move(step);
+        co_return "";
+    } catch (const std::exception& error) {
+        engine::LogException(where, error);
+        co_return std::string(where) + ": " + error.what();
+    }
+}
+
 // ---- Into the world
 
 engine::Task<> Session::LogIn(double pause) {
-    if (pause > 0) co_await engine::Seconds(pause);
+    while (true) {
+        if (pause > 0) co_await engine::Seconds(pause);
+        engine::Task<> step = SignIn();
+        if ((co_await TroubleIn("Sign-in", std::move(step))).empty()) break;
+        CountSilence();
+        pause = Pause;
+    }
+    // Whatever the login leads to is an event that ends this task.
+    while (true) {
+        co_await engine::Seconds(Silence);
+        UI::Utils::ShowTips("way_blocked");
+    }
+}
+
+engine::Task<> Session::SignIn() {
     const GlobalData& data = GlobalData::Instance();
     while (!data.accountInfo->isLogin || data.vr_token.value_or("").empty()) {
         // A visitor needs no account, and the account SDK doesn't know who has signed in on a web page;
@@ -141,12 +168,14 @@ engine::Task<> Session::LogIn(double pause) {
         if (!known) co_await Telvo::Zuzi::QEL::MetaEntrance::CheckLogin::Create();
         m_screen->Wait();
         const std::string refusal = co_await FetchToken();
-        if (!refusal.empty())
+        if (!refusal.empty()) {
             co_await TellRefusal(refusal);
-        else if (Account().vr_token.empty())
+        } else if (Account().vr_token.empty()) {
+            CountSilence();
             co_await engine::Seconds(Pause);
-        else
+        } else {
             Login::OnLoginSucceed(Account().vr_account_id, Account().vr_token);
+        }
     }
     m_screen->Wait();
     Login::CheckLoginGameServer();
@@ -155,11 +184,13 @@ engine::Task<> Session::LogIn(double pause) {
 engine::Task<std::string> Session::FetchToken() {
     // One that the sign-in has brought will do.
     if (!Account().vr_token.empty()) co_return "";
-    constexpr double Limit = 20;
     const engine::Answer<std::string> done;
     Telvo::Zuzi::QEL::Login::LoginRestAPI::Login(
         GlobalData::Instance().isAnonymousLogin, [done] { done(""); }, done);
-    const std::string failure = (co_await done.Within(Limit)).value_or("");
+    const std::optional<std::string> answer = co_await done.Within(Silence);
+    // That was long enough to hear of it. A token that comes late is there for the next try.
+    if (!answer) ++m_silences;
+    const std::string failure = answer.value_or("");
     if (failure.empty()) co_return "";
     engine::LogWarning("No token: {0}", failure);
     // Servers that can't be reached refuse nobody.
@@ -197,7 +228,7 @@ engine::Task<> Session::GoIn() {
             break;
         } catch (const std::exception& error) {
             engine::LogException("Way into the world", error);
-            Telvo::Zuzi::QEL::UI::Utils::ShowTips("way_blocked");
+            UI::Utils::ShowTips("way_blocked");
         }
         co_await engine::Seconds(Pause);
     }
@@ -260,96 +291,9 @@ engine::Task<> Session::ChoosePlace() {
     m_world = idsIn(co_await Ask("GetWorldList", [](auto answer) { Manager().GetWorldList(answer); })).at(0);
     const auto list = [this](auto answer) { Manager().GetSpaceList(m_world, answer); };
     const std::vector<uint64_t> spaces = idsIn(co_await Ask("GetSpaceList", list));
+    m_first = spaces.at(0);
     const uint64_t left = std::exchange(m_left, 0);
-    m_space = std::ranges::find(spaces, left) != spaces.end() ? left : spaces.at(0);
-}
-
-// ---- Into the space
-
-engine::Task<> Session::EnterSpace() {
-    NetworkManager& manager = Manager();
-    manager.SetCurrentState(NetworkManager::State::LeaveSpace);
-    GetComponent<VoiceBar>()->Leave();
-    GlobalData& data = GlobalData::Instance();
-    data.curWorldId = manager.CurrentWorld ? manager.CurrentWorld->Id : 0;
-    data.curSpaceId = manager.CurrentSpace ? manager.CurrentSpace->Id : 0;
-
-    m_screen->BeginLoad();
-    m_built = {};
-    // Opened only here: when the user has gone on to another space meanwhile, this one must not appear.
-    const auto load = ServiceManager::Get<IInternalAssetsManager>()->LoadSceneAsync(
-        data.worldSpaceInfo->resourceName, engine::SceneMode::Single, false);
-    co_await load;
-    GetComponent<Volumes>()->Silence();
-    if (load->Status() == engine::LoadStatus::Failed)
-        engine::LogError("The space can't be shown: {0}", load->Error());
-    else
-        load->Activate();
-    m_screen->EndLoad();
-
-    co_await ShowTemplates();
-    // Who has a seat stays there.
-    if (App::IsVR() && !engine::Scenes::Get().FindFirst<SeatsPool>()) co_await ShowTargets();
-    Lamp::WireUp();
-    co_await MakeOwnPlayer(Telvo::APPFramework::InputSDK::Player::Instance()->Owner());
-    manager.SetCurrentState(NetworkManager::State::EnterSpace);
-    GlobalData::SendCoreEvent(Event::EnterSpace, {}, true);
-    GetComponent<VoiceBar>()->Join();
-    manager.SendUserActiveReq(nullptr);
-    /// Seconds: longer than this nobody waits for what is only furniture.
-    constexpr double Patience = 4;
-    if (engine::Scenes::Get().FindFirst<SCLauncher>()) co_await m_built.Within(Patience);
-    // An audience comes in over many frames, which are long ones without a graphics card.
-    const engine::Ref<Audience> audience = engine::Scenes::Get().FindFirst<Audience>().Get();
-    constexpr double MostPatience = 10;
-    co_await engine::Within(MostPatience, [audience] { return !audience || audience->Complete(); });
-    m_screen->Close(load->Status() != engine::LoadStatus::Failed);
-}
-
-engine::Task<> Session::ShowTemplates() {
-    static constexpr struct {
-        PoolKey key;
-        const char* prefab;
-    } Npcs[] = {{{1, 0}, "mobile/Npc/Guide.prefab"}, {{1, 1}, "mobile/Npc/GuideEvening.prefab"}};
-    for (const auto& [key, prefab] : Npcs) {
-        const auto load =
-            ServiceManager::Get<IInternalAssetsManager>()->LoadAssetAsync<engine::Template>(prefab);
-        co_await load;
-        if (load->Result()) NetworkSettingGlobal::Instance()->ObjectPrefabsDict[key] = load->Result();
-    }
-}
-
-/// Where somebody with a headset can land. They come after the space, and leave with it.
-engine::Task<> Session::ShowTargets() {
-    const auto load = ServiceManager::Get<IInternalAssetsManager>()->LoadAssetAsync<engine::Template>(
-        "Assets/Arts/Prefabs/Teleport/PlazaTargets.prefab");
-    co_await load;
-    if (load->Result()) engine::Instantiate(load->Result()->Root());
-}
-
-engine::Task<> Session::MakeOwnPlayer(engine::SceneObject& rig) {
-    // Whoever comes back stands where they stood; the world hears of it from the player's binder.
-    const uint64_t space = GlobalData::Instance().curSpaceId;
-    const bool returns = std::exchange(m_stands, space) == space && m_lost;
-    m_lost = false;
-    if (!returns) {
-        rig.Transform().SetPosition(Manager().InitPosition);
-        rig.Transform().SetRotation(Manager().InitRotation.value_or(engine::Quaternion()));
-    }
-    // The rig looks; the scene's own view is for those who only look at the scene.
-    for (engine::Camera* camera : engine::Scenes::Get().FindAll<engine::Camera>()) {
-        if (!camera->Owner().IsWithin(rig)) camera->SetEnabled(false);
-    }
-    GetComponent<Controls>()->Show();
-    const auto& me = GlobalData::Instance().Me;
-    // The world has a new record of the player after each login, and only that one is kept up to date.
-    if (me && me->playerInfo == NetworkManager::InitRole()) co_return;
-
-    const engine::Answer<> there;
-    Manager().CreatePlayer(&rig, there);
-    // Better without a body than nowhere.
-    constexpr double Limit = 15;
-    co_await there.Within(Limit);
+    m_space = std::ranges::find(spaces, left) != spaces.end() ? left : m_first;
 }
 
 }  // namespace Hotfix

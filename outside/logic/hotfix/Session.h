@@ -13,8 +13,8 @@ namespace Hotfix {
 /// Drives the session: into the worlds, to a role, into a space, and again whenever the connection was lost.
 ///
 /// LogIn() starts it; from there on core events lead on: "LoginSuccessed" to GoIn(),
-/// "EnterWorldSpaceSuccessed" to EnterSpace(). Orders.cpp passes on what the client asks of the world
-/// servers.
+/// "EnterWorldSpaceSuccessed" to EnterSpace(), which Arrival.cpp holds. Orders.cpp passes on what the client
+/// asks of the world servers.
 class Session : public engine::Component {
 public:
     void OnCreated() override;
@@ -25,8 +25,14 @@ private:
     using NetworkManager = Telvo::Zuzi::QEL::MetaCore::NetworkManager;
 
     void OnCoreEvent(const std::shared_ptr<Message::CoreEvent>& event);
-    /// Signs in first where nobody is any more.
+    /// Nobody has answered. Once may be chance; then the user has to hear of it.
+    void CountSilence();
+    /// Runs the step, and answers what it throws; empty when it has come to its end.
+    static engine::Task<std::string> TroubleIn(const char* where, engine::Task<> step);
+    /// To the world login, and on until that has led to something.
     engine::Task<> LogIn(double pause);
+    /// Only where nobody is signed in any more; then to the world login.
+    engine::Task<> SignIn();
     /// Answers why the servers give none, as JSON; empty when there is one, and when nobody has answered.
     engine::Task<std::string> FetchToken();
     /// Until the user wants to try again.
@@ -38,16 +44,31 @@ private:
     engine::Task<> CreateRole();
     engine::Task<std::string> ChooseName();
     engine::Task<> ChoosePlace();
-    /// Once the server let the own player in: loads the space and stands there.
+    /// Sends a request and gives its answer. A refusal is thrown.
+    static engine::Task<std::string> Ask(std::string what,
+                                         std::function<void(NetworkManager::Answer)> request);
+
+    // --- Arrival.cpp
+
+    /// Once the server let the own player in: shows the space and stands there, or asks what to do instead.
     engine::Task<> EnterSpace();
+    /// Wherever the way to a space has come to: nothing of it appears any more.
+    void StopLoading();
+    engine::Task<> Arrive();
+    /// With all that its package has to bring.
+    engine::Task<> OpenScene();
+    /// Has the next update look at each of the package's files: the device's list only says what has been
+    /// loaded.
+    static void Doubt(const std::string& package);
+    /// True to try again, else the user wants to leave.
+    engine::Task<bool> AskWhatNow(std::string trouble);
+    /// The space from which the user came; 0 when there is none.
+    uint64_t WayBack() const;
+    engine::Task<> GoBack();
     /// What NPCs are made from. The registries go with the scene.
     engine::Task<> ShowTemplates();
     engine::Task<> ShowTargets();
     engine::Task<> MakeOwnPlayer(engine::SceneObject& rig);
-
-    /// Sends a request and gives its answer. A refusal is thrown.
-    static engine::Task<std::string> Ask(std::string what,
-                                         std::function<void(NetworkManager::Answer)> request);
 
     // --- Orders.cpp
     void TakeOrders();
@@ -57,6 +78,8 @@ private:
     void OnDestroyObject(const std::shared_ptr<Message::DestroyObject>& order);
 
     uint64_t m_world = 0, m_space = 0;
+    /// Where everybody arrives first.
+    uint64_t m_first = 0;
     /// The one in which the rig stands, and whether the connection has been lost there.
     uint64_t m_stands = 0;
     bool m_lost = false;

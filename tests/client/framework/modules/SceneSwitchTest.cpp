@@ -49,7 +49,7 @@ protected:
         ended = false;
         const auto package =
             place.empty() ? nullptr : std::make_shared<Impl::VumAssets>(server.Url("/content"), place, false);
-        const TaskHandle task = Utility::App::Instance()->StartTask(SceneManager::SwitchSceneByName(
+        task = Utility::App::Instance()->StartTask(SceneManager::SwitchSceneByName(
             worlds, package, scene, extend, note("before download"), note("downloading"), note("downloaded"),
             note("before load"), note("loading"), note("loaded"), note("before pipeline"), note("pipeline"),
             ask));
@@ -72,6 +72,7 @@ protected:
     Lines notes;
     std::string lastProgress;
     bool ended = false;
+    TaskHandle task;
     std::function<void()> onFrame;
     std::function<void(const std::string&)> onNote;
 };
@@ -133,6 +134,20 @@ TEST_F(SceneSwitchTest, AfterAFailureTheWholeWayIsGoneAgain) {
     PublishGarden("1.0.0.3");
     EXPECT_TRUE(Switch("park"));
     EXPECT_EQ(notes.back(), "loaded ");
+}
+
+TEST_F(SceneSwitchTest, AStoppedSwitchOpensNoScene) {
+    // That is the last word before the load begins.
+    onNote = [this](const std::string& note) {
+        if (note == "pipeline") task.Stop();
+    };
+    EXPECT_FALSE(Switch("garden"));
+    EXPECT_EQ(notes.back(), "pipeline ");
+    for (int i = 0; i < 100; ++i) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        app.Step(0.001);
+    }
+    EXPECT_FALSE(Scenes::Get().Find("Tree"));
 }
 
 TEST_F(SceneSwitchTest, ACancelledSwitchFallsSilent) {
