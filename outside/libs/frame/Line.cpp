@@ -23,6 +23,8 @@ constexpr uint64_t LongestMessage = 64u << 20, LongestControl = 125;
 constexpr size_t LongestOpening = 64u << 10;
 /// A server that takes nothing for so long has stopped.
 constexpr auto SendLimit = 1s;
+/// One that says nothing for so long is asked whether it is there, and has as long again to answer.
+constexpr auto Silence = 4s;
 
 /// Host and port of "http://host:port/path".
 bool SplitAddress(const std::string& address, std::string& host, std::string& port, std::string& path) {
@@ -100,6 +102,12 @@ bool Line::Connect(const std::string& address, Time limit) {
     return answer.find(" 101 ") != std::string::npos;
 }
 
+bool Line::WaitForBytes(Time limit) {
+    if (limit != Never) return Wait(POLLIN, limit);
+    const auto within = [] { return std::chrono::steady_clock::now() + Silence; };
+    return Wait(POLLIN, within()) || (SendFrame(Ping, "") && Wait(POLLIN, within()));
+}
+
 bool Line::Read(size_t size, std::string& bytes, Time limit) {
     while (true) {
         const size_t count = std::min(size, m_arrived.size() - m_read);
@@ -111,7 +119,7 @@ bool Line::Read(size_t size, std::string& bytes, Time limit) {
         m_arrived.resize(64u << 10);
         m_read = 0;
         ssize_t received = -1;
-        while (Wait(POLLIN, limit)) {
+        while (WaitForBytes(limit)) {
             received = recv(m_socket, m_arrived.data(), m_arrived.size(), 0);
             if (received >= 0 || (errno != EAGAIN && errno != EINTR)) break;
         }

@@ -22,7 +22,8 @@ public:
     /// `address`: "http://127.0.0.1:8080/path". False when nobody answers.
     bool Connect(const std::string& address, Time limit);
     bool Send(std::string_view message, bool binary = false);
-    /// Blocks. False at the end of the line.
+    /// Blocks. False at the end of the line, also when the server has fallen silent and doesn't even answer a
+    /// ping.
     bool Receive(std::string& message, Time limit = Never);
     /// Ends it, also under a blocked call, and before it was connected. From any thread.
     void Close();
@@ -31,6 +32,7 @@ private:
     bool Open(const std::string& host, const std::string& port, Time limit);
     /// Until the socket can do `events`.
     bool Wait(short events, Time limit) const;
+    bool WaitForBytes(Time limit);
     bool SendAll(std::string_view bytes);
     bool SendFrame(int kind, std::string_view bytes);
     /// The next `size` bytes at the end of `bytes`.

@@ -159,14 +159,16 @@ void World::Deliver(const std::string& kind, int type, int error, int detail,
 // --- The visit's own thread
 
 void World::Run(uint64_t visit, const std::string& login) {
-    const Time limit = std::chrono::steady_clock::now() + AnswerLimit;
+    Time limit = std::chrono::steady_clock::now() + AnswerLimit;
     std::shared_ptr<Line> line = Connect(visit, limit);
     if (!line || !line->Send(login)) return PostEvent(visit, LoginFailed, QueueConnectFailed);
     std::string resume, message;
     bool refused = false;
     Open(visit);
     while (line) {
-        while (!refused && line->Receive(message, resume.empty() ? limit : Line::Never)) {
+        while (!refused && line->Receive(message, limit)) {
+            // The queue may be long.
+            limit = Line::Never;
             const json head = Receive(visit, std::move(message));
             if (!resume.empty()) continue;
             resume = Text(head, "resume");

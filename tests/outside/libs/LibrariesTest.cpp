@@ -161,6 +161,16 @@ TEST_F(LibrariesTest, ARoleOutlivesTheServer) {
     std::filesystem::remove(kept);
 }
 
+TEST_F(LibrariesTest, ANewPortraitIsToldAtOnce) {
+    SignIn();
+    Fetch(server->Url("/ostrel/api/v2/vr/client/avatar/set"),
+          {.headers = {"Cookie: vr-account-id=ann;X-telvovr-auth-token=secret"},
+           .body = R"({"avatar":")" + server->Url("/me.png") + "\"}"});
+    UntilEvent(24);
+    EXPECT_EQ(proto::Parse<proto::SCMsgSelfChangeUpd>(lastEvent[24])->player().strheadicon(),
+              server->Url("/me.png"));
+}
+
 TEST_F(LibrariesTest, OneCommandGoesToSeveralObjects) {
     SignIn();
     std::vector<uint64_t> ids;
@@ -443,6 +453,16 @@ TEST_F(LibrariesTest, LengthsThatNobodyCanSendEndTheLine) {
         world_login_by_vrtoken("ann", "secret", 0, nullptr);
         UntilEvent(7);
     }
+}
+
+TEST_F(LibrariesTest, AServerThatFallsSilentCountsAsLost) {
+    const std::string welcome = R"({"event":"world","type":0,"resume":"r"})";
+    const RawServer raw("HTTP/1.1 101 Switching Protocols\r\n\r\n\x81" +
+                        std::string(1, static_cast<char>(welcome.size())) + welcome);
+    CallServer(raw.address);
+    world_login_by_vrtoken("ann", "secret", 0, nullptr);
+    UntilEvent(0);
+    UntilEvent(10);
 }
 
 TEST_F(LibrariesTest, TheDoorAnswersAndAsksForNothingTwice) {
