@@ -25,6 +25,10 @@ namespace {
 
 /// How long the signature of a new stream is good, in seconds.
 constexpr int TokenValid = 1800;
+constexpr std::chrono::seconds DownloadLimit{10};
+constexpr size_t DownloadsAtOnce = 8, MostAddresses = 1000;
+/// All texts together; many times what a server has to say.
+constexpr size_t MostBytes = 8 << 20;
 
 std::string TextOf(const Protocol::IPEndPoint& endPoint) {
     return endPoint.Address + ":" + engine::ToText(endPoint.Port);
@@ -62,6 +66,7 @@ void CloudControllerManager::Open() {
     LogInfo("================== [Grpc] CreateAndConfigChannel");
     taskUrls.Clear();
     taskContent.Clear();
+    m_bytes = 0;
     isInitialized = false;
     responseTimer = 0;
     channelState = CloudStream::State::Idle;
@@ -161,9 +166,9 @@ void CloudControllerManager::SwitchEnviroment(const IPEndPoint& newIpEndPoint) {
 }
 
 void CloudControllerManager::Dispose() {
-    m_download.Stop();
     m_steps.Stop();
-    for (Texts* texts : {&taskUrls, &taskContent, &loadingTaskUrls}) texts->Clear();
+    m_loading.Clear();
+    for (Texts* texts : {&taskUrls, &taskContent}) texts->Clear();
     for (Registry* registry : {&m_subscribers, &m_waiting}) registry->Clear();
     m_stream.reset();
     m_phase = Phase::Stopped;
@@ -183,15 +188,28 @@ void CloudControllerManager::OnResponse(const TaskResponse& response) {
     const bool issued = status == STATUS_ISSUEDING;
     if (task.task_type() == 0 || task.task_type() == 2) {
         LogInfo(format, task.task_type(), status, name, " url == ", task.url());
-        if (issued) taskUrls.Set(name, task.url());
+        if (issued && taskUrls.Count() < MostAddresses) taskUrls.Set(name, task.url());
     } else if (task.task_type() == 1) {
         LogInfo(format, task.task_type(), status, name, "", "");
-        taskContent.Set(name, task.content());
+        if (!Keep(name, task.content())) return;
         if (issued) Deliver(name, task.content());
     } else {
         return;
     }
     if (status == STATUS_PAUSE) Deliver(name, "");
+}
+
+bool CloudControllerManager::Keep(const std::string& name, const std::string& text) {
+    constexpr size_t Entry = 200;
+    const std::string* old = taskContent.Find(name);
+    const size_t bytes = m_bytes + text.size() + (old ? 0 : name.size() + Entry) - (old ? old->size() : 0);
+    if (bytes > MostBytes) {
+        LogError("Cloud control says too much: {0} is left out", name);
+        return false;
+    }
+    m_bytes = bytes;
+    taskContent.Set(name, text);
+    return true;
 }
 
 void CloudControllerManager::Deliver(const std::string& name, const std::string& text) {
@@ -230,10 +248,7 @@ engine::Task<> CloudControllerManager::StepEachFrame(std::weak_ptr<CloudControll
 
 void CloudControllerManager::Step(float seconds) {
     if (m_phase == Phase::Stopped) return;
-    if (!taskUrls.Empty() && loadingTaskUrls.Empty()) {
-        loadingTaskUrls = std::exchange(taskUrls, {});
-        m_download = APPFramework::Utility::App::Instance()->StartTask(Download(shared_from_this()));
-    }
+    Download();
     // Callbacks may ask for more, or even reconnect.
     for (const Delivery& due : std::exchange(m_due, {})) Call(due.callbacks, due.text, Connected);
     if (responseTimer < RESPONSE_TIMEOUT)
@@ -263,26 +278,32 @@ void CloudControllerManager::EndInitialData() {
     isInitialized = responseTimer >= RESPONSE_TIMEOUT;
 }
 
-engine::Task<> CloudControllerManager::Download(std::shared_ptr<CloudControllerManager> self) {
-    const Texts batch = self->loadingTaskUrls;
-    for (const auto& [name, url] : batch) {
-        std::optional<std::string> text;
-        std::string error = "the url is no absolute address";
-        if (engine::Url::Parse(url)) {  // a path would read a file of this device
-            const auto request = engine::HttpRequest::Send({.url = url});
-            co_await request;
-            error = request->Answer().error;
-            if (request->Answer().Succeeded()) text = engine::RepairUtf8(request->Answer().body);
-        }
-        if (text) {
-            LogInfo("GetTaskInfo item key == {0} text == {1}", name, *text);
-            self->taskContent.Set(name, *text);
-        } else {
-            LogError("The configuration {0} can't be downloaded: {1}", name, error);
-        }
-        self->Deliver(name, text.value_or(""));
+void CloudControllerManager::Download() {
+    while (!taskUrls.Empty() && m_loading.Count() < DownloadsAtOnce) {
+        const auto [name, url] = *taskUrls.begin();
+        taskUrls.Remove(name);
+        // A path would read a file of this device.
+        const bool isAddress = engine::Url::Parse(url).has_value();
+        // An older one of the same name ends here.
+        m_loading.Set(name, isAddress ? engine::HttpRequest::Send(
+                                            {.url = url, .timeout = DownloadLimit, .secureOnly = true})
+                                      : nullptr);
     }
-    self->loadingTaskUrls.Clear();
+    for (auto i = m_loading.begin(); i != m_loading.end();) {
+        const auto [name, request] = *i++;
+        if (request && request->KeepWaiting()) continue;
+        m_loading.Remove(name);
+        std::string text;
+        if (request && request->Answer().Succeeded()) {
+            text = engine::RepairUtf8(request->Answer().body);
+            LogInfo("GetTaskInfo item key == {0} text == {1}", name, text);
+            if (!Keep(name, text)) text.clear();
+        } else {
+            LogError("The configuration {0} can't be downloaded: {1}", name,
+                     request ? request->Answer().error : "the url is no absolute address");
+        }
+        Deliver(name, text);
+    }
 }
 
 // --- Who wants it
@@ -322,7 +343,7 @@ bool CloudControllerManager::CheckHasConfig(const std::string& configName) {
 }
 
 bool CloudControllerManager::CheckHasTaskURL(const std::string& configName) {
-    return taskUrls.Has(configName) || loadingTaskUrls.Has(configName);
+    return taskUrls.Has(configName) || m_loading.Has(configName);
 }
 
 }  // namespace Telvo::Zuzi::QEL::CloudController

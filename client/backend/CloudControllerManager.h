@@ -11,6 +11,10 @@ namespace com::telvo::vask::proto::lib {
 class DeviceInfo;
 }
 
+namespace engine {
+class HttpRequest;
+}
+
 namespace Telvo::Zuzi::QEL::CloudController {
 
 /// The one implementation: keeps the texts that one stream has brought, and tells who waits for them. Made
@@ -77,6 +81,10 @@ private:
     void ChangeState(CloudStream::State state);
 
     // What it brings
+    /// Fetches the texts that come by address, each by itself: one that never answers holds up no other.
+    void Download();
+    /// False for one that is too much.
+    bool Keep(const std::string& name, const std::string& text);
     void Deliver(const std::string& name, const std::string& text);
     void Schedule(const std::string& name, Callbacks callbacks, const std::string& text);
     static void Call(const Callbacks& callbacks, const std::string& text,
@@ -84,7 +92,6 @@ private:
     void Step(float seconds);
     void EndInitialData();
     static engine::Task<> StepEachFrame(std::weak_ptr<CloudControllerManager> manager);
-    static engine::Task<> Download(std::shared_ptr<CloudControllerManager> self);
 
     std::string ak, sk;
     IPEndPoint curIpEndPoint;
@@ -97,10 +104,14 @@ private:
     bool isInitialized = false;
     float responseTimer = 0;
 
-    Texts taskContent, taskUrls, loadingTaskUrls;
+    Texts taskContent, taskUrls;
+    /// None for an address that can't be asked.
+    engine::OrderedMap<std::string, std::shared_ptr<engine::HttpRequest>> m_loading;
+    /// Of all that is in taskContent.
+    size_t m_bytes = 0;
     Registry m_subscribers, m_waiting;
     std::vector<Delivery> m_due;
-    engine::TaskHandle m_steps, m_download;
+    engine::TaskHandle m_steps;
 };
 
 }  // namespace Telvo::Zuzi::QEL::CloudController

@@ -5,6 +5,7 @@
 #include <grpcpp/create_channel.h>
 #include <grpcpp/generic/generic_stub.h>
 
+#include <atomic>
 #include <condition_variable>
 #include <mutex>
 
@@ -22,6 +23,9 @@ using com::telvo::vask::proto::lib::TaskResponse;
 using com::telvo::vask::proto::lib::VaskRpcService;
 
 namespace {
+
+/// Responses that wait for the main thread may be so large, with so much for each of them.
+constexpr size_t MostWaiting = 16 << 20, LoadOfOne = 10'000;
 
 std::string Address(const Protocol::IPEndPoint& endPoint) {
     in6_addr ignored;
@@ -110,15 +114,21 @@ private:
     void OnReadDone(bool ok) override {
         if (!ok) return;  // the end comes with its reason
         const auto response = std::make_shared<TaskResponse>();
+        const size_t load = m_received.Length() + LoadOfOne;
         grpc::ProtoBufferReader reader(&m_received);
-        m_damaged = !response->ParseFromZeroCopyStream(&reader);
-        if (m_damaged) return Cancel();
-        Report([response](const Handlers& handlers) { handlers.onResponse(*response); });
+        if (!response->ParseFromZeroCopyStream(&reader)) m_complaint = "a message is damaged";
+        if ((m_waiting += load) > MostWaiting) m_complaint = "the server says too much at once";
+        if (m_complaint) return Cancel();
+        // This object lives for as long as its handlers.
+        Report([this, response, load](const Handlers& handlers) {
+            m_waiting -= load;
+            handlers.onResponse(*response);
+        });
         StartRead(&m_received);
     }
 
     void OnDone(const grpc::Status& status) override {
-        std::string error = m_damaged ? "a message is damaged" : status.error_message();
+        std::string error = m_complaint ? m_complaint : status.error_message();
         if (error.empty() && !status.ok()) error = "status " + engine::ToText(status.error_code());
         Report([state = ChannelState(), error](const Handlers& handlers) { handlers.onEnded(state, error); });
 
@@ -134,7 +144,10 @@ private:
     grpc::TemplatedGenericStub<TaskRequest, grpc::ByteBuffer> m_stub;
     grpc::ClientContext m_context;
     grpc::ByteBuffer m_received;
-    bool m_damaged = false;
+    /// What the server did wrong.
+    const char* m_complaint = nullptr;
+    /// In bytes: responses that the main thread hasn't seen yet.
+    std::atomic<size_t> m_waiting{0};
 
     std::mutex m_mutex;
     std::condition_variable m_changed;

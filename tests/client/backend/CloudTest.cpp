@@ -106,13 +106,17 @@ TEST_F(CloudTest, TextsReachWhoeverWantsThem) {
     cloud->GetCloudControl("url", Note("url"));
     cloud->GetCloudControl("broken", Note("broken"));
     cloud->GetCloudControl("file", Note("file"));
+    cloud->GetCloudControl("silent", Note("silent"));
+    server.AddFault("/silent", {.silent = true});
     Start();
+    Push("silent", 0, "status_issueding", server.Url("/silent"));
     Push("a", 1, "status_issueding", "early");
     Push("a", 1, "status_issueding", "late");
     Push("b", 1, "status_pause", "hidden");
     Push("url", {}, "status_issueding", server.Url("/text"));
     Push("broken", 2, "status_issueding", server.Url("/nowhere"));
     Push("file", 0, "status_issueding", "/etc/hostname");
+    Push("plain", 0, "status_issueding", "http://192.0.2.1/from-anybody-on-the-way");
     Push("a", 3, "status_issueding", "unknown type");
     Push("url", 0, "other", "unknown status");
     service->PushBytes(TaskResponse().SerializeAsString());
@@ -120,11 +124,14 @@ TEST_F(CloudTest, TextsReachWhoeverWantsThem) {
     std::this_thread::sleep_for(std::chrono::milliseconds(100));
     Arrive();
     EXPECT_TRUE(Await([&] { return heard.size() >= 6; }));
-    EXPECT_EQ(heard, (Lines{"a late Connected", "both late Connected", "both  Connected",
-                            "url by url Connected", "broken  Connected", "file  Connected"}));
+    EXPECT_THAT(heard, testing::UnorderedElementsAre("a late Connected", "both late Connected",
+                                                     "both  Connected", "url by url Connected",
+                                                     "broken  Connected", "file  Connected"));
     EXPECT_TRUE(cloud->CheckHasConfig("b"));
     EXPECT_FALSE(cloud->CheckHasConfig("broken") || cloud->CheckHasConfig("file") ||
                  cloud->CheckHasTaskURL("url"));
+    EXPECT_TRUE(Await([&] { return !cloud->CheckHasTaskURL("plain"); })) << "refused at once";
+    EXPECT_TRUE(cloud->CheckHasTaskURL("silent"));
 
     heard.clear();
     cloud->UnSubscribe("a", both);
@@ -193,6 +200,11 @@ TEST_F(CloudTest, StreamsThatFailEndOnce) {
     const std::pair<const char*, std::function<void()>> faults[] = {
         {"a damaged message", [this] { service->PushBytes("\x1A\x7F{"); }},
         {"an error", [this] { service->EndStreams(false); }},
+        {"more than anybody can read",
+         [this] {
+             for (int i = 0; i < 3000; ++i) Push("flood", 3, "", "");
+             std::this_thread::sleep_for(std::chrono::milliseconds(500));
+         }},
     };
     for (const auto& [name, happen] : faults) {
         service = std::make_unique<CloudControl>(server);
