@@ -7,6 +7,7 @@
 #include "client/framework/LoggerUtils.h"
 #include "client/scene/registry/CatalogUtils.h"
 #include "client/scene/registry/Places.h"
+#include "client/scene/registry/SideBySide.h"
 #include "engine/device/Files.h"
 
 namespace Telvo::Zuzi::QEL::SCSceneLoader {
@@ -16,6 +17,9 @@ using APPFramework::Utility::LoggerUtils;
 using PropertyType = SCPropertyModel::PropertyType;
 
 namespace {
+
+/// No device shows more, whatever a description says: each may bring a film. The others are kept, not built.
+constexpr size_t MostComponents = 1000;
 
 const SCTransformPropertyModel* PlaceIn(const SCProperties& properties) {
     const auto found = std::ranges::find(properties, PropertyType::Transform, &SCPropertyModel::Type);
@@ -71,12 +75,16 @@ void SCSceneConfig::Load(const std::string& config, OnComplete complete) {
 }
 
 void SCSceneConfig::NotifyComplete(const std::shared_ptr<SCSceneModel>& model) {
+    for (size_t i = MostComponents; model && i < model->ComponentModels.size(); ++i)
+        model->ComponentModels[i]->IsOffline = true;
     if (const OnComplete complete = std::exchange(onComplete, nullptr)) complete(model);
 }
 
 void SCSceneConfig::CheckComponents(const std::shared_ptr<SCSceneModel>& model) {
     std::vector<std::string> ids;
-    for (const auto& component : model->ComponentModels) ids.push_back(component->ID);
+    for (const auto& component : model->ComponentModels) {
+        if (ids.size() < MostComponents) ids.push_back(component->ID);
+    }
     const auto answered = [self = shared_from_this(), load = m_load, model](bool success,
                                                                             const HttpComponentData& known) {
         if (load != self->m_load) return;
@@ -90,8 +98,9 @@ void SCSceneConfig::CheckComponents(const std::shared_ptr<SCSceneModel>& model) 
 
 engine::Task<> SCSceneConfig::Update(std::shared_ptr<SCSceneConfig> self, uint32_t load,
                                      std::shared_ptr<SCSceneModel> model, HttpComponentData known) {
-    // Several of one kind share their catalog: one that can't be had is asked for only once.
-    std::set<std::string> missing;
+    std::vector<engine::Task<>> catalogs;
+    // Several of one kind share their catalog.
+    std::set<std::string> asked;
     for (const auto& component : model->ComponentModels) {
         const HttpComponentInfo* info = known.Find(component->ID);
         const auto general = std::dynamic_pointer_cast<SCGeneralComponentModel>(component);
@@ -99,39 +108,34 @@ engine::Task<> SCSceneConfig::Update(std::shared_ptr<SCSceneConfig> self, uint32
         if (!info || !general) continue;
         component->IsDisable = info->Disabled();
         component->IsOffline = !info->Disabled() && info->Offline();
-        if (!component->IsDisable && !component->IsOffline) {
-            if (missing.contains(component->ID)) continue;
-            if (!co_await self->Update(general, *info)) missing.insert(component->ID);
-        }
-        if (load != self->m_load) co_return;
+        if (component->IsDisable || component->IsOffline || !general->AssetModel) continue;
+        engine::Guarded("Component", [&] {
+            if (self->Update(*general, *info) && asked.insert(component->ID).second)
+                catalogs.push_back(CatalogUtils::UpdateCatalog(general, info->vum_url));
+        });
     }
-    self->NotifyComplete(model);
+    co_await SideBySide(std::move(catalogs));
+    if (load == self->m_load) self->NotifyComplete(model);
 }
 
-engine::Task<bool> SCSceneConfig::Update(std::shared_ptr<SCGeneralComponentModel> component,
-                                         HttpComponentInfo info) {
+bool SCSceneConfig::Update(SCGeneralComponentModel& component, const HttpComponentInfo& info) {
+    const std::string catalog = PathUtils::CatalogFilePath(component.ID);
+    const bool isCurrent = info.config_info.version == component.Version && engine::files::Exists(catalog);
     const auto& fresh = info.config_info.configModel;
-    if (!fresh || !fresh->AssetModel || !component->AssetModel) co_return true;
-    try {
-        const std::string catalog = PathUtils::CatalogFilePath(component->ID);
-        if (info.config_info.version == component->Version && engine::files::Exists(catalog) &&
-            component->AssetModel->RealPath.empty()) {
-            // The same version may have moved to another address.
-            co_await CatalogUtils::UpdateCatalog(component, info.vum_url);
-            component->AssetModel->RealPath = catalog;
-            co_return engine::files::Exists(catalog);
-        }
-        IsConfigUpdate = true;
-        component->AssetModel = CopyOf(fresh->AssetModel);
-        co_await CatalogUtils::UpdateCatalog(component, info.vum_url);
-        component->AssetModel->RealPath = catalog;
-        component->Version = info.config_info.version;
-        component->Properties = Merge(component->Properties, fresh->Properties);
-        co_return engine::files::Exists(catalog);
-    } catch (const std::exception& error) {
-        engine::LogError("[SC][SCSceneConfig] {0} can't be had: {1}", component->ID, error.what());
+    // Without its configuration one that lies here complete still stands.
+    if (!fresh || !fresh->AssetModel) {
+        if (isCurrent) component.AssetModel->RealPath = catalog;
+        return false;
     }
-    co_return false;
+    if (!isCurrent) {
+        IsConfigUpdate = true;
+        component.AssetModel = CopyOf(fresh->AssetModel);
+        component.Version = info.config_info.version;
+        component.Properties = Merge(component.Properties, fresh->Properties);
+    }
+    component.AssetModel->RealPath = catalog;
+    // The same version may have moved to another address.
+    return true;
 }
 
 std::string SCSceneConfig::Serialize(const SCSceneModel& scene) {

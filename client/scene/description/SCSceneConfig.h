@@ -27,8 +27,8 @@ private:
     void CheckComponents(const std::shared_ptr<SCSceneModel>& model);
     static engine::Task<> Update(std::shared_ptr<SCSceneConfig> self, uint32_t load,
                                  std::shared_ptr<SCSceneModel> model, HttpComponentData known);
-    /// False when its files can't be had.
-    engine::Task<bool> Update(std::shared_ptr<SCGeneralComponentModel> component, HttpComponentInfo info);
+    /// False for one that stays as it is.
+    bool Update(SCGeneralComponentModel& component, const HttpComponentInfo& info);
 
     OnComplete onComplete;
     uint32_t m_load = 0;

@@ -5,6 +5,7 @@
 #include "client/scene/description/Reading.h"
 #include "client/scene/registry/Places.h"
 #include "client/scene/registry/SCHttpManager.h"
+#include "client/scene/registry/SideBySide.h"
 #include "engine/base/JsonMapping.h"
 #include "engine/net/HttpRequest.h"
 #include "engine/net/Url.h"
@@ -39,33 +40,36 @@ void ApiService::QueryComponentInfo(const std::vector<std::string>& ids, OnCompl
 }
 
 engine::Task<> ApiService::HandleQueryComponentInfo(std::string text, OnComplete onComplete) {
-    HttpResp<HttpComponentData> answer;
-    engine::Guarded("Component registry", [&] { ReadJson(JsonData::Parse(text), answer); });
-    if (answer.error_code != answer.Success || !answer.data || !answer.data->list) {
+    const auto answer = std::make_shared<HttpResp<HttpComponentData>>();
+    engine::Guarded("Component registry", [&] { ReadJson(JsonData::Parse(text), *answer); });
+    if (answer->error_code != answer->Success || !answer->data || !answer->data->list) {
         LoggerUtils::LogError("[SC][ApiService][HandleQueryComponentInfo] error message:" +
-                              answer.error_code);
+                              answer->error_code);
         onComplete(false, {});
         co_return;
     }
-    for (HttpComponentInfo& info : *answer.data->list) co_await FetchConfiguration(info);
-    onComplete(true, *answer.data);
+    std::vector<engine::Task<>> fetches;
+    for (HttpComponentInfo& info : *answer->data->list)
+        fetches.push_back(FetchConfiguration(std::shared_ptr<HttpComponentInfo>(answer, &info)));
+    co_await SideBySide(std::move(fetches));
+    onComplete(true, *answer->data);
 }
 
-engine::Task<> ApiService::FetchConfiguration(HttpComponentInfo& info) {
-    HttpComponentConfigInfo& config = info.config_info;
+engine::Task<> ApiService::FetchConfiguration(std::shared_ptr<HttpComponentInfo> info) {
+    HttpComponentConfigInfo& config = info->config_info;
     try {
         const auto request =
             engine::HttpRequest::Send({.url = config.config_url, .timeout = FileLimit, .secureOnly = true});
         co_await request;
         if (!request->Answer().Succeeded()) throw std::runtime_error(request->Answer().error);
         JsonData json = JsonData::Parse(request->Answer().body);
-        json["id"] = info.id;
+        json["id"] = info->id;
         json["version"] = config.version;
         if (WordIn(json, "type") != "general") co_return;
         const auto model = std::make_shared<SCGeneralComponentModel>();
         if (model->Parse(json)) config.configModel = model;
     } catch (const std::exception& error) {
-        engine::LogError("[SC][ApiService] The configuration of {0}: {1}", info.id, error.what());
+        engine::LogError("[SC][ApiService] The configuration of {0}: {1}", info->id, error.what());
     }
 }
 

@@ -60,7 +60,7 @@ public:
 
 private:
     static engine::Task<> HandleQueryComponentInfo(std::string text, OnComplete onComplete);
-    static engine::Task<> FetchConfiguration(HttpComponentInfo& info);
+    static engine::Task<> FetchConfiguration(std::shared_ptr<HttpComponentInfo> info);
 };
 
 }  // namespace Telvo::Zuzi::QEL::SCSceneLoader

@@ -8,8 +8,8 @@
 
 namespace Telvo::Zuzi::QEL::SCSceneLoader {
 
-/// One that doesn't come mustn't keep the others away.
-constexpr std::chrono::seconds FileLimit{5};
+/// From the question to the last byte, on a slow line.
+constexpr std::chrono::seconds FileLimit{30};
 
 class PathUtils {
 public:

@@ -131,6 +131,7 @@ TEST_F(SceneTest, CanBeEditedAndSavedWhilePeopleStandThere) {
     service->UpdateComponentTransform(
         stall,
         std::make_shared<SCTransform>(engine::Vector3{-3, 0, 0}, engine::Vector3{}, engine::Vector3::One()));
+    service->UpdateComponentTransform(stall, nullptr);
     const auto write = [&](const std::string& instance, const std::string& name, const SCValue& value) {
         return Answer([&](auto answer) {
             service->UpdateComponentScriptValue(instance, "market.stall", name, value, answer);
@@ -150,6 +151,10 @@ TEST_F(SceneTest, CanBeEditedAndSavedWhilePeopleStandThere) {
         service->DeleteComponentScript(lantern, "Market.Sway");
         EXPECT_EQ(service->IsComponentScriptExist(lantern, "market.sway"), another) << "its own came first";
     }
+    service->GetComponent(lantern)->HostGo()->Destroy();
+    EXPECT_EQ(
+        Answer([&](auto answer) { service->AddComponentScript(lantern, "Market.Sway", "", {}, answer); }),
+        -1);
     service->DeleteComponent(lantern);
     const Lines seen = Seen();
     EXPECT_THAT(seen, ElementsAre("Stall -3 Books", "Stall 5 Bread"));
@@ -192,6 +197,14 @@ TEST_F(SceneTest, WhatCantBeHadIsLeftOutAndTheRestStands) {
     server.ClearFaults();
     EXPECT_EQ(LoadComponents({here, Component("market-lantern")}), 0);
     EXPECT_EQ(Seen().size(), 2u);
+
+    // What lies here stands without its configuration, also when that never comes.
+    for (const outside::Fault& fault : {outside::Fault{.status = 503}, outside::Fault{.silent = true}}) {
+        server.AddFault("/components/market-lantern/*", fault);
+        EXPECT_EQ(LoadComponents({here, Component("market-lantern")}), 0);
+        EXPECT_EQ(Seen().size(), 2u);
+        server.ClearFaults();
+    }
 
     // Left while it still loads.
     service->LoadScene(R"({"components":[)" + here + "]}");
