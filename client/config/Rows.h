@@ -54,12 +54,17 @@ bool IsRow(const engine::JsonData& row) {
 
 }  // namespace detail
 
+/// Throws for anything but a list: a table of another shape would pass for an empty one.
+inline const std::vector<engine::JsonData>& ElementsOf(const engine::JsonData& list) {
+    if (!list.IsArray()) throw engine::JsonError("a list is needed");
+    return list.Elements();
+}
+
 /// Calls `take` for each row of a table's list. One that is no object is logged and left out, the others
 /// still count; what `take` throws ends the table, as strict ones want it.
 template <typename Table, typename Take>
 void ForEachRow(const engine::JsonData& list, Take&& take) {
-    if (!list.IsArray()) throw engine::JsonError("a list is needed");
-    for (const engine::JsonData& row : list.Elements()) {
+    for (const engine::JsonData& row : ElementsOf(list)) {
         if (detail::IsRow<Table>(row)) take(row);
     }
 }

@@ -16,7 +16,7 @@ void MainConfig::ParseJson(const std::string& jsonStr) {
 void QuestionBank::ParseJson(const std::string& jsonStr) {
     _listQuestion.clear();
     const JsonData questions = JsonData::Parse(jsonStr);
-    for (const JsonData& question : questions.Elements()) _listQuestion.push_back(question.ToString());
+    for (const JsonData& question : ElementsOf(questions)) _listQuestion.push_back(question.ToString());
 }
 
 std::string QuestionBank::GetRandomQuestion() const {

@@ -108,7 +108,7 @@ void CustomizationAvatarInitEquipData::ParseJson(const std::string& jsonStr) {
 
 void CustomizationAvatarFaceNodeData::ParseJson(const std::string& jsonStr) {
     const JsonData names = JsonData::Parse(jsonStr);
-    for (const JsonData& name : names.Elements()) FaceNodeSet.insert(name.AsText());
+    for (const JsonData& name : ElementsOf(names)) FaceNodeSet.insert(name.AsText());
 }
 
 }  // namespace Telvo::Zuzi::QEL::Config::Define::Avatar

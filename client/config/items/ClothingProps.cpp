@@ -73,7 +73,7 @@ void ClothingPropsConfigZData::ParseJson(const std::string& jsonStr) {
 
 void ClothingPropsModelsZData::ParseJson(const std::string& jsonStr) {
     const JsonData lists = JsonData::Parse(jsonStr);
-    for (const JsonData& list : lists.Elements()) {
+    for (const JsonData& list : ElementsOf(lists)) {
         ForEachRow<ClothingPropsModelsZData>(list, [this](const JsonData& json) {
             const auto models = Avatar::ClothingPropsModelsConfig::ParseJson(json);
             modelsDict[models->staticID] = models;

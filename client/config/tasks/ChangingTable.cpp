@@ -27,7 +27,12 @@ std::shared_ptr<engine::HttpRequest> Get(const std::string& url) {
     const auto address = engine::Url::Parse(url);
     if (!address || (address->scheme != "http" && address->scheme != "https")) return nullptr;
     // One that never answers would hold up all later files.
-    return engine::HttpRequest::Send({.url = url, .timeout = std::chrono::seconds(30)});
+    return engine::HttpRequest::Send({.url = url, .timeout = std::chrono::seconds(30), .secureOnly = true});
+}
+
+/// What isn't there, or is no address, won't be there a minute later.
+bool MayComeLater(const std::shared_ptr<engine::HttpRequest>& request) {
+    return request && request->Answer().status / 100 != 4;
 }
 
 }  // namespace
@@ -69,7 +74,7 @@ engine::Task<> ChangingTable::Download(std::shared_ptr<ChangingTable> self) {
                 changed = true;
             } catch (const std::exception&) {
                 LoggerUtils::LogError(self->m_kind.badFile.text, self->m_kind.badFile.tag);
-                self->m_failed.push_back(file);
+                if (MayComeLater(request)) self->m_failed.push_back(file);
             }
         }
         if (changed) engine::MessageBus::Get().Post(self->m_kind.topic);

@@ -39,7 +39,7 @@ public:
 
     void ParseJson(const std::string& jsonStr) override;
     /// Fetches the files from the last to the first, after those that are still on their way. One that fails
-    /// is fetched again with the next poll.
+    /// is fetched again with the next poll, unless it has gone.
     void MergeNetTask(const std::vector<std::string>& urls, int32_t recordId);
 
 protected:

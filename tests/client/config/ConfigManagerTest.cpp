@@ -3,6 +3,9 @@
 #include <gmock/gmock.h>
 
 #include "client/config/LoadAllConfigOperation.h"
+#include "client/config/application/ScreenTables.h"
+#include "client/config/avatar/ControlTables.h"
+#include "client/config/items/ClothingProps.h"
 #include "client/config/items/ItemNames.h"
 #include "client/config/tasks/TaskConfig.h"
 #include "tests/engine/assets/CatalogFixture.h"
@@ -35,6 +38,13 @@ protected:
 
     const std::shared_ptr<Protocol::IConfigManager> manager = Protocol::ConfigManagerFactory::Create();
 };
+
+TEST(ConfigTables, ATableOfAnotherShapeIsNoEmptyOne) {
+    const auto parse = []<typename Table>(Table table) { table.ParseJson("{}"); };
+    EXPECT_THROW(parse(ClothingPropsModelsZData()), engine::JsonError);
+    EXPECT_THROW(parse(Define::QuestionBank()), engine::JsonError);
+    EXPECT_THROW(parse(Define::Avatar::CustomizationAvatarFaceNodeData()), engine::JsonError);
+}
 
 TEST_F(ConfigManagerTest, WhatIsWrongWithOneTableDoesNotConcernTheOthers) {
     Ship({Text("index.json", "[" + Entry<TaskTypeConfig>("types.json") + Entry<ItemType>("nowhere.json") +

@@ -22,7 +22,8 @@ protected:
         }
         server.Route("GET", "/files/*", [peer = peer](const Request& request, Reply reply) {
             const auto file = peer->files.find(request.path.substr(7));
-            if (file == peer->files.end()) return reply.Status(404).Send("");
+            if (file == peer->files.end()) return reply.Status(503).Send("");
+            if (file->second.empty()) return reply.Status(404).Send("");
             reply.Send(file->second);
         });
         for (const char* topic : {"TASK_CFG_UPDATE", "ACTIVITY_CFG_UPDATE"}) {
@@ -133,11 +134,12 @@ TEST_F(TaskConfigTest, EveryMinuteItTakesOverWhatHasChanged) {
 }
 
 TEST_F(TaskConfigTest, WhatCouldNotBeFetchedComesLaterButNeverWinsOverNewerRows) {
-    peer->files = {{"b", File(2, "B1")}};
-    Change(5, {"a", "b"});
+    peer->files = {{"b", File(2, "B1")}, {"gone", ""}};
+    Change(5, {"a", "b", "gone"});
     const auto table = Parse<TaskActivityConfig>("[]");
     ASSERT_TRUE(Await([&] { return posted.size() == 1; }));
-    EXPECT_THAT(errors, ElementsAre(HasSubstr("@ActivityConfig, DownLoadConfigs Error, jd[items] is null!")));
+    EXPECT_THAT(errors,
+                testing::Each(HasSubstr("@ActivityConfig, DownLoadConfigs Error, jd[items] is null!")));
 
     // The old file is there again, and it also has a row that has changed once more meanwhile.
     Change(6, {"c"});
@@ -156,6 +158,7 @@ TEST_F(TaskConfigTest, WhatCouldNotBeFetchedComesLaterButNeverWinsOverNewerRows)
     EXPECT_EQ(table->Activities.at(1)->activity_name, "C");
     EXPECT_EQ(table->Activities.at(4)->activity_name, "A");
     EXPECT_EQ(table->targetVersion, 6);
+    EXPECT_EQ(std::ranges::count(Fetched(), "gone"), 1);
 }
 
 TEST_F(TaskConfigTest, OnDemandItAsksOnceInTwentySeconds) {
