@@ -9,26 +9,31 @@
 
 namespace Telvo::Zuzi::QEL::Notice {
 
+namespace {
+
+/// Stands at both ends of each link while their places are looked for. No text has this character.
+constexpr char32_t Edge = U'\uFDD0';
+constexpr const char* EdgeText = "\uFDD0";
+
+}  // namespace
+
 std::string HyperlinkText::Replace(std::vector<HyperlinkInfo>* links) const {
     constexpr std::string_view Begin = "<a href=", End = "</a>";
     const std::string& text = Text();
     std::string shown;
-    size_t done = 0;
-    const auto length = [](std::string_view marked) {
-        return static_cast<int>(engine::ui::ReadMarkup(marked).text.size());
-    };
+    const char* edge = links ? EdgeText : "";
+    size_t done = 0, bracket = 0;
     for (size_t at = text.find(Begin); at != text.npos; at = text.find(Begin, at + 1)) {
-        const size_t address = at + Begin.size(), bracket = text.find_first_of("> \t\n", address);
-        if (bracket == text.npos || text[bracket] != '>' || bracket == address) continue;
+        const size_t address = at + Begin.size();
+        if (bracket < address) bracket = text.find_first_of("> \t\n", address);
+        if (bracket == text.npos) break;
+        if (text[bracket] != '>' || bracket == address) continue;
         const size_t end = text.find(End, bracket);
         if (end == text.npos) break;
         const std::string name = text.substr(bracket + 1, end - bracket - 1);
         shown += text.substr(done, at - done);
-        if (links) {
-            const int start = length(shown);
-            links->push_back({start, start + length(name), text.substr(address, bracket - address)});
-        }
-        shown += "<color=#326CFD>" + name + "</color>";
+        if (links) links->push_back({0, 0, text.substr(address, bracket - address)});
+        shown += edge + ("<color=#326CFD>" + name) + "</color>" + edge;
         done = end + End.size();
         at = done - 1;
     }
@@ -37,7 +42,17 @@ std::string HyperlinkText::Replace(std::vector<HyperlinkInfo>* links) const {
 
 std::vector<HyperlinkText::HyperlinkInfo> HyperlinkText::Links() const {
     std::vector<HyperlinkInfo> links;
-    Replace(&links);
+    const std::u32string marked = engine::ui::ReadMarkup(Replace(&links)).text;
+    int place = 0;
+    size_t edges = 0;
+    for (const char32_t character : marked) {
+        if (character != Edge) {
+            ++place;
+        } else if (edges < 2 * links.size()) {
+            HyperlinkInfo& link = links[edges / 2];
+            (edges++ % 2 == 0 ? link.startIndex : link.endIndex) = place;
+        }
+    }
     return links;
 }
 

@@ -2,6 +2,7 @@
 
 #include "client/core/Utils.h"
 #include "client/core/assets/LocalCacheTools.h"
+#include "engine/base/Log.h"
 #include "engine/base/Text.h"
 #include "engine/net/Url.h"
 #include "engine/render/Texture.h"
@@ -16,6 +17,9 @@ using MetaCore::Utils;
 using Type = NoticeDetailItemType;
 
 namespace {
+
+/// More than an announcement has to say. All of it is laid out within one frame.
+constexpr size_t MostParts = 1000, MostText = 200'000;
 
 constexpr const char* NoBreakSpace = "\u00A0";
 
@@ -64,7 +68,10 @@ void NoticeDetailItem::ReleaseAll() {
 
 void NoticeDetailItem::Refresh(const NoticeDetailData& data) {
     ReleaseAll();
+    size_t parts = 0, bytes = 0;
     for (const NoticeDatailDataItem& item : data.datas) {
+        bytes += item.detail.size();
+        if (++parts > MostParts || bytes > MostText) return engine::LogWarning("An announcement is cut");
         const std::string detail = engine::ReplaceAll(item.detail, "&nbsp;", NoBreakSpace);
         if (item.type == Type::FirstTitle)
             ShowTitle(*firstTitlePool, detail);

@@ -14,6 +14,11 @@ using engine::JsonData;
 using engine::ui::TextGraphic;
 using MetaCore::Utils;
 
+namespace {
+/// Nobody reads more, and each has a title to build.
+constexpr size_t MostNotices = 100;
+}  // namespace
+
 void NoticeWindow::Init() {
     if (isInit) return;
     const auto part = [this](int index) -> engine::SceneObject& { return *Utils::Get(index, this); };
@@ -60,8 +65,9 @@ void NoticeWindow::OnSuccess(const std::string& text) {
     engine::Guarded("Announcements", [&] { answer = JsonData::Parse(text); });
     const JsonData* notices = answer.GetValue("data");
     if (notices) {
-        for (const JsonData& notice : notices->Elements())
-            engine::Guarded("An announcement", [&] { Add(notice); });
+        for (const JsonData& notice : notices->Elements()) {
+            if (datas.size() < MostNotices) engine::Guarded("An announcement", [&] { Add(notice); });
+        }
     }
     const auto& titles = leftTitleObjPool->InUse();
     ShowWhetherEmpty(titles.empty());

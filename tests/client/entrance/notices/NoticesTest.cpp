@@ -160,6 +160,25 @@ TEST_F(NoticeWindowTest, ShowsWhatIsCurrentAndOnlyWebAddressesOpen) {
     EXPECT_THAT(Texts("Titles"), ElementsAre());
 }
 
+TEST_F(NoticeWindowTest, ShowsNoMoreThanSomebodyCanRead) {
+    const Lines paragraphs(1500, R"({"tag":"p","child":[{"text":"x"}]})");
+    Lines notices(150, One("more", -1, 1, "[]"));
+    notices.front() = One("news", -1, 1, "[" + engine::Join(paragraphs, ",") + "]");
+    Answer(notices);
+    Open();
+    EXPECT_EQ(Texts("Titles").size(), 100u);
+    EXPECT_EQ(Texts("Content").size(), 1000u);
+}
+
+TEST_F(NoticeWindowTest, LinksLieWhereTheirWordsStand) {
+    HyperlinkText& text = *SceneObject::Create("Text", nullptr, true)->AddComponent<HyperlinkText>();
+    text.SetText("<b>一 <a href=u>二三</a></b> <a href= ><a href=v><i>x</i></a><a href=");
+    Lines links;
+    for (const auto& link : text.Links())
+        links.push_back(engine::Format("{0} {1}-{2}", link.name, link.startIndex, link.endIndex));
+    EXPECT_THAT(links, ElementsAre("u 2-4", "v 15-16"));
+}
+
 TEST_F(NoticeWindowTest, AsksForThisDeviceAndVersion) {
     MetaCore::Localization::LoadCSV("KEY=zh\nWaitPanelVersion=版本:{0}");
     engine::Device::Get().applicationVersion = "2.5.1.1034";
