@@ -86,8 +86,7 @@ LocalServer::Trunk::Trunk(ServerOptions given) : options(std::move(given)) {
     WriteFile(options.authorityFile, PublicPart(options.authority));
 
     std::string certificate = IssueCertificate(options.authority, options.certificateHosts);
-    // Browsers take an extra authority only from a server that sends it along.
-    m_tls.use_certificate_chain(net::buffer(certificate + PublicPart(options.authority)));
+    m_tls.use_certificate_chain(net::buffer(certificate));
     m_tls.use_private_key(net::buffer(certificate), net::ssl::context::pem);
     site.remembered = options.remembered;
     site.log = options.log;

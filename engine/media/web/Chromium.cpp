@@ -1,17 +1,15 @@
 #include "engine/media/web/Chromium.h"
 
-#include <openssl/pem.h>
-#include <openssl/x509.h>
 #include <unistd.h>
 
 #include <algorithm>
 
-#include "engine/base/Crypto.h"
 #include "engine/base/Log.h"
 #include "engine/base/Settings.h"
 #include "engine/device/Device.h"
 #include "engine/device/Files.h"
 #include "engine/device/Folders.h"
+#include "engine/device/Programs.h"
 #include "engine/media/web/ChromiumPage.h"
 #include "engine/media/web/Cookies.h"
 #include "engine/media/web/PageAddress.h"
@@ -26,19 +24,18 @@ JsonData Fields(std::initializer_list<std::pair<std::string_view, JsonData>> mem
 
 namespace {
 
-/// By this text the browser knows an authority: its public key's SHA-256, as Base64.
-std::string KeyOf(const std::string& authorityFile) {
-    const std::string pem = files::Read(authorityFile);
-    const std::unique_ptr<BIO, decltype(&BIO_free)> bytes(
-        BIO_new_mem_buf(pem.data(), static_cast<int>(pem.size())), &BIO_free);
-    const std::unique_ptr<X509, decltype(&X509_free)> certificate(
-        PEM_read_bio_X509(bytes.get(), nullptr, nullptr, nullptr), &X509_free);
-    if (!certificate) throw std::runtime_error("It holds no certificate");
-    unsigned char* key = nullptr;
-    const int size = i2d_X509_PUBKEY(X509_get_X509_PUBKEY(certificate.get()), &key);
-    const std::string text(reinterpret_cast<char*>(key), static_cast<size_t>(std::max(size, 0)));
-    OPENSSL_free(key);
-    return ToBase64(Sha256(text));
+/// The browser looks for authorities beside the system's in its user's home. So it gets one of its own, with
+/// this one in it, from a program that it waits for instead of us.
+std::vector<std::string> Trusting(const std::string& authority, const std::vector<std::string>& command) {
+    if (!programs::Exists("certutil")) throw std::runtime_error("certutil is missing (libnss3-tools)");
+    const std::string home = folders::Cache() + "/browser-home";
+    files::Remove(home);
+    files::CreateFolder(home + "/.pki/nssdb");
+    constexpr const char* Script =
+        R"(certutil -A -d "sql:$HOME/.pki/nssdb" -n extra -t C,, -i "$0"; exec "$@")";
+    std::vector<std::string> whole = {"env", "HOME=" + home, "sh", "-c", Script, authority};
+    whole.insert(whole.end(), command.begin(), command.end());
+    return whole;
 }
 
 }  // namespace
@@ -54,10 +51,8 @@ std::vector<std::string> Chromium::Command() const {
         command.push_back("--accept-lang=" + ReplaceAll(locale, "_", "-"));
     // Root has no sandbox to go to.
     if (geteuid() == 0) command.push_back("--no-sandbox");
-    if (const std::string& authority = Settings::Get().authority; !authority.empty()) {
-        Guarded("The extra authority",
-                [&] { command.push_back("--ignore-certificate-errors-spki-list=" + KeyOf(authority)); });
-    }
+    if (const std::string& authority = Settings::Get().authority; !authority.empty())
+        Guarded("The extra authority", [&] { command = Trusting(authority, command); });
     return command;
 }
 

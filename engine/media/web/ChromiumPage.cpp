@@ -1,10 +1,12 @@
 #include "engine/media/web/ChromiumPage.h"
 
 #include <algorithm>
+#include <cctype>
 #include <cmath>
 
 #include "engine/base/Crypto.h"
 #include "engine/base/Log.h"
+#include "engine/base/Text.h"
 #include "engine/media/web/PageAddress.h"
 #include "engine/ui/CopyBuffer.h"
 
@@ -32,7 +34,11 @@ const noText = '[type=button],[type=checkbox],[type=radio],[type=range],[type=su
 const takesText = field =>
     field instanceof Element && (field.isContentEditable || field.matches(`textarea,input:not(${noText})`));
 for (const type of ['focusin', 'focusout'])
-    addEventListener(type, event => tellClient(String(type == 'focusin' && takesText(event.composedPath()[0]))), true);
+    addEventListener(type, event => {
+        // Told of leaving, the client would take the keys away before it hears of the next field.
+        if (type == 'focusout' && takesText(event.relatedTarget)) return;
+        tellClient(String(type == 'focusin' && takesText(event.composedPath()[0])));
+    }, true);
 )";
 
 struct Key {
@@ -90,10 +96,7 @@ ChromiumPage::ChromiumPage(std::shared_ptr<Chromium> browser, WebPage& page, con
 
 ChromiumPage::~ChromiumPage() {
     m_browser->Remove(*this);
-    for (const Window& window : m_windows) {
-        m_browser->Leave(window.session);
-        m_browser->CloseWindow(window.target);
-    }
+    for (const Window& window : m_windows) CloseWindow(window);
 }
 
 // --- Windows
@@ -126,6 +129,12 @@ void ChromiumPage::OpenWindow() {
         };
         m_browser->OpenWindow(window, made);
     });
+}
+
+/// Nobody is told of it.
+void ChromiumPage::CloseWindow(const Window& window) {
+    m_browser->Leave(window.session);
+    m_browser->CloseWindow(window.target);
 }
 
 void ChromiumPage::SetUp(const std::string& target, const std::string& session) {
@@ -250,10 +259,13 @@ void ChromiumPage::Navigate() {
 }
 
 void ChromiumPage::Reload() {
-    if (m_windows.empty())
-        Load(Address());
-    else
-        Call("Page.reload");
+    if (m_windows.empty()) return Load(Address());
+    while (m_windows.size() > 1) {
+        CloseWindow(m_windows.back());
+        m_windows.pop_back();
+    }
+    Cast();
+    Call("Page.reload");
 }
 
 void ChromiumPage::Stop() { Call("Page.stopLoading"); }
@@ -519,6 +531,10 @@ void ChromiumPage::Press(const ui::KeyEvent& key) {
                              {"windowsVirtualKeyCode", known->number},
                              {"modifiers", Modifiers(key.modifiers)}});
     if (known->text) event["text"] = known->text;
+    PressAndRelease(std::move(event));
+}
+
+void ChromiumPage::PressAndRelease(JsonData event) {
     Call("Input.dispatchKeyEvent", event);
     event.Remove("text");
     event["type"] = "keyUp";
@@ -526,6 +542,15 @@ void ChromiumPage::Press(const ui::KeyEvent& key) {
 }
 
 void ChromiumPage::Type(const std::string& text) {
+    if (text.size() == 1 && text[0] >= ' ') {
+        // Pages listen to keys, too. Elsewhere than here, a sign's number is that of another key.
+        const char sign = text[0];
+        const bool known = sign == ' ' || std::isalnum(static_cast<unsigned char>(sign));
+        return PressAndRelease(Fields({{"type", "keyDown"},
+                                       {"key", text},
+                                       {"text", text},
+                                       {"windowsVirtualKeyCode", known ? ToUpper(text)[0] : 0}}));
+    }
     if (!text.empty()) Call("Input.insertText", Fields({{"text", text}}));
 }
 

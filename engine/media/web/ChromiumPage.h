@@ -17,6 +17,7 @@ public:
 
     bool Ready() const override { return m_failed || (!m_windows.empty() && m_windows.front().ready); }
     void Load(const std::string& address) override;
+    /// Also the way back from a page that another one has opened.
     void Reload() override;
     void Stop() override;
     void GoBack() override;
@@ -55,6 +56,7 @@ private:
     };
 
     void OpenWindow();
+    void CloseWindow(const Window& window);
     void SetUp(const std::string& target, const std::string& session);
     void ApplySize(const Window& window);
     /// Pictures come from the uppermost window alone.
@@ -66,6 +68,7 @@ private:
     void FailLater(const std::string& address);
     /// Asks the uppermost window.
     void Call(std::string_view method, JsonData parameters = {}, Chromium::Answer answer = {});
+    void PressAndRelease(JsonData event);
     Window* Find(const std::string& session);
 
     void OnNavigated(Window& window, const JsonData& parameters);

@@ -18,6 +18,9 @@ std::pair<std::string, std::string> NameAndValue(std::string_view text) {
             std::string(sign < text.size() ? Trim(text.substr(sign + 1)) : "")};
 }
 
+/// Browsers keep no cookie longer.
+constexpr int64_t LongestAge = 400 * 24 * 3600;
+
 void ReadAttribute(std::string_view text, JsonData& cookie) {
     const auto [name, value] = NameAndValue(text);
     const std::string known = ToLower(name);
@@ -33,7 +36,8 @@ void ReadAttribute(std::string_view text, JsonData& cookie) {
         }
     } else if (known == "max-age") {
         if (const auto seconds = ParseInteger<int64_t>(value))
-            cookie["expires"] = static_cast<int64_t>(std::time(nullptr)) + *seconds;
+            cookie["expires"] =
+                static_cast<int64_t>(std::time(nullptr)) + std::clamp<int64_t>(*seconds, 0, LongestAge);
     } else if (known == "expires" && !cookie.Has("expires")) {
         if (const time_t end = curl_getdate(value.c_str(), nullptr); end >= 0)
             cookie["expires"] = static_cast<int64_t>(end);

@@ -160,7 +160,7 @@ constexpr Colour Yellow{1, 1, 0, 1}, Blue{0, 0, 1, 1}, Red{1, 0, 0, 1};
 /// All that the client needs of the browser, which the system renews every few weeks. Page.html has fields of
 /// 100 x 50 pixels.
 TEST_F(BrowserTest, ARealPageDoesAllThatThePagesOfTheWorldNeed) {
-    WebPage::SetCookie(WebStore::Windows, server.Url("/"), "who=ruoxi; Path=/; HttpOnly");
+    WebPage::SetCookie(WebStore::Windows, server.Url("/"), "who=ruoxi; Path=/; HttpOnly; Max-Age=9223372036854775807");
     WebPage::SetCookie(WebStore::Panels, server.Url("/"), "who=nobody");
     Device::Get().locale = "zh_CN";
     WebPage* page = Open(server.Url("/page?token=secret"));
@@ -181,6 +181,18 @@ TEST_F(BrowserTest, ARealPageDoesAllThatThePagesOfTheWorldNeed) {
     AwaitSaid("text 你好");
     input.Key(ui::KeyCode::Return);
     AwaitSaid("enter");
+    // From one field to the next, whichever moment the frames meet
+    for (int i = 0; i < 15; ++i) {
+        i % 2 == 0 ? Press(50, 175) : Press(150, 25);
+        const auto end = std::chrono::steady_clock::now() + 50ms;
+        while (std::chrono::steady_clock::now() < end) app->Step();
+        ASSERT_TRUE(ui::EventSystem::IsTyping()) << i;
+    }
+    input.Type("7");
+    AwaitSaid("code 7");
+    input.Key(ui::KeyCode::Home);
+    input.Type(".");
+    AwaitSaid("code .7");
     Press(250, 25);
     AwaitSaid("list");
     Press(250, 50 + 36);
@@ -191,6 +203,13 @@ TEST_F(BrowserTest, ARealPageDoesAllThatThePagesOfTheWorldNeed) {
     AwaitSaid("agreed false");
     Press(350, 75);
     AwaitColour(Red);
+    heard.clear();
+    page->Reload();
+    AwaitColour(Yellow);
+    EXPECT_TRUE(Await([&] { return !heard.empty(); }));
+    EXPECT_THAT(heard, testing::ElementsAre("finished /page?token=secret")) << "nobody else has closed it";
+    Press(350, 75);
+    AwaitColour(Red);
     Press(50, 75);
     AwaitEvent("closed");
     AwaitColour(Yellow);
@@ -198,7 +217,7 @@ TEST_F(BrowserTest, ARealPageDoesAllThatThePagesOfTheWorldNeed) {
     Press(250, 125);
     Press(50, 25);
     AwaitSaid("click");
-    EXPECT_EQ(Asked("/second"), 1);
+    EXPECT_EQ(Asked("/second"), 2);
 
     // On to another page, and back
     EXPECT_FALSE(page->CanGoBack());
