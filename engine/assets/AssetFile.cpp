@@ -124,7 +124,7 @@ void AssetFile::Stream(const std::string& url, const std::string& path) {
     const std::string part = path + ".part";
     try {
         files::Write(part, "");
-        stream->Open({.url = url});
+        stream->Open({.url = url, .secureOnly = true});
         Hasher hasher(Hasher::Kind::Sha256);
         m_received = 0;
         std::string piece(64 << 10, '\0');

@@ -159,13 +159,45 @@ size_t RoomFor(const JsonData& data) {
     }
 }
 
-}  // namespace
+/// The number in an escape such as "\uD83D" at this place; 0 for anything else.
+unsigned EscapedUnit(std::string_view text, size_t at) {
+    unsigned unit = 0;
+    if (at + 6 <= text.size() && text.substr(at, 2) == "\\u")
+        std::from_chars(text.data() + at + 2, text.data() + at + 6, unit, 16);
+    return unit;
+}
 
-JsonData JsonData::Parse(std::string_view text) {
+/// Whoever cuts texts by UTF-16 leaves half a character behind, which no other text can hold. It becomes
+/// U+FFFD, and everything stays in its place.
+std::string WithoutHalves(std::string text) {
+    const auto isFirst = [](unsigned unit) { return unit >> 10 == 0xD800 >> 10; };
+    const auto isSecond = [](unsigned unit) { return unit >> 10 == 0xDC00 >> 10; };
+    for (size_t at = text.find('\\'); at != text.npos; at = text.find('\\', at)) {
+        const unsigned unit = EscapedUnit(text, at);
+        const bool whole = isFirst(unit) && isSecond(EscapedUnit(text, at + 6));
+        if (!whole && (isFirst(unit) || isSecond(unit))) text.replace(at + 2, 4, "FFFD");
+        at += whole ? 12 : 2;
+    }
+    return text;
+}
+
+JsonData ReadTree(std::string_view text) {
     JsonData root;
     TreeBuilder builder(text, root);
     nlohmann::json::sax_parse(text.data(), text.data() + text.size(), &builder);
     return root;
+}
+
+}  // namespace
+
+JsonData JsonData::Parse(std::string_view text) {
+    try {
+        return ReadTree(text);
+    } catch (const JsonError&) {
+        const std::string whole = WithoutHalves(std::string(text));
+        if (whole == text) throw;
+        return ReadTree(whole);
+    }
 }
 
 std::string JsonData::Write() const {

@@ -249,7 +249,9 @@ void Connection::Fail(std::exception_ptr error) {
     try {
         std::rethrow_exception(error);
     } catch (const system_error& error) {
-        const bool closed = error.code() == websocket::error::closed;
+        // Many servers cut the line after the closing messages, without TLS's own farewell.
+        const bool closed =
+            error.code() == websocket::error::closed || m_stream.reason().code != websocket::close_code::none;
         m_core->Ended(closed ? SocketState::Closed : SocketState::Aborted, error.code().message());
     } catch (const std::exception& error) {
         m_core->Ended(SocketState::Aborted, error.what());

@@ -2,11 +2,18 @@
 
 #include <gmock/gmock.h>
 
+#include <boost/asio/ip/tcp.hpp>
+#include <boost/asio/read.hpp>
+#include <boost/asio/ssl.hpp>
+#include <boost/asio/write.hpp>
+#include <boost/beast/ssl.hpp>
+#include <boost/beast/websocket.hpp>
 #include <future>
 
 #include "engine/base/Describe.h"
 #include "engine/scene/Application.h"
 #include "engine/scene/SceneObject.h"
+#include "outside/server/Certificate.h"
 #include "tests/engine/net/NetTest.h"
 
 using engine::NetworkError;
@@ -123,6 +130,31 @@ TEST_F(WebSocketTest, ClosesWithAReasonAfterTheLastMessage) {
     EXPECT_EQ(socket.State(), SocketState::Closed);
     EXPECT_THROW(socket.SendText("too late")->Wait(), NetworkError);
     EXPECT_THROW(socket.Close()->Wait(), NetworkError);
+}
+
+/// Many servers and proxies cut the line after the closing messages, without TLS's own farewell.
+TEST_F(WebSocketTest, ACloseIsOneWithoutTheFarewellOfTls) {
+    namespace net = boost::asio;
+    using net::ip::tcp;
+    net::io_context context;
+    tcp::acceptor acceptor(context, {net::ip::address_v4::loopback(), 0});
+    const std::string certificate = outside::IssueCertificate(server.Options().authority, {"127.0.0.1"});
+    auto served = std::async(std::launch::async, [&] {
+        net::ssl::context tls(net::ssl::context::tls_server);
+        tls.use_certificate_chain(net::buffer(certificate));
+        tls.use_private_key(net::buffer(certificate), net::ssl::context::pem);
+        net::ssl::stream<tcp::socket> line(acceptor.accept(), tls);
+        line.handshake(net::ssl::stream_base::server);
+        boost::beast::websocket::stream<net::ssl::stream<tcp::socket>&>(line).accept();
+        char reply[8];
+        net::write(line, net::buffer("\x88\x02\x03\xE8", 4));
+        net::read(line, net::buffer(reply));
+        line.next_layer().close();
+    });
+    WebSocket socket;
+    socket.Open("wss://127.0.0.1:" + std::to_string(acceptor.local_endpoint().port()))->Wait();
+    EXPECT_EQ(ReadAll(socket, 2), (Pieces{"Close .", "Closed"}));
+    served.get();
 }
 
 TEST_F(WebSocketTest, GivesUpOnAServerThatDoesNotAnswerAClose) {
