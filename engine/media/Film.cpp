@@ -30,6 +30,12 @@ struct Readers {
         static Readers& readers = *new Readers;
         return readers;
     }
+    /// More at once would take all of the machine, and a space may bring any number.
+    bool Full() {
+        constexpr int Most = 16;
+        std::lock_guard lock(mutex);
+        return count >= Most;
+    }
     void Add(int more) {
         std::lock_guard lock(mutex);
         count += more;
@@ -40,7 +46,10 @@ struct Readers {
 }  // namespace
 
 std::shared_ptr<Film> Film::Open(const std::string& address, const FilmOptions& options) {
-    std::shared_ptr<Film> film(new Film(address, options));
+    const bool full = Readers::Get().Full();
+    if (full) LogWarning("Too many films play already");
+    // Without an address it can't be loaded, and says so like any other.
+    std::shared_ptr<Film> film(new Film(full ? "" : address, options));
     Films().push_back(film);
     Readers::Get().Add(1);
     std::thread([work = film->m_work]() mutable {

@@ -13,6 +13,12 @@ constexpr float Radians = 0.01745329f;
 /// In which what is muted or left falls silent, and in which somebody comes or goes.
 constexpr float QuickFade = 0.03f, SoftFade = 0.2f, SlowFade = 0.6f;
 
+/// More than speak in a call or stand in a space, and after how many seconds of silence one lets go of them.
+constexpr size_t MostSounds = 64;
+constexpr float LongestSilence = 5;
+/// Of what waits for the studio, with so many more for each message.
+constexpr size_t MostArrived = 32 << 20, MessageCost = 1000;
+
 std::string TextOf(const char* text) { return text ? text : ""; }
 
 uint64_t NumberAt(std::string_view bytes, size_t place, size_t size) {
@@ -32,10 +38,7 @@ void Room::Start(const char* token, const char* name, uint64_t role) {
         [this, session = m_session, text = greeting.dump(-1, ' ', false, json::error_handler_t::replace)] {
             m_joinedSession = session;
             m_joined = false;
-            m_entrance = std::make_unique<Entrance>(text, [this](std::string& message) {
-                std::lock_guard lock(m_mutex);
-                m_arrived.push_back(std::move(message));
-            });
+            m_entrance = std::make_unique<Entrance>(text, [this](std::string& message) { Take(message); });
         });
 }
 
@@ -45,6 +48,7 @@ void Room::Stop() {
     m_studio.Do([this] {
         m_entrance = nullptr;
         m_arrived.clear();
+        m_arrivedBytes = 0;
         for (auto& [user, sound] : m_sounds) {
             sound.wanted = false;
             Aim(sound, QuickFade);
@@ -151,6 +155,7 @@ bool Room::Step(float seconds, ALCcontext* context) {
     {
         std::lock_guard lock(m_mutex);
         arrived.swap(m_arrived);
+        m_arrivedBytes = 0;
     }
     for (std::string& message : arrived) Receive(message);
     if (m_entrance) {
@@ -158,7 +163,13 @@ bool Room::Step(float seconds, ALCcontext* context) {
             m_entrance->Send(packet, true);
     }
     const size_t before = m_sounds.size();
-    for (auto& [user, sound] : m_sounds) sound.voice->Step(seconds, context);
+    for (auto& [user, sound] : m_sounds) {
+        sound.voice->Step(seconds, context);
+        sound.silence += seconds;
+        if (m_hears != Hears::All || !sound.wanted || sound.silence < LongestSilence) continue;
+        sound.wanted = false;
+        Aim(sound, QuickFade);
+    }
     std::erase_if(m_sounds,
                   [](const auto& entry) { return !entry.second.wanted && entry.second.voice->Silent(); });
     if (m_sounds.size() != before) Choose();
@@ -170,25 +181,37 @@ void Room::Clear() {
     m_sounds.clear();
 }
 
+void Room::Take(std::string& message) {
+    std::lock_guard lock(m_mutex);
+    const size_t bytes = m_arrivedBytes + message.size() + MessageCost;
+    if (bytes > MostArrived) return;
+    m_arrivedBytes = bytes;
+    m_arrived.push_back(std::move(message));
+}
+
 void Room::Receive(std::string& message) {
     if (message.starts_with('{')) return Read(json::parse(message, nullptr, false));
     constexpr size_t Head = 9, Sizes = 4;
     if (message.size() <= Head) return;
     const uint64_t from = NumberAt(message, 1, 8);
     const std::string_view rest = std::string_view(message).substr(Head);
-    if (m_hears == Hears::All) {
-        if (const auto [found, added] = m_sounds.try_emplace(from); added || !found->second.wanted) {
-            found->second.wanted = true;
-            found->second.placing.loudness = 1;
-            Aim(found->second, QuickFade);
-        }
-    }
+    if (m_hears == Hears::All) Welcome(from);
     const auto found = m_sounds.find(from);
     if (found == m_sounds.end()) return;
+    found->second.silence = 0;
     if (message[0] == 'S') found->second.voice->Play(rest);
     if (message[0] == 'P' && rest.size() > Sizes && found->second.wanted)
         Report(Hand(from, static_cast<int>(NumberAt(rest, 0, 2)), static_cast<int>(NumberAt(rest, 2, 2)),
                     rest.substr(Sizes)));
+}
+
+void Room::Welcome(uint64_t user) {
+    if (m_sounds.size() >= MostSounds && !m_sounds.contains(user)) return;
+    const auto [found, added] = m_sounds.try_emplace(user);
+    if (!added && found->second.wanted) return;
+    found->second.wanted = true;
+    found->second.placing.loudness = 1;
+    Aim(found->second, QuickFade);
 }
 
 void Room::Read(const json& head) {
@@ -209,7 +232,9 @@ void Room::Describe(const json& sounds) {
     if (m_hears != Hears::Described) return;
     for (const json& entry : sounds) {
         try {
-            Sound& sound = m_sounds[entry.at("id")];
+            const uint64_t id = entry.at("id");
+            if (m_sounds.size() >= MostSounds && !m_sounds.contains(id)) continue;
+            Sound& sound = m_sounds[id];
             sound.wanted = true;
             sound.place = entry.at("place");
             sound.nearDistance = entry.at("near");

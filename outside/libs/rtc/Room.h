@@ -77,6 +77,8 @@ private:
         /// Otherwise it fades, and is forgotten then.
         bool wanted = true;
         std::unique_ptr<Voice> voice = std::make_unique<Voice>();
+        /// Seconds since its last packet.
+        float silence = 0;
         /// Of one that the server describes.
         std::array<float, 3> place{};
         float nearDistance = 1, volume = 1;
@@ -84,7 +86,11 @@ private:
 
     /// Runs it on the pumping thread, unless the room was left before.
     void Report(std::function<void()> delivery);
+    /// On the line's thread. Dropped when the studio is too far behind.
+    void Take(std::string& message);
     void Receive(std::string& message);
+    /// Somebody speaks whom nobody had to subscribe.
+    void Welcome(uint64_t user);
     void Read(const nlohmann::json& head);
     void Describe(const nlohmann::json& sounds);
     /// Tells the server whom one hears.
@@ -100,6 +106,7 @@ private:
 
     std::mutex m_mutex;
     std::vector<std::string> m_arrived;
+    size_t m_arrivedBytes = 0;
 
     std::unique_ptr<Entrance> m_entrance;
     uint64_t m_joinedSession = 0;

@@ -331,6 +331,27 @@ TEST_F(RoomsTest, ACallIsHeardFromBothSidesAndEndsForBoth) {
     EXPECT_LT(Listen(200ms).Both(400), 0.001);
 }
 
+TEST_F(RoomsTest, StrangersWithoutNumberFillNoMemory) {
+    User& ann = Add(1);
+    const std::string token = Token("call", Kind::Call, ann.role);
+    OF(ann, rtc_phoneroom_start)(nullptr, token.c_str(), "call", ann.role, 1);
+    Listen(300ms);
+    const auto megabytes = [] {
+        size_t all = 0, resident = 0;
+        std::ifstream("/proc/self/statm") >> all >> resident;
+        return resident * static_cast<size_t>(sysconf(_SC_PAGESIZE)) >> 20;
+    };
+    const size_t before = megabytes();
+    for (uint64_t first = 0; first < 5000; first += 100) {
+        server.Run([&] {
+            for (uint64_t from = first; from < first + 100; ++from)
+                rooms->Play(Kind::Call, rooms::Content::Sound, 1000 + from, "x");
+        });
+        Listen(10ms);
+    }
+    EXPECT_LT(megabytes(), before + 50);
+}
+
 TEST_F(RoomsTest, AResidentSaysBackWhatItHears) {
     User& ann = Add(1, 400);
     const std::string token = Token("call", Kind::Call, ann.role);
