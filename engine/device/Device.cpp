@@ -6,6 +6,8 @@
 
 #include <cstdlib>
 #include <filesystem>
+#include <map>
+#include <mutex>
 
 #include "engine/base/Crypto.h"
 #include "engine/base/Errors.h"
@@ -15,6 +17,7 @@
 #include "engine/device/Files.h"
 #include "engine/device/Folders.h"
 #include "engine/device/Programs.h"
+#include "engine/scene/Application.h"
 
 namespace engine {
 
@@ -75,13 +78,20 @@ uint64_t ReadFreeDiskSpace() {
     return static_cast<uint64_t>(status.f_bavail) * status.f_frsize;
 }
 
+void TellOfNoBrowser() {
+    if (!Application::Exists()) return;
+    MainThreadQueue::Get().Queue([] {
+        if (const auto tell = Device::Get().onNoBrowser) tell();
+    });
+}
+
 /// Addresses also come from servers, and the system would open a path or a program just as well.
 void ShowInBrowser(const std::string& url) {
     if (!url.starts_with("https://") && !url.starts_with("http://")) {
         LogError("Only web addresses can be opened in the browser");
         return;
     }
-    programs::Start({"xdg-open", url});
+    if (!programs::Start({"xdg-open", url}, TellOfNoBrowser)) TellOfNoBrowser();
 }
 
 }  // namespace
@@ -110,15 +120,27 @@ Device& Device::Get() {
 }
 
 std::string Device::UniqueId() const {
-    const std::string path = folders::Private() + "/device-id";
-    std::string id = Fact(path);
-    if (!id.empty()) return id;
+    // By file: one that can't be kept has to stay the same too, for as long as the client runs.
+    static std::mutex mutex;
+    static auto& made = *new std::map<std::string, std::string>;
+
+    const std::lock_guard lock(mutex);
+    const std::string path = folders::Private() + "/device-id", kept = Fact(path);
+    if (!kept.empty()) return kept;
+    std::string& id = made[path];
+    const bool isNew = id.empty();
+    if (isNew) id = ToHex(RandomBytes(16));
     const auto make = [&]() -> std::optional<std::string> {
-        id = Fact(path);  // another client may have been faster
-        if (!id.empty()) return std::nullopt;
-        return id = ToHex(RandomBytes(16));
+        const std::string other = Fact(path);  // another client may have been faster
+        if (other.empty()) return id;
+        id = other;
+        return std::nullopt;
     };
-    files::Change(path, make, 0600);
+    try {
+        files::Change(path, make, 0600);
+    } catch (const FileError& error) {
+        if (isNew) LogError("The device's id can't be kept: {0}", error.what());
+    }
     return id;
 }
 

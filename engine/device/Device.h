@@ -42,6 +42,8 @@ struct Device {
     std::function<uint64_t()> freeDiskSpace;
     /// Shows a web address in the system's browser.
     std::function<void(const std::string& url)> openUrl;
+    /// Runs on the main thread when there was no browser to show it.
+    std::function<void()> onNoBrowser;
 };
 
 }  // namespace engine

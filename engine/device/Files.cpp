@@ -72,6 +72,10 @@ public:
         const int other = dup(m_number);
         if (other < 0 || close(other) != 0) Fail(m_path);
     }
+    /// Waits until the disk has it, where the file system knows how to.
+    void Flush() const {
+        if (fdatasync(m_number) != 0 && errno != EINVAL) Fail(m_path);
+    }
     /// Leaves the file open for the rest of the process.
     void Keep() { m_number = -1; }
 
@@ -102,10 +106,12 @@ public:
         if (!m_replaced) unlink(m_beside.c_str());
     }
 
-    void Replace(std::string_view bytes) {
+    /// `lasting`: a power failure, too, leaves either the old file or the new one.
+    void Replace(std::string_view bytes, bool lasting) {
         m_file->Clear();
         m_file->Write(bytes);
         m_file->Settle();
+        if (lasting) m_file->Flush();
         Rename(m_beside, m_path);
         m_replaced = true;
     }
@@ -143,13 +149,13 @@ std::string Read(const std::string& path) {
 }
 
 void Write(const std::string& path, std::string_view bytes, unsigned mode) {
-    Successor(path, mode).Replace(bytes);
+    Successor(path, mode).Replace(bytes, false);
 }
 
 void Change(const std::string& path, const std::function<std::optional<std::string>()>& change,
             unsigned mode) {
     Successor next(path, mode);
-    if (const std::optional<std::string> bytes = change()) next.Replace(*bytes);
+    if (const std::optional<std::string> bytes = change()) next.Replace(*bytes, true);
 }
 
 void Append(const std::string& path, std::string_view bytes) {

@@ -19,7 +19,8 @@ std::string Read(const std::string& path);
 /// folders above. `mode` holds from the first byte.
 void Write(const std::string& path, std::string_view bytes, unsigned mode = 0644);
 /// Writes what `change` answers, unless it's none. Nobody else writes the file meanwhile, in any process: who
-/// reads it inside `change` loses nothing of what others keep there.
+/// reads it inside `change` loses nothing of what others keep there. Waits for the disk, so that a power
+/// failure leaves no empty file either.
 void Change(const std::string& path, const std::function<std::optional<std::string>()>& change,
             unsigned mode = 0644);
 /// Makes the file and the folders above when they are missing.

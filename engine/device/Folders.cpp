@@ -8,6 +8,7 @@
 #include <filesystem>
 
 #include "engine/base/Errors.h"
+#include "engine/base/Log.h"
 #include "engine/base/Settings.h"
 #include "engine/base/Text.h"
 #include "engine/device/Files.h"
@@ -50,7 +51,12 @@ std::string Data() {
 }
 
 std::string Existing(std::string folder) {
-    files::CreateFolder(folder);
+    try {
+        files::CreateFolder(folder);
+    } catch (const FileError& error) {
+        // Readers find nothing there, and writers hear of it themselves.
+        if (error.Code() != FileError::DiskFull) throw;
+    }
     return folder;
 }
 
@@ -79,13 +85,31 @@ std::string Private() {
     return folder;
 }
 
-bool Claim() {
-    for (std::string (*folder)() : {&Persistent, &Cache, &Private}) {
-        const std::string probe = folder() + "/probe";
-        files::Write(probe, "?");
-        files::Remove(probe);
+bool HaveRoom() {
+    // As much as all small files together.
+    constexpr size_t Enough = 64 << 10;
+    try {
+        for (std::string (*folder)() : {&Persistent, &Cache, &Private}) {
+            const std::string probe = folder() + "/probe";
+            files::Write(probe, std::string(Enough, '?'));
+            files::Remove(probe);
+        }
+    } catch (const FileError& error) {
+        if (error.Code() != FileError::DiskFull) throw;
+        return false;
     }
-    return files::Claim(Private() + "/in-use");
+    return true;
+}
+
+bool Claim() {
+    try {
+        if (!files::Claim(Private() + "/in-use")) return false;
+    } catch (const FileError& error) {
+        if (error.Code() != FileError::DiskFull) throw;
+    }
+    // Downloads mustn't take the room of what has to last.
+    if (!HaveRoom()) Guarded("Emptying the cache", [] { files::Remove(Cache()); });
+    return true;
 }
 
 }  // namespace engine::folders

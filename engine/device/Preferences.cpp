@@ -1,6 +1,7 @@
 #include "engine/device/Preferences.h"
 
-#include "engine/device/Files.h"
+#include "engine/base/Errors.h"
+#include "engine/base/Log.h"
 #include "engine/device/Folders.h"
 #include "engine/device/KeptValues.h"
 
@@ -23,6 +24,7 @@ Preferences& Preferences::Get() {
 void Preferences::Open() {
     const std::string path = File();
     if (path == m_path) return;
+    m_changes.clear();
     m_values = ReadKeptValues(path, What);
     m_path = path;
 }
@@ -57,21 +59,27 @@ bool Preferences::Has(const std::string& key) {
     return m_values.Has(key);
 }
 
-void Preferences::Set(const std::string& key, JsonData value) {
-    Change([&](JsonData& values) {
-        values[key] = std::move(value);
-        return true;
-    });
-}
-
-void Preferences::Remove(const std::string& key) {
-    Change([&](JsonData& values) { return values.Remove(key); });
-}
-
-void Preferences::Change(const std::function<bool(JsonData& values)>& change) {
+void Preferences::Change(const std::string& key, std::optional<JsonData> value) {
     std::lock_guard lock(m_mutex);
-    m_path = File();
-    m_values = ChangeKeptValues(m_path, What, change);
+    Open();
+    m_changes[key] = std::move(value);
+    const auto change = [this](JsonData& values) {
+        const JsonData before = values;
+        for (const auto& [changed, wanted] : m_changes) {
+            if (wanted)
+                values[changed] = *wanted;
+            else
+                values.Remove(changed);
+        }
+        return !(values == before);
+    };
+    try {
+        m_values = ChangeKeptValues(m_path, What, change);
+        m_changes.clear();
+    } catch (const FileError& error) {
+        LogError("The {0} can't be kept: {1}", What, error.what());
+        change(m_values);
+    }
 }
 
 }  // namespace engine

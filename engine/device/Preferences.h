@@ -1,8 +1,9 @@
 #pragma once
 
 #include <cstdint>
-#include <functional>
+#include <map>
 #include <mutex>
+#include <optional>
 #include <string>
 
 #include "engine/base/JsonData.h"
@@ -10,7 +11,8 @@
 namespace engine {
 
 /// Small values that outlast the application, by key. Once a writing call returns, a killed process loses
-/// nothing.
+/// nothing. What can't be kept, on a full disk, is reported and counts all the same until the application
+/// ends; the next change that can be kept takes it along.
 ///
 ///     const bool agreed = Preferences::Get().GetInt("protocol") == 1;
 ///
@@ -26,24 +28,25 @@ public:
     float GetFloat(const std::string& key, float fallback = 0);
     bool Has(const std::string& key);
 
-    /// These throw a FileError when the value can't be kept.
-    void SetText(const std::string& key, const std::string& value) { Set(key, value); }
-    void SetInt(const std::string& key, int32_t value) { Set(key, value); }
-    void SetFloat(const std::string& key, float value) { Set(key, value); }
-    void Remove(const std::string& key);
+    void SetText(const std::string& key, const std::string& value) { Change(key, value); }
+    void SetInt(const std::string& key, int32_t value) { Change(key, value); }
+    void SetFloat(const std::string& key, float value) { Change(key, value); }
+    void Remove(const std::string& key) { Change(key, std::nullopt); }
 
 private:
     Preferences() = default;
 
     /// The value under the key when it has this kind.
     const JsonData* Find(const std::string& key, JsonData::Kind kind);
-    void Set(const std::string& key, JsonData value);
-    void Change(const std::function<bool(JsonData& values)>& change);
+    /// None removes it.
+    void Change(const std::string& key, std::optional<JsonData> value);
     void Open();
 
     std::mutex m_mutex;
     std::string m_path;
     JsonData m_values;
+    /// What the file doesn't have yet.
+    std::map<std::string, std::optional<JsonData>> m_changes;
 };
 
 }  // namespace engine

@@ -37,9 +37,13 @@ pid_t Spawn(std::vector<std::string>& command, int output) {
 
 }  // namespace
 
-bool Start(std::vector<std::string> command) {
+bool Start(std::vector<std::string> command, std::function<void()> failed) {
     const pid_t process = Spawn(command, -1);
-    if (process) std::thread([process] { waitpid(process, nullptr, 0); }).detach();
+    const auto wait = [process, failed = std::move(failed)] {
+        int status = 0;
+        if (waitpid(process, &status, 0) == process && status != 0 && failed) failed();
+    };
+    if (process) std::thread(wait).detach();
     return process != 0;
 }
 

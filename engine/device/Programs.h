@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <string>
 #include <utility>
 #include <vector>
@@ -11,8 +12,9 @@
 namespace engine::programs {
 
 /// The first word is the program, looked for where the system has them. Doesn't wait for its end. False, with
-/// a log line, when it can't be started.
-bool Start(std::vector<std::string> command);
+/// a log line, when it can't be started. `failed` runs on a thread of its own when it ends with another answer
+/// than 0.
+bool Start(std::vector<std::string> command, std::function<void()> failed = nullptr);
 
 struct Answer {
     /// It ran, and ended with 0.

@@ -122,6 +122,26 @@ TEST_F(PreferencesTest, OfClientsThatShareAFolderLoseNothing) {
     EXPECT_EQ(JsonData::Parse(files::Read(path)).Members().size(), size_t(1 + Clients * Values));
 }
 
+TEST_F(PreferencesTest, CountBeforeTheyCanBeKept) {
+    preferences.SetInt("old", 1);
+    const std::string file = folders::Private() + "/preferences.json", id = folders::Private() + "/device-id";
+    // In the way of whoever writes them.
+    for (const std::string& path : {file, id}) files::CreateFolder(path + ".part");
+    preferences.SetInt("protocol", 1);
+    preferences.Remove("old");
+    EXPECT_EQ(preferences.GetInt("protocol"), 1);
+    EXPECT_FALSE(preferences.Has("old"));
+    const std::string device = Device::Get().UniqueId();
+    EXPECT_EQ(Device::Get().UniqueId(), device);
+    EXPECT_EQ(log.size(), 3u);
+
+    for (const std::string& path : {file, id}) files::Remove(path + ".part");
+    preferences.SetText("name", "小明");
+    EXPECT_EQ(files::Read(file), R"({"name":"小明","protocol":1})");
+    EXPECT_EQ(Device::Get().UniqueId(), device);
+    EXPECT_EQ(files::Read(id), device);
+}
+
 TEST_F(PreferencesTest, StartAnewWhenDamaged) {
     const std::string path = folders::Private() + "/preferences.json";
     files::Write(path, "{\"protocol\":1");

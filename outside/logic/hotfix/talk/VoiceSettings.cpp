@@ -42,12 +42,14 @@ void VoiceSettings::OnEnabled() {
         static_cast<float>(manager->voiceVolume < 0 ? manager->nearVolume : manager->voiceVolume));
     range->SetValueWithoutNotify(RtcClient::Instance()->GetVoiceRange());
     volume->onValueChanged = {
-        this, [](float value) { RtcClient::Instance()->SetVoiceVolume(static_cast<int32_t>(value)); }};
+        this, [](float value) { RtcManager::Instance()->voiceVolume = static_cast<int32_t>(value); }};
     name->SetIsOnWithoutNotify(Assistant::HearsHerName());
     name->onValueChanged = {this, [](bool on) {
                                 if (const auto assistant = engine::Scenes::Get().FindFirst<Assistant>())
                                     assistant->HearHerName(on);
                             }};
+    WhenLetGo(*volume,
+              [](float value) { RtcClient::Instance()->SetVoiceVolume(static_cast<int32_t>(value)); });
     WhenLetGo(*range, [](float value) { RtcClient::Instance()->SetVoiceRange(value); });
 }
 
