@@ -9,6 +9,7 @@
 #include "client/entrance/checks/CheckHotfixUpdate.h"
 #include "client/entrance/checks/CheckLogin.h"
 #include "client/entrance/checks/CheckPrivacyProtocol.h"
+#include "client/entrance/checks/TryAgain.h"
 #include "client/entrance/loading/LoadingPanel.h"
 #include "client/entrance/windows/VaskUI.h"
 #include "client/entrance/windows/WaitPanel.h"
@@ -29,32 +30,52 @@ using Vask::Internal::UI::WaitPanel;
 namespace Message = MetaCore::Message;
 
 engine::Task<> MainProcess::StartStep() {
-    constexpr const char* Agreed = "protocol";
+    using Step = engine::Task<> (MainProcess::*)();
+    static constexpr Step Steps[] = {&MainProcess::Agree, &MainProcess::StartServices, &MainProcess::SignIn,
+                                     &MainProcess::UpdateContent};
     Report::beginTimeStamp = GlobalData::Instance().GetCurrentTime();
-    bool protocolWindow = false;
-    if (engine::Preferences::Get().GetInt(Agreed) == 0) {
-        co_await CheckPrivacyProtocol::Create();
-        engine::Preferences::Get().SetInt(Agreed, 1);
-        protocolWindow = true;
-        engine::MessageBus::Get().Post(Message::Type::PostMsgToFlutter, R"({"mtd":"onAgreePrivacy"})");
+    for (const Step step : Steps) {
+        // Each keeps something, and the disk may have filled up since the last one.
+        co_await TryUntilDone(this, &MainProcess::LookForRoom);
+        co_await TryUntilDone(this, step);
     }
-    co_await MetaEntrance::Instance()->QelComponentsSDKInit();
+    co_await engine::NextFrame();
+    MetaLogic::Instance->StepFinished = true;
+}
 
+engine::Task<> MainProcess::LookForRoom() {
+    if (!m_goesOnWithoutRoom) m_goesOnWithoutRoom = co_await AskForRoom();
+}
+
+engine::Task<> MainProcess::Agree() {
+    constexpr const char* Agreed = "protocol";
+    if (engine::Preferences::Get().GetInt(Agreed) != 0) co_return;
+    co_await CheckPrivacyProtocol::Create();
+    engine::Preferences::Get().SetInt(Agreed, 1);
+    m_protocolWindow = true;
+    engine::MessageBus::Get().Post(Message::Type::PostMsgToFlutter, R"({"mtd":"onAgreePrivacy"})");
+}
+
+engine::Task<> MainProcess::StartServices() {
+    co_await MetaEntrance::Instance()->QelComponentsSDKInit();
     Report::ReportEnterWorld({"000001", "1"});
-    if (protocolWindow)
+    if (m_protocolWindow)
         Report::ReportEnterWorld({"001001", "1", "001002", "1"});
     else
         Report::ReportEnterWorld({"001001", "0"});
+}
 
+engine::Task<> MainProcess::SignIn() {
     const auto checkLogin = CheckLogin::Create();
     co_await checkLogin;
     checkLogin->RemoveListener();
     LoggerUtils::Log("test login:Check Login end");
+}
+
+engine::Task<> MainProcess::UpdateContent() {
     LoggerUtils::Log("检测开始");
     co_await CheckHotfixUpdate::Create();
     LoggerUtils::Log("检测完成");
-    co_await engine::NextFrame();
-    MetaLogic::Instance->StepFinished = true;
 }
 
 void MainProcess::OnDestroyed() {

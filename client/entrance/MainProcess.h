@@ -36,6 +36,16 @@ public:
 
 private:
     engine::Task<> StartStep();
+    // Its steps. One that fails runs again from its beginning.
+    engine::Task<> LookForRoom();
+    engine::Task<> Agree();
+    engine::Task<> StartServices();
+    engine::Task<> SignIn();
+    engine::Task<> UpdateContent();
+
+    /// The user was asked in this run.
+    bool m_protocolWindow = false;
+    bool m_goesOnWithoutRoom = false;
 
     static inline engine::Ref<engine::SceneObject> _loadingSlider;
 };

@@ -11,6 +11,8 @@
 #include "client/core/MainEntry.h"
 #include "client/core/objects/NetworkPlayer.h"
 #include "client/core/session/NetworkManager.h"
+#include "client/entrance/checks/TryAgain.h"
+#include "client/entrance/loading/SceneLoadingManager.h"
 #include "client/framework/App.h"
 #include "client/framework/HttpClient.h"
 #include "client/framework/Loom.h"
@@ -19,10 +21,10 @@
 #include "client/framework/device/DeviceInterface.h"
 #include "client/player/camera/PlayerThirdCamera.h"
 #include "client/player/laser/VRInputModule.h"
+#include "client/venue/skinning/ECS_LodGroupSystem.h"
 #include "client/voice/RtcClient.h"
 #include "client/voice/RtcManager.h"
 #include "client/voice/record/AudioRecordManager.h"
-#include "client/venue/skinning/ECS_LodGroupSystem.h"
 #include "engine/device/Device.h"
 #include "engine/device/Files.h"
 #include "engine/device/Folders.h"
@@ -73,11 +75,18 @@ void MetaEntrance::_QelComponentsInit() {
     else
         ShowPlayerFromBehind();
     GlobalData::Instance().Platform = MetaCore::EnumPlatformType::MobilePhone;
+    engine::MessageBus::Get().Subscribe(Loading::LoadingMessages::OnLoadingPanelEnd,
+                                        {this, &MetaEntrance::TellOfFullDisk}, true);
     GetDisplayVersion();
     GetChannel([self = engine::Ref(this)] {
-        if (!self || !self->metaLogic) return;
-        self->StartTask(self->metaLogic->OnComponentsInit([self] { self->StartTask(self->_InitClient()); }));
+        if (self && self->metaLogic)
+            self->StartTask(TryUntilDone(self.Get(), &MetaEntrance::InitHostComponents));
     });
+}
+
+engine::Task<> MetaEntrance::InitHostComponents() {
+    engine::Task<> init = metaLogic->OnComponentsInit([this] { StartTask(_InitClient()); });
+    co_await std::move(init);
 }
 
 /// Only a headset looks through the rig's own eyes.
@@ -106,8 +115,21 @@ void MetaEntrance::PointWithLasers() {
 engine::Maybe<engine::Transform> MetaEntrance::GetHmdTrans() { return Player::Instance()->hmdTransform(); }
 
 engine::Task<> MetaEntrance::_InitClient() {
-    co_await metaLogic->OnInitClient();
-    ResourceLoaderInit();
+    co_await TryUntilDone(metaLogic.Get(), &MetaCore::IMetaLogic::OnInitClient);
+    co_await TryUntilDone(this, &MetaEntrance::BeginSession);
+}
+
+engine::Task<> MetaEntrance::BeginSession() {
+    try {
+        ResourceLoaderInit();
+    } catch (...) {
+        // What was downloaded can't be used: the next try takes what was shipped.
+        engine::Guarded("Downloaded content", [this] {
+            engine::files::Remove(PathUtils::GetPersistentDataPath(metaLogic->InternalResDir()));
+        });
+        throw;
+    }
+    co_return;
 }
 
 void MetaEntrance::InitAssetsManager(bool useLocalThirdparty, bool useLocalTelvo) {
@@ -116,6 +138,12 @@ void MetaEntrance::InitAssetsManager(bool useLocalThirdparty, bool useLocalTelvo
     internalAssetsManager->SetAssets(
         APPFramework::AssetsFactory::CreateAssets(metaLogic->InternalResDir(), true));
     internalAssetsManager->LoadScript();
+}
+
+/// What a space downloads may have taken the last room, and the rest of it is missing then.
+void MetaEntrance::TellOfFullDisk(bool) {
+    if (!engine::folders::HaveRoom())
+        APPFramework::Native::DeviceInterface::Instance()->ShowTosat("存储空间不足，部分内容无法显示");
 }
 
 engine::Task<> MetaEntrance::QelComponentsSDKInit() {

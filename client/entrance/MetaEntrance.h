@@ -126,7 +126,11 @@ private:
     void ShowPlayerFromBehind();
     /// In a headset.
     static void PointWithLasers();
+    engine::Task<> InitHostComponents();
     engine::Task<> _InitClient();
+    /// Hands over to the session module.
+    engine::Task<> BeginSession();
+    void TellOfFullDisk(bool);
     engine::Task<> _InitQELBase();
     void _QelComponentsUnInit();
     engine::Task<> UpdateQELBaseRisk(float interval);

@@ -58,7 +58,9 @@ engine::Task<> MetaLogic::OnInitClient() {
     for (const auto& [scene, mode] : {std::pair("Welcome", engine::SceneMode::Single),
                                       std::pair("Initialize", engine::SceneMode::Additive)}) {
         StepFinished = false;
-        co_await engine::LoadScene(scene, mode);
+        const auto load = engine::LoadScene(scene, mode);
+        co_await load;
+        if (load->Status() == engine::LoadStatus::Failed) throw std::runtime_error(load->Error());
         co_await WaitStepFinished();
     }
 }

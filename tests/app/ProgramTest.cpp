@@ -52,6 +52,22 @@ TEST_F(Program, SaysInOneLineWhyAStartCantWork) {
     }
 }
 
+TEST_F(Program, StartsOnAFullDiskAndSaysSo) {
+    // A disk of its own, where this system lets its users have one.
+    const std::string disk = "mkdir data; unshare -rm sh -c 'mount -t tmpfs -o size=300k none data";
+    if (Run(disk + "'").first != 0) GTEST_SKIP() << "no disk can be made here";
+    std::ofstream(folder / "asked") << "alone\nwait ServiceRetaining\npress Cancel\nwait Agree";
+    std::ofstream(folder / "quiet") << "alone\nwait Agree";
+    const std::string client = "'\"$client\"' --data data --robot ";
+    const auto seen = Run("rmdir data; " + disk + R"(
+        mkdir data/cache; cat /dev/zero >data/cache/film 2>/dev/null
+        )" + client + R"(quiet || exit 2
+        [ -e data/cache/film ] && exit 3
+        cat /dev/zero >data/letters 2>/dev/null
+        )" + client + "asked'");
+    EXPECT_THAT(seen, testing::Pair(0, ""));
+}
+
 TEST_F(Program, EndsWithItsScriptAndLeavesThePicture) {
     std::ofstream(folder / "script") << "wait Gallery/Page\npress Primary";
     EXPECT_THAT(Run("$client --scene Gallery --robot script --picture a.png"), testing::Pair(0, ""));

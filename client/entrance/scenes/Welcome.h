@@ -1,5 +1,6 @@
 #pragma once
 
+#include "client/entrance/checks/TryAgain.h"
 #include "client/framework/Singleton.h"
 #include "engine/scene/Task.h"
 
@@ -13,7 +14,9 @@ public:
 
     void SetLogoActive(bool isActive);
 
-    void OnStarted() override { StartTask(Show()); }
+    void OnStarted() override {
+        StartTask(Telvo::Zuzi::QEL::MetaEntrance::TryUntilDone(this, &Welcome::Show));
+    }
 
     BOOST_DESCRIBE_CLASS(Welcome, (Telvo::VR::Singleton2<Welcome>), (LogoAnim), (), ())
 

@@ -144,6 +144,7 @@ std::string BaseAssetsManager::InPackage(const std::string& id) const {
 
 void AssetsManager::Init(const std::string& dll, const std::string& pdb, bool local) {
     BaseAssetsManager::Init(dll, pdb, local);
+    Catalog().RemoveTransform({this, &AssetsManager::AddressableTransform});
     Catalog().AddTransform({this, &AssetsManager::AddressableTransform});
 }
 
@@ -160,6 +161,8 @@ void AssetsManager::SetAssets(std::shared_ptr<Protocol::IAssets> a) {
 }
 
 void AssetsManager::LoadScript(std::function<void()> onLoadOver) {
+    // Windows ask it while the package is on its way; only now it has all that belongs together.
+    Catalog().Clear();
     const engine::ScriptType& entry = LoadMain();
     entry.CallStatic("DllLoaded");
     entry.CallStatic("Main", {Utility::App::Platform(), 0});
@@ -179,6 +182,7 @@ std::string AssetsManager::AddressableTransform(const std::string& id) {
 
 void InternalAssetsManager::Init(const std::string& dll, const std::string& pdb, bool local) {
     BaseAssetsManager::Init(dll, pdb, local);
+    Catalog().RemoveTransform({this, &InternalAssetsManager::InternalIdTransform});
     Catalog().AddTransform({this, &InternalAssetsManager::InternalIdTransform});
 }
 

@@ -19,7 +19,7 @@ class IAssetsManager : public IService {
 public:
     static Core::ServiceReferenceAttribute Reference() { return {"Assets", "Manager"}; }
 
-    /// Names the main module's files within a package. Once, before all others.
+    /// Names the main module's files within a package. Before all others; a start that failed does it again.
     virtual void Init(const std::string& dll, const std::string& pdb, bool local) = 0;
     /// In the loaded main module; none when there is none.
     virtual const engine::ScriptType* GetHotfixType(const std::string& name) const = 0;

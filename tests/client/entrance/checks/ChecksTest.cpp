@@ -199,9 +199,14 @@ TEST_F(ChecksTest, ABlockedAccountWaitsForTheEndOfItsBan) {
     Run(3.5);
     EXPECT_FALSE(Question()->confirmBtn->Owner().Active()) << "this one never ends";
 
-    window.Open("no JSON", again);
+    for (const char* failure : {"no JSON", ""}) {
+        window.Open(failure, again);
+        EXPECT_EQ(Asks(), "网络连接异常，请重新尝试。");
+    }
     Question()->confirmBtn->Press();
     EXPECT_EQ(tries, 2);
+    window.OpenClosed(again);
+    EXPECT_EQ(Asks(), "您还没有登录。");
 }
 
 TEST_F(ChecksTest, TheBackKeyQuitsWhenItComesTwice) {
