@@ -85,17 +85,30 @@ void HotFixManager::Dispose() {
 }
 
 engine::Task<> HotFixManager::StartStep(std::shared_ptr<HotFixManager> self, Running flow) {
-    do {
-        co_await self->FindUpdates(flow);
-    } while (flow->again);
-    if (!flow->updates.Empty()) {
-        co_await self->Offer(flow);
-        do {
-            co_await self->DownloadAll(flow);
-        } while (flow->again);
+    while (true) {
+        std::string error;
+        try {
+            co_await self->Update(flow);
+            break;
+        } catch (const std::exception& failure) {
+            error = failure.what();
+        }
+        // Whoever waits for the end has to hear of it.
+        co_await self->Prompt(flow, error);
     }
     std::erase(self->m_flows, flow);
     self->OnFinish();
+}
+
+engine::Task<> HotFixManager::Update(Running flow) {
+    do {
+        co_await FindUpdates(flow);
+    } while (flow->again);
+    if (flow->updates.Empty()) co_return;
+    co_await Offer(flow);
+    do {
+        co_await DownloadAll(flow);
+    } while (flow->again);
 }
 
 engine::Task<> HotFixManager::Prompt(Running flow, std::string message) {
@@ -180,6 +193,7 @@ engine::Task<> HotFixManager::CheckPackage(Running flow, std::shared_ptr<IAssets
 engine::Task<> HotFixManager::Offer(Running flow) {
     LoggerUtils::Log("Start download res ....... updates.Count == " + std::to_string(flow->updates.Count()));
     int64_t update = 0;
+    flow->totalSizeLong = 0;
     for (const auto& [dir, updater] : flow->updates) {
         flow->totalSizeLong += updater->TotalSize();
         update += updater->UpdateSize();

@@ -51,6 +51,7 @@ private:
     using Running = std::shared_ptr<Flow>;
 
     static engine::Task<> StartStep(std::shared_ptr<HotFixManager> self, Running flow);
+    engine::Task<> Update(Running flow);
     // These answer through Flow::again.
     engine::Task<> FindUpdates(Running flow);
     engine::Task<> Await(Running flow, std::shared_ptr<HotfixCheckProcedure> step);

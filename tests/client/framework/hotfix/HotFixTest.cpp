@@ -122,6 +122,17 @@ TEST_F(HotFixTest, NothingToDoEndsAtOnce) {
     EXPECT_THAT(creator->created, ElementsAre("home", "park", "telvo shipped"));
 }
 
+TEST_F(HotFixTest, WhateverGoesWrongIsToldAndTriedAgain) {
+    creator->prepare = [](FakeUpdater&) { throw std::runtime_error("no room"); };
+    manager->StartHotFix();
+    Pass(0.5);
+    EXPECT_THAT(Notes(), ElementsAre("error 0 no room"));
+    creator->prepare = nullptr;
+    error->StartRetry();
+    Pass(0.5);
+    EXPECT_THAT(Notes(), ElementsAre("finish"));
+}
+
 TEST_F(HotFixTest, OnlyKnownServersBringTheClientsOwnContent) {
     const std::pair<const char*, bool> addresses[] = {
         {"https://content/main", true},
