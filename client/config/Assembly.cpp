@@ -81,6 +81,8 @@ const Registry& AllTables() {
         Emoj::ActionEmojConfig,
         Emoj::ActionEmojDataList,
 
+        Avatar::SkinColor,
+        Avatar::CharacterItem,
         Avatar::CharacterRandomAvatarData,
         Avatar::CustomizationAvatarEditorData,
         Avatar::CustomizationAvatarModelData,

@@ -108,10 +108,13 @@ private:
 };
 
 TEST_F(TablesTest, EveryClassHasAText) {
-    // The start asks the servers for the first; the handlers of avatars load the others for each model.
+    // The start asks the servers for the first; the handlers of avatars load the next two for each model. The
+    // others read no text.
     const std::set<std::string> named = {"Telvo.Zuzi.QEL.Config.Define.VersionData",
                                          "Telvo.Zuzi.QEL.Config.Define.Avatar.CustomizationAvatarEditorData",
-                                         "Telvo.Zuzi.QEL.Config.Define.Avatar.CustomizationAvatarModelData"};
+                                         "Telvo.Zuzi.QEL.Config.Define.Avatar.CustomizationAvatarModelData",
+                                         "Telvo.Zuzi.QEL.Config.Define.Avatar.SkinColor",
+                                         "Telvo.Zuzi.QEL.Config.Define.Avatar.CharacterItem"};
     for (const std::string& name : TableNames()) {
         if (!named.contains(name)) {
             EXPECT_THAT(index, Contains(Key(name)));

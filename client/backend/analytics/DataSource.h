@@ -33,6 +33,7 @@ namespace Telvo::Zuzi::QEL::MetaCore {
     ID(1096001)                                      \
     ID(1096006)                                      \
     ID(1096010)                                      \
+    ID(1096011)                                      \
     ID(1096020)
 
 /// What a usage report is about. The collector knows the numbers; those without a word are for session

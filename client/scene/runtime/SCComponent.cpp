@@ -86,6 +86,11 @@ std::shared_ptr<SCTransform> SCComponent::GetTransform() const {
 void SCComponent::AddScript(const std::string& className, const std::string& library,
                             SCScriptPropertyModel::ParamList paramList,
                             const Protocol::OnComplete& onComplete) {
+    // Whoever may change the scene may have destroyed the object.
+    if (!hostGo) {
+        if (onComplete) onComplete(-1, nullptr);
+        return;
+    }
     SCScripts::Add(properties, Model->Properties, *hostGo,
                    std::make_shared<SCScriptPropertyModel>(className, library, std::move(paramList)));
     if (onComplete) onComplete(0, nullptr);

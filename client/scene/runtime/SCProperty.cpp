@@ -26,6 +26,7 @@ void SCTransformProperty::Create() {
 }
 
 void SCTransformProperty::UpdateTransform(std::shared_ptr<SCTransform> transform) {
+    if (!transform) return;
     Place().Transform = std::move(transform);
     Create();
 }

@@ -45,6 +45,7 @@ public:
     using SCProperty::SCProperty;
 
     void Create() override;
+    /// None changes nothing.
     void UpdateTransform(std::shared_ptr<SCTransform> transform);
     std::shared_ptr<SCTransform> GetTransform() const { return Place().Transform; }
 
