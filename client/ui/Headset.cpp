@@ -39,7 +39,12 @@ engine::Vector3 PlaceBefore(engine::Transform& wall, const engine::Transform& he
 void MakeKeyboard() {
     if (VRKeyboard::Instance) return;
     const auto prefab = engine::Resources::Load<engine::Template>("mobile/UI/Keyboard");
-    if (prefab) engine::Instantiate(prefab->Root())->SurviveSceneLoads();
+    if (!prefab) return;
+    engine::SceneObject* keyboard = engine::Instantiate(prefab->Root());
+    keyboard->SurviveSceneLoads();
+    // Nearer than the views that it types into, and over them.
+    for (auto* canvas : keyboard->GetComponentsBelow<engine::ui::Canvas>(true))
+        canvas->Sheets().inFront = true;
 }
 
 void PlaceKeyboard(const engine::Transform& head, float distance) {

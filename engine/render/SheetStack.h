@@ -26,7 +26,8 @@ public:
     /// Bottom to top.
     std::vector<Sheet> sheets;
     /// The user holds it, so to speak: it is drawn over all that is transparent, whose parts have no
-    /// distances of their own. Solid things still hide it.
+    /// distances of their own, but for others in front that are nearer. Solid things hide it unless its
+    /// materials say otherwise.
     bool inFront = false;
 
     SheetStack() = default;

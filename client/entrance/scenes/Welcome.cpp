@@ -17,10 +17,18 @@ using Telvo::Zuzi::QEL::MetaEntrance::MetaLogic;
 
 namespace {
 
-/// A headset has no screen to lie over: the picture stands in the distance, and fills the view.
+/// A headset has no screen to lie over: the picture stands in the distance, and fills the view. What stands
+/// at its sides on a screen comes to where the eyes rest.
 void PlaceBehindWindows(engine::ui::Canvas& canvas) {
     namespace headset = Telvo::Zuzi::QEL::UI::headset;
-    constexpr float Far = 9, Size = 4.4f;
+    constexpr float Far = 9, Size = 5.4f, Inwards = 560;
+    for (const char* name : {"Logo", "Waiting"}) {
+        const auto part = canvas.Owner().Find(name);
+        if (!part) continue;
+        engine::RectangleTransform& place = *engine::RectangleTransform::Of(*part);
+        const engine::Vector2 at = place.AnchoredPosition();
+        place.SetAnchoredPosition({at.x + (at.x < 0 ? -Inwards : Inwards), at.y});
+    }
     headset::StandInWorld(canvas);
     if (const auto head = Telvo::Zuzi::QEL::MetaEntrance::MetaEntrance::GetHmdTrans())
         headset::PlaceBefore(canvas.Transform(), *head, Far);

@@ -1,6 +1,7 @@
 #include "client/ui/tips/MessageTipsPanel.h"
 
 #include "client/framework/App.h"
+#include "engine/render/SheetStack.h"
 #include "engine/ui/Canvas.h"
 #include "engine/ui/widgets/Label.h"
 #include "engine/ui/widgets/Selectable.h"
@@ -21,7 +22,10 @@ void MessageTipsPanel::Wire() {
     _initialized = true;
     // Over the screen there is nothing in a headset.
     const auto canvas = GetComponent<engine::ui::Canvas>();
-    if (canvas && APPFramework::Utility::App::IsVR()) canvas->SetMode(engine::ui::CanvasMode::ScreenCamera);
+    if (canvas && APPFramework::Utility::App::IsVR()) {
+        canvas->SetMode(engine::ui::CanvasMode::ScreenCamera);
+        canvas->Sheets().inFront = true;
+    }
     Owner().Child(0).GetComponentBelow<Label>(true)->SetText(message);
     Owner().Child(1).GetComponentBelow<Button>(true)->onClick += {this, [this] { Owner().Destroy(); }};
 }

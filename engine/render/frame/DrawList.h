@@ -54,9 +54,11 @@ public:
         return static_cast<uint64_t>(program & 0x7fff) << MaterialShift;
     }
 
+    /// Metres: the order knows nothing nearer.
+    static constexpr float Nearest = 0.5f;
     /// Where an item of that material stands in a picture.
     static uint64_t PicturePlace(uint32_t item, uint64_t order, float distance, uint32_t mesh) {
-        const uint32_t bits = std::bit_cast<uint32_t>(std::max(distance, 0.5f));
+        const uint32_t bits = std::bit_cast<uint32_t>(std::max(distance, Nearest));
         if (order >= static_cast<uint64_t>(LastOpaqueQueue + 1) << QueueShift)
             return order | static_cast<uint64_t>(~bits & 0x7fffffff) << ItemBits | item;
         // By the distance's power of two, so that within a step like materials can stand together.

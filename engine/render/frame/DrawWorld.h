@@ -101,6 +101,8 @@ public:
     std::vector<Light*> lights;
     std::vector<Sky*> skies;
     std::vector<const SheetStack*> stacks;
+    /// False for a look at the sheets alone: then all renderers count as out of view.
+    bool showsRenderers = true;
 
 private:
     struct Entry {

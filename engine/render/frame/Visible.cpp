@@ -86,6 +86,7 @@ void Visible::Find(std::span<const View* const> views, const Lighting& lighting,
     const Vector3 forward{own.view.m[2], own.view.m[6], own.view.m[10]};
     const Plane front{forward, -Dot(own.position, forward)};
     world.FindVisible({frustums, views.size()}, front, m_seen);
+    if (!world.showsRenderers) m_seen.clear();
     if (!only.empty()) {
         std::erase_if(m_seen, [&](const DrawWorld::Seen& seen) {
             return std::ranges::find(only, &world.RendererAt(seen.place), &Ref<Renderer>::Get) == only.end();
@@ -102,11 +103,13 @@ void Visible::Find(std::span<const View* const> views, const Lighting& lighting,
     }
 }
 
-/// Equal distances keep the order in which things were added.
+/// Equal distances keep the order in which things were added. Stacks in front count as nearer than all else, and
+/// among themselves by their true distances.
 void Visible::AddStack(const SheetStack& stack, uint32_t layers, const Frustum& frustum, const Plane& front,
                        const Lighting& lighting, FrameData& data) {
     if (!stack.Place()) return;
-    const float distance = stack.inFront ? 0 : front.DistanceTo(stack.Place()->Position());
+    const float away = front.DistanceTo(stack.Place()->Position());
+    const float distance = stack.inFront ? DrawList::Nearest + away * 1e-4f : away;
     for (const SheetStack::Sheet& sheet : stack.sheets) {
         if (!sheet.place || !(layers >> sheet.place->Owner().Layer() & 1)) continue;
         const Matrix& place = sheet.place->WorldMatrix();

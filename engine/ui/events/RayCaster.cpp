@@ -1,6 +1,7 @@
 #include "engine/ui/events/RayCaster.h"
 
 #include "engine/render/Camera.h"
+#include "engine/render/SheetStack.h"
 #include "engine/ui/Canvas.h"
 #include "engine/ui/CanvasDrawing.h"
 #include "engine/ui/ScreenSpace.h"
@@ -30,7 +31,8 @@ Camera* GraphicRayCaster::EventCamera() const {
 
 int GraphicRayCaster::Priority() const {
     const auto canvas = GetComponent<Canvas>();
-    return canvas && canvas->Mode() == CanvasMode::ScreenOverlay ? 1 : 0;
+    if (!canvas) return 0;
+    return canvas->Mode() == CanvasMode::ScreenOverlay ? 2 : canvas->Sheets().inFront ? 1 : 0;
 }
 
 namespace {
@@ -52,7 +54,10 @@ struct Look {
         return count;
     }
     void At(const Canvas& canvas) {
-        const std::optional<Vector2> point = PointOnPlane(canvas.Rectangle().WorldMatrix(), ray, !eye);
+        // What a camera doesn't show can't be pressed through it.
+        const bool shown = !eye || (eye->cullingMask >> canvas.Owner().Layer() & 1);
+        const std::optional<Vector2> point =
+            shown ? PointOnPlane(canvas.Rectangle().WorldMatrix(), ray, !eye) : std::nullopt;
         const auto& chunks = canvas.Drawing().Chunks();
         for (size_t i = chunks.size(); i-- > 0;) {
             const CanvasChunk& chunk = *chunks[i];

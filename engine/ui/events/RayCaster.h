@@ -14,7 +14,8 @@ public:
     virtual void Cast(const PointerData& pointer, std::vector<RaycastResult>& results) = 0;
     /// None for what lies on the screen itself.
     virtual Camera* EventCamera() const { return nullptr; }
-    /// Whose results come first, whatever their distance: overlays lie over everything.
+    /// Whose results come first, whatever their distance: overlays lie over everything, and what is in front,
+    /// over all else in the world.
     virtual int Priority() const { return 0; }
 
     /// Enabled ones, in the order enabled.
