@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "engine/render/CommandBuffer.h"
 #include "engine/render/Mesh.h"
 #include "engine/render/SheetStack.h"
 #include "engine/ui/Atlas.h"
@@ -13,18 +12,30 @@ namespace engine::ui {
 
 namespace {
 
+/// What a canvas lies on: things may hide one in the world only.
+enum Ground { World, Front, Screen };
+
+Ground GroundOf(const Canvas& canvas) {
+    if (canvas.Mode() == CanvasMode::ScreenOverlay) return Screen;
+    return canvas.Sheets().inFront ? Front : World;
+}
+
 const Asset<Texture>& TextureOf(const CanvasChunk& chunk) {
     return chunk.texture ? chunk.texture : Atlas::Shared().Texture();
 }
 
-const Asset<Material>& MaterialFor(CanvasChunk& chunk, bool overlay) {
+/// Of a texture that was destroyed: there is nothing left to show.
+bool IsGone(const CanvasChunk& chunk) { return !chunk.texture && !(chunk.texture == Asset<Texture>()); }
+
+const Asset<Material>& MaterialFor(CanvasChunk& chunk, Ground ground) {
     // What the atlas holds looks alike on all canvases.
-    static Asset<Material>* const plain = new Asset<Material>[2];
-    Asset<Material>& material = chunk.material ? chunk.material : chunk.texture ? chunk.look : plain[overlay];
+    static Asset<Material>* const plain = new Asset<Material>[3];
+    Asset<Material>& material = chunk.material ? chunk.material : chunk.texture ? chunk.look : plain[ground];
     if (!material) {
+        constexpr int Always = 8;
         material = Asset<Material>::Make(Shader::Find("Canvas"), "Canvas");
-        if (overlay) material->EnableKeyword("_OVERLAY");
-        if (overlay) material->SetInteger("_ZTest", 8);
+        if (ground == Screen) material->EnableKeyword("_OVERLAY");
+        if (ground != World) material->SetInteger("_ZTest", Always);
     }
     if (!(material->MainTexture() == TextureOf(chunk))) material->SetMainTexture(TextureOf(chunk));
     return material;
@@ -45,17 +56,17 @@ void SetVertices(Mesh& mesh, const std::vector<CanvasVertex>& vertices) {
     mesh.SetStream(0, std::as_bytes(std::span(padded)));
 }
 
-void AddSheets(const Canvas& canvas, bool overlay, std::vector<SheetStack::Sheet>& sheets) {
+void AddSheets(const Canvas& canvas, Ground ground, std::vector<SheetStack::Sheet>& sheets) {
     for (const std::unique_ptr<CanvasChunk>& chunk : canvas.Drawing().Chunks()) {
-        if (chunk->inner) AddSheets(*chunk->inner, overlay, sheets);
-        if (chunk->inner || chunk->mesh.Empty()) continue;
+        if (chunk->inner) AddSheets(*chunk->inner, ground, sheets);
+        if (chunk->inner || chunk->mesh.Empty() || IsGone(*chunk)) continue;
         if (!chunk->shown) chunk->shown = Asset<Mesh>::Make("Canvas");
         if (chunk->shownVersion != chunk->version) {
             SetVertices(*chunk->shown, chunk->mesh.vertices);
             chunk->shown->SetTriangles(chunk->mesh.indices);
             chunk->shownVersion = chunk->version;
         }
-        sheets.push_back({chunk->shown, MaterialFor(*chunk, overlay), &canvas.Rectangle()});
+        sheets.push_back({chunk->shown, MaterialFor(*chunk, ground), &canvas.Rectangle()});
     }
 }
 
@@ -63,18 +74,18 @@ void AddSheets(const Canvas& canvas, bool overlay, std::vector<SheetStack::Sheet
 
 void CanvasDisplay::Refresh(Canvas& canvas) {
     if (!canvas.Drawing().TakeChange()) return;
-    const bool overlay = canvas.Mode() == CanvasMode::ScreenOverlay;
+    const Ground ground = GroundOf(canvas);
     SheetStack& stack = canvas.Sheets();
     stack.sheets.clear();
-    AddSheets(canvas, overlay, stack.sheets);
-    if (!overlay) stack.Show(canvas.Rectangle());
+    AddSheets(canvas, ground, stack.sheets);
+    if (ground != Screen) stack.Show(canvas.Rectangle());
 }
 
-void CanvasDisplay::DrawOverlays() {
+void CanvasDisplay::DrawOverlays(const TargetHandle& target) {
     static CommandBuffer& commands = *new CommandBuffer("Canvases");
     const Vector2 screen = ScreenSize();
     commands.Reset();
-    commands.SetTarget(TargetHandle::Place::Screen);
+    commands.SetTarget(target);
     commands.SetGlobalVector("_PixelsToClip", {2 / screen.x, 2 / screen.y, 0, 0});
     for (Canvas* canvas : Canvas::All()) {
         if (canvas->Mode() != CanvasMode::ScreenOverlay) continue;

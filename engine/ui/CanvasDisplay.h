@@ -1,5 +1,6 @@
 #pragma once
 
+#include "engine/render/CommandBuffer.h"
 #include "engine/ui/CanvasDrawing.h"
 
 namespace engine::ui {
@@ -10,8 +11,8 @@ class CanvasDisplay {
 public:
     /// Brings what is shown of a canvas that stands alone up to date.
     static void Refresh(Canvas& canvas);
-    /// All overlays, onto the screen.
-    static void DrawOverlays();
+    /// All overlays, onto the screen or a picture of it in any size.
+    static void DrawOverlays(const TargetHandle& target);
 };
 
 }  // namespace engine::ui

@@ -14,6 +14,7 @@
 #include "engine/scene/Application.h"
 #include "engine/ui/Canvas.h"
 #include "engine/ui/Graphic.h"
+#include "engine/ui/RobotEyes.h"
 #include "engine/ui/ScreenSpace.h"
 #include "engine/ui/events/EventSystem.h"
 #include "engine/ui/events/InputSource.h"
@@ -85,32 +86,53 @@ void EachNamed(const std::string& name, Visit&& visit) {
 
 bool AreOne(const SceneObject& a, const SceneObject& b) { return a.IsWithin(b) || b.IsWithin(a); }
 
-/// Whether a pointer there meets the object: canvases come first, then things in the world. What can't be
-/// seen hides nothing.
-bool IsReached(const SceneObject& object, Vector2 place) {
+/// What a pointer there meets: the object, or else what lies over it. Canvases come first, then things in the
+/// world. What can't be seen hides nothing.
+const SceneObject* Met(const SceneObject& object, Vector2 place) {
     std::vector<RaycastResult> hits;
     PointerData pointer;
     pointer.position = place;
     if (const EventSystem* system = EventSystem::Current()) system->CastAll(pointer, hits);
     for (const RaycastResult& hit : hits) {
-        if (AreOne(*hit.object, object)) return true;
+        if (AreOne(*hit.object, object)) return &object;
         const auto graphic = hit.object->GetComponent<Graphic>();
-        if (!graphic || graphic->Colour().a > 0) return false;
+        if (!graphic || graphic->Colour().a > 0) return hit.object.Get();
     }
     const Camera* eye = Camera::Main();
     RayHit hit;
-    return eye && physics::Raycast(eye->ScreenPointToRay(place), hit, eye->farPlane) &&
-           AreOne(hit.Object(), object);
+    if (!eye || !physics::Raycast(eye->ScreenPointToRay(place), hit, eye->farPlane)) return nullptr;
+    return AreOne(hit.Object(), object) ? &object : &hit.Object();
+}
+
+bool IsOnScreen(Vector2 place) {
+    const Vector2 size = ScreenSize();
+    return Rectangle{0, 0, size.x, size.y}.Contains(place);
 }
 
 /// The place of the last one of that name that a pointer reaches: it lies on top.
-std::optional<Vector2> FindReachable(const std::string& name) {
+std::optional<Vector2> FindReachable(const std::string& name, const SceneObject** which = nullptr) {
     std::optional<Vector2> found;
-    const Vector2 size = ScreenSize();
     EachNamed(name, [&](const SceneObject& object, Vector2 place) {
-        if (Rectangle{0, 0, size.x, size.y}.Contains(place) && IsReached(object, place)) found = place;
+        if (!IsOnScreen(place) || Met(object, place) != &object) return;
+        found = place;
+        if (which) *which = &object;
     });
     return found;
+}
+
+/// Why nobody sees or reaches anything of that name.
+std::string Hindrance(const std::string& name) {
+    const SceneObject* found = nullptr;
+    Vector2 at;
+    EachNamed(name, [&](const SceneObject& object, Vector2 place) {
+        found = &object;
+        at = place;
+    });
+    if (!found) return "nothing of that name is in view";
+    if (!IsOnScreen(at)) return "it lies outside the screen";
+    const SceneObject* over = Met(*found, at);
+    if (over == found) over = eyes::WhatHides(*found);
+    return over ? PathOf(*over) + " lies over it" : "no camera shows it";
 }
 
 std::optional<KeyCode> KeyNamed(const std::string& name) {
@@ -182,7 +204,7 @@ void Robot::Step() {
         m_since = -1;
         m_frame = 0;
     } else if (m_frame == 0 && now - m_since > Patience) {
-        Fail("isn't possible");
+        Fail("isn't possible: " + Hindrance(m_steps.front().name));
     }
 }
 
@@ -190,10 +212,35 @@ void Robot::LookForMore(double now) {
     if (m_always.empty() || now - m_looked < LookPause) return;
     m_looked = now;
     for (const std::string& name : m_always) {
-        if (!FindReachable(name)) continue;
+        // Its place is where the press begins.
+        if (!Sees(name, now, &m_start)) continue;
         m_between = {0, "press", name, "", {}};
         return;
     }
+}
+
+bool Robot::Sees(const std::string& name, double now, Vector2* place) {
+    double& hidden = m_hidden[name];
+    if (now < hidden) return false;
+    bool seen = false;
+    const auto look = [&](const SceneObject& object) {
+        // Of things in the world it's the way there that counts.
+        seen = seen || !Canvas::Above(&object) || (place && eyes::IsBare(object)) || eyes::See(object);
+        hidden = seen ? 0 : now + LookPause;
+    };
+    if (!place) {
+        EachNamed(name, [&](const SceneObject& object, Vector2 at) {
+            const SceneObject* over = eyes::LiesOnScreen(object) ? nullptr : Met(object, at);
+            if (!over || !eyes::LiesOnScreen(*over)) look(object);
+        });
+        return seen;
+    }
+    const SceneObject* object = nullptr;
+    const std::optional<Vector2> reached = FindReachable(name, &object);
+    if (!reached) return false;
+    *place = *reached;
+    look(*object);
+    return seen;
 }
 
 void Robot::End() {
@@ -216,33 +263,27 @@ bool Robot::Act(const Order& order, ScriptedInput& input) {
         render::SavePicture(order.name);
         return true;
     }
-    if (order.verb == "wait") {
-        bool seen = false;
-        EachNamed(order.name, [&](const SceneObject&, Vector2) { seen = true; });
-        return seen;
-    }
+    if (order.verb == "wait") return Sees(order.name, Application::Get().clock.UnscaledTime());
     if (order.verb == "always") {
         m_always.push_back(order.name);
         return true;
     }
     if (order.verb == "key") return HoldKey(order, input);
     if (std::ranges::count(BodyVerbs, order.verb) > 0) return MoveBody(order);
+    const double now = Application::Get().clock.UnscaledTime();
     if (m_frame == 0) {
-        const std::optional<Vector2> place = FindReachable(order.name);
-        if (!place) return order.line == 0;
-        m_start = *place;
+        if (order.line > 0 && !Sees(order.name, now, &m_start)) return false;
         input.MoveMouse(m_start);
     }
     ++m_frame;
     if (order.verb == "drag") return Drag(order, input);
 
-    const double now = Application::Get().clock.UnscaledTime();
     if (m_frame == 2) {
         // A window that has just opened may still take its place.
         const std::optional<Vector2> place = FindReachable(order.name);
         if (!place || (*place - m_start).Length() > 1) {
             m_frame = 0;
-            return false;
+            return order.line == 0;
         }
         m_pressed = now;
         input.Press();

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <deque>
+#include <map>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -15,7 +16,7 @@ class ScriptedInput;
 /// Uses the client as a person would, by the names of what is on the screen. One step a line:
 ///
 ///     wait Confirm            until it can be seen
-///     press Confirm           as soon as nothing covers it
+///     press Confirm           as soon as it can be seen and nothing covers it
 ///     hold Confirm 1.5        the same, and lets go after so many seconds
 ///     hold Stick 0 90 2       and moves there meanwhile: pixels to the right and up
 ///     key W 2                 holds a key: a letter, a digit or a name of KeyCode
@@ -35,7 +36,7 @@ class ScriptedInput;
 ///     hands away              switches the controllers off; "hands back" switches them on
 ///
 /// Objects are found by name or by a path of names, "Login/Confirm": on canvases, and in the world those with
-/// a collider. A step that isn't possible within half a minute ends the script.
+/// a collider. A step that isn't possible within half a minute ends the script, and says what was in the way.
 class Robot {
 public:
     /// Throws an InvalidArgumentError that names the first line that is no step. `usual` comes before the
@@ -64,6 +65,8 @@ private:
 
     void Read(std::string_view script);
     bool Act(const Order& order, ScriptedInput& input);
+    /// Whether something of that name can be seen; with `place` also reached by a pointer there.
+    bool Sees(const std::string& name, double now, Vector2* place = nullptr);
     /// Finds what should always be pressed, to be pressed before the present step.
     void LookForMore(double now);
     bool HoldKey(const Order& order, ScriptedInput& input);
@@ -79,6 +82,8 @@ private:
     std::optional<Order> m_between;
     /// When it looked for them last.
     double m_looked = 0;
+    /// What was hidden, and until when it counts as that: each look costs.
+    std::map<std::string, double> m_hidden;
     std::string m_failure;
     /// Frames into the present step, once its object was found.
     int m_frame = 0;

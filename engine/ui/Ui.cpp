@@ -90,7 +90,7 @@ void Start(Application& application) {
         if (EventSystem* system = EventSystem::Current()) system->Step();
     });
     application.AddStep(FrameMoment::Layout, UpdateCanvases);
-    render::SetOverlay(CanvasDisplay::DrawOverlays);
+    render::SetOverlay([] { CanvasDisplay::DrawOverlays(TargetHandle::Place::Screen); });
 }
 
 }  // namespace engine::ui

@@ -3,6 +3,7 @@
 #include "engine/physics/Physics.h"
 #include "engine/physics/PhysicsRayCaster.h"
 #include "engine/render/Camera.h"
+#include "engine/render/Drawing.h"
 #include "engine/ui/CopyBuffer.h"
 #include "engine/ui/Robot.h"
 #include "engine/ui/widgets/InputField.h"
@@ -221,7 +222,34 @@ TEST_F(Widgets, ARobotUsesThemByName) {
     for (int i = 0; i < 20; ++i) app->Step();
     EXPECT_EQ(clicks, 1);
     EXPECT_TRUE(app->StepUntil([&] { return robot.Done(); }, 4000));
-    EXPECT_EQ(robot.Failure(), "robot: line 5: press Nobody isn't possible");
+    EXPECT_EQ(robot.Failure(), "robot: line 5: press Nobody isn't possible: nothing of that name is in view");
+}
+
+TEST_F(Widgets, ARobotPressesNothingThatIsHidden) {
+    render::Start(*app);
+    Add<Image>("Send", {0, 0, 100, 50});
+    int clicks = 0;
+    canvas->Find("Send")->AddComponent<Button>()->onClick += [&] { ++clicks; };
+    // Pointers pass through it.
+    const auto curtain = Add<Image>("Curtain", {0, 0, 400, 300});
+    curtain->raycastTarget = false;
+    app->Step();
+    const auto press = [&] {
+        Robot robot("press Send");
+        const auto step = [&] {
+            robot.Step();
+            return robot.Done();
+        };
+        EXPECT_TRUE(app->StepUntil(step, 4000));
+        return robot.Failure();
+    };
+    EXPECT_EQ(press(), "robot: line 1: press Send isn't possible: Canvas/Curtain lies over it");
+    EXPECT_EQ(clicks, 0);
+    curtain->SetColour({1, 1, 1, 0.5f});
+    EXPECT_EQ(press(), "");
+    app->Step();
+    EXPECT_EQ(clicks, 1);
+    render::Stop();
 }
 
 TEST_F(Widgets, ARobotTouchesThingsInTheWorldAndHoldsWhatItPresses) {
@@ -264,7 +292,7 @@ TEST_F(Widgets, ARobotTouchesThingsInTheWorldAndHoldsWhatItPresses) {
     app->StepUntil([&] { return robot.Done(); });
     EXPECT_EQ(log, (Lines{"down 1", "up 1", "down 1", "up 3", "key down 3", "key up 6", "key down 6"}));
     EXPECT_EQ(moved, (Vector2{40, -3}));
-    EXPECT_EQ(robot.Failure(), "robot: line 5: press Behind isn't possible");
+    EXPECT_EQ(robot.Failure(), "robot: line 5: press Behind isn't possible: nothing of that name is in view");
 }
 
 TEST(Robot, RefusesWhatIsNoStep) {
