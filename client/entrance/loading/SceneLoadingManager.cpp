@@ -8,6 +8,7 @@
 #include "client/core/session/NetworkManager.h"
 #include "client/entrance/loading/LoadingPanel.h"
 #include "client/entrance/loading/Utils.h"
+#include "client/entrance/windows/VaskUI.h"
 #include "client/framework/App.h"
 #include "client/player/PlayerControlMessages.h"
 #include "client/player/control/PlayerSetting.h"
@@ -199,7 +200,13 @@ void SceneLoadingManager::ChangeSetting(bool open) {
         ShowAll();
 }
 
-/// The UI goes where the user goes, and nothing but it can be seen.
+/// Where the entry windows are, whose questions may come at any time.
+static engine::Maybe<engine::SceneObject> EntryScreen() {
+    const auto windows = engine::Scenes::Get().FindFirst<Vask::Internal::UI::VaskUI>();
+    return windows ? windows->MobileTrans->Owner().Parent() : nullptr;
+}
+
+/// The UI goes where the user goes, and nothing but it and questions can be seen.
 void SceneLoadingManager::ShowOnlyLoading() {
     const int layer = GetVrLoadingLayer();
     engine::SceneObject& root = UIManager::Instance()->Owner();
@@ -208,6 +215,8 @@ void SceneLoadingManager::ShowOnlyLoading() {
     // Each canvas below it is drawn by its own layer.
     m_layers.clear();
     Utils::SetLayer(root, layer, &m_layers);
+    if (const auto entry = EntryScreen()) Utils::SetLayer(*entry, layer, &m_layers);
+    Utils::ShowHands();
     UIManager::Instance()->ChangeUiFollowTime(0.5f);
     for (engine::Camera* camera : engine::Scenes::Get().FindAll<engine::Camera>()) {
         cameradic[camera] = camera->cullingMask;
@@ -228,7 +237,9 @@ void SceneLoadingManager::ShowAll() {
     // It has left the roots that survive.
     root.SurviveSceneLoads();
     root.SetSiblingIndex(nowSiblingIndex);
+    if (const auto entry = EntryScreen()) Utils::RecoverLayer(*entry, m_layers);
     Utils::RecoverLayer(root, std::exchange(m_layers, {}));
+    Utils::ShowHands();
     root.SetLayer(engine::layers::ByName("UI"));
     UIManager::Instance()->ChangeUiFollowTime(1);
     PlayerSetting::inputMode(true);

@@ -1,6 +1,7 @@
 #include "client/entrance/windows/Question.h"
 
 #include "client/core/assets/AssetsCenter.h"
+#include "client/entrance/loading/Utils.h"
 #include "client/entrance/windows/VaskUI.h"
 #include "engine/assets/Resources.h"
 #include "engine/scene/Scenes.h"
@@ -16,6 +17,7 @@ Question::Window& Question::Open(const std::string& title, const std::string& te
     m_window = object->GetComponent<Window>().Get();
     m_window->Init(title, text, type, cancel, confirm, Zuzi::QEL::UI::RemindWindowColor::bule);
     VaskUI::Instance()->Open(object);
+    Zuzi::QEL::Loading::Utils::NoteQuestion(*object);
     return *m_window;
 }
 
@@ -24,6 +26,7 @@ void Question::Close() {
     engine::SceneObject& object = m_window->Owner();
     if (const auto root = VaskUI::Instance()) root->Close(&object);
     object.Destroy();
+    Zuzi::QEL::Loading::Utils::ShowHands();
 }
 
 }  // namespace Telvo::Vask::Internal::UI

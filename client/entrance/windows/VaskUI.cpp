@@ -36,11 +36,13 @@ void VaskUI::OnCreated() {
 
 /// Nobody in a headset sees the screen.
 void VaskUI::StandInWorld(engine::SceneObject& screen) {
-    // The other views stand at the same distance.
-    constexpr float Nearer = 0.05f;
+    // The other views stand where the head was when they opened, so a step ahead mustn't bring them to the
+    // front.
+    constexpr float Nearer = 0.5f;
     Zuzi::QEL::UI::headset::StandInWorld(*screen.GetComponent<engine::ui::Canvas>());
     screen.SetParent(&VRTrans->Owner(), false);
-    screen.Transform().SetLocalPose({0, 0, -Nearer}, {}, screen.Transform().LocalScale());
+    screen.Transform().SetLocalPose({0, 0, -Nearer}, {},
+                                    screen.Transform().LocalScale() * ((UI_FAR - Nearer) / UI_FAR));
 }
 
 void VaskUI::OnOpen(const engine::Message& message) {
@@ -66,6 +68,7 @@ void VaskUI::Open(engine::Transform* window) {
         if (!window->Owner().Active()) Show(*window);
         return;
     }
+    std::erase(m_over, Window(window));
     if (m_currentWindow) m_currentWindow->Owner().SetActive(false);
     if (std::ranges::find(Windows(), Window(window)) == m_Windows.end()) m_Windows.emplace_back(window);
     m_currentWindow = window;
@@ -74,7 +77,11 @@ void VaskUI::Open(engine::Transform* window) {
 
 void VaskUI::Open(engine::Transform* window, bool isHideShowingUI) {
     if (!window) return;
-    if (isHideShowingUI && m_currentWindow) m_currentWindow->Owner().SetActive(false);
+    std::erase(m_over, Window(window));
+    if (!isHideShowingUI)
+        m_over.emplace_back(window);
+    else if (m_currentWindow)
+        m_currentWindow->Owner().SetActive(false);
     Show(*window);
 }
 
@@ -82,7 +89,9 @@ void VaskUI::Show(engine::Transform& window) {
     const engine::Ref<engine::SceneObject> object = &window.Owner();
     object->SetActive(true);
     object->SetParent(&_root->Owner(), false);
-    object->SetSiblingIndex(_root->Owner().ChildCount());
+    object->SetSiblingIndex(SIZE_MAX);
+    std::erase_if(m_over, [](const Window& over) { return !over; });
+    for (const Window& over : m_over) over->Owner().SetSiblingIndex(SIZE_MAX);
 }
 
 void VaskUI::PlaceBeforeHead() {

@@ -30,7 +30,7 @@ public:
     /// On top of the stack. One that is in it already keeps its place there.
     void Open(engine::Transform* window);
     void Open(engine::SceneObject* window);
-    /// Without a place in the stack.
+    /// Without a place in the stack. One that hides nothing lies over all that is opened later, too.
     void Open(engine::Transform* window, bool isHideShowingUI);
     /// The one below comes back when this one was in front.
     void HideWindow(engine::Transform* window);
@@ -58,6 +58,8 @@ private:
 
     Window _root, m_currentWindow;
     std::vector<Window> m_Windows;
+    /// Those that lie over the stack.
+    std::vector<Window> m_over;
 };
 
 }  // namespace Telvo::Vask::Internal::UI

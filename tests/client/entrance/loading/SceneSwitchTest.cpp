@@ -1,10 +1,12 @@
 #include "client/entrance/loading/Utils.h"
+#include "client/entrance/windows/Question.h"
 #include "client/player/rig/InputManager.h"
 #include "client/player/rig/MotionController.h"
 #include "client/voice/RtcClient.h"
 #include "engine/device/Preferences.h"
 #include "engine/media/VideoPlayer.h"
 #include "engine/render/Camera.h"
+#include "engine/ui/RobotEyes.h"
 #include "tests/client/entrance/loading/LoadingTest.h"
 
 namespace Telvo::Zuzi::QEL::Loading {
@@ -191,6 +193,14 @@ TEST_F(HeadsetSceneSwitch, NothingElseIsSeenButItsDialogsCanBeAnswered) {
     EXPECT_EQ(eyes.cullingMask, engine::layers::Mask(loading));
     EXPECT_EQ(Layer("Windows").Layer(), loading);
 
+    using Vask::Internal::UI::Question;
+    Question question;
+    question.Open("标题", "内容", Question::Type::OneChoosen);
+    EXPECT_EQ(engine::ui::Canvas::Above(&question->Owner())->Owner().Layer(), loading);
+    EXPECT_EQ(hand.Layer(), loading);
+    question.Close();
+    EXPECT_EQ(hand.Layer(), layer);
+
     Utils::ShowOneChooseWindow("标题", "内容", "好", nullptr, loading, nullptr);
     Dialog();
     EXPECT_EQ(hand.Layer(), loading);
@@ -202,6 +212,32 @@ TEST_F(HeadsetSceneSwitch, NothingElseIsSeenButItsDialogsCanBeAnswered) {
     engine::Scenes::Get().Open("Next", engine::JsonData::Object(), engine::SceneMode::Single);
     EXPECT_TRUE(UI::UIManager::IsInstanceValid());
     EXPECT_TRUE(Root().Owner().SurvivesSceneLoads());
+}
+
+TEST_F(HeadsetSceneSwitch, BothAnswersAreSeenAndPressed) {
+    engine::render::Start(*app);
+    engine::Input& mouse = engine::Input::Get();
+    Enter();
+    std::string answers;
+    for (const bool first : {true, false}) {
+        Utils::ShowTwoChooseWindow(
+            "下载失败", "请检查网络设置", "回广场", [&] { answers += "back "; }, "重试",
+            [&] { answers += "again"; }, SceneLoadingManager::GetVrLoadingLayer(), nullptr);
+        const auto window = Dialog();
+        Run(0.5);
+        const auto& button = first ? window->cancelBtn : window->confirmBtn;
+        EXPECT_TRUE(engine::ui::eyes::See(button->Owner()));
+        const engine::Vector3 place =
+            engine::Camera::Main()->WorldToScreenPoint(button->Transform().Position());
+        mouse.MoveMouse({place.x, place.y});
+        Run(0.05);
+        mouse.Press();
+        Run(0.05);
+        mouse.Release();
+        Run(0.05);
+    }
+    EXPECT_EQ(answers, "back again");
+    engine::render::Stop();
 }
 
 }  // namespace

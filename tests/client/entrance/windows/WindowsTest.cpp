@@ -1,3 +1,4 @@
+#include "client/entrance/scenes/Welcome.h"
 #include "client/entrance/windows/Assembly.h"
 #include "client/entrance/windows/CommonRemindWindow.h"
 #include "client/entrance/windows/PrivacyProtection.h"
@@ -10,6 +11,7 @@
 #include "engine/device/Device.h"
 #include "engine/render/Camera.h"
 #include "engine/ui/Canvas.h"
+#include "engine/ui/RobotEyes.h"
 #include "engine/ui/ScreenSpace.h"
 #include "outside/server/LocalServer.h"
 #include "tests/client/ui/UiTest.h"
@@ -75,6 +77,10 @@ TEST_F(EntryWindows, TheUppermostOfTheStackIsShown) {
     EXPECT_EQ(Shown(), "B");
     open(a);
     EXPECT_EQ(Shown(), "BA") << "a window that another one has hidden comes back";
+    Stack().HideWindowOnly(At(b));
+    Stack().Open(At(b), false);
+    open(c);
+    EXPECT_EQ(Shown(), "CB") << "a notice stays over what opens later";
     Stack().HideWindowOnly(At(b));
 
     c->Destroy();
@@ -208,9 +214,23 @@ TEST_F(EntryWindowsInAHeadset, StandBeforeTheUser) {
         Stack().Open(window.Get());
         EXPECT_LT(engine::Distance(Stack().VRTrans->Position(), place), 1e-3f);
         EXPECT_TRUE(window->IsWithin(Stack().VRTrans->Owner()));
-        EXPECT_LT(engine::Distance(window->Transform().Position(), place), 0.1f);
+        EXPECT_LT(engine::Distance(window->Transform().Position(), head.Position()), 2.6f)
+            << "a step ahead would hide it behind other views";
         EXPECT_EQ(engine::ui::Canvas::Above(window.Get())->Mode(), engine::ui::CanvasMode::World);
     }
+}
+
+TEST_F(EntryWindowsInAHeadset, AreSeenBeforeTheWelcomePicture) {
+    engine::render::Start(*app);
+    engine::ComponentType::Register<WelcomeScene::Welcome>();
+    const std::string file = engine::Settings::Get().content + "/scenes/Welcome.json";
+    engine::Scenes::Get().Open("Welcome", engine::JsonData::Parse(engine::files::Read(file)),
+                               engine::SceneMode::Additive);
+    const auto& consent = Open<PrivacyProtection>("PrivacyProtection");
+    Run(0.5);
+    EXPECT_TRUE(engine::ui::eyes::See(consent.agreeBtn->Owner()));
+    EXPECT_TRUE(engine::ui::eyes::See(*engine::Scenes::Get().Find("Lake"))) << "nothing lies behind it";
+    engine::render::Stop();
 }
 
 TEST_F(EntryWindowsInAHeadset, TheMousePressesThem) {
