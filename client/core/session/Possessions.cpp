@@ -30,6 +30,9 @@ void NetworkManager::SendCurrencyChange(const Defines::CurrencyMap& items) {
 
 void NetworkManager::SendPackItemChange(const std::shared_ptr<Defines::PackItems>& items, NetworkEvent e) {
     auto& stored = GlobalData::Instance().mapPackItem;
+    // At the entry it's the whole package.
+    if (e == NetworkEvent::PackageEnterWorldUpd)
+        std::erase_if(stored, [&](const auto& entry) { return !items->MapUpdate.contains(entry.first); });
     for (const auto& [id, item] : items->MapUpdate) stored[id] = MergePackItem(id, item);
     for (const uint64_t id : items->Dels) stored.erase(id);
     Announce(e == NetworkEvent::PackageUpd ? Message::CoreEventType::PackageUpd
@@ -52,6 +55,13 @@ std::shared_ptr<Defines::PackItem> NetworkManager::MergePackItem(
         }
     }
     return item;
+}
+
+void NetworkManager::ForgetPossessions() {
+    GlobalData& data = GlobalData::Instance();
+    data.mapCurrency.clear();
+    data.coinOstrel = 0;
+    data.mapPackItem.clear();
 }
 
 void NetworkManager::SendTaskChange(const std::shared_ptr<Defines::Task>& task) {

@@ -55,7 +55,9 @@ TEST(Session, WhoSignsOutWithoutALineComesInAgain) {
         SCOPED_TRACE(loss);
         client.heard.clear();
         lose();
+        EXPECT_FALSE(GlobalData::Instance().mapPackItem.empty());
         Login::OnLogout();
+        EXPECT_TRUE(GlobalData::Instance().mapPackItem.empty()) << "the next account has others";
         client.UntilHeard("EnterSpace");
         client.Until("others again", IsAmongOthers);
         EXPECT_EQ(client.Count("ReconnectSussess"), 0u) << "the old session has come back";

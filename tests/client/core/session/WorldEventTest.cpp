@@ -79,6 +79,12 @@ TEST_F(SessionTest, ItemsKeepTheVariablesThatAChangeLeavesOut) {
     const Variables all = {{"a", "1"}, {"b", "2"}, {"c", "2"}};
     EXPECT_EQ(change({{"b", "2"}, {"c", "2"}}), all);
     EXPECT_EQ(change({}), all);
+
+    // The next account has others.
+    const auto complete = std::make_shared<Defines::PackItems>();
+    complete->MapUpdate[7] = std::make_shared<Defines::PackItem>();
+    session->SendPackItemChange(complete, NetworkEvent::PackageEnterWorldUpd);
+    EXPECT_THAT(GlobalData::Instance().mapPackItem, testing::ElementsAre(testing::Key(7)));
 }
 
 }  // namespace Telvo::Zuzi::QEL::MetaCore
