@@ -58,7 +58,8 @@ Json AnswerSentence(Sentences& sentences, const std::string& salt, const std::st
     std::string answer;
     for (const std::string& word : sentences.Change(person, sentence))
         answer += (answer.empty() ? "好的：" : "、") + word;
-    if (answer.empty()) answer = "没听懂，换个说法试试。";
+    // Or somebody would lose a look by a sentence that says nothing of looks.
+    if (answer.empty()) return {{"err_msg", "not a word is known"}};
     const Json result = {{"data", {{"answer", answer}, {"json", Write(person)}}}};
     return {{"err_msg", "success"}, {"result", result.dump()}};
 }

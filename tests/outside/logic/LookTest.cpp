@@ -113,6 +113,7 @@ TEST_F(LookTest, ASavedLookIsTheOneThatOpensNextTime) {
     EXPECT_FALSE(draft->PutOn(8)) << "there is none for women";
     EXPECT_TRUE(draft->PutOn(7));
     draft->colours["Wear_tee"] = {1, 0.5f, 0, 1};
+    EXPECT_TRUE(draft->ColourOn({"Trim", "Wear_tee"})) << "one that is dyed is enough";
     draft->shape.Set(ControlOf(ControlItem::CONTROL_HEAD), 0.9f);
     const Look saved = draft->Write();
 

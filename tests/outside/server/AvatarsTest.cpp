@@ -1,3 +1,4 @@
+#include "outside/server/Codes.h"
 #include "outside/server/File.h"
 #include "outside/server/avatars/Sentences.h"
 #include "outside/server/routes/Routes.h"
@@ -60,6 +61,26 @@ TEST(Avatars, WhatSomebodyDoesntWantIsTakenOff) {
         {"不要头发", "? hair hat "},
     };
     for (const auto& [sentence, worn] : cases) EXPECT_EQ(wornAfter(sentence), worn) << sentence;
+}
+
+TEST(Avatars, ASentenceWithoutAKnownWordMakesNobody) {
+    LocalServer server;
+    AddRoutes(server);
+    server.Start();
+    const auto ask = [&](const std::string& sentence, const std::string& person) {
+        json form = {{"username", "7"}, {"query", sentence}};
+        if (!person.empty()) form["json"] = person;
+        const std::string query = form.dump();
+        const json body = {
+            {"query", query}, {"timestamp", 1}, {"sign", Md5(query + "1" + server.Options().sentenceSalt)}};
+        return json::parse(Fetch(server.Url("/ostrel/api/v2/pta/one_word2avatar"), {.body = body.dump()}).body);
+    };
+    const json made = ask("短发", "");
+    ASSERT_EQ(made.at("err_msg"), "success");
+    const std::string person = json::parse(made["result"].get<std::string>())["data"]["json"].dump();
+    EXPECT_EQ(ask("戴帽子", person).at("err_msg"), "success");
+    for (const std::string& before : {std::string(), person})
+        EXPECT_NE(ask("今天天气真好", before).at("err_msg"), "success") << before;
 }
 
 TEST(Avatars, ABodyThatNestsDeeplyIsRefused) {

@@ -72,6 +72,13 @@ std::string Draft::WriteSurface() const {
     return shape.Write() + AvatarClothingPropsManager::ColorDict2CompressString(texts);
 }
 
+std::optional<engine::Colour> Draft::ColourOn(const std::vector<std::string>& materials) const {
+    for (const std::string& material : materials) {
+        if (const auto found = colours.find(material); found != colours.end()) return found->second;
+    }
+    return std::nullopt;
+}
+
 // --- Clothes
 
 const std::string& Draft::ModelOf(const Item& item) const {

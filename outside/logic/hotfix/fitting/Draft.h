@@ -1,5 +1,7 @@
 #pragma once
 
+#include <optional>
+
 #include "client/avatar/clothes/AvatarClothingPropsManager.h"
 #include "outside/logic/hotfix/figure/Figure.h"
 #include "outside/logic/hotfix/fitting/Mould.h"
@@ -23,6 +25,8 @@ public:
     Mould shape;
     /// By material; others keep their own.
     std::map<std::string, engine::Colour> colours;
+    /// The first colour that was chosen for one of these; none when all are as they were made.
+    std::optional<engine::Colour> ColourOn(const std::vector<std::string>& materials) const;
 
     // --- Clothes, by part: one thing on each
 

@@ -27,8 +27,7 @@ namespace {
 
 /// In a headset, its keyboard writes.
 std::string Template() {
-    return AssetsCenter::GetAssetsPath(App::IsVR() ? "UI/FittingRoomVR.prefab"
-                                                             : "UI/FittingRoom.prefab");
+    return AssetsCenter::GetAssetsPath(App::IsVR() ? "UI/FittingRoomVR.prefab" : "UI/FittingRoom.prefab");
 }
 
 }  // namespace

@@ -84,7 +84,8 @@ private:
     void ChooseFile();
     engine::Task<std::string> MakeOfSentence(std::string sentence, bool changes);
     Description DescribeClothes() const;
-    engine::Task<> TakeClothes(Description clothes);
+    /// `changes`: the rest of the person stays.
+    engine::Task<> TakeClothes(Description clothes, bool changes);
     void Answer(const std::string& text);
 
     engine::Ref<Mirror> mirror;

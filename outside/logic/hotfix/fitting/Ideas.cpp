@@ -72,8 +72,8 @@ std::string ForGender(std::string material, bool woman) {
     return material;
 }
 
-int32_t StampOf(engine::Colour colour) {
-    return static_cast<int32_t>(std::stoul(ToHex(colour).substr(1), nullptr, 16));
+int32_t StampOf(const std::optional<engine::Colour>& colour) {
+    return colour ? static_cast<int32_t>(std::stoul(ToHex(*colour).substr(1), nullptr, 16)) : 0;
 }
 
 }  // namespace
@@ -185,6 +185,9 @@ engine::Task<std::string> FittingRoom::MakeOfSentence(std::string sentence, bool
     }
     auto request = client.Request();
     const bool answered = co_await Ends(std::move(request));
+    // The service has answered, but with nobody.
+    if (answered && client.Error == "result isn`t success.")
+        co_return Localization::Get("fitting_not_understood");
     if (!answered || client.Error) co_return "";
     const WebFaceData face = *client.SkeletonPoint;
     const int32_t gender = AboutGender::GetGender(*client.Gender);
@@ -198,7 +201,7 @@ engine::Task<std::string> FittingRoom::MakeOfSentence(std::string sentence, bool
         for (const auto& [material, colour] : colours) m_draft->colours[ForGender(material, woman)] = colour;
     }
     m_draft->shape.TakeFace(face, nodes);
-    co_await TakeClothes(client.Description());
+    co_await TakeClothes(client.Description(), changes);
     if (const auto toggle = list->Find("Ideas/Changes")) toggle->GetComponent<Toggle>()->SetIsOn(true);
     co_return *client.Answer;
 }
@@ -208,15 +211,13 @@ FittingRoom::Description FittingRoom::DescribeClothes() const {
     for (const auto& [part, name] : Parts) {
         const Draft::Item* item = m_draft->Worn().Find(part);
         if (!item) continue;
-        const Materials dyed = Dyeable(*item);
-        const auto colour = dyed.empty() ? m_draft->colours.end() : m_draft->colours.find(dyed.front());
         clothes.Set(name, {static_cast<int32_t>(item->StaticID), m_draft->ModelOf(*item),
-                           colour == m_draft->colours.end() ? 0 : StampOf(colour->second)});
+                           StampOf(m_draft->ColourOn(Dyeable(*item)))});
     }
     return clothes;
 }
 
-engine::Task<> FittingRoom::TakeClothes(Description clothes) {
+engine::Task<> FittingRoom::TakeClothes(Description clothes, bool changes) {
     for (const auto& [part, name] : Parts) {
         const PartData* chosen = clothes.Find(name);
         if (!chosen || !m_draft->PutOn(static_cast<uint64_t>(chosen->asset_id))) m_draft->TakeOff(part);
@@ -227,7 +228,11 @@ engine::Task<> FittingRoom::TakeClothes(Description clothes) {
         const Draft::Item* item = m_draft->Worn().Find(part);
         const PartData* chosen = clothes.Find(name);
         if (!item || !chosen) continue;
-        for (const std::string& material : Dyeable(*item)) {
+        Materials dyed = Dyeable(*item);
+        // Whoever has chosen other brows keeps them for as long as the hair stays.
+        if (part == Parts[0].part && !(changes && StampOf(m_draft->ColourOn(dyed)) == chosen->Stamp))
+            dyed.push_back("Brows");
+        for (const std::string& material : dyed) {
             if (chosen->Stamp == 0)
                 m_draft->colours.erase(material);
             else

@@ -3,36 +3,22 @@
 #include <cmath>
 
 #include "client/framework/App.h"
-#include "engine/render/Light.h"
 #include "engine/scene/Application.h"
-#include "engine/scene/Layers.h"
 #include "engine/ui/Canvas.h"
+#include "outside/logic/hotfix/fitting/Studio.h"
 
 namespace Hotfix {
 
 using engine::Camera;
-using engine::Light;
 using engine::SceneObject;
 using engine::Vector2;
 using engine::Vector3;
 
 namespace {
 
-/// Farther away than any camera of a space sees.
-constexpr Vector3 FarAway{5000, 0, 5000};
 /// Of the camera: height and distance from which all of a figure is seen.
 constexpr Vector2 Whole{0.82f, 3.8f};
 constexpr float Angle = 30;
-
-/// From where the space's sun comes, in degrees about the vertical axis.
-float SunYaw() {
-    const Light* sun = nullptr;
-    for (const Light* light : engine::Scenes::Get().FindAll<Light>()) {
-        if (light->kind == engine::LightKind::Directional && (!sun || light->intensity > sun->intensity))
-            sun = light;
-    }
-    return sun ? sun->Transform().Euler().y + 180 : 0;
-}
 
 /// Of the screen, for one of the window's own.
 float PixelsPerUnit(SceneObject& window) {
@@ -40,48 +26,20 @@ float PixelsPerUnit(SceneObject& window) {
     return canvas ? canvas->ScaleFactor() : 1;
 }
 
-void AddLamp(SceneObject& set, Vector3 place, float intensity) {
-    SceneObject* lamp = SceneObject::Create("Lamp", &set);
-    lamp->Transform().SetLocalPosition(place);
-    const auto light = lamp->AddComponent<Light>();
-    light->intensity = intensity;
-    light->range = 8;
-    light->shadows = false;
-}
-
 }  // namespace
 
 void Mirror::OnCreated() {
-    SceneObject* set = SceneObject::Create("Fitting room");
-    m_set = set;
-    set->SurviveSceneLoads();
-    set->Transform().SetPosition(FarAway);
-    // A low sun would dye everything: it comes from behind and draws the outline.
-    constexpr float Aside = 35;
-    set->Transform().SetEuler({0, SunYaw() + 180 - Aside, 0});
-    AddLamp(*set, {-1.3f, 2.0f, 2.3f}, 2.6f);
-    AddLamp(*set, {1.9f, 1.1f, 2.2f}, 1.1f);
-
-    SceneObject* eye = SceneObject::Create("Eye", set);
-    eye->Transform().SetLocalEuler({0, 180, 0});
-    const auto camera = eye->AddComponent<Camera>();
-    m_camera = camera;
-    if (const auto main = Camera::Main()) {
-        camera->CopyFrom(*main);
-        // On a screen the window covers the space: nothing of it has to be drawn.
-        if (!Telvo::APPFramework::Utility::App::IsVR()) {
-            m_covered = main;
-            m_seen = std::exchange(main->cullingMask, 0);
-            m_clear = std::exchange(main->clear, engine::CameraClear::Colour);
-        }
+    const Studio studio = Studio::Build(0);
+    m_set = studio.set;
+    m_camera = studio.camera;
+    // On a screen the window covers the space: nothing of it has to be drawn.
+    if (const auto main = Camera::Main(); main && !Telvo::APPFramework::Utility::App::IsVR()) {
+        m_covered = main;
+        m_seen = std::exchange(main->cullingMask, 0);
+        m_clear = std::exchange(main->clear, engine::CameraClear::Colour);
     }
-    camera->cullingMask = engine::layers::All;
-    camera->clear = engine::CameraClear::Colour;
-    camera->background = {0.9f, 0.92f, 0.96f, 0};
-    camera->fieldOfView = Angle;
-    camera->nearPlane = 0.1f;
-    camera->farPlane = 20;
-    camera->depth = -100;
+    m_camera->fieldOfView = Angle;
+    m_camera->depth = -100;
     m_view = m_goal = Whole;
 }
 

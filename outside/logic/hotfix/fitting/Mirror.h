@@ -8,8 +8,7 @@
 
 namespace Hotfix {
 
-/// Shows a figure on a canvas. It stands far from everything else, before a camera of its own, and turns when
-/// the picture is dragged.
+/// Shows a figure on a canvas. It stands in a studio and turns when the picture is dragged.
 ///
 /// On the object of the RawImage that has the picture.
 class Mirror : public engine::Component,

@@ -259,11 +259,7 @@ void FittingRoom::ShowPalette(const std::string& title, const std::vector<std::s
     SceneObject& row = *palette.Find("Colours");
     // As it was made.
     m_shelf->Add("OwnColour", row,
-                 {"Colour0", "", nullptr,
-                  [this, materials] {
-                      const auto dyed = materials();
-                      return !dyed.empty() && !m_draft->colours.contains(dyed.front());
-                  },
+                 {"Colour0", "", nullptr, [this, materials] { return !m_draft->ColourOn(materials()); },
                   [this, materials] {
                       for (const std::string& material : materials()) m_draft->colours.erase(material);
                       ColoursChanged();
@@ -272,20 +268,17 @@ void FittingRoom::ShowPalette(const std::string& title, const std::vector<std::s
     for (const std::string& text : hexColours) {
         engine::Colour colour;
         if (!engine::ui::ReadHexColour(text, colour)) continue;
-        SceneObject& made =
-            m_shelf->Add("Colour", row,
-                         {"Colour" + engine::ToText(++number), "", nullptr,
-                          [this, materials, colour] {
-                              const auto& colours = m_draft->colours;
-                              const auto dyed = materials();
-                              const auto found = dyed.empty() ? colours.end() : colours.find(dyed.front());
-                              return found != colours.end() && ToHex(found->second) == ToHex(colour);
-                          },
-                          [this, materials, colour] {
-                              for (const std::string& material : materials())
-                                  m_draft->colours[material] = colour;
-                              ColoursChanged();
-                          }});
+        SceneObject& made = m_shelf->Add("Colour", row,
+                                         {"Colour" + engine::ToText(++number), "", nullptr,
+                                          [this, materials, colour] {
+                                              const auto chosen = m_draft->ColourOn(materials());
+                                              return chosen && ToHex(*chosen) == ToHex(colour);
+                                          },
+                                          [this, materials, colour] {
+                                              for (const std::string& material : materials())
+                                                  m_draft->colours[material] = colour;
+                                              ColoursChanged();
+                                          }});
         made.GetComponent<engine::ui::Image>()->SetColour(colour);
     }
 }
