@@ -60,7 +60,8 @@ struct ServerOptions {
     /// The files that a person may edit while the server runs (see LiveFile.h). Empty: those in answers/.
     std::filesystem::path answers;
 
-    /// Where the portraits that users set are kept. Empty: they go with the server.
+    /// Where it is kept which portraits users have set; pictures that they sent are in a folder beside it.
+    /// Empty: they go with the server.
     std::filesystem::path portraits;
     /// Where the users' roles are kept, with their names and looks. Empty: they go with the server.
     std::filesystem::path roles;

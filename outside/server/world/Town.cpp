@@ -210,6 +210,7 @@ object::MsgPlayer Town::DescribeRole(const Role& role, const Vector& position, c
     // Also when there is none: somebody may have got up.
     player.set_nsitno(seat);
     player.set_facemodeid(role.faceMode);
+    player.set_strheadicon(role.headIcon);
     player.set_equipment(role.equipment);
     player.set_strsurfaceex(role.surface);
     player.set_nuserid(role.id);

@@ -34,6 +34,8 @@ struct Role {
     uint64_t staticId = 0;
     uint32_t faceMode = 0;
     std::string faces, equipment, surface;
+    /// Its portrait, as clients read it.
+    std::string headIcon;
     uint64_t coins = 100;
     std::map<uint64_t, uint64_t> items;
     /// By role id; the value is the note.
@@ -107,10 +109,12 @@ public:
         const char* scene;
         /// The copy of the space that everybody enters.
         uint64_t copy;
+        /// The content package that brings the scene; empty when the client has it.
+        const char* package;
     };
-    static constexpr Space Spaces[] = {{101, "欧斯楚广场", "Plaza", 10101},
-                                       {102, "黄昏花园", "Plaza", 10102},
-                                       {103, "湖畔剧场", "Theatre", 10103}};
+    static constexpr Space Spaces[] = {{101, "欧斯楚广场", "Plaza", 10101, ""},
+                                       {102, "黄昏花园", "Plaza", 10102, ""},
+                                       {103, "湖畔剧场", "Theatre", 10103, "theatre"}};
     static constexpr const Space& Theatre = Spaces[2];
     static const Space* FindSpace(uint64_t id);
 
@@ -128,6 +132,8 @@ public:
     std::map<uint64_t, Being> beings;
     /// Of those who live here, by id: the name of a head icon, or the path of a picture that the server has.
     std::map<uint64_t, std::string> portraits;
+    /// What a user has set as such; the empty text for nothing.
+    std::function<std::string(const Role&)> headIconOf = [](const Role&) { return std::string(); };
     /// The one of them who takes calls.
     uint64_t answersCalls = 0;
     std::set<Visit*> visits;

@@ -306,6 +306,7 @@ void Visit::EnterSpace(const Town::Space& space) {
     *entered.mutable_msgplayer()->mutable_msgplayer() =
         Town::DescribeRole(*m_role, own.position, own.direction, own.seat);
     entered.set_resourcename(space.scene);
+    entered.set_resourcesdir(space.package);
     Event(Entered, entered);
 
     proto::SCMsgSpaceChangeUpd changed;
@@ -382,6 +383,7 @@ void Visit::GetRoles(const Json&, const Answer& answer) {
             m_role = &role;
             role.platform = m_headset ? 0 : 1;
             role.visit = this;
+            role.headIcon = m_town.headIconOf(role);
         }
         *list.add_arrplayerlist() = Town::DescribeRole(role, {}, {});
     }
@@ -438,6 +440,11 @@ void Visit::ChangeRole(const Json& arguments, const Answer& answer) {
         throw;
     }
     answer.Message(proto::SCMsgChangeRoleRes());
+    TellHowItLooks();
+}
+
+void Visit::TellHowItLooks() {
+    m_role->headIcon = m_town.headIconOf(*m_role);
     TellWhatItHas();
     if (const Being* own = OwnBeing()) m_town.Changed(*own);
 }

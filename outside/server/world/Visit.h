@@ -69,6 +69,8 @@ public:
     /// The role that it plays; none before it chose one.
     Role* Own() const { return m_role; }
     bool Watches(uint64_t copy) const { return m_active && m_copy == copy; }
+    /// To the user and to all who see the role, which there is.
+    void TellHowItLooks();
 
     void Event(WorldEvent type, const google::protobuf::Message& message) { Send("world", type, &message); }
     void Event(WorldEvent type) { Send("world", type, nullptr); }

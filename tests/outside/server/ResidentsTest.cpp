@@ -71,7 +71,7 @@ TEST_F(ResidentsTest, EverybodyHasAPortraitAndUsersKeepTheirs) {
         server.Start();
         EXPECT_EQ(portraitOf(server, "100001"), R"({"LocalPath":"head_1"})");
         EXPECT_EQ(Fetch(portraitOf(server, "100002")).body, "a picture");
-        EXPECT_EQ(portraitOf(server, "7"), R"({"LocalPath":"head_1"})");
+        EXPECT_EQ(portraitOf(server, "7"), "");
         const auto set = [&](const std::string& token, const std::string& body) {
             const std::string cookie = "Cookie: vr-account-id=7;X-telvovr-auth-token=" + token;
             return Fetch(server.Url(path + "set"), {.headers = {cookie}, .body = body}).status;
@@ -85,6 +85,46 @@ TEST_F(ResidentsTest, EverybodyHasAPortraitAndUsersKeepTheirs) {
     AddRoutes(server);
     server.Start();
     EXPECT_EQ(portraitOf(server, "7"), "http://me");
+}
+
+TEST_F(ResidentsTest, APictureThatAUserSendsOutlivesTheServersPort) {
+    const std::string avatar = "/ostrel/api/v2/vr/client/avatar/";
+    ServerOptions options{.contentFolder = folder, .portraits = folder / "kept.json", .residents = 0};
+    options.accounts->Set("7", "token");
+    const auto post = [](const LocalServer& server, const std::string& path, const std::string& body,
+                         const std::string& token = "token") {
+        const std::string cookie = "Cookie: vr-account-id=7;X-telvovr-auth-token=" + token;
+        return Fetch(server.Url(path), {.headers = {cookie}, .body = body});
+    };
+    const std::string upload = "/ostrel/api/v2/vr/photo/upload", png = "\x89PNG\r\n\x1a\n";
+    const auto shown = [&](const LocalServer& server) {
+        const Got got = Fetch(server.Url(avatar + "query?user_id=7"));
+        return Fetch(json::parse(got.body).at("data").at("avatar").get<std::string>()).body;
+    };
+    {
+        LocalServer server(options);
+        AddRoutes(server);
+        server.Start();
+        EXPECT_EQ(post(server, upload, png, "guess").status, 401);
+        EXPECT_EQ(post(server, upload, "<svg/>").status, 400);
+        EXPECT_EQ(post(server, upload, png + std::string(256 << 10, ' ')).status, 400);
+        std::vector<std::string> pictures;
+        for (const char* look : {"one", "two", "three"}) {
+            const json answer = json::parse(post(server, upload, png + look).body);
+            pictures.push_back(answer.at("data").at("thumb_img_url"));
+            // Others see the one before until this one is set.
+            if (pictures.size() > 1) {
+                EXPECT_EQ(Fetch(pictures[pictures.size() - 2]).status, 200);
+            }
+            post(server, avatar + "set", json{{"avatar", pictures.back() + "#" + look}}.dump());
+            EXPECT_EQ(shown(server), png + look);
+        }
+        EXPECT_EQ(Fetch(pictures[0]).status, 404);
+    }
+    LocalServer server(options);
+    AddRoutes(server);
+    server.Start();
+    EXPECT_EQ(shown(server), png + "three");
 }
 
 }  // namespace outside

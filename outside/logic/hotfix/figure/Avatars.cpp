@@ -10,6 +10,7 @@
 #include "engine/scene/Layers.h"
 #include "outside/logic/hotfix/figure/Legs.h"
 #include "outside/logic/hotfix/figure/Names.h"
+#include "outside/logic/hotfix/fitting/SelfPortrait.h"
 
 namespace Hotfix {
 
@@ -88,10 +89,12 @@ SceneObject* Avatars::Build(std::shared_ptr<const Wardrobe::Body> body) {
     avatar->OnReceivePlayerInfo = {object, [figure = engine::Ref(&*figure), names = engine::Ref(&*names)](
                                                const NetworkAvatar::PlayerRecord& record) {
                                        names->Update();
+                                       Likeness::Hear(record->Id, record->HeadIcon);
                                        figure->Wear({record->Equipment, record->SurfaceEx});
                                    }};
     // The own one: its camera may leave it out.
     avatar->OnBindSelf += {object, [object] {
+                               object->GetOrAddComponent<SelfPortrait>();
                                const int layer = engine::layers::ByName("SelfPlayer"),
                                          head = engine::layers::ByName("SelfHead");
                                object->Walk(true, [&](SceneObject& part) {

@@ -12,18 +12,28 @@ class Likeness {
 public:
     using Sprite = engine::Asset<engine::ui::Sprite>;
 
-    Likeness() = default;
+    Likeness();
     Likeness(const Likeness&) = delete;
     Likeness& operator=(const Likeness&) = delete;
-    ~Likeness() { Forget(); }
+    ~Likeness();
 
-    /// `show` gets it once it's there, while the owner lives. Nobody comes when there is none.
+    /// `show` gets it once it's there, and each later one, while the owner lives. Nobody comes when there is
+    /// none.
     void Ask(engine::Component& owner, uint64_t user, std::function<void(const Sprite&)> show);
     /// Whoever shows the picture lets go of it first.
     void Forget();
 
+    /// What the world says of a player's head icon: whoever shows an older one gets the new one.
+    static void Hear(uint64_t user, const std::string& headIcon);
+
 private:
+    void Fetch();
+    void Take(const Sprite& picture);
+
     Sprite m_picture;
+    engine::Ref<engine::Component> m_owner;
+    uint64_t m_user = 0;
+    std::function<void(const Sprite&)> m_show;
     /// Answers to earlier questions don't count.
     std::shared_ptr<int> m_question;
 };
