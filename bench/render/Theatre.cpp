@@ -14,7 +14,8 @@
 #include "engine/render/Camera.h"
 #include "engine/render/gpu/Functions.h"
 #include "engine/scene/FieldValues.h"
-#include "outside/logic/hotfix/theatre/Audience.h"
+#include "outside/logic/hotfix/guests/Seating.h"
+#include "tests/content/TheatrePackage.h"
 
 // The lakeside theatre with every seat taken, seen from the best one.
 
@@ -47,19 +48,20 @@ public:
     }
     /// From the moment in which the scene stands until everybody is there; the longest frame of it.
     double Arrive() {
-        Open("Theatre");
+        m_package.Open(app);
         Scenes::Get().Find("Camera")->GetComponent<Camera>()->SetEnabled(false);
         double longest = Step();
         SitDown();
-        m_audience = Scenes::Get().FindFirst<SeatsPool>()->Owner().AddComponent<Hotfix::Audience>();
         TellHeadCounts();
-        for (int i = 0; i < 1000 && !m_audience->Complete(); ++i) longest = std::max(longest, Step());
+        for (int i = 0; i < 1000 && !Hotfix::AudienceIsComplete(); ++i) longest = std::max(longest, Step());
         return longest;
     }
-    /// The same while all begin to clap, and while they stop.
+    /// The same while a song ends and all begin to clap, and while they stop.
     double Applaud() {
         constexpr double Lasts = 10, WaveGoesOn = 6;
-        m_audience->Applaud();
+        constexpr uint64_t SongEnds = 32'000;
+        m_began += SongEnds;
+        Tell("npc.show.began", ToText(m_began), m_began + SongEnds);
         const double longest = Longest(Lasts);
         Longest(WaveGoesOn);
         return longest;
@@ -85,18 +87,23 @@ private:
     }
     /// More than there are seats for.
     static void TellHeadCounts() {
-        using namespace Telvo::Zuzi::QEL::MetaCore;
-        using World = RenderParticlesManagerHandler;
         JsonData heads = JsonData::Object();
         for (int part = 0; part < 100; ++part) heads[ToText(part)] = 5000;
+        Tell(RenderParticlesManagerHandler::HeatVariable, heads.Write(), 1);
+    }
+    /// What the world says of the theatre.
+    static void Tell(const char* variable, const std::string& value, uint64_t time) {
+        using namespace Telvo::Zuzi::QEL::MetaCore;
         const auto pool = std::make_shared<Defines::VarPool>();
-        pool->AllVars[World::HeatVariable] =
-            std::make_shared<Defines::VarObj>(heads.Write(), true, true, true);
-        Scenes::Get().FindFirst<World>()->OnReceiveVarPool(pool, 1);
+        pool->AllVars[variable] = std::make_shared<Defines::VarObj>(value, true, true, true);
+        const auto world = Scenes::Get().FindFirst<RenderParticlesManagerHandler>();
+        world->GetComponent<Telvo::VR::Vask::NetworkObject>()->OnReceiveVarPool.Raise(pool, time);
     }
 
     GlFunctions m_driver;
-    Ref<Hotfix::Audience> m_audience;
+    TheatrePackage m_package;
+    /// The last show, by the world's clock.
+    uint64_t m_began = 0;
 };
 
 /// What else the machine does only ever makes frames longer: a missed goal gets more runs before it counts.

@@ -109,7 +109,7 @@ public:
         }
         Write("settings.json", R"({"catalog":"catalog.json"})");
         Write("catalog.json", ListText(m_assets));
-        Write("resources.json", ListText(m_resources));
+        if (!m_resources.empty()) Write("resources.json", ListText(m_resources));
         RemoveOld();
     }
 

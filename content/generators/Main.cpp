@@ -30,7 +30,8 @@ int main(int count, char** arguments) {
                      arguments[0]);
         return 2;
     }
-    const std::string folder = arguments[1], assets = folder + "/assets", scenes = folder + "/scenes";
+    const std::string folder = arguments[1], assets = folder + "/assets", scenes = folder + "/scenes",
+                      theatre = folder + "/theatre";
     try {
         if (sheets) {
             content::WriteSheets(arguments[2], arguments[3]);
@@ -45,12 +46,12 @@ int main(int count, char** arguments) {
         content::WriteBoneIndex(assets);
         content::WriteSquare(assets, scenes, looks);
         content::WriteSpectators(assets, looks);
-        content::WriteTheatre(assets, folder + "/resources", scenes);
+        content::WriteTheatre(theatre, folder);
         content::WriteMarket(folder + "/market");
         content::WriteTeleportMarks(assets);
         content::WriteTeleportSounds(assets);
         content::WriteCallSounds(assets);
-        content::WriteApplause(assets);
+        content::WriteApplause(assets, theatre + "/assets");
         content::WritePlaceSounds(assets);
         content::WriteRoomSounds(folder + "/rooms");
     } catch (const std::exception& error) {

@@ -5,6 +5,8 @@
 #include <unordered_map>
 #include <utility>
 
+#include "engine/assets/AssetLoader.h"
+
 namespace engine {
 
 namespace {
@@ -76,7 +78,10 @@ std::any AssetJob::Make() {
         parts = m_source->Take();
     } else {
         m_fetch->Wait();
-        if (m_fetch->error) std::rethrow_exception(m_fetch->error);
+        if (m_fetch->error) {
+            if (AssetLoader::Exists()) Catalog::Unreadable().Raise(m_fetch->file->FirstPlace());
+            std::rethrow_exception(m_fetch->error);
+        }
         parts = std::exchange(m_fetch->parts, {});
     }
     return m_kind ? m_kind->build(parts, Key()) : std::any();

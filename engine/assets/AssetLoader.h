@@ -8,6 +8,7 @@
 
 #include "engine/assets/AssetJob.h"
 #include "engine/assets/Catalog.h"
+#include "engine/base/Event.h"
 
 namespace engine {
 
@@ -21,6 +22,8 @@ public:
     static bool Exists();
 
     Catalog shared, internal;
+    /// See Catalog::Unreadable().
+    Event<const std::string&> unreadable;
 
     /// Sees to the load from the next frame on until it has completed.
     void Add(std::shared_ptr<Loading> load) { m_running.push_back(std::move(load)); }

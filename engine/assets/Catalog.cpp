@@ -16,6 +16,7 @@ namespace engine {
 
 Catalog& Catalog::Shared() { return AssetLoader::Get().shared; }
 Catalog& Catalog::Internal() { return AssetLoader::Get().internal; }
+Event<const std::string&>& Catalog::Unreadable() { return AssetLoader::Get().unreadable; }
 
 // --- Where things are
 
@@ -54,14 +55,15 @@ void Catalog::ReadOwn() {
     });
     const std::string path = TransformLocation(folders::Content() + "/" + name);
     // A package without a catalog is no damage: whoever asks it for something learns that it has nothing.
-    Guarded(path, [&] {
+    const bool readable = Guarded(path, [&] {
         if (files::Exists(path)) m_own = CatalogFile::Read(path);
     });
+    if (!readable) Unreadable().Raise(path);
 }
 
 Catalog::Found Catalog::Find(const std::string& key, const std::string& file) {
     const auto in = [&](const std::shared_ptr<const CatalogFile>& catalog) {
-        return Found{catalog, catalog ? catalog->Find(key) : nullptr};
+        return Found{this, catalog, catalog ? catalog->Find(key) : nullptr};
     };
     if (!file.empty()) {
         for (const auto& catalog : m_further) {
@@ -74,10 +76,15 @@ Catalog::Found Catalog::Find(const std::string& key, const std::string& file) {
     for (size_t i = m_further.size(); i-- > 0;) {
         if (const Found found = in(m_further[i]); found.entry) return found;
     }
-    return {};
+    return this == &Internal() ? Found() : Internal().Find(key, "");
 }
 
-std::unique_ptr<AssetFile> Catalog::FileOf(const Found& found) const {
+std::unique_ptr<AssetFile> Catalog::FileOf(const Found& found) {
+    return std::make_unique<AssetFile>(found.catalog->PlacesOf(found), found.entry->size,
+                                       found.entry->sha256);
+}
+
+std::vector<std::string> Catalog::PlacesOf(const Found& found) const {
     const CatalogEntry& entry = *found.entry;
     std::vector<std::string> places;
     if (entry.Relative()) {
@@ -89,7 +96,7 @@ std::unique_ptr<AssetFile> Catalog::FileOf(const Found& found) const {
     } else {
         places.push_back(TransformLocation(entry.url));
     }
-    return std::make_unique<AssetFile>(std::move(places), entry.size, entry.sha256);
+    return places;
 }
 
 std::vector<std::pair<std::string, Catalog::Found>> Catalog::Needs(const std::string& key,

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "engine/assets/Loading.h"
+#include "engine/base/Event.h"
 
 namespace engine {
 
@@ -16,14 +17,17 @@ struct CatalogEntry;
 
 /// Finds things by key: templates, texts, textures, scenes and all other kinds of AssetKinds.h.
 ///
-/// There are two, independent of each other: the shared one for packages of worlds, the internal one for what
-/// belongs to the client. Each reads its "settings.json" and "catalog.json" when it is first asked; without a
-/// transform those are the shipped ones. content/README.md describes the files. Main thread only, between
-/// assets::Start() and the application's end.
+/// There are two: the internal one for what belongs to the client, and the shared one for packages of worlds,
+/// which also has whatever the internal one has and it doesn't. Each reads its "settings.json" and
+/// "catalog.json" when it is first asked; without a transform those are the shipped ones. content/README.md
+/// describes the files. Main thread only, between assets::Start() and the application's end.
 class Catalog {
 public:
     static Catalog& Shared();
     static Catalog& Internal();
+    /// Raised with the place of each file, of either catalog, that is needed and can't be read, or isn't what
+    /// its catalog says. Whoever has brought it here may bring it again.
+    static Event<const std::string&>& Unreadable();
 
     // --- Where things are
 
@@ -74,6 +78,8 @@ private:
     friend class SceneLoad;
 
     struct Found {
+        /// The one that knows where the file is.
+        const Catalog* catalog = nullptr;
         std::shared_ptr<const CatalogFile> file;
         const CatalogEntry* entry = nullptr;
     };
@@ -86,7 +92,8 @@ private:
     /// All that the key needs, dependencies first and the key itself last.
     std::vector<std::pair<std::string, Found>> Needs(const std::string& key, const Found& found);
     /// Where an entry's file may be, best place first.
-    std::unique_ptr<AssetFile> FileOf(const Found& found) const;
+    static std::unique_ptr<AssetFile> FileOf(const Found& found);
+    std::vector<std::string> PlacesOf(const Found& found) const;
     /// None when the key is unknown here; throws when it's of another kind.
     std::shared_ptr<AssetJob> JobFor(const std::string& key, std::type_index type, const std::string& file);
 

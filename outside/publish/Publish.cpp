@@ -43,13 +43,19 @@ std::string Md5(const std::string& bytes) {
     return digits;
 }
 
+/// "1.0.0.9" becomes "1.0.0.10".
+std::string NextVersion(const std::string& version) {
+    const size_t last = version.rfind('.') + 1;
+    return version.substr(0, last) + std::to_string(std::stoul(version.substr(last)) + 1);
+}
+
 /// Takes files one by one and lists them.
 class Package {
 public:
     explicit Package(fs::path folder) : m_folder(std::move(folder)) {}
 
     void Add(const std::string& path, const std::string& bytes) {
-        Write(m_folder / path, bytes);
+        if (!fs::exists(m_folder / path) || Read(m_folder / path) != bytes) Write(m_folder / path, bytes);
         m_contents.push_back({{"path", path}, {"md5", Md5(bytes)}, {"size", bytes.size()}});
     }
     /// Answers the name that it got.
@@ -60,9 +66,14 @@ public:
         Add(hashed, bytes);
         return hashed;
     }
-    void WriteList(const std::string& version) {
-        Write(m_folder / "version_config.json",
-              Json{{"version_num", version}, {"contents", m_contents}}.dump());
+    void WriteList(std::string version) {
+        const fs::path path = m_folder / "version_config.json";
+        if (version.empty()) {
+            const Json last = fs::exists(path) ? Json::parse(Read(path)) : Json::object();
+            if (last.value("contents", Json()) == m_contents) return;
+            version = NextVersion(last.value("version_num", "1.0.0.0"));
+        }
+        Write(path, Json{{"version_num", version}, {"contents", m_contents}}.dump());
     }
 
 private:
@@ -82,7 +93,8 @@ void Publish(const fs::path& source, const fs::path& target, const std::string& 
 
     std::set<std::string> paths;
     for (const auto& entry : fs::recursive_directory_iterator(source)) {
-        if (entry.is_regular_file()) paths.insert(entry.path().lexically_relative(source).generic_string());
+        if (entry.is_regular_file() && !entry.path().filename().string().starts_with('.'))
+            paths.insert(entry.path().lexically_relative(source).generic_string());
     }
     for (const std::string& path : paths) {
         if (path == "catalog.json" || path == "version_config.json") continue;

@@ -3,28 +3,38 @@
 #include "client/core/ObjectRecords.h"
 #include "client/facade/Assembly.h"
 #include "client/venue/Assembly.h"
+#include "client/venue/particles/RenderParticlesManager.h"
+#include "client/venue/quads/RenderQuadsManager.h"
 #include "engine/assets/AssetKinds.h"
 #include "engine/device/Files.h"
 #include "engine/render/Camera.h"
-#include "outside/logic/hotfix/theatre/Audience.h"
+#include "outside/logic/hotfix/guests/Seating.h"
 #include "tests/content/ContentFixture.h"
+#include "tests/content/TheatrePackage.h"
 
 using namespace engine;
 
-/// The lakeside theatre as it is shipped.
+/// The lakeside theatre as it is delivered.
 class TheatreTest : public ContentTest {
 protected:
     TheatreTest() {
         RegisterVenueTypes();
         Telvo::VR::Vask::RegisterFacadeTypes();
         places = JsonData::Parse(files::Read(BUILD_FOLDER "/content/scenes/theatre.places.json"));
-        const auto load = LoadScene("Theatre", SceneMode::Single);
-        load->Wait();
-        app.StepUntil([&] { return load->Done(); });
+        package.Open(app);
         pool = Scenes::Get().FindFirst<SeatsPool>();
     }
     const JsonData& Seat(size_t i) { return places.At("seats").At(i); }
+    /// What the world says of the theatre.
+    static void Tell(const char* variable, const std::string& value, uint64_t time) {
+        using namespace Telvo::Zuzi::QEL::MetaCore;
+        const auto pool = std::make_shared<VarPool>();
+        pool->AllVars[variable] = std::make_shared<VarObj>(value, true, true, true);
+        const auto world = Scenes::Get().FindFirst<RenderParticlesManagerHandler>();
+        world->GetComponent<Telvo::VR::Vask::NetworkObject>()->OnReceiveVarPool.Raise(pool, time);
+    }
 
+    TheatrePackage package;
     JsonData places;
     Ref<SeatsPool> pool;
 };
@@ -45,8 +55,6 @@ TEST_F(TheatreTest, FourHundredUsersGetASeatEach) {
 }
 
 TEST_F(TheatreTest, TheAudienceIsCompleteWhenAllWhoAreAwaitedCanBeSeen) {
-    using namespace Telvo::Zuzi::QEL::MetaCore;
-    const auto audience = pool->Owner().AddComponent<Hotfix::Audience>();
     pool->PlayerLogin(SeatNumber(Seat(0).At("number").AsInt()), SceneObject::Create("Me"));
     const auto stands = Scenes::Get().FindFirst<RenderParticlesManager>();
     const auto rings = Scenes::Get().FindFirst<RenderQuadsManager>();
@@ -56,13 +64,10 @@ TEST_F(TheatreTest, TheAudienceIsCompleteWhenAllWhoAreAwaitedCanBeSeen) {
     Logger::Shared().SetEnabled(true);
     ASSERT_TRUE(app.StepUntil([&] { return pool->InitComplete && stands->ifInited && rings->ifInited; }));
     for (int i = 0; i < 60; ++i) app.Step(0.02);
-    EXPECT_FALSE(audience->Complete()) << "nobody knows yet who comes";
+    EXPECT_FALSE(Hotfix::AudienceIsComplete()) << "nobody knows yet who comes";
 
-    const auto counts = std::make_shared<VarPool>();
-    counts->AllVars[RenderParticlesManagerHandler::HeatVariable] =
-        std::make_shared<VarObj>(R"({"3":400,"50":120})", true, true, true);
-    stands->GetComponent<RenderParticlesManagerHandler>()->OnReceiveVarPool(counts, 1);
-    ASSERT_TRUE(app.StepUntil([&] { return audience->Complete(); }, 100));
+    Tell(RenderParticlesManagerHandler::HeatVariable, R"({"3":400,"50":120})", 1);
+    ASSERT_TRUE(app.StepUntil(&Hotfix::AudienceIsComplete, 100));
     const auto sitting = [](const auto& regions, int region) {
         return std::ranges::count(regions.GetSeats(region), true, &stSeat::occupied);
     };
@@ -70,9 +75,13 @@ TEST_F(TheatreTest, TheAudienceIsCompleteWhenAllWhoAreAwaitedCanBeSeen) {
     EXPECT_EQ(sitting(rings->regionproc, 2), 120);
     EXPECT_EQ(sitting(rings->regionproc, 3), 0);
 
-    // They clap, and nobody leaves for it.
-    audience->Applaud();
+    // They clap once the song is over, and nobody leaves for it.
+    int waves = 0;
+    MessageBus::Get().Subscribe(
+        RenderParticlesManagerHandler::PlayWave, [&] { ++waves; }, true);
+    Tell("npc.show.began", "1000", 33'000);
     for (int i = 0; i < 500; ++i) app.Step(0.02);
+    EXPECT_EQ(waves, 1);
     EXPECT_EQ(sitting(stands->regionproc, 3), 400);
     EXPECT_EQ(sitting(rings->regionproc, 2), 120);
 }

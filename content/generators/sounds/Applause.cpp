@@ -100,11 +100,11 @@ std::vector<float> Stroke() {
 
 }  // namespace
 
-void WriteApplause(const std::string& assets) {
-    const std::string folder = assets + "/Sounds/Theatre/";
-    WriteSound(folder + "Clap", Hands());
-    WriteSound(folder + "Applause", House());
-    WriteSound(folder + "Gong", Stroke());
+void WriteApplause(const std::string& assets, const std::string& theatreAssets) {
+    constexpr auto Folder = "/Sounds/Theatre/";
+    WriteSound(assets + Folder + "Clap", Hands());
+    WriteSound(theatreAssets + Folder + "Applause", House());
+    WriteSound(theatreAssets + Folder + "Gong", Stroke());
 }
 
 }  // namespace content

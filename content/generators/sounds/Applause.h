@@ -4,8 +4,8 @@
 
 namespace content {
 
-/// Writes what is heard in the theatre beside the music: one pair of hands, a whole house of them, and the
-/// gong. They are "Sounds/Theatre/NAME.wav" below `assets`.
-void WriteApplause(const std::string& assets);
+/// Writes what is heard in the theatre beside the music, "Sounds/Theatre/NAME.wav": one pair of hands below
+/// `assets`, a whole house of them and the gong below `theatreAssets`.
+void WriteApplause(const std::string& assets, const std::string& theatreAssets);
 
 }  // namespace content

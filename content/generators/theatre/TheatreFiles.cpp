@@ -153,6 +153,12 @@ void AddSound(JsonData& object, const std::string& clip, bool spatial) {
     sound["originGo"] = Reference(object["name"].AsText());
 }
 
+/// Has a script of the package's module attached.
+void AddScript(JsonData& object, const std::string& name) {
+    AddComponent(object, "Telvo.VR.Vask.DeveloperTool.XRBehaviourOrbix")["scriptClassName"] =
+        "Hotfix.Custom." + name;
+}
+
 /// What plays films, in front of the playbill. It is switched on for them.
 JsonData Screen() {
     JsonData screen = Object("Screen", ScreenMiddle);
@@ -181,6 +187,7 @@ JsonData GongObject(const Prop& gong) {
     box["isTrigger"] = true;
     box["center"] = ToJson(gong.solids.front().middle);
     box["size"] = ToJson(gong.solids.front().size);
+    AddScript(object, "Shine");
     return object;
 }
 
@@ -377,11 +384,11 @@ JsonData Places(const House& house) {
 
 }  // namespace
 
-void WriteTheatre(const std::string& assets, const std::string& resources, const std::string& scenes) {
+void WriteTheatre(const std::string& package, const std::string& client) {
     const House house;
     const Prop lanterns = Lanterns(house), gong = Gong();
     const Evening evening = Lights(lanterns);
-    Models models(assets, evening);
+    Models models(package + "/assets", evening);
     JsonData ground = Object("Ground");
     models.SaveTiles(Grounds(house), 64, ground);
     models.Save(StageHouse());
@@ -392,26 +399,27 @@ void WriteTheatre(const std::string& assets, const std::string& resources, const
     models.Save(gong, GongPlace);
     models.Save(Gate(), ExitGate);
     // In the middle of the audience; the stage's light is the same for all.
-    models.Save(Chair(), {house.chairs[house.users.front()].position, 180});
+    Models(client + "/assets", evening).Save(Chair(), {house.chairs[house.users.front()].position, 180});
 
-    JsonData scene;
+    JsonData script = Object("House"), scene;
+    AddScript(script, "House");
     scene["name"] = "Theatre";
-    for (JsonData part :
-         {Sun(), EveningSky(), View(house.chairs[house.users.front()]), std::move(ground),
-          Model("StageHouse", "StageHouse"),
-          // Users turn to it.
-          Object("Stage", {0, StageHeight, 0}), Screen(), Applause(), Model("Vines", "Vines"), ShowLights(),
-          GongObject(gong), Model("Lanterns", "Lanterns"),
-          Lamp({{0, 11, -19}, {1.0f, 0.74f, 0.48f, 1}, 22, 34}), Model("Shore", "Shore"),
-          Sounding({"Lake", {0, 0, QuayRadius + 9}, 20, 15, 0.5f}), Model("ExitGate", "Gate", ExitGate),
-          Model("OtherGate", "Gate", OtherGate), ExitSign("ExitSign", ExitGate),
-          ExitSign("OtherExitSign", OtherGate), Colliders(), HighStands(house), RingStands(), Parterre()}) {
+    for (JsonData part : {Sun(), EveningSky(), View(house.chairs[house.users.front()]), std::move(ground),
+                          Model("StageHouse", "StageHouse"),
+                          // Users turn to it.
+                          Object("Stage", {0, StageHeight, 0}), Screen(), Applause(), Model("Vines", "Vines"),
+                          ShowLights(), GongObject(gong), Model("Lanterns", "Lanterns"),
+                          Lamp({{0, 11, -19}, {1.0f, 0.74f, 0.48f, 1}, 22, 34}), Model("Shore", "Shore"),
+                          Sounding({"Lake", {0, 0, QuayRadius + 9}, 20, 15, 0.5f}),
+                          Model("ExitGate", "Gate", ExitGate), Model("OtherGate", "Gate", OtherGate),
+                          ExitSign("ExitSign", ExitGate), ExitSign("OtherExitSign", OtherGate), Colliders(),
+                          HighStands(house), RingStands(), Parterre(), std::move(script)}) {
         scene["children"].Add(std::move(part));
     }
-    engine::files::Write(scenes + "/Theatre.json", scene.Write());
-    engine::files::Write(scenes + "/theatre.places.json", Places(house).Write());
-    engine::files::Write(assets + "/" + SeatFile, SeatLines(house));
-    engine::files::Write(resources + "/params/seatlist.txt", house.ring.toJson());
+    engine::files::Write(package + "/scenes/Theatre.json", scene.Write());
+    engine::files::Write(package + "/assets/" + SeatFile, SeatLines(house));
+    engine::files::Write(client + "/scenes/theatre.places.json", Places(house).Write());
+    engine::files::Write(client + "/resources/params/seatlist.txt", house.ring.toJson());
 }
 
 }  // namespace content

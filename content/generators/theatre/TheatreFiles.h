@@ -4,8 +4,9 @@
 
 namespace content {
 
-/// Makes the scene "Theatre": its models and the pool's list of seats below `assets`, the ring stands' seats
-/// in `resources`, "Theatre.json" and "theatre.places.json" in `scenes`.
-void WriteTheatre(const std::string& assets, const std::string& resources, const std::string& scenes);
+/// Makes the scene "Theatre" with its models and the pool's list of seats, in the folders "scenes" and
+/// "assets" of `package`. Below `client` goes what comes with the client: the chair, the ring stands' seats,
+/// and for the world "theatre.places.json".
+void WriteTheatre(const std::string& package, const std::string& client);
 
 }  // namespace content

@@ -3,15 +3,10 @@
 #include "client/backend/Deployment.h"
 #include "client/entrance/loading/SceneLoadingManager.h"
 #include "client/facade/GlobalData.h"
-#include "client/framework/ServiceManager.h"
-#include "client/framework/modules/AssetsManager.h"
 #include "client/scene/streaming/PrefabHandlerManager.h"
-#include "engine/base/Log.h"
 
 namespace Hotfix {
 
-using Telvo::APPFramework::ServiceManager;
-using Telvo::APPFramework::Protocol::IInternalAssetsManager;
 using Telvo::VR::Vask::GlobalData;
 using Telvo::VR::Vask::PrefabHandlerManager;
 using Telvo::Zuzi::QEL::Loading::LoadingMessages;
@@ -29,10 +24,6 @@ void Start(int32_t level) {
 void Scenery::OnCreated() {
     // Screens in the world play the product's own films.
     GlobalData::Instance().PlayerWhiteDomains = {Telvo::Zuzi::QEL::Deployment::Read().webHost};
-    engine::Guarded("Scripts of components", [] {
-        ServiceManager::Get<IInternalAssetsManager>()->LoadComponentScript("Telvo.Zuzi.QEL.SCScripts.dll",
-                                                                           nullptr);
-    });
     // The pieces come with the client.
     PrefabHandlerManager::Instance()->customResource = false;
     const auto arrived = [this](bool stands) {

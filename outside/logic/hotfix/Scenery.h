@@ -5,8 +5,7 @@
 
 namespace Hotfix {
 
-/// What stands in a space beside its scene: loads the scripts of its components, and lets its pieces come in
-/// two levels, the nearer first.
+/// What stands in a space beside its scene: lets its pieces come in two levels, the nearer first.
 class Scenery : public engine::Component {
 public:
     void OnCreated() override;

@@ -1,4 +1,5 @@
 #include "outside/server/routes/Routes.h"
+#include "outside/server/world/Town.h"
 
 namespace outside {
 
@@ -8,6 +9,12 @@ void AddPackages(LocalServer& server) {
     const std::filesystem::path& content = server.Options().contentFolder;
     const std::filesystem::path packages = content.parent_path() / "packages";
     if (!content.empty()) server.Serve("/cdn", packages);
+    // The desktop profile asks for an edition of its own, which is the same here.
+    for (const world::Town::Space& space : world::Town::Spaces) {
+        const std::string package = space.package;
+        if (!content.empty() && !package.empty())
+            server.Serve("/cdn/" + package + "/Windows", packages / package / "Android");
+    }
     // Nothing of its own was published: then what was shipped is the newest.
     const std::string own = "/telvo/Android/version_config.json";
     server.Route("GET", "/cdn" + own, [content, list = packages.string() + own](const Request&, Reply reply) {

@@ -2,10 +2,9 @@
 
 #include <array>
 
-#include "engine/scene/Scenes.h"
 #include "engine/ui/CanvasPart.h"
 #include "engine/ui/widgets/Toggle.h"
-#include "outside/logic/hotfix/theatre/Screen.h"
+#include "outside/logic/common/ScreenWish.h"
 
 namespace Hotfix {
 
@@ -34,8 +33,6 @@ void ShowChosen(const ScreenChoices& panel, const auto& row, auto chosen) {
         Button(panel, row[i]).SetIsOnWithoutNotify(i == static_cast<size_t>(chosen));
 }
 
-engine::Maybe<Screen> TheScreen() { return engine::Scenes::Get().FindFirst<Screen>(true); }
-
 }  // namespace
 
 void ScreenChoices::OnCreated() {
@@ -52,23 +49,22 @@ void ScreenChoices::OnCreated() {
 }
 
 void ScreenChoices::OnEnabled() {
-    const auto screen = TheScreen();
-    if (!screen) return;
-    const Screen::Wish& chosen = screen->Chosen();
-    ShowChosen(*this, Views, chosen.view);
-    ShowChosen(*this, Sounds, chosen.sound);
-    ShowChosen(*this, Sizes, chosen.size);
-    const bool hasSizes = chosen.view == Screen::View::SINGLE;
+    const auto chosen = std::make_shared<ScreenWish>();
+    engine::MessageBus::Get().Post(ScreenWish::Asked, chosen);
+    ShowChosen(*this, Views, chosen->view);
+    ShowChosen(*this, Sounds, chosen->sound);
+    ShowChosen(*this, Sizes, chosen->size);
+    const bool hasSizes = chosen->view == ScreenWish::View::SINGLE;
     engine::ui::CanvasGroup& sizes = *Owner().Find("Size")->GetComponent<engine::ui::CanvasGroup>();
     sizes.SetInteractable(hasSizes);
     sizes.SetAlpha(hasSizes ? 1 : 0.35f);
 }
 
 void ScreenChoices::Choose() {
-    const auto screen = TheScreen();
-    if (!screen) return;
-    screen->Choose({ChosenOf<Screen::View>(*this, Views), ChosenOf<Screen::Sound>(*this, Sounds),
-                    ChosenOf<Screen::Size>(*this, Sizes)});
+    const ScreenWish wish{ChosenOf<ScreenWish::View>(*this, Views),
+                          ChosenOf<ScreenWish::Sound>(*this, Sounds),
+                          ChosenOf<ScreenWish::Size>(*this, Sizes)};
+    engine::MessageBus::Get().Post(ScreenWish::Chosen, std::make_shared<ScreenWish>(wish));
     OnEnabled();
 }
 

@@ -2,6 +2,9 @@
 
 #include <algorithm>
 
+#include "client/venue/particles/RenderParticlesManager.h"
+#include "client/venue/quads/RenderQuadsManager.h"
+
 namespace Hotfix {
 
 using engine::SceneObject;
@@ -27,6 +30,18 @@ std::vector<SceneObject*> Seating::Follow(SeatsPool& pool, const std::vector<Gue
         seated.push_back(guest.avatar);
     }
     return seated;
+}
+
+bool AudienceIsComplete() {
+    // What the world speaks of is hidden until it does.
+    const engine::Scenes& scenes = engine::Scenes::Get();
+    const auto pool = scenes.FindFirst<SeatsPool>(true);
+    // Who found no seat stands before the first row, and sees nobody around.
+    if (pool && pool->SeatCount() > 0 && !pool->InitComplete) return false;
+    const auto stands = scenes.FindFirst<RenderParticlesManager>(true);
+    if (stands && !stands->Filled()) return false;
+    const auto rings = scenes.FindFirst<RenderQuadsManager>(true);
+    return !rings || rings->Filled();
 }
 
 }  // namespace Hotfix

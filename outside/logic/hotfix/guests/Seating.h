@@ -23,4 +23,7 @@ private:
     std::map<int32_t, engine::Ref<engine::SceneObject>> m_taken;
 };
 
+/// Of the present space's audience, whoever should be there from the start can be seen.
+bool AudienceIsComplete();
+
 }  // namespace Hotfix

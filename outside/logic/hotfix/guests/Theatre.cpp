@@ -6,7 +6,6 @@
 #include "engine/ui/widgets/Selectable.h"
 #include "outside/logic/hotfix/boards/SpaceSign.h"
 #include "outside/logic/hotfix/guests/Usher.h"
-#include "outside/logic/hotfix/theatre/House.h"
 
 namespace Hotfix {
 
@@ -43,9 +42,7 @@ void Wire(SceneObject& bar) {
 void Theatre::OnCreated() {
     const auto arrived = [](const std::shared_ptr<CoreEvent>& event) {
         const auto seats = event->type == CoreEventType::EnterSpace ? Find<SeatsPool>() : nullptr;
-        if (!seats) return;
-        seats->Owner().GetOrAddComponent<House>();
-        seats->Owner().GetOrAddComponent<Usher>();
+        if (seats) seats->Owner().GetOrAddComponent<Usher>();
     };
     const auto left = [this](const std::shared_ptr<CoreEvent>& event) {
         if (event->type != CoreEventType::EnterWorldSpaceSuccessed && event->type != CoreEventType::Logout)
@@ -56,7 +53,7 @@ void Theatre::OnCreated() {
     engine::MessageBus::Get().Subscribe(Topics::CoreEvent, {this, arrived}, true);
     engine::MessageBus::Get().Subscribe(Topics::InternalCoreEvent, {this, left}, true);
     m_bar.Begin(*this, App::IsVR() ? "UI/TheatreBarVR.prefab" : "UI/TheatreBar.prefab", &Wire,
-                [] { return static_cast<bool>(Find<House>()); });
+                [] { return static_cast<bool>(Find<Usher>()); });
 }
 
 }  // namespace Hotfix

@@ -4,8 +4,8 @@
 
 namespace Hotfix {
 
-/// Opens the house wherever a space has seats for its guests (see House and Usher), with buttons for those
-/// who sit there: to clap, to leave, and to choose what the screen shows.
+/// Sends an Usher wherever a space has seats for its guests, and gives those who sit there buttons: to clap,
+/// to leave, and to choose what the screen shows.
 class Theatre : public engine::Component {
 public:
     void OnCreated() override;

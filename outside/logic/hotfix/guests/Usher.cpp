@@ -14,11 +14,11 @@
 #include "engine/audio/AudioSource.h"
 #include "engine/physics/Collider.h"
 #include "engine/scene/Application.h"
+#include "outside/logic/common/FindInScene.h"
 #include "outside/logic/hotfix/Controls.h"
 #include "outside/logic/hotfix/figure/Figure.h"
 #include "outside/logic/hotfix/figure/Legs.h"
 #include "outside/logic/hotfix/figure/Names.h"
-#include "outside/logic/hotfix/theatre/Show.h"
 
 namespace Hotfix {
 
@@ -48,10 +48,7 @@ constexpr Vector3 Chest{0, 1, 0.3f};
 Vector3 Level(Vector3 way) { return Vector3{way.x, 0, way.z}.Normalised(); }
 
 void Play(SceneObject& avatar, const char* clip) {
-    const auto animator = avatar.GetComponentBelow<engine::Animator>();
-    if (!animator) return;
-    const auto named = [clip](const engine::AnimatorState& state) { return state.name == clip; };
-    if (std::ranges::any_of(animator->states, named)) animator->CrossFade(clip, 0.2f);
+    if (const auto figure = avatar.GetComponent<Figure>()) figure->Start(clip);
 }
 
 /// The pool leans people back and lifts them, for which the audience's figures are made. Real people's bodies

@@ -8,7 +8,7 @@
 #include "engine/base/Random.h"
 #include "engine/scene/Application.h"
 
-namespace Hotfix {
+namespace Hotfix::Custom {
 
 namespace {
 
@@ -21,7 +21,7 @@ using World = RenderParticlesManagerHandler;
 
 void Audience::OnCreated() {
     m_pool = GetComponent<SeatsPool>();
-    // The session hides the world's objects until the world tells of them.
+    // What the world speaks of is hidden until it does.
     m_stands = engine::Scenes::Get().FindFirst<RenderParticlesManager>(true);
     m_rings = engine::Scenes::Get().FindFirst<RenderQuadsManager>(true);
     if (m_stands && m_rings) StartTask(FollowWorld());
@@ -40,12 +40,6 @@ void Audience::FillRings() {
     RegionMapProcessor::RegionMapProcessor& regions = m_rings->regionproc;
     const std::vector<int32_t> heads = ReadHeadCounts(world->HeadCounts(), HighStands, regions.length);
     regions.receiveHeatmap(heads, std::vector<int32_t>(heads.size()));
-}
-
-bool Audience::Complete() const {
-    // Who found no seat stands before the first row, and sees nobody around.
-    const bool around = m_pool->SeatCount() == 0 || m_pool->InitComplete;
-    return around && (!m_stands || m_stands->Filled()) && (!m_rings || m_rings->Filled());
 }
 
 void Audience::Applaud() {
@@ -92,4 +86,4 @@ engine::Task<> Audience::HaveAll(int32_t picture, std::string clip) {
     }
 }
 
-}  // namespace Hotfix
+}  // namespace Hotfix::Custom

@@ -6,14 +6,12 @@
 #include "client/venue/pool/SeatsPool.h"
 #include "client/venue/quads/RenderQuadsManager.h"
 
-namespace Hotfix {
+namespace Hotfix::Custom {
 
 /// The spectators of a theatre, whoever draws them: figures and pictures around the user's seat, people in
 /// the ring stands and on the high ones. As many come as the world says. Stands beside the seats.
 class Audience : public engine::Component {
 public:
-    /// Whoever should be there from the start can be seen.
-    bool Complete() const;
     /// Everybody claps for a while, and a wave runs around the stands.
     void Applaud();
 
@@ -33,4 +31,4 @@ private:
     engine::TaskHandle m_applause;
 };
 
-}  // namespace Hotfix
+}  // namespace Hotfix::Custom

@@ -1,16 +1,18 @@
 #include "outside/logic/hotfix/theatre/House.h"
 
+#include "client/facade/events/Events.h"
 #include "client/venue/particles/RenderParticlesManager.h"
 #include "engine/audio/AudioSource.h"
 #include "engine/base/Text.h"
 #include "engine/scene/Application.h"
-#include "outside/logic/hotfix/boards/Tap.h"
+#include "outside/logic/common/FindInScene.h"
+#include "outside/logic/common/Lifting.h"
 #include "outside/logic/hotfix/theatre/Audience.h"
-#include "outside/logic/hotfix/theatre/Shine.h"
 
-namespace Hotfix {
+namespace Hotfix::Custom {
 
 using engine::SceneObject;
+using Telvo::VR::Vask::Global::Event::TeleportEventListener;
 
 namespace {
 
@@ -26,7 +28,7 @@ double Now() { return engine::Application::Get().clock.Time(); }
 }  // namespace
 
 void House::OnCreated() {
-    const auto audience = Owner().GetOrAddComponent<Audience>();
+    const auto audience = engine::Scenes::Get().FindFirst<SeatsPool>()->Owner().AddComponent<Audience>();
     if (const auto stage = FindInScene("Stage")) {
         m_show = stage->AddComponent<Show>();
         m_show->onSongEnded += {this, [audience = engine::Ref(&*audience)] {
@@ -35,8 +37,10 @@ void House::OnCreated() {
                                 }};
     }
     m_gong = FindInScene("Gong").Get();
-    if (m_gong) m_gong->GetOrAddComponent<Tap>()->onTap += {this, &House::StrikeGong};
-    for (const Tap* tap : engine::Scenes::Get().FindAll<Tap>()) tap->Owner().GetOrAddComponent<Shine>();
+    if (m_gong) {
+        m_gong->GetOrAddComponent<TeleportEventListener>()->onTriggerClick +=
+            {this, [this](auto) { StartTask(AwaitStroke()); }};
+    }
     if (const auto world = engine::Scenes::Get().FindFirst<RenderParticlesManagerHandler>(true))
         m_venue = world->GetComponent<Telvo::VR::Vask::NetworkObject>();
     if (m_venue) m_venue->OnReceiveVarPool += {this, &House::Hear};
@@ -63,6 +67,11 @@ void House::BeginShow(uint64_t began, uint64_t now) {
     m_show->Begin(past);
 }
 
+engine::Task<> House::AwaitStroke() {
+    const bool struck = co_await LiftsInPlace();
+    if (struck) StrikeGong();
+}
+
 /// The world begins the show, for all at once, unless one runs.
 void House::StrikeGong() {
     m_struck = Now();
@@ -70,4 +79,4 @@ void House::StrikeGong() {
     if (m_venue) m_venue->SendInteractionRequest(GongCommand);
 }
 
-}  // namespace Hotfix
+}  // namespace Hotfix::Custom

@@ -1,23 +1,25 @@
 #pragma once
 
 #include "client/facade/NetworkObject.h"
+#include "client/facade/scripts/XRBehaviour.h"
 #include "outside/logic/hotfix/theatre/Show.h"
 
-namespace Hotfix {
+namespace Hotfix::Custom {
 
-/// A theatre while the user is in it, beside the seats: has stage and screen follow what the world says of
-/// them, and the audience clap. Goes with its scene.
-class House : public engine::Component {
+/// A theatre while the user is in it: has stage and screen follow what the world says of them, and the
+/// audience clap.
+class House : public Telvo::VR::Vask::DeveloperTool::XRBehaviour {
 public:
     void OnCreated() override;
 
-    BOOST_DESCRIBE_CLASS(House, (engine::Component), (), (), ())
+    BOOST_DESCRIBE_CLASS(House, (Telvo::VR::Vask::DeveloperTool::XRBehaviour), (), (), ())
 
 private:
     using Variables = Telvo::VR::Vask::NetworkObject::CoreObject::VarPoolRecord;
 
     void Hear(const Variables& variables, uint64_t time);
     void BeginShow(uint64_t began, uint64_t now);
+    engine::Task<> AwaitStroke();
     void StrikeGong();
 
     /// What the world knows of the theatre.
@@ -30,4 +32,4 @@ private:
     double m_struck = -1;
 };
 
-}  // namespace Hotfix
+}  // namespace Hotfix::Custom

@@ -2,7 +2,7 @@
 
 #include "engine/scene/Application.h"
 
-namespace Hotfix {
+namespace Hotfix::Custom {
 
 using namespace Telvo::VR::Vask::Conference;
 
@@ -19,7 +19,7 @@ void Screen::OnCreated() {
     if (m_film) m_film->OnReady = {this, &Screen::Wind};
 }
 
-void Screen::Choose(const Wish& wish) {
+void Screen::Choose(const ScreenWish& wish) {
     m_wish = wish;
     if (Owner().Active()) Load();
 }
@@ -55,4 +55,4 @@ void Screen::Wind() {
     if (past > Unnoticed) m_film->SeekTo(static_cast<int32_t>(past * 1000));
 }
 
-}  // namespace Hotfix
+}  // namespace Hotfix::Custom

@@ -1,27 +1,17 @@
 #pragma once
 
-#include "client/facade/media/ReelcastPlayer.h"
+#include "outside/logic/common/ScreenWish.h"
 
-namespace Hotfix {
+namespace Hotfix::Custom {
 
 /// What plays on a theatre's screen: of the world's films the one for the view, the sound and the size that
 /// the user has chosen. While there is no picture, the playbill behind it can be seen; its object is switched
 /// off while nothing plays.
 class Screen : public engine::Component {
 public:
-    using View = Telvo::VR::Vask::Conference::StreamViewMode;
-    using Sound = Telvo::VR::Vask::Conference::StreamAudioMode;
-    using Size = Telvo::VR::Vask::Conference::StreamResolutionMode;
-    struct Wish {
-        View view = View::CONFERNECE;
-        Sound sound = Sound::ORIGINAL;
-        /// The view of the whole hall has only one.
-        Size size = Size::MEDIUM360;
-    };
-
-    const Wish& Chosen() const { return m_wish; }
+    const ScreenWish& Chosen() const { return m_wish; }
     /// A film that plays goes on at the same moment.
-    void Choose(const Wish& wish);
+    void Choose(const ScreenWish& wish);
 
     /// `past` is how much of the film is over already, in seconds. Without films nothing is shown.
     void Play(double past);
@@ -39,8 +29,8 @@ private:
 
     engine::Ref<Telvo::VR::Vask::Conference::ReelcastPlayer> m_player;
     engine::Ref<Telvo::VR::Vask::Conference::MovieTexture> m_film;
-    Wish m_wish;
+    ScreenWish m_wish;
     double m_began = 0;
 };
 
-}  // namespace Hotfix
+}  // namespace Hotfix::Custom

@@ -4,7 +4,7 @@
 #include "client/facade/events/Events.h"
 #include "engine/ui/events/InputSource.h"
 
-namespace Hotfix {
+namespace Hotfix::Custom {
 
 using Telvo::VR::Vask::PlayerThirdCamera;
 using Telvo::VR::Vask::Global::Event::TeleportEventListener;
@@ -42,4 +42,4 @@ engine::Task<> Shine::FollowMouse() {
     }
 }
 
-}  // namespace Hotfix
+}  // namespace Hotfix::Custom

@@ -1,16 +1,17 @@
 #pragma once
 
+#include "client/facade/scripts/XRBehaviour.h"
 #include "client/venue/effects/Highlighter.h"
 #include "engine/physics/Collider.h"
 
-namespace Hotfix {
+namespace Hotfix::Custom {
 
 /// Has a thing that can be touched glow while the user points at it, with a laser or the mouse.
-class Shine : public engine::Component {
+class Shine : public Telvo::VR::Vask::DeveloperTool::XRBehaviour {
 public:
     void OnCreated() override;
 
-    BOOST_DESCRIBE_CLASS(Shine, (engine::Component), (), (), ())
+    BOOST_DESCRIBE_CLASS(Shine, (Telvo::VR::Vask::DeveloperTool::XRBehaviour), (), (), ())
 
 private:
     engine::Task<> FollowMouse();
@@ -19,4 +20,4 @@ private:
     engine::Ref<TelvoVR::HighlightRendering::Highlighter> m_glow;
 };
 
-}  // namespace Hotfix
+}  // namespace Hotfix::Custom

@@ -4,8 +4,9 @@
 
 #include "client/venue/effects/ProcessingManager.h"
 #include "engine/scene/Application.h"
+#include "outside/logic/common/FindInScene.h"
 
-namespace Hotfix {
+namespace Hotfix::Custom {
 
 using engine::SceneObject;
 
@@ -17,21 +18,29 @@ constexpr double Prelude = 2.5, SongLasts = 30, Afterwards = 14;
 
 }  // namespace
 
-engine::Maybe<SceneObject> FindInScene(std::string_view name) {
-    // What survives scenes has such names, too.
-    const engine::Scene& scene = engine::Scenes::Get().Active();
-    for (size_t i = 0; i < scene.RootCount(); ++i) {
-        SceneObject& root = scene.Root(i);
-        if (root.Name() == name) return &root;
-        if (const auto found = root.Find(name)) return found;
-    }
-    return nullptr;
-}
-
 void Show::OnCreated() {
     if (const auto vines = FindInScene("Vines")) PlantVines(*vines);
     m_lights = FindInScene("ShowLights").Get();
     if (const auto screen = FindInScene("Screen")) m_screen = screen->GetOrAddComponent<Screen>();
+    HearWishes();
+}
+
+/// Also while the screen itself is switched off.
+void Show::HearWishes() {
+    using Record = std::shared_ptr<ScreenWish>;
+    engine::MessageBus& bus = engine::MessageBus::Get();
+    bus.Subscribe(ScreenWish::Chosen,
+                  {this,
+                   [this](const Record& wish) {
+                       if (m_screen) m_screen->Choose(*wish);
+                   }},
+                  true);
+    bus.Subscribe(ScreenWish::Asked,
+                  {this,
+                   [this](const Record& wish) {
+                       if (m_screen) *wish = m_screen->Chosen();
+                   }},
+                  true);
 }
 
 /// Scene data can't name the renderers of a model.
@@ -74,4 +83,4 @@ engine::Task<> Show::Run(double past) {
     m_vines->isStartGrow = !m_vines->isStartGrow;
 }
 
-}  // namespace Hotfix
+}  // namespace Hotfix::Custom

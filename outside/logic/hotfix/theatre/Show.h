@@ -3,7 +3,7 @@
 #include "client/venue/behaviours/GrowVinesScript.h"
 #include "outside/logic/hotfix/theatre/Screen.h"
 
-namespace Hotfix {
+namespace Hotfix::Custom {
 
 /// What happens on a stage for all at the same time: vines grow up the arch, the lights go on, and a song
 /// plays on the screen.
@@ -25,6 +25,7 @@ public:
 
 private:
     void PlantVines(engine::SceneObject& vines);
+    void HearWishes();
     engine::Task<> Run(double past);
     void Light(bool on);
 
@@ -34,7 +35,4 @@ private:
     engine::TaskHandle m_running;
 };
 
-/// At the top of the present space or right below, by name; also what is switched off.
-engine::Maybe<engine::SceneObject> FindInScene(std::string_view name);
-
-}  // namespace Hotfix
+}  // namespace Hotfix::Custom

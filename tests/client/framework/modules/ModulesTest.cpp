@@ -1,6 +1,7 @@
 #include "client/facade/scripts/XRBehaviour.h"
 #include "client/framework/modules/ComponentHotUpdateManager.h"
 #include "client/framework/modules/XRBehaviour.h"
+#include "engine/assets/AssetKinds.h"
 #include "engine/base/Errors.h"
 #include "tests/client/framework/modules/ScriptsTest.h"
 
@@ -96,6 +97,28 @@ TEST_F(ModulesTest, CatalogsFollowThePackage) {
     EXPECT_EQ(worlds.AddressableTransform(home + "/catalog.json"),
               folders::Persistent() + "/garden/catalog.json");
     EXPECT_EQ(worlds.AddressableTransform(folder), folder);
+}
+
+TEST_F(ModulesTest, AWorldsCatalogCountsOnceThePackageIsComplete) {
+    const auto worlds = ServiceManager::Get<IAssetsManager>();
+    worlds->Init("Hotfix.dll", "Hotfix.pdb", false);
+    worlds->SetAssets(Package("home"));
+    const auto lamp = [&] {
+        const auto load = worlds->LoadAssetAsync<TextFile>("lamp");
+        load->Wait();
+        return load->Result() ? load->Result()->bytes : "none";
+    };
+    EXPECT_EQ(lamp(), "none");
+    for (const std::string version : {"1", "2"}) {
+        Publish("1.0.0." + version,
+                {{"Hotfix.dll", Module("1")},
+                 {"lamp.txt", version},
+                 {"catalog.json",
+                  R"({"format":1,"entries":[{"key":"lamp","kind":"text","url":"lamp.txt"}]})"}});
+        EXPECT_EQ(Update(), "");
+        worlds->LoadScript();
+        EXPECT_EQ(lamp(), version);
+    }
 }
 
 class HostsTest : public ScriptsTest {
