@@ -1,14 +1,18 @@
-# The mark by which a client knows the modules that were made for it: a hash of every header that a module may
-# include. It stands in the engine and in each module, as one small object, so a new mark compiles nothing else anew.
+# The mark by which a client knows the modules that were made for it: a hash of all headers that a module may include
+# and of what modules tell each other, without comments. It stands in the engine and in each module, as one small
+# object, so a new mark compiles nothing else anew.
 #
 # Included, this makes the object library "module_mark"; run as a script, it writes its source.
 get_filename_component(root ${CMAKE_CURRENT_LIST_DIR}/../.. ABSOLUTE)
-set(patterns ${root}/engine/*.h ${root}/client/*.h ${root}/client/protocol/*.proto)
+set(patterns ${root}/engine/*.h ${root}/client/*.h ${root}/client/protocol/*.proto ${root}/outside/logic/common/*.h)
 
 if(CMAKE_SCRIPT_MODE_FILE)
     file(GLOB_RECURSE headers RELATIVE ${root} ${patterns})
     foreach(header ${headers})
-        file(SHA256 ${root}/${header} hash)
+        file(READ ${root}/${header} text)
+        string(REGEX REPLACE "//[^\n]*" "" text "${text}")
+        string(REGEX REPLACE "[ \n]+" " " text "${text}")
+        string(SHA256 hash "${text}")
         string(APPEND all "${header} ${hash}\n")
     endforeach()
     string(SHA256 mark "${all}")
