@@ -57,8 +57,18 @@ mat3x4 BoneRows(uint bone) {
 #elif defined(BONE_TEXTURE)
 uniform sampler2D _boneTexture;
 uniform float _boneTextureBlockWidth, _boneTextureSize;
+uniform vec4 _Animations[16];
+uniform int _FrameIdx;
+int ShownFrame() {
+    if (_FrameIdx >= 0) return _FrameIdx;
+    if (_AniIdx < 0.0) return frameIndex;
+    vec4 clip = _Animations[int(_AniIdx + 0.5)];
+    float played = max(time.x - _StartTime, 0.0) / max(clip.w, 0.01);
+    played = clip.z == 0.0 ? fract(played) : clip.z == 1.0 && played >= 1.0 ? 0.0 : min(played, 0.9999);
+    return int(clip.x + played * (clip.y - clip.x));
+}
 mat3x4 BoneRows(uint bone) {
-    int texel = (frameIndex * int(_boneTextureBlockWidth) + int(bone)) * 3, width = int(_boneTextureSize);
+    int texel = (ShownFrame() * int(_boneTextureBlockWidth) + int(bone)) * 3, width = int(_boneTextureSize);
     // Drivers that draw on the processor divide whole numbers one by one, and fractions many at a time. Those may end
     // up a line beside the right one.
     int line = int(float(texel) / _boneTextureSize), column = texel - line * width;

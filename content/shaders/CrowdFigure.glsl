@@ -1,5 +1,8 @@
 // For people by the thousand, whose pose stands in a texture. Their colours stand in the vertices, as light; alpha is
 // how open the place is to the sky.
+//
+// Each is told its frame, or which of the _Animations it plays since when: first frame, the one after the last, what
+// comes then (0 repeats, 1 plays once, 2 holds the last frame) and seconds. _FrameIdx shows one frame of them all.
 @queue 2000
 @tag RenderType Opaque
 @value _Color colour 1 1 1 1
@@ -16,7 +19,13 @@
 @value _boneTextureBlockWidth float 1
 @value _boneTextureSize float 1
 @value frameIndex integer 0 instance
+@value _StartTime float 0 instance
+@value _AniIdx float -1 instance
+@value _FrameIdx integer -1
+@value _Animations vector 0 1 0 1
+#ifndef BONE_ARRAY
 #define BONE_TEXTURE 1
+#endif
 @include Common.glsl
 @include Light.glsl
 

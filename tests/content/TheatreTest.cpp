@@ -3,6 +3,7 @@
 #include "client/core/ObjectRecords.h"
 #include "client/facade/Assembly.h"
 #include "client/venue/Assembly.h"
+#include "client/venue/particles/RenderParticles.h"
 #include "client/venue/particles/RenderParticlesManager.h"
 #include "client/venue/quads/RenderQuadsManager.h"
 #include "engine/assets/AssetKinds.h"
@@ -52,6 +53,17 @@ TEST_F(TheatreTest, FourHundredUsersGetASeatEach) {
         EXPECT_NEAR(seat.At("position").At(size_t{2}).AsDouble(), *ParseDouble(line[2]), 0.01);
     }
     EXPECT_GE(numbers.size(), 400u);
+}
+
+TEST_F(TheatreTest, NobodyOfTheAudienceFollowsIntoTheNextSpace) {
+    for (int visit = 0; visit < 2; ++visit) {
+        EXPECT_EQ(Scenes::Get().FindAll<RenderParticles>().size(), 48u);
+        EXPECT_EQ(Scenes::Get().FindAll<RenderParticlesManager>(true).size(), 1u);
+        Scenes::Get().Open("Next", JsonData::Object(), SceneMode::Single);
+        app.Step(0.02);
+        EXPECT_TRUE(Scenes::Get().FindAll<RenderParticles>(true).empty());
+        if (visit == 0) package.Open(app);
+    }
 }
 
 TEST_F(TheatreTest, TheAudienceIsCompleteWhenAllWhoAreAwaitedCanBeSeen) {

@@ -3,10 +3,14 @@
 #include <algorithm>
 #include <cmath>
 
+#include "client/venue/EachPart.h"
 #include "client/venue/particles/RenderParticlesManager.h"
 #include "client/venue/seats/CustomSeats.h"
+#include "engine/assets/AssetKinds.h"
+#include "engine/assets/Resources.h"
 #include "engine/base/Log.h"
 #include "engine/base/Random.h"
+#include "engine/base/Text.h"
 #include "engine/scene/Application.h"
 
 namespace {
@@ -24,7 +28,7 @@ int SheetColumn(int seat, int columns) {
 /// How somebody looks in a state. Other states change nothing.
 void Dress(animatorStatus& status, PositionInfo& pose, bool first) {
     const bool comes =
-        status.curState == HumanState::Enter || (first && status.curState == HumanState::Sitting);
+        status.curState == HumanState::Enter || (first && status.curState != HumanState::Empty);
     if (!comes && status.curState != HumanState::GoOut) return;
     pose.f1 = comes ? 1.5f : 1.0f;
     pose.f2 = comes ? 1.35f : 0.8f;
@@ -105,6 +109,24 @@ void RenderParticles::FollowControl() {
 
 void RenderParticles::OnDestroyed() {
     if (m_manager) m_manager->Forget(*this);
+}
+
+void RenderParticles::ReadActions() {
+    const auto rowsOf = [this]<typename T>(const char* name, std::vector<std::vector<T>>& rows, auto&& cell) {
+        const auto table = engine::Resources::Load<engine::TextFile>(name);
+        if (!table) return engine::LogError("{0} lacks the table \"{1}\"", Owner().Name(), name);
+        EachPart(engine::Trim(table->Text()), '\n', [&](std::string_view line) {
+            EachPart(engine::Trim(line), ' ',
+                     [&, &row = rows.emplace_back()](std::string_view text) { row.push_back(cell(text)); });
+        });
+    };
+    rowsOf("action", actionsReq,
+           [](std::string_view text) { return engine::ParseInteger<int32_t>(text).value_or(0); });
+    // Nobody stands exactly where the others do.
+    rowsOf("pos", posesReq, [](std::string_view text) {
+        return 10 * engine::ParseFloat(text).value_or(0) + engine::Random::Range(-1.0f, 1.0f);
+    });
+    if (!actionsReq.empty()) stepN = static_cast<int32_t>(actionsReq.front().size());
 }
 
 void RenderParticles::OnFrame() {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <vector>
 
 #include "client/venue/particles/Triangles.h"
@@ -41,6 +42,10 @@ public:
     bool inwaveeffect = false;
     std::vector<animatorStatus> states;
     std::vector<PositionInfo> poses;
+    /// What ReadActions() has read, line by line, and the length of the first line.
+    std::vector<std::vector<int32_t>> actionsReq;
+    std::vector<std::vector<float>> posesReq;
+    int32_t stepN = 10;
 
     /// The seats' regions stay with their manager.
     void Init(RenderParticlesManager& manager, RegionMapProcessor::RegionMapProcessor& regionproc);
@@ -49,6 +54,13 @@ public:
     void StartWaveFront() { inwaveeffect = true; }
     void StopWaveFront() { inwaveeffect = false; }
     void StopRendering() { working = false; }
+
+    /// For scripts that move people themselves: the tables "action" and "pos".
+    void ReadActions();
+    /// How much of a cycle is over.
+    float PoseAnimator(int32_t progi, int32_t /*action*/, int32_t /*state*/) const {
+        return static_cast<float>(progi) / static_cast<float>(std::max(animationL, 1));
+    }
 
     void OnFrame() override;
     void OnDestroyed() override;

@@ -28,13 +28,14 @@ void AniMapPlayer::SetClips(const std::vector<std::string>& names, const std::ve
 }
 
 void AniMapPlayer::PlayAnimation(int32_t idx, bool randomStart) {
-    if (!_renderer || clips.empty()) return;
-    idx = std::clamp(idx, 0, static_cast<int32_t>(clips.size()) - 1);
+    if (!_renderer || clips.empty() || idx < 0) return;
+    idx = std::min(idx, static_cast<int32_t>(clips.size()) - 1);
     const float phase = randomStart ? engine::Random::Range(0.0f, clips[static_cast<size_t>(idx)].length) : 0;
     // A block of its own: with one for all, each start would be everybody's.
-    engine::PropertyBlock block;
-    block.SetFloat("_StartTime", static_cast<float>(engine::Application::Get().clock.Time()) + phase);
-    block.SetFloat("_AniIdx", static_cast<float>(idx));
+    static const engine::PropertyName Start("_StartTime"), Clip("_AniIdx");
+    engine::PropertyBlock block = _renderer->GetPropertyBlock();
+    block.SetFloat(Start, static_cast<float>(engine::Application::Get().clock.Time()) + phase);
+    block.SetFloat(Clip, static_cast<float>(idx));
     _renderer->SetPropertyBlock(block);
 }
 

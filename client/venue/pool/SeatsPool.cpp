@@ -298,11 +298,6 @@ bool SeatsPool::IsVisible(SeatId id) const {
     return seat && seat->visible;
 }
 
-engine::Maybe<SceneObject> SeatsPool::RobotOn(SeatId id) const {
-    const Location* seat = Find(id);
-    return seat && seat->statu == SeatStatus::Robot ? seat->animation.Get() : nullptr;
-}
-
 // --- Life among them
 
 void SeatsPool::SetUserState(SeatId id, int32_t animIdx) {

@@ -54,6 +54,7 @@ public:
     SeatAnswer UserAdd(engine::SceneObject* avatar, SeatId seat);
     /// The seat is free; a figure comes within twenty seconds. The own player's stays taken.
     void UserDelete(SeatId seat);
+    /// One of the sheets' animations. Figures have their clips in the same order.
     void SetUserState(SeatId seat, int32_t animIdx);
 
     engine::Transform* GetPlayerRoot() const { return m_PlayerRoot.Get(); }
@@ -61,8 +62,6 @@ public:
     void StartCulling();
     bool IsVisible(SeatId seat) const;
     SeatStatus StatusOf(SeatId seat) const;
-    /// The figure that keeps the seat warm; none for real people and for pictures.
-    engine::Maybe<engine::SceneObject> RobotOn(SeatId seat) const;
     /// 0 before PlayerLogin.
     int32_t SeatCount() const { return static_cast<int32_t>(_seatsIdx.size()); }
 

@@ -16,8 +16,7 @@ using engine::Vector3;
 
 namespace {
 
-/// Pictures in a strip.
-constexpr int32_t StripLength = 80;
+constexpr int32_t StripLength = RenderQuads::StripLength;
 /// Steps between two groups of people at the start.
 constexpr int32_t GroupDelay = 10;
 /// Steps from the sheet's arrival to the first people.
@@ -104,10 +103,14 @@ void RenderQuads::Init() {
         if (const stSeat* seat = m_manager->SeatOf(status))
             poses[i].currPos = poses[i].realtimePos = poses[i].targetPos = seat->pos;
     }
-    m_loading = StartTask(AsyncLoadResource());
+    loadTexture({});
 }
 
-engine::Task<> RenderQuads::AsyncLoadResource() {
+void RenderQuads::loadTexture(std::function<void()> onFinish) {
+    m_loading = StartTask(AsyncLoadResource(std::move(onFinish)));
+}
+
+engine::Task<> RenderQuads::AsyncLoadResource(std::function<void()> onFinish) {
     const std::string sheet = SheetOf(texture2DOption, orientation);
     const auto load = engine::Resources::LoadAsync<engine::Texture>(sheet);
     co_await load;
@@ -121,6 +124,7 @@ engine::Task<> RenderQuads::AsyncLoadResource() {
     hashArray = book.AddCompressedImg(sheet + "_t", imgRowsCount, imgColsCount);
     m_header = book.getHeader();
     isInited = m_header.colsLarge > 0 && imgRowsCount > 0 && imgColsCount > 0;
+    if (onFinish) onFinish();
 }
 
 void RenderQuads::OnFixedUpdate() {
@@ -178,7 +182,8 @@ void RenderQuads::UpdateState() {
 
     for (size_t i = 0; i < states.size(); ++i) {
         animatorStatus& status = states[i];
-        const bool asks = status.progi == 0;
+        // A walk of several rounds comes by there, too.
+        const bool asks = status.progi == 0 && status.stack == 0;
         if (asks || playerMoved || first) LookAtSeat(i);
         if (first ? status.progi == status.progshift : asks) {
             m_manager->regionproc.updateAction(status, poses[i], first);

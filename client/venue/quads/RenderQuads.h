@@ -1,5 +1,7 @@
 #pragma once
 
+#include <array>
+#include <functional>
 #include <memory>
 #include <vector>
 
@@ -25,6 +27,11 @@ public:
     /// For GetGoodTexture().
     engine::Asset<engine::Shader> computeShader;
 
+    /// Pictures in a strip.
+    static constexpr int32_t StripLength = 80;
+    /// For scripts that bring the pictures of a strip one by one.
+    std::array<engine::Asset<engine::Texture>, StripLength> textures;
+
     /// Everybody, as the manager deals the seats.
     int32_t actualPeopleNum = 0;
     std::vector<animatorStatus> states;
@@ -34,6 +41,10 @@ public:
     void SetSeat(int32_t seatID, int32_t idx);
     /// Loads the sheet, beside the frames.
     void Init();
+    /// The sheet once more. Without one `onFinish` isn't called.
+    void loadTexture(std::function<void()> onFinish);
+    /// Gives up `textures`.
+    void unLoadTexture() { textures = {}; }
     /// Every second one of the manager's steps counts.
     void OnFixedUpdate();
     /// Whoever should be there from the start can be seen. Without a sheet that is nobody.
@@ -65,8 +76,7 @@ private:
         int32_t cell = -1;
     };
 
-    engine::Task<> AsyncLoadResource();
-    std::string SheetName() const;
+    engine::Task<> AsyncLoadResource(std::function<void()> onFinish);
     void InitMesh();
     void UpdateState();
     void LookAtSeat(size_t person);

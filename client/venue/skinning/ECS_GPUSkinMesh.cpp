@@ -37,9 +37,12 @@ void ECS_GPUSkinMesh::ReplaceShader() {
 void ECS_GPUSkinMesh::SetFrameIndex(int32_t frame) {
     if (frame == m_CurrentFrameIndex) return;
     m_CurrentFrameIndex = frame;
+    if (!m_Render) return;
     static const engine::PropertyName Frame("frameIndex");
-    mpb.SetInteger(Frame, frame);
-    if (m_Render) m_Render->SetPropertyBlock(mpb);
+    // The block may also say which clip the part plays: see AniMapPlayer.
+    engine::PropertyBlock block = m_Render->GetPropertyBlock();
+    block.SetInteger(Frame, frame);
+    m_Render->SetPropertyBlock(block);
 }
 
 void ECS_GPUSkinMesh::SwitchLodAsset(int32_t level) {

@@ -29,7 +29,6 @@ public:
 
 private:
     engine::Ref<engine::Renderer> m_Render;
-    engine::PropertyBlock mpb;
     engine::Asset<engine::Texture> m_AniTexture;
     float m_boneTextureBlockWidth = 0;
     int32_t m_CurrentLodLevel = 0, m_CurrentFrameIndex = -1;

@@ -2,12 +2,22 @@
 
 #include <vector>
 
+#include "engine/base/JsonMapping.h"
 #include "engine/render/Renderer.h"
+
+/// Sixteen numbers, column by column.
+template <>
+struct engine::JsonForm<engine::Matrix> {
+    static void Read(const JsonData& json, Matrix& value, const JsonReading&) {
+        detail::ReadFloats(json, value.m, std::size(value.m));
+    }
+    static JsonData Write(const Matrix& value) { return detail::WriteFloats(value.m, std::size(value.m)); }
+};
 
 namespace TelvoVR::Core::GPUAnimation {
 
 /// Moves the meshes below it by bones that live in the scene, without a skinned renderer: hands their
-/// matrices to each material in every frame.
+/// matrices to each material in every frame. For materials with the shader "Telvo/GPUAnimation/Sampler".
 class GPUAnimationSampler : public engine::Component {
 public:
     std::vector<engine::Ref<engine::Transform>> bindBones;
@@ -19,7 +29,7 @@ public:
     void OnCreated() override;
     void OnFrame() override;
 
-    BOOST_DESCRIBE_CLASS(GPUAnimationSampler, (engine::Component), (bindBones), (), ())
+    BOOST_DESCRIBE_CLASS(GPUAnimationSampler, (engine::Component), (bindBones, bindPose), (), ())
 
 private:
     std::vector<engine::Matrix> matricesUniformBlock;

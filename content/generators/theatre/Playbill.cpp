@@ -54,6 +54,8 @@ std::string PaintPlaybill() {
     capitals.Write(canvas, "LAKESIDE THEATRE", Left + 4, 274, 35, Gold, 5);
     canvas.Fill(static_cast<int>(Left) + 4, 304, 96, 3, Gold);
     brush.Write(canvas, "今晚 · 晚风音乐会", Left + 2, 366, 40, Cream, 3);
+    brush.Write(canvas, "每三分钟开演一场", Left + 2, 446, 32, Cream, 3);
+    brush.Write(canvas, "敲响铜锣，马上开演", Left + 2, 494, 32, Cream, 3);
     return PaintPng(Width, Height, [&](float u, float v) {
         const int x = static_cast<int>(u * Width), y = static_cast<int>((1 - v) * Height);
         return canvas.pixels[static_cast<size_t>(y) * Width + static_cast<size_t>(x)];

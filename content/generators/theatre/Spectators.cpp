@@ -233,6 +233,24 @@ private:
     Vector3 m_shift;
 };
 
+/// In the order in which their frames stand in the texture.
+std::vector<ECS_GPUAniamtionClip_Data> ClipTable(const Movements& any) {
+    std::vector<ECS_GPUAniamtionClip_Data> table;
+    int32_t frames = 0;
+    for (const Shown& shown : Clips) {
+        const Clip& clip = any.Find(shown.clip);
+        ECS_GPUAniamtionClip_Data& data = table.emplace_back();
+        data.clipName = clip.name;
+        data.clipNameHash = GPUAnimationHash(clip.name);
+        data.clipIndex = static_cast<int32_t>(table.size()) - 1;
+        data.startFrame = frames;
+        data.totalFrame = static_cast<int32_t>((clip.poses.size() - 1) / shown.step);
+        data.fps = PosesPerSecond / static_cast<int32_t>(shown.step);
+        frames += data.totalFrame;
+    }
+    return table;
+}
+
 /// Everybody's bones in each frame of all clips, three texels each.
 std::string WriteFrames(const std::vector<std::unique_ptr<Spectator>>& people, const Movements& any,
                         const std::vector<const Movements*>& moves) {
@@ -240,19 +258,13 @@ std::string WriteFrames(const std::vector<std::unique_ptr<Spectator>>& people, c
     set.animationName = "Crowd";
     set.animationNameHash = GPUAnimationHash(set.animationName);
     set.boneLength = static_cast<int32_t>(people.size() * BoneCount);
+    set.clips = ClipTable(any);
     std::vector<uint16_t> texels;
-    for (const Shown& shown : Clips) {
-        const Clip& clip = any.Find(shown.clip);
-        ECS_GPUAniamtionClip_Data data;
-        data.clipName = clip.name;
-        data.clipNameHash = GPUAnimationHash(clip.name);
-        data.clipIndex = static_cast<int32_t>(set.clips.size());
-        data.startFrame = static_cast<int32_t>(texels.size() / 12) / set.boneLength;
-        data.totalFrame = static_cast<int32_t>((clip.poses.size() - 1) / shown.step);
-        data.fps = PosesPerSecond / static_cast<int32_t>(shown.step);
-        for (size_t frame = 0; frame < static_cast<size_t>(data.totalFrame); ++frame) {
+    for (const auto& clip : set.clips) {
+        const size_t step = Clips[clip.clipIndex].step;
+        for (size_t frame = 0; frame < static_cast<size_t>(clip.totalFrame); ++frame) {
             for (size_t i = 0; i < people.size(); ++i) {
-                for (const Matrix& bone : people[i]->Frame(moves[i]->Find(clip.name), frame * shown.step)) {
+                for (const Matrix& bone : people[i]->Frame(moves[i]->Find(clip.clipName), frame * step)) {
                     for (size_t row = 0; row < 3; ++row) {
                         for (size_t column = 0; column < 4; ++column)
                             texels.push_back(engine::ToHalf(bone.m[column * 4 + row]));
@@ -260,7 +272,6 @@ std::string WriteFrames(const std::vector<std::unique_ptr<Spectator>>& people, c
                 }
             }
         }
-        set.clips.push_back(std::move(data));
     }
     std::ranges::sort(set.clips, {}, &ECS_GPUAniamtionClip_Data::clipNameHash);
     for (const char* bone : Bones) set.transformPath.emplace_back(bone);
@@ -290,8 +301,25 @@ JsonData Component(const char* type, const char* id = "") {
     return component;
 }
 
+/// The clips for what the sheets of people far away show: sitting in four ways, then clapping.
+JsonData Player(const std::vector<ECS_GPUAniamtionClip_Data>& table) {
+    JsonData player = Component("AniMapPlayer");
+    for (const char* name : {"sit_down_2", "sit_down_2", "sit_down_2", "sit_down_2", "clap"}) {
+        const auto& data = *std::ranges::find(table, name, &ECS_GPUAniamtionClip_Data::clipName);
+        JsonData clip;
+        clip["name"] = name;
+        clip["length"] = static_cast<float>(data.totalFrame) / static_cast<float>(data.fps);
+        clip["frameStart"] = data.startFrame;
+        clip["frameEnd"] = data.startFrame + data.totalFrame;
+        player["fields"]["clips"].Add(std::move(clip));
+    }
+    // They sit as they are told, until somebody asks for more.
+    player["fields"]["defaultAnimationIdx"] = -1;
+    return player;
+}
+
 /// Something that hangs on a person's template: what is drawn.
-JsonData PartOf(const std::string& name, const std::string& models) {
+JsonData PartOf(const std::string& name, const std::string& models, JsonData player) {
     JsonData part, drawn = Component("engine.MeshRenderer"), skin = Component("ECS_GPUSkinMesh");
     part["name"] = name;
     part["position"] = List({0, -std::cos(Leaning), -std::sin(Leaning)});
@@ -304,6 +332,7 @@ JsonData PartOf(const std::string& name, const std::string& models) {
         skin["fields"]["Lods"].Add(AssetAt(models + std::to_string(level) + ".glb"));
     part["components"].Add(std::move(drawn));
     part["components"].Add(std::move(skin));
+    part["components"].Add(std::move(player));
     return part;
 }
 
@@ -335,6 +364,7 @@ void WriteSpectators(const std::string& assets, outside::looks::Composer& compos
         std::erase_if(looks.back().items,
                       [](const Person::Item& item) { return item.part == outside::looks::Bag; });
     }
+    const std::vector<ECS_GPUAniamtionClip_Data> table = ClipTable(men);
     std::vector<std::unique_ptr<Spectator>> people(People);
     Parallel(People, [&](int i) {
         const auto at = static_cast<size_t>(i);
@@ -350,7 +380,8 @@ void WriteSpectators(const std::string& assets, outside::looks::Composer& compos
             file.Save(assets + "/Models/Crowd/" + name + "_" + std::to_string(level++) + ".glb");
         }
         const std::string part = "mobile/Crowd/Parts/" + name + ".prefab";
-        engine::files::Write(assets + "/" + part, PartOf(name, "Models/Crowd/" + name + "_").Write());
+        engine::files::Write(assets + "/" + part,
+                             PartOf(name, "Models/Crowd/" + name + "_", Player(table)).Write());
         engine::files::Write(assets + "/mobile/Crowd/" + name + ".prefab", TemplateOf(name, part).Write());
     });
     engine::files::Write(assets + "/" + AnimationsKey, WriteFrames(people, men, moves));

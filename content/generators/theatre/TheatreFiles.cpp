@@ -272,7 +272,17 @@ JsonData Colliders() {
 
 // ---- The audience
 
-/// One object for the world to speak of, with those who listen on it.
+/// One object for the world to speak of, with those who listen on it. It survives the scene, and would take
+/// along whatever it stands below.
+JsonData Audience() {
+    JsonData audience = Object("Audience");
+    AddComponent(audience, "Telvo.VR.Vask.NetworkObject")["StaticId"] = VenueStaticId;
+    AddComponent(audience, "RenderParticlesManager");
+    AddComponent(audience, "RenderParticlesManagerHandler");
+    return audience;
+}
+
+/// Blocks of people, each beside the object that says where it stands.
 JsonData HighStands(const House& house) {
     constexpr float Tall = 1.75f;
     JsonData group = Object("HighStands");
@@ -299,12 +309,6 @@ JsonData HighStands(const House& house) {
         people["seatSizeForward"] = Tall * Forward / Grown / block.scale.x;
         group["children"].Add(std::move(crowd));
     }
-    JsonData manager = Object("Audience");
-    JsonData& network = AddComponent(manager, "Telvo.VR.Vask.NetworkObject");
-    network["StaticId"] = VenueStaticId;
-    AddComponent(manager, "RenderParticlesManager");
-    AddComponent(manager, "RenderParticlesManagerHandler");
-    group["children"].Add(std::move(manager));
     return group;
 }
 
@@ -413,7 +417,7 @@ void WriteTheatre(const std::string& package, const std::string& client) {
                           Sounding({"Lake", {0, 0, QuayRadius + 9}, 20, 15, 0.5f}),
                           Model("ExitGate", "Gate", ExitGate), Model("OtherGate", "Gate", OtherGate),
                           ExitSign("ExitSign", ExitGate), ExitSign("OtherExitSign", OtherGate), Colliders(),
-                          HighStands(house), RingStands(), Parterre(), std::move(script)}) {
+                          Audience(), HighStands(house), RingStands(), Parterre(), std::move(script)}) {
         scene["children"].Add(std::move(part));
     }
     engine::files::Write(package + "/scenes/Theatre.json", scene.Write());

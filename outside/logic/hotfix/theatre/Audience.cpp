@@ -4,7 +4,6 @@
 #include <numeric>
 
 #include "client/venue/seats/HeadCounts.h"
-#include "client/venue/skinning/ECS_GPUAnimator.h"
 #include "engine/base/Random.h"
 #include "engine/scene/Application.h"
 
@@ -12,9 +11,8 @@ namespace Hotfix::Custom {
 
 namespace {
 
-constexpr auto SittingClip = "sit_down_2", ClappingClip = "clap";
-/// Of the pictures of people far away.
-constexpr int32_t SittingPicture = 0, ClappingPicture = 4;
+/// What people do on the seats around the user.
+constexpr int32_t Sitting = 0, Clapping = 4;
 using World = RenderParticlesManagerHandler;
 
 }  // namespace
@@ -58,15 +56,15 @@ engine::Task<> Audience::ClapForAWhile() {
         m_rings->regionproc.receiveHeatmap(heads, heads);
     }
     engine::MessageBus::Get().Post(World::PlayWave);
-    co_await HaveAll(ClappingPicture, ClappingClip);
+    co_await HaveAll(Clapping);
     co_await engine::Seconds(Lasts);
-    co_await HaveAll(SittingPicture, SittingClip);
+    co_await HaveAll(Sitting);
     co_await engine::Seconds(WaveGoesOn);
     engine::MessageBus::Get().Post(World::StopWave);
 }
 
 /// One after the other: nobody claps in step, and no frame has the work of all.
-engine::Task<> Audience::HaveAll(int32_t picture, std::string clip) {
+engine::Task<> Audience::HaveAll(int32_t state) {
     constexpr float Lasts = 1.2f;
     std::vector<int32_t> order(static_cast<size_t>(m_pool->SeatCount()));
     std::iota(order.begin(), order.end(), 0);
@@ -75,13 +73,8 @@ engine::Task<> Audience::HaveAll(int32_t picture, std::string clip) {
         share +=
             engine::Application::Get().clock.FrameTime() / Lasts * static_cast<float>(m_pool->SeatCount());
         for (; share > 0 && !order.empty(); --share) {
-            const SeatId seat(order.back());
+            m_pool->SetUserState(SeatId(order.back()), state);
             order.pop_back();
-            const auto robot = m_pool->RobotOn(seat);
-            if (const auto figure = robot ? robot->GetComponentBelow<ECS_GPUAnimator>() : nullptr)
-                figure->Play(clip);
-            else
-                m_pool->SetUserState(seat, picture);
         }
     }
 }

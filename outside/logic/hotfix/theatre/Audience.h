@@ -1,7 +1,5 @@
 #pragma once
 
-#include <string>
-
 #include "client/venue/particles/RenderParticlesManager.h"
 #include "client/venue/pool/SeatsPool.h"
 #include "client/venue/quads/RenderQuadsManager.h"
@@ -23,7 +21,7 @@ private:
     engine::Task<> FollowWorld();
     void FillRings();
     engine::Task<> ClapForAWhile();
-    engine::Task<> HaveAll(int32_t picture, std::string clip);
+    engine::Task<> HaveAll(int32_t state);
 
     engine::Ref<SeatsPool> m_pool;
     engine::Ref<RenderParticlesManager> m_stands;

@@ -12,7 +12,7 @@ class DllMain {
 
 }  // namespace Hotfix::Custom
 
-SCRIPT_MODULE("Hotfix", table) {
+SCRIPT_MODULE("Theatre", table) {
     table.Add<Hotfix::Custom::DllMain>();
     table.Add<Hotfix::Custom::House>();
     table.Add<Hotfix::Custom::Shine>();

@@ -157,10 +157,13 @@ TEST_F(Crowds, HeadCountsAndSheetsMayComeLateOrNever) {
         }
         auto& manager = *SceneObject::Create(sheet)->AddComponent<RenderParticlesManager>();
         // Before there are seats.
-        manager.UpdateHeatMap(std::vector<int32_t>(48, 7), std::vector<int32_t>(48));
+        manager.UpdateHeatMap(std::vector<int32_t>(48, 7), std::vector<int32_t>(48, 3));
         PassUntil([&] { return manager.Filled(); });
-        for (const RenderParticles* block : blocks)
-            EXPECT_EQ(std::ranges::count(block->states, HumanState::Sitting, &animatorStatus::curState), 7);
+        for (const RenderParticles* block : blocks) {
+            EXPECT_EQ(std::ranges::count(block->states, HumanState::Applaud, &animatorStatus::curState), 3);
+            EXPECT_EQ(std::ranges::count(block->states, 1, &animatorStatus::vstate), 7)
+                << "who is first seen clapping is there, too";
+        }
         const bool shown = static_cast<bool>(blocks[0]->GetComponent<engine::Renderer>()->Mesh());
         for (RenderParticles* block : blocks) block->Owner().Destroy();
         return shown;
@@ -217,6 +220,34 @@ TEST_F(Crowds, AStandIsDealtByHeightAndItsPeopleShowAfterAWhile) {
     manager.regionproc.receiveHeatmap({}, {});
     Pass(200);
     EXPECT_EQ(sitting(), 0);
+}
+
+TEST_F(Crowds, LongWalksEndAtTheSeatAndAtTheExit) {
+    stSeats seats;
+    seats.seats.push_back({.pos = {0, 0, 10}, .posEn = {-9, 0, 10}, .posEx = {9, 0, 10}, .ncycleEn = 5,
+                           .ncycleEx = 5, .dirToCenter = {0, 0, -1}});
+    Ship("params/seatlist", "json", seats.toJson());
+    SceneObject::Create("Camera")->AddComponent<engine::Camera>();
+    RenderQuads& quads = Add<RenderQuads>("Level");
+    auto& manager = *SceneObject::Create("Stand")->AddComponent<RenderQuadsManager>();
+    PassUntil([&] { return manager.ifInited; });
+    const auto want = [&](int32_t heads) {
+        manager.regionproc.receiveHeatmap(std::vector<int32_t>{heads}, std::vector<int32_t>{0});
+    };
+    want(0);
+    PassUntil([&] { return manager.Filled(); });
+    for (const auto& [heads, walk, end] :
+         {std::tuple{1, HumanState::Enter, 0.0f}, {0, HumanState::GoOut, 9.0f}}) {
+        want(heads);
+        PassUntil([&] { return quads.states[0].curState == walk; });
+        float last = 99;
+        PassUntil([&] {
+            if (quads.states[0].curState != walk) return true;
+            last = quads.poses[0].realtimePos.x;
+            return false;
+        });
+        EXPECT_NEAR(last, end, 0.1f);
+    }
 }
 
 TEST_F(Crowds, NearSeatsHaveFiguresAndFarOnesPictures) {

@@ -1,6 +1,9 @@
+#include "client/venue/pool/AniMapPlayer.h"
 #include "client/venue/skinning/ECS_GPUAnimatorManager.h"
 #include "client/venue/skinning/ECS_GPUAvatar.h"
 #include "client/venue/skinning/ECS_LodGroupSystem.h"
+#include "client/venue/skinning/GPUAnimationSampler.h"
+#include "engine/scene/FieldValues.h"
 #include "tests/engine/render/Stage.h"
 
 using engine::Asset;
@@ -51,6 +54,8 @@ protected:
         engine::ComponentType::Register<ECS_GPUAvatar>();
         engine::ComponentType::Register<ECS_GPUSkinMesh>();
         engine::ComponentType::Register<ECS_LodGroupSystem>();
+        engine::ComponentType::Register<AniMapPlayer>();
+        engine::ComponentType::Register<TelvoVR::Core::GPUAnimation::GPUAnimationSampler>();
     }
     ECS_GPUAnimator& MakeAnimator(const std::string& set) {
         SceneObject* object = SceneObject::Create("Person");
@@ -124,6 +129,45 @@ TEST_F(Skinning, PartsWithOneMaterialShowTwoPosesInOnePicture) {
     engine::render::JoinDraws(true);
     EXPECT_EQ(joined.substr(0, 3), "kxx");
     EXPECT_EQ(joined, apart);
+}
+
+TEST_F(Skinning, APlayersClipGoesBeforeTheAnimatorsFrame) {
+    ECS_GPUAvatar& avatar = *MakeAnimator("clips").GetComponent<ECS_GPUAvatar>();
+    auto quad = Quad(0.2f);
+    quad->SetBoneInfluences(std::vector<engine::BoneInfluence>(4, {{0}, {1}}));
+    ECS_GPUSkinMesh& part = MakePart(quad, Plain(Red));
+    part.Owner().SetActive(false);
+    const auto player = part.Owner().AddComponent<AniMapPlayer>();
+    player->SetClips({"still", "up"}, {1, 1}, {9, 1}, {0, 0});
+    player->defaultAnimationIdx = -1;
+    avatar.Attach(part);
+    part.Transform().SetPosition({0, 0, 2});
+    part.Owner().SetActive(true);
+    avatar.ReplaceAvatarShader();
+    part.GetComponent<engine::Renderer>()->SharedMaterial()->SetColour("_Emission", Red);
+    part.SetFrameIndex(3);
+    EXPECT_NE(Seen(0.5f, 0), 'k') << "as the animator says";
+    player->PlayAnimation(1, false);
+    EXPECT_NE(Seen(0, 0.5f), 'k');
+    part.SetFrameIndex(4);
+    EXPECT_NE(Seen(0, 0.5f), 'k') << "the animator goes on unseen";
+}
+
+TEST_F(Skinning, BonesOfTheSceneMoveAMesh) {
+    const engine::Template data(engine::JsonData::Parse(R"({"name":"Figure","active":false,"components":[
+        {"type":"TelvoVR.Core.GPUAnimation.GPUAnimationSampler","fields":{"bindBones":[{"ref":"bone"}],
+         "bindPose":[[1,0,0,0, 0,1,0,0, 0,0,1,0, 0,1,0,1]]}}],
+        "children":[{"name":"Bone","id":"bone","position":[1,0,0]}]})"), "");
+    SceneObject* figure = engine::Instantiate(data.Root());
+    auto quad = Quad(0.2f);
+    quad->SetBoneInfluences(std::vector<engine::BoneInfluence>(4, {{0}, {1}}));
+    auto material = Plain(Red, "Telvo/GPUAnimation/Sampler");
+    material->SetColour("_Emission", Red);
+    Put(quad, material)->Owner().SetParent(figure);
+    figure->SetActive(true);
+    Pass(0.01);
+    EXPECT_EQ(Seen(0, 0), 'k');
+    EXPECT_NE(Seen(0.5f, 0.5f), 'k') << "a metre to the right by its bone, and one up by its rest";
 }
 
 TEST_F(Skinning, WhatIsDamagedIsLeftOut) {
