@@ -17,6 +17,9 @@ void HelloParticle::OnStarted() {
     const auto sheet = engine::Resources::Load<engine::Texture>("colorSeatSpriteSheet");
     if (!sheet) engine::LogError("The people of {0} have no pictures", Owner().Name());
     m_triangles = Triangles(*renderer, sheet, seatStatus.size());
+    const auto material = renderer->SharedMaterial();
+    if (material && material->Shader() && material->Shader()->Name() == "Unlit")
+        material->SetInteger("_ZWrite", 1);
     const float width = 1 / static_cast<float>(spriteSheetItemsCols);
     const float height = 1 / static_cast<float>(spriteSheetItemsRows);
     const float middle = static_cast<float>(std::max(seatsCols - 1, 1)) * 0.5f;

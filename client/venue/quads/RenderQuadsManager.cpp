@@ -169,11 +169,15 @@ void RenderQuadsManager::StartFeedTestData() {
     m_feeder = StartTask(Feed());
 }
 
-engine::Task<> RenderQuadsManager::Feed() {
+engine::Task<> RenderQuadsManager::TestProduction() {
     if (!ifInited && !m_setup.Running()) Init();
     co_await m_setup;
+    FeedTestData();
+}
+
+engine::Task<> RenderQuadsManager::Feed() {
     for (;;) {
-        FeedTestData();
+        co_await TestProduction();
         co_await engine::Seconds(8);
     }
 }

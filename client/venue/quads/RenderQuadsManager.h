@@ -56,6 +56,8 @@ public:
     void StartFeedTestData();
     void StopFeedTestData() { m_feeder.Stop(); }
     void FeedTestData();
+    /// The same once, also where nobody has a seat yet.
+    engine::Task<> TestProduction();
 
     void OnStarted() override;
     void OnFixedStep() override;

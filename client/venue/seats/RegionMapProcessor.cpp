@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <numeric>
 
-#include "client/venue/seats/CustomSeats.h"
 #include "engine/assets/AssetKinds.h"
 #include "engine/assets/Resources.h"
 #include "engine/base/Log.h"
@@ -24,13 +23,21 @@ void RegionMapProcessor::SetSeatFromString(std::string_view datastring) {
     const engine::Asset<engine::TextFile> file =
         datastring.empty() ? engine::Resources::Load<engine::TextFile>("params/seatlist") : nullptr;
     try {
-        SetSeats(stSeats::CreateFromJSON(file ? file->Text() : datastring).seats);
+        stSeats list = stSeats::CreateFromJSON(file ? file->Text() : datastring);
+        SetSeats(std::move(list.seats), list.length);
     } catch (const engine::JsonError& error) {
         engine::LogError("A list of seats can't be read: {0}", error.what());
     }
 }
 
-void RegionMapProcessor::SetSeats(std::vector<stSeat> list) {
+std::vector<stSeat> RegionMapProcessor::generateCircleSeats(float R1, float R2, float dR, float seatSize,
+                                                            float Y1, float Y2, float regionTheta) {
+    SetSeats(CustomSeats::generateCircleSeats(R1, R2, dR, seatSize, Y1, Y2, regionTheta),
+             regionTheta > 0 ? static_cast<int32_t>(std::min(360 / regionTheta, 1e6f)) : 0);
+    return seats;
+}
+
+void RegionMapProcessor::SetSeats(std::vector<stSeat> list, int32_t regions) {
     std::erase_if(list, [](const stSeat& seat) { return seat.rid < 0; });
     std::stable_sort(list.begin(), list.end(),
                      [](const stSeat& a, const stSeat& b) { return a.rid < b.rid; });
@@ -38,7 +45,7 @@ void RegionMapProcessor::SetSeats(std::vector<stSeat> list) {
     constexpr int32_t MostRegions = 1 << 16;
     while (!list.empty() && list.back().rid >= MostRegions) list.pop_back();
     seats = std::move(list);
-    length = seats.empty() ? 0 : seats.back().rid + 1;
+    length = std::max(std::clamp(regions, 0, MostRegions), seats.empty() ? 0 : seats.back().rid + 1);
 
     m_ranges.assign(static_cast<size_t>(length), {});
     for (int32_t i = 0; i < static_cast<int32_t>(seats.size()); ++i) {

@@ -6,6 +6,7 @@
 #include <string_view>
 #include <vector>
 
+#include "client/venue/seats/CustomSeats.h"
 #include "client/venue/seats/Seats.h"
 
 namespace RegionMapProcessor {
@@ -33,8 +34,17 @@ public:
     /// Another layout, as stSeats has it; without a text the one in "params/seatlist". Everybody is gone
     /// then. A text that can't be read is logged and changes nothing.
     void SetSeatFromString(std::string_view datastring = {});
-    /// The same from a list.
-    void SetSeats(std::vector<stSeat> list);
+    /// The same from a list. There are at least so many regions, though nobody sits in the last.
+    void SetSeats(std::vector<stSeat> list, int32_t regions = 0);
+
+    /// Rings of seats, as CustomSeats has them: with aisles as a list, without as the new layout.
+    static std::vector<stSeat> generateCircleSeats(const std::vector<float>& Rs, float dR, float seatSize,
+                                                   const std::vector<float>& Ys, float regionTheta,
+                                                   float thetaseg, int& flowlength) {
+        return CustomSeats::generateCircleSeats(Rs, dR, seatSize, Ys, regionTheta, thetaseg, flowlength);
+    }
+    std::vector<stSeat> generateCircleSeats(float R1, float R2, float dR, float seatSize, float Y1, float Y2,
+                                            float regionTheta);
 
     /// The region's seats in a random order, each once; none past the last.
     const stSeat* GetASeat(int groupid, int idx) const;

@@ -91,7 +91,7 @@ void CameraFrame::RunCube(Camera& camera, const CubeTexture& cube) {
         view.view = Matrix::Place(view.position, turn, Vector3::One()).Inverse();
         view.projection.m[0] = 1;
         view.projection.m[5] = -1;
-        view.upsideDown = true;
+        view.upsideDown = view.exact = true;
         frame.Draw(camera, view, picture, {0, 0, static_cast<float>(size), static_cast<float>(size)});
         const GpuTexture& from = GpuTexture::Use(picture.Get());
         gl.CopyImageSubData(from.name, from.target, 0, 0, 0, 0, GpuTexture::Use(&cube).name,
@@ -129,16 +129,17 @@ void CameraFrame::Draw(Camera& camera, const View& view, const Asset<RenderTextu
 
 void CameraFrame::MakeTargets(const Asset<RenderTexture>& target, const Rectangle& part) {
     const PipelineSettings& settings = LivePipeline();
+    const float scale = m_view.exact ? 1 : settings.renderScale;
     const auto scaled = [&](float size) {
-        return std::max(1, static_cast<int>(std::lround(size * settings.renderScale)));
+        return std::max(1, static_cast<int>(std::lround(size * scale)));
     };
     m_data.camera = m_camera;
-    m_data.renderScale = settings.renderScale;
+    m_data.renderScale = scale;
     m_data.target = {.width = scaled(part.width),
                      .height = scaled(part.height),
                      .format = m_camera->hdr ? TextureFormat::RgbaHalf : TextureFormat::Rgba8,
                      .depthBits = 32,
-                     .samples = std::max(1, settings.samples)};
+                     .samples = m_view.exact ? 1 : std::max(1, settings.samples)};
     const auto own = m_camera->GetComponent<CameraPipelineData>();
     m_data.postProcessing = own && own->postProcessing;
     m_view.width = m_data.target.width;

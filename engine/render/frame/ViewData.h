@@ -33,6 +33,8 @@ struct View {
     uint32_t layers = UINT32_MAX, casters = UINT32_MAX;
     int width = 0, height = 0;
     bool upsideDown = false;
+    /// Each pixel has the colour of one thing, whatever the pipeline says: its reader takes numbers from it.
+    bool exact = false;
 };
 
 Frustum PlanesOf(const Matrix& viewProjection);

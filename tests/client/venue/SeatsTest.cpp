@@ -118,6 +118,10 @@ TEST(Seats, RingsHaveAislesAndSurviveTheirText) {
     ASSERT_EQ(read.seats.size(), rings.size());
     EXPECT_EQ(read.seats.back().posEx, rings.back().posEx);
     EXPECT_THAT(list.toJson(), testing::HasSubstr(R"("pos":{"x":)"));
+    list.length += 3;
+    RegionMapProcessor::RegionMapProcessor stand;
+    stand.SetSeatFromString(list.toJson());
+    EXPECT_EQ(stand.length, regions + 3) << "nobody sits in the last";
 }
 
 TEST(Seats, PeopleOnAnOpenFloorWalkToTheNextCells) {

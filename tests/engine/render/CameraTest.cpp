@@ -92,6 +92,9 @@ TEST_F(CameraPicture, ACubeShowsWhatIsAround) {
         EXPECT_EQ(Letter(cube->ReadFace(face)->GetPixel(16, 16)), sides[face].letter) << face;
     EXPECT_EQ(Letter(cube->ReadFace(4)->GetPixel(16, 26)), 'r');
     EXPECT_EQ(Letter(cube->ReadFace(4)->GetPixel(16, 5)), 'k');
+    int mixed = 0;
+    for (int i = 0; i < 32 * 32; ++i) mixed += Letter(cube->ReadFace(4)->GetPixel(i % 32, i / 32)) == '?';
+    EXPECT_EQ(mixed, 0) << "whoever reads numbers from colours gets whole ones";
 }
 
 namespace {
