@@ -384,8 +384,10 @@ Prop Stage() {
             fold.Add({x + wide, y, back - 0.12f + next});
         }
         fold.AddQuad(2, 3, 1, 0);
-        stage.Add("Soft", fold.Smooth(10).Paint(Colour::White()),
-                  Vary({0.50f, 0.15f, 0.17f, 1}, 140 + i, 0.08f));
+        const Colour cloth = Vary({0.50f, 0.15f, 0.17f, 1}, 140 + i, 0.08f);
+        Surface rear = Surface(fold).Flip();
+        stage.Add("Soft", fold.Smooth(10).Paint(Colour::White()), cloth);
+        stage.Add("Soft", rear.Move({0, 0, 0.01f}).Smooth(10).Paint(Colour::White()), cloth * 0.7f);
     }
     for (int i = 0; i <= 24; ++i)
         stage.Glow(Ball({-StageHalf + 0.25f * i, high - 0.36f, 0.25f}, 0.030f), Bulb);

@@ -26,12 +26,19 @@ void Prop::Glow(Surface surface, Colour colour) {
 }
 
 Prop& Prop::Shade(float reach, bool onGround) {
+    Shade({this}, reach, onGround);
+    return *this;
+}
+
+void Prop::Shade(const std::vector<Prop*>& props, float reach, bool onGround) {
     std::vector<Surface*> surfaces;
-    for (auto& [material, surface] : parts) {
-        if (material != "Light" && material != "Signs" && material != "Shine") surfaces.push_back(&surface);
+    for (Prop* prop : props) {
+        for (auto& [material, surface] : prop->parts) {
+            if (material != "Light" && material != "Signs" && material != "Shine")
+                surfaces.push_back(&surface);
+        }
     }
     BakeOpenness(surfaces, reach, onGround);
-    return *this;
 }
 
 std::vector<Prop> Prop::Tiles(float size) const {

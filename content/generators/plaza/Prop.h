@@ -66,6 +66,8 @@ struct Prop {
 
     /// How much each place sees of the sky, with the prop alone on the ground.
     Prop& Shade(float reach, bool onGround = true);
+    /// The same for things that stand together.
+    static void Shade(const std::vector<Prop*>& props, float reach, bool onGround = true);
     /// The same in squares of `size` metres, named after their number: what is wide has all lamps in reach,
     /// and pays for them at every pixel.
     std::vector<Prop> Tiles(float size) const;

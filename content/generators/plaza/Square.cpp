@@ -149,10 +149,11 @@ void Square::AddLakeside() {
         }
     }
     Keep(Footbridge(bridge));
-    Keep(LakePavilion());
+    for (Prop& part : LakePavilion()) Keep(std::move(part));
     Put("Footbridge", {0, 0, SouthFront - bridge / 2});
     const Vector3 pavilion{0, 0, SouthFront - bridge - PavilionHalf};
     Put("LakePavilion", pavilion);
+    Put("PavilionRoof", pavilion);
     // Its own thing, since the camera often stands where it hangs.
     Prop lantern = PaperLantern(0.34f, 0.30f, {1.0f, 0.74f, 0.44f, 1});
     lantern.name = "PavilionLantern";

@@ -199,8 +199,8 @@ Prop TeaHouse(const std::string& name) {
     return house.Shade(2.0f);
 }
 
-Prop LakePavilion() {
-    Prop pavilion{"LakePavilion", {}};
+std::array<Prop, 2> LakePavilion() {
+    Prop pavilion{"LakePavilion", {}}, roof{"PavilionRoof", {}};
     const float half = PavilionHalf, top = 3.1f;
     const Colour boards{0.58f, 0.42f, 0.31f, 1};
     for (int i = 0; i < 12; ++i) {
@@ -242,13 +242,20 @@ Prop LakePavilion() {
     side(90, 0);
     side(270, 0);
     side(180, FootbridgeWidth / 2);
-    AddRoof(pavilion, {.halfWidth = half + 0.9f,
-                       .halfDepth = half + 0.9f,
-                       .ridge = 0.05f,
-                       .eaves = top,
-                       .rise = 2.9f,
-                       .lift = 0.75f});
-    pavilion.Shade(1.6f);
+    constexpr float Out = 0.9f, Rise = 2.9f;
+    AddRoof(roof, {.halfWidth = half + Out,
+                   .halfDepth = half + Out,
+                   .ridge = 0.05f,
+                   .eaves = top,
+                   .rise = Rise,
+                   .lift = 0.75f});
+    // Its slopes are hollow: the upper part is narrow.
+    roof.solids = {{.middle = {0, top + 0.2f * Rise, 0},
+                    .size = {2 * (half + Out), 0.4f * Rise, 2 * (half + Out)},
+                    .hangs = true},
+                   {.middle = {0, top + 0.7f * Rise, 0}, .size = {half, 0.6f * Rise, half}, .hangs = true}};
+    roof.tag = Prop::Fades;
+    Prop::Shade({&pavilion, &roof}, 1.6f);
     pavilion.lamps.push_back({{0, 2.5f, 0}, {1.0f, 0.76f, 0.50f, 1}, 4, 8});
     // High enough to keep everybody out of the water.
     const float high = 6;
@@ -258,7 +265,7 @@ Prop LakePavilion() {
         pavilion.Block({x, 0, half - 0.62f}, {x + half - FootbridgeWidth / 2, high, half});
     pavilion.solids.push_back({.middle = {0, -0.5f, 0}, .size = {2 * half, 1, 2 * half}, .floor = true});
     pavilion.tag = Prop::Overlooked;
-    return pavilion;
+    return {std::move(pavilion), std::move(roof)};
 }
 
 Prop Footbridge(float length) {

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <array>
+
 #include "content/generators/plaza/Signs.h"
 
 namespace content {
@@ -20,8 +22,9 @@ void AddRoof(Prop& prop, const SweptRoof& roof);
 /// The tea house, 11 m wide, with a gallery above its windows. Looks towards z < 0 like the other houses.
 Prop TeaHouse(const std::string& name);
 
-/// An open pavilion on piles in the lake, with benches along three sides. One enters from z > 0.
-Prop LakePavilion();
+/// An open pavilion on piles in the lake, with benches along three sides, and its roof, which fades before
+/// the camera. One enters from z > 0.
+std::array<Prop, 2> LakePavilion();
 constexpr float PavilionHalf = 3.2f;
 /// A wooden bridge along z, its middle at the origin; water on both sides.
 Prop Footbridge(float length);
