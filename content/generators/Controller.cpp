@@ -58,7 +58,7 @@ void WriteController(const std::string& assets) {
     BakeOpenness({&model}, 0.05f, false);
 
     GltfFile file;
-    file.AddNode("Controller", -1, {}, file.AddMesh("Controller", {{"Smooth", model, {}, {}}}));
+    file.AddNode("Controller", -1, {}, file.AddMesh("Controller", {{"Controller", model, {}, {}}}));
     file.Save(assets + "/Models/Controller.glb");
 }
 

@@ -7,6 +7,7 @@
 #include "engine/render/Camera.h"
 #include "engine/scene/Application.h"
 #include "engine/ui/events/EventSystem.h"
+#include "engine/ui/events/RayCaster.h"
 
 namespace engine {
 
@@ -101,7 +102,13 @@ Vector3 ScriptedHeadset::PlaceUnder(Vector2 pixel, const Camera& eye) {
     pointer.position = pixel;
     if (const auto system = ui::EventSystem::Current()) system->CastAll(pointer, m_results);
     for (const ui::RaycastResult& result : m_results) {
-        if (result.camera) nearest = std::min(nearest, Distance(result.worldPosition, ray.origin));
+        if (!result.camera) continue;
+        const float away = Distance(result.worldPosition, ray.origin);
+        nearest = std::min(nearest, away);
+        // Those in front come first, and nothing hides them.
+        if (result.caster->Priority() == 0) continue;
+        nearest = away;
+        break;
     }
     return ray.origin + ray.direction * nearest;
 }
@@ -116,6 +123,8 @@ void ScriptedHeadset::ReadTouchpad(Input& input) {
     const auto held = [&](char key) { return free && input.KeyHeld(KeyCode(key)) ? 1.0f : 0.0f; };
     const Vector2 goal{held('d') - held('a'), held('w') - held('s')};
     const bool pressed = !(goal == Vector2());
+    // Untouched, it leaves the axes to a game pad.
+    if (!pressed && !m_pressed) return;
     // The finger comes down near the middle and slides out, so that a short press is also a stroke.
     constexpr float First = 0.3f, Speed = 8;
     if (!pressed)

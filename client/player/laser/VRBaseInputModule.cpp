@@ -150,25 +150,26 @@ void VRBaseInputModule::Process(LaserPointer& pointer) {
 bool VRBaseInputModule::CastGraphics(LaserPointer& pointer) {
     using engine::ui::CanvasMode;
     PointerData& data = pointer.pointerData;
-    bool overlay = false;
+    int priority = 0;
     for (SceneObject* gui : EventSystemGUIProvider::GetEventGUIs()) {
         const auto canvas = gui->GetComponent<engine::ui::Canvas>();
         const auto caster = gui->GetComponent<engine::ui::GraphicRayCaster>();
         if (!canvas || !caster || !caster->Enabled()) continue;
         const bool onScreen = canvas->Mode() == CanvasMode::ScreenOverlay;
-        if (overlay && !onScreen) continue;
+        const int its = caster->Priority();
+        if (its < priority) continue;
         data.position = onScreen ? pointer.LaserScreenPosition : pointer.ScreenCenterPosition;
         m_results.clear();
         caster->CastFrom(onScreen ? nullptr : pointer.eventCamera.Get(), data, m_results);
         if (m_results.empty()) continue;
-        if (onScreen) {
+        if (its > priority) {
             pointer.raycast_results.clear();
             data.current = {};
-            overlay = true;
         }
+        priority = its;
         Keep(pointer);
     }
-    return overlay;
+    return priority > 0;
 }
 
 void VRBaseInputModule::CastPhysics(LaserPointer& pointer) {
@@ -178,17 +179,19 @@ void VRBaseInputModule::CastPhysics(LaserPointer& pointer) {
     if (!orbix2018OrLater) {
         for (RaycastResult& result : m_results) result.distance += pointer.eventCamera->nearPlane;
     }
-    Keep(pointer);
+    // A thing as far away as a canvas doesn't beat it by a rounding error.
+    constexpr float Lead = 0.01f;  // metres
+    Keep(pointer, Lead);
 }
 
-void VRBaseInputModule::Keep(LaserPointer& pointer) {
+void VRBaseInputModule::Keep(LaserPointer& pointer, float lead) {
     PointerData& data = pointer.pointerData;
     pointer.raycast_results.insert(pointer.raycast_results.end(), m_results.begin(), m_results.end());
     const auto first = std::find_if(m_results.begin(), m_results.end(), [](const RaycastResult& result) {
         return static_cast<bool>(result.object);
     });
     if (first == m_results.end()) return;
-    if (data.current.object && data.current.distance <= first->distance) return;
+    if (data.current.object && data.current.distance <= first->distance + lead) return;
     data.current = *first;
     data.position = first->screenPosition;
 }

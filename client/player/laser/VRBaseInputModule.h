@@ -60,11 +60,12 @@ private:
     void Process(LaserPointer& pointer);
     void ProcessKeys();
 
-    /// True when something lies over the screen there: nothing behind it is met.
+    /// True when a canvas lies over all things there: nothing behind it is met.
     bool CastGraphics(LaserPointer& pointer);
     void CastPhysics(LaserPointer& pointer);
-    /// Takes over the last results: the nearest one of all is the target.
-    void Keep(LaserPointer& pointer);
+    /// Takes over the last results: the nearest one of all is the target. A later one has to be nearer by more
+    /// than the lead, in metres.
+    void Keep(LaserPointer& pointer, float lead = 0);
 
     void EnterAndExit(LaserPointer& pointer);
     void Stay(LaserPointer& pointer, SceneObject* object, engine::Vector3 position);

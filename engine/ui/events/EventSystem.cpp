@@ -91,7 +91,7 @@ void EventSystem::CastAll(const PointerData& pointer, std::vector<RaycastResult>
         const int first = a.caster->Priority(), second = b.caster->Priority();
         if (first != second) return first > second;
         // Of two overlays the later one lies on top.
-        if (first > 0)
+        if (!a.camera && !b.camera)
             return a.sortingOrder != b.sortingOrder ? a.sortingOrder > b.sortingOrder : a.index > b.index;
         return a.distance != b.distance ? a.distance < b.distance : a.index < b.index;
     });

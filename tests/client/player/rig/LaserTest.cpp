@@ -5,6 +5,9 @@
 #include "client/player/laser/LaserStretchable.h"
 #include "client/player/laser/VRInputModule.h"
 #include "client/player/rig/Draggable.h"
+#include "engine/render/SheetStack.h"
+#include "engine/ui/Canvas.h"
+#include "engine/ui/widgets/Image.h"
 #include "engine/ui/widgets/Selectable.h"
 #include "tests/client/player/rig/RigTest.h"
 
@@ -82,6 +85,30 @@ TEST_F(LaserTest, EachHandPressesWhatItPointsAt) {
     app->Step(0.05);
     app->Step(0.33);
     EXPECT_EQ(right.Take(), (Lines{"down RightHand", "up RightHand", "click RightHand"}));
+}
+
+TEST_F(LaserTest, NothingShieldsAWindowInFront) {
+    Bell& bell = PutBefore<Bell>(0.2f);
+    SceneObject* window = SceneObject::Create("Window", nullptr, true);
+    const auto canvas = window->AddComponent<engine::ui::Canvas>();
+    canvas->SetMode(engine::ui::CanvasMode::World);
+    window->AddComponent<engine::ui::GraphicRayCaster>();
+    window->AddComponent<VR::AddEventSystemGUI>();
+    canvas->Rectangle().SetSize({1, 1});
+    window->Transform().SetPosition({0.2f, 1, 3});
+    SceneObject* box = SceneObject::Create("Button", window, true);
+    engine::RectangleTransform::Of(*box)->SetSizeDelta({1, 1});
+    box->AddComponent<engine::ui::Image>();
+    int clicks = 0;
+    box->AddComponent<engine::ui::Button>()->onClick += [&] { ++clicks; };
+    for (const bool inFront : {false, true}) {
+        canvas->Sheets().inFront = inFront;
+        Run(0.1);
+        bell.Take();
+        Pull("SelectRight", 0.05);
+        EXPECT_EQ(clicks, inFront ? 1 : 0);
+        EXPECT_EQ(bell.Take().empty(), inFront);
+    }
 }
 
 TEST_F(LaserTest, AControllerThatVanishesLetsGoOfAll) {
