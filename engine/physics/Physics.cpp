@@ -109,6 +109,55 @@ struct AllRayHits final : btCollisionWorld::RayResultCallback {
     }
 };
 
+/// Tells what a line meets of one collider.
+void Meet(const Line& line, btCollisionObject& object, btCollisionWorld::RayResultCallback& result) {
+    const btTransform from(btQuaternion::getIdentity(), line.from), to(btQuaternion::getIdentity(), line.to);
+    const btCollisionShape& shape = *object.getCollisionShape();
+    const btTransform& place = object.getWorldTransform();
+    if (shape.getShapeType() != BOX_SHAPE_PROXYTYPE)
+        return btCollisionWorld::rayTestSingle(from, to, &object, &shape, place, result);
+    // Bullet only comes near the answer for a box, and misses long ones that it passes through near an edge.
+    const btVector3 half = static_cast<const btBoxShape&>(shape).getHalfExtentsWithMargin();
+    const btVector3 start = place.invXform(line.from), way = place.invXform(line.to) - start;
+    btScalar enter = 0, leave = 1;
+    btVector3 normal(0, 0, 0);
+    for (int axis = 0; axis < 3; ++axis) {
+        if (way[axis] == 0 && btFabs(start[axis]) > half[axis]) return;
+        if (way[axis] == 0) continue;
+        const btScalar side = way[axis] > 0 ? 1 : -1, in = (-side * half[axis] - start[axis]) / way[axis];
+        leave = std::min(leave, (side * half[axis] - start[axis]) / way[axis]);
+        if (in < enter) continue;
+        enter = in;
+        normal.setZero();
+        normal[axis] = -side;
+    }
+    if (normal.isZero() || enter > leave || enter > result.m_closestHitFraction) return;
+    btCollisionWorld::LocalRayResult met(&object, nullptr, place.getBasis() * normal, enter);
+    result.addSingleResult(met, true);
+}
+
+/// All colliders near a line.
+struct RayWalk final : btBroadphaseRayCallback {
+    const Line& line;
+    btCollisionWorld::RayResultCallback& result;
+
+    RayWalk(btCollisionWorld& world, const Line& line, btCollisionWorld::RayResultCallback& result)
+        : line(line), result(result) {
+        const btVector3 way = (line.to - line.from).normalized();
+        for (int axis = 0; axis < 3; ++axis) {
+            m_rayDirectionInverse[axis] = way[axis] == 0 ? BT_LARGE_FLOAT : 1 / way[axis];
+            m_signs[axis] = m_rayDirectionInverse[axis] < 0;
+        }
+        m_lambda_max = line.length;
+        world.getBroadphase()->rayTest(line.from, line.to, *this);
+    }
+    bool process(const btBroadphaseProxy* proxy) override {
+        if (result.needsCollision(const_cast<btBroadphaseProxy*>(proxy)))
+            Meet(line, *static_cast<btCollisionObject*>(proxy->m_clientObject), result);
+        return true;
+    }
+};
+
 /// What a moving shape meets. Whatever it touches at its start is no hit.
 struct SweepHits final : btCollisionWorld::ConvexResultCallback {
     float length;
@@ -140,12 +189,10 @@ struct SweepHits final : btCollisionWorld::ConvexResultCallback {
 bool Collider::Raycast(const Ray& ray, RayHit& hit, float length) const {
     btCollisionWorld& world = PhysicsWorld::Get().Current();
     const Line line(world, ray, length);
-    const btTransform from(btQuaternion::getIdentity(), line.from), to(btQuaternion::getIdentity(), line.to);
     auto& object = const_cast<btCollisionObject&>(PhysicsWorld::ObjectOf(*this));
     if (!object.getBroadphaseHandle()) return false;
     NearestHit nearest(layers::All);
-    btCollisionWorld::rayTestSingle(from, to, &object, object.getCollisionShape(), object.getWorldTransform(),
-                                    nearest);
+    Meet(line, object, nearest);
     if (!nearest.hasHit()) return false;
     hit = HitOf(object, ray, nearest.m_closestHitFraction * line.length, nearest.normal);
     return true;
@@ -157,7 +204,7 @@ bool Raycast(const Ray& ray, RayHit& hit, float length, uint32_t layers) {
     btCollisionWorld& world = PhysicsWorld::Get().Current();
     const Line line(world, ray, length);
     NearestHit nearest(layers);
-    world.rayTest(line.from, line.to, nearest);
+    RayWalk(world, line, nearest);
     if (!nearest.hasHit()) return false;
     hit = HitOf(*nearest.m_collisionObject, ray, nearest.m_closestHitFraction * line.length, nearest.normal);
     return true;
@@ -169,7 +216,7 @@ void MeetAll(const Ray& ray, float length, uint32_t layers, HitList& hits) {
     btCollisionWorld& world = PhysicsWorld::Get().Current();
     const Line line(world, ray, length);
     AllRayHits all(ray, line.length, layers, hits);
-    world.rayTest(line.from, line.to, all);
+    RayWalk(world, line, all);
 }
 
 }  // namespace

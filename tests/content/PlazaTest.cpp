@@ -6,6 +6,7 @@
 #include "client/player/rig/Assembly.h"
 #include "client/player/teleport/Assembly.h"
 #include "client/player/teleport/TeleportArea.h"
+#include "client/player/teleport/TeleportLaserPointer.h"
 #include "client/player/teleport/TeleportReflection.h"
 #include "engine/base/JsonMapping.h"
 #include "engine/device/Files.h"
@@ -278,6 +279,37 @@ TEST_F(TargetsTest, OneLandsBesideThingsNeverInThem) {
     for (const char* point : {"Fountain", "Stage", "Lake"})
         EXPECT_TRUE(
             Falls<TeleportMarkerBase>(targets->Find(point)->Transform().Position() + Vector3{0, 1.9f, 0}));
+}
+
+TEST_F(TargetsTest, EachAimAtOpenFloorIsTaken) {
+    using namespace Telvo::APPFramework::InputSDK;
+    auto& arc = *SceneObject::Create("Arc")->AddComponent<TeleportLaserPointer>();
+    const JsonData mover = JsonData::Parse(
+        files::Read(SOURCE_FOLDER "/content/assets/Assets/Arts/Prefabs/Teleport/MoveTeleport.prefab"));
+    arc.traceLayerMask = static_cast<uint32_t>(
+        mover.At("components").At(size_t{1}).At("fields").At("traceLayerMask").AsUnsigned());
+    int aims = 0, refused = 0;
+    std::array<Collider*, 1> met;
+    for (float x = -18.1f; x < 18; x += 2.3f) {
+        for (float z = -24; z < 18; z += 2.3f) {
+            if (!Falls<TeleportArea>({x, 1.9f, z})) continue;
+            for (float turn = 0; turn < 360; turn += 29) {
+                for (float down = -30; down < 60; down += 7.3f) {
+                    const Vector3 way = Quaternion::Euler({down, turn, 0}) * Vector3::Forward();
+                    arc.SetArcData({x, 1.2f, z}, way * 10, true, false);
+                    RayHit hit;
+                    if (!arc.DrawArc(hit)) continue;
+                    ++aims;
+                    if (hit.Object().GetComponentAbove<TeleportMarkerBase>()) continue;
+                    // Then no target may lie there.
+                    refused += physics::OverlapBox(hit.point, {0.001f, 0.05f, 0.001f}, met,
+                                                   Layer("Ignore Raycast")) > 0;
+                }
+            }
+        }
+    }
+    EXPECT_GT(aims, 40'000);
+    EXPECT_EQ(refused, 0);
 }
 
 TEST_F(TargetsTest, HouseWallsLeadBackToTheGround) {

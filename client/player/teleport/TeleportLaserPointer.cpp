@@ -79,7 +79,9 @@ bool TeleportLaserPointer::Reflect(const TeleportReflection& wall, RayHit& hitIn
         engine::LogWarning("cannot find reflect point!");
         return false;
     }
-    const Vector3 above = foot ? met + normal * wall.reflectDist : wall.reflectPoint->Position();
+    // Whoever aims at the wall's foot would begin within the target before it.
+    const Vector3 lift{0, 0.1f, 0};
+    const Vector3 above = lift + (foot ? met + normal * wall.reflectDist : wall.reflectPoint->Position());
     hitInfo = {};
     if (!Trace({above, -Vector3::Up()}, engine::physics::Unbounded, hitInfo, &IsIgnored)) return false;
 
