@@ -186,7 +186,7 @@ private:
         bool running = false;
         engine::Vector3 from, to;
         float time = 0;
-        /// Where it has brought the origin.
+        /// Where it has brought the origin, in its parent's space.
         engine::Vector3 last;
     } glide;
     struct {

@@ -15,6 +15,9 @@ using engine::Vector3;
 
 namespace {
 
+/// Seconds: a glide and its mask end with the frame that comes this close to their time.
+constexpr float Rounding = 1e-4f;
+
 /// The nearest thing that isn't marked to be passed through.
 bool Trace(const engine::Ray& ray, float length, uint32_t layers, RayHit& hit) {
     for (const RayHit& met : engine::physics::RaycastAll(ray, length, layers)) {
@@ -146,16 +149,16 @@ bool MoveTeleport::MoveOriginTo(Vector3 target) {
 void MoveTeleport::StepGlide(float seconds) {
     const auto& origin = player->trackingOriginTransform;
     if (!glide.running || !origin) return;
-    if (glide.time > 0 && !(origin->Position() == glide.last)) {
+    if (glide.time > 0 && !(origin->LocalPosition() == glide.last)) {
         // Somebody else has put the user elsewhere: there they stay.
         glide.running = false;
         return Arrive();
     }
     glide.time += seconds;
-    glide.running = glide.time <= teleportLerpTime;
+    glide.running = glide.time < teleportLerpTime - Rounding;
     origin->SetPosition(glide.running ? engine::Lerp(glide.from, glide.to, glide.time / teleportLerpTime)
                                       : glide.to);
-    glide.last = origin->Position();
+    glide.last = origin->LocalPosition();
     if (!glide.running) Arrive();
 }
 
@@ -211,7 +214,7 @@ void MoveTeleport::StepTurn(float seconds) {
     const auto& origin = player->trackingOriginTransform;
     if (!turn.running || !origin) return;
     turn.time += seconds;
-    turn.running = turn.time <= teleportLerpTime;
+    turn.running = turn.time < teleportLerpTime - Rounding;
     const float share = turn.running ? turn.time / teleportLerpTime : 1;
     engine::Transform* parent = origin->Parent();
     if (!(turn.parent == parent)) {

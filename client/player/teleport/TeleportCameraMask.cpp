@@ -64,7 +64,8 @@ void TeleportCameraMask::StartMaskEffect(float duration, float targetDist) {
 void TeleportCameraMask::OnFrame() {
     if (!m_inMaskEffect) return SetEnabled(false);
     m_effectAccumTime += engine::Application::Get().clock.FrameTime();
-    if (m_effectAccumTime > m_effectDuration) {
+    constexpr float Rounding = 1e-4f;  // seconds
+    if (m_effectAccumTime > m_effectDuration - Rounding) {
         m_effectAccumTime = m_effectDuration;
         m_inMaskEffect = false;
     }

@@ -65,6 +65,20 @@ TEST_F(MoveTest, EveryTeleportThatTheRigCountsEnds) {
     }
 }
 
+TEST_F(MoveTest, AGlideOnSomethingThatMovesGoesToItsEnd) {
+    SceneObject* ferry = SceneObject::Create("Ferry");
+    Rig().Owner().SetParent(ferry);
+    Begin();
+    const float from = Rig().feetPositionGuess().z;
+    AimAndLetGo();
+    for (int i = 0; i < 40; ++i) {
+        ferry->Transform().SetPosition({0.01f * static_cast<float>(i), 0, 0});
+        app->Step(0.01);
+    }
+    EXPECT_EQ(Take().back(), "arrived at Floor");
+    EXPECT_GT(Rig().feetPositionGuess().z - from, 5);
+}
+
 TEST_F(MoveTest, PointsStandForPlacesScenesOrNothing) {
     // Where the arc lands.
     auto& point = Target<TeleportPoint>("Point", {0.2f, 0.1f, 5}, {2, 0.5f, 2});
