@@ -2,10 +2,12 @@
 
 #include <SDL2/SDL.h>
 
-#include "engine/base/Text.h"
+#include <set>
+
 #include "engine/input/Input.h"
 #include "engine/render/Drawing.h"
 #include "engine/scene/Application.h"
+#include "engine/ui/CopyBuffer.h"
 
 namespace engine {
 
@@ -46,6 +48,9 @@ constexpr PadAxis PadAxes[] = {{SDL_CONTROLLER_AXIS_LEFTX, "ThumbstickXLeft", 1}
                                {SDL_CONTROLLER_AXIS_LEFTY, "ThumbstickYLeft", -1},
                                {SDL_CONTROLLER_AXIS_RIGHTX, "ThumbstickXRight", 1},
                                {SDL_CONTROLLER_AXIS_RIGHTY, "ThumbstickYRight", -1},
+                               // It aims and turns, as a touchpad does.
+                               {SDL_CONTROLLER_AXIS_RIGHTX, "TouchpadXRight", 1},
+                               {SDL_CONTROLLER_AXIS_RIGHTY, "TouchpadYRight", -1},
                                {SDL_CONTROLLER_AXIS_TRIGGERLEFT, "SelectPressedValueLeft", 1},
                                {SDL_CONTROLLER_AXIS_TRIGGERRIGHT, "SelectPressedValueRight", 1}};
 
@@ -69,9 +74,9 @@ uint32_t Modifiers(uint16_t state) {
 
 /// From the window's points, counted from the upper left, to the screen's pixels from the lower left.
 Vector2 ToScreen(float x, float y) {
-    int width = 1, height = 1;
-    SDL_GetWindowSize(render::Window(), &width, &height);
     const Vector2 screen = render::ScreenSize();
+    int width = static_cast<int>(screen.x), height = static_cast<int>(screen.y);
+    SDL_GetWindowSize(render::Window(), &width, &height);
     return {x * screen.x / static_cast<float>(width), screen.y - y * screen.y / static_cast<float>(height)};
 }
 
@@ -163,14 +168,70 @@ void Read(const SDL_Event& event, Application& application, Input& input) {
     }
 }
 
+/// What a frame has heard of buttons and fingers. It knows one place of the mouse and of each finger, so what
+/// follows a press or a release elsewhere needs a frame of its own, however much happens in a slow one.
+class Told {
+public:
+    /// False for what has to wait for the next frame, and all after it.
+    bool Takes(const SDL_Event& event) {
+        switch (event.type) {
+            case SDL_MOUSEMOTION:
+                return !m_button;
+            case SDL_MOUSEBUTTONDOWN:
+                m_button = true;
+                return m_pressed.insert(event.button.button).second;
+            case SDL_MOUSEBUTTONUP:
+                m_button = true;
+                return true;
+            case SDL_FINGERMOTION:
+                return !m_fingers.contains(event.tfinger.fingerId);
+            case SDL_FINGERDOWN:
+            case SDL_FINGERUP:
+                return m_fingers.insert(event.tfinger.fingerId).second;
+            default:
+                return true;
+        }
+    }
+
+private:
+    bool m_button = false;
+    std::set<uint8_t> m_pressed;
+    std::set<SDL_FingerID> m_fingers;
+};
+
+std::string Pasted() {
+    char* text = SDL_GetClipboardText();
+    const std::string copy = text ? text : "";
+    SDL_free(text);
+    return copy;
+}
+
+/// False without game pads.
+bool PrepareWindow() {
+    ui::CopyBuffer::SetSystem(Pasted, [](const std::string& text) { SDL_SetClipboardText(text.c_str()); });
+    return SDL_InitSubSystem(SDL_INIT_GAMECONTROLLER) == 0;
+}
+
 }  // namespace
+
+void ReadEvents(Application& application, Input& input) {
+    static SDL_Event event;
+    static bool waits = false;
+    Told told;
+    while (std::exchange(waits, false) || SDL_PollEvent(&event)) {
+        if (!told.Takes(event)) {
+            waits = true;
+            return;
+        }
+        Read(event, application, input);
+    }
+}
 
 void ReadDesktop(Application& application, Input& input) {
     if (!render::Window()) return;
-    static const bool pads = SDL_InitSubSystem(SDL_INIT_GAMECONTROLLER) == 0;
-    (void)pads;
-    SDL_Event event;
-    while (SDL_PollEvent(&event)) Read(event, application, input);
+    static const bool padsToo = PrepareWindow();
+    (void)padsToo;
+    ReadEvents(application, input);
 }
 
 }  // namespace engine

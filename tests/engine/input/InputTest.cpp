@@ -1,6 +1,13 @@
 #include "engine/input/Input.h"
 
+#include <SDL2/SDL.h>
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
+
+#include "engine/base/Text.h"
+#include "engine/input/Desktop.h"
+#include "engine/render/Drawing.h"
+#include "engine/scene/Application.h"
 
 namespace engine::test {
 
@@ -52,6 +59,72 @@ TEST(Input, AxesAndTracking) {
     EXPECT_FLOAT_EQ(input.Axis("Mouse ScrollWheel"), 0.2f);
     EXPECT_EQ(input.Tracked(TrackedNode::LeftHand)->position.z, 3);
     EXPECT_FALSE(input.Tracked(TrackedNode::Head));
+}
+
+/// What happened at a window, and what each frame hears of it when all of it came while one was drawn.
+TEST(Input, SlowFramesMoveNoClicksAndLoseNone) {
+    SDL_InitSubSystem(SDL_INIT_EVENTS);
+    Application application;
+    const auto button = [](bool down) {
+        SDL_Event event{.type = down ? SDL_MOUSEBUTTONDOWN : SDL_MOUSEBUTTONUP};
+        event.button.button = SDL_BUTTON_LEFT;
+        return event;
+    };
+    const auto move = [](int x) {
+        SDL_Event event{.type = SDL_MOUSEMOTION};
+        event.motion.x = x;
+        return event;
+    };
+    const auto finger = [](SDL_EventType type, float x) {
+        SDL_Event event{.type = type};
+        event.tfinger.fingerId = 7;
+        event.tfinger.x = x;
+        return event;
+    };
+    const auto key = [] {
+        SDL_Event event{.type = SDL_KEYDOWN};
+        event.key.keysym.sym = SDLK_a;
+        return event;
+    };
+    const struct {
+        const char* what;
+        std::vector<SDL_Event> events;
+        std::vector<std::string> frames;
+    } cases[] = {
+        {"a click, and on", {move(1), button(true), button(false), move(5)}, {"1 down up", "5"}},
+        {"a slider is let go", {button(true), move(3), button(false), move(9)}, {"5 down", "3 up", "9"}},
+        {"a quick drag", {move(1), button(true), move(2), move(8), button(false)}, {"1 down", "8 up"}},
+        {"two clicks",
+         {button(true), button(false), button(true), button(false)},
+         {"8 down up", "8 down up"}},
+        {"a key keeps its turn", {button(true), move(2), key(), button(false)}, {"8 down", "2 key up"}},
+        {"a finger that taps",
+         {finger(SDL_FINGERDOWN, 0.5f), finger(SDL_FINGERUP, 0.5f)},
+         {"2 began at 0.5", "2 ended at 0.5"}},
+        {"a finger that wipes",
+         {finger(SDL_FINGERDOWN, 0.25f), finger(SDL_FINGERMOTION, 0.5f), finger(SDL_FINGERUP, 0.75f)},
+         {"2 began at 0.25", "2 ended at 0.75"}},
+    };
+    constexpr const char* Phases[] = {"began", "moved", "stays", "ended", "cancelled"};
+    Input input;
+    const Vector2 screen = render::ScreenSize();
+    for (const auto& [what, events, frames] : cases) {
+        for (SDL_Event event : events) SDL_PushEvent(&event);
+        std::vector<std::string> heard;
+        for (size_t i = 0; i < frames.size(); ++i) {
+            ReadEvents(application, input);
+            input.Step();
+            std::string& frame = heard.emplace_back(ToText(input.MousePosition().x));
+            if (input.KeyWentDown(KeyCode('a'))) frame += " key";
+            if (input.ButtonWentDown(0)) frame += " down";
+            if (input.ButtonWentUp(0)) frame += " up";
+            for (const ui::TouchPoint& touch : input.Touches())
+                frame += Format(" {0} at {1}", Phases[static_cast<int>(touch.phase)],
+                                touch.position.x / screen.x);
+        }
+        EXPECT_THAT(heard, testing::ElementsAreArray(frames)) << what;
+        EXPECT_FALSE(SDL_PollEvent(nullptr)) << what;
+    }
 }
 
 }  // namespace engine::test
