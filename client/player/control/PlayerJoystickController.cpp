@@ -80,10 +80,17 @@ void PlayerJoystickController::OnFrame() {
     if (!MayMove()) return CheckPlayerSwitchStop();
     if (TakeInput()) Move();
     if (jumpMode) {
-        if (Input::Get().KeyWentDown(KeyCode::Space) && !engine::ui::EventSystem::IsTyping()) Jump();
+        if (JumpKeyWentDown()) Jump();
         Fall();
     }
     RefreshRot();
+}
+
+/// In a headset this key pulls the lasers' triggers.
+bool PlayerJoystickController::JumpKeyWentDown() {
+    const Input& input = Input::Get();
+    return input.KeyWentDown(KeyCode::Space) && !input.Tracked(engine::TrackedNode::Head) &&
+           !engine::ui::EventSystem::IsTyping();
 }
 
 bool PlayerJoystickController::MayMove() {

@@ -137,6 +137,7 @@ private:
     void NoteForeignTurn();
     engine::Vector2 ReadInput() const;
     /// Somebody is there to walk, and may.
+    bool JumpKeyWentDown();
     bool MayMove();
     bool TakeInput();
     void Zoom();

@@ -62,6 +62,14 @@ TEST_F(PlayerTest, JumpsAndLandsOnceThereIsGround) {
     Frames(2);
     Take();
 
+    Input::Get().SetTracked(engine::TrackedNode::Head, engine::TrackedPose{{0, 1.6f, 0}, {}});
+    Input::Get().SetKey(KeyCode::Space, true);
+    Frames(2);
+    Input::Get().SetKey(KeyCode::Space, false);
+    EXPECT_THAT(Take(), IsEmpty()) << "a headset's trigger";
+    Input::Get().SetTracked(engine::TrackedNode::Head, std::nullopt);
+    Frames(1);
+
     Input::Get().SetKey(KeyCode::Space, true);
     float highest = 0;
     int frames = 0;
