@@ -19,6 +19,8 @@ public:
 
     /// Takes away the hint that the guide leaves behind.
     void EndHint();
+    /// The guide, or its hint.
+    bool IsShown() const { return IsOpen() || m_bubble; }
 
     void OnCreated() override;
 

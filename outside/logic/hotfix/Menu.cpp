@@ -6,6 +6,7 @@
 
 #include "client/core/CoreEvent.h"
 #include "client/core/Utils.h"
+#include "client/core/session/NetworkManager.h"
 #include "client/entrance/Login.h"
 #include "client/entrance/login/ILoginService.h"
 #include "client/entrance/notices/NoticeMessage.h"
@@ -80,7 +81,11 @@ void Menu::OnCreated() {
     };
     m_bar.Begin(*this, "UI/StatusBar.prefab", wire);
     const auto left = [this](const std::shared_ptr<CoreEvent>& event) {
-        if (event->type != MetaCore::Message::CoreEventType::Logout) return;
+        using Event = MetaCore::Message::CoreEventType;
+        const auto news = engine::Scenes::Get().FindFirst<NoticeWindow>();
+        if (news && (event->type == Event::EnterWorldSpaceSuccessed || event->type == Event::Logout))
+            news->Close();
+        if (event->type != Event::Logout) return;
         m_bar.Leave();
         FittingRoom::Close();
     };
@@ -107,15 +112,22 @@ void Menu::Switch() {
 }
 
 void SettingsPart::OnCreated() {
-    if (!App::IsVR()) Owner().Find("Outside")->SetActive(false);
+    m_assistant = engine::Scenes::Get().FindFirst<Assistant>();
+    if (!App::IsVR()) return Owner().Find("Outside")->SetActive(false);
+    // There it hangs some metres away.
+    constexpr float Larger = 1.6f;
+    for (auto* text : Owner().Find("List")->GetComponentsBelow<engine::ui::Label>(true))
+        text->SetFontSize(text->FontSize() * Larger);
 }
 
 void SettingsPart::OnAfterFrame() {
+    const auto& list = *engine::RectangleTransform::Of(*Owner().Find("List"));
+    constexpr float Gap = 24;
+    if (m_assistant) m_assistant->MakeRoom(list.Rect().width + Gap);
     if (!std::exchange(m_stands, true) || App::IsVR()) return;
     const std::optional<engine::Vector2> place = TapEnd();
     if (!place) return;
     const auto canvas = Owner().GetComponentAbove<engine::ui::Canvas>();
-    const auto& list = *engine::RectangleTransform::Of(*Owner().Find("List"));
     if (!engine::ui::ScreenPointInside(list, *place, canvas ? canvas->EventCamera() : nullptr))
         Owner().Destroy();
 }
@@ -153,6 +165,14 @@ void Menu::OpenNews() {
     UIManager::Instance()->OpenWindow(AssetsCenter::GetAssetsPath("UI/NoticeWindow.prefab"), {}, true);
 }
 
+bool Menu::IsBusy() const {
+    using MetaCore::NetworkManager;
+    const engine::Scenes& scenes = engine::Scenes::Get();
+    return NetworkManager::Instance()->CurrentState() != NetworkManager::State::EnterSpace ||
+           scenes.FindFirst<SeatsPool>() || scenes.FindFirst<SettingsPart>() ||
+           GetComponent<Assistant>()->IsOpen() || GetComponent<Guide>()->IsShown();
+}
+
 engine::Task<> Menu::TellNews() {
     const engine::Answer<std::string> done;
     NoticeMessage::GetNotice(done, [done](const std::string&) { done("{}"); });
@@ -161,8 +181,9 @@ engine::Task<> Menu::TellNews() {
     const std::vector<std::string> seen = engine::Split(preferences.GetText(SeenKey), "\n");
     const auto isSeen = [&](const std::string& line) { return std::ranges::find(seen, line) != seen.end(); };
     if (std::ranges::all_of(present, isSeen)) co_return;
-    // Nobody wants to read them in the theatre.
-    while (engine::Scenes::Get().FindFirst<SeatsPool>()) co_await engine::Seconds(1);
+    // A guide's end brings the menu and 诺洛 within this time.
+    do co_await engine::Seconds(1);
+    while (IsBusy());
     preferences.SetText(SeenKey, engine::Join(present, "\n"));
     OpenNews();
 }

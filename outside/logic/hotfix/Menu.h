@@ -30,6 +30,8 @@ private:
     void Quit();
 
     engine::Task<> TellNews();
+    /// Something is open, or the user is on the way or in a theatre: no time for announcements.
+    bool IsBusy() const;
     engine::Task<> Update();
 
     SpacePanel m_bar;
@@ -38,7 +40,8 @@ private:
     engine::TaskHandle m_news, m_update;
 };
 
-/// The list itself. It also opens without the button, so it finds the menu on its own.
+/// The list itself, beside which 诺洛's panel keeps standing. It also opens without the button, so it finds
+/// the menu on its own.
 ///
 /// A click elsewhere closes it, and still reaches what is there. A headset's lasers meet a surface around the
 /// list instead.
@@ -52,6 +55,7 @@ public:
     BOOST_DESCRIBE_CLASS(SettingsPart, (engine::Component), (Choose), (), ())
 
 private:
+    engine::Ref<class Assistant> m_assistant;
     /// The click that opened the list is over.
     bool m_stands = false;
 };

@@ -197,6 +197,14 @@ void Assistant::Open() {
                                      true);
 }
 
+void Assistant::MakeRoom(float width) {
+    if (!m_open || !m_panel || App::IsVR()) return;
+    engine::RectangleTransform& card = *engine::RectangleTransform::Of(*m_panel->Find("Card"));
+    const engine::Vector2 place = card.AnchoredPosition();
+    constexpr float Margin = 32;
+    card.SetAnchoredPosition({-Margin - width, place.y});
+}
+
 void Assistant::Close() {
     if (!std::exchange(m_open, false)) return;
     Interrupt();
@@ -229,6 +237,7 @@ void Assistant::Greet() {
     if (m_hint) m_hint->Destroy();
     // The menu opens over it.
     m_panel->SetSiblingIndex(0);
+    MakeRoom(0);
     ShowNewest();
     MeetHostess();
     ShowTalkButton();

@@ -12,6 +12,9 @@ class Assistant : public engine::Component {
 public:
     void Open();
     void Close();
+    bool IsOpen() const { return m_open; }
+    /// Leaves so much of the screen's right side free, until it opens again.
+    void MakeRoom(float width);
     /// A new question interrupts the answer to the last one.
     void Ask(const std::string& question);
 
