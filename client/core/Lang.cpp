@@ -13,7 +13,6 @@ using Entry = std::pair<const char*, const char*>;
 // clang-format off
 
 #define PERMISSION_REQUEST "欧斯楚需要您授权以下权限，才能正常使用相关功能。\n\n\n"
-#define AGREEMENT(title) "<color=\"#0091FF\"><u>《" title "》</u></color>"
 
 constexpr Entry Texts[] = {
     // Updates
@@ -47,8 +46,8 @@ constexpr Entry Texts[] = {
     {"login_failed", "网络连接异常，请重新尝试。"},
     {"replacelogout_exception", "您的帐号在其他设备登录"},
     {"vask_protect_title", "欧斯楚服务协议和隐私政策"},
-    {"vask_protect_content", "欢迎来到欧斯楚！在您开始之前，请仔细阅读" AGREEMENT("欧斯楚服务协议") "和" AGREEMENT("欧斯楚隐私政策") "，了解我们如何收集、使用和保护您的个人信息。\n\n为了向您提供服务，我们可能会申请存储、设备信息和麦克风权限。您可以随时在系统设置中关闭这些权限。\n\n点击“同意并继续”，即表示您已阅读并同意以上内容。"},
-    {"vask_protect_content_ios", "欢迎来到欧斯楚！在您开始之前，请仔细阅读" AGREEMENT("欧斯楚服务协议") "和" AGREEMENT("欧斯楚隐私政策") "，了解我们如何收集、使用和保护您的个人信息。\n\n为了向您提供服务，我们可能会申请网络、相册和麦克风权限。您可以随时在“设置”中关闭这些权限。\n\n点击“同意并继续”，即表示您已阅读并同意以上内容。"},
+    {"vask_protect_content", "欢迎来到欧斯楚！在您开始之前，请仔细阅读《欧斯楚服务协议》和《欧斯楚隐私政策》，了解我们如何收集、使用和保护您的个人信息。\n\n为了向您提供服务，我们可能会申请存储、设备信息和麦克风权限。您可以随时在系统设置中关闭这些权限。\n\n点击“同意并继续”，即表示您已阅读并同意以上内容。"},
+    {"vask_protect_content_ios", "欢迎来到欧斯楚！在您开始之前，请仔细阅读《欧斯楚服务协议》和《欧斯楚隐私政策》，了解我们如何收集、使用和保护您的个人信息。\n\n为了向您提供服务，我们可能会申请网络、相册和麦克风权限。您可以随时在“设置”中关闭这些权限。\n\n点击“同意并继续”，即表示您已阅读并同意以上内容。"},
     {"agree_continue", "同意并继续"},
     {"disagree", "不同意"},
     {"disagree_exit", "不同意并退出"},

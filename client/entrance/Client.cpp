@@ -28,10 +28,12 @@
 #include "client/player/teleport/Assembly.h"
 #include "client/scene/Assembly.h"
 #include "client/ui/Assembly.h"
+#include "client/ui/Utils.h"
 #include "client/venue/Assembly.h"
 #include "client/voice/Assembly.h"
 #include "client/voice/chat/Assembly.h"
 #include "client/world/Assembly.h"
+#include "engine/device/Device.h"
 #include "engine/scene/FieldValues.h"
 
 namespace Telvo::Zuzi::QEL {
@@ -82,6 +84,8 @@ void RegisterClient() {
     APPFramework::ServiceManager::AddAssembly(SCSceneLoader::SceneServices());
     APPFramework::ServiceManager::AddAssembly(
         APPFramework::Assembly::Of<MetaEntrance::TelvoAssetsCreatorFetcher>("Telvo.Zuzi.QEL"));
+
+    engine::Device::Get().onNoBrowser = [] { UI::Utils::ShowTips("no_browser"); };
 }
 
 }  // namespace Telvo::Zuzi::QEL

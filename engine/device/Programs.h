@@ -12,8 +12,8 @@
 namespace engine::programs {
 
 /// The first word is the program, looked for where the system has them. Doesn't wait for its end. False, with
-/// a log line, when it can't be started. `failed` runs on a thread of its own when it ends with another answer
-/// than 0.
+/// a log line, when it can't be started. `failed` runs on a thread of its own when it ends with another
+/// answer than 0.
 bool Start(std::vector<std::string> command, std::function<void()> failed = nullptr);
 
 struct Answer {

@@ -1,6 +1,7 @@
 #include "client/entrance/notices/HyperlinkText.h"
 
 #include "engine/base/Log.h"
+#include "engine/base/Text.h"
 #include "engine/device/Device.h"
 #include "engine/net/Url.h"
 #include "engine/ui/Canvas.h"
@@ -11,15 +12,21 @@ namespace Telvo::Zuzi::QEL::Notice {
 
 namespace {
 
-/// Stands at both ends of each link while their places are looked for. No text has this character.
+/// Stands at both ends of each link while their places are looked for. No shown text has this character.
 constexpr char32_t Edge = U'\uFDD0';
 constexpr const char* EdgeText = "\uFDD0";
+
+/// What follows the page's address, with its "#": only the browser needs it.
+std::string PlaceIn(const std::string& address) {
+    const size_t mark = address.find('#');
+    return mark == address.npos ? "" : address.substr(mark);
+}
 
 }  // namespace
 
 std::string HyperlinkText::Replace(std::vector<HyperlinkInfo>* links) const {
     constexpr std::string_view Begin = "<a href=", End = "</a>";
-    const std::string& text = Text();
+    const std::string text = engine::ReplaceAll(Text(), EdgeText, "");
     std::string shown;
     const char* edge = links ? EdgeText : "";
     size_t done = 0, bracket = 0;
@@ -69,7 +76,7 @@ void HyperlinkText::OnPointerClick(engine::ui::PointerData& data) {
             onHrefClick.Raise(link.name);
             const auto address = engine::Url::Parse(link.name);
             if (address && (address->scheme == "http" || address->scheme == "https"))
-                engine::Device::Get().openUrl(address->Text());
+                engine::Device::Get().openUrl(address->Text() + PlaceIn(link.name));
             return;
         }
     }

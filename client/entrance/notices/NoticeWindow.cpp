@@ -1,5 +1,6 @@
 #include "client/entrance/notices/NoticeWindow.h"
 
+#include "client/core/Lang.h"
 #include "client/core/Utils.h"
 #include "client/entrance/notices/NoticeMessage.h"
 #include "client/framework/LoggerUtils.h"
@@ -28,6 +29,7 @@ void NoticeWindow::Init() {
     leftTitleObjPool = std::make_unique<Titles>(*part(1).GetComponent<engine::RectangleTransform>(), parent);
     part(3).GetComponent<engine::ui::Button>()->onClick += {this, &NoticeWindow::Close};
     rightContent = part(4).GetComponent<engine::RectangleTransform>().Get();
+    if (const auto sign = Utils::Get(5, this)) m_nothing = sign->GetComponent<TextGraphic>()->Text();
     isInit = true;
 }
 
@@ -47,7 +49,7 @@ void NoticeWindow::OnEnabled() {
 void NoticeWindow::OnDisabled() {
     if (!isInit) return;
     ++m_showing;
-    ShowWhetherEmpty(false);
+    TellInstead("");
     Forget();
 }
 
@@ -70,7 +72,7 @@ void NoticeWindow::OnSuccess(const std::string& text) {
         }
     }
     const auto& titles = leftTitleObjPool->InUse();
-    ShowWhetherEmpty(titles.empty());
+    TellInstead(titles.empty() ? m_nothing : "");
     if (titles.empty()) return;
     Toggle& first = *titles.front()->Owner().GetComponentBelow<Toggle>();
     SwitchNotice(true, 0, first);
@@ -79,11 +81,14 @@ void NoticeWindow::OnSuccess(const std::string& text) {
 
 void NoticeWindow::OnError(const std::string& text) {
     LoggerUtils::LogError("公告信息拉取失败  " + text);
-    ShowWhetherEmpty(true);
+    TellInstead(MetaCore::Lang::Instance().FormatString("network_exception"));
 }
 
-void NoticeWindow::ShowWhetherEmpty(bool empty) {
-    if (const auto sign = Utils::Get(5, this)) sign->SetActive(empty);
+void NoticeWindow::TellInstead(const std::string& text) {
+    const auto sign = Utils::Get(5, this);
+    if (!sign) return;
+    sign->GetComponent<TextGraphic>()->SetText(text);
+    sign->SetActive(!text.empty());
 }
 
 bool NoticeWindow::IsCurrent(const JsonData& notice) {

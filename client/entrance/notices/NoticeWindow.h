@@ -31,7 +31,8 @@ private:
     void Init();
     void Forget();
     void OnSuccess(const std::string& text);
-    void ShowWhetherEmpty(bool empty);
+    /// In place of announcements; nothing for the empty text.
+    void TellInstead(const std::string& text);
     void OnError(const std::string& text);
     void Add(const engine::JsonData& notice);
     void SwitchNotice(bool selected, size_t i, Toggle& toggle);
@@ -42,6 +43,8 @@ private:
     engine::Ref<engine::RectangleTransform> rightContent;
     std::unique_ptr<Titles> leftTitleObjPool;
     std::vector<NoticeDetailData> datas;
+    /// What the window says when there are none.
+    std::string m_nothing;
     /// Which showing asked last: what an earlier one hears of comes too late.
     int m_showing = 0;
 };

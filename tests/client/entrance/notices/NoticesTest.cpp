@@ -126,7 +126,7 @@ protected:
 
 TEST_F(NoticeWindowTest, ShowsWhatIsCurrentAndOnlyWebAddressesOpen) {
     const std::string links =
-        R"([{"tag":"a","attr":{"href":"https://ostrel.example/news"},"child":[{"node":"text","text":"news"}]},
+        R"([{"tag":"a","attr":{"href":"https://ostrel.example/news#today"},"child":[{"node":"text","text":"news"}]},
             {"tag":"a","attr":{"href":"file:///etc/passwd"},"child":[{"node":"text","text":"file"}]},
             {"tag":"img","attr":{"src":"/etc/passwd"}}])";
     Answer({One("old", -2, -1, R"([{"text":"A"}])"),
@@ -146,7 +146,7 @@ TEST_F(NoticeWindowTest, ShowsWhatIsCurrentAndOnlyWebAddressesOpen) {
             nullptr, text->Rectangle().PointToWorld({shown.x + 10, shown.Top() - 15, 0}));
         text->OnPointerClick(tap);
     }
-    EXPECT_EQ(pages, Lines{"https://ostrel.example/news"});
+    EXPECT_EQ(pages, Lines{"https://ostrel.example/news#today"});
 
     // Each showing asks anew.
     int closed = 0;
@@ -172,7 +172,7 @@ TEST_F(NoticeWindowTest, ShowsNoMoreThanSomebodyCanRead) {
 
 TEST_F(NoticeWindowTest, LinksLieWhereTheirWordsStand) {
     HyperlinkText& text = *SceneObject::Create("Text", nullptr, true)->AddComponent<HyperlinkText>();
-    text.SetText("<b>一 <a href=u>二三</a></b> <a href= ><a href=v><i>x</i></a><a href=");
+    text.SetText("<b>一\uFDD0 <a href=u>二三</a></b> <a href= ><a href=v><i>x</i></a><a href=");
     Lines links;
     for (const auto& link : text.Links())
         links.push_back(engine::Format("{0} {1}-{2}", link.name, link.startIndex, link.endIndex));
