@@ -101,9 +101,12 @@ void VRKeyboardImpl::FinishInput(FinishAction action) {
     if (_zhKeyboard.IsComposing()) _zhKeyboard.FlushBuffer();
     const engine::Ref<IVrInputField> field = _inputField;
     const std::string text = field ? field->TextValue() : "";
-    _currentActiveKeyboard->FinishInput(action);
     if (field) _keyboardController.OnEndEdit(text);
-    // Another field may have taken the keyboard meanwhile.
+    // Whoever heard of it may have gone on to the next field.
+    if (field && !(_inputField == field.Get()))
+        field->FinishInput();
+    else
+        _currentActiveKeyboard->FinishInput(action);
     const bool goesOn = _inputField && !(_inputField == field.Get());
     if (action == FinishAction::Done && !goesOn) SetActive(false);
 }

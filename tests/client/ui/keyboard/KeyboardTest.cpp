@@ -131,10 +131,11 @@ TEST_F(PinyinTest, WaitingLettersStayWithTheirField) {
     EXPECT_EQ(other->TextValue(), "");
     EXPECT_FALSE(field->IsInteractive());
 
-    std::string told;
-    Board().OnEndInput += [&](std::string text) { told = std::move(text); };
+    std::vector<std::string> told;
+    Board().OnEndInput += [&](const std::string& text) { told.push_back("keyboard " + text); };
+    other->onEndInput += [&](const std::string& text) { told.push_back("field " + text); };
     Type({"h", "a", "o", "Done"});
-    EXPECT_EQ(told, "hao");
+    EXPECT_EQ(told, (std::vector<std::string>{"keyboard hao", "field hao"}));
     EXPECT_FALSE(Board().IsKeyboardVisible());
     EXPECT_FALSE(other->IsInteractive());
     EXPECT_FALSE(Board().WasCanceled());
