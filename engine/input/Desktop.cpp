@@ -177,7 +177,12 @@ public:
         switch (event.type) {
             case SDL_MOUSEMOTION:
                 return !m_button;
+            case SDL_KEYDOWN:
+            case SDL_TEXTINPUT:
+                return m_typed = true;
             case SDL_MOUSEBUTTONDOWN:
+                // What was typed belongs to the field that a click may leave.
+                if (m_typed) return false;
                 m_button = true;
                 return m_pressed.insert(event.button.button).second;
             case SDL_MOUSEBUTTONUP:
@@ -186,6 +191,8 @@ public:
             case SDL_FINGERMOTION:
                 return !m_fingers.contains(event.tfinger.fingerId);
             case SDL_FINGERDOWN:
+                if (m_typed) return false;
+                [[fallthrough]];
             case SDL_FINGERUP:
                 return m_fingers.insert(event.tfinger.fingerId).second;
             default:
@@ -194,7 +201,7 @@ public:
     }
 
 private:
-    bool m_button = false;
+    bool m_button = false, m_typed = false;
     std::set<uint8_t> m_pressed;
     std::set<SDL_FingerID> m_fingers;
 };

@@ -130,7 +130,9 @@ void VRBaseInputModule::Process(LaserPointer& pointer) {
             pointer.reticleClicked = true;
         }
     }
-    if (!held && !down && !pointer.press.released) pointer.press.released = Now();
+    // It may have been let go at any time since the last frame, which can be long ago.
+    if (!held && !down && !pointer.press.released)
+        pointer.press.released = Now() - engine::Application::Get().clock.UnscaledFrameTime();
     if (down) {
         // Whoever types fast pulls again before the last pull was told.
         if (pointer.press.released) TriggerUp(pointer);

@@ -81,9 +81,9 @@ TEST(Input, SlowFramesMoveNoClicksAndLoseNone) {
         event.tfinger.x = x;
         return event;
     };
-    const auto key = [] {
+    const auto key = [](SDL_Keycode code = SDLK_a) {
         SDL_Event event{.type = SDL_KEYDOWN};
-        event.key.keysym.sym = SDLK_a;
+        event.key.keysym.sym = code;
         return event;
     };
     const struct {
@@ -98,6 +98,9 @@ TEST(Input, SlowFramesMoveNoClicksAndLoseNone) {
          {button(true), button(false), button(true), button(false)},
          {"8 down up", "8 down up"}},
         {"a key keeps its turn", {button(true), move(2), key(), button(false)}, {"8 down", "2 key up"}},
+        {"a click after typing",
+         {key(SDLK_b), move(2), button(true), button(false)},
+         {"2", "2 down up"}},
         {"a finger that taps",
          {finger(SDL_FINGERDOWN, 0.5f), finger(SDL_FINGERUP, 0.5f)},
          {"2 began at 0.5", "2 ended at 0.5"}},

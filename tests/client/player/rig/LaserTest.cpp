@@ -85,6 +85,14 @@ TEST_F(LaserTest, EachHandPressesWhatItPointsAt) {
     app->Step(0.05);
     app->Step(0.33);
     EXPECT_EQ(right.Take(), (Lines{"down RightHand", "up RightHand", "click RightHand"}));
+
+    // Let go during one.
+    Input::Get().SetNamed("SelectRight", true);
+    app->Step(0.05);
+    Input::Get().SetNamed("SelectRight", false);
+    app->Step(0.4);
+    Run(0.3);
+    EXPECT_EQ(right.Take(), (Lines{"down RightHand", "up RightHand", "click RightHand"}));
 }
 
 TEST_F(LaserTest, NothingShieldsAWindowInFront) {
