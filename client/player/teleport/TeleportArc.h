@@ -43,7 +43,8 @@ protected:
     /// What a hit time says when nothing is met.
     static constexpr float Never = engine::physics::Unbounded;
 
-    /// The first thing on the ray that `passes` doesn't let through.
+    /// The first thing on the ray that `passes` doesn't let through. It looks a little beyond the end: nothing may
+    /// lie hidden between two pieces of the way.
     template <typename Passes>
     bool Trace(const engine::Ray& ray, float length, engine::RayHit& hit, Passes&& passes) const;
     float StepTime() const { return arcDuration / static_cast<float>(segmentCount); }
@@ -67,7 +68,8 @@ private:
 
 template <typename Passes>
 bool TeleportArc::Trace(const engine::Ray& ray, float length, engine::RayHit& hit, Passes&& passes) const {
-    for (const engine::RayHit& met : engine::physics::RaycastAll(ray, length, traceLayerMask)) {
+    constexpr float Beyond = 1e-3f;  // metres
+    for (const engine::RayHit& met : engine::physics::RaycastAll(ray, length + Beyond, traceLayerMask)) {
         if (passes(met)) continue;
         hit = met;
         return true;
