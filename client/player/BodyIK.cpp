@@ -103,7 +103,7 @@ void BodyIK::OnAfterFrame() {
     Look(seconds);
     Pose eyes = PoseOf(*m_avatar->HeadAnchor);
     GrowTo(eyes.place.y, seconds);
-    eyes.place.y += m_bob * m_carried - crouch;
+    eyes.place.y += m_bob * m_carried;
     TurnAfter(eyes.turn, seconds);
     BendSpine(eyes);
     BendArm(0, m_avatar->LeftHandAnchor);
@@ -205,14 +205,13 @@ BodyIK::Pose BodyIK::PoseOf(const engine::Transform& anchor) const {
     return {InRoot(anchor.Position()), m_rootTurn.Inverse() * anchor.Rotation()};
 }
 
-float BodyIK::LearnHeight(float known, float eyes, float growth, float seconds) {
-    constexpr float Tallest = 2, ShrinkPerSecond = 0.005f;
-    const float missing = std::min(eyes, Tallest) - known;
-    return std::max(known + std::clamp(missing, -ShrinkPerSecond * seconds, growth * seconds), StandingEyes);
-}
-
+/// A head that was lifted for a moment makes nobody taller, whoever crouches stays as tall, and a size that was
+/// too much goes again.
 void BodyIK::GrowTo(float eyes, float seconds) {
-    m_userEyes = LearnHeight(m_userEyes, eyes, GrowthPerSecond, seconds);
+    constexpr float Tallest = 2, ShrinkPerSecond = 0.005f;
+    const float missing = std::min(eyes, Tallest) - m_userEyes;
+    m_userEyes += std::clamp(missing, -ShrinkPerSecond * seconds, GrowthPerSecond * seconds);
+    m_userEyes = std::max(m_userEyes, StandingEyes);
     m_size = m_userEyes / (m_eyeHeight - SoftKnees);
     root->SetLocalScale(Vector3::One() * m_size);
 }

@@ -29,15 +29,9 @@ public:
     /// How high the eyes of somebody who stands are, in metres. Whoever is smaller is taken for bent; a
     /// taller one gets a taller body.
     static constexpr float StandingEyes = 1.6f;
-    /// What is known of somebody's height after some seconds with the eyes there. `growth` is how fast it may
-    /// rise, in metres a second: a head that was lifted for a moment makes nobody taller, whoever crouches
-    /// stays as tall, and a size that was too much goes again.
-    static float LearnHeight(float known, float eyes, float growth, float seconds);
 
     /// What the bones hang on; it stands on the ground.
     engine::Ref<engine::Transform> root;
-    /// How far the head is below its anchor, in metres, for those whose anchors keep their height.
-    float crouch = 0;
 
     void AddPlatformMotion(const PlatformMotion& motion);
     /// The last one.
@@ -46,7 +40,7 @@ public:
     void OnAfterFrame() override;
     void OnDisabled() override { LetGo(); }
 
-    BOOST_DESCRIBE_CLASS(BodyIK, (engine::Component), (root, crouch), (), ())
+    BOOST_DESCRIBE_CLASS(BodyIK, (engine::Component), (root), (), ())
 
 private:
     // All places and turns are the root's, in metres, unless they are said to be the world's.

@@ -1,7 +1,5 @@
 #include "client/player/OtherPlayerBinder.h"
 
-#include "client/core/objects/NetworkPlayer.h"
-#include "client/core/objects/NetworkSetting.h"
 #include "client/player/camera/PlayerThirdCamera.h"
 #include "engine/physics/Collider.h"
 #include "engine/scene/Application.h"
@@ -19,11 +17,6 @@ constexpr float SmallestLocalMove = 0.005f;
 /// How far a player with a headset sways on the spot.
 constexpr float Sway = 0.05f;
 constexpr float ColliderRadius = 0.17f;
-/// The world's number of the head, and the share of a new height that a second would take over.
-constexpr int32_t HeadPart = 3;
-constexpr float CrouchEase = 6;
-/// Metres: the highest head that is believed, and how fast somebody is found to be taller.
-constexpr float TallestEyes = 2, GrowthPerSecond = 0.25f;
 constexpr Vector3 MuteSignPlace{0, 2.1f, 0};
 
 float FrameTime() { return engine::Application::Get().clock.FrameTime(); }
@@ -166,16 +159,6 @@ void OtherPlayerBinder_VR::OnStarted() {
     OtherPlayerBinder::OnStarted();
     if (!AvatarIK) AvatarIK = GetComponent<BodyIK>();
     m_place = Transform().Position();
-    const auto player =
-        networkAvatar() ? NetworkSetting::Instance()->GetPlayer(networkAvatar()->Id) : nullptr;
-    if (!player) return;
-    if (const auto* head = player->playerInfo->SubTransInfo.Find(HeadPart)) NotePart(HeadPart, *head);
-    player->playerInfo->OnBodyChanged += {this, &OtherPlayerBinder_VR::NotePart};
-}
-
-void OtherPlayerBinder_VR::NotePart(int32_t part, const std::shared_ptr<Defines::TransformInfo>& pose) {
-    if (part != HeadPart || !pose) return;
-    m_head = std::clamp(pose->Position.y, 0.0f, TallestEyes);
 }
 
 void OtherPlayerBinder_VR::OnFrame() {
@@ -195,11 +178,8 @@ void OtherPlayerBinder_VR::OnAfterFrame() {
     Vector3 head = avatar->HeadAnchor->LocalPosition();
     head.y = PLAYER_HEAD_HEIGHT;
     avatar->HeadAnchor->SetLocalPosition(head);
-    if (!AvatarIK) return;
-    if (AvatarIK->root)
+    if (AvatarIK && AvatarIK->root)
         AvatarIK->root->SetPosition(avatar->HeadAnchor->Position() - Vector3{0, PLAYER_HEAD_HEIGHT, 0});
-    m_standing = BodyIK::LearnHeight(m_standing, m_head, GrowthPerSecond, FrameTime());
-    AvatarIK->crouch = engine::Lerp(AvatarIK->crouch, m_standing - m_head, CrouchEase * FrameTime());
 }
 
 }  // namespace Telvo::Zuzi::QEL::MetaCore

@@ -71,8 +71,8 @@ public:
     BOOST_DESCRIBE_CLASS(OtherPlayerBinder_MobilePhone, (OtherPlayerBinder), (), (), ())
 };
 
-/// Of players with a headset: swaying on the spot is no walk, and the head's anchor stays at one height for
-/// all. Whoever crouches bends the knees below it.
+/// Of players with a headset: swaying on the spot is no walk, and all stand with their heads at one height,
+/// wherever the headset is.
 class OtherPlayerBinder_VR : public OtherPlayerBinder {
 public:
     /// The one on the avatar's object, unless another one is set before the start.
@@ -86,12 +86,8 @@ public:
     BOOST_DESCRIBE_CLASS(OtherPlayerBinder_VR, (OtherPlayerBinder), (AvatarIK), (), ())
 
 private:
-    void NotePart(int32_t part, const std::shared_ptr<Defines::TransformInfo>& pose);
-
     /// In the last frame.
     engine::Vector3 m_place;
-    /// The height of the user's head, and that of the same user standing.
-    float m_head = PLAYER_HEAD_HEIGHT, m_standing = PLAYER_HEAD_HEIGHT;
 };
 
 }  // namespace Telvo::Zuzi::QEL::MetaCore

@@ -19,8 +19,8 @@
 @value _SurfaceTex texture white
 @value _EmissionTex texture white
 // _CUTOFF leaves out what is below _Cutoff; _NORMAL uses _NormalTex; _SURFACE uses _SurfaceTex with occlusion,
-// roughness and metallic in red, green and blue; _GLOW uses _EmissionTex.
-@keywords _CUTOFF _NORMAL _SURFACE _GLOW
+// roughness and metallic in red, green and blue; _GLOW uses _EmissionTex; _DYED is for people.
+@keywords _CUTOFF _NORMAL _SURFACE _GLOW _DYED
 @include Common.glsl
 @include Light.glsl
 

@@ -1,4 +1,7 @@
 // The body of shaders for lit things; a pass adds how it is drawn.
+//
+// _DYED is for people: skin, hair and cloth in one mesh. Each vertex says with its first coordinate which of the
+// materials it has; the renderer brings their colours, and how rough and soft they are.
 
 uniform vec4 _Color;
 uniform vec4 _MainTex_ST;
@@ -14,6 +17,11 @@ flat out uvec2 reaching;
 #ifdef _NORMAL
 out vec4 tangent;
 #endif
+#ifdef _DYED
+const int MostDyes = 16;
+uniform vec4 _Dyes[MostDyes], _Surfaces[MostDyes];
+out vec2 roughAndSoft;
+#endif
 
 void PlaceSurface() {
     mat3x4 rows = WorldRows();
@@ -23,6 +31,11 @@ void PlaceSurface() {
     tangent = vec4(WorldTangent(rows), vertexTangent.w);
 #endif
     tint = vertexColour;
+#ifdef _DYED
+    int material = clamp(int(vertexUv.x + 0.5), 0, MostDyes - 1);
+    tint.rgb *= ToLight(_Dyes[material].rgb);
+    roughAndSoft = _Surfaces[material].xy;
+#endif
     uv = vertexUv * _MainTex_ST.xy + _MainTex_ST.zw;
     reaching = instanceLamps.xy;
     gl_Position = viewProjection * vec4(position, 1.0);
@@ -42,6 +55,9 @@ uniform sampler2D _SurfaceTex;
 #ifdef _GLOW
 uniform sampler2D _EmissionTex;
 #endif
+#ifdef _DYED
+in vec2 roughAndSoft;
+#endif
 
 in vec3 position;
 in vec3 normal;
@@ -51,17 +67,23 @@ flat in uvec2 reaching;
 
 // The picture of the surface, and in `opacity` how much of it there is.
 vec3 LitSurface(out float opacity) {
+#ifdef _DYED
+    vec4 picture = _Color;
+    float rough = roughAndSoft.x, soft = roughAndSoft.y;
+#else
     vec4 picture = texture(_MainTex, uv) * _Color;
+    float rough = _Roughness, soft = _Soft;
+#endif
     opacity = picture.a;
     Surface s;
     s.position = position;
     s.normal = normalize(gl_FrontFacing ? normal : -normal);
     s.view = normalize(cameraPosition.xyz - position);
     s.colour = ToLight(picture.rgb) * tint.rgb;
-    s.roughness = clamp(_Roughness, 0.05, 1.0);
+    s.roughness = clamp(rough, 0.05, 1.0);
     s.metallic = _Metallic;
     s.occlusion = tint.a;
-    s.soft = _Soft;
+    s.soft = soft;
     s.glow = ToLight(_Emission.rgb) * _Emission.a;
 #ifdef _NORMAL
     vec3 bump = texture(_NormalTex, uv).xyz * 2.0 - 1.0;

@@ -1,5 +1,5 @@
 @shader Ostrel/Transparent
-// Lit things that one sees through: the colour's alpha is the opacity.
+// Lit things that one sees through, people too: the colour's alpha is the opacity.
 @queue 3000
 @tag RenderType Transparent
 @value _Color colour 1 1 1 1
@@ -9,6 +9,7 @@
 @value _Metallic float 0
 @value _Soft float 0
 @value _Emission colour 0 0 0 1
+@value _AlphaScale float 1
 @value _SrcBlend integer 5
 @value _DstBlend integer 10
 @value _ZWrite integer 0
@@ -17,7 +18,7 @@
 @value _NormalScale float 1
 @value _SurfaceTex texture white
 @value _EmissionTex texture white
-@keywords _NORMAL _SURFACE _GLOW
+@keywords _NORMAL _SURFACE _GLOW _DYED
 @include Common.glsl
 @include Light.glsl
 
@@ -28,9 +29,10 @@
 void main() { PlaceSurface(); }
 @fragment
 @include Surface.glsl
+uniform float _AlphaScale;
 out vec4 result;
 void main() {
     float opacity;
     vec3 colour = LitSurface(opacity);
-    result = vec4(colour, opacity);
+    result = vec4(colour, opacity * _AlphaScale);
 }

@@ -29,6 +29,19 @@ double Now() { return engine::Application::Get().clock.Time(); }
 
 // ---- What arrives
 
+void NetworkManager::SetCurrentState(State state) {
+    if (std::exchange(m_currentState, state) == state || state != State::EnterSpace) return;
+    // Copies: whoever is told of them may change what is near.
+    const auto players = TheWorld().GetNearbyPlayerDictionary();
+    const auto npcs = TheWorld().GetNearByNpcDictionary();
+    for (const auto& [id, player] : players) {
+        if (!Near().GetPlayer(id)) SolveNearbyPlayerEnter(player);
+    }
+    for (const auto& [id, npc] : npcs) {
+        if (!Near().GetNearbyNPC(id)) SolveNearbyNpcAdd(npc, true);
+    }
+}
+
 void NetworkManager::SolveNearbyPlayerEnter(const PlayerRecord& info) {
     if (m_currentState == State::EnterSpace) playerMsgCache.Add(info->Id, {info, true}, Now());
 }

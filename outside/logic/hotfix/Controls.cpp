@@ -27,8 +27,6 @@ namespace {
 constexpr engine::Vector3 Behind{0, 0.35f, -3.6f};
 /// Degrees: the usual look down, and the steepest look up, with which the camera is still above the floor.
 constexpr float Down = 12, Up = -25;
-/// Metres: from a closer place the own head fills the picture.
-constexpr float TooClose = 1.1f;
 engine::MessageBus& Bus() { return engine::MessageBus::Get(); }
 
 }  // namespace
@@ -61,7 +59,6 @@ void Controls::Show() {
     view->ResetPerspective();
     view->rotationX = Down;
     view->SetRotationXMinLimit(Up);
-    view->MinShowDistance = TooClose;
     Bus().Post(Topics::SetPlayerCameraOffset, Behind);
     if (!m_buttons) StartTask(ShowButtons());
 }

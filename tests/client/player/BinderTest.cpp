@@ -1,6 +1,6 @@
 #include "client/core/GlobalData.h"
 #include "client/core/Message.h"
-#include "client/core/objects/NetworkSetting.h"
+#include "client/core/objects/NetworkPlayer.h"
 #include "client/player/OtherPlayerBinder.h"
 #include "client/player/PlayerBinderFactory.h"
 #include "client/player/SelfPlayerBinder_MobilePhone.h"
@@ -173,28 +173,18 @@ TEST_F(BinderTest, WhoWalksAboutInTheRoomTakesTheRigAlong) {
     }
 }
 
-TEST_F(BinderTest, OthersWithAHeadsetCrouchBelowAnAnchorThatKeepsItsHeight) {
-    const auto other = std::make_shared<NetworkPlayer>(9);
-    NetworkSetting::Instance()->AddPlayer(other);
-    Run(1);  // It puts away what stands there when it starts.
+TEST_F(BinderTest, OthersWithAHeadsetStandWhereverTheirHeadsAre) {
     SceneObject* figure = SceneObject::Create("Other");
     const auto theirs = figure->AddComponent<NetworkAvatar>();
-    theirs->Id = 9;
     theirs->HeadAnchor = &SceneObject::Create("HeadAnchor", figure)->Transform();
     const auto body = figure->AddComponent<BodyIK>();
+    body->root = &SceneObject::Create("Body", figure)->Transform();
     PlayerBinderFactory::AddOtherPlayerBinder(figure, EnumPlatformType::VR);
     Run(1);
-    const auto hold = [&](float height) {
-        const auto pose = std::make_shared<Defines::TransformInfo>();
-        pose->Position = {0, height, 0};
-        other->playerInfo->ReceiveBodyChange(3, pose);
-        Run(90);
-        return body->crouch;
-    };
-    EXPECT_NEAR(hold(1.75f), 0, 0.01f);
-    EXPECT_NEAR(hold(1.25f), 0.5f, 0.01f);
-    EXPECT_NEAR(hold(1.75f), 0, 0.01f);
-    EXPECT_NEAR(theirs->HeadAnchor->LocalPosition().y, 1.6f, 1e-4f);
+    theirs->HeadAnchor->SetLocalPosition({0.2f, 1, 0});
+    Run(1);
+    EXPECT_EQ(theirs->HeadAnchor->LocalPosition(), (Vector3{0.2f, 1.6f, 0}));
+    EXPECT_EQ(body->root->Position(), (Vector3{0.2f, 0, 0}));
 
     // It sways a little and stays there: the ground moved once.
     figure->Transform().SetPosition({0.03f, 0, 0});

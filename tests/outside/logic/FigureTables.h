@@ -1,17 +1,25 @@
 #pragma once
 
 #include "client/avatar/clothes/AvatarClothingPropsManager.h"
+#include "client/avatar/service/Assembly.h"
+#include "client/avatar/service/IAvatarService.h"
 #include "client/config/ConfigManager.h"
 #include "client/config/LoadAllConfigOperation.h"
 #include "client/config/items/ClothingProps.h"
 #include "client/config/tasks/TaskConfig.h"
 #include "client/core/GlobalData.h"
+#include "client/framework/ServiceManager.h"
 #include "engine/scene/Application.h"
 
-/// Brings the tables from which figures are dressed, with the items that a server would list.
+/// Brings what figures are made with: the avatars' service, and the tables from which they are dressed, with
+/// the items that a server would list.
 inline void LoadFigureTables(engine::Application& app) {
     namespace QEL = Telvo::Zuzi::QEL;
     using QEL::Config::Define::BackPack::ClothingPropsModelsZData;
+    using Telvo::APPFramework::ServiceManager;
+    std::shared_ptr<QEL::Avatar::Protocol::IAvatarService> service;
+    if (!ServiceManager::TryGet(service))
+        ServiceManager::RegisterServiceByAssembly(QEL::Avatar::AvatarServices());
     const auto tables = QEL::Config::Protocol::ConfigManagerFactory::Create();
     // These would ask a server for more.
     using namespace QEL::Config::Define::Task;
@@ -30,6 +38,7 @@ inline void LoadFigureTables(engine::Application& app) {
 /// They outlive the application.
 inline void ForgetFigureTables() {
     namespace QEL = Telvo::Zuzi::QEL;
+    Telvo::APPFramework::ServiceManager::ClearService();
     QEL::MetaCore::GlobalData::Instance().MainConfig = nullptr;
     auto& clothes = QEL::Avatar::Protocol::AvatarClothingPropsManager::Instance();
     clothes.staticIDInfoDict.Clear();

@@ -5,11 +5,14 @@
 #include "client/avatar/clothes/AvatarClothingPropsManager.h"
 #include "client/avatar/service/AvatarBodyFaceMaker.h"
 #include "client/avatar/service/AvatarBoneUtils.h"
+#include "client/avatar/service/IAvatarService.h"
 #include "client/config/IConfigManager.h"
 #include "client/config/avatar/AvatarBones.h"
 #include "client/core/GlobalData.h"
+#include "client/framework/ServiceManager.h"
 #include "engine/physics/Collider.h"
 #include "engine/scene/Background.h"
+#include "engine/scene/Layers.h"
 #include "engine/ui/text/Markup.h"
 #include "outside/logic/hotfix/figure/Limits.h"
 
@@ -22,6 +25,7 @@ using engine::Vector4;
 using namespace Telvo::Zuzi::QEL;
 using Avatar::AvatarBodyFaceMaker;
 using Avatar::AvatarBoneUtils;
+using Config::Define::Avatar::AnimationType;
 using Config::Define::Avatar::AvatarBoneIniData;
 using Config::Define::Avatar::CustomizationAvatarControlData;
 
@@ -39,12 +43,17 @@ const Limits* EditorLimits() {
 /// Of a surface text, which comes from others. All that the editor can change takes a quarter of that.
 constexpr size_t MostBytes = 64 << 10, MostBones = 256;
 
+std::shared_ptr<Avatar::Protocol::IAvatarService> Service() {
+    return Telvo::APPFramework::ServiceManager::Get<Avatar::Protocol::IAvatarService>();
+}
+
 }  // namespace
 
 Tap& MakeTappable(SceneObject& somebody) {
     const auto body = somebody.AddComponent<engine::CapsuleCollider>();
     body->SetTrigger(true);
     body->SetCapsule({0, 0.9f, 0}, 0.32f, 1.8f);
+    somebody.SetLayer(engine::layers::ByName("RaycastTransparent"));
     return *somebody.AddComponent<Tap>();
 }
 
@@ -79,11 +88,23 @@ void Figure::Embody(std::shared_ptr<const Wardrobe::Body> body) {
                [this](SceneObject& bone) { m_bones.BoneDic.try_emplace(bone.Name(), &bone.Transform()); });
     m_bones.RotateRoot = m_bones.BoneDic["Body"];
     MeasureHead();
-    if (!m_animator) return;
+    m_clips.InitAnimation({std::shared_ptr<void>(), this}, nullptr, AnimationType::CPU_ANIMATION);
+    Start(clip);
+}
+
+void Figure::Start(const std::string& name) {
+    m_clips.SetAnimData(name, AnimationType::CPU_ANIMATION);
+    Service()->PlayAnimation(m_clips, [](int32_t) {});
+}
+
+void Figure::PlayAnim(const std::string& name, const std::function<void(int32_t)>& callback) {
+    if (!m_animator) return callback(-1);
     // Or a crowd would look around as one.
     static float phase = 0;
     phase = std::fmod(phase + 0.618f, 1.0f);
-    m_animator->Play(clip, phase);
+    constexpr float Blend = 0.2f;
+    m_animator->CrossFade(name, m_started.empty() ? 0 : Blend, phase);
+    callback(1);
 }
 
 void Figure::OnStarted() {
@@ -142,7 +163,9 @@ engine::Task<> Figure::Dress() {
             if (m_made->face) PutOn("face_mesh", *m_made->face);
             PutOn("head_mesh", m_suit->head);
             PutOn("left_hand_mesh", m_suit->body);
-            Apply(shape);
+            Reshape([&] {
+                if (shape) AvatarBodyFaceMaker::Apply(*shape, m_bones.BoneDic, {}, {}, m_bones.RotateRoot.Get());
+            });
             Paint(m_dyes ? *m_dyes : colours);
             OnDressed.Raise();
         }
@@ -187,7 +210,10 @@ void Figure::Paint(const Colours& colours) {
     dye("left_hand_mesh", m_suit->body);
 }
 
-void Figure::Shape(const std::string& text) { Apply(ReadShape(text)); }
+void Figure::Shape(const std::string& text) {
+    m_bones.MakeData = text;
+    Reshape([this] { Service()->RefreshBodyFace(m_bones, [](int32_t) {}); });
+}
 
 /// None leaves the body as it rests.
 Figure::BodyFace Figure::ReadShape(const std::string& surfaceEx) {
@@ -202,13 +228,14 @@ Figure::BodyFace Figure::ReadShape(const std::string& surfaceEx) {
     }
 }
 
-void Figure::Apply(const BodyFace& shape) {
+template <typename Bend>
+void Figure::Reshape(Bend&& bend) {
     engine::Transform& root = m_body->Transform();
     engine::Transform& ground = *m_bones.RotateRoot;
     AvatarBoneUtils::ResetBone(m_made->staticId, &root);
     // Shapes come from others, so none is worn whose limits aren't known.
     const Limits* limits = EditorLimits();
-    if (shape && limits) AvatarBodyFaceMaker::Apply(*shape, m_bones.BoneDic, {}, {}, &ground);
+    if (limits) bend();
     constexpr float Highest = 0.3f;
     ground.SetLocalPose({0, std::clamp(ground.LocalPosition().y, -Highest, Highest), 0}, {},
                         engine::Vector3::One());

@@ -9,7 +9,8 @@
 
 namespace Hotfix {
 
-/// Gives somebody what fingers and pointers can touch. Nobody runs into it.
+/// Gives somebody what fingers and pointers can touch. Nobody runs into it, and whoever stands before the
+/// camera fades.
 Tap& MakeTappable(engine::SceneObject& somebody);
 
 /// What a person looks like, as the world's records tell it.
@@ -31,7 +32,7 @@ Colours ColoursOf(const std::string& surfaceEx);
 ///
 /// Scenes may name it with a look and a clip; others call Embody() first. Nothing is seen before the first
 /// look is complete, and a look stays until all of the next one is there.
-class Figure : public engine::Component {
+class Figure : public engine::Component, public Telvo::Zuzi::QEL::Avatar::Protocol::IAvatarAnim {
 public:
     // --- Set in scenes
 
@@ -48,13 +49,15 @@ public:
     /// After each look that was put on.
     engine::Event<> OnDressed;
 
+    /// Goes over to a clip and stays with it.
+    void Start(const std::string& name);
     /// None before Embody().
     engine::Maybe<engine::Animator> Animator() const { return m_animator.Get(); }
     engine::Maybe<engine::SceneObject> Body() const { return m_body.Get(); }
     /// Bones by name, for those who shape them themselves.
     const Telvo::Zuzi::QEL::Avatar::AvatarBodyFaceData& Bones() const { return m_bones; }
     int32_t StaticId() const { return m_made ? m_made->staticId : 0; }
-    /// As a look's surface text says, from the body's own shape on.
+    /// As a look's surface text says, from the body's own shape on. For texts of one's own.
     void Shape(const std::string& text);
     /// Counts until another look is worn, also when the clothes come only later.
     void Dye(const Colours& colours);
@@ -64,6 +67,12 @@ public:
     void OnStarted() override;
     void OnEnabled() override;
 
+    // --- What the avatars' service needs. It calls back at once: 1, or -1 without a body.
+
+    std::string CurAnimationName() const override { return m_started; }
+    void SetCurAnimationName(const std::string& name) override { m_started = name; }
+    void PlayAnim(const std::string& name, const std::function<void(int32_t)>& callback) override;
+
     BOOST_DESCRIBE_CLASS(Figure, (engine::Component), (woman, equipment, surfaceEx, clip), (), ())
 
 private:
@@ -72,7 +81,9 @@ private:
 
     engine::Task<> MakeItself();
     engine::Task<> Dress();
-    void Apply(const BodyFace& shape);
+    /// Has `bend` change the bones from where they rest on, as far as the editor could.
+    template <typename Bend>
+    void Reshape(Bend&& bend);
     void MeasureHead();
     void Paint(const Colours& colours);
     void PutOn(const char* part, const Wardrobe::Sheet& sheet);
@@ -82,6 +93,8 @@ private:
     engine::Ref<engine::SceneObject> m_body;
     engine::Ref<engine::Animator> m_animator;
     Telvo::Zuzi::QEL::Avatar::AvatarBodyFaceData m_bones;
+    Telvo::Zuzi::QEL::Avatar::AvatarAnimData m_clips;
+    std::string m_started;
     Look m_look;
     std::optional<Colours> m_dyes;
     float m_headHeight = 0;

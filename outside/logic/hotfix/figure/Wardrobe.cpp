@@ -4,10 +4,12 @@
 #include <set>
 
 #include "client/avatar/clothes/AvatarClothingPropsManager.h"
+#include "client/avatar/service/IAvatarService.h"
 #include "client/config/IConfigManager.h"
 #include "client/config/avatar/AvatarBones.h"
 #include "client/config/avatar/ControlTables.h"
 #include "client/core/GlobalData.h"
+#include "client/framework/ServiceManager.h"
 #include "client/ui/Utils.h"
 #include "engine/scene/Answer.h"
 #include "engine/scene/Background.h"
@@ -17,6 +19,7 @@ namespace Hotfix {
 using engine::Asset;
 using engine::Template;
 using Telvo::Zuzi::QEL::Avatar::Protocol::AvatarClothingPropsManager;
+using Telvo::Zuzi::QEL::Avatar::Protocol::IAvatarService;
 using Telvo::Zuzi::QEL::MetaCore::GlobalData;
 using namespace Telvo::Zuzi::QEL::Config::Define::Avatar;
 
@@ -109,13 +112,18 @@ engine::Task<std::shared_ptr<const Wardrobe::Body>> Wardrobe::FetchBody(bool wom
     }
     if (m_bodies[woman]) co_return m_bodies[woman];
     // Copies begin without a mesh; three of the renderers will do.
-    const auto material = Asset<engine::Material>::Make(engine::Shader::Find("Figure"), "Figure");
+    const auto material = Asset<engine::Material>::Make(engine::Shader::Find("Standard"), "Figure");
+    material->EnableKeyword("_DYED");
+    // Whoever fades would show teeth and what else is inside a head.
+    material->SetInteger("_ZWrite", 1);
+    Telvo::APPFramework::ServiceManager::Get<IAvatarService>()->ChangeShader(
+        !GlobalData::Instance().pipeline.empty(), material);
     std::vector<engine::SceneObject*> spare;
     model->Root().Walk(true, [&](engine::SceneObject& object) {
         const auto renderer = object.GetComponent<engine::SkinnedMeshRenderer>();
         if (!renderer) return;
         renderer->SetMesh(nullptr);
-        renderer->SetSharedMaterial(material);
+        renderer->SetSharedMaterials({material});
         renderer->bones.clear();
         const std::string name = object.Name();
         if (name != "face_mesh" && name != "head_mesh" && name != "left_hand_mesh") spare.push_back(&object);

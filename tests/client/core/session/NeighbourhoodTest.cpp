@@ -56,6 +56,10 @@ TEST_F(NeighbourhoodTest, OneAfterTheOtherForEachPlayerButNobodyWaitsForOthers) 
     Go(7);
     EXPECT_EQ(TakeHeard(), Lines{"PlayerLeave Bob"});
     EXPECT_TRUE(waiting.empty());
+    session->SetCurrentState(NetworkManager::State::EnterSpace);
+    ASSERT_EQ(waiting.size(), 1u) << "who was near before";
+    Deliver();
+    EXPECT_EQ(TakeHeard(), Lines{"PlayerAdd Cas"});
 }
 
 TEST_F(NeighbourhoodTest, AnAvatarThatComesLateOrNeverHoldsNobodyUp) {
@@ -126,7 +130,10 @@ TEST_F(NeighbourhoodTest, NpcsWithoutATemplateAreLeftToWhoeverListens) {
     const std::string npc =
         "arrAddOrUpdObjs{msgNpc{msgChar{msgMapObj{msgObject{instanceID{nID:9 eType:Npc} varPool{}} "
         "msgPosDir{msgPosition{} msgDirection{}}} staticID:10}}}";
+    session->SetCurrentState(NetworkManager::State::LeaveSpace);
     Near(npc);
+    EXPECT_FALSE(asked);
+    session->SetCurrentState(NetworkManager::State::EnterSpace);
     ASSERT_TRUE(asked);
     EXPECT_EQ(asked->staticId, 10u);
     EXPECT_TRUE(NetworkSetting::Instance()->GetNearbyNPC(9));

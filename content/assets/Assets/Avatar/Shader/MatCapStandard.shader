@@ -1,3 +1,3 @@
-// For people, until they bring one of their own.
+// What people are drawn with.
 @include Standard.shader
 @shader Ostrel/MatCapStandard
