@@ -38,7 +38,6 @@ void SCSceneManager::LoadScene(const Text& config) {
 }
 
 void SCSceneManager::CreateScene(const std::shared_ptr<SCSceneModel>& model) {
-    isConfigUpdate = scSceneConfig->IsConfigUpdate;
     const auto scene = std::make_shared<SCScene>(model);
     scScene = scene;
     scene->SceneCreateStartEvent +=

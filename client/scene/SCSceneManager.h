@@ -11,7 +11,7 @@ public:
     void LoadScene(const Text& config) override;
     Text SaveScene() override;
     void UnLoadScene() override;
-    bool HasComponentUpdate() override { return isConfigUpdate; }
+    bool HasComponentUpdate() override { return scSceneConfig->IsConfigUpdate; }
     void SetHttpDelegate(HttpDelegate httpDelegate) override;
 
     void AddSpaceScript(const Text& className, const Text& library, ParamList paramList,
@@ -63,7 +63,6 @@ private:
 
     std::shared_ptr<SCScene> scScene;
     const std::shared_ptr<SCSceneConfig> scSceneConfig = std::make_shared<SCSceneConfig>();
-    bool isConfigUpdate = false;
     /// Which load is the present one: what an earlier one has read counts no more.
     uint32_t m_load = 0;
 };

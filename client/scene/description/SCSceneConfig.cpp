@@ -1,13 +1,14 @@
 #include "client/scene/description/SCSceneConfig.h"
 
 #include <algorithm>
-#include <set>
+#include <functional>
 
 #include "client/framework/App.h"
 #include "client/framework/LoggerUtils.h"
 #include "client/scene/registry/CatalogUtils.h"
 #include "client/scene/registry/Places.h"
 #include "client/scene/registry/SideBySide.h"
+#include "engine/base/OrderedMap.h"
 #include "engine/device/Files.h"
 
 namespace Telvo::Zuzi::QEL::SCSceneLoader {
@@ -88,20 +89,15 @@ void SCSceneConfig::CheckComponents(const std::shared_ptr<SCSceneModel>& model) 
     const auto answered = [self = shared_from_this(), load = m_load, model](bool success,
                                                                             const HttpComponentData& known) {
         if (load != self->m_load) return;
-        if (success)
-            App::Instance()->StartTask(Update(self, load, model, known));
-        else
-            self->NotifyComplete(model);
+        if (success) self->Update(*model, known);
+        self->NotifyComplete(model);
     };
     ApiService::QueryComponentInfo(ids, answered);
 }
 
-engine::Task<> SCSceneConfig::Update(std::shared_ptr<SCSceneConfig> self, uint32_t load,
-                                     std::shared_ptr<SCSceneModel> model, HttpComponentData known) {
-    std::vector<engine::Task<>> catalogs;
-    // Several of one kind share their catalog.
-    std::set<std::string> asked;
-    for (const auto& component : model->ComponentModels) {
+void SCSceneConfig::Update(const SCSceneModel& model, const HttpComponentData& known) {
+    engine::OrderedMap<std::string, Kind> kinds;
+    for (const auto& component : model.ComponentModels) {
         const HttpComponentInfo* info = known.Find(component->ID);
         const auto general = std::dynamic_pointer_cast<SCGeneralComponentModel>(component);
         // One that the registry doesn't know stays as the description has it.
@@ -109,33 +105,44 @@ engine::Task<> SCSceneConfig::Update(std::shared_ptr<SCSceneConfig> self, uint32
         component->IsDisable = info->Disabled();
         component->IsOffline = !info->Disabled() && info->Offline();
         if (component->IsDisable || component->IsOffline || !general->AssetModel) continue;
-        engine::Guarded("Component", [&] {
-            if (self->Update(*general, *info) && asked.insert(component->ID).second)
-                catalogs.push_back(CatalogUtils::UpdateCatalog(general, info->vum_url));
-        });
+        component->IsUpdating = true;
+        kinds[component->ID].push_back(general);
     }
-    co_await SideBySide(std::move(catalogs));
-    if (load == self->m_load) self->NotifyComplete(model);
+    std::vector<engine::Task<>> updates;
+    for (const auto& [id, components] : kinds)
+        updates.push_back(Update(shared_from_this(), m_load, components, *known.Find(id)));
+    App::Instance()->StartTask(SideBySide(std::move(updates)));
 }
 
-bool SCSceneConfig::Update(SCGeneralComponentModel& component, const HttpComponentInfo& info) {
-    const std::string catalog = PathUtils::CatalogFilePath(component.ID);
-    const bool isCurrent = info.config_info.version == component.Version && engine::files::Exists(catalog);
-    const auto& fresh = info.config_info.configModel;
-    // Without its configuration one that lies here complete still stands.
-    if (!fresh || !fresh->AssetModel) {
-        if (isCurrent) component.AssetModel->RealPath = catalog;
-        return false;
+engine::Task<> SCSceneConfig::Update(std::shared_ptr<SCSceneConfig> self, uint32_t load, Kind components,
+                                     HttpComponentInfo info) {
+    // However this ends, whoever waits for them goes on.
+    const std::shared_ptr<void> end(nullptr, [components](void*) {
+        for (const auto& component : components) component->IsUpdating = false;
+    });
+    const std::string catalog = PathUtils::CatalogFilePath(info.id);
+    const auto isCurrent = [&](const auto& component) {
+        return component->Version == info.config_info.version && engine::files::Exists(catalog);
+    };
+    // What lies here complete stands without its configuration.
+    if (!std::ranges::all_of(components, isCurrent)) {
+        engine::Task<HttpComponentInfo> fetch = ApiService::FetchConfiguration(info);
+        info = co_await std::move(fetch);
+        const auto& fresh = info.config_info.configModel;
+        if (!fresh || !fresh->AssetModel) std::erase_if(components, std::not_fn(isCurrent));
     }
-    if (!isCurrent) {
-        IsConfigUpdate = true;
-        component.AssetModel = CopyOf(fresh->AssetModel);
-        component.Version = info.config_info.version;
-        component.Properties = Merge(component.Properties, fresh->Properties);
+    for (const auto& component : components) {
+        if (!isCurrent(component)) {
+            const SCGeneralComponentModel& fresh = *info.config_info.configModel;
+            if (load == self->m_load) self->IsConfigUpdate = true;
+            component->AssetModel = CopyOf(fresh.AssetModel);
+            component->Version = info.config_info.version;
+            component->Properties = Merge(component->Properties, fresh.Properties);
+        }
+        component->AssetModel->RealPath = catalog;
     }
-    component.AssetModel->RealPath = catalog;
     // The same version may have moved to another address.
-    return true;
+    if (!components.empty()) co_await CatalogUtils::UpdateCatalog(components.front(), info.vum_url);
 }
 
 std::string SCSceneConfig::Serialize(const SCSceneModel& scene) {

@@ -48,6 +48,8 @@ public:
     std::string Version;
     /// As the registry says: a disabled one is neither built nor saved, one that is offline isn't built.
     bool IsOffline = false, IsDisable = false;
+    /// A newer version of it may still come: whoever builds it waits for that.
+    bool IsUpdating = false;
 
     bool Parse(const engine::JsonData& json) override;
     std::shared_ptr<SCModel> Clone() const override;

@@ -1,11 +1,9 @@
 #include "client/scene/registry/ApiService.h"
 
-#include "client/framework/App.h"
 #include "client/framework/LoggerUtils.h"
 #include "client/scene/description/Reading.h"
 #include "client/scene/registry/Places.h"
 #include "client/scene/registry/SCHttpManager.h"
-#include "client/scene/registry/SideBySide.h"
 #include "engine/base/JsonMapping.h"
 #include "engine/net/HttpRequest.h"
 #include "engine/net/Url.h"
@@ -13,7 +11,6 @@
 
 namespace Telvo::Zuzi::QEL::SCSceneLoader {
 
-using APPFramework::Utility::App;
 using APPFramework::Utility::LoggerUtils;
 using engine::JsonData;
 
@@ -33,44 +30,34 @@ void ApiService::QueryComponentInfo(const std::vector<std::string>& ids, OnCompl
             return onComplete(false, {});
         }
         LoggerUtils::Log("[SC][ApiService][QueryComponentInfo] resp message:" + text);
-        App::Instance()->StartTask(HandleQueryComponentInfo(text, onComplete));
+        HttpResp<HttpComponentData> answer;
+        engine::Guarded("Component registry", [&] { ReadJson(JsonData::Parse(text), answer); });
+        if (answer.error_code == answer.Success && answer.data && answer.data->list)
+            return onComplete(true, *answer.data);
+        LoggerUtils::LogError("[SC][ApiService][HandleQueryComponentInfo] error message:" +
+                              answer.error_code);
+        onComplete(false, {});
     };
     VR::Vask::SCHttpManager::Instance().Http(
         EnvUtils::Domain() + "/ostrel/api/v2/vr/client/component/query?ids=" + list, "GET", "", answered);
 }
 
-engine::Task<> ApiService::HandleQueryComponentInfo(std::string text, OnComplete onComplete) {
-    const auto answer = std::make_shared<HttpResp<HttpComponentData>>();
-    engine::Guarded("Component registry", [&] { ReadJson(JsonData::Parse(text), *answer); });
-    if (answer->error_code != answer->Success || !answer->data || !answer->data->list) {
-        LoggerUtils::LogError("[SC][ApiService][HandleQueryComponentInfo] error message:" +
-                              answer->error_code);
-        onComplete(false, {});
-        co_return;
-    }
-    std::vector<engine::Task<>> fetches;
-    for (HttpComponentInfo& info : *answer->data->list)
-        fetches.push_back(FetchConfiguration(std::shared_ptr<HttpComponentInfo>(answer, &info)));
-    co_await SideBySide(std::move(fetches));
-    onComplete(true, *answer->data);
-}
-
-engine::Task<> ApiService::FetchConfiguration(std::shared_ptr<HttpComponentInfo> info) {
-    HttpComponentConfigInfo& config = info->config_info;
+engine::Task<HttpComponentInfo> ApiService::FetchConfiguration(HttpComponentInfo info) {
+    HttpComponentConfigInfo& config = info.config_info;
     try {
         const auto request =
             engine::HttpRequest::Send({.url = config.config_url, .timeout = FileLimit, .secureOnly = true});
         co_await request;
         if (!request->Answer().Succeeded()) throw std::runtime_error(request->Answer().error);
         JsonData json = JsonData::Parse(request->Answer().body);
-        json["id"] = info->id;
+        json["id"] = info.id;
         json["version"] = config.version;
-        if (WordIn(json, "type") != "general") co_return;
         const auto model = std::make_shared<SCGeneralComponentModel>();
-        if (model->Parse(json)) config.configModel = model;
+        if (WordIn(json, "type") == "general" && model->Parse(json)) config.configModel = model;
     } catch (const std::exception& error) {
-        engine::LogError("[SC][ApiService] The configuration of {0}: {1}", info->id, error.what());
+        engine::LogError("[SC][ApiService] The configuration of {0}: {1}", info.id, error.what());
     }
+    co_return info;
 }
 
 engine::Task<std::optional<HttpComponentInfo>> ApiService::FindComponent(std::string id) {
@@ -81,9 +68,10 @@ engine::Task<std::optional<HttpComponentInfo>> ApiService::FindComponent(std::st
     const auto got = co_await asked.Within(Never);
     const auto& [success, data] = *got;
     if (!success || !data.list || data.list->empty()) co_return std::nullopt;
-    const HttpComponentInfo& first = data.list->front();
-    if (!first.config_info.configModel) co_return std::nullopt;
-    co_return first;
+    engine::Task<HttpComponentInfo> fetch = FetchConfiguration(data.list->front());
+    const HttpComponentInfo found = co_await std::move(fetch);
+    if (!found.config_info.configModel) co_return std::nullopt;
+    co_return found;
 }
 
 }  // namespace Telvo::Zuzi::QEL::SCSceneLoader

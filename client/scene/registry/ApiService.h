@@ -23,7 +23,7 @@ struct HttpResp {
 
 struct HttpComponentConfigInfo {
     std::string version, config_url;
-    /// What is at `config_url`, with the registry's id and version; none when there is nothing of use.
+    /// See ApiService::FetchConfiguration().
     std::shared_ptr<SCGeneralComponentModel> configModel;
 };
 BOOST_DESCRIBE_STRUCT(HttpComponentConfigInfo, (), (version, config_url))
@@ -53,14 +53,13 @@ class ApiService {
 public:
     using OnComplete = std::function<void(bool success, const HttpComponentData& data)>;
 
-    /// Called back in any case, with each component's configuration.
+    /// Called back in any case. The configurations aren't there yet.
     static void QueryComponentInfo(const std::vector<std::string>& ids, OnComplete onComplete);
+    /// Adds to the component's facts what is at its `config_url`, with the registry's id and version; nothing
+    /// when there is nothing of use.
+    static engine::Task<HttpComponentInfo> FetchConfiguration(HttpComponentInfo info);
     /// Of one component that can be made: none when it isn't known or has no configuration.
     static engine::Task<std::optional<HttpComponentInfo>> FindComponent(std::string id);
-
-private:
-    static engine::Task<> HandleQueryComponentInfo(std::string text, OnComplete onComplete);
-    static engine::Task<> FetchConfiguration(std::shared_ptr<HttpComponentInfo> info);
 };
 
 }  // namespace Telvo::Zuzi::QEL::SCSceneLoader

@@ -25,12 +25,23 @@ void Check(const JsonData& catalog) {
     }
 }
 
+bool IsReadable(const std::string& file) {
+    if (!engine::files::Exists(file)) return false;
+    try {
+        Check(JsonData::Parse(engine::files::Read(file)));
+        return true;
+    } catch (const std::exception& error) {
+        engine::LogWarning("[SC][CatalogUtils] {0} is damaged: {1}", file, error.what());
+        return false;
+    }
+}
+
 }  // namespace
 
 bool CatalogUtils::IsUpdate(const SCGeneralComponentModel& componentModel, const std::string& vumUrl) {
     const SCComponentLocalStorage& storage = SCComponentLocalStorage::Instance();
     return !storage.Contain(componentModel.ID) || storage.Query(componentModel.ID).VumUrl != vumUrl ||
-           !engine::files::Exists(PathUtils::CatalogFilePath(componentModel.ID));
+           !IsReadable(PathUtils::CatalogFilePath(componentModel.ID));
 }
 
 engine::Task<> CatalogUtils::UpdateCatalog(std::shared_ptr<SCGeneralComponentModel> componentModel,

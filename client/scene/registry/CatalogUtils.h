@@ -8,7 +8,8 @@ namespace Telvo::Zuzi::QEL::SCSceneLoader {
 /// Each component brings a catalog of its own, which says what its asset needs and where that is.
 class CatalogUtils {
 public:
-    /// The catalog isn't here, or was made for another `vumUrl`, below which the component's files are.
+    /// The catalog isn't here, can't be read, or was made for another `vumUrl`, below which the component's
+    /// files are.
     static bool IsUpdate(const SCGeneralComponentModel& componentModel, const std::string& vumUrl);
     /// Fetches it where IsUpdate() says so. One that can't be had, or that leads anywhere else than to
     /// addresses with checksums, is logged, and none is here then.

@@ -138,7 +138,15 @@ void SCComponent::UpdateModelValue(const std::string& className, const std::stri
 
 // ---- One from a catalog
 
+engine::Task<> SCGeneralComponent::CreateWhenUpdated(std::shared_ptr<SCGeneralComponent> self) {
+    const auto ready = [&self] { return !self->Model->IsUpdating || self->m_destroyed; };
+    co_await engine::Until(ready);
+    if (!self->m_destroyed) self->Create();
+}
+
 void SCGeneralComponent::Create() {
+    if (Model->IsUpdating)
+        return void(APPFramework::Utility::App::Instance()->StartTask(CreateWhenUpdated(shared_from_this())));
     SCComponent::Create();
     const auto& asset = static_cast<const SCGeneralComponentModel&>(*Model).AssetModel;
     const auto answered = [weak = weak_from_this()](const Result& result) {

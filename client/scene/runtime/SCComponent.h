@@ -99,6 +99,7 @@ public:
 private:
     using Result = SCLoaderResult<engine::Template>;
 
+    static engine::Task<> CreateWhenUpdated(std::shared_ptr<SCGeneralComponent> self);
     void HandleAssetsLoadEvent(const Result& result);
 
     engine::Ref<engine::SceneObject> parent;

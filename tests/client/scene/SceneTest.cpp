@@ -189,13 +189,27 @@ TEST_F(SceneTest, WhatCantBeHadIsLeftOutAndTheRestStands) {
     EXPECT_THAT(service->SaveScene(), HasSubstr("market-lantern"));
 
     Publish({{"market-stall", ""}, {"market-lantern", ""}, {"../evil", ""}});
-    engine::files::Remove(PathUtils::CatalogFilePath("market-lantern"));
+    const std::string catalog = PathUtils::CatalogFilePath("market-lantern");
+    engine::files::Remove(catalog);
     server.AddFault("/components/market-lantern/*", {.status = 500});
     EXPECT_EQ(LoadComponents({Component("unknown"), Component("../evil"), here, Component("market-lantern")}),
               -1);
     EXPECT_THAT(Seen(), ElementsAre("Stall 2 Tea"));
     server.ClearFaults();
     EXPECT_EQ(LoadComponents({here, Component("market-lantern")}), 0);
+    EXPECT_EQ(Seen().size(), 2u);
+
+    // One that comes late keeps no other waiting, and still comes; a damaged catalog is fetched anew.
+    engine::files::Write(catalog, engine::files::Read(catalog).substr(0, 50));
+    server.AddFault("/components/market-lantern/*", {.times = 1, .late = std::chrono::seconds(1)});
+    service->UnLoadScene();
+    service->SetHttpDelegate(&SCHttpProxy::Http);
+    ended.clear();
+    service->LoadScene(R"({"components":[)" + Component("market-lantern") + "," + here + "]}");
+    EXPECT_TRUE(Until([&] { return service->GetComponentsRoot() && Seen().size() == 1; }));
+    EXPECT_THAT(ended, ElementsAre());
+    EXPECT_TRUE(Until([&] { return !ended.empty(); }));
+    EXPECT_THAT(ended, ElementsAre(0));
     EXPECT_EQ(Seen().size(), 2u);
 
     // What lies here stands without its configuration, also when that never comes.
