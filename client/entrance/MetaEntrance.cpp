@@ -13,6 +13,7 @@
 #include "client/core/session/NetworkManager.h"
 #include "client/entrance/checks/TryAgain.h"
 #include "client/entrance/loading/SceneLoadingManager.h"
+#include "client/entrance/windows/FullDisk.h"
 #include "client/framework/App.h"
 #include "client/framework/HttpClient.h"
 #include "client/framework/Loom.h"
@@ -25,6 +26,7 @@
 #include "client/voice/RtcClient.h"
 #include "client/voice/RtcManager.h"
 #include "client/voice/record/AudioRecordManager.h"
+#include "engine/base/Errors.h"
 #include "engine/device/Device.h"
 #include "engine/device/Files.h"
 #include "engine/device/Folders.h"
@@ -119,10 +121,18 @@ engine::Task<> MetaEntrance::_InitClient() {
     co_await TryUntilDone(this, &MetaEntrance::BeginSession);
 }
 
+/// A full disk or too little memory says nothing of what was downloaded.
+static bool Passes(const std::exception& error) {
+    if (const auto* file = dynamic_cast<const engine::FileError*>(&error))
+        return file->Code() != engine::FileError::NotFound;
+    return dynamic_cast<const std::bad_alloc*>(&error) != nullptr;
+}
+
 engine::Task<> MetaEntrance::BeginSession() {
     try {
         ResourceLoaderInit();
-    } catch (...) {
+    } catch (const std::exception& error) {
+        if (Passes(error)) throw;
         // What was downloaded can't be used: the next try takes what was shipped.
         engine::Guarded("Downloaded content", [this] {
             engine::files::Remove(PathUtils::GetPersistentDataPath(metaLogic->InternalResDir()));
@@ -143,7 +153,7 @@ void MetaEntrance::InitAssetsManager(bool useLocalThirdparty, bool useLocalTelvo
 /// What a space downloads may have taken the last room, and the rest of it is missing then.
 void MetaEntrance::TellOfFullDisk(bool) {
     if (!engine::folders::HaveRoom())
-        APPFramework::Native::DeviceInterface::Instance()->ShowTosat("存储空间不足，部分内容无法显示");
+        APPFramework::Native::DeviceInterface::Instance()->ShowTosat(FullDisk::PartsMissing);
 }
 
 engine::Task<> MetaEntrance::QelComponentsSDKInit() {

@@ -8,6 +8,7 @@
 #include "client/core/Lang.h"
 #include "client/entrance/checks/Leaving.h"
 #include "client/entrance/loading/ILoadingService.h"
+#include "client/entrance/windows/FullDisk.h"
 #include "client/framework/LoggerUtils.h"
 #include "client/framework/ServiceManager.h"
 #include "client/framework/device/DeviceInterface.h"
@@ -23,7 +24,7 @@ using CloudController::Protocol::ICloudControllerManager;
 using Loading::ILoadingService;
 using MetaCore::Lang;
 using MetaCore::Report;
-using Type = Vask::Internal::UI::Question::Type;
+using Vask::Internal::UI::Question;
 
 namespace {
 
@@ -39,11 +40,15 @@ std::string WithTwoDecimals(float value) {
     return text;
 }
 
-Vask::Internal::UI::Question::Window& AskToTryAgain(Vask::Internal::UI::Question& question) {
+void AskToTryAgain(Question& question, std::function<void(bool)> answer) {
     const Lang& lang = Lang::Instance();
-    return question.Open(lang.FormatString("update_error"), lang.FormatString("new_update_error"),
-                         Type::TwoChoosen, lang.FormatString("settings_exitApplication"),
-                         lang.FormatString("retry"));
+    question.Ask(lang.FormatString("update_error"), lang.FormatString("new_update_error"),
+                 lang.FormatString("settings_exitApplication"), lang.FormatString("retry"),
+                 std::move(answer));
+}
+
+void Refuse(const std::shared_ptr<HotFix::UserChooseHotFixUpdate>& offer) {
+    ReportAndLeave({"00b001", "0"}, [offer] { offer->CancelUpdate(); });
 }
 
 }  // namespace
@@ -98,30 +103,22 @@ void CheckHotfixUpdate::Choose(const Offer& offer) {
 void CheckHotfixUpdate::AskForRoom(const Offer& offer) {
     const float total = offer->TotalSize() / Kilobyte;
     auto& window = m_question.Open(
-        "存储空间不足",
-        engine::Format("存储空间不足,当前储存空间为:{0}MB,还需要下载{1}MB的资源。请释放内存后继续。",
-                       WithTwoDecimals(FreeMegabytes()), WithTwoDecimals(total)),
-        Type::TwoChoosen, "取消", "下载");
+        FullDisk::StartTitle,
+        engine::Format(FullDisk::NoUpdate, WithTwoDecimals(FreeMegabytes()), WithTwoDecimals(total)),
+        Question::Type::TwoChoosen, "取消", "下载");
     // The user may have made room meanwhile.
     window.onConfirmClick() += {shared_from_this(), [this, offer, total] {
                                     if (FreeMegabytes() > total) Accept(offer);
                                 }};
-    window.onCancelClick() += {shared_from_this(), [offer] {
-                                   ReportAndLeave({"00b001", "0"}, [offer] { offer->CancelUpdate(); });
-                               }};
+    window.onCancelClick() += {shared_from_this(), [offer] { Refuse(offer); }};
 }
 
 void CheckHotfixUpdate::AskForCarrierData(const Offer& offer) {
-    auto& window = m_question.Open(
-        "资源下载",
-        engine::Format("当前不是wifi环境，更新需消耗{0}MB流量，是否更新？(建议您在wifi环境下更新，"
-                       "点击取消将退出应用)",
-                       WithTwoDecimals(offer->UpdateSize() / Kilobyte)),
-        Type::TwoChoosen, "取消", "下载");
-    window.onConfirmClick() += {shared_from_this(), [this, offer] { Accept(offer); }};
-    window.onCancelClick() += {shared_from_this(), [offer] {
-                                   ReportAndLeave({"00b001", "0"}, [offer] { offer->CancelUpdate(); });
-                               }};
+    m_question.Ask("资源下载",
+                   engine::Format("当前不是wifi环境，更新需消耗{0}MB流量，是否更新？(建议您在wifi环境下更新，"
+                                  "点击取消将退出应用)",
+                                  WithTwoDecimals(offer->UpdateSize() / Kilobyte)),
+                   "取消", "下载", [this, offer](bool load) { load ? Accept(offer) : Refuse(offer); });
 }
 
 void CheckHotfixUpdate::Accept(const Offer& offer) {
@@ -133,31 +130,23 @@ void CheckHotfixUpdate::Accept(const Offer& offer) {
 
 void CheckHotfixUpdate::OnError(const Failure& failure) {
     LoggerUtils::LogError("HotFix_OnError - " + failure->errorMessage);
-    auto& window = AskToTryAgain(m_question);
-    window.onConfirmClick() += {shared_from_this(), [this, failure] {
-                                    const Failure again = failure;
-                                    m_question.Close();
-                                    again->StartRetry();
-                                    const auto cloud = ServiceManager::Get<ICloudControllerManager>();
-                                    if (!cloud->IsStarted()) cloud->Reconnect();
-                                }};
-    window.onCancelClick() +=
-        {shared_from_this(), [failure] {
-             ReportAndLeave({"00d001", "0", "00d002", engine::ToText(failure->RetryTimes())},
-                            [failure] { failure->StopUpdate(); });
-         }};
+    AskToTryAgain(m_question, [failure](bool again) {
+        if (!again) {
+            return ReportAndLeave({"00d001", "0", "00d002", engine::ToText(failure->RetryTimes())},
+                                  [failure] { failure->StopUpdate(); });
+        }
+        failure->StartRetry();
+        const auto cloud = ServiceManager::Get<ICloudControllerManager>();
+        if (!cloud->IsStarted()) cloud->Reconnect();
+    });
 }
 
 std::shared_ptr<HotfixUpdateErrorWindow> HotfixUpdateErrorWindow::Create(int nRetryTimes) {
     const auto check = std::make_shared<HotfixUpdateErrorWindow>();
-    auto& window = AskToTryAgain(check->m_question);
-    window.onConfirmClick() += {check, [self = check.get()] {
-                                    self->m_isDone = true;
-                                    self->m_question.Close();
-                                }};
-    window.onCancelClick() += {check, [nRetryTimes] {
-                                   ReportAndLeave({"00d001", "0", "00d002", engine::ToText(nRetryTimes)});
-                               }};
+    AskToTryAgain(check->m_question, [self = check.get(), nRetryTimes](bool again) {
+        self->m_isDone = again;
+        if (!again) ReportAndLeave({"00d001", "0", "00d002", engine::ToText(nRetryTimes)});
+    });
     return check;
 }
 

@@ -134,16 +134,14 @@ engine::Task<> CheckPackageUpdate::Download(std::shared_ptr<CheckPackageUpdate> 
 
 void CheckPackageUpdate::TellFailure() {
     const Lang& lang = Lang::Instance();
-    auto& window =
-        m_question.Open(lang.FormatString("update_error"), lang.FormatString("update_error_content"),
-                        Vask::Internal::UI::Question::Type::TwoChoosen,
-                        lang.FormatString("settings_exitApplication"), lang.FormatString("retry"));
-    window.onConfirmClick() += {shared_from_this(), [this] {
-                                    const auto self = shared_from_this();
-                                    m_question.Close();
-                                    App::Instance()->StartTask(Download(self));
-                                }};
-    window.onCancelClick() += {shared_from_this(), [] { DeviceInterface::Instance()->ExitApp(); }};
+    const auto answer = [this](bool again) {
+        if (again)
+            App::Instance()->StartTask(Download(shared_from_this()));
+        else
+            DeviceInterface::Instance()->ExitApp();
+    };
+    m_question.Ask(lang.FormatString("update_error"), lang.FormatString("update_error_content"),
+                   lang.FormatString("settings_exitApplication"), lang.FormatString("retry"), answer);
 }
 
 }  // namespace Telvo::Zuzi::QEL::MetaEntrance

@@ -82,10 +82,11 @@ engine::Task<> LoginErrorWindow::WaitForEnd(engine::Ref<Vask::Internal::UI::Ques
 }
 
 void LoginErrorWindow::Tell(const std::string& text, Action tryAgain) {
-    m_tryAgain = std::move(tryAgain);
-    auto& window = m_window.Open(Lang::Instance().FormatString("error_prompt"), text, Type::OneChoosen, "",
-                                 Lang::Instance().FormatString("retry"));
-    window.onConfirmClick() += {&window, [this] { TryAgain(); }};
+    const auto answer = [tryAgain = std::move(tryAgain)](bool) {
+        if (tryAgain) tryAgain();
+    };
+    m_window.Ask(Lang::Instance().FormatString("error_prompt"), text, "",
+                 Lang::Instance().FormatString("retry"), answer);
 }
 
 void LoginErrorWindow::TryAgain() {

@@ -1,9 +1,9 @@
 #include "client/entrance/checks/TryAgain.h"
 
 #include <cstdio>
-#include <optional>
 
 #include "client/core/Lang.h"
+#include "client/entrance/windows/FullDisk.h"
 #include "client/entrance/windows/Question.h"
 #include "client/framework/FileUtils.h"
 #include "client/framework/device/DeviceInterface.h"
@@ -18,24 +18,11 @@ using Vask::Internal::UI::Question;
 
 namespace {
 
-constexpr const char *NoRoom = "存储空间不足", *Retry = "retry";
-
-/// Answers whether the user confirms.
-engine::Task<bool> Ask(std::string title, std::string text, std::string cancel) {
-    Question question;
-    std::optional<bool> answer;
-    Question::Window& window =
-        question.Open(title, text, Question::Type::TwoChoosen, cancel, Lang::Instance().FormatString(Retry));
-    window.onConfirmClick() += {&window, [&answer] { answer = true; }};
-    window.onCancelClick() += {&window, [&answer] { answer = false; }};
-    // Somebody else may close all windows.
-    co_await engine::Until([&] { return answer || !question; });
-    co_return answer.value_or(true);
-}
+std::string Retry() { return Lang::Instance().FormatString("retry"); }
 
 std::string TextFor(const std::exception& error) {
     engine::LogException("Start", error);
-    return APPFramework::Utility::FileUtils::IsDiskFull(&error) ? "存储空间不足，请释放空间后重试。"
+    return APPFramework::Utility::FileUtils::IsDiskFull(&error) ? FullDisk::NoStart
                                                                 : "启动时遇到问题，请重试。";
 }
 
@@ -55,8 +42,8 @@ engine::Task<> TryUntilDone(std::function<engine::Task<>()> step) {
         }
         bool again = false;
         try {
-            engine::Task<bool> question =
-                Ask("启动失败", problem, Lang::Instance().FormatString("settings_exitApplication"));
+            engine::Task<bool> question = Question::Ask(
+                "启动失败", problem, Lang::Instance().FormatString("settings_exitApplication"), Retry());
             again = co_await std::move(question);
         } catch (const std::exception& error) {
             // The log is off by now.
@@ -70,10 +57,10 @@ engine::Task<> TryUntilDone(std::function<engine::Task<>()> step) {
 
 engine::Task<bool> AskForRoom() {
     while (!engine::folders::HaveRoom()) {
-        engine::Task<bool> question = Ask(
-            NoRoom, "部分内容可能无法显示，您的设置和登录状态也可能无法保存。请释放空间后重试，或直接继续。",
-            "继续");
-        if (!co_await std::move(question)) co_return true;
+        engine::Task<bool> question =
+            Question::Ask(FullDisk::StartTitle, FullDisk::NothingKept, "继续", Retry());
+        const bool again = co_await std::move(question);
+        if (!again) co_return true;
     }
     co_return false;
 }

@@ -7,6 +7,7 @@
 #include "client/core/GlobalData.h"
 #include "client/core/Lang.h"
 #include "client/entrance/loading/Utils.h"
+#include "client/entrance/windows/FullDisk.h"
 #include "client/framework/App.h"
 #include "client/framework/device/DeviceInterface.h"
 #include "client/player/PlayerControlMessages.h"
@@ -22,7 +23,6 @@ using Topics = MetaCore::PlayerControlMessages;
 namespace {
 
 constexpr const char* Percentage = "{0}%";
-constexpr const char* DiskFull = "存储空间不足，请释放空间后再下载。";
 
 int Percent(float progress) { return static_cast<int>(std::nearbyint(progress * 100)); }
 
@@ -164,8 +164,8 @@ void LoadingPanel::OnAfterFrame() {
     FollowProgress();
     if (updateLoadingText) (this->*updateLoadingText)(Percent(showProcess));
     if (std::exchange(isDiskFull, false)) {
-        Write(_loadingText, DiskFull);
-        Utils::ShowNotice(*this, "空间不足", DiskFull, "知道了");
+        Write(_loadingText, FullDisk::NoDownload);
+        Utils::ShowNotice(*this, FullDisk::Title, FullDisk::NoDownload, "知道了");
     }
 }
 

@@ -8,6 +8,7 @@
 #include "client/core/session/NetworkManager.h"
 #include "client/entrance/loading/LoadingPanel.h"
 #include "client/entrance/loading/Utils.h"
+#include "client/entrance/windows/FullDisk.h"
 #include "client/entrance/windows/VaskUI.h"
 #include "client/framework/App.h"
 #include "client/player/PlayerControlMessages.h"
@@ -15,6 +16,7 @@
 #include "client/player/rig/InputManager.h"
 #include "client/player/rig/Player.h"
 #include "client/ui/UIManager.h"
+#include "client/ui/remind/CommonRemindWindow.h"
 #include "client/voice/RtcClient.h"
 #include "engine/assets/Resources.h"
 #include "engine/audio/AudioSource.h"
@@ -216,7 +218,6 @@ void SceneLoadingManager::ShowOnlyLoading() {
     m_layers.clear();
     Utils::SetLayer(root, layer, &m_layers);
     if (const auto entry = EntryScreen()) Utils::SetLayer(*entry, layer, &m_layers);
-    Utils::ShowHands();
     UIManager::Instance()->ChangeUiFollowTime(0.5f);
     for (engine::Camera* camera : engine::Scenes::Get().FindAll<engine::Camera>()) {
         cameradic[camera] = camera->cullingMask;
@@ -239,10 +240,18 @@ void SceneLoadingManager::ShowAll() {
     root.SetSiblingIndex(nowSiblingIndex);
     if (const auto entry = EntryScreen()) Utils::RecoverLayer(*entry, m_layers);
     Utils::RecoverLayer(root, std::exchange(m_layers, {}));
-    Utils::ShowHands();
     root.SetLayer(engine::layers::ByName("UI"));
     UIManager::Instance()->ChangeUiFollowTime(1);
     PlayerSetting::inputMode(true);
+}
+
+void SceneLoadingManager::OnAfterFrame() {
+    const bool wanted = IsLoading && App::IsVR() && engine::Scenes::Get().FindFirst<UI::CommonRemindWindow>();
+    if (wanted == std::exchange(m_showsHands, wanted)) return;
+    PlayerSetting::inputMode(true);
+    Utils::HandLayerMgr& hands = Utils::handLayerMgr;
+    hands.SetVRHandlayer(wanted ? GetVrLoadingLayer() : hands.VROriHandLayer());
+    engine::MessageBus::Get().Post(MetaCore::Message::Type::OnVRHandLayerChanged, !wanted);
 }
 
 void SceneLoadingManager::ToggleGlobalVolume(bool audible) {
@@ -453,8 +462,8 @@ engine::Task<> SceneLoadingManager::CoDealDownloadFail(LoadingMessages::Download
     const auto has = [&](const char* words) { return error.find(words) != std::string::npos; };
     const char *title = "下载失败", *content = "请检查网络设置";
     if (has("disk") || has("sharing violation")) {
-        title = "空间不足";
-        content = "存储空间不足，请释放空间后再下载。";
+        title = FullDisk::Title;
+        content = FullDisk::NoDownload;
     } else if (error == "progress timeout") {
         title = "等待超时";
         content = "等待超时，请重试";

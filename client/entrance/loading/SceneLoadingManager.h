@@ -82,6 +82,8 @@ public:
     static bool BanAutoClose();
 
     void OnCreated() override;
+    /// Who wears a headset sees the hands on the loading screen while a question is open there.
+    void OnAfterFrame() override;
 
     BOOST_DESCRIBE_CLASS(SceneLoadingManager, (VR::SingletonDontDestroy<SceneLoadingManager>), (), (), ())
 
@@ -134,6 +136,7 @@ private:
     std::map<engine::Ref<engine::Camera>, uint32_t> cameradic;
     std::map<engine::Ref<engine::SceneObject>, int> m_layers;
     size_t nowSiblingIndex = 0;
+    bool m_showsHands = false;
 };
 
 }  // namespace Telvo::Zuzi::QEL::Loading

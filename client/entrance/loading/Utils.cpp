@@ -1,12 +1,9 @@
 #include "client/entrance/loading/Utils.h"
 
-#include "client/core/MessageNames.h"
 #include "client/core/assets/AssetsCenter.h"
-#include "client/entrance/loading/SceneLoadingManager.h"
 #include "client/entrance/windows/VaskUI.h"
 #include "client/framework/App.h"
 #include "client/framework/ServiceManager.h"
-#include "client/player/control/PlayerSetting.h"
 #include "client/player/rig/InputManager.h"
 #include "client/player/rig/MotionController.h"
 #include "client/ui/Templates.h"
@@ -19,7 +16,6 @@ using APPFramework::InputSDK::InputManager;
 using APPFramework::InputSDK::MotionController;
 using APPFramework::Utility::App;
 using engine::SceneObject;
-using MetaCore::PlayerSetting;
 using UI::CommonRemindWindow;
 using UI::RemindWindowType;
 using Vask::Internal::UI::VaskUI;
@@ -34,8 +30,6 @@ std::shared_ptr<ILoadingService> Utils::Service() {
 // ---- Dialogs
 
 namespace {
-/// Windows that wait for an answer.
-std::vector<engine::Ref<SceneObject>> s_questions;
 engine::Ref<SceneObject> s_notice;
 }  // namespace
 
@@ -87,8 +81,6 @@ void Utils::Open(const Dialog& dialog) {
                      dialog.confirm, UI::RemindWindowColor::bule);
         const auto answer = [window, atStart = dialog.atStart](const Action& action) {
             return [=] {
-                std::erase(s_questions, window);
-                ShowHands();
                 if (action) action();
                 if (atStart && window) {
                     VaskUI::Instance()->HideWindowOnly(&window->Transform());
@@ -104,7 +96,6 @@ void Utils::Open(const Dialog& dialog) {
             VaskUI::Instance()->Open(&window->Transform(), false);
         else
             UI::Protocol::UIManager::Open(window.Get());
-        NoteQuestion(*window);
         if (dialog.onCreate) dialog.onCreate(*window);
     };
     UI::LoadTemplate(MetaCore::AssetsCenter::GetAssetsPath("UI/ServiceRetaining.prefab"), show);
@@ -115,26 +106,6 @@ void Utils::DestroyUI(SceneObject* window) {
     const engine::Ref<SceneObject> closed = window;
     UI::Protocol::UIManager::Close(window);
     if (closed) closed->Destroy();
-    ShowHands();
-}
-
-// ---- Hands beside questions
-
-void Utils::NoteQuestion(SceneObject& window) {
-    s_questions.emplace_back(&window);
-    ShowHands();
-}
-
-void Utils::ShowHands() {
-    static bool shown = false;
-    std::erase_if(s_questions, [](const auto& window) { return !window; });
-    const auto manager = SceneLoadingManager::Existing();
-    const bool wanted = App::IsVR() && !s_questions.empty() && manager && manager->IsLoading;
-    if (wanted == std::exchange(shown, wanted)) return;
-    PlayerSetting::inputMode(true);
-    handLayerMgr.SetVRHandlayer(wanted ? SceneLoadingManager::GetVrLoadingLayer()
-                                       : handLayerMgr.VROriHandLayer());
-    engine::MessageBus::Get().Post(MetaCore::Message::Type::OnVRHandLayerChanged, !wanted);
 }
 
 bool Utils::CanInput() {

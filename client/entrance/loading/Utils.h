@@ -40,11 +40,6 @@ public:
     static void CloseNotice();
     /// Takes a window away; harmless without one.
     static void DestroyUI(engine::SceneObject* window);
-    /// From now until it is gone this window waits for an answer: who wears a headset sees the hands beside
-    /// it even on a loading screen.
-    static void NoteQuestion(engine::SceneObject& window);
-    /// Fits the hands to what is open now.
-    static void ShowHands();
     /// The user can press something.
     static bool CanInput();
 

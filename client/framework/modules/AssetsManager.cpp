@@ -1,6 +1,7 @@
 #include "client/framework/modules/AssetsManager.h"
 
 #include "client/framework/App.h"
+#include "client/framework/FileUtils.h"
 #include "client/framework/LoggerUtils.h"
 #include "client/framework/PathUtils.h"
 #include "client/framework/ServiceManager.h"
@@ -46,6 +47,7 @@ void BaseAssetsManager::Init(const std::string& dll, const std::string& pdb, boo
     hotfixDllName = dll;
     hotfixPdbName = pdb;
     useLocal = local;
+    engine::Catalog::Unreadable() = engine::Delegate<void(const std::string&)>(&Core::HotfixUpdate::Doubt);
 }
 
 const engine::ScriptType* BaseAssetsManager::GetHotfixType(const std::string& name) const {
@@ -117,6 +119,7 @@ engine::ScriptModule& BaseAssetsManager::Load(const std::string& relative) {
         return Core::AssemblyData::LoadAssembly(path, listed->Md5);
     } catch (const engine::ModuleError& error) {
         LoggerUtils::LogError(path + ": " + error.what());
+        if (listed && !Utility::FileUtils::CheckFileMD5(path, listed->Md5)) Core::HotfixUpdate::Doubt(path);
         if (!PathUtils::GetDataFromStreamingAssets(shipped)) throw;
     }
     return Core::AssemblyData::LoadAssembly(shipped, "");

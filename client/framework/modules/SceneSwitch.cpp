@@ -2,6 +2,7 @@
 
 #include "client/framework/App.h"
 #include "client/framework/update/CheckTimeout.h"
+#include "client/framework/update/HotfixUpdate.h"
 #include "engine/base/Log.h"
 #include "engine/render/Pipeline.h"
 
@@ -95,6 +96,7 @@ engine::Task<> SceneSwitch::Renew(Running run) {
     } catch (const std::exception& error) {
         run->errorMessage = error.what();
         engine::LogError("Scene switch: {0}", run->errorMessage);
+        Doubt(*run);
         co_return;
     }
     while (!*over) co_await engine::NextFrame();
@@ -161,12 +163,32 @@ engine::Task<> SceneSwitch::LoadScene(Running run) {
     }
     Tell(run->onLoading, 1.f);
     std::string error = load->Error();
-    try {
-        load->Activate();
-    } catch (const std::exception& failure) {
-        error = failure.what();
+    if (error.empty() && LacksFiles(*run)) {
+        error = "Files of the package are damaged";
+    } else {
+        try {
+            load->Activate();
+        } catch (const std::exception& failure) {
+            error = failure.what();
+        }
+        if (!error.empty()) Doubt(*run);
     }
     Tell(run->onLoaded, error);
+}
+
+void SceneSwitch::Doubt(const Switch& run) {
+    if (!run.newAssets || run.newAssets->ResourceDir().empty()) return;
+    m_unfinished = true;
+    Core::HotfixUpdate::Doubt(run.newAssets->GetLocal());
+}
+
+bool SceneSwitch::LacksFiles(const Switch& run) {
+    const std::string package = run.newAssets ? run.newAssets->ResourceDir() : "";
+    // Each file that couldn't be read was reported to the updater.
+    const bool lacks = !package.empty() && Core::HotfixUpdate::IsUnfinished(*run.newAssets);
+    if (lacks) m_unfinished = true;
+    // What is still missing then can't be had: better a scene without it than none.
+    return std::exchange(m_lacking, lacks ? package : "") != package && lacks;
 }
 
 engine::Task<> SceneSwitch::ChangePipeline(Running run) {

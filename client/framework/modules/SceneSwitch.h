@@ -75,6 +75,11 @@ private:
     static engine::Task<> Judge(Running run, std::shared_ptr<Protocol::IAssetsDownloader> updater);
     engine::Task<> ChangePipeline(Running run);
     engine::Task<> LoadScene(Running run);
+    /// Whatever has gone wrong with a package that is complete may lie in its files: the next switch looks at
+    /// each of them.
+    void Doubt(const Switch& run);
+    /// Whether another switch may bring what the scene lacks.
+    bool LacksFiles(const Switch& run);
 
     std::string currentCustomResourceDir;
     bool isLoading = false;
@@ -82,6 +87,8 @@ private:
     /// The asset manager has a package that isn't ready, so even a switch to the current one goes the whole
     /// way.
     bool m_unfinished = false;
+    /// The package that has just been found to lack something.
+    std::string m_lacking;
 };
 
 }  // namespace Telvo::APPFramework::Impl

@@ -122,12 +122,13 @@ void AssetsUpdateAsync::End() {
     ErrorMessage = m_CurrentLoader->ErrorMessage();
     if (ErrorMessage.empty() && fileErr.empty()) {
         m_saving = _updateContent->UpdateLocalFile(true);
+        m_unsaved = false;
         process = 1;
     } else {
         SaveList();
     }
     FinishSaving();
-    _updateContent->Unfinished = !ErrorMessage.empty() || !fileErr.empty();
+    if (ErrorMessage.empty() && fileErr.empty()) _updateContent->Unfinished = false;
     if (ErrorMessage.empty())
         ErrorMessage = fileErr;
     else

@@ -56,6 +56,10 @@ public:
             m_size += static_cast<uint64_t>(written);
         }
     }
+    /// Waits until the disk has it, where the file system knows how to.
+    void Flush() const {
+        if (fdatasync(m_file) != 0 && errno != EINVAL) Fail();
+    }
 
 private:
     static int Open(const std::string& path) {
@@ -166,15 +170,18 @@ void DownloadWorker::_Run() {
         if (stream->Offset() != file.Size()) throw engine::NetworkError("The answer begins at another byte");
         if (file.Size() == 0) attempt.total = stream->Length().value_or(listed);
         _downloader.OnDownloadProgress(*this, Part(file.Size(), attempt.total));
+        const uint64_t most = listed > 0 ? listed : attempt.total;
         char piece[PieceSize];
         while (const size_t count = stream->Read(piece, sizeof piece)) {
             file.Append(piece, count);
             // What is longer than it may be would only fill the disk.
-            if (listed > 0 && file.Size() > listed) break;
+            if (file.Size() > most) break;
             _downloader.OnDownloadProgress(*this, Part(file.Size(), attempt.total));
         }
     }
     Verify(attempt);
+    // The version list will say that it's there, also after a power failure.
+    file.Flush();
     if (!resumable) engine::files::Rename(attempt.path, _task.LocalPath());
     _downloader.OnDownloadProgress(*this, 1);
 }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <optional>
 
 #include "client/framework/App.h"
 #include "client/framework/LoggerUtils.h"
@@ -34,6 +35,26 @@ Plan MakePlan(const UpdateItems& local, const UpdateItems& network) {
     }
     LoggerUtils::Log("total update size:" + std::to_string(plan.update));
     return plan;
+}
+
+/// Files without a checksum were about to be replaced, or have turned out to be damaged.
+bool LacksAny(const UpdateItems& local) {
+    return std::any_of(local.begin(), local.end(), [](const auto& entry) { return entry.second.Md5.empty(); });
+}
+
+/// A published list, as the device may keep it: only the device itself knows of an update that was broken off.
+std::string WithoutMark(const std::string& text, const VersionList& list) {
+    return list.unfinished ? VersionList::Write(list.version, list.files) : text;
+}
+
+/// Nothing when there is none, or none that can be read.
+VersionList ListOf(const Protocol::IAssets& package) {
+    const std::string path = package.GetLocal() + "/" + ListName;
+    VersionList list;
+    engine::Guarded(path, [&] {
+        if (engine::files::Exists(path)) list = VersionList::Parse(engine::files::Read(path), "", "");
+    });
+    return list;
 }
 
 /// Only what an update wrote itself: bundles, and the ".part" that a killed process leaves beside a file.
@@ -75,14 +96,15 @@ struct HotfixUpdate::Places {
     /// Empty when the package doesn't use the shipped one.
     std::string shipped;
     std::string local, folder, netRoot;
-    std::string netText;
+    /// None when it can't be had.
+    std::optional<std::string> netText;
 };
 
 struct HotfixUpdate::Findings {
     std::string version = "0.0.0.0";
     UpdateItems local, network;
     int64_t total = 0, update = 0;
-    bool needUpdate = false, unfinished = false;
+    bool needUpdate = false, unfinished = false, repairs = false;
     std::string error;
 };
 
@@ -126,7 +148,8 @@ engine::Task<> HotfixUpdate::StartStep() {
     const auto fetch = std::make_shared<LoadFile>(remote);
     co_await fetch;
     m_ErrorMessage = fetch->ErrorMessage();
-    m_netConfig = places->netText = fetch->Content();
+    // An error page is no list.
+    if (m_ErrorMessage.empty()) places->netText = fetch->Content();
 
     m_comparing = engine::Background([places] {
         Findings found;
@@ -138,12 +161,14 @@ engine::Task<> HotfixUpdate::StartStep() {
         return found;
     });
     const auto comparing = m_comparing;
-    Adopt(co_await comparing);
+    Findings found = co_await comparing;
+    m_netConfig = places->netText.value_or("");
+    Adopt(std::move(found));
     m_isDone = true;
 }
 
 /// Runs beside the main thread, so it knows only what it's given.
-void HotfixUpdate::Compare(const Places& places, Findings& found) {
+void HotfixUpdate::Compare(Places& places, Findings& found) {
     namespace files = engine::files;
     files::CreateFolder(places.folder);
     std::string localVersion;
@@ -167,18 +192,22 @@ void HotfixUpdate::Compare(const Places& places, Findings& found) {
         if (!list.version.empty() &&
             (localVersion.empty() || ParseVersion(list.version) > ParseVersion(localVersion))) {
             files::Remove(places.folder);
-            files::Write(places.local, text);
+            files::Write(places.local, WithoutMark(text, list));
             found.version = list.version;
             found.local = std::move(list.files);
             found.unfinished = false;
         }
     }
-    if (places.netText.empty()) return;
-    VersionList list = VersionList::Parse(places.netText, places.netRoot, places.folder);
+    if (!places.netText) return;
+    VersionList list = VersionList::Parse(*places.netText, places.netRoot, places.folder);
+    places.netText = WithoutMark(*places.netText, list);
     LoggerUtils::Log("HotfixUpdate::StartStep test 2 " + found.version + " " + list.version);
+    const std::vector<int32_t> version = ParseVersion(list.version);
+    const bool isNew = found.version.empty() || version > ParseVersion(found.version);
+    found.repairs = !isNew && !found.unfinished && version == ParseVersion(found.version) &&
+                    LacksAny(found.local);
     // What an update left half done goes on to whatever version there is, also back to the one before.
-    const bool other =
-        found.version.empty() || found.unfinished || ParseVersion(list.version) > ParseVersion(found.version);
+    const bool other = isNew || found.unfinished || found.repairs;
     found.network = std::move(list.files);
     const Plan plan = MakePlan(other ? found.local : found.network, found.network);
     found.total = plan.total;
@@ -187,7 +216,7 @@ void HotfixUpdate::Compare(const Places& places, Findings& found) {
     // Until all of a new version is there, the old one is in use.
     if (found.needUpdate || (found.network.Empty() && !found.unfinished)) return;
     // Everything is there, but an update was killed before its last step, or the new version only leaves out.
-    if (other) Finish(Dropped(found.local, found.network), places.local, places.netText);
+    if (other) Finish(Dropped(found.local, found.network), places.local, *places.netText);
     found.unfinished = false;
     Clean(places.folder, other ? found.network : found.local);
 }
@@ -200,8 +229,8 @@ void HotfixUpdate::Adopt(Findings found) {
     _updateSize = found.update;
     NeedUpdate = found.needUpdate;
     Unfinished = found.unfinished;
-    if (Unfinished && !NeedUpdate && m_ErrorMessage.empty())
-        m_ErrorMessage = found.error.empty() ? "The version list is empty" : found.error;
+    m_repairs = found.repairs;
+    if (m_ErrorMessage.empty() && (Unfinished || LocalList.Empty())) m_ErrorMessage = found.error;
     if (found.error.empty()) return;
     LoggerUtils::Log("Json 解析失败");
     LoggerUtils::LogError("HotfixUpdate::StartStep error - " + found.error + " \n");
@@ -216,7 +245,7 @@ UpdateItems HotfixUpdate::GetUpdateList() {
 }
 
 std::shared_ptr<engine::BackgroundWork<void>> HotfixUpdate::BeginUpdate(const UpdateItems& files) {
-    Unfinished = true;
+    Unfinished = !m_repairs;
     for (const auto& [path, item] : files) {
         UpdateItemInfo& known = LocalList[path];
         known = item;
@@ -240,15 +269,37 @@ std::string HotfixUpdate::CreateVersionJsonString() const {
     return VersionList::Write(m_localHightestVersion, LocalList, Unfinished);
 }
 
-void HotfixUpdate::DropUnfinished(const Protocol::IAssets& package) {
-    const std::string folder = package.GetLocal(), path = folder + "/" + VersionConfig;
+void HotfixUpdate::Doubt(const std::string& path) {
+    std::string folder = path;
+    while (!engine::files::Exists(folder + "/" + VersionConfig)) {
+        if (!folder.starts_with(Utility::PathUtils::GetPersistentDataPath(""))) return;
+        folder.resize(folder.rfind('/'));
+    }
     engine::Guarded(path, [&] {
-        if (!engine::files::Exists(path)) return;
-        if (!VersionList::Parse(engine::files::Read(path), "", "").unfinished) return;
-        LoggerUtils::LogError("An update of " + package.ResourceDir() +
-                              " was broken off, and nobody completes it");
-        engine::files::Remove(folder);
+        const std::string place = folder + "/" + VersionConfig;
+        VersionList list = VersionList::Parse(engine::files::Read(place), "", folder);
+        bool brought = false;
+        for (auto& [name, item] : list.files) {
+            if (path != folder && path != item.LocalPath) continue;
+            item.Md5.clear();
+            brought = true;
+        }
+        // Nothing of a package can be found without its catalog.
+        const bool unfinished = list.unfinished || path == folder + "/catalog.json";
+        if (brought) engine::files::Write(place, VersionList::Write(list.version, list.files, unfinished));
     });
+}
+
+bool HotfixUpdate::IsUnfinished(const Protocol::IAssets& package) {
+    const VersionList list = ListOf(package);
+    return list.unfinished || LacksAny(list.files);
+}
+
+void HotfixUpdate::DropUnfinished(const Protocol::IAssets& package) {
+    if (!ListOf(package).unfinished) return;
+    LoggerUtils::LogError("An update of " + package.ResourceDir() +
+                          " was broken off, and nobody completes it");
+    engine::Guarded(package.GetLocal(), [&] { engine::files::Remove(package.GetLocal()); });
 }
 
 void HotfixUpdate::CleanOldBundles() const { Clean(assets->GetLocal(), NetworkList); }

@@ -27,12 +27,12 @@ public:
     void Stop();
 
     bool NeedUpdate = false;
-    /// An update was broken off, and nothing has completed it so far.
+    /// An update was broken off, and nothing has completed it so far: files of two versions may be there.
     bool Unfinished = false;
     /// In list order.
     UpdateItems LocalList, NetworkList;
     /// The fetch's error; empty when it succeeded. A list that can't be read is one only where the package
-    /// can't be used without it.
+    /// can't be used without it: when nothing of it is here, or when it's unfinished.
     const std::string& ErrorMessage() const { return m_ErrorMessage; }
 
     int64_t TotalSize() const { return _totalSize; }
@@ -50,6 +50,12 @@ public:
     /// end, the network's list; what only the old version had goes before.
     std::shared_ptr<engine::BackgroundWork<void>> UpdateLocalFile(bool loadComplete) const;
     std::string CreateVersionJsonString() const;
+    /// Has the next check of a package load this file anew, or all files when it's the package's folder: the
+    /// list only says what was loaded once. Until then the package stays in use, but for one whose catalog is
+    /// damaged. Harmless for a file that no update has brought.
+    static void Doubt(const std::string& path);
+    /// Whether the device's list speaks of an update that was broken off, or of doubt.
+    static bool IsUnfinished(const Protocol::IAssets& package);
     /// For a package that no update can complete any more: when one was broken off, all of it goes.
     static void DropUnfinished(const Protocol::IAssets& package);
     /// Deletes the bundles that the network's list doesn't name, and what a killed update left half written.
@@ -60,7 +66,7 @@ private:
     struct Findings;
 
     engine::Task<> StartStep();
-    static void Compare(const Places& places, Findings& found);
+    static void Compare(Places& places, Findings& found);
     void Adopt(Findings found);
 
     const std::shared_ptr<Protocol::IAssets> assets;
@@ -69,6 +75,8 @@ private:
     int64_t _totalSize = 0, _updateSize = 0;
     std::string m_localPersistentConfigPath;
     std::string m_netConfig;
+    /// The device has the network's version already, and an update only replaces damaged files.
+    bool m_repairs = false;
     std::string m_ErrorMessage;
     engine::TaskHandle m_check;
     std::shared_ptr<engine::BackgroundWork<Findings>> m_comparing;

@@ -32,7 +32,8 @@ std::vector<int32_t> ParseVersion(const std::string& text) {
     std::vector<int32_t> numbers;
     for (const std::string& part : engine::Split(text, ".")) {
         const auto number = engine::ParseInteger<int32_t>(part);
-        if (!number || *number < 0) throw engine::InvalidArgumentError("\"" + text + "\" is no version");
+        if (!number || part.find_first_not_of("0123456789") != part.npos)
+            throw engine::InvalidArgumentError("\"" + text + "\" is no version");
         numbers.push_back(*number);
     }
     if (numbers.size() < 2 || numbers.size() > 4)
@@ -46,6 +47,8 @@ VersionList VersionList::Parse(std::string_view text, const std::string& netRoot
     VersionList list{.version = data.GetValue("version_num", ""),
                      .unfinished = data.GetValue("unfinished", false)};
     const engine::JsonData* contents = data.GetValue("contents");
+    // A server may say in JSON, too, that it has none.
+    if (!contents && list.version.empty()) throw engine::InvalidArgumentError("The text is no version list");
     if (!contents) return list;
     int64_t total = 0;
     for (const engine::JsonData& entry : contents->Elements()) {

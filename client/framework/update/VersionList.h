@@ -11,7 +11,7 @@ namespace Telvo::APPFramework::Core {
 
 /// One file of a version list.
 struct UpdateItemInfo {
-    /// 32 lower-case digits; empty for a file that an update is about to replace.
+    /// 32 lower-case digits; empty for a file of the device that an update has to replace.
     std::string Md5;
     int64_t Size = 0;
     /// Relative to the package, with "/" between folders.
@@ -34,8 +34,8 @@ struct VersionList {
     /// An update was under way when the list was written: files of two versions may lie beside it.
     bool unfinished = false;
 
-    /// The roots are what the files' addresses and places begin with. Throws for text that isn't JSON, and
-    /// for a list that names a place outside its folder or sizes that can't be.
+    /// The roots are what the files' addresses and places begin with. Throws for text that is no version list,
+    /// and for a list that names a place outside its folder or sizes that can't be.
     static VersionList Parse(std::string_view text, const std::string& netRoot, const std::string& localRoot);
     /// Compact, in the order of the files.
     static std::string Write(const std::string& version, const UpdateItems& files, bool unfinished = false);

@@ -1,19 +1,17 @@
-#include <string_view>
-
 #include "client/core/GlobalData.h"
 #include "client/core/Lang.h"
 #include "client/core/Localization.h"
 #include "client/core/objects/NetworkPlayer.h"
 #include "client/core/objects/NetworkSetting.h"
+#include "client/entrance/windows/FullDisk.h"
 #include "client/framework/App.h"
-#include "client/framework/PathUtils.h"
 #include "client/framework/device/DeviceInterface.h"
 #include "client/framework/modules/SceneSwitch.h"
+#include "client/framework/update/CheckTimeout.h"
 #include "client/framework/update/HotfixUpdate.h"
 #include "client/player/rig/Player.h"
 #include "client/scene/SCLauncher.h"
 #include "client/venue/pool/SeatsPool.h"
-#include "engine/device/Files.h"
 #include "engine/render/Camera.h"
 #include "outside/logic/hotfix/Controls.h"
 #include "outside/logic/hotfix/Lamp.h"
@@ -30,9 +28,12 @@ using namespace Telvo::Zuzi::QEL::MetaCore;
 using Telvo::APPFramework::AssetsFactory;
 using Telvo::APPFramework::SceneManager;
 using Telvo::APPFramework::ServiceManager;
+using Telvo::APPFramework::Core::CheckTimeout;
+using Telvo::APPFramework::Core::HotfixUpdate;
 using Telvo::APPFramework::Protocol::IAssetsManager;
 using Telvo::APPFramework::Protocol::IInternalAssetsManager;
 using Telvo::APPFramework::Utility::App;
+namespace FullDisk = Telvo::Zuzi::QEL::FullDisk;
 using Event = Message::CoreEventType;
 using Status = Message::SceneLoadingStatus;
 
@@ -40,28 +41,33 @@ namespace {
 
 NetworkManager& Manager() { return *NetworkManager::Instance(); }
 
-constexpr std::string_view Damaged = "space_is_damaged";
+/// Title and text of a question.
+using Words = std::pair<std::string, std::string>;
 
-/// Which texts tell the user of an error, by what it says somewhere.
-std::string TextsFor(const std::string& trouble) {
-    static constexpr std::pair<const char*, std::string_view> Known[] = {
-        {"Disk full", "space_needs_room"},
-        {"Sharing violation", "space_needs_room"},
-        {"progress timeout", "space_is_slow"},
-        {"status 404", "space_is_missing"},
-        {"No catalog has", "space_is_missing"},
-        {"made for", "space_needs_update"},
-        {"own content is damaged", "client_is_damaged"},
-        {"checksum", Damaged},
-        {"its file ", Damaged},
-        {"MD5", Damaged},
-        {"No download", "space_is_far"},
-        {"EnterScene", "world_is_far"},
-    };
-    for (const auto& [sign, texts] : Known) {
-        if (trouble.find(sign) != trouble.npos) return std::string(texts);
-    }
-    return "space_is_closed";
+/// By their name in the language table.
+Words WordsOf(const std::string& name) {
+    return {Localization::Get(name), Localization::Get(name + "_text")};
+}
+
+/// Why a space can't be shown. The message is for the log.
+struct Blocked : std::runtime_error {
+    Blocked(const std::string& error, Words words) : std::runtime_error(error), words(std::move(words)) {}
+    Words words;
+};
+
+/// What the user hears of an error that a scene switch has told. `complete`: all that there is to download is
+/// there.
+Words WordsFor(const std::string& error, bool complete, bool isOwn) {
+    const auto has = [&](const char* sign) { return error.find(sign) != error.npos; };
+    if (has("Disk full") || has("Sharing violation")) return {FullDisk::Title, FullDisk::NoDownload};
+    if (error == CheckTimeout::Message) return WordsOf("space_is_slow");
+    if (!complete) return WordsOf(has("status 404") ? "space_is_missing" : "space_is_far");
+    if (has("made for")) return WordsOf("space_needs_update");
+    if (!isOwn) return WordsOf("space_is_damaged");
+    // Only the next start loads the client's own content anew.
+    const std::string own = ServiceManager::Get<IInternalAssetsManager>()->ResourceDir();
+    const bool isWhole = !HotfixUpdate::IsUnfinished(*AssetsFactory::CreateAssets(own, true));
+    return WordsOf(isWhole && has("No catalog has") ? "space_is_missing" : "client_is_damaged");
 }
 
 }  // namespace
@@ -80,25 +86,26 @@ engine::Task<> Session::EnterSpace() {
     data.curWorldId = manager.CurrentWorld ? manager.CurrentWorld->Id : 0;
     data.curSpaceId = manager.CurrentSpace ? manager.CurrentSpace->Id : 0;
 
-    engine::Task<> step = Arrive();
+    bool goesBack = false;
     while (true) {
-        const std::string trouble = co_await TroubleIn("The way into a space", std::move(step));
-        if (trouble.empty()) co_return;
-        const bool again = co_await AskWhatNow(trouble);
-        if (again)
-            step = Arrive();
-        else if (WayBack() != 0)
-            step = GoBack();
-        else
-            co_return Telvo::APPFramework::Native::DeviceInterface::Instance()->ExitApp();
+        Words words = WordsOf(goesBack ? "world_is_far" : "space_is_closed");
+        try {
+            engine::Task<> way = goesBack ? GoBack() : Arrive();
+            co_await std::move(way);
+            co_return;
+        } catch (const std::exception& error) {
+            engine::LogException("The way into a space", error);
+            if (const auto* blocked = dynamic_cast<const Blocked*>(&error)) words = blocked->words;
+        }
+        const bool canGoBack = !goesBack && WayBack() != 0;
+        const std::string leave = canGoBack ? Localization::Get("back_to_square")
+                                            : Lang::Instance().FormatString("settings_exitApplication");
+        engine::Task<bool> question = m_screen->AskToTryAgain(words.first, words.second, leave);
+        const bool again = co_await std::move(question);
+        if (again) continue;
+        if (!canGoBack) co_return Telvo::APPFramework::Native::DeviceInterface::Instance()->ExitApp();
+        goesBack = true;
     }
-}
-
-engine::Task<bool> Session::AskWhatNow(std::string trouble) {
-    const std::string texts = TextsFor(trouble);
-    const std::string leave = WayBack() != 0 ? Localization::Get("back_to_square")
-                                             : Lang::Instance().FormatString("settings_exitApplication");
-    return m_screen->AskToTryAgain(Localization::Get(texts), Localization::Get(texts + "_text"), leave);
 }
 
 uint64_t Session::WayBack() const {
@@ -146,7 +153,8 @@ engine::Task<> Session::OpenScene() {
 
     struct Way {
         bool complete = true;
-        std::string error = "Somebody has cancelled it";
+        /// None when somebody has cancelled it.
+        std::optional<std::string> error;
     };
     const auto way = std::make_shared<Way>();
     const auto tell = [screen = m_screen](Status status) {
@@ -170,24 +178,9 @@ engine::Task<> Session::OpenScene() {
         manager, AssetsFactory::CreateAssets(package, false), scene, "", begin(Status::BeginDownload),
         tell(Status::DownloadProgressing), onDownloaded, begin(Status::BeginLoad), onLoading, onLoaded);
     co_await std::move(change);
-    if (way->error.empty()) co_return;
-    if (!way->complete) throw std::runtime_error("No download: " + way->error);
-    if (TextsFor(way->error) != Damaged) throw std::runtime_error(way->error);
-    Doubt(manager->ResourceDir());
-    // Only the next start loads that anew.
-    if (package.empty()) throw std::runtime_error("The client's own content is damaged: " + way->error);
-    throw std::runtime_error(way->error);
-}
-
-void Session::Doubt(const std::string& package) {
-    using Telvo::APPFramework::Utility::PathUtils;
-    using namespace Telvo::APPFramework::Core;
-    SceneManager::SetCurrentCustomResourceDir("");
-    engine::Guarded("Doubtful package", [&] {
-        const std::string list =
-            PathUtils::GetPersistentDataPath(package + "/" + HotfixUpdate::VersionConfig);
-        if (engine::files::Exists(list)) engine::files::Write(list, VersionList::Write("0.0.0.0", {}, true));
-    });
+    if (!way->error) throw std::runtime_error("Somebody has cancelled it");
+    if (!way->error->empty())
+        throw Blocked(*way->error, WordsFor(*way->error, way->complete, package.empty()));
 }
 
 engine::Task<> Session::ShowTemplates() {

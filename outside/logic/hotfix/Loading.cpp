@@ -8,8 +8,8 @@
 #include "client/core/session/NetworkManager.h"
 #include "client/entrance/loading/ILoadingService.h"
 #include "client/entrance/loading/LoadingPanel.h"
-#include "client/entrance/loading/SceneLoadingManager.h"
 #include "client/entrance/loading/Utils.h"
+#include "client/entrance/windows/Question.h"
 #include "client/framework/App.h"
 #include "client/framework/ServiceManager.h"
 #include "client/player/PlayerControlMessages.h"
@@ -27,7 +27,6 @@ using Telvo::Zuzi::QEL::Loading::CarouseImage;
 using Telvo::Zuzi::QEL::Loading::ILoadingService;
 using Telvo::Zuzi::QEL::Loading::LoadingMode;
 using Telvo::Zuzi::QEL::Loading::OpenExtra_SceneSwitch;
-using Telvo::Zuzi::QEL::Loading::SceneLoadingManager;
 using Telvo::Zuzi::QEL::Loading::Utils;
 using Event = Message::CoreEventType;
 using Status = Message::SceneLoadingStatus;
@@ -75,31 +74,12 @@ void Loading::Tell(Status status, float progress) {
 }
 
 engine::Task<bool> Loading::AskToTryAgain(std::string title, std::string text, std::string leave) {
-    struct Question {
-        engine::Ref<engine::SceneObject> window;
-        std::optional<bool> again;
-        bool over = false;
-    };
-    const auto question = std::make_shared<Question>();
-    const std::shared_ptr<void> end(nullptr, [question](void*) {
-        question->over = true;
-        Utils::DestroyUI(question->window.Get());
-    });
-    const auto choose = [question](bool again) { return [=] { question->again = again; }; };
-    const auto keep = [this, question](engine::SceneObject& window) {
-        if (question->over) return Utils::DestroyUI(&window);
-        question->window = &window;
-        // A full disk has been told by then.
-        Utils::CloseNotice();
-        // However far a download has come, the next try begins anew.
-        if (m_panel) m_panel->ChangeMode(false, 0);
-    };
-    Utils::ShowTwoChooseWindow(title, text, leave, choose(false),
-                               MetaCore::Lang::Instance().FormatString("retry"), choose(true),
-                               App::IsVR() ? SceneLoadingManager::GetVrLoadingLayer() : -1, keep);
-    const auto answered = [question] { return question->again.has_value(); };
-    co_await engine::Until(answered);
-    co_return *question->again;
+    // A full disk has been told by then.
+    Utils::CloseNotice();
+    // However far a download has come, the next try begins anew.
+    if (m_panel) m_panel->ChangeMode(false, 0);
+    return Telvo::Vask::Internal::UI::Question::Ask(title, text, leave,
+                                                    MetaCore::Lang::Instance().FormatString("retry"));
 }
 
 void Loading::Close() {

@@ -73,24 +73,16 @@ void Notices::HideLost() {
 
 void Notices::OfferToComeBack(Action comeBack) {
     HideLost();
-    Ask(Lang::Instance().FormatString("warm_prompt"),
-        Lang::Instance().FormatString("replacelogout_exception"), MetaCore::Localization::Get("come_back"),
-        std::move(comeBack));
+    m_question.Ask(Lang::Instance().FormatString("warm_prompt"),
+                   Lang::Instance().FormatString("replacelogout_exception"), "",
+                   MetaCore::Localization::Get("come_back"),
+                   [comeBack = std::move(comeBack)](bool) { comeBack(); });
 }
 
 void Notices::OfferToTryAgain(const std::string& refusal, Action tryAgain) {
-    Ask(Lang::Instance().FormatString("error_prompt"), refusal, Lang::Instance().FormatString("retry"),
-        std::move(tryAgain));
-}
-
-void Notices::Ask(const std::string& title, const std::string& text, const std::string& button,
-                  Action action) {
-    auto& window = m_question.Open(title, text, UI::RemindWindowType::OneChoosen, "", button);
-    window.onConfirmClick() += {this, [this, action = std::move(action)] {
-                                    const Action chosen = action;
-                                    m_question.Close();
-                                    chosen();
-                                }};
+    m_question.Ask(Lang::Instance().FormatString("error_prompt"), refusal, "",
+                   Lang::Instance().FormatString("retry"),
+                   [tryAgain = std::move(tryAgain)](bool) { tryAgain(); });
 }
 
 }  // namespace Hotfix

@@ -34,7 +34,6 @@ private:
     void TellLine(bool lost);
     void ShowLost();
     void HideLost();
-    void Ask(const std::string& title, const std::string& text, const std::string& button, Action action);
 
     bool m_lost = false;
     engine::Ref<engine::SceneObject> m_notice;

@@ -131,23 +131,18 @@ void Session::CountSilence() {
     if (++m_silences > 1) UI::Utils::ShowTips("way_blocked");
 }
 
-engine::Task<std::string> Session::TroubleIn(const char* where, engine::Task<> step) {
-    try {
-        co_await std::move(step);
-        co_return "";
-    } catch (const std::exception& error) {
-        engine::LogException(where, error);
-        co_return std::string(where) + ": " + error.what();
-    }
-}
-
 // ---- Into the world
 
 engine::Task<> Session::LogIn(double pause) {
     while (true) {
         if (pause > 0) co_await engine::Seconds(pause);
-        engine::Task<> step = SignIn();
-        if ((co_await TroubleIn("Sign-in", std::move(step))).empty()) break;
+        try {
+            engine::Task<> step = SignIn();
+            co_await std::move(step);
+            break;
+        } catch (const std::exception& error) {
+            engine::LogException("Sign-in", error);
+        }
         CountSilence();
         pause = Pause;
     }

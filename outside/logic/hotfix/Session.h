@@ -27,8 +27,6 @@ private:
     void OnCoreEvent(const std::shared_ptr<Message::CoreEvent>& event);
     /// Nobody has answered. Once may be chance; then the user has to hear of it.
     void CountSilence();
-    /// Runs the step, and answers what it throws; empty when it has come to its end.
-    static engine::Task<std::string> TroubleIn(const char* where, engine::Task<> step);
     /// To the world login, and on until that has led to something.
     engine::Task<> LogIn(double pause);
     /// Only where nobody is signed in any more; then to the world login.
@@ -50,18 +48,14 @@ private:
 
     // --- Arrival.cpp
 
-    /// Once the server let the own player in: shows the space and stands there, or asks what to do instead.
+    /// Once the server let the own player in: shows the space and stands there. When that fails, the user
+    /// tries again or goes back; and when that fails too, tries again or leaves the program.
     engine::Task<> EnterSpace();
     /// Wherever the way to a space has come to: nothing of it appears any more.
     void StopLoading();
     engine::Task<> Arrive();
     /// With all that its package has to bring.
     engine::Task<> OpenScene();
-    /// Has the next update look at each of the package's files: the device's list only says what has been
-    /// loaded.
-    static void Doubt(const std::string& package);
-    /// True to try again, else the user wants to leave.
-    engine::Task<bool> AskWhatNow(std::string trouble);
     /// The space from which the user came; 0 when there is none.
     uint64_t WayBack() const;
     engine::Task<> GoBack();

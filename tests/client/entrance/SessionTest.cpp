@@ -3,7 +3,9 @@
 #include "client/core/session/NetworkManager.h"
 #include "client/entrance/Login.h"
 #include "client/ui/remind/CommonRemindWindow.h"
+#include "engine/base/Crypto.h"
 #include "engine/device/Folders.h"
+#include "outside/libs/include/qelb_door.h"
 #include "tests/client/entrance/Client.h"
 #include "tests/outside/libs/BreakLines.h"
 
@@ -31,11 +33,12 @@ public:
         Until("the end of the loading screen", [] { return !SceneLoadingManager::Instance()->IsLoading; });
     }
     /// What it says, and then the user presses one of its buttons.
-    std::string Answer(bool tryAgain) {
+    std::string Answer(bool tryAgain, const std::function<void()>& before = nullptr) {
         using Window = Telvo::Zuzi::QEL::UI::CommonRemindWindow;
         const auto open = [] { return engine::Scenes::Get().FindFirst<Window>(); };
         Until("a question", [&] { return bool(open()); });
         const std::string title = open()->title->Text();
+        if (before) before();
         (tryAgain ? open()->confirmBtn : open()->cancelBtn)->Press();
         return title;
     }
@@ -88,22 +91,92 @@ TEST(Session, TheTheatreComesWhenSomebodyGoesThere) {
     client.SetOut(Theatre);
     client.Arrive();
     EXPECT_EQ(fetched(), 1) << "there is nothing new";
+}
 
-    // A file has been damaged meanwhile, and then the package is gone.
-    client.SetOut(Square);
+TEST(Session, WhateverIsWrongWithAPackageIsToldAndMended) {
+    namespace files = engine::files;
+    Site site;
+    Traveller client(site.folder, "Ann");
     client.Arrive();
-    const std::string scenes = engine::folders::Persistent() + "/theatre/scenes";
-    for (const auto& file : std::filesystem::directory_iterator(scenes))
-        engine::files::Write(file.path(), "{}");
     client.SetOut(Theatre);
-    EXPECT_EQ(client.Answer(true), "内容损坏");
     client.Arrive();
+    const std::string theatre = engine::folders::Persistent() + "/theatre/", module = theatre + "Hotfix.dll",
+                      list = theatre + "version_config.json";
+    const auto model = [&] {
+        for (const auto& file : std::filesystem::directory_iterator(theatre + "assets/Models/Theatre")) {
+            if (file.path().filename().string().starts_with("StageHouse")) return file.path();
+        }
+        throw std::runtime_error("There is no stage house");
+    };
+    const auto changeByte = [](const std::string& path, const std::string& after) {
+        std::string bytes = files::Read(path);
+        const size_t place = after.empty() ? bytes.size() / 2 : bytes.find(after) + after.size();
+        bytes.at(place) ^= 1;
+        files::Write(path, bytes);
+    };
+    const auto md5 = [&] { return engine::ToHex(engine::Md5(files::Read(module))); };
+    const struct {
+        const char* what;
+        std::function<void()> happens;
+        const char* told;
+        std::function<void()> ends;
+    } cases[] = {
+        {"a scene that is another one",
+         [&] {
+             for (const auto& file : std::filesystem::directory_iterator(theatre + "scenes"))
+                 files::Write(file.path(), "{}");
+         },
+         "内容损坏"},
+        {"half a catalog", [&] { std::filesystem::resize_file(theatre + "catalog.json", 5000); }, "内容损坏"},
+        {"no module", [&] { files::Remove(module); }, "内容损坏"},
+        {"a wrong byte in a model", [&] { changeByte(model(), ""); }, "内容损坏"},
+        {"a module for another client",
+         [&] {
+             const std::string before = md5();
+             changeByte(module, "script module, interface ");
+             files::Write(list, engine::ReplaceAll(files::Read(list), before, md5()));
+         },
+         "版本不符"},
+        {"a full disk",
+         [&] {
+             files::Remove(list);
+             const std::filesystem::path path = model();
+             files::Remove(path);
+             std::filesystem::create_symlink("/dev/full", path);
+         },
+         "空间不足", [&] { files::Remove(model()); }},
+        {"a server that has trouble", [&] { site.server->AddFault("/cdn/*", {.status = 503}); }, "下载失败",
+         [&] { site.server->ClearFaults(); }},
+        {"a silent server", [&] { site.server->AddFault("/cdn/*", {.silent = true}); }, "等待超时",
+         [&] { site.server->ClearFaults(); }},
+        {"a page that asks for a login to the network",
+         [&] {
+             files::Remove(theatre);
+             site.server->AddFault("/cdn/*", {.otherBytes = true});
+         },
+         "下载失败", [&] { site.server->ClearFaults(); }},
+        {"no package", [&] { site.server->AddFault("/cdn/*", {.status = 404}); }, "暂未开放",
+         [&] { site.server->ClearFaults(); }},
+    };
+    for (const auto& [what, happens, told, ends] : cases) {
+        SCOPED_TRACE(what);
+        client.SetOut(Square);
+        client.Arrive();
+        happens();
+        client.SetOut(Theatre);
+        EXPECT_EQ(client.Answer(true, ends), told);
+        client.Arrive();
+        EXPECT_TRUE(engine::Scenes::Get().Find("House"));
+    }
+
+    // The way back may be blocked as well, and is then tried again.
     client.SetOut(Square);
     client.Arrive();
     site.server->AddFault("/cdn/*", {.status = 404});
     client.SetOut(Theatre);
-    EXPECT_EQ(client.Answer(true), "暂未开放");
+    qelb_answer_next("world_transfer_scene", 1, nullptr, 0);
     EXPECT_EQ(client.Answer(false), "暂未开放");
+    EXPECT_EQ(client.Answer(true), "网络连接异常");
     client.Arrive();
     EXPECT_EQ(NetworkManager::Instance()->CurrentSpace->Id, Square);
 }

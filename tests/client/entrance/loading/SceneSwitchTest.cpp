@@ -197,12 +197,15 @@ TEST_F(HeadsetSceneSwitch, NothingElseIsSeenButItsDialogsCanBeAnswered) {
     Question question;
     question.Open("标题", "内容", Question::Type::OneChoosen);
     EXPECT_EQ(engine::ui::Canvas::Above(&question->Owner())->Owner().Layer(), loading);
+    app->Step();
     EXPECT_EQ(hand.Layer(), loading);
     question.Close();
+    app->Step();
     EXPECT_EQ(hand.Layer(), layer);
 
     Utils::ShowOneChooseWindow("标题", "内容", "好", nullptr, loading, nullptr);
     Dialog();
+    app->Step();
     EXPECT_EQ(hand.Layer(), loading);
     service->Close();
     Run(1);
@@ -219,10 +222,10 @@ TEST_F(HeadsetSceneSwitch, BothAnswersAreSeenAndPressed) {
     engine::Input& mouse = engine::Input::Get();
     Enter();
     std::string answers;
+    Vask::Internal::UI::Question question;
     for (const bool first : {true, false}) {
-        Utils::ShowTwoChooseWindow(
-            "下载失败", "请检查网络设置", "回广场", [&] { answers += "back "; }, "重试",
-            [&] { answers += "again"; }, SceneLoadingManager::GetVrLoadingLayer(), nullptr);
+        question.Ask("下载失败", "请检查网络设置", "回广场", "重试",
+                     [&](bool again) { answers += again ? "again" : "back "; });
         const auto window = Dialog();
         Run(0.5);
         const auto& button = first ? window->cancelBtn : window->confirmBtn;

@@ -136,6 +136,39 @@ TEST_F(SceneSwitchTest, AfterAFailureTheWholeWayIsGoneAgain) {
     EXPECT_EQ(notes.back(), "loaded ");
 }
 
+TEST_F(SceneSwitchTest, DamagedFilesComeAnewAndWhatCantBeHadIsLeftOut) {
+    const auto publish = [this](const std::string& version, const std::string& lamp) {
+        Publish(version, {{"Hotfix.dll", Module("1")},
+                          {"lamp.txt", "light"},
+                          {"garden.json", R"({"children":[{"name":"Tree"}]})"},
+                          {"catalog.json", R"({"format":1,"entries":[
+                               {"key":"Garden","kind":"scene","url":"garden.json","deps":["Lamp"]},
+                               {"key":"Lamp","kind":"text","url":"lamp.txt","sha256":")" +
+                                               ToHex(Sha256(lamp)) + R"("}]})"}});
+    };
+    publish("1.0.0.2", "light");
+    ASSERT_TRUE(Switch("garden"));
+    ASSERT_EQ(notes.back(), "loaded ");
+    Asked();
+    const std::string lamp = "lamp_" + ToHex(Md5("light")) + ".bundle";
+    files::Write(folders::Persistent() + "/garden/" + lamp, "night");
+    EXPECT_TRUE(Switch("garden"));
+    EXPECT_THAT(notes.back(), testing::HasSubstr("damaged"));
+    EXPECT_TRUE(Switch("garden"));
+    EXPECT_EQ(notes.back(), "loaded ");
+    EXPECT_THAT(Asked(), ElementsAre("GET version_config.json", "HEAD " + lamp, "GET " + lamp));
+
+    // It was published like that.
+    publish("1.0.0.3", "dark");
+    SceneManager::SetCurrentCustomResourceDir("");
+    EXPECT_TRUE(Switch("garden"));
+    EXPECT_THAT(notes.back(), testing::HasSubstr("damaged"));
+    for (int visit = 0; visit < 2; ++visit) {
+        EXPECT_TRUE(Switch("garden"));
+        EXPECT_EQ(notes.back(), "loaded ");
+    }
+}
+
 TEST_F(SceneSwitchTest, AStoppedSwitchOpensNoScene) {
     // That is the last word before the load begins.
     onNote = [this](const std::string& note) {

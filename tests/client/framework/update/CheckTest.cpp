@@ -1,3 +1,4 @@
+#include "engine/base/Errors.h"
 #include "tests/client/framework/update/UpdateTest.h"
 
 namespace engine::test {
@@ -54,6 +55,7 @@ TEST_F(UpdateTest, ThreeListsGiveOnePlan) {
         {"a list that was cut off", List("1.0.0.2", {{"a", "1"}}).substr(0, 30), none,
          List("1.0.0.2", {{"a", "1"}}), "a ", 10, 10},
         {"no list from the network", none, none, "<html>sorry</html>", "", 0, 0},
+        {"an error in JSON", none, none, R"({"code":"ServiceUnavailable"})", "", 0, 0},
         {"a place outside", none, none, List("1.0.0.2", {{"a", "1"}, {"../b", "1"}}), "", 0, 0},
         {"impossible sizes", none, none, List("1.0.0.2", {{"a", "1"}, {"b", "1"}}, INT64_MAX), "", 0, 0},
     };
@@ -70,8 +72,11 @@ TEST_F(UpdateTest, ThreeListsGiveOnePlan) {
         EXPECT_EQ(check.TotalSize(), one.total) << one.what;
         EXPECT_EQ(check.UpdateSize(), one.update) << one.what;
         EXPECT_EQ(check.NeedUpdate ? Names(check.GetUpdateList()) : "", one.plan) << one.what;
-        EXPECT_EQ(check.ErrorMessage(), "") << one.what;
+        // Whoever has nothing yet can't do without the network's.
+        EXPECT_EQ(check.ErrorMessage().empty(), one.total > 0) << one.what;
     }
+    for (const char* bad : {"", "1", "1.2.3.4.5", "+1.0", " 1.0", "1.0 ", "-0.1", "1..0"})
+        EXPECT_THROW(Core::ParseVersion(bad), InvalidArgumentError) << bad;
 }
 
 TEST_F(UpdateTest, BundlesAreCleanedOnceNothingNeedsThem) {
@@ -137,13 +142,18 @@ TEST_F(UpdateTest, AnUpdateThatWasBrokenOffIsCompletedOrUndone) {
             EXPECT_NE(Update(), "");
             server.ClearFaults();
 
-            for (const outside::Fault& fault : {outside::Fault{.status = 503}, {.otherBytes = true}}) {
+            const Files half = Home();
+            files::Write(folder + "/www/sorry.json", R"({"code":"ServiceUnavailable"})");
+            for (const outside::Fault& fault : {outside::Fault{.status = 503},
+                                                {.otherBytes = true},
+                                                {.redirect = server.Url("/content/sorry.json")}}) {
                 server.AddFault("/content/version_config.json", fault);
                 const auto updater = Updater();
                 Check(updater);
                 EXPECT_TRUE(updater->Unfinished());
                 EXPECT_FALSE(updater->NeedUpdate());
                 EXPECT_NE(updater->ErrorMessage(), "");
+                EXPECT_EQ(Home(), half);
                 server.ClearFaults();
             }
 
@@ -166,6 +176,35 @@ TEST_F(UpdateTest, AnUpdateThatWasBrokenOffIsCompletedOrUndone) {
     EXPECT_NE(Update(), "");
     Core::HotfixUpdate::DropUnfinished(package);
     EXPECT_TRUE(Home().empty());
+}
+
+TEST_F(UpdateTest, ADamagedFileIsReplacedAndTheRestStaysInUse) {
+    Publish("1.0.0.1", {{"a.txt", "1"}, {"b.txt", "2"}});
+    const std::string list = PublishedList();
+    // Whatever else a server says, an update is over when it is over.
+    files::Write(folder + "/www/version_config.json", "{\"unfinished\":true," + list.substr(1));
+    ASSERT_EQ(Update(), "");
+    const Impl::Assets package("", "home", false);
+    EXPECT_FALSE(Core::HotfixUpdate::IsUnfinished(package));
+
+    Files expected = Home();
+    files::Write(home + "/a.txt", "x");
+    Core::HotfixUpdate::Doubt(home + "/a.txt");
+    EXPECT_TRUE(Core::HotfixUpdate::IsUnfinished(package));
+    for (const char* missing : {"/content/*", "/content/a.txt", "/content/*"}) {
+        server.AddFault(missing, {.status = 503});
+        EXPECT_NE(Update(), "");
+        const auto updater = Updater();
+        Check(updater);
+        EXPECT_FALSE(updater->Unfinished());
+        Core::HotfixUpdate::DropUnfinished(package);
+        EXPECT_EQ(files::Read(home + "/b.txt"), "2");
+        server.ClearFaults();
+    }
+    Asked();
+    EXPECT_EQ(Update(), "");
+    EXPECT_EQ(Asked(), (Lines{"GET version_config.json", "GET a.txt"}));
+    EXPECT_EQ(Home(), expected);
 }
 
 TEST_F(UpdateTest, AddressesMustBeSecure) {
