@@ -16,7 +16,7 @@ using Failed = std::function<void(const std::string& failure)>;
 engine::Task<> Exchange(std::shared_ptr<ILoginService> service, bool anonymous, Done onSuccess,
                         Failed onFail) {
     /// Seconds; the server may accept a call and never answer it.
-    constexpr double AnswerLimit = 15;
+    constexpr double AnswerLimit = 8;
     using Account = std::pair<std::string, std::string>;
     const engine::Answer<std::optional<Account>, int64_t, std::string> answer;
     RestApi::Protocol::RestApiManager::LoginTelvoTessera(
