@@ -56,7 +56,9 @@ struct PromiseOf;
 ///
 /// A value that does nothing until it is started on a component or awaited. Take arguments by value, and make
 /// no capturing lambda a coroutine: both would be gone after the first wait. Give a lambda that owns what it
-/// captures a name before you write it into a `co_await` expression: g++ 12 destroys it twice otherwise.
+/// captures a name before you write it into a `co_await` expression: g++ 12 destroys it twice otherwise. The
+/// same goes for a task that is made within a condition, `if (co_await Ask(name))`, or among the arguments of
+/// the call that is awaited: name the result, or the task.
 template <typename T = void>
 class [[nodiscard]] Task {
 public:

@@ -65,7 +65,8 @@ engine::Task<> ReelcastPlayer::TryLoadStreamUrl() {
     co_await engine::NextFrame();
     if (m_movie) m_movie->opensAgain = false;
     for (retryTimes = 2; retryTimes >= 0; --retryTimes) {
-        if (co_await LoadStream(change.streamingUrl())) {
+        const bool loaded = co_await LoadStream(change.streamingUrl());
+        if (loaded) {
             m_played = change.streamingUrl();
             break;
         }
