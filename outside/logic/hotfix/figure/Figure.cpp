@@ -164,7 +164,8 @@ engine::Task<> Figure::Dress() {
             PutOn("head_mesh", m_suit->head);
             PutOn("left_hand_mesh", m_suit->body);
             Reshape([&] {
-                if (shape) AvatarBodyFaceMaker::Apply(*shape, m_bones.BoneDic, {}, {}, m_bones.RotateRoot.Get());
+                engine::Transform* ground = m_bones.RotateRoot.Get();
+                if (shape) AvatarBodyFaceMaker::Apply(*shape, m_bones.BoneDic, {}, {}, ground);
             });
             Paint(m_dyes ? *m_dyes : colours);
             OnDressed.Raise();
