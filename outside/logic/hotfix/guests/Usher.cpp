@@ -106,8 +106,14 @@ void Usher::TakeOwnSeat() {
     m_pool->PlayerLogin(SeatNumber(static_cast<int32_t>(seat)), &rig);
     if (m_pool->SeatCount() == 0) return;
     const Vector3 place = rig.Transform().Position();
-    if (const auto stage = FindInScene("Stage"))
-        rig.Transform().SetForward(Level(stage->Transform().Position() - place));
+    if (const auto stage = FindInScene("Stage")) {
+        const Vector3 ahead = Level(stage->Transform().Position() - place);
+        rig.Transform().SetForward(ahead);
+        // Wherever the user's head is turned: the stage is before it.
+        const auto head = Player::Instance()->hmdTransform();
+        if (App::IsVR() && head)
+            rig.Transform().SetForward(engine::Quaternion::FromTo(Level(head->Forward()), ahead) * ahead);
+    }
     // A headset is as high as its user holds the head.
     if (!App::IsVR()) rig.Transform().SetPosition(place - Vector3::Up() * Lower);
 
