@@ -62,13 +62,17 @@ bool LoginErrorWindow::OpenBlocked(const std::string& failure, Action tryAgain) 
     try {
         const Failure read(failure);
         if (read.detail != Blocked && read.detail != BlockedForATime) return false;
-        m_tryAgain = std::move(tryAgain);
         auto& window = m_window.Open(Lang::Instance().FormatString("error_prompt"), read.hint,
                                      Type::NoneChoosen, "", Lang::Instance().FormatString("retry"));
         window.remainTimeTxt->Owner().SetActive(read.detail == BlockedForATime);
         if (read.detail == Blocked) return true;
         window.SetTimer(static_cast<uint64_t>(std::max<int64_t>(read.banTime, 0)));
-        window.onConfirmClick() += {&window, [this] { TryAgain(); }};
+        window.onConfirmClick() += {&window, [this, tryAgain = std::move(tryAgain)] {
+                                        // The window takes its copy along.
+                                        const Action action = tryAgain;
+                                        Close();
+                                        if (action) action();
+                                    }};
         m_ban = APPFramework::Utility::App::Instance()->StartTask(WaitForEnd(&window));
         return true;
     } catch (const engine::JsonError&) {
@@ -87,12 +91,6 @@ void LoginErrorWindow::Tell(const std::string& text, Action tryAgain) {
     };
     m_window.Ask(Lang::Instance().FormatString("error_prompt"), text, "",
                  Lang::Instance().FormatString("retry"), answer);
-}
-
-void LoginErrorWindow::TryAgain() {
-    const Action action = m_tryAgain;
-    Close();
-    if (action) action();
 }
 
 void LoginErrorWindow::Close() {

@@ -26,11 +26,9 @@ public:
 
 private:
     void Tell(const std::string& text, Action tryAgain);
-    void TryAgain();
     static engine::Task<> WaitForEnd(engine::Ref<Vask::Internal::UI::Question::Window> window);
 
     Vask::Internal::UI::Question m_window;
-    Action m_tryAgain;
     engine::TaskHandle m_ban;
 };
 

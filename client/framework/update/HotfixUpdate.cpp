@@ -17,8 +17,6 @@ using Utility::LoggerUtils;
 
 namespace {
 
-const std::string ListName = HotfixUpdate::VersionConfig;
-
 struct Plan {
     UpdateItems files;
     int64_t total = 0, update = 0;
@@ -49,7 +47,7 @@ std::string WithoutMark(const std::string& text, const VersionList& list) {
 
 /// Nothing when there is none, or none that can be read.
 VersionList ListOf(const Protocol::IAssets& package) {
-    const std::string path = package.GetLocal() + "/" + ListName;
+    const std::string path = package.GetLocal() + "/" + HotfixUpdate::VersionConfig;
     VersionList list;
     engine::Guarded(path, [&] {
         if (engine::files::Exists(path)) list = VersionList::Parse(engine::files::Read(path), "", "");
@@ -62,9 +60,10 @@ VersionList ListOf(const Protocol::IAssets& package) {
 void Clean(const std::string& folder, const UpdateItems& kept) {
     if (kept.Empty()) return;
     const std::vector<std::string> paths = engine::files::List(folder);
+    const std::string list = std::string("/") + HotfixUpdate::VersionConfig;
     std::vector<std::string> others;
     for (const std::string& path : paths) {
-        if (path.ends_with("/" + ListName)) others.push_back(path.substr(0, path.size() - ListName.size()));
+        if (path.ends_with(list)) others.push_back(path.substr(0, path.size() - list.size() + 1));
     }
     for (const std::string& path : paths) {
         const bool ours = (path.ends_with(".bundle") || path.ends_with(".part")) &&

@@ -136,8 +136,8 @@ private:
     engine::Transform* View();
     void NoteForeignTurn();
     engine::Vector2 ReadInput() const;
+    static bool JumpKeyWentDown();
     /// Somebody is there to walk, and may.
-    bool JumpKeyWentDown();
     bool MayMove();
     bool TakeInput();
     void Zoom();

@@ -43,8 +43,8 @@ protected:
     /// What a hit time says when nothing is met.
     static constexpr float Never = engine::physics::Unbounded;
 
-    /// The first thing on the ray that `passes` doesn't let through. It looks a little beyond the end: nothing may
-    /// lie hidden between two pieces of the way.
+    /// The first thing on the ray that `passes` doesn't let through. It looks a little beyond the end: nothing
+    /// may lie hidden between two pieces of the way.
     template <typename Passes>
     bool Trace(const engine::Ray& ray, float length, engine::RayHit& hit, Passes&& passes) const;
     float StepTime() const { return arcDuration / static_cast<float>(segmentCount); }

@@ -82,10 +82,10 @@ void Menu::OnCreated() {
     m_bar.Begin(*this, "UI/StatusBar.prefab", wire);
     const auto left = [this](const std::shared_ptr<CoreEvent>& event) {
         using Event = MetaCore::Message::CoreEventType;
-        const auto news = engine::Scenes::Get().FindFirst<NoticeWindow>();
-        if (news && (event->type == Event::EnterWorldSpaceSuccessed || event->type == Event::Logout))
-            news->Close();
-        if (event->type != Event::Logout) return;
+        const bool signedOut = event->type == Event::Logout;
+        if (!signedOut && event->type != Event::EnterWorldSpaceSuccessed) return;
+        if (const auto news = engine::Scenes::Get().FindFirst<NoticeWindow>()) news->Close();
+        if (!signedOut) return;
         m_bar.Leave();
         FittingRoom::Close();
     };

@@ -202,7 +202,8 @@ void Assistant::MakeRoom(float width) {
     engine::RectangleTransform& card = *engine::RectangleTransform::Of(*m_panel->Find("Card"));
     const engine::Vector2 place = card.AnchoredPosition();
     constexpr float Margin = 32;
-    card.SetAnchoredPosition({-Margin - width, place.y});
+    // The menu says it in each frame.
+    if (const float x = -Margin - width; place.x != x) card.SetAnchoredPosition({x, place.y});
 }
 
 void Assistant::Close() {
