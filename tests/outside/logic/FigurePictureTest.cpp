@@ -31,7 +31,9 @@ protected:
         Colours colours;
         for (const auto& [material, colour] : person.colours) colours[material] = Red;
         figure->Dye(colours);
+        // Always in the same pose.
         figure->Animator()->speed = 0;
+        figure->Animator()->Play("idle");
     }
     ~FigurePictureTest() override {
         PiplineShaderMngr::FadeShader = PiplineShaderMngr::UrpShader = PiplineShaderMngr::StandardShader =
