@@ -19,18 +19,20 @@ void Hang(std::vector<Lock>& locks, int count, float face, float to, float width
     for (int i = 0; i < count; ++i) {
         const float round = face + (360 - 2 * face) * static_cast<float>(i) / (count - 1);
         const Bearing root{round + 180 + Shake(i, 8), 82},
-            tip{round + Shake(i + 40, 3), to + Shake(i + 80, 3)};
-        locks.push_back({root, tip, width, lift, 0, 0.0050f, 0.25f});
+            tip{round + Shake(i + 40, 1.5f), to + Shake(i + 80, 3)};
+        locks.push_back({root, tip, width, lift, 0, 0.0050f, 0.25f, 0.024f});
     }
 }
 
+/// So close that the forehead shows only between their fine ends: from afar, gaps look like specks.
 void Fringe(std::vector<Lock>& locks, int count, float wide, float lowest, float width) {
     for (int i = 0; i < count; ++i) {
         const float round = -wide + 2 * wide * static_cast<float>(i) / (count - 1);
-        locks.push_back({{round * 1.15f, 80},
-                         {round, lowest - 8 * std::fabs(round) / wide + Shake(i + 7, 2)},
-                         width,
-                         0.001f});
+        locks.push_back({.from = {round * 1.15f, 80},
+                         .to = {round, lowest - 8 * std::fabs(round) / wide + Shake(i + 7, 2)},
+                         .width = width,
+                         .lift = 0.001f,
+                         .ends = 0.016f});
     }
 }
 
@@ -88,7 +90,7 @@ Surface Bob() {
         Join(0.05f, {Scalp(0.014f), Egg({0, -0.030f, -0.024f}, {0.1060f, 0.0900f, 0.0960f})});
     std::vector<Lock> locks;
     Hang(locks, 23, 57, -48, 0.0165f, -0.002f);
-    Fringe(locks, 9, 50, 14, 0.0125f);
+    Fringe(locks, 9, 50, 15, 0.0185f);
     return Styled(volume, locks, FaceWindow(0.070f, 0.080f), -0.075f, 420, Downwards);
 }
 
@@ -206,7 +208,7 @@ Surface TwoBuns() {
                              0.4f,
                              0.008f});
     }
-    Fringe(locks, 8, 40, 15, 0.0120f);
+    Fringe(locks, 8, 40, 15, 0.0170f);
     return Styled(volume, locks, FaceWindow(0.074f, 0.080f), -0.060f, 360, Backwards, 0.026f).Append(buns);
 }
 
@@ -229,7 +231,7 @@ Surface Quiff() {
                              0.15f});
         }
     }
-    Hang(locks, 17, 82, -4, 0.0150f, 0);
+    Hang(locks, 17, 82, -4, 0.0165f, 0);
     return Styled(volume, locks, FaceWindow(0.080f, 0.078f), -0.045f, 400, Backwards, 0.024f);
 }
 
@@ -243,12 +245,13 @@ Surface Crop() {
             const float across = (i + 0.5f) / count * 2 - 1, round = across * (42 + 12 * row);
             const float up = 86 - 13 * row;
             locks.push_back(
-                {{round * 1.2f + Shake(row * 9 + i, 6), up},
-                 {round + Shake(row * 9 + i + 50, 9), std::max(up - 30, 20.0f) + Shake(i + row, 4)},
-                 0.0115f,
-                 0.005f,
-                 Shake(i, 6),
-                 0.0060f});
+                {.from = {round * 1.2f + Shake(row * 9 + i, 6), up},
+                 .to = {round + Shake(row * 9 + i + 50, 9), std::max(up - 30, 20.0f) + Shake(i + row, 4)},
+                 .width = 0.0145f,
+                 .lift = 0.005f,
+                 .bow = Shake(i, 6),
+                 .thick = 0.0060f,
+                 .ends = 0.018f});
         }
     }
     Hang(locks, 15, 84, 2, 0.0155f, 0);
@@ -280,7 +283,7 @@ Surface SideParting() {
         if (i % 2 == 0)
             locks.push_back({{48 + 50 * t, 48 + 22 * t}, {74 + 30 * t, 14 - 8 * t}, 0.0140f, 0.001f, 0});
     }
-    Hang(locks, 17, 84, -8, 0.0150f, 0);
+    Hang(locks, 17, 84, -8, 0.0165f, 0);
     return Styled(volume, locks, FaceWindow(0.080f, 0.078f), -0.048f, 400, Backwards, 0.022f);
 }
 
@@ -316,7 +319,7 @@ Surface Curtains() {
                              side * (14 - 8 * t),
                              0.0065f});
     }
-    Hang(locks, 17, 80, -18, 0.0160f, 0.001f);
+    Hang(locks, 17, 80, -22, 0.0165f, 0.001f);
     return Styled(volume, locks, FaceWindow(0.078f, 0.078f), -0.052f, 400, Downwards, 0.026f);
 }
 
@@ -349,6 +352,11 @@ Surface Curls(float size, float low, int count) {
             Ball(place + Vector3{Shake(i, 0.004f), Shake(i + 300, 0.004f), Shake(i + 600, 0.004f)},
                  size * (0.62f + 0.22f * Random(static_cast<uint32_t>(i)))));
     }
+    // Long ones hide the ears, which would look out between them.
+    if (low < -0.05f) {
+        for (const float side : {-1.0f, 1.0f})
+            balls.push_back(Egg({side * 0.096f, -0.014f, -0.006f}, {0.022f, 0.042f, 0.030f}));
+    }
     const Field curls = Carve(0.006f, Join(0.55f * size, std::move(balls)), face);
     Surface hair = Polygonise(curls, {{-0.15f, -0.16f, -0.17f}, {0.15f, 0.18f, 0.14f}}, 0.0048f);
     Simplify(hair, {.triangles = 1450});
@@ -357,7 +365,9 @@ Surface Curls(float size, float low, int count) {
         const float out = Step(-0.004f, size * 0.5f, volume(p)), value = 0.55f + 0.36f * out;
         return Colour{value, value, value, 0.5f + 0.5f * out};
     });
-    return hair.Append(FlyAway(Scalp(size * 0.9f), face, low + 0.02f, 110, size * 0.9f, [](Vector3 p) {
+    // Single hairs only where curls are.
+    const Field beside = [=](Vector3 p) { return std::min(face(p), 0.022f - curls(p)); };
+    return hair.Append(FlyAway(Scalp(size * 0.9f), beside, low + 0.02f, 110, size * 0.9f, [](Vector3 p) {
         return Vector3{p.y * 20, -p.x * 20, 0.3f};
     }));
 }

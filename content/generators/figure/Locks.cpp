@@ -118,9 +118,9 @@ Surface HairCap(const Field& volume, const Field& face, float low, size_t triang
     SnapTo(cap, surface, 0.005f);
     // Hair lies this way and that, so that it doesn't shine like a ball.
     Dice dice(static_cast<uint32_t>(triangles));
-    for (Vector3& normal : surface.normals) normal = Unit(normal + dice.Direction() * 0.45f);
+    for (Vector3& normal : surface.normals) normal = Unit(normal + dice.Direction() * 0.20f);
     return surface.Paint([](Vector3 p, Vector3) {
-        const float value = 0.64f + 0.09f * Noise(p * 90);
+        const float value = 0.70f + 0.07f * Noise(p * 90);
         return Colour{value, value, value, 0.85f};
     });
 }
@@ -144,7 +144,8 @@ Surface FlyAway(const Field& volume, const Field& face, float low, int count, fl
         const float reach = length * (0.6f + 0.8f * Random(number + 300));
         const Vector3 foot = root + along * (reach * 0.40f) - up * 0.001f,
                       tip = root + along * reach + up * (reach * (0.06f + 0.14f * Random(number + 500)));
-        if (face(tip) < 0.014f) continue;
+        // On bare skin it would look like a scratch.
+        if (face(tip) < 0.014f || tip.y < low) continue;
         // Upright on the hair: a blade that shows where one looks along it.
         for (const bool back : {false, true}) {
             const uint32_t a = result.Add(root), b = result.Add(foot), c = result.Add(tip);

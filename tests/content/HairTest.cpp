@@ -1,0 +1,126 @@
+#include <algorithm>
+
+#include "engine/device/Files.h"
+#include "engine/render/Renderer.h"
+#include "tests/content/ContentFixture.h"
+
+namespace {
+
+using namespace engine;
+
+/// A head at rest, seen from far away.
+class View {
+public:
+    enum Matter : char { Nothing, Skin, Hair, Counted };
+
+    View(float turn, float up) : m_turn(Quaternion::Euler({up, turn, 0}).Inverse()) {}
+
+    void Draw(SceneObject& model, Vector3 middle, Matter matter) {
+        for (SkinnedMeshRenderer* renderer : model.GetComponentsBelow<SkinnedMeshRenderer>(true)) {
+            const Mesh& mesh = *renderer->Mesh();
+            std::vector<Vector3> seen;
+            for (const Vector3 place : mesh.Vertices())
+                seen.push_back(m_turn * (place - middle) / Dot + Vector3(Side, Side, 0) * 0.5f);
+            for (size_t part = 0; part < mesh.SubMeshCount(); ++part) {
+                const std::span<const uint32_t> corners = mesh.Indices(part);
+                for (size_t i = 0; i < corners.size(); i += 3)
+                    Fill(seen[corners[i]], seen[corners[i + 1]], seen[corners[i + 2]], matter);
+            }
+        }
+    }
+
+    /// Square millimetres of skin in small pieces with hair around them.
+    float Specks() {
+        float sum = 0;
+        for (int start = 0; start < Side * Side; ++start) {
+            if (m_dots[start].matter != Skin) continue;
+            std::vector<int> piece{start};
+            m_dots[start].matter = Counted;
+            int hair = 0, other = 0;
+            for (size_t i = 0; i < piece.size(); ++i) {
+                for (const int step : {1, -1, Side, -Side}) {
+                    const int next = piece[i] + step;
+                    if (next < 0 || next >= Side * Side) continue;
+                    Matter& matter = m_dots[next].matter;
+                    hair += matter == Hair, other += matter == Nothing;
+                    if (matter != Skin) continue;
+                    matter = Counted;
+                    piece.push_back(next);
+                }
+            }
+            if (piece.size() < 300 && hair > 4 * other) sum += piece.size() * Dot * Dot * 1e6f;
+        }
+        return sum;
+    }
+
+private:
+    static constexpr float Dot = 0.002f;
+    static constexpr int Side = 200;
+
+    void Fill(Vector3 a, Vector3 b, Vector3 c, Matter matter) {
+        const auto across = [](Vector3 p, Vector3 q, Vector3 r) {
+            return (q.x - p.x) * (r.y - p.y) - (q.y - p.y) * (r.x - p.x);
+        };
+        const float area = across(a, b, c);
+        if (area >= 0) return;  // its back
+        const auto limit = [](float place) { return std::clamp(static_cast<int>(place), 0, Side - 1); };
+        for (int y = limit(std::min({a.y, b.y, c.y})); y <= limit(std::max({a.y, b.y, c.y})); ++y) {
+            for (int x = limit(std::min({a.x, b.x, c.x})); x <= limit(std::max({a.x, b.x, c.x})); ++x) {
+                const Vector3 dot(x + 0.5f, y + 0.5f, 0);
+                const float ofA = across(dot, b, c) / area, ofB = across(a, dot, c) / area,
+                            ofC = 1 - ofA - ofB;
+                const float away = a.z * ofA + b.z * ofB + c.z * ofC;
+                Seen& seen = m_dots[y * Side + x];
+                if (std::min({ofA, ofB, ofC}) >= 0 && away < seen.away) seen = {away, matter};
+            }
+        }
+    }
+
+    struct Seen {
+        float away = 1e9f;
+        Matter matter = Nothing;
+    };
+    Quaternion m_turn;
+    std::vector<Seen> m_dots = std::vector<Seen>(Side * Side);
+};
+
+class HairTest : public ContentTest {
+protected:
+    SceneObject& Load(const std::string& key) {
+        const auto load = Catalog::Internal().LoadAsset<Template>(key);
+        load->Wait();
+        app.StepUntil([&] { return load->Done(); });
+        m_kept.push_back(load->Result());
+        return m_kept.back()->Root();
+    }
+
+private:
+    std::vector<Asset<Template>> m_kept;
+};
+
+TEST_F(HairTest, NoSkinShowsThroughItInSpecks) {
+    int found = 0;
+    const JsonData models = JsonData::Parse(files::Read(BUILD_FOLDER "/content/assets/ModelInfo.json"));
+    for (const JsonData& model : models.Elements()) {
+        if (model.At("equipPart").AsInt() != 30) continue;
+        ++found;
+        const std::string id = model.At("id").AsText();
+        SceneObject& body =
+            Load(id.starts_with("m_") ? "Models/Avatar/Male.glb" : "Models/Avatar/Female.glb");
+        SceneObject& hair = Load(model.At("addressablePath").AsText());
+        const Vector3 middle = body.Find("HeadAnchor")->Transform().Position();
+        float specks = 0;
+        for (int turn = 0; turn < 360; turn += 30) {
+            for (const float up : {0.0f, 25.0f}) {
+                View view(static_cast<float>(turn), up);
+                view.Draw(body, middle, View::Skin);
+                view.Draw(hair, middle, View::Hair);
+                specks += view.Specks() / 24;
+            }
+        }
+        EXPECT_LT(specks, 20) << id;
+    }
+    EXPECT_EQ(found, 16);
+}
+
+}  // namespace
