@@ -13,13 +13,13 @@ struct Surface {
     vec3 glow;
 };
 
-// What is seen in the sky in this direction, without sun disc and clouds.
-vec3 SkyLight(vec3 direction) {
+// What is seen in the sky in this direction, without sun disc and clouds; `blur` softens the horizon.
+vec3 SkyLight(vec3 direction, float blur) {
     float up = direction.y;
     vec3 sky = mix(horizonColour.rgb, zenithColour.rgb, 1.0 - pow(1.0 - clamp(up, 0.0, 1.0), 3.4));
     float towardsSun = max(dot(direction, sunDirection.xyz), 0.0);
     sky += glowColour.rgb * (0.35 * pow(towardsSun, 4.0) + 0.5 * pow(towardsSun, 24.0)) * exp(-4.0 * max(up, 0.0));
-    return mix(sky, groundColour.rgb, smoothstep(0.02, -0.12, up));
+    return mix(sky, groundColour.rgb, smoothstep(0.02 + blur, -0.12, up));
 }
 
 // The same mixed over half of all directions around a normal.
@@ -103,7 +103,7 @@ vec3 Shine(Surface s, uvec2 reaching) {
     float facing = max(dot(s.normal, s.view), 0.0);
     vec3 fresnel = mirror + (max(vec3(1.0 - s.roughness), mirror) - mirror) * pow(1.0 - facing, 5.0);
     float blur = s.roughness * s.roughness;
-    vec3 mirrored = mix(SkyLight(bounced), SkyAround(bounced), blur);
+    vec3 mirrored = mix(SkyLight(bounced, blur), SkyAround(bounced), blur);
     vec3 around = SkyAround(s.normal);
     sum += horizonColour.w * s.occlusion * (diffuse * around + fresnel * mirrored * (1.0 - 0.6 * blur));
     // Cloth and skin catch the sky at their rims.

@@ -43,7 +43,7 @@ float Cloud(vec2 p) {
 
 void main() {
     vec3 way = normalize(direction);
-    vec3 light = SkyLight(way) * 1.35;
+    vec3 light = SkyLight(way, 0.0) * 1.35;
     float towardsSun = dot(way, sunDirection.xyz);
     float cloudy = 0.0;
     if (way.y > 0.01 && groundColour.w > 0.0) {
