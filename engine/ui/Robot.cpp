@@ -70,7 +70,7 @@ std::optional<Vector2> PlaceOf(const SceneObject& object) {
     if (!collider || !eye) return std::nullopt;
     const Vector3 place = eye->WorldToScreenPoint(collider->WorldBounds().centre);
     const Vector2 pixel{place.x, place.y};
-    return place.z > 0 && eye->PixelRectangle().Contains(pixel) ? std::optional(pixel) : std::nullopt;
+    return place.z > 0 && eyes::View().Contains(pixel) ? std::optional(pixel) : std::nullopt;
 }
 
 template <typename Visit>
@@ -104,16 +104,11 @@ const SceneObject* Met(const SceneObject& object, Vector2 place) {
     return AreOne(hit.Object(), object) ? &object : &hit.Object();
 }
 
-bool IsOnScreen(Vector2 place) {
-    const Vector2 size = ScreenSize();
-    return Rectangle{0, 0, size.x, size.y}.Contains(place);
-}
-
 /// The place of the last one of that name that a pointer reaches: it lies on top.
 std::optional<Vector2> FindReachable(const std::string& name, const SceneObject** which = nullptr) {
     std::optional<Vector2> found;
     EachNamed(name, [&](const SceneObject& object, Vector2 place) {
-        if (!IsOnScreen(place) || Met(object, place) != &object) return;
+        if (!eyes::View().Contains(place) || Met(object, place) != &object) return;
         found = place;
         if (which) *which = &object;
     });
@@ -129,7 +124,7 @@ std::string Hindrance(const std::string& name) {
         at = place;
     });
     if (!found) return "nothing of that name is in view";
-    if (!IsOnScreen(at)) return "it lies outside the screen";
+    if (!eyes::View().Contains(at)) return "it lies outside what can be seen";
     const SceneObject* over = Met(*found, at);
     if (over == found) over = eyes::WhatHides(*found);
     return over ? PathOf(*over) + " lies over it" : "no camera shows it";

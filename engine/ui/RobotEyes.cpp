@@ -10,6 +10,7 @@
 #include "engine/render/Camera.h"
 #include "engine/render/CommandBuffer.h"
 #include "engine/render/Drawing.h"
+#include "engine/render/StereoView.h"
 #include "engine/render/frame/DrawWorld.h"
 #include "engine/ui/Canvas.h"
 #include "engine/ui/CanvasDisplay.h"
@@ -81,7 +82,8 @@ void DrawScreenCanvases(const Asset<RenderTexture>& picture) {
 
 /// A small picture without anything else will do, and takes a fraction of the time.
 Asset<Texture> Look(bool atScreen) {
-    const Vector2 size = ScreenSize() / 4;
+    const Rectangle view = View();
+    const Vector2 size = (atScreen ? ScreenSize() : Vector2{view.width, view.height}) / 4;
     const auto picture = RenderTexture::GetTemporary({.width = std::max(static_cast<int>(size.x), 1),
                                                       .height = std::max(static_cast<int>(size.y), 1),
                                                       .depthBits = 32});
@@ -112,6 +114,13 @@ bool Differ(const Texture& a, const Texture& b) {
 }
 
 }  // namespace
+
+Rectangle View() {
+    const Vector2 size = ScreenSize();
+    const Camera* camera = Camera::Main();
+    const auto eyes = camera ? camera->GetComponent<StereoView>() : nullptr;
+    return eyes ? Rectangle{size.x / 4, 0, size.x / 2, size.y} : Rectangle{0, 0, size.x, size.y};
+}
 
 bool LiesOnScreen(const SceneObject& object) {
     const Canvas* canvas = Canvas::Above(&object);

@@ -4,6 +4,7 @@
 #include "engine/physics/PhysicsRayCaster.h"
 #include "engine/render/Camera.h"
 #include "engine/render/Drawing.h"
+#include "engine/render/StereoView.h"
 #include "engine/ui/CopyBuffer.h"
 #include "engine/ui/Robot.h"
 #include "engine/ui/widgets/InputField.h"
@@ -293,6 +294,29 @@ TEST_F(Widgets, ARobotTouchesThingsInTheWorldAndHoldsWhatItPresses) {
     EXPECT_EQ(log, (Lines{"down 1", "up 1", "down 1", "up 3", "key down 3", "key up 6", "key down 6"}));
     EXPECT_EQ(moved, (Vector2{40, -3}));
     EXPECT_EQ(robot.Failure(), "robot: line 5: press Behind isn't possible: nothing of that name is in view");
+}
+
+TEST_F(Widgets, ARobotWithAHeadsetReachesOnlyWhatAnEyeSees) {
+    SceneObject* eye = SceneObject::Create("Eye");
+    eye->SetTag("MainCamera");
+    eye->AddComponent<Camera>();
+    for (const float x : {0.5f, 2.5f}) {
+        SceneObject* thing = SceneObject::Create(x < 1 ? "Ahead" : "Aside");
+        thing->Transform().SetPosition({x, 0, 5});
+        thing->AddComponent<BoxCollider>();
+    }
+    const auto failure = [&] {
+        Robot robot("press Ahead\npress Aside");
+        const auto step = [&] {
+            robot.Step();
+            return robot.Done();
+        };
+        EXPECT_TRUE(app->StepUntil(step, 4000));
+        return robot.Failure();
+    };
+    EXPECT_EQ(failure(), "");
+    eye->AddComponent<StereoView>();
+    EXPECT_EQ(failure(), "robot: line 2: press Aside isn't possible: nothing of that name is in view");
 }
 
 TEST(Robot, RefusesWhatIsNoStep) {
