@@ -52,13 +52,9 @@ void PlaceKeyboard(const engine::Transform& head, float distance) {
     constexpr float Lower = 1.5f, Nearer = 1;
     const engine::Ref<VRKeyboard>& keyboard = VRKeyboard::Instance;
     if (!keyboard) return;
-    const engine::Vector3 eyes = head.Position();
-    const engine::Vector3 below = eyes + LevelForward(head) * distance - engine::Vector3::Up() * Lower;
-    // It goes on facing the eyes as it did, unless it was left beside or behind them.
-    const engine::Vector3 wanted = (below - eyes).Normalised();
-    engine::Vector3 away = (keyboard->Transform().Position() - eyes).Normalised();
-    if (Dot(away, wanted) < 0.7f) away = wanted;
-    keyboard->Transform().SetPosition(below - away * Nearer);
+    const engine::Vector3 below = LevelForward(head) * distance - engine::Vector3::Up() * Lower;
+    const engine::Vector3 away = below.Normalised();
+    keyboard->Transform().SetPosition(head.Position() + below - away * Nearer);
     keyboard->Transform().SetForward(away);
 }
 

@@ -212,7 +212,8 @@ TEST_F(WithoutEngineTest, ItStandsBelowTheUiAndFacesTheEyes) {
         engine::Vector3 eyes;
         float right;
     };
-    for (const Case& now : {Case{{0, 1.6f, 0}, 0}, Case{{10, 1.6f, 5}, 90}, Case{{10, 1.6f, 5}, 270}}) {
+    for (const Case& now : {Case{{0, 1.6f, 0}, 0}, Case{{10, 1.6f, 5}, 90}, Case{{10, 1.6f, 5}, 110},
+                            Case{{10, 1.6f, 5}, 270}}) {
         engine::Input::Get().SetTracked(
             engine::TrackedNode::Head,
             engine::TrackedPose{now.eyes, engine::Quaternion::Euler({20, now.right, 0})});
@@ -225,6 +226,7 @@ TEST_F(WithoutEngineTest, ItStandsBelowTheUiAndFacesTheEyes) {
         EXPECT_NEAR(sight.Length(), 2.354f, 0.01f);
         EXPECT_GT(Dot(sight.Normalised(), Board().Transform().Forward()), 0.999f);
         EXPECT_GT(Dot(sight, wall - now.eyes), 6) << "on the side where the UI is";
+        EXPECT_NEAR(Dot(Board().Transform().Right(), wall - now.eyes), 0, 0.01f) << "after a small turn, too";
         EXPECT_LT(at.y, wall.y - 1);
     }
 }
