@@ -76,6 +76,7 @@ public:
         }
         m_room[m_count++] = hit;
     }
+    void Clear() { m_count = 0; }
     size_t Count() const { return m_count; }
     void Sort() {
         m_list->resize(m_count);
@@ -174,6 +175,8 @@ struct SweepHits final : btCollisionWorld::ConvexResultCallback {
     }
     btScalar addSingleResult(btCollisionWorld::LocalConvexResult& result, bool inWorld) override {
         if (result.m_hitFraction <= 0) return m_closestHitFraction;
+        // Each that comes is nearer than the one before.
+        if (nearestOnly) hits.Clear();
         const btCollisionObject& object = *result.m_hitCollisionObject;
         const btVector3 normal = inWorld ? result.m_hitNormalLocal
                                          : object.getWorldTransform().getBasis() * result.m_hitNormalLocal;

@@ -102,6 +102,14 @@ TEST_F(PhysicsTest, WhatAQueryStartsInIsNoHit) {
     EXPECT_NEAR(hit.point.z, 7.5f, 0.02f);
 }
 
+TEST_F(PhysicsTest, ASphereMeetsTheNearestFromBothSides) {
+    for (const int place : {4, 1, 3, 2}) Box(std::to_string(place).c_str(), {0, 0, place * 3.0f});
+    ASSERT_TRUE(physics::SphereCast(forward, 0.5f, hit));
+    EXPECT_EQ(hit.Object().Name(), "1");
+    ASSERT_TRUE(physics::SphereCast({{0, 0, 20}, {0, 0, -1}}, 0.5f, hit));
+    EXPECT_EQ(hit.Object().Name(), "4");
+}
+
 TEST_F(PhysicsTest, AFloorIsMetFromAboveOnly) {
     Asset<Mesh> mesh = Asset<Mesh>::Make("floor");
     mesh->SetVertices(std::vector<Vector3>{{-5, 0, -5}, {-5, 0, 5}, {5, 0, 5}, {5, 0, -5}});
