@@ -4,6 +4,7 @@
 #include "client/framework/App.h"
 #include "engine/assets/Catalog.h"
 #include "engine/scene/Application.h"
+#include "engine/ui/Canvas.h"
 
 namespace Telvo::Zuzi::QEL::MetaCore {
 
@@ -17,6 +18,7 @@ void TransparentControl::OnCreated() {
 /// Nobody would give the materials back later.
 void TransparentControl::OnDisabled() {
     for (auto& [renderer, param] : transparentDic) param->IsTransparent = false;
+    for (auto& [group, isInTheWay] : m_writings) isInTheWay = false;
     RemoveUnuseTransparent();
 }
 
@@ -39,9 +41,16 @@ void TransparentControl::AddTransparent(engine::Renderer& renderer) {
         for (const auto& material : param->SharedMats) {
             // Copies also of materials that are the renderer's own, or it would get back what was changed.
             param->Materials.push_back(material ? engine::Asset<engine::Material>::Make(*material) : nullptr);
-            if (material && shader) param->Materials.back()->SetShader(shader);
+            if (!material || !shader) continue;
+            param->Materials.back()->SetShader(shader);
+            // Also what has a place of its own in the order of drawing is seen through now.
+            param->Materials.back()->SetRenderQueue(-1);
         }
-        if (shader) renderer.SetSharedMaterials(param->Materials);
+        if (shader) {
+            renderer.SetSharedMaterials(std::move(param->Materials));
+            // A film goes on changing its renderer's own.
+            param->Materials = renderer.OwnMaterials();
+        }
     }
     param->IsTransparent = true;
 }
@@ -49,14 +58,27 @@ void TransparentControl::AddTransparent(engine::Renderer& renderer) {
 void TransparentControl::AddBelow(engine::SceneObject& object) {
     object.Walk(false, [this](engine::SceneObject& part) {
         if (const auto renderer = part.GetComponent<engine::Renderer>()) AddTransparent(*renderer);
+        if (part.GetComponent<engine::ui::Canvas>()) HideWriting(part);
     });
 }
 
+/// Letters would go on hiding whom one looks for. A canvas with a group of its own is left to whoever gave it
+/// one.
+void TransparentControl::HideWriting(engine::SceneObject& canvas) {
+    auto group = canvas.GetComponent<engine::ui::CanvasGroup>();
+    if (group && !m_writings.contains(group)) return;
+    if (!group) group = canvas.AddComponent<engine::ui::CanvasGroup>();
+    group->SetAlpha(0);
+    m_writings[group] = true;
+}
+
 void TransparentControl::UpdateTransparentObject() {
-    static const engine::PropertyName ColourName("_Color");
+    static const engine::PropertyName ColourName("_Color"), OpacityName("_AlphaScale");
     const float frame = engine::Application::Get().clock.FrameTime();
+    for (auto& [group, isInTheWay] : m_writings) isInTheWay = false;
     for (auto& [renderer, param] : transparentDic) {
         param->IsTransparent = false;
+        const bool hasOwnColour = renderer && renderer->GetPropertyBlock().Has(ColourName);
         for (const auto& material : param->Materials) {
             // Once for each material: things of many parts fade faster.
             param->CurrentFadeTime += frame;
@@ -64,6 +86,7 @@ void TransparentControl::UpdateTransparentObject() {
             engine::Colour colour = material->ColourOf(ColourName);
             colour.a = engine::Lerp(1.f, DestTransparent, param->CurrentFadeTime / FadeInTime);
             material->SetColour(ColourName, colour);
+            if (hasOwnColour) material->SetFloat(OpacityName, colour.a);
         }
     }
 }
@@ -76,6 +99,11 @@ void TransparentControl::RemoveUnuseTransparent() {
         param->Reset();
         TransParamPool.ReleaseItem(param);
         return true;
+    });
+    std::erase_if(m_writings, [](const auto& entry) {
+        const auto& [group, isInTheWay] = entry;
+        if (!isInTheWay && group) group->Remove();
+        return !isInTheWay;
     });
 }
 

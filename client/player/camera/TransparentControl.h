@@ -6,6 +6,7 @@
 #include "engine/base/Delegate.h"
 #include "engine/physics/Physics.h"
 #include "engine/render/Renderer.h"
+#include "engine/ui/CanvasPart.h"
 
 namespace Telvo::Zuzi::QEL::MetaCore {
 
@@ -61,9 +62,12 @@ private:
     using Param = std::shared_ptr<TransparentParam>;
 
     void AddBelow(engine::SceneObject& object);
+    void HideWriting(engine::SceneObject& canvas);
 
     uint32_t TransparentLayer = 0;
     std::unordered_map<engine::Ref<engine::Renderer>, Param> transparentDic;
+    /// What is written on faded things, and whether it is in the way in this frame.
+    std::unordered_map<engine::Ref<engine::ui::CanvasGroup>, bool> m_writings;
     engine::Asset<engine::Shader> transShader, transShaderUrp;
     ObjectPool<Param> TransParamPool{&std::make_shared<TransparentParam>, 2};
 };

@@ -142,19 +142,33 @@ TEST_F(CameraTest, SwitchesItsViewByTopics) {
 }
 
 TEST_F(CameraTest, FadesWhatMayBeSeenThroughAndGivesItBack) {
+    engine::ui::Start(app);
     const auto bark = engine::Asset<engine::Material>::Make(engine::Shader::Find("Standard"), "Bark");
     SceneObject* tree = Wall({0, 1.6f, -1}, "RaycastTransparent");
     const auto trunk = SceneObject::Create("Trunk", tree)->AddComponent<engine::MeshRenderer>();
     trunk->SetSharedMaterials({bark, nullptr});
+    // A sign hangs there, which got its colour later.
+    const auto paint = engine::Asset<engine::Material>::Make(engine::Shader::Find("Standard"), "Paint");
+    const auto sign = SceneObject::Create("Sign", tree)->AddComponent<engine::MeshRenderer>();
+    sign->SetSharedMaterial(paint);
+    engine::PropertyBlock red;
+    red.SetColour("_Color", {1, 0, 0, 1});
+    sign->SetPropertyBlock(red);
+    SceneObject* letters = SceneObject::Create("Letters", tree, true);
+    letters->AddComponent<engine::ui::Canvas>()->SetMode(engine::ui::CanvasMode::World);
     EXPECT_LT(Distance(Settle(), {0, 0, -2}), 0.01f);
-    EXPECT_EQ(fader->Count(), 1u);
+    EXPECT_EQ(fader->Count(), 2u);
     EXPECT_NEAR(trunk->SharedMaterial()->ColourOf("_Color").a, 0.2f, 1e-3f);
     EXPECT_EQ(bark->ColourOf("_Color").a, 1);
+    EXPECT_NEAR(sign->OwnMaterial()->Float("_AlphaScale"), 0.2f, 1e-3f);
+    EXPECT_EQ(letters->GetComponent<engine::ui::CanvasGroup>()->Alpha(), 0);
 
     tree->Transform().SetPosition({0, 0, 50});
     app.Step();
     EXPECT_EQ(fader->Count(), 0u);
     EXPECT_EQ(trunk->SharedMaterial(), bark);
+    EXPECT_EQ(sign->SharedMaterial(), paint);
+    EXPECT_FALSE(letters->GetComponent<engine::ui::CanvasGroup>());
 }
 
 TEST_F(CameraTest, AFingerTurnsTheViewButNotTheOneAtTheJoystick) {
