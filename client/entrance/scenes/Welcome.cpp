@@ -2,6 +2,7 @@
 
 #include "client/entrance/MetaEntrance.h"
 #include "client/entrance/MetaLogic.h"
+#include "client/entrance/windows/VaskUI.h"
 #include "client/framework/App.h"
 #include "client/player/control/PlayerSetting.h"
 #include "client/ui/Headset.h"
@@ -17,28 +18,23 @@ using Telvo::Zuzi::QEL::MetaEntrance::MetaLogic;
 
 namespace {
 
-/// A headset has no screen to lie over: the picture stands in the distance, and fills the view. What stands
-/// at its sides on a screen comes to where the eyes rest.
+/// A headset has no screen to lie over.
 void PlaceBehindWindows(engine::ui::Canvas& canvas) {
     namespace headset = Telvo::Zuzi::QEL::UI::headset;
-    constexpr float Far = 9, Size = 5.4f, Inwards = 560;
-    for (const char* name : {"Logo", "Waiting"}) {
-        const auto part = canvas.Owner().Find(name);
-        if (!part) continue;
-        engine::RectangleTransform& place = *engine::RectangleTransform::Of(*part);
-        const engine::Vector2 at = place.AnchoredPosition();
-        place.SetAnchoredPosition({at.x + (at.x < 0 ? -Inwards : Inwards), at.y});
-    }
     headset::StandInWorld(canvas);
     if (const auto head = Telvo::Zuzi::QEL::MetaEntrance::MetaEntrance::GetHmdTrans())
-        headset::PlaceBefore(canvas.Transform(), *head, Far);
-    canvas.Transform().SetLocalScale(canvas.Transform().LocalScale() * Size);
+        headset::PlaceBefore(canvas.Transform(), *head, Telvo::Vask::Internal::UI::VaskUI::UI_FAR);
 }
 
 }  // namespace
 
 void Welcome::SetLogoActive(bool isActive) {
     if (LogoAnim) LogoAnim->SetActive(isActive);
+}
+
+void Welcome::OnFrame() {
+    if (const auto windows = Telvo::Vask::Internal::UI::VaskUI::Existing(); windows && waiting)
+        waiting->SetActive(windows->WindowCount() == 0);
 }
 
 engine::Task<> Welcome::Show() {

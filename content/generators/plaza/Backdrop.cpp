@@ -14,14 +14,15 @@ namespace {
 constexpr float WaterLevel = -3.2f;
 
 /// The water mirrors the sky where one looks down on it, and the dark hills further out.
+Colour WaterAway(float metres) { return {0.18f, 0.26f, 0.38f, Lerp(1.0f, 0.42f, Step(15, 75, metres))}; }
+
 Surface Lake() {
     const float rows[] = {-28, -40, -60, -90, -150, -480};
     Surface lake;
     for (const float z : rows) {
         for (int i = 0; i <= 8; ++i) {
             lake.Add({-480 + 120.0f * i, WaterLevel, z});
-            const float away = std::hypot(lake.positions.back().x, z + 28);
-            lake.colours.push_back({0.18f, 0.26f, 0.38f, Lerp(1.0f, 0.42f, Step(15, 75, away))});
+            lake.colours.push_back(WaterAway(std::hypot(lake.positions.back().x, z + 28)));
         }
     }
     for (uint32_t row = 0; row + 1 < std::size(rows); ++row) {
@@ -99,6 +100,18 @@ Prop LakeAndHills() {
             wet * 1.1f);
     }
     return backdrop;
+}
+
+Prop OpenLake() {
+    Prop lake = FarShore();
+    lake.name = "OpenLake";
+    std::vector<Vector2> rings;
+    for (const float away : {480, 150, 75, 45, 15, 0}) rings.push_back({away, WaterLevel});
+    Surface water = Lathe(rings, 36);
+    water.Paint([](Vector3 p, Vector3) { return WaterAway(std::hypot(p.x, p.z)); });
+    water.normals.assign(water.VertexCount(), {0, 1, 0});
+    lake.Add("Lake", std::move(water));
+    return lake;
 }
 
 Prop FarShore() {
