@@ -8,69 +8,22 @@
 #include "client/player/teleport/TeleportArea.h"
 #include "client/player/teleport/TeleportLaserPointer.h"
 #include "client/player/teleport/TeleportReflection.h"
-#include "engine/base/JsonMapping.h"
-#include "engine/device/Files.h"
 #include "engine/render/Camera.h"
 #include "engine/render/Light.h"
 #include "engine/render/Renderer.h"
 #include "engine/ui/Ui.h"
-#include "tests/content/ContentFixture.h"
+#include "tests/content/PlazaFixture.h"
 
 namespace {
 
 using namespace engine;
-
-class PlazaTest : public ContentTest {
-protected:
-    PlazaTest() {
-        const auto load = LoadScene("Plaza", SceneMode::Single);
-        load->Wait();
-        app.StepUntil([&] { return load->Done(); });
-        OpenMarket();
-        app.Step(0.02);
-        places = JsonData::Parse(files::Read(BUILD_FOLDER "/content/scenes/plaza.places.json"));
-    }
-
-    /// What the local server puts there.
-    void OpenMarket() {
-        const auto market =
-            JsonData::Parse(files::Read(SOURCE_FOLDER "/outside/server/answers/scenes/10101.json"));
-        for (const JsonData& component : market.At("components").Elements()) {
-            const std::string file =
-                BUILD_FOLDER "/components/" + component.At("id").AsText() + "/1.0.0/Android/catalog.json";
-            Catalog::Shared().LoadCatalog(file)->Wait();
-            const auto load =
-                Catalog::Shared().Instantiate(component.At("assets").At("key").AsText(), nullptr, file);
-            load->Wait();
-            app.StepUntil([&] { return load->Done(); });
-            const JsonData& place = component.At("properties").At(size_t{0});
-            const auto vector = [&](const char* name) {
-                const JsonData& json = place.At(name);
-                return Vector3{json.At("x").ToFloat(), json.At("y").ToFloat(), json.At("z").ToFloat()};
-            };
-            load->Result()->Transform().SetPosition(vector("position"));
-            load->Result()->Transform().SetEuler(vector("rotation"));
-        }
-    }
-
-    static uint32_t Layer(const char* name) { return 1u << layers::ByName(name); }
-    static float GroundBelow(Vector3 place) {
-        RayHit hit;
-        const bool found =
-            physics::Raycast({place + Vector3{0, 0.5f, 0}, {0, -1, 0}}, hit, 2, Layer("Ground"));
-        return found ? hit.point.y : -100;
-    }
-
-    static constexpr float Heights[] = {0.4f, 1.1f};
-    JsonData places;
-};
 
 TEST_F(PlazaTest, PeopleCanStandAtEveryStartAndWalkEveryPath) {
     const auto clear = [](Vector3 from, Vector3 to) {
         const Vector3 way = to - from;
         RayHit hit;
         // Neither the knees nor the chest meet anything.
-        return std::none_of(std::begin(Heights), std::end(Heights), [&](float height) {
+        return std::ranges::none_of(std::initializer_list<float>{0.4f, 1.1f}, [&](float height) {
             return physics::SphereCast({from + Vector3{0, height, 0}, way.Normalised()}, 0.3f, hit,
                                        way.Length(), Layer("Wall"));
         });

@@ -20,6 +20,12 @@ void AddPosts(Prop& prop, float apart, float height, Colour wood) {
     }
 }
 
+/// Nobody jumps over it.
+void BlockBoard(Prop& board, float half, float top) {
+    board.Block({-half, 0, -0.12f}, {half, top, 0.16f});
+    board.Guard({-half, top, -0.12f}, {half, 4.5f, 0.16f});
+}
+
 }  // namespace
 
 Prop ShopSign() {
@@ -37,8 +43,7 @@ Prop ShopSign() {
                  Matrix::Place({x, Top - 0.32f, 0.02f}, {}, Vector3::One()));
     }
     sign.lamps.push_back({{0, 2.05f, -0.5f}, {1.0f, 0.76f, 0.48f, 1}, 1.6f, 3});
-    sign.Block({-Half - 0.15f, 0, -0.12f}, {Half + 0.15f, 4.5f, 0.16f});
-    sign.tag = Prop::Overlooked;
+    BlockBoard(sign, Half + 0.28f, Top + 0.2f);
     return sign.Shade(0.5f);
 }
 
@@ -68,8 +73,7 @@ Prop NewsBoard() {
                                        Vector3::One()));
     }
     board.lamps.push_back({{0, Top, -Out - 0.2f}, {1.0f, 0.80f, 0.56f, 1}, 1.6f, 3});
-    board.Block({-Half - 0.25f, 0, -0.12f}, {Half + 0.25f, 4.5f, 0.16f});
-    board.tag = Prop::Overlooked;
+    BlockBoard(board, Half + 0.25f, Top + 0.2f);
     return board.Shade(0.5f);
 }
 
@@ -88,8 +92,7 @@ Prop TheatrePoster() {
     for (const float side : {-1.0f, 1.0f})
         poster.Add(PaperLantern(0.15f, 0.17f, {1.0f, 0.52f, 0.30f, 1}),
                    Matrix::Place({side * (Half + 0.34f), Top - 0.18f, 0.02f}, {}, Vector3::One()));
-    poster.Block({-Half - 0.2f, 0, -0.12f}, {Half + 0.2f, 4.5f, 0.16f});
-    poster.tag = Prop::Overlooked;
+    BlockBoard(poster, Half + 0.42f, Top + 0.22f);
     return poster.Shade(0.5f);
 }
 
@@ -121,8 +124,7 @@ Prop PosterBoard() {
     }
     bar({-Half - 0.4f, Top + 0.16f, -0.16f}, {Half + 0.4f, Top + 0.21f, 0.2f}, Oak);
     board.lamps.push_back({{0, Top, -0.8f}, paper, 1.6f, 3});
-    board.Block({-Half - 0.25f, 0, -0.12f}, {Half + 0.25f, 4.5f, 0.16f});
-    board.tag = Prop::Overlooked;
+    BlockBoard(board, Half + 0.25f, Top + 0.2f);
     return board.Shade(0.5f);
 }
 

@@ -85,7 +85,6 @@ Prop FoldingChair(const std::string& name, Colour cloth) {
     sheet({0, 0.445f, 0.20f}, {0, 0.435f, -0.18f}, {0, -0.025f, 0});
     sheet({0, 0.62f, -0.225f}, {0, 0.87f, -0.29f}, {0, 0, -0.02f});
     chair.Block({-0.26f, 0, -0.30f}, {0.26f, 0.88f, 0.24f});
-    chair.tag = Prop::Overlooked;
     return chair.Shade(0.4f);
 }
 
@@ -101,7 +100,6 @@ Prop LanternPost() {
     post.Add(PaperLantern(0.17f, 0.21f, {1.0f, 0.74f, 0.44f, 1}), Matrix::Place(middle, {}, Vector3::One()));
     post.lamps.push_back({middle, {1.0f, 0.70f, 0.42f, 1}, 4, 6});
     post.Block({-0.12f, 0, -0.12f}, {0.12f, 4.4f, 0.12f});
-    post.tag = Prop::Fades;
     return post;
 }
 

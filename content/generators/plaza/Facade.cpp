@@ -169,6 +169,7 @@ void AddAwning(Prop& prop, float left, float right, float height, Colour colour)
         prop.Add("Soft", stripe, own);
         prop.Add("Soft", inside, own);
     }
+    prop.Hang({left, height - 0.82f, -1.27f}, {right, height, 0});
 }
 
 /// A lantern on the wall, half hidden in it.

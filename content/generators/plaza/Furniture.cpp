@@ -44,7 +44,6 @@ Prop Bench() {
     }
     bench.Block({-0.95f, 0, -0.30f}, {0.95f, 0.46f, 0.26f});
     bench.Block({-0.95f, 0.46f, -0.34f}, {0.95f, 0.88f, -0.22f});
-    bench.tag = Prop::Overlooked;
     return bench.Shade(0.5f);
 }
 
@@ -131,7 +130,6 @@ Prop StreetLamp() {
     lamp.Add("Smooth", Rod({{-0.30f, light - 0.66f, 0}, {0.30f, light - 0.66f, 0}}, 0.014f, 6), Iron);
     lamp.lamps.push_back({{0, light - 0.05f, 0}, {1.0f, 0.74f, 0.44f, 1}, 9, 9});
     lamp.Block({-0.16f, 0, -0.16f}, {0.16f, 4.5f, 0.16f});
-    lamp.tag = Prop::Overlooked;
     return lamp;
 }
 
@@ -171,7 +169,6 @@ Prop CafeTable() {
         Lathe({{0, 0.746f}, {0.032f, 0.746f}, {0.036f, 0.80f}, {0, 0.80f}}, 10, 40).Move({0.02f, 0, 0.02f}),
         WarmGlass);
     table.Block({-0.36f, 0, -0.36f}, {0.36f, 0.75f, 0.36f});
-    table.tag = Prop::Overlooked;
     return table.Shade(0.5f);
 }
 
@@ -196,7 +193,6 @@ Prop CafeChair() {
     }
     chair.Block({-0.21f, 0, -0.24f}, {0.21f, 0.46f, 0.21f});
     chair.Block({-0.21f, 0.46f, -0.30f}, {0.21f, 0.86f, -0.22f});
-    chair.tag = Prop::Overlooked;
     return chair.Shade(0.4f);
 }
 
@@ -234,10 +230,10 @@ Prop Parasol(const std::string& name, Colour colour) {
         parasol.Add("Soft", field.Smooth(40).Paint(Colour::White()), own);
         parasol.Add("Soft", inside.Smooth(40).Paint(Colour{0.75f, 0.75f, 0.75f, 0.5f}), own);
     }
-    // Both end too high for a jump from a table.
-    parasol.Block({-0.15f, 0, -0.15f}, {0.15f, 4.2f, 0.15f});
-    parasol.Block({-1.2f, 2.1f, -1.2f}, {1.2f, 4.2f, 1.2f});
-    parasol.tag = Prop::Fades;
+    // Too high for a jump from a table.
+    parasol.Block({-0.15f, 0, -0.15f}, {0.15f, 2.6f, 0.15f});
+    parasol.Block({-1.3f, 1.95f, -1.3f}, {1.3f, 2.6f, 1.3f});
+    parasol.Guard({-1.2f, 2.6f, -1.2f}, {1.2f, 4.2f, 1.2f});
     return parasol;
 }
 
@@ -262,7 +258,6 @@ Prop PaperLantern(float radius, float tall, Colour paper) {
     }
     lantern.solids.push_back(
         {.size = Vector3::One() * (2 * radius), .shape = Solid::Shape::Ball, .hangs = true});
-    lantern.tag = Prop::Fades;
     return lantern;
 }
 
@@ -292,7 +287,6 @@ Prop FairyLights(const std::string& name, const std::vector<Vector3>& poles, flo
         }
         lights.Add("Smooth", Rod(wire, 0.008f, 3), Iron);
     }
-    lights.tag = Prop::Fades;
     return lights;
 }
 
@@ -359,7 +353,7 @@ Prop Fountain() {
     fountain.Add("Water", Lathe({{2.225f, 0.46f}, {0, 0.46f}}, 36), Still);
     // Nobody jumps in.
     fountain.Pillar({}, 2.65f, 6);
-    fountain.tag = Prop::Overlooked;
+    fountain.solids.back().unseen = true;
     return fountain;
 }
 
@@ -399,7 +393,6 @@ Prop FountainBowls() {
     bowls.Shade(1.5f);
     AddWater(bowls);
     bowls.Pillar({0, 0.2f, 0}, 0.9f, 2.3f);
-    bowls.tag = Prop::Fades;
     return bowls;
 }
 
@@ -446,8 +439,7 @@ Prop Balustrade(const std::string& name, float length) {
     }
     // Also stops those who come from below, where it stands on the terrace's edge.
     constexpr float Edge = 0.75f;
-    railing.Block({-half - 0.2f, -Edge, -0.2f}, {half + 0.2f, 1.05f, 0.2f});
-    railing.tag = Prop::Overlooked;
+    railing.Block({-half - 0.2f, -Edge, -0.2f}, {half + 0.2f, 1.1f, 0.2f});
     return railing.Shade(0.6f);
 }
 

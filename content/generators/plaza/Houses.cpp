@@ -191,6 +191,8 @@ void Square::AddHouses() {
         for (const char* name : names) {
             const float width = widths.at(name);
             Put(name, from + along * (width / 2), turn);
+            const std::string front = std::string(name) + "Front";
+            if (props.contains(front)) Put(front, from + along * (width / 2), turn);
             from += along * width;
         }
     };

@@ -117,7 +117,13 @@ Prop Tree(const std::string& name, float height, uint32_t seed) {
     tree.Add("Soft", Leaves(foliage, cushions, 1100, height * 0.054f, colour, dice));
     tree.Block({-0.28f, 0, -0.28f}, {0.28f, height * 0.9f, 0.28f});
     tree.solids.push_back({lean + Vector3{0, crown, 0}, Vector3::One() * (wide * 2.2f), Solid::Shape::Ball});
-    tree.tag = Prop::Fades;
+    tree.solids.back().unseen = true;
+    for (const Cushion& cushion : cushions) {
+        tree.solids.push_back({.middle = cushion.middle,
+                               .size = Vector3::One() * (cushion.radii.x * 1.9f),
+                               .shape = Solid::Shape::Ball,
+                               .hangs = true});
+    }
     return tree;
 }
 
@@ -156,7 +162,6 @@ Prop Planter(const std::string& name, float length, uint32_t seed) {
     planter.Add("Soft",
                 Leaves(hedge, cushions, static_cast<int>(length * 34), 0.085f, blossoms[seed % 3], dice));
     planter.Block({-half, 0, -0.45f}, {half, 0.85f, 0.45f});
-    planter.tag = Prop::Overlooked;
     return planter;
 }
 

@@ -26,7 +26,9 @@ void Prop::Glow(Surface surface, Colour colour) {
 }
 
 Prop& Prop::Shade(float reach, bool onGround) {
-    Shade({this}, reach, onGround);
+    std::vector<Prop*> all{this};
+    for (Prop& part : apart) all.push_back(&part);
+    Shade(all, reach, onGround);
     return *this;
 }
 

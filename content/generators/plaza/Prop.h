@@ -7,7 +7,8 @@
 
 namespace content {
 
-/// What people meet of a prop: a box, an upright ball, or a pillar.
+/// What people meet of a prop: a box, an upright ball, or a pillar. Where it comes between the own figure and
+/// the camera that follows it, the prop fades.
 struct Solid {
     enum class Shape { Box, Ball, Pillar };
 
@@ -17,9 +18,13 @@ struct Solid {
     bool floor = false;
     /// In degrees; for slopes.
     Vector3 euler{};
-    /// People pass it; only the camera that follows them meets it. The others of its prop have to be the
-    /// same.
+    /// People pass it; only the camera meets it.
     bool hangs = false;
+    /// The camera looks past it. So it does when something ends below LooksOver.
+    bool unseen = false;
+
+    /// In metres: what is no higher hides legs at most.
+    static constexpr float LooksOver = 1.05f;
 };
 
 /// Where somebody stands or sits, and the way they look, in degrees.
@@ -46,10 +51,8 @@ struct Prop {
     std::map<std::string, Surface> parts;
     std::vector<Solid> solids;
     std::vector<LampLight> lamps;
-    /// What the camera that follows people does when this is in its way: it draws in, or the thing fades, or
-    /// neither, since it is too thin or too low.
-    static constexpr const char *DrawsIn = "", *Fades = "Transparent", *Overlooked = "NoCheckCameraCollision";
-    const char* tag = DrawsIn;
+    /// What is fixed to it and fades by itself, at the same place.
+    std::vector<Prop> apart;
 
     void Add(const std::string& material, Surface surface, Colour colour = Colour::White());
     /// Its triangles only.
@@ -59,6 +62,16 @@ struct Prop {
 
     /// A box from corner to corner that stops people.
     void Block(Vector3 low, Vector3 high) { solids.push_back({(low + high) * 0.5f, high - low}); }
+    /// The same where nothing is drawn, so that nobody jumps over.
+    void Guard(Vector3 low, Vector3 high) {
+        Block(low, high);
+        solids.back().unseen = true;
+    }
+    /// A box over people's heads.
+    void Hang(Vector3 low, Vector3 high) {
+        Block(low, high);
+        solids.back().hangs = true;
+    }
     void Pillar(Vector3 foot, float radius, float height) {
         solids.push_back(
             {foot + Vector3{0, height / 2, 0}, {radius * 2, height, radius * 2}, Solid::Shape::Pillar});

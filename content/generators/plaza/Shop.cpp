@@ -141,14 +141,16 @@ void AddShop(Prop& prop, float width, float height, const ShopPlan& plan) {
     const float board = std::min(width * 0.42f, 3.3f), name = Lintel + 0.42f;
     AddNameBoard(prop, plan.trade, {0, name, -0.07f}, board);
     for (const float x : {-0.36f, 0.36f}) AddSignLamp(prop, board * x, name + 0.42f);
-    AddHangingSign(prop, plan.trade, plan.door < 0 ? half - 0.17f : -half + 0.17f, 2.62f);
+    Prop front{prop.name + "Front", {}};
+    AddHangingSign(front, plan.trade, plan.door < 0 ? half - 0.17f : -half + 0.17f, 2.62f);
     if (plan.awning.a > 0) {
         for (const Opening& hole : holes) {
             if (hole.left != door.left)
-                AddAwning(prop, hole.left - 0.08f, hole.Right() + 0.08f, Lintel + 0.08f, plan.awning);
+                AddAwning(front, hole.left - 0.08f, hole.Right() + 0.08f, Lintel + 0.08f, plan.awning);
         }
     }
 
+    prop.apart.push_back(std::move(front));
     AddOutside(prop, plan, door, half);
 
     const Colour wall = Lerp(plan.wood, Colour{0.95f, 0.82f, 0.69f, 1}, 0.78f);

@@ -179,6 +179,7 @@ void AddHangingSign(Prop& prop, Trade trade, float x, float y) {
              Lathe({{0, -0.02f}, {radius, -0.02f}, {radius, 0.02f}, {0, 0.02f}}, 20)
                  .Transform(Matrix::Place({x, y, out}, Quaternion::Euler({0, 0, 90}), Vector3::One())),
              iron);
+    prop.Hang({x - 0.05f, y - radius, out - radius}, {x + 0.05f, y + radius, 0});
 }
 
 }  // namespace content

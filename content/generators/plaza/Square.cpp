@@ -1,6 +1,7 @@
 #include "content/generators/plaza/Square.h"
 
 #include <cmath>
+#include <utility>
 
 #include "content/generators/plaza/Backdrop.h"
 #include "content/generators/plaza/Boards.h"
@@ -33,6 +34,7 @@ Square::Square() {
 }
 
 void Square::Keep(Prop prop) {
+    for (Prop& part : std::exchange(prop.apart, {})) Keep(std::move(part));
     const std::string name = prop.name;
     props.emplace(name, std::move(prop));
 }
@@ -163,6 +165,8 @@ void Square::AddLakeside() {
         benches.push_back(Seat(pavilion + Vector3{PavilionHalf - 0.40f, 0, z}, -90));
     Keep(LakeAndHills());
     Put("LakeAndHills", {});
+    // Not on the square: one signs in there with a headset on.
+    Keep(OpenLake());
 }
 
 void Square::AddCinema() {

@@ -73,32 +73,41 @@ JsonData Slope(Solid solid) {
 
 /// A thing with what stops people on the same object, so that whoever meets it finds what is drawn.
 ///
-/// One can stand on whatever one can jump onto: a second object around the first carries feet.
+/// Objects around it have what only the camera meets, what it looks past, and what carries feet: one can
+/// stand on whatever one can jump onto.
 JsonData Thing(const Prop& prop, const Placement& placement) {
     constexpr float Jump = 2.4f;
-    JsonData thing = Model(prop.name), floor = Object(prop.name);
+    JsonData thing = Model(prop.name), hanging = Object(prop.name), unseen = Object(prop.name),
+             floor = Object(prop.name);
+    thing["tag"] = "Transparent";
+    hanging["layer"] = "RaycastTransparent";
+    unseen["tag"] = "NoCheckCameraCollision";
+    floor["layer"] = "Ground";
     for (Solid solid : prop.solids) {
         if (solid.euler.SquaredLength() > 0) {
             thing["children"].Add(Slope(solid));
             continue;
         }
         const float foot = solid.middle.y - solid.size.y / 2, top = foot + solid.size.y;
-        const bool low = solid.shape == Solid::Shape::Box && top < Jump && placement.guard == 0;
+        const bool low =
+            solid.shape == Solid::Shape::Box && top < Jump && placement.guard == 0 && !solid.hangs;
         if (solid.floor || low) AddCollider(floor, solid);
         if (solid.floor) continue;
-        if (top < placement.guard) {
-            solid.middle.y = (foot + placement.guard) / 2;
-            solid.size.y = placement.guard - foot;
-        }
-        thing["layer"] = solid.hangs ? "RaycastTransparent" : "Wall";
-        AddCollider(thing, solid);
+        const bool isUnseen = solid.unseen || placement.position.y + top <= Solid::LooksOver;
+        AddCollider(solid.hangs ? hanging : isUnseen ? unseen : thing, solid);
+        if (top >= placement.guard) continue;
+        solid.middle.y = (top + placement.guard) / 2;
+        solid.size.y = placement.guard - top;
+        AddCollider(unseen, solid);
     }
-    if (*prop.tag) thing["tag"] = prop.tag;
     for (const LampLight& lamp : prop.lamps) thing["children"].Add(Lamp(lamp));
-    if (floor.GetValue("components")) {
-        floor["layer"] = "Ground";
-        floor["children"].Add(std::move(thing));
-        std::swap(thing, floor);
+    for (JsonData* stops : {&thing, &unseen}) {
+        if (stops->GetValue("components")) (*stops)["layer"] = "Wall";
+    }
+    for (JsonData* around : {&hanging, &unseen, &floor}) {
+        if (!around->GetValue("components")) continue;
+        (*around)["children"].Add(std::move(thing));
+        thing = std::move(*around);
     }
     if (placement.position.SquaredLength() > 0) thing["position"] = ToJson(placement.position);
     if (placement.turn != 0) thing["euler"] = ToJson(Vector3{0, placement.turn, 0});
@@ -155,6 +164,9 @@ JsonData Locals(const Square& square, outside::looks::Composer& looks) {
 
 JsonData Show() {
     JsonData show = Object("Show", ShowPlace + Vector3{0, ShowMiddle, 0});
+    show["layer"] = "RaycastTransparent";
+    // Down to the ground: the camera looks for the user's knees.
+    AddCollider(show, {.size = {1, 2.2f, 0.1f}});
     show["scale"] = ToJson(Vector3{ShowWidth, ShowHeight, 1});
     AddComponent(show, "Hotfix.ShowScreen");
     return show;

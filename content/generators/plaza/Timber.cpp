@@ -201,7 +201,7 @@ Prop TeaHouse(const std::string& name) {
 
 std::array<Prop, 2> LakePavilion() {
     Prop pavilion{"LakePavilion", {}}, roof{"PavilionRoof", {}};
-    const float half = PavilionHalf, top = 3.1f;
+    constexpr float half = PavilionHalf, top = 3.1f;
     const Colour boards{0.58f, 0.42f, 0.31f, 1};
     for (int i = 0; i < 12; ++i) {
         const float x = Lerp(-half, half, i / 12.0f);
@@ -210,13 +210,13 @@ std::array<Prop, 2> LakePavilion() {
     }
     for (const float x : {-half + 0.25f, half - 0.25f}) {
         for (const float z : {-half + 0.25f, half - 0.25f}) {
-            AddPost(pavilion, x, z, 0, top, Lacquer, 0.12f);
+            AddPost(roof, x, z, 0, top, Lacquer, 0.12f);
+            roof.Hang({x - 0.15f, 0, z - 0.15f}, {x + 0.15f, top, z + 0.15f});
             pavilion.Add("Smooth", Rod({{x, -3.6f, z}, {x, -0.1f, z}}, 0.14f, 7), boards * 0.7f);
-            pavilion.Block({x - 0.16f, 0, z - 0.16f}, {x + 0.16f, top, z + 0.16f});
         }
     }
     const auto side = [&](float turn, float gap) {
-        Prop edge;
+        Prop edge, beams;
         const float end = half - 0.36f;
         // One leans on the railing and looks at the water.
         const auto part = [&](float from, float to) {
@@ -232,11 +232,13 @@ std::array<Prop, 2> LakePavilion() {
         } else {
             part(-end, end);
         }
-        AddBar(edge, "Smooth", {-half, top - 0.26f, -half + 0.17f}, {half, top - 0.02f, -half + 0.33f},
+        AddBar(beams, "Smooth", {-half, top - 0.26f, -half + 0.17f}, {half, top - 0.02f, -half + 0.33f},
                Lacquer);
-        AddBar(edge, "Smooth", {-half, top - 0.55f, -half + 0.22f}, {half, top - 0.48f, -half + 0.28f},
+        AddBar(beams, "Smooth", {-half, top - 0.55f, -half + 0.22f}, {half, top - 0.48f, -half + 0.28f},
                Lacquer);
-        pavilion.Add(edge, Matrix::Place({}, Quaternion::Euler({0, turn, 0}), Vector3::One()));
+        const Matrix place = Matrix::Place({}, Quaternion::Euler({0, turn, 0}), Vector3::One());
+        pavilion.Add(edge, place);
+        roof.Add(beams, place);
     };
     side(0, 0);
     side(90, 0);
@@ -250,21 +252,18 @@ std::array<Prop, 2> LakePavilion() {
                    .rise = Rise,
                    .lift = 0.75f});
     // Its slopes are hollow: the upper part is narrow.
-    roof.solids = {{.middle = {0, top + 0.2f * Rise, 0},
-                    .size = {2 * (half + Out), 0.4f * Rise, 2 * (half + Out)},
-                    .hangs = true},
-                   {.middle = {0, top + 0.7f * Rise, 0}, .size = {half, 0.6f * Rise, half}, .hangs = true}};
-    roof.tag = Prop::Fades;
+    constexpr float Eaves = half + Out, Beams = top - 0.55f, Middle = top + 0.4f * Rise;
+    roof.Hang({-Eaves, Beams, -Eaves}, {Eaves, Middle, Eaves});
+    roof.Hang({-half / 2, Middle, -half / 2}, {half / 2, top + Rise, half / 2});
     Prop::Shade({&pavilion, &roof}, 1.6f);
     pavilion.lamps.push_back({{0, 2.5f, 0}, {1.0f, 0.76f, 0.50f, 1}, 4, 8});
     // High enough to keep everybody out of the water.
     const float high = 6;
-    pavilion.Block({-half, 0, -half}, {half, high, -half + 0.62f});
-    for (const float x : {-half, half - 0.62f}) pavilion.Block({x, 0, -half}, {x + 0.62f, high, half});
+    pavilion.Guard({-half, 0, -half}, {half, high, -half + 0.62f});
+    for (const float x : {-half, half - 0.62f}) pavilion.Guard({x, 0, -half}, {x + 0.62f, high, half});
     for (const float x : {-half, FootbridgeWidth / 2})
-        pavilion.Block({x, 0, half - 0.62f}, {x + half - FootbridgeWidth / 2, high, half});
+        pavilion.Guard({x, 0, half - 0.62f}, {x + half - FootbridgeWidth / 2, high, half});
     pavilion.solids.push_back({.middle = {0, -0.5f, 0}, .size = {2 * half, 1, 2 * half}, .floor = true});
-    pavilion.tag = Prop::Overlooked;
     return {std::move(pavilion), std::move(roof)};
 }
 
@@ -289,11 +288,10 @@ Prop Footbridge(float length) {
             bridge.Add("Smooth",
                        Rod({{side * (wide - 0.1f), -3.6f, z}, {side * (wide - 0.1f), 0, z}}, 0.12f, 6),
                        boards * 0.7f);
-        bridge.Block({side > 0 ? wide - 0.14f : -wide - 0.1f, 0, -half},
+        bridge.Guard({side > 0 ? wide - 0.14f : -wide - 0.1f, 0, -half},
                      {side > 0 ? wide + 0.1f : -wide + 0.14f, 6, half});
     }
     bridge.solids.push_back({.middle = {0, -0.5f, 0}, .size = {2 * wide, 1, length + 1}, .floor = true});
-    bridge.tag = Prop::Overlooked;
     return bridge.Shade(0.8f, false);
 }
 

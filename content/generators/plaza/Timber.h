@@ -22,8 +22,8 @@ void AddRoof(Prop& prop, const SweptRoof& roof);
 /// The tea house, 11 m wide, with a gallery above its windows. Looks towards z < 0 like the other houses.
 Prop TeaHouse(const std::string& name);
 
-/// An open pavilion on piles in the lake, with benches along three sides, and its roof, which fades before
-/// the camera. One enters from z > 0.
+/// An open pavilion on piles in the lake, with benches along three sides, and its roof on posts. One enters
+/// from z > 0.
 std::array<Prop, 2> LakePavilion();
 constexpr float PavilionHalf = 3.2f;
 /// A wooden bridge along z, its middle at the origin; water on both sides.
