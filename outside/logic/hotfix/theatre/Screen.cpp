@@ -43,9 +43,10 @@ void Screen::Load() {
 
 void Screen::OnAfterFrame() {
     if (!m_film) return;
-    using Telvo::VR::Vask::FilmScreen;
-    const bool shows =
-        m_film->GetVideoTexture() && m_film->GetCurrentState() != FilmScreen::MediaState::NOT_READY;
+    using State = Telvo::VR::Vask::FilmScreen::MediaState;
+    const State state = m_film->GetCurrentState();
+    // One that is still being wound shows another moment.
+    const bool shows = m_film->GetVideoTexture() && (state == State::PLAYING || state == State::END);
     if (const auto picture = GetComponent<engine::MeshRenderer>()) picture->SetEnabled(shows);
 }
 

@@ -5,8 +5,8 @@
 namespace Hotfix::Custom {
 
 /// What plays on a theatre's screen: of the world's films the one for the view, the sound and the size that
-/// the user has chosen. While there is no picture, the playbill behind it can be seen; its object is switched
-/// off while nothing plays.
+/// the user has chosen. Until it plays, the playbill behind it can be seen; its object is switched off while
+/// nothing plays.
 class Screen : public engine::Component {
 public:
     const ScreenWish& Chosen() const { return m_wish; }
