@@ -27,6 +27,9 @@ BOOST_DESCRIBE_STRUCT(HttpSceneQueryRespModel, (), (config_url))
 
 using SceneQueryAnswer = Telvo::Zuzi::QEL::SCSceneLoader::HttpResp<HttpSceneQueryRespModel>;
 
+/// What a server refuses once, it refuses always.
+bool IsRefusal(int64_t status) { return status / 100 == 4; }
+
 }  // namespace
 
 void SCLauncher::OnCreated() {
@@ -51,25 +54,40 @@ engine::Task<> SCLauncher::QuerySceneConfig() {
                             "/ostrel/api/v2/vr/client/scene/query?copy_id=" +
                             engine::ToText(NetworkManager::Instance()->CurSpaceCopyId);
     LoggerUtils::Log("[SC][SCLauncher][QuerySceneConfig] url:" + url);
+    // Nobody else asks for what stands here, and the server may only be away for a moment.
+    constexpr double Pause = 10;
+    while (true) {
+        engine::Task<bool> attempt = TryToLoad(url);
+        const bool ended = co_await std::move(attempt);
+        if (ended) co_return;
+        co_await engine::Seconds(Pause);
+    }
+}
+
+engine::Task<bool> SCLauncher::TryToLoad(std::string url) {
     std::optional<std::string> reply;
+    bool refused = false;
     const auto answered = [&reply](int64_t, const engine::HttpHeaders&, const std::string& text) {
         reply = text;
     };
-    const auto failed = [](int64_t, const std::string& error) {
+    const auto failed = [&refused](int64_t status, const std::string& error) {
+        refused = IsRefusal(status);
         LoggerUtils::LogError("[SC][SCLauncher][QuerySceneConfig] error message:" + error);
     };
-    co_await RestApiManager::_http(url, "GET", "", {}, answered, failed, 0, true);
-    if (!reply) co_return;
+    constexpr int Limit = Telvo::Zuzi::QEL::SCSceneLoader::FileLimit.count();
+    co_await RestApiManager::_http(url, "GET", "", {}, answered, failed, Limit, true);
+    if (!reply) co_return refused;
     LoggerUtils::Log("[SC][SCLauncher][QuerySceneConfig] resp message:" + *reply);
-    co_await HandleQuerySceneConfig(*reply);
+    engine::Task<bool> rest = HandleQuerySceneConfig(*reply);
+    co_return co_await std::move(rest);
 }
 
-engine::Task<> SCLauncher::HandleQuerySceneConfig(std::string reply) {
+engine::Task<bool> SCLauncher::HandleQuerySceneConfig(std::string reply) {
     constexpr const char* NoDescription = "sce0001";
     const auto answer = engine::FromJson<SceneQueryAnswer>(engine::JsonData::Parse(reply));
     if (answer.error_code != answer.Success && answer.error_code != NoDescription) {
         LoggerUtils::LogError("[SC][SCLauncher][HandleQuerySceneConfig] error message:" + answer.error_code);
-        co_return;
+        co_return true;
     }
     std::string config = "{}";
     if (answer.error_code == answer.Success) {
@@ -79,12 +97,16 @@ engine::Task<> SCLauncher::HandleQuerySceneConfig(std::string reply) {
             const auto request = engine::HttpRequest::Send(
                 {.url = url, .timeout = Telvo::Zuzi::QEL::SCSceneLoader::FileLimit, .secureOnly = true});
             co_await request;
-            if (!request->Answer().Succeeded())
-                throw std::runtime_error("The description can't be had: " + request->Answer().error);
+            if (!request->Answer().Succeeded()) {
+                LoggerUtils::LogError("[SC][SCLauncher] The description can't be had: " +
+                                      request->Answer().error);
+                co_return IsRefusal(request->Answer().status);
+            }
             config = request->Answer().body;
         }
     }
     Load(config);
+    co_return true;
 }
 
 void SCLauncher::Load(const std::string& config) {

@@ -13,7 +13,7 @@ public:
     /// A component was brought up to date: the description is worth saving. Comes before the next one.
     std::string uploadSceneConfigMessage = "uploadSceneConfigMessage";
     std::string sceneLoadCompleteMessage = "sceneLoadCompleteMessage";
-    /// Something is missing. Nothing at all is posted when the server didn't answer.
+    /// Something is missing. Nothing at all is posted while the server can't be reached.
     std::string sceneLoadCompleteWithErrorMessage = "sceneLoadCompleteWithErrorMessage";
 
     void OnCreated() override;
@@ -29,7 +29,9 @@ private:
 
     void OnCoreEvent(const std::shared_ptr<Telvo::Zuzi::QEL::MetaCore::Message::CoreEvent>& event);
     engine::Task<> QuerySceneConfig();
-    engine::Task<> HandleQuerySceneConfig(std::string reply);
+    // False when another try may do.
+    engine::Task<bool> TryToLoad(std::string url);
+    engine::Task<bool> HandleQuerySceneConfig(std::string reply);
     void Load(const std::string& config);
 
     void OnSceneLoadStart();

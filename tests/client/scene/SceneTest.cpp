@@ -232,6 +232,11 @@ TEST_F(SceneTest, EveryOrderIsAnswered) {
     Publish({{"market-stall", ""}, {"a/b", ""}});
     ASSERT_EQ(Load("{}"), 0);
     EXPECT_EQ(Answer([&](auto answer) { service->AddComponent("a/b", nullptr, answer); }), -1);
+    EXPECT_EQ(Answer([&](auto answer) {
+                  service->AddComponent(SCComponentModel::ComponentType::General, "market-stall", {}, nullptr,
+                                        nullptr, answer);
+              }),
+              -1);
     std::optional<int32_t> downloaded;
     service->DownloadComponent("a/b", [&](int32_t code, float) { downloaded = code; });
     EXPECT_TRUE(Until([&] { return downloaded == -1; }));
@@ -278,8 +283,12 @@ TEST_F(SceneTest, EachEntryBuildsWhatTheServerSays) {
     session.CurSpaceCopyId = 9;
     EXPECT_EQ(enter(9), "sceneLoadCompleteWithErrorMessage");
     session.CurSpaceCopyId = 7;
-    enter(7);
-    EXPECT_THAT(Seen(), ElementsAre("Stall 2 Tea"));
+    for (const char* place : {"/ostrel/api/v2/vr/client/scene/query", "/scenes/*"}) {
+        service->UnLoadScene();
+        server.AddFault(place, {.times = 1, .status = 503});
+        EXPECT_EQ(enter(7), "sceneLoadCompleteMessage") << "the server was away for a moment";
+        EXPECT_THAT(Seen(), ElementsAre("Stall 2 Tea"));
+    }
     launcher->Destroy();
     EXPECT_EQ(service->GetComponentsRoot(), nullptr);
 }
