@@ -74,12 +74,16 @@ void Loading::Tell(Status status, float progress) {
 }
 
 engine::Task<bool> Loading::AskToTryAgain(std::string title, std::string text, std::string leave) {
-    // A full disk has been told by then.
+    // The panel tells of a full disk as well, now or in a moment.
     Utils::CloseNotice();
     // However far a download has come, the next try begins anew.
     if (m_panel) m_panel->ChangeMode(false, 0);
-    return Telvo::Vask::Internal::UI::Question::Ask(title, text, leave,
-                                                    MetaCore::Lang::Instance().FormatString("retry"));
+    engine::Task<bool> question = Telvo::Vask::Internal::UI::Question::Ask(
+        title, text, leave, MetaCore::Lang::Instance().FormatString("retry"));
+    const bool again = co_await std::move(question);
+    Utils::CloseNotice();
+    if (m_panel) m_panel->_loadingText->SetText(Localization::Get("loading_waits"));
+    co_return again;
 }
 
 void Loading::Close() {
