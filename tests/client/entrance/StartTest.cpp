@@ -62,10 +62,16 @@ std::string Bytes(void (*fill)(Message&)) {
 }
 
 TEST(Start, LeadsToTheSquareWhateverTheNativeCoreDoes) {
+    int asked = 0;
     Site site;
     qelb_fail_starts(2, 5);
+    site.server->Route("GET", "/ostrel/api/v2/vr/client/invite_code/status",
+                       [&asked](const outside::Request&, outside::Reply reply) {
+                           reply.Send(asked++ ? R"({"code":0})" : R"({"code":1,"message":"no invitation"})");
+                       });
     Client client(site.folder, "Ann");
-    for (int i = 0; i < 2; ++i) {
+    // Twice the core, then the invitation.
+    for (int i = 0; i < 3; ++i) {
         client.Until("the question whether to try again", [] { return bool(Question()); });
         Question()->confirmBtn->Press();
     }
