@@ -15,8 +15,10 @@
 #include "client/framework/App.h"
 #include "client/framework/ServiceManager.h"
 #include "client/framework/device/DeviceInterface.h"
+#include "client/player/rig/Player.h"
 #include "client/ui/UIManager.h"
 #include "client/ui/Utils.h"
+#include "client/ui/tips/Tips.h"
 #include "client/venue/pool/SeatsPool.h"
 #include "engine/device/Preferences.h"
 #include "engine/scene/Answer.h"
@@ -73,18 +75,34 @@ std::optional<engine::Vector2> TapEnd() {
     return std::nullopt;
 }
 
+/// Whether a place on the screen lies on a part of a view.
+bool IsInside(const SceneObject& part, engine::Vector2 place) {
+    const auto canvas = part.GetComponentAbove<engine::ui::Canvas>();
+    return engine::ui::ScreenPointInside(*engine::RectangleTransform::Of(part), place,
+                                         canvas ? canvas->EventCamera() : nullptr);
+}
+
 }  // namespace
 
 void Menu::OnCreated() {
     const auto wire = [this](SceneObject& bar) {
+        PlaceCorner(*bar.Find("TopRight"));
         bar.Find("TopRight/Menu")->GetComponent<engine::ui::Button>()->onClick += {this, &Menu::Switch};
     };
     m_bar.Begin(*this, "UI/StatusBar.prefab", wire);
+    using Rig = Telvo::APPFramework::InputSDK::Player;
+    const auto follow = [this](Rig::MoveEventType move) {
+        if (move == Rig::MoveEventType::StopTeleport || move == Rig::MoveEventType::StopRotate)
+            m_bar.ComeAlong();
+    };
+    if (App::IsVR()) Rig::Instance()->AddMoveListener({this, follow}, false);
     const auto left = [this](const std::shared_ptr<CoreEvent>& event) {
         using Event = MetaCore::Message::CoreEventType;
         const bool signedOut = event->type == Event::Logout;
         if (!signedOut && event->type != Event::EnterWorldSpaceSuccessed) return;
         if (const auto news = engine::Scenes::Get().FindFirst<NoticeWindow>()) news->Close();
+        // What they say is about the space that is left.
+        for (UI::Tips* tip : engine::Scenes::Get().FindAll<UI::Tips>()) tip->Owner().Destroy();
         if (!signedOut) return;
         m_bar.Leave();
         FittingRoom::Close();
@@ -114,22 +132,27 @@ void Menu::Switch() {
 void SettingsPart::OnCreated() {
     m_assistant = engine::Scenes::Get().FindFirst<Assistant>();
     if (!App::IsVR()) return Owner().Find("Outside")->SetActive(false);
-    // There it hangs some metres away.
-    constexpr float Larger = 1.6f;
-    for (auto* text : Owner().Find("List")->GetComponentsBelow<engine::ui::Label>(true))
+    // There it hangs some metres away, and its button is below it.
+    constexpr float Larger = 1.6f, Above = 24;
+    SceneObject& list = *Owner().Find("List");
+    for (auto* text : list.GetComponentsBelow<engine::ui::Label>(true))
         text->SetFontSize(text->FontSize() * Larger);
+    engine::RectangleTransform& place = *engine::RectangleTransform::Of(list);
+    place.SetPivot({0.5f, 0});
+    place.SetAnchoredPosition({CornerMiddle, Above});
 }
 
 void SettingsPart::OnAfterFrame() {
-    const auto& list = *engine::RectangleTransform::Of(*Owner().Find("List"));
-    constexpr float Gap = 24;
-    if (m_assistant) m_assistant->MakeRoom(list.Rect().width + Gap);
+    if (m_assistant) m_assistant->StandLeft(true);
+    const auto beside = std::exchange(m_beside, m_assistant ? m_assistant->Card().Get() : nullptr);
     if (!std::exchange(m_stands, true) || App::IsVR()) return;
     const std::optional<engine::Vector2> place = TapEnd();
-    if (!place) return;
-    const auto canvas = Owner().GetComponentAbove<engine::ui::Canvas>();
-    if (!engine::ui::ScreenPointInside(list, *place, canvas ? canvas->EventCamera() : nullptr))
-        Owner().Destroy();
+    if (!place || IsInside(*Owner().Find("List"), *place)) return;
+    if (!beside || !IsInside(*beside, *place)) Owner().Destroy();
+}
+
+void SettingsPart::OnDestroyed() {
+    if (m_assistant) m_assistant->StandLeft(false);
 }
 
 void SettingsPart::Choose(const std::string& entry) {
@@ -170,7 +193,8 @@ bool Menu::IsBusy() const {
     const engine::Scenes& scenes = engine::Scenes::Get();
     return NetworkManager::Instance()->CurrentState() != NetworkManager::State::EnterSpace ||
            scenes.FindFirst<SeatsPool>() || scenes.FindFirst<SettingsPart>() ||
-           GetComponent<Assistant>()->IsOpen() || GetComponent<Guide>()->IsShown();
+           UIManager::Instance()->HasShowingWindow<UI::BaseUI>() || GetComponent<Assistant>()->IsOpen() ||
+           GetComponent<Guide>()->IsShown();
 }
 
 engine::Task<> Menu::TellNews() {
@@ -181,9 +205,9 @@ engine::Task<> Menu::TellNews() {
     const std::vector<std::string> seen = engine::Split(preferences.GetText(SeenKey), "\n");
     const auto isSeen = [&](const std::string& line) { return std::ranges::find(seen, line) != seen.end(); };
     if (std::ranges::all_of(present, isSeen)) co_return;
-    // A guide's end brings the menu and 诺洛 within this time.
-    do co_await engine::Seconds(1);
-    while (IsBusy());
+    // A guide's end brings the menu and 诺洛 within this time, and the menu what was chosen there.
+    constexpr int Calm = 3;
+    for (int seconds = 0; seconds < Calm; seconds = IsBusy() ? 0 : seconds + 1) co_await engine::Seconds(1);
     preferences.SetText(SeenKey, engine::Join(present, "\n"));
     OpenNews();
 }

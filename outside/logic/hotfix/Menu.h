@@ -40,10 +40,10 @@ private:
     engine::TaskHandle m_news, m_update;
 };
 
-/// The list itself, beside which 诺洛's panel keeps standing. It also opens without the button, so it finds
-/// the menu on its own.
+/// The list itself. It also opens without the button, so it finds the menu on its own.
 ///
-/// A click elsewhere closes it, and still reaches what is there. A headset's lasers meet a surface around the
+/// 诺洛's panel goes to the other side meanwhile, so that users see themselves between the two. A click
+/// elsewhere closes the list, and still reaches what is there. A headset's lasers meet a surface around the
 /// list instead.
 class SettingsPart : public engine::Component {
 public:
@@ -51,11 +51,14 @@ public:
 
     void OnCreated() override;
     void OnAfterFrame() override;
+    void OnDestroyed() override;
 
     BOOST_DESCRIBE_CLASS(SettingsPart, (engine::Component), (Choose), (), ())
 
 private:
     engine::Ref<class Assistant> m_assistant;
+    /// Her card as it was in the last frame: a click may have closed it.
+    engine::Ref<engine::SceneObject> m_beside;
     /// The click that opened the list is over.
     bool m_stands = false;
 };

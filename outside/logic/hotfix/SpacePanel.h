@@ -6,9 +6,23 @@
 #include "client/entrance/guide/GuideMessages.h"
 #include "client/entrance/loading/SceneLoadingManager.h"
 #include "client/facade/scene/AssetsCenter.h"
+#include "client/framework/App.h"
 #include "client/ui/UIManager.h"
+#include "engine/ui/RectangleTransform.h"
 
 namespace Hotfix {
+
+/// Of the buttons in a screen's top right corner, from its edge.
+constexpr float CornerMiddle = -192;
+
+/// For what holds these buttons. With a headset on they come below the windows, in the middle, where one has
+/// them in view whatever is open.
+inline void PlaceCorner(engine::SceneObject& corner) {
+    if (!Telvo::APPFramework::Utility::App::IsVR()) return;
+    engine::RectangleTransform& place = *engine::RectangleTransform::Of(corner);
+    place.SetAnchors({0.5f, 0}, {0.5f, 0});
+    place.SetAnchoredPosition({-CornerMiddle, 0});
+}
 
 /// A panel that the user has for as long as they stand in a space, except while the guide needs the screen.
 /// It is loaded when it first has to show.
@@ -36,6 +50,14 @@ public:
     void Leave() {
         m_stands = false;
         Place();
+    }
+
+    /// For a headset's user who has turned or gone elsewhere: the UI comes before them, as it does for the
+    /// first view that opens. A window keeps it where it is.
+    void ComeAlong() {
+        const auto views = Telvo::Zuzi::QEL::UI::UIManager::Instance();
+        if (m_panel && m_panel->Active() && views->GetUIWindowCount() + views->GetUIPanelCount() == 0)
+            views->Open(m_panel.Get());
     }
 
     /// None before it was loaded.

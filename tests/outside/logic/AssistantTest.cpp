@@ -1,9 +1,12 @@
 #include "outside/logic/hotfix/assistant/Assistant.h"
 
+#include "client/core/Utils.h"
 #include "client/entrance/MetaLogic.h"
 #include "client/framework/ServiceFetcher.h"
 #include "client/voice/record/AudioRecordManager.h"
+#include "engine/ui/ScreenSpace.h"
 #include "engine/ui/widgets/Label.h"
+#include "outside/logic/hotfix/Menu.h"
 #include "tests/outside/logic/PanelTest.h"
 
 namespace Hotfix {
@@ -167,7 +170,7 @@ TEST_F(AssistantTest, AnAnswerIsReadWhileItGrows) {
 TEST_F(AssistantTest, WhatSheCannotAnswerIsSaidAsItWasAsked) {
     Open();
     for (const auto& [question, answer] : {std::pair{"What’s love?", "nollo_cannot_answer_english"},
-                                           {"爱是什么？", "这个问题我还没学会，换个问法试试吧"}}) {
+                                           {"爱是什么？", "这个我不知道。这里有什么、怎么玩，都可以问我"}}) {
         her->Ask(question);
         service->chat->result.Raise({SmartChatResult{}, {}});
         Step();
@@ -218,6 +221,45 @@ TEST_F(AssistantTest, SheListensWhileAKeyIsHeld) {
     engine::Microphone::SetDevices({});
     Hold(true);
     EXPECT_FALSE(Part("Card/Row/Talk")->GetComponent<engine::ui::Button>()->Interactable());
+}
+
+TEST_F(AssistantTest, BesideTheMenuAClickClosesOneThingOnly) {
+    engine::ComponentType::Register<SettingsPart>();
+    Open();
+    const auto place = [this](const char* part) {
+        const SceneObject& object = *Part(part);
+        const engine::Rectangle& shape = engine::RectangleTransform::Of(object)->Rect();
+        const engine::Vector3 middle =
+            object.Transform().PointToWorld({shape.x + shape.width / 2, shape.y + shape.height / 2, 0});
+        return engine::Vector2{middle.x, middle.y};
+    };
+    const auto click = [this](engine::Vector2 where) {
+        engine::Input& mouse = engine::Input::Get();
+        mouse.MoveMouse(where);
+        app.Step(0.01);
+        mouse.Press();
+        app.Step(0.01);
+        mouse.Release();
+        Step();
+    };
+    const engine::Vector2 usual = place("Card");
+    engine::Ref<SceneObject> menu;
+    MetaCore::Utils::LoadPrefab(MetaCore::AssetsCenter::GetAssetsPath("UI/SettingsPart.prefab"),
+                                [&](const auto& load) {
+                                    menu = load->Result();
+                                    menu->SetParent(Part("Card")->Parent()->Parent(), false);
+                                });
+    ASSERT_TRUE(app.StepUntil([&] { return bool(menu); }));
+    Step();
+    const engine::Vector2 screen = engine::ui::ScreenSize();
+    EXPECT_LT(place("Card").x, screen.x / 2) << "the user stands between";
+    click(place("Card/Close"));
+    EXPECT_FALSE(her->IsOpen());
+    EXPECT_TRUE(menu);
+    click(screen / 2);
+    EXPECT_FALSE(menu);
+    Open();
+    EXPECT_EQ(place("Card"), usual);
 }
 
 TEST_F(AssistantTest, APanelThatCannotBeHadLocksNobodyOut) {

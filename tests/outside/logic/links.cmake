@@ -3,5 +3,7 @@ add_dependencies(${name} content)
 # The libraries for the world and for rooms are played.
 target_sources(${name} PRIVATE ${CMAKE_SOURCE_DIR}/tests/client/world/FakeLibrary.cpp
     ${CMAKE_SOURCE_DIR}/tests/client/voice/FakeRooms.cpp)
-# It belongs to the module itself.
-target_sources(${name} PRIVATE ${CMAKE_SOURCE_DIR}/outside/logic/hotfix/Pages.cpp)
+# They belong to the module itself.
+foreach(part Guide Menu Pages)
+    target_sources(${name} PRIVATE ${CMAKE_SOURCE_DIR}/outside/logic/hotfix/${part}.cpp)
+endforeach()

@@ -197,13 +197,20 @@ void Assistant::Open() {
                                      true);
 }
 
-void Assistant::MakeRoom(float width) {
-    if (!m_open || !m_panel || App::IsVR()) return;
-    engine::RectangleTransform& card = *engine::RectangleTransform::Of(*m_panel->Find("Card"));
-    const engine::Vector2 place = card.AnchoredPosition();
+engine::Maybe<SceneObject> Assistant::Card() const {
+    if (!m_open || !m_panel) return nullptr;
+    return m_panel->Find("Card");
+}
+
+void Assistant::StandLeft(bool left) {
+    if (!m_panel || App::IsVR()) return;
     constexpr float Margin = 32;
+    engine::RectangleTransform& card = *engine::RectangleTransform::Of(*m_panel->Find("Card"));
+    const float screen = engine::RectangleTransform::Of(*m_panel)->Rect().width;
+    const float x = left ? Margin + card.Rect().width - screen : -Margin;
+    const engine::Vector2 place = card.AnchoredPosition();
     // The menu says it in each frame.
-    if (const float x = -Margin - width; place.x != x) card.SetAnchoredPosition({x, place.y});
+    if (place.x != x) card.SetAnchoredPosition({x, place.y});
 }
 
 void Assistant::Close() {
@@ -238,7 +245,6 @@ void Assistant::Greet() {
     if (m_hint) m_hint->Destroy();
     // The menu opens over it.
     m_panel->SetSiblingIndex(0);
-    MakeRoom(0);
     ShowNewest();
     MeetHostess();
     ShowTalkButton();

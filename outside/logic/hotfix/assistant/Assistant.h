@@ -13,8 +13,11 @@ public:
     void Open();
     void Close();
     bool IsOpen() const { return m_open; }
-    /// Leaves so much of the screen's right side free, until it opens again.
-    void MakeRoom(float width);
+    /// The panel's card; none while it's closed.
+    engine::Maybe<engine::SceneObject> Card() const;
+    /// The card stands at the screen's left side, or at its usual place at the right one; in a headset it
+    /// stays where it is.
+    void StandLeft(bool left);
     /// A new question interrupts the answer to the last one.
     void Ask(const std::string& question);
 

@@ -53,6 +53,7 @@ void VoiceBar::Leave() {
 }
 
 void VoiceBar::Wire(SceneObject& bar) {
+    PlaceCorner(*bar.Find("Corner"));
     bar.Find("Corner/Microphone")->GetComponent<engine::ui::Button>()->onClick +=
         {this, &VoiceBar::SwitchMicrophone};
     bar.Find("Corner/Speaker")->GetComponent<engine::ui::Button>()->onClick +=
