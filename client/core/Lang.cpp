@@ -92,7 +92,7 @@ constexpr Entry Texts[] = {
     // The assistant
     {"try_ask", "试着对我说：“诺洛诺洛，带我逛逛”"},
     {"need_nollo", "需要我时，喊一声“诺洛诺洛”，我就来啦"},
-    {"nollo_cannot_answer", "这个问题我还没学会，换个问法试试吧"},
+    {"nollo_cannot_answer", "这个我不知道。这里有什么、怎么玩，都可以问我"},
     {"skip_btn", "跳过"},
 
     // The controllers
