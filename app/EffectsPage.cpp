@@ -4,9 +4,9 @@
 #include <bit>
 #include <map>
 
-#include "client/venue/effects/HizHardwareOcclusionCulling.h"
-#include "client/venue/effects/PictureFeatures.h"
-#include "client/venue/effects/ProcessingManager.h"
+#include "client/effects/HizHardwareOcclusionCulling.h"
+#include "client/effects/PictureFeatures.h"
+#include "client/effects/ProcessingManager.h"
 #include "engine/base/Log.h"
 #include "engine/render/Drawing.h"
 #include "engine/render/Shapes.h"

@@ -2,9 +2,9 @@
 
 #include <set>
 
-#include "client/venue/effects/Highlighter.h"
-#include "client/venue/effects/TargetLayerOutline.h"
-#include "client/venue/quads/BrightnessSaturationAndContrast.h"
+#include "client/effects/BrightnessSaturationAndContrast.h"
+#include "client/effects/Highlighter.h"
+#include "client/effects/TargetLayerOutline.h"
 #include "engine/ui/widgets/Label.h"
 #include "engine/ui/widgets/Selectable.h"
 

@@ -23,6 +23,7 @@
 #include "engine/device/Folders.h"
 #include "engine/device/Platform.h"
 #include "engine/input/Input.h"
+#include "engine/input/Robot.h"
 #include "engine/input/ScriptedHeadset.h"
 #include "engine/media/VideoPlayer.h"
 #include "engine/media/web/WebPage.h"
@@ -31,7 +32,6 @@
 #include "engine/render/animation/Animator.h"
 #include "engine/scene/Application.h"
 #include "engine/scene/FieldValues.h"
-#include "engine/ui/Robot.h"
 #include "engine/ui/Ui.h"
 
 namespace {

@@ -1,7 +1,6 @@
 #include "client/core/Assembly.h"
 
 #include "client/core/Localization.h"
-#include "client/core/MainEntry.h"
 #include "client/core/assets/AssetsCenter.h"
 #include "client/core/assets/AtlasManager.h"
 #include "client/core/assets/LocalCacheTools.h"
@@ -16,7 +15,6 @@ namespace Telvo::Zuzi::QEL::MetaCore {
 
 void RegisterCoreTypes() {
     using engine::ComponentType;
-    ComponentType::Register<QELBase::Plugin::MainEntry>();
     ComponentType::Register<NetworkManager>();
     ComponentType::Register<NetworkObject>();
     ComponentType::Register<NetworkAvatar>();

@@ -4,30 +4,31 @@
 #include "client/avatar/kit/Assembly.h"
 #include "client/avatar/service/Assembly.h"
 #include "client/backend/Assembly.h"
-#include "client/backend/Report.h"
 #include "client/core/Assembly.h"
-#include "client/entrance/GesturePanel.h"
+#include "client/core/analytics/Report.h"
+#include "client/entrance/Assembly.h"
 #include "client/entrance/KeyCodeManager.h"
+#include "client/entrance/MainEntry.h"
 #include "client/entrance/MainProcess.h"
 #include "client/entrance/MetaEntrance.h"
 #include "client/entrance/MetaLogic.h"
-#include "client/entrance/TelvoAssetsCreator.h"
 #include "client/entrance/checks/HotfixViews.h"
 #include "client/entrance/guide/Assembly.h"
 #include "client/entrance/loading/Assembly.h"
 #include "client/entrance/login/Assembly.h"
 #include "client/entrance/notices/NoticeWindow.h"
-#include "client/entrance/scenes/ChooseScene.h"
 #include "client/entrance/scenes/Welcome.h"
 #include "client/entrance/windows/Assembly.h"
 #include "client/facade/Assembly.h"
 #include "client/framework/Assembly.h"
 #include "client/media/Assembly.h"
 #include "client/player/Assembly.h"
+#include "client/player/control/GesturePanel.h"
 #include "client/player/rig/Assembly.h"
 #include "client/player/teleport/Assembly.h"
 #include "client/scene/Assembly.h"
 #include "client/ui/Assembly.h"
+#include "client/ui/ChooseScene.h"
 #include "client/ui/Utils.h"
 #include "client/venue/Assembly.h"
 #include "client/voice/Assembly.h"
@@ -45,6 +46,7 @@ void RegisterClient() {
     APPFramework::InputSDK::RegisterTeleportTypes();
     MetaCore::RegisterPlayerTypes();
     UI::RegisterUiTypes();
+    engine::ComponentType::Register<QELBase::Plugin::MainEntry>();
     engine::ComponentType::Register<MetaEntrance::MetaEntrance>();
     engine::ComponentType::Register<MetaEntrance::MetaLogic>();
     engine::ComponentType::Register<MetaEntrance::GesturePanel>();
@@ -82,8 +84,7 @@ void RegisterClient() {
     APPFramework::ServiceManager::AddAssembly(Loading::LoadingServices());
     APPFramework::ServiceManager::AddAssembly(Login::LoginServices());
     APPFramework::ServiceManager::AddAssembly(SCSceneLoader::SceneServices());
-    APPFramework::ServiceManager::AddAssembly(
-        APPFramework::Assembly::Of<MetaEntrance::TelvoAssetsCreatorFetcher>("Telvo.Zuzi.QEL"));
+    APPFramework::ServiceManager::AddAssembly(MetaEntrance::EntranceServices());
 
     engine::Device::Get().onNoBrowser = [] { UI::Utils::ShowTips("no_browser"); };
 }

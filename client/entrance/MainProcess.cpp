@@ -1,8 +1,8 @@
 #include "client/entrance/MainProcess.h"
 
-#include "client/backend/Report.h"
 #include "client/core/GlobalData.h"
 #include "client/core/MessageNames.h"
+#include "client/core/analytics/Report.h"
 #include "client/core/assets/AssetsCenter.h"
 #include "client/entrance/MetaEntrance.h"
 #include "client/entrance/MetaLogic.h"

@@ -3,10 +3,10 @@
 #include <map>
 
 #include "client/core/GlobalData.h"
-#include "client/core/MainEntry.h"
 #include "client/core/objects/NetworkPlayer.h"
 #include "client/entrance/KeyCodeManager.h"
 #include "client/entrance/Login.h"
+#include "client/entrance/MainEntry.h"
 #include "client/entrance/checks/CheckHotfixUpdate.h"
 #include "client/entrance/login/tessera/LoginService.h"
 #include "client/facade/ClientManager.h"

@@ -1,6 +1,5 @@
 #pragma once
 
-#include "client/framework/ServiceFetcher.h"
 #include "client/framework/update/Assets.h"
 
 namespace Telvo::Zuzi::QEL::MetaEntrance {
@@ -11,10 +10,6 @@ class TelvoAssetsCreator : public APPFramework::Protocol::IAssetsCreator {
 public:
     std::shared_ptr<APPFramework::Protocol::IAssets> CreateAssets(const std::string& path,
                                                                   bool isInternal) override;
-};
-
-class TelvoAssetsCreatorFetcher
-    : public APPFramework::Core::ServiceFetcher<APPFramework::Protocol::IAssetsCreator, TelvoAssetsCreator> {
 };
 
 }  // namespace Telvo::Zuzi::QEL::MetaEntrance

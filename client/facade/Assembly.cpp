@@ -21,7 +21,6 @@
 #include "client/facade/scene/Carousel.h"
 #include "client/facade/scene/ChooseEnvironment.h"
 #include "client/facade/scene/Controls.h"
-#include "client/facade/scene/GPUAvatarBinder.h"
 #include "client/facade/scene/Mascot.h"
 #include "client/facade/scene/Records.h"
 #include "client/facade/scripts/DeveloperTool.h"
@@ -65,8 +64,7 @@ void RegisterFacadeTypes() {
     Register<::UIEventListener, ::SliderEndDrag, ::UIDragEvent, ::GesturePanel, ::PlayerUI,
              ::TeleportLaserAutoHide, ::ImageAlphaAni, ::EnableMusic, ::LodGroupRefresh, ::DistanceChecker,
              ::NavOffMeshLinkUpdater, ::Test, ::SourceManage, ::AnimCtrlStore, ::AnimationComp,
-             ::AnimationExport, ::ModelEquipmentPart, ::DontLoadPrefabMark, ::FixedJoystick, ::AssetsCenter,
-             ::GPUAvatarBinder, ::TestAvatar>();
+             ::AnimationExport, ::ModelEquipmentPart, ::DontLoadPrefabMark, ::FixedJoystick, ::AssetsCenter>();
     Register<::nollo_jiqiren_controller, ::Item, ::BezierController, ::ChooseEnvironment>();
     Register<::ProcessPic, ::ProcessVideo, ::MovingCameraTargetAudience, ::RenderHIPStars>();
 }

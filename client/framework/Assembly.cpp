@@ -6,7 +6,6 @@
 #include "client/framework/Loom.h"
 #include "client/framework/ServiceFetcher.h"
 #include "client/framework/device/DeviceInterface.h"
-#include "client/framework/hotfix/HotFixManager.h"
 #include "client/framework/modules/AssetsManager.h"
 #include "client/framework/modules/ComponentHotUpdateManager.h"
 #include "client/framework/modules/SceneSwitch.h"
@@ -32,8 +31,6 @@ class InternalAssetsManagerFetcher : public ServiceFetcher<IInternalAssetsManage
 class ComponentHotUpdateManagerFetcher
     : public ServiceFetcher<IComponentHotUpdateManager, ComponentHotUpdate::ComponentHotUpdateManager> {};
 class SceneSwitchFetcher : public ServiceFetcher<ISceneSwitch, SceneSwitch> {};
-class HotFixManagerFetcher
-    : public ServiceFetcher<Zuzi::QEL::HotFix::Protocol::IHotFixManager, Zuzi::QEL::HotFix::HotFixManager> {};
 
 }  // namespace Impl::Fetcher
 
@@ -41,7 +38,7 @@ Assembly FrameworkServices() {
     using namespace Impl::Fetcher;
     return Assembly::Of<EventManagerFetcher, InternalEventManagerFetcher, AssetsDownloaderCreatorFetcher,
                         AssetsManagerFetcher, InternalAssetsManagerFetcher, ComponentHotUpdateManagerFetcher,
-                        SceneSwitchFetcher, HotFixManagerFetcher>("Telvo.APPFramework");
+                        SceneSwitchFetcher>("Telvo.APPFramework");
 }
 
 void RegisterFrameworkTypes() {

@@ -1,5 +1,6 @@
 #include "client/venue/Assembly.h"
 
+#include "client/effects/Assembly.h"
 #include "client/venue/baker/Auto3to2.h"
 #include "client/venue/baker/SpectatorStudio.h"
 #include "client/venue/behaviours/Adam_Player_NPC.h"
@@ -7,7 +8,6 @@
 #include "client/venue/behaviours/Stands.h"
 #include "client/venue/behaviours/Switches.h"
 #include "client/venue/behaviours/Turning.h"
-#include "client/venue/effects/Assembly.h"
 #include "client/venue/particles/HelloParticle.h"
 #include "client/venue/particles/RenderParticles.h"
 #include "client/venue/particles/RenderParticlesManager.h"
@@ -19,6 +19,7 @@
 #include "client/venue/skinning/ECS_GPUAvatar.h"
 #include "client/venue/skinning/ECS_LodGroupSystem.h"
 #include "client/venue/skinning/GPUAnimationSampler.h"
+#include "client/venue/skinning/GPUAvatarBinder.h"
 #include "engine/assets/AssetKinds.h"
 #include "engine/scene/FieldValues.h"
 
@@ -33,7 +34,6 @@ void RegisterVenueTypes() {
     ComponentType::Register<AniMapPlayer>();
     ComponentType::Register<RenderQuads>();
     ComponentType::Register<RenderQuadsManager>();
-    ComponentType::Register<BrightnessSaturationAndContrast>();
     ComponentType::Register<Auto3to2>();
     ComponentType::Register<SpectatorStudio>();
     ComponentType::Register<GrowVinesScript>();
@@ -50,6 +50,8 @@ void RegisterVenueTypes() {
     ComponentType::Register<ECS_GPUAvatar>();
     ComponentType::Register<ECS_GPUSkinMesh>();
     ComponentType::Register<ECS_LodGroupSystem>();
+    ComponentType::Register<GPUAvatarBinder>();
+    ComponentType::Register<TestAvatar>();
     ComponentType::Register<TelvoVR::Core::GPUAnimation::GPUAnimationSampler>();
     engine::AssetKinds::Register<ECS_GPUAnimation_Data>(
         "animationset",

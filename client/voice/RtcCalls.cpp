@@ -1,6 +1,6 @@
-#include "client/backend/analytics/DataAnalysis.h"
 #include "client/core/Message.h"
 #include "client/core/WorldSDK.h"
+#include "client/core/analytics/DataAnalysis.h"
 #include "client/framework/ServiceManager.h"
 #include "client/voice/RtcClient.h"
 #include "client/voice/RtcManager.h"

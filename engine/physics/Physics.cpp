@@ -4,7 +4,6 @@
 
 #include <algorithm>
 
-#include "engine/physics/PhysicsRayCaster.h"
 #include "engine/physics/PhysicsWorld.h"
 #include "engine/render/Mesh.h"
 #include "engine/scene/Application.h"
@@ -319,7 +318,6 @@ void Start(Application& application) {
     ComponentType::Register<CapsuleCollider>();
     ComponentType::Register<MeshCollider>();
     ComponentType::Register<Rigidbody>();
-    ComponentType::Register<PhysicsRayCaster>();
     application.AddStep(FrameMoment::Physics, [&world = PhysicsWorld::Get()] { world.StepContacts(); });
 }
 

@@ -14,6 +14,7 @@
 #include "engine/ui/CanvasDrawing.h"
 #include "engine/ui/SpriteAtlas.h"
 #include "engine/ui/events/EventSystem.h"
+#include "engine/ui/events/PhysicsRayCaster.h"
 #include "engine/ui/events/RayCaster.h"
 #include "engine/ui/layout/Groups.h"
 #include "engine/ui/widgets/InputField.h"
@@ -39,7 +40,7 @@ void RegisterUiTypes() {
     Register<LayoutElement, SizeFitter, HorizontalLayout, VerticalLayout, GridLayout>();
     Register<Image, RawImage, Portrait, Label, RichLabel>();
     Register<Selectable, Button, Toggle, ToggleGroup, Slider, ScrollView, InputField, PressTrigger>();
-    Register<EventSystem, StandardInputModule, GraphicRayCaster>();
+    Register<EventSystem, StandardInputModule, GraphicRayCaster, PhysicsRayCaster>();
     using Place = RectangleTransform;
     AnimatedValue::Register<&Place::AnchoredPosition3D, &Place::SetAnchoredPosition3D>("position");
     AnimatedValue::Register<&Place::Size, &Place::SetSize>("size");

@@ -6,8 +6,8 @@
 #include <string>
 #include <string_view>
 
-#include "client/avatar/figure/FigureRecords.h"
 #include "client/avatar/kit/Singletons.h"
+#include "client/config/avatar/FigureRecords.h"
 #include "engine/scene/Task.h"
 
 namespace engine {

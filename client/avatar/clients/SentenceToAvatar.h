@@ -5,7 +5,7 @@
 #include <string>
 #include <vector>
 
-#include "client/avatar/figure/FigureRecords.h"
+#include "client/config/avatar/FigureRecords.h"
 #include "engine/base/JsonData.h"
 #include "engine/base/OrderedMap.h"
 #include "engine/net/Http.h"

@@ -5,7 +5,7 @@
 #include <string>
 #include <vector>
 
-#include "client/avatar/figure/FigureRecords.h"
+#include "client/config/avatar/FigureRecords.h"
 #include "engine/scene/SceneObject.h"
 
 namespace LOM::Ivra {

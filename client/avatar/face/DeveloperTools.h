@@ -4,7 +4,7 @@
 #include <string_view>
 #include <vector>
 
-#include "client/avatar/figure/FigureRecords.h"
+#include "client/config/avatar/FigureRecords.h"
 #include "engine/ui/Graphic.h"
 #include "engine/ui/events/Handlers.h"
 

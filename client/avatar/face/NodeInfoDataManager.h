@@ -5,8 +5,8 @@
 #include <string_view>
 #include <vector>
 
-#include "client/avatar/figure/FigureRecords.h"
 #include "client/avatar/files/DataManager.h"
+#include "client/config/avatar/FigureRecords.h"
 
 namespace LOM::Ivra {
 

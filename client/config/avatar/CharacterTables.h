@@ -2,9 +2,9 @@
 
 #include <map>
 
-#include "client/avatar/figure/FigureRecords.h"
 #include "client/config/ZData.h"
 #include "client/config/avatar/AvatarPartType.h"
+#include "client/config/avatar/FigureRecords.h"
 #include "engine/base/Vector.h"
 
 namespace Telvo::Zuzi::QEL::Config::Define::Avatar {

@@ -6,7 +6,7 @@
 #include <string>
 #include <vector>
 
-#include "client/avatar/figure/FigureRecords.h"
+#include "client/config/avatar/FigureRecords.h"
 #include "client/config/avatar/ModelInfo.h"
 #include "engine/base/JsonData.h"
 #include "engine/base/OrderedMap.h"

@@ -4,8 +4,8 @@
 
 #include "client/backend/ICloudControllerManager.h"
 #include "client/backend/IEnvironmentManager.h"
-#include "client/backend/Report.h"
 #include "client/core/Lang.h"
+#include "client/core/analytics/Report.h"
 #include "client/entrance/checks/Leaving.h"
 #include "client/entrance/loading/ILoadingService.h"
 #include "client/entrance/windows/FullDisk.h"

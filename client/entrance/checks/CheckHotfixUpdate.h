@@ -1,7 +1,7 @@
 #pragma once
 
+#include "client/entrance/hotfix/HotFixManager.h"
 #include "client/entrance/windows/Question.h"
-#include "client/framework/hotfix/HotFixManager.h"
 
 namespace Telvo::Zuzi::QEL::MetaEntrance {
 

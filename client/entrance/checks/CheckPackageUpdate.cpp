@@ -2,9 +2,9 @@
 
 #include "client/backend/HttpProtocol.h"
 #include "client/backend/IRestApiManager.h"
-#include "client/backend/Report.h"
 #include "client/core/GlobalData.h"
 #include "client/core/Lang.h"
+#include "client/core/analytics/Report.h"
 #include "client/core/assets/AssetsCenter.h"
 #include "client/entrance/loading/ILoadingService.h"
 #include "client/entrance/windows/VaskUI.h"

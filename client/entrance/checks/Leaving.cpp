@@ -1,6 +1,6 @@
 #include "client/entrance/checks/Leaving.h"
 
-#include "client/backend/Report.h"
+#include "client/core/analytics/Report.h"
 #include "client/framework/App.h"
 #include "client/framework/device/DeviceInterface.h"
 

@@ -1,7 +1,7 @@
 #include "client/entrance/windows/VersionWindow.h"
 
-#include "client/backend/Report.h"
 #include "client/core/Lang.h"
+#include "client/core/analytics/Report.h"
 #include "client/framework/device/DeviceInterface.h"
 #include "engine/base/Log.h"
 

@@ -1,10 +1,10 @@
 #pragma once
 
-#include "client/entrance/GesturePanel.h"
-#include "client/entrance/scenes/ChooseScene.h"
 #include "client/facade/OwnInstance.h"
 #include "client/facade/events/Events.h"
+#include "client/player/control/GesturePanel.h"
 #include "client/player/teleport/TeleportLaserAutoHide.h"
+#include "client/ui/ChooseScene.h"
 #include "client/ui/events/UIHandlers.h"
 #include "client/ui/widgets/SliderEndDrag.h"
 

@@ -2,10 +2,10 @@
 
 #include <set>
 
-#include "client/entrance/scenes/ChooseScene.h"
 #include "client/facade/NetworkAvatar.h"
 #include "client/facade/OwnInstance.h"
 #include "client/player/control/AbstractJoystick.h"
+#include "client/ui/ChooseScene.h"
 
 // What developers' tools are built against in place of the client's own classes.
 

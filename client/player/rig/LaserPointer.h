@@ -7,10 +7,10 @@
 #include "client/player/rig/Teleport.h"
 #include "engine/base/Asset.h"
 #include "engine/base/Event.h"
-#include "engine/physics/PhysicsRayCaster.h"
 #include "engine/render/Camera.h"
 #include "engine/scene/Layers.h"
 #include "engine/scene/Scenes.h"
+#include "engine/ui/events/PhysicsRayCaster.h"
 
 namespace Telvo::VR {
 

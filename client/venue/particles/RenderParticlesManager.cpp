@@ -3,9 +3,9 @@
 #include <algorithm>
 
 #include "client/core/objects/NetworkObject.h"
+#include "client/effects/BrightnessSaturationAndContrast.h"
 #include "client/venue/FrameShare.h"
 #include "client/venue/particles/RenderParticles.h"
-#include "client/venue/quads/BrightnessSaturationAndContrast.h"
 #include "client/venue/seats/HeadCounts.h"
 #include "engine/assets/Resources.h"
 #include "engine/base/Log.h"

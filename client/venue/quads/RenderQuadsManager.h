@@ -3,7 +3,7 @@
 #include <string>
 #include <vector>
 
-#include "client/venue/quads/BrightnessSaturationAndContrast.h"
+#include "client/effects/BrightnessSaturationAndContrast.h"
 #include "client/venue/seats/CodeBook.h"
 #include "client/venue/seats/RegionMapProcessor.h"
 #include "engine/scene/SceneObject.h"

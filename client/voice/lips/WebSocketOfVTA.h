@@ -3,7 +3,7 @@
 #include <deque>
 #include <utility>
 
-#include "client/avatar/figure/FigureRecords.h"
+#include "client/config/avatar/FigureRecords.h"
 #include "client/voice/lips/BlendShapesData.h"
 #include "client/voice/lips/WebSocketLink.h"
 #include "engine/base/Event.h"

@@ -1,9 +1,9 @@
 #include "engine/base/Settings.h"
 #include "engine/physics/Physics.h"
-#include "engine/physics/PhysicsRayCaster.h"
 #include "engine/render/Camera.h"
 #include "engine/render/Drawing.h"
 #include "engine/render/Mesh.h"
+#include "engine/ui/events/PhysicsRayCaster.h"
 #include "tests/engine/scene/Recorder.h"
 
 namespace engine::test {

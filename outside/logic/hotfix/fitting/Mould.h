@@ -2,8 +2,8 @@
 
 #include <set>
 
-#include "client/avatar/figure/FigureRecords.h"
 #include "client/config/avatar/AvatarBones.h"
+#include "client/config/avatar/FigureRecords.h"
 #include "client/config/avatar/ModelHandlers.h"
 #include "outside/logic/hotfix/figure/Limits.h"
 #include "outside/logic/hotfix/figure/Wardrobe.h"

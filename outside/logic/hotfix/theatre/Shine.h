@@ -1,7 +1,7 @@
 #pragma once
 
+#include "client/effects/Highlighter.h"
 #include "client/facade/scripts/XRBehaviour.h"
-#include "client/venue/effects/Highlighter.h"
 #include "engine/physics/Collider.h"
 
 namespace Hotfix::Custom {

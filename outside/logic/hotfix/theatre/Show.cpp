@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "client/venue/effects/ProcessingManager.h"
+#include "client/effects/ProcessingManager.h"
 #include "engine/scene/Application.h"
 #include "outside/logic/common/FindInScene.h"
 

@@ -4,9 +4,9 @@
 #include "client/player/rig/MotionController.h"
 #include "client/voice/RtcClient.h"
 #include "engine/device/Preferences.h"
+#include "engine/input/RobotEyes.h"
 #include "engine/media/VideoPlayer.h"
 #include "engine/render/Camera.h"
-#include "engine/ui/RobotEyes.h"
 #include "tests/client/entrance/loading/LoadingTest.h"
 
 namespace Telvo::Zuzi::QEL::Loading {

@@ -1,9 +1,10 @@
-#include "client/framework/hotfix/HotFixManager.h"
-#include "tests/client/framework/hotfix/FakeCloud.h"
+#include "client/entrance/hotfix/HotFixManager.h"
+#include "tests/client/entrance/hotfix/FakeCloud.h"
 #include "tests/client/framework/modules/ModulesTest.h"
 
 namespace engine::test {
 
+using Telvo::Zuzi::QEL::HotFix::HotFixManager;
 using Telvo::Zuzi::QEL::HotFix::Protocol::IHotFixManager;
 
 TEST_F(ModulesTest, ANewVersionComesToLife) {
@@ -14,6 +15,7 @@ TEST_F(ModulesTest, ANewVersionComesToLife) {
         {"PreloadingPersonalSpace", ""}, {"cloud-control-count", "1"}, {"hotfix", server.Url("/content")}};
     Register<ICloudControllerManager>(cloud);
     RegisterEnvironment(server.Url(""));
+    Register<IHotFixManager>(std::make_shared<HotFixManager>());
 
     Publish("1.0.0.1", {{"TLHotfix.dll", Module("2")}, {"notes.txt", "new"}});
     const auto flow = ServiceManager::Get<IHotFixManager>();

@@ -1,7 +1,6 @@
 #include "client/ui/events/BaseUIEvent.h"
 #include "engine/audio/AudioSource.h"
 #include "engine/physics/Physics.h"
-#include "engine/physics/PhysicsRayCaster.h"
 #include "engine/render/Camera.h"
 #include "engine/render/Drawing.h"
 #include "engine/render/Renderer.h"
@@ -9,6 +8,7 @@
 #include "engine/ui/Ui.h"
 #include "engine/ui/events/EventSystem.h"
 #include "engine/ui/events/InputSource.h"
+#include "engine/ui/events/PhysicsRayCaster.h"
 #include "tests/client/framework/modules/ScriptsTest.h"
 
 namespace engine::test {

@@ -1,9 +1,9 @@
 #include <gmock/gmock.h>
 
 #include "client/core/GlobalData.h"
-#include "client/entrance/GesturePanel.h"
 #include "client/player/PlayerControlMessages.h"
 #include "client/player/camera/PlayerThirdCamera.h"
+#include "client/player/control/GesturePanel.h"
 #include "client/player/control/PlayerJoystickController.h"
 #include "engine/assets/Content.h"
 #include "engine/base/Settings.h"

@@ -1,8 +1,8 @@
 #include "client/player/rig/TeleportEventListener.h"
 
 #include "client/player/camera/PlayerThirdCamera.h"
-#include "engine/physics/PhysicsRayCaster.h"
 #include "engine/ui/Canvas.h"
+#include "engine/ui/events/PhysicsRayCaster.h"
 #include "engine/ui/events/RayCaster.h"
 #include "engine/ui/widgets/Image.h"
 #include "tests/client/player/rig/RigTest.h"

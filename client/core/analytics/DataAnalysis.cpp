@@ -1,0 +1,68 @@
+#include "client/core/analytics/DataAnalysis.h"
+
+#include <ctime>
+
+#include "client/core/GlobalData.h"
+#include "client/framework/App.h"
+#include "engine/base/Crypto.h"
+#include "engine/base/Log.h"
+
+namespace Telvo::Zuzi::QEL::MetaCore {
+
+DataAnalysis::DataAnalysis() : _uuid(engine::ToHex(engine::RandomBytes(16))) {}
+
+DataAnalysis& DataAnalysis::Get() {
+    // Never destroyed, since others may still ask for it while the process ends.
+    static DataAnalysis* const instance = new DataAnalysis;
+    return *instance;
+}
+
+engine::Task<> DataAnalysis::StartAnalysis(std::string tenantName) {
+    if (isServiceStart()) co_return;
+    co_await dataConfig.Request(dataCommon);
+    // Nobody shall miss the rest of the start for want of reports.
+    engine::Guarded("Usage reports", [&] { dataCommon.Init(tenantName, dataConfig); });
+    engine::Guarded("Usage reports", [&] { dataUploader.InitUploader(); });
+    StopAnalysis();
+    thread = std::jthread([this](std::stop_token stop) { cacheWriter.Run(stop); });
+    m_uploads = APPFramework::Utility::App::Instance()->StartTask(dataUploader.Run());
+}
+
+void DataAnalysis::StopAnalysis() {
+    m_uploads.Stop();
+    cacheWriter.ContinueAll();
+    thread = {};
+}
+
+void DataAnalysis::Record(const std::string& key, const engine::JsonData& value, DataSource source) {
+    if (dataConfig.GetSwitch(source)) dataRecord.Record(key, value, source);
+}
+
+void DataAnalysis::Record(const engine::JsonData& value, DataSource source) {
+    if (dataConfig.GetSwitch(source)) dataRecord.Record(value, source);
+}
+
+void DataAnalysis::UploadImmediately(const engine::JsonData& table, DataSource source) {
+    dataUploader.UploadImmediately(table, source);
+}
+
+void DataAnalysis::UploadDailyData() {
+    if (CheckFirstLogin()) dataUploader.UploadDaily();
+}
+
+bool DataAnalysis::CheckFirstLogin() const {
+    if (!dataConfig.switch_daily || is_first_login) return dataConfig.switch_daily;
+    const auto day = [](int64_t milliseconds) {
+        const std::time_t seconds = milliseconds / 1000;
+        std::tm date{};
+        localtime_r(&seconds, &date);
+        return std::pair(date.tm_year, date.tm_yday);
+    };
+    int64_t last = engine::ParseInteger<int64_t>(last_login_time).value_or(currentTime());
+    if (last_login_time.size() == 10) last *= 1000;
+    return day(last) != day(currentTime());
+}
+
+int64_t DataAnalysis::currentTime() { return GlobalData::Instance().GetCurrentTime(); }
+
+}  // namespace Telvo::Zuzi::QEL::MetaCore

@@ -1,0 +1,97 @@
+#include "client/core/analytics/DataCommon.h"
+
+#include <charconv>
+
+#include "client/backend/Deployment.h"
+#include "client/core/GlobalData.h"
+#include "client/core/analytics/DataConfig.h"
+#include "client/core/objects/NetworkPlayer.h"
+#include "client/framework/device/DeviceInterface.h"
+#include "client/framework/device/TesseraManager.h"
+#include "engine/net/HttpRequest.h"
+
+namespace Telvo::Zuzi::QEL::MetaCore {
+
+using APPFramework::Native::DeviceInterface;
+using VR::TesseraManager;
+
+void DataCommon::Init(const std::string& tenantName, const DataConfig& wanted) {
+    const engine::Device& facts = engine::Device::Get();
+    const auto device = DeviceInterface::Instance();
+    c_from = "1";
+    tenant = "0";
+    tenant_en_name = tenantName;
+    app_from = "0";
+    imei1 = wanted.needIMEI ? device->GetIMEI1() : "";
+    imei2 = wanted.needIMEI ? device->GetIMEI2() : "";
+    orbixid = facts.UniqueId();
+    os = "3";
+    wifi_type = engine::ToText(device->CheckNet());
+    cuid = idfv = "";
+    manufacturer = device->GetManufacturer();
+    model = facts.model;
+    brand = anid = "";
+    version = device->GetVersion();
+    appuuid = wanted.needAppUUID ? device->GetUUID() : "";
+    appname = "欧斯楚";
+    appkey = Deployment::Read().analyticsKey;
+    apptype = device->GetAppType();
+    app_version = device->GetAppVersion();
+    app_version_code = device->GetVersionCode();
+    idfa = "";
+    oaid = wanted.needOAID ? device->GetOAID() : "";
+    memory_size = engine::Format("{0}GB", (facts.memoryMegabytes + 1023) / 1024);
+    app_name = "Ostrel";
+}
+
+void DataCommon::InitConfigSwitch() {
+    const auto device = DeviceInterface::Instance();
+    os_platform = "1";
+    ostrel_sdk_version = app_version = device->GetAppVersion();
+    phone_os_version = device->GetVersion();
+}
+
+void DataCommon::InitDynamic() {
+    const auto device = DeviceInterface::Instance();
+    wifi_ssid = device->GetSSID();
+    wifi_bssid = device->GetBSSID();
+    InitBasic();
+}
+
+void DataCommon::InitBasic() {
+    const auto device = DeviceInterface::Instance();
+    ram = device->GetRam();
+    rom = device->GetRomSpace();
+    cpu = device->GetCpuRate();
+    battery = Number(device->GetDeviceElectricQuantity() * 100);
+}
+
+engine::Task<> DataCommon::GetClientIp() {
+    const auto request = engine::HttpRequest::Send(
+        {.url = Deployment::Read().addressEcho, .timeout = std::chrono::seconds(5)});
+    co_await request;
+    if (request->Answer().Succeeded()) client_ip = engine::Trim(request->Answer().body);
+}
+
+std::string DataCommon::passid() {
+    if (m_passid.empty()) {
+        if (const auto account = TesseraManager::Instance().GetLoginModel()) m_passid = account->uid;
+    }
+    return m_passid;
+}
+
+std::string DataCommon::userid() const {
+    const auto& me = GlobalData::Instance().Me;
+    if (!me || !me->Avatar || !me->Avatar->PlayerInfomation.UserId) return "";
+    return engine::ToText(*me->Avatar->PlayerInfomation.UserId);
+}
+
+std::string DataCommon::zid() const { return TesseraManager::Instance().GetZid().value_or(""); }
+
+std::string DataCommon::Number(float value) {
+    char text[32];
+    const auto end = std::to_chars(text, text + sizeof text, value, std::chars_format::general, 7).ptr;
+    return engine::ToUpper({text, end});
+}
+
+}  // namespace Telvo::Zuzi::QEL::MetaCore

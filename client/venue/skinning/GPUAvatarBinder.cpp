@@ -1,0 +1,18 @@
+#include "client/venue/skinning/GPUAvatarBinder.h"
+
+#include "engine/base/Log.h"
+
+void GPUAvatarBinder::OnStarted() {
+    for (const engine::Asset<engine::Template>& part : lists) {
+        engine::SceneObject* object = part ? engine::Instantiate(part->Root()) : nullptr;
+        const auto skin = object ? object->GetComponent<ECS_GPUSkinMesh>() : nullptr;
+        if (skin) {
+            avatar->Attach(*skin);
+            continue;
+        }
+        engine::LogError("{0} lacks a part", Owner().Name());
+        if (object) object->Destroy();
+    }
+    avatar->ReplaceAvatarShader();
+    if (!anim.empty()) animator->Play(anim);
+}
