@@ -6,14 +6,7 @@
 #include <optional>
 
 #include "app/Checks.h"
-#include "app/EffectsPage.h"
-#include "app/GalleryIcons.h"
-#include "app/HeadsetPage.h"
-#include "app/ScreensPage.h"
-#include "app/ToolsPage.h"
 #include "app/Trace.h"
-#include "app/WidgetPage.h"
-#include "app/WindowPage.h"
 #include "client/entrance/Client.h"
 #include "engine/assets/Content.h"
 #include "engine/audio/AudioSource.h"
@@ -33,6 +26,7 @@
 #include "engine/scene/Application.h"
 #include "engine/scene/FieldValues.h"
 #include "engine/ui/Ui.h"
+#include "samples/Samples.h"
 
 namespace {
 
@@ -116,14 +110,7 @@ void Run(const Settings& settings) {
     const Engine engine(application);
     Logger::Shared().SetFilter(Severity::Log);
     Telvo::Zuzi::QEL::RegisterClient();
-    ComponentType::Register<GalleryIcons>();
-    RegisterPages();
-    ComponentType::Register<WindowPage>();
-    ComponentType::Register<HeadsetPage>();
-    ComponentType::Register<PlayerPanel>();
-    ComponentType::Register<ScreensPage>();
-    ComponentType::Register<EffectsPage>();
-    ComponentType::Register<ToolsPage>();
+    RegisterSamples();
     if (GetBuildProfile() != BuildProfile::Desktop) ScriptedHeadset::Start(application);
     if (!settings.trace.empty()) TraceMessages(application, settings.trace);
     if (settings.seconds > 0) QuitAfter(application, settings.seconds);

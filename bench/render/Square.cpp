@@ -10,9 +10,9 @@
 #include "engine/render/gpu/GpuState.h"
 #include "engine/render/gpu/GpuTexture.h"
 #include "engine/scene/FieldValues.h"
-#include "outside/logic/hotfix/figure/Figure.h"
 #include "outside/server/world/Residents.h"
-#include "tests/outside/logic/FigureTables.h"
+#include "session/figure/Figure.h"
+#include "tests/session/FigureTables.h"
 
 // The square as one sees it on arrival, with all who live there: how much is drawn for a frame.
 

@@ -14,7 +14,7 @@
 #include "engine/render/Camera.h"
 #include "engine/render/gpu/Functions.h"
 #include "engine/scene/FieldValues.h"
-#include "outside/logic/hotfix/guests/Seating.h"
+#include "session/guests/Seating.h"
 #include "tests/content/TheatrePackage.h"
 
 // The lakeside theatre with every seat taken, seen from the best one.

@@ -15,10 +15,10 @@
 #include "engine/render/Drawing.h"
 #include "engine/render/animation/Animator.h"
 #include "engine/scene/Application.h"
-#include "outside/logic/hotfix/figure/Avatars.h"
 #include "outside/looks/Composer.h"
+#include "session/figure/Avatars.h"
 #include "tests/client/world/FakeLibrary.h"
-#include "tests/outside/logic/FigureTables.h"
+#include "tests/session/FigureTables.h"
 
 // What a square full of people costs: everything from the bytes of the world library to posed figures,
 // without drawing.

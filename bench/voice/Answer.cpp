@@ -13,10 +13,10 @@
 #include "engine/base/Settings.h"
 #include "engine/device/Files.h"
 #include "engine/scene/Application.h"
-#include "outside/logic/hotfix/assistant/Assistant.h"
 #include "outside/server/ClientFiles.h"
 #include "outside/server/LocalServer.h"
 #include "outside/server/routes/Routes.h"
+#include "session/assistant/Assistant.h"
 
 // How long somebody waits for the assistant's voice: from a typed question to the first sound of the answer.
 // All that lies between is real, the server's voice too.

@@ -4,7 +4,7 @@
 #
 # Included, this makes the object library "module_mark"; run as a script, it writes its source.
 get_filename_component(root ${CMAKE_CURRENT_LIST_DIR}/../.. ABSOLUTE)
-set(patterns ${root}/engine/*.h ${root}/client/*.h ${root}/client/protocol/*.proto ${root}/outside/logic/common/*.h)
+set(patterns ${root}/engine/*.h ${root}/client/*.h ${root}/client/protocol/*.proto ${root}/session/common/*.h)
 
 if(CMAKE_SCRIPT_MODE_FILE)
     file(GLOB_RECURSE headers RELATIVE ${root} ${patterns})

@@ -18,11 +18,11 @@
 #include "engine/scene/FieldValues.h"
 #include "engine/ui/Theme.h"
 #include "engine/ui/Ui.h"
-#include "outside/logic/hotfix/boards/Boards.h"
-#include "outside/logic/hotfix/boards/SpaceSign.h"
-#include "outside/logic/hotfix/figure/Figure.h"
-#include "outside/logic/hotfix/figure/Townsman.h"
-#include "outside/logic/hotfix/talk/ShowScreen.h"
+#include "session/boards/Boards.h"
+#include "session/boards/SpaceSign.h"
+#include "session/figure/Figure.h"
+#include "session/figure/Townsman.h"
+#include "session/talk/ShowScreen.h"
 
 /// An application with what the build ships. Whatever its loading complains about fails the test.
 class ContentTest : public testing::Test {

@@ -9,7 +9,7 @@
 #include "engine/assets/AssetKinds.h"
 #include "engine/device/Files.h"
 #include "engine/render/Camera.h"
-#include "outside/logic/hotfix/guests/Seating.h"
+#include "session/guests/Seating.h"
 #include "tests/content/ContentFixture.h"
 #include "tests/content/TheatrePackage.h"
 

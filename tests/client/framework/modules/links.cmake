@@ -1,7 +1,7 @@
 include(${CMAKE_SOURCE_DIR}/engine/script/Module.cmake)
 
 # Two editions of a main module, and components that need each other.
-set(tea ${CMAKE_SOURCE_DIR}/outside/logic/Tea.cpp)
+set(tea ${CMAKE_SOURCE_DIR}/samples/modules/Tea.cpp)
 foreach(edition 1 2)
     script_module(Tea${edition} ${tea})
     target_link_libraries(Tea${edition} PRIVATE client)

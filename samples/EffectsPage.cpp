@@ -1,0 +1,133 @@
+#include "samples/EffectsPage.h"
+
+#include <algorithm>
+#include <bit>
+#include <map>
+
+#include "client/effects/HizHardwareOcclusionCulling.h"
+#include "client/effects/PictureFeatures.h"
+#include "client/effects/ProcessingManager.h"
+#include "engine/base/Log.h"
+#include "engine/render/Drawing.h"
+#include "engine/render/Shapes.h"
+#include "engine/ui/Theme.h"
+#include "engine/ui/widgets/Image.h"
+
+using namespace engine;
+using TelvoVR::HighlightRendering::Highlighter;
+
+namespace {
+
+/// The buttons of the five kinds of glow begin with this.
+constexpr std::string_view GlowPrefix = "Glow";
+
+}  // namespace
+
+void EffectsPage::OnStarted() {
+    // This scene comes without the client's start, which ends the log too.
+    Logger::Shared().SetEnabled(false);
+    PipelineSettings::SetCurrent(pipeline);
+    CameraPipelineData::Of(*Camera::Main()).postProcessing = true;
+    for (MeshRenderer* thing : stage->GetComponentsBelow<MeshRenderer>()) {
+        if (!thing->Mesh()) thing->SetMesh(thing->Owner().Name() == "Ball" ? shapes::Ball() : shapes::Cube());
+    }
+    for (Renderer* part : outlined->GetComponentsBelow<Renderer>())
+        part->Owner().SetLayer(std::countr_zero(outline->settings.layer.value));
+    for (Renderer* box : boxes->GetComponentsBelow<Renderer>()) m_boxes.emplace_back(box);
+
+    mapCamera->target = Asset<RenderTexture>::Make(640, 400);
+    map->GetComponentBelow<ui::RawImage>(true)->SetPicture(mapCamera->target);
+    for (ui::Button* button : buttons->GetComponentsBelow<ui::Button>()) {
+        const std::string name = button->Owner().Name();
+        button->onClick += {this, [this, name] { Press(name); }};
+    }
+    Apply();
+}
+
+void EffectsPage::OnDestroyed() {
+    HizHardwareOcclusionCulling::Instance().SetHizData(nullptr);
+    ProcessingManager::Instance().OpenProcessing = false;
+}
+
+void EffectsPage::Press(const std::string& name) {
+    const bool turnsOn = !m_on.contains(name);
+    // A thing glows in one way at a time.
+    if (name.starts_with(GlowPrefix))
+        std::erase_if(m_on, [](const std::string& other) { return other.starts_with(GlowPrefix); });
+    if (turnsOn)
+        m_on.insert(name);
+    else
+        m_on.erase(name);
+    Apply();
+}
+
+void EffectsPage::Apply() {
+    const auto isOn = [&](const char* name) { return m_on.contains(name); };
+    for (const std::unique_ptr<RenderFeature>& feature : pipeline->features) {
+        if (buttons->Find(feature->name)) feature->active = isOn(feature->name.c_str());
+        // The copy shows what the depth's own pass has published.
+        if (auto* depth = dynamic_cast<DepthFeature*>(feature.get())) {
+            depth->active = isOn("Depth") || isOn("Copy");
+            depth->setting.CoverCamera = !isOn("Copy");
+        }
+    }
+    ProcessingManager::Instance().OpenProcessing = isOn("Bloom") || isOn("Fog");
+    outline->settings.isActive = {isOn("Outline"), true};
+    brightness->SetEnabled(isOn("Brightness"));
+    const auto glow =
+        std::ranges::find_if(m_on, [](const std::string& name) { return name.starts_with(GlowPrefix); });
+    Glow(glow == m_on.end() ? "" : glow->substr(GlowPrefix.size()));
+    HideBoxes(isOn("Boxes"));
+    for (ui::Button* button : buttons->GetComponentsBelow<ui::Button>()) ShowOn(*button);
+}
+
+void EffectsPage::ShowOn(ui::Button& button) const {
+    const ui::Theme& theme = ui::Theme::Current();
+    const bool isOn = m_on.contains(button.Owner().Name());
+    button.GetComponent<ui::Image>()->SetColour(theme.FindColour(isOn ? "accent" : "sunken"));
+    button.Owner().GetComponentBelow<ui::Label>()->SetColour(theme.FindColour(isOn ? "onAccent" : "ink"));
+}
+
+void EffectsPage::Glow(const std::string& mode) const {
+    using Mode = Highlighter::Mode;
+    static const std::map<std::string, Mode> modes{{"All", Mode::HighlightAll},
+                                                   {"Visible", Mode::HighlightVisible},
+                                                   {"Hidden", Mode::HighlightHidden},
+                                                   {"Both", Mode::HighlightAndSilhouette},
+                                                   {"Silhouette", Mode::SilhouetteOnly}};
+    if (mode.empty()) return glowing->Off();
+    glowing->HighlightMode = modes.at(mode);
+    glowing->SetHighlighterPower(glowing->HighlighterPower());
+    glowing->On();
+}
+
+void EffectsPage::HideBoxes(bool hides) {
+    HizHardwareOcclusionCulling& culling = HizHardwareOcclusionCulling::Instance();
+    if (hides == culling.IsEnable()) return;
+    map->SetActive(hides);
+    mapCamera->SetEnabled(hides);
+    // What is in sight is known from the last picture.
+    render::DrawEveryFrame(hides);
+    if (!hides) {
+        for (const auto& box : m_boxes) box->SetEnabled(true);
+        return culling.SetHizData(nullptr);
+    }
+    const auto data = std::make_shared<HiZdata>();
+    for (const auto& box : m_boxes) {
+        const Bounds bounds = box->WorldBounds();
+        const Vector3 &half = bounds.extents, &centre = bounds.centre;
+        data->m_clusters.push_back({{half.x, half.y, half.z}, {centre.x, centre.y, centre.z}});
+    }
+    data->m_clustersCount = static_cast<int32_t>(m_boxes.size());
+    culling.SetHizData(data);
+}
+
+void EffectsPage::OnFrame() {
+    const HizHardwareOcclusionCulling& culling = HizHardwareOcclusionCulling::Instance();
+    if (!culling.IsEnable() || culling.VisiableCount() == 0) return;
+    std::vector<bool> seen(m_boxes.size());
+    for (int32_t i = 0; i < culling.VisiableCount(); ++i)
+        seen.at(culling.Result().at(static_cast<size_t>(i))) = true;
+    for (size_t i = 0; i < seen.size(); ++i) m_boxes[i]->SetEnabled(seen[i]);
+    count->SetText(Format("看得见 {0} / {1}", culling.VisiableCount(), m_boxes.size()));
+}

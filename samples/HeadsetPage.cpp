@@ -1,0 +1,30 @@
+#include "samples/HeadsetPage.h"
+
+#include "client/player/control/PlayerSetting.h"
+#include "client/ui/UIManager.h"
+#include "engine/render/Renderer.h"
+#include "engine/render/Shapes.h"
+
+using Telvo::APPFramework::InputSDK::TouchPadEvent;
+
+void HeadsetPage::OnStarted() {
+    // Has the rig work with its hands.
+    Telvo::Zuzi::QEL::MetaCore::PlayerSetting::Instance();
+    for (engine::Renderer* thing : things->GetComponentsBelow<engine::Renderer>()) {
+        if (!thing->Mesh()) thing->SetMesh(engine::shapes::Cube());
+    }
+    Telvo::Zuzi::QEL::UI::UIManager::Instance()->Open(view.Get());
+    touchpads->OnSkim += {this, [this](TouchPadEvent&, Teleport::GazeType hand,
+                                       TouchPadEvent::SkimDirection way) { Name(hand, way); }};
+}
+
+void HeadsetPage::Name(Teleport::GazeType hand, TouchPadEvent::SkimDirection direction) {
+    using Skim = TouchPadEvent::SkimDirection;
+    // Pages go against the finger.
+    const char* way = direction == Skim::LEFT    ? "向右划"
+                      : direction == Skim::RIGHT ? "向左划"
+                      : direction == Skim::UP    ? "向下划"
+                      : direction == Skim::DOWN  ? "向上划"
+                                                 : "按住";
+    stroke->SetText(engine::Format("{0}手{1}", hand == Teleport::GazeType::LeftHand ? "左" : "右", way));
+}

@@ -1,0 +1,33 @@
+#include "samples/ToolsPage.h"
+
+#include "client/facade/desktop/FolderBrowserHelper.h"
+#include "engine/base/Log.h"
+#include "engine/device/Files.h"
+#include "engine/device/Folders.h"
+
+using namespace engine;
+
+// This scene comes without the client's start, which ends the log too.
+void ToolsPage::OnCreated() { Logger::Shared().SetEnabled(false); }
+
+void ToolsPage::OnStarted() {
+    constexpr const char* Names[] = {"source", "testpng", "testpng2"};
+    for (size_t i = 0; i < std::min(pictures.size(), std::size(Names)); ++i) {
+        const std::string file = Format("{0}/Tools/{1}.png", folders::Persistent(), Names[i]);
+        pictures[i]->SetPicture(Texture::Decode(files::Read(file)));
+    }
+    folder->onClick += [] { FolderBrowserHelper::OpenFolder(folders::Persistent() + "/Tools"); };
+    chooser->objList = entries;
+    chooser->onChooseEnvironment = [this](int32_t number) {
+        for (size_t i = 0; i < environments.size(); ++i)
+            environments[i]->SetActive(static_cast<int32_t>(i) + 1 == number);
+    };
+    chooser->OnUIEventListener("Env1", *entries.front());
+}
+
+void ToolsPage::OnFrame() {
+    if (film->framesValue == m_written) return;
+    m_written = film->framesValue;
+    frame->SetPicture(film->vp->Picture());
+    written->SetText(Format("已写出 {0} 张", m_written));
+}

@@ -1,0 +1,70 @@
+#include "samples/WidgetPage.h"
+
+#include <map>
+
+#include "client/ui/UIManager.h"
+#include "engine/scene/FieldValues.h"
+#include "engine/ui/ScreenSpace.h"
+#include "samples/FriendPage.h"
+
+using namespace engine;
+namespace UI = Telvo::Zuzi::QEL::UI;
+
+namespace {
+
+/// How many messages nobody has read, by topic.
+int& Unread(const std::string& topic) {
+    static std::map<std::string, int> counts;
+    return counts[topic];
+}
+
+}  // namespace
+
+void CloseView::OnPointerClick(ui::PointerData&) {
+    UI::UIManager::Instance()->Close(*Owner().GetComponentAbove<UI::BaseUI>());
+}
+
+void NewsButton::OnPointerClick(ui::PointerData&) {
+    Unread(topic) = 0;
+    MessageBus::Get().Post(topic);
+}
+
+void NewsButton::SetNew() { _redDot->SetActive(Unread(topic) > 0); }
+
+void WidgetPage::OnCreated() {
+    send->onClick += {this, [this] {
+                          const std::string& topic = topics[m_sent++ % topics.size()];
+                          ++Unread(topic);
+                          MessageBus::Get().Post(topic);
+                      }};
+    const auto writes = [this](const char* format) {
+        return Delegate<void(float)>(
+            this, [=, this](float value) { Write(Format(format, static_cast<int>(value * 100 + 0.5f))); });
+    };
+    slider->sliderPointerEnterEvent += {this, [this] { Write("进入"); }};
+    slider->sliderPointerExitEvent += {this, [this] { Write("离开"); }};
+    slider->sliderPointerDownEvent += writes("按下 {0}");
+    slider->sliderStartDragEvent += writes("开始 {0}");
+    slider->sliderPointerUpEvent += writes("松开 {0}");
+    slider->sliderEndDragEvent += writes("结束 {0}");
+}
+
+void WidgetPage::Write(const std::string& event) {
+    m_events.push_back(event);
+    if (m_events.size() > 6) m_events.erase(m_events.begin());
+    sliderEvents->SetText(Join(m_events, " · "));
+}
+
+bool WidgetPage::OnUIEventListener(const std::string& event, SceneObject& go) {
+    events->SetText(Format("{0} · {1}", go.Name(), event));
+    return false;
+}
+
+void NotchSwitch::OnFrame() {
+    notch->Owner().SetActive(toggle->IsOn());
+    const Vector2 screen = ui::ScreenSize();
+    const float width = notch->Size().x / RectangleTransform::Of(Owner())->Size().x * screen.x;
+    ui::SetSafeArea(toggle->IsOn() ? Rectangle{width, 0, screen.x - width, screen.y} : Rectangle{});
+}
+
+void NotchSwitch::OnDisabled() { ui::SetSafeArea({}); }

@@ -1,0 +1,115 @@
+#include "samples/WindowPage.h"
+
+#include "client/framework/App.h"
+#include "client/ui/Templates.h"
+#include "client/ui/Utils.h"
+#include "client/ui/remind/CommonRemindWindow.h"
+#include "client/ui/tips/Tips.h"
+#include "client/ui/tips/TipsManager.h"
+
+using namespace Telvo::Zuzi::QEL::UI;
+using engine::SceneObject;
+using Telvo::APPFramework::Utility::App;
+
+namespace {
+
+std::string Repeat(const std::string& text, int times) {
+    std::string result;
+    for (int i = 0; i < times; ++i) result += text;
+    return result;
+}
+
+}  // namespace
+
+void WindowPage::OnStarted() { UIManager::Instance()->Open(&Owner()); }
+
+void WindowPage::OnFrame() {
+    const bool covered = App::IsVR() && UIManager::Instance()->GetUIWindowCount() > 0;
+    Owner().Find("Page")->SetActive(!covered);
+    GetComponent<engine::ui::Image>()->SetEnabled(!covered);
+}
+
+void WindowPage::OpenPath(const std::string& key) { Utils::OpenWindow(key, {}, true); }
+
+// --- Dialogs
+
+void WindowPage::OpenDialog(const std::string& kind) {
+    LoadTemplate("mobile/UI/ServiceRetaining.prefab",
+                 {this, [this, kind](const engine::Asset<engine::Template>& source) {
+                      if (!source) return;
+                      SceneObject* object = engine::Instantiate(source->Root());
+                      UIManager::Instance()->Open(object);
+                      Fill(*object->GetComponent<CommonRemindWindow>(), kind);
+                  }});
+}
+
+void WindowPage::Fill(CommonRemindWindow& dialog, const std::string& kind) {
+    struct Content {
+        const char* title;
+        std::string message;
+        RemindWindowType type;
+        const char *cancel = "", *confirm = "";
+    };
+    static const std::map<std::string, Content> contents{
+        {"wait", {"正在保存", "请稍候，窗口会自动关闭。", RemindWindowType::NoneChoosen}},
+        {"tell", {"已保存", "你的形象已经更新。", RemindWindowType::OneChoosen, "", "好的"}},
+        {"ask",
+         {"删除好友", "删除后，对方将不再出现在你的好友列表中。", RemindWindowType::TwoChoosen, "取消",
+          "删除"}},
+        {"choose", {"离开广场", "下次不再提醒", RemindWindowType::TwoChoosenWithCheckBox, "留下", "离开"}},
+        {"time", {"暂时不能发言", "你的发言被多人举报。", RemindWindowType::OneChoosen, "", "知道了"}},
+        {"long",
+         {"社区公约", Repeat("请友善对待身边的每一个人。", 385), RemindWindowType::TwoChoosen, "不同意",
+          "同意"}}};
+    const Content& content = contents.at(kind);
+    dialog.Init(content.title, content.message, content.type, content.cancel, content.confirm);
+    dialog.remainTimeTxt->Owner().SetActive(kind == "time");
+    if (kind == "time") dialog.SetTimer(3725);
+
+    const engine::Ref<SceneObject> object = &dialog.Owner();
+    const auto close = [object](const std::string& answer) {
+        if (!object) return;
+        UIManager::Instance()->Close(object.Get());
+        object->Destroy();
+        Tips::ShowTips(answer);
+    };
+    dialog.onConfirmClick() += [close] { close("已确认"); };
+    dialog.onCancelClick() += [close] { close("已取消"); };
+    if (kind == "wait") TipsManager::DelayInvoke(3, [close] { close("已保存"); });
+}
+
+// --- Tips
+
+void WindowPage::ShowTips(const std::string& kind) {
+    if (kind == "headset") {
+        TipsManager::Instance().ShowVRTips("请调整头戴设备的绑带，让画面保持清晰。");
+    } else if (kind == "long") {
+        Tips::ShowTips(
+            "网络不太稳定，部分好友的形象可能要过一会儿才会显示出来，你可以继续逛广场，我们会在连接恢复后自动"
+            "更新。");
+    } else {
+        Tips::ShowTips("已复制到剪贴板");
+        if (kind == "three") {
+            Utils::ShowTips("{0} 进入了广场", "小满");
+            Utils::ShowTips("{0} 送给你一朵{1}", "阿澈", "向日葵");
+        }
+    }
+}
+
+// --- Views that cover each other
+
+void WindowPage::OpenSample(const std::string& kind) {
+    const auto& source = kind == "window" ? window : kind == "panel" ? panel : floating;
+    SceneObject* object = engine::Instantiate(*source);
+    object->SetName(source->Name());
+    object->SetActive(true);
+    ++m_samples;
+    object->GetComponentBelow<engine::ui::Label>(true)->SetText(
+        engine::Format("{0} {1}", source->Name(), m_samples));
+    engine::RectangleTransform& place = *engine::RectangleTransform::Of(*object);
+    // Two panels fit beside each other; a window stands a little off the one that it covers.
+    const engine::Vector2 step = kind == "panel" ? engine::Vector2{724, 0} : engine::Vector2{48, -48};
+    if (kind != "floating")
+        place.SetAnchoredPosition(place.AnchoredPosition() + step * static_cast<float>((m_samples - 1) % 2));
+    UIManager::Instance()->Open(object);
+}

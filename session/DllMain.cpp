@@ -1,0 +1,72 @@
+#include "engine/script/ModuleTable.h"
+#include "session/Controls.h"
+#include "session/Guide.h"
+#include "session/Menu.h"
+#include "session/Notices.h"
+#include "session/Pages.h"
+#include "session/Scenery.h"
+#include "session/Session.h"
+#include "session/assistant/Assistant.h"
+#include "session/boards/Boards.h"
+#include "session/boards/SpaceSign.h"
+#include "session/figure/Avatars.h"
+#include "session/figure/Townsman.h"
+#include "session/fitting/FittingRoom.h"
+#include "session/guests/ScreenChoices.h"
+#include "session/guests/Theatre.h"
+#include "session/people/TownGuide.h"
+#include "session/talk/Calls.h"
+#include "session/talk/ShowScreen.h"
+#include "session/talk/VoiceBar.h"
+#include "session/talk/VoiceSettings.h"
+#include "session/talk/Volumes.h"
+
+// The session module: what the client downloads in production and lets drive it once the account is signed
+// in.
+
+namespace Hotfix {
+
+class DllMain {
+public:
+    static void DllLoaded() {}
+    /// Takes over the client.
+    static void Main(int /*platform*/) {
+        engine::SceneObject* module = engine::SceneObject::Create("Session module");
+        module->SurviveSceneLoads();
+        module->AddComponent<Avatars>();
+        module->AddComponent<Controls>();
+        module->AddComponent<Notices>();
+        module->AddComponent<Pages>();
+        module->AddComponent<Guide>();
+        module->AddComponent<Menu>();
+        module->AddComponent<Scenery>();
+        module->AddComponent<VoiceBar>();
+        module->AddComponent<Volumes>();
+        module->AddComponent<Calls>();
+        module->AddComponent<Assistant>();
+        module->AddComponent<Theatre>();
+        module->AddComponent<Session>();
+    }
+
+    BOOST_DESCRIBE_CLASS(DllMain, (), (DllLoaded, Main), (), ())
+};
+
+}  // namespace Hotfix
+
+SCRIPT_MODULE("TLHotfix", table) {
+    table.Add<Hotfix::DllMain>();
+    table.Add<Hotfix::Avatars>();
+    table.Add<Hotfix::Figure>();
+    table.Add<Hotfix::FittingRoom>();
+    table.Add<Hotfix::NewsBoard>();
+    table.Add<Hotfix::ScreenChoices>();
+    table.Add<Hotfix::Session>();
+    table.Add<Hotfix::SettingsPart>();
+    table.Add<Hotfix::ShopSign>();
+    table.Add<Hotfix::ShowScreen>();
+    table.Add<Hotfix::SpaceSign>();
+    table.Add<Hotfix::Townsman>();
+    table.Add<Hotfix::VoiceSettings>();
+    table.Add<Hotfix::Mirror>();
+    table.Add<Square::TownGuide>();
+}

@@ -1,0 +1,115 @@
+#include "session/Guide.h"
+
+#include "client/core/CoreEvent.h"
+#include "client/core/GlobalData.h"
+#include "client/core/MessageNames.h"
+#include "client/entrance/guide/BeginnerGuideMobile.h"
+#include "client/entrance/guide/BeginnerGuidePC.h"
+#include "client/entrance/guide/BeginnerGuideVR.h"
+#include "client/entrance/guide/GuideMessages.h"
+#include "client/entrance/loading/SceneLoadingManager.h"
+#include "client/framework/App.h"
+#include "client/framework/ServiceManager.h"
+#include "client/framework/modules/AssetsManager.h"
+#include "client/ui/UIManager.h"
+#include "client/ui/Utils.h"
+#include "client/venue/pool/SeatsPool.h"
+#include "engine/device/Preferences.h"
+
+namespace Hotfix {
+
+using namespace Telvo::Zuzi::QEL;
+using BeginnerGuide::GuideMessages;
+using engine::SceneObject;
+using MetaCore::Message::CoreEvent;
+using MetaCore::Message::CoreEventType;
+using Telvo::APPFramework::ServiceManager;
+using Telvo::APPFramework::Protocol::IInternalAssetsManager;
+using Telvo::APPFramework::Utility::App;
+
+namespace {
+
+/// Set once the present user has closed a guide. Visitors share one: each start gives them a new account.
+std::string SeenKey() {
+    const MetaCore::GlobalData& data = MetaCore::GlobalData::Instance();
+    return "guide_seen_" + (data.isAnonymousLogin ? "visitor" : data.vr_account_id.value_or(""));
+}
+
+const char* Template() {
+    if (App::IsVR()) return "mobile/UI/BeginnerGuideVR.prefab";
+    return App::IsPC() ? "mobile/UI/BeginnerGuidePC.prefab" : "mobile/UI/BeginnerGuideMobile.prefab";
+}
+
+template <typename T>
+void Listen(const SceneObject& guide, const engine::Event<>::Handler& done) {
+    if (const auto steps = guide.GetComponent<T>()) steps->onComplete += done;
+}
+
+}  // namespace
+
+void Guide::OnCreated() {
+    engine::MessageBus& bus = engine::MessageBus::Get();
+    bus.Subscribe(Loading::LoadingMessages::OnLoadingPanelEnd, {this, &Guide::OnArrived}, true);
+    bus.Subscribe(GuideMessages::BeginnerGuideShowBubleTip, {this, &Guide::ShowBubble}, true);
+    const auto left = [this](const std::shared_ptr<CoreEvent>& event) {
+        if (event->type == CoreEventType::EnterWorldSpaceSuccessed) Leave();
+    };
+    bus.Subscribe(MetaCore::Message::Type::InternalCoreEvent, {this, left}, true);
+}
+
+void Guide::OnArrived(bool stands) {
+    if (!stands || IsOpen()) return;
+    if (engine::Preferences::Get().GetInt(SeenKey()) == 1) return onEnded.Raise();
+    if (!engine::Scenes::Get().FindFirst<SeatsPool>()) Open();
+}
+
+void Guide::Open() {
+    if (!IsOpen()) m_loading = StartTask(Load());
+}
+
+engine::Task<> Guide::Load() {
+    const auto load =
+        ServiceManager::Get<IInternalAssetsManager>()->LoadAssetAsync<engine::Template>(Template());
+    co_await load;
+    if (!load->Result()) {
+        onEnded.Raise();
+        co_return;
+    }
+    m_guide = engine::Instantiate(load->Result()->Root());
+    const engine::Event<>::Handler done(this, &Guide::Close);
+    Listen<BeginnerGuide::BeginnerGuideMobile>(*m_guide, done);
+    Listen<BeginnerGuide::BeginnerGuidePC>(*m_guide, done);
+    Listen<BeginnerGuide::BeginnerGuideVR>(*m_guide, done);
+    UI::UIManager::Instance()->Open(m_guide.Get());
+}
+
+/// Stays behind when the guide goes, and ends by itself.
+void Guide::ShowBubble(const engine::Ref<SceneObject>& bubble) {
+    const auto guide = bubble->GetComponentAbove<UI::BaseUI>();
+    bubble->SetParent(guide->Owner().Parent());
+    bubble->SetActive(true);
+    m_bubble = bubble;
+}
+
+void Guide::EndHint() {
+    if (m_bubble) m_bubble->Destroy();
+}
+
+void Guide::Leave() {
+    m_loading.Stop();
+    EndHint();
+    if (!m_guide) return;
+    UI::UIManager::Instance()->Close(m_guide.Get());
+    m_guide->Destroy();
+    engine::MessageBus::Get().Post(GuideMessages::BeginnerGuideShowMainUI, true);
+}
+
+void Guide::Close() {
+    if (!m_guide) return;
+    engine::Preferences::Get().SetInt(SeenKey(), 1);
+    UI::UIManager::Instance()->Close(m_guide.Get());
+    m_guide->Destroy();
+    onEnded.Raise();
+}
+
+}  // namespace Hotfix

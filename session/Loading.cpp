@@ -1,0 +1,149 @@
+#include "session/Loading.h"
+
+#include "client/config/IConfigManager.h"
+#include "client/config/application/ScreenTables.h"
+#include "client/core/GlobalData.h"
+#include "client/core/Lang.h"
+#include "client/core/Localization.h"
+#include "client/core/session/NetworkManager.h"
+#include "client/entrance/loading/ILoadingService.h"
+#include "client/entrance/loading/LoadingPanel.h"
+#include "client/entrance/loading/Utils.h"
+#include "client/entrance/windows/Question.h"
+#include "client/framework/App.h"
+#include "client/framework/ServiceManager.h"
+#include "client/player/PlayerControlMessages.h"
+#include "engine/base/Settings.h"
+
+namespace Hotfix {
+
+using namespace Telvo::Zuzi::QEL;
+using Config::Define::Loading::CarouseImageData;
+using MetaCore::GlobalData;
+using MetaCore::Localization;
+using Telvo::APPFramework::ServiceManager;
+using Telvo::APPFramework::Utility::App;
+using Telvo::Zuzi::QEL::Loading::CarouseImage;
+using Telvo::Zuzi::QEL::Loading::ILoadingService;
+using Telvo::Zuzi::QEL::Loading::LoadingMode;
+using Telvo::Zuzi::QEL::Loading::OpenExtra_SceneSwitch;
+using Telvo::Zuzi::QEL::Loading::Utils;
+using Event = Message::CoreEventType;
+using Status = Message::SceneLoadingStatus;
+
+namespace {
+
+/// The one of the server's spaces that is shown as a garden.
+constexpr uint64_t Garden = 102;
+
+}  // namespace
+
+std::shared_ptr<Loading> Loading::Make() {
+    const auto screen = std::make_shared<Loading>();
+    MetaCore::Adaptor::AdaptorMgr::Inst().Register(
+        typeid(Telvo::Zuzi::QEL::Loading::Adaptor::ILoadingServiceAdaptor), screen);
+    engine::MessageBus::Get().Subscribe(Message::Type::InternalCoreEvent, {screen, &Loading::OnCoreEvent},
+                                        true);
+    return screen;
+}
+
+// ---- The way
+
+void Loading::Wait() {
+    if (!m_arrived) Open(0);
+}
+
+void Loading::Open(uint64_t space) {
+    m_space = space;
+    ServiceManager::Get<ILoadingService>()->Open(LoadingMode::SceneSwitch, 0, 0,
+                                                 std::make_shared<OpenExtra_SceneSwitch>(space));
+    if (m_panel) Name();
+}
+
+void Loading::BeginLoad() {
+    m_hasGround = false;
+    Open(GlobalData::Instance().curSpaceId);
+}
+
+void Loading::Tell(Status status, float progress) {
+    const auto loading = std::make_shared<Message::SceneLoading>();
+    loading->targetScene = GlobalData::Instance().worldSpaceInfo->resourceName;
+    loading->status = status;
+    loading->progress = progress;
+    GlobalData::SendCoreEvent(Event::SceneLoading, loading, true);
+}
+
+engine::Task<bool> Loading::AskToTryAgain(std::string title, std::string text, std::string leave) {
+    // The panel tells of a full disk as well, now or in a moment.
+    Utils::CloseNotice();
+    // However far a download has come, the next try begins anew.
+    if (m_panel) m_panel->ChangeMode(false, 0);
+    engine::Task<bool> question = Telvo::Vask::Internal::UI::Question::Ask(
+        title, text, leave, MetaCore::Lang::Instance().FormatString("retry"));
+    const bool again = co_await std::move(question);
+    Utils::CloseNotice();
+    if (m_panel) m_panel->_loadingText->SetText(Localization::Get("loading_waits"));
+    co_return again;
+}
+
+void Loading::Close() {
+    m_arrived = true;
+    m_hasGround = true;
+    ServiceManager::Get<ILoadingService>()->Close();
+}
+
+void Loading::Abandon() {
+    m_arrived = false;
+    ServiceManager::Get<ILoadingService>()->Close();
+}
+
+void Loading::OnCoreEvent(const std::shared_ptr<Message::CoreEvent>& event) {
+    if (event->type != Event::QueueProgress || !m_panel) return;
+    if (const auto queue = event->data.Record<Message::Queue>())
+        m_panel->_loadingText->SetText(Localization::Get("queue_ahead", queue->leftUsrCount));
+}
+
+// ---- The panel
+
+void Loading::OnOpenLoadingPanel(LoadingPanel& panel) {
+    // In a headset nobody has asked yet.
+    if (App::IsVR()) CheckRefreshLoadingPanel(panel);
+}
+
+void Loading::OnCloseLoadingPanel() {
+    engine::MessageBus::Get().Post(MetaCore::PlayerControlMessages::ControlPlayerCollider, m_hasGround);
+}
+
+bool Loading::CheckRefreshLoadingPanel(LoadingPanel& panel) {
+    m_panel = &panel;
+    Name();
+    const char* kind = m_space == Garden ? CarouseImage::PERSONAL_SPACE : CarouseImage::BIGWORLD;
+    const auto table = m_space != 0 ? GetConfig<CarouseImageData>() : nullptr;
+    if (!table || !table->imgCountDic.contains(kind) || !table->guideTextDic.contains(kind))
+        panel.carouseImageNew->OpenMainAssetLoading(CarouseImage::EXPECTED_IMG_COUNT);
+    else if (m_space == Garden)
+        panel.LoadPersonalSpaceCarouseImg(table->imgCountDic.at(kind), table->guideTextDic.at(kind));
+    else
+        panel.LoadBigWorldCarouseImg(table->imgCountDic.at(kind), table->guideTextDic.at(kind));
+    return true;
+}
+
+void Loading::Name() {
+    const auto& space = MetaCore::NetworkManager::Instance()->CurrentSpace;
+    const std::string name = m_space != 0 && space ? space->Name.value_or("") : "";
+    m_panel->destination->SetText(name.empty() ? Localization::Get("to_ostrel") : name);
+    // The panel's own words follow as soon as there is some progress.
+    if (m_space == 0)
+        m_panel->_loadingText->SetText(Localization::Get("loading_waits"));
+    else
+        m_panel->UpdateLoadingProcess(0.01f);
+}
+
+bool Loading::BanLerp() const { return engine::Settings::Get().headless; }
+
+std::shared_ptr<Loading::ZData> Loading::FindConfig(std::type_index type) {
+    const auto& tables = GlobalData::Instance().MainConfig;
+    return tables && type == typeid(CarouseImageData) ? tables->GetConfig<CarouseImageData>() : nullptr;
+}
+
+}  // namespace Hotfix

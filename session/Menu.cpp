@@ -1,0 +1,241 @@
+#include "session/Menu.h"
+
+#include <algorithm>
+#include <array>
+#include <optional>
+
+#include "client/core/CoreEvent.h"
+#include "client/core/Utils.h"
+#include "client/core/session/NetworkManager.h"
+#include "client/entrance/Login.h"
+#include "client/entrance/login/ILoginService.h"
+#include "client/entrance/notices/NoticeMessage.h"
+#include "client/entrance/notices/NoticeWindow.h"
+#include "client/facade/scene/AssetsCenter.h"
+#include "client/framework/App.h"
+#include "client/framework/ServiceManager.h"
+#include "client/framework/device/DeviceInterface.h"
+#include "client/player/rig/Player.h"
+#include "client/ui/UIManager.h"
+#include "client/ui/Utils.h"
+#include "client/ui/tips/Tips.h"
+#include "client/venue/pool/SeatsPool.h"
+#include "engine/device/Preferences.h"
+#include "engine/scene/Answer.h"
+#include "engine/ui/Canvas.h"
+#include "engine/ui/ScreenSpace.h"
+#include "engine/ui/events/InputSource.h"
+#include "engine/ui/widgets/Selectable.h"
+#include "session/Guide.h"
+#include "session/assistant/Assistant.h"
+#include "session/fitting/FittingRoom.h"
+#include "session/talk/VoiceSettings.h"
+
+namespace Hotfix {
+
+using namespace Telvo::Zuzi::QEL;
+using engine::JsonData;
+using engine::SceneObject;
+using Notice::NoticeMessage;
+using Notice::NoticeWindow;
+using Telvo::APPFramework::ServiceManager;
+using Telvo::APPFramework::Utility::App;
+using CoreEvent = MetaCore::Message::CoreEvent;
+using UI::UIManager;
+
+namespace {
+
+/// The announcements that the user has been shown, a line each.
+constexpr const char* SeenKey = "notices_seen";
+/// What somebody who sits in a theatre has no use for: a mirror, the guide to the square, and how to walk.
+constexpr std::array NotForSeated{"List/Look", "List/Assistant", "List/Guide"};
+
+/// Those of the present moment.
+std::vector<std::string> Present(const std::string& answer) {
+    std::vector<std::string> lines;
+    JsonData facts;
+    engine::Guarded("Announcements", [&] { facts = JsonData::Parse(answer); });
+    const JsonData* notices = facts.GetValue("data");
+    if (!notices) return lines;
+    for (const JsonData& notice : notices->Elements()) {
+        if (NoticeWindow::IsCurrent(notice))
+            lines.push_back(engine::Format("{0} {1}", notice.GetValue("begin_time", int64_t{0}),
+                                           notice.GetValue("title", "")));
+    }
+    return lines;
+}
+
+/// Where the mouse or a finger was let go in this frame.
+std::optional<engine::Vector2> TapEnd() {
+    const engine::ui::InputSource& input = engine::ui::InputSource::Current();
+    for (const auto& touch : input.Touches()) {
+        if (touch.phase == engine::ui::TouchPhase::Ended) return touch.position;
+    }
+    if (input.ButtonWentUp(0)) return input.MousePosition();
+    return std::nullopt;
+}
+
+/// Whether a place on the screen lies on a part of a view.
+bool IsInside(const SceneObject& part, engine::Vector2 place) {
+    const auto canvas = part.GetComponentAbove<engine::ui::Canvas>();
+    return engine::ui::ScreenPointInside(*engine::RectangleTransform::Of(part), place,
+                                         canvas ? canvas->EventCamera() : nullptr);
+}
+
+}  // namespace
+
+void Menu::OnCreated() {
+    const auto wire = [this](SceneObject& bar) {
+        PlaceCorner(*bar.Find("TopRight"));
+        bar.Find("TopRight/Menu")->GetComponent<engine::ui::Button>()->onClick += {this, &Menu::Switch};
+    };
+    m_bar.Begin(*this, "UI/StatusBar.prefab", wire);
+    using Rig = Telvo::APPFramework::InputSDK::Player;
+    const auto follow = [this](Rig::MoveEventType move) {
+        if (move == Rig::MoveEventType::StopTeleport || move == Rig::MoveEventType::StopRotate)
+            m_bar.ComeAlong();
+    };
+    if (App::IsVR()) Rig::Instance()->AddMoveListener({this, follow}, false);
+    const auto left = [this](const std::shared_ptr<CoreEvent>& event) {
+        using Event = MetaCore::Message::CoreEventType;
+        const bool signedOut = event->type == Event::Logout;
+        if (!signedOut && event->type != Event::EnterWorldSpaceSuccessed) return;
+        if (const auto news = engine::Scenes::Get().FindFirst<NoticeWindow>()) news->Close();
+        // What they say is about the space that is left.
+        for (UI::Tips* tip : engine::Scenes::Get().FindAll<UI::Tips>()) tip->Owner().Destroy();
+        if (!signedOut) return;
+        m_bar.Leave();
+        FittingRoom::Close();
+    };
+    engine::MessageBus::Get().Subscribe(MetaCore::Message::Type::InternalCoreEvent, {this, left}, true);
+    GetComponent<Guide>()->onEnded += {this, [this] {
+                                           if (!std::exchange(m_asked, true)) m_news = StartTask(TellNews());
+                                       }};
+}
+
+void Menu::Switch() {
+    SceneObject& corner = *m_bar.Object()->Find("TopRight");
+    if (const auto list = corner.Find("SettingsPart")) return list->Destroy();
+    GetComponent<Guide>()->EndHint();
+    const auto place = [corner = engine::Ref(&corner)](const auto& load) {
+        const engine::Ref<SceneObject> list = load->Result();
+        if (!list) return;
+        if (!corner || corner->Find("SettingsPart")) return list->Destroy();
+        list->SetParent(corner.Get(), false);
+        list->Transform().SetLocalPosition({});
+        if (!engine::Scenes::Get().FindFirst<SeatsPool>()) return;
+        for (const char* entry : NotForSeated) list->Find(entry)->SetActive(false);
+    };
+    MetaCore::Utils::LoadPrefab(AssetsCenter::GetAssetsPath("UI/SettingsPart.prefab"), place);
+}
+
+void SettingsPart::OnCreated() {
+    m_assistant = engine::Scenes::Get().FindFirst<Assistant>();
+    if (!App::IsVR()) return Owner().Find("Outside")->SetActive(false);
+    // There it hangs some metres away, and its button is below it.
+    constexpr float Larger = 1.6f, Above = 24;
+    SceneObject& list = *Owner().Find("List");
+    for (auto* text : list.GetComponentsBelow<engine::ui::Label>(true))
+        text->SetFontSize(text->FontSize() * Larger);
+    engine::RectangleTransform& place = *engine::RectangleTransform::Of(list);
+    place.SetPivot({0.5f, 0});
+    place.SetAnchoredPosition({CornerMiddle, Above});
+}
+
+void SettingsPart::OnAfterFrame() {
+    if (m_assistant) m_assistant->StandLeft(true);
+    const auto beside = std::exchange(m_beside, m_assistant ? m_assistant->Card().Get() : nullptr);
+    if (!std::exchange(m_stands, true) || App::IsVR()) return;
+    const std::optional<engine::Vector2> place = TapEnd();
+    if (!place || IsInside(*Owner().Find("List"), *place)) return;
+    if (!beside || !IsInside(*beside, *place)) Owner().Destroy();
+}
+
+void SettingsPart::OnDestroyed() {
+    if (m_assistant) m_assistant->StandLeft(false);
+}
+
+void SettingsPart::Choose(const std::string& entry) {
+    const auto menu = engine::Scenes::Get().FindFirst<Menu>();
+    Owner().Destroy();
+    if (menu) menu->Choose(entry);
+}
+
+void Menu::Choose(const std::string& entry) {
+    static constexpr struct {
+        const char* name;
+        void (Menu::*action)();
+    } Entries[] = {{"look", &Menu::OpenFittingRoom},    {"assistant", &Menu::OpenAssistant},
+                   {"voice", &Menu::OpenVoiceSettings}, {"guide", &Menu::OpenGuide},
+                   {"news", &Menu::OpenNews},           {"update", &Menu::LookForUpdate},
+                   {"signOut", &Menu::SignOut},         {"quit", &Menu::Quit}};
+    for (const auto& [name, action] : Entries) {
+        if (entry == name) (this->*action)();
+    }
+}
+
+void Menu::OpenFittingRoom() { FittingRoom::Open(); }
+
+void Menu::OpenAssistant() { GetComponent<Assistant>()->Open(); }
+
+void Menu::OpenVoiceSettings() { VoiceSettings::Open(); }
+
+void Menu::OpenGuide() { GetComponent<Guide>()->Open(); }
+
+// ---- Announcements
+
+void Menu::OpenNews() {
+    UIManager::Instance()->OpenWindow(AssetsCenter::GetAssetsPath("UI/NoticeWindow.prefab"), {}, true);
+}
+
+bool Menu::IsBusy() const {
+    using MetaCore::NetworkManager;
+    const engine::Scenes& scenes = engine::Scenes::Get();
+    return NetworkManager::Instance()->CurrentState() != NetworkManager::State::EnterSpace ||
+           scenes.FindFirst<SeatsPool>() || scenes.FindFirst<SettingsPart>() ||
+           UIManager::Instance()->HasShowingWindow<UI::BaseUI>() || GetComponent<Assistant>()->IsOpen() ||
+           GetComponent<Guide>()->IsShown();
+}
+
+engine::Task<> Menu::TellNews() {
+    const engine::Answer<std::string> done;
+    NoticeMessage::GetNotice(done, [done](const std::string&) { done("{}"); });
+    const std::vector<std::string> present = Present((co_await done.Within(20)).value_or("{}"));
+    engine::Preferences& preferences = engine::Preferences::Get();
+    const std::vector<std::string> seen = engine::Split(preferences.GetText(SeenKey), "\n");
+    const auto isSeen = [&](const std::string& line) { return std::ranges::find(seen, line) != seen.end(); };
+    if (std::ranges::all_of(present, isSeen)) co_return;
+    // A guide's end brings the menu and 诺洛 within this time, and the menu what was chosen there.
+    constexpr int Calm = 3;
+    for (int seconds = 0; seconds < Calm; seconds = IsBusy() ? 0 : seconds + 1) co_await engine::Seconds(1);
+    preferences.SetText(SeenKey, engine::Join(present, "\n"));
+    OpenNews();
+}
+
+// ---- A newer application
+
+void Menu::LookForUpdate() {
+    if (!m_update.Running()) m_update = StartTask(Update());
+}
+
+engine::Task<> Menu::Update() {
+    const auto check = MetaEntrance::CheckPackageUpdate::Create();
+    co_await engine::Until([&check = *check] { return check.IsDone() || !check.Package().empty(); });
+    if (!check->Package().empty())
+        UI::Utils::ShowTips("version_loaded", check->Package());
+    else if (check->HasFailed())
+        UI::Utils::ShowTips("version_unknown");
+    else if (!check->HasUpdate())
+        UI::Utils::ShowTips("version_newest");
+}
+
+// ---- The ways out
+
+void Menu::SignOut() {
+    ServiceManager::Get<Login::ILoginService>()->Logout();
+    MetaEntrance::Login::OnLogout();
+}
+
+void Menu::Quit() { Telvo::APPFramework::Native::DeviceInterface::Instance()->ExitApp(); }
+
+}  // namespace Hotfix

@@ -1,0 +1,88 @@
+#include "session/Notices.h"
+
+#include "client/core/CoreEvent.h"
+#include "client/core/GlobalData.h"
+#include "client/core/Lang.h"
+#include "client/core/NetworkEvent.h"
+#include "client/ui/Utils.h"
+#include "client/ui/tips/TipsManager.h"
+#include "engine/ui/widgets/Label.h"
+
+namespace Hotfix {
+
+using namespace Telvo::Zuzi::QEL;
+using MetaCore::Lang;
+using Event = MetaCore::Message::CoreEventType;
+
+std::string Notices::RefusalIn(const std::string& failure) {
+    engine::JsonData facts;
+    try {
+        facts = engine::JsonData::Parse(failure);
+    } catch (const engine::JsonError&) {
+        // In words already.
+        return failure;
+    }
+    const int32_t code = facts.GetValue("detailErrorCode", 0);
+    if (code == 0) return "";
+    return Lang::Instance().FormatErrorString(MetaCore::ToString(MetaCore::NetworkErrorCode{code}),
+                                              "Login_CommonError");
+}
+
+void Notices::OnCreated() {
+    engine::MessageBus::Get().Subscribe(MetaCore::Message::Type::InternalCoreEvent,
+                                        {this, &Notices::OnCoreEvent}, true);
+}
+
+void Notices::OnCoreEvent(const std::shared_ptr<CoreEvent>& event) {
+    // Whoever has signed out misses no line.
+    if (event->type == Event::Reconnecting) return TellLine(MetaCore::GlobalData::Instance().IsLogin());
+    if (event->type == Event::ReconnectSussess) return TellLine(false);
+    if (event->type == Event::Logout)
+        HideLost();
+    else if (event->type == Event::LoginSuccessed)
+        TellLine(false);
+    else
+        return;
+    m_question.Close();
+}
+
+void Notices::TellLine(bool lost) {
+    if (lost == m_lost) return;
+    if (lost) return ShowLost();
+    HideLost();
+    UI::Utils::ShowTips("line_back");
+}
+
+void Notices::ShowLost() {
+    m_lost = true;
+    const auto keep = [this](engine::SceneObject& notice) {
+        if (!m_lost || m_notice) return notice.Destroy();
+        notice.Find("Text")->GetComponent<engine::ui::TextGraphic>()->SetText(
+            MetaCore::Localization::Get("line_lost"));
+        m_notice = &notice;
+    };
+    UI::TipsManager::Instance().ShowCustomTips("UI/LineLost.prefab", false, {this, keep});
+}
+
+void Notices::HideLost() {
+    m_lost = false;
+    if (m_notice) m_notice->Destroy();
+}
+
+// ---- Questions
+
+void Notices::OfferToComeBack(Action comeBack) {
+    HideLost();
+    m_question.Ask(Lang::Instance().FormatString("warm_prompt"),
+                   Lang::Instance().FormatString("replacelogout_exception"), "",
+                   MetaCore::Localization::Get("come_back"),
+                   [comeBack = std::move(comeBack)](bool) { comeBack(); });
+}
+
+void Notices::OfferToTryAgain(const std::string& refusal, Action tryAgain) {
+    m_question.Ask(Lang::Instance().FormatString("error_prompt"), refusal, "",
+                   Lang::Instance().FormatString("retry"),
+                   [tryAgain = std::move(tryAgain)](bool) { tryAgain(); });
+}
+
+}  // namespace Hotfix

@@ -1,0 +1,78 @@
+#include "session/Tables.h"
+
+#include <random>
+
+#include "client/avatar/clothes/AvatarClothingPropsManager.h"
+#include "client/config/ConfigManager.h"
+#include "client/config/LoadAllConfigOperation.h"
+#include "client/config/application/RandomNameData.h"
+#include "client/config/avatar/AvatarShaderCfg.h"
+#include "client/config/avatar/CharacterTables.h"
+#include "client/config/avatar/EquipBones.h"
+#include "client/config/avatar/ModelHandlers.h"
+#include "client/config/avatar/SpecialCharacterEditorData.h"
+#include "client/config/items/ClothingProps.h"
+#include "client/config/world/BuildingTables.h"
+#include "client/config/world/MapTables.h"
+#include "client/core/GlobalData.h"
+#include "client/core/assets/AtlasManager.h"
+
+namespace Hotfix {
+
+using namespace Telvo::Zuzi::QEL::Config::Define;
+using Telvo::Zuzi::QEL::Avatar::Protocol::AvatarClothingPropsManager;
+namespace Config = Telvo::Zuzi::QEL::Config;
+namespace MetaCore = Telvo::Zuzi::QEL::MetaCore;
+
+namespace {
+
+/// By full name.
+template <typename... Tables>
+std::vector<std::string> Names() {
+    return {engine::TypeName<Tables>()...};
+}
+
+/// Large ones, and those that few visits need.
+std::vector<std::string> Delayed() {
+    return Names<BackPack::ClothingPropsModelsZData, NavMap::TamsuPathData, DiZO::DiZOFloorDataList,
+                 ISV::MansionList, ISV::IsvItemDataList,
+                 // Whoever dresses or edits an avatar asks for them.
+                 Avatar::AvatarShaderCfg, Avatar::AvatarShaderCfgCompatible,
+                 Avatar::CharacterRandomAvatarData, Avatar::AvatarModelHandlerData,
+                 Avatar::CustomizationAvatarHandlerData, Avatar::TemplateAvatarHandlerData,
+                 Avatar::CustomizationAvatarControlData, Avatar::CustomizationAvatarInitEquipData,
+                 Avatar::CustomizationAvatarFaceNodeData, Avatar::EquipBones,
+                 Avatar::SpecialCharacterEditorData>();
+}
+
+size_t Below(size_t end) {
+    static std::mt19937 random{std::random_device()()};
+    return std::uniform_int_distribution<size_t>(0, end - 1)(random);
+}
+
+/// The table's lists may have gaps.
+std::string OneOf(std::vector<std::string> texts) {
+    std::erase(texts, "");
+    return texts.empty() ? "" : texts[Below(texts.size())];
+}
+
+}  // namespace
+
+engine::Task<> LoadTables() {
+    const auto tables = Config::Protocol::ConfigManagerFactory::Create();
+    const auto load = tables->LoadAllConfig("cfg/index.json", Delayed());
+    MetaCore::GlobalData::Instance().MainConfig = tables;
+    AvatarClothingPropsManager::Instance().Init();
+    co_await load;
+    MetaCore::AtlasManager::Instance()->Init();
+}
+
+std::string RandomRoleName() {
+    const auto& tables = MetaCore::GlobalData::Instance().MainConfig;
+    const auto parts = tables ? tables->GetConfig<RandomNameData>() : nullptr;
+    const std::string name = parts ? OneOf(parts->prefix) + OneOf(parts->suffix) : "";
+    // Better a dull name than none.
+    return name.empty() ? engine::Format("访客{0}", 1000 + Below(9000)) : name;
+}
+
+}  // namespace Hotfix

@@ -1,0 +1,26 @@
+#include "session/boards/SpaceSign.h"
+
+#include "client/core/GlobalData.h"
+#include "client/core/session/NetworkManager.h"
+#include "client/ui/Utils.h"
+#include "session/boards/Tap.h"
+
+namespace Hotfix {
+
+using namespace Telvo::Zuzi::QEL::MetaCore;
+
+void SpaceSign::OnCreated() {
+    Owner().GetOrAddComponent<Tap>()->onTap += {this, [this] { Go(); }};
+}
+
+void SpaceSign::Go() {
+    NetworkManager::Instance()->EnterScene(GlobalData::Instance().curWorldId, space, 0,
+                                           {this, [](NetworkErrorCode code, const Text& text) {
+                                                if (code == NetworkErrorCode::Success) return;
+                                                engine::LogWarning("The way to another space: {0} {1}",
+                                                                   ToString(code), text.value_or(""));
+                                                Telvo::Zuzi::QEL::UI::Utils::ShowTips("way_closed");
+                                            }});
+}
+
+}  // namespace Hotfix

@@ -1,0 +1,20 @@
+#include "session/boards/Tap.h"
+
+#include "client/facade/events/Events.h"
+#include "session/common/Lifting.h"
+
+namespace Hotfix {
+
+using Telvo::VR::Vask::Global::Event::TeleportEventListener;
+
+void Tap::OnCreated() {
+    Owner().GetOrAddComponent<TeleportEventListener>()->onTriggerClick +=
+        {this, [this](Teleport::GazeType) { StartTask(AwaitRelease()); }};
+}
+
+engine::Task<> Tap::AwaitRelease() {
+    const bool tapped = co_await LiftsInPlace();
+    if (tapped) onTap.Raise();
+}
+
+}  // namespace Hotfix

@@ -1,0 +1,53 @@
+#include "session/common/Lifting.h"
+
+#include <optional>
+
+#include "engine/ui/events/EventSystem.h"
+#include "engine/ui/events/InputSource.h"
+
+namespace Hotfix {
+
+using engine::Vector2;
+using engine::ui::InputSource;
+using engine::ui::TouchPhase;
+
+namespace {
+
+/// The finger that has just come down; none means the mouse.
+std::optional<int> NewFinger() {
+    for (const auto& touch : InputSource::Current().Touches()) {
+        if (touch.phase == TouchPhase::Began) return touch.finger;
+    }
+    return std::nullopt;
+}
+
+struct Press {
+    Vector2 place;
+    bool isHeld;
+};
+
+Press Follow(std::optional<int> finger, Vector2 last) {
+    const InputSource& input = InputSource::Current();
+    if (!finger) return {input.MousePosition(), input.ButtonHeld(0)};
+    for (const auto& touch : input.Touches()) {
+        if (touch.finger == *finger) return {touch.position, touch.phase < TouchPhase::Ended};
+    }
+    return {last, false};
+}
+
+}  // namespace
+
+engine::Task<bool> LiftsInPlace() {
+    const std::optional<int> finger = NewFinger();
+    const Vector2 start = InputSource::Current().TapPosition();
+    const auto events = engine::ui::EventSystem::Current();
+    const float farthest = events ? events->dragThreshold : 10;
+    for (Press press{start, true}; press.isHeld;) {
+        co_await engine::NextFrame();
+        press = Follow(finger, press.place);
+        if ((press.place - start).Length() > farthest) co_return false;
+    }
+    co_return true;
+}
+
+}  // namespace Hotfix

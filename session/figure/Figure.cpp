@@ -1,0 +1,258 @@
+#include "session/figure/Figure.h"
+
+#include <cmath>
+
+#include "client/avatar/clothes/AvatarClothingPropsManager.h"
+#include "client/avatar/service/AvatarBodyFaceMaker.h"
+#include "client/avatar/service/AvatarBoneUtils.h"
+#include "client/avatar/service/IAvatarService.h"
+#include "client/config/IConfigManager.h"
+#include "client/config/avatar/AvatarBones.h"
+#include "client/core/GlobalData.h"
+#include "client/framework/ServiceManager.h"
+#include "engine/physics/Collider.h"
+#include "engine/scene/Background.h"
+#include "engine/scene/Layers.h"
+#include "engine/ui/text/Markup.h"
+#include "session/figure/Limits.h"
+
+namespace Hotfix {
+
+using engine::Colour;
+using engine::SceneObject;
+using engine::SkinnedMeshRenderer;
+using engine::Vector4;
+using namespace Telvo::Zuzi::QEL;
+using Avatar::AvatarBodyFaceMaker;
+using Avatar::AvatarBoneUtils;
+using Config::Define::Avatar::AnimationType;
+using Config::Define::Avatar::AvatarBoneIniData;
+using Config::Define::Avatar::CustomizationAvatarControlData;
+
+namespace {
+
+/// None until the tables are there.
+const Limits* EditorLimits() {
+    static std::unique_ptr<Limits> limits;
+    const auto& tables = MetaCore::GlobalData::Instance().MainConfig;
+    if (const auto table = limits || !tables ? nullptr : tables->GetConfig<CustomizationAvatarControlData>())
+        limits = std::make_unique<Limits>(*table);
+    return limits.get();
+}
+
+/// Of a surface text, which comes from others. All that the editor can change takes a quarter of that.
+constexpr size_t MostBytes = 64 << 10, MostBones = 256;
+
+std::shared_ptr<Avatar::Protocol::IAvatarService> Service() {
+    return Telvo::APPFramework::ServiceManager::Get<Avatar::Protocol::IAvatarService>();
+}
+
+}  // namespace
+
+Tap& MakeTappable(SceneObject& somebody) {
+    const auto body = somebody.AddComponent<engine::CapsuleCollider>();
+    body->SetTrigger(true);
+    body->SetCapsule({0, 0.9f, 0}, 0.32f, 1.8f);
+    somebody.SetLayer(engine::layers::ByName("RaycastTransparent"));
+    return *somebody.AddComponent<Tap>();
+}
+
+Colours ColoursOf(const std::string& surfaceEx) {
+    Colours colours;
+    if (surfaceEx.size() > MostBytes) return colours;
+    const std::vector<std::string> pieces = engine::Split(surfaceEx, "#");
+    if (pieces.size() < 3 || pieces[2].empty()) return colours;
+    try {
+        using Avatar::Protocol::AvatarClothingPropsManager;
+        const auto json = engine::JsonData::Parse(AvatarClothingPropsManager::Decompress(pieces[2]));
+        const engine::JsonData* dictionary = json.GetValue("colorDic");
+        if (!dictionary) return colours;
+        for (const auto& [material, text] : dictionary->Members()) {
+            Colour colour;
+            if (engine::ui::ReadHexColour(text.AsText(), colour)) colours[material] = colour;
+        }
+    } catch (const std::exception& error) {
+        engine::LogWarning("A figure keeps its own colours: {0}", error.what());
+    }
+    return colours;
+}
+
+// --- The body
+
+void Figure::Embody(std::shared_ptr<const Wardrobe::Body> body) {
+    m_made = std::move(body);
+    SceneObject* made = engine::Instantiate(m_made->model->Root(), &Owner());
+    m_body = made;
+    m_animator = made->GetComponent<engine::Animator>();
+    made->Walk(true,
+               [this](SceneObject& bone) { m_bones.BoneDic.try_emplace(bone.Name(), &bone.Transform()); });
+    m_bones.RotateRoot = m_bones.BoneDic["Body"];
+    MeasureHead();
+    m_clips.InitAnimation({std::shared_ptr<void>(), this}, nullptr, AnimationType::CPU_ANIMATION);
+    Start(clip);
+}
+
+void Figure::Start(const std::string& name) {
+    m_clips.SetAnimData(name, AnimationType::CPU_ANIMATION);
+    Service()->PlayAnimation(m_clips, [](int32_t) {});
+}
+
+void Figure::PlayAnim(const std::string& name, const std::function<void(int32_t)>& callback) {
+    if (!m_animator) return callback(-1);
+    // Or a crowd would look around as one.
+    static float phase = 0;
+    phase = std::fmod(phase + 0.618f, 1.0f);
+    constexpr float Blend = 0.2f;
+    m_animator->CrossFade(name, m_started.empty() ? 0 : Blend, phase);
+    callback(1);
+}
+
+void Figure::OnStarted() {
+    m_makesItself = !m_made;
+    OnEnabled();
+}
+
+engine::Task<> Figure::MakeItself() {
+    const auto body = co_await Wardrobe::Instance()->FetchBody(woman);
+    if (!body) co_return;
+    Embody(body);
+    m_look = {equipment, surfaceEx};
+    m_waits = true;
+    co_await Dress();
+}
+
+// --- The look
+
+void Figure::Wear(Look look) {
+    if (m_makesItself && !m_made) {
+        // Its body comes first.
+        equipment = std::move(look.equipment);
+        surfaceEx = std::move(look.surfaceEx);
+        return;
+    }
+    if (look == m_look && (m_suit || m_dressing.Running())) return;
+    m_look = std::move(look);
+    m_dyes.reset();
+    m_waits = true;
+    m_dressing.Stop();
+    if (Owner().ActiveInHierarchy()) m_dressing = StartTask(Dress());
+}
+
+/// Tasks end when an object is hidden.
+void Figure::OnEnabled() {
+    if (m_dressing.Running()) return;
+    if (m_makesItself && !m_made)
+        m_dressing = StartTask(MakeItself());
+    else if (m_waits)
+        m_dressing = StartTask(Dress());
+}
+
+engine::Task<> Figure::Dress() {
+    const auto wardrobe = Wardrobe::Instance();
+    const auto reading =
+        engine::Background([text = m_look.surfaceEx] { return std::pair(ReadShape(text), ColoursOf(text)); });
+    const auto [shape, colours] = co_await reading;
+    while (m_waits) {
+        co_await wardrobe->WaitForTables();
+        const bool knowsItems = Wardrobe::KnowsItems();
+        auto suit = co_await wardrobe->FetchSuit(m_look.equipment, m_made->IsWoman());
+        co_await wardrobe->Turn();
+        m_waits = !knowsItems;
+        if (suit) {
+            m_suit = std::move(suit);
+            if (m_made->face) PutOn("face_mesh", *m_made->face);
+            PutOn("head_mesh", m_suit->head);
+            PutOn("left_hand_mesh", m_suit->body);
+            Reshape([&] {
+                engine::Transform* ground = m_bones.RotateRoot.Get();
+                if (shape) AvatarBodyFaceMaker::Apply(*shape, m_bones.BoneDic, {}, {}, ground);
+            });
+            Paint(m_dyes ? *m_dyes : colours);
+            OnDressed.Raise();
+        }
+        // It wears the first clothes until its own are known.
+        if (m_waits) co_await engine::Until(&Wardrobe::KnowsItems);
+    }
+}
+
+void Figure::PutOn(const char* part, const Wardrobe::Sheet& sheet) {
+    const auto renderer = m_bones.BoneDic.at(part)->GetComponent<SkinnedMeshRenderer>();
+    renderer->SetMesh(sheet.mesh);
+    renderer->bones.clear();
+    for (const std::string& bone : sheet.bones) {
+        const auto found = m_bones.BoneDic.find(bone);
+        renderer->bones.push_back(found == m_bones.BoneDic.end() ? nullptr : found->second);
+    }
+}
+
+void Figure::Dye(const Colours& colours) {
+    m_dyes = colours;
+    if (m_suit) Paint(colours);
+}
+
+void Figure::Paint(const Colours& colours) {
+    const auto wardrobe = Wardrobe::Instance();
+    const auto dye = [&](const char* part, const Wardrobe::Sheet& sheet) {
+        std::vector<Vector4> dyes, surfaces;
+        for (const std::string& material : sheet.materials) {
+            const Wardrobe::Dye& own = wardrobe->DyeOf(material);
+            const auto chosen = colours.find(material);
+            const Colour colour = chosen == colours.end() ? own.colour : chosen->second;
+            dyes.push_back({colour.r, colour.g, colour.b, 1});
+            surfaces.push_back({own.roughness, own.soft, 0, 0});
+        }
+        engine::PropertyBlock block;
+        block.SetVectors("_Dyes", dyes);
+        block.SetVectors("_Surfaces", surfaces);
+        m_bones.BoneDic.at(part)->GetComponent<SkinnedMeshRenderer>()->SetPropertyBlock(block);
+    };
+    if (m_made->face) dye("face_mesh", *m_made->face);
+    dye("head_mesh", m_suit->head);
+    dye("left_hand_mesh", m_suit->body);
+}
+
+void Figure::Shape(const std::string& text) {
+    m_bones.MakeData = text;
+    Reshape([this] { Service()->RefreshBodyFace(m_bones, [](int32_t) {}); });
+}
+
+/// None leaves the body as it rests.
+Figure::BodyFace Figure::ReadShape(const std::string& surfaceEx) {
+    try {
+        if (surfaceEx.size() > MostBytes) throw engine::JsonError("It's too long");
+        BodyFace shape = AvatarBodyFaceMaker::ReadBodyFace(surfaceEx);
+        if (shape && shape->bones.size() > MostBones) throw engine::JsonError("It has too many bones");
+        return shape;
+    } catch (const std::exception& error) {
+        engine::LogWarning("A figure keeps its own shape: {0}", error.what());
+        return {};
+    }
+}
+
+template <typename Bend>
+void Figure::Reshape(Bend&& bend) {
+    engine::Transform& root = m_body->Transform();
+    engine::Transform& ground = *m_bones.RotateRoot;
+    AvatarBoneUtils::ResetBone(m_made->staticId, &root);
+    // Shapes come from others, so none is worn whose limits aren't known.
+    const Limits* limits = EditorLimits();
+    if (limits) bend();
+    constexpr float Highest = 0.3f;
+    ground.SetLocalPose({0, std::clamp(ground.LocalPosition().y, -Highest, Highest), 0}, {},
+                        engine::Vector3::One());
+    for (const auto& [name, rest] : AvatarBoneIniData::GetIniBoneData(m_made->staticId, root)) {
+        const auto bone = m_bones.BoneDic.find(name);
+        if (!limits || bone == m_bones.BoneDic.end() || bone->second == m_bones.RotateRoot) continue;
+        limits->Keep(*bone->second, rest.pos / AvatarBodyFaceMaker::Factor,
+                     rest.rotation / AvatarBodyFaceMaker::Factor);
+    }
+    MeasureHead();
+}
+
+/// Before a clip bends the body.
+void Figure::MeasureHead() {
+    if (const auto head = m_bones.BoneDic.find("head"); head != m_bones.BoneDic.end())
+        m_headHeight = Transform().PointToLocal(head->second->Position()).y;
+}
+
+}  // namespace Hotfix

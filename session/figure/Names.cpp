@@ -1,0 +1,90 @@
+#include "session/figure/Names.h"
+
+#include "client/ui/UIManager.h"
+#include "client/ui/tags/HeadTopManager.h"
+
+namespace Hotfix {
+
+using engine::SceneObject;
+using Telvo::Zuzi::QEL::UI::HeadTopManager;
+using Telvo::Zuzi::QEL::UI::HeadTopShowType;
+using Telvo::Zuzi::QEL::UI::UIManager;
+
+namespace {
+
+engine::Maybe<HeadTopManager> Manager() {
+    const auto root = UIManager::Instance();
+    return root ? root->HeadTop() : nullptr;
+}
+
+}  // namespace
+
+void Names::OnCreated() {
+    m_avatar = GetComponent<NetworkAvatar>();
+    SceneObject* anchor = SceneObject::Create("NameAnchor", &Owner());
+    m_anchor = &anchor->Transform();
+}
+
+void Names::PlaceAt(float height, float behind) { m_anchor->SetLocalPosition({0, height, -behind}); }
+
+void Names::Update() {
+    if (!m_avatar->IsSelf && !m_avatar->name.empty()) Show(m_avatar->name, m_avatar->Id);
+}
+
+void Names::Show(const std::string& name, uint64_t id) {
+    m_name = name;
+    m_id = id;
+    if (m_tag)
+        m_tag->Show(m_name);
+    else if (!m_making.Running())
+        m_making = StartTask(MakeTag());
+}
+
+engine::Task<> Names::MakeTag() {
+    if (!m_template)
+        m_template = engine::Catalog::Internal().LoadAsset<engine::Template>("mobile/UI/NameTag.prefab");
+    co_await m_template;
+    if (!m_template->Result()) co_return;
+    SceneObject* tag = engine::Instantiate(m_template->Result()->Root());
+    m_tag = tag->GetComponent<NameTag>();
+    m_tag->Show(m_name);
+    // Most people are never near enough to be recognised.
+    m_tag->OnFirstShown += {this, &Names::AskForPortrait};
+    Hang();
+}
+
+void Names::Hang() {
+    if (const auto manager = Manager(); manager && m_tag)
+        manager->Show(m_anchor.Get(), &m_tag->Owner(), HeadTopShowType::Name);
+}
+
+void Names::AskForPortrait() {
+    m_portrait.Ask(*this, m_id, [this](const Likeness::Sprite& picture) {
+        if (m_tag) m_tag->SetPortrait(picture);
+    });
+}
+
+void Names::OnEnabled() {
+    if (m_tag)
+        Hang();
+    else if (m_avatar)
+        Update();
+    else if (!m_name.empty())
+        Show(std::string(m_name), m_id);
+}
+
+void Names::OnDisabled() {
+    if (!m_tag) return;
+    if (const auto manager = Manager()) manager->Close(&m_tag->Owner(), HeadTopShowType::Name);
+    m_tag->Owner().SetActive(false);
+}
+
+void Names::OnDestroyed() {
+    if (m_tag) {
+        m_tag->SetPortrait(nullptr);
+        m_tag->Owner().Destroy();
+    }
+    m_portrait.Forget();
+}
+
+}  // namespace Hotfix

@@ -1,0 +1,160 @@
+#include "session/figure/Piece.h"
+
+#include <algorithm>
+
+namespace Hotfix {
+
+using engine::BoneInfluence;
+using engine::Colour;
+using engine::Mesh;
+using engine::Vector2;
+using engine::Vector3;
+
+namespace {
+
+Piece PieceOf(const engine::SkinnedMeshRenderer& renderer) {
+    Piece piece{.slot = renderer.Owner().Name(), .mesh = renderer.Mesh()};
+    const Mesh& mesh = *piece.mesh;
+    for (size_t i = 0; i < std::min(renderer.bones.size(), mesh.bindPoses.size()); ++i)
+        piece.bones.push_back({renderer.bones[i]->Owner().Name(), mesh.bindPoses[i]});
+    for (size_t i = 0; i < mesh.SubMeshCount() && i < renderer.SharedMaterials().size(); ++i) {
+        const auto& material = renderer.SharedMaterials()[i];
+        piece.areas.push_back({material ? material->name : "", i});
+    }
+    return piece;
+}
+
+size_t PlaceOf(std::vector<std::string>& names, const std::string& name) {
+    const auto found = std::ranges::find(names, name);
+    if (found == names.end()) names.push_back(name);
+    return static_cast<size_t>(std::ranges::find(names, name) - names.begin());
+}
+
+/// The lists of the new mesh while pieces come in.
+struct Seam {
+    std::vector<Vector3> places, normals;
+    std::vector<Colour> colours;
+    std::vector<Vector2> materials;
+    std::vector<BoneInfluence> influences;
+    std::vector<uint32_t> triangles;
+
+    void Add(const Piece& piece, Sewn& sewn) {
+        const Mesh& mesh = *piece.mesh;
+        const auto first = static_cast<uint32_t>(places.size());
+        const size_t count = first + mesh.VertexCount();
+        const auto append = [count](auto& list, auto more, auto otherwise) {
+            list.insert(list.end(), more.begin(), more.end());
+            list.resize(count, otherwise);
+        };
+        append(places, mesh.Vertices(), Vector3());
+        append(normals, mesh.Normals(), Vector3(0, 1, 0));
+        append(colours, mesh.Colours(), Colour::White());
+        materials.resize(count);
+        for (const Piece::Area& area : piece.areas) {
+            const auto material = static_cast<float>(PlaceOf(sewn.materials, area.material));
+            for (const uint32_t corner : mesh.Indices(area.subMesh)) {
+                triangles.push_back(first + corner);
+                materials[first + corner].x = material;
+            }
+            m_areas.push_back({first, mesh.Indices(area.subMesh), mesh.CoarserLevels(area.subMesh)});
+        }
+        AddInfluences(piece, sewn);
+        influences.resize(count);
+    }
+
+    /// Each level takes of every area what is no worse than the level itself.
+    std::vector<engine::CoarseLevel> CoarserLevels() const {
+        std::vector<float> errors;
+        for (const Area& area : m_areas) {
+            for (const engine::CoarseLevel& level : area.coarser) errors.push_back(level.error);
+        }
+        std::ranges::sort(errors);
+        std::vector<engine::CoarseLevel> levels;
+        size_t last = triangles.size();
+        for (const float error : errors) {
+            size_t count = 0;
+            for (const Area& area : m_areas) count += area.Within(error).size();
+            // Not one for each little area.
+            if (count * 4 > last * 3) continue;
+            last = count;
+            engine::CoarseLevel& level = levels.emplace_back(engine::CoarseLevel{error, {}});
+            level.indices.reserve(count);
+            for (const Area& area : m_areas) {
+                for (const uint32_t corner : area.Within(error)) level.indices.push_back(area.first + corner);
+            }
+        }
+        return levels;
+    }
+
+private:
+    struct Area {
+        uint32_t first;
+        std::span<const uint32_t> triangles;
+        std::span<const engine::CoarseLevel> coarser;
+
+        std::span<const uint32_t> Within(float error) const {
+            std::span<const uint32_t> corners = triangles;
+            for (const engine::CoarseLevel& level : coarser) {
+                if (level.error <= error) corners = level.indices;
+            }
+            return corners;
+        }
+    };
+
+    void AddInfluences(const Piece& piece, Sewn& sewn) {
+        std::vector<uint16_t> numbers;
+        for (const Piece::Bone& bone : piece.bones) {
+            const size_t number = PlaceOf(sewn.bones, bone.name);
+            if (number == sewn.mesh->bindPoses.size()) sewn.mesh->bindPoses.push_back(bone.bind);
+            numbers.push_back(static_cast<uint16_t>(number));
+        }
+        for (BoneInfluence influence : piece.mesh->BoneInfluences()) {
+            for (uint16_t& bone : influence.bones) bone = bone < numbers.size() ? numbers[bone] : 0;
+            influences.push_back(influence);
+        }
+    }
+
+    std::vector<Area> m_areas;
+};
+
+}  // namespace
+
+std::vector<Piece> PiecesOf(const engine::SceneObject& model) {
+    std::vector<Piece> pieces;
+    const_cast<engine::SceneObject&>(model).Walk(true, [&](engine::SceneObject& object) {
+        const auto renderer = object.GetComponent<engine::SkinnedMeshRenderer>();
+        if (renderer && renderer->Mesh()) pieces.push_back(PieceOf(*renderer));
+    });
+    return pieces;
+}
+
+Sewn Sew(const std::vector<const Piece*>& pieces) {
+    if (pieces.empty()) return {};
+    Sewn sewn{std::make_unique<Mesh>("Figure"), {}, {}};
+    Seam seam;
+    for (const Piece* piece : pieces) seam.Add(*piece, sewn);
+
+    Mesh& mesh = *sewn.mesh;
+    mesh.SetVertices(seam.places);
+    mesh.SetNormals(seam.normals);
+    mesh.SetColours(seam.colours);
+    mesh.SetUv(seam.materials);
+    mesh.SetBoneInfluences(seam.influences);
+    mesh.SetTriangles(seam.triangles);
+    // Only the first one's: nobody wears a second face.
+    std::vector<Vector3> moves, normalMoves;
+    const Mesh& first = *pieces.front()->mesh;
+    for (size_t i = 0; i < first.BlendShapeCount(); ++i) {
+        moves.assign(seam.places.size(), {});
+        normalMoves.assign(seam.places.size(), {});
+        for (const Mesh::ShapeMove& move : first.BlendShapeMoves(i)) {
+            moves[move.vertex] = move.move;
+            normalMoves[move.vertex] = move.normalMove;
+        }
+        mesh.AddBlendShape(first.BlendShapeName(i), moves, normalMoves);
+    }
+    mesh.SetCoarserLevels(seam.CoarserLevels());
+    return sewn;
+}
+
+}  // namespace Hotfix

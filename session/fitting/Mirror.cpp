@@ -1,0 +1,130 @@
+#include "session/fitting/Mirror.h"
+
+#include <cmath>
+
+#include "client/framework/App.h"
+#include "engine/scene/Application.h"
+#include "engine/ui/Canvas.h"
+#include "session/fitting/Studio.h"
+
+namespace Hotfix {
+
+using engine::Camera;
+using engine::SceneObject;
+using engine::Vector2;
+using engine::Vector3;
+
+namespace {
+
+/// Of the camera: height and distance from which all of a figure is seen.
+constexpr Vector2 Whole{0.82f, 3.8f};
+constexpr float Angle = 30;
+
+/// Of the screen, for one of the window's own.
+float PixelsPerUnit(SceneObject& window) {
+    const engine::ui::Canvas* canvas = engine::ui::Canvas::Above(&window);
+    return canvas ? canvas->ScaleFactor() : 1;
+}
+
+}  // namespace
+
+void Mirror::OnCreated() {
+    const Studio studio = Studio::Build(0);
+    m_set = studio.set;
+    m_camera = studio.camera;
+    // On a screen the window covers the space: nothing of it has to be drawn.
+    if (const auto main = Camera::Main(); main && !Telvo::APPFramework::Utility::App::IsVR()) {
+        m_covered = main;
+        m_seen = std::exchange(main->cullingMask, 0);
+        m_clear = std::exchange(main->clear, engine::CameraClear::Colour);
+    }
+    m_camera->fieldOfView = Angle;
+    m_camera->depth = -100;
+    m_view = m_goal = Whole;
+}
+
+void Mirror::OnDestroyed() {
+    if (m_set) m_set->Destroy();
+    if (!m_covered) return;
+    m_covered->cullingMask = m_seen;
+    m_covered->clear = m_clear;
+}
+
+Figure& Mirror::Place(std::shared_ptr<const Wardrobe::Body> body) {
+    if (m_figure) m_figure->Owner().Destroy();
+    const auto figure = SceneObject::Create("Figure", m_set.Get())->AddComponent<Figure>();
+    m_figure = figure;
+    figure->Embody(std::move(body));
+    HoldStill(m_still);
+    return *figure;
+}
+
+void Mirror::HoldStill(bool still) {
+    m_still = still;
+    const auto animator = m_figure ? m_figure->Animator() : nullptr;
+    if (!animator) return;
+    animator->speed = still ? 0 : 1;
+    if (still) animator->Play("idle");
+}
+
+void Mirror::LookAt(const View* view) {
+    m_goal = Whole;
+    if (!view || !m_figure || view->position.z <= 0) return;
+    const auto bone = m_figure->Bones().BoneDic.find(view->bones);
+    if (bone == m_figure->Bones().BoneDic.end()) return;
+    // The tables frame a part closely; here there is some air around it.
+    constexpr float Air = 1.6f;
+    const float height = bone->second->Position().y - m_set->Transform().Position().y;
+    const Vector2 goal{height + view->position.y,
+                       view->position.z * Air / (view->scale > 0 ? view->scale : 1)};
+    // Whoever steps back that far wants to see the feet too.
+    constexpr float Far = 3;
+    if (goal.y < Far) m_goal = goal;
+}
+
+void Mirror::OnDrag(engine::ui::PointerData& data) {
+    if (!m_figure) return;
+    if (hint) hint->SetActive(false);
+    // Once across the picture is once about.
+    const float width = engine::RectangleTransform::Of(Owner())->Size().x * PixelsPerUnit(Owner());
+    m_figure->Transform().Rotate({0, -data.delta.x / width * 360, 0});
+}
+
+void Mirror::OnAfterFrame() {
+    FitPicture();
+    constexpr float Speed = 7;
+    const float way = 1 - std::exp(-Speed * engine::Application::Get().clock.FrameTime());
+    m_view = {engine::Lerp(m_view.x, m_goal.x, way), engine::Lerp(m_view.y, m_goal.y, way)};
+    m_camera->Transform().SetLocalPosition({0, m_view.x, m_view.y});
+    PlaceFloor();
+}
+
+void Mirror::FitPicture() {
+    const Vector2 size = engine::RectangleTransform::Of(Owner())->Size();
+    const float scale = PixelsPerUnit(Owner());
+    const int width = std::max(1, static_cast<int>(std::lround(size.x * scale))),
+              height = std::max(1, static_cast<int>(std::lround(size.y * scale)));
+    if (m_camera->target && m_camera->target->Width() == width && m_camera->target->Height() == height)
+        return;
+    m_camera->target = engine::Asset<engine::RenderTexture>::Make(width, height);
+    GetComponent<engine::ui::RawImage>()->SetPicture(m_camera->target);
+}
+
+void Mirror::PlaceFloor() {
+    if (!floor) return;
+    const float scale = PixelsPerUnit(Owner());
+    const engine::Transform& set = m_set->Transform();
+    const auto at = [&](float right) {
+        const Vector3 point = m_camera->WorldToScreenPoint(set.PointToWorld({-right, 0, 0}));
+        return Vector2{point.x / scale, point.y / scale};
+    };
+    constexpr float Radius = 0.36f;
+    const Vector2 middle = at(0);
+    const float width = (at(Radius).x - middle.x) * 2;
+    // From close by it would be a bar across the picture.
+    floor->Owner().SetActive(width < engine::RectangleTransform::Of(Owner())->Size().x / 2);
+    floor->SetAnchoredPosition(middle);
+    floor->SetSizeDelta({width, width * 0.12f});
+}
+
+}  // namespace Hotfix

@@ -1,0 +1,59 @@
+#include "session/guests/Theatre.h"
+
+#include "client/core/CoreEvent.h"
+#include "client/core/MessageNames.h"
+#include "client/framework/App.h"
+#include "engine/ui/widgets/Selectable.h"
+#include "session/boards/SpaceSign.h"
+#include "session/guests/Usher.h"
+
+namespace Hotfix {
+
+using engine::SceneObject;
+using Telvo::APPFramework::Utility::App;
+using Telvo::Zuzi::QEL::MetaCore::Message::CoreEvent;
+using Telvo::Zuzi::QEL::MetaCore::Message::CoreEventType;
+using Topics = Telvo::Zuzi::QEL::MetaCore::Message::Type;
+
+namespace {
+
+template <typename T>
+engine::Maybe<T> Find() {
+    return engine::Scenes::Get().FindFirst<T>();
+}
+
+void Wire(SceneObject& bar) {
+    const auto press = [&bar](const char* button, auto action) {
+        bar.Find(button)->GetComponent<engine::ui::Button>()->onClick += {&bar, std::move(action)};
+    };
+    press("Buttons/Clap", [] {
+        if (const auto usher = Find<Usher>()) usher->Clap();
+    });
+    press("Buttons/Leave", [] {
+        if (const auto exit = Find<SpaceSign>()) exit->Go();
+    });
+    SceneObject& choices = *bar.Find("Choices");
+    press("Buttons/Picture", [&choices] { choices.SetActive(!choices.Active()); });
+    press("Choices/Close", [&choices] { choices.SetActive(false); });
+}
+
+}  // namespace
+
+void Theatre::OnCreated() {
+    const auto arrived = [](const std::shared_ptr<CoreEvent>& event) {
+        const auto seats = event->type == CoreEventType::EnterSpace ? Find<SeatsPool>() : nullptr;
+        if (seats) seats->Owner().GetOrAddComponent<Usher>();
+    };
+    const auto left = [this](const std::shared_ptr<CoreEvent>& event) {
+        if (event->type != CoreEventType::EnterWorldSpaceSuccessed && event->type != CoreEventType::Logout)
+            return;
+        m_bar.Leave();
+        if (const auto bar = m_bar.Object()) bar->Find("Choices")->SetActive(false);
+    };
+    engine::MessageBus::Get().Subscribe(Topics::CoreEvent, {this, arrived}, true);
+    engine::MessageBus::Get().Subscribe(Topics::InternalCoreEvent, {this, left}, true);
+    m_bar.Begin(*this, App::IsVR() ? "UI/TheatreBarVR.prefab" : "UI/TheatreBar.prefab", &Wire,
+                [] { return static_cast<bool>(Find<Usher>()); });
+}
+
+}  // namespace Hotfix

@@ -1,0 +1,269 @@
+#include "session/talk/Calls.h"
+
+#include "client/core/CoreEvent.h"
+#include "client/core/Localization.h"
+#include "client/core/MessageNames.h"
+#include "client/core/Utils.h"
+#include "client/core/WorldSDK.h"
+#include "client/core/objects/NetworkAvatar.h"
+#include "client/core/objects/NetworkSetting.h"
+#include "client/core/session/NetworkManager.h"
+#include "client/facade/scene/AssetsCenter.h"
+#include "client/ui/UIManager.h"
+#include "client/ui/Utils.h"
+#include "client/voice/AudioEffectPlayer.h"
+#include "client/voice/RtcClient.h"
+#include "client/voice/RtcManager.h"
+#include "client/world/PhoneService.h"
+#include "engine/physics/Collider.h"
+#include "engine/scene/Application.h"
+#include "engine/ui/widgets/Label.h"
+#include "engine/ui/widgets/Portrait.h"
+#include "engine/ui/widgets/Selectable.h"
+#include "session/figure/Figure.h"
+
+namespace Hotfix {
+
+using namespace Telvo::Zuzi::QEL;
+using engine::SceneObject;
+using MetaCore::AudioEffectPlayer;
+using MetaCore::Localization;
+using MetaCore::NetworkEvent;
+using MetaCore::NetworkManager;
+using MetaCore::NetworkSetting;
+using MetaCore::Message::CoreEvent;
+using MetaCore::Message::CoreEventType;
+using QELBase::Plugin::PhoneSDK;
+using Rtc::RtcClient;
+using Rtc::RtcManager;
+using UI::UIManager;
+using World::Protocol::Defines::PhoneAnswerStatus;
+using World::Protocol::Defines::PhoneAnswerUpd;
+using Topics = MetaCore::Message::Type;
+
+namespace {
+
+/// Seconds until nobody waits for an answer any more.
+constexpr double Patience = 30;
+
+}  // namespace
+
+void Calls::OnCreated() {
+    const auto changed = [this](NetworkEvent event, const engine::Payload& data) {
+        if (event != NetworkEvent::PlayerAdd && event != NetworkEvent::PlayerLeave) return;
+        const auto player = data.Record<MetaCore::NetworkPlayer>();
+        if (!player) return;
+        if (event == NetworkEvent::PlayerAdd)
+            LetTap(player);
+        else if (player->NetworkId == m_other)
+            Forget();
+    };
+    NetworkManager::Instance()->AddListener({this, changed});
+    const auto moved = [this](const std::shared_ptr<CoreEvent>& event) {
+        if (event->type == CoreEventType::EnterWorldSpaceSuccessed) Forget();
+    };
+    engine::MessageBus::Get().Subscribe(Topics::InternalCoreEvent, {this, moved}, true);
+    const auto phone = PhoneSDK::Instance();
+    phone->PhoneCallEvent() += {this, [this](const auto& call) { OnCalled(call->SrcId); }};
+    phone->PhoneAnsweredEvent() += {this, [this](const auto& answer) { OnAnswered(*answer); }};
+    phone->PhoneHangUpEvent() += {this, [this](const auto&) { End("call_ended"); }};
+    phone->PhoneAbortEvent() += {this, [this](const auto&) { End("call_ended"); }};
+    // Also after a lost line, a pause and a logout.
+    RtcClient::Instance()->OnCallEnded += {this, [this] { End("call_ended"); }};
+    m_bell = Owner().AddComponent<engine::AudioSource>();
+    m_bell->spatial = false;
+    m_bell->loop = true;
+}
+
+// ---- People
+
+void Calls::LetTap(const PlayerRecord& player) {
+    if (player->IsSelf || !player->Avatar) return;
+    SceneObject& figure = player->Avatar->Owner();
+    if (figure.GetComponent<engine::CapsuleCollider>()) return;
+    MakeTappable(figure).onTap += {this, [this, id = player->NetworkId] { OnTapped(id); }};
+}
+
+void Calls::OnTapped(uint64_t id) {
+    if (m_state > State::Person) return;
+    m_other = id;
+    Show(State::Person);
+}
+
+void Calls::Forget() {
+    if (m_state == State::Person) Show(State::Closed);
+}
+
+void Calls::Mute() {
+    const bool muted = !RtcManager::Instance()->GetMuteUser(m_other);
+    RtcClient::Instance()->SetMuteUser(static_cast<int64_t>(m_other), muted);
+    Fill();
+}
+
+// ---- Calls
+
+bool Calls::TakeRoom(const std::shared_ptr<CallInfo>& room) {
+    if (!room) return false;
+    const auto client = RtcClient::Instance();
+    client->phoneInfo = MetaCore::PhoneCallInfo{room->RoomName, room->Token};
+    client->phoneCallID = room->RoomName;
+    return true;
+}
+
+void Calls::Call() {
+    Show(State::Calling);
+    PhoneSDK::Instance()->Call(m_other,
+                               {this, [this](int32_t status, const std::shared_ptr<CallInfo>& room) {
+                                    if (m_state == State::Calling && (status != 0 || !TakeRoom(room)))
+                                        End("call_fails");
+                                }});
+}
+
+void Calls::OnCalled(uint64_t from) {
+    // When two call each other, the server takes that as the answer.
+    if (m_state == State::Calling && from == m_other) return;
+    if (m_state > State::Person) {
+        PhoneSDK::Instance()->Answer(from, false, PhoneAnswerStatus::Oncalling, {});
+        return;
+    }
+    m_other = from;
+    Show(State::Ringing);
+}
+
+void Calls::Accept() {
+    if (m_state != State::Ringing) return;
+    Show(State::Connecting);
+    PhoneSDK::Instance()->Answer(m_other, true, PhoneAnswerStatus::Accept,
+                                 {this, [this](int32_t status, const std::shared_ptr<CallInfo>& room) {
+                                      if (m_state != State::Connecting) return;
+                                      if (status != 0 || !TakeRoom(room)) return End("call_fails");
+                                      // The news that it was accepted may have come before the room.
+                                      RtcClient::Instance()->StartPhone();
+                                      Show(State::Talking);
+                                  }});
+}
+
+void Calls::OnAnswered(const PhoneAnswerUpd& answer) {
+    if (answer.AnswerStatus == PhoneAnswerStatus::Accept) {
+        if (m_state == State::Calling) Show(State::Talking);
+    } else if (m_state > State::Person && answer.DestId == m_other) {
+        End(answer.AnswerStatus == PhoneAnswerStatus::Oncalling ? "call_busy" : "call_refused");
+    }
+}
+
+void Calls::HangUp() {
+    const State before = m_state;
+    End(nullptr);
+    if (before == State::Ringing)
+        PhoneSDK::Instance()->Answer(m_other, false, PhoneAnswerStatus::Refuse, {});
+    else if (before > State::Person)
+        PhoneSDK::Instance()->HangUp();
+}
+
+void Calls::End(const char* why) {
+    if (std::exchange(m_state, State::Closed) > State::Person) {
+        const auto client = RtcClient::Instance();
+        client->StopPhone();
+        // Also that of a call that never began.
+        client->phoneInfo.reset();
+        AudioEffectPlayer::Instance()->PlayEffect("Sounds/Voice/CallEnded.wav");
+        if (why) UI::Utils::ShowTips(why);
+    }
+    Show(State::Closed);
+}
+
+engine::Task<> Calls::GiveUp() {
+    co_await engine::Seconds(Patience);
+    UI::Utils::ShowTips("call_unanswered");
+    HangUp();
+}
+
+// ---- The card
+
+void Calls::Show(State state) {
+    m_state = state;
+    m_waiting.Stop();
+    m_bell->Stop();
+    if (state == State::Closed) return m_card ? UIManager::Instance()->Close(m_card.Get()) : void();
+    if (state > State::Person && state < State::Talking) m_waiting = StartTask(GiveUp());
+    if (state == State::Calling || state == State::Ringing)
+        AudioEffectPlayer::Instance()->PlayEffect(m_bell.Get(), "Sounds/Voice/Ring.wav");
+    if (state == State::Talking) {
+        m_waiting = StartTask(CountTime());
+        AudioEffectPlayer::Instance()->PlayEffect("Sounds/Voice/CallTaken.wav");
+    }
+    if (!m_card)
+        return UIManager::Instance()->OpenPanel(AssetsCenter::GetAssetsPath("UI/PersonCard.prefab"),
+                                                {this,
+                                                 [this](engine::Maybe<UI::BaseUI> card) {
+                                                     if (card) Wire(card->Owner());
+                                                 }},
+                                                true);
+    UIManager::Instance()->Open(m_card.Get());
+    Fill();
+}
+
+void Calls::ShowPortrait() {
+    const auto disc = m_card->Find("Card/Portrait")->GetComponent<engine::ui::Portrait>();
+    disc->SetSprite(nullptr);
+    m_portrait.Forget();
+    m_portrait.Ask(*this, m_other, [disc = engine::Ref(&*disc)](const Likeness::Sprite& picture) {
+        if (disc) disc->SetSprite(picture);
+    });
+}
+
+void Calls::Wire(SceneObject& card) {
+    m_card = &card;
+    const auto wire = [&](const char* button, void (Calls::*action)()) {
+        card.Find(std::string("Card/Buttons/") + button)->GetComponent<engine::ui::Button>()->onClick +=
+            {this, action};
+    };
+    wire("Call", &Calls::Call);
+    wire("Accept", &Calls::Accept);
+    wire("Mute", &Calls::Mute);
+    wire("HangUp", &Calls::HangUp);
+    wire("Close", &Calls::HangUp);
+    if (m_state == State::Closed)
+        UIManager::Instance()->Close(&card);
+    else
+        Fill();
+}
+
+void Calls::Fill() {
+    if (!m_card) return;
+    const auto player = NetworkSetting::Instance()->GetPlayer(m_other);
+    const std::string name = player ? player->name().value_or("") : "";
+    const auto label = [this](const char* path) {
+        return m_card->Find(path)->GetComponent<engine::ui::Label>();
+    };
+    label("Card/Name")->SetText(name.empty() ? Localization::Get("call_somebody") : name);
+    constexpr const char* States[] = {"",           "call_person",   "call_calling",
+                                      "call_rings", "call_connects", "call_talks"};
+    label("Card/State")->SetText(Localization::Get(States[static_cast<size_t>(m_state)]));
+    if (std::exchange(m_shown, m_other) != m_other) ShowPortrait();
+
+    const bool person = m_state == State::Person;
+    const std::pair<const char*, bool> buttons[] = {{"Call", person},
+                                                    {"Mute", person},
+                                                    {"Close", person},
+                                                    {"Accept", m_state == State::Ringing},
+                                                    {"HangUp", !person}};
+    const SceneObject& row = *m_card->Find("Card/Buttons");
+    for (const auto& [button, shown] : buttons) row.Find(button)->SetActive(shown);
+    const bool muted = RtcManager::Instance()->GetMuteUser(m_other);
+    row.Find("Mute/Off")->SetActive(muted);
+}
+
+engine::Task<> Calls::CountTime() {
+    const double start = engine::Application::Get().clock.RealTime();
+    while (true) {
+        co_await engine::Seconds(1);
+        if (!m_card) continue;
+        const auto seconds = static_cast<int64_t>(engine::Application::Get().clock.RealTime() - start);
+        m_card->Find("Card/State")
+            ->GetComponent<engine::ui::Label>()
+            ->SetText(Localization::Get("call_talks") + " " + MetaCore::Utils::FormatTwoTime(seconds));
+    }
+}
+
+}  // namespace Hotfix

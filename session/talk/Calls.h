@@ -1,0 +1,60 @@
+#pragma once
+
+#include "client/core/NetworkEvent.h"
+#include "client/core/objects/NetworkPlayer.h"
+#include "client/world/records/PhoneRecords.h"
+#include "engine/audio/AudioSource.h"
+#include "session/figure/Likeness.h"
+
+namespace Hotfix {
+
+/// Calls between two people, and the card with which they are made: it shows whoever was tapped, and then how
+/// the call goes.
+class Calls : public engine::Component {
+public:
+    enum class State { Closed, Person, Calling, Ringing, Connecting, Talking };
+    State CurrentState() const { return m_state; }
+
+    void OnCreated() override;
+
+    BOOST_DESCRIBE_CLASS(Calls, (engine::Component), (), (), ())
+
+private:
+    using PlayerRecord = std::shared_ptr<Telvo::Zuzi::QEL::MetaCore::NetworkPlayer>;
+    using CallInfo = Telvo::Zuzi::QEL::World::Protocol::Defines::PhoneCallInfo;
+
+    /// Somebody's figure can be tapped from now on.
+    void LetTap(const PlayerRecord& player);
+    void OnTapped(uint64_t id);
+    /// Whoever was tapped isn't near any more. A call goes on.
+    void Forget();
+
+    void Call();
+    void Accept();
+    void HangUp();
+    void Mute();
+    void OnCalled(uint64_t from);
+    void OnAnswered(const Telvo::Zuzi::QEL::World::Protocol::Defines::PhoneAnswerUpd& answer);
+    /// The other one has gone, or the line.
+    void End(const char* why);
+    bool TakeRoom(const std::shared_ptr<CallInfo>& room);
+
+    void Show(State state);
+    void Wire(engine::SceneObject& card);
+    void Fill();
+    void ShowPortrait();
+    engine::Task<> CountTime();
+    engine::Task<> GiveUp();
+
+    engine::Ref<engine::SceneObject> m_card;
+    engine::Ref<engine::AudioSource> m_bell;
+    State m_state = State::Closed;
+    /// The other one.
+    uint64_t m_other = 0;
+    /// Whose portrait the card has.
+    uint64_t m_shown = 0;
+    Likeness m_portrait;
+    engine::TaskHandle m_waiting;
+};
+
+}  // namespace Hotfix

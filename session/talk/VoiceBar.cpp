@@ -1,0 +1,110 @@
+#include "session/talk/VoiceBar.h"
+
+#include "client/core/Message.h"
+#include "client/framework/ServiceManager.h"
+#include "client/ui/Utils.h"
+#include "client/voice/AudioEffectPlayer.h"
+#include "client/voice/RtcClient.h"
+#include "client/voice/RtcManager.h"
+#include "client/voice/rooms/INearRoomRtcService.h"
+#include "engine/audio/Microphone.h"
+#include "engine/device/Preferences.h"
+#include "engine/ui/widgets/Selectable.h"
+
+namespace Hotfix {
+
+using namespace Telvo::Zuzi::QEL;
+using engine::SceneObject;
+using MetaCore::AudioEffectPlayer;
+using Rtc::RtcClient;
+using Rtc::RtcManager;
+using Telvo::APPFramework::ServiceManager;
+using Topics = MetaCore::Message::Type;
+
+namespace {
+
+engine::MessageBus& Bus() { return engine::MessageBus::Get(); }
+bool HasMicrophone() { return !engine::Microphone::Devices().empty(); }
+
+}  // namespace
+
+void VoiceBar::OnCreated() {
+    m_bar.Begin(*this, "UI/VoiceBar.prefab", [this](SceneObject& bar) { Wire(bar); });
+    // The wind over the square is heard once the voices are there.
+    ServiceManager::Get<Rtc::Protocol::INearRoomRtcService>()->OnNearRoomLoginSuccess() +=
+        {this, [this] {
+             m_banned = false;
+             RtcClient::Instance()->LoginBgRoom();
+         }};
+    Bus().Subscribe(Topics::VoiceUserBan, {this, [this] { m_banned = m_hasNews = true; }}, true);
+    // What the user chose in an earlier run; without a choice the usual values stay.
+    engine::Preferences& preferences = engine::Preferences::Get();
+    const auto client = RtcClient::Instance();
+    if (preferences.Has(RtcClient::VOICERANGE)) client->SetVoiceRange(client->GetVoiceRange());
+    if (preferences.Has(RtcClient::VOICEVOLUME)) client->SetVoiceVolume(client->GetVoiceVolume());
+}
+
+void VoiceBar::Join() { Bus().Post(Topics::StartVoice, std::make_shared<MetaCore::Message::StartVoice>()); }
+
+void VoiceBar::Leave() {
+    Bus().Post(Topics::EndVoice);
+    m_banned = m_hasNews = false;
+    m_bar.Leave();
+}
+
+void VoiceBar::Wire(SceneObject& bar) {
+    PlaceCorner(*bar.Find("Corner"));
+    bar.Find("Corner/Microphone")->GetComponent<engine::ui::Button>()->onClick +=
+        {this, &VoiceBar::SwitchMicrophone};
+    bar.Find("Corner/Speaker")->GetComponent<engine::ui::Button>()->onClick +=
+        {this, &VoiceBar::SwitchSpeaker};
+    StartTask(Follow());
+}
+
+engine::Task<> VoiceBar::Follow() {
+    constexpr double Interval = 0.25;
+    while (m_bar.Object()) {
+        // The answer comes while the loading screen still stands.
+        if (m_hasNews && m_bar.Object()->Active()) {
+            m_hasNews = false;
+            UI::Utils::ShowTips("voice_banned");
+        }
+        const auto client = RtcClient::Instance();
+        const bool isPhone = client->IsInCall();
+        const bool forbidden = !isPhone && (m_banned || RtcManager::Instance()->ChatForbid());
+        const bool wishes = client->GetMicrophoneEnable(isPhone);
+        if (std::exchange(m_wishes, wishes) != wishes) m_hasMicrophone = HasMicrophone();
+        Show("Corner/Microphone", wishes && m_hasMicrophone && !forbidden, forbidden);
+        Show("Corner/Speaker", client->GetSpeakerEnable(isPhone), false);
+        co_await engine::Seconds(Interval);
+    }
+}
+
+void VoiceBar::Show(const char* button, bool on, bool forbidden) {
+    SceneObject& object = *m_bar.Object()->Find(button);
+    object.Find("On")->SetActive(on);
+    object.Find("Off")->SetActive(!on);
+    if (const auto mark = object.Find("Forbidden")) mark->SetActive(forbidden);
+}
+
+void VoiceBar::SwitchMicrophone() {
+    const auto client = RtcClient::Instance();
+    const bool isPhone = client->IsInCall();
+    if (!isPhone && RtcManager::Instance()->ChatForbid()) return UI::Utils::ShowTips("voice_banned");
+    if (!isPhone && m_banned) return Join();
+    const bool wasOn = client->GetMicrophoneEnable(isPhone) && m_hasMicrophone;
+    m_hasMicrophone = HasMicrophone();
+    if (!m_hasMicrophone) return UI::Utils::ShowTips("voice_no_microphone");
+    const bool on = !wasOn;
+    client->SetMicrophoneEnable(on, isPhone);
+    AudioEffectPlayer::Instance()->PlayEffect(on ? "Sounds/Voice/MicrophoneOn.wav"
+                                                 : "Sounds/Voice/MicrophoneOff.wav");
+}
+
+void VoiceBar::SwitchSpeaker() {
+    const auto client = RtcClient::Instance();
+    const bool isPhone = client->IsInCall();
+    client->SetSpeakerEnable(!client->GetSpeakerEnable(isPhone), isPhone);
+}
+
+}  // namespace Hotfix

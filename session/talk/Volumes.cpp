@@ -1,0 +1,77 @@
+#include "session/talk/Volumes.h"
+
+#include "client/entrance/loading/SceneLoadingManager.h"
+#include "client/facade/sound/AudioManager.h"
+#include "client/framework/ServiceManager.h"
+#include "client/voice/rooms/IBgRoomRtcService.h"
+#include "engine/audio/AudioSource.h"
+#include "engine/device/Preferences.h"
+
+namespace Hotfix {
+
+using engine::Preferences;
+using Telvo::APPFramework::ServiceManager;
+using Telvo::VR::Vask::Global::AudioManager;
+using Telvo::Zuzi::QEL::Loading::LoadingMessages;
+using Telvo::Zuzi::QEL::Rtc::Protocol::IBgRoomRtcService;
+
+namespace {
+
+constexpr const char *MusicKey = "MUSICVOLUME", *EffectsKey = "EFFECTVOLUME";
+
+float Kept(const char* key) { return engine::Clamp01(Preferences::Get().GetFloat(key, 1)); }
+
+}  // namespace
+
+float Volumes::Music() { return Kept(MusicKey); }
+float Volumes::Effects() { return Kept(EffectsKey); }
+
+void Volumes::OnCreated() {
+    // Small things of a space still come when one stands there.
+    AudioManager::Instance()->IgnoreLoadEnd = true;
+    const auto end = [this](bool stands) {
+        if (stands) Restore();
+    };
+    engine::MessageBus::Get().Subscribe(LoadingMessages::OnLoadingPanelEnd, {this, end}, true);
+}
+
+void Volumes::SetMusic(float volume) {
+    m_music = volume;
+    Apply();
+}
+
+void Volumes::SetEffects(float volume) {
+    m_effects = volume;
+    Apply();
+}
+
+void Volumes::Keep() {
+    if (m_music) Preferences::Get().SetFloat(MusicKey, *m_music);
+    if (m_effects) Preferences::Get().SetFloat(EffectsKey, *m_effects);
+    m_music = m_effects = std::nullopt;
+}
+
+void Volumes::Silence() {
+    // The loading screen fades out what was heard; the next space may come sooner than that.
+    engine::AudioListener::SetVolume(0);
+    m_silent = true;
+    Apply();
+}
+
+void Volumes::Restore() {
+    m_silent = false;
+    // Both are full then.
+    AudioManager::Instance()->SetVolumeBack();
+    Apply();
+}
+
+void Volumes::Apply() const {
+    const auto sounds = AudioManager::Instance();
+    const float music = m_music.value_or(Music()), effects = m_effects.value_or(Effects());
+    sounds->UpdateVolumeBG(m_silent ? 0 : music);
+    sounds->UpdateVolumeEffect(m_silent ? 0 : effects);
+    // What the server plays is heard as it is, or not at all.
+    ServiceManager::Get<IBgRoomRtcService>()->MuteSpeaker(effects == 0);
+}
+
+}  // namespace Hotfix

@@ -1,0 +1,36 @@
+#pragma once
+
+#include "session/common/ScreenWish.h"
+
+namespace Hotfix::Custom {
+
+/// What plays on a theatre's screen: of the world's films the one for the view, the sound and the size that
+/// the user has chosen. Until it plays, the playbill behind it can be seen; its object is switched off while
+/// nothing plays.
+class Screen : public engine::Component {
+public:
+    const ScreenWish& Chosen() const { return m_wish; }
+    /// A film that plays goes on at the same moment.
+    void Choose(const ScreenWish& wish);
+
+    /// `past` is how much of the film is over already, in seconds. Without films nothing is shown.
+    void Play(double past);
+    void Stop();
+
+    void OnCreated() override;
+    void OnAfterFrame() override;
+
+    BOOST_DESCRIBE_CLASS(Screen, (engine::Component), (), (), ())
+
+private:
+    void Load();
+    /// Everybody sees the same moment, however long the film was on its way.
+    void Wind();
+
+    engine::Ref<Telvo::VR::Vask::Conference::ReelcastPlayer> m_player;
+    engine::Ref<Telvo::VR::Vask::Conference::MovieTexture> m_film;
+    ScreenWish m_wish;
+    double m_began = 0;
+};
+
+}  // namespace Hotfix::Custom

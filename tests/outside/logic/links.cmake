@@ -1,9 +1,0 @@
-target_link_libraries(${name} PRIVATE client session_parts looks server)
-add_dependencies(${name} content)
-# The libraries for the world and for rooms are played.
-target_sources(${name} PRIVATE ${CMAKE_SOURCE_DIR}/tests/client/world/FakeLibrary.cpp
-    ${CMAKE_SOURCE_DIR}/tests/client/voice/FakeRooms.cpp)
-# They belong to the module itself.
-foreach(part Guide Menu Pages)
-    target_sources(${name} PRIVATE ${CMAKE_SOURCE_DIR}/outside/logic/hotfix/${part}.cpp)
-endforeach()

@@ -1,0 +1,275 @@
+#include "session/assistant/Assistant.h"
+
+#include "client/core/Utils.h"
+#include "client/entrance/MetaLogic.h"
+#include "client/framework/ServiceFetcher.h"
+#include "client/voice/record/AudioRecordManager.h"
+#include "engine/ui/ScreenSpace.h"
+#include "engine/ui/widgets/Label.h"
+#include "session/Menu.h"
+#include "tests/session/PanelTest.h"
+
+namespace Hotfix {
+
+using namespace AIChat::Protocol;
+using testing::ElementsAre;
+using Lines = std::vector<std::string>;
+
+// ---- The services, played
+
+template <typename Interface>
+struct Played : Interface {
+    using typename Interface::Result;
+
+    engine::Event<const Result&>& OnResult() override { return result; }
+    void Start() override {}
+    void Stop() override {}
+
+    engine::Event<const Result&> result;
+};
+
+struct PlayedChat : Played<ISmartChatSession> {
+    void SetSkillId(const std::string&) override {}
+    void SetSessionId(const std::string&) override {}
+    void SetCustomUrl(const std::string&) override {}
+    void TextChat(const std::string&, const std::vector<std::string>&, const std::string& extra,
+                  Received onRecv) override {
+        where = extra;
+        grow = onRecv;
+    }
+    void CancelChat() override {}
+
+    std::string where;
+    Received grow;
+};
+
+struct PlayedEar : Played<IAsrRealtimeSession> {
+    void SetLmId(int32_t) override {}
+    void WriteAudioData(std::span<const uint8_t>, int32_t) override {}
+    void FinishAudio() override {}
+};
+
+struct PlayedService : IAIChatService {
+    /// Each sentence takes no time.
+    struct Voice : Played<ITtsSession> {
+        explicit Voice(PlayedService& service) : service(service) {}
+        void Tts(const std::string& text, TtsPronouncer, int32_t, int32_t, int32_t, TtsFormat,
+                 bool) override {
+            service.said.push_back(text);
+            result.Raise(service.mute ? Result{{}, AIError{"", "no voice"}}
+                                      : Result{TtsResult{"ab", -1}, {}});
+        }
+        void CancelTts() override {}
+        PlayedService& service;
+    };
+
+    bool IsInternalEnv() const override { return false; }
+    void SetIsInternalEnv(bool) override {}
+    std::shared_ptr<ISmartChatSession> NewSmartChatSession() override {
+        return chat = std::make_shared<PlayedChat>();
+    }
+    std::shared_ptr<ITtsSession> NewTtsSession() override { return std::make_shared<Voice>(*this); }
+    std::shared_ptr<IAsrStandardSession> NewAsrStandardSession() override { return nullptr; }
+    std::shared_ptr<IAsrRealtimeSession> NewAsrRealtimeSession() override {
+        return ear = std::make_shared<PlayedEar>();
+    }
+
+    std::shared_ptr<PlayedChat> chat;
+    std::shared_ptr<PlayedEar> ear;
+    Lines said;
+    bool mute = false;
+};
+
+struct PlayedFetcher : Telvo::APPFramework::Core::ServiceFetcher<IAIChatService, PlayedService> {};
+
+// ---- The panel
+
+class AssistantTest : public PanelTest {
+protected:
+    static constexpr const char* Panel = "UI/AssistantPanel.prefab";
+
+    AssistantTest() : PanelTest("desktop") {
+        Telvo::APPFramework::ServiceManager::RegisterServiceByAssembly(
+            Telvo::APPFramework::Assembly::Of<PlayedFetcher>("Telvo.Zuzi.QEL.AIChat"));
+        service = std::dynamic_pointer_cast<PlayedService>(
+            Telvo::APPFramework::ServiceManager::Get<IAIChatService>());
+        SceneObject::Create("Logic")->AddComponent<MetaEntrance::MetaLogic>();
+        her = SceneObject::Create("Module")->AddComponent<Assistant>();
+        MetaCore::GlobalData::Instance().curSpaceId = 102;
+        app.bus.Post(Loading::LoadingMessages::OnLoadingPanelEnd, true);
+        Step();
+    }
+    void TearDown() override {
+        engine::Microphone::SetDevices({});
+        MetaCore::GlobalData::Instance().curSpaceId = 0;
+        PanelTest::TearDown();
+    }
+
+    void Step() {
+        for (int i = 0; i < 5; ++i) app.Step(0.01);
+    }
+    SceneObject* Part(const std::string& path) {
+        const auto panel = UI::UIManager::Instance()->GetPanel(MetaCore::AssetsCenter::GetAssetsPath(Panel));
+        return panel ? panel->Owner().Find(path).Get() : nullptr;
+    }
+    void Open() {
+        her->Open();
+        ASSERT_TRUE(app.StepUntil([&] { return Part("Card") != nullptr; }));
+        Step();
+    }
+    Lines Said() { return std::exchange(service->said, {}); }
+    /// What stands in the panel; the client's own texts by their keys.
+    Lines Talk() {
+        Lines lines;
+        const SceneObject& list = *Part("Card/Talk/List");
+        for (size_t i = 0; i < list.ChildCount(); ++i)
+            lines.push_back(list.Child(i).GetComponentBelow<engine::ui::Label>()->Text());
+        return lines;
+    }
+    Lines LastThree() {
+        const Lines talk = Talk();
+        return {talk.end() - 3, talk.end()};
+    }
+    void Hold(bool key) {
+        engine::Input::Get().SetKey(engine::ui::KeyCode('u'), key);
+        app.Step(0.01);
+    }
+    bool Lit() { return Part("Card/Row/Talk/On")->Active(); }
+
+    std::shared_ptr<PlayedService> service;
+    Assistant* her;
+};
+
+TEST_F(AssistantTest, AnAnswerIsReadWhileItGrows) {
+    Open();
+    const Lines greeting = Said();
+    EXPECT_THAT(greeting, ElementsAre("nollo_greets"));
+    her->Ask("喷泉在哪里？");
+    EXPECT_EQ(service->chat->where, R"({"space":102})");
+    service->chat->grow("喷泉在那边。穿过");
+    Step();
+    EXPECT_THAT(Said(), ElementsAre("喷泉在那边。"));
+    her->Close();
+    service->chat->grow("喷泉在那边。穿过集市就到了。");
+    Open();
+    EXPECT_EQ(Said(), greeting) << "whole, and nothing else";
+
+    service->mute = true;
+    her->Ask("湖在哪里？");
+    service->chat->grow("湖在外面。走");
+    Step();
+    service->chat->grow("湖在外面。走过小桥。就到了");
+    Step();
+    EXPECT_THAT(LastThree(), ElementsAre("湖在哪里？", "湖在外面。走过小桥。就到了", "nollo_silent"));
+    her->Ask("画一张喷泉");
+    her->Ask("你好");
+    Step();
+    EXPECT_THAT(LastThree(), ElementsAre("画一张喷泉", "你好", "…")) << "nobody waits for the picture";
+}
+
+TEST_F(AssistantTest, WhatSheCannotAnswerIsSaidAsItWasAsked) {
+    Open();
+    for (const auto& [question, answer] : {std::pair{"What’s love?", "nollo_cannot_answer_english"},
+                                           {"爱是什么？", "这个我不知道。这里有什么、怎么玩，都可以问我"}}) {
+        her->Ask(question);
+        service->chat->result.Raise({SmartChatResult{}, {}});
+        Step();
+        EXPECT_EQ(Talk().back(), answer);
+    }
+}
+
+TEST_F(AssistantTest, SheListensWhileAKeyIsHeld) {
+    engine::Microphone::SetDevices({std::make_shared<PlayedMicrophone>()});
+    Hold(true);
+    ASSERT_TRUE(app.StepUntil([&] { return Part("Card") != nullptr; }));
+    Step();
+    EXPECT_TRUE(Lit());
+    EXPECT_THAT(Said(), testing::IsEmpty()) << "she would hear herself";
+    app.Step(0.3);
+    service->ear->result.Raise({AsrResult{"喷泉", false, false}, {}});
+    Hold(false);
+    service->ear->result.Raise({AsrResult{"喷泉呢", true, true}, {}});
+    EXPECT_FALSE(Lit());
+    EXPECT_EQ(Talk().end()[-2], "喷泉呢");
+    // With a service that is out of order, and with a silent user.
+    for (const bool broken : {true, false}) {
+        Hold(true);
+        if (broken) service->ear->result.Raise({{}, AIError{"", "no line"}});
+        service->ear->result.Raise({AsrResult{"", true, true}, {}});
+        EXPECT_THAT(Talk().back(), testing::StrEq(broken ? "nollo_silent" : "nollo_not_heard"));
+        EXPECT_FALSE(Lit());
+        Hold(false);
+    }
+
+    // Pressed too shortly, she greets once, and then explains the button.
+    for (const char* answer : {"", "nollo_hold_to_talk"}) {
+        Said();
+        Hold(true);
+        Hold(false);
+        Step();
+        EXPECT_THAT(Talk().back(), testing::HasSubstr(answer));
+        EXPECT_EQ(Said().empty(), *answer != 0);
+    }
+
+    voice->phoneInfo = {"Call", "C"};
+    Answered("Accept");
+    Hold(true);
+    EXPECT_FALSE(Lit()) << "who is called would hear it";
+    EXPECT_EQ(Talk().back(), "nollo_in_call");
+    Hold(false);
+
+    engine::Microphone::SetDevices({});
+    Hold(true);
+    EXPECT_FALSE(Part("Card/Row/Talk")->GetComponent<engine::ui::Button>()->Interactable());
+}
+
+TEST_F(AssistantTest, BesideTheMenuAClickClosesOneThingOnly) {
+    engine::ComponentType::Register<SettingsPart>();
+    Open();
+    const auto place = [this](const char* part) {
+        const SceneObject& object = *Part(part);
+        const engine::Rectangle& shape = engine::RectangleTransform::Of(object)->Rect();
+        const engine::Vector3 middle =
+            object.Transform().PointToWorld({shape.x + shape.width / 2, shape.y + shape.height / 2, 0});
+        return engine::Vector2{middle.x, middle.y};
+    };
+    const auto click = [this](engine::Vector2 where) {
+        engine::Input& mouse = engine::Input::Get();
+        mouse.MoveMouse(where);
+        app.Step(0.01);
+        mouse.Press();
+        app.Step(0.01);
+        mouse.Release();
+        Step();
+    };
+    const engine::Vector2 usual = place("Card");
+    engine::Ref<SceneObject> menu;
+    MetaCore::Utils::LoadPrefab(MetaCore::AssetsCenter::GetAssetsPath("UI/SettingsPart.prefab"),
+                                [&](const auto& load) {
+                                    menu = load->Result();
+                                    menu->SetParent(Part("Card")->Parent()->Parent(), false);
+                                });
+    ASSERT_TRUE(app.StepUntil([&] { return bool(menu); }));
+    Step();
+    const engine::Vector2 screen = engine::ui::ScreenSize();
+    EXPECT_LT(place("Card").x, screen.x / 2) << "the user stands between";
+    click(place("Card/Close"));
+    EXPECT_FALSE(her->IsOpen());
+    EXPECT_TRUE(menu);
+    click(screen / 2);
+    EXPECT_FALSE(menu);
+    Open();
+    EXPECT_EQ(place("Card"), usual);
+}
+
+TEST_F(AssistantTest, APanelThatCannotBeHadLocksNobodyOut) {
+    her->Open();
+    UI::UIManager::Instance()->ClosePanelAndDestroy(MetaCore::AssetsCenter::GetAssetsPath(Panel));
+    EXPECT_TRUE(app.StepUntil([&] {
+        return !trace.empty() && trace.back().ends_with("StopRecord type=RecordTypeAssistantUI flags=0");
+    })) << "the people around hear the user again";
+    Open();
+    EXPECT_FALSE(Said().empty());
+}
+
+}  // namespace Hotfix

@@ -1,0 +1,94 @@
+#include "client/avatar/shaders/PiplineShaderMngr.h"
+#include "client/player/camera/TransparentControl.h"
+#include "engine/assets/Content.h"
+#include "engine/physics/Physics.h"
+#include "outside/looks/Composer.h"
+#include "session/figure/Figure.h"
+#include "tests/engine/render/Stage.h"
+#include "tests/session/FigureTables.h"
+
+namespace Hotfix {
+
+using engine::SceneObject;
+using Telvo::RenderPipelines::PiplineShaderMngr;
+using Telvo::Zuzi::QEL::MetaCore::TransparentControl;
+
+/// Somebody all in red before a black ground.
+class FigurePictureTest : public Stage {
+protected:
+    FigurePictureTest() {
+        engine::assets::Start(app);
+        engine::physics::Start(app);
+        engine::animation::Start(app);
+        LoadFigureTables(app);
+        const auto person = outside::looks::Composer({BUILD_FOLDER "/content/assets"}).Make(1, true);
+        figure = SceneObject::Create("Somebody")->AddComponent<Figure>();
+        figure->woman = true;
+        figure->equipment = person.Equipment();
+        figure->surfaceEx = person.Surface();
+        figure->Transform().SetPosition({0, -0.9f, 1.3f});
+        EXPECT_TRUE(app.StepUntil([this] { return figure->IsDressed() && PiplineShaderMngr::UrpShader; }));
+        Colours colours;
+        for (const auto& [material, colour] : person.colours) colours[material] = Red;
+        figure->Dye(colours);
+        // Always in the same pose.
+        figure->Animator()->speed = 0;
+        figure->Animator()->Play("idle");
+    }
+    ~FigurePictureTest() override {
+        PiplineShaderMngr::FadeShader = PiplineShaderMngr::UrpShader = PiplineShaderMngr::StandardShader =
+            nullptr;
+        ForgetFigureTables();
+    }
+
+    /// How much red there is in the picture. Other colours fail.
+    float Seen() {
+        app.Step();
+        const auto picture = engine::render::TakePicture();
+        engine::Vector3 sum;
+        for (int y = 0; y < picture->Height(); ++y) {
+            for (int x = 0; x < picture->Width(); ++x) {
+                const engine::Colour pixel = picture->GetPixel(x, y);
+                sum += {pixel.r, pixel.g, pixel.b};
+            }
+        }
+        EXPECT_GT(sum.x, 3 * std::max(sum.y, sum.z));
+        return sum.x;
+    }
+
+    engine::Ref<Figure> figure;
+};
+
+TEST_F(FigurePictureTest, PeopleKeepTheirColoursWhateverDrawsThem) {
+    const float whole = Seen();
+    PiplineShaderMngr::SetFadeByCustomShader(figure->Owner(), 0.3f);
+    const float faded = Seen() / whole;
+    EXPECT_GT(faded, 0.25f);
+    EXPECT_LT(faded, 0.6f) << "front and back";
+    PiplineShaderMngr::SetStandard(figure->Owner());
+    EXPECT_NEAR(Seen() / whole, 1, 0.01f);
+}
+
+TEST_F(FigurePictureTest, WhoStandsBeforeTheCameraFades) {
+    const float whole = Seen();
+    MakeTappable(figure->Owner());
+    const auto control = camera->Owner().AddComponent<TransparentControl>();
+    SceneObject* user = SceneObject::Create("User");
+    user->Transform().SetPosition({0, 0, 4});
+    control->TargetObject = &user->Transform();
+    const auto fades = [&] {
+        control->UpdateSelf();
+        return control->Count() > 0;
+    };
+    ASSERT_TRUE(app.StepUntil(fades));
+    for (int i = 0; i < 12; ++i) {
+        app.Step(0.1);
+        control->UpdateSelf();
+    }
+    EXPECT_LT(Seen() / whole, 0.4f);
+    user->Transform().SetPosition({4, 0, 0});
+    EXPECT_FALSE(fades());
+    EXPECT_NEAR(Seen() / whole, 1, 0.01f);
+}
+
+}  // namespace Hotfix

@@ -1,0 +1,171 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "engine/assets/Content.h"
+#include "engine/base/Crypto.h"
+#include "engine/base/Settings.h"
+#include "engine/physics/Physics.h"
+#include "engine/render/Drawing.h"
+#include "outside/looks/Composer.h"
+#include "session/figure/Figure.h"
+#include "tests/session/FigureTables.h"
+
+namespace Hotfix {
+
+using engine::SceneObject;
+using engine::Vector3;
+using outside::looks::Composer;
+using outside::looks::Person;
+using Telvo::Zuzi::QEL::Avatar::Protocol::AvatarClothingPropsManager;
+
+class FigureTest : public testing::Test {
+protected:
+    FigureTest() {
+        engine::Settings::Get().content = BUILD_FOLDER "/content";
+        engine::Logger::Shared().SetFilter(engine::Severity::Error);
+        app.clock.SetManual();
+        engine::assets::Start(app);
+        engine::physics::Start(app);
+        engine::animation::Start(app);
+        engine::render::RegisterRenderTypes();
+        LoadFigureTables(app);
+    }
+    ~FigureTest() override {
+        ForgetFigureTables();
+        engine::Logger::Shared().SetFilter(engine::Severity::Log);
+    }
+
+    static Figure& Add(bool woman, const std::string& equipment, const std::string& surfaceEx) {
+        const auto figure = SceneObject::Create("Somebody")->AddComponent<Figure>();
+        figure->woman = woman;
+        figure->equipment = equipment;
+        figure->surfaceEx = surfaceEx;
+        return *figure;
+    }
+    /// Dressed, and as the figure stands before its clip moves it.
+    Figure& Dress(bool woman, const std::string& equipment, const std::string& surfaceEx) {
+        Figure& figure = Add(woman, equipment, surfaceEx);
+        EXPECT_TRUE(app.StepUntil([&] { return figure.IsDressed(); }));
+        return figure;
+    }
+    std::vector<size_t> SizesOf(const std::string& outfit) {
+        std::vector<size_t> sizes;
+        for (const auto* renderer :
+             Dress(true, Pack(outfit), "").Body()->GetComponentsBelow<engine::SkinnedMeshRenderer>())
+            sizes.push_back(renderer->Mesh()->VertexCount());
+        return sizes;
+    }
+    static std::string Pack(const std::string& text) {
+        return "newstandard:" + engine::ToBase64(engine::GZip(text));
+    }
+
+    engine::Application app;
+};
+
+TEST_F(FigureTest, WhatCantBeWornGivesWayToTheFirstClothes) {
+    const std::vector<size_t> first = SizesOf("{}");
+    EXPECT_EQ(first.size(), 3u);
+    const std::string huge = R"({"102":")" + std::string(64 << 20, ' ') + R"("})";
+    for (const std::string& outfit :
+         {std::string("no JSON"), huge, std::string(R"({"102":"999,0,,","x":"2010202,0,,"})")})
+        EXPECT_EQ(SizesOf(outfit), first) << outfit.substr(0, 60);
+    EXPECT_NE(SizesOf(R"({"30":"2003002,0,,"})"), first);
+}
+
+TEST_F(FigureTest, AModelThatIsMissingLeavesTheBaseItemOn) {
+    const std::vector<size_t> base = SizesOf(R"({"30":",,2003003,"})");
+    auto& models = AvatarClothingPropsManager::Instance().saveModelDict;
+    const auto whole = models.At("f_long");
+    auto lost = std::make_shared<Telvo::Zuzi::QEL::Config::Define::Avatar::ModelInfoSave>(*whole);
+    lost->addressablePath = "Models/Avatar/gone.glb";
+    models.Set("f_long", lost);
+    EXPECT_EQ(SizesOf(R"({"30":"2003002,0,2003003,"})"), base);
+    models.Set("f_long", whole);
+}
+
+TEST_F(FigureTest, NobodyAppearsWithoutClothesAndAllGetTheirOwnOnceTheyAreKnown) {
+    auto& clothes = AvatarClothingPropsManager::Instance();
+    const auto models = std::exchange(clothes.saveModelDict, {});
+    const auto items = std::exchange(clothes.quickstaticIDInfoDict, {});
+    const std::string outfit = R"({"30":"2003002,0,,"})";
+    Figure& figure = Add(true, Pack(outfit), "");
+    const auto size = [&] {
+        return figure.Bones()
+            .BoneDic.at("head_mesh")
+            ->GetComponent<engine::SkinnedMeshRenderer>()
+            ->Mesh()
+            ->VertexCount();
+    };
+    EXPECT_FALSE(app.StepUntil([&] { return figure.IsDressed(); }, 200));
+    clothes.saveModelDict = models;
+    ASSERT_TRUE(app.StepUntil([&] { return figure.IsDressed(); }));
+    const size_t first = size();
+    clothes.quickstaticIDInfoDict = items;
+    EXPECT_TRUE(app.StepUntil([&] { return size() != first; }));
+}
+
+TEST_F(FigureTest, OthersCantMakeAFigureThatFillsTheSquare) {
+    const Figure& usual = Dress(true, "", "");
+    const auto entry = [](const std::string& bone) {
+        const std::string far = R"_("(900000,900000,900000)")_";
+        return R"({"controlname":")" + bone + R"(","position":)" + far + R"(,"rotation":)" + far +
+               R"(,"scale":)" + far + "}";
+    };
+    const std::string text = R"({"0":)" + entry("head") + R"(,"1":)" + entry("Body") + R"(,"2":)" +
+                             entry("face_mesh") + R"(,"3":)" + entry("left_hand") + "}#77#";
+    const Figure& figure = Dress(true, "", text);
+    for (const auto& [name, bone] : figure.Bones().BoneDic) {
+        const engine::Transform& rest = *usual.Bones().BoneDic.at(name);
+        EXPECT_LT(Distance(bone->Position(), rest.Position()), 0.5f) << name;
+        const Vector3 size = bone->LocalScale();
+        for (const float axis : {size.x, size.y, size.z}) EXPECT_NEAR(axis, 1, 0.1f) << name;
+    }
+}
+
+TEST_F(FigureTest, AnEndlessTextLeavesTheBodyAsItRests) {
+    std::string bones;
+    const auto sizeAfter = [&](int count) {
+        bones.clear();
+        for (int i = 0; i < count; ++i) {
+            bones +=
+                (i ? ",\"" : "\"") + std::to_string(i) +
+                R"_(":{"controlname":"head","position":"","rotation":"","scale":"(10500,10500,10500)"})_";
+        }
+        return Dress(true, "", "{" + bones + "}#0#").Bones().BoneDic.at("head")->LocalScale().x;
+    };
+    EXPECT_NEAR(sizeAfter(100), 1.05f, 0.001f);
+    EXPECT_EQ(sizeAfter(300), 1);
+    EXPECT_EQ(sizeAfter(10'000), 1);
+}
+
+TEST_F(FigureTest, ADyeThatComesBeforeTheClothesIsKeptForThem) {
+    Colours colours;
+    for (const auto& [material, colour] : Composer({BUILD_FOLDER "/content/assets"}).Make(1, true).colours)
+        colours[material] = {1, 0, 1, 1};
+    Figure& figure = Add(true, "", "");
+    figure.Dye(colours);
+    ASSERT_TRUE(app.StepUntil([&] { return figure.IsDressed(); }));
+    const auto& face = *figure.Bones().BoneDic.at("face_mesh")->GetComponent<engine::SkinnedMeshRenderer>();
+    EXPECT_THAT(face.GetPropertyBlock().GetVectors("_Dyes"), testing::Contains(engine::Vector4(1, 0, 1, 1)));
+}
+
+/// The limits that figures keep are those by which looks are made up.
+TEST_F(FigureTest, LooksAreWornAsTheyWereMadeUp) {
+    Composer composer({BUILD_FOLDER "/content/assets"});
+    std::set<std::pair<std::string, std::map<std::string, std::string>>> seen;
+    for (uint64_t i = 0; i < 300; ++i) {
+        const Person person = composer.Make(i, i % 2 == 0);
+        EXPECT_TRUE(seen.emplace(person.Equipment(), person.colours).second) << i;
+        if (i >= 10) continue;
+        const Figure& figure = Dress(person.isWoman, person.Equipment(), person.Surface());
+        for (const auto& [name, bone] : person.bones) {
+            const engine::Transform& worn = *figure.Bones().BoneDic.at(name);
+            const Vector3 size(static_cast<float>(bone.size[0]), static_cast<float>(bone.size[1]),
+                               static_cast<float>(bone.size[2]));
+            EXPECT_LT(Distance(worn.LocalScale(), size), 0.001f) << i << " " << name;
+        }
+        EXPECT_EQ(ColoursOf(person.Surface()).size(), person.colours.size());
+    }
+}
+
+}  // namespace Hotfix

@@ -1,0 +1,22 @@
+#include "session/Pages.h"
+
+#include "client/core/GlobalData.h"
+#include "tests/engine/media/web/FakeBrowser.h"
+#include "tests/engine/scene/Recorder.h"
+
+namespace Hotfix {
+
+using namespace Telvo::Zuzi::QEL::MetaCore;
+
+class PagesTest : public engine::test::SceneTest {};
+
+TEST_F(PagesTest, WhoSignsOutLeavesNoCookies) {
+    FakeBrowser browser;
+    engine::SceneObject::Create("Pages")->AddComponent<Pages>();
+    GlobalData::SendCoreEvent(Message::CoreEventType::EnterSpace);
+    EXPECT_EQ(browser.Calls(), engine::test::Lines());
+    GlobalData::SendCoreEvent(Message::CoreEventType::Logout);
+    EXPECT_EQ(browser.Calls(), (engine::test::Lines{"clear windows", "clear panels"}));
+}
+
+}  // namespace Hotfix

@@ -1,0 +1,46 @@
+#include "session/SpacePanel.h"
+
+#include "tests/session/PanelTest.h"
+
+namespace Hotfix {
+
+using engine::Vector3;
+
+class HeadsetPanelTest : public PanelTest {
+protected:
+    HeadsetPanelTest() : PanelTest("headset") {
+        head = SceneObject::Create("Head");
+        Views().GetHmdTrans = [this] { return &head->Transform(); };
+    }
+
+    static UI::UIManager& Views() { return *UI::UIManager::Instance(); }
+    /// Metres from where somebody looks to where the UI stands.
+    float Aside() const {
+        return Distance(head->Transform().Position() + head->Transform().Forward() * UI::UIManager::UI_FAR,
+                        Views().Transform().Position());
+    }
+
+    SceneObject* head;
+};
+
+TEST_F(HeadsetPanelTest, TheUiComesAlongUnlessAWindowIsOpen) {
+    SceneObject* owner = SceneObject::Create("Owner");
+    SpacePanel panel;
+    panel.Begin(*owner->AddComponent<engine::AudioSource>(), "UI/StatusBar.prefab", [](SceneObject&) {});
+    app.bus.Post(Loading::LoadingMessages::OnLoadingPanelEnd, true);
+    ASSERT_TRUE(app.StepUntil([&] { return panel.Object() && panel.Object()->Active(); }));
+
+    head->Transform().SetRotation(engine::Quaternion::Euler({0, 20, 0}));
+    EXPECT_GT(Aside(), 1) << "too little to be followed";
+    panel.ComeAlong();
+    EXPECT_LT(Aside(), 0.01f);
+
+    SceneObject* window = SceneObject::Create("Window", nullptr, true);
+    window->AddComponent<UI::BaseUI>()->uiMode = UI::Protocol::UIMode::Window;
+    Views().Open(window);
+    head->Transform().SetPosition({0, 0, 1.5f});
+    panel.ComeAlong();
+    EXPECT_GT(Aside(), 1) << "it would run away from whoever steps up to it";
+}
+
+}  // namespace Hotfix

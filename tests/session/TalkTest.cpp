@@ -1,0 +1,149 @@
+#include "session/boards/Tap.h"
+#include "session/talk/Calls.h"
+#include "session/talk/VoiceBar.h"
+#include "tests/session/PanelTest.h"
+
+namespace Hotfix {
+
+using MetaCore::AssetsCenter;
+using testing::Contains;
+using testing::IsEmpty;
+using testing::Not;
+using State = Calls::State;
+
+/// The card for people and the bar for voices.
+class TalkTest : public PanelTest {
+protected:
+    TalkTest() {
+        session->SetCurrentState(MetaCore::NetworkManager::State::EnterSpace);
+        session->onCustomInstantiatePlayerAvatar = [this](uint64_t, const auto& answer) {
+            figure = SceneObject::Create("Ann");
+            figure->AddComponent<MetaCore::NetworkAvatar>();
+            answer(figure);
+        };
+        talks = boot->AddComponent<Calls>();
+        boot->AddComponent<VoiceBar>();
+        Near("arrAddOrUpdObjs{msgPlayer{" + Player(9, "Ann") + "}}");
+        Join();
+    }
+    void TearDown() override {
+        engine::Microphone::SetDevices({});
+        PanelTest::TearDown();
+    }
+
+    void Tap() { figure->GetComponent<Hotfix::Tap>()->onTap.Raise(); }
+    void Card(const std::string& button) { Press("UI/PersonCard.prefab", "Card/Buttons/" + button); }
+    void Ring() {
+        library.Event("world_set_phone_event_callback", 0,
+                      Read<Rtc::Proto::SCMsgPhoneCallUpd>("msgSrcObjID{nID:9}"));
+    }
+
+    SceneObject* figure = nullptr;
+    Calls* talks;
+};
+
+TEST_F(TalkTest, WhoIsTappedCanBeMutedAndCalled) {
+    Tap();
+    Card("Mute");
+    EXPECT_TRUE(settings->GetMuteUser(9));
+    Card("Call");
+    EXPECT_THAT(TakeCalls(), Contains("world_phone_call 9"));
+    // She calls at the same moment: the server makes one call of it.
+    Ring();
+    EXPECT_THAT(TakeCalls(), IsEmpty());
+    library.Answer("world_phone_call", 0, Read<Rtc::Proto::SCMsgPhoneCallRes>("roomName:'C' chatToken:'K'"));
+    Answered("Accept");
+    EXPECT_EQ(talks->CurrentState(), State::Talking);
+
+    // The call's room isn't joined, but its microphone is meant.
+    engine::Microphone::SetDevices({std::make_shared<PlayedMicrophone>()});
+    app.bus.Post(Loading::LoadingMessages::OnLoadingPanelEnd, true);
+    Press("UI/VoiceBar.prefab", "Corner/Microphone");
+    EXPECT_FALSE(voice->GetMicrophoneEnable(false));
+    EXPECT_FALSE(voice->GetMicrophoneEnable(true));
+    Run(2.1);
+    EXPECT_THAT(Rooms(), testing::IsSupersetOf({"phoneroom_start K C 5 1", "phoneroom_mute_microphone 1"}));
+    Card("HangUp");
+    EXPECT_THAT(TakeCalls(), Contains("world_phone_hang_up"));
+    EXPECT_THAT(Rooms(), Contains("phoneroom_stop"));
+    EXPECT_EQ(talks->CurrentState(), State::Closed);
+}
+
+TEST_F(TalkTest, WhoIsBannedIsToldAndAsksAgainWithTheButton) {
+    const auto sees = [&](const char* mark) {
+        Run(0.3);
+        return UI::UIManager::Instance()
+            ->GetPanel(AssetsCenter::GetAssetsPath("UI/VoiceBar.prefab"))
+            ->Owner()
+            .Find(std::string("Corner/Microphone/") + mark)
+            ->Active();
+    };
+    const auto press = [&] { Press("UI/VoiceBar.prefab", "Corner/Microphone"); };
+    app.bus.Post(Loading::LoadingMessages::OnLoadingPanelEnd, true);
+    press();
+    EXPECT_FALSE(sees("On")) << "there is no microphone";
+    engine::Microphone::SetDevices({std::make_shared<PlayedMicrophone>()});
+    press();
+    EXPECT_TRUE(sees("On"));
+
+    app.bus.Post(Rtc::Topics::EndVoice);
+    Ask();
+    GiveToken(1087);
+    EXPECT_TRUE(sees("Forbidden"));
+    EXPECT_FALSE(sees("On"));
+    TakeCalls();
+    press();
+    Run(0.1);
+    EXPECT_THAT(TakeCalls(), Contains("world_get_rtc_token"));
+    GiveToken();
+    rooms.Event("rtc_nearroom_set_event_callback", 100);
+    EXPECT_FALSE(sees("Forbidden"));
+    EXPECT_TRUE(sees("On"));
+}
+
+TEST_F(TalkTest, TheCardOfWhoeverIsLeftBehindCloses) {
+    const std::function<void()> partings[] = {
+        [&] { Tell(MetaCore::Message::CoreEventType::EnterWorldSpaceSuccessed); },
+        [&] {
+            Near("arrDelIDs{nID:9 eType:Player}");
+            Run(1);
+        }};
+    for (const auto& part : partings) {
+        Tap();
+        EXPECT_EQ(talks->CurrentState(), State::Person);
+        part();
+        EXPECT_EQ(talks->CurrentState(), State::Closed);
+    }
+}
+
+TEST_F(TalkTest, ACallIsAcceptedOnceAndCanStillBeGivenUp) {
+    const auto answer = [&] {
+        library.Answer("world_phone_answer", 0,
+                       Read<Rtc::Proto::SCMsgPhoneAnswerRes>("roomName:'C' chatToken:'K'"));
+        Answered("Accept");
+        Run(2.1);
+    };
+    for (const bool givenUp : {false, true}) {
+        Ring();
+        Card("Accept");
+        UI::UIManager::Instance()
+            ->GetPanel(AssetsCenter::GetAssetsPath("UI/PersonCard.prefab"))
+            ->Owner()
+            .Find("Card/Buttons/Accept")
+            ->GetComponent<engine::ui::Button>()
+            ->onClick.Raise();
+        EXPECT_THAT(TakeCalls(), testing::ElementsAre("world_phone_answer 9 1 1"));
+        if (givenUp) Card("HangUp");
+        Rooms();
+        answer();
+        EXPECT_EQ(talks->CurrentState(), givenUp ? State::Closed : State::Talking);
+        EXPECT_THAT(Rooms(), givenUp ? testing::Matcher<Lines>(Not(Contains("phoneroom_start K C 5 1")))
+                                     : Contains("phoneroom_start K C 5 1"));
+        // Whoever logs out leaves the call, and the card goes.
+        if (!givenUp) Tell(MetaCore::Message::CoreEventType::Logout);
+        EXPECT_EQ(talks->CurrentState(), State::Closed);
+        EXPECT_THAT(TakeCalls(), Contains("world_phone_hang_up"));
+    }
+}
+
+}  // namespace Hotfix
