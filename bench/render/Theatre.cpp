@@ -4,6 +4,7 @@
 #include "bench/Ratio.h"
 #include "bench/render/Place.h"
 #include "client/core/ObjectRecords.h"
+#include "client/effects/Assembly.h"
 #include "client/facade/Assembly.h"
 #include "client/venue/Assembly.h"
 #include "client/venue/particles/RenderParticlesManager.h"
@@ -27,6 +28,7 @@ class House : bench::Place {
 public:
     House() {
         Telvo::VR::Vask::RegisterFacadeTypes();
+        RegisterEffectTypes();
         RegisterVenueTypes();
         Arrive();
         render::DrawEveryFrame(true);

@@ -57,7 +57,7 @@ public:
         engine::Microphone::SetDevices(
             {engine::MicrophoneFromClip(engine::Asset<engine::AudioClip>::Make("Hum", 16000, 1, 16000))});
         ServiceManager::RegisterServiceByAssembly(World::WorldServices());
-        ServiceManager::RegisterServiceByAssembly(Rtc::VoiceServices());
+        ServiceManager::RegisterServiceByAssembly(Rtc::RoomServices());
         ServiceManager::Get<Rtc::Protocol::INearRoomRtcService>()->Init();
         MetaCore::GlobalData::Instance().Me = std::make_shared<MetaCore::NetworkPlayer>(100'000);
         SceneObject* rig = SceneObject::Create("Player");

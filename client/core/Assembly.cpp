@@ -1,6 +1,7 @@
 #include "client/core/Assembly.h"
 
 #include "client/core/Localization.h"
+#include "client/core/analytics/Report.h"
 #include "client/core/assets/AssetsCenter.h"
 #include "client/core/assets/AtlasManager.h"
 #include "client/core/assets/LocalCacheTools.h"
@@ -26,6 +27,7 @@ void RegisterCoreTypes() {
     ComponentType::Register<AtlasManager>();
     ComponentType::Register<LocalCacheTools>();
     ComponentType::Register<PoolManager>();
+    ComponentType::Register<Report>();
 }
 
 }  // namespace Telvo::Zuzi::QEL::MetaCore

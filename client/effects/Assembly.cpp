@@ -11,7 +11,7 @@
 #include "client/effects/TargetLayerOutline.h"
 #include "engine/render/FeatureTypes.h"
 
-void RegisterVenueEffects() {
+void RegisterEffectTypes() {
     using engine::ComponentType;
     using engine::RenderFeature;
     using namespace TelvoVR::HighlightRendering;

@@ -4,7 +4,10 @@
 
 namespace Telvo::Zuzi::QEL::MetaEntrance {
 
-/// What the way in needs: updates before the first space, and where packages come from.
+/// The component types of everything between the first frame and the first space.
+void RegisterEntranceTypes();
+
+/// Updates, sign-in, loading pages, and where packages come from.
 APPFramework::Assembly EntranceServices();
 
 }  // namespace Telvo::Zuzi::QEL::MetaEntrance

@@ -47,6 +47,11 @@ struct Assembly {
     static Assembly Of(std::string name) {
         return {std::move(name), {Core::FetcherClass::Of<Fetchers>()...}};
     }
+    /// With another module's behind its own.
+    Assembly With(const Assembly& other) && {
+        fetchers.insert(fetchers.end(), other.fetchers.begin(), other.fetchers.end());
+        return std::move(*this);
+    }
 };
 
 /// From a service's interface to the one object behind it. Main thread only.

@@ -1,5 +1,6 @@
 #include "client/ui/Assembly.h"
 
+#include "client/ui/ChooseScene.h"
 #include "client/ui/UIManager.h"
 #include "client/ui/keyboard/Assembly.h"
 #include "client/ui/keyboard/editing/Assembly.h"
@@ -20,6 +21,9 @@ void RegisterUiTypes() {
     ComponentType::Register<MessageTipsPanel>();
     ComponentType::Register<HeadTopManager>();
     ComponentType::Register<NameTag>();
+    ComponentType::Register<MetaEntrance::ChooseScene>();
+    ComponentType::Register<MetaEntrance::ChooseSceneItem>();
+    ComponentType::Register<MetaEntrance::PlayerUI>();
     RegisterWidgetTypes();
     VR::IME::Keyboard::RegisterKeyboardTypes();
     VR::IME::RegisterEditingTypes();

@@ -1,6 +1,5 @@
 #include "client/venue/Assembly.h"
 
-#include "client/effects/Assembly.h"
 #include "client/venue/baker/Auto3to2.h"
 #include "client/venue/baker/SpectatorStudio.h"
 #include "client/venue/behaviours/Adam_Player_NPC.h"
@@ -25,7 +24,6 @@
 
 void RegisterVenueTypes() {
     using engine::ComponentType;
-    RegisterVenueEffects();
     ComponentType::Register<RenderParticles>();
     ComponentType::Register<RenderParticlesManager>();
     ComponentType::Register<RenderParticlesManagerHandler>();

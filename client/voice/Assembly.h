@@ -4,10 +4,12 @@
 
 namespace Telvo::Zuzi::QEL::Rtc {
 
-/// The services of the four voice rooms, and the wake word's.
+/// The four voice rooms, and the wake word.
+APPFramework::Assembly RoomServices();
+/// These and the assistant's.
 APPFramework::Assembly VoiceServices();
 
-/// This folder's component types.
+/// The component types of voices and of the assistant.
 void RegisterVoiceTypes();
 
 }  // namespace Telvo::Zuzi::QEL::Rtc

@@ -1,3 +1,4 @@
+#include "client/effects/Assembly.h"
 #include "client/facade/Assembly.h"
 #include "client/venue/Assembly.h"
 #include "client/venue/pool/Atlas.h"
@@ -13,6 +14,7 @@ using namespace engine;
 class CrowdTest : public ContentTest {
 protected:
     CrowdTest() {
+        RegisterEffectTypes();
         RegisterVenueTypes();
         Telvo::VR::Vask::RegisterFacadeTypes();
     }

@@ -1,6 +1,7 @@
 #include <set>
 
 #include "client/core/ObjectRecords.h"
+#include "client/effects/Assembly.h"
 #include "client/facade/Assembly.h"
 #include "client/venue/Assembly.h"
 #include "client/venue/particles/RenderParticles.h"
@@ -19,6 +20,7 @@ using namespace engine;
 class TheatreTest : public ContentTest {
 protected:
     TheatreTest() {
+        RegisterEffectTypes();
         RegisterVenueTypes();
         Telvo::VR::Vask::RegisterFacadeTypes();
         places = JsonData::Parse(files::Read(BUILD_FOLDER "/content/scenes/theatre.places.json"));

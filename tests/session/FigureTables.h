@@ -1,7 +1,7 @@
 #pragma once
 
+#include "client/avatar/Assembly.h"
 #include "client/avatar/clothes/AvatarClothingPropsManager.h"
-#include "client/avatar/service/Assembly.h"
 #include "client/avatar/service/IAvatarService.h"
 #include "client/config/ConfigManager.h"
 #include "client/config/LoadAllConfigOperation.h"

@@ -1,4 +1,4 @@
-#include "client/avatar/service/Assembly.h"
+#include "client/avatar/Assembly.h"
 #include "client/framework/ServiceManager.h"
 #include "engine/device/Files.h"
 #include "session/fitting/Draft.h"

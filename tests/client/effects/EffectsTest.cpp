@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "client/effects/AlphaBloomFeature.h"
+#include "client/effects/Assembly.h"
 #include "client/effects/FogFeature.h"
 #include "client/effects/GaussianBlurRenderPassFeature.h"
 #include "client/effects/Highlighter.h"
@@ -32,6 +33,7 @@ protected:
         Settings::Get().content = BUILD_FOLDER "/content";
         assets::Start(app);
         engine::render::RegisterAssetKinds();
+        RegisterEffectTypes();
         RegisterVenueTypes();
         camera->Owner().SetName("ThirdCamera");
     }

@@ -32,7 +32,7 @@ protected:
     VoiceTest() {
         engine::Settings::Get().data = m_folder;
         engine::Microphone::SetDevices({});
-        ServiceManager::RegisterServiceByAssembly(VoiceServices());
+        ServiceManager::RegisterServiceByAssembly(RoomServices());
         EachService([](auto& service) { service.Init(); });
         GlobalData::Instance().Me = std::make_shared<MetaCore::NetworkPlayer>(5);
         rig = SceneObject::Create("Player");

@@ -1,6 +1,6 @@
 #include <gmock/gmock.h>
 
-#include "client/avatar/service/Assembly.h"
+#include "client/avatar/Assembly.h"
 #include "client/avatar/service/IAvatarService.h"
 #include "client/avatar/service/ICustomizeAvatarService.h"
 

@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include "client/core/objects/NetworkObject.h"
+#include "client/effects/Assembly.h"
 #include "client/facade/Assembly.h"
 #include "client/facade/NetworkObject.h"
 #include "client/venue/Assembly.h"
@@ -31,6 +32,7 @@ protected:
         engine::assets::Start(app);
         engine::render::RegisterRenderTypes();
         engine::render::RegisterAssetKinds();
+        RegisterEffectTypes();
         RegisterVenueTypes();
         Telvo::VR::Vask::RegisterFacadeTypes();
         engine::ComponentType::Register<Telvo::Zuzi::QEL::MetaCore::NetworkObject>();

@@ -4,6 +4,9 @@
 
 namespace Telvo::Zuzi::QEL::Avatar {
 
+/// The component types of faces and of what is worn.
+void RegisterAvatarTypes();
+
 /// The services that move and shape avatars, and the one behind their editor.
 APPFramework::Assembly AvatarServices();
 

@@ -1,7 +1,0 @@
-#pragma once
-
-namespace LOM::Ivra {
-
-void RegisterFaceTypes();
-
-}  // namespace LOM::Ivra

@@ -1,7 +1,0 @@
-#pragma once
-
-namespace LOM::Ivra {
-
-void RegisterKitTypes();
-
-}  // namespace LOM::Ivra
