@@ -184,9 +184,7 @@ void Menu::OpenGuide() { GetComponent<Guide>()->Open(); }
 
 // ---- Announcements
 
-void Menu::OpenNews() {
-    UIManager::Instance()->OpenWindow(AssetsCenter::GetAssetsPath("UI/NoticeWindow.prefab"), {}, true);
-}
+void Menu::OpenNews() { UIManager::Instance()->OpenWindow("UI/NoticeWindow.prefab"); }
 
 bool Menu::IsBusy() const {
     using MetaCore::NetworkManager;

@@ -5,7 +5,6 @@
 
 #include "client/entrance/guide/GuideMessages.h"
 #include "client/entrance/loading/SceneLoadingManager.h"
-#include "client/facade/scene/AssetsCenter.h"
 #include "client/framework/App.h"
 #include "client/ui/UIManager.h"
 #include "engine/ui/RectangleTransform.h"
@@ -76,7 +75,7 @@ private:
             m_wire(panel->Owner());
             Place();
         };
-        views->OpenPanel(AssetsCenter::GetAssetsPath(m_path), {m_owner.Get(), take}, true);
+        views->OpenPanel(m_path, {m_owner.Get(), take});
     }
 
     engine::Ref<engine::Component> m_owner;

@@ -98,6 +98,7 @@ public:
     }
 
     void Finish() {
+        ListViews();
         for (auto& [key, thing] : m_assets) {
             std::erase_if(thing.deps, [&, &key = key](const std::string& needed) {
                 const bool unknown = !m_assets.contains(needed) && !m_known.contains(needed);
@@ -114,6 +115,23 @@ public:
     }
 
 private:
+    /// Each view of spaces for each profile: windows open under "pc/" and "vr/" what phones have under
+    /// "mobile/", or a form of its own that lies beside it, as "Friends@headset.prefab".
+    void ListViews() {
+        List views;
+        for (const auto& [key, thing] : m_assets) {
+            const fs::path path(key);
+            if (path.parent_path() != "mobile/UI" || path.extension() != ".prefab" ||
+                key.find('@') != key.npos)
+                continue;
+            for (const auto& [folder, profile] : {std::pair{"pc", "@desktop"}, {"vr", "@headset"}}) {
+                const auto own = m_assets.find("mobile/UI/" + path.stem().string() + profile + ".prefab");
+                views.emplace(folder + key.substr(6), own == m_assets.end() ? thing : own->second);
+            }
+        }
+        m_assets.merge(views);
+    }
+
     void Enter(const std::string& part, const std::string& file, const std::string& url,
                const std::string& bytes) {
         const bool scene = part == "scenes", resource = part == "resources";

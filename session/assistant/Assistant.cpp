@@ -9,7 +9,6 @@
 #include "client/entrance/guide/GuideMessages.h"
 #include "client/entrance/loading/SceneLoadingManager.h"
 #include "client/facade/AssistantMessages.h"
-#include "client/facade/scene/AssetsCenter.h"
 #include "client/framework/App.h"
 #include "client/framework/ServiceManager.h"
 #include "client/player/rig/Player.h"
@@ -52,8 +51,6 @@ namespace {
 /// Seconds without news of an answer after which nobody waits for it. A picture takes longer.
 constexpr double Patience = 10, PatienceForPictures = 60;
 constexpr const char* HearsKey = "nollo_hears_her_name";
-
-const char* Template() { return App::IsVR() ? "UI/AssistantPanelVR.prefab" : "UI/AssistantPanel.prefab"; }
 
 double Now() { return engine::Application::Get().clock.Time(); }
 
@@ -187,14 +184,12 @@ void Assistant::Open() {
         UIManager::Instance()->Open(m_panel.Get());
         return Greet();
     }
-    UIManager::Instance()->OpenPanel(AssetsCenter::GetAssetsPath(Template()),
-                                     {this,
-                                      [this](engine::Maybe<UI::BaseUI> panel) {
+    UIManager::Instance()->OpenPanel("UI/AssistantPanel.prefab",
+                                     {this, [this](engine::Maybe<UI::BaseUI> panel) {
                                           if (panel) return Wire(panel->Owner());
                                           if (m_open) UI::Utils::ShowTips("nollo_silent");
                                           Close();
-                                      }},
-                                     true);
+                                      }});
 }
 
 engine::Maybe<SceneObject> Assistant::Card() const {

@@ -5,8 +5,6 @@
 #include "client/config/avatar/ControlTables.h"
 #include "client/core/GlobalData.h"
 #include "client/core/session/NetworkManager.h"
-#include "client/facade/scene/AssetsCenter.h"
-#include "client/framework/App.h"
 #include "client/ui/UIManager.h"
 #include "client/ui/Utils.h"
 #include "client/world/replica/PlayerInfo.h"
@@ -21,20 +19,16 @@ using MetaCore::NetworkErrorCode;
 using MetaCore::NetworkManager;
 using Telvo::APPFramework::InputSDK::MoveTeleport;
 using Telvo::APPFramework::InputSDK::Player;
-using Telvo::APPFramework::Utility::App;
 
 namespace {
 
-/// In a headset, its keyboard writes.
-std::string Template() {
-    return AssetsCenter::GetAssetsPath(App::IsVR() ? "UI/FittingRoomVR.prefab" : "UI/FittingRoom.prefab");
-}
+constexpr const char* View = "UI/FittingRoom.prefab";
 
 }  // namespace
 
-void FittingRoom::Open() { UI::UIManager::Instance()->OpenWindow(Template(), {}, true); }
+void FittingRoom::Open() { UI::UIManager::Instance()->OpenWindow(View); }
 
-void FittingRoom::Close() { UI::UIManager::Instance()->CloseWindowAndDestroy(Template()); }
+void FittingRoom::Close() { UI::UIManager::Instance()->CloseWindowAndDestroy(View); }
 
 void FittingRoom::OnStarted() {
     m_shelf = std::make_unique<Shelf>(*templates);

@@ -2,7 +2,6 @@
 
 #include "client/core/CoreEvent.h"
 #include "client/core/MessageNames.h"
-#include "client/framework/App.h"
 #include "engine/ui/widgets/Selectable.h"
 #include "session/boards/SpaceSign.h"
 #include "session/guests/Usher.h"
@@ -10,7 +9,6 @@
 namespace Hotfix {
 
 using engine::SceneObject;
-using Telvo::APPFramework::Utility::App;
 using Telvo::Zuzi::QEL::MetaCore::Message::CoreEvent;
 using Telvo::Zuzi::QEL::MetaCore::Message::CoreEventType;
 using Topics = Telvo::Zuzi::QEL::MetaCore::Message::Type;
@@ -52,8 +50,7 @@ void Theatre::OnCreated() {
     };
     engine::MessageBus::Get().Subscribe(Topics::CoreEvent, {this, arrived}, true);
     engine::MessageBus::Get().Subscribe(Topics::InternalCoreEvent, {this, left}, true);
-    m_bar.Begin(*this, App::IsVR() ? "UI/TheatreBarVR.prefab" : "UI/TheatreBar.prefab", &Wire,
-                [] { return static_cast<bool>(Find<Usher>()); });
+    m_bar.Begin(*this, "UI/TheatreBar.prefab", &Wire, [] { return static_cast<bool>(Find<Usher>()); });
 }
 
 }  // namespace Hotfix

@@ -8,7 +8,6 @@
 #include "client/core/objects/NetworkAvatar.h"
 #include "client/core/objects/NetworkSetting.h"
 #include "client/core/session/NetworkManager.h"
-#include "client/facade/scene/AssetsCenter.h"
 #include "client/ui/UIManager.h"
 #include "client/ui/Utils.h"
 #include "client/voice/AudioEffectPlayer.h"
@@ -193,12 +192,10 @@ void Calls::Show(State state) {
         AudioEffectPlayer::Instance()->PlayEffect("Sounds/Voice/CallTaken.wav");
     }
     if (!m_card)
-        return UIManager::Instance()->OpenPanel(AssetsCenter::GetAssetsPath("UI/PersonCard.prefab"),
-                                                {this,
-                                                 [this](engine::Maybe<UI::BaseUI> card) {
+        return UIManager::Instance()->OpenPanel("UI/PersonCard.prefab",
+                                                {this, [this](engine::Maybe<UI::BaseUI> card) {
                                                      if (card) Wire(card->Owner());
-                                                 }},
-                                                true);
+                                                 }});
     UIManager::Instance()->Open(m_card.Get());
     Fill();
 }

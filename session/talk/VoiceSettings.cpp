@@ -1,6 +1,5 @@
 #include "session/talk/VoiceSettings.h"
 
-#include "client/facade/scene/AssetsCenter.h"
 #include "client/ui/UIManager.h"
 #include "client/voice/RtcClient.h"
 #include "client/voice/RtcManager.h"
@@ -23,9 +22,7 @@ void WhenLetGo(engine::ui::Slider& slider, std::function<void(float)> keep) {
 
 }  // namespace
 
-void VoiceSettings::Open() {
-    UIManager::Instance()->OpenWindow(AssetsCenter::GetAssetsPath("UI/VoiceSettings.prefab"), {}, true);
-}
+void VoiceSettings::Open() { UIManager::Instance()->OpenWindow("UI/VoiceSettings.prefab"); }
 
 void VoiceSettings::Close() { UIManager::Instance()->Close(&Owner()); }
 

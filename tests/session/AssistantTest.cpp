@@ -109,7 +109,7 @@ protected:
         for (int i = 0; i < 5; ++i) app.Step(0.01);
     }
     SceneObject* Part(const std::string& path) {
-        const auto panel = UI::UIManager::Instance()->GetPanel(MetaCore::AssetsCenter::GetAssetsPath(Panel));
+        const auto panel = UI::UIManager::Instance()->GetPanel(Panel);
         return panel ? panel->Owner().Find(path).Get() : nullptr;
     }
     void Open() {
@@ -244,7 +244,7 @@ TEST_F(AssistantTest, BesideTheMenuAClickClosesOneThingOnly) {
     };
     const engine::Vector2 usual = place("Card");
     engine::Ref<SceneObject> menu;
-    MetaCore::Utils::LoadPrefab(MetaCore::AssetsCenter::GetAssetsPath("UI/SettingsPart.prefab"),
+    MetaCore::Utils::LoadPrefab("mobile/UI/SettingsPart.prefab",
                                 [&](const auto& load) {
                                     menu = load->Result();
                                     menu->SetParent(Part("Card")->Parent()->Parent(), false);
@@ -264,7 +264,7 @@ TEST_F(AssistantTest, BesideTheMenuAClickClosesOneThingOnly) {
 
 TEST_F(AssistantTest, APanelThatCannotBeHadLocksNobodyOut) {
     her->Open();
-    UI::UIManager::Instance()->ClosePanelAndDestroy(MetaCore::AssetsCenter::GetAssetsPath(Panel));
+    UI::UIManager::Instance()->ClosePanelAndDestroy(Panel);
     EXPECT_TRUE(app.StepUntil([&] {
         return !trace.empty() && trace.back().ends_with("StopRecord type=RecordTypeAssistantUI flags=0");
     })) << "the people around hear the user again";

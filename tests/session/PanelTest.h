@@ -1,6 +1,5 @@
 #pragma once
 
-#include "client/core/assets/AssetsCenter.h"
 #include "client/entrance/loading/SceneLoadingManager.h"
 #include "engine/ui/widgets/Selectable.h"
 #include "tests/client/ui/UiTest.h"
@@ -45,10 +44,9 @@ protected:
 
     /// Once it can be pressed.
     void Press(const char* panel, const std::string& button) {
-        const std::string path = MetaCore::AssetsCenter::GetAssetsPath(panel);
         engine::ui::Button* found = nullptr;
         ASSERT_TRUE(app.StepUntil([&] {
-            const auto view = UI::UIManager::Instance()->GetPanel(path);
+            const auto view = UI::UIManager::Instance()->GetPanel(panel);
             const auto object = view ? view->Owner().Find(button) : nullptr;
             found = object && object->Active() ? object->GetComponent<engine::ui::Button>().Get() : nullptr;
             return found != nullptr;

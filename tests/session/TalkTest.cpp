@@ -5,7 +5,6 @@
 
 namespace Hotfix {
 
-using MetaCore::AssetsCenter;
 using testing::Contains;
 using testing::IsEmpty;
 using testing::Not;
@@ -73,7 +72,7 @@ TEST_F(TalkTest, WhoIsBannedIsToldAndAsksAgainWithTheButton) {
     const auto sees = [&](const char* mark) {
         Run(0.3);
         return UI::UIManager::Instance()
-            ->GetPanel(AssetsCenter::GetAssetsPath("UI/VoiceBar.prefab"))
+            ->GetPanel("UI/VoiceBar.prefab")
             ->Owner()
             .Find(std::string("Corner/Microphone/") + mark)
             ->Active();
@@ -127,7 +126,7 @@ TEST_F(TalkTest, ACallIsAcceptedOnceAndCanStillBeGivenUp) {
         Ring();
         Card("Accept");
         UI::UIManager::Instance()
-            ->GetPanel(AssetsCenter::GetAssetsPath("UI/PersonCard.prefab"))
+            ->GetPanel("UI/PersonCard.prefab")
             ->Owner()
             .Find("Card/Buttons/Accept")
             ->GetComponent<engine::ui::Button>()

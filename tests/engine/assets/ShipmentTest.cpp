@@ -28,6 +28,7 @@ TEST_F(ShipmentTest, EverythingIsFoundByTheKeyThatItsPlaceGives) {
     Put("assets/ModelInfo.json", "[1]");
     Put("scenes/Welcome.json",
         R"({"children":[{"template":{"asset":"mobile/UI/Tips.prefab"}},{"x":{"asset":"Ghost.png"}}]})");
+    Put("assets/mobile/UI/Tips@headset.prefab", R"({"name":"Near"})");
     Put("resources/mobile/UI/Login.prefab", R"({"name":"Phone"})");
     Put("resources/mobile/UI/Login@desktop.prefab", R"({"name":"Desktop"})");
     Put("config/envConfig.json", "old");
@@ -39,6 +40,11 @@ TEST_F(ShipmentTest, EverythingIsFoundByTheKeyThatItsPlaceGives) {
     Start();
     LoadScene("Welcome", SceneMode::Single)->Wait();
     EXPECT_EQ(app->GetScenes().FindFirst<Sign>()->text->bytes, "[1]");
+    for (const auto& [key, name] : {std::pair{"pc/UI/Tips.prefab", "Tips"}, {"vr/UI/Tips.prefab", "Near"}}) {
+        const auto view = Catalog::Internal().LoadAsset<Template>(key);
+        view->Wait();
+        EXPECT_EQ(view->Result()->Root().Name(), name);
+    }
     Settings::Get().profile = "desktop";
     EXPECT_EQ(Resources::Load<Template>("mobile/UI/Login")->Root().Name(), "Desktop");
     EXPECT_EQ(files::Read(folders::Content() + "/config/envConfig.json"), "old");
