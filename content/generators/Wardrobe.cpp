@@ -1,6 +1,7 @@
 #include "content/generators/Wardrobe.h"
 
 #include <algorithm>
+#include <set>
 
 #include "content/generators/Materials.h"
 #include "content/generators/figure/Figure.h"
@@ -29,52 +30,54 @@ enum Kind {
 };
 
 struct Item {
+    int id;  // in the item table
     const char* name;
     Kind kind;
     const char* made;    // its name in the wardrobe or among the hairstyles
     const char* colour;  // the material whose colour it has at first; hair has one for all
 };
 
+/// Residents and spectators choose by this order: new things come last, or everybody dresses anew.
 const Item Items[] = {
-    {"hoodie", Top, "hoodie", "ClothMustard"},
-    {"sweater", Top, "sweater", "ClothCream"},
-    {"tee", Top, "tee", "ClothCoral"},
-    {"stripes", Top, "stripes", "ClothNavy"},
-    {"shirt", Top, "shirt", "ClothSky"},
-    {"vest", Top, "vest", "ClothOlive"},
-    {"jacket", Coat, "jacket", "ClothOlive"},
-    {"jacket_teal", Coat, "jacket", "ClothTeal"},
-    {"varsity", Coat, "varsity", "ClothBerry"},
-    {"coat", Coat, "coat", "ClothKhaki"},
-    {"jeans", Bottom, "jeans", "ClothDenim"},
-    {"trousers", Bottom, "trousers", "ClothKhaki"},
-    {"joggers", Bottom, "joggers", "ClothGrey"},
-    {"shorts", Bottom, "shorts", "ClothTeal"},
-    {"skirt", Bottom, "skirt", "ClothNavy"},
-    {"short_skirt", Bottom, "short_skirt", "ClothBerry"},
-    {"sneakers", Shoes, "sneakers", "ShoeWhite"},
-    {"canvas_shoes", Shoes, "sneakers", "ShoeRed"},
-    {"boots", Shoes, "boots", "ShoeBrown"},
-    {"beanie", Hat, "beanie", "ClothCoral"},
-    {"bucket_hat", Hat, "bucket_hat", "ClothKhaki"},
-    {"cap", Hat, "cap", "ClothTeal"},
-    {"beret", Hat, "beret", "ClothBerry"},
-    {"round_glasses", Glasses, "round_glasses", "ShoeNavy"},
-    {"backpack", Bag, "backpack", "ClothTeal"},
-    {"bob", Hair, "bob", nullptr},
-    {"long", Hair, "long", nullptr},
-    {"ponytail", Hair, "ponytail", nullptr},
-    {"curls", Hair, "curls", nullptr},
-    {"pixie", Hair, "pixie", nullptr},
-    {"waves", Hair, "waves", nullptr},
-    {"bun", Hair, "bun", nullptr},
-    {"two_buns", Hair, "two_buns", nullptr},
-    {"quiff", Hair, "quiff", nullptr},
-    {"crop", Hair, "crop", nullptr},
-    {"buzz", Hair, "buzz", nullptr},
-    {"swept", Hair, "swept", nullptr},
-    {"side_parting", Hair, "side_parting", nullptr},
-    {"curtains", Hair, "curtains", nullptr},
+    {2010201, "hoodie", Top, "hoodie", "ClothMustard"},
+    {2010202, "sweater", Top, "sweater", "ClothCream"},
+    {2010203, "tee", Top, "tee", "ClothCoral"},
+    {2010204, "stripes", Top, "stripes", "ClothNavy"},
+    {2010205, "shirt", Top, "shirt", "ClothSky"},
+    {2010206, "vest", Top, "vest", "ClothOlive"},
+    {2010301, "jacket", Coat, "jacket", "ClothOlive"},
+    {2010302, "jacket_teal", Coat, "jacket", "ClothTeal"},
+    {2010303, "varsity", Coat, "varsity", "ClothBerry"},
+    {2010304, "coat", Coat, "coat", "ClothKhaki"},
+    {2010401, "jeans", Bottom, "jeans", "ClothDenim"},
+    {2010402, "trousers", Bottom, "trousers", "ClothKhaki"},
+    {2010403, "skirt", Bottom, "skirt", "ClothNavy"},
+    {2010404, "short_skirt", Bottom, "short_skirt", "ClothBerry"},
+    {2010405, "joggers", Bottom, "joggers", "ClothGrey"},
+    {2010406, "shorts", Bottom, "shorts", "ClothTeal"},
+    {2010601, "sneakers", Shoes, "sneakers", "ShoeWhite"},
+    {2010602, "canvas_shoes", Shoes, "sneakers", "ShoeRed"},
+    {2010603, "boots", Shoes, "boots", "ShoeBrown"},
+    {2010101, "beanie", Hat, "beanie", "ClothCoral"},
+    {2010102, "bucket_hat", Hat, "bucket_hat", "ClothKhaki"},
+    {2010103, "cap", Hat, "cap", "ClothTeal"},
+    {2010104, "beret", Hat, "beret", "ClothBerry"},
+    {2003001, "bob", Hair, "bob", nullptr},
+    {2003002, "long", Hair, "long", nullptr},
+    {2003003, "ponytail", Hair, "ponytail", nullptr},
+    {2003004, "curls", Hair, "curls", nullptr},
+    {2003005, "quiff", Hair, "quiff", nullptr},
+    {2003006, "crop", Hair, "crop", nullptr},
+    {2003007, "pixie", Hair, "pixie", nullptr},
+    {2003008, "waves", Hair, "waves", nullptr},
+    {2003009, "bun", Hair, "bun", nullptr},
+    {2003010, "two_buns", Hair, "two_buns", nullptr},
+    {2003011, "buzz", Hair, "buzz", nullptr},
+    {2003012, "swept", Hair, "swept", nullptr},
+    {2003013, "side_parting", Hair, "side_parting", nullptr},
+    {2003014, "curtains", Hair, "curtains", nullptr},
+    {20200301, "round_glasses", Glasses, "round_glasses", "ShoeNavy"},
+    {20200801, "backpack", Bag, "backpack", "ClothTeal"},
 };
 
 std::string PathOf(const std::string& id) { return "Models/Avatar/" + id + ".glb"; }
@@ -155,6 +158,24 @@ JsonData Describe(const std::string& id, const Item& item, const std::vector<Pie
     return model;
 }
 
+/// The client's table of what an item looks like on women and men: "f_hoodie" and "m_hoodie".
+void WriteModels(const std::string& assets, const JsonData& models) {
+    std::set<std::string> made;
+    for (const JsonData& model : models.Elements()) made.insert(model.At("id").AsText());
+    JsonData table = JsonData::Array();
+    JsonData& rows = table.Add(JsonData::Array());
+    for (const Item& item : Items) {
+        JsonData& row = rows.Add(JsonData::Object());
+        row["staticID"] = item.id;
+        for (const auto& [column, gender] : {std::pair{"resModel1", "f_"}, {"resModel2", "m_"}}) {
+            const std::string id = gender + std::string(item.name);
+            row[column] = made.contains(id) ? id : "";
+        }
+        row["equipType"] = static_cast<int>(item.kind);
+    }
+    engine::files::Write(assets + "/cfg/ClothingPropsModelsZData.json", table.Write());
+}
+
 /// None when this gender has no such thing.
 std::vector<Piece> PiecesOf(const FigureMaker& maker, const std::vector<Headwear>& headwear,
                             const Item& item) {
@@ -228,6 +249,7 @@ std::vector<Icon> WriteWardrobe(const std::string& assets) {
         }
     }
     engine::files::Write(assets + "/ModelInfo.json", models.Write());
+    WriteModels(assets, models);
     return icons;
 }
 

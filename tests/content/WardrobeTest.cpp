@@ -175,21 +175,6 @@ TEST_F(WardrobeTest, NothingComesThroughWhatIsWornAboveIt) {
     }
 }
 
-TEST_F(WardrobeTest, EveryItemToWearHasAModel) {
-    int found = 0;
-    const std::vector<JsonData> tables = Rows("cfg/ClothingPropsModelsZData.json");
-    for (const JsonData& item : tables.front().Elements()) {
-        for (const char* gender : {"resModel1", "resModel2"}) {
-            const std::string id = item.At(gender).AsText();
-            if (id.empty()) continue;
-            ++found;
-            ASSERT_TRUE(models.contains(id)) << id;
-            EXPECT_EQ(models[id].equipPart, item.At("equipType").AsInt()) << id;
-        }
-    }
-    EXPECT_GT(found, 30);
-}
-
 TEST_F(WardrobeTest, BodiesHaveAllThatIsNeverTakenOff) {
     for (const char* key : {"Models/Avatar/Female.glb", "Models/Avatar/Male.glb"}) {
         SceneObject& body = Load(key);

@@ -26,11 +26,6 @@ std::string PartOf(int type) {
     return "";
 }
 
-/// A number may stand there as text.
-int NumberOf(const Json& value) {
-    return value.is_string() ? std::atoi(value.get<std::string>().c_str()) : value.get<int>();
-}
-
 bool HasAny(const std::string& text, std::initializer_list<const char*> stops) {
     return std::any_of(stops.begin(), stops.end(),
                        [&](const char* stop) { return text.find(stop) != text.npos; });
@@ -49,16 +44,7 @@ bool AreClose(const std::string& between) {
 }  // namespace
 
 Sentences::Sentences(const ServerOptions& options, const Faces& faces)
-    : m_words(options, "words.json"), m_clothes(options, "clothes.json"), m_faces(faces) {}
-
-std::vector<Sentences::Item> Sentences::ReadItems() {
-    std::vector<Item> items;
-    for (const Json& row : m_clothes.Read()) {
-        items.push_back({NumberOf(row.at("item_id")), NumberOf(row.at("equip_type")),
-                         row.value("equip_model1", ""), row.value("equip_model2", "")});
-    }
-    return items;
-}
+    : m_words(options, "words.json"), m_clothes(ReadClothes(options.contentFolder)), m_faces(faces) {}
 
 std::vector<Sentences::Word> Sentences::FindWords(const std::string& sentence) {
     const Json& known = m_words.Read();
@@ -107,12 +93,12 @@ std::vector<Sentences::Word> Sentences::FindWishes(const std::string& sentence) 
     return found;
 }
 
-std::string Sentences::Wear(Person& person, const std::vector<Item>& items, const Json& fitting) {
-    const Item* first = nullptr;
+std::string Sentences::Wear(Person& person, const Json& fitting) const {
+    const Garment* first = nullptr;
     for (const Json& id : fitting) {
-        const auto item =
-            std::find_if(items.begin(), items.end(), [&](const Item& one) { return one.id == id; });
-        if (item == items.end() || item->Model(person.gender).empty()) continue;
+        const auto item = std::find_if(m_clothes.begin(), m_clothes.end(),
+                                       [&](const Garment& one) { return one.id == id; });
+        if (item == m_clothes.end() || item->Model(person.gender).empty()) continue;
         if (!first) first = &*item;
         const std::string name = PartOf(item->type);
         if (person.parts.contains(name) && person.parts[name].at("asset_id") == item->id) return name;
@@ -123,8 +109,8 @@ std::string Sentences::Wear(Person& person, const std::vector<Item>& items, cons
     return part;
 }
 
-bool Sentences::TakeOff(Person& person, const std::vector<Item>& items, const Json& things) {
-    for (const Item& item : items) {
+bool Sentences::TakeOff(Person& person, const Json& things) const {
+    for (const Garment& item : m_clothes) {
         const auto part = std::find_if(std::begin(Parts), std::end(Parts),
                                        [&](const auto& one) { return one.type == item.type; });
         if (part == std::end(Parts) || std::find(things.begin(), things.end(), item.id) == things.end())
@@ -135,24 +121,24 @@ bool Sentences::TakeOff(Person& person, const std::vector<Item>& items, const Js
     return false;
 }
 
-void Sentences::SuitGender(Person& person, const std::vector<Item>& items) {
+void Sentences::SuitGender(Person& person) const {
     std::vector<std::string> worn;
     for (const auto& [name, part] : person.parts.items()) worn.push_back(name);
     for (const std::string& name : worn) {
         Json& part = person.parts[name];
-        const auto item = std::find_if(items.begin(), items.end(),
-                                       [&](const Item& one) { return one.id == part.at("asset_id"); });
-        if (item == items.end()) continue;
+        const auto item = std::find_if(m_clothes.begin(), m_clothes.end(),
+                                       [&](const Garment& one) { return one.id == part.at("asset_id"); });
+        if (item == m_clothes.end()) continue;
         if (!item->Model(person.gender).empty()) {
             part["name"] = item->Model(person.gender);
             continue;
         }
         Json others = Json::array();
-        for (const Item& other : items) {
+        for (const Garment& other : m_clothes) {
             if (other.type == item->type) others.push_back(other.id);
         }
         const Json colour = part.at("Stamp");
-        if (Wear(person, items, others).empty())
+        if (Wear(person, others).empty())
             person.parts.erase(name);
         else
             person.parts[name]["Stamp"] = colour;
@@ -165,27 +151,25 @@ Sentences::Person Sentences::Make(const std::string& user, const std::string& se
     for (const Word& word : FindWishes(sentence)) {
         if (word.kind == "genders" && !word.isUnwanted) person.gender = word.meaning;
     }
-    const std::vector<Item> items = ReadItems();
     for (const auto& part : Parts) {
         std::vector<int> choice;
-        for (const Item& item : items) {
+        for (const Garment& item : m_clothes) {
             if (item.type == part.type && !item.Model(person.gender).empty()) choice.push_back(item.id);
         }
         if (!part.needed || choice.empty()) continue;
         const size_t number = std::stoul(Md5(part.name + seed).substr(0, 8), nullptr, 16);
-        Wear(person, items, Json::array({choice[number % choice.size()]}));
+        Wear(person, Json::array({choice[number % choice.size()]}));
     }
     return person;
 }
 
 std::vector<std::string> Sentences::Change(Person& person, const std::string& sentence) {
     const std::vector<Word> words = FindWishes(sentence);
-    const std::vector<Item> items = ReadItems();
     // First, since it decides what there is to wear.
     for (const Word& word : words) {
         if (word.kind != "genders" || word.isUnwanted || word.meaning == person.gender) continue;
         person.gender = word.meaning;
-        SuitGender(person, items);
+        SuitGender(person);
     }
 
     // "红毛衣", but also "毛衣换成红色".
@@ -204,7 +188,7 @@ std::vector<std::string> Sentences::Change(Person& person, const std::string& se
         const Word& word = words[i];
         if (word.isUnwanted) {
             // No other hair, face or colour follows from what somebody doesn't want.
-            if (word.kind == "clothes" && TakeOff(person, items, word.meaning))
+            if (word.kind == "clothes" && TakeOff(person, word.meaning))
                 understood.push_back("去掉" + word.text);
             if (word.kind == "clothes") part.clear();
             continue;
@@ -214,7 +198,7 @@ std::vector<std::string> Sentences::Change(Person& person, const std::string& se
             continue;
         }
         if (word.kind == "clothes") {
-            part = Wear(person, items, word.meaning);
+            part = Wear(person, word.meaning);
             if (i > 0 && belongsToNext(i - 1)) paint(words[i - 1]);
             if (part.empty()) continue;
         }

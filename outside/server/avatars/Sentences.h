@@ -1,6 +1,7 @@
 #pragma once
 
 #include "outside/server/LiveFile.h"
+#include "outside/server/avatars/Clothes.h"
 #include "outside/server/avatars/Faces.h"
 
 #include <string>
@@ -33,11 +34,6 @@ public:
     std::vector<std::string> Change(Person& person, const std::string& sentence);
 
 private:
-    struct Item {
-        int id = 0, type = 0;
-        std::string female, male;
-        const std::string& Model(const std::string& gender) const { return gender == "male" ? male : female; }
-    };
     struct Word {
         std::string text, kind;
         Json meaning;
@@ -47,18 +43,18 @@ private:
         bool isUnwanted = false;
     };
 
-    std::vector<Item> ReadItems();
     std::vector<Word> FindWords(const std::string& sentence);
     /// The same, with the wishes joined to what they are about.
     std::vector<Word> FindWishes(const std::string& sentence);
     /// Puts on the first of these that the gender has, unless one of them is worn. Returns the part, or the
     /// empty text.
-    static std::string Wear(Person& person, const std::vector<Item>& items, const Json& fitting);
+    std::string Wear(Person& person, const Json& fitting) const;
     /// False when nobody goes without such a thing.
-    static bool TakeOff(Person& person, const std::vector<Item>& items, const Json& things);
-    static void SuitGender(Person& person, const std::vector<Item>& items);
+    bool TakeOff(Person& person, const Json& things) const;
+    void SuitGender(Person& person) const;
 
-    LiveFile m_words, m_clothes;
+    LiveFile m_words;
+    const std::vector<Garment> m_clothes;
     const Faces& m_faces;
 };
 

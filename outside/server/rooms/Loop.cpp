@@ -2,9 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
-#include <numeric>
 
-#include "engine/audio/AudioClip.h"
 #include "outside/server/File.h"
 #include "outside/server/speech/Samples.h"
 
@@ -15,24 +13,11 @@ namespace {
 constexpr int BitsPerSecond = 48000;
 constexpr size_t LongestPacket = 1275;
 
-/// With all channels in one.
-std::vector<int16_t> ReadSamples(const std::filesystem::path& file, int rate) {
-    const auto clip = engine::AudioClip::FromWav(ReadFile(file));
-    const auto channels = static_cast<size_t>(clip->Channels());
-    std::vector<int16_t> samples(clip->Frames());
-    for (size_t i = 0; i < samples.size(); ++i) {
-        const auto frame = clip->Samples().subspan(i * channels, channels);
-        const float sum = std::accumulate(frame.begin(), frame.end(), 0.0f) / static_cast<float>(channels);
-        samples[i] = static_cast<int16_t>(std::lround(std::clamp(sum, -1.0f, 1.0f) * 32767));
-    }
-    return speech::Resample(samples, clip->Rate(), rate);
-}
-
 }  // namespace
 
 Loop::Loop() : Loop(std::vector<int16_t>()) {}
 
-Loop::Loop(const std::filesystem::path& file) : Loop(ReadSamples(file, Rate)) {}
+Loop::Loop(const std::filesystem::path& file) : Loop(speech::FromWav(ReadFile(file), Rate)) {}
 
 Loop::Loop(std::vector<int16_t> samples)
     : m_samples(std::move(samples)),

@@ -69,10 +69,16 @@ Json AnswerSentence(Sentences& sentences, const std::string& salt, const std::st
 /// What people can wear, and the makers of avatars: one from a photo, one from a sentence. Neither
 /// understands what it gets, but the same always gives the same.
 void AddAvatars(LocalServer& server) {
-    const auto clothes = std::make_shared<LiveFile>(server.Options(), "clothes.json");
+    Json clothes = Json::array();
+    for (const avatars::Garment& item : avatars::ReadClothes(server.Options().contentFolder)) {
+        clothes.push_back({{"item_id", std::to_string(item.id)},
+                           {"equip_model1", item.female},
+                           {"equip_model2", item.male},
+                           {"equip_type", std::to_string(item.type)}});
+    }
     server.Route("GET", "/ostrel/api/v2/vr/client/client_svc/static_item/increment/list",
                  [clothes](const Request&, Reply reply) {
-                     Send(reply, {{"code", 0}, {"data", clothes->Read()}});
+                     Send(reply, {{"code", 0}, {"data", clothes}});
                  });
 
     const auto faces = std::make_shared<Faces>(server.Options().contentFolder);

@@ -5,6 +5,7 @@
 #include <cstring>
 #include <numbers>
 #include <numeric>
+#include <stdexcept>
 
 namespace outside::speech {
 
@@ -64,6 +65,37 @@ std::string ToWav(std::span<const int16_t> samples, int rate) {
     wav += "data";
     add(size);
     return wav + ToBytes(samples);
+}
+
+Samples FromWav(std::string_view wav, int rate) {
+    const auto number = [&](size_t place, auto kind) {
+        if (place + sizeof kind > wav.size()) throw std::runtime_error("The sound is cut short");
+        std::memcpy(&kind, wav.data() + place, sizeof kind);
+        return kind;
+    };
+    size_t channels = 0;
+    uint32_t from = 0;
+    for (size_t place = 12; wav.starts_with("RIFF") && place + 8 <= wav.size();) {
+        const std::string_view kind = wav.substr(place, 4);
+        const size_t size = number(place + 4, uint32_t());
+        place += 8;
+        if (kind == "fmt " && number(place, uint16_t()) == 1 && number(place + 14, uint16_t()) == 16) {
+            channels = number(place + 2, uint16_t());
+            from = number(place + 4, uint32_t());
+        } else if (kind == "data" && channels > 0 && from > 0) {
+            const Samples all = FromBytes(wav.substr(place, size));
+            Samples mixed(all.size() / channels);
+            for (size_t i = 0; i < mixed.size(); ++i) {
+                const auto frame = all.begin() + static_cast<std::ptrdiff_t>(i * channels);
+                mixed[i] = static_cast<int16_t>(
+                    std::accumulate(frame, frame + static_cast<std::ptrdiff_t>(channels), 0) /
+                    static_cast<int>(channels));
+            }
+            return Resample(mixed, static_cast<int>(from), rate);
+        }
+        place += size + size % 2;
+    }
+    throw std::runtime_error("The sound is no WAV file of 16 bits");
 }
 
 }  // namespace outside::speech

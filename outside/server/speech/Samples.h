@@ -24,5 +24,8 @@ Samples FromBytes(std::string_view bytes);
 
 /// A WAV file: a head of 44 bytes, then the samples.
 std::string ToWav(std::span<const int16_t> samples, int rate = Rate);
+/// At this rate, with all channels mixed into one. Throws std::runtime_error for what is no WAV file of 16
+/// bits.
+Samples FromWav(std::string_view wav, int rate = Rate);
 
 }  // namespace outside::speech

@@ -7,37 +7,27 @@
 #include <gmock/gmock.h>
 #include <nlohmann/json.hpp>
 
-#include <map>
+#include <set>
 
 namespace outside {
 
 using nlohmann::json;
 
-TEST(Avatars, WhatPeopleCanWearIsTheSameHereAndInTheClientsTable) {
-    const std::filesystem::path root = std::filesystem::path(TEST_DATA) / "../../..";
-    LocalServer server;
-    AddRoutes(server);
-    server.Start();
-    const std::string path = "/ostrel/api/v2/vr/client/client_svc/static_item/increment/list?date_time=0";
-    std::map<std::string, json> listed, shipped;
-    const json answer = json::parse(Fetch(server.Url(path)).body);
-    for (const json& item : answer.at("data"))
-        listed[item.at("item_id")] = {item["equip_model1"], item["equip_model2"], item["equip_type"]};
-    const json table = json::parse(ReadFile(root / "content/assets/cfg/ClothingPropsModelsZData.json"));
-    for (const json& item : table.at(0))
-        shipped[item.at("staticID").dump()] = {item["resModel1"], item["resModel2"],
-                                               item["equipType"].dump()};
-    EXPECT_EQ(listed, shipped);
+const ServerOptions Shipped{.contentFolder = BUILD_FOLDER "/content"};
 
-    const json words = json::parse(ReadFile(root / "outside/server/answers/words.json"));
+TEST(Avatars, WordsNameWhatIsThere) {
+    std::set<int> known;
+    for (const avatars::Garment& item : avatars::ReadClothes(Shipped.contentFolder)) known.insert(item.id);
+    const json words = json::parse(
+        ReadFile(std::filesystem::path(TEST_DATA) / "../../../outside/server/answers/words.json"));
     for (const auto& [word, items] : words.at("clothes").items()) {
-        for (const json& item : items) EXPECT_TRUE(listed.contains(item.dump())) << word;
+        for (const json& item : items) EXPECT_TRUE(known.contains(item)) << word;
     }
 }
 
 TEST(Avatars, WhatSomebodyDoesntWantIsTakenOff) {
-    const avatars::Faces faces(ServerOptions().contentFolder);
-    avatars::Sentences sentences(ServerOptions(), faces);
+    const avatars::Faces faces(Shipped.contentFolder);
+    avatars::Sentences sentences(Shipped, faces);
     const auto wornAfter = [&](const std::string& sentence) {
         avatars::Sentences::Person person{{}, "female"};
         for (const char* before : {"帽子", "长发"}) sentences.Change(person, before);
@@ -64,7 +54,7 @@ TEST(Avatars, WhatSomebodyDoesntWantIsTakenOff) {
 }
 
 TEST(Avatars, ASentenceWithoutAKnownWordMakesNobody) {
-    LocalServer server;
+    LocalServer server(Shipped);
     AddRoutes(server);
     server.Start();
     const auto ask = [&](const std::string& sentence, const std::string& person) {
@@ -84,7 +74,7 @@ TEST(Avatars, ASentenceWithoutAKnownWordMakesNobody) {
 }
 
 TEST(Avatars, ABodyThatNestsDeeplyIsRefused) {
-    LocalServer server;
+    LocalServer server(Shipped);
     AddRoutes(server);
     server.Start();
     const std::string deep = std::string(200'000, '[') + std::string(200'000, ']');
@@ -97,7 +87,7 @@ TEST(Avatars, ABodyThatNestsDeeplyIsRefused) {
 }
 
 TEST(Avatars, APhotoWithAWrongSignatureIsRefused) {
-    LocalServer server;
+    LocalServer server(Shipped);
     AddRoutes(server);
     server.Start();
     const auto ask = [&](const std::string& signature) {

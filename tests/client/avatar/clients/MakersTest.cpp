@@ -20,7 +20,7 @@ protected:
 
     std::string serverLog;
     outside::LocalServer makers{{.sentenceSalt = std::string(32, '0'),
-                                 .contentFolder = std::string(TEST_DATA) + "/../../../../content",
+                                 .contentFolder = BUILD_FOLDER "/content",
                                  .log = [this](const std::string& line) { serverLog += line + "\n"; }}};
 };
 

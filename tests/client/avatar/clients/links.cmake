@@ -1,1 +1,2 @@
 target_link_libraries(${name} PRIVATE server)
+add_dependencies(${name} content)

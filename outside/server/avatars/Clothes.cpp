@@ -1,0 +1,22 @@
+#include "outside/server/avatars/Clothes.h"
+
+#include "outside/server/File.h"
+
+#include <nlohmann/json.hpp>
+
+namespace outside::avatars {
+
+std::vector<Garment> ReadClothes(const std::filesystem::path& contentFolder) {
+    const std::string text = ReadFile(contentFolder / "assets/cfg/ClothingPropsModelsZData.json");
+    // A server without content has none.
+    const auto table = nlohmann::json::parse(text.empty() ? "[]" : text);
+    std::vector<Garment> clothes;
+    // The rows stand in a list of their own.
+    for (const auto& rows : table) {
+        for (const auto& row : rows)
+            clothes.push_back({row.at("staticID"), row.at("equipType"), row.at("resModel1"), row.at("resModel2")});
+    }
+    return clothes;
+}
+
+}  // namespace outside::avatars
