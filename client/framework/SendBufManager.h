@@ -5,7 +5,8 @@
 #include <mutex>
 #include <vector>
 
-/// Reusable byte buffers for senders on any thread. Buffers stay for the whole process.
+/// Reusable byte buffers for senders on any thread, for downloaded modules. Buffers stay for the whole
+/// process.
 class SendBufManager {
 public:
     using Buffer = std::shared_ptr<std::vector<uint8_t>>;

@@ -68,14 +68,8 @@ public:
     void operator()(const CommandBuffer::GlobalTextureCommand& c) const {
         ShaderGlobals().SetTexture(c.name, TextureOf(c.texture));
     }
-    void operator()(const CommandBuffer::GlobalNumbersCommand& c) const {
-        const float* n = c.value.m;
-        if (c.kind == ShaderValues::Kind::Float)
-            ShaderGlobals().SetFloat(c.name, n[0]);
-        else if (c.kind == ShaderValues::Kind::Vector)
-            ShaderGlobals().SetVector(c.name, {n[0], n[1], n[2], n[3]});
-        else
-            ShaderGlobals().SetMatrix(c.name, c.value);
+    void operator()(const CommandBuffer::GlobalVectorCommand& c) const {
+        ShaderGlobals().SetVector(c.name, c.value);
     }
     void operator()(const CommandBuffer::ComputeValuesCommand& c) const { c.shader->SetValues(c.values); }
     void operator()(const CommandBuffer::ComputeBufferCommand& c) const {
@@ -162,15 +156,8 @@ void CommandBuffer::Copy(const TargetHandle& source, const TargetHandle& destina
 void CommandBuffer::SetGlobalTexture(PropertyName global, const TargetHandle& texture) {
     m_commands.emplace_back(GlobalTextureCommand{global, texture});
 }
-void CommandBuffer::SetGlobalFloat(PropertyName global, float value) {
-    m_commands.emplace_back(GlobalNumbersCommand{global, ShaderValues::Kind::Float, Matrix{{value}}});
-}
 void CommandBuffer::SetGlobalVector(PropertyName global, Vector4 value) {
-    m_commands.emplace_back(GlobalNumbersCommand{global, ShaderValues::Kind::Vector,
-                                                 Matrix{{value.x, value.y, value.z, value.w}}});
-}
-void CommandBuffer::SetGlobalMatrix(PropertyName global, const Matrix& value) {
-    m_commands.emplace_back(GlobalNumbersCommand{global, ShaderValues::Kind::Matrix, value});
+    m_commands.emplace_back(GlobalVectorCommand{global, value});
 }
 void CommandBuffer::SetValues(const Asset<ComputeShader>& shader, const ShaderValues& values) {
     m_commands.emplace_back(ComputeValuesCommand{shader, values});

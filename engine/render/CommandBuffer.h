@@ -82,9 +82,7 @@ public:
     void Copy(const TargetHandle& source, const TargetHandle& destination, int destinationMip = 0);
 
     void SetGlobalTexture(PropertyName name, const TargetHandle& texture);
-    void SetGlobalFloat(PropertyName name, float value);
     void SetGlobalVector(PropertyName name, Vector4 value);
-    void SetGlobalMatrix(PropertyName name, const Matrix& value);
 
     // For kernels; see Compute.h.
     void SetValues(const Asset<ComputeShader>& shader, const ShaderValues& values);
@@ -139,10 +137,9 @@ private:
         PropertyName name;
         TargetHandle texture;
     };
-    struct GlobalNumbersCommand {
+    struct GlobalVectorCommand {
         PropertyName name;
-        ShaderValues::Kind kind;
-        Matrix value;
+        Vector4 value;
     };
     struct ComputeValuesCommand {
         Asset<ComputeShader> shader;
@@ -162,7 +159,7 @@ private:
         bool begins;
     };
     using Command = std::variant<RequestCommand, ReleaseCommand, TargetCommand, ClearCommand, DrawCommand,
-                                 MeshCommand, CopyCommand, GlobalTextureCommand, GlobalNumbersCommand,
+                                 MeshCommand, CopyCommand, GlobalTextureCommand, GlobalVectorCommand,
                                  ComputeValuesCommand, ComputeBufferCommand, DispatchCommand, SampleCommand>;
 
     std::vector<Command> m_commands;

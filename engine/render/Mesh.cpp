@@ -135,13 +135,6 @@ void Mesh::SetStream(int stream, std::span<const std::byte> bytes) {
 
 // --- Triangles
 
-void Mesh::SetSubMeshCount(size_t count) {
-    if (count == m_subMeshes.size()) return;
-    m_subMeshes.resize(count);
-    ++m_indexVersion;
-    ++m_version;
-}
-
 void Mesh::SetIndices(std::span<const uint32_t> indices, Topology topology, size_t subMesh) {
     if (m_subMeshes.size() <= subMesh) m_subMeshes.resize(subMesh + 1);
     SubMesh& target = m_subMeshes[subMesh];

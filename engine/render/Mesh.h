@@ -82,8 +82,6 @@ public:
     std::span<const uint32_t> Indices(size_t subMesh = 0) const;
     Topology TopologyOf(size_t subMesh = 0) const;
     size_t SubMeshCount() const { return m_subMeshes.size(); }
-    /// Also made by setting a later sub-mesh; fewer drop the last ones.
-    void SetSubMeshCount(size_t count);
     /// Drops vertices, triangles and shapes, and keeps the memory.
     void Clear();
 

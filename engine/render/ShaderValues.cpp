@@ -111,11 +111,6 @@ Colour ShaderValues::GetColour(PropertyName name) const {
     return {v.x, v.y, v.z, v.w};
 }
 
-Matrix ShaderValues::GetMatrix(PropertyName name) const {
-    const std::vector<Matrix> all = GetMatrices(name);
-    return all.empty() ? Matrix{{}} : all.front();
-}
-
 std::vector<Vector4> ShaderValues::GetVectors(PropertyName name) const {
     const Entry* entry = Find(name);
     if (!entry || entry->kind != Kind::Vector) return {};

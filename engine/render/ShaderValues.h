@@ -40,7 +40,6 @@ public:
     int32_t GetInteger(PropertyName name) const;
     Vector4 GetVector(PropertyName name) const;
     Colour GetColour(PropertyName name) const;
-    Matrix GetMatrix(PropertyName name) const;
     std::vector<Vector4> GetVectors(PropertyName name) const;
     std::vector<Matrix> GetMatrices(PropertyName name) const;
     Asset<Texture> GetTexture(PropertyName name) const;

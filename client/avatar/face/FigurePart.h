@@ -41,7 +41,7 @@ protected:
     virtual void TakePartData(const std::any& data) = 0;
 };
 
-/// A part of a figure. The figure has to outlive it.
+/// A part of a figure, for downloaded modules. The figure has to outlive it.
 class FigurePartBase : public FigurePart {
 public:
     FigurePartBase(FigureObject& owner, int32_t type) : Owner(owner), Type(type), m_gender(owner.Gender()) {}

@@ -85,7 +85,7 @@ public:
     }
 };
 
-/// Build it in the neutral pose, from which all changes are measured.
+/// Build it in the neutral pose, from which all changes are measured. Only downloaded modules use it.
 class ModelObject {
 public:
     class BoneNodes : public Ivra::BoneNodes {

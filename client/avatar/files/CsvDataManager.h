@@ -40,7 +40,7 @@ protected:
     std::vector<Row> m_DataListArr;
 };
 
-/// The one manager of a table.
+/// The one manager of a table, for downloaded modules.
 template <typename T>
 class CsvDataManager : public InnerClassSingleton<T>, public CsvTable {
 protected:

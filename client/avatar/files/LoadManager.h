@@ -26,7 +26,8 @@ private:
     std::string m_fileName;
 };
 
-/// Reads the file that is named, on phones from a copy that is made on the first reading and then kept.
+/// For downloaded modules: reads the file that is named, on phones from a copy that is made on the first
+/// reading and then kept.
 class BaseAssetsLoadManager : public BaseLoadManager {
 public:
     /// The folder's name, none for the data folder itself.

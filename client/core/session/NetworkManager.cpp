@@ -9,6 +9,7 @@
 #include "client/core/session/Answers.h"
 #include "client/framework/App.h"
 #include "client/framework/LoggerUtils.h"
+#include "client/framework/PathUtils.h"
 #include "client/player/PlayerBinderFactory.h"
 #include "client/world/WorldService.h"
 #include "client/world/replica/PlayerInfo.h"
@@ -27,7 +28,14 @@ namespace Telvo::Zuzi::QEL::MetaCore {
 
 // ---- Life
 
-void NetworkManager::OnCreated() { metaLogic = GetComponent<IMetaLogic>(); }
+void NetworkManager::OnCreated() {
+    metaLogic = GetComponent<IMetaLogic>();
+    // What somebody saves lies in a folder of their own.
+    ::PathUtils::SetPlayerId([] {
+        const auto& me = GlobalData::Instance().Me;
+        return me ? me->NetworkId : 0;
+    });
+}
 
 void NetworkManager::OnStarted() { TheWorld().WorldEvent() += {this, &NetworkManager::OnReceiveData}; }
 

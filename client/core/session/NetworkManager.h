@@ -45,8 +45,8 @@ struct PlayerWalkData;
 /// core runs. Main thread only.
 ///
 /// NetworkManager.cpp holds the session and the own player, Requests.cpp what is asked of the world,
-/// WorldEvents.cpp what the world tells, Neighbourhood.cpp who and what is near, Possessions.cpp money, items
-/// and tasks.
+/// SessionEvents.cpp what the world tells, Neighbourhood.cpp who and what is near, Possessions.cpp money,
+/// items and tasks.
 class NetworkManager : public VR::Singleton2<NetworkManager> {
     using PlayerRecord = std::shared_ptr<Defines::PlayerInfo>;
     using NpcRecord = std::shared_ptr<Defines::NpcInfo>;
@@ -238,7 +238,7 @@ public:
     void PhoneAnswer(uint64_t /*nRoleID*/, bool /*accept*/, int32_t /*status*/, RecordAnswer) {}
     void PhoneHungUp(Answer) {}
 
-    // --- What the world tells (WorldEvents.cpp)
+    // --- What the world tells (SessionEvents.cpp)
 
     void OnReceiveData(Defines::WorldEventType type, Defines::WorldErrorCode errorCode,
                        int32_t detailErrorCode, const engine::Payload& payload);

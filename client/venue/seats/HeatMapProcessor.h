@@ -12,7 +12,7 @@ namespace HeatMapProcessor {
 /// only.
 ///
 /// Cells count row by row. Actions 0 to 3 bring a person in from the cell below, left, above and right, 4 is
-/// a newcomer, 5 stays.
+/// a newcomer, 5 stays. Only downloaded modules use it.
 class HeatMapProcessor {
 public:
     enum Action { FromBelow = 0, FromLeft, FromAbove, FromRight, Newcomer, Idle, Actions };

@@ -4,8 +4,8 @@
 
 #include "client/voice/cloud/OruServiceBase.h"
 
-// The cloud's own speech services, for scripts that have keys of their own. `options` are an object whose
-// members go into the request, or none.
+// The cloud's own speech services, for downloaded scripts that have keys of their own. `options` are an
+// object whose members go into the request, or none.
 
 namespace LOM::Moxel {
 

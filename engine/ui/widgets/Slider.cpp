@@ -12,13 +12,6 @@ float Slider::NormalisedValue() const {
     return maxValue == minValue ? 0 : Clamp01((value - minValue) / (maxValue - minValue));
 }
 
-void Slider::SetBounds(float min, float max) {
-    minValue = min;
-    maxValue = max;
-    Set(value, true);
-    ShowValue();
-}
-
 void Slider::Set(float wanted, bool notify) {
     if (std::isnan(wanted)) return;
     wanted = std::clamp(wanted, std::min(minValue, maxValue), std::max(minValue, maxValue));

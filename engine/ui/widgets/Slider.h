@@ -17,7 +17,6 @@ public:
     void SetValueWithoutNotify(float wanted) { Set(wanted, false); }
     float MinValue() const { return minValue; }
     float MaxValue() const { return maxValue; }
-    void SetBounds(float min, float max);
     /// 0 to 1 between the bounds.
     float NormalisedValue() const;
 

@@ -1,7 +1,5 @@
 #include "engine/ui/widgets/Toggle.h"
 
-#include <algorithm>
-
 #include "engine/render/Texture.h"
 
 namespace engine::ui {
@@ -50,11 +48,6 @@ void Toggle::OnJoin() {
 void Toggle::OnLeave() {
     if (group) std::erase(group->m_toggles, Ref<Toggle>(this));
     Selectable::OnLeave();
-}
-
-bool ToggleGroup::AnyOn() const {
-    return std::any_of(m_toggles.begin(), m_toggles.end(),
-                       [](const Ref<Toggle>& toggle) { return toggle && toggle->IsOn(); });
 }
 
 }  // namespace engine::ui

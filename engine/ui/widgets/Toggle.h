@@ -47,8 +47,6 @@ public:
     /// A click on the one that is on turns it off.
     bool allowSwitchOff = false;
 
-    bool AnyOn() const;
-
     BOOST_DESCRIBE_CLASS(ToggleGroup, (Component), (allowSwitchOff), (), ())
 
 private:
