@@ -123,7 +123,9 @@ const std::map<std::string, Visit::Handler>& Visit::Handlers() {
             {"world_get_rtc_token", &Visit::GetRoomToken},
             {"world_chat_forbid", &Visit::ForbidChat},
         };
-        AddSocialHandlers(all);
+        AddFriendHandlers(all);
+        AddChatHandlers(all);
+        AddCallHandlers(all);
         return all;
     }();
     return handlers;

@@ -82,8 +82,10 @@ private:
     using Json = nlohmann::json;
     using Handler = void (Visit::*)(const Json& arguments, const Answer& answer);
     static const std::map<std::string, Handler>& Handlers();
-    /// Those of Social.cpp.
-    static void AddSocialHandlers(std::map<std::string, Handler>& handlers);
+    // Those of Friends.cpp, Chat.cpp and Calls.cpp.
+    static void AddFriendHandlers(std::map<std::string, Handler>& handlers);
+    static void AddChatHandlers(std::map<std::string, Handler>& handlers);
+    static void AddCallHandlers(std::map<std::string, Handler>& handlers);
 
     void Send(const std::string& kind, int type, const google::protobuf::Message* message,
               const Json& more = {});

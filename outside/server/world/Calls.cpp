@@ -1,0 +1,117 @@
+// Calls. One of the residents takes them and says back what it hears, the others are busy.
+
+#include <algorithm>
+
+#include "outside/server/world/Visit.h"
+
+namespace outside::world {
+
+namespace {
+
+enum PhoneEvent { Ringing = 0, Answered = 1, HungUp = 2 };
+
+/// A resident lets it ring for so long.
+constexpr auto RingingTime = std::chrono::milliseconds(1800);
+
+std::string RoomOf(uint64_t one, uint64_t other) {
+    return "call-" + std::to_string(std::min(one, other)) + "-" + std::to_string(std::max(one, other));
+}
+
+proto::SCMsgPhoneAnswerUpd AnswerOf(uint64_t role, proto::EnumPhoneAnswer how) {
+    proto::SCMsgPhoneAnswerUpd answered;
+    Set(*answered.mutable_msgdstobjid(), role, object::Player);
+    answered.set_enumanswer(how);
+    return answered;
+}
+
+}  // namespace
+
+void Visit::AddCallHandlers(std::map<std::string, Handler>& handlers) {
+    handlers.insert({
+        {"world_phone_call", &Visit::Call},
+        {"world_phone_answer", &Visit::AnswerCall},
+        {"world_phone_hang_up", &Visit::HangUp},
+    });
+}
+
+void Visit::Call(const Json& arguments, const Answer& answer) {
+    Role* other = m_town.FindRole(arguments.at(0));
+    if (!NeedsRole(answer)) return;
+    if (!other || other == m_role || (!other->visit && !other->account.empty()))
+        return answer.Status(NotFound);
+    // Who calls its caller accepts the call.
+    const bool accepts = other->visit && m_partner == other->id && other->visit->m_calling;
+    if (!accepts) HangUp();
+    proto::SCMsgPhoneCallRes room;
+    room.set_roomname(RoomOf(m_role->id, other->id));
+    const bool busy = !accepts && other->visit && other->visit->m_partner != 0;
+    if (!busy) room.set_chattoken(m_rooms.Admit(room.roomname(), rooms::Kind::Call, m_role->id));
+    answer.Message(room);
+    if (accepts) return Accept(*other->visit);
+    if (busy) return Social("phone", Answered, AnswerOf(other->id, proto::EnumPhoneAnswer_OnCalling));
+    m_partner = other->id;
+    if (!other->visit) {
+        m_server.After(RingingTime, [this, alive = m_alive, resident = other->id] {
+            if (*alive && m_partner == resident) AnswerAs(resident);
+        });
+        return;
+    }
+    other->visit->m_partner = m_role->id;
+    m_calling = true;
+    proto::SCMsgPhoneCallUpd ringing;
+    Set(*ringing.mutable_msgsrcobjid(), m_role->id, object::Player);
+    other->visit->Social("phone", Ringing, ringing);
+}
+
+void Visit::AnswerAs(uint64_t resident) {
+    const std::string room = RoomOf(m_role->id, resident);
+    const bool accepts = resident == m_town.answersCalls;
+    if (accepts) {
+        m_rooms.Echo(room, resident);
+    } else {
+        m_rooms.Close(room);
+        m_partner = 0;
+    }
+    Social("phone", Answered,
+           AnswerOf(resident, accepts ? proto::EnumPhoneAnswer_Accept : proto::EnumPhoneAnswer_Refuse));
+}
+
+void Visit::Accept(Visit& caller) {
+    caller.m_calling = false;
+    for (Visit* side : {&caller, this})
+        side->Social("phone", Answered, AnswerOf(m_role->id, proto::EnumPhoneAnswer_Accept));
+}
+
+void Visit::AnswerCall(const Json& arguments, const Answer& answer) {
+    Role* caller = m_town.FindRole(arguments.at(0));
+    if (!NeedsRole(answer)) return;
+    if (!caller || !caller->visit || m_partner != caller->id) return answer.Status(NotFound);
+    const bool accepts = arguments.at(1).get<int>() != 0;
+    proto::SCMsgPhoneAnswerRes room;
+    room.set_roomname(RoomOf(m_role->id, caller->id));
+    if (accepts) room.set_chattoken(m_rooms.Admit(room.roomname(), rooms::Kind::Call, m_role->id));
+    answer.Message(room);
+    if (accepts) return Accept(*caller->visit);
+    caller->visit->Social("phone", Answered, AnswerOf(m_role->id, proto::EnumPhoneAnswer_Refuse));
+    caller->visit->m_partner = m_partner = 0;
+    caller->visit->m_calling = false;
+    m_rooms.Close(room.roomname());
+}
+
+void Visit::HangUp() {
+    const uint64_t partner = std::exchange(m_partner, 0);
+    m_calling = false;
+    if (!m_role || partner == 0) return;
+    const std::string room = RoomOf(m_role->id, partner);
+    m_rooms.Close(room);
+    const Role* other = m_town.FindRole(partner);
+    if (!other || !other->visit || other->visit->m_partner != m_role->id) return;
+    other->visit->m_partner = 0;
+    other->visit->m_calling = false;
+    proto::SCMsgPhoneHungUpUpd ended;
+    Set(*ended.mutable_msghungupobjid(), m_role->id, object::Player);
+    ended.set_roomname(room);
+    other->visit->Social("phone", HungUp, ended);
+}
+
+}  // namespace outside::world
