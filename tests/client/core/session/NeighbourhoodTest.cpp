@@ -1,5 +1,7 @@
 #include "client/core/SessionRecords.h"
+#include "client/framework/PathUtils.h"
 #include "client/voice/RtcHandlers.h"
+#include "engine/base/Settings.h"
 #include "tests/client/core/session/SessionTest.h"
 
 namespace Telvo::Zuzi::QEL::MetaCore {
@@ -157,6 +159,10 @@ TEST_F(NeighbourhoodTest, TheOwnPlayerIsReplacedAlsoBeforeItsAvatarCame) {
     EXPECT_EQ(finished, 1);
     EXPECT_EQ(Avatars(), 1u);
     ASSERT_TRUE(GlobalData::Instance().Me);
+    // What a user saves lies with the role.
+    engine::Settings::Get().data = testing::TempDir();
+    EXPECT_THAT(::PathUtils::TexturesFolderPath(),
+                testing::EndsWith(engine::Format("/{0}/Textures", GlobalData::Instance().Me->NetworkId)));
     session->DestroyPlayer();
     EXPECT_EQ(Avatars(), 0u);
 }
