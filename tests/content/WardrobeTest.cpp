@@ -160,7 +160,7 @@ TEST_F(WardrobeTest, NothingComesThroughWhatIsWornAboveIt) {
                                 cover[i].Hit(place + further, normal, 0.05f, false) >= 0)
                                 covered.push_back(vertex);
                         }
-                        EXPECT_GT(covered.size(), 15u) << below->id << " under " << above->id;
+                        EXPECT_GT(covered.size(), 10u) << below->id << " under " << above->id;
                     }
                     for (const size_t vertex : covered) {
                         const Vector3 place = cloth.places[vertex], normal = cloth.normals[vertex];

@@ -36,7 +36,7 @@ Garment Knitted(const Model& m, const TopCut& cut, float band) {
     return {.field = Folded(b, Top(m, cut), 1.0f),
             .box = Around(b, cut.hem - 0.03f, -0.05f, b.Wrist().x + 0.08f),
             .keep = KeepTop(m, cut),
-            .hem = 0.020f,
+            .hem = 0.026f,
             .triangles = 560,
             .material = "Top",
             .areas = {{[=](Vector3 p) { return std::max(p.y - cut.hem - band, std::fabs(p.x) - 0.24f); }, "",
@@ -95,8 +95,8 @@ std::vector<Garment> Hoodie(const Model& m) {
     std::vector<Garment> result{Knitted(m, cut, 0.045f)};
     // The hood lies on the back, its rim around the neck.
     const float y = b.neck, w = b.male ? 1.15f : 1.0f;
-    const Field rim = Symmetric(Strand({{{0, y - 0.064f, 0.072f * w}, 0.013f},
-                                        {{0.045f * w, y - 0.032f, 0.058f * w}, 0.017f},
+    const Field rim = Symmetric(Strand({{OnFront(top, {0, y - 0.064f}), 0.013f},
+                                        {OnFront(top, {0.045f * w, y - 0.032f}), 0.017f},
                                         {{0.076f * w, y + 0.004f, 0.006f}, 0.021f},
                                         {{0.062f * w, y + 0.016f, -0.058f * w}, 0.026f},
                                         {{0, y + 0.012f, -0.085f * w}, 0.030f}}),
@@ -104,17 +104,18 @@ std::vector<Garment> Hoodie(const Model& m) {
     const Field sack =
         Egg({0, y - 0.066f, -0.092f * w}, {0.112f * w, 0.105f, 0.042f}, Quaternion::Euler({-12, 0, 0}));
     result.push_back({.field = Join(0.050f, {rim, sack}),
-                      .box = {{-0.15f, y - 0.21f, -0.20f}, {0.15f, y + 0.07f, 0.12f}},
+                      .box = {{-0.15f, y - 0.21f, -0.20f}, {0.15f, y + 0.07f, 0.14f}},
                       .cell = 0.005f,
-                      .triangles = 300,
+                      .triangles = 440,
                       .material = "Top",
                       .shade = {0.94f, 0.94f, 0.94f, 1}});
     const float middle = b.hips + 0.082f;
-    result.push_back(
-        Patch(top, 0.006f, {{-0.12f, middle - 0.09f, 0.02f}, {0.12f, middle + 0.09f, 0.20f}}, [=](Vector3 p) {
-            return Rectangle(p.x, p.y - middle, 0.086f - 0.35f * std::max(p.y - middle, 0.0f), 0.058f,
-                             0.012f);
-        }));
+    result.push_back(Patch(Folded(b, top, 1.0f), 0.006f,
+                           {{-0.12f, middle - 0.09f, 0.02f}, {0.12f, middle + 0.09f, 0.20f}}, [=](Vector3 p) {
+                               return Rectangle(p.x, p.y - middle,
+                                                0.086f - 0.35f * std::max(p.y - middle, 0.0f), 0.058f,
+                                                0.012f);
+                           }));
     return result;
 }
 
@@ -281,7 +282,7 @@ std::vector<Garment> Jacket(const Model& m, bool sleeves) {
     result.push_back({.field = Folded(b, Top(m, outer), 0.9f),
                       .box = Around(b, outer.hem - 0.03f, -0.05f, b.Wrist().x + 0.08f),
                       .keep = [=](Vector3 p) { return std::max(keepOuter(p), -fromOpening(p)); },
-                      .hem = 0.022f,
+                      .hem = 0.026f,
                       .triangles = 500,
                       .edge = [](Vector3 p) { return std::fabs(p.x) < 0.10f && p.z > 0 ? 0.042f : 0.085f; },
                       .material = "Top",

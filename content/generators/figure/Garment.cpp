@@ -31,6 +31,16 @@ Surface Lining(Surface surface) {
     return std::move(surface.Flip());
 }
 
+/// The triangles that lie below zero, as they are: a lining has to follow its cloth.
+Surface Below(const Surface& surface, const std::function<float(Vector3)>& side) {
+    std::vector<uint32_t> corners;
+    for (auto corner = surface.triangles.begin(); corner != surface.triangles.end(); corner += 3) {
+        if (std::all_of(corner, corner + 3, [&](uint32_t i) { return side(surface.positions[i]) < 0; }))
+            corners.insert(corners.end(), corner, corner + 3);
+    }
+    return surface.Part(corners);
+}
+
 Vector3 OnRight(Vector3 p) { return {std::fabs(p.x), p.y, p.z}; }
 
 /// Cuts off what lies beyond a joint and gives it to another slot.
@@ -94,23 +104,45 @@ void BindTo(const Model& model, Garment::Hold hold, Surface& surface) {
     }
 }
 
+/// The cloth without colours. It is cut while its triangles are small, so that edges run smoothly.
+Surface Shape(const Model& model, const Garment& garment) {
+    Surface cloth = Polygonise(garment.field, garment.box, garment.cell);
+    const size_t uncut = cloth.TriangleCount();
+    for (const auto& keep : {garment.keep, garment.also}) {
+        if (keep) cloth = Cut(std::move(cloth), keep).first;
+    }
+    const size_t triangles = garment.triangles * cloth.TriangleCount() / uncut;
+    // Both sides are alike: chance would make one cuff wider than the other, and collars crooked.
+    cloth = Cut(std::move(cloth), [](Vector3 p) { return -p.x; }).first;
+    for (Vector3& place : cloth.positions) {
+        if (place.x < 1e-4f) place.x = 0;
+    }
+    // Fine enough to bend at the joints, and finer where a neckline lies on the shoulders.
+    const Build& b = model.build;
+    const Vector3 joints[] = {b.shoulder, b.Elbow(), b.leg, b.knee}, ends[] = {b.Wrist(), b.ankle};
+    Simplify(cloth,
+             {.triangles = triangles / 2,
+              .longestEdge =
+                  [&](Vector3 p) {
+                      float longest = garment.edge ? garment.edge(p) : 0.100f;
+                      for (const Vector3& joint : joints)
+                          if (Distance(p, joint) < 0.08f) longest = std::min(longest, 0.052f);
+                      // Or hands and feet would come through.
+                      for (const Vector3& end : ends)
+                          if (Distance(p, end) < 0.07f) longest = std::min(longest, 0.038f);
+                      return Distance(p, {0, b.neck, 0.015f}) < 0.105f ? std::min(longest, 0.022f) : longest;
+                  },
+              .half = true});
+    cloth.Append(cloth.Mirrored()).Weld();
+    SnapTo(garment.field, cloth, garment.cell);
+    return cloth;
+}
+
 }  // namespace
 
 std::vector<Piece> Tailor(const Model& model, const Garment& garment) {
-    Surface whole = Polygonise(garment.field, garment.box, garment.cell);
-    // Fine enough to bend at the joints, and finer where a neckline lies on the shoulders.
     const Build& b = model.build;
-    const Vector3 joints[] = {b.shoulder, b.Elbow(), b.leg, b.knee};
-    Simplify(whole,
-             {.triangles = garment.triangles, .longestEdge = [&](Vector3 p) {
-                  float longest = garment.edge ? garment.edge(p) : 0.100f;
-                  for (const Vector3& joint : joints)
-                      if (Distance(OnRight(p), joint) < 0.08f) longest = std::min(longest, 0.052f);
-                  return Distance(p, {0, b.neck, 0.015f}) < 0.105f ? std::min(longest, 0.022f) : longest;
-              }});
-    SnapTo(garment.field, whole, garment.cell);
-    if (garment.keep) whole = Cut(std::move(whole), garment.keep).first;
-    if (garment.also) whole = Cut(std::move(whole), garment.also).first;
+    Surface whole = Shape(model, garment);
     BindTo(model, garment.hold, whole);
 
     whole.Paint(Colour::White());
@@ -118,13 +150,13 @@ std::vector<Piece> Tailor(const Model& model, const Garment& garment) {
     // One can look into skirts from below and into collars from above.
     Surface lining;
     if (garment.pattern == Pattern::Top && garment.material != "Skin") {
-        lining = Lining(Cut(whole, [&](Vector3 p) {
-                            return std::max(b.neck - 0.045f - p.y, std::hypot(p.x, p.z + 0.012f) - 0.125f);
-                        }).first);
+        lining = Lining(Below(whole, [&](Vector3 p) {
+            return std::max(b.neck - 0.045f - p.y, std::hypot(p.x, p.z + 0.012f) - 0.125f);
+        }));
     } else if (garment.lined) {
         constexpr float Seen = 0.28f;
         const float lowest = std::ranges::min_element(whole.positions, {}, &Vector3::y)->y;
-        lining = Lining(Cut(whole, [=](Vector3 p) { return p.y - lowest - Seen; }).first);
+        lining = Lining(Below(whole, [=](Vector3 p) { return p.y - lowest - Seen; }));
     }
     if (garment.keep && garment.hem > 0) AddHems(whole, garment.hem);
     if (!lining.triangles.empty()) whole.Append(lining);

@@ -11,6 +11,39 @@ namespace {
 float InFront(Vector3 p) { return -p.z; }
 float Behind(Vector3 p) { return p.z; }
 
+/// Of a coat, below zero there; it begins at the height `deep`.
+float Opening(Vector3 p, float deep) { return std::max(std::fabs(p.x) - 0.34f * (p.y - deep), 0.01f - p.z); }
+
+/// With the collar that lies around the neck above them.
+void AddLapels(std::vector<Garment>& coat, const Model& m, const TopCut& cut, const Field& cloth,
+               float deep) {
+    const Build& b = m.build;
+    const auto beside = [=](Vector3 p) { return -0.002f - Opening(p, deep); };
+    // Wide at the shoulders; they end where the coat closes.
+    Garment lapels =
+        Patch(cloth, 0.010f, {{-0.15f, deep - 0.03f, 0.0f}, {0.15f, b.neck, 0.20f}}, [=](Vector3 p) {
+            const float x = std::fabs(p.x), up = p.y - deep;
+            return std::max(x - 0.012f - 0.66f * up, up - 0.125f + 0.25f * x);
+        });
+    lapels.also = beside;
+    lapels.triangles = 200;
+    lapels.edge = [](Vector3) { return 0.028f; };
+    lapels.shade = {0.93f, 0.93f, 0.93f, 1};
+    coat.push_back(std::move(lapels));
+
+    Garment collar = Collar(m, cut, cloth);
+    const float inner = b.head.neck * b.headScale + cut.neck;
+    collar.field = Grow(cloth, 0.011f);
+    collar.hem = 0.015f;
+    collar.keep = [=, open = KeepTop(m, cut)](Vector3 p) {
+        const float front = std::atan2(std::fabs(p.x), p.z + 0.012f);
+        const float reach = inner + 0.036f + 0.016f * Bump(front - 0.9f, 0.5f);
+        return std::max(open(p), std::hypot(p.x, p.z + 0.012f) - reach);
+    };
+    collar.also = beside;
+    coat.push_back(std::move(collar));
+}
+
 }  // namespace
 
 std::vector<Garment> Coat(const Model& m) {
@@ -30,25 +63,29 @@ std::vector<Garment> Coat(const Model& m) {
                                      0.006f * t * std::cos(7 * std::atan2(p.x, p.z)));
         return (std::hypot(p.x, (p.z + 0.006f) * 1.12f) - radius) * 0.8f;
     };
-    const Field skirt = Join(0.02f, {bell, Grow(m.body.torso, 0.014f), Grow(m.body.legs, 0.016f)});
+    const Field skirt = Join(0.02f, {bell, Grow(m.body.torso, 0.016f), Grow(m.body.legs, 0.019f)});
 
     // One side lies over the other. The opening at the neck shows what is worn below.
     const float deep = b.neck - 0.185f;
     const auto overlap = [=](Vector3 p) { return 0.052f - 0.35f * std::max(p.y - deep, 0.0f) - p.x; };
-    const auto opening = [=](Vector3 p) {
-        return std::max(std::fabs(p.x) - 0.34f * (p.y - deep), 0.01f - p.z);
-    };
+    const auto opening = [=](Vector3 p) { return Opening(p, deep); };
     std::vector<Area> front{{Cuffs(b, OnArm(b, 0.86f)), "", Deep}}, below;
     AddBand(front, overlap, 0.0035f, InFront, Seam);
     front.push_back({opening, "", {0.48f, 0.48f, 0.50f, 1}});
     AddBand(below, overlap, 0.0035f, InFront, Seam);
 
     std::vector<Garment> result;
-    result.push_back({.field = Folded(b, top, 0.7f),
-                      .box = Around(b, cut.hem - 0.03f, -0.05f, b.Wrist().x + 0.08f),
+    const Field cloth = Folded(b, top, 0.7f);
+    result.push_back({.field = cloth,
+                      .box = Around(b, b.Wrist().y - 0.05f, -0.05f, b.Wrist().x + 0.08f),
                       .keep = KeepTop(m, cut),
                       .hem = 0.028f,
-                      .triangles = 560,
+                      .triangles = 600,
+                      .edge =
+                          [=](Vector3 p) {
+                              const bool below = p.z > 0 && std::fabs(p.x) < 0.12f && p.y > deep - 0.05f;
+                              return below ? 0.030f : 0.100f;  // or the cloth would come through the lapels
+                          },
                       .material = "Top",
                       .areas = front,
                       .pattern = Pattern::Top});
@@ -71,32 +108,13 @@ std::vector<Garment> Coat(const Model& m) {
          .triangles = 130,
          .material = "Top",
          .shade = {0.70f, 0.70f, 0.70f, 1}});
-    // Wide at the shoulders; they end where the coat closes.
-    Garment lapels =
-        Patch(top, 0.007f, {{-0.13f, deep - 0.03f, 0.0f}, {0.13f, b.neck, 0.20f}}, [=](Vector3 p) {
-            const float x = std::fabs(p.x), up = p.y - deep;
-            return std::max(x - 0.012f - 0.62f * up, up - 0.135f + 0.35f * x);
-        });
-    lapels.edge = [](Vector3) { return 0.035f; };
-    lapels.also = [=](Vector3 p) { return 0.34f * (p.y - deep) - 0.002f - std::fabs(p.x); };
-    result.push_back(std::move(lapels));
+    AddLapels(result, m, cut, cloth, deep);
     result.push_back(Buttons(top,
                              {{-0.034f, waist + 0.050f},
                               {0.034f, waist + 0.050f},
                               {-0.034f, waist + 0.105f},
                               {0.034f, waist + 0.105f}},
                              {{-0.06f, waist + 0.02f, 0.03f}, {0.06f, waist + 0.14f, 0.20f}}, 0.0095f));
-    const float y = b.neck, w = b.male ? 1.15f : 1.0f;
-    result.push_back({.field = Symmetric(Strand({{{0.056f * w, y - 0.044f, 0.066f * w}, 0.012f},
-                                                 {{0.078f * w, y + 0.002f, 0.016f}, 0.018f},
-                                                 {{0.062f * w, y + 0.022f, -0.052f * w}, 0.021f},
-                                                 {{0, y + 0.026f, -0.078f * w}, 0.021f}}),
-                                         0.004f),
-                      .box = {{-0.15f, y - 0.12f, -0.16f}, {0.15f, y + 0.08f, 0.14f}},
-                      .cell = 0.005f,
-                      .triangles = 170,
-                      .material = "Top",
-                      .shade = {0.90f, 0.90f, 0.90f, 1}});
     return result;
 }
 

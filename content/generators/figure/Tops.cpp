@@ -101,13 +101,15 @@ Garment Patch(const Field& under, float thick, Box box, std::function<float(Vect
             .material = "Top"};
 }
 
+Vector3 OnFront(const Field& cloth, Vector2 at) {
+    Vector3 place{at.x, at.y, 0.25f};
+    for (int i = 0; i < 60; ++i) place.z -= cloth(place) * 0.8f;
+    return place;
+}
+
 Garment Buttons(const Field& cloth, const std::vector<Vector2>& places, Box box, float radius) {
     std::vector<Field> buttons;
-    for (const Vector2 at : places) {
-        Vector3 place{at.x, at.y, 0.25f};
-        for (int i = 0; i < 60; ++i) place.z -= cloth(place) * 0.8f;
-        buttons.push_back(Egg(place, {radius, radius, 0.0055f}));
-    }
+    for (const Vector2 at : places) buttons.push_back(Egg(OnFront(cloth, at), {radius, radius, 0.0055f}));
     const size_t triangles = 22 * places.size();
     return {.field =
                 [buttons = std::move(buttons)](Vector3 p) {
@@ -135,7 +137,7 @@ Garment Collar(const Model& m, const TopCut& cut, const Field& top) {
                         p.z > 0 ? 0.003f + 0.80f * std::max(b.neck - 0.022f - p.y, 0.0f) - x : -1.0f;
                     return std::max({open(p), std::hypot(p.x, p.z + 0.012f) - reach, apart});
                 },
-            .hem = 0.007f,
+            .hem = 0.011f,
             .cell = 0.006f,
             .triangles = 150,
             .edge = [](Vector3) { return 0.030f; },

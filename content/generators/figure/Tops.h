@@ -40,6 +40,8 @@ std::function<float(Vector3)> Cuffs(const Build& b, Vector3 from);
 Field Folded(const Build& b, Field field, float strength);
 /// A flat piece on top of a garment where the outline is below zero.
 Garment Patch(const Field& under, float thick, Box box, std::function<float(Vector3)> outline);
+/// Where a solid's front lies.
+Vector3 OnFront(const Field& cloth, Vector2 at);
 /// Sewn onto the front of a solid.
 Garment Buttons(const Field& cloth, const std::vector<Vector2>& places, Box box, float radius);
 /// Of a shirt: lies on its shoulders.

@@ -16,6 +16,18 @@ BoneWeights Blend(const BoneWeights& a, const BoneWeights& b, float t) {
     return BoneWeights::Strongest(sum);
 }
 
+/// Where the line crosses an edge, from 0 at `a` to 1 at `b`. Between the ends, `side` may bend or jump.
+float Crossing(const Surface& surface, const std::function<float(Vector3)>& side, uint32_t a, uint32_t b) {
+    const bool isBelow = side(surface.positions[a]) < 0;
+    float low = 0, high = 1;
+    for (int i = 0; i < 12; ++i) {
+        const float middle = (low + high) / 2;
+        const bool same = (side(Lerp(surface.positions[a], surface.positions[b], middle)) < 0) == isBelow;
+        (same ? low : high) = middle;
+    }
+    return (low + high) / 2;
+}
+
 /// A new vertex between two others.
 uint32_t AddBetween(Surface& surface, uint32_t a, uint32_t b, float t) {
     surface.positions.push_back(Lerp(surface.positions[a], surface.positions[b], t));
@@ -32,7 +44,7 @@ uint32_t AddBetween(Surface& surface, uint32_t a, uint32_t b, float t) {
 
 /// Moves vertices that nearly touch the line onto it, so that the cut leaves no slivers. Open borders stay:
 /// others lie against them.
-void PullToLine(Surface& surface, std::vector<float>& sides) {
+void PullToLine(Surface& surface, const std::function<float(Vector3)>& side, std::vector<float>& sides) {
     std::vector<Vector3> target = surface.positions;
     constexpr float Reach = 0.3f;
     std::vector<float> nearest(sides.size(), Reach);
@@ -44,7 +56,7 @@ void PullToLine(Surface& surface, std::vector<float>& sides) {
         for (const auto& [a, b] : {std::pair{surface.triangles[corner], surface.triangles[next]},
                                    std::pair{surface.triangles[next], surface.triangles[corner]}}) {
             if ((sides[a] < 0) == (sides[b] < 0)) continue;
-            const float t = sides[a] / (sides[a] - sides[b]);
+            const float t = Crossing(surface, side, a, b);
             if (t >= nearest[a]) continue;
             nearest[a] = t;
             target[a] = Lerp(surface.positions[a], surface.positions[b], t);
@@ -62,15 +74,15 @@ void PullToLine(Surface& surface, std::vector<float>& sides) {
 std::pair<Surface, Surface> Cut(Surface surface, const std::function<float(Vector3)>& side) {
     std::vector<float> sides;
     for (const Vector3 position : surface.positions) sides.push_back(side(position));
-    PullToLine(surface, sides);
+    PullToLine(surface, side, sides);
 
     std::map<std::pair<uint32_t, uint32_t>, uint32_t> crossings;
     const auto crossing = [&](uint32_t a, uint32_t b) {
         const auto key = std::minmax(a, b);
         const auto [place, isNew] = crossings.try_emplace({key.first, key.second}, 0);
         if (isNew) {
-            place->second = AddBetween(surface, key.first, key.second,
-                                       sides[key.first] / (sides[key.first] - sides[key.second]));
+            place->second =
+                AddBetween(surface, key.first, key.second, Crossing(surface, side, key.first, key.second));
         }
         return place->second;
     };

@@ -65,6 +65,7 @@ public:
           m_quadrics(m_places.size()),
           m_around(m_places.size()),
           m_stamps(m_places.size()),
+          m_onBorder(m_places.size()),
           m_alive(surface.TriangleCount(), true) {
         for (uint32_t corner = 0; corner < m_triangles.size(); ++corner)
             m_around[m_triangles[corner]].push_back(corner / 3);
@@ -133,6 +134,7 @@ private:
                 last = t;
             }
             if (shared != 1) continue;
+            m_onBorder[vertex] = true;
             const Vector3 along = m_places[other] - m_places[vertex];
             const Vector3 side = Unit(Cross(along, Normal(last)));
             m_quadrics[vertex].AddPlane(side, -Dot(side, m_places[vertex]), along.SquaredLength() * 50);
@@ -156,12 +158,21 @@ private:
         return result;
     }
 
+    /// With the other half.
+    bool IsShared(uint32_t vertex) const { return m_options.half && m_places[vertex].x == 0; }
+
     void Offer(uint32_t from, uint32_t to) {
         const Quadric sum = m_quadrics[from] + m_quadrics[to];
         const Vector3 middle = (m_places[from] + m_places[to]) * 0.5f;
         const float length = Distance(m_places[from], m_places[to]);
+        // What lies on a border stays there, and its end at the other half stays altogether.
+        const auto ties = [&](uint32_t v) { return m_onBorder[v] + IsShared(v); };
         Vector3 place;
-        if (!sum.Best(place) || Distance(place, middle) > length) place = middle;
+        if (ties(from) != ties(to))
+            place = m_places[ties(from) > ties(to) ? from : to];
+        else if (!sum.Best(place) || Distance(place, middle) > length)
+            place = middle;
+        if (IsShared(from) && IsShared(to)) place.x = 0;
         m_queue.push({static_cast<float>(std::max(sum.At(place), 0.0)), from, to,
                       m_stamps[from] + m_stamps[to], place});
     }
@@ -172,7 +183,9 @@ private:
         std::set_intersection(a.begin(), a.end(), b.begin(), b.end(), std::back_inserter(common));
         size_t shared = 0;
         for (const uint32_t t : m_around[collapse.from]) shared += Holds(t, collapse.to);
-        if (common.size() != shared) return false;  // would pinch the surface
+        // Would pinch the surface, or a narrow band between two borders.
+        if (common.size() != shared) return false;
+        if (shared > 1 && m_onBorder[collapse.from] && m_onBorder[collapse.to]) return false;
         if (m_options.longestEdge) {
             const float limit = m_options.longestEdge(collapse.place);
             for (const auto* side : {&a, &b}) {
@@ -221,6 +234,7 @@ private:
         m_around[from].clear();
         m_places[to] = collapse.place;
         m_quadrics[to] = m_quadrics[to] + m_quadrics[from];
+        m_onBorder[to] = m_onBorder[to] || m_onBorder[from];
         ++m_stamps[from];
         ++m_stamps[to];
         for (const uint32_t other : Neighbours(to)) Offer(std::min(to, other), std::max(to, other));
@@ -233,6 +247,7 @@ private:
     std::vector<Quadric> m_quadrics;
     std::vector<std::vector<uint32_t>> m_around;
     std::vector<uint32_t> m_stamps;
+    std::vector<bool> m_onBorder;
     std::vector<bool> m_alive;
     std::priority_queue<Collapse> m_queue;
 };

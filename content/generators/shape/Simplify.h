@@ -11,6 +11,8 @@ struct SimplifyOptions {
     std::function<float(Vector3)> longestEdge;
     /// How much more an error costs at a place; 1 everywhere without it.
     std::function<float(Vector3)> importance;
+    /// Only the right half of something: what lies at x = 0 stays there, where the reflection goes on.
+    bool half = false;
 };
 
 /// Fewer triangles for nearly the same shape. Only places and triangles remain; borders stay where they are.
