@@ -19,6 +19,13 @@ Prop ScreenGate() {
     // Boards behind the picture, a little larger than it.
     gate.Add("Smooth", Slab({-Half - 0.07f, Foot - 0.07f, 0.015f}, {Half + 0.07f, Head + 0.07f, 0.09f}),
              Board);
+    // Planks to the lake.
+    constexpr int Planks = 12;
+    for (int i = 0; i < Planks; ++i) {
+        const float wide = (ScreenWidth + 0.14f) / Planks, x = -Half - 0.07f + wide * static_cast<float>(i);
+        gate.Add("Smooth", Slab({x + 0.01f, Foot - 0.07f, 0.09f}, {x + wide - 0.01f, Head + 0.07f, 0.115f}),
+                 Vary({0.60f, 0.42f, 0.29f, 1}, 50 + static_cast<uint32_t>(i)));
+    }
     for (const float side : {-1.0f, 1.0f}) {
         const float x = Post * side;
         const uint32_t own = side > 0 ? 31 : 32;
