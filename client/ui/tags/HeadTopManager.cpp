@@ -1,5 +1,7 @@
 #include "client/ui/tags/HeadTopManager.h"
 
+#include <algorithm>
+
 #include "client/core/Utils.h"
 #include "client/core/assets/PoolManager.h"
 #include "client/player/camera/PlayerThirdCamera.h"
@@ -24,6 +26,7 @@ struct View {
     explicit View(const engine::Camera& camera)
         : position(camera.Transform().Position()),
           forward(camera.Transform().Forward()),
+          right(camera.Transform().Right()),
           toCamera(camera.WorldToCamera()) {
         const engine::Matrix projection = camera.Projection();
         wide = projection.m[0];
@@ -37,10 +40,45 @@ struct View {
         return std::abs(seen.x * wide) <= seen.z && std::abs(seen.y * high) <= seen.z;
     }
 
-    Vector3 position, forward;
+    Vector3 position, forward, right;
     engine::Matrix toCamera;
     float wide, high;
 };
+
+/// A name as the camera sees it; the viewport reaches from -1 to 1.
+struct Plate {
+    Plate(const View& view, Vector3 place, NameTag& tag) : tag(&tag) {
+        const Vector3 seen = view.toCamera.Point(place);
+        depth = seen.z;
+        const engine::Vector2 scale{view.wide / depth, view.high / depth};
+        half = {tag.Size().x * scale.x / 2, tag.Size().y * scale.y / 2};
+        middle = {seen.x * scale.x, seen.y * scale.y + half.y};
+    }
+
+    /// What is shown already bears a little more, or names would flicker while people walk.
+    bool Covers(const Plate& farther) const {
+        const float share = farther.tag->GivesWay() ? 1.0f : 0.85f;
+        return std::abs(middle.x - farther.middle.x) < (half.x + farther.half.x) * share &&
+               std::abs(middle.y - farther.middle.y) < (half.y + farther.half.y) * share;
+    }
+
+    engine::Ref<NameTag> tag;
+    float depth;
+    engine::Vector2 middle, half;
+};
+
+/// Where names would lie over each other, the nearest one can be read.
+void KeepApart(std::vector<Plate> plates) {
+    std::ranges::sort(plates, {}, &Plate::depth);
+    std::vector<const Plate*> shown;
+    for (const Plate& plate : plates) {
+        if (!plate.tag) continue;
+        const bool isCovered =
+            std::ranges::any_of(shown, [&](const Plate* nearer) { return nearer->Covers(plate); });
+        plate.tag->GiveWay(isCovered);
+        if (!isCovered) shown.push_back(&plate);
+    }
+}
 
 }  // namespace
 
@@ -124,6 +162,7 @@ void HeadTopManager::PlaceTags() {
     const engine::Camera* eye = Eye();
     if (!eye) return;
     const View view(*eye);
+    std::vector<Plate> plates;
     // Tags that appear or go may change the list.
     m_pass.clear();
     for (const auto& [tag, info] : NameDic) m_pass.push_back(tag);
@@ -140,14 +179,20 @@ void HeadTopManager::PlaceTags() {
             if (tag->Active()) tag->SetActive(false);
             continue;
         }
-        const Vector3 place = anchor + info->offset;
+        // Beside is beside from everywhere.
+        const Vector3 place = anchor + view.right * info->offset.x + Vector3::Up() * info->offset.y;
         tag->Transform().SetPositionAndRotation(place,
                                                 engine::Quaternion::LookRotation(place - view.position));
-        if (info->content) info->content->Fit(Dot(place - view.position, view.forward), view.high);
+        if (info->content) {
+            info->content->Fit(Dot(place - view.position, view.forward), Distance(place, view.position),
+                               view.high);
+            plates.emplace_back(view, place, *info->content);
+        }
         if (!tag->ActiveInHierarchy()) tag->SetActive(true);
     }
     for (const engine::Ref<SceneObject>& tag : desgame) NameDic.Remove(tag);
     desgame.clear();
+    KeepApart(std::move(plates));
 }
 
 }  // namespace Telvo::Zuzi::QEL::UI

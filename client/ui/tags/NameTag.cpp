@@ -3,6 +3,8 @@
 #include <unicode/uchar.h>
 
 #include "engine/base/Text.h"
+#include "engine/device/Platform.h"
+#include "engine/scene/Application.h"
 
 namespace Telvo::Zuzi::QEL::UI {
 
@@ -65,13 +67,27 @@ void NameTag::SetPortrait(const engine::Asset<engine::ui::Sprite>& picture) {
     letterLabel->SetEnabled(!picture);
 }
 
-void NameTag::Fit(float depth, float zoom) {
+void NameTag::Fit(float depth, float distance, float zoom) {
     // Shrinks with the distance until it would be too small to read, and keeps its size from there on.
     constexpr float Lines = 720, Near = 4;
     const float pixels = std::clamp(Largest * Near / std::max(depth, 0.1f), Smallest, Largest);
     const float metres = pixels / Lines * 2 * depth / zoom;
     const float scale = metres / nameLabel->FontSize();
-    content->SetLocalScale(engine::Vector3::One() * scale);
+    m_size = content->Size() * scale;
+    // Two eyes would see that it's nearer than its owner.
+    const bool stays = engine::GetBuildProfile() == engine::BuildProfile::Headset;
+    const float share = stays ? 1 : std::clamp(5 / std::max(distance, 0.1f), 0.5f, 1.0f);
+    content->SetLocalPosition({0, 0, distance * (share - 1)});
+    content->SetLocalScale(engine::Vector3::One() * (scale * share));
+}
+
+void NameTag::GiveWay(bool gives) {
+    constexpr float Seconds = 0.2f;
+    m_givesWay = gives;
+    if (!m_group) m_group = content->Owner().GetOrAddComponent<engine::ui::CanvasGroup>();
+    const float step =
+        std::exchange(m_isNew, false) ? 1 : engine::Application::Get().clock.FrameTime() / Seconds;
+    m_group->SetAlpha(std::clamp(m_group->Alpha() + (gives ? -step : step), 0.0f, 1.0f));
 }
 
 }  // namespace Telvo::Zuzi::QEL::UI

@@ -94,6 +94,10 @@ TEST_F(HeadTopTest, AFriendsMarkStandsBesideTheHeadAndIsClosedAsAName) {
     Show(other, mark, Name);
     app->Step();
     EXPECT_LT(Distance(mark.Transform().Position(), {0.63f, 1.51f, 14}), 1e-4f) << "the first anchor counts";
+    camera->Transform().SetPositionAndRotation({0, 0, 28}, engine::Quaternion::Euler({0, 180, 0}));
+    app->Step();
+    EXPECT_LT(Distance(mark.Transform().Position(), {-0.63f, 1.51f, 14}), 1e-4f) << "as it is seen";
+    camera->Transform().SetPositionAndRotation({}, {});
     anchor.Transform().SetPosition({0, 0, 15.5f});
     app->Step();
     EXPECT_FALSE(mark.Active());
@@ -142,16 +146,19 @@ TEST_F(HeadTopTest, AnEffectGoesBackToItsPoolAfterFiveSeconds) {
 
 class NameTagTest : public HeadTopTest {
 protected:
-    NameTagTest() {
+    NameTagTest() : tag(MakeTag()) {}
+
+    static engine::Ref<NameTag> MakeTag() {
         SceneObject* object = SceneObject::Create("Tag", nullptr, true);
         SceneObject* content = SceneObject::Create("Content", object, true);
         content->AddComponent<engine::ui::Canvas>()->SetMode(engine::ui::CanvasMode::World);
-        tag = object->AddComponent<NameTag>();
+        const engine::Ref<NameTag> tag = object->AddComponent<NameTag>();
         tag->content = engine::RectangleTransform::Of(*content);
         tag->content->SetSize({200, 50});
         const auto add = [&]<typename T>(engine::Ref<T>& part) {
             SceneObject* owner = SceneObject::Create("Part", content, true);
             engine::RectangleTransform::Of(*owner)->SetAnchors({0, 0}, {1, 1});
+            engine::RectangleTransform::Of(*owner)->SetSizeDelta({});
             part = owner->AddComponent<T>();
         };
         add(tag->nameLabel);
@@ -161,6 +168,7 @@ protected:
         tag->nameLabel->SetFamily(&engine::ui::FontFamily::Fixed());
         tag->nameLabel->SetFontSize(20);
         tag->maxNameWidth = 100;
+        return tag;
     }
     engine::Ref<NameTag> tag;
 };
@@ -191,11 +199,36 @@ TEST_F(NameTagTest, NamesKeepASizeThatCanBeReadFromEverywhere) {
         anchor.Transform().SetPosition({0, 0, distance});
         app->Step();
         const float height = tag->nameLabel->FontSize() * tag->nameLabel->Transform().WorldMatrix().m[5];
-        const Vector3 low = camera->WorldToScreenPoint({0, 0, distance}),
-                      high = camera->WorldToScreenPoint({0, height, distance});
+        const Vector3 place = tag->content->Position();
+        const Vector3 low = camera->WorldToScreenPoint(place),
+                      high = camera->WorldToScreenPoint(place + Vector3{0, height, 0});
         const float pixels = (high.y - low.y) * 720 / static_cast<float>(camera->PixelHeight());
         EXPECT_GE(pixels, 14) << distance;
         EXPECT_LE(pixels, 32) << distance;
+    }
+}
+
+TEST_F(NameTagTest, WhereNamesLieOverEachOtherTheNearestIsRead) {
+    manager->SetInitValue(100, Vector3::One());
+    tag->Show("anna");
+    SceneObject& anchor = At("anchor", {0, 0, 10});
+    Show(anchor, tag->Owner());
+    const auto other = MakeTag();
+    other->Show("bob");
+    SceneObject& nearer = At("nearer", {});
+    Show(nearer, other->Owner());
+    const auto alpha = [](const NameTag& shown) {
+        return shown.content->GetComponent<engine::ui::CanvasGroup>()->Alpha();
+    };
+    static constexpr struct {
+        Vector3 place;
+        float alpha;
+    } Cases[] = {{{0, 0, 8}, 0}, {{4, 0, 8}, 1}, {{0.1f, 0, 5}, 0}, {{0, 2, 8}, 1}, {{0, 0, -5}, 1}};
+    for (const auto& [place, expected] : Cases) {
+        nearer.Transform().SetPosition(place);
+        for (int i = 0; i < 10; ++i) app->Step(0.05);
+        EXPECT_EQ(alpha(*tag), expected) << place.x << " " << place.y << " " << place.z;
+        EXPECT_EQ(alpha(*other), 1);
     }
 }
 
