@@ -50,11 +50,17 @@ std::shared_ptr<Avatar::Protocol::IAvatarService> Service() {
 }  // namespace
 
 Tap& MakeTappable(SceneObject& somebody) {
-    const auto body = somebody.AddComponent<engine::CapsuleCollider>();
-    body->SetTrigger(true);
-    body->SetCapsule({0, 0.9f, 0}, 0.32f, 1.8f);
-    somebody.SetLayer(engine::layers::ByName("RaycastTransparent"));
-    return *somebody.AddComponent<Tap>();
+    const auto add = [](SceneObject& object, float radius, const char* layer) {
+        const auto body = object.AddComponent<engine::CapsuleCollider>();
+        body->SetTrigger(true);
+        body->SetCapsule({0, 0.9f, 0}, radius, 1.8f);
+        object.SetLayer(engine::layers::ByName(layer));
+    };
+    // Fingers need more room than the camera, which would see through people who hide nothing.
+    SceneObject* reach = SceneObject::Create("Reach", &somebody);
+    add(somebody, 0.2f, "RaycastTransparent");
+    add(*reach, 0.35f, "UI");
+    return *reach->AddComponent<Tap>();
 }
 
 Colours ColoursOf(const std::string& surfaceEx) {

@@ -11,7 +11,7 @@
 #include "engine/scene/Application.h"
 #include "engine/ui/Ui.h"
 #include "engine/ui/widgets/Label.h"
-#include "session/boards/Tap.h"
+#include "session/figure/Figure.h"
 
 namespace Square {
 
@@ -74,7 +74,7 @@ void TownGuide::OnCreated() {
                                      Learn(variables, "usr.guide.walk", m_places, &ReadPlace);
                                      Learn(variables, "usr.guide.tips", m_tips, &ReadSaying);
                                  }};
-    Owner().GetOrAddComponent<Hotfix::Tap>()->onTap += {this, &TownGuide::Answer};
+    Hotfix::MakeTappable(Owner()).onTap += {this, &TownGuide::Answer};
     engine::ui::OnBeforeCanvases() += {this, &TownGuide::PlaceWords};
 }
 
