@@ -15,6 +15,8 @@
 #include "client/ui/Utils.h"
 #include "client/venue/pool/SeatsPool.h"
 #include "engine/device/Preferences.h"
+#include "engine/ui/widgets/Selectable.h"
+#include "session/assistant/Assistant.h"
 
 namespace Hotfix {
 
@@ -80,6 +82,9 @@ engine::Task<> Guide::Load() {
     Listen<BeginnerGuide::BeginnerGuideMobile>(*m_guide, done);
     Listen<BeginnerGuide::BeginnerGuidePC>(*m_guide, done);
     Listen<BeginnerGuide::BeginnerGuideVR>(*m_guide, done);
+    m_callsAssistant = false;
+    if (const auto call = m_guide->Find("Background/Assistant/Nollo"))
+        call->GetComponent<engine::ui::Button>()->onClick += {this, [this] { m_callsAssistant = true; }};
     UI::UIManager::Instance()->Open(m_guide.Get());
 }
 
@@ -109,6 +114,7 @@ void Guide::Close() {
     engine::Preferences::Get().SetInt(SeenKey(), 1);
     UI::UIManager::Instance()->Close(m_guide.Get());
     m_guide->Destroy();
+    if (m_callsAssistant) GetComponent<Assistant>()->Open();
     onEnded.Raise();
 }
 

@@ -34,6 +34,8 @@ private:
     /// Whoever goes to another space has seen nothing of it yet.
     void Leave();
 
+    /// The phone's guide ends with her, or because the user has closed it.
+    bool m_callsAssistant = false;
     engine::TaskHandle m_loading;
     engine::Ref<engine::SceneObject> m_guide, m_bubble;
 };

@@ -121,7 +121,7 @@ void BeginnerGuideMobile::ShowAssistant() {
 }
 
 void BeginnerGuideMobile::OnFrame() {
-    NoteWay();
+    NoteMoves();
     if (isCheck || m_ends || state >= Tilted || !HasDoneNext()) return;
     ++state;
     isCheck = true;
@@ -146,30 +146,34 @@ engine::Transform& BeginnerGuideMobile::View() const {
     return playerJoystickController->GetComponent<MetaCore::PlayerThirdCamera>()->thirdCamera->Transform();
 }
 
-void BeginnerGuideMobile::NoteWay() {
+void BeginnerGuideMobile::NoteMoves() {
     const Vector3 place = Player::Instance()->Transform().Position(), way = place - m_place;
     m_place = place;
     const Vector3 right = View().Right();
     m_way += {Dot(way, right), Dot(way, Cross(right, Vector3::Up()))};
+    const float tilt = View().Euler().x;
+    m_tilted += std::abs(tilt - m_tilt);
+    m_tilt = tilt;
 }
 
 void BeginnerGuideMobile::SetBaseline() {
     m_place = Player::Instance()->Transform().Position();
     m_way = {};
     initialRot = View().Euler();
+    m_tilt = initialRot.x;
+    m_tilted = 0;
 }
 
 bool BeginnerGuideMobile::HasDoneNext() const {
-    const Vector3 angles = View().Euler();
     switch (state) {
         case Nothing:
             return std::abs(m_way.y) > Walk;
         case WalkedForward:
             return std::abs(m_way.x) > Walk;
         case WalkedSideways:
-            return std::abs(angles.y - initialRot.y) > Turn;
+            return std::abs(View().Euler().y - initialRot.y) > Turn;
         default:
-            return std::abs(angles.x - initialRot.x) > Tilt;
+            return m_tilted > Tilt;
     }
 }
 

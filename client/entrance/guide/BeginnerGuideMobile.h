@@ -57,7 +57,7 @@ private:
 
     /// Of the player's camera.
     engine::Transform& View() const;
-    void NoteWay();
+    void NoteMoves();
     void SetBaseline();
     bool HasDoneNext() const;
     void Fill(float amount, std::function<void()> then);
@@ -73,6 +73,9 @@ private:
     /// Metres to the right and forward, as the user saw it, since the last step.
     engine::Vector2 m_way;
     engine::Vector3 m_place, initialRot;
+    /// The view's tilt, and how far it has gone up and down since the last step. One way alone may be too
+    /// short: it ends at the sky and at the ground.
+    float m_tilt = 0, m_tilted = 0;
     /// The delayed first lesson.
     engine::TweenHandle ie;
     engine::TweenHandle m_fill;

@@ -122,8 +122,11 @@ TEST_F(GuideTest, ThePhonesGoesByWhatTheUserSees) {
     Run(2);
     EXPECT_EQ(progress(), 60);
     EXPECT_FALSE(Sees("Background/Assistant/Nollo"));
-    view->rotationX += 40;
-    Run(2);
+    for (const float tilt : {20, -20}) {
+        view->rotationX += tilt;
+        Run(1);
+    }
+    Run(1);
     EXPECT_EQ(progress(), 80);
     EXPECT_TRUE(Sees("Background/Assistant/Nollo"));
     EXPECT_EQ(controller.moveJoystick, usual);
