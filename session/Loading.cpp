@@ -33,8 +33,12 @@ using Status = Message::SceneLoadingStatus;
 
 namespace {
 
-/// The one of the server's spaces that is shown as a garden.
-constexpr uint64_t Garden = 102;
+/// The pictures and texts for the way to one of the server's spaces.
+const char* PicturesFor(uint64_t space) {
+    constexpr uint64_t Garden = 102, Theatre = 103;
+    if (space == Theatre) return "Theatre";
+    return space == Garden ? CarouseImage::PERSONAL_SPACE : CarouseImage::BIGWORLD;
+}
 
 }  // namespace
 
@@ -117,14 +121,12 @@ void Loading::OnCloseLoadingPanel() {
 bool Loading::CheckRefreshLoadingPanel(LoadingPanel& panel) {
     m_panel = &panel;
     Name();
-    const char* kind = m_space == Garden ? CarouseImage::PERSONAL_SPACE : CarouseImage::BIGWORLD;
+    const char* kind = PicturesFor(m_space);
     const auto table = m_space != 0 ? GetConfig<CarouseImageData>() : nullptr;
     if (!table || !table->imgCountDic.contains(kind) || !table->guideTextDic.contains(kind))
         panel.carouseImageNew->OpenMainAssetLoading(CarouseImage::EXPECTED_IMG_COUNT);
-    else if (m_space == Garden)
-        panel.LoadPersonalSpaceCarouseImg(table->imgCountDic.at(kind), table->guideTextDic.at(kind));
     else
-        panel.LoadBigWorldCarouseImg(table->imgCountDic.at(kind), table->guideTextDic.at(kind));
+        panel.carouseImageNew->OpenLoading(kind, table->imgCountDic.at(kind), table->guideTextDic.at(kind));
     return true;
 }
 

@@ -299,7 +299,7 @@ TEST_F(TablesTest, ScreensFindTheirPicturesAndThings) {
         EXPECT_THAT(heads, Contains(head.LocalPath));
 
     const auto carousel = Table<Loading::CarouseImageData>();
-    for (const char* name : {"BigWorld", "PersonalSpace"}) {
+    for (const char* name : {"BigWorld", "PersonalSpace", "Theatre"}) {
         const int32_t count = carousel->imgCountDic[name];
         EXPECT_EQ(carousel->guideTextDic[name].size(), static_cast<size_t>(count));
         EXPECT_GT(count, 0);

@@ -38,18 +38,18 @@ engine::Asset<engine::ui::Sprite> CutFor(Vector2 place, const engine::Asset<engi
 // ---- Picture sets
 
 void CarouseImage::OpenPersonalSpaceLoading(int count, std::vector<std::string> texts) {
-    LoadSprites(PERSONAL_SPACE, count, std::move(texts));
+    OpenLoading(PERSONAL_SPACE, count, std::move(texts));
 }
 
 void CarouseImage::OpenBigWorldLoading(int count, std::vector<std::string> texts) {
-    LoadSprites(BIGWORLD, count, std::move(texts));
+    OpenLoading(BIGWORLD, count, std::move(texts));
 }
 
-void CarouseImage::LoadSprites(const std::string& folder, int count, std::vector<std::string> texts) {
+void CarouseImage::OpenLoading(const std::string& folder, int count, std::vector<std::string> texts) {
     handles.clear();
     guideTextList = std::move(texts);
     Show(personalSpacePreview, folder == PERSONAL_SPACE);
-    Show(bigworldPreivew, folder == BIGWORLD);
+    Show(bigworldPreivew, folder != PERSONAL_SPACE);
     bgSprites.assign(static_cast<size_t>(std::clamp(count, 0, EXPECTED_IMG_COUNT)), Sprite());
     for (size_t i = 1; i <= bgSprites.size(); ++i) {
         handles.push_back(engine::Catalog::Internal().LoadAsset<engine::ui::Sprite>(

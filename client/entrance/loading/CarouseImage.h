@@ -28,6 +28,8 @@ public:
     // Each shows the carousel. Of more than four pictures, the first four count.
     void OpenPersonalSpaceLoading(int imgCount, std::vector<std::string> texts);
     void OpenBigWorldLoading(int imgCount, std::vector<std::string> texts);
+    /// Any other set of the catalog, by its folder.
+    void OpenLoading(const std::string& folder, int imgCount, std::vector<std::string> texts);
     /// The pictures that are there before any download.
     void OpenMainAssetLoading(int imgCount);
     /// Hides it and lets go of its pictures.
@@ -50,7 +52,6 @@ public:
 private:
     using Sprite = engine::Asset<engine::ui::Sprite>;
 
-    void LoadSprites(const std::string& folder, int count, std::vector<std::string> texts);
     /// Once the pictures are asked for.
     void Begin();
     engine::Task<> SetImages();
