@@ -186,8 +186,9 @@ public:
                 m_button = true;
                 return m_pressed.insert(event.button.button).second;
             case SDL_MOUSEBUTTONUP:
-                m_button = true;
-                return true;
+                // A press after it is the next one.
+                m_pressed.insert(event.button.button);
+                return m_button = true;
             case SDL_FINGERMOTION:
                 return !m_fingers.contains(event.tfinger.fingerId);
             case SDL_FINGERDOWN:

@@ -43,9 +43,7 @@ namespace {
 template <typename Set>
 void Advance(Set& held, Set& down, Set& up, Set& nextDown, Set& nextUp) {
     if (down.empty() && up.empty() && nextDown.empty() && nextUp.empty()) return;
-    for (const auto& key : up) {
-        if (!nextDown.contains(key)) held.erase(key);
-    }
+    for (const auto& key : up) held.erase(key);
     down.clear();
     for (const auto& key : nextDown) {
         if (held.insert(key).second) down.insert(key);

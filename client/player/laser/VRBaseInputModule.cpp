@@ -131,12 +131,12 @@ void VRBaseInputModule::Process(LaserPointer& pointer) {
         }
     }
     // It may have been let go at any time since the last frame, which can be long ago.
-    if (!held && !down && !pointer.press.released)
+    if ((down || !held) && !pointer.press.released)
         pointer.press.released = Now() - engine::Application::Get().clock.UnscaledFrameTime();
     if (down) {
         // Whoever types fast pulls again before the last pull was told.
-        if (pointer.press.released) TriggerUp(pointer);
-        if (!data.eligibleForClick) TriggerDown(pointer);
+        TriggerUp(pointer);
+        TriggerDown(pointer);
     } else if (held) {
         Drag(pointer);
     } else if (Now() - data.clickTime >= CLICK_TIME) {

@@ -33,11 +33,13 @@ TEST(Input, WentDownHoldsForExactlyOneFrame) {
 
 TEST(Input, AShortTapIsSeen) {
     Input input;
-    input.SetNamed("SelectLeft", true);
-    input.SetNamed("SelectLeft", false);
-    input.Step();
-    EXPECT_TRUE(input.NamedWentDown("SelectLeft") && input.NamedHeld("SelectLeft") &&
-                input.NamedWentUp("SelectLeft"));
+    for (int frame = 0; frame < 2; ++frame) {
+        input.SetNamed("SelectLeft", true);
+        input.SetNamed("SelectLeft", false);
+        input.Step();
+        EXPECT_TRUE(input.NamedWentDown("SelectLeft") && input.NamedHeld("SelectLeft") &&
+                    input.NamedWentUp("SelectLeft"));
+    }
     input.Step();
     EXPECT_FALSE(input.NamedHeld("SelectLeft") || input.NamedWentDown("SelectLeft") ||
                  input.NamedWentUp("SelectLeft"));
@@ -97,6 +99,9 @@ TEST(Input, SlowFramesMoveNoClicksAndLoseNone) {
         {"two clicks",
          {button(true), button(false), button(true), button(false)},
          {"8 down up", "8 down up"}},
+        {"let go and pressed again",
+         {button(true), move(8), button(false), button(true), button(false)},
+         {"8 down", "8 up", "8 down up"}},
         {"a key keeps its turn", {button(true), move(2), key(), button(false)}, {"8 down", "2 key up"}},
         {"a click after typing",
          {key(SDLK_b), move(2), button(true), button(false)},

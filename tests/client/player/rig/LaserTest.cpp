@@ -95,6 +95,18 @@ TEST_F(LaserTest, EachHandPressesWhatItPointsAt) {
     EXPECT_EQ(right.Take(), (Lines{"down RightHand", "up RightHand", "click RightHand"}));
 }
 
+TEST_F(LaserTest, EachPullOfAFastTypistCountsInSlowFrames) {
+    Bell& bell = PutBefore<Bell>(0.2f);
+    bell.Take();
+    for (int i = 0; i < 3; ++i) {
+        Input::Get().SetNamed("SelectRight", true);
+        Input::Get().SetNamed("SelectRight", false);
+        app->Step(0.15);
+    }
+    Run(0.3);
+    EXPECT_EQ(std::ranges::count(bell.Take(), "click RightHand"), 3);
+}
+
 TEST_F(LaserTest, NothingShieldsAWindowInFront) {
     Bell& bell = PutBefore<Bell>(0.2f);
     SceneObject* window = SceneObject::Create("Window", nullptr, true);
