@@ -32,6 +32,13 @@ in vec2 uv;
 in vec4 tint;
 out vec4 result;
 void main() {
+#ifdef _OVERLAY
     vec4 colour = texture(_MainTex, uv) * tint;
+#else
+    // Thin strokes of small letters would fall between the pixels.
+    vec2 right = dFdx(uv) * 0.25, up = dFdy(uv) * 0.25;
+    vec4 colour = (texture(_MainTex, uv + right + up) + texture(_MainTex, uv + right - up) +
+                   texture(_MainTex, uv - right + up) + texture(_MainTex, uv - right - up)) * 0.25 * tint;
+#endif
     result = vec4(colour.rgb * colour.a, colour.a);
 }

@@ -13,8 +13,8 @@ namespace {
 
 constexpr int FirstSize = 2048, LargestSize = 4096;
 constexpr int WhiteSide = 4;
-/// Keeps neighbours out of each other's filtered edges.
-constexpr int Gap = 1;
+/// Keeps neighbours out of each other's filtered edges, also of those that text in the world has around it.
+constexpr int Gap = 2;
 
 }  // namespace
 
@@ -72,8 +72,8 @@ bool Atlas::FindRoom(int width, int height, AtlasCell& cell) {
         shelf.used += width + Gap;
         return true;
     }
-    if (m_top + height > m_size || width > m_size) return false;
-    m_shelves.push_back({m_top, height, 0});
+    if (m_top + height > m_size || Gap + width > m_size) return false;
+    m_shelves.push_back({m_top, height, Gap});
     m_top += height + Gap;
     return FindRoom(width, height, cell);
 }

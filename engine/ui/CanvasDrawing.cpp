@@ -261,7 +261,10 @@ float CanvasDrawing::PixelsOf(const CanvasRenderer& renderer) const {
 }
 
 float CanvasDrawing::DensityFor(const CanvasRenderer& renderer) const {
-    const float pixels = PixelsOf(renderer), current = renderer.m_density, plain = m_canvas.ScaleFactor();
+    // In the world nothing lies on the screen's pixels, so each of those takes several samples.
+    constexpr float Finer = 1.4f;
+    const float pixels = PixelsOf(renderer) * (m_grid.scale > 0 ? 1 : Finer);
+    const float current = renderer.m_density, plain = m_canvas.ScaleFactor();
     if (pixels <= 0) return current > 0 ? current : plain;
     if (m_grid.scale > 0 && std::abs(pixels / plain - 1) < 0.01f) return plain;
     // Rather a little too fine than too coarse, and in steps: growing text would fill the atlas with every

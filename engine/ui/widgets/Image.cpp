@@ -154,15 +154,17 @@ void Image::FillSprite(VertexBuilder& builder, const engine::ui::Sprite& picture
               colour, true);
 }
 
-/// One corner in the atlas serves all four, mirrored; its innermost row and column are stretched between
+/// One corner in the atlas serves all four, mirrored; its innermost rows and columns are stretched between
 /// them.
 void Image::FillShape(VertexBuilder& builder, const engine::ui::Shape& form) {
     const float scale = PixelDensity();
     const engine::Rectangle rect = PixelRectangle();
     const float radius = std::min({form.radius, rect.width / 2, rect.height / 2});
     const float blur = std::ceil(form.blur * scale) / scale;
+    // The world's pixels mix what lies around them: two rows keep the atlas's next picture out.
+    constexpr int Inner = 2;
     const int side =
-        static_cast<int>(std::ceil((blur + std::max({radius, form.blur, form.line})) * scale)) + 1;
+        static_cast<int>(std::ceil((blur + std::max({radius, form.blur, form.line})) * scale)) + Inner;
     engine::ui::Shape drawn = form;
     drawn.blur = blur;
     const AtlasCell& cell = Atlas::Shared().Picture(
@@ -172,9 +174,9 @@ void Image::FillShape(VertexBuilder& builder, const engine::ui::Shape& form) {
     const auto cut = [&](float start, float size, float from) {
         start -= blur;
         size += 2 * blur;
-        const float corner = std::min(static_cast<float>(side - 1) / scale, size / 2),
+        const float corner = std::min(static_cast<float>(side - Inner) / scale, size / 2),
                     end = from + corner * scale;
-        const float inner = from + static_cast<float>(side) - 0.5f;
+        const float inner = from + static_cast<float>(side) - Inner / 2.0f;
         return Pieces{{start, start + corner, start + size - corner, start + size},
                       {from, inner, end},
                       {end, inner, from}};

@@ -130,6 +130,8 @@ void TextGraphic::FillGlyphs(VertexBuilder& builder, float outline) {
     Underline underline(builder, fontSize, scale);
     const Canvas* canvas = GetCanvas();
     const bool inWorld = canvas && canvas->Mode() == CanvasMode::World;
+    // Between the screen's pixels a stroke at the very edge would be lost, and with it all of a thin "一".
+    const float edge = inWorld ? 1 : 0;
     GlyphLook look{.pixels = fontSize * scale, .outline = outline * scale};
     for (const TextLayout::Glyph& glyph : m_layout.Glyphs()) {
         if (glyph.span != span) {
@@ -155,11 +157,12 @@ void TextGraphic::FillGlyphs(VertexBuilder& builder, float outline) {
         const GlyphCell& drawn = Atlas::Shared().Glyph(*glyph.face, glyph.glyph, look);
         if (drawn.cell.width == 0) continue;
         const float baseline = std::round(glyph.position.y * scale);
-        builder.AddQuad(
-            {(pen + static_cast<float>(drawn.left)) / scale,
-             (baseline + static_cast<float>(drawn.bottom)) / scale,
-             static_cast<float>(drawn.cell.width) / scale, static_cast<float>(drawn.cell.height) / scale},
-            packed, drawn.cell.Rectangle());
+        const engine::Rectangle cell = drawn.cell.Rectangle();
+        const float width = cell.width + 2 * edge, height = cell.height + 2 * edge;
+        builder.AddQuad({(pen + static_cast<float>(drawn.left) - edge) / scale,
+                         (baseline + static_cast<float>(drawn.bottom) - edge) / scale, width / scale,
+                         height / scale},
+                        packed, {cell.x - edge, cell.y - edge, width, height});
     }
     underline.End();
 }
