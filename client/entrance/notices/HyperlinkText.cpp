@@ -4,7 +4,6 @@
 #include "engine/base/Text.h"
 #include "engine/device/Device.h"
 #include "engine/net/Url.h"
-#include "engine/ui/Canvas.h"
 #include "engine/ui/ScreenSpace.h"
 #include "engine/ui/text/Markup.h"
 
@@ -64,9 +63,7 @@ std::vector<HyperlinkText::HyperlinkInfo> HyperlinkText::Links() const {
 }
 
 void HyperlinkText::OnPointerClick(engine::ui::PointerData& data) {
-    const auto* canvas = GetCanvas();
-    const auto place =
-        engine::ui::ScreenToLocal(Rectangle(), data.position, canvas ? canvas->EventCamera() : nullptr);
+    const auto place = engine::ui::ScreenToLocal(Rectangle(), data.position, data.PressCamera());
     if (!place) return;
     for (const HyperlinkInfo& link : Links()) {
         for (const engine::Rectangle& box :

@@ -59,11 +59,13 @@ void Tips::Show() {
 void Tips::FindPlace() {
     /// Between two toasts.
     constexpr float Gap = 20;
-    // Those that are up stay where they are, and one that goes leaves its place to the next.
+    // Those that are up stay where they are, and one that goes leaves its place to the next. Who says the same
+    // again stays in place.
     std::vector<engine::Rectangle> taken;
     for (const Tips* other : Owner().Parent()->GetComponentsBelow<Tips>()) {
         const RectangleTransform& place = *RectangleTransform::Of(other->Owner());
-        if (other != this) taken.push_back({0, place.AnchoredPosition().y, 0, place.Size().y});
+        if (other->_content->Text() != _content->Text())
+            taken.push_back({0, place.AnchoredPosition().y, 0, place.Size().y});
     }
     std::ranges::sort(taken, {}, &engine::Rectangle::y);
     RectangleTransform& own = *RectangleTransform::Of(Owner());

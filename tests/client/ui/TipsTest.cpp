@@ -40,7 +40,8 @@ TEST_F(TipsTest, ToastsStandAboveEachOtherAndGoByThemselves) {
     Tips::ShowTips(std::string(300, 'w'));
     WaitFor(2);
     Tips::ShowPropTips("A", "icon", "B");
-    EXPECT_THAT(Texts(), ElementsAre("one", std::string(300, 'w'), "AB"));
+    Tips::ShowTips("one");
+    EXPECT_THAT(Texts(), ElementsAre("one", std::string(300, 'w'), "AB")) << "said again, it stays in place";
     const auto& screen = *engine::RectangleTransform::Of(Root().Owner());
     for (const Tips* toast : Layer("Tips").GetComponentsBelow<Tips>())
         EXPECT_LT(engine::RectangleTransform::Of(toast->Owner())->Size().x, screen.Size().x);

@@ -258,6 +258,9 @@ void LoginWindow::ShowCodeSent() {
     const double now = Now();
     verifyNumberSended = true;
     OnCodeSent();
+    // The code comes next, unless the user is about something else by now.
+    if (itemInputField == phoneNumberInputField && phoneNumberInputField->Text() == phoneNumber)
+        SelectField(*verifyNumberInputField);
     m_countdownEnd = now + VERIFY_NUMBER_COUNTDOWN_TIME;
     SetButton(*getVerifyNumberButton, false);
     if (m_sentTipEnd == 0) {

@@ -362,7 +362,7 @@ TEST_F(ProviderInAHeadset, AKeypadFillsTheFieldThatWasPressed) {
     Key("Enter").Press();
     Heard("OnGet");
     EXPECT_FALSE(Key("Enter").Enabled());
-    Select(Code());
+    // The keys write the code by now.
     Key("Backspace").Press();
     Type("001234");
     app->Step();
