@@ -25,16 +25,12 @@ engine::Task<> AssetsUpdateAsync::StartUpdate() {
     {
         UpdateItems updateList = _updateContent->GetUpdateList();
         Utility::LoggerUtils::Log("##### down load file length:" + std::to_string(updateList.Count()));
-        if (!updateList.Empty()) m_saving = _updateContent->BeginUpdate(updateList);
+        m_beginning->note = _updateContent->BeginUpdate(updateList);
         m_CurrentLoader = std::make_shared<UpdateListDownloader>(std::move(updateList));
     }
     Listen();
-    while (m_saving && m_saving->KeepWaiting()) co_await engine::NextFrame();
-    FinishSaving();
-    // Without that note nobody could tell later that files of two versions lie there.
-    const bool noted = fileErr.empty();
-    if (noted) m_CurrentLoader->Start();
-    while (noted && !m_CurrentLoader->IsDone()) {
+    m_CurrentLoader->Start();
+    while (!m_CurrentLoader->IsDone()) {
         SaveList();
         co_await engine::NextFrame();
     }
@@ -60,6 +56,12 @@ void AssetsUpdateAsync::Listen() {
     };
     m_CurrentLoader->OnDownloadSuccessDel = [report](const std::string& key) {
         report([&](Reports& reports) { reports.arrived.push_back(key); });
+    };
+    m_CurrentLoader->OnReplaceDel = [beginning = m_beginning] {
+        std::lock_guard lock(beginning->lock);
+        if (beginning->noted) return;
+        beginning->note();
+        beginning->noted = true;
     };
 }
 
@@ -90,7 +92,7 @@ void AssetsUpdateAsync::Apply() {
 }
 
 void AssetsUpdateAsync::SaveList() {
-    if (!m_unsaved || (m_saving && m_saving->KeepWaiting())) return;
+    if (!m_unsaved || !m_beginning->noted || (m_saving && m_saving->KeepWaiting())) return;
     FinishSaving();
     m_unsaved = false;
     m_saving = _updateContent->UpdateLocalFile(false);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <functional>
 #include <memory>
 #include <mutex>
@@ -42,6 +43,13 @@ private:
         /// Apply() is on its way.
         bool queued = false;
     };
+    /// What the device's list says of this update before it replaces the first file: without it, nobody could
+    /// tell later that files of two versions lie there. An update that replaces none leaves no trace.
+    struct Beginning {
+        std::mutex lock;
+        std::function<void()> note;
+        std::atomic<bool> noted{false};
+    };
 
     engine::Task<> StartUpdate();
     void Listen();
@@ -61,6 +69,7 @@ private:
     engine::TaskHandle m_CurrentWorkEnumerator;
 
     const std::shared_ptr<Reports> reports = std::make_shared<Reports>();
+    const std::shared_ptr<Beginning> m_beginning = std::make_shared<Beginning>();
     /// Bytes of the files that are under way, by key, and their sum.
     std::unordered_map<std::string, int64_t> downloadProgress;
     int64_t m_underWay = 0;

@@ -182,7 +182,10 @@ void DownloadWorker::_Run() {
     Verify(attempt);
     // The version list will say that it's there, also after a power failure.
     file.Flush();
-    if (!resumable) engine::files::Rename(attempt.path, _task.LocalPath());
+    if (!resumable) {
+        _downloader.OnReplace();
+        engine::files::Rename(attempt.path, _task.LocalPath());
+    }
     _downloader.OnDownloadProgress(*this, 1);
 }
 

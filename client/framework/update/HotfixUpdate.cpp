@@ -243,14 +243,16 @@ UpdateItems HotfixUpdate::GetUpdateList() {
     return std::move(plan.files);
 }
 
-std::shared_ptr<engine::BackgroundWork<void>> HotfixUpdate::BeginUpdate(const UpdateItems& files) {
+std::function<void()> HotfixUpdate::BeginUpdate(const UpdateItems& files) {
     Unfinished = !m_repairs;
     for (const auto& [path, item] : files) {
         UpdateItemInfo& known = LocalList[path];
         known = item;
         known.Md5.clear();
     }
-    return UpdateLocalFile(false);
+    return [path = m_localPersistentConfigPath, text = CreateVersionJsonString()] {
+        engine::files::Write(path, text);
+    };
 }
 
 void HotfixUpdate::UpdateLocalList(const std::string& key) {

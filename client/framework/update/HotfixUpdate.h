@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <string>
 
@@ -42,8 +43,9 @@ public:
 
     /// What is still to load. Counts the sizes anew.
     UpdateItems GetUpdateList();
-    /// Notes on the device that an update begins which replaces these files. None may be touched before.
-    std::shared_ptr<engine::BackgroundWork<void>> BeginUpdate(const UpdateItems& files);
+    /// An update begins that brings these files. The answer notes that on the device, on any thread; none may be
+    /// replaced before.
+    std::function<void()> BeginUpdate(const UpdateItems& files);
     /// Notes that the file has arrived.
     void UpdateLocalList(const std::string& key);
     /// Writes the device's list, beside the main thread: what has arrived under the old version or, at the

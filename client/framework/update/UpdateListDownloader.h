@@ -26,6 +26,8 @@ public:
     ~UpdateListDownloader();
 
     // Called on the worker threads; set them before the start. The last two run under the downloader's lock.
+    /// Before a file takes its place. What it throws keeps the file from that.
+    std::function<void()> OnReplaceDel;
     std::function<void(const std::string& key, float progress)> OnDownloadProgressDel;
     std::function<void(const std::string& key)> OnDownloadSuccessDel;
     std::function<void(const std::string& key, const std::string& message)> OnDownloadFailedDel;
@@ -47,6 +49,9 @@ public:
     // --- For the workers, on their threads
 
     void OnDownloadProgress(const DownloadWorker& worker, float progress);
+    void OnReplace() {
+        if (OnReplaceDel) OnReplaceDel();
+    }
     void OnDownloadCheckMD5Begin() { ++_checkMD5Cnt; }
     void OnDownloadCheckMD5End() { --_checkMD5Cnt; }
     void OnDownloadSuccess(const DownloadWorker& worker);

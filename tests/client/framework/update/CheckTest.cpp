@@ -178,6 +178,20 @@ TEST_F(UpdateTest, AnUpdateThatWasBrokenOffIsCompletedOrUndone) {
     EXPECT_TRUE(Home().empty());
 }
 
+TEST_F(UpdateTest, AnUpdateThatReplacesNothingLeavesTheOldVersionInUse) {
+    Publish("1.0.0.1", {{"a.txt", "old"}, {"b.txt", "old"}});
+    ASSERT_EQ(Update(), "");
+    const std::string list = PublishedList();
+    Publish("1.0.0.2", {{"a.txt", "new"}, {"b.txt", "new"}, {"sofa.bundle", "new"}});
+    for (const char* missing : {"/content/a.txt", "/content/b.txt"}) server.AddFault(missing, {.status = 503});
+    EXPECT_NE(Update(), "");
+    EXPECT_EQ(files::Read(home + "/version_config.json"), list);
+    EXPECT_EQ(files::Read(home + "/a.txt"), "old");
+    server.ClearFaults();
+    EXPECT_EQ(Update(), "");
+    EXPECT_EQ(files::Read(home + "/a.txt"), "new");
+}
+
 TEST_F(UpdateTest, ADamagedFileIsReplacedAndTheRestStaysInUse) {
     Publish("1.0.0.1", {{"a.txt", "1"}, {"b.txt", "2"}});
     const std::string list = PublishedList();

@@ -102,8 +102,7 @@ TEST_F(UpdateTest, AListThatLiesAboutSizesIsFoundOut) {
     Publish("1.0.0.1", {{"a.txt", std::string(50000, 'a')}});
     files::Write(folder + "/www/version_config.json", ReplaceAll(PublishedList(), "50000", "500"));
     EXPECT_EQ(Update(), "download failed");
-    EXPECT_THAT(files::List(home), ElementsAre("version_config.json"));
-    EXPECT_THAT(Listed(), ElementsAre("0.0.0.0"));
+    EXPECT_THAT(files::List(home), ElementsAre());
 }
 
 TEST_F(UpdateTest, AStoreMayKeepItsFilesPacked) {
