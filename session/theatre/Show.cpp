@@ -1,6 +1,7 @@
 #include "session/theatre/Show.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "client/effects/ProcessingManager.h"
 #include "engine/scene/Application.h"
@@ -55,7 +56,9 @@ void Show::PlantVines(SceneObject& vines) {
 void Show::OnDestroyed() { Light(false); }
 
 void Show::Begin(double past) {
-    if (past < Prelude + SongLasts && !m_running.Running()) m_running = StartTask(Run(past));
+    if (past >= Prelude + SongLasts) return;
+    m_running.Stop();
+    m_running = StartTask(Run(past));
 }
 
 void Show::Light(bool on) {
@@ -68,7 +71,8 @@ engine::Task<> Show::Run(double past) {
     const engine::Clock& clock = engine::Application::Get().clock;
     const double songBegins = clock.RealTime() - past + Prelude;
     Light(true);
-    if (m_vines) m_vines->isStartGrow = !m_vines->isStartGrow;
+    m_growing.Stop();
+    m_growing = StartTask(Grow(true));
     co_await engine::Seconds(std::max(0.0, Prelude - past));
     const double missed = std::max(0.0, clock.RealTime() - songBegins);
     if (m_screen) m_screen->Play(missed);
@@ -77,10 +81,15 @@ engine::Task<> Show::Run(double past) {
     onSongEnded.Raise();
     co_await engine::Seconds(Afterwards);
     Light(false);
+    m_growing.Stop();
+    m_growing = StartTask(Grow(false));
+}
+
+/// Each change lets the vines grow or shrink, whichever is due: one in between would turn them for good.
+engine::Task<> Show::Grow(bool up) {
     if (!m_vines || m_vines->growVinesMaterials.empty()) co_return;
-    // Once they are up, a change lets them shrink.
-    co_await engine::Until([this] { return m_vines->fullyGrown; });
-    m_vines->isStartGrow = !m_vines->isStartGrow;
+    co_await engine::Until([this] { return m_vines->fullyGrown == m_up; });
+    if (std::exchange(m_up, up) != up) m_vines->isStartGrow = !m_vines->isStartGrow;
 }
 
 }  // namespace Hotfix::Custom

@@ -14,8 +14,8 @@ public:
     /// The song is over, and the audience may clap. The lights stay on for a moment.
     engine::Event<> onSongEnded;
 
-    /// It began so many seconds ago. Whoever comes after the song has missed it, and nothing happens while
-    /// one runs.
+    /// It began so many seconds ago, in place of one that still ends. Whoever comes after the song has missed
+    /// it.
     void Begin(double past);
 
     void OnCreated() override;
@@ -27,12 +27,15 @@ private:
     void PlantVines(engine::SceneObject& vines);
     void HearWishes();
     engine::Task<> Run(double past);
+    engine::Task<> Grow(bool up);
     void Light(bool on);
 
     engine::Ref<GrowVinesScript> m_vines;
     engine::Ref<engine::SceneObject> m_lights;
     engine::Ref<Screen> m_screen;
-    engine::TaskHandle m_running;
+    engine::TaskHandle m_running, m_growing;
+    /// Where the vines are on their way to.
+    bool m_up = false;
 };
 
 }  // namespace Hotfix::Custom

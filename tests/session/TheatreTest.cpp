@@ -2,9 +2,34 @@
 
 #include "engine/scene/Application.h"
 #include "session/guests/Seating.h"
+#include "session/theatre/Show.h"
 
 using engine::SceneObject;
 using Hotfix::Seating;
+
+TEST(Show, OneBeginsWhileTheLastOneStillEnds) {
+    engine::Application app;
+    app.clock.SetManual();
+    const auto vines = SceneObject::Create("Vines")->AddComponent<engine::MeshRenderer>();
+    const auto leaves = engine::Asset<engine::Material>::Make(engine::Asset<engine::Shader>(), "Leaves");
+    leaves->SetFloat("Grow_", 0);
+    vines->SetSharedMaterials({leaves});
+    const auto show = SceneObject::Create("Stage")->AddComponent<Hotfix::Custom::Show>();
+    int songs = 0;
+    show->onSongEnded += [&] { ++songs; };
+    const auto pass = [&](double seconds) {
+        for (double time = 0; time < seconds; time += 0.05) app.Step(0.05);
+        return vines->OwnMaterial()->Float("Grow_");
+    };
+    // The vines shrink, then the audience claps.
+    for (const double next : {48, 40, 60}) {
+        show->Begin(0);
+        EXPECT_GE(pass(20), 0.97f);
+        pass(next - 20);
+    }
+    EXPECT_EQ(songs, 3);
+    EXPECT_LE(pass(1), 0.2f);
+}
 
 TEST(Seating, EverySeatHasWhoeverTheWorldHasThere) {
     engine::Application app;

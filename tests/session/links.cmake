@@ -3,7 +3,7 @@ add_dependencies(${name} content)
 # The libraries for the world and for rooms are played.
 target_sources(${name} PRIVATE ${CMAKE_SOURCE_DIR}/tests/client/world/FakeLibrary.cpp
     ${CMAKE_SOURCE_DIR}/tests/client/voice/FakeRooms.cpp)
-# They belong to the module itself.
-foreach(part Guide Menu Pages)
+# They belong to the modules themselves.
+foreach(part Guide Menu Pages theatre/Screen theatre/Show)
     target_sources(${name} PRIVATE ${CMAKE_SOURCE_DIR}/session/${part}.cpp)
 endforeach()
