@@ -270,6 +270,18 @@ void Film::FollowSound(double seconds) {
     m_stalled = 0;
     m_settling = m_buffering = true;
     Note(FilmEvent::StartedBuffering);
+    // Once may be bad luck.
+    if (++m_waits % 2 == 0 && work.hasSmaller) AskForLess();
+}
+
+/// The line is too slow for pictures of this size.
+void Film::AskForLess() {
+    m_clock = Position();
+    m_shift = 0;
+    m_begins = true;
+    m_sound->Continue(m_clock);
+    m_work->JumpNow(m_clock, true);
+    m_work->wantsSmaller = true;
 }
 
 void Film::TakePictures() {

@@ -116,6 +116,7 @@ private:
     void Settle();
     void MoveOn(double seconds);
     void FollowSound(double seconds);
+    void AskForLess();
     void TakePictures();
     void FinishWhenOver();
     void Finish();
@@ -138,6 +139,8 @@ private:
     bool m_begins = true;
     bool m_seeking = false, m_buffering = false, m_started = false;
     double m_stalled = 0;
+    /// How often it had to wait for its server.
+    int m_waits = 0;
     /// The picture of now; its pixels are with the texture once it is shown.
     std::vector<std::byte> m_pixels;
     bool m_fresh = false, m_wantsPicture = false, m_hadPicture = false;

@@ -8,6 +8,8 @@ extern "C" {
 #include <cmath>
 #include <cstring>
 
+#include "engine/scene/Clock.h"
+
 namespace engine {
 
 namespace {
@@ -82,7 +84,7 @@ void FilmDecoder::Run() {
 /// One packet or one picture. Sound comes first: it is quick, and its gaps are noticed.
 bool FilmDecoder::Step() {
     std::unique_lock lock(m_work.mutex);
-    if (m_work.ended) return false;
+    if (m_work.ended || m_work.wantsSmaller) return false;
     if (m_jump != m_work.jump) Begin();
     double sound = 0;
     for (const FilmWork::Piece& piece : m_work.sound)
@@ -135,7 +137,9 @@ FilmWork::Packet FilmDecoder::Take(FilmWork::TrackName track) {
 bool FilmDecoder::WantsPicture() const {
     if (m_work.pictures.size() < PicturesAhead) return true;
     const std::chrono::duration<double> since = std::chrono::steady_clock::now() - m_work.clockRead;
-    return m_work.clockRuns && m_work.pictures[1].place <= m_work.clock + since.count();
+    // The film's clock goes no further in one frame. What lies behind that would never be shown.
+    const double passed = std::min(since.count(), Clock::LongestFrame);
+    return m_work.clockRuns && m_work.pictures[1].place <= m_work.clock + passed;
 }
 
 void FilmDecoder::AwaitWork(std::unique_lock<std::mutex>& lock) {

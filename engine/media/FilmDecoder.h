@@ -40,7 +40,7 @@ public:
     bool Has(FilmWork::TrackName track) const { return m_tracks[track].codec != nullptr; }
     /// The pictures lie on their side, and are shown as wide as they are high.
     bool Sideways() const { return m_uprighting.swapped; }
-    /// Until the film is gone.
+    /// Until the film is gone, or wants smaller pictures.
     void Run();
 
 private:

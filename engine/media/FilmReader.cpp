@@ -38,10 +38,21 @@ int OpenPart(AVFormatContext* format, AVIOContext** file, const char* address, i
     return *file ? 0 : AVERROR(EIO);
 }
 
+/// Of pictures: how many pixels, and how many bits a second.
+using Quality = std::pair<int64_t, int64_t>;
+constexpr Quality Best{std::numeric_limits<int64_t>::max(), 0};
+
+Quality QualityOf(const AVStream& stream) {
+    const AVDictionaryEntry* rate = av_dict_get(stream.metadata, "variant_bitrate", nullptr, 0);
+    return {int64_t{stream.codecpar->width} * stream.codecpar->height,
+            rate ? ParseInteger<int64_t>(rate->value).value_or(0) : 0};
+}
+
 /// Opens a film and reads its packets.
 class FilmReader {
 public:
-    explicit FilmReader(FilmWork& work) : m_work(work) {}
+    /// Of a playlist it takes the best pictures below that quality.
+    FilmReader(FilmWork& work, Quality below) : m_work(work), m_below(below) {}
     ~FilmReader() {
         avformat_close_input(&m_format);
         WebAccess::Close(m_file);
@@ -55,13 +66,16 @@ public:
     /// Of the film's own times.
     double Start() const { return m_start; }
     double Duration() const;
+    /// The quality of its pictures; none when there are no smaller ones.
+    std::optional<Quality> MoreThanLeast() const;
+    /// Until the film is gone, or wants smaller pictures.
     void Run();
 
 private:
     bool OpenInput();
     bool IsPlaylist() const { return m_file && std::string_view(m_format->iformat->name) == "hls"; }
     /// Of all that a playlist offers; -1 for none.
-    int BestPictures() const;
+    int BestPictures(Quality below) const;
     void Follow(double place);
     /// FFmpeg loses its way in playlists whose parts are pieces of MP4 files.
     bool CanSeek() const;
@@ -82,6 +96,7 @@ private:
     Failure WhyItEnded(int result) const;
 
     FilmWork& m_work;
+    const Quality m_below;
     AVFormatContext* m_format = nullptr;
     AVIOContext* m_file = nullptr;
     int m_streams[FilmWork::Tracks] = {-1, -1};
@@ -145,7 +160,8 @@ bool FilmReader::Open() {
                                                                                                       : -1;
     };
     if (m_work.options.pictures)
-        m_streams[FilmWork::Pictures] = choose(AVMEDIA_TYPE_VIDEO, -1, IsPlaylist() ? BestPictures() : -1);
+        m_streams[FilmWork::Pictures] =
+            choose(AVMEDIA_TYPE_VIDEO, -1, IsPlaylist() ? BestPictures(m_below) : -1);
     m_streams[FilmWork::Sound] = choose(AVMEDIA_TYPE_AUDIO, m_streams[FilmWork::Pictures]);
     for (unsigned i = 0; i < m_format->nb_streams; ++i) {
         const auto index = static_cast<int>(i);
@@ -157,21 +173,26 @@ bool FilmReader::Open() {
     return true;
 }
 
-int FilmReader::BestPictures() const {
+int FilmReader::BestPictures(Quality below) const {
     int best = -1;
-    std::pair<int64_t, int64_t> most;
+    Quality most;
     for (unsigned i = 0; i < m_format->nb_streams; ++i) {
         const AVStream& stream = *m_format->streams[i];
-        const int64_t width = stream.codecpar->width, height = stream.codecpar->height;
-        if (stream.codecpar->codec_type != AVMEDIA_TYPE_VIDEO || FilmDecoder::TooLarge(width, height))
+        if (stream.codecpar->codec_type != AVMEDIA_TYPE_VIDEO ||
+            FilmDecoder::TooLarge(stream.codecpar->width, stream.codecpar->height))
             continue;
-        const AVDictionaryEntry* rate = av_dict_get(stream.metadata, "variant_bitrate", nullptr, 0);
-        const std::pair quality(width * height, rate ? ParseInteger<int64_t>(rate->value).value_or(0) : 0);
-        if (quality <= most) continue;
+        const Quality quality = QualityOf(stream);
+        if (quality <= most || quality >= below) continue;
         most = quality;
         best = static_cast<int>(i);
     }
     return best;
+}
+
+std::optional<Quality> FilmReader::MoreThanLeast() const {
+    const AVStream* pictures = Stream(FilmWork::Pictures);
+    if (!pictures || !IsPlaylist() || BestPictures(QualityOf(*pictures)) < 0) return std::nullopt;
+    return QualityOf(*pictures);
 }
 
 double FilmReader::Duration() const {
@@ -185,9 +206,10 @@ void FilmReader::Run() {
         std::unique_lock lock(m_work.mutex);
         m_work.changed.wait(lock, [&] {
             m_work.full = !m_work.readAll && Enough();
-            return m_work.ended || m_jump != m_work.jump || (m_work.readAll ? BeginsAgain() : !m_work.full);
+            return m_work.ended || m_work.wantsSmaller || m_jump != m_work.jump ||
+                   (m_work.readAll ? BeginsAgain() : !m_work.full);
         });
-        if (m_work.ended) return;
+        if (m_work.ended || m_work.wantsSmaller) return;
         if (m_jump != m_work.jump) {
             m_jump = m_work.jump;
             const double place = std::max(0.0, m_work.target - m_work.earlier);
@@ -254,7 +276,7 @@ bool FilmReader::IsLost() const {
 
 bool FilmReader::OpenAgain() {
     m_openedAgain = true;
-    FilmReader fresh(m_work);
+    FilmReader fresh(m_work, m_below);
     if (!fresh.Open()) return false;
     std::swap(m_format, fresh.m_format);
     std::swap(m_file, fresh.m_file);
@@ -344,6 +366,45 @@ bool FilmReader::Enough() const {
     return least >= enough;
 }
 
+/// Reads a film with the best pictures below that quality. Answers the quality that was too much for the line;
+/// none when the film is over.
+std::optional<Quality> Read(FilmWork& work, Quality below) {
+    FilmReader reader(work, below);
+    const bool opened = reader.Open();
+    std::unique_ptr<FilmDecoder> decoder;
+    const std::optional<Quality> more = opened ? reader.MoreThanLeast() : std::nullopt;
+    {
+        std::lock_guard lock(work.mutex);
+        work.has[FilmWork::Pictures] = work.has[FilmWork::Sound] = false;
+        if (opened) {
+            work.duration = reader.Duration();
+            decoder = std::make_unique<FilmDecoder>(work, reader.Stream(FilmWork::Pictures),
+                                                    reader.Stream(FilmWork::Sound), reader.Start());
+            for (const auto track : {FilmWork::Pictures, FilmWork::Sound})
+                work.has[track] = decoder->Has(track);
+        }
+        if (!work.has[FilmWork::Pictures] && !work.has[FilmWork::Sound]) {
+            work.known = false;
+            work.failure = Failure::Load;
+            return std::nullopt;
+        }
+        if (work.has[FilmWork::Pictures]) {
+            const AVCodecParameters& pictures = *reader.Stream(FilmWork::Pictures)->codecpar;
+            work.width = pictures.width;
+            work.height = pictures.height;
+            if (decoder->Sideways()) std::swap(work.width, work.height);
+        }
+        if (std::isinf(work.duration) && !work.known) work.target = 0;
+        work.hasSmaller = more.has_value();
+        work.wantsSmaller = false;
+        work.known = true;
+    }
+    std::thread decoding([&] { work.Attempt([&] { decoder->Run(); }); });
+    work.Attempt([&] { reader.Run(); });
+    decoding.join();
+    return work.ended || work.broken ? std::nullopt : more;
+}
+
 }  // namespace
 
 void ReadFilm(const std::shared_ptr<FilmWork>& work) {
@@ -351,34 +412,7 @@ void ReadFilm(const std::shared_ptr<FilmWork>& work) {
     av_log_set_level(AV_LOG_QUIET);
     // A few bytes can ask for gigabytes.
     av_max_alloc(64 << 20);
-    FilmReader reader(*work);
-    const bool opened = reader.Open();
-    std::unique_ptr<FilmDecoder> decoder;
-    {
-        std::lock_guard lock(work->mutex);
-        if (opened) {
-            work->duration = reader.Duration();
-            decoder = std::make_unique<FilmDecoder>(*work, reader.Stream(FilmWork::Pictures),
-                                                    reader.Stream(FilmWork::Sound), reader.Start());
-            for (const auto track : {FilmWork::Pictures, FilmWork::Sound})
-                work->has[track] = decoder->Has(track);
-        }
-        if (!work->has[FilmWork::Pictures] && !work->has[FilmWork::Sound]) {
-            work->failure = Failure::Load;
-            return;
-        }
-        if (work->has[FilmWork::Pictures]) {
-            const AVCodecParameters& pictures = *reader.Stream(FilmWork::Pictures)->codecpar;
-            work->width = pictures.width;
-            work->height = pictures.height;
-            if (decoder->Sideways()) std::swap(work->width, work->height);
-        }
-        if (std::isinf(work->duration)) work->target = 0;
-        work->known = true;
-    }
-    std::thread decoding([&] { work->Attempt([&] { decoder->Run(); }); });
-    work->Attempt([&] { reader.Run(); });
-    decoding.join();
+    for (std::optional<Quality> below = Best; below;) below = Read(*work, *below);
 }
 
 }  // namespace engine

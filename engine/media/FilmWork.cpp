@@ -34,6 +34,10 @@ void FilmWork::Attempt(const std::function<void()>& work) {
 
 void FilmWork::Jump(double seconds, bool exactly) {
     std::lock_guard lock(mutex);
+    JumpNow(seconds, exactly);
+}
+
+void FilmWork::JumpNow(double seconds, bool exactly) {
     target = seconds;
     exact = exactly;
     earlier = 0;

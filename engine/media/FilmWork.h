@@ -37,6 +37,8 @@ public:
     /// Does a thread's work. What it throws ends the film.
     void Attempt(const std::function<void()>& work);
     void Jump(double seconds, bool exactly);
+    /// The same under the mutex.
+    void JumpNow(double seconds, bool exactly);
     /// Drops what was read and made, and begins again at the target. Under the mutex.
     void Restart();
     /// Whether a track has nothing for now and will have more. Under the mutex.
@@ -100,6 +102,8 @@ public:
     /// Infinite when it isn't known.
     double duration = 0;
     int width = 0, height = 0;
+    /// The film is also there with smaller pictures. Once they are wanted, both threads begin anew with them.
+    bool hasSmaller = false, wantsSmaller = false;
 
     std::deque<Packet> packets[Tracks];
     /// Seconds and bytes of them.

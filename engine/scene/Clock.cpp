@@ -4,13 +4,6 @@
 
 namespace engine {
 
-namespace {
-
-/// A frame longer than this (a debugger, a sleeping device) would throw physics and movement off.
-constexpr double LongestFrame = 1.0 / 3;
-
-}  // namespace
-
 Clock::Clock() = default;
 
 double Clock::RealTime() const {

@@ -14,6 +14,10 @@ namespace engine {
 /// between steps.
 class Clock {
 public:
+    /// Seconds. A frame that took longer (a debugger, a sleeping device) would throw physics and movement off,
+    /// and counts as this.
+    static constexpr double LongestFrame = 1.0 / 3;
+
     Clock();
 
     /// Seconds of game time since start, following TimeScale.
@@ -39,7 +43,7 @@ public:
     /// The next frame takes this long.
     void Step(double seconds) { m_pending = m_pending + seconds; }
 
-    /// Called once at the start of each frame. A frame that took very long counts as a third of a second.
+    /// Called once at the start of each frame.
     void BeginFrame();
 
 private:

@@ -162,6 +162,23 @@ TEST_F(FilmTest, ItGoesRoundWithoutAPause) {
     EXPECT_TRUE(film->Finished());
 }
 
+TEST(SlowFrames, EachHasAPictureOfItsOwn) {
+    Settings::Get().headless = true;
+    Application app;
+    const auto film = Film::Open(TestFilm{}.Write("slow.ts"));
+    film->Play();
+    Asset<Texture> picture;
+    Lines numbers;
+    for (int frame = 0; frame < 6; ++frame) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(600));
+        app.Step();
+        Film::StepAll(app.clock.UnscaledFrameTime());
+        if (film->Show(picture)) numbers.push_back(std::to_string(NumberOf(picture)));
+    }
+    EXPECT_GE(numbers.size(), 5u) << Join(numbers, " ");
+    Settings::Get() = {};
+}
+
 TEST_F(FilmTest, OfAllKinds) {
     const struct {
         const char* name;
@@ -376,6 +393,42 @@ TEST_F(WebFilmTest, ListsShowTheirBestAndGoRound) {
         ASSERT_TRUE(UntilEvent("sought")) << path;
         EXPECT_NEAR(NumberOf(picture), 25, 2) << path;
     }
+}
+
+TEST_F(WebFilmTest, WhatIsTooMuchForTheLineGoesOnWithSmallerPictures) {
+    const auto send = [&](const std::string& path, const std::string& bytes) {
+        server.Route("GET", path,
+                     [bytes](const outside::Request&, outside::Reply reply) { reply.Send(bytes); });
+    };
+    constexpr int Parts = 6;
+    std::string all = "#EXTM3U\n";
+    for (const int width : {64, 256}) {
+        const std::string name = std::to_string(width);
+        std::string list = "#EXTM3U\n#EXT-X-TARGETDURATION:2\n";
+        for (int part = 0; part < Parts; ++part) {
+            const std::string path = "/" + name + "/" + std::to_string(part);
+            const std::string bytes = TestFilm{.width = width, .begins = 2 * part}.Make();
+            send(path, bytes);
+            if (width > 64) server.AddFault(path, {.speed = bytes.size() / 2});
+            list += "#EXTINF:2,\n" + path + "\n";
+        }
+        send("/" + name + ".m3u8", list + "#EXT-X-ENDLIST\n");
+        all += "#EXT-X-STREAM-INF:BANDWIDTH=90000\n/" + name + ".m3u8\n";
+    }
+    send("/all.m3u8", all);
+    Open(server.Url("/all.m3u8"), {.probeSize = 10'000});
+    film->Play();
+    ASSERT_TRUE(UntilEvent("picture"));
+    EXPECT_EQ(film->Width(), 256);
+    ASSERT_TRUE(UntilEvent("size"));
+    const double place = film->Position();
+    EXPECT_GT(place, 0.4);
+    EXPECT_LT(place, 10);
+    ASSERT_TRUE(UntilOver());
+    EXPECT_TRUE(film->Finished());
+    EXPECT_EQ(film->Width(), 64);
+    EXPECT_EQ(NumberOf(picture), 49);
+    EXPECT_NEAR(film->Position(), 2 * Parts, 0.2);
 }
 
 TEST_F(WebFilmTest, AllThatItLeadsToIsHeldAgainstItsCheck) {
