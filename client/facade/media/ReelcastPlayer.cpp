@@ -64,6 +64,10 @@ void ReelcastPlayer::SwitchStreamingUrl(StreamViewMode view, StreamAudioMode aud
 engine::Task<> ReelcastPlayer::TryLoadStreamUrl() {
     co_await engine::NextFrame();
     if (m_movie) m_movie->opensAgain = false;
+    // However this ends: a screen that is switched off meanwhile has to go on by itself later.
+    const std::shared_ptr<void> end(this, [movie = m_movie](void*) {
+        if (movie) movie->opensAgain = true;
+    });
     for (retryTimes = 2; retryTimes >= 0; --retryTimes) {
         const bool loaded = co_await LoadStream(change.streamingUrl());
         if (loaded) {
@@ -74,9 +78,7 @@ engine::Task<> ReelcastPlayer::TryLoadStreamUrl() {
     }
     const bool failed = retryTimes < 0;
     retryTimes = 2;
-    if (!m_movie) co_return;
-    m_movie->opensAgain = true;
-    if (!failed || m_played.empty()) co_return;
+    if (!m_movie || !failed || m_played.empty()) co_return;
     change.SetStreamingUrl(m_played);
     m_movie->LoadMovie(m_played);
 }

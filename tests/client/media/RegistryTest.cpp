@@ -24,7 +24,9 @@ class StillPlayer : public MediaPlayer {
 public:
     void Load(const std::string& address) override {
         loaded = url = address;
-        state = address == "missing.mp4" ? MediaState::ERROR : MediaState::READY;
+        state = address == "missing.mp4" ? MediaState::ERROR
+                : address == "slow.mp4"  ? MediaState::NOT_READY
+                                         : MediaState::READY;
     }
     void Play() override {}
     void Stop() override {}
@@ -198,8 +200,9 @@ TEST_F(RegistryTest, AHallGoesBackToItsLastStreamWhenTheNextCantBePlayed) {
     const auto hall = object->AddComponent<ReelcastPlayer>();
     const auto streams = std::make_shared<MetaCore::VarPool>();
     streams->AllVars["usr.media.uri"] = std::make_shared<MetaCore::VarObj>(
-        std::string(R"({"Single":{"original":{"4096*2048":"film.mp4","3840*1920":"missing.mp4"}}})"), true,
-        true, true);
+        std::string(
+            R"({"Single":{"original":{"4096*2048":"film.mp4","3840*1920":"missing.mp4","2048*1024":"slow.mp4"}}})"),
+        true, true, true);
     hall->ReceiveVarPool(streams, 1);
     app.Step();
     const auto show = [&](StreamResolutionMode size) {
@@ -216,6 +219,12 @@ TEST_F(RegistryTest, AHallGoesBackToItsLastStreamWhenTheNextCantBePlayed) {
     EXPECT_EQ(show(StreamResolutionMode::MEDIUM360), 3);
     EXPECT_EQ(player.loaded, "film.mp4");
     EXPECT_EQ(hall->change.streamingUrl(), "film.mp4");
+
+    // Only while it tries, the screen doesn't do so by itself.
+    show(StreamResolutionMode::LOW360);
+    EXPECT_FALSE(screen->opensAgain);
+    object->SetActive(false);
+    EXPECT_TRUE(screen->opensAgain);
 }
 
 TEST_F(RegistryTest, AScreensPlayerGetsTheHostsThatAreAllowedWhenItLoads) {
