@@ -20,6 +20,8 @@ namespace {
 
 /// More than an announcement has to say. All of it is laid out within one frame.
 constexpr size_t MostParts = 1000, MostText = 200'000;
+/// Each takes megabytes as long as the announcement is open.
+constexpr int MostPictures = 20;
 
 constexpr const char* NoBreakSpace = "\u00A0";
 
@@ -69,9 +71,14 @@ void NoticeDetailItem::ReleaseAll() {
 void NoticeDetailItem::Refresh(const NoticeDetailData& data) {
     ReleaseAll();
     size_t parts = 0, bytes = 0;
+    int pictures = 0;
     for (const NoticeDatailDataItem& item : data.datas) {
         bytes += item.detail.size();
         if (++parts > MostParts || bytes > MostText) return engine::LogWarning("An announcement is cut");
+        if (item.type == Type::Image && ++pictures > MostPictures) {
+            if (pictures == MostPictures + 1) engine::LogWarning("An announcement has too many pictures");
+            continue;
+        }
         const std::string detail = engine::ReplaceAll(item.detail, "&nbsp;", NoBreakSpace);
         if (item.type == Type::FirstTitle)
             ShowTitle(*firstTitlePool, detail);

@@ -18,6 +18,17 @@ using MetaCore::Utils;
 namespace {
 /// Nobody reads more, and each has a title to build.
 constexpr size_t MostNotices = 100;
+/// Bytes of a title; what is longer doesn't fit into the list anyway.
+constexpr size_t MostTitle = 200;
+
+std::string TitleOf(const JsonData& notice) {
+    std::string title = notice.GetValue("title", "");
+    if (title.size() <= MostTitle) return title;
+    size_t end = MostTitle;
+    // Between two characters.
+    while (end > 0 && (title[end] & 0xC0) == 0x80) --end;
+    return title.substr(0, end) + "…";
+}
 }  // namespace
 
 void NoticeWindow::Init() {
@@ -104,7 +115,7 @@ void NoticeWindow::Add(const JsonData& notice) {
 
     engine::SceneObject& title = leftTitleObjPool->Spawn(true).Owner();
     if (const auto label = title.GetComponentBelow<TextGraphic>())
-        label->SetText(notice.GetValue("title", ""));
+        label->SetText(TitleOf(notice));
     Toggle& toggle = *title.GetComponentBelow<Toggle>();
     toggle.onValueChanged.Clear();
     toggle.SetGroup(leftGroup.Get());

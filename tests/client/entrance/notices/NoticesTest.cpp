@@ -161,13 +161,18 @@ TEST_F(NoticeWindowTest, ShowsWhatIsCurrentAndOnlyWebAddressesOpen) {
 }
 
 TEST_F(NoticeWindowTest, ShowsNoMoreThanSomebodyCanRead) {
-    const Lines paragraphs(1500, R"({"tag":"p","child":[{"text":"x"}]})");
+    Lines parts(900, R"({"tag":"img","attr":{"src":"http://127.0.0.1:1/x.png"}})");
+    parts.resize(2400, R"({"tag":"p","child":[{"text":"x"}]})");
+    std::string title = "a";
+    for (int i = 0; i < 100000; ++i) title += "字";
     Lines notices(150, One("more", -1, 1, "[]"));
-    notices.front() = One("news", -1, 1, "[" + engine::Join(paragraphs, ",") + "]");
+    notices.front() = One(title, -1, 1, "[" + engine::Join(parts, ",") + "]");
     Answer(notices);
     Open();
     EXPECT_EQ(Texts("Titles").size(), 100u);
-    EXPECT_EQ(Texts("Content").size(), 1000u);
+    EXPECT_EQ(Texts("Titles").front(), title.substr(0, 199) + "…");
+    EXPECT_EQ(Texts("Content").size(), 100u);
+    EXPECT_EQ(Part("Content").GetComponentsBelow<engine::ui::RawImage>().size(), 20u);
 }
 
 TEST_F(NoticeWindowTest, LinksLieWhereTheirWordsStand) {
