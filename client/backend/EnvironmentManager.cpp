@@ -38,6 +38,7 @@ engine::Task<> EnvironmentManager::InitLocalConfig() { return ReadLocal(shared_f
 
 engine::Task<> EnvironmentManager::ReadLocal(std::shared_ptr<EnvironmentManager> self) {
     self->m_table.Clear();
+    self->m_shipped.reset();
     const auto request =
         engine::HttpRequest::Send({.url = PathUtils::GetStreamingFilePath("envConfig.json")});
     co_await request;
@@ -52,6 +53,7 @@ engine::Task<> EnvironmentManager::AskCloud(std::shared_ptr<EnvironmentManager> 
     const auto answered = std::make_shared<bool>(false);
     // The answer may come a second time, when the server pushes the table later.
     cloud->GetCloudControl(config, [self, answered](const std::string& text, GRPCChannelStatusMsg) {
+        self->m_shipped = self->ShippedConfigList();
         self->ParseConfig(text);
         *answered = true;
     });

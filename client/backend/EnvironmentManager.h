@@ -1,5 +1,7 @@
 #pragma once
 
+#include <optional>
+
 #include "client/backend/IEnvironmentManager.h"
 #include "engine/base/OrderedMap.h"
 
@@ -20,6 +22,9 @@ public:
     Entry CurEnvironmentConfig() const override;
     engine::Task<> InitLocalConfig() override;
     engine::Task<> InitCloudConfig() override;
+    std::vector<Entry> ShippedConfigList() const override {
+        return m_shipped ? *m_shipped : EnvironmentConfigList();
+    }
 
     /// Puts the text's entries over those of the same ids. A text that can't be read changes nothing.
     void ParseConfig(const std::string& text);
@@ -31,6 +36,8 @@ private:
     int32_t m_environment = 0;
     Protocol::RunVersion m_version = Protocol::RunVersion::NORMAL;
     engine::OrderedMap<int32_t, Entry> m_table;
+    /// Once the table may hold more than that.
+    std::optional<std::vector<Entry>> m_shipped;
 };
 
 }  // namespace Telvo::Zuzi::QEL::Environment

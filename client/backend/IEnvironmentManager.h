@@ -85,6 +85,8 @@ public:
     /// Lays what cloud control knows as "envConfig" over the table. Ends with the answer, or at once when
     /// cloud control isn't started.
     virtual engine::Task<> InitCloudConfig() = 0;
+    /// The table without what cloud control has laid over it, which comes in plain text.
+    virtual std::vector<Entry> ShippedConfigList() const = 0;
 };
 
 }  // namespace Telvo::Zuzi::QEL::Environment::Protocol

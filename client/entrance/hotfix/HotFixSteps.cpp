@@ -27,13 +27,13 @@ std::string ErrorOf(GRPCChannelStatusMsg status) {
 }
 
 /// Code comes from there, and configurations come in plain text: whoever is on their way could name any
-/// place. So only the servers that the client knows anyway count.
+/// place. So only the servers that the client was shipped with count.
 bool IsKnown(const std::string& address) {
     using Environment::Protocol::EnvironmentConfig;
     const auto url = engine::Url::Parse(address);
     bool known = false;
     for (const auto& entry :
-         ServiceManager::Get<Environment::Protocol::IEnvironmentManager>()->EnvironmentConfigList()) {
+         ServiceManager::Get<Environment::Protocol::IEnvironmentManager>()->ShippedConfigList()) {
         using Members = boost::describe::describe_members<EnvironmentConfig, boost::describe::mod_public>;
         boost::mp11::mp_for_each<Members>([&](auto member) {
             if constexpr (std::is_same_v<decltype(member.pointer), std::string EnvironmentConfig::*const>) {

@@ -263,6 +263,8 @@ TEST_F(CloudTest, BringsTheEnvironmentTable) {
     Start();
     Run(environments->InitCloudConfig());
     EXPECT_EQ(environments->CurEnvironmentConfig()->bussiness_domain, "http://new");
+    for (const auto& entry : environments->ShippedConfigList())
+        EXPECT_NE(entry->bussiness_domain, "http://new") << "whoever it may name counts only as what it is";
 }
 
 }  // namespace Telvo::Zuzi::QEL::test
