@@ -1,6 +1,7 @@
 #include "engine/ui/CanvasDisplay.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "engine/render/Mesh.h"
 #include "engine/render/SheetStack.h"
@@ -30,7 +31,8 @@ bool IsGone(const CanvasChunk& chunk) { return !chunk.texture && !(chunk.texture
 const Asset<Material>& MaterialFor(CanvasChunk& chunk, Ground ground) {
     // What the atlas holds looks alike on all canvases.
     static Asset<Material>* const plain = new Asset<Material>[3];
-    Asset<Material>& material = chunk.material ? chunk.material : chunk.texture ? chunk.look : plain[ground];
+    Asset<Material>& own = chunk.texture ? chunk.looks[ground] : plain[ground];
+    Asset<Material>& material = chunk.material ? chunk.material : own;
     if (!material) {
         constexpr int Always = 8;
         material = Asset<Material>::Make(Shader::Find("Canvas"), "Canvas");
@@ -73,8 +75,9 @@ void AddSheets(const Canvas& canvas, Ground ground, std::vector<SheetStack::Shee
 }  // namespace
 
 void CanvasDisplay::Refresh(Canvas& canvas) {
-    if (!canvas.Drawing().TakeChange()) return;
     const Ground ground = GroundOf(canvas);
+    const bool moved = std::exchange(canvas.Drawing().ground, ground) != ground;
+    if (!canvas.Drawing().TakeChange() && !moved) return;
     SheetStack& stack = canvas.Sheets();
     stack.sheets.clear();
     AddSheets(canvas, ground, stack.sheets);

@@ -34,7 +34,8 @@ struct CanvasChunk {
 
     // What CanvasDisplay made of it for the graphics card.
     Asset<Mesh> shown;
-    Asset<Material> look;
+    /// By what the canvas lies on.
+    Asset<Material> looks[3];
     uint32_t shownVersion = 0;
 
     size_t Count() const { return inner ? 1 : renderers.size(); }
@@ -76,6 +77,8 @@ public:
     void Update();
     /// True once after chunks of this canvas, or of one that is part of it, have changed.
     bool TakeChange() { return std::exchange(m_changed, false); }
+    /// What CanvasDisplay last took this canvas to lie on.
+    int ground = -1;
     /// How fine the renderer's picture has to be, in pixels to a unit.
     float DensityFor(const CanvasRenderer& renderer) const;
     /// Bottom to top.

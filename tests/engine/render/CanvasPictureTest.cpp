@@ -2,6 +2,7 @@
 #include "engine/ui/Canvas.h"
 #include "engine/ui/Ui.h"
 #include "engine/ui/widgets/Image.h"
+#include "engine/ui/widgets/Label.h"
 #include "tests/engine/render/Stage.h"
 
 namespace engine::test {
@@ -42,9 +43,29 @@ protected:
 };
 
 TEST_F(CanvasPicture, NothingHidesOneInFront) {
-    canvas->Sheets().inFront = true;
     Put(Quad(), Plain(Green));
+    EXPECT_EQ(Halves(), "gg");
+    canvas->Sheets().inFront = true;
     EXPECT_EQ(Halves(), "rb");
+}
+
+/// A dash less than a pixel high, wherever it lies between two rows of pixels.
+TEST_F(CanvasPicture, KeepsThinStrokes) {
+    left->SetColour(Colour::Black());
+    Label* dash = Half<Label>(0);
+    dash->SetText("—");
+    dash->SetFontSize(60);
+    dash->SetAlignment(TextAlignment::MiddleCentre);
+    dash->SetColour(Red);
+    const float pixel = 6.0f / 64;
+    for (float offset = 0; offset < 1; offset += 0.1f) {
+        canvas->Transform().SetPosition({0, offset * pixel, 3});
+        app.Step();
+        const auto picture = render::TakePicture();
+        float ink = 0;
+        for (int y = 0; y < 64; ++y) ink += picture->GetPixel(32, y).r;
+        EXPECT_GT(ink, 0.3f) << offset;
+    }
 }
 
 TEST_F(CanvasPicture, IsHiddenByThingsElseAndShowsNoTextureThatHasGone) {
