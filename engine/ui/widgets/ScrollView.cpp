@@ -45,6 +45,12 @@ void ScrollView::MoveTo(Vector2 position) {
     content->SetAnchoredPosition(position);
 }
 
+void ScrollView::Shift(Vector2 by) {
+    content->SetAnchoredPosition(content->AnchoredPosition() + by);
+    m_start += by;
+    m_last += by;
+}
+
 float ScrollView::HorizontalPosition() const {
     if (!content || !Viewport()) return 0;
     const engine::Rectangle view = Viewport()->Rect(), rect = ContentRectangle();
@@ -101,8 +107,21 @@ void ScrollView::OnScroll(PointerData& data) {
     MoveTo(content->AnchoredPosition() + Vector2{steps.x, -steps.y} * wheelStep);
 }
 
+void ScrollView::PlaceMark() {
+    if (!mark || !Viewport()) return;
+    SceneObject& object = mark->Owner();
+    const float view = Viewport()->Rect().height, whole = ContentRectangle().height;
+    const bool hasMore = whole > view + 1;
+    if (hasMore && !object.Active()) object.SetSiblingIndex(object.Parent()->ChildCount() - 1);
+    object.SetActive(hasMore);
+    if (!hasMore) return;
+    const float share = view / whole, low = Clamp01(VerticalPosition()) * (1 - share);
+    mark->SetAnchors({mark->AnchorMin().x, low}, {mark->AnchorMax().x, low + share});
+}
+
 void ScrollView::OnAfterFrame() {
     if (!content) return;
+    PlaceMark();
     const float seconds = Application::Get().clock.UnscaledFrameTime();
     if (seconds <= 0) return;
     if (m_dragging) {

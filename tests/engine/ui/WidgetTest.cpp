@@ -105,11 +105,15 @@ TEST_F(Widgets, ASliderFollowsThePointer) {
 TEST_F(Widgets, AScrollViewKeepsItsViewportCovered) {
     ScrollView* view = Build<ScrollView>(
         R"({"name":"View","components":[)" + Rect("[100,100]") +
-        R"(,{"type":"engine.ui.Image"},{"type":"engine.ui.Clip"},{"type":"engine.ui.ScrollView","fields":{"horizontal":true,"inertia":false,"content":{"ref":"c"}}}],
-        "children":[{"name":"Content","components":[{"id":"c","type":"engine.RectangleTransform","fields":
+        R"(,{"type":"engine.ui.Image"},{"type":"engine.ui.Clip"},{"type":"engine.ui.ScrollView","fields":{"horizontal":true,"inertia":false,"content":{"ref":"c"},"mark":{"ref":"m"}}}],
+        "children":[{"name":"Mark","active":false,"components":[{"id":"m","type":"engine.RectangleTransform"}]},{"name":"Content","components":[{"id":"c","type":"engine.RectangleTransform","fields":
         {"anchorMin":[0,1],"anchorMax":[0,1],"pivot":[0,1],"sizeDelta":[150,400]}}]}]})");
     RectangleTransform& content = *view->Content();
     EXPECT_EQ(view->VerticalPosition(), 1);
+    const RectangleTransform& mark = *RectangleTransform::Of(*view->Owner().Find("Mark"));
+    app->Step();
+    EXPECT_EQ(mark.AnchorMin().y, 0.75f) << "a quarter is in view";
+    EXPECT_EQ(mark.AnchorMax().y, 1);
     Drag({50, 20}, {50, 80});
     // Scrolling down moves the content up, scrolling right moves it to the left.
     EXPECT_EQ(content.AnchoredPosition(), (Vector2{0, 60}));
@@ -128,6 +132,8 @@ TEST_F(Widgets, AScrollViewKeepsItsViewportCovered) {
     input.Wheel({0, 1});
     app->Step();
     EXPECT_EQ(content.AnchoredPosition().y, 0);
+    app->Step();
+    EXPECT_FALSE(mark.Owner().Active());
 }
 
 class Fields : public Widgets {
