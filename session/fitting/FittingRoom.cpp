@@ -4,6 +4,7 @@
 #include "client/config/IConfigManager.h"
 #include "client/config/avatar/ControlTables.h"
 #include "client/core/GlobalData.h"
+#include "client/core/Localization.h"
 #include "client/core/session/NetworkManager.h"
 #include "client/ui/UIManager.h"
 #include "client/ui/Utils.h"
@@ -15,6 +16,7 @@ namespace Hotfix {
 using namespace Telvo::Zuzi::QEL;
 using namespace Config::Define::Avatar;
 using MetaCore::GlobalData;
+using MetaCore::Localization;
 using MetaCore::NetworkErrorCode;
 using MetaCore::NetworkManager;
 using Telvo::APPFramework::InputSDK::MoveTeleport;
@@ -35,7 +37,7 @@ void FittingRoom::OnStarted() {
     const auto press = [this](const char* button, engine::Event<>::Handler action) {
         Owner().Find(button)->GetComponent<engine::ui::Button>()->onClick += std::move(action);
     };
-    press("Back", {this, &FittingRoom::Close});
+    press("Back", {this, &FittingRoom::GoBack});
     press("Panel/Footer/Reset", {this, &FittingRoom::Reset});
     press("Panel/Footer/Save", {this, [this] { StartTask(Save()); }});
     // Whoever stands before the mirror stays where they are.
@@ -50,6 +52,14 @@ void FittingRoom::OnDestroyed() {
     LetWalk(true);
 }
 
+void FittingRoom::GoBack() {
+    if (!m_draft || m_draft->Write() == m_kept) return Close();
+    m_question.Ask(Localization::Get("fitting_leaves"), Localization::Get("fitting_leaves_text"),
+                   Localization::Get("fitting_stay"), Localization::Get("fitting_leave"), [](bool leaves) {
+                       if (leaves) Close();
+                   });
+}
+
 void FittingRoom::LetWalk(bool walks) {
     if (m_walk) m_walk->SetPlayerMoveAndRotateState(walks, walks);
     if (m_jumps) m_jumps->SetEnabled(walks);
@@ -60,6 +70,7 @@ engine::Task<> FittingRoom::Begin() {
     Look look{role->Equipment, role->SurfaceEx};
     co_await Embody(role->StaticId == AvatarDefine::AVATAR_STANDARD_FEMALE_ID, std::move(look));
     if (m_draft) {
+        m_kept = m_draft->Write();
         AddPages();
         ShowPage(Page::Clothes);
     } else {

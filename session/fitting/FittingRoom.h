@@ -3,6 +3,7 @@
 #include "client/avatar/clients/SentenceToAvatar.h"
 #include "client/config/avatar/CustomizationAvatarEditorData.h"
 #include "client/config/items/ClothingProps.h"
+#include "client/entrance/windows/Question.h"
 #include "client/player/control/PlayerJoystickController.h"
 #include "client/player/teleport/MoveTeleport.h"
 #include "session/fitting/Draft.h"
@@ -41,6 +42,8 @@ private:
     /// Begins with a body and a look. Without the tables there is no draft afterwards.
     engine::Task<> Embody(bool woman, Look look);
     engine::Task<> Save();
+    /// Asks before anything is lost.
+    void GoBack();
     void LetWalk(bool walks);
     /// Of the face or the body, whichever is being shaped.
     void Reset();
@@ -84,8 +87,8 @@ private:
     void ChooseFile();
     engine::Task<std::string> MakeOfSentence(std::string sentence, bool changes);
     Description DescribeClothes() const;
-    /// `changes`: the rest of the person stays.
-    engine::Task<> TakeClothes(Description clothes, bool changes);
+    /// What is the same in `before` keeps all its colours.
+    engine::Task<> TakeClothes(Description clothes, Description before);
     void Answer(const std::string& text);
 
     engine::Ref<Mirror> mirror;
@@ -97,6 +100,9 @@ private:
 
     std::shared_ptr<const Wardrobe::Body> m_body;
     std::unique_ptr<Draft> m_draft;
+    /// What the user came with.
+    Look m_kept;
+    Telvo::Vask::Internal::UI::Question m_question;
     std::unique_ptr<Shelf> m_shelf;
     /// Of models, by id.
     std::map<std::string, std::set<std::string>> m_materials;

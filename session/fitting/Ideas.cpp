@@ -174,11 +174,13 @@ engine::Task<std::string> FittingRoom::MakeOfPhoto(std::string png) {
 engine::Task<std::string> FittingRoom::MakeOfSentence(std::string sentence, bool changes) {
     const Mould::FaceNodes nodes = co_await FetchNodes();
     auto& client = NetworkManager_SCI::GetInstance();
+    Description before;
     if (changes) {
         // What was chosen by hand since then counts too.
+        before = DescribeClothes();
         client.Gender = AboutGender::GenderTag[m_draft->gender == Draft::Gender::Female ? 0 : 1];
         client.SkeletonPoint = m_draft->shape.WriteFace(nodes);
-        client.SetDescription(DescribeClothes());
+        client.SetDescription(before);
         client.SetContent(sentence);
     } else {
         client.SetContent(engine::ToText(MetaCore::NetworkManager::InitRole()->Id), sentence);
@@ -201,7 +203,7 @@ engine::Task<std::string> FittingRoom::MakeOfSentence(std::string sentence, bool
         for (const auto& [material, colour] : colours) m_draft->colours[ForGender(material, woman)] = colour;
     }
     m_draft->shape.TakeFace(face, nodes);
-    co_await TakeClothes(client.Description(), changes);
+    co_await TakeClothes(client.Description(), std::move(before));
     if (const auto toggle = list->Find("Ideas/Changes")) toggle->GetComponent<Toggle>()->SetIsOn(true);
     co_return *client.Answer;
 }
@@ -217,7 +219,7 @@ FittingRoom::Description FittingRoom::DescribeClothes() const {
     return clothes;
 }
 
-engine::Task<> FittingRoom::TakeClothes(Description clothes, bool changes) {
+engine::Task<> FittingRoom::TakeClothes(Description clothes, Description before) {
     for (const auto& [part, name] : Parts) {
         const PartData* chosen = clothes.Find(name);
         if (!chosen || !m_draft->PutOn(static_cast<uint64_t>(chosen->asset_id))) m_draft->TakeOff(part);
@@ -226,12 +228,14 @@ engine::Task<> FittingRoom::TakeClothes(Description clothes, bool changes) {
     co_await LearnMaterials();
     for (const auto& [part, name] : Parts) {
         const Draft::Item* item = m_draft->Worn().Find(part);
-        const PartData* chosen = clothes.Find(name);
+        const PartData *chosen = clothes.Find(name), *was = before.Find(name);
         if (!item || !chosen) continue;
+        const bool keepsColour = was && was->Stamp == chosen->Stamp;
+        // The service knows one colour of each thing. What stays may have several.
+        if (keepsColour && was->asset_id == chosen->asset_id) continue;
         Materials dyed = Dyeable(*item);
-        // Whoever has chosen other brows keeps them for as long as the hair stays.
-        if (part == Parts[0].part && !(changes && StampOf(m_draft->ColourOn(dyed)) == chosen->Stamp))
-            dyed.push_back("Brows");
+        // Whoever has chosen other brows keeps them for as long as the hair has its colour.
+        if (part == Parts[0].part && !keepsColour) dyed.push_back("Brows");
         for (const std::string& material : dyed) {
             if (chosen->Stamp == 0)
                 m_draft->colours.erase(material);
