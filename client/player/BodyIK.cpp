@@ -153,7 +153,10 @@ void BodyIK::FindBones() {
     take(m_chest, "chest");
     take(m_neck, "neck");
     take(m_head, "head");
-    m_eyes = (offset("left_eye") + offset("right_eye")) / 2;
+    const engine::Transform *left = find("left_whole_eye"), *right = find("right_whole_eye");
+    whole &= left && right;
+    // They hang on the face, which hangs on the head.
+    if (whole) m_eyes = m_head.transform->PointToLocal((left->Position() + right->Position()) / 2);
     for (const size_t side : {0, 1}) {
         const std::string prefix = side == 0 ? "left_" : "right_";
         Arm& arm = m_arms[side];

@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "client/player/BodyIK.h"
 #include "engine/assets/Content.h"
 #include "engine/base/Crypto.h"
 #include "engine/base/Settings.h"
@@ -102,6 +103,26 @@ TEST_F(FigureTest, NobodyAppearsWithoutClothesAndAllGetTheirOwnOnceTheyAreKnown)
     const size_t first = size();
     clothes.quickstaticIDInfoDict = items;
     EXPECT_TRUE(app.StepUntil([&] { return size() != first; }));
+}
+
+TEST_F(FigureTest, ItsHandsAreWhereAHeadsetsUserHasThem) {
+    namespace Core = Telvo::Zuzi::QEL::MetaCore;
+    for (const bool woman : {true, false}) {
+        Figure& figure = Dress(woman, "", "");
+        const auto avatar = figure.Owner().AddComponent<Core::NetworkAvatar>();
+        const auto anchor = [&](Vector3 place) {
+            SceneObject* object = SceneObject::Create("Anchor", &figure.Owner());
+            object->Transform().SetLocalPosition(place);
+            return &object->Transform();
+        };
+        const Vector3 up{0.25f, 1.85f, 0.1f};
+        avatar->HeadAnchor = anchor({0, 1.6f, 0});
+        avatar->LeftHandAnchor = anchor({-0.27f, 0.8f, 0.05f});
+        avatar->RightHandAnchor = anchor(up);
+        figure.Owner().AddComponent<Core::BodyIK>()->root = &figure.Body()->Transform();
+        for (int i = 0; i < 30; ++i) app.Step(1 / 30.0);
+        EXPECT_LT(engine::Distance(figure.Bones().BoneDic.at("right_hand")->Position(), up), 0.15f) << woman;
+    }
 }
 
 TEST_F(FigureTest, OthersCantMakeAFigureThatFillsTheSquare) {

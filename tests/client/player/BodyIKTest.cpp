@@ -29,7 +29,7 @@ protected:
                       {"chest", "spine", {0, 0.12f, 0}},
                       {"neck", "chest", {0, 0.235f, 0}},
                       {"head", "neck", {0, 0.096f, 0.01f}}},
-          sides[] = {{"eye", "head", {0.045f, 0.081f, 0.078f}},
+          sides[] = {{"whole_eye", "head", {0.045f, 0.081f, 0.078f}},
                      {"shoulder", "chest", {0.028f, 0.202f, 0.022f}},
                      {"upper_arm", "shoulder", {0.118f, -0.012f, -0.018f}},
                      {"lower_arm", "upper_arm", {0.149f, -0.178f, 0.004f}},
@@ -70,7 +70,7 @@ protected:
         for (int i = 0; i < seconds * 60; ++i) app.Step(1 / 60.0);
     }
     Vector3 At(const std::string& bone) { return bones.at(bone)->Position(); }
-    Vector3 Eyes() { return (At("left_eye") + At("right_eye")) / 2; }
+    Vector3 Eyes() { return (At("left_whole_eye") + At("right_whole_eye")) / 2; }
     Vector3 Palm(const std::string& side) { return Lerp(At(side + "hand"), At(side + "middle_1"), 0.8f); }
     /// 180 is a straight leg.
     float KneeAngle(const std::string& side) {
