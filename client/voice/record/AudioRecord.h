@@ -24,6 +24,8 @@ public:
     /// False when it records already.
     bool StartRecord();
     void StopRecord();
+    /// It is to record, and the last try found no microphone.
+    bool IsMissing() const { return _starting && _retryTime; }
 
     engine::Event<> AudioStart, AudioStop;
     /// Valid during the call.

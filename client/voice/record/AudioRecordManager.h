@@ -53,6 +53,8 @@ public:
 
     void StartRecord(RecordSourceType type);
     void StopRecord(RecordSourceType type);
+    /// Somebody wants the microphone, and there is none. One that comes is open within a second.
+    bool IsMissing() const { return _record && _record->IsMissing(); }
 
     /// Opens nothing by itself. An error of one listener is logged once and concerns nobody else.
     void Subscribe(RecordDataType type, Listener listener);
