@@ -20,6 +20,13 @@ void WriteFile(const std::filesystem::path& file, const std::string& text) {
     throw std::runtime_error("cannot write " + file.string());
 }
 
+void AppendToFile(const std::filesystem::path& file, const std::string& text) {
+    int handle = open(file.c_str(), O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC, 0600);
+    bool written = handle >= 0 && write(handle, text.data(), text.size()) == ssize_t(text.size());
+    if (handle >= 0) close(handle);
+    if (!written) throw std::runtime_error("cannot write " + file.string());
+}
+
 std::string ReadFile(const std::filesystem::path& file) {
     std::ifstream stream(file, std::ios::binary);
     return {std::istreambuf_iterator<char>(stream), {}};

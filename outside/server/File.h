@@ -9,6 +9,10 @@ namespace outside {
 /// owner may read it. Throws std::runtime_error.
 void WriteFile(const std::filesystem::path& file, const std::string& text);
 
+/// After a failure, a part of the text may be there. Only its owner may read a new one. Throws
+/// std::runtime_error.
+void AppendToFile(const std::filesystem::path& file, const std::string& text);
+
 /// The empty text when there is no such file.
 std::string ReadFile(const std::filesystem::path& file);
 

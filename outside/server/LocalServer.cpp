@@ -153,7 +153,8 @@ net::awaitable<void> LocalServer::Trunk::EndWhenQuiet() {
     net::steady_timer timer(m_context);
     for (;;) {
         auto now = std::chrono::steady_clock::now();
-        auto end = (site.connections ? now : site.quietSince) + options.linger;
+        bool needed = site.connections || (options.hasClients && options.hasClients());
+        auto end = (needed ? now : site.quietSince) + options.linger;
         if (end <= now) break;
         timer.expires_at(end);
         co_await timer.async_wait(net::use_awaitable);

@@ -65,6 +65,9 @@ struct ServerOptions {
     std::filesystem::path portraits;
     /// Where the users' roles are kept, with their names and looks. Empty: they go with the server.
     std::filesystem::path roles;
+    /// Where it is kept what people have written; voice messages are in a folder beside it. Empty: that goes
+    /// with the server.
+    std::filesystem::path messages;
     /// Where it is kept whose account is which. Empty: that goes with the server.
     std::filesystem::path owners;
 
@@ -78,6 +81,8 @@ struct ServerOptions {
 
     /// The server ends by itself after so long without an open connection. 0: never.
     std::chrono::milliseconds linger{0};
+    /// Whether there are some that may connect again: then it doesn't end.
+    std::function<bool()> hasClients;
     /// How many requests Requests() remembers; older ones are dropped.
     size_t remembered = 10000;
     /// Gets one line for each request and failure, on the server's thread. No line holds a secret.

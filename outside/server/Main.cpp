@@ -116,12 +116,14 @@ void Serve(const Arguments& arguments, const State& state) {
         ServerOptions options = state.Load();
         if (!arguments.content.empty()) options.contentFolder = std::filesystem::absolute(arguments.content);
         options.linger = std::chrono::milliseconds(std::llround(arguments.linger * 1000));
+        options.hasClients = [&state] { return state.HasClients(); };
         options.remembered = 0;
         options.residents = arguments.residents;
         options.queue = arguments.queue;
         options.queuePace = std::chrono::milliseconds(std::llround(arguments.queuePace * 1000));
         options.portraits = state.PortraitsFile();
         options.roles = state.RolesFile();
+        options.messages = state.MessagesFile();
         options.owners = state.OwnersFile();
         if (const size_t colon = arguments.account.find(':'); colon != std::string::npos)
             options.accounts->Set(arguments.account.substr(0, colon), arguments.account.substr(colon + 1));

@@ -32,6 +32,13 @@ void State::DropLock() {
     m_lock = -1;
 }
 
+bool State::HasClients() const {
+    int file = open((m_folder / "clients.lock").c_str(), O_RDWR | O_CLOEXEC);
+    bool free = file < 0 || flock(file, LOCK_EX | LOCK_NB) == 0;
+    if (file >= 0) close(file);
+    return !free;
+}
+
 ServerOptions State::Load() const {
     ServerOptions options;
     options.authorityFile = m_folder / "server-authority.pem";

@@ -8,8 +8,8 @@
 namespace outside {
 
 /// What the server of one build keeps in a folder, so that all users of that build share it: "server.json"
-/// with its ports and keys, "server-authority.pem", "server.log", the users' accounts, portraits and roles,
-/// and a lock that the living server holds.
+/// with its ports and keys, "server-authority.pem", "server.log", the users' accounts, portraits, roles
+/// and messages, and a lock that the living server holds.
 class State {
 public:
     /// Makes the folder if it is missing.
@@ -22,6 +22,9 @@ public:
     /// Leaves the lock to the child process that was started with it.
     void DropLock();
 
+    /// Whether anybody shares the lock on "clients.lock". A client holds no connection while its user reads.
+    bool HasClients() const;
+
     /// The ports, keys and authority of the last run; on the first one, or when the file can't be read, those
     /// that the server makes.
     ServerOptions Load() const;
@@ -33,6 +36,7 @@ public:
     std::filesystem::path LogFile() const { return m_folder / "server.log"; }
     std::filesystem::path PortraitsFile() const { return m_folder / "server-portraits.json"; }
     std::filesystem::path RolesFile() const { return m_folder / "server-roles.json"; }
+    std::filesystem::path MessagesFile() const { return m_folder / "server-messages.txt"; }
     std::filesystem::path OwnersFile() const { return m_folder / "server-accounts.json"; }
 
 private:

@@ -20,4 +20,14 @@ std::vector<std::string> Split(std::string_view text, char separator);
 /// Turns "%41" into "A" and, in queries, "+" into a blank. A percent sign without two digits stays.
 std::string DecodePercent(std::string_view text, bool query = false);
 
+// For texts of UTF-8.
+
+size_t CountLetters(std::string_view text);
+/// As many of its first letters.
+std::string FirstLetters(std::string_view text, size_t most);
+/// With a blank in place of each line break and control character.
+std::string OnOneLine(std::string_view text);
+/// For searching: its letters, with capital ones of any script as small ones.
+std::wstring InSmallLetters(const std::string& text);
+
 }  // namespace outside

@@ -1,6 +1,7 @@
 // The library's functions. Nearly all of them hand their arguments to the server under their own name.
 
 #include <charconv>
+#include <fstream>
 #include <vector>
 
 #include "outside/libs/frame/Frame.h"
@@ -23,6 +24,17 @@ int32_t GetNow(const char* call, json arguments, void** buffer, int32_t* length)
     *buffer = qelb::HandOut(data);
     *length = static_cast<int32_t>(data->size());
     return 1;
+}
+
+/// As much as a message may have, and one byte more, so that the server refuses what is longer. Empty for a
+/// file that can't be read.
+std::string Recording(const char* path) {
+    constexpr std::streamsize Most = (2 << 20) + 1;
+    std::ifstream file(path ? path : "", std::ios::binary);
+    std::string bytes(Most, '\0');
+    file.read(bytes.data(), Most);
+    bytes.resize(static_cast<size_t>(file.gcount()));
+    return bytes;
 }
 
 void Listen(const char* kind, void* callback, void* host) { World::Get().listeners[kind] = {callback, host}; }
@@ -176,7 +188,7 @@ void world_send_c2c_rich_text_message(uint64_t toRoleId, const char* content, re
 }
 void world_send_c2c_voice_message(uint64_t toRoleId, const char* path, int32_t duration, result_cb cb,
                                   void* host) {
-    ASK(toRoleId, Text(path), duration);
+    World::Get().Ask(__func__, {toRoleId, Text(path), duration}, cb, host, Recording(path));
 }
 void world_mark_c2c_message_as_read_by_ids(uint64_t fromRoleId, const uint64_t* ids, int32_t idSize) {
     TELL(fromRoleId, List(ids, idSize));

@@ -18,6 +18,8 @@ constexpr int QueueConnectFailed = 20001, QueueDisconnected = 20002, ReconnectFa
 /// How long the server may take to accept a line, a login or a return.
 constexpr auto AnswerLimit = 10s;
 constexpr auto ReturnPause = 250ms;
+/// The server ends a line that brings more at once.
+constexpr size_t LongestRequest = 16u << 20;
 
 uint64_t Now() {
     using namespace std::chrono;
@@ -69,7 +71,8 @@ void World::Login(json arguments) {
         });
 }
 
-void World::Ask(const char* call, json arguments, result_cb callback, void* host) {
+void World::Ask(const char* call, json arguments, result_cb callback, void* host,
+                const std::optional<std::string>& recording) {
     const uint64_t id = ++m_lastId;
     Request& request = m_open[id] = {callback, host, std::chrono::steady_clock::now(), nullptr};
     if (const auto found = prepared.find(call); found != prepared.end()) {
@@ -77,7 +80,7 @@ void World::Ask(const char* call, json arguments, result_cb callback, void* host
         prepared.erase(found);
         return;
     }
-    request.line = Send({{"id", id}, {"call", call}, {"args", std::move(arguments)}}).get();
+    request.line = Send({{"id", id}, {"call", call}, {"args", std::move(arguments)}}, recording).get();
     if (!request.line) qelb::Post([this, id] { Answer(id, ConnectError, std::nullopt); });
 }
 
@@ -99,13 +102,16 @@ std::optional<std::string> World::AskNow(const char* call, json arguments) {
     return data;
 }
 
-std::shared_ptr<Line> World::Send(const json& message) {
+std::shared_ptr<Line> World::Send(const json& message, const std::optional<std::string>& recording) {
+    std::string request = Write(message);
+    if (recording) request += "\n" + *recording;
+    if (request.size() > LongestRequest) return nullptr;
     std::shared_ptr<Line> line;
     {
         std::lock_guard lock(m_mutex);
         if (m_up) line = m_line.lock();
     }
-    return line && line->Send(Write(message)) ? line : nullptr;
+    return line && line->Send(request, recording.has_value()) ? line : nullptr;
 }
 
 void World::Disconnect() {

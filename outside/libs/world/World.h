@@ -16,8 +16,9 @@ class Line;
 
 /// The session with the local server's world.
 ///
-/// Requests go out as JSON, {"id":7,"call":"world_get_space_list","args":[4096]}. What comes back is a line
-/// of JSON and behind it the message's bytes, when there are any:
+/// Requests go out as JSON, {"id":7,"call":"world_get_space_list","args":[4096]}. A recording's bytes follow
+/// behind that line. What comes back is a line of JSON too, and behind it the message's bytes, when there are
+/// any:
 ///
 ///     {"id":7,"status":0,"data":true}                      the answer to that request
 ///     {"event":"world","type":16,"error":0,"detail":0,"data":true}
@@ -40,7 +41,8 @@ public:
 
     /// Connects first. What becomes of it arrives as events.
     void Login(nlohmann::json arguments);
-    void Ask(const char* call, nlohmann::json arguments, result_cb callback, void* host);
+    void Ask(const char* call, nlohmann::json arguments, result_cb callback, void* host,
+             const std::optional<std::string>& recording = {});
     /// Without an answer.
     void Tell(const char* call, nlohmann::json arguments);
     /// Blocks for the answer, which has to come from the server at once. None when it doesn't.
@@ -83,7 +85,8 @@ private:
     /// Open requests fail: those that went out on this line, or all of them.
     void FailRequests(const Line* line = nullptr);
     /// What it went out on, or none.
-    std::shared_ptr<Line> Send(const nlohmann::json& message);
+    std::shared_ptr<Line> Send(const nlohmann::json& message,
+                               const std::optional<std::string>& recording = {});
 
     // --- The visit's own thread
 

@@ -54,6 +54,10 @@ public:
 
     /// In near rooms nobody hears the role until then, in milliseconds since 1970.
     void Silence(uint64_t role, uint64_t until) { m_silenced[role] = until; }
+    uint64_t SilencedUntil(uint64_t role) const {
+        const auto found = m_silenced.find(role);
+        return found == m_silenced.end() ? 0 : found->second;
+    }
     /// A message from the rooms in which the role speaks. False when it's in none.
     bool Tell(uint64_t role, const std::string& message) const;
 

@@ -1,6 +1,8 @@
+#include "outside/server/LiveFile.h"
 #include "outside/server/rooms/Programme.h"
 #include "outside/server/routes/Control.h"
 #include "outside/server/routes/Routes.h"
+#include "outside/server/world/Messenger.h"
 #include "outside/server/world/Portraits.h"
 #include "outside/server/world/Residents.h"
 #include "outside/server/world/Shop.h"
@@ -16,8 +18,9 @@ namespace {
 template <typename... Parts>
 void Live(LocalServer& server, const std::shared_ptr<Parts>&... parts) {
     server.After(std::chrono::milliseconds(500), [&server, parts...] {
-        (parts->Step(), ...);
+        // One that fails ends nothing but this round.
         Live(server, parts...);
+        (parts->Step(), ...);
     });
 }
 
@@ -55,16 +58,24 @@ void AddWorld(LocalServer& server) {
     world::AddPortraits(server, town);
     world::AddShop(server, town);
     const uint64_t square = world::Town::Spaces[0].copy;
-    // Those who live here have the first ids.
+    town->people = std::make_shared<LiveFile>(server.Options(), "people.json");
     const auto residents = std::make_shared<world::Residents>(*town, square, server.Options().residents);
     Live(server, residents, std::make_shared<world::Venue>(*town, server),
-         std::make_shared<world::TownGuide>(*town, square, server.Options()));
+         std::make_shared<world::TownGuide>(*town, square, server.Options()),
+         std::make_shared<world::Neighbours>(*town));
     const auto rooms = std::make_shared<rooms::Rooms>(server);
     const auto programme = std::make_shared<rooms::Programme>(server, *rooms);
     server.OnSocket("/rooms", [rooms, programme](const Request&, Socket socket) { rooms->Open(socket); });
     ControlVoices(server, town, rooms);
-    server.OnSocket("/world", [&server, town, rooms](const Request&, Socket socket) {
-        const auto visit = std::make_shared<world::Visit>(*town, server, *rooms, socket);
+    const auto messenger = std::make_shared<world::Messenger>(*town, server);
+    server.Route("GET", "/voices/*", [messenger](const Request& request, Reply reply) {
+        const std::string wav = messenger->ReadVoice(request.path);
+        if (wav.empty()) return (void)reply.Status(404).Send("no such message\n");
+        // Not as a file: its name stands in the log then, and only those who talk may know it.
+        reply.Send(wav, "audio/wav");
+    });
+    server.OnSocket("/world", [&server, town, rooms, messenger](const Request&, Socket socket) {
+        const auto visit = std::make_shared<world::Visit>(*town, server, *rooms, *messenger, socket);
         socket.OnMessage([visit](const std::string& message, bool) { visit->Receive(message); });
         socket.OnClose([visit = visit, town](int code, const std::string&) mutable {
             if (code == 1006) visit->Break();

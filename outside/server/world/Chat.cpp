@@ -1,7 +1,9 @@
-// Chat. The residents write back.
+// What visits say, and ask about what was said.
 
 #include <algorithm>
 
+#include "outside/server/Text.h"
+#include "outside/server/world/Messenger.h"
 #include "outside/server/world/Visit.h"
 
 namespace outside::world {
@@ -12,36 +14,25 @@ namespace {
 
 enum MessageEvent { NewMessages = 1, ChannelEntered = 2, ChannelLeft = 3 };
 
-constexpr const char* Channel = "square";
+constexpr size_t LongestMessage = 500, LargestPage = 500, LargestPull = 100;
 
-proto::ChannelBaseInfo SquareChannel() {
-    proto::ChannelBaseInfo channel;
-    channel.set_channelid(Channel);
-    channel.set_name("广场");
-    channel.set_channeltype("space");
-    return channel;
+bool IsBlank(wchar_t letter) {
+    constexpr wchar_t Wide = 0x3000, Unbroken = 0xA0, ZeroWidth = 0x200B;
+    return letter == L' ' || letter == Wide || letter == Unbroken || letter == ZeroWidth;
 }
 
-bool Between(const proto::ChatMessage& message, uint64_t one, uint64_t other) {
-    return message.type() == proto::EnumMessageType_Private &&
-           ((message.fromroleid() == one && message.touserroleid() == other) ||
-            (message.fromroleid() == other && message.touserroleid() == one));
-}
+uint64_t TimeOf(const nlohmann::json& value) { return std::max(value.get<int64_t>(), int64_t{0}); }
 
-/// The last `size` messages before the anchor that fit; 0 as the anchor means now.
-template <typename Fits>
-proto::SCMsgPushChatMessageUpd History(const std::vector<proto::ChatMessage>& messages, int size,
-                                       int64_t anchor, Fits&& fits) {
-    std::vector<const proto::ChatMessage*> found;
-    for (auto message = messages.rbegin();
-         message != messages.rend() && static_cast<int>(found.size()) < size; ++message) {
-        const bool before = anchor <= 0 || message->timestamp() < static_cast<uint64_t>(anchor);
-        if (before && fits(*message)) found.push_back(&*message);
+/// Of so many messages that are wanted.
+size_t PageOf(const nlohmann::json& value) { return std::min(TimeOf(value), uint64_t{LargestPage}); }
+
+template <typename List, typename Fits>
+List ChannelsThat(Fits&& fit) {
+    List list;
+    for (const proto::ChannelBaseInfo& channel : Messenger::Channels()) {
+        if (fit(channel)) *list.add_channels() = channel;
     }
-    proto::SCMsgPushChatMessageUpd history;
-    for (auto message = found.rbegin(); message != found.rend(); ++message)
-        *history.add_messages() = **message;
-    return history;
+    return list;
 }
 
 }  // namespace
@@ -49,7 +40,7 @@ proto::SCMsgPushChatMessageUpd History(const std::vector<proto::ChatMessage>& me
 void Visit::AddChatHandlers(std::map<std::string, Handler>& handlers) {
     handlers.insert({
         {"world_send_c2c_text_message", &Visit::SendPrivate},
-        {"world_send_c2c_rich_text_message", &Visit::SendPrivate},
+        {"world_send_c2c_rich_text_message", &Visit::SendRichText},
         {"world_send_c2c_voice_message", &Visit::SendVoice},
         {"world_mark_c2c_message_as_read_by_ids", &Visit::MarkRead},
         {"world_mark_c2c_message_as_read_by_timestamp", &Visit::MarkRead},
@@ -65,144 +56,167 @@ void Visit::AddChatHandlers(std::map<std::string, Handler>& handlers) {
     });
 }
 
-void Visit::Deliver(proto::ChatMessage message) {
-    message.set_id(m_town.NewId());
-    message.set_timestamp(Now());
-    message.set_fromtype(proto::EnumMessageFromType_User);
-    m_town.messages.push_back(message);
-    proto::SCMsgPushChatMessageUpd push;
-    *push.add_messages() = message;
-    for (Visit* visit : m_town.visits) {
-        const bool channel = message.type() == proto::EnumMessageType_Channel;
-        if (visit->m_role && (channel || visit->m_role->id == message.touserroleid()))
-            visit->Social("message", NewMessages, push);
-    }
+void Visit::Tell(const proto::SCMsgPushChatMessageUpd& messages) { Social("message", NewMessages, messages); }
+
+// --- Speaking
+
+void Visit::Say(proto::ChatMessage message, const Json& text, const Answer& answer) {
+    const std::string line = OnOneLine(TextOf(text));
+    if (CountLetters(line) > LongestMessage) return answer.Status(proto::MessageNotSupport);
+    if (std::ranges::all_of(InSmallLetters(line), IsBlank)) return answer.Status(proto::MessageChatEmpty);
+    biz::QELSendChatMessageRes sent;
+    sent.set_issensitive(m_messenger.IsUnsayable(line));
+    if (sent.issensitive()) return answer.Message(sent);
+    if (message.contenttype() == proto::EnumMessageContentType_RTF)
+        message.set_richtext(line);
+    else
+        message.set_simpletext(line);
+    m_messenger.Send(std::move(message), [&] { answer.Message(sent); });
 }
 
 void Visit::SendPrivate(const Json& arguments, const Answer& answer) {
-    Role* other = m_town.FindRole(arguments.at(0));
-    if (!NeedsRole(answer)) return;
-    if (!other) return answer.Status(NotFound);
-    proto::ChatMessage message;
-    message.set_type(proto::EnumMessageType_Private);
-    message.set_fromroleid(m_role->id);
-    message.set_fromrolename(m_role->name);
-    message.set_touserroleid(other->id);
-    message.set_touserrolename(other->name);
-    message.set_contenttype(proto::EnumMessageContentType_Text);
-    message.set_simpletext(TextOf(arguments.at(1)));
-    Deliver(message);
-    answer.Message(biz::QELSendChatMessageRes());
-    if (!other->account.empty()) return;
-
-    proto::ChatMessage reply = message;
-    reply.set_fromroleid(other->id);
-    reply.set_fromrolename(other->name);
-    reply.set_touserroleid(m_role->id);
-    reply.set_touserrolename(m_role->name);
-    reply.set_simpletext("你好呀，" + m_role->name + "！");
-    Deliver(reply);
+    if (const Role* other = FindOther(arguments.at(0), answer))
+        Say(Messenger::Private(*m_role, *other), arguments.at(1), answer);
 }
 
+void Visit::SendRichText(const Json& arguments, const Answer& answer) {
+    const Role* other = FindOther(arguments.at(0), answer);
+    if (!other) return;
+    proto::ChatMessage message = Messenger::Private(*m_role, *other);
+    message.set_contenttype(proto::EnumMessageContentType_RTF);
+    Say(std::move(message), arguments.at(1), answer);
+}
+
+/// Arguments: to whom, the recording's path on the user's device, its seconds, and the recording itself.
 void Visit::SendVoice(const Json& arguments, const Answer& answer) {
+    const Role* other = FindOther(arguments.at(0), answer);
+    if (!other) return;
+    const auto voice = m_messenger.KeepVoice(TextOf(arguments.at(3)));
+    if (!voice) return answer.Status(proto::VoiceTypeNotSupport);
+    proto::ChatMessage message = Messenger::Private(*m_role, *other);
+    message.set_contenttype(proto::EnumMessageContentType_Voice);
+    message.set_simpletext(*voice);
+    message.set_richtext(std::to_string(arguments.at(2).get<int>()));
     biz::QELSendChatMessageRes sent;
+    sent.set_voiceurl(m_messenger.AddressOf(*voice));
     sent.set_localpath(TextOf(arguments.at(1)));
-    answer.Message(sent);
+    m_messenger.Send(std::move(message), [&] { answer.Message(sent); });
 }
+
+// --- Private talks
 
 /// Arguments: who wrote them, and the messages' ids or the time up to which they are read.
 void Visit::MarkRead(const Json& arguments, const Answer& answer) {
     if (!NeedsRole(answer)) return;
     const Json& which = arguments.at(1);
-    for (proto::ChatMessage& message : m_town.messages) {
-        if (message.fromroleid() != arguments.at(0) || message.touserroleid() != m_role->id) continue;
-        const bool read = which.is_array()
-                              ? std::find(which.begin(), which.end(), message.id()) != which.end()
-                              : message.timestamp() <= which.get<uint64_t>();
-        if (read) message.set_read(true);
-    }
+    std::set<uint64_t> ids;
+    if (which.is_array()) ids = which.get<std::set<uint64_t>>();
+    const uint64_t last = which.is_array() ? 0 : TimeOf(which);
+    m_messenger.messages.MarkRead(m_role->id, arguments.at(0), [&](const proto::ChatMessage& message) {
+        return message.timestamp() <= last || ids.contains(message.id());
+    });
     answer.Status(0);
 }
 
 void Visit::CountUnread(const Json&, const Answer& answer) {
     if (!NeedsRole(answer)) return;
     biz::QELUnReadChatMessageCount count;
-    count.set_count(static_cast<int>(
-        std::count_if(m_town.messages.begin(), m_town.messages.end(), [&](const proto::ChatMessage& message) {
-            return message.touserroleid() == m_role->id && !message.read();
-        })));
+    count.set_count(static_cast<int>(m_messenger.messages.CountUnread(m_role->id)));
     answer.Message(count);
 }
 
 void Visit::GetConversations(const Json&, const Answer& answer) {
     if (!NeedsRole(answer)) return;
-    std::map<uint64_t, biz::QELChatRecord> records;
-    for (const proto::ChatMessage& message : m_town.messages) {
-        if (message.type() != proto::EnumMessageType_Private) continue;
-        const bool own = message.fromroleid() == m_role->id;
-        if (!own && message.touserroleid() != m_role->id) continue;
-        const uint64_t other = own ? message.touserroleid() : message.fromroleid();
-        biz::QELChatRecord& record = records[other];
-        record.set_id(static_cast<int>(records.size()));
-        record.set_toid(std::to_string(other));
-        *record.mutable_lastmsg() = message;
-        if (!own && !message.read()) record.set_unreadmsgcount(record.unreadmsgcount() + 1);
-    }
     biz::QELChatRecordList list;
-    for (const auto& [id, record] : records) *list.add_recordlist() = record;
+    for (const Messages::Talk& talk : m_messenger.messages.TalksOf(m_role->id)) {
+        biz::QELChatRecord& record = *list.add_recordlist();
+        record.set_id(list.recordlist_size());
+        record.set_toid(std::to_string(talk.partner));
+        *record.mutable_lastmsg() = m_messenger.Describe(talk.last);
+        record.set_unreadmsgcount(static_cast<int>(talk.unread));
+    }
     answer.Message(list);
 }
 
 void Visit::GetHistory(const Json& arguments, const Answer& answer) {
     if (!NeedsRole(answer)) return;
-    const uint64_t other = arguments.at(0);
-    answer.Message(
-        History(m_town.messages, arguments.at(1), arguments.at(2),
-                [&](const proto::ChatMessage& message) { return Between(message, m_role->id, other); }));
+    answer.Message(m_messenger.Describe(m_messenger.messages.Between(
+        m_role->id, arguments.at(0), PageOf(arguments.at(1)), TimeOf(arguments.at(2)))));
 }
 
 void Visit::PullOffline(const Json&, const Answer&) {
     if (!m_role) return;
-    Social("message", NewMessages, History(m_town.messages, 100, 0, [&](const proto::ChatMessage& message) {
-               return message.touserroleid() == m_role->id && !message.read();
-           }));
+    const Messages::Page page = m_messenger.messages.Unread(m_role->id, LargestPull);
+    if (!page.empty()) Tell(m_messenger.Describe(page));
+}
+
+// --- Channels
+
+void Visit::EnterChannels(std::set<std::string> channels) {
+    const std::set<std::string> before = std::exchange(m_channels, std::move(channels));
+    const auto tell = [this](MessageEvent event, const std::set<std::string>& some,
+                             const std::set<std::string>& others) {
+        for (const proto::ChannelBaseInfo& channel : Messenger::Channels()) {
+            if (some.contains(channel.channelid()) && !others.contains(channel.channelid()))
+                Social("message", event, channel);
+        }
+    };
+    tell(ChannelLeft, before, m_channels);
+    tell(ChannelEntered, m_channels, before);
+}
+
+void Visit::AddBan(object::MsgPlayer& own) const {
+    auto& variables = *own.mutable_msgchar()
+                           ->mutable_msgmapobj()
+                           ->mutable_msgobject()
+                           ->mutable_varpool()
+                           ->mutable_mapallvars();
+    const auto tell = [&](const char* name, uint64_t value) {
+        object::MsgVarNumber number;
+        number.set_i64val(static_cast<int64_t>(value));
+        variables[name].mutable_anyvar()->set_etype(object::Number);
+        variables[name].mutable_anyvar()->set_byval(number.SerializeAsString());
+    };
+    tell("user.forbidchat.cur_cnt", m_role->timesSilenced);
+    tell("user.forbidchat.unforbid_time", m_rooms.SilencedUntil(m_role->id) / 1000);
 }
 
 void Visit::GetChannels(const Json&, const Answer& answer) {
-    proto::SCMsgPullChannelListRes list;
-    *list.add_channels() = SquareChannel();
-    answer.Message(list);
+    if (!NeedsRole(answer)) return;
+    answer.Message(ChannelsThat<proto::SCMsgPullChannelListRes>(
+        [this](const proto::ChannelBaseInfo& channel) { return IsIn(channel.channelid()); }));
 }
 
 void Visit::GetSystemChannels(const Json&, const Answer& answer) {
-    proto::SCMsgPullSystemChannelListRes list;
-    *list.add_channels() = SquareChannel();
-    answer.Message(list);
+    answer.Message(ChannelsThat<proto::SCMsgPullSystemChannelListRes>(
+        [](const proto::ChannelBaseInfo& channel) { return channel.channeltype() == "world"; }));
+}
+
+bool Visit::NeedsChannel(const Json& id, const Answer& answer) const {
+    if (!NeedsRole(answer)) return false;
+    const bool isIn = IsIn(TextOf(id));
+    if (!isIn) answer.Status(proto::MessageUserNotInChannel);
+    return isIn;
 }
 
 void Visit::SendToChannel(const Json& arguments, const Answer& answer) {
-    if (!NeedsRole(answer)) return;
-    if (arguments.at(0) != Channel) return answer.Status(NotFound);
-    proto::ChatMessage message;
-    message.set_type(proto::EnumMessageType_Channel);
-    message.set_fromroleid(m_role->id);
-    message.set_fromrolename(m_role->name);
-    message.set_tochannelid(Channel);
-    message.set_contenttype(proto::EnumMessageContentType_Text);
-    message.set_simpletext(TextOf(arguments.at(1)));
-    answer.Message(biz::QELSendChatMessageRes());
-    Deliver(message);
+    if (!NeedsChannel(arguments.at(0), answer)) return;
+    if (Now() < m_rooms.SilencedUntil(m_role->id)) return answer.Status(proto::MessageUserAlreadyNoSpeaking);
+    Say(Messenger::InChannel(*m_role, arguments.at(0)), arguments.at(1), answer);
 }
 
 void Visit::GetChannelHistory(const Json& arguments, const Answer& answer) {
-    answer.Message(History(
-        m_town.messages, arguments.at(1), arguments.at(2),
-        [&](const proto::ChatMessage& message) { return message.tochannelid() == TextOf(arguments.at(0)); }));
+    if (!NeedsChannel(arguments.at(0), answer)) return;
+    answer.Message(m_messenger.Describe(
+        m_messenger.messages.In(arguments.at(0), PageOf(arguments.at(1)), TimeOf(arguments.at(2)))));
 }
 
-void Visit::LeaveChannel(const Json&, const Answer& answer) {
+void Visit::LeaveChannel(const Json& arguments, const Answer& answer) {
+    if (!NeedsChannel(arguments.at(0), answer)) return;
     answer.Status(0);
-    Social("message", ChannelLeft, SquareChannel());
+    std::set<std::string> others = m_channels;
+    others.erase(arguments.at(0));
+    EnterChannels(std::move(others));
 }
 
 }  // namespace outside::world

@@ -1,49 +1,11 @@
-// Friends. The residents are good company: they accept everybody.
+// What visits ask about friends. Friendships.h has the rules.
 
+#include <algorithm>
+
+#include "outside/server/Text.h"
 #include "outside/server/world/Visit.h"
 
 namespace outside::world {
-
-namespace {
-
-enum FriendEvent { RequestAnswered = 1, Requests = 2, Friends = 3 };
-
-constexpr int RefusesFriends = 1245;
-constexpr const char* FriendSettings[] = {"verify", "no_verify", "refuse"};
-
-proto::SCMsgFriendListRes FriendsOf(Town& town, const Role& role) {
-    proto::SCMsgFriendListRes list;
-    list.mutable_msglist();
-    for (const auto& [id, note] : role.friends) {
-        const Role* other = town.FindRole(id);
-        if (!other) continue;
-        proto::MsgFriendInfo& info = *list.mutable_msglist()->add_arrfriends();
-        info.set_nroleid(id);
-        info.set_nuserid(id);
-        info.set_strusername(other->name);
-        info.set_strnote(note);
-        info.set_bisonline(other->visit || other->account.empty());
-        info.set_egender(static_cast<object::EnumGameObjectGender>(other->gender));
-    }
-    return list;
-}
-
-proto::SCMsgFriendApplyListRes RequestsTo(Town& town, const Role& role) {
-    proto::SCMsgFriendApplyListRes list;
-    list.mutable_msglist();
-    for (const uint64_t id : role.asked) {
-        const Role* other = town.FindRole(id);
-        if (!other) continue;
-        proto::MsgFriendApplyInfo& info = *list.mutable_msglist()->add_arrapplys();
-        info.set_nroleid(id);
-        info.set_nuserid(id);
-        info.set_strusername(other->name);
-        info.set_nunixstamp(Now() / 1000);
-    }
-    return list;
-}
-
-}  // namespace
 
 void Visit::AddFriendHandlers(std::map<std::string, Handler>& handlers) {
     handlers.insert({
@@ -62,119 +24,89 @@ void Visit::AddFriendHandlers(std::map<std::string, Handler>& handlers) {
     });
 }
 
-void Visit::PushFriends(Role& role) {
-    if (role.visit) role.visit->Social("friend", Friends, FriendsOf(m_town, role));
-}
-
-void Visit::PushRequests(Role& role) {
-    if (role.visit) role.visit->Social("friend", Requests, RequestsTo(m_town, role));
-}
-
 void Visit::GetFriendRequests(const Json&, const Answer& answer) {
-    if (NeedsRole(answer)) answer.Message(RequestsTo(m_town, *m_role));
+    if (NeedsRole(answer)) answer.Message(m_town.friendships.RequestsTo(*m_role));
 }
 
 void Visit::GetFriends(const Json&, const Answer& answer) {
-    if (NeedsRole(answer)) answer.Message(FriendsOf(m_town, *m_role));
+    if (NeedsRole(answer)) answer.Message(m_town.friendships.FriendsOf(*m_role));
 }
 
 void Visit::GetSentRequests(const Json&, const Answer& answer) {
-    if (!NeedsRole(answer)) return;
-    proto::SCMsgFriendApplyHistoryListRes list;
-    for (const uint64_t id : m_role->sent) {
-        const Role* other = m_town.FindRole(id);
-        proto::MsgFriendApplyHistoryInfo& info = *list.add_msglist();
-        info.set_nroleid(id);
-        info.set_strusername(other ? other->name : "");
-        info.set_nunixstamp(Now() / 1000);
-        info.set_msgstatus(m_role->friends.contains(id) ? proto::ApplyAccept : proto::ApplyTodo);
-    }
-    answer.Message(list);
+    if (NeedsRole(answer)) answer.Message(m_town.friendships.RequestsOf(*m_role));
 }
 
+/// Arguments: an id, and a part of a name. The nearest to what was asked come first.
 void Visit::FindUsers(const Json& arguments, const Answer& answer) {
+    constexpr size_t Most = 50;
+    if (!NeedsRole(answer)) return;
     const uint64_t wanted = arguments.at(0);
-    const std::string part = TextOf(arguments.at(1));
-    proto::SCMsgQueryUserRes found;
+    const std::wstring part = InSmallLetters(TextOf(arguments.at(1)));
+    std::vector<const Role*> found;
     for (const auto& [id, role] : m_town.roles) {
-        if (id != wanted && (part.empty() || role.name.find(part) == std::string::npos)) continue;
-        proto::MsgQueryUserInfo& info = *found.add_arrinfos();
-        info.set_nroleid(id);
-        info.set_nuserid(id);
-        info.set_strname(role.name);
+        const bool fits =
+            id == wanted || (!part.empty() && InSmallLetters(role.name).find(part) != part.npos);
+        if (fits && &role != m_role) found.push_back(&role);
     }
-    answer.Message(found);
+    std::ranges::stable_sort(found, {}, [](const Role* role) { return role->name.size(); });
+    proto::SCMsgQueryUserRes users;
+    for (size_t i = 0; i < std::min(found.size(), Most); ++i) {
+        proto::MsgQueryUserInfo& info = *users.add_arrinfos();
+        info.set_nroleid(found[i]->id);
+        info.set_nuserid(found[i]->id);
+        info.set_strname(found[i]->name);
+        info.set_strheadicon(m_town.headIconOf(*found[i]));
+        info.set_egender(static_cast<object::EnumGameObjectGender>(found[i]->gender));
+    }
+    answer.Message(users);
 }
 
 void Visit::SetNote(const Json& arguments, const Answer& answer) {
     const uint64_t id = arguments.at(0);
     if (!NeedsRole(answer)) return;
-    if (!m_role->friends.contains(id)) return answer.Status(NotFound);
-    m_role->friends[id] = TextOf(arguments.at(1));
+    if (!m_role->relations.friends.contains(id)) return answer.Status(proto::FriendNotExisted);
+    m_town.friendships.SetNote(*m_role, id, TextOf(arguments.at(1)));
     proto::SCMsgFriendSetNoteRes noted;
     noted.set_nfriendroleid(id);
-    noted.set_strnote(m_role->friends[id]);
+    noted.set_strnote(m_role->relations.friends[id].note);
     answer.Message(noted);
-    PushFriends(*m_role);
+    m_town.friendships.TellFriends(*m_role);
 }
 
-void Visit::Befriend(Role& one, Role& other) {
-    one.friends.try_emplace(other.id);
-    other.friends.try_emplace(one.id);
-    one.asked.erase(other.id);
-    other.asked.erase(one.id);
-    PushFriends(one);
-    PushFriends(other);
+Role* Visit::FindOther(const Json& id, const Answer& answer) {
+    if (!NeedsRole(answer)) return nullptr;
+    Role* other = m_town.FindRole(id);
+    if (other && other != m_role) return other;
+    answer.Status(proto::RoleNotExisted);
+    return nullptr;
 }
 
 void Visit::AskFriend(const Json& arguments, const Answer& answer) {
-    Role* other = m_town.FindRole(arguments.at(0));
-    if (!NeedsRole(answer)) return;
-    if (!other || other == m_role) return answer.Status(NotFound);
-    if (other->friendSetting == "refuse") return answer.Status(RefusesFriends);
-    m_role->sent.insert(other->id);
-    answer.Status(0);
-    if (other->account.empty() || other->friendSetting == "no_verify") return Befriend(*m_role, *other);
-    other->asked.insert(m_role->id);
-    PushRequests(*other);
+    if (Role* other = FindOther(arguments.at(0), answer))
+        m_town.friendships.Ask(*m_role, *other, [&](int status) { answer.Status(status); });
 }
 
 void Visit::AnswerFriend(const Json& arguments, const Answer& answer) {
-    Role* other = m_town.FindRole(arguments.at(0));
-    if (!NeedsRole(answer)) return;
-    if (!other || !m_role->asked.erase(other->id)) return answer.Status(NotFound);
     const bool accepts = arguments.at(1).get<int>() != 0;
-    answer.Status(0);
-    if (other->visit) {
-        proto::SCMsgFriendApplyResponseUpd response;
-        response.set_napplyroleid(m_role->id);
-        response.set_napplyuserid(m_role->id);
-        response.set_baccept(accepts);
-        other->visit->Social("friend", RequestAnswered, response);
-    }
-    if (accepts) Befriend(*m_role, *other);
-    PushRequests(*m_role);
+    if (Role* other = FindOther(arguments.at(0), answer))
+        m_town.friendships.Reply(*m_role, *other, accepts, [&](int status) { answer.Status(status); });
 }
 
 void Visit::DeleteFriend(const Json& arguments, const Answer& answer) {
-    Role* other = m_town.FindRole(arguments.at(0));
-    if (!NeedsRole(answer)) return;
-    if (!other || !m_role->friends.erase(other->id)) return answer.Status(NotFound);
-    other->friends.erase(m_role->id);
-    answer.Status(0);
-    PushFriends(*m_role);
-    PushFriends(*other);
+    if (Role* other = FindOther(arguments.at(0), answer))
+        m_town.friendships.End(*m_role, *other, [&](int status) { answer.Status(status); });
 }
 
 template <int Setting>
 void Visit::SetFriendSetting(const Json&, const Answer& answer) {
+    constexpr const char* Settings[] = {"verify", "no_verify", "refuse"};
     if (!NeedsRole(answer)) return;
-    m_role->friendSetting = FriendSettings[Setting];
+    m_town.friendships.SetWhoMayAsk(*m_role, Settings[Setting]);
     answer.Status(0);
 }
 
 void Visit::GetFriendSetting(const Json&, const Answer& answer) {
-    if (NeedsRole(answer)) answer.Text(m_role->friendSetting);
+    if (NeedsRole(answer)) answer.Text(m_role->relations.whoMayAsk);
 }
 
 }  // namespace outside::world

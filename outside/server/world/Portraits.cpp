@@ -16,7 +16,7 @@ using Json = nlohmann::ordered_json;
 
 /// Where the server answers with an uploaded picture.
 constexpr const char* Uploaded = "/portraits";
-constexpr size_t LargestPicture = 256 << 10;
+constexpr size_t LargestPicture = 256 << 10, LongestIcon = 2000;
 
 /// What users have set as their portraits, by account, in the words of their clients; but this server's own
 /// address, which the next run may not have, is "{server}" there.
@@ -94,8 +94,8 @@ std::string AccountOf(const LocalServer& server, const Request& request, const R
 
 void AddPortraits(LocalServer& server, const std::shared_ptr<Town>& town) {
     const auto chosen = std::make_shared<Chosen>(server.Options());
-    town->headIconOf = [&server, chosen](const Role& role) {
-        return server.WithAddress(chosen->Find(role.account));
+    town->headIconOf = [&server, &town = *town, chosen](const Role& role) {
+        return PortraitOf(std::to_string(role.id), server, town, *chosen);
     };
     const std::string path = "/ostrel/api/v2/vr/client/avatar/";
     server.Route("GET", path + "query", [&server, town, chosen](const Request& request, Reply reply) {
@@ -106,9 +106,11 @@ void AddPortraits(LocalServer& server, const std::shared_ptr<Town>& town) {
         const std::string account = AccountOf(server, request, reply);
         if (account.empty()) return;
         const Json body = ParseJson(request.body, false);
-        if (!body.is_object() || !body.value("avatar", Json()).is_string())
+        const Json wanted = body.is_object() ? body.value("avatar", Json()) : Json();
+        // Everybody around gets this text, and all friends.
+        if (!wanted.is_string() || wanted.get_ref<const std::string&>().size() > LongestIcon)
             return (void)reply.Status(400).Send("which portrait?\n");
-        std::string icon = body["avatar"];
+        std::string icon = wanted;
         if (const std::string here = server.Url(""); icon.starts_with(here + "/"))
             icon.replace(0, here.size(), "{server}");
         chosen->Set(account, icon);

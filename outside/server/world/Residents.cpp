@@ -1,6 +1,9 @@
 #include "outside/server/world/Residents.h"
 
 #include <cmath>
+#include <nlohmann/json.hpp>
+
+#include "outside/server/world/Visit.h"
 
 namespace outside::world {
 
@@ -35,25 +38,34 @@ std::string NameOf(bool woman, size_t number) {
 
 Residents::Residents(Town& town, uint64_t copy, int walking) : m_town(town) {
     const Places& places = town.places;
+    // By gender. Those who stand have the next numbers after the first walkers, so they are the same people
+    // however many walk.
+    constexpr size_t FirstWalkers = 6;
+    size_t standing[2] = {};
+    for (const Places::Standing& one : places.standing) ++standing[one.isWoman];
     for (int i = 0; i < walking; ++i) {
+        const bool isWoman = i % 2 == 1;
+        size_t number = static_cast<size_t>(i) / 2;
+        if (number >= FirstWalkers) number += standing[isWoman];
         const size_t place = static_cast<size_t>(i) * 7 % places.places.size();
         const size_t next = places.neighbours[place].empty() ? place : places.neighbours[place].front();
-        const uint64_t id = Add(copy, i % 2 == 1, places.places[place], {0, 0, 1});
+        const uint64_t id = Add(copy, number, isWoman, places.places[place], {0, 0, 1});
         m_residents.push_back({id, place, next, 2.0f + 0.1f * static_cast<float>(i % 5), i % 6});
     }
     // One who stands is easier to tap.
     if (!m_residents.empty()) town.answersCalls = m_residents.front().id;
+    size_t next[2] = {FirstWalkers, FirstWalkers};
     for (size_t i = 0; i < places.standing.size(); ++i) {
         const Places::Standing& one = places.standing[i];
-        const uint64_t id = Add(copy, one.isWoman, one.position, {0, one.turn, 0});
+        const uint64_t id = Add(copy, next[one.isWoman]++, one.isWoman, one.position, {0, one.turn, 0});
         if (i == 0) town.answersCalls = id;
     }
     AddGuide(copy);
 }
 
-uint64_t Residents::Add(uint64_t copy, bool isWoman, const Vector& position, const Vector& direction) {
-    const size_t number = isWoman ? m_women++ : m_men++;
-    Role& role = m_town.AddRole("", NameOf(isWoman, number), isWoman);
+uint64_t Residents::Add(uint64_t copy, size_t number, bool isWoman, const Vector& position,
+                        const Vector& direction) {
+    Role& role = m_town.AddResident(number, NameOf(isWoman, number), isWoman);
     const looks::Person person = m_town.looks.Make(number, isWoman);
     role.staticId = isWoman ? Role::Woman : Role::Man;
     role.equipment = person.Equipment();
@@ -134,6 +146,39 @@ void Residents::Walk(Resident& resident) {
                       static_cast<long>(ways.size())];
     resident.from = resident.to;
     resident.to = choice;
+}
+
+// --- Friends
+
+void Neighbours::Step() {
+    for (auto& [id, role] : m_town.roles) {
+        if (!role.LivesHere()) continue;
+        AnswerRequests(role);
+        AskWriters(role);
+    }
+}
+
+void Neighbours::AnswerRequests(Role& resident) {
+    constexpr uint64_t Thinks = 2000;
+    for (const auto& [id, request] : resident.relations.received) {
+        Role* user = m_town.FindRole(id);
+        if (!user || request.status != proto::ApplyTodo || request.time + Thinks > Now()) continue;
+        const bool accepts = m_town.Manner(resident, "friend") != "refuses";
+        m_town.friendships.Reply(resident, *user, accepts, [](int) {});
+    }
+}
+
+void Neighbours::AskWriters(Role& resident) {
+    constexpr uint64_t Hesitates = 4000;
+    std::erase_if(resident.writers, [&](const auto& writer) {
+        const auto [id, since] = writer;
+        if (since + Hesitates > Now()) return false;
+        // Once: whoever refuses isn't asked again.
+        Role* user = m_town.FindRole(id);
+        if (user && !resident.relations.sent.contains(id) && m_town.Manner(resident, "friend") == "asks")
+            m_town.friendships.Ask(resident, *user, [](int) {});
+        return true;
+    });
 }
 
 }  // namespace outside::world

@@ -28,7 +28,7 @@ private:
         /// Steps that it still stands.
         int pause;
     };
-    uint64_t Add(uint64_t copy, bool isWoman, const Vector& position, const Vector& direction);
+    uint64_t Add(uint64_t copy, size_t number, bool isWoman, const Vector& position, const Vector& direction);
     std::string PortraitOf(size_t number, bool isWoman) const;
     void AddGuide(uint64_t copy);
     void Walk(Resident& resident);
@@ -36,9 +36,24 @@ private:
     Town& m_town;
     std::vector<Resident> m_residents;
     uint64_t m_guide = 0;
-    size_t m_men = 0, m_women = 0;
     int m_steps = 0;
     std::minstd_rand m_random{7};
+};
+
+/// How those who live here meet users: they answer requests, and some would like to be friends with who
+/// writes to them. answers/people.json says who does what, under "friend".
+class Neighbours {
+public:
+    explicit Neighbours(Town& town) : m_town(town) {}
+
+    /// Does what is due: nobody answers at once.
+    void Step();
+
+private:
+    void AnswerRequests(Role& resident);
+    void AskWriters(Role& resident);
+
+    Town& m_town;
 };
 
 }  // namespace outside::world

@@ -6,6 +6,7 @@
 
 #include "outside/server/Codes.h"
 #include "outside/server/File.h"
+#include "outside/server/LiveFile.h"
 #include "outside/server/world/Visit.h"
 
 namespace outside::world {
@@ -87,6 +88,7 @@ void Town::ReadRoles() {
             role.surface = json.at("surface");
             role.coins = json.value("coins", role.coins);
             role.items = welcome;
+            role.relations = Relations::Read(json.value("relations", nlohmann::json::object()));
             m_lastUser = std::max(m_lastUser, role.id);
             roles[role.id] = std::move(role);
         } catch (const nlohmann::json::exception&) {
@@ -99,7 +101,7 @@ void Town::KeepRoles() const {
     if (m_kept.empty()) return;
     auto list = nlohmann::ordered_json::array();
     for (const auto& [id, role] : roles) {
-        if (role.account.empty()) continue;
+        if (role.LivesHere()) continue;
         list.push_back({{"id", id},
                         {"account", role.account},
                         {"name", role.name},
@@ -109,20 +111,43 @@ void Town::KeepRoles() const {
                         {"faces", ToBase64(role.faces)},
                         {"equipment", role.equipment},
                         {"surface", role.surface},
-                        {"coins", role.coins}});
+                        {"coins", role.coins},
+                        {"relations", role.relations.ToJson()}});
     }
     WriteFile(m_kept, list.dump(2) + "\n");
 }
 
 Role& Town::AddRole(const std::string& account, const std::string& name, int gender) {
-    const uint64_t id = account.empty() ? NewId() : ++m_lastUser;
-    Role& role = roles[id];
-    role.id = id;
+    Role& role = roles[++m_lastUser];
+    role.id = m_lastUser;
     role.account = account;
     role.name = name;
     role.gender = gender;
     return role;
 }
+
+Role& Town::AddResident(size_t number, const std::string& name, bool isWoman) {
+    const uint64_t id = FirstResident + 2 * number + isWoman;
+    Role& role = roles[id];
+    role.id = id;
+    role.name = name;
+    role.gender = isWoman;
+    // Only what users know of others is kept.
+    for (const auto& [user, other] : roles) role.relations.Mirror(id, user, other.relations);
+    return role;
+}
+
+nlohmann::ordered_json Town::Manner(const Role& resident, const char* what) const {
+    if (!people) return nullptr;
+    const nlohmann::ordered_json& all = people->Read();
+    for (const std::string& name : {resident.name, std::string("others")}) {
+        const auto one = all.find(name);
+        if (one != all.end() && one->is_object() && one->contains(what)) return one->at(what);
+    }
+    return nullptr;
+}
+
+void Town::Wrote(const Role& writer, Role& resident) { resident.writers.try_emplace(writer.id, Now()); }
 
 Role* Town::FindRole(uint64_t id) {
     const auto found = roles.find(id);
@@ -231,7 +256,14 @@ object::MsgPlayer Town::DescribeRole(const Role& role, const Vector& position, c
 object::MsgAnyMapObject Town::Describe(const Being& being) {
     object::MsgAnyMapObject any;
     if (being.role) {
-        *any.mutable_msgplayer() = DescribeRole(*being.role, being.position, being.direction, being.seat);
+        object::MsgPlayer& player = *any.mutable_msgplayer();
+        player = DescribeRole(*being.role, being.position, being.direction, being.seat);
+        object::MsgGameMapObject& map = *player.mutable_msgchar()->mutable_msgmapobj();
+        for (const auto& [part, moved] : being.parts) {
+            object::MsgBodyPartPosDir& pose = *map.add_msgsubposdirs();
+            pose.set_bodypart(moved.bodypart());
+            *pose.mutable_msgposdir() = moved.msgposdir();
+        }
         return any;
     }
     object::MsgNpc& npc = *any.mutable_msgnpc();

@@ -6,6 +6,7 @@
 #include <functional>
 #include <map>
 #include <memory>
+#include <nlohmann/json_fwd.hpp>
 #include <set>
 #include <string>
 #include <vector>
@@ -13,10 +14,14 @@
 #include "client/protocol/world_biz_object.pb.h"
 #include "client/protocol/world_protocal_define.pb.h"
 #include "outside/looks/Composer.h"
+#include "outside/server/world/Friendships.h"
+
+namespace outside {
+class LiveFile;
+}
 
 namespace outside::world {
 
-namespace proto = ::QELBase::Proto;
 namespace object = ::QELBase::Proto::GameObject;
 
 class Visit;
@@ -29,6 +34,7 @@ struct Role {
     static constexpr uint64_t Man = 100, Woman = 101;
 
     uint64_t id = 0;
+    /// The account is empty for who lives here.
     std::string account, name;
     int gender = 0;
     uint64_t staticId = 0;
@@ -38,17 +44,19 @@ struct Role {
     std::string headIcon;
     uint64_t coins = 100;
     std::map<uint64_t, uint64_t> items;
-    /// By role id; the value is the note.
-    std::map<uint64_t, std::string> friends;
-    std::set<uint64_t> asked, sent;
+    Relations relations;
+    /// Of one who lives here: who has written to them lately, and when.
+    std::map<uint64_t, uint64_t> writers;
     /// Until then its voice isn't wanted in any space, in milliseconds since 1970.
     uint64_t bannedUntil = 0;
     uint32_t timesSilenced = 0;
-    std::string friendSetting = "verify";
     /// 0 with a headset, 1 with a phone.
     uint32_t platform = 1;
     /// While it is signed in.
     Visit* visit = nullptr;
+
+    bool LivesHere() const { return account.empty(); }
+    bool IsHere() const { return visit || LivesHere(); }
 };
 
 /// Something that stands in a space: a role, or an object that somebody placed.
@@ -132,12 +140,14 @@ public:
     std::map<uint64_t, Being> beings;
     /// Of those who live here, by id: the name of a head icon, or the path of a picture that the server has.
     std::map<uint64_t, std::string> portraits;
-    /// What a user has set as such; the empty text for nothing.
+    /// A role's portrait, as clients read it; the empty text for who has none.
     std::function<std::string(const Role&)> headIconOf = [](const Role&) { return std::string(); };
+    /// answers/people.json: what those who live here say and do. None in a town without a server.
+    std::shared_ptr<LiveFile> people;
+    Friendships friendships{*this};
     /// The one of them who takes calls.
     uint64_t answersCalls = 0;
     std::set<Visit*> visits;
-    std::vector<proto::ChatMessage> messages;
     /// Visits whose line broke, by account, with the text that lets them go on.
     struct Broken {
         std::string resume;
@@ -147,12 +157,18 @@ public:
         Being being;
         /// Who and what stood there: those who are gone by then are reported at the return.
         std::map<uint64_t, object::EnumGameObjectType> seen;
+        std::set<std::string> channels;
     };
     std::map<std::string, Broken> broken;
 
     uint64_t NewId() { return ++m_lastId; }
-    /// The account is empty for who lives here.
     Role& AddRole(const std::string& account, const std::string& name, int gender);
+    /// One who lives here. The same person, by number and gender, has the same id in every run.
+    Role& AddResident(size_t number, const std::string& name, bool isWoman);
+    /// What people.json says of a resident under this name, or else of all others; null for nothing.
+    nlohmann::ordered_json Manner(const Role& resident, const char* what) const;
+    /// Somebody has written to a resident, who may want to become friends then.
+    void Wrote(const Role& writer, Role& resident);
     /// Writes what changed in a user's role. Throws std::runtime_error.
     void KeepRoles() const;
     Role* FindRole(uint64_t id);
@@ -179,8 +195,9 @@ private:
     void ReadRoles();
 
     std::filesystem::path m_kept;
-    uint64_t m_lastId = 100'000;
-    /// Users' roles outlive the server, so their ids are none that others get in the next run.
+    // Roles keep their ids from run to run, so nothing else gets them in any run.
+    static constexpr uint64_t FirstResident = 100'001;
+    uint64_t m_lastId = 200'000;
     uint64_t m_lastUser = 10'000'000;
 };
 

@@ -7,6 +7,7 @@
 
 #include "outside/server/Certificate.h"
 #include "outside/server/rooms/Programme.h"
+#include "outside/server/world/Messenger.h"
 
 namespace outside::world {
 
@@ -51,8 +52,8 @@ void Answer::Send(int status, const std::string* data) const {
     m_socket.SendBinary(head.dump() + "\n" + (data ? *data : ""));
 }
 
-Visit::Visit(Town& town, const LocalServer& server, rooms::Rooms& rooms, Socket socket)
-    : m_town(town), m_server(server), m_rooms(rooms), m_socket(std::move(socket)) {
+Visit::Visit(Town& town, const LocalServer& server, rooms::Rooms& rooms, Messenger& messenger, Socket socket)
+    : m_town(town), m_server(server), m_rooms(rooms), m_messenger(messenger), m_socket(std::move(socket)) {
     m_town.visits.insert(this);
 }
 
@@ -61,7 +62,7 @@ Visit::~Visit() {
     m_town.visits.erase(this);
     HangUp();
     LeaveSpace();
-    if (m_role && m_role->visit == this) m_role->visit = nullptr;
+    Stop();
 }
 
 void Visit::Send(const std::string& kind, int type, const google::protobuf::Message* message,
@@ -72,10 +73,12 @@ void Visit::Send(const std::string& kind, int type, const google::protobuf::Mess
 }
 
 void Visit::Receive(const std::string& text) {
-    const Json message = ParseJson<Json>(text, false);
+    const size_t end = text.find('\n');
+    const Json message = ParseJson<Json>(text.substr(0, end), false);
     if (!message.is_object()) return;
     const std::string call = message.value("call", "");
-    const Json arguments = message.value("args", Json::array());
+    Json arguments = message.value("args", Json::array());
+    if (end != text.npos) arguments.push_back(text.substr(end + 1));
     if (call == "world_login") return Login(arguments);
     const Answer answer(m_socket, message.value("id", uint64_t{0}));
     if (call == "world_resume") return Resume(arguments, answer);
@@ -174,6 +177,7 @@ void Visit::Welcome(bool direct) {
         replaced.set_strcmd("$replace_logout");
         other->Event(Interaction, replaced);
         other->LeaveSpace();
+        other->EnterChannels({});
         other->m_resume.clear();
     }
     m_town.broken.erase(m_account);
@@ -203,11 +207,15 @@ void Visit::Resume(const Json& arguments, const Answer& answer) {
     answer.Status(0);
     m_account = account;
     m_resume = resume;
-    m_role = m_town.FindRole(found->second.role);
+    Role* role = m_town.FindRole(found->second.role);
     const Town::Broken before = std::move(found->second);
     m_town.broken.erase(found);
-    if (!m_role) return;
-    m_role->visit = this;
+    if (!role) return;
+    m_headset = role->platform == 0;
+    m_channels = before.channels;
+    Play(*role);
+    m_town.friendships.TellFriends(*role);
+    m_town.friendships.TellRequests(*role);
     for (const Town::Space& space : Town::Spaces) {
         // Whoever wasn't quite in may have missed the news of its entry, and the seat may be somebody else's
         // by now.
@@ -233,7 +241,8 @@ void Visit::Break() {
     const Being* own = OwnBeing();
     Town::Broken& broken = m_town.broken[m_account];
     broken = {
-        std::exchange(m_resume, ""), m_role ? m_role->id : 0, m_copy, m_active, own ? *own : Being(), {}};
+        std::exchange(m_resume, ""), m_role ? m_role->id : 0, m_copy, m_active, own ? *own : Being(), {}, {}};
+    broken.channels = m_channels;
     for (const auto& [id, being] : m_town.beings) {
         if (being.copy == m_copy && being.role != m_role)
             broken.seen[id] = being.role ? object::Player : object::Npc;
@@ -243,6 +252,8 @@ void Visit::Break() {
 
 void Visit::Logout(const Json&, const Answer& answer) {
     LeaveSpace();
+    EnterChannels({});
+    Stop();
     m_resume.clear();
     answer.Status(0);
 }
@@ -305,8 +316,9 @@ void Visit::EnterSpace(const Town::Space& space) {
     Set(*entry.mutable_msgworldid(), Town::WorldId, object::World);
     entry.set_ncopyid(space.copy);
     Set(*entered.mutable_msgposition(), own.position);
-    *entered.mutable_msgplayer()->mutable_msgplayer() =
-        Town::DescribeRole(*m_role, own.position, own.direction, own.seat);
+    object::MsgPlayer& player = *entered.mutable_msgplayer()->mutable_msgplayer();
+    player = Town::DescribeRole(*m_role, own.position, own.direction, own.seat);
+    AddBan(player);
     entered.set_resourcename(space.scene);
     entered.set_resourcesdir(space.package);
     Event(Entered, entered);
@@ -316,6 +328,7 @@ void Visit::EnterSpace(const Town::Space& space) {
         object::Copy);
     changed.mutable_msgworldspace()->mutable_msgobject()->mutable_varpool();
     Event(SpaceChange, changed);
+    EnterChannels(Messenger::ChannelsIn(space.copy));
     m_town.Enter(own);
 }
 
@@ -331,6 +344,7 @@ void Visit::LeaveWorld(const Json&, const Answer& answer) {
     if (!NeedsRole(answer)) return;
     Event(ClearNearby);
     LeaveSpace();
+    EnterChannels({});
     // Who is in no world has entered none.
     proto::SCEnterWordSpaceUpd left;
     *left.mutable_msgplayer()->mutable_msgplayer() = Town::DescribeRole(*m_role, {}, {});
@@ -359,10 +373,6 @@ void Visit::ShowNearby() {
             *nearby.add_arraddorupdobjs() = Town::Describe(being);
     }
     Event(NearbyUpd, nearby);
-    for (const auto& [id, being] : m_town.beings) {
-        if (being.copy != m_copy || id == m_role->id) continue;
-        for (const auto& [part, moved] : being.parts) Event(PartMoved, moved);
-    }
 }
 
 bool Visit::NeedsRole(const Answer& answer) const {
@@ -377,16 +387,26 @@ Being* Visit::OwnBeing() {
 
 // --- Roles
 
+void Visit::Play(Role& role) {
+    const bool wasHere = role.IsHere();
+    m_role = &role;
+    role.visit = this;
+    role.platform = m_headset ? 0 : 1;
+    role.headIcon = m_town.headIconOf(role);
+    if (!wasHere) m_town.friendships.TellPresence(role);
+}
+
+void Visit::Stop() {
+    if (!m_role || m_role->visit != this) return;
+    m_role->visit = nullptr;
+    m_town.friendships.TellPresence(*m_role);
+}
+
 void Visit::GetRoles(const Json&, const Answer& answer) {
     proto::SCRoleListRes list;
     for (auto& [id, role] : m_town.roles) {
         if (role.account != m_account) continue;
-        if (!m_role) {
-            m_role = &role;
-            role.platform = m_headset ? 0 : 1;
-            role.visit = this;
-            role.headIcon = m_town.headIconOf(role);
-        }
+        if (!m_role) Play(role);
         *list.add_arrplayerlist() = Town::DescribeRole(role, {}, {});
     }
     answer.Message(list);
@@ -416,9 +436,7 @@ void Visit::CreateRole(const Json& arguments, const Answer& answer) {
         m_town.roles.erase(role.id);
         throw;
     }
-    role.visit = this;
-    m_role = &role;
-    role.platform = m_headset ? 0 : 1;
+    Play(role);
     proto::SCCreateRoleRes created;
     created.set_roleid(role.id);
     answer.Message(created);
@@ -442,6 +460,7 @@ void Visit::ChangeRole(const Json& arguments, const Answer& answer) {
         throw;
     }
     answer.Message(proto::SCMsgChangeRoleRes());
+    if (m_role->name != before.name) m_town.friendships.TellName(*m_role);
     TellHowItLooks();
 }
 

@@ -12,6 +12,8 @@
 
 namespace outside::world {
 
+class Messenger;
+
 /// The status when what a request names isn't there.
 constexpr int NotFound = 1041;
 
@@ -59,9 +61,10 @@ public:
         PartMoved = 27
     };
 
-    Visit(Town& town, const LocalServer& server, rooms::Rooms& rooms, Socket socket);
+    Visit(Town& town, const LocalServer& server, rooms::Rooms& rooms, Messenger& messenger, Socket socket);
     ~Visit();
 
+    /// A line of JSON, and what may stand behind it.
     void Receive(const std::string& message);
     /// The line broke: keeps the place for whoever comes back with the right text.
     void Break();
@@ -69,6 +72,8 @@ public:
     /// The role that it plays; none before it chose one.
     Role* Own() const { return m_role; }
     bool Watches(uint64_t copy) const { return m_active && m_copy == copy; }
+    bool IsIn(const std::string& channel) const { return m_channels.contains(channel); }
+    void Tell(const proto::SCMsgPushChatMessageUpd& messages);
     /// To the user and to all who see the role, which there is.
     void TellHowItLooks();
 
@@ -96,6 +101,10 @@ private:
     void EnterSpace(const Town::Space& space);
     void ShowNearby();
     void LeaveSpace();
+    /// Plays the role from here on.
+    void Play(Role& role);
+    /// The role is nobody's then, unless somebody else plays it.
+    void Stop();
     /// False, and answered, without a role.
     bool NeedsRole(const Answer& answer) const;
     Being* OwnBeing();
@@ -143,11 +152,11 @@ private:
     template <int Setting>
     void SetFriendSetting(const Json&, const Answer& answer);
     void GetFriendSetting(const Json&, const Answer& answer);
-    void PushFriends(Role& role);
-    void PushRequests(Role& role);
-    void Befriend(Role& one, Role& other);
+    /// None, and answered, for who isn't there and for the own role.
+    Role* FindOther(const Json& id, const Answer& answer);
 
     void SendPrivate(const Json& arguments, const Answer& answer);
+    void SendRichText(const Json& arguments, const Answer& answer);
     void SendVoice(const Json& arguments, const Answer& answer);
     void MarkRead(const Json& arguments, const Answer& answer);
     void CountUnread(const Json&, const Answer& answer);
@@ -159,7 +168,14 @@ private:
     void SendToChannel(const Json& arguments, const Answer& answer);
     void GetChannelHistory(const Json& arguments, const Answer& answer);
     void LeaveChannel(const Json& arguments, const Answer& answer);
-    void Deliver(proto::ChatMessage message);
+    /// When it's a text that may be said.
+    void Say(proto::ChatMessage message, const Json& text, const Answer& answer);
+    /// False, and answered, for who isn't in it.
+    bool NeedsChannel(const Json& id, const Answer& answer) const;
+    /// These in place of all others.
+    void EnterChannels(std::set<std::string> channels);
+    /// How long channels and rooms of the space stay closed to the user.
+    void AddBan(object::MsgPlayer& own) const;
 
     void Call(const Json& arguments, const Answer& answer);
     void AnswerCall(const Json& arguments, const Answer& answer);
@@ -173,10 +189,12 @@ private:
     Town& m_town;
     const LocalServer& m_server;
     rooms::Rooms& m_rooms;
+    Messenger& m_messenger;
     Socket m_socket;
     std::string m_account, m_resume;
     Role* m_role = nullptr;
     uint64_t m_copy = 0;
+    std::set<std::string> m_channels;
     bool m_active = false, m_headset = false;
     /// The other side of a call.
     uint64_t m_partner = 0;

@@ -6,6 +6,7 @@
 #include <gmock/gmock.h>
 
 #include <fcntl.h>
+#include <sys/file.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -121,6 +122,12 @@ TEST_F(Program, ServesContentLogsNoSecretAndEndsAfterItsLastClient) {
         EXPECT_EQ(client.Fetch(address + "/content/lamp.json").newConnections, 0)
             << "it left its client alone";
     }
+    // One that holds no connection may come back.
+    int client = open((folder / "clients.lock").c_str(), O_RDWR | O_CREAT, 0600);
+    flock(client, LOCK_SH);
+    std::this_thread::sleep_for(1s);
+    EXPECT_THAT(ReadFile(folder / "server.log"), Not(HasSubstr("ends")));
+    close(client);
     std::string log;
     for (int i = 0; i < 1000 && log.find("ends") == std::string::npos; ++i) {
         std::this_thread::sleep_for(5ms);

@@ -33,19 +33,20 @@ TEST_F(ResidentsTest, SomeStandTogetherAndAllHaveNames) {
     world::Town town(folder);
     world::Residents residents(town, 1, 500);
     const auto places = [&] {
-        std::vector<world::Vector> all;
+        std::map<std::string, world::Vector> all;
         for (const auto& [id, being] : town.beings) {
-            if (being.role) all.push_back(being.position);
+            if (being.role) all.emplace(being.role->name, being.position);
         }
         return all;
     };
-    const auto before = places();
+    auto before = places();
     for (int i = 0; i < 4; ++i) residents.Step();
-    const auto after = places();
-    ASSERT_EQ(after.size(), 502u);
-    EXPECT_NE(after[0], before[0]);
-    EXPECT_EQ(after[500], (world::Vector{1, 0, 2}));
-    EXPECT_EQ(after[501], (world::Vector{2, 0, 2}));
+    auto after = places();
+    EXPECT_EQ(town.roles.size(), 502u);
+    EXPECT_NE(after["阿澈"], before["阿澈"]);
+    // The same people, however many walk.
+    EXPECT_EQ(after["若溪"], (world::Vector{1, 0, 2}));
+    EXPECT_EQ(after["云舟"], (world::Vector{2, 0, 2}));
 
     std::set<std::string> names;
     for (const auto& [id, role] : town.roles) {
@@ -54,7 +55,7 @@ TEST_F(ResidentsTest, SomeStandTogetherAndAllHaveNames) {
     }
     // A crowd may have a few of one name.
     EXPECT_GT(names.size(), 450u);
-    EXPECT_EQ(town.roles.rbegin()->second.staticId, 100u);
+    EXPECT_EQ(town.roles.begin()->second.staticId, 100u);
 }
 
 TEST_F(ResidentsTest, EverybodyHasAPortraitAndUsersKeepTheirs) {

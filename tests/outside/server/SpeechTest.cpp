@@ -1,6 +1,7 @@
 #include "outside/server/Codes.h"
 #include "outside/server/Signature.h"
 #include "outside/server/routes/Routes.h"
+#include "outside/server/speech/Assistant.h"
 #include "outside/server/speech/Samples.h"
 #include "tests/outside/server/Fetch.h"
 
@@ -13,6 +14,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <cstring>
 #include <thread>
 
 namespace outside {
@@ -145,6 +147,32 @@ TEST_F(SpeechTest, TheAssistantAnswersInTheLanguageOfTheQuestionAndDraws) {
         drawn = Ask(Picture + "?task_id=" + task);
     }
     EXPECT_THAT(Fetch(drawn.at("img_url")).body, testing::StartsWith("\xFF\xD8\xFF"));
+}
+
+TEST_F(SpeechTest, SheKnowsWhereSheIsAskedAndNothingOfTheWideWorld) {
+    constexpr uint64_t Square = 101, Theatre = 103;
+    speech::Assistant assistant(server.Options());
+    for (const auto& [space, question, answer] :
+         {std::tuple{Square, "Where can I find cups?", "The pottery stall"},
+          {Square, "Who won the world cup in 2002?", ""},
+          {Square, "How do I make a cake?", ""},
+          {Square, "哪部电影得了奥斯卡？", ""},
+          {Square, "怎么买股票？", ""},
+          {Square, "我在哪儿", "你在欧斯楚的广场上"},
+          {Square, "How do I leave?", "Open the menu."},
+          {Theatre, "How do I leave?", "Press the first"},
+          {Theatre, "Can I go back now?", "Press the first"},
+          {Theatre, "怎么出去", "点一下屏幕下面的回广场"},
+          {Theatre, "怎么退出登录", "打开菜单"},
+          {Theatre, "Where am I?", "You are in the lakeside theatre."},
+          {Square, "怎么静音", "麦克风按钮"},
+          {Square, "How do I mute someone?", "Tap the person"},
+          {Square, "How do I turn the music down?", "Open the menu, and there the sound"},
+          {Square, "How do I write to my friend?", "Tap somebody, then press the"},
+          {Square, "How do I call a friend?", "Tap somebody, then press the phone."}}) {
+        const std::string text = assistant.Ask(question, space).text;
+        EXPECT_EQ(text.substr(0, *answer ? std::strlen(answer) : text.npos), answer) << question;
+    }
 }
 
 TEST_F(SpeechTest, WhatTheEnglishVoiceAsksIsWrittenDownAsItStands) {

@@ -15,9 +15,11 @@
 #include "client/world/records/WorldRecords.h"
 #include "client/world/replica/PlayerInfo.h"
 #include "engine/base/Text.h"
+#include "engine/device/Files.h"
 #include "outside/libs/include/qelb_door.h"
 #include "outside/server/LocalServer.h"
 #include "outside/server/routes/Routes.h"
+#include "tests/outside/libs/BreakLines.h"
 
 // Two users meet on the square, each a process with nothing but the services, the native libraries and the
 // local server below them.
@@ -32,11 +34,11 @@ constexpr const char* ServerVariable = "VISIT_SERVER";
 /// Signs in with a new role, stands on the square when made, and writes down what it hears.
 class User {
 public:
-    /// A handler for any request that expects success.
-    auto Answered() {
+    /// A handler for any request that expects success, or a refusal.
+    auto Answered(bool success = true) {
         ++m_requests;
-        return [this](int32_t status, const auto&...) {
-            EXPECT_EQ(status, 0);
+        return [this, success](int32_t status, const auto&...) {
+            EXPECT_EQ(status == 0, success) << status;
             ++m_answers;
         };
     }
@@ -85,6 +87,10 @@ public:
             line);
     }
 
+    void UntilAnswered() {
+        Until([&] { return m_answers == m_requests; }, "answers");
+    }
+
     /// The id of somebody near.
     uint64_t Find(const std::string& name) {
         for (const auto& [id, player] : world->GetNearbyPlayerDictionary()) {
@@ -115,9 +121,6 @@ private:
             std::this_thread::sleep_for(std::chrono::milliseconds(1));
         }
     }
-    void UntilAnswered() {
-        Until([&] { return m_answers == m_requests; }, "answers");
-    }
 
     void Listen() {
         world->WorldEvent() +=
@@ -140,9 +143,18 @@ private:
         friends->FriendListChangedEvent() += [this](std::shared_ptr<FriendList> list) {
             if (list->Friends) Hear("friend " + list->Friends->front()->UserName);
         };
+        friends->FriendRoleNameChangedEvent() += [this](std::shared_ptr<ChangeRoleNameNotifyUpd> names) {
+            Hear("friend is called " + names->Infos->front()->NewRoleName);
+        };
+        friends->FriendOnLineOrOffLineEvent() += [this](std::shared_ptr<RoleOnOrOffLineUpd> presence) {
+            Hear(presence->OnlineRoleIds.empty() ? "friend left" : "friend came");
+        };
         messages->MessageReceiveEvent() += [this](std::shared_ptr<ChatMessageList> list) {
-            for (const auto& message : *list->Messages)
-                Hear(message->FromRoleName + ": " + message->SimpleText);
+            for (const auto& message : *list->Messages) {
+                const bool isVoice = message->ContentType == Defines::MessageContentType::Voic;
+                Hear(message->FromRoleName +
+                     (isVoice ? " speaks for " + message->RichText + " s" : ": " + message->SimpleText));
+            }
         };
         phone->PhoneCallEvent() += [this](std::shared_ptr<PhoneCallUpd>) { Hear("ringing"); };
         phone->PhoneAnsweredEvent() += [this](std::shared_ptr<PhoneAnswerUpd> answer) {
@@ -184,7 +196,20 @@ TEST(Visit, DISABLED_Bob) {
     bob.Until("friend Ann");
     EXPECT_TRUE(bob.friends->CachedSendoutRequestsDic().Empty());
     bob.Until("Ann: welcome");
+    // Longer than any line to the server bears.
+    bob.messages->SendC2CTextMessage(ann, std::string(20 << 20, 'x'), bob.Answered(false));
     bob.messages->SendC2CTextMessage(ann, "thanks", bob.Answered());
+    bob.Until("friend is called Anne");
+    bob.Until("friend left");
+    EXPECT_FALSE(bob.friends->CachedFriendsDic().At(ann)->IsOnline);
+    bob.Until("friend came");
+    EXPECT_EQ(bob.friends->CachedFriendsDic().At(ann)->UserName, "Anne");
+    bob.messages->SendC2CTextMessage(ann, "you are back", bob.Answered());
+    const std::string recording = testing::TempDir() + "visit-" + std::to_string(getpid()) + ".wav";
+    engine::files::Write(recording, "RIFF....WAVEfmt ");
+    bob.messages->SendC2CVoiceMessage(ann, recording, 3, bob.Answered());
+    engine::files::Remove(recording);
+    bob.messages->SendC2CVoiceMessage(ann, recording, 3, bob.Answered(false));
     bob.Until("ringing");
     bob.phone->Answer(ann, true, PhoneAnswerStatus::Accept, bob.Answered());
     bob.Until("hung up");
@@ -213,10 +238,20 @@ TEST(Visit, TwoUsersMeetTalkAndPart) {
     ann.Until("friend Bob");
     ann.messages->SendC2CTextMessage(id, "welcome", ann.Answered());
     ann.Until("Bob: thanks");
+    ann.world->ChangeRole("Anne", false, 0, false, 0, false, 0, {}, std::nullopt, std::nullopt,
+                          ann.Answered());
+    ann.UntilAnswered();
+    BreakLines(server.Options().port);
+    ann.Until("event 11");
+    // What she may have missed.
+    ann.Until("friend Bob");
+    ann.Until("Bob: you are back");
+    ann.Until("Bob speaks for 3 s");
     ann.phone->Call(id, ann.Answered());
     ann.Until("answered 1");
     ann.phone->HangUp();
     ann.Until("leave Bob");
+    ann.Until("friend left");
 
     int result = -1;
     waitpid(bob, &result, 0);

@@ -1,0 +1,164 @@
+#include "outside/server/world/Messages.h"
+
+#include <algorithm>
+#include <stdexcept>
+
+#include "outside/server/Codes.h"
+#include "outside/server/File.h"
+#include "outside/server/world/Visit.h"
+
+namespace outside::world {
+
+namespace {
+
+/// It begins with its line break: half a line before it costs only itself.
+std::string LineOf(const proto::ChatMessage& message) { return "\n" + ToBase64(message.SerializeAsString()); }
+
+template <typename Run>
+auto Find(Run& run, uint64_t id) {
+    const auto found = std::ranges::lower_bound(run, id, {}, &proto::ChatMessage::id);
+    return found != run.end() && found->id() == id ? found : run.end();
+}
+
+}  // namespace
+
+Messages::Messages(const std::filesystem::path& kept) : m_kept(kept) {
+    if (kept.empty()) return;
+    Read(ReadFile(kept));
+    try {
+        Tidy();
+    } catch (const std::runtime_error&) {
+        // As it is, it can be read just as well.
+    }
+}
+
+void Messages::Read(std::string_view lines) {
+    while (!lines.empty()) {
+        const size_t end = std::min(lines.find('\n'), lines.size());
+        const auto bytes = FromBase64(lines.substr(0, end));
+        lines.remove_prefix(std::min(end + 1, lines.size()));
+        Message message;
+        // The time is written last, so half a message has none.
+        if (!bytes || !message.ParseFromString(*bytes) || message.timestamp() == 0) continue;
+        m_lastId = std::max(m_lastId, message.id());
+        m_lastTime = std::max(m_lastTime, message.timestamp());
+        Run& run = m_said[Of(message)];
+        if (const auto same = Find(run, message.id()); same != run.end())
+            *same = std::move(message);
+        else if (run.empty() || run.back().id() < message.id())
+            run.push_back(std::move(message));
+    }
+    for (const auto& [place, run] : m_said) {
+        if (!place.channel.empty()) continue;
+        m_unread[place.low][place.high];
+        m_unread[place.high][place.low];
+        for (const Message& message : run) {
+            if (!message.read()) m_unread[message.touserroleid()][message.fromroleid()].insert(message.id());
+        }
+    }
+}
+
+void Messages::Tidy() const {
+    std::string lines;
+    for (const auto& [place, run] : m_said) {
+        for (const Message& message : run) lines += LineOf(message);
+    }
+    WriteFile(m_kept, lines);
+}
+
+void Messages::Keep(const std::string& lines) const {
+    if (!m_kept.empty()) AppendToFile(m_kept, lines);
+}
+
+const Messages::Message& Messages::Add(Message message) {
+    message.set_id(m_lastId + 1);
+    message.set_timestamp(std::max(Now(), m_lastTime + 1));
+    Keep(LineOf(message));
+    m_lastId = message.id();
+    m_lastTime = message.timestamp();
+    const Place place = Of(message);
+    if (place.channel.empty()) {
+        m_unread[message.fromroleid()][message.touserroleid()];
+        auto& unread = m_unread[message.touserroleid()][message.fromroleid()];
+        if (!message.read()) unread.insert(message.id());
+    }
+    return m_said[place].emplace_back(std::move(message));
+}
+
+// --- Reading
+
+Messages::Place Messages::Private(uint64_t one, uint64_t other) {
+    return {"", std::min(one, other), std::max(one, other)};
+}
+
+Messages::Place Messages::Of(const Message& message) {
+    if (!message.tochannelid().empty()) return {message.tochannelid()};
+    return Private(message.fromroleid(), message.touserroleid());
+}
+
+Messages::Page Messages::Last(const Place& place, size_t most, uint64_t before) const {
+    Page page;
+    const auto found = m_said.find(place);
+    if (found == m_said.end()) return page;
+    const Run& run = found->second;
+    const auto end = before == 0 ? run.end() : std::ranges::lower_bound(run, before, {}, &Message::timestamp);
+    const auto count = std::min(most, static_cast<size_t>(end - run.begin()));
+    for (auto message = end - static_cast<ptrdiff_t>(count); message != end; ++message)
+        page.push_back(&*message);
+    return page;
+}
+
+Messages::Page Messages::Between(uint64_t one, uint64_t other, size_t most, uint64_t before) const {
+    return Last(Private(one, other), most, before);
+}
+
+Messages::Page Messages::In(const std::string& channel, size_t most, uint64_t before) const {
+    return Last({channel}, most, before);
+}
+
+std::vector<Messages::Talk> Messages::TalksOf(uint64_t role) const {
+    std::vector<Talk> talks;
+    const auto found = m_unread.find(role);
+    if (found == m_unread.end()) return talks;
+    for (const auto& [partner, unread] : found->second)
+        talks.push_back({partner, m_said.at(Private(role, partner)).back(), unread.size()});
+    return talks;
+}
+
+size_t Messages::CountUnread(uint64_t reader) const {
+    size_t count = 0;
+    for (const Talk& talk : TalksOf(reader)) count += talk.unread;
+    return count;
+}
+
+Messages::Page Messages::Unread(uint64_t reader, size_t most) const {
+    Page page;
+    const auto found = m_unread.find(reader);
+    if (found == m_unread.end()) return page;
+    for (const auto& [writer, ids] : found->second) {
+        const Run& run = m_said.at(Private(reader, writer));
+        const auto count = static_cast<ptrdiff_t>(std::min(most, ids.size()));
+        for (auto id = std::prev(ids.end(), count); id != ids.end(); ++id) page.push_back(&*Find(run, *id));
+    }
+    std::ranges::sort(page, {}, &Message::id);
+    page.erase(page.begin(), page.end() - static_cast<ptrdiff_t>(std::min(most, page.size())));
+    return page;
+}
+
+void Messages::MarkRead(uint64_t reader, uint64_t writer, const std::function<bool(const Message&)>& isRead) {
+    const auto talks = m_unread.find(reader);
+    if (talks == m_unread.end() || !talks->second.contains(writer)) return;
+    std::set<uint64_t>& unread = talks->second[writer];
+    Run& run = m_said[Private(reader, writer)];
+    std::string lines;
+    std::erase_if(unread, [&](uint64_t id) {
+        Message& message = *Find(run, id);
+        if (!isRead(message)) return false;
+        message.set_read(true);
+        lines += LineOf(message);
+        return true;
+    });
+    if (!lines.empty()) Keep(lines);
+}
+
+}  // namespace outside::world

@@ -1,0 +1,146 @@
+#include "outside/server/world/Messenger.h"
+
+#include <algorithm>
+
+#include "outside/server/Certificate.h"
+#include "outside/server/File.h"
+#include "outside/server/Text.h"
+#include "outside/server/world/Visit.h"
+
+namespace outside::world {
+
+namespace {
+
+constexpr const char* World = "world";
+constexpr size_t LargestVoice = 2 << 20;
+
+std::string ChannelOf(const Town::Space& space) { return "space-" + std::to_string(space.id); }
+
+proto::ChatMessage From(const Role& role, proto::EnumMessageType type) {
+    proto::ChatMessage message;
+    message.set_type(type);
+    message.set_fromtype(proto::EnumMessageFromType_User);
+    message.set_fromid(role.id);
+    message.set_fromroleid(role.id);
+    message.set_fromrolename(role.name);
+    message.set_contenttype(proto::EnumMessageContentType_Text);
+    return message;
+}
+
+std::filesystem::path VoicesOf(const ServerOptions& options) {
+    return options.messages.empty() ? std::filesystem::temp_directory_path() / ("ostrel-" + RandomKey(8))
+                                    : std::filesystem::path(options.messages).replace_extension();
+}
+
+}  // namespace
+
+Messenger::Messenger(Town& town, const LocalServer& server)
+    : messages(server.Options().messages),
+      m_town(town),
+      m_server(server),
+      m_unsayable(server.Options(), "unsayable.json"),
+      m_voices(VoicesOf(server.Options())),
+      m_smallTalk(town, server, *this) {}
+
+Messenger::~Messenger() {
+    std::error_code ignored;
+    if (m_server.Options().messages.empty()) std::filesystem::remove_all(m_voices, ignored);
+}
+
+// --- Channels
+
+const std::vector<proto::ChannelBaseInfo>& Messenger::Channels() {
+    static const std::vector<proto::ChannelBaseInfo> channels = [] {
+        std::vector<proto::ChannelBaseInfo> all;
+        const auto add = [&](const std::string& id, const char* name, const char* type) {
+            all.emplace_back().set_channelid(id);
+            all.back().set_name(name);
+            all.back().set_channeltype(type);
+        };
+        add(World, "世界频道", "world");
+        for (const Town::Space& space : Town::Spaces) add(ChannelOf(space), space.name, "space");
+        return all;
+    }();
+    return channels;
+}
+
+std::set<std::string> Messenger::ChannelsIn(uint64_t copy) {
+    for (const Town::Space& space : Town::Spaces) {
+        if (space.copy == copy) return {World, ChannelOf(space)};
+    }
+    return {};
+}
+
+// --- Messages
+
+Messenger::Message Messenger::Private(const Role& from, const Role& to) {
+    Message message = From(from, proto::EnumMessageType_Private);
+    message.set_touserid(to.id);
+    message.set_touserroleid(to.id);
+    message.set_touserrolename(to.name);
+    message.set_read(to.LivesHere());
+    return message;
+}
+
+Messenger::Message Messenger::InChannel(const Role& from, const std::string& channel) {
+    Message message = From(from, proto::EnumMessageType_Channel);
+    message.set_tochannelid(channel);
+    return message;
+}
+
+bool Messenger::IsUnsayable(const std::string& text) {
+    const std::wstring said = InSmallLetters(text);
+    return std::ranges::any_of(m_unsayable.Read(), [&](const LiveFile::Json& json) {
+        const std::wstring words = json.is_string() ? InSmallLetters(json) : L"";
+        return !words.empty() && said.find(words) != said.npos;
+    });
+}
+
+std::optional<std::string> Messenger::KeepVoice(const std::string& wav) const {
+    const bool isWav = wav.starts_with("RIFF") && wav.size() > 12 && wav.substr(8, 4) == "WAVE";
+    if (!isWav || wav.size() > LargestVoice) return std::nullopt;
+    const std::string name = RandomKey(16) + ".wav";
+    std::filesystem::create_directories(m_voices);
+    WriteFile(m_voices / name, wav);
+    return name;
+}
+
+std::string Messenger::AddressOf(const std::string& voice) const { return m_server.Url("/voices/" + voice); }
+
+std::string Messenger::ReadVoice(const std::filesystem::path& path) const {
+    return path.extension() == ".wav" ? ReadFile(m_voices / path.filename()) : "";
+}
+
+proto::SCMsgPushChatMessageUpd Messenger::Describe(const Messages::Page& page) const {
+    proto::SCMsgPushChatMessageUpd list;
+    for (const Message* message : page) *list.add_messages() = Describe(*message);
+    return list;
+}
+
+/// Names as they are by now. The server's address may be another one than when it was said.
+Messenger::Message Messenger::Describe(Message message) const {
+    if (message.contenttype() == proto::EnumMessageContentType_Voice)
+        message.set_simpletext(AddressOf(message.simpletext()));
+    if (const Role* from = m_town.FindRole(message.fromroleid())) message.set_fromrolename(from->name);
+    if (const Role* to = m_town.FindRole(message.touserroleid())) message.set_touserrolename(to->name);
+    return message;
+}
+
+void Messenger::Send(Message message, const std::function<void()>& answer) {
+    const Message& kept = messages.Add(std::move(message));
+    answer();
+    const proto::SCMsgPushChatMessageUpd push = Describe({&kept});
+    const Role* from = m_town.FindRole(kept.fromroleid());
+    const bool isUser = from && !from->LivesHere();
+    if (kept.type() == proto::EnumMessageType_Channel) {
+        for (Visit* visit : m_town.visits) {
+            if (visit->IsIn(kept.tochannelid())) visit->Tell(push);
+        }
+        if (isUser) m_smallTalk.Greet(*from, kept);
+    } else if (Role* to = m_town.FindRole(kept.touserroleid())) {
+        if (to->visit) to->visit->Tell(push);
+        if (isUser && to->LivesHere()) m_smallTalk.Answer(*to, *from, kept);
+    }
+}
+
+}  // namespace outside::world

@@ -1,0 +1,339 @@
+#include "client/protocol/world_biz_object.pb.h"
+#include "outside/libs/frame/Line.h"
+#include "outside/server/File.h"
+#include "outside/server/routes/Routes.h"
+#include "outside/server/world/Messages.h"
+#include "outside/server/world/Visit.h"
+#include "tests/outside/server/Fetch.h"
+
+#include <gmock/gmock.h>
+
+#include <nlohmann/json.hpp>
+
+namespace outside::world {
+
+using nlohmann::json;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+namespace {
+
+namespace biz = ::QELBase::Proto::BizObject;
+
+constexpr uint64_t Square = 101, Garden = 102;
+constexpr const char *World = "world", *SquareChannel = "space-101", *GardenChannel = "space-102";
+
+using Lines = std::vector<std::string>;
+
+Lines LinesOf(const proto::SCMsgPushChatMessageUpd& list) {
+    Lines lines;
+    for (const auto& message : list.messages())
+        lines.push_back(message.fromrolename() + ": " + message.simpletext() + message.richtext());
+    return lines;
+}
+
+/// Somebody in the world, over the line that the native library uses.
+class Guest {
+public:
+    struct Reply {
+        int status;
+        std::string data;
+    };
+
+    Guest(const LocalServer& server, const std::string& name, uint64_t space = Square) {
+        server.Options().accounts->Set(name, "token");
+        EXPECT_TRUE(m_line.Connect(server.Url("/world"), Limit()));
+        Send("world_login", {"direct", name, "token", 0, ""});
+        if (Ask("world_get_role_list").data.empty())
+            Ask("world_create_role", {name, 1, 1, 0, json::array(), "", ""});
+        id = std::stoull(Ask("world_get_current_role_id").data);
+        GoTo(space);
+    }
+
+    Reply Ask(const std::string& call, const json& arguments = json::array(),
+              const std::string& behind = "") {
+        Send(call, arguments, behind);
+        for (;;) {
+            auto [head, data] = Receive();
+            if (head.value("id", 0) == m_last) return {head.at("status"), data};
+        }
+    }
+    /// For what has no answer.
+    void Tell(const std::string& call) { Send(call, json::array()); }
+    template <typename Message>
+    Message Get(const std::string& call, const json& arguments = json::array()) {
+        const Reply reply = Ask(call, arguments);
+        EXPECT_EQ(reply.status, 0) << call;
+        Message message;
+        EXPECT_TRUE(message.ParseFromString(reply.data));
+        return message;
+    }
+
+    void GoTo(uint64_t space) {
+        EXPECT_EQ(Ask("world_enter_world_space", {1, space, 0, ""}).status, 0);
+        // What the space says comes behind the answer.
+        Ask("world_get_current_role_id");
+    }
+    int Write(const Guest& to, const std::string& text) {
+        return Ask("world_send_c2c_text_message", {to.id, text}).status;
+    }
+    int WriteIn(const char* channel, const std::string& text) {
+        return Ask("world_send_channel_text_message", {channel, text}).status;
+    }
+    Lines History(uint64_t with, int size = 50, uint64_t before = 0) {
+        return LinesOf(
+            Get<proto::SCMsgPushChatMessageUpd>("world_get_c2c_history_message", {with, size, before}));
+    }
+    int CountUnread() {
+        return Get<biz::QELUnReadChatMessageCount>("world_get_unread_c2c_message_count").count();
+    }
+
+    /// What has been pushed since the last time: messages, and the channels that were entered or left.
+    Lines News() {
+        Ask("world_get_current_role_id");
+        return std::exchange(m_news, {});
+    }
+    /// The next one, whenever it comes.
+    std::string Next() {
+        while (m_news.empty()) Receive();
+        const std::string first = m_news.front();
+        m_news.erase(m_news.begin());
+        return first;
+    }
+
+    uint64_t id = 0;
+    /// As the last space has said, in seconds since 1970.
+    int64_t bannedUntil = -1;
+
+private:
+    static Line::Time Limit() { return std::chrono::steady_clock::now() + std::chrono::seconds(10); }
+
+    void Send(const std::string& call, const json& arguments, const std::string& behind = "") {
+        const std::string request = json{{"id", ++m_last}, {"call", call}, {"args", arguments}}.dump();
+        m_line.Send(behind.empty() ? request : request + "\n" + behind);
+    }
+    std::pair<json, std::string> Receive() {
+        std::string message;
+        if (!m_line.Receive(message, Limit())) throw std::runtime_error("the server says nothing");
+        const size_t end = message.find('\n');
+        const json head = json::parse(message.substr(0, end));
+        const std::string data = message.substr(end + 1);
+        if (head.value("event", "") == "message") Note(head.at("type"), data);
+        if (head.value("event", "") == "world" && head.at("type") == Visit::Entered) NoteBan(data);
+        return {head, data};
+    }
+    void Note(int type, const std::string& data) {
+        proto::ChannelBaseInfo channel;
+        proto::SCMsgPushChatMessageUpd list;
+        if (type == 1 && list.ParseFromString(data)) {
+            for (const std::string& line : LinesOf(list)) m_news.push_back(line);
+        } else if (channel.ParseFromString(data)) {
+            m_news.push_back((type == 2 ? "enters " : "leaves ") + channel.channelid());
+        }
+    }
+
+    void NoteBan(const std::string& data) {
+        proto::SCEnterWordSpaceUpd entered;
+        object::MsgVarNumber until;
+        EXPECT_TRUE(entered.ParseFromString(data));
+        const auto& own = entered.msgplayer().msgplayer().msgchar().msgmapobj().msgobject().varpool();
+        EXPECT_TRUE(
+            until.ParseFromString(own.mapallvars().at("user.forbidchat.unforbid_time").anyvar().byval()));
+        bannedUntil = until.i64val();
+    }
+
+    Line m_line;
+    int m_last = 0;
+    Lines m_news;
+};
+
+class ChatTest : public testing::Test {
+protected:
+    ChatTest() {
+        std::string pattern = testing::TempDir() + "ostrel-chat-XXXXXX";
+        folder = mkdtemp(pattern.data());
+        WriteFile(folder / "unsayable.json", R"(["Rude"])");
+        WriteFile(folder / "people.json",
+                  R"({"others":{"says":["Hello, {name}!","Yes.","No."],"greets":["Welcome, {name}!"]}})");
+        Restart(0);
+    }
+    ~ChatTest() override {
+        server.reset();
+        std::filesystem::remove_all(folder);
+    }
+
+    void Restart(int residents) {
+        server.reset();
+        server.emplace(ServerOptions{.answers = folder,
+                                     .roles = folder / "roles.json",
+                                     .messages = folder / "messages.txt",
+                                     .residents = residents});
+        AddRoutes(*server);
+        server->Start();
+    }
+
+    std::filesystem::path folder;
+    std::optional<LocalServer> server;
+};
+
+TEST_F(ChatTest, OnlyTheTwoSidesReadAPrivateTalk) {
+    Guest ann(*server, "Ann"), bob(*server, "Bob"), eve(*server, "Eve");
+    bob.News();
+    eve.News();
+    EXPECT_EQ(ann.Write(bob, "a secret"), 0);
+    EXPECT_THAT(bob.News(), ElementsAre("Ann: a secret"));
+    EXPECT_THAT(ann.History(bob.id), ElementsAre("Ann: a secret"));
+    EXPECT_THAT(eve.News(), IsEmpty());
+    EXPECT_THAT(eve.History(ann.id), IsEmpty());
+    for (const std::string& channel : {std::string(), std::to_string(ann.id), std::string(GardenChannel)})
+        EXPECT_EQ(eve.Ask("world_get_channel_history_message", {channel, 50, 0}).status,
+                  proto::MessageUserNotInChannel);
+    EXPECT_NE(ann.Write(ann, "to myself"), 0);
+}
+
+TEST_F(ChatTest, ChannelsFollowWhoGoesToAnotherSpace) {
+    Guest ann(*server, "Ann"), bob(*server, "Bob");
+    EXPECT_THAT(ann.News(), ElementsAre("enters world", "enters space-101"));
+    bob.News();
+    ann.GoTo(Garden);
+    EXPECT_THAT(ann.News(), ElementsAre("leaves space-101", "enters space-102"));
+    EXPECT_EQ(ann.WriteIn(SquareChannel, "still here?"), proto::MessageUserNotInChannel);
+    EXPECT_EQ(bob.WriteIn(SquareChannel, "hello, square"), 0);
+    EXPECT_EQ(bob.WriteIn(World, "hello, world"), 0);
+    EXPECT_THAT(ann.News(), ElementsAre("Bob: hello, world"));
+    EXPECT_THAT(bob.News(), ElementsAre("Bob: hello, square", "Bob: hello, world"));
+
+    EXPECT_EQ(ann.Ask("world_leave_channel", {World}).status, 0);
+    EXPECT_EQ(bob.WriteIn(World, "anybody?"), 0);
+    EXPECT_THAT(ann.News(), ElementsAre("leaves world"));
+    ann.GoTo(Square);
+    EXPECT_THAT(ann.News(), ElementsAre("leaves space-102", "enters world", "enters space-101"));
+    const auto list = ann.Get<proto::SCMsgPullChannelListRes>("world_get_channel_list");
+    ASSERT_EQ(list.channels_size(), 2);
+    EXPECT_EQ(list.channels(0).channelid(), World);
+    EXPECT_EQ(ann.Get<proto::SCMsgPullSystemChannelListRes>("world_get_system_channel_list").channels_size(),
+              1);
+}
+
+TEST_F(ChatTest, WhatMayNotBeSaidReachesNobody) {
+    Guest ann(*server, "Ann"), bob(*server, "Bob");
+    bob.News();
+    const auto letters = [](size_t count) {
+        std::string text;
+        while (count-- > 0) text += "好";
+        return text;
+    };
+    EXPECT_EQ(ann.Write(bob, letters(500)), 0);
+    EXPECT_EQ(ann.Write(bob, letters(501)), proto::MessageNotSupport);
+    EXPECT_EQ(ann.Write(bob, " \n\t　"), proto::MessageChatEmpty);
+    EXPECT_EQ(ann.Write(bob, ""), proto::MessageChatEmpty);
+    EXPECT_EQ(ann.Write(bob, "two\r\nlines\x7F"), 0);
+    const auto isRefused = [&](const char* text) {
+        return ann.Get<biz::QELSendChatMessageRes>("world_send_c2c_text_message", {bob.id, text})
+            .issensitive();
+    };
+    EXPECT_TRUE(isRefused("how rUDe!"));
+    WriteFile(folder / "unsayable.json", R"(["other"])");
+    EXPECT_FALSE(isRefused("how rude!"));
+    EXPECT_TRUE(isRefused("another"));
+    EXPECT_THAT(bob.News(), ElementsAre("Ann: " + letters(500), "Ann: two  lines ", "Ann: how rude!"));
+
+    EXPECT_EQ(ann.Ask("world_send_c2c_rich_text_message", {bob.id, "<b>bold</b>"}).status, 0);
+    const auto list =
+        bob.Get<proto::SCMsgPushChatMessageUpd>("world_get_c2c_history_message", {ann.id, 1, 0});
+    EXPECT_EQ(list.messages(0).contenttype(), proto::EnumMessageContentType_RTF);
+    EXPECT_EQ(list.messages(0).richtext(), "<b>bold</b>");
+}
+
+TEST_F(ChatTest, ABanClosesTheChannelsOnly) {
+    Guest ann(*server, "Ann"), bob(*server, "Bob");
+    EXPECT_EQ(ann.WriteIn(World, "hello"), 0);
+    EXPECT_EQ(ann.Ask("world_chat_forbid", {"words"}).status, 0);
+    for (const char* channel : {World, SquareChannel})
+        EXPECT_EQ(ann.WriteIn(channel, "hello"), proto::MessageUserAlreadyNoSpeaking);
+    EXPECT_EQ(ann.Write(bob, "they don't hear me"), 0);
+    EXPECT_EQ(ann.bannedUntil, 0);
+    ann.GoTo(Garden);
+    EXPECT_GT(ann.bannedUntil, static_cast<int64_t>(Now() / 1000));
+    EXPECT_EQ(bob.WriteIn(World, "hello"), 0);
+}
+
+TEST_F(ChatTest, TalksOutliveTheServer) {
+    const std::string wav = "RIFF....WAVE a voice";
+    {
+        Guest ann(*server, "Ann"), bob(*server, "Bob");
+        for (const char* text : {"1", "2", "3", "4"}) EXPECT_EQ(ann.Write(bob, text), 0);
+        const auto list =
+            bob.Get<proto::SCMsgPushChatMessageUpd>("world_get_c2c_history_message", {ann.id, 50, 0});
+        bob.Ask("world_mark_c2c_message_as_read_by_ids", {ann.id, {list.messages(2).id()}});
+        bob.Ask("world_mark_c2c_message_as_read_by_timestamp", {ann.id, list.messages(0).timestamp()});
+        EXPECT_EQ(bob.CountUnread(), 2);
+        EXPECT_EQ(ann.Ask("world_send_c2c_voice_message", {bob.id, "/a.wav", 3}, "no sound").status,
+                  proto::VoiceTypeNotSupport);
+        EXPECT_EQ(
+            ann.Ask("world_send_c2c_voice_message", {bob.id, "/a.wav", 3}, wav + std::string(2 << 20, ' '))
+                .status,
+            proto::VoiceTypeNotSupport);
+        const auto sent = ann.Ask("world_send_c2c_voice_message", {bob.id, "/a.wav", 3}, wav);
+        biz::QELSendChatMessageRes answer;
+        EXPECT_TRUE(answer.ParseFromString(sent.data));
+        EXPECT_EQ(answer.localpath(), "/a.wav");
+        EXPECT_EQ(Fetch(answer.voiceurl()).body, wav);
+        EXPECT_EQ(Fetch(server->Url("/voices/../messages.txt")).status, 404);
+    }
+    // The machine went out while somebody wrote.
+    AppendToFile(folder / "messages.txt", "\nCAEQAhgBIAEo");
+    for (int run = 0; run < 2; ++run) {
+        Restart(0);
+        Guest bob(*server, "Bob"), ann(*server, "Ann");
+        EXPECT_EQ(bob.CountUnread(), 3 + run);
+        EXPECT_EQ(ann.Write(bob, "later"), 0);
+        const std::string voice = bob.History(ann.id)[4].substr(std::string("Ann: ").size());
+        EXPECT_EQ(Fetch(voice.substr(0, voice.size() - 1)).body, wav);
+        bob.News();
+        bob.Tell("world_pull_c2c_offline_message");
+        const Lines later(1 + run, "Ann: later");
+        Lines unread = {"Ann: 2", "Ann: 4", "Ann: " + voice};
+        unread.insert(unread.end(), later.begin(), later.end());
+        EXPECT_EQ(bob.News(), unread);
+    }
+}
+
+TEST_F(ChatTest, ThoseWhoLiveHereAnswerOnceForSeveralLines) {
+    Restart(2);
+    Guest ann(*server, "Ann");
+    ann.News();
+    const uint64_t first = 100'001;
+    const auto write = [&] { return ann.Ask("world_send_c2c_text_message", {first, "hi"}).status; };
+    for (int i = 0; i < 300; ++i) ASSERT_EQ(write(), 0);
+    EXPECT_EQ(ann.Next(), "阿澈: Hello, Ann!");
+    write();
+    EXPECT_EQ(ann.Next(), "阿澈: Yes.");
+    for (int i = 0; i < 3; ++i) EXPECT_EQ(ann.WriteIn(SquareChannel, "good evening"), 0);
+    EXPECT_THAT(ann.News(), ElementsAre("Ann: good evening", "Ann: good evening", "Ann: good evening"));
+    EXPECT_THAT(ann.Next(), testing::EndsWith(": Welcome, Ann!"));
+}
+
+TEST(Messages, PagesLoseNothing) {
+    Messages messages;
+    const auto say = [&](uint64_t from, uint64_t to) {
+        proto::ChatMessage message;
+        message.set_fromroleid(from);
+        message.set_touserroleid(to);
+        return messages.Add(message).id();
+    };
+    for (int i = 0; i < 30; ++i) say(i % 2 ? 1 : 2, i % 2 ? 2 : 1), say(1, 3);
+    std::vector<uint64_t> ids;
+    for (uint64_t before = 0;;) {
+        const Messages::Page page = messages.Between(2, 1, 7, before);
+        if (page.empty()) break;
+        before = page.front()->timestamp();
+        for (size_t i = page.size(); i-- > 0;) ids.push_back(page[i]->id());
+    }
+    EXPECT_EQ(ids.size(), 30u);
+    EXPECT_TRUE(std::ranges::is_sorted(ids, std::greater<>()));
+}
+
+}  // namespace
+
+}  // namespace outside::world
