@@ -49,6 +49,7 @@ engine::Task<> DynamicInfinityListRenderer::Prepare(Self self, DynamicInfinityIt
     } while (!self->IsMonoIni);
     self->TakeSizes();
     self->MakeItems(OnSelect, OnUpdate);
+    self->Rebuild(self->mRendererCount);
     self->mHasInited = true;
     if (callback) callback();
 }
@@ -77,7 +78,7 @@ void DynamicInfinityListRenderer::MakeItems(const DynamicInfinityItem::Handler& 
         throw std::logic_error("Render must extend DynamicInfinityItem");
     const auto lines = static_cast<int>(std::ceil(Along(mMaskSize) / Block())) + 1;
     mRendererCount = RowCount * lines;
-    for (int i = 0; i < mRendererCount; ++i) {
+    while (mList_items.size() < static_cast<size_t>(mRendererCount)) {
         engine::SceneObject* view = engine::Instantiate(*RenderGO, &Owner());
         view->Transform().SetLocalRotation({});
         view->Transform().SetLocalScale(engine::Vector3::One());
@@ -87,7 +88,16 @@ void DynamicInfinityListRenderer::MakeItems(const DynamicInfinityItem::Handler& 
         item->OnUpdateDataHandler = OnUpdate;
         mList_items.emplace_back(item);
     }
-    Rebuild(mRendererCount);
+}
+
+/// The window may have got another size, or the phone was turned.
+void DynamicInfinityListRenderer::FollowViewport() {
+    const Vector2 size = Of(Owner().Parent()).Size();
+    if (size == mMaskSize) return;
+    mMaskSize = size;
+    const DynamicInfinityItem& one = *mList_items.front();
+    MakeItems(one.OnSelectHandler, one.OnUpdateDataHandler);
+    Rebuild(Count());
 }
 
 /// The view's pivot may lie anywhere; its upper left corner goes to the entry's place.
@@ -161,6 +171,7 @@ engine::Rectangle DynamicInfinityListRenderer::RectMask() const {
 
 void DynamicInfinityListRenderer::OnAfterFrame() {
     if (!mHasInited || !mDataProviders) return;
+    FollowViewport();
     const engine::Rectangle mask = RectMask();
     // The lines that can be in sight, and one more at each end: whether an entry is there, its place says.
     const int lines = CeilDivide(m_places, RowCount);

@@ -76,6 +76,7 @@ private:
     void TakeSizes();
     void MakeItems(const DynamicInfinityItem::Handler& OnSelect,
                    const DynamicInfinityItem::Handler& OnUpdate);
+    void FollowViewport();
     void Fit(DynamicInfinityItem& item, int index) const;
 
     /// Makes room for this many entries, and takes every item view off its place.

@@ -74,9 +74,10 @@ float ScrollView::VerticalPosition() const {
 void ScrollView::SetVerticalPosition(float position) {
     if (!content || !Viewport()) return;
     const engine::Rectangle view = Viewport()->Rect(), rect = ContentRectangle();
-    const float wanted = view.y - position * (rect.height - view.height);
-    if (rect.height > view.height)
-        content->SetAnchoredPosition(content->AnchoredPosition() + Vector2{0, wanted - rect.y});
+    // What is lower than the view begins where that does.
+    const float wanted = rect.height > view.height ? view.y - position * (rect.height - view.height)
+                                                   : view.Top() - rect.height;
+    content->SetAnchoredPosition(content->AnchoredPosition() + Vector2{0, wanted - rect.y});
 }
 
 void ScrollView::OnPotentialDrag(PointerData&) { StopMovement(); }

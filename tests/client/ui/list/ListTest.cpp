@@ -115,6 +115,17 @@ TEST_F(Lists, TwelveViewsShowAThousandEntries) {
     EXPECT_EQ(holder->GetComponentsBelow<NumberItem>(true), views);
 }
 
+TEST_F(Lists, AWindowOfAnotherSizeIsFilledFromTheSamePlace) {
+    Show(1000);
+    ShownAt({0, 1100});
+    for (const auto& [height, last] : {std::pair{900.0f, 37}, {500.0f, 29}, {700.0f, 33}}) {
+        RectangleTransform::Of(*viewport)->SetSize({500, height});
+        app->Step();
+        EXPECT_EQ(Shown().front(), 20);
+        EXPECT_EQ(Shown().back(), last);
+    }
+}
+
 TEST_F(Lists, ShowExactlyTheEntriesWhosePlacesOverlapTheWindow) {
     std::mt19937 random(5);
     const SceneObject& blank = *holder;
