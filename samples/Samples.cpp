@@ -2,7 +2,6 @@
 
 #include "engine/scene/FieldValues.h"
 #include "samples/EffectsPage.h"
-#include "samples/FriendPage.h"
 #include "samples/GalleryIcons.h"
 #include "samples/HeadsetPage.h"
 #include "samples/ScreensPage.h"
@@ -15,8 +14,6 @@ void RegisterSamples() {
     ComponentType::Register<GalleryIcons>();
     ComponentType::Register<WindowPage>();
     ComponentType::Register<HeadsetPage>();
-    ComponentType::Register<FriendItem>();
-    ComponentType::Register<FriendPage>();
     ComponentType::Register<CloseView>();
     ComponentType::Register<NewsButton>();
     ComponentType::Register<WidgetPage>();

@@ -5,7 +5,6 @@
 #include "client/ui/UIManager.h"
 #include "engine/scene/FieldValues.h"
 #include "engine/ui/ScreenSpace.h"
-#include "samples/FriendPage.h"
 
 using namespace engine;
 namespace UI = Telvo::Zuzi::QEL::UI;

@@ -30,10 +30,6 @@ press OpenFloating
 press Another
 press Close
 press Close
-press OpenFriendList
-press Close
-press OpenFriendStrip
-press Close
 press OpenWidgets
 press Close
 press OpenNotch
