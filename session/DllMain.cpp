@@ -15,6 +15,10 @@
 #include "session/guests/ScreenChoices.h"
 #include "session/guests/Theatre.h"
 #include "session/people/TownGuide.h"
+#include "session/social/Contacts.h"
+#include "session/social/SocialButton.h"
+#include "session/social/SocialPanel.h"
+#include "session/social/Talks.h"
 #include "session/talk/Calls.h"
 #include "session/talk/ShowScreen.h"
 #include "session/talk/VoiceBar.h"
@@ -40,6 +44,8 @@ public:
         module->AddComponent<Guide>();
         module->AddComponent<Menu>();
         module->AddComponent<Scenery>();
+        module->AddComponent<Contacts>();
+        module->AddComponent<Talks>();
         module->AddComponent<VoiceBar>();
         module->AddComponent<Volumes>();
         module->AddComponent<Calls>();
@@ -56,15 +62,26 @@ public:
 SCRIPT_MODULE("TLHotfix", table) {
     table.Add<Hotfix::DllMain>();
     table.Add<Hotfix::Avatars>();
+    table.Add<Hotfix::Face>();
     table.Add<Hotfix::Figure>();
     table.Add<Hotfix::FittingRoom>();
+    table.Add<Hotfix::FriendPage>();
+    table.Add<Hotfix::FriendsPage>();
+    table.Add<Hotfix::MessageColumn>();
+    table.Add<Hotfix::MessageLine>();
     table.Add<Hotfix::NewsBoard>();
+    table.Add<Hotfix::PersonRow>();
     table.Add<Hotfix::ScreenChoices>();
     table.Add<Hotfix::Session>();
     table.Add<Hotfix::SettingsPart>();
     table.Add<Hotfix::ShopSign>();
     table.Add<Hotfix::ShowScreen>();
+    table.Add<Hotfix::SocialButton>();
+    table.Add<Hotfix::SocialPanel>();
     table.Add<Hotfix::SpaceSign>();
+    table.Add<Hotfix::TalkPage>();
+    table.Add<Hotfix::TalkRow>();
+    table.Add<Hotfix::TalksPage>();
     table.Add<Hotfix::Townsman>();
     table.Add<Hotfix::VoiceSettings>();
     table.Add<Hotfix::Mirror>();

@@ -27,8 +27,10 @@
 #include "engine/ui/events/InputSource.h"
 #include "engine/ui/widgets/Selectable.h"
 #include "session/Guide.h"
+#include "session/SidePanel.h"
 #include "session/assistant/Assistant.h"
 #include "session/fitting/FittingRoom.h"
+#include "session/social/SocialPanel.h"
 #include "session/talk/VoiceSettings.h"
 
 namespace Hotfix {
@@ -143,8 +145,10 @@ void SettingsPart::OnCreated() {
 }
 
 void SettingsPart::OnAfterFrame() {
-    if (m_assistant) m_assistant->StandLeft(true);
-    const auto beside = std::exchange(m_beside, m_assistant ? m_assistant->Card().Get() : nullptr);
+    const auto social = SocialPanel::Find();
+    const auto card = social ? social->card.Get() : m_assistant ? m_assistant->Card().Get() : nullptr;
+    if (card) StandLeft(*(m_moved = card), true);
+    const auto beside = std::exchange(m_beside, card);
     if (!std::exchange(m_stands, true) || App::IsVR()) return;
     const std::optional<engine::Vector2> place = TapEnd();
     if (!place || IsInside(*Owner().Find("List"), *place)) return;
@@ -152,7 +156,7 @@ void SettingsPart::OnAfterFrame() {
 }
 
 void SettingsPart::OnDestroyed() {
-    if (m_assistant) m_assistant->StandLeft(false);
+    if (m_moved) StandLeft(*m_moved, false);
 }
 
 void SettingsPart::Choose(const std::string& entry) {
@@ -190,7 +194,7 @@ bool Menu::IsBusy() const {
     using MetaCore::NetworkManager;
     const engine::Scenes& scenes = engine::Scenes::Get();
     return NetworkManager::Instance()->CurrentState() != NetworkManager::State::EnterSpace ||
-           scenes.FindFirst<SeatsPool>() || scenes.FindFirst<SettingsPart>() ||
+           scenes.FindFirst<SeatsPool>() || scenes.FindFirst<SettingsPart>() || SocialPanel::Find() ||
            UIManager::Instance()->HasShowingWindow<UI::BaseUI>() || GetComponent<Assistant>()->IsOpen() ||
            GetComponent<Guide>()->IsShown();
 }

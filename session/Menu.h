@@ -42,9 +42,9 @@ private:
 
 /// The list itself. It also opens without the button, so it finds the menu on its own.
 ///
-/// 诺洛's panel goes to the other side meanwhile, so that users see themselves between the two. A click
-/// elsewhere closes the list, and still reaches what is there. A headset's lasers meet a surface around the
-/// list instead.
+/// The panel that is open there goes to the other side meanwhile, so that users see themselves between the
+/// two. A click elsewhere closes the list, and still reaches what is there. A headset's lasers meet a surface
+/// around the list instead.
 class SettingsPart : public engine::Component {
 public:
     void Choose(const std::string& entry);
@@ -57,8 +57,10 @@ public:
 
 private:
     engine::Ref<class Assistant> m_assistant;
-    /// Her card as it was in the last frame: a click may have closed it.
+    /// That panel's card as it was in the last frame: a click may have closed it.
     engine::Ref<engine::SceneObject> m_beside;
+    /// The last one that went.
+    engine::Ref<engine::SceneObject> m_moved;
     /// The click that opened the list is over.
     bool m_stands = false;
 };

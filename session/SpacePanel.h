@@ -12,7 +12,7 @@
 namespace Hotfix {
 
 /// Of the buttons in a screen's top right corner, from its edge.
-constexpr float CornerMiddle = -192;
+constexpr float CornerMiddle = -250;
 
 /// For what holds these buttons. With a headset on they come below the windows, in the middle, where one has
 /// them in view whatever is open.

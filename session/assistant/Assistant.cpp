@@ -54,14 +54,8 @@ constexpr const char* HearsKey = "nollo_hears_her_name";
 
 double Now() { return engine::Application::Get().clock.Time(); }
 
-std::string TextOf(const std::string& key) {
-    const std::string text = Lang::Instance().FormatString(key);
-    return text.empty() ? Localization::Get(key) : text;
-}
-
-std::string InLanguageOf(std::string_view question, const std::string& key) {
-    const bool chinese = std::ranges::any_of(question, [](char c) { return c >= '\xE4' && c <= '\xE9'; });
-    return TextOf(chinese ? key : key + "_english");
+bool IsChinese(std::string_view text) {
+    return std::ranges::any_of(text, [](char c) { return c >= '\xE4' && c <= '\xE9'; });
 }
 
 }  // namespace
@@ -197,17 +191,6 @@ engine::Maybe<SceneObject> Assistant::Card() const {
     return m_panel->Find("Card");
 }
 
-void Assistant::StandLeft(bool left) {
-    if (!m_panel || App::IsVR()) return;
-    constexpr float Margin = 32;
-    engine::RectangleTransform& card = *engine::RectangleTransform::Of(*m_panel->Find("Card"));
-    const float screen = engine::RectangleTransform::Of(*m_panel)->Rect().width;
-    const float x = left ? Margin + card.Rect().width - screen : -Margin;
-    const engine::Vector2 place = card.AnchoredPosition();
-    // The menu says it in each frame.
-    if (place.x != x) card.SetAnchoredPosition({x, place.y});
-}
-
 void Assistant::Close() {
     if (!std::exchange(m_open, false)) return;
     Interrupt();
@@ -251,7 +234,7 @@ void Assistant::Greet() {
 
 void Assistant::SayHello() {
     m_greeted = true;
-    Reading(*m_speaker).Follow(Localization::Get("nollo_greets"), true);
+    Reading(*m_speaker).Follow(TextOf("nollo_greets"), true);
 }
 
 void Assistant::LookAtUser() {
@@ -302,6 +285,13 @@ void Assistant::SetLine(const Line& line, const std::string& text) {
 void Assistant::ShowNewest() {
     // The list grows with the next layout only.
     m_scrolls = 3;
+}
+
+std::string Assistant::TextOf(const char* name) const {
+    const std::string key = m_inEnglish ? std::string(name) + "_english" : name;
+    const std::string text = Lang::Instance().FormatString(key);
+    // Sentences have to break somewhere.
+    return text.empty() ? Localization::Get1(key) : text;
 }
 
 void Assistant::Tell(const char* key) { AddLine("Hers", TextOf(key)); }
@@ -360,6 +350,7 @@ void Assistant::Interrupt() {
 
 void Assistant::Ask(const std::string& question) {
     Interrupt();
+    m_inEnglish = !IsChinese(question);
     AddLine("Mine", question);
     m_answering = StartTask(Answer(question));
 }
@@ -390,16 +381,16 @@ engine::Task<> Assistant::Answer(std::string question) {
     while (!result && Now() - m_lastNews < m_patience) co_await engine::NextFrame();
     if (const auto chat = std::exchange(m_chat, nullptr)) chat->Stop();
     if (!result || !result->Data) {
-        SetLine(line, InLanguageOf(question, "nollo_silent"));
+        SetLine(line, TextOf("nollo_silent"));
         co_return;
     }
     if (result->Data->ImageResult) {
-        m_showing = StartTask(ShowPicture(result->Data->ImageResult->Url, line,
-                                          InLanguageOf(question, "nollo_has_drawn")));
+        m_showing =
+            StartTask(ShowPicture(result->Data->ImageResult->Url, line, TextOf("nollo_has_drawn")));
         co_return;
     }
     std::string text = result->Data->TextResult ? result->Data->TextResult->Answer : "";
-    if (text.empty()) text = InLanguageOf(question, "nollo_cannot_answer");
+    if (text.empty()) text = TextOf("nollo_cannot_answer");
     SetLine(line, text);
     reading->Follow(text, true);
     if (result->Data->Intent) Point(*result->Data->Intent);
@@ -428,7 +419,7 @@ engine::Task<> Assistant::ShowPicture(std::string address, Line line, std::strin
         {this, [loaded](int32_t code, const LocalCacheTools::Picture& picture) { loaded(code, picture); }});
     const auto got = co_await loaded.Within(Patience);
     if (!got || !std::get<1>(*got)) {
-        SetLine(line, Localization::Get("nollo_silent"));
+        SetLine(line, TextOf("nollo_silent"));
         co_return;
     }
     SetLine(line, text);

@@ -15,9 +15,6 @@ public:
     bool IsOpen() const { return m_open; }
     /// The panel's card; none while it's closed.
     engine::Maybe<engine::SceneObject> Card() const;
-    /// The card stands at the screen's left side, or at its usual place at the right one; in a headset it
-    /// stays where it is.
-    void StandLeft(bool left);
     /// A new question interrupts the answer to the last one.
     void Ask(const std::string& question);
 
@@ -52,6 +49,8 @@ private:
 
     Line AddLine(const char* kind, const std::string& text);
     void SetLine(const Line& line, const std::string& text);
+    /// One of her own, in the language of the talk.
+    std::string TextOf(const char* name) const;
     void Tell(const char* key);
     void ShowNewest();
     /// Lit while somebody is listened to, grey without a microphone.
@@ -77,6 +76,8 @@ private:
     int m_scrolls = 0;
     bool m_hears = false, m_knowsName = false;
     bool m_open = false, m_stands = false, m_greeted = false;
+    /// So was the last question.
+    bool m_inEnglish = false;
     engine::TaskHandle m_answering, m_showing, m_pointing;
 };
 

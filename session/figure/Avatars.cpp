@@ -11,6 +11,7 @@
 #include "session/figure/Legs.h"
 #include "session/figure/Names.h"
 #include "session/fitting/SelfPortrait.h"
+#include "session/social/FriendMark.h"
 
 namespace Hotfix {
 
@@ -78,6 +79,7 @@ SceneObject* Avatars::Build(std::shared_ptr<const Wardrobe::Body> body) {
         avatar->modelAnim = animator;
     }
     const auto names = object->AddComponent<Names>();
+    const auto mark = object->AddComponent<FriendMark>();
     const auto fitAnchors = [object, figure = engine::Ref(&*figure), names = engine::Ref(&*names),
                              head = avatar->HeadAnchor] {
         names->PlaceAt(figure->HeadHeight() + Name);
@@ -86,9 +88,10 @@ SceneObject* Avatars::Build(std::shared_ptr<const Wardrobe::Body> body) {
             head->SetLocalPosition({0, figure->HeadHeight() + Eyes, 0});
     };
     figure->OnDressed += {object, fitAnchors};
-    avatar->OnReceivePlayerInfo = {object, [figure = engine::Ref(&*figure), names = engine::Ref(&*names)](
-                                               const NetworkAvatar::PlayerRecord& record) {
+    avatar->OnReceivePlayerInfo = {object, [figure = engine::Ref(&*figure), names = engine::Ref(&*names),
+                                            mark = engine::Ref(&*mark)](const NetworkAvatar::PlayerRecord& record) {
                                        names->Update();
+                                       mark->Update();
                                        Likeness::Hear(record->Id, record->HeadIcon);
                                        figure->Wear({record->Equipment, record->SurfaceEx});
                                    }};

@@ -1,8 +1,10 @@
 #include "session/talk/Calls.h"
 
 #include "client/core/CoreEvent.h"
+#include "client/core/GlobalData.h"
 #include "client/core/Localization.h"
 #include "client/core/MessageNames.h"
+#include "client/core/SpaceConfig.h"
 #include "client/core/Utils.h"
 #include "client/core/WorldSDK.h"
 #include "client/core/objects/NetworkAvatar.h"
@@ -20,6 +22,9 @@
 #include "engine/ui/widgets/Portrait.h"
 #include "engine/ui/widgets/Selectable.h"
 #include "session/figure/Figure.h"
+#include "session/social/Contacts.h"
+#include "session/social/Model.h"
+#include "session/social/SocialPanel.h"
 
 namespace Hotfix {
 
@@ -60,6 +65,7 @@ void Calls::OnCreated() {
     NetworkManager::Instance()->AddListener({this, changed});
     const auto moved = [this](const std::shared_ptr<CoreEvent>& event) {
         if (event->type == CoreEventType::EnterWorldSpaceSuccessed) Forget();
+        if (event->type == CoreEventType::Logout) HangUp();
     };
     engine::MessageBus::Get().Subscribe(Topics::InternalCoreEvent, {this, moved}, true);
     const auto phone = PhoneSDK::Instance();
@@ -69,6 +75,9 @@ void Calls::OnCreated() {
     phone->PhoneAbortEvent() += {this, [this](const auto&) { End("call_ended"); }};
     // Also after a lost line, a pause and a logout.
     RtcClient::Instance()->OnCallEnded += {this, [this] { End("call_ended"); }};
+    Model<Contacts>().onChanged += {this, [this] {
+                                        if (m_state == State::Person) Fill();
+                                    }};
     m_bell = Owner().AddComponent<engine::AudioSource>();
     m_bell->spatial = false;
     m_bell->loop = true;
@@ -84,7 +93,8 @@ void Calls::LetTap(const PlayerRecord& player) {
 }
 
 void Calls::OnTapped(uint64_t id) {
-    if (m_state > State::Person) return;
+    const auto& space = MetaCore::GlobalData::Instance().CurSpaceConfig;
+    if (m_state > State::Person || (space && !space->clickAvatar.enable)) return;
     m_other = id;
     Show(State::Person);
 }
@@ -97,6 +107,18 @@ void Calls::Mute() {
     const bool muted = !RtcManager::Instance()->GetMuteUser(m_other);
     RtcClient::Instance()->SetMuteUser(static_cast<int64_t>(m_other), muted);
     Fill();
+}
+
+std::string Calls::Name() const {
+    const auto player = NetworkSetting::Instance()->GetPlayer(m_other);
+    return player ? player->name().value_or("") : "";
+}
+
+void Calls::Befriend() { Model<Contacts>().Ask(m_other, Name()); }
+
+void Calls::Write() {
+    SocialPanel::OpenTalk(m_other, Name());
+    Show(State::Closed);
 }
 
 // ---- Calls
@@ -215,6 +237,8 @@ void Calls::Wire(SceneObject& card) {
         card.Find(std::string("Card/Buttons/") + button)->GetComponent<engine::ui::Button>()->onClick +=
             {this, action};
     };
+    wire("Write", &Calls::Write);
+    wire("Befriend", &Calls::Befriend);
     wire("Call", &Calls::Call);
     wire("Accept", &Calls::Accept);
     wire("Mute", &Calls::Mute);
@@ -228,8 +252,7 @@ void Calls::Wire(SceneObject& card) {
 
 void Calls::Fill() {
     if (!m_card) return;
-    const auto player = NetworkSetting::Instance()->GetPlayer(m_other);
-    const std::string name = player ? player->name().value_or("") : "";
+    const std::string name = Name();
     const auto label = [this](const char* path) {
         return m_card->Find(path)->GetComponent<engine::ui::Label>();
     };
@@ -240,7 +263,9 @@ void Calls::Fill() {
     if (std::exchange(m_shown, m_other) != m_other) ShowPortrait();
 
     const bool person = m_state == State::Person;
-    const std::pair<const char*, bool> buttons[] = {{"Call", person},
+    const std::pair<const char*, bool> buttons[] = {{"Write", person},
+                                                    {"Befriend", person},
+                                                    {"Call", person},
                                                     {"Mute", person},
                                                     {"Close", person},
                                                     {"Accept", m_state == State::Ringing},
@@ -249,6 +274,25 @@ void Calls::Fill() {
     for (const auto& [button, shown] : buttons) row.Find(button)->SetActive(shown);
     const bool muted = RtcManager::Instance()->GetMuteUser(m_other);
     row.Find("Mute/Off")->SetActive(muted);
+    if (person) ShowFriendship();
+}
+
+void Calls::ShowFriendship() {
+    const auto& space = MetaCore::GlobalData::Instance().CurSpaceConfig;
+    SceneObject& button = *m_card->Find("Card/Buttons/Befriend");
+    button.SetActive(!space || space->friend_.show);
+    using Relation = Contacts::Relation;
+    const Relation relation = Model<Contacts>().RelationTo(m_other);
+    const bool isDone = relation == Relation::Asked || relation == Relation::Friend;
+    button.GetComponent<engine::ui::Button>()->SetInteractable(!isDone);
+    button.Find("Icon")->GetComponent<engine::ui::Image>()->SetShape(
+        relation == Relation::Asked    ? "clock"
+        : relation == Relation::Friend ? "person.check"
+                                       : "person.plus");
+    constexpr const char* States[] = {"call_person", "friend_asked", "friend_asks", "friend_is_one"};
+    m_card->Find("Card/State")
+        ->GetComponent<engine::ui::Label>()
+        ->SetText(Localization::Get(States[static_cast<size_t>(relation)]));
 }
 
 engine::Task<> Calls::CountTime() {

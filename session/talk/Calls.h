@@ -25,6 +25,8 @@ private:
 
     /// Somebody's figure can be tapped from now on.
     void LetTap(const PlayerRecord& player);
+    /// The other one's; empty once they aren't near.
+    std::string Name() const;
     void OnTapped(uint64_t id);
     /// Whoever was tapped isn't near any more. A call goes on.
     void Forget();
@@ -33,6 +35,8 @@ private:
     void Accept();
     void HangUp();
     void Mute();
+    void Befriend();
+    void Write();
     void OnCalled(uint64_t from);
     void OnAnswered(const Telvo::Zuzi::QEL::World::Protocol::Defines::PhoneAnswerUpd& answer);
     /// The other one has gone, or the line.
@@ -42,6 +46,8 @@ private:
     void Show(State state);
     void Wire(engine::SceneObject& card);
     void Fill();
+    /// What the user and the other one are to each other.
+    void ShowFriendship();
     void ShowPortrait();
     engine::Task<> CountTime();
     engine::Task<> GiveUp();

@@ -6,6 +6,7 @@
 #include "client/voice/AudioEffectPlayer.h"
 #include "client/voice/RtcClient.h"
 #include "client/voice/RtcManager.h"
+#include "client/voice/record/AudioRecordManager.h"
 #include "client/voice/rooms/INearRoomRtcService.h"
 #include "engine/audio/Microphone.h"
 #include "engine/device/Preferences.h"
@@ -24,7 +25,11 @@ using Topics = MetaCore::Message::Type;
 namespace {
 
 engine::MessageBus& Bus() { return engine::MessageBus::Get(); }
-bool HasMicrophone() { return !engine::Microphone::Devices().empty(); }
+/// What others hear, as far as no ban is in the way.
+bool IsOpen(bool isPhone) {
+    return RtcClient::Instance()->GetMicrophoneEnable(isPhone) &&
+           !Rtc::AudioRecordManager::Instance()->IsMissing();
+}
 
 }  // namespace
 
@@ -72,9 +77,7 @@ engine::Task<> VoiceBar::Follow() {
         const auto client = RtcClient::Instance();
         const bool isPhone = client->IsInCall();
         const bool forbidden = !isPhone && (m_banned || RtcManager::Instance()->ChatForbid());
-        const bool wishes = client->GetMicrophoneEnable(isPhone);
-        if (std::exchange(m_wishes, wishes) != wishes) m_hasMicrophone = HasMicrophone();
-        Show("Corner/Microphone", wishes && m_hasMicrophone && !forbidden, forbidden);
+        Show("Corner/Microphone", IsOpen(isPhone) && !forbidden, forbidden);
         Show("Corner/Speaker", client->GetSpeakerEnable(isPhone), false);
         co_await engine::Seconds(Interval);
     }
@@ -92,11 +95,11 @@ void VoiceBar::SwitchMicrophone() {
     const bool isPhone = client->IsInCall();
     if (!isPhone && RtcManager::Instance()->ChatForbid()) return UI::Utils::ShowTips("voice_banned");
     if (!isPhone && m_banned) return Join();
-    const bool wasOn = client->GetMicrophoneEnable(isPhone) && m_hasMicrophone;
-    m_hasMicrophone = HasMicrophone();
-    if (!m_hasMicrophone) return UI::Utils::ShowTips("voice_no_microphone");
-    const bool on = !wasOn;
+    const bool isMissing = engine::Microphone::Devices().empty();
+    const bool on = !IsOpen(isPhone) && !isMissing;
+    // One that comes later doesn't open by itself after this.
     client->SetMicrophoneEnable(on, isPhone);
+    if (isMissing) return UI::Utils::ShowTips("voice_no_microphone");
     AudioEffectPlayer::Instance()->PlayEffect(on ? "Sounds/Voice/MicrophoneOn.wav"
                                                  : "Sounds/Voice/MicrophoneOff.wav");
 }

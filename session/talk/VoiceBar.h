@@ -29,9 +29,6 @@ private:
     bool m_banned = false;
     /// The user hasn't been told.
     bool m_hasNews = false;
-    /// Whether the user wants to be heard, and there is a microphone. To look for one takes a moment, so that
-    /// is done when the wish changes.
-    bool m_wishes = false, m_hasMicrophone = false;
 };
 
 }  // namespace Hotfix

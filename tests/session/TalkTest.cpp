@@ -1,4 +1,5 @@
 #include "session/boards/Tap.h"
+#include "session/social/Contacts.h"
 #include "session/talk/Calls.h"
 #include "session/talk/VoiceBar.h"
 #include "tests/session/PanelTest.h"
@@ -20,6 +21,7 @@ protected:
             figure->AddComponent<MetaCore::NetworkAvatar>();
             answer(figure);
         };
+        boot->AddComponent<Contacts>();
         talks = boot->AddComponent<Calls>();
         boot->AddComponent<VoiceBar>();
         Near("arrAddOrUpdObjs{msgPlayer{" + Player(9, "Ann") + "}}");
@@ -30,7 +32,7 @@ protected:
         PanelTest::TearDown();
     }
 
-    void Tap() { figure->GetComponent<Hotfix::Tap>()->onTap.Raise(); }
+    void Tap() { figure->GetComponentBelow<Hotfix::Tap>()->onTap.Raise(); }
     void Card(const std::string& button) { Press("UI/PersonCard.prefab", "Card/Buttons/" + button); }
     void Ring() {
         library.Event("world_set_phone_event_callback", 0,
@@ -57,6 +59,7 @@ TEST_F(TalkTest, WhoIsTappedCanBeMutedAndCalled) {
     // The call's room isn't joined, but its microphone is meant.
     engine::Microphone::SetDevices({std::make_shared<PlayedMicrophone>()});
     app.bus.Post(Loading::LoadingMessages::OnLoadingPanelEnd, true);
+    Run(1.1);
     Press("UI/VoiceBar.prefab", "Corner/Microphone");
     EXPECT_FALSE(voice->GetMicrophoneEnable(false));
     EXPECT_FALSE(voice->GetMicrophoneEnable(true));
@@ -81,9 +84,26 @@ TEST_F(TalkTest, WhoIsBannedIsToldAndAsksAgainWithTheButton) {
     app.bus.Post(Loading::LoadingMessages::OnLoadingPanelEnd, true);
     press();
     EXPECT_FALSE(sees("On")) << "there is no microphone";
-    engine::Microphone::SetDevices({std::make_shared<PlayedMicrophone>()});
+    const auto plug = [&](std::vector<std::shared_ptr<engine::MicrophoneDevice>> devices) {
+        engine::Microphone::SetDevices(std::move(devices));
+        Run(2.2);
+    };
+    const auto microphone = std::make_shared<PlayedMicrophone>();
+    plug({microphone});
+    EXPECT_FALSE(sees("On"));
     press();
     EXPECT_TRUE(sees("On"));
+    // What the button shows is what others hear, whatever is plugged in and out.
+    plug({});
+    EXPECT_FALSE(sees("On"));
+    plug({microphone});
+    EXPECT_TRUE(sees("On"));
+    plug({});
+    press();
+    plug({microphone});
+    EXPECT_FALSE(sees("On"));
+    EXPECT_FALSE(voice->GetMicrophoneEnable());
+    press();
 
     app.bus.Post(Rtc::Topics::EndVoice);
     Ask();
@@ -103,6 +123,7 @@ TEST_F(TalkTest, WhoIsBannedIsToldAndAsksAgainWithTheButton) {
 TEST_F(TalkTest, TheCardOfWhoeverIsLeftBehindCloses) {
     const std::function<void()> partings[] = {
         [&] { Tell(MetaCore::Message::CoreEventType::EnterWorldSpaceSuccessed); },
+        [&] { Tell(MetaCore::Message::CoreEventType::Logout); },
         [&] {
             Near("arrDelIDs{nID:9 eType:Player}");
             Run(1);

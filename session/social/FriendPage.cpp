@@ -1,0 +1,65 @@
+#include "session/social/FriendPage.h"
+
+#include "client/core/Localization.h"
+#include "session/TextField.h"
+#include "session/social/Contacts.h"
+#include "session/social/Model.h"
+#include "session/social/Plain.h"
+#include "session/social/SocialPanel.h"
+#include "session/social/Wording.h"
+
+namespace Hotfix {
+
+using Telvo::Zuzi::QEL::MetaCore::Localization;
+
+void FriendPage::OnCreated() {
+    Model<Contacts>().onChanged += {this, [this] {
+                                        if (Owner().Active()) Fill();
+                                    }};
+    if (const auto field = note->GetComponent<engine::ui::InputField>())
+        field->onSubmit += {this, [this](const std::string&) { KeepNote(); }};
+}
+
+void FriendPage::Show(uint64_t role) {
+    m_role = role;
+    const auto known = Model<Contacts>().FindFriend(role);
+    SetTextIn(*note, known ? known->Note : "");
+    Fill();
+}
+
+void FriendPage::Fill() {
+    const auto known = Model<Contacts>().FindFriend(m_role);
+    // The friendship has ended.
+    if (!known) return Owner().GetComponentAbove<SocialPanel>()->Back();
+    face->Show(m_role, known->UserName, known->IsOnline);
+    SetLine(*name, known->UserName);
+    state->SetText(Localization::Get(known->IsOnline ? "friend_online" : "friend_offline"));
+}
+
+void FriendPage::OnDisabled() {
+    KeepNote();
+    m_question.Close();
+}
+
+void FriendPage::KeepNote() {
+    const auto known = Model<Contacts>().FindFriend(m_role);
+    constexpr size_t Longest = 30;
+    const std::string text = OneLine(TextIn(*note), Longest);
+    if (known && known->Note != text) Model<Contacts>().SetNote(m_role, text);
+}
+
+void FriendPage::Write() {
+    const std::string called = Model<Contacts>().NameOf(m_role);
+    Owner().GetComponentAbove<SocialPanel>()->ShowTalk({m_role, ""}, called);
+}
+
+void FriendPage::AskToRemove() {
+    m_question.Ask(Localization::Get("friend_remove"),
+                   Localization::Get("friend_remove_text", ForToast(Model<Contacts>().NameOf(m_role))),
+                   Localization::Get("friend_keep"), Localization::Get("friend_remove_yes"),
+                   [role = m_role](bool confirmed) {
+                       if (confirmed) Model<Contacts>().Remove(role);
+                   });
+}
+
+}  // namespace Hotfix

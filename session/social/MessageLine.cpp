@@ -1,0 +1,62 @@
+#include "session/social/MessageLine.h"
+
+#include "client/core/Localization.h"
+#include "session/social/Wording.h"
+
+namespace Hotfix {
+
+using Telvo::Zuzi::QEL::MetaCore::Localization;
+using State = Line::State;
+
+namespace {
+
+void SetTextOrHide(engine::ui::Label& label, const std::string& text) {
+    label.Owner().SetActive(!text.empty());
+    label.SetText(text);
+}
+
+}  // namespace
+
+void MessageLine::Show(const std::shared_ptr<Line>& line, const Line* before, bool isChannel, bool plays) {
+    constexpr uint64_t Hour = 3'600'000;
+    if (std::exchange(m_line, line) != line) m_state.reset();
+    const bool isLater = line->time && (!before || line->time > before->time + Hour);
+    SetTextOrHide(*time, isLater ? TellTime(line->time, Now(), true) : "");
+    const bool isNamed = isChannel && !line->isOwn && (isLater || !before || before->from != line->from);
+    SetTextOrHide(*name, isNamed ? line->name : "");
+    ShowText(plays);
+    ShowState();
+}
+
+void MessageLine::ShowText(bool plays) {
+    const bool isVoice = !m_line->voice.empty();
+    icon->Owner().SetActive(isVoice);
+    icon->SetShape(plays ? "stop" : "play");
+    text->SetText(isVoice ? engine::Format("{0}″", static_cast<int>(std::ceil(m_line->seconds)))
+                          : m_line->text);
+    // The longer it takes, the longer it is.
+    constexpr float Shortest = 170, Second = 5;
+    bubble->GetComponent<engine::ui::LayoutElement>()->SetPreferredWidth(
+        isVoice ? Shortest + Second * std::min(m_line->seconds, 60.0f) : -1);
+    bubble->GetComponent<engine::ui::Image>()->raycastTarget = isVoice || m_line->state == State::Failed;
+}
+
+void MessageLine::ShowState() {
+    if (m_state == m_line->state) return;
+    m_state = m_line->state;
+    m_waiting.Stop();
+    if (m_state == State::OnTheWay) m_waiting = StartTask(TellSlowness());
+    const bool failed = m_state == State::Failed, refused = m_state == State::Refused;
+    note->SetColour(engine::ui::Theme::Current().FindColour(failed || refused ? "bad" : "muted"));
+    SetTextOrHide(*note, failed    ? Localization::Get("talk_failed")
+                         : refused ? Localization::Get("talk_refused")
+                                   : "");
+}
+
+/// Most are there before anybody could read that they are on their way.
+engine::Task<> MessageLine::TellSlowness() {
+    co_await engine::Seconds(1);
+    SetTextOrHide(*note, Localization::Get("talk_on_the_way"));
+}
+
+}  // namespace Hotfix

@@ -1,0 +1,18 @@
+#pragma once
+
+#include <string>
+#include <vector>
+
+namespace Hotfix {
+
+/// What somebody wrote as one line: line breaks and control characters become blanks, and none stand at its
+/// ends. Empty when there are only blanks. Nothing stays of what comes after `most` letters.
+std::string OneLine(const std::string& text, size_t most);
+
+/// The same for toasts: without its markup, which they would read, and with "…" for what they have no room
+/// for. `room` counts narrow letters; Chinese ones take two.
+std::string ForToast(const std::string& text, size_t room = 24);
+/// The first of them, and how many there are.
+std::string ForToast(const std::vector<std::string>& names);
+
+}  // namespace Hotfix

@@ -1,0 +1,34 @@
+#include "session/social/SocialButton.h"
+
+#include "client/entrance/guide/GuideMessages.h"
+#include "session/social/Contacts.h"
+#include "session/social/Model.h"
+#include "session/social/SocialPanel.h"
+#include "session/social/Talks.h"
+
+namespace Hotfix {
+
+void SocialButton::OnCreated() {
+    RedBtnBase::OnCreated();
+    const auto take = [](const engine::Ref<engine::SceneObject>& hint) { SocialPanel::hint = hint; };
+    engine::MessageBus::Get().Subscribe(
+        Telvo::Zuzi::QEL::BeginnerGuide::GuideMessages::BeginnerGuideShowBubleTip, {this, take}, true);
+    const auto tell = [this] { engine::MessageBus::Get().Post(_redMsgStr); };
+    Model<Talks>().onChanged += {this, tell};
+    Model<Contacts>().onChanged += {this, tell};
+}
+
+void SocialButton::SetMsgStr() { _redMsgStr = "SocialNews"; }
+
+void SocialButton::SetNew() {
+    _redDot->SetActive(Model<Talks>().Unread() > 0 || !Model<Contacts>().Requests().empty());
+}
+
+void SocialButton::OnPointerClick(engine::ui::PointerData&) {
+    if (const auto panel = SocialPanel::Find())
+        panel->Close();
+    else
+        SocialPanel::Open();
+}
+
+}  // namespace Hotfix

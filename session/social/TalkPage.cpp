@@ -1,0 +1,159 @@
+#include "session/social/TalkPage.h"
+
+#include "client/core/Lang.h"
+#include "client/core/Localization.h"
+#include "client/core/Utils.h"
+#include "client/ui/Utils.h"
+#include "client/ui/keyboard/VRKeyboard.h"
+#include "client/voice/RtcClient.h"
+#include "engine/audio/Microphone.h"
+#include "session/TextField.h"
+#include "session/social/Contacts.h"
+#include "session/social/Model.h"
+#include "session/social/SocialPanel.h"
+#include "session/social/Talks.h"
+#include "session/social/Wording.h"
+
+namespace Hotfix {
+
+using namespace Telvo::Zuzi::QEL;
+using MetaCore::Lang;
+using MetaCore::Localization;
+
+void TalkPage::OnCreated() {
+    m_recorder = Owner().AddComponent<VoiceRecorder>();
+    m_player = Owner().AddComponent<VoicePlayer>();
+    m_player->onEnded += {this, [this] { column->SetHeard(nullptr); }};
+    column->onTapped += {this, &TalkPage::Tap};
+    Model<Contacts>().onChanged += {this, &TalkPage::ShowTitle};
+    if (const auto line = field->GetComponent<engine::ui::InputField>())
+        line->onSubmit += {this, [this](const std::string&) { Send(); }};
+    const auto press = microphone->Owner().GetOrAddComponent<engine::ui::PressTrigger>();
+    press->onDown += {this, [this](engine::ui::PointerData&) { Speak(true); }};
+    press->onUp += {this, [this](engine::ui::PointerData&) { Speak(false); }};
+}
+
+void TalkPage::Show(const Partner& partner, const std::string& called) {
+    if (m_talk && m_talk->partner == partner) return column->ShowEnd();
+    m_called = called;
+    m_talk = Model<Talks>().Open(partner);
+    Model<Talks>().SetSeen(partner);
+    m_changes = m_talk->onChanged.Subscribe({this, [this] { m_talk->MarkRead(); }});
+    m_talk->MarkRead();
+    m_hasMicrophone = !engine::Microphone::Devices().empty();
+    SetTextIn(*field, "");
+    leave->Owner().SetActive(partner.IsChannel());
+    // Channels have texts only.
+    microphone->Owner().SetActive(!partner.IsChannel());
+    ShowTitle();
+    ShowInput();
+    column->Show(m_talk);
+}
+
+void TalkPage::OnDisabled() {
+    m_changes.End();
+    column->Show(nullptr);
+    m_talk = nullptr;
+    // At the end of everything it may be gone.
+    if (const auto talks = engine::Scenes::Get().FindFirst<Talks>()) talks->SetSeen({});
+}
+
+void TalkPage::ShowTitle() {
+    if (!m_talk) return;
+    const Partner& partner = m_talk->partner;
+    const Contacts& contacts = Model<Contacts>();
+    const auto known = contacts.FindFriend(partner.role);
+    if (known) m_called = contacts.NameOf(partner.role);
+    SetLine(*name, m_called);
+    if (partner.IsChannel())
+        face->ShowChannel();
+    else
+        face->Show(partner.role, m_called, known && known->IsOnline);
+    state->SetText(Localization::Get(partner.IsChannel() ? "talk_channel"
+                                     : !known            ? "talk_stranger"
+                                     : known->IsOnline   ? "friend_online"
+                                                         : "friend_offline"));
+}
+
+void TalkPage::OnFrame() {
+    if (!m_talk) return;
+    HoldLength();
+    ShowInput();
+    constexpr float Longest = 60;
+    if (m_recorder->Seconds() >= Longest) Speak(false);
+}
+
+// ---- Writing
+
+void TalkPage::ShowInput() {
+    const int64_t ban = m_talk->partner.IsChannel() ? Model<Talks>().BannedFor() : 0;
+    const bool speaks = m_recorder->IsRecording();
+    std::string instead;
+    if (speaks)
+        instead = Localization::Get("talk_recording", static_cast<int>(m_recorder->Seconds()));
+    else if (ban > 0)
+        instead = Lang::Instance().FormatString("voice_forbid", MetaCore::Utils::FormatTime(ban));
+    field->SetActive(instead.empty());
+    closed->Owner().Parent()->SetActive(!instead.empty());
+    closed->SetText(instead);
+    lit->SetActive(speaks);
+    send->SetInteractable(instead.empty());
+    const bool inCall = Rtc::RtcClient::IsInstanceValid() && Rtc::RtcClient::Instance()->IsInCall();
+    microphone->SetInteractable(m_hasMicrophone && !inCall && ban <= 0);
+}
+
+void TalkPage::HoldLength() {
+    const std::string text = TextIn(*field);
+    if (text.size() <= Conversation::Longest) return;
+    const std::u32string letters = engine::ToCodePoints(text);
+    if (letters.size() > Conversation::Longest)
+        SetTextIn(*field, engine::ToUtf8(letters.substr(0, Conversation::Longest)));
+}
+
+void TalkPage::Send() {
+    // Letters that wait for a word to be chosen count as they stand.
+    const auto& keyboard = Telvo::VR::IME::Keyboard::VRKeyboard::Instance;
+    if (keyboard && keyboard->IsComposing()) keyboard->FinishInput(Telvo::VR::IME::FinishAction::Done);
+    HoldLength();
+    const std::string text(engine::Trim(TextIn(*field)));
+    if (text.empty() || !m_talk) return;
+    SetTextIn(*field, "");
+    m_talk->Send(text);
+    column->ShowEnd();
+}
+
+void TalkPage::LeaveChannel() {
+    if (!m_talk) return;
+    Model<Talks>().Leave(m_talk->partner);
+    Owner().GetComponentAbove<SocialPanel>()->Back();
+}
+
+// ---- Voice messages
+
+void TalkPage::Speak(bool begins) {
+    if (begins) {
+        const char* obstacle = VoiceRecorder::Obstacle();
+        m_hasMicrophone = !engine::Microphone::Devices().empty();
+        if (obstacle) return UI::Utils::ShowTips(obstacle);
+        if (!microphone->Interactable()) return;
+        m_player->Stop();
+        return m_recorder->Begin();
+    }
+    if (!m_recorder->IsRecording()) return;
+    constexpr float Shortest = 0.5f;
+    const bool isShort = m_recorder->Seconds() < Shortest;
+    const std::vector<int16_t> samples = m_recorder->End();
+    if (isShort) return UI::Utils::ShowTips("talk_hold_to_speak");
+    m_talk->SendVoice(samples);
+    column->ShowEnd();
+}
+
+void TalkPage::Tap(const std::shared_ptr<Line>& line) {
+    if (line->state == Line::State::Failed) return m_talk->SendAgain(line);
+    if (line->voice.empty() || line->state != Line::State::Said) return;
+    if (column->Heard() == line) return m_player->Stop();
+    m_player->Play(line->voice);
+    column->SetHeard(line);
+}
+
+}  // namespace Hotfix

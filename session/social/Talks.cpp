@@ -1,0 +1,293 @@
+#include "session/social/Talks.h"
+
+#include <algorithm>
+
+#include "client/core/GlobalData.h"
+#include "client/core/Localization.h"
+#include "client/core/SpaceConfig.h"
+#include "client/core/session/NetworkManager.h"
+#include "client/framework/ServiceManager.h"
+#include "client/ui/Utils.h"
+#include "client/world/protocol/IMessageService.h"
+#include "engine/scene/Application.h"
+#include "session/social/Plain.h"
+
+namespace Hotfix {
+
+using namespace Telvo::Zuzi::QEL;
+using MetaCore::Message::CoreEventType;
+using World::Protocol::IMessageService;
+
+namespace {
+
+std::shared_ptr<IMessageService> Service() {
+    return Telvo::APPFramework::ServiceManager::Get<IMessageService>();
+}
+
+Partner PartnerOf(const Records::ChatMessageInfo& message, bool isOwn) {
+    if (message.Type == Records::MessageType::Channel) return {0, message.ToChannelId};
+    return {isOwn ? message.ToUserRoleId : message.FromRoleId, ""};
+}
+
+bool HasChannels() {
+    const auto& space = MetaCore::GlobalData::Instance().CurSpaceConfig;
+    return !space || space->channel.show;
+}
+
+}  // namespace
+
+void Talks::OnCreated() {
+    engine::MessageBus::Get().Subscribe(MetaCore::Message::Type::InternalCoreEvent,
+                                        {this, &Talks::OnCoreEvent}, true);
+    const auto service = Service();
+    service->MessageReceiveEvent() += {this, [this](const auto& news) { Receive(*news); }};
+    service->EnterChannelEvent() += {this, [this](const auto& channel) {
+                                         AddChannel(*channel);
+                                         Changed();
+                                     }};
+    service->LeaveChannelEvent() +=
+        {this, [this](const auto& channel) { RemoveChannel(channel->ChannelId); }};
+    GetComponent<Contacts>()->onChanged += {this, &Talks::Rename};
+}
+
+// ---- The session
+
+void Talks::OnCoreEvent(const std::shared_ptr<CoreEvent>& event) {
+    if (event->type == CoreEventType::EnterWorldSpaceSuccessed) {
+        AskForChannels();
+        if (std::exchange(m_isIn, true)) return;
+        AskForTalks();
+        for (const auto& [partner, talk] : m_open) talk->CatchUp();
+    } else if (event->type == CoreEventType::ReconnectSussess) {
+        if (m_isIn) CatchUp();
+    } else if (event->type == CoreEventType::LoginSuccessed || event->type == CoreEventType::Logout ||
+               event->type == CoreEventType::Disconnected) {
+        if (std::exchange(m_isIn, false)) Forget();
+    }
+}
+
+void Talks::CatchUp() {
+    // Nobody says whether a mark has arrived.
+    for (const auto& [role, time] : m_read)
+        Service()->MarkC2CMessageAsReadByTimeStamp(role, static_cast<int64_t>(time));
+    Service()->PullC2COfflineMessage();
+    AskForTalks();
+    AskForChannels();
+    for (const auto& [partner, talk] : m_open) talk->Resume();
+}
+
+void Talks::Forget() {
+    m_telling.Stop();
+    m_news.clear();
+    m_heard.clear();
+    m_list.clear();
+    m_names.clear();
+    m_read.clear();
+    m_worldChannels.clear();
+    for (const auto& [partner, talk] : std::map(m_open)) talk->Forget();
+    Changed();
+}
+
+void Talks::AskForTalks() {
+    const auto take = [this](int32_t status, const std::shared_ptr<Records::ChatRecordList>& list) {
+        if (status != 0 || !list || !list->RecordList) return;
+        for (const auto& record : *list->RecordList) {
+            if (!record->LastMsg) continue;
+            const auto last = Line::From(*record->LastMsg);
+            const Partner partner = PartnerOf(*record->LastMsg, last->isOwn);
+            m_names[partner.role] = last->isOwn ? record->LastMsg->ToUserRoleName : last->name;
+            Talk& talk = FindOrAdd(partner);
+            if (!talk.last || talk.last->time <= last->time) talk.last = last;
+            const auto read = m_read.find(partner.role);
+            const bool isRead = read != m_read.end() && read->second >= last->time;
+            talk.unread = isRead ? 0 : record->UnReadMsgCount;
+        }
+        Changed();
+    };
+    Service()->GetC2CRecordList({this, take});
+}
+
+// ---- Channels
+
+void Talks::AskForChannels() {
+    const auto takeWorlds = [this](int32_t, const std::shared_ptr<Records::ChannelList>& list) {
+        if (!list || !list->Channels) return;
+        for (const auto& channel : *list->Channels) m_worldChannels.insert(channel->ChannelId);
+    };
+    Service()->GetSystemChannelList({this, takeWorlds});
+    const auto take = [this](int32_t status, const std::shared_ptr<Records::ChannelList>& list) {
+        if (status != 0 || !list) return;
+        std::set<std::string> known;
+        if (list->Channels) {
+            for (const auto& channel : *list->Channels) {
+                known.insert(channel->ChannelId);
+                AddChannel(*channel);
+            }
+        }
+        std::erase_if(m_list, [&](const auto& talk) {
+            return talk->partner.IsChannel() && !(HasChannels() && known.contains(talk->partner.channel));
+        });
+        Changed();
+    };
+    Service()->GetChannelList({this, take});
+}
+
+void Talks::AddChannel(const Records::ChannelBaseInfo& channel) {
+    const Partner partner{0, channel.ChannelId};
+    if (!HasChannels() || !partner.IsChannel()) return;
+    Talk& talk = FindOrAdd(partner);
+    talk.name = channel.Name;
+    if (talk.last) return;
+    const auto take = [this, partner](int32_t status, const std::shared_ptr<Records::ChatMessageList>& list) {
+        if (status == 0 && list && list->Messages && Find(partner))
+            Hear(partner, Line::From(*list->Messages->back()));
+    };
+    Service()->GetChannelHistoryMessage(partner.channel, 1, 0, {this, take});
+}
+
+void Talks::RemoveChannel(const std::string& id) {
+    std::erase_if(m_list,
+                  [&](const auto& talk) { return talk->partner.channel == id && talk->partner.IsChannel(); });
+    Changed();
+}
+
+void Talks::Leave(const Partner& channel) {
+    const auto answer = [this, id = channel.channel](int32_t status) {
+        if (status != 0) return UI::Utils::ShowTips("friend_fails");
+        RemoveChannel(id);
+        UI::Utils::ShowTips("talk_left");
+    };
+    Service()->LeaveChannel(channel.channel, {this, answer});
+}
+
+int64_t Talks::BannedFor() const { return MetaCore::NetworkManager::Instance()->unForbidTime; }
+
+// ---- Messages
+
+std::shared_ptr<Conversation> Talks::Open(const Partner& partner) {
+    std::erase_if(m_open, [](const auto& open) {
+        return open.second.use_count() == 1 && !open.second->IsUnfinished();
+    });
+    std::shared_ptr<Conversation>& talk = m_open[partner];
+    if (!talk) talk = std::make_shared<Conversation>(partner, *this);
+    // Whoever had it before may have read further up.
+    if (talk.use_count() == 1) talk->CatchUp();
+    return talk;
+}
+
+void Talks::Receive(const Records::ChatMessageList& news) {
+    if (!m_isIn || !news.Messages) return;
+    for (const auto& message : *news.Messages) {
+        const auto line = Line::From(*message);
+        const Partner partner = PartnerOf(*message, line->isOwn);
+        if (!partner.IsChannel()) {
+            m_names[partner.role] = line->isOwn ? message->ToUserRoleName : line->name;
+            Talk& talk = FindOrAdd(partner);
+            talk.name = NameOf(partner.role);
+            // What was unread before a broken line comes once more.
+            const bool isNew = !talk.last || talk.last->time < line->time;
+            if (isNew && !line->isOwn) {
+                ++talk.unread;
+                if (m_seen != partner) Announce(line);
+            }
+        }
+        Hear(partner, line);
+        if (const auto open = m_open.find(partner); open != m_open.end())
+            std::shared_ptr(open->second)->Add(line);
+    }
+}
+
+void Talks::Hear(const Partner& partner, const std::shared_ptr<Line>& line) {
+    const auto talk = Find(partner);
+    // The list has the other's name.
+    if (!talk && !partner.IsChannel()) AskForTalks();
+    if (!talk || (talk->last && line->time <= talk->last->time)) return;
+    talk->last = line;
+    // Channels stay where they are, and may be loud.
+    partner.IsChannel() ? onChanged.Raise() : Changed();
+}
+
+void Talks::MarkRead(uint64_t role, uint64_t time) {
+    const auto talk = Find({role, ""});
+    if (talk && talk->unread == 0) return;
+    uint64_t& read = m_read[role];
+    if (time <= read) return;
+    read = time;
+    Service()->MarkC2CMessageAsReadByTimeStamp(role, static_cast<int64_t>(time));
+    if (!talk || !talk->last || time < talk->last->time) return;
+    talk->unread = 0;
+    Changed();
+}
+
+/// Whoever goes on writing without a pause is told of once.
+void Talks::Announce(const std::shared_ptr<Line>& line) {
+    constexpr double Pause = 2;
+    const double now = engine::Application::Get().clock.Time();
+    const auto [last, isFirst] = m_heard.try_emplace(line->from, now);
+    const double before = std::exchange(last->second, now);
+    if (!isFirst && now - before < Pause) return;
+    m_news.push_back(line);
+    if (!m_telling.Running()) m_telling = StartTask(Tell());
+}
+
+engine::Task<> Talks::Tell() {
+    constexpr double Moment = 0.2;
+    co_await engine::Seconds(Moment);
+    std::vector<std::shared_ptr<Line>> news = std::exchange(m_news, {});
+    std::erase_if(news, [this](const auto& line) { return m_seen == Partner{line->from, ""}; });
+    std::vector<std::string> names;
+    for (const auto& line : news) names.push_back(NameOf(line->from));
+    if (news.empty()) co_return;
+    if (news.size() > 1) {
+        UI::Utils::ShowTips("talk_news_from_many", ForToast(names));
+        co_return;
+    }
+    constexpr size_t Room = 36;
+    const Line& line = *news.front();
+    const std::string text =
+        line.voice.empty() ? ForToast(line.text, Room) : MetaCore::Localization::Get("talk_voice");
+    UI::Utils::ShowTips("talk_news", ForToast(names), text);
+}
+
+// ---- The list
+
+std::shared_ptr<Talk> Talks::Find(const Partner& partner) const {
+    const auto found =
+        std::ranges::find_if(m_list, [&](const auto& talk) { return talk->partner == partner; });
+    return found == m_list.end() ? nullptr : *found;
+}
+
+Talk& Talks::FindOrAdd(const Partner& partner) {
+    if (const auto known = Find(partner)) return *known;
+    m_list.push_back(std::make_shared<Talk>(Talk{.partner = partner, .name = NameOf(partner.role)}));
+    return *m_list.back();
+}
+
+std::string Talks::NameOf(uint64_t role) const {
+    const std::string called = GetComponent<Contacts>()->NameOf(role);
+    const auto own = m_names.find(role);
+    return !called.empty() || own == m_names.end() ? called : own->second;
+}
+
+void Talks::Rename() {
+    for (const auto& talk : m_list)
+        if (!talk->partner.IsChannel()) talk->name = NameOf(talk->partner.role);
+    onChanged.Raise();
+}
+
+void Talks::Changed() {
+    const auto rank = [this](const Talk& talk) {
+        const bool isWorld = m_worldChannels.contains(talk.partner.channel);
+        return talk.partner.IsChannel() ? std::pair(isWorld ? 0 : 1, uint64_t(0))
+                                        : std::pair(2, talk.last ? ~talk.last->time : 0);
+    };
+    std::ranges::sort(m_list, [&](const auto& one, const auto& other) {
+        const auto first = rank(*one), second = rank(*other);
+        return first != second ? first < second : one->partner < other->partner;
+    });
+    m_unread = 0;
+    for (const auto& talk : m_list) m_unread += talk->unread;
+    onChanged.Raise();
+}
+
+}  // namespace Hotfix

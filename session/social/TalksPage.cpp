@@ -1,0 +1,54 @@
+#include "session/social/TalksPage.h"
+
+#include "client/core/Localization.h"
+#include "session/social/Contacts.h"
+#include "session/social/Model.h"
+#include "session/social/SocialPanel.h"
+#include "session/social/Wording.h"
+
+namespace Hotfix {
+
+using Telvo::Zuzi::QEL::MetaCore::Localization;
+
+namespace {
+
+/// What a line says in a list.
+std::string Summary(const Line& line, bool isChannel) {
+    const std::string text = line.voice.empty() ? line.text : Localization::Get("talk_voice");
+    return isChannel && !line.isOwn && !line.name.empty() ? line.name + "：" + text : text;
+}
+
+}  // namespace
+
+void TalkRow::OnRenderer() {
+    const Talk& talk = **GetData<std::shared_ptr<Talk>>();
+    const Partner& partner = talk.partner;
+    const auto known = Model<Contacts>().FindFriend(partner.role);
+    if (partner.IsChannel())
+        face->ShowChannel();
+    else
+        face->Show(partner.role, talk.name, known && known->IsOnline);
+    SetLine(*name, talk.name);
+    SetLine(*last, talk.last ? Summary(*talk.last, partner.IsChannel()) : Localization::Get("talk_quiet"));
+    time->SetText(talk.last && talk.last->time ? TellTime(talk.last->time, Now()) : "");
+    constexpr int Most = 99;
+    unread->Owner().Parent()->SetActive(talk.unread > 0);
+    unread->SetText(talk.unread > Most ? "99+" : engine::ToText(talk.unread));
+}
+
+void TalksPage::OnCreated() {
+    Model<Talks>().onChanged += {this, &TalksPage::Changed};
+    // Somebody came or went.
+    Model<Contacts>().onChanged += {this, &TalksPage::Changed};
+    RowPage::OnCreated();
+}
+
+TalksPage::Entries TalksPage::Collect() { return Model<Talks>().List(); }
+
+std::string TalksPage::EmptyText() const { return Localization::Get("talk_none"); }
+
+void TalksPage::Choose(Talk& talk) {
+    Owner().GetComponentAbove<SocialPanel>()->ShowTalk(talk.partner, talk.name);
+}
+
+}  // namespace Hotfix

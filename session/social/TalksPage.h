@@ -1,0 +1,34 @@
+#pragma once
+
+#include "session/social/Face.h"
+#include "session/social/RowPage.h"
+#include "session/social/Talks.h"
+
+namespace Hotfix {
+
+/// A Talk in the list.
+class TalkRow : public Telvo::Zuzi::QEL::UI::DynamicInfinityItem, public engine::ui::ClickHandler {
+public:
+    engine::Ref<Face> face;
+    engine::Ref<engine::ui::Label> name, last, time, unread;
+
+    void OnRenderer() override;
+    void OnPointerClick(engine::ui::PointerData&) override { OnSelectHandler(*this); }
+
+    BOOST_DESCRIBE_CLASS(TalkRow, (DynamicInfinityItem), (face, name, last, time, unread), (), ())
+};
+
+/// With whom the user talks: channels, and then people.
+class TalksPage : public RowPage<Talk> {
+public:
+    void OnCreated() override;
+
+    BOOST_DESCRIBE_CLASS(TalksPage, (RowPage), (), (), ())
+
+protected:
+    Entries Collect() override;
+    std::string EmptyText() const override;
+    void Choose(Talk& talk) override;
+};
+
+}  // namespace Hotfix

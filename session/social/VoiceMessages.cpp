@@ -1,0 +1,113 @@
+#include "session/social/VoiceMessages.h"
+
+#include <cstring>
+
+#include "client/ui/Utils.h"
+#include "client/voice/RtcClient.h"
+#include "client/voice/record/AudioRecordManager.h"
+#include "engine/audio/Microphone.h"
+#include "engine/base/Errors.h"
+#include "engine/net/HttpRequest.h"
+#include "engine/scene/Background.h"
+
+namespace Hotfix {
+
+using namespace Telvo::Zuzi::QEL;
+using Rtc::AudioRecordManager;
+using Rtc::RecordDataType;
+using Rtc::RecordSourceType;
+
+// ---- Recording
+
+const char* VoiceRecorder::Obstacle() {
+    if (engine::Microphone::Devices().empty()) return "talk_no_microphone";
+    // The call has the microphone.
+    if (Rtc::RtcClient::IsInstanceValid() && Rtc::RtcClient::Instance()->IsInCall()) return "talk_in_call";
+    return nullptr;
+}
+
+void VoiceRecorder::OnCreated() {
+    const auto take = [this](std::span<const uint8_t> frame) {
+        if (!m_records) return;
+        const size_t before = m_samples.size();
+        m_samples.resize(before + frame.size() / 2);
+        std::memcpy(&m_samples[before], frame.data(), frame.size() / 2 * 2);
+    };
+    AudioRecordManager::Instance()->Subscribe(RecordDataType::RecordTypeAudioMsg, {this, take});
+}
+
+void VoiceRecorder::Begin() {
+    m_samples.clear();
+    if (!std::exchange(m_records, true))
+        AudioRecordManager::Instance()->StartRecord(RecordSourceType::RecordTypeAudioMsg);
+}
+
+std::vector<int16_t> VoiceRecorder::End() {
+    if (std::exchange(m_records, false) && AudioRecordManager::IsInstanceValid())
+        AudioRecordManager::Instance()->StopRecord(RecordSourceType::RecordTypeAudioMsg);
+    return std::exchange(m_samples, {});
+}
+
+float VoiceRecorder::Seconds() const {
+    return static_cast<float>(m_samples.size()) / AudioRecordManager::SAMPLE_RATE_16K;
+}
+
+// ---- Playing
+
+void VoicePlayer::OnCreated() {
+    m_source = Owner().AddComponent<engine::AudioSource>();
+    m_source->spatial = false;
+}
+
+void VoicePlayer::Play(const std::string& address) {
+    Stop();
+    m_task = StartTask(Follow(address));
+}
+
+void VoicePlayer::Stop() {
+    if (!m_task.Running()) return;
+    m_task.Stop();
+    m_source->Stop();
+    onEnded.Raise();
+}
+
+engine::Task<> VoicePlayer::Follow(std::string address) {
+    Clip clip = m_clips[address];
+    if (!clip) {
+        engine::Task<Clip> fetching = Fetch(address);
+        clip = co_await std::move(fetching);
+        // Whoever listens to that many doesn't go back to the first ones.
+        constexpr size_t Most = 20;
+        if (m_clips.size() > Most) m_clips.clear();
+        m_clips[address] = clip;
+    }
+    if (clip) {
+        m_source->SetClip(clip);
+        m_source->Play();
+        while (m_source->IsPlaying()) co_await engine::NextFrame();
+    } else {
+        UI::Utils::ShowTips("talk_voice_damaged");
+    }
+    onEnded.Raise();
+}
+
+/// None for what is no voice message.
+engine::Task<VoicePlayer::Clip> VoicePlayer::Fetch(std::string address) {
+    constexpr uint64_t Largest = 2 << 20;
+    constexpr double Longest = 60.5;
+    const auto request = engine::HttpRequest::Send(
+        {.url = address, .timeout = std::chrono::seconds(10), .largest = Largest, .secureOnly = true});
+    co_await request;
+    if (!request->Answer().Succeeded()) co_return nullptr;
+    const auto reading = engine::Background([bytes = request->Answer().body]() -> Clip {
+        try {
+            const Clip clip = engine::AudioClip::FromWav(bytes, "Voice message");
+            return clip->Frames() > 0 && clip->Length() <= Longest ? clip : nullptr;
+        } catch (const engine::InvalidArgumentError&) {
+            return nullptr;
+        }
+    });
+    co_return co_await reading;
+}
+
+}  // namespace Hotfix

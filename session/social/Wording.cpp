@@ -1,0 +1,51 @@
+#include "session/social/Wording.h"
+
+#include "client/core/Localization.h"
+#include "client/core/Utils.h"
+#include "session/social/Plain.h"
+
+namespace Hotfix {
+
+using Telvo::Zuzi::QEL::MetaCore::Localization;
+using Telvo::Zuzi::QEL::MetaCore::Utils;
+
+uint64_t Now() { return static_cast<uint64_t>(Utils::TIMERequest()); }
+
+std::string TellTime(uint64_t time, uint64_t now, bool exact) {
+    using namespace std::chrono;
+    constexpr uint64_t Minute = 60'000;
+    // The two clocks may differ a little.
+    if (!exact && time + Minute > now) return Localization::Get("talk_just_now");
+    const auto then = Utils::ParseDateTime(static_cast<int64_t>(time));
+    const auto present = Utils::ParseDateTime(static_cast<int64_t>(now));
+    const local_days day = floor<days>(then), today = floor<days>(present);
+    // Hours and minutes are written as minutes and seconds are.
+    const std::string clock = Utils::FormatTwoTime(duration_cast<minutes>(then - day).count());
+    if (day == today) return clock;
+    const year_month_day date(day);
+    const std::string name =
+        day + days(1) == today ? Localization::Get("talk_yesterday")
+        : date.year() == year_month_day(today).year()
+            ? Localization::Get("talk_date", unsigned(date.month()), unsigned(date.day()))
+            : Localization::Get("talk_date_with_year", int(date.year()), unsigned(date.month()),
+                                unsigned(date.day()));
+    return exact ? name + " " + clock : name;
+}
+
+void SetLine(engine::ui::TextGraphic& label, const std::string& text) {
+    // No line holds more.
+    constexpr size_t Most = 120;
+    const std::u32string letters = engine::ToCodePoints(OneLine(text, Most));
+    engine::ui::TextSettings settings = label.Settings(label.Rectangle().Size());
+    settings.wrap = settings.markup = false;
+    engine::ui::TextLayout layout;
+    layout.Populate(engine::ToUtf8(letters), settings);
+    if (layout.Size().x <= settings.extents.x && letters.size() < Most)
+        return label.SetText(engine::ToUtf8(letters));
+    float room = settings.extents.x - settings.size;
+    size_t count = 0;
+    while (count < letters.size() && (room -= layout.Characters()[count].width) > 0) ++count;
+    label.SetText(engine::ToUtf8(letters.substr(0, count)) + "…");
+}
+
+}  // namespace Hotfix

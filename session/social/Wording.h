@@ -1,0 +1,19 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+#include "engine/ui/widgets/Label.h"
+
+namespace Hotfix {
+
+/// When something was said, as short as it can be told at `now`: "刚刚", "14:05", "昨天" or a date. An exact
+/// one always has hours and minutes. Both are milliseconds since 1970.
+std::string TellTime(uint64_t time, uint64_t now, bool exact = false);
+/// By this device's clock.
+uint64_t Now();
+
+/// Puts as much of a text into a label as one line holds, with "…" for the rest.
+void SetLine(engine::ui::TextGraphic& label, const std::string& text);
+
+}  // namespace Hotfix

@@ -1,0 +1,155 @@
+#include "session/social/SocialPanel.h"
+
+#include "client/backend/Assembly.h"
+#include "client/core/Localization.h"
+#include "client/world/protocol/IFriendService.h"
+#include "engine/ui/widgets/InputField.h"
+#include "session/assistant/Assistant.h"
+#include "session/social/SocialButton.h"
+#include "session/social/Talks.h"
+#include "session/social/Wording.h"
+#include "tests/session/PanelTest.h"
+
+namespace Hotfix {
+
+using engine::RectangleTransform;
+using testing::ElementsAre;
+
+/// The panel with talks and friends. The world keeps silent: what was said is put into the talk.
+class SocialPanelTest : public PanelTest {
+protected:
+    SocialPanelTest() : PanelTest("desktop") {
+        const auto know = []<typename... T>() { (engine::ComponentType::Register<T>(), ...); };
+        know.operator()<Face, FriendPage, FriendsPage, MessageColumn, MessageLine, PersonRow, SocialButton,
+                        SocialPanel, TalkPage, TalkRow, TalksPage>();
+        // Portraits are asked for there.
+        Telvo::APPFramework::ServiceManager::RegisterServiceByAssembly(RestApi::BackendServices());
+        friends->Init();
+        boot->AddComponent<Contacts>();
+        talks = boot->AddComponent<Talks>();
+        boot->AddComponent<Assistant>();
+        ChooseRole();
+        Enter(1, 2);
+        Tell(MetaCore::Message::CoreEventType::EnterWorldSpaceSuccessed);
+        library.AnswerAll(0);
+    }
+    void TearDown() override {
+        friends->Uninit();
+        PanelTest::TearDown();
+    }
+
+    SocialPanel& OpenTalk() {
+        SocialPanel::OpenTalk(9, "Wu");
+        EXPECT_TRUE(app.StepUntil([] { return bool(SocialPanel::Find()); }));
+        return *SocialPanel::Find();
+    }
+    static void Say(Conversation& talk, uint64_t time) {
+        talk.Add(
+            std::make_shared<Line>(Line{.id = time, .time = time, .from = 9, .text = engine::ToText(time)}));
+    }
+
+    std::shared_ptr<World::Protocol::IFriendService> friends =
+        Telvo::APPFramework::ServiceManager::Get<World::Protocol::IFriendService>();
+    Talks* talks;
+};
+
+TEST_F(SocialPanelTest, WhatIsReadStaysWhereItIsWhileMoreComes) {
+    SocialPanel& panel = OpenTalk();
+    const auto talk = talks->Open({9, ""});
+    engine::ui::ScrollView& view = *panel.talk->column->GetComponent<engine::ui::ScrollView>();
+    const auto placeOf = [&](const std::string& text) {
+        for (const auto* label : view.Owner().GetComponentsBelow<engine::ui::Label>())
+            if (label->Text() == text) return label->Rectangle().Position().y;
+        return NAN;
+    };
+    for (uint64_t time = 100; time < 160; ++time) Say(*talk, time);
+    Run(1);
+    const float lowest = placeOf("159");
+    Say(*talk, 160);
+    Run(1);
+    EXPECT_NEAR(placeOf("160"), lowest, 1) << "the end is followed";
+
+    engine::ui::PointerData finger;
+    finger.scroll = {0, 10};
+    view.OnScroll(finger);
+    const float place = placeOf("145");
+    for (const uint64_t time : {161, 99, 98, 162}) Say(*talk, time);
+    Run(1);
+    EXPECT_NEAR(placeOf("145"), place, 1);
+    EXPECT_LT(placeOf("162"), lowest - 1);
+    EXPECT_GT(placeOf("98"), placeOf("99"));
+}
+
+TEST_F(SocialPanelTest, TheFieldHoldsOneMessageAndReturnSendsIt) {
+    SocialPanel& panel = OpenTalk();
+    const auto field = panel.talk->field->GetComponent<engine::ui::InputField>();
+    std::string letters;
+    for (size_t i = 0; i < Conversation::Longest + 20; ++i) letters += "字";
+    field->SetText(letters);
+    app.Step(0.01);
+    EXPECT_EQ(engine::ToCodePoints(field->Text()).size(), Conversation::Longest);
+    field->SetText(" <b>hi</b> ");
+    field->ProcessKey({.code = engine::ui::KeyCode::Return});
+    EXPECT_EQ(field->Text(), "");
+    Run(0.5);
+    const auto lines = panel.talk->column->Owner().GetComponentsBelow<MessageLine>();
+    ASSERT_EQ(lines.size(), 1u);
+    EXPECT_EQ(lines[0]->text->ShownLayout().Text(), U"<b>hi</b>");
+}
+
+TEST_F(SocialPanelTest, ARequestIsSeenFromOutsideAndAnsweredInTheList) {
+    SceneObject* button = SceneObject::Create("Button");
+    SceneObject* dot = SceneObject::Create("Dot", button);
+    button->SetActive(false);
+    const auto social = button->AddComponent<SocialButton>();
+    social->ExtralDatas.push_back({&dot->Transform(), "redDot"});
+    button->SetActive(true);
+    app.Step(0.01);
+    EXPECT_FALSE(dot->Active());
+    library.Event("world_set_friend_event_callback", 2,
+                  Read<QELBase::Proto::SCMsgFriendApplyListRes>(
+                      "msgList{arrApplys{nRoleID:9 strUserName:'Wu' nUnixStamp:1}}"));
+    EXPECT_TRUE(dot->Active());
+
+    engine::ui::PointerData click;
+    social->OnPointerClick(click);
+    PersonRow* row = nullptr;
+    ASSERT_TRUE(app.StepUntil([&] {
+        const auto panel = SocialPanel::Find();
+        const auto rows =
+            panel ? panel->friends->Owner().GetComponentsBelow<PersonRow>() : std::vector<PersonRow*>();
+        row = rows.empty() ? nullptr : rows.front();
+        return row != nullptr;
+    })) << "it opens where somebody waits";
+    EXPECT_EQ(row->name->Text(), "Wu");
+    TakeCalls();
+    row->yes->Press();
+    EXPECT_THAT(TakeCalls(), ElementsAre("world_answer_friend_request 9 1"));
+    social->OnPointerClick(click);
+    EXPECT_FALSE(SocialPanel::Find());
+}
+
+TEST(Wording, TimesAreToldAsShortAsTheyCanBe) {
+    setenv("TZ", "UTC", 1);
+    tzset();
+    MetaCore::Localization::LoadCSV("KEY=zh\ntalk_date={0}/{1}\ntalk_date_with_year={0}/{1}/{2}\n");
+    constexpr uint64_t Minute = 60'000, Hour = 60 * Minute, Day = 24 * Hour;
+    // 14:05 on the 2nd of March 2024.
+    constexpr uint64_t Now = 1'709'388'300'000;
+    const struct {
+        uint64_t ago;
+        const char *shortly, *exactly;
+    } cases[] = {{0, "talk_just_now", "14:05"},
+                 {5 * Minute, "14:00", "14:00"},
+                 {14 * Hour + 5 * Minute, "00:00", "00:00"},
+                 {14 * Hour + 6 * Minute, "talk_yesterday", "talk_yesterday 23:59"},
+                 {2 * Day, "2/29", "2/29 14:05"},
+                 {62 * Day, "2023/12/31", "2023/12/31 14:05"}};
+    for (const auto& [ago, shortly, exactly] : cases) {
+        EXPECT_EQ(TellTime(Now - ago, Now), shortly);
+        EXPECT_EQ(TellTime(Now - ago, Now, true), exactly);
+    }
+    EXPECT_EQ(TellTime(Now + Minute, Now), "talk_just_now") << "clocks differ";
+}
+
+}  // namespace Hotfix
