@@ -4,6 +4,7 @@
 #include <array>
 #include <bit>
 #include <cmath>
+#include <limits>
 #include <numeric>
 
 namespace engine {
@@ -84,6 +85,7 @@ public:
         m_quadrics.resize(m_vertices.size());
         for (const Corners& triangle : m_triangles) AddPlane(triangle);
         HoldBorders();
+        FindPieces();
     }
 
     size_t TriangleCount() const { return m_triangles.size(); }
@@ -98,17 +100,31 @@ public:
         return level;
     }
 
-    /// Each place moves or receives at most once. False when nothing could move.
+    /// False when nothing can move any more.
     bool Pass(size_t goal) {
+        // Where the cheap moves are forbidden ones, the dearer ones have their turn.
+        for (const size_t share : {6, 2, 1}) {
+            if (Pass(goal, share)) return true;
+        }
+        return false;
+    }
+
+private:
+    /// Each place moves or receives at most once.
+    bool Pass(size_t goal, size_t share) {
         FindNeighbours();
         std::vector<bool> settled(m_vertices.size());
         std::vector<uint32_t> becomes(m_vertices.size());
         std::iota(becomes.begin(), becomes.end(), 0u);
+        const std::vector<Move> moves = CheapMoves(share);
+        if (moves.empty()) return false;
         size_t moved = 0;
-        for (const Move& move : CheapMoves()) {
+        for (const Move& move : moves) {
             if (m_triangles.size() - moved * 2 <= goal) break;
             const uint32_t from = m_places[move.from], to = m_places[move.to];
-            if (settled[from] || settled[to] || Tears(from, to) || Flips(from, to)) continue;
+            if (settled[from] || settled[to]) continue;
+            const float cost = std::max(move.cost, CostOfTear(from, to));
+            if (cost > moves.back().cost || Flips(from, to)) continue;
             // Its neighbours stay, or the look at what flips would be out of date.
             for (const uint32_t triangle : TrianglesAt(from)) {
                 for (const uint32_t corner : m_triangles[triangle]) {
@@ -117,22 +133,21 @@ public:
                 }
             }
             m_quadrics[to].Add(m_quadrics[from]);
-            m_error = std::max(m_error, move.cost);
+            m_error = std::max(m_error, cost);
             ++moved;
         }
         for (Corners& triangle : m_triangles) {
             for (uint32_t& corner : triangle) corner = becomes[corner];
         }
         DropFlat();
-        return moved > 0;
+        // What is no larger than the moves until now goes at no cost.
+        return DropPieces(moved > 0 ? m_error : moves.back().cost, goal) || moved > 0;
     }
 
-private:
     struct Move {
         float cost;
         uint32_t from, to;
     };
-    static constexpr uint32_t None = UINT32_MAX;
 
     void FindPlaces() {
         // By bits: a damaged file may hold what is no number, which has no order.
@@ -206,7 +221,7 @@ private:
     }
 
     /// The cheapest first. The dearer ones wait for the next pass, when others may have become cheaper.
-    std::vector<Move> CheapMoves() const {
+    std::vector<Move> CheapMoves(size_t share) const {
         std::vector<Move> moves;
         // The triangle on the edge's other side brings the way back.
         for (const Corners& t : m_triangles) {
@@ -214,9 +229,9 @@ private:
                 moves.push_back({CostOf(t[i], t[(i + 1) % 3]), t[i], t[(i + 1) % 3]});
         }
         if (moves.empty()) return moves;
-        const auto sixth = moves.begin() + static_cast<ptrdiff_t>(moves.size() / 6);
-        std::ranges::nth_element(moves, sixth, {}, &Move::cost);
-        const float enough = sixth->cost * 1.5f;
+        const auto last = moves.begin() + static_cast<ptrdiff_t>((moves.size() - 1) / share);
+        std::ranges::nth_element(moves, last, {}, &Move::cost);
+        const float enough = last->cost * 1.5f;
         std::erase_if(moves, [&](const Move& move) { return move.cost > enough; });
         std::ranges::sort(moves, {}, &Move::cost);
         return moves;
@@ -254,16 +269,22 @@ private:
         return shared != (open == 0 ? 2 : 1);
     }
 
-    /// Where edges of colour, light or picture meet, only those places move that slide along an edge.
-    bool Tears(uint32_t from, uint32_t to) const {
+    /// Where edges of colour, light or picture meet, places that slide along an edge cost nothing more. For
+    /// others a corner takes the look of another side.
+    float CostOfTear(uint32_t from, uint32_t to) const {
+        float cost = 0;
+        const float way = (m_positions[to] - m_positions[from]).SquaredLength();
         for (const uint32_t triangle : TrianglesAt(from)) {
             for (const uint32_t corner : m_triangles[triangle]) {
-                if (m_places[corner] == from && Counterpart(corner, to) == None) return true;
+                if (m_places[corner] != from) continue;
+                const uint32_t other = Counterpart(corner, to);
+                cost = std::max(cost, way * m_looks[corner].SquaredDistance(m_looks[other]));
             }
         }
-        return false;
+        return cost;
     }
-    /// The vertex at `to` that lies on the same side as this one: a triangle has both.
+    /// The vertex at `to` that lies on the same side as this one, since a triangle has both; else the one
+    /// most like it.
     uint32_t Counterpart(uint32_t vertex, uint32_t to) const {
         for (const uint32_t number : TrianglesAt(m_places[vertex])) {
             const Corners& triangle = m_triangles[number];
@@ -272,7 +293,72 @@ private:
                 if (m_places[corner] == to) return corner;
             }
         }
-        return None;
+        uint32_t nearest = to;
+        float least = std::numeric_limits<float>::max();
+        for (const uint32_t number : TrianglesAt(to)) {
+            for (const uint32_t corner : m_triangles[number]) {
+                if (m_places[corner] != to) continue;
+                const float distance = m_looks[vertex].SquaredDistance(m_looks[corner]);
+                if (distance < least) least = distance, nearest = corner;
+            }
+        }
+        return nearest;
+    }
+
+    // --- Pieces: what hangs together. Many things are made of boxes, which have no corner to spare but can
+    // go.
+
+    void FindPieces() {
+        m_pieces.resize(m_vertices.size());
+        std::iota(m_pieces.begin(), m_pieces.end(), 0u);
+        const auto root = [&](uint32_t place) {
+            while (m_pieces[place] != place) place = m_pieces[place] = m_pieces[m_pieces[place]];
+            return place;
+        };
+        for (const Corners& t : m_triangles) {
+            m_pieces[root(m_places[t[1]])] = root(m_places[t[0]]);
+            m_pieces[root(m_places[t[2]])] = root(m_places[t[0]]);
+        }
+        struct Box {
+            Vector3 low{1e30f, 1e30f, 1e30f}, high{-1e30f, -1e30f, -1e30f};
+        };
+        std::vector<Box> boxes(m_vertices.size());
+        for (const Corners& t : m_triangles) {
+            for (const uint32_t corner : t) {
+                Box& box = boxes[root(m_places[corner])];
+                const Vector3 p = m_positions[corner];
+                box.low = {std::min(box.low.x, p.x), std::min(box.low.y, p.y), std::min(box.low.z, p.z)};
+                box.high = {std::max(box.high.x, p.x), std::max(box.high.y, p.y), std::max(box.high.z, p.z)};
+            }
+        }
+        m_pieceCosts.resize(m_vertices.size());
+        for (uint32_t place = 0; place < m_vertices.size(); ++place) {
+            m_pieces[place] = root(place);
+            std::array<float, 3> sides{boxes[place].high.x - boxes[place].low.x,
+                                       boxes[place].high.y - boxes[place].low.y,
+                                       boxes[place].high.z - boxes[place].low.z};
+            std::ranges::sort(sides);
+            // A bar is seen as long as it is thick enough.
+            m_pieceCosts[place] = 4 * sides[1] * sides[1];
+        }
+    }
+    /// The smallest, as long as there are too many triangles.
+    bool DropPieces(float most, size_t goal) {
+        if (m_triangles.size() <= goal) return false;
+        const auto cost = [&](const Corners& triangle) {
+            return m_pieceCosts[m_pieces[m_places[triangle[0]]]];
+        };
+        std::vector<float> costs;
+        for (const Corners& triangle : m_triangles) {
+            if (cost(triangle) <= most) costs.push_back(cost(triangle));
+        }
+        if (costs.empty()) return false;
+        const auto last =
+            costs.begin() + static_cast<ptrdiff_t>(std::min(costs.size(), m_triangles.size() - goal) - 1);
+        std::ranges::nth_element(costs, last);
+        m_error = std::max(m_error, *last);
+        std::erase_if(m_triangles, [&](const Corners& triangle) { return cost(triangle) <= *last; });
+        return true;
     }
 
     /// Of the mesh, in order; all else here counts along this list.
@@ -283,6 +369,9 @@ private:
     std::vector<uint32_t> m_places;
     std::vector<Corners> m_triangles;
     std::vector<Quadric> m_quadrics;
+    /// For each place one that stands for its piece, and there what it costs to leave that out.
+    std::vector<uint32_t> m_pieces;
+    std::vector<float> m_pieceCosts;
     /// The triangles around each place.
     std::vector<uint32_t> m_first, m_around;
     float m_error = 0;
@@ -300,7 +389,7 @@ std::vector<CoarseLevel> MakeCoarseLevels(const FineLevel& fine) {
     for (size_t goal = simplifier.TriangleCount() / 2; goal >= Few; goal = simplifier.TriangleCount() / 2) {
         while (simplifier.TriangleCount() > goal && simplifier.Pass(goal)) {
         }
-        if (simplifier.TriangleCount() > goal * 3 / 2) break;
+        if (simplifier.TriangleCount() > goal * 3 / 2 || simplifier.TriangleCount() == 0) break;
         levels.push_back(simplifier.Level());
     }
     return levels;

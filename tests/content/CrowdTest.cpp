@@ -40,7 +40,7 @@ TEST_F(CrowdTest, SpectatorsSitUprightOnTheirChairs) {
         EXPECT_NEAR(bounds.centre.y + bounds.extents.y, 1.4f, 0.25f);
         EXPECT_LT(bounds.centre.z, 0) << "knees to the stage";
         const auto& levels = body->GetComponent<ECS_GPUSkinMesh>()->Lods;
-        EXPECT_NEAR(static_cast<double>(levels.at(1)->VertexCount()), 1500, 150);
+        EXPECT_EQ(levels.at(1), levels.at(0)) << "drawing leaves out by itself what nobody sees";
         EXPECT_NEAR(static_cast<double>(levels.at(2)->VertexCount()), 400, 40);
         person->Destroy();
     }

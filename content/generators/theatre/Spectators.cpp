@@ -23,10 +23,11 @@ using outside::looks::Person;
 namespace {
 
 constexpr int People = 20;
-/// Near people have all that they are made of, some 7500 vertices.
-constexpr size_t MiddlePatches = 1400, FarPatches = 400;
+/// Near people have all that they are made of, some 7500 vertices, of which drawing leaves out what nobody
+/// sees.
+constexpr size_t FarPatches = 400;
 /// Which mesh is shown up to 10, 20 and 30 m, and beyond.
-constexpr int Levels[] = {0, 1, 2, 2};
+constexpr int Levels[] = {0, 0, 1, 1};
 /// What a person's body still bends by; all other bones follow the nearest of these.
 constexpr const char* Bones[] = {"hips",
                                  "spine",
@@ -132,12 +133,7 @@ public:
             // People know each other by their heads.
             hints.fineness.push_back(bone == "head" ? 1.5f : 1.0f);
         }
-        std::vector<Surface> levels{m_whole};
-        for (const size_t patches : {MiddlePatches, FarPatches}) {
-            hints.sharpColours = patches == MiddlePatches;
-            levels.push_back(MakePatches(m_whole, patches, hints));
-        }
-        return levels;
+        return {m_whole, MakePatches(m_whole, FarPatches, hints)};
     }
 
     /// From the resting mesh to each bone's place in a clip.
@@ -327,7 +323,7 @@ JsonData PartOf(const std::string& name, const std::string& models, JsonData pla
     drawn["fields"]["mesh"] = AssetAt(models + "0.glb");
     drawn["fields"]["sharedMaterials"].Add(AssetAt("Materials/Spectators.mat"));
     drawn["fields"]["castShadows"] = false;
-    drawn["fields"]["tolerance"] = 1;
+    drawn["fields"]["tolerance"] = 3;
     for (const int level : Levels)
         skin["fields"]["Lods"].Add(AssetAt(models + std::to_string(level) + ".glb"));
     part["components"].Add(std::move(drawn));
