@@ -23,6 +23,7 @@
 @value _AniIdx float -1 instance
 @value _FrameIdx integer -1
 @value _Animations vector 0 1 0 1
+@keywords _SHADOWLESS
 #ifndef BONE_ARRAY
 #define BONE_TEXTURE 1
 #endif

@@ -35,6 +35,9 @@ float Reached(vec3 at, vec2 slope, vec2 step) {
     return texture(_ShadowTexture, vec3(at.xy + step, at.z + dot(slope, step)));
 }
 
+#ifdef _SHADOWLESS
+float Shadow(vec3 position, vec3 normal, float soft, float depth) { return 1.0; }
+#else
 float Shadow(vec3 position, vec3 normal, float soft, float depth) {
     float strength = sunDirection.w * (1.0 - smoothstep(0.85, 1.0, depth / sunColour.w));
     if (strength <= 0.0) return 1.0;
@@ -55,17 +58,15 @@ float Shadow(vec3 position, vec3 normal, float soft, float depth) {
     at += vec3(dot(normal, x), dot(normal, y), dot(normal, z)) * 2.5 * texel.x * inversesqrt(dot(x, x));
     // Light creeps around the side of soft things, where their own facets would throw stripes.
     at.z -= soft * 0.15 * length(z) * smoothstep(0.5, 0.0, dot(normal, sunDirection.xyz));
-    // The four corners first: most places are all lit or all shaded, and need no closer look. It is a loop because
-    // drivers that draw on the processor work through both sides of an if.
-    vec2 wide = (near ? 1.8 : 1.1) * texel;
-    mat2 grid = mat2(0.92 * wide.x, 0.39 * wide.y, -0.39 * wide.x, 0.92 * wide.y);
-    float light = Reached(at, slope, grid * vec2(-1.0, -1.0)) + Reached(at, slope, grid * vec2(1.0, -1.0)) +
-                  Reached(at, slope, grid * vec2(-1.0, 1.0)) + Reached(at, slope, grid * vec2(1.0, 1.0));
-    const vec2 Others[5] = vec2[](vec2(0.0), vec2(-1.0, 0.0), vec2(1.0, 0.0), vec2(0.0, -1.0), vec2(0.0, 1.0));
-    int others = light > 0.0 && light < 4.0 ? 5 : 0;
-    for (int i = 0; i < others; ++i) light += Reached(at, slope, grid * Others[i]);
-    return mix(1.0, light / float(4 + others), strength);
+    // Six looks around the place, no two of them in one row or column, so that edges of any direction are smooth. All
+    // of them everywhere: drivers that draw on the processor take longer for a loop that leaves some out.
+    vec2 wide = (near ? 2.1 : 1.3) * texel;
+    float light = Reached(at, slope, wide * vec2(0.97, 0.26)) + Reached(at, slope, wide * vec2(0.26, 0.97)) +
+                  Reached(at, slope, wide * vec2(-0.71, 0.71)) + Reached(at, slope, wide * vec2(-0.97, -0.26)) +
+                  Reached(at, slope, wide * vec2(-0.26, -0.97)) + Reached(at, slope, wide * vec2(0.71, -0.71));
+    return mix(1.0, light / 6.0, strength);
 }
+#endif
 
 // How a surface answers one light of strength 1.
 vec3 Answer(Surface s, vec3 towards, vec3 diffuse, vec3 mirror, float shade) {

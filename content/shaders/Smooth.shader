@@ -15,20 +15,19 @@ out vec4 result;
 
 const int Farthest = 12;  // pixels
 
-float Brightness(vec2 place) { return dot(textureLod(_MainTex, place, 0.0).rgb, vec3(0.3, 0.6, 0.1)); }
+float Brightness(ivec2 pixel) { return dot(texelFetch(_MainTex, pixel, 0).rgb, vec3(0.3, 0.6, 0.1)); }
 
 void main() {
-    vec2 pixel = 1.0 / vec2(textureSize(_MainTex, 0));
-    float here = Brightness(uv);
-    float up = Brightness(uv + vec2(0.0, pixel.y)), down = Brightness(uv - vec2(0.0, pixel.y));
-    float right = Brightness(uv + vec2(pixel.x, 0.0)), left = Brightness(uv - vec2(pixel.x, 0.0));
+    ivec2 size = textureSize(_MainTex, 0), last = size - 1, at = min(ivec2(uv * vec2(size)), last);
+    float here = Brightness(at);
+    float up = Brightness(ivec2(at.x, min(at.y + 1, last.y))), down = Brightness(ivec2(at.x, max(at.y - 1, 0)));
+    float right = Brightness(ivec2(min(at.x + 1, last.x), at.y)), left = Brightness(ivec2(max(at.x - 1, 0), at.y));
     float most = max(here, max(max(up, down), max(left, right)));
     float least = min(here, min(min(up, down), min(left, right)));
 
     // The edge runs along the axis on which less happens, between this pixel and the neighbour that differs most.
     bool level = abs(up + down - 2.0 * here) >= abs(left + right - 2.0 * here);
-    vec2 along = level ? vec2(pixel.x, 0.0) : vec2(0.0, pixel.y);
-    vec2 across = level ? vec2(0.0, pixel.y) : vec2(pixel.x, 0.0);
+    ivec2 along = level ? ivec2(1, 0) : ivec2(0, 1), across = level ? ivec2(0, 1) : ivec2(1, 0);
     float before = level ? down : left, behind = level ? up : right;
     bool turned = abs(before - here) > abs(behind - here);
     if (turned) across = -across;
@@ -36,17 +35,18 @@ void main() {
 
     // Between both rows the picture keeps their mean for as long as the step goes on.
     vec2 way = vec2(0.0), end = vec2(0.0);
+    ivec2 other = clamp(at + across, ivec2(0), last);
     int steps = most - least > max(0.06, 0.15 * most) ? Farthest : 0;
-    for (int i = 0; i < steps; ++i) {
+    for (int i = 1; i <= steps; ++i) {
         bvec2 on = lessThan(abs(end), vec2(0.5 * change));
         if (!any(on)) break;
         way += vec2(on);
-        vec2 between = uv + 0.5 * across;
-        if (on.x) end.x = Brightness(between - way.x * along) - mean;
-        if (on.y) end.y = Brightness(between + way.y * along) - mean;
+        ivec2 far = i * along;
+        if (on.x) end.x = 0.5 * (Brightness(max(at - far, 0)) + Brightness(max(other - far, 0))) - mean;
+        if (on.y) end.y = 0.5 * (Brightness(min(at + far, last)) + Brightness(min(other + far, last))) - mean;
     }
     // Where the nearer end turns to this pixel's own side, the step is the other row's to smooth.
     float nearer = way.x < way.y ? end.x : end.y;
     float cover = nearer * (here - mean) < 0.0 ? 0.5 - min(way.x, way.y) / (way.x + way.y) : 0.0;
-    result = texture(_MainTex, uv + cover * across);
+    result = texture(_MainTex, uv + cover * vec2(across) / vec2(size));
 }

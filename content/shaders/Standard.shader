@@ -19,8 +19,9 @@
 @value _SurfaceTex texture white
 @value _EmissionTex texture white
 // _CUTOFF leaves out what is below _Cutoff; _NORMAL uses _NormalTex; _SURFACE uses _SurfaceTex with occlusion,
-// roughness and metallic in red, green and blue; _GLOW uses _EmissionTex; _DYED is for people.
-@keywords _CUTOFF _NORMAL _SURFACE _GLOW _DYED
+// roughness and metallic in red, green and blue; _GLOW uses _EmissionTex; _DYED is for people. The engine sets
+// _SHADOWLESS where the sun throws no shadows.
+@keywords _CUTOFF _NORMAL _SURFACE _GLOW _DYED _SHADOWLESS
 @include Common.glsl
 @include Light.glsl
 

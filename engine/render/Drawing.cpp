@@ -6,6 +6,7 @@
 #include <fstream>
 #include <mutex>
 #include <stdexcept>
+#include <utility>
 #include <vector>
 
 #include "engine/base/Log.h"
@@ -58,7 +59,7 @@ std::unique_ptr<GpuContext>& Context() {
 }
 
 bool g_running = false;
-bool g_everyFrame = false;
+bool g_everyFrame = false, g_covered = false;
 std::function<void()> g_overlay;
 std::mutex g_eventMutex;
 std::vector<QueuedEvent> g_events, g_runningEvents;
@@ -129,12 +130,22 @@ void ShowScreen() {
     gpuState.Forget();
 }
 
+/// Behind a page the world is drawn now and then, so that all is ready when that goes.
+bool ShowsWorld() {
+    constexpr int Often = 8;
+    static int covered = 0;
+    covered = std::exchange(g_covered, false) ? covered + 1 : 0;
+    return covered % Often == 0;
+}
+
 void DrawFrame(bool screenToo) {
     FreeDiscardedGpuObjects();
     FitScreen();
     SwitchPipeline();
     DrawWorld::Get().Refresh();
-    DrawCameras(screenToo);
+    // Asked in every frame, since it forgets what the last one said.
+    const bool showsWorld = ShowsWorld();
+    DrawCameras(screenToo && showsWorld);
     if (screenToo) DrawOverlay();
     RunEvents();
     TidyTemporaries();
@@ -191,6 +202,8 @@ bool Running() { return g_running; }
 void SetOverlay(std::function<void()> draw) { g_overlay = std::move(draw); }
 
 void DrawEveryFrame(bool every) { g_everyFrame = every; }
+
+void CoverFrame() { g_covered = true; }
 
 Asset<Texture> TakePicture() {
     if (!g_running) {

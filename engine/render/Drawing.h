@@ -37,6 +37,8 @@ Asset<Texture> TakePicture();
 /// The same as a PNG file. Throws a runtime_error.
 void SavePicture(const std::string& path);
 void DrawEveryFrame(bool every);
+/// A page covers the whole screen in this frame, so that nobody sees what the cameras draw.
+void CoverFrame();
 /// Objects with equal mesh and material are one call to the graphics card, unless somebody wants to see that it
 /// changes nothing but the time.
 void JoinDraws(bool join);

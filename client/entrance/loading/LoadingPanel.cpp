@@ -11,6 +11,7 @@
 #include "client/framework/App.h"
 #include "client/framework/device/DeviceInterface.h"
 #include "client/player/PlayerControlMessages.h"
+#include "engine/render/Drawing.h"
 #include "engine/scene/Application.h"
 
 namespace Telvo::Zuzi::QEL::Loading {
@@ -157,6 +158,7 @@ void LoadingPanel::ShowDownloadText(int percent) {
 
 /// After the tasks that set the progress.
 void LoadingPanel::OnAfterFrame() {
+    if (!APPFramework::Utility::App::IsVR()) engine::render::CoverFrame();
     if (onTheWayIcon && !onTheWayIcon->Active() && destination && !destination->Text().empty() &&
         MetaCore::GlobalData::Instance().IsLogin())
         onTheWayIcon->SetActive(true);

@@ -177,6 +177,9 @@ void CameraFrame::QueuePasses() {
 void CameraFrame::FindVisible() {
     DrawWorld::Get().Refresh();
     m_lighting.Choose(m_view.position);
+    // A frame within another one goes on with its programs.
+    if (g_running == 1)
+        MaterialDraw::shadowless = !m_lighting.sun || !m_lighting.sun->shadows || m_lighting.sun->shadowStrength <= 0;
     m_frameData.Begin();
     const PipelineSettings& settings = LivePipeline();
     const float distance = m_camera->GetComponent<SmallPicture>() ? 0 : settings.shadowDistance;
@@ -290,6 +293,8 @@ void CameraFrame::DrawOpaque() {
 void CameraFrame::DrawSky() {
     if (m_camera->clear != CameraClear::Sky) return;
     const std::vector<Sky*>& skies = DrawWorld::Get().skies;
+    // An empty world lies behind a page that covers it, and the built-in sky is the dearest thing to draw.
+    if (skies.empty() && m_visible.Items().empty()) return ClearTarget(*m_colour, true, false, {0, 0, 0, 1});
     const Material* own = skies.empty() ? nullptr : skies.front()->material.Get();
     DrawBackground(own ? *own : BuiltInSky());
 }

@@ -40,8 +40,9 @@ public:
             gl.DrawElements(item.mode, indices, kind, first);
         else
             gl.DrawElementsInstanced(item.mode, indices, kind, first, static_cast<GLsizei>(count));
-        if (--m_drawsToFlush == 0) {
-            m_drawsToFlush = Limits().drawsAtOnce;
+        m_waiting += item.range.count / 3 * count;
+        if (Limits().trianglesAtOnce > 0 && m_waiting >= Limits().trianglesAtOnce) {
+            m_waiting = 0;
             gl.Flush();
         }
     }
@@ -74,7 +75,8 @@ private:
     const ShaderValues* m_block = nullptr;
     uint32_t m_bones = FrameData::None;
     RenderState m_state;
-    int m_drawsToFlush = Limits().drawsAtOnce;
+    /// Triangles that the driver may not have begun with.
+    uint32_t m_waiting = 0;
 };
 
 }  // namespace

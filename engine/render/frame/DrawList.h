@@ -134,6 +134,8 @@ private:
     DrawList m_lists[MostViews];
     /// In metres; for the camera, whose pixels grow with the distance, at a metre from it.
     float m_pixelSizes[MostViews] = {};
+    /// How much of a box's extents lies along the camera's view.
+    Vector3 m_depths;
     uint64_t m_frame = 0;
 };
 

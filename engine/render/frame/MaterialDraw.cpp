@@ -165,12 +165,14 @@ MaterialDraw& MaterialDraw::PrepareAnew(const Material& material, uint64_t frame
     MaterialDraw& draw = *Of(material);
     draw.frame = frame;
     const Shader* shader = material.Shader().Get();
-    if (shader != draw.shader || draw.keywordVersion != material.m_keywordVersion) {
+    if (shader != draw.shader || draw.keywordVersion != material.m_keywordVersion ||
+        draw.usesShadowless != shadowless) {
+        draw.usesShadowless = shadowless;
         draw.shader = shader;
         draw.keywordVersion = material.m_keywordVersion;
         draw.uses.clear();
         if (shader) {
-            draw.keywords = shader->Source().KeywordsOf(material);
+            draw.keywords = shader->Source().KeywordsOf(material, shadowless);
             draw.uses.resize(shader->Source().passes.size());
             draw.shadowPass = shader->FindPass("Shadow");
         }

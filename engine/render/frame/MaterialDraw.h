@@ -57,8 +57,14 @@ struct MaterialDraw {
     uint32_t number = 0;
     int queue = 2000;
     int shadowPass = -1;
+    /// As it was when the uses were made.
+    bool usesShadowless = false;
     /// By pass, and for each the plain and the skinned kind.
     std::vector<std::array<Use, 2>> uses;
+
+    /// Whether the scene's sun throws none. Then shaders that know the keyword _SHADOWLESS don't look for them; not
+    /// to be changed while a frame is drawn.
+    static inline bool shadowless = false;
 
 private:
     static MaterialDraw& PrepareAnew(const Material& material, uint64_t frame);

@@ -19,6 +19,33 @@ float LargestScale(const Matrix& place) {
     return std::sqrt(squared);
 }
 
+/// What lies between a box and the ends of its shadow. Only what this can meet in the picture has to be drawn
+/// for the sun.
+class ShadowReach {
+public:
+    /// `away` is the way that light takes, as long as shadows are.
+    ShadowReach(const Frustum& picture, Vector3 away) {
+        // The far end is no border: shadows end before it.
+        for (size_t i = 0; i < m_planes.size(); ++i) {
+            m_planes[i] = picture[i];
+            // What is beside a place decides on its light, too.
+            m_planes[i].distance += std::max(0.0f, Dot(m_planes[i].normal, away)) + Beside;
+        }
+    }
+    bool Meets(const Bounds& bounds) const {
+        return std::ranges::all_of(m_planes, [&](const Plane& plane) {
+            const Vector3 n = plane.normal, e = bounds.extents;
+            return plane.DistanceTo(bounds.centre) + std::abs(n.x) * e.x + std::abs(n.y) * e.y +
+                       std::abs(n.z) * e.z >
+                   0;
+        });
+    }
+
+private:
+    static constexpr float Beside = 0.25f;
+    std::array<Plane, 5> m_planes;
+};
+
 }  // namespace
 
 /// What all parts of a renderer have in common.
@@ -85,12 +112,22 @@ void Visible::Find(std::span<const View* const> views, const Lighting& lighting,
     const View& own = *views[0];
     const Vector3 forward{own.view.m[2], own.view.m[6], own.view.m[10]};
     const Plane front{forward, -Dot(own.position, forward)};
+    m_depths = {std::abs(forward.x), std::abs(forward.y), std::abs(forward.z)};
     world.FindVisible({frustums, views.size()}, front, m_seen);
     if (!world.showsRenderers) m_seen.clear();
     if (!only.empty()) {
         std::erase_if(m_seen, [&](const DrawWorld::Seen& seen) {
             return std::ranges::find(only, &world.RendererAt(seen.place), &Ref<Renderer>::Get) == only.end();
         });
+    }
+    if (views.size() > 1) {
+        // The near one of the sun's views is drawn for this picture alone.
+        const View& sun = *views[1];
+        const Vector3 away{sun.view.m[2], sun.view.m[6], sun.view.m[10]};
+        const ShadowReach reach(frustums[0], away * (2 / sun.projection.m[10]));
+        for (DrawWorld::Seen& seen : m_seen) {
+            if (seen.views & 2 && !reach.Meets(world.BoundsAt(seen.place))) seen.views &= ~2u;
+        }
     }
     AddSeen(world, own, lighting, data);
     if (only.empty()) {
@@ -160,7 +197,7 @@ void Visible::AddStack(const SheetStack& stack, uint32_t layers, const Frustum& 
     if (common.gpu.parts.size() == 1 && !common.gpu.hasCoarser)
         AddParts(common, renderer);
     else
-        AddByView(common, renderer, seen.distance - world.BoundsAt(seen.place).extents.Length());
+        AddByView(common, renderer, seen.distance - Dot(m_depths, world.BoundsAt(seen.place).extents));
 }
 
 /// Each view gets as many triangles as it can show: the picture as the renderer says, the shadow to a pixel.

@@ -160,7 +160,7 @@ void LimitToProcessor() {
     g_limits.samples = 1;
     g_limits.anisotropy = 1;
     // It begins to fill pixels only when told, and can do so while the next things are prepared.
-    g_limits.drawsAtOnce = 100;
+    g_limits.trianglesAtOnce = 50'000;
     g_limits.farShadowFrames = 3;
 #ifdef __GLIBC__
     // Each frame takes and gives back many megabytes. Handed to the system in between, they would come back

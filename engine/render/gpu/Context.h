@@ -41,8 +41,8 @@ struct GpuLimits {
     int samples = 4;
     /// Looks along a slanting surface; 1 when the card has no such filter.
     float anisotropy = 1;
-    /// After so many draws the driver is told to begin with them; 0 leaves that to the driver.
-    int drawsAtOnce = 0;
+    /// After so many triangles the driver is told to begin with them; 0 leaves that to the driver.
+    uint32_t trianglesAtOnce = 0;
     /// For how many frames the shadows of what is far away are good.
     int farShadowFrames = 1;
 };

@@ -133,9 +133,13 @@ static std::string NameInstanceValues(const ShaderSource& source) {
 
 Program::~Program() { DiscardGpuObject(GpuObject::Program, name); }
 
-uint32_t ShaderSource::KeywordsOf(const Material& material) const {
+uint32_t ShaderSource::KeywordsOf(const Material& material, bool shadowless) const {
+    static const PropertyName Shadowless("_SHADOWLESS");
     uint32_t bits = 0;
-    for (size_t i = 0; i < keywords.size(); ++i) bits |= material.HasKeyword(keywords[i]) ? 1u << i : 0;
+    for (size_t i = 0; i < keywords.size(); ++i) {
+        const bool on = keywords[i] == Shadowless ? shadowless : material.HasKeyword(keywords[i]);
+        bits |= on ? 1u << i : 0;
+    }
     return bits;
 }
 

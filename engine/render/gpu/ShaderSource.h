@@ -79,8 +79,8 @@ struct ShaderSource {
     std::vector<std::string> files;
     bool failed = false;
 
-    /// A bit for each keyword that the material has on.
-    uint32_t KeywordsOf(const Material& material) const;
+    /// A bit for each keyword that the material has on, and for _SHADOWLESS when the scene is.
+    uint32_t KeywordsOf(const Material& material, bool shadowless) const;
     /// Writes the four numbers of an object whose renderer has this block, and answers whether they say all
     /// that the block does.
     bool WriteInstance(const ShaderValues* block, float* numbers) const;
