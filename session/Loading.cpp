@@ -141,7 +141,7 @@ void Loading::Name() {
         m_panel->UpdateLoadingProcess(0.01f);
 }
 
-bool Loading::BanLerp() const { return engine::Settings::Get().headless; }
+bool Loading::BanLerp() const { return true; }
 
 std::shared_ptr<Loading::ZData> Loading::FindConfig(std::type_index type) {
     const auto& tables = GlobalData::Instance().MainConfig;
