@@ -39,8 +39,9 @@ void ECS_GPUSkinMesh::SetFrameIndex(int32_t frame) {
     m_CurrentFrameIndex = frame;
     if (!m_Render) return;
     static const engine::PropertyName Frame("frameIndex");
-    // The block may also say which clip the part plays: see AniMapPlayer.
-    engine::PropertyBlock block = m_Render->GetPropertyBlock();
+    // The block may also say which clip the part plays: see AniMapPlayer. One copy's memory serves all.
+    static engine::PropertyBlock block;
+    block = m_Render->GetPropertyBlock();
     block.SetInteger(Frame, frame);
     m_Render->SetPropertyBlock(block);
 }
