@@ -1,7 +1,6 @@
 #include "session/figure/Names.h"
 
 #include "client/ui/UIManager.h"
-#include "client/ui/tags/HeadTopManager.h"
 
 namespace Hotfix {
 
@@ -10,14 +9,10 @@ using Telvo::Zuzi::QEL::UI::HeadTopManager;
 using Telvo::Zuzi::QEL::UI::HeadTopShowType;
 using Telvo::Zuzi::QEL::UI::UIManager;
 
-namespace {
-
-engine::Maybe<HeadTopManager> Manager() {
+engine::Maybe<HeadTopManager> Names::Manager() {
     const auto root = UIManager::Instance();
     return root ? root->HeadTop() : nullptr;
 }
-
-}  // namespace
 
 void Names::OnCreated() {
     m_avatar = GetComponent<NetworkAvatar>();

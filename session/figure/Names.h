@@ -1,6 +1,7 @@
 #pragma once
 
 #include "client/core/objects/NetworkAvatar.h"
+#include "client/ui/tags/HeadTopManager.h"
 #include "client/ui/tags/NameTag.h"
 #include "engine/assets/Catalog.h"
 #include "session/figure/Likeness.h"
@@ -15,6 +16,9 @@ class Names : public engine::Component {
     using NameTag = Telvo::Zuzi::QEL::UI::NameTag;
 
 public:
+    /// What shows names and marks above heads; none before there is a UI.
+    static engine::Maybe<Telvo::Zuzi::QEL::UI::HeadTopManager> Manager();
+
     /// The record may have changed.
     void Update();
     /// For who is no player. The server knows the portrait by the id.

@@ -2,24 +2,12 @@
 
 #include <algorithm>
 
-#include "client/ui/UIManager.h"
-#include "client/ui/tags/HeadTopManager.h"
 #include "engine/scene/Scenes.h"
+#include "session/figure/Names.h"
 
 namespace Hotfix {
 
-using Telvo::Zuzi::QEL::UI::HeadTopManager;
 using Telvo::Zuzi::QEL::UI::HeadTopShowType;
-using Telvo::Zuzi::QEL::UI::UIManager;
-
-namespace {
-
-engine::Maybe<HeadTopManager> Manager() {
-    const auto root = UIManager::Instance();
-    return root ? root->HeadTop() : nullptr;
-}
-
-}  // namespace
 
 void FriendMark::OnCreated() {
     m_avatar = GetComponent<Telvo::Zuzi::QEL::MetaCore::NetworkAvatar>();
@@ -35,7 +23,7 @@ void FriendMark::Update() {
     if (!isFriend) return Hide();
     if (!m_mark && !m_making.Running()) m_making = StartTask(Make());
     // From the feet on, as the manager counts.
-    if (const auto manager = Manager(); manager && m_mark)
+    if (const auto manager = Names::Manager(); manager && m_mark)
         manager->Show(&Owner().Transform(), m_mark.Get(), HeadTopShowType::Firend);
 }
 
@@ -52,7 +40,7 @@ engine::Task<> FriendMark::Make() {
 void FriendMark::Hide() {
     if (!m_mark) return;
     // Only names can be taken away.
-    if (const auto manager = Manager()) manager->Close(m_mark.Get(), HeadTopShowType::Name);
+    if (const auto manager = Names::Manager()) manager->Close(m_mark.Get(), HeadTopShowType::Name);
     m_mark->SetActive(false);
 }
 
