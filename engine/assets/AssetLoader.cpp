@@ -35,7 +35,8 @@ void AssetLoader::Step() {
     const auto enough = [&] { return std::chrono::steady_clock::now() > end; };
     const uint64_t frame = Application::Get().clock.FrameCount();
     // Handlers start new loads, whose turn comes with the next frame.
-    const std::vector<std::shared_ptr<Loading>> running = m_running;
+    std::vector<std::shared_ptr<Loading>> running = std::exchange(m_spare, {});
+    running = m_running;
     for (const std::shared_ptr<Loading>& load : running) {
         if (load->m_frame == frame) continue;
         if (!load->Done()) {
@@ -46,6 +47,8 @@ void AssetLoader::Step() {
         std::erase(m_running, load);
         load->Complete();
     }
+    running.clear();
+    m_spare = std::move(running);
 }
 
 // --- Fields of scene data

@@ -39,6 +39,8 @@ public:
 
 private:
     std::vector<std::shared_ptr<Loading>> m_running;
+    /// Empty; its memory serves the next frame.
+    std::vector<std::shared_ptr<Loading>> m_spare;
     AssetFetcher m_fetcher;
 };
 
