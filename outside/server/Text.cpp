@@ -11,6 +11,17 @@ namespace {
 
 bool BeginsLetter(char byte) { return (byte & 0xC0) != 0x80; }
 
+bool IsInvisible(wchar_t letter) {
+    // First and last: blanks, marks of direction and of what belongs together, and letters that only fill.
+    constexpr std::pair<wchar_t, wchar_t> Ranges[] = {
+        {0, 0x20},        {0x7F, 0xA0},     {0xAD, 0xAD},     {0x34F, 0x34F},   {0x61C, 0x61C},
+        {0x115F, 0x1160}, {0x1680, 0x1680}, {0x17B4, 0x17B5}, {0x180B, 0x180F}, {0x2000, 0x200F},
+        {0x2028, 0x202F}, {0x205F, 0x206F}, {0x2800, 0x2800}, {0x3000, 0x3000}, {0x3164, 0x3164},
+        {0xFE00, 0xFE0F}, {0xFEFF, 0xFEFF}, {0xFFA0, 0xFFA0}, {0xFFF0, 0xFFFB}, {0xE0000, 0xE0FFF}};
+    return std::ranges::any_of(
+        Ranges, [&](const auto& range) { return range.first <= letter && letter <= range.second; });
+}
+
 }  // namespace
 
 bool SameName(std::string_view a, std::string_view b) {
@@ -83,6 +94,12 @@ std::wstring InSmallLetters(const std::string& text) {
     letters.resize(std::min(std::mbstowcs(letters.data(), text.c_str(), letters.size()), letters.size()));
     std::transform(letters.begin(), letters.end(), letters.begin(), std::towlower);
     uselocale(before);
+    return letters;
+}
+
+std::wstring VisibleLetters(const std::string& text) {
+    std::wstring letters = InSmallLetters(text);
+    std::erase_if(letters, IsInvisible);
     return letters;
 }
 

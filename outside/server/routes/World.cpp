@@ -54,7 +54,8 @@ void ControlVoices(LocalServer& server, const std::shared_ptr<world::Town>& town
 /// The worlds' WebSocket at /world and their rooms' at /rooms, for the native libraries (see outside/libs),
 /// and the portraits of those who live there.
 void AddWorld(LocalServer& server) {
-    const auto town = std::make_shared<world::Town>(server.Options().contentFolder, server.Options().roles);
+    const auto town = std::make_shared<world::Town>(server.Options().contentFolder, server.Options().roles,
+                                                    server.Options().log);
     world::AddPortraits(server, town);
     world::AddShop(server, town);
     const uint64_t square = world::Town::Spaces[0].copy;

@@ -15,11 +15,7 @@ namespace {
 enum MessageEvent { NewMessages = 1, ChannelEntered = 2, ChannelLeft = 3 };
 
 constexpr size_t LongestMessage = 500, LargestPage = 500, LargestPull = 100;
-
-bool IsBlank(wchar_t letter) {
-    constexpr wchar_t Wide = 0x3000, Unbroken = 0xA0, ZeroWidth = 0x200B;
-    return letter == L' ' || letter == Wide || letter == Unbroken || letter == ZeroWidth;
-}
+constexpr int LongestVoice = 60;
 
 uint64_t TimeOf(const nlohmann::json& value) { return std::max(value.get<int64_t>(), int64_t{0}); }
 
@@ -63,7 +59,7 @@ void Visit::Tell(const proto::SCMsgPushChatMessageUpd& messages) { Social("messa
 void Visit::Say(proto::ChatMessage message, const Json& text, const Answer& answer) {
     const std::string line = OnOneLine(TextOf(text));
     if (CountLetters(line) > LongestMessage) return answer.Status(proto::MessageNotSupport);
-    if (std::ranges::all_of(InSmallLetters(line), IsBlank)) return answer.Status(proto::MessageChatEmpty);
+    if (VisibleLetters(line).empty()) return answer.Status(proto::MessageChatEmpty);
     biz::QELSendChatMessageRes sent;
     sent.set_issensitive(m_messenger.IsUnsayable(line));
     if (sent.issensitive()) return answer.Message(sent);
@@ -91,12 +87,14 @@ void Visit::SendRichText(const Json& arguments, const Answer& answer) {
 void Visit::SendVoice(const Json& arguments, const Answer& answer) {
     const Role* other = FindOther(arguments.at(0), answer);
     if (!other) return;
-    const auto voice = m_messenger.KeepVoice(TextOf(arguments.at(3)));
+    const int seconds = arguments.at(2);
+    const bool isLong = seconds < 1 || seconds > LongestVoice;
+    const auto voice = isLong ? std::nullopt : m_messenger.KeepVoice(TextOf(arguments.at(3)));
     if (!voice) return answer.Status(proto::VoiceTypeNotSupport);
     proto::ChatMessage message = Messenger::Private(*m_role, *other);
     message.set_contenttype(proto::EnumMessageContentType_Voice);
     message.set_simpletext(*voice);
-    message.set_richtext(std::to_string(arguments.at(2).get<int>()));
+    message.set_richtext(std::to_string(seconds));
     biz::QELSendChatMessageRes sent;
     sent.set_voiceurl(m_messenger.AddressOf(*voice));
     sent.set_localpath(TextOf(arguments.at(1)));

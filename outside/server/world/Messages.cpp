@@ -116,6 +116,15 @@ Messages::Page Messages::In(const std::string& channel, size_t most, uint64_t be
     return Last({channel}, most, before);
 }
 
+uint64_t Messages::LastRole() const {
+    uint64_t last = 0;
+    for (const auto& [place, run] : m_said) {
+        for (const Message& message : run)
+            last = std::max({last, message.fromroleid(), message.touserroleid()});
+    }
+    return last;
+}
+
 std::vector<Messages::Talk> Messages::TalksOf(uint64_t role) const {
     std::vector<Talk> talks;
     const auto found = m_unread.find(role);

@@ -45,6 +45,8 @@ public:
     Page Between(uint64_t one, uint64_t other, size_t most, uint64_t before) const;
     Page In(const std::string& channel, size_t most, uint64_t before) const;
 
+    /// The highest id of those who have said or heard something.
+    uint64_t LastRole() const;
     std::vector<Talk> TalksOf(uint64_t role) const;
     size_t CountUnread(uint64_t reader) const;
     /// The last ones from anybody.

@@ -1,6 +1,7 @@
 #include "outside/server/world/Messenger.h"
 
 #include <algorithm>
+#include <cstring>
 
 #include "outside/server/Certificate.h"
 #include "outside/server/File.h"
@@ -27,6 +28,17 @@ proto::ChatMessage From(const Role& role, proto::EnumMessageType type) {
     return message;
 }
 
+bool HasSound(std::string_view wav) {
+    if (!wav.starts_with("RIFF") || wav.size() < 12 || wav.substr(8, 4) != "WAVE") return false;
+    for (size_t place = 12; place + 8 < wav.size();) {
+        uint32_t size = 0;
+        std::memcpy(&size, wav.data() + place + 4, sizeof size);
+        if (wav.substr(place, 4) == "data") return size > 0;
+        place += 8 + size_t{size} + size % 2;
+    }
+    return false;
+}
+
 std::filesystem::path VoicesOf(const ServerOptions& options) {
     return options.messages.empty() ? std::filesystem::temp_directory_path() / ("ostrel-" + RandomKey(8))
                                     : std::filesystem::path(options.messages).replace_extension();
@@ -40,7 +52,10 @@ Messenger::Messenger(Town& town, const LocalServer& server)
       m_server(server),
       m_unsayable(server.Options(), "unsayable.json"),
       m_voices(VoicesOf(server.Options())),
-      m_smallTalk(town, server, *this) {}
+      m_smallTalk(town, server, *this) {
+    // Whoever gets the id of somebody who wrote would read it all.
+    town.Reserve(messages.LastRole());
+}
 
 Messenger::~Messenger() {
     std::error_code ignored;
@@ -97,10 +112,11 @@ bool Messenger::IsUnsayable(const std::string& text) {
 }
 
 std::optional<std::string> Messenger::KeepVoice(const std::string& wav) const {
-    const bool isWav = wav.starts_with("RIFF") && wav.size() > 12 && wav.substr(8, 4) == "WAVE";
-    if (!isWav || wav.size() > LargestVoice) return std::nullopt;
+    if (wav.size() > LargestVoice || !HasSound(wav)) return std::nullopt;
     const std::string name = RandomKey(16) + ".wav";
     std::filesystem::create_directories(m_voices);
+    // Whoever knows a file's name hears it.
+    std::filesystem::permissions(m_voices, std::filesystem::perms::owner_all);
     WriteFile(m_voices / name, wav);
     return name;
 }

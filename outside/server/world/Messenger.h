@@ -35,7 +35,8 @@ public:
 
     /// Whether it holds words that nobody should say. answers/unsayable.json lists them.
     bool IsUnsayable(const std::string& text);
-    /// Keeps a recording, and answers what its message says; none for what is no WAV file, or too long.
+    /// Keeps a recording, and answers what its message says; none for what is no WAV file with sound, or too
+    /// large.
     /// Throws std::runtime_error.
     std::optional<std::string> KeepVoice(const std::string& wav) const;
     /// Where clients hear it. Nobody can guess the address.

@@ -1,6 +1,7 @@
 #include "outside/server/world/Town.h"
 
 #include <algorithm>
+#include <charconv>
 #include <fstream>
 #include <nlohmann/json.hpp>
 
@@ -21,6 +22,23 @@ void Set(object::MsgVarVector3& vector, const Vector& value) {
     vector.set_y(value[1]);
     vector.set_z(value[2]);
 }
+
+namespace {
+
+/// The highest one that a text of roles names, however damaged it is.
+uint64_t LastIdIn(std::string_view text) {
+    constexpr std::string_view Key = "\"id\":";
+    uint64_t last = 0;
+    for (size_t at = text.find(Key); at != text.npos; at = text.find(Key, at)) {
+        at = std::min(text.find_first_not_of(" \"", at + Key.size()), text.size());
+        uint64_t id = 0;
+        std::from_chars(text.data() + at, text.data() + text.size(), id);
+        last = std::max(last, id);
+    }
+    return last;
+}
+
+}  // namespace
 
 Places Places::Read(const std::filesystem::path& file) {
     Places read;
@@ -55,7 +73,7 @@ const Town::Space* Town::FindSpace(uint64_t id) {
     return nullptr;
 }
 
-Town::Town(const std::filesystem::path& content, const std::filesystem::path& kept)
+Town::Town(const std::filesystem::path& content, const std::filesystem::path& kept, const Log& log)
     : content(content),
       places(Places::Read(content / "scenes" / "plaza.places.json")),
       house(Places::Read(content / "scenes" / "theatre.places.json")),
@@ -68,12 +86,14 @@ Town::Town(const std::filesystem::path& content, const std::filesystem::path& ke
         if (item.is_object() && kinds.insert(item.value("ItemType", 1)).second)
             welcome[std::strtoull(id.c_str(), nullptr, 10)] = 1;
     }
-    ReadRoles();
+    ReadRoles(log);
 }
 
-void Town::ReadRoles() {
-    const auto list = nlohmann::json::parse(ReadFile(m_kept), nullptr, false);
-    if (!list.is_array()) return;
+void Town::ReadRoles(const Log& log) {
+    const std::string text = ReadFile(m_kept);
+    const auto list = nlohmann::json::parse(text, nullptr, false);
+    bool isWhole = list.is_array() || text.empty();
+    Reserve(LastIdIn(text));
     for (const auto& json : list) {
         try {
             Role role;
@@ -89,12 +109,28 @@ void Town::ReadRoles() {
             role.coins = json.value("coins", role.coins);
             role.items = welcome;
             role.relations = Relations::Read(json.value("relations", nlohmann::json::object()));
-            m_lastUser = std::max(m_lastUser, role.id);
             roles[role.id] = std::move(role);
         } catch (const nlohmann::json::exception&) {
             // Somebody edited it; the others still count.
+            isWhole = false;
         }
     }
+    SaveDamaged(isWhole ? "" : text, log);
+}
+
+void Town::SaveDamaged(const std::string& text, const Log& log) {
+    if (m_kept.empty()) return;
+    std::filesystem::path copy;
+    std::string last;
+    for (int number = 1;; ++number) {
+        copy = m_kept.string() + ".damaged" + std::to_string(number);
+        if (!std::filesystem::exists(copy)) break;
+        last = ReadFile(copy);
+        Reserve(LastIdIn(last));
+    }
+    if (text.empty()) return;
+    if (text != last) WriteFile(copy, text);
+    if (log) log(m_kept.string() + ": some roles can't be read; a copy of the file is kept beside it");
 }
 
 void Town::KeepRoles() const {

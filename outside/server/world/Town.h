@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <cstdint>
 #include <filesystem>
@@ -126,8 +127,10 @@ public:
     static constexpr const Space& Theatre = Spaces[2];
     static const Space* FindSpace(uint64_t id);
 
+    using Log = std::function<void(const std::string& line)>;
     /// `kept` is where the users' roles are kept from one run to the next; empty: nowhere.
-    explicit Town(const std::filesystem::path& content, const std::filesystem::path& kept = {});
+    explicit Town(const std::filesystem::path& content, const std::filesystem::path& kept = {},
+                  const Log& log = {});
 
     const std::filesystem::path content;
     /// Of the square, and of the theatre.
@@ -163,6 +166,8 @@ public:
 
     uint64_t NewId() { return ++m_lastId; }
     Role& AddRole(const std::string& account, const std::string& name, int gender);
+    /// No new role gets an id up to this one.
+    void Reserve(uint64_t id) { m_lastUser = std::max(m_lastUser, id); }
     /// One who lives here. The same person, by number and gender, has the same id in every run.
     Role& AddResident(size_t number, const std::string& name, bool isWoman);
     /// What people.json says of a resident under this name, or else of all others; null for nothing.
@@ -192,7 +197,9 @@ public:
                                           uint32_t seat = 0);
 
 private:
-    void ReadRoles();
+    void ReadRoles(const Log& log);
+    /// Keeps a copy of it, since the next change writes over it.
+    void SaveDamaged(const std::string& text, const Log& log);
 
     std::filesystem::path m_kept;
     // Roles keep their ids from run to run, so nothing else gets them in any run.

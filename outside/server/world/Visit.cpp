@@ -13,7 +13,7 @@ namespace outside::world {
 
 namespace {
 
-constexpr int NameRefused = 1038, VoiceBanned = 1087;
+constexpr int VoiceBanned = 1087;
 /// For words that nobody should say.
 constexpr uint64_t SilenceSeconds = 30;
 
@@ -23,11 +23,6 @@ std::string Pack(const nlohmann::json& head, const google::protobuf::Message* me
     return packed;
 }
 
-std::string BytesOf(const nlohmann::json& list) {
-    std::string bytes;
-    for (const auto& byte : list) bytes += static_cast<char>(byte.get<int>());
-    return bytes;
-}
 Vector VectorOf(const nlohmann::json& arguments, size_t first) {
     return {arguments.at(first), arguments.at(first + 1), arguments.at(first + 2)};
 }
@@ -60,8 +55,6 @@ Visit::Visit(Town& town, const LocalServer& server, rooms::Rooms& rooms, Messeng
 Visit::~Visit() {
     *m_alive = false;
     m_town.visits.erase(this);
-    HangUp();
-    LeaveSpace();
     Stop();
 }
 
@@ -143,6 +136,7 @@ void Visit::Login(const Json& arguments) {
         Send("world", LoginFailed, nullptr, {{"error", 10001}, {"detail", 1059}, {"data", true}});
         return;
     }
+    SignOut();
     m_account = account;
     m_resume = RandomKey(16);
     // The last argument is the device's name.
@@ -165,7 +159,7 @@ void Visit::Queue(uint32_t before) {
     const std::chrono::milliseconds pace = m_server.Options().queuePace;
     if (pace.count() == 0) return Queue(before - 1);
     m_server.After(pace, [this, before, alive = m_alive] {
-        if (*alive) Queue(before - 1);
+        if (*alive && !m_account.empty()) Queue(before - 1);
     });
 }
 
@@ -176,9 +170,7 @@ void Visit::Welcome(bool direct) {
         proto::SCInteractionUpd replaced;
         replaced.set_strcmd("$replace_logout");
         other->Event(Interaction, replaced);
-        other->LeaveSpace();
-        other->EnterChannels({});
-        other->m_resume.clear();
+        other->SignOut();
     }
     m_town.broken.erase(m_account);
     Event(WorldConnected);
@@ -205,6 +197,7 @@ void Visit::Resume(const Json& arguments, const Answer& answer) {
     const auto found = m_town.broken.find(account);
     if (found == m_town.broken.end() || found->second.resume != resume) return answer.Status(NotFound);
     answer.Status(0);
+    SignOut();
     m_account = account;
     m_resume = resume;
     Role* role = m_town.FindRole(found->second.role);
@@ -212,8 +205,8 @@ void Visit::Resume(const Json& arguments, const Answer& answer) {
     m_town.broken.erase(found);
     if (!role) return;
     m_headset = role->platform == 0;
-    m_channels = before.channels;
     Play(*role);
+    m_channels = before.channels;
     m_town.friendships.TellFriends(*role);
     m_town.friendships.TellRequests(*role);
     for (const Town::Space& space : Town::Spaces) {
@@ -251,10 +244,7 @@ void Visit::Break() {
 }
 
 void Visit::Logout(const Json&, const Answer& answer) {
-    LeaveSpace();
-    EnterChannels({});
-    Stop();
-    m_resume.clear();
+    SignOut();
     answer.Status(0);
 }
 
@@ -388,6 +378,7 @@ Being* Visit::OwnBeing() {
 // --- Roles
 
 void Visit::Play(Role& role) {
+    if (m_role != &role) Stop();
     const bool wasHere = role.IsHere();
     m_role = &role;
     role.visit = this;
@@ -397,91 +388,25 @@ void Visit::Play(Role& role) {
 }
 
 void Visit::Stop() {
-    if (!m_role || m_role->visit != this) return;
-    m_role->visit = nullptr;
-    m_town.friendships.TellPresence(*m_role);
+    HangUp();
+    LeaveSpace();
+    EnterChannels({});
+    Role* role = std::exchange(m_role, nullptr);
+    if (!role || role->visit != this) return;
+    role->visit = nullptr;
+    m_town.friendships.TellPresence(*role);
 }
 
-void Visit::GetRoles(const Json&, const Answer& answer) {
-    proto::SCRoleListRes list;
-    for (auto& [id, role] : m_town.roles) {
-        if (role.account != m_account) continue;
-        if (!m_role) Play(role);
-        *list.add_arrplayerlist() = Town::DescribeRole(role, {}, {});
-    }
-    answer.Message(list);
-}
-
-void Visit::CheckName(const Json& arguments, const Answer& answer) {
-    const std::string name = TextOf(arguments.at(0));
-    proto::SCUerNameCheckRes checked;
-    for (const auto& [id, role] : m_town.roles) {
-        if (role.name == name && role.account != m_account) checked.add_sensitive_words(name);
-    }
-    answer.Message(checked, checked.sensitive_words_size() > 0 || name.empty() ? NameRefused : 0);
-}
-
-/// Arguments: name, static id, gender, face model, faces, equipment, surface.
-void Visit::CreateRole(const Json& arguments, const Answer& answer) {
-    Role& role = m_town.AddRole(m_account, TextOf(arguments.at(0)), arguments.at(2));
-    try {
-        role.staticId = arguments.at(1);
-        role.faceMode = arguments.at(3);
-        role.faces = BytesOf(arguments.at(4));
-        role.equipment = TextOf(arguments.at(5));
-        role.surface = TextOf(arguments.at(6));
-        role.items = m_town.welcome;
-        m_town.KeepRoles();
-    } catch (const std::exception&) {
-        m_town.roles.erase(role.id);
-        throw;
-    }
-    Play(role);
-    proto::SCCreateRoleRes created;
-    created.set_roleid(role.id);
-    answer.Message(created);
-}
-
-/// The same arguments; what is null stays.
-void Visit::ChangeRole(const Json& arguments, const Answer& answer) {
-    if (!NeedsRole(answer)) return;
-    const Role before = *m_role;
-    try {
-        if (arguments.at(0).is_string()) m_role->name = arguments.at(0);
-        if (arguments.at(1).is_number()) m_role->staticId = arguments.at(1);
-        if (arguments.at(2).is_number()) m_role->gender = arguments.at(2);
-        if (arguments.at(3).is_number()) m_role->faceMode = arguments.at(3);
-        if (!arguments.at(4).empty()) m_role->faces = BytesOf(arguments.at(4));
-        if (arguments.at(5).is_string()) m_role->equipment = arguments.at(5);
-        if (arguments.at(6).is_string()) m_role->surface = arguments.at(6);
-        m_town.KeepRoles();
-    } catch (const std::exception&) {
-        *m_role = before;
-        throw;
-    }
-    answer.Message(proto::SCMsgChangeRoleRes());
-    if (m_role->name != before.name) m_town.friendships.TellName(*m_role);
-    TellHowItLooks();
+void Visit::SignOut() {
+    Stop();
+    m_account.clear();
+    m_resume.clear();
 }
 
 void Visit::TellHowItLooks() {
     m_role->headIcon = m_town.headIconOf(*m_role);
     TellWhatItHas();
     if (const Being* own = OwnBeing()) m_town.Changed(*own);
-}
-
-void Visit::CurrentRole(const Json&, const Answer& answer) {
-    if (!NeedsRole(answer)) return;
-    answer.Text(std::to_string(m_role->id));
-}
-
-void Visit::GetFaces(const Json& arguments, const Answer& answer) {
-    const Role* role = m_town.FindRole(arguments.at(0));
-    if (!role) return answer.Status(NotFound);
-    proto::SCMsgPlayerFacesRes faces;
-    Set(*faces.mutable_msgplayerid(), role->id, object::Player);
-    faces.set_faces(role->faces);
-    answer.Message(faces);
 }
 
 // --- Moving

@@ -101,12 +101,16 @@ private:
     void EnterSpace(const Town::Space& space);
     void ShowNearby();
     void LeaveSpace();
-    /// Plays the role from here on.
+    /// Plays the role from here on, and no other.
     void Play(Role& role);
-    /// The role is nobody's then, unless somebody else plays it.
+    /// Leaves everything as the role that it played, which is nobody's then, unless somebody else plays it.
     void Stop();
+    /// Only who signs in again is heard from here on.
+    void SignOut();
     /// False, and answered, without a role.
     bool NeedsRole(const Answer& answer) const;
+    /// False, and answered, for a name that is too long, shows nothing, or looks like somebody else's.
+    bool NeedsFreeName(const std::string& name, const Answer& answer) const;
     Being* OwnBeing();
 
     void GetWorlds(const Json&, const Answer& answer);

@@ -1,3 +1,4 @@
+#include "client/protocol/Messages.h"
 #include "client/protocol/world_biz_object.pb.h"
 #include "outside/libs/frame/Line.h"
 #include "outside/server/File.h"
@@ -120,6 +121,8 @@ private:
         const std::string data = message.substr(end + 1);
         if (head.value("event", "") == "message") Note(head.at("type"), data);
         if (head.value("event", "") == "world" && head.at("type") == Visit::Entered) NoteBan(data);
+        if (head.value("event", "") == "world" && head.at("type") == Visit::Interaction)
+            m_news.push_back(proto::Parse<proto::SCInteractionUpd>(data)->strcmd());
         return {head, data};
     }
     void Note(int type, const std::string& data) {
@@ -226,7 +229,8 @@ TEST_F(ChatTest, WhatMayNotBeSaidReachesNobody) {
     EXPECT_EQ(ann.Write(bob, letters(500)), 0);
     EXPECT_EQ(ann.Write(bob, letters(501)), proto::MessageNotSupport);
     EXPECT_EQ(ann.Write(bob, " \n\t　"), proto::MessageChatEmpty);
-    EXPECT_EQ(ann.Write(bob, ""), proto::MessageChatEmpty);
+    for (const char* blank : {"", "\u2060", "\uFEFF", "\u3164", "\u00AD", "\u202E\u200F", "\u2003 \u2800"})
+        EXPECT_EQ(ann.Write(bob, blank), proto::MessageChatEmpty);
     EXPECT_EQ(ann.Write(bob, "two\r\nlines\x7F"), 0);
     const auto isRefused = [&](const char* text) {
         return ann.Get<biz::QELSendChatMessageRes>("world_send_c2c_text_message", {bob.id, text})
@@ -259,7 +263,8 @@ TEST_F(ChatTest, ABanClosesTheChannelsOnly) {
 }
 
 TEST_F(ChatTest, TalksOutliveTheServer) {
-    const std::string wav = "RIFF....WAVE a voice";
+    using namespace std::string_literals;
+    const std::string empty = "RIFF....WAVEdata\0\0\0\0"s, wav = "RIFF....WAVELIST\1\0\0\0..data\2\0\0\0ah"s;
     {
         Guest ann(*server, "Ann"), bob(*server, "Bob");
         for (const char* text : {"1", "2", "3", "4"}) EXPECT_EQ(ann.Write(bob, text), 0);
@@ -268,18 +273,19 @@ TEST_F(ChatTest, TalksOutliveTheServer) {
         bob.Ask("world_mark_c2c_message_as_read_by_ids", {ann.id, {list.messages(2).id()}});
         bob.Ask("world_mark_c2c_message_as_read_by_timestamp", {ann.id, list.messages(0).timestamp()});
         EXPECT_EQ(bob.CountUnread(), 2);
-        EXPECT_EQ(ann.Ask("world_send_c2c_voice_message", {bob.id, "/a.wav", 3}, "no sound").status,
-                  proto::VoiceTypeNotSupport);
-        EXPECT_EQ(
-            ann.Ask("world_send_c2c_voice_message", {bob.id, "/a.wav", 3}, wav + std::string(2 << 20, ' '))
-                .status,
-            proto::VoiceTypeNotSupport);
+        const std::vector<std::pair<int, std::string>> refused = {
+            {3, "no sound"}, {3, empty}, {3, wav + std::string(2 << 20, ' ')}, {0, wav}, {61, wav}};
+        for (const auto& [seconds, sound] : refused)
+            EXPECT_EQ(ann.Ask("world_send_c2c_voice_message", {bob.id, "/a.wav", seconds}, sound).status,
+                      proto::VoiceTypeNotSupport);
         const auto sent = ann.Ask("world_send_c2c_voice_message", {bob.id, "/a.wav", 3}, wav);
         biz::QELSendChatMessageRes answer;
         EXPECT_TRUE(answer.ParseFromString(sent.data));
         EXPECT_EQ(answer.localpath(), "/a.wav");
         EXPECT_EQ(Fetch(answer.voiceurl()).body, wav);
         EXPECT_EQ(Fetch(server->Url("/voices/../messages.txt")).status, 404);
+        EXPECT_EQ(std::filesystem::status(folder / "messages").permissions(),
+                  std::filesystem::perms::owner_all);
     }
     // The machine went out while somebody wrote.
     AppendToFile(folder / "messages.txt", "\nCAEQAhgBIAEo");
@@ -297,6 +303,63 @@ TEST_F(ChatTest, TalksOutliveTheServer) {
         unread.insert(unread.end(), later.begin(), later.end());
         EXPECT_EQ(bob.News(), unread);
     }
+}
+
+TEST_F(ChatTest, NobodyNewReadsWhatTheLostRolesHaveSaid) {
+    uint64_t last = 0;
+    {
+        Guest ann(*server, "Ann"), bob(*server, "Bob");
+        ann.Write(bob, "a secret");
+        last = bob.id;
+    }
+    server.reset();
+    std::filesystem::remove(folder / "roles.json");
+    Restart(0);
+    EXPECT_GT(Guest(*server, "Eve").id, last);
+}
+
+TEST_F(ChatTest, NobodyTakesTheNameOfAnother) {
+    Guest ann(*server, "Ann"), bob(*server, "Bob");
+    bob.News();
+    constexpr int Refused = 1038;
+    const auto change = [&](const json& name) {
+        return ann
+            .Ask("world_change_role", {name, nullptr, nullptr, nullptr, json::array(), nullptr, nullptr})
+            .status;
+    };
+    for (const char* name : {"Bob", "B\u200Bob ", "", "\u3164", "thirteenlette"}) {
+        EXPECT_EQ(ann.Ask("world_check_role_name", {name}).status, Refused) << name;
+        EXPECT_EQ(ann.Ask("world_create_role", {name, 1, 1, 0, json::array(), "", ""}).status, Refused);
+        EXPECT_EQ(change(name), Refused) << name;
+    }
+    EXPECT_EQ(change(nullptr), 0);
+    ann.Write(bob, "it's me");
+    EXPECT_EQ(change("twelveletter"), 0);
+    ann.Write(bob, "still me");
+    EXPECT_THAT(bob.News(), ElementsAre("Ann: it's me", "twelveletter: still me"));
+}
+
+TEST_F(ChatTest, ARoleIsPlayedByTheLastWhoSignedIn) {
+    Guest bob(*server, "Bob");
+    const uint64_t first = [&] {
+        Guest ann(*server, "Ann");
+        EXPECT_EQ(ann.Ask("world_create_role", {"Anna", 1, 1, 0, json::array(), "", ""}).status, 0);
+        return ann.id;
+    }();
+    const auto write = [&] { return bob.Ask("world_send_c2c_text_message", {first, "hello"}).status; };
+    EXPECT_EQ(write(), 0) << "nobody plays the role";
+
+    Guest phone(*server, "Ann");
+    phone.News();
+    {
+        Guest desktop(*server, "Ann");
+        EXPECT_EQ(phone.Next(), "$replace_logout");
+        desktop.News();
+        write();
+        EXPECT_THAT(desktop.News(), ElementsAre("Bob: hello"));
+    }
+    EXPECT_NE(phone.Ask("world_get_role_list").status, 0) << "it has signed out";
+    EXPECT_EQ(write(), 0);
 }
 
 TEST_F(ChatTest, ThoseWhoLiveHereAnswerOnceForSeveralLines) {

@@ -139,6 +139,29 @@ TEST_F(FriendsTest, EverythingOutlivesTheServer) {
     EXPECT_EQ(StatusOf("Ann", "林深"), proto::ApplyRefuse) << "he was asked before the restart";
 }
 
+TEST_F(FriendsTest, ADamagedFileIsKeptAndItsIdsStayTaken) {
+    Ask("Ann", "Bob");
+    const std::filesystem::path file = folder / "roles.json",
+                                copies[] = {folder / "roles.json.damaged1", folder / "roles.json.damaged2"};
+    const std::string whole = ReadFile(file), half = whole.substr(0, whole.size() - 20);
+    std::string edited = whole;
+    edited.replace(edited.find("\"Bob\""), 5, "12345");
+
+    WriteFile(file, edited);
+    for (int run = 0; run < 2; ++run) Restart();
+    EXPECT_EQ(ReadFile(copies[0]), edited);
+    EXPECT_FALSE(std::filesystem::exists(copies[1])) << "once is enough";
+    EXPECT_THROW(Find("Bob"), std::invalid_argument);
+    town->friendships.SetWhoMayAsk(Find("Ann"), "refuse");
+    Restart();
+    EXPECT_GT(town->AddRole("eve", "Eve", 1).id, bob);
+
+    WriteFile(file, half);
+    Restart();
+    EXPECT_EQ(ReadFile(copies[1]), half);
+    EXPECT_GT(town->AddRole("eve", "Eve", 1).id, bob);
+}
+
 TEST_F(FriendsTest, ResidentsHaveTheirOwnManners) {
     for (const char* name : {"知夏", "林深", "小满"}) EXPECT_EQ(Ask("Ann", name), 0);
     EXPECT_EQ(Ask("Ann", "阿澈"), proto::RoleConfigFriendDisableAdd);
