@@ -253,7 +253,8 @@ engine::Task<std::string> Session::ChooseName() {
         } catch (const std::exception& error) {
             engine::LogException("Role name", error);
         }
-        name = wanted.empty() ? RandomRoleName() : wanted + engine::ToText(next);
+        // Where everybody has the same name, any other will do in the end.
+        name = wanted.empty() || next == 9 ? RandomRoleName() : wanted + engine::ToText(next);
     }
     co_return name;
 }
