@@ -30,7 +30,7 @@ Starts the local server, or finds the one that lives already: each state folder 
   --client FOLDER   where it writes what a client needs to find it: envConfig.json, channel.txt
   --linger SECONDS  how long it stays after its last connection has closed (60; 0: for good)
   --residents N     how many people walk the square by themselves (12)
-  --queue N         how many are ahead of everybody who enters the world (2)
+  --queue N         how many are ahead of everybody who enters the world (0)
   --queue-pace SECONDS  how long each of them takes (0.4)
   --account ID:TOKEN  lets this account enter the world without signing in
   --daemon          goes to the background and returns once the server answers
@@ -42,7 +42,7 @@ struct Arguments {
     std::string client;
     double linger = 60;
     int residents = 12;
-    uint32_t queue = 2;
+    uint32_t queue = 0;
     double queuePace = 0.4;
     std::string account;
     bool daemon = false;

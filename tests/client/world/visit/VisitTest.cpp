@@ -19,6 +19,7 @@
 #include "outside/libs/include/qelb_door.h"
 #include "outside/server/LocalServer.h"
 #include "outside/server/routes/Routes.h"
+#include "outside/server/speech/Samples.h"
 #include "tests/outside/libs/BreakLines.h"
 
 // Two users meet on the square, each a process with nothing but the services, the native libraries and the
@@ -206,7 +207,7 @@ TEST(Visit, DISABLED_Bob) {
     EXPECT_EQ(bob.friends->CachedFriendsDic().At(ann)->UserName, "Anne");
     bob.messages->SendC2CTextMessage(ann, "you are back", bob.Answered());
     const std::string recording = testing::TempDir() + "visit-" + std::to_string(getpid()) + ".wav";
-    engine::files::Write(recording, "RIFF....WAVEfmt ");
+    engine::files::Write(recording, outside::speech::ToWav(outside::speech::Samples(160)));
     bob.messages->SendC2CVoiceMessage(ann, recording, 3, bob.Answered());
     engine::files::Remove(recording);
     bob.messages->SendC2CVoiceMessage(ann, recording, 3, bob.Answered(false));
