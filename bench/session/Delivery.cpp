@@ -1,0 +1,189 @@
+#include <spawn.h>
+#include <sys/wait.h>
+
+#include <set>
+#include <thread>
+
+#include "bench/Ratio.h"
+#include "bench/session/Social.h"
+#include "client/core/GlobalData.h"
+#include "client/core/session/NetworkManager.h"
+#include "client/world/Assembly.h"
+#include "client/world/protocol/IFrameService.h"
+#include "client/world/protocol/IFriendService.h"
+#include "client/world/protocol/IMessageService.h"
+#include "client/world/protocol/IWorldService.h"
+#include "client/world/replica/PlayerInfo.h"
+#include "outside/server/LocalServer.h"
+#include "outside/server/routes/Routes.h"
+#include "session/TextField.h"
+#include "tests/client/ui/UiTest.h"
+
+// How long a message takes from the send button to the other's screen: two processes with the shipped panel,
+// the native libraries and the local server.
+
+namespace {
+
+using namespace Telvo::Zuzi::QEL;
+using Hotfix::SocialPanel;
+using Telvo::APPFramework::ServiceManager;
+using Steady = std::chrono::steady_clock;
+
+constexpr const char* Name = "message-delivery";
+/// The one who writes gets the server's address there.
+constexpr const char* ServerVariable = "BENCH_SERVER";
+constexpr size_t Messages = 15;
+
+/// Stands on the square, and has the talk with the other one open.
+class Person : UI::UiTest {
+    /// A handler for any request.
+    auto Count() {
+        return [this](int32_t status, const auto&...) {
+            if (status != 0) throw std::runtime_error("A request failed: " + engine::ToText(status));
+            ++m_answers;
+        };
+    }
+
+public:
+    Person(const std::string& server, const std::string& name, const std::string& other) : UiTest("desktop") {
+        ServiceManager::RegisterServiceByAssembly(World::WorldServices());
+        m_frame = ServiceManager::Get<Frame::Protocol::IFrameService>();
+        m_world = ServiceManager::Get<World::Protocol::IWorldService>();
+        m_frame->Init({.business_domain = server}, Count());
+        Await(1);
+        m_world->Init();
+        ServiceManager::Get<World::Protocol::IFriendService>()->Init();
+        ServiceManager::Get<World::Protocol::IMessageService>()->Init();
+        engine::SceneObject* client = engine::SceneObject::Create("Client");
+        client->AddComponent<MetaCore::NetworkManager>();
+        bench::AddSocial(*client);
+        Enter(name);
+        MetaCore::GlobalData::SendCoreEvent(MetaCore::Message::CoreEventType::EnterWorldSpaceSuccessed);
+        uint64_t role = 0;
+        Until([&] {
+            for (const auto& [id, player] : m_world->GetNearbyPlayerDictionary())
+                if (player->Name == other) role = id;
+            return role != 0;
+        });
+        SocialPanel::OpenTalk(role, other);
+        Until([] { return bool(SocialPanel::Find()); });
+    }
+    ~Person() override {
+        ServiceManager::Get<World::Protocol::IMessageService>()->Uninit();
+        ServiceManager::Get<World::Protocol::IFriendService>()->Uninit();
+        m_world->Uninit();
+        m_frame->Uninit();
+        engine::Scenes::Get().DestroyAll();
+        ServiceManager::ClearService();
+    }
+
+    /// Frames at the pace of a screen.
+    void Until(const std::function<bool()>& done) {
+        const auto limit = Steady::now() + std::chrono::seconds(20);
+        while (!done()) {
+            const auto next = Steady::now() + std::chrono::microseconds(16'667);
+            if (next > limit) throw std::runtime_error("Nothing came");
+            m_frame->Update();
+            app->Step(1.0 / 60);
+            if (done()) return;
+            std::this_thread::sleep_until(next);
+        }
+    }
+    void Wait(double seconds) {
+        const double end = app->clock.Time() + seconds;
+        Until([&] { return app->clock.Time() >= end; });
+    }
+
+    void Send(const std::string& text) {
+        Hotfix::TalkPage& page = *SocialPanel::Find()->talk;
+        Hotfix::SetTextIn(*page.field, text);
+        page.send->Press();
+    }
+    /// What the other one wrote, as far as it is in the panel.
+    static std::vector<std::string> Read() {
+        std::vector<std::string> texts;
+        const engine::SceneObject& column = SocialPanel::Find()->talk->column->Owner();
+        for (const auto* line : column.GetComponentsBelow<Hotfix::MessageLine>())
+            if (line->Owner().Active() && line->Shown() && !line->Shown()->isOwn)
+                texts.push_back(line->text->Text());
+        return texts;
+    }
+
+private:
+    void TestBody() override {}
+
+    void Await(int answers) {
+        Until([&] { return m_answers == answers; });
+        m_answers = 0;
+    }
+
+    void Enter(const std::string& name) {
+        using enum World::Protocol::WorldEventType;
+        std::set<World::Protocol::WorldEventType> heard;
+        const auto hear = [&](World::Protocol::WorldEventType type, const auto&...) { heard.insert(type); };
+        const engine::Subscription events = m_world->WorldEvent().Subscribe(hear);
+        m_world->Login(name, "token of " + name, false, std::nullopt);
+        Until([&] { return heard.contains(LOGIN_SUCCESS); });
+        m_world->CreateRole(name, 1, 1, 0, {}, "", std::nullopt, Count());
+        m_world->GetRoleList(Count());
+        Await(2);
+        uint64_t world = 0, space = 0;
+        m_world->GetWorldList([&](int32_t, const auto& list) { world = list->List->at(0)->Id; });
+        Until([&] { return world != 0; });
+        m_world->GetSpaceList(world, [&](int32_t, const auto& list) { space = list->List->at(0)->Id; });
+        Until([&] { return space != 0; });
+        m_world->EnterWorld(world, space, 0, std::nullopt, Count());
+        Until([&] { return heard.contains(ENTER_WORLD_SUCCESS); });
+        m_world->ActiveRole(Count());
+        Await(2);
+    }
+
+    std::shared_ptr<Frame::Protocol::IFrameService> m_frame;
+    std::shared_ptr<World::Protocol::IWorldService> m_world;
+    int m_answers = 0;
+};
+
+/// Each message is the moment at which it was sent.
+void Write(const std::string& server) {
+    Person ann(server, "Ann", "Bob");
+    ann.Until([] { return !Person::Read().empty(); });
+    for (size_t i = 0; i < Messages; ++i) {
+        ann.Wait(0.5);
+        // Frames of the two have nothing to do with each other.
+        std::this_thread::sleep_for(std::chrono::milliseconds(i));
+        ann.Send(engine::ToText(Steady::now().time_since_epoch().count()));
+    }
+    ann.Wait(1);
+}
+
+const bench::Benchmark delivery(Name, [] {
+    if (const char* server = std::getenv(ServerVariable)) return Write(server);
+    outside::LocalServer server({.residents = 0, .queue = 0});
+    for (const std::string name : {"Ann", "Bob"}) server.Options().accounts->Set(name, "token of " + name);
+    outside::AddRoutes(server);
+    server.Start();
+
+    setenv(ServerVariable, server.Url("").c_str(), 1);
+    const char* arguments[] = {"bench", Name, nullptr};
+    pid_t ann = 0;
+    if (posix_spawn(&ann, "/proc/self/exe", nullptr, nullptr, const_cast<char**>(arguments), environ) != 0)
+        throw std::runtime_error("Ann can't come");
+    unsetenv(ServerVariable);
+
+    std::vector<double> delays;
+    {
+        Person bob(server.Url(""), "Bob", "Ann");
+        bob.Send("hello");
+        while (delays.size() < Messages) {
+            bob.Until([&] { return Person::Read().size() > delays.size(); });
+            const Steady::duration sent(std::stoll(Person::Read().back()));
+            const std::chrono::duration<double, std::milli> delay = Steady::now().time_since_epoch() - sent;
+            delays.push_back(delay.count());
+        }
+    }
+    waitpid(ann, nullptr, 0);
+    std::ranges::nth_element(delays, delays.begin() + Messages / 2);
+    bench::Report("message-delivery-50-ms", delays[Messages / 2] / 50, 1);
+});
+
+}  // namespace
