@@ -134,6 +134,9 @@ void Menu::Switch() {
 void SettingsPart::OnCreated() {
     m_assistant = engine::Scenes::Get().FindFirst<Assistant>();
     if (!App::IsVR()) return Owner().Find("Outside")->SetActive(false);
+    // Nobody there sees two of them beside each other.
+    if (const auto social = SocialPanel::Find()) social->Close();
+    if (m_assistant) m_assistant->Close();
     // There it hangs some metres away, and its button is below it.
     constexpr float Larger = 1.6f, Above = 24;
     SceneObject& list = *Owner().Find("List");
@@ -147,9 +150,13 @@ void SettingsPart::OnCreated() {
 void SettingsPart::OnAfterFrame() {
     const auto social = SocialPanel::Find();
     const auto card = social ? social->card.Get() : m_assistant ? m_assistant->Card().Get() : nullptr;
+    if (App::IsVR()) {
+        if (card) Owner().Destroy();
+        return;
+    }
     if (card) StandLeft(*(m_moved = card), true);
     const auto beside = std::exchange(m_beside, card);
-    if (!std::exchange(m_stands, true) || App::IsVR()) return;
+    if (!std::exchange(m_stands, true)) return;
     const std::optional<engine::Vector2> place = TapEnd();
     if (!place || IsInside(*Owner().Find("List"), *place)) return;
     if (!beside || !IsInside(*beside, *place)) Owner().Destroy();

@@ -1,14 +1,12 @@
 #pragma once
 
-#include "client/framework/App.h"
 #include "engine/ui/RectangleTransform.h"
 
 namespace Hotfix {
 
-/// Puts a panel's card to the screen's left side, or to its usual place at the right one. In a headset it
-/// stays where it is. For the menu, which says it in each frame.
+/// Puts a panel's card to the screen's left side, or to its usual place at the right one. For the menu, which
+/// says it in each frame.
 inline void StandLeft(engine::SceneObject& card, bool left) {
-    if (Telvo::APPFramework::Utility::App::IsVR()) return;
     constexpr float Margin = 32;
     engine::RectangleTransform& place = *engine::RectangleTransform::Of(card);
     const float screen = engine::RectangleTransform::Of(*card.Parent())->Rect().width;

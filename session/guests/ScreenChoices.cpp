@@ -5,6 +5,7 @@
 #include "engine/ui/CanvasPart.h"
 #include "engine/ui/widgets/Toggle.h"
 #include "session/common/ScreenWish.h"
+#include "session/social/SocialPanel.h"
 
 namespace Hotfix {
 
@@ -49,6 +50,15 @@ void ScreenChoices::OnCreated() {
 }
 
 void ScreenChoices::OnEnabled() {
+    if (const auto social = SocialPanel::Find()) social->Close();
+    ShowWish();
+}
+
+void ScreenChoices::OnFrame() {
+    if (SocialPanel::Find()) Owner().SetActive(false);
+}
+
+void ScreenChoices::ShowWish() {
     const auto chosen = std::make_shared<ScreenWish>();
     engine::MessageBus::Get().Post(ScreenWish::Asked, chosen);
     ShowChosen(*this, Views, chosen->view);
@@ -65,7 +75,7 @@ void ScreenChoices::Choose() {
                           ChosenOf<ScreenWish::Sound>(*this, Sounds),
                           ChosenOf<ScreenWish::Size>(*this, Sizes)};
     engine::MessageBus::Get().Post(ScreenWish::Chosen, std::make_shared<ScreenWish>(wish));
-    OnEnabled();
+    ShowWish();
 }
 
 }  // namespace Hotfix
