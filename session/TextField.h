@@ -16,4 +16,12 @@ inline void SetTextIn(const engine::SceneObject& field, const std::string& text)
     field.GetComponent<Telvo::VR::IME::VrInputField>()->SetTextValue(text);
 }
 
+/// The field takes no more letters than that.
+inline void HoldLength(const engine::SceneObject& field, size_t most) {
+    const std::string text = TextIn(field);
+    if (text.size() <= most) return;
+    const std::u32string letters = engine::ToCodePoints(text);
+    if (letters.size() > most) SetTextIn(field, engine::ToUtf8(letters.substr(0, most)));
+}
+
 }  // namespace Hotfix

@@ -72,7 +72,10 @@ void Contacts::OnCreated() {
 
 void Contacts::OnCoreEvent(const std::shared_ptr<CoreEvent>& event) {
     if (event->type == CoreEventType::EnterWorldSpaceSuccessed) {
-        if (!std::exchange(m_isIn, true)) return Begin();
+        if (!std::exchange(m_isIn, true)) {
+            if (std::exchange(m_isLost, false)) Forget();
+            return Begin();
+        }
         // The next space may have none, or some again.
         TakeFriends();
         TakeRequests();
@@ -81,9 +84,11 @@ void Contacts::OnCoreEvent(const std::shared_ptr<CoreEvent>& event) {
         // The world tells friends and requests by itself.
         AskForSent();
         if (m_hasChosen) SetOpenness(m_openness);
-    } else if (event->type == CoreEventType::LoginSuccessed || event->type == CoreEventType::Logout ||
-               event->type == CoreEventType::Disconnected) {
-        if (std::exchange(m_isIn, false)) Forget();
+    } else if (event->type == CoreEventType::Logout) {
+        m_isIn = m_isLost = false;
+        Forget();
+    } else if (event->type == CoreEventType::LoginSuccessed || event->type == CoreEventType::Disconnected) {
+        m_isLost |= std::exchange(m_isIn, false);
     }
 }
 
@@ -176,6 +181,10 @@ Contacts::Relation Contacts::RelationTo(uint64_t role) const {
 }
 
 engine::Maybe<const Records::FriendInfo> Contacts::FindFriend(uint64_t role) const {
+    if (m_isLost) {
+        const auto known = std::ranges::find(m_friends, role, &Records::FriendInfo::RoleId);
+        return known == m_friends.end() ? nullptr : known->get();
+    }
     const auto* known = Service()->CachedFriendsDic().Find(role);
     return known ? known->get() : nullptr;
 }
@@ -217,8 +226,7 @@ void Contacts::Answer(uint64_t role, bool accepts) {
 void Contacts::Remove(uint64_t role) { Service()->DeleteFriend(role, &TellFailure); }
 
 void Contacts::SetNote(uint64_t role, const std::string& note) {
-    constexpr size_t Longest = 30;
-    Service()->SetFriendNote(role, OneLine(note, Longest),
+    Service()->SetFriendNote(role, OneLine(note, LongestNote),
                              [](int32_t status, const auto&) { TellFailure(status); });
 }
 

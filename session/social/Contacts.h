@@ -23,6 +23,9 @@ public:
     using Request = std::shared_ptr<Records::FriendRequestInfo>;
     using Found = std::vector<std::shared_ptr<Records::QueryUserInfo>>;
 
+    /// Letters of a note.
+    static constexpr size_t LongestNote = 30;
+
     enum class Relation { Stranger, Asked, Asks, Friend };
     /// Who may become a friend: after the user's yes, anybody, nobody.
     enum class Openness { AfterConsent, Everybody, Nobody };
@@ -83,6 +86,8 @@ private:
     /// The user has chosen it since the login.
     bool m_hasChosen = false;
     bool m_isIn = false;
+    /// The session is lost, and the service knows nobody until the next one.
+    bool m_isLost = false;
     int m_questions = 0;
 };
 

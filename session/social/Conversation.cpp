@@ -5,6 +5,7 @@
 
 #include "client/core/session/NetworkManager.h"
 #include "client/framework/ServiceManager.h"
+#include "client/protocol/world_protocal_define.pb.h"
 #include "client/ui/Utils.h"
 #include "client/world/protocol/IMessageService.h"
 #include "client/world/protocol/IWorldService.h"
@@ -170,7 +171,7 @@ std::shared_ptr<Line> Conversation::FindOwn(const Line& told) const {
     constexpr uint64_t Slack = 1000;
     std::shared_ptr<Line> found;
     for (const auto& [line, recording] : m_own) {
-        if (line->state == Line::State::Refused || line->text != told.text || line->voice != told.voice ||
+        if (line->state >= Line::State::Refused || line->text != told.text || line->voice != told.voice ||
             line->time > told.time + Slack)
             continue;
         // When the line breaks, what has arrived counts as failed, too.
@@ -229,6 +230,7 @@ void Conversation::Resume() {
 }
 
 void Conversation::Forget() {
+    draft.clear();
     m_lines.clear();
     m_newer.clear();
     m_own.clear();
@@ -329,7 +331,10 @@ void Conversation::OnAnswer(const std::shared_ptr<Line>& line, int32_t status,
     // The world was faster, or the user has gone.
     if (own == m_own.end()) return;
     using enum Line::State;
-    line->state = status != 0 || !answer ? Failed : answer->IsSensitive ? Refused : Said;
+    line->state = status == QELBase::Proto::MessageUserAlreadyNoSpeaking ? Banned
+                  : status != 0 || !answer                               ? Failed
+                  : answer->IsSensitive                                  ? Refused
+                                                                         : Said;
     if (line->state != Failed) own->recording = nullptr;
     if (line->state == Said) {
         if (!answer->VoiceUrl.empty()) line->voice = answer->VoiceUrl;

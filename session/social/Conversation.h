@@ -30,8 +30,8 @@ struct Partner {
 
 /// Something that was said.
 struct Line {
-    /// Refused are words that nobody should say.
-    enum class State { Said, OnTheWay, Failed, Refused };
+    /// Refused are words that nobody should say; who is banned may say none in a channel.
+    enum class State { Said, OnTheWay, Failed, Refused, Banned };
 
     /// 0 until the world has told it.
     uint64_t id = 0;
@@ -64,6 +64,8 @@ public:
     Conversation(Partner partner, Talks& talks);
 
     const Partner partner;
+    /// What the user has written and not sent.
+    std::string draft;
 
     /// Lines came, went or changed.
     engine::Event<> onChanged;
@@ -94,8 +96,8 @@ public:
     void CatchUp();
     /// The line broke: whoever reads further up gets there by and by.
     void Resume();
-    /// Has own lines that the world doesn't know.
-    bool IsUnfinished() const { return !m_own.empty(); }
+    /// Has a draft, or own lines that the world doesn't know.
+    bool IsUnfinished() const { return !m_own.empty() || !draft.empty(); }
     /// The user is nobody any more.
     void Forget();
 

@@ -36,15 +36,17 @@ void FriendPage::Fill() {
     state->SetText(Localization::Get(known->IsOnline ? "friend_online" : "friend_offline"));
 }
 
+void FriendPage::OnFrame() { HoldLength(*note, Contacts::LongestNote); }
+
 void FriendPage::OnDisabled() {
-    KeepNote();
+    // At the end of everything they may be gone.
+    if (engine::Scenes::Get().FindFirst<Contacts>()) KeepNote();
     m_question.Close();
 }
 
 void FriendPage::KeepNote() {
     const auto known = Model<Contacts>().FindFriend(m_role);
-    constexpr size_t Longest = 30;
-    const std::string text = OneLine(TextIn(*note), Longest);
+    const std::string text = OneLine(TextIn(*note), Contacts::LongestNote);
     if (known && known->Note != text) Model<Contacts>().SetNote(m_role, text);
 }
 
@@ -60,6 +62,7 @@ void FriendPage::AskToRemove() {
                    [role = m_role](bool confirmed) {
                        if (confirmed) Model<Contacts>().Remove(role);
                    });
+    m_question->ContentTxtPro()->SetMarkup(false);
 }
 
 }  // namespace Hotfix

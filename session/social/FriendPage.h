@@ -18,6 +18,7 @@ public:
     void AskToRemove();
 
     void OnCreated() override;
+    void OnFrame() override;
     /// Keeps the note.
     void OnDisabled() override;
 

@@ -133,7 +133,8 @@ FriendsPage::Entries FriendsPage::Collect() {
     return people;
 }
 
-std::string FriendsPage::EmptyText() const {
+std::string FriendsPage::Hint(const Entries& entries) const {
+    if (!entries.empty()) return "";
     if (m_part.empty()) return Localization::Get("friend_none");
     return Localization::Get(m_found ? "friend_not_found" : "friend_searching");
 }

@@ -46,11 +46,12 @@ void MessageLine::ShowState() {
     m_state = m_line->state;
     m_waiting.Stop();
     if (m_state == State::OnTheWay) m_waiting = StartTask(TellSlowness());
-    const bool failed = m_state == State::Failed, refused = m_state == State::Refused;
-    note->SetColour(engine::ui::Theme::Current().FindColour(failed || refused ? "bad" : "muted"));
-    SetTextOrHide(*note, failed    ? Localization::Get("talk_failed")
-                         : refused ? Localization::Get("talk_refused")
-                                   : "");
+    const char* why = m_state == State::Failed    ? "talk_failed"
+                      : m_state == State::Refused ? "talk_refused"
+                      : m_state == State::Banned  ? "talk_banned"
+                                                  : nullptr;
+    note->SetColour(engine::ui::Theme::Current().FindColour(why ? "bad" : "muted"));
+    SetTextOrHide(*note, why ? Localization::Get(why) : "");
 }
 
 /// Most are there before anybody could read that they are on their way.

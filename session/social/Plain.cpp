@@ -5,7 +5,6 @@
 #include <algorithm>
 
 #include "client/core/Localization.h"
-#include "engine/ui/text/Markup.h"
 
 namespace Hotfix {
 
@@ -33,12 +32,7 @@ std::string OneLine(const std::string& text, size_t most) {
 }
 
 std::string ForToast(const std::string& text, size_t room) {
-    std::u32string letters = engine::ToCodePoints(OneLine(text, 2 * room));
-    // What is left of markup may be markup again.
-    for (size_t before = letters.size() + 1; letters.size() < before;) {
-        before = letters.size();
-        letters = engine::ui::ReadMarkup(engine::ToUtf8(letters)).text;
-    }
+    const std::u32string letters = engine::ToCodePoints(OneLine(text, 2 * room));
     constexpr char32_t FirstWide = 0x1100;
     size_t taken = 0, count = 0;
     while (count < letters.size() && (taken += letters[count] < FirstWide ? 1 : 2) <= room) ++count;

@@ -9,8 +9,8 @@ namespace Hotfix {
 /// ends. Empty when there are only blanks. Nothing stays of what comes after `most` letters.
 std::string OneLine(const std::string& text, size_t most);
 
-/// The same for toasts: without its markup, which they would read, and with "…" for what they have no room
-/// for. `room` counts narrow letters; Chinese ones take two.
+/// The same for toasts, with "…" for what they have no room for. `room` counts narrow letters; Chinese ones
+/// take two.
 std::string ForToast(const std::string& text, size_t room = 24);
 /// The first of them, and how many there are.
 std::string ForToast(const std::vector<std::string>& names);

@@ -51,7 +51,8 @@ public:
 
 protected:
     virtual Entries Collect() = 0;
-    virtual std::string EmptyText() const = 0;
+    /// What the user can do while these are all.
+    virtual std::string Hint(const Entries& entries) const = 0;
     virtual void Choose(T& entry) = 0;
 
     /// The entries may be other ones by now.
@@ -64,7 +65,7 @@ private:
         Entries next = Collect();
         const bool sameCount = next.size() == entries.size();
         entries = std::move(next);
-        empty->SetText(entries.empty() ? EmptyText() : "");
+        empty->SetText(Hint(entries));
         if (!list.HasInited()) return;
         if (!list.GetDataProvider()) return list.SetDataProvider(this->m_dataList);
         if (!sameCount) return list.RefreshDataProvider();

@@ -41,7 +41,7 @@ void TalkPage::Show(const Partner& partner, const std::string& called) {
     m_changes = m_talk->onChanged.Subscribe({this, [this] { m_talk->MarkRead(); }});
     m_talk->MarkRead();
     m_hasMicrophone = !engine::Microphone::Devices().empty();
-    SetTextIn(*field, "");
+    SetTextIn(*field, m_talk->draft);
     leave->Owner().SetActive(partner.IsChannel());
     // Channels have texts only.
     microphone->Owner().SetActive(!partner.IsChannel());
@@ -51,6 +51,7 @@ void TalkPage::Show(const Partner& partner, const std::string& called) {
 }
 
 void TalkPage::OnDisabled() {
+    m_question.Close();
     m_changes.End();
     column->Show(nullptr);
     m_talk = nullptr;
@@ -69,15 +70,20 @@ void TalkPage::ShowTitle() {
         face->ShowChannel();
     else
         face->Show(partner.role, m_called, known && known->IsOnline);
-    state->SetText(Localization::Get(partner.IsChannel() ? "talk_channel"
-                                     : !known            ? "talk_stranger"
-                                     : known->IsOnline   ? "friend_online"
-                                                         : "friend_offline"));
+    const bool asks = !partner.IsChannel() && contacts.RelationTo(partner.role) == Contacts::Relation::Asks;
+    accept->Owner().SetActive(asks);
+    state->SetText(Localization::Get(Model<Talks>().IsWorlds(partner) ? "talk_world"
+                                     : partner.IsChannel()            ? "talk_channel"
+                                     : asks                           ? "friend_asks"
+                                     : !known                         ? "talk_stranger"
+                                     : known->IsOnline                ? "friend_online"
+                                                                      : "friend_offline"));
 }
 
 void TalkPage::OnFrame() {
     if (!m_talk) return;
-    HoldLength();
+    HoldLength(*field, Conversation::Longest);
+    m_talk->draft = TextIn(*field);
     ShowInput();
     constexpr float Longest = 60;
     if (m_recorder->Seconds() >= Longest) Speak(false);
@@ -102,30 +108,35 @@ void TalkPage::ShowInput() {
     microphone->SetInteractable(m_hasMicrophone && !inCall && ban <= 0);
 }
 
-void TalkPage::HoldLength() {
-    const std::string text = TextIn(*field);
-    if (text.size() <= Conversation::Longest) return;
-    const std::u32string letters = engine::ToCodePoints(text);
-    if (letters.size() > Conversation::Longest)
-        SetTextIn(*field, engine::ToUtf8(letters.substr(0, Conversation::Longest)));
-}
-
 void TalkPage::Send() {
     // Letters that wait for a word to be chosen count as they stand.
     const auto& keyboard = Telvo::VR::IME::Keyboard::VRKeyboard::Instance;
     if (keyboard && keyboard->IsComposing()) keyboard->FinishInput(Telvo::VR::IME::FinishAction::Done);
-    HoldLength();
+    HoldLength(*field, Conversation::Longest);
     const std::string text(engine::Trim(TextIn(*field)));
     if (text.empty() || !m_talk) return;
     SetTextIn(*field, "");
+    m_talk->draft.clear();
     m_talk->Send(text);
     column->ShowEnd();
+}
+
+void TalkPage::AskToLeave() {
+    m_question.Ask(Localization::Get("talk_leave"), Localization::Get("talk_leave_text"),
+                   Localization::Get("friend_keep"), Localization::Get("talk_leave_yes"),
+                   [this](bool confirmed) {
+                       if (confirmed) LeaveChannel();
+                   });
 }
 
 void TalkPage::LeaveChannel() {
     if (!m_talk) return;
     Model<Talks>().Leave(m_talk->partner);
     Owner().GetComponentAbove<SocialPanel>()->Back();
+}
+
+void TalkPage::Accept() {
+    if (m_talk) Model<Contacts>().Answer(m_talk->partner.role, true);
 }
 
 // ---- Voice messages

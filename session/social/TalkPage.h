@@ -1,5 +1,6 @@
 #pragma once
 
+#include "client/entrance/windows/Question.h"
 #include "session/social/Face.h"
 #include "session/social/MessageColumn.h"
 #include "session/social/VoiceMessages.h"
@@ -16,27 +17,30 @@ public:
     engine::Ref<engine::SceneObject> field;
     /// Held while a voice message is spoken; `lit` is seen meanwhile.
     engine::Ref<engine::ui::Button> microphone, send, leave;
+    /// For who wants to be the user's friend.
+    engine::Ref<engine::ui::Button> accept;
     engine::Ref<engine::SceneObject> lit;
     /// In the field's place while nothing can be written there, or while somebody speaks.
     engine::Ref<engine::ui::Label> closed;
 
     void Show(const Partner& partner, const std::string& called);
     void Send();
-    void LeaveChannel();
+    void AskToLeave();
+    void Accept();
 
     void OnCreated() override;
     void OnFrame() override;
     void OnDisabled() override;
 
     BOOST_DESCRIBE_CLASS(TalkPage, (engine::Component),
-                         (face, name, state, column, field, microphone, send, leave, lit, closed, Send,
-                          LeaveChannel),
+                         (face, name, state, column, field, microphone, send, leave, accept, lit, closed,
+                          Send, AskToLeave, Accept),
                          (), ())
 
 private:
     void ShowTitle();
     void ShowInput();
-    void HoldLength();
+    void LeaveChannel();
     void Speak(bool begins);
     void Tap(const std::shared_ptr<Line>& line);
 
@@ -46,6 +50,7 @@ private:
     engine::Ref<VoiceRecorder> m_recorder;
     engine::Ref<VoicePlayer> m_player;
     bool m_hasMicrophone = false;
+    Telvo::Vask::Internal::UI::Question m_question;
 };
 
 }  // namespace Hotfix

@@ -9,6 +9,8 @@
 #include "client/framework/ServiceManager.h"
 #include "client/ui/Utils.h"
 #include "client/world/protocol/IMessageService.h"
+#include "client/world/protocol/IWorldService.h"
+#include "client/world/replica/PlayerInfo.h"
 #include "engine/scene/Application.h"
 #include "session/social/Plain.h"
 
@@ -54,15 +56,24 @@ void Talks::OnCreated() {
 
 void Talks::OnCoreEvent(const std::shared_ptr<CoreEvent>& event) {
     if (event->type == CoreEventType::EnterWorldSpaceSuccessed) {
+        if (std::exchange(m_isIn, true)) return AskForChannels();
+        using Telvo::APPFramework::ServiceManager;
+        const auto me = ServiceManager::Get<World::Protocol::IWorldService>()->GetCurrentPlayer();
+        const uint64_t owner = me ? me->Id : 0;
+        if (owner && owner == m_owner) return CatchUp();
+        if (m_owner) Forget();
+        m_owner = owner;
         AskForChannels();
-        if (std::exchange(m_isIn, true)) return;
         AskForTalks();
         for (const auto& [partner, talk] : m_open) talk->CatchUp();
     } else if (event->type == CoreEventType::ReconnectSussess) {
         if (m_isIn) CatchUp();
-    } else if (event->type == CoreEventType::LoginSuccessed || event->type == CoreEventType::Logout ||
-               event->type == CoreEventType::Disconnected) {
-        if (std::exchange(m_isIn, false)) Forget();
+    } else if (event->type == CoreEventType::Logout) {
+        m_isIn = false;
+        m_owner = 0;
+        Forget();
+    } else if (event->type == CoreEventType::LoginSuccessed || event->type == CoreEventType::Disconnected) {
+        m_isIn = false;
     }
 }
 

@@ -35,6 +35,8 @@ public:
     /// Private messages.
     int Unread() const { return m_unread; }
 
+    /// Whether everybody in the world reads that channel, and not only who is in the space.
+    bool IsWorlds(const Partner& partner) const { return m_worldChannels.contains(partner.channel); }
     /// Begins or goes on. The same one for as long as somebody holds it.
     std::shared_ptr<Conversation> Open(const Partner& partner);
     /// The talk that the user looks at; none when there is none.
@@ -89,6 +91,8 @@ private:
     std::map<uint64_t, uint64_t> m_read;
     std::set<std::string> m_worldChannels;
     bool m_isIn = false;
+    /// Whose talks these are; they outlive a lost session.
+    uint64_t m_owner = 0;
 
     /// Who wrote something that the next toast tells, and when each was last heard.
     std::vector<std::shared_ptr<Line>> m_news;

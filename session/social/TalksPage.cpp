@@ -15,7 +15,8 @@ namespace {
 /// What a line says in a list.
 std::string Summary(const Line& line, bool isChannel) {
     const std::string text = line.voice.empty() ? line.text : Localization::Get("talk_voice");
-    return isChannel && !line.isOwn && !line.name.empty() ? line.name + "：" + text : text;
+    const std::string who = line.isOwn ? Localization::Get("talk_me") : isChannel ? line.name : "";
+    return who.empty() ? text : who + "：" + text;
 }
 
 }  // namespace
@@ -45,7 +46,10 @@ void TalksPage::OnCreated() {
 
 TalksPage::Entries TalksPage::Collect() { return Model<Talks>().List(); }
 
-std::string TalksPage::EmptyText() const { return Localization::Get("talk_none"); }
+std::string TalksPage::Hint(const Entries& entries) const {
+    const bool isPrivate = std::ranges::any_of(entries, [](const auto& talk) { return talk->partner.role != 0; });
+    return isPrivate ? "" : Localization::Get("talk_none");
+}
 
 void TalksPage::Choose(Talk& talk) {
     Owner().GetComponentAbove<SocialPanel>()->ShowTalk(talk.partner, talk.name);

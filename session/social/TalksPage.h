@@ -27,7 +27,7 @@ public:
 
 protected:
     Entries Collect() override;
-    std::string EmptyText() const override;
+    std::string Hint(const Entries& entries) const override;
     void Choose(Talk& talk) override;
 };
 

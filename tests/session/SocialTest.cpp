@@ -185,6 +185,7 @@ TEST_F(SocialTest, PagesFollowEachOtherWithoutGapsAndDoubles) {
     // Who writes is at the end again.
     scroll(&Conversation::LoadOlder);
     talk->Send("mine");
+    talk->draft = "half";
     Serve();
     EXPECT_TRUE(talk->EndsNow());
     EXPECT_EQ(talk->GetLines().back()->text, "mine");
@@ -238,7 +239,7 @@ TEST_F(SocialTest, NewsAreToldOnceAndCountedUntilTheyAreRead) {
         Hear("<color=#FF0000>hello</color> {0}");
         if (i % 10 == 0) app.Step(0.05);
     }
-    EXPECT_THAT(Toasts(), ElementsAre("Wu:hello {0}"));
+    EXPECT_THAT(Toasts(), ElementsAre("Wu:<color=#FF0000>hello</color> {0}"));
     Run(3);
     EXPECT_EQ(talks->Unread(), 100);
     ASSERT_EQ(talks->List().size(), 1u);
@@ -260,6 +261,30 @@ TEST_F(SocialTest, NewsAreToldOnceAndCountedUntilTheyAreRead) {
     EXPECT_THAT(Asked(), testing::Contains(mark));
 }
 
+TEST_F(SocialTest, ALostSessionTakesNothingFromTheUser) {
+    library.Event("world_set_friend_event_callback", 3,
+                  Read<Proto::SCMsgFriendListRes>("msgList{arrFriends{nRoleID:9 strUserName:'Wu'}}"));
+    Keep(false, "one");
+    auto talk = OpenTalk();
+    talk->Send("fails");
+    Answer(3);
+    talk->draft = "half";
+    talk = nullptr;
+    Tell(Event::Disconnected);
+    EXPECT_TRUE(contacts->FindFriend(9));
+    Tell(Event::LoginSuccessed);
+    Tell(Event::EnterWorldSpaceSuccessed);
+    Serve();
+    talk = OpenTalk();
+    EXPECT_THAT(Texts(*talk), ElementsAre("one", "fails!!?"));
+    EXPECT_EQ(talk->draft, "half");
+
+    // Whoever is banned reads why, and can't try again.
+    talk->Send("banned");
+    Answer(Proto::MessageUserAlreadyNoSpeaking);
+    EXPECT_EQ(talk->GetLines().back()->state, Line::State::Banned);
+}
+
 TEST_F(SocialTest, WhoeverSignsInNextSeesNothingOfIt) {
     Hear("secret");
     const auto talk = OpenTalk();
@@ -270,6 +295,7 @@ TEST_F(SocialTest, WhoeverSignsInNextSeesNothingOfIt) {
     Tell(Event::Logout);
     library.AnswerAll(3);
     EXPECT_THAT(talk->GetLines(), IsEmpty());
+    EXPECT_EQ(talk->draft, "");
     EXPECT_THAT(talks->List(), IsEmpty());
     EXPECT_THAT(contacts->Friends(), IsEmpty());
     EXPECT_EQ(talks->Unread(), 0);
@@ -302,7 +328,7 @@ TEST_F(SocialTest, FriendsComeByAQuestionAndAnAnswer) {
     EXPECT_EQ(contacts->RelationTo(9), Relation::Asked);
     push(1, Read<Proto::SCMsgFriendApplyResponseUpd>("nApplyRoleID:9"));
     EXPECT_EQ(contacts->RelationTo(9), Relation::Stranger);
-    EXPECT_THAT(Toasts(), ElementsAre("friend_fails", "Wu-closed", "Wu-refuses"));
+    EXPECT_THAT(Toasts(), ElementsAre("friend_fails", "<b>Wu</b>-closed", "Wu-refuses"));
 
     // Who asks somebody that asks accepts.
     requests(
@@ -332,10 +358,10 @@ TEST_F(SocialTest, FriendsComeByAQuestionAndAnAnswer) {
     EXPECT_EQ(contacts->Friends().size(), 2u);
 }
 
-TEST(Plain, ToastsShowOneLineWithoutMarkup) {
+TEST(Plain, ToastsShowOneLineOfIt) {
     const std::pair<const char*, const char*> cases[] = {
-        {" a\r\nb\t", "a  b"}, {"<b>a</b>", "a"},           {"<<b>b>a", "a"},
-        {"1<2>1", "1<2>1"},    {"1234567890", "12345678…"}, {"一二三四五", "一二三四…"},
+        {" a\r\nb\t", "a  b"}, {"<b>a</b>", "<b>a</b>"},
+        {"1234567890", "12345678…"}, {"一二三四五", "一二三四…"},
     };
     for (const auto& [text, shown] : cases) EXPECT_EQ(ForToast(text, 8), shown) << text;
 }
