@@ -46,7 +46,8 @@ private:
     std::vector<Row> m_rows;
     /// To be used again: others' and own.
     std::array<std::vector<Row>, 2> m_spare;
-    Pace m_pace;
+    /// An answer may come while one is sending.
+    Pace m_pace{0.03};
     std::shared_ptr<Line> m_heard;
     bool m_toEnd = false;
     /// The world has told what was said, if anything was.

@@ -9,18 +9,20 @@ namespace Hotfix {
 /// Lets something happen at once, and after that a few times a second at most, however often it is wanted.
 class Pace {
 public:
+    explicit Pace(double interval = 0.2) : m_interval(interval) {}
+
     void Want() { m_wanted = true; }
     /// True once for what was wanted.
     bool IsDue() {
-        constexpr double Interval = 0.2;
         const double now = engine::Application::Get().clock.Time();
         if (!m_wanted || now < m_next) return false;
         m_wanted = false;
-        m_next = now + Interval;
+        m_next = now + m_interval;
         return true;
     }
 
 private:
+    const double m_interval;
     bool m_wanted = false;
     double m_next = 0;
 };
