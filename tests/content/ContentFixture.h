@@ -58,8 +58,18 @@ protected:
         engine::Logger::Shared().SetSink(m_sink);
     }
 
+    /// A template as it was made: nothing moves it.
+    engine::SceneObject& Load(const std::string& key) {
+        const auto load = engine::Catalog::Internal().LoadAsset<engine::Template>(key);
+        load->Wait();
+        app.StepUntil([&] { return load->Done(); });
+        m_kept.push_back(load->Result());
+        return m_kept.back()->Root();
+    }
+
     engine::Application app;
 
 private:
+    std::vector<engine::Asset<engine::Template>> m_kept;
     engine::Logger::Sink m_sink;
 };

@@ -84,19 +84,7 @@ private:
     std::vector<Seen> m_dots = std::vector<Seen>(Side * Side);
 };
 
-class HairTest : public ContentTest {
-protected:
-    SceneObject& Load(const std::string& key) {
-        const auto load = Catalog::Internal().LoadAsset<Template>(key);
-        load->Wait();
-        app.StepUntil([&] { return load->Done(); });
-        m_kept.push_back(load->Result());
-        return m_kept.back()->Root();
-    }
-
-private:
-    std::vector<Asset<Template>> m_kept;
-};
+using HairTest = ContentTest;
 
 TEST_F(HairTest, NoSkinShowsThroughItInSpecks) {
     int found = 0;

@@ -23,14 +23,6 @@ protected:
     static std::vector<JsonData> Rows(const std::string& key) {
         return JsonData::Parse(files::Read(BUILD_FOLDER "/content/assets/" + key)).Elements();
     }
-    /// As it was made: nothing moves it.
-    SceneObject& Load(const std::string& key) {
-        const auto load = Catalog::Internal().LoadAsset<Template>(key);
-        load->Wait();
-        app.StepUntil([&] { return load->Done(); });
-        m_kept.push_back(load->Result());
-        return m_kept.back()->Root();
-    }
     static std::map<std::string, Vector3> PlacesIn(SceneObject& figure) {
         std::map<std::string, Vector3> places;
         figure.Walk(true,
@@ -39,9 +31,6 @@ protected:
     }
 
     std::map<std::string, ModelInfoSave> models;
-
-private:
-    std::vector<Asset<Template>> m_kept;
 };
 
 /// What is worn, in one pose.
