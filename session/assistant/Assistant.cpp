@@ -219,8 +219,12 @@ void Assistant::Wire(SceneObject& panel) {
         UIManager::Instance()->Close(&panel);
 }
 
-void Assistant::Greet() {
+void Assistant::EndHint() {
     if (m_hint) m_hint->Destroy();
+}
+
+void Assistant::Greet() {
+    EndHint();
     // The menu opens over it.
     m_panel->SetSiblingIndex(0);
     ShowNewest();

@@ -15,6 +15,8 @@ public:
     bool IsOpen() const { return m_open; }
     /// The panel's card; none while it's closed.
     engine::Maybe<engine::SceneObject> Card() const;
+    /// Takes away the guide's hint, which would lie over a panel at the side.
+    void EndHint();
     /// A new question interrupts the answer to the last one.
     void Ask(const std::string& question);
 
@@ -58,7 +60,7 @@ private:
     void LookForHostess();
 
     engine::Ref<engine::SceneObject> m_panel;
-    /// The guide's, which would lie over the panel.
+    /// The guide's.
     engine::Ref<engine::SceneObject> m_hint;
     engine::Ref<Speaker> m_speaker;
     engine::Ref<Listener> m_listener;

@@ -27,11 +27,6 @@ std::shared_ptr<IFriendService> Service() {
     return Telvo::APPFramework::ServiceManager::Get<IFriendService>();
 }
 
-bool HasFriends() {
-    const auto& space = MetaCore::GlobalData::Instance().CurSpaceConfig;
-    return !space || space->friend_.show;
-}
-
 const std::string& NameOf(const Records::FriendInfo& known) {
     return known.Note.empty() ? known.UserName : known.Note;
 }
@@ -50,12 +45,17 @@ std::vector<std::shared_ptr<Record>> Take(const engine::OrderedMap<uint64_t, std
         if (known && !known->contains(role)) fresh.push_back(nameOf(*record));
     }
     known = std::move(roles);
-    if (!HasFriends()) return {};
+    if (!Contacts::AreOffered()) return {};
     if (!fresh.empty()) Utils::ShowTips(toast, ForToast(fresh));
     return records;
 }
 
 }  // namespace
+
+bool Contacts::AreOffered() {
+    const auto& space = MetaCore::GlobalData::Instance().CurSpaceConfig;
+    return !space || space->friend_.show;
+}
 
 void Contacts::OnCreated() {
     engine::MessageBus::Get().Subscribe(MetaCore::Message::Type::InternalCoreEvent,

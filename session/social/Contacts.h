@@ -30,6 +30,9 @@ public:
     /// Who may become a friend: after the user's yes, anybody, nobody.
     enum class Openness { AfterConsent, Everybody, Nobody };
 
+    /// Whether the present space shows friends.
+    static bool AreOffered();
+
     /// Friends, requests, or what is known of one of them.
     engine::Event<> onChanged;
 

@@ -1,6 +1,5 @@
 #include "session/social/SocialButton.h"
 
-#include "client/entrance/guide/GuideMessages.h"
 #include "session/social/Contacts.h"
 #include "session/social/Model.h"
 #include "session/social/SocialPanel.h"
@@ -10,9 +9,6 @@ namespace Hotfix {
 
 void SocialButton::OnCreated() {
     RedBtnBase::OnCreated();
-    const auto take = [](const engine::Ref<engine::SceneObject>& hint) { SocialPanel::hint = hint; };
-    engine::MessageBus::Get().Subscribe(
-        Telvo::Zuzi::QEL::BeginnerGuide::GuideMessages::BeginnerGuideShowBubleTip, {this, take}, true);
     const auto tell = [this] { engine::MessageBus::Get().Post(_redMsgStr); };
     Model<Talks>().onChanged += {this, tell};
     Model<Contacts>().onChanged += {this, tell};

@@ -1,9 +1,7 @@
 #include "session/social/SocialPanel.h"
 
 #include "client/core/CoreEvent.h"
-#include "client/core/GlobalData.h"
 #include "client/core/MessageNames.h"
-#include "client/core/SpaceConfig.h"
 #include "client/ui/UIManager.h"
 #include "session/assistant/Assistant.h"
 #include "session/social/Contacts.h"
@@ -28,7 +26,7 @@ engine::Maybe<SocialPanel> SocialPanel::Find() {
 
 void SocialPanel::Open(std::function<void(SocialPanel&)> show) {
     Model<Assistant>().Close();
-    if (hint) hint->Destroy();
+    Model<Assistant>().EndHint();
     UIManager::Instance()->OpenPanel(Path, [show = std::move(show)](engine::Maybe<UI::BaseUI> view) {
         if (!view) return;
         // The menu opens over it.
@@ -72,8 +70,7 @@ void SocialPanel::OnFrame() {
 void SocialPanel::ShowDots() {
     talksDot->SetActive(Model<Talks>().Unread() > 0);
     friendsDot->SetActive(!Model<Contacts>().Requests().empty());
-    const auto& space = MetaCore::GlobalData::Instance().CurSpaceConfig;
-    friendsTab->Owner().SetActive(!space || space->friend_.show);
+    friendsTab->Owner().SetActive(Contacts::AreOffered());
 }
 
 void SocialPanel::ShowPage(const engine::SceneObject& page) {

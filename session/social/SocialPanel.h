@@ -23,9 +23,6 @@ public:
     engine::Ref<TalkPage> talk;
     engine::Ref<FriendPage> person;
 
-    /// The guide's, which would lie over the panel.
-    static inline engine::Ref<engine::SceneObject> hint;
-
     /// None while it's closed.
     static engine::Maybe<SocialPanel> Find();
     /// Opens where something waits.

@@ -278,9 +278,8 @@ void Calls::Fill() {
 }
 
 void Calls::ShowFriendship() {
-    const auto& space = MetaCore::GlobalData::Instance().CurSpaceConfig;
     SceneObject& button = *m_card->Find("Card/Buttons/Befriend");
-    button.SetActive(!space || space->friend_.show);
+    button.SetActive(Contacts::AreOffered());
     using Relation = Contacts::Relation;
     const Relation relation = Model<Contacts>().RelationTo(m_other);
     const bool isDone = relation == Relation::Asked || relation == Relation::Friend;
