@@ -68,15 +68,16 @@ struct Plate {
 };
 
 /// Where names would lie over each other, the nearest one can be read.
-void KeepApart(std::vector<Plate> plates) {
+void KeepApart(std::vector<Plate>& plates) {
     std::ranges::sort(plates, {}, &Plate::depth);
-    std::vector<const Plate*> shown;
+    // Those that are shown gather at the front.
+    auto shown = plates.begin();
     for (const Plate& plate : plates) {
         if (!plate.tag) continue;
         const bool isCovered =
-            std::ranges::any_of(shown, [&](const Plate* nearer) { return nearer->Covers(plate); });
+            std::any_of(plates.begin(), shown, [&](const Plate& nearer) { return nearer.Covers(plate); });
         plate.tag->GiveWay(isCovered);
-        if (!isCovered) shown.push_back(&plate);
+        if (!isCovered) *shown++ = plate;
     }
 }
 
@@ -162,7 +163,8 @@ void HeadTopManager::PlaceTags() {
     const engine::Camera* eye = Eye();
     if (!eye) return;
     const View view(*eye);
-    std::vector<Plate> plates;
+    // Its memory serves all frames.
+    static auto& plates = *new std::vector<Plate>;
     // Tags that appear or go may change the list.
     m_pass.clear();
     for (const auto& [tag, info] : NameDic) m_pass.push_back(tag);
@@ -192,7 +194,8 @@ void HeadTopManager::PlaceTags() {
     }
     for (const engine::Ref<SceneObject>& tag : desgame) NameDic.Remove(tag);
     desgame.clear();
-    KeepApart(std::move(plates));
+    KeepApart(plates);
+    plates.clear();
 }
 
 }  // namespace Telvo::Zuzi::QEL::UI
