@@ -11,7 +11,9 @@ layout(std140) uniform CameraBlock {
     mat4 view;
     mat4 projection;
     mat4 inverseViewProjection;
-    mat4 shadowMatrices[2];  // from the world to the shadow texture: what is near, and all
+    vec4 sunAxes[3];         // of the shadow texture: to its right, up, and the way that light takes
+    vec4 shadowScales[2];    // from metres to the shadow texture, for what is near and for all; w: metres in a texel
+    vec4 shadowPlaces[2];    // the world's origin there
     vec4 cameraPosition;     // w: 1 while the picture is upside down, as for cube faces
     vec4 range;              // near, far, 1 / near, 1 / far
     vec4 targetSize;         // pixels, and 1 / pixels
@@ -27,7 +29,11 @@ layout(std140) uniform CameraBlock {
 };
 
 vec3 ToLight(vec3 colour) { return colour * (colour * (colour * 0.305306 + 0.682171) + 0.012523); }
-vec3 ToScreen(vec3 light) { return max(1.055 * pow(max(light, 0.0), vec3(0.416667)) - 0.055, 0.0); }
+// To within a step of eight bits. Drivers that draw on the processor take much longer for a power.
+vec3 ToScreen(vec3 light) {
+    vec3 root = sqrt(max(light, 0.0));
+    return max(root * (root * (root * 0.26636 - 0.62303) + 1.3964) - 0.03653, 0.0);
+}
 
 #ifdef VERTEX
 layout(location = 0) in vec3 vertexPosition;

@@ -13,12 +13,20 @@ struct Surface {
     vec3 glow;
 };
 
+// Eases in and out from 0 to 1 while `way` does. Unlike smoothstep() it never divides.
+float Ease(float way) {
+    way = clamp(way, 0.0, 1.0);
+    return way * way * (3.0 - 2.0 * way);
+}
+
 // What is seen in the sky in this direction, without sun disc and clouds; `blur` softens the horizon.
 vec3 SkyLight(vec3 direction, float blur) {
     float up = direction.y;
-    vec3 sky = mix(horizonColour.rgb, zenithColour.rgb, 1.0 - pow(1.0 - clamp(up, 0.0, 1.0), 3.4));
+    float low = 1.0 - clamp(up, 0.0, 1.0);
+    vec3 sky = mix(zenithColour.rgb, horizonColour.rgb, low * low * low * sqrt(low));
     float towardsSun = max(dot(direction, sunDirection.xyz), 0.0);
-    sky += glowColour.rgb * (0.35 * pow(towardsSun, 4.0) + 0.5 * pow(towardsSun, 24.0)) * exp(-4.0 * max(up, 0.0));
+    float sun4 = towardsSun * towardsSun * towardsSun * towardsSun, sun8 = sun4 * sun4;
+    sky += glowColour.rgb * (0.35 * sun4 + 0.5 * sun8 * sun8 * sun8) * exp(-4.0 * max(up, 0.0));
     return mix(sky, groundColour.rgb, smoothstep(0.02 + blur, -0.12, up));
 }
 
@@ -27,43 +35,41 @@ vec3 SkyAround(vec3 normal) {
     vec3 above = mix(horizonColour.rgb, zenithColour.rgb, 0.45 + 0.3 * normal.y);
     float sunny = max(dot(normal, normalize(vec3(sunDirection.x, 0.15, sunDirection.z))), 0.0);
     above += glowColour.rgb * 0.25 * sunny * sunny;
-    return mix(groundColour.rgb, above, smoothstep(-1.0, 0.7, normal.y));
-}
-
-// Whether the sun reaches a place of the shadow texture, or one a step aside on the same surface.
-float Reached(vec3 at, vec2 slope, vec2 step) {
-    return texture(_ShadowTexture, vec3(at.xy + step, at.z + dot(slope, step)));
+    return mix(groundColour.rgb, above, Ease((normal.y + 1.0) * 0.588));
 }
 
 #ifdef _SHADOWLESS
 float Shadow(vec3 position, vec3 normal, float soft, float depth) { return 1.0; }
 #else
+// Whether the sun reaches a place of the shadow texture, or one so many steps aside on the same surface.
+float Reached(vec3 at, vec4 step, float right, float up) {
+    return texture(_ShadowTexture, at + vec3(right * step.x, up * step.y, right * step.z + up * step.w));
+}
+
 float Shadow(vec3 position, vec3 normal, float soft, float depth) {
-    float strength = sunDirection.w * (1.0 - smoothstep(0.85, 1.0, depth / sunColour.w));
-    if (strength <= 0.0) return 1.0;
-    // The two views of the sun stand side by side in the texture; the left one is finer and covers what is near.
-    vec3 at = (shadowMatrices[0] * vec4(position, 1.0)).xyz;
+    float strength = sunDirection.w * Ease((1.0 - depth / sunColour.w) * 6.67);
+    // As the sun sees it. Its two views stand side by side in the texture; the left one is finer and covers what is
+    // near.
+    mat3 axes = mat3(sunAxes[0].xyz, sunAxes[1].xyz, sunAxes[2].xyz);
+    vec3 place = position * axes, turned = normal * axes;
+    vec3 at = place * shadowScales[0].xyz + shadowPlaces[0].xyz;
     bool near = all(lessThan(abs(at - vec3(0.25, 0.5, 0.5)), vec3(0.24, 0.48, 0.49)));
-    mat4 matrix = near ? shadowMatrices[0] : shadowMatrices[1];
-    if (!near) at = (matrix * vec4(position, 1.0)).xyz;
+    vec4 scale = near ? shadowScales[0] : shadowScales[1];
+    at = near ? at : place * scale.xyz + shadowPlaces[1].xyz;
     at.z = min(at.z, 1.0);
     // The depth follows the surface's slope from one look to the next, so that it doesn't shade itself.
-    vec3 x = vec3(matrix[0].x, matrix[1].x, matrix[2].x), y = vec3(matrix[0].y, matrix[1].y, matrix[2].y);
-    vec3 z = vec3(matrix[0].z, matrix[1].z, matrix[2].z);
-    float facing = min(dot(normal, z), -0.12 * length(z));
-    vec2 slope = -vec2(dot(normal, x) / dot(x, x), dot(normal, y) / dot(y, y)) * dot(z, z) / facing;
-    vec2 texel = vec2(0.5, 1.0) * glowColour.w;
-    at.z -= dot(abs(slope), texel) + 0.0002;
+    vec2 slope = turned.xy * (scale.z * scale.w / max(-turned.z, 0.12));
+    at.z -= abs(slope.x) + abs(slope.y) + 0.0002;
     // Round things are flatter in the shadow texture than here: a step outwards keeps their sides clean.
-    at += vec3(dot(normal, x), dot(normal, y), dot(normal, z)) * 2.5 * texel.x * inversesqrt(dot(x, x));
+    at += turned * scale.xyz * (2.5 * scale.w);
     // Light creeps around the side of soft things, where their own facets would throw stripes.
-    at.z -= soft * 0.15 * length(z) * smoothstep(0.5, 0.0, dot(normal, sunDirection.xyz));
+    at.z -= soft * 0.15 * scale.z * Ease(1.0 + 2.0 * turned.z);
     // Six looks around the place, no two of them in one row or column, so that edges of any direction are smooth. All
     // of them everywhere: drivers that draw on the processor take longer for a loop that leaves some out.
-    vec2 wide = (near ? 2.1 : 1.3) * texel;
-    float light = Reached(at, slope, wide * vec2(0.97, 0.26)) + Reached(at, slope, wide * vec2(0.26, 0.97)) +
-                  Reached(at, slope, wide * vec2(-0.71, 0.71)) + Reached(at, slope, wide * vec2(-0.97, -0.26)) +
-                  Reached(at, slope, wide * vec2(-0.26, -0.97)) + Reached(at, slope, wide * vec2(0.71, -0.71));
+    float wide = near ? 2.1 : 1.3;
+    vec4 step = wide * vec4(scale.xy * scale.w, slope);
+    float light = Reached(at, step, 0.97, 0.26) + Reached(at, step, 0.26, 0.97) + Reached(at, step, -0.71, 0.71) +
+                  Reached(at, step, -0.97, -0.26) + Reached(at, step, -0.26, -0.97) + Reached(at, step, 0.71, -0.71);
     return mix(1.0, light / 6.0, strength);
 }
 #endif
@@ -75,7 +81,7 @@ vec3 Answer(Surface s, vec3 towards, vec3 diffuse, vec3 mirror, float shade) {
     float lit = clamp((facing + wrap) / (1.0 + wrap), 0.0, 1.0);
     vec3 sum = diffuse * lit;
     // Where light has gone through skin or cloth it is warmer.
-    sum += diffuse * s.soft * vec3(0.2, 0.08, 0.04) * smoothstep(0.0, 0.25, lit) * (1.0 - smoothstep(0.25, 0.6, lit));
+    sum += diffuse * s.soft * vec3(0.2, 0.08, 0.04) * Ease(lit * 4.0) * Ease((0.6 - lit) * 2.857);
     if (facing > 0.0) {
         vec3 half_ = normalize(towards + s.view);
         float nh = max(dot(s.normal, half_), 0.0), vh = max(dot(s.view, half_), 0.0);
@@ -102,19 +108,21 @@ vec3 Shine(Surface s, uvec2 reaching) {
 
     vec3 bounced = reflect(-s.view, s.normal);
     float facing = max(dot(s.normal, s.view), 0.0);
-    vec3 fresnel = mirror + (max(vec3(1.0 - s.roughness), mirror) - mirror) * pow(1.0 - facing, 5.0);
+    float rim = 1.0 - facing, rim3 = rim * rim * rim;
+    vec3 fresnel = mirror + (max(vec3(1.0 - s.roughness), mirror) - mirror) * rim3 * rim * rim;
     float blur = s.roughness * s.roughness;
     vec3 mirrored = mix(SkyLight(bounced, blur), SkyAround(bounced), blur);
     vec3 around = SkyAround(s.normal);
     sum += horizonColour.w * s.occlusion * (diffuse * around + fresnel * mirrored * (1.0 - 0.6 * blur));
     // Cloth and skin catch the sky at their rims.
-    sum += horizonColour.w * s.occlusion * s.soft * diffuse * around * 0.6 * pow(1.0 - facing, 3.0);
+    sum += horizonColour.w * s.occlusion * s.soft * diffuse * around * 0.6 * rim3;
 
     for (; reaching.x != 0u; reaching.x &= reaching.x - 1u) {
         int i = findLSB(reaching.x);
         vec3 way = lamps[i].place.xyz - s.position;
         float squared = dot(way, way);
-        float end = clamp(1.0 - squared * squared * pow(lamps[i].place.w, 4.0), 0.0, 1.0);
+        float reach = squared * lamps[i].place.w * lamps[i].place.w;
+        float end = clamp(1.0 - reach * reach, 0.0, 1.0);
         if (end <= 0.0) continue;
         vec3 towards = way * inversesqrt(squared);
         float cone = clamp((dot(-towards, lamps[i].direction.xyz) - lamps[i].colour.w) * lamps[i].direction.w, 0.0, 1.0);
@@ -128,7 +136,7 @@ vec3 Shine(Surface s, uvec2 reaching) {
 vec3 Expose(vec3 light) {
     vec3 x = light * zenithColour.w;
     float peak = max(x.r, max(x.g, x.b));
-    x = mix(x, vec3(peak), 0.45 * smoothstep(0.5, 4.0, peak));
+    x = mix(x, vec3(peak), 0.45 * Ease((peak - 0.5) * 0.2857));
     x = (x * (2.43 * x + 0.03)) / (x * (2.35 * x + 0.62) + 0.15);
     return ToScreen(clamp(x, 0.0, 1.0));
 }

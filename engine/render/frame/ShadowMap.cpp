@@ -124,11 +124,23 @@ void ShadowMap::Publish() const {
 }
 
 void ShadowMap::Describe(ViewData& data) const {
-    data.shadowMatrices[0] = m_parts[0].matrix;
-    data.shadowMatrices[1] = m_parts[1].matrix;
+    const auto texel = 1 / static_cast<float>(std::max(m_size, 1));
+    for (size_t part = 0; part < Parts; ++part) {
+        // Both parts look along the same axes: only their scales and places differ.
+        const float* m = m_parts[part].matrix.m;
+        float scales[3];
+        for (size_t i = 0; i < 3; ++i) {
+            const Vector3 row{m[i], m[4 + i], m[8 + i]};
+            scales[i] = std::max(row.Length(), 1e-9f);
+            const Vector3 axis = row / scales[i];
+            data.sunAxes[i] = {axis.x, axis.y, axis.z, 0};
+        }
+        data.shadowScales[part] = {scales[0], scales[1], scales[2], texel / scales[1]};
+        data.shadowPlaces[part] = {m[12], m[13], m[14], 0};
+    }
     data.sunDirection.w = m_strength;
     data.sunColour.w = m_far.distance;
-    data.glowColour.w = 1 / static_cast<float>(std::max(m_size, 1));
+    data.glowColour.w = texel;
 }
 
 void UploadViewData(const ViewData& data) {

@@ -18,7 +18,8 @@ struct ViewData {
     };
     static constexpr size_t MostLamps = 16;
 
-    Matrix viewProjection, view, projection, inverseViewProjection, shadowMatrices[2];
+    Matrix viewProjection, view, projection, inverseViewProjection;
+    Vector4 sunAxes[3], shadowScales[2], shadowPlaces[2];
     Vector4 cameraPosition, range, targetSize, time, sunDirection, sunColour, zenithColour, horizonColour,
         groundColour, glowColour, cloudColour;
     Lamp lamps[MostLamps];
