@@ -33,8 +33,9 @@ struct Quadric {
     }
 };
 
-/// What a vertex shows beside its place. Squared distances say how much a change catches the eye: one that
-/// moves by a metre costs as much as a surface that does.
+/// What a vertex shows beside its place. Squared distances say how much a change catches the eye: one of 1
+/// that moves by a metre costs as much as a surface that does. Colours count more, for eyes, stripes and
+/// collars.
 struct Look {
     std::array<float, 9> parts{};
 
@@ -43,8 +44,9 @@ struct Look {
         Look look{{normal.x, normal.y, normal.z}};
         if (fine.colours.size() == fine.vertices.size()) {
             const Colour colour = fine.colours[vertex];
-            std::copy_n(std::array{colour.r, colour.g, colour.b, colour.a * 0.55f}.begin(), 4,
-                        &look.parts[3]);
+            std::copy_n(
+                std::array{colour.r * 2.5f, colour.g * 2.5f, colour.b * 2.5f, colour.a * 0.55f}.begin(), 4,
+                &look.parts[3]);
         }
         if (fine.coordinates.size() == fine.vertices.size()) {
             look.parts[7] = fine.coordinates[vertex].x;
@@ -110,6 +112,8 @@ public:
     }
 
 private:
+    static constexpr uint32_t None = UINT32_MAX;
+
     /// Each place moves or receives at most once.
     bool Pass(size_t goal, size_t share) {
         FindNeighbours();
@@ -270,37 +274,48 @@ private:
     }
 
     /// Where edges of colour, light or picture meet, places that slide along an edge cost nothing more. For
-    /// others a corner takes the look of another side.
+    /// others a side takes room from another one.
     float CostOfTear(uint32_t from, uint32_t to) const {
-        float cost = 0;
-        const float way = (m_positions[to] - m_positions[from]).SquaredLength();
-        for (const uint32_t triangle : TrianglesAt(from)) {
-            for (const uint32_t corner : m_triangles[triangle]) {
-                if (m_places[corner] != from) continue;
-                const uint32_t other = Counterpart(corner, to);
-                cost = std::max(cost, way * m_looks[corner].SquaredDistance(m_looks[other]));
-            }
+        uint32_t sides[2] = {None, None};
+        for (const uint32_t number : TrianglesAt(from)) {
+            if (CornerAt(number, to) != None) sides[sides[0] == None ? 0 : 1] = CornerAt(number, from);
         }
-        return cost;
+        float most = 0;
+        for (const uint32_t number : TrianglesAt(from)) {
+            const uint32_t corner = CornerAt(number, from);
+            float change = m_looks[corner].SquaredDistance(m_looks[Counterpart(corner, to)]);
+            if (corner != sides[0] && corner != sides[1]) {
+                float nearest = std::numeric_limits<float>::max();
+                for (const uint32_t side : sides) {
+                    if (side != None)
+                        nearest = std::min(nearest, m_looks[corner].SquaredDistance(m_looks[side]));
+                }
+                change = std::max(change, nearest);
+            }
+            most = std::max(most, change);
+        }
+        return most * (m_positions[to] - m_positions[from]).SquaredLength();
+    }
+    /// The triangle's vertex at that place.
+    uint32_t CornerAt(uint32_t triangle, uint32_t place) const {
+        for (const uint32_t corner : m_triangles[triangle]) {
+            if (m_places[corner] == place) return corner;
+        }
+        return None;
     }
     /// The vertex at `to` that lies on the same side as this one, since a triangle has both; else the one
     /// most like it.
     uint32_t Counterpart(uint32_t vertex, uint32_t to) const {
         for (const uint32_t number : TrianglesAt(m_places[vertex])) {
-            const Corners& triangle = m_triangles[number];
-            if (std::ranges::find(triangle, vertex) == triangle.end()) continue;
-            for (const uint32_t corner : triangle) {
-                if (m_places[corner] == to) return corner;
-            }
+            if (std::ranges::find(m_triangles[number], vertex) == m_triangles[number].end()) continue;
+            if (const uint32_t corner = CornerAt(number, to); corner != None) return corner;
         }
         uint32_t nearest = to;
         float least = std::numeric_limits<float>::max();
         for (const uint32_t number : TrianglesAt(to)) {
-            for (const uint32_t corner : m_triangles[number]) {
-                if (m_places[corner] != to) continue;
-                const float distance = m_looks[vertex].SquaredDistance(m_looks[corner]);
-                if (distance < least) least = distance, nearest = corner;
-            }
+            const uint32_t corner = CornerAt(number, to);
+            const float distance = m_looks[vertex].SquaredDistance(m_looks[corner]);
+            if (distance < least) least = distance, nearest = corner;
         }
         return nearest;
     }
@@ -386,10 +401,11 @@ std::vector<CoarseLevel> MakeCoarseLevels(const FineLevel& fine) {
         std::ranges::max(fine.indices) >= std::min(fine.vertices.size(), fine.normals.size()))
         return levels;
     Simplifier simplifier(fine);
-    for (size_t goal = simplifier.TriangleCount() / 2; goal >= Few; goal = simplifier.TriangleCount() / 2) {
+    const auto next = [&] { return simplifier.TriangleCount() * 2 / 3; };
+    for (size_t goal = next(); goal >= Few; goal = next()) {
         while (simplifier.TriangleCount() > goal && simplifier.Pass(goal)) {
         }
-        if (simplifier.TriangleCount() > goal * 3 / 2 || simplifier.TriangleCount() == 0) break;
+        if (simplifier.TriangleCount() > goal * 5 / 4 || simplifier.TriangleCount() == 0) break;
         levels.push_back(simplifier.Level());
     }
     return levels;

@@ -26,8 +26,8 @@ struct FineLevel {
     std::span<const uint32_t> indices;
 };
 
-/// From fine to coarse, each with about half the triangles of the one before; none where there is little to
-/// leave out. Needs normals. Takes about a millisecond for a thousand triangles, on any thread.
+/// From fine to coarse, each with about two thirds of the triangles of the one before; none where there is
+/// little to leave out. Needs normals. Takes a few milliseconds for a thousand triangles, on any thread.
 std::vector<CoarseLevel> MakeCoarseLevels(const FineLevel& fine);
 std::vector<CoarseLevel> MakeCoarseLevels(const Mesh& mesh, size_t subMesh);
 

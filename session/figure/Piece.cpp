@@ -75,7 +75,7 @@ struct Seam {
             size_t count = 0;
             for (const Area& area : m_areas) count += area.Within(error).size();
             // Not one for each little area.
-            if (count * 4 > last * 3) continue;
+            if (count * 5 > last * 4) continue;
             last = count;
             engine::CoarseLevel& level = levels.emplace_back(engine::CoarseLevel{error, {}});
             level.indices.reserve(count);

@@ -79,15 +79,46 @@ TEST(Mesh, CoarseLevelsLeaveOutWhatIsFlatAndKeepWhatShows) {
     EXPECT_TRUE(MakeCoarseLevels(mesh, 0).empty()) << "without normals nobody knows what shows";
     mesh.RecalculateNormals();
     const std::vector<CoarseLevel> levels = MakeCoarseLevels(mesh, 0);
-    ASSERT_GE(levels.size(), 3u);
-    EXPECT_LT(levels[2].indices.size(), triangles.size() / 7);
-    EXPECT_LT(levels[2].error, 0.01f);
+    ASSERT_GE(levels.size(), 5u);
+    EXPECT_LT(levels[4].indices.size(), triangles.size() / 7);
+    EXPECT_LT(levels[4].error, 0.01f);
     float area = 0;
-    for (size_t i = 0; i < levels[2].indices.size(); i += 3) {
-        const auto at = [&](size_t corner) { return corners[levels[2].indices[i + corner]]; };
+    for (size_t i = 0; i < levels[4].indices.size(); i += 3) {
+        const auto at = [&](size_t corner) { return corners[levels[4].indices[i + corner]]; };
         area += Cross(at(1) - at(0), at(2) - at(0)).y / 2;
     }
     EXPECT_NEAR(area, 32 * 32, 0.1f) << "no hole, and nothing twice";
+}
+
+TEST(Mesh, CoarseLevelsKeepStripes) {
+    // Each row has vertices of its own; two rows are white.
+    constexpr uint32_t Columns = 30, Rows = 20;
+    std::vector<Vector3> corners;
+    std::vector<Colour> colours;
+    std::vector<uint32_t> triangles;
+    for (uint32_t row = 0; row < Rows; ++row) {
+        for (uint32_t x = 0; x <= Columns; ++x) {
+            const auto first = static_cast<uint32_t>(corners.size());
+            for (const uint32_t z : {row, row + 1})
+                corners.push_back({static_cast<float>(x), 0, static_cast<float>(z)});
+            colours.resize(corners.size(), row == 9 || row == 10 ? Colour::White() : Colour::Black());
+            if (x == Columns) continue;
+            for (const uint32_t corner : {0, 1, 2, 2, 1, 3}) triangles.push_back(first + corner);
+        }
+    }
+    const std::vector<Vector3> normals(corners.size(), Vector3::Up());
+    const std::vector<CoarseLevel> levels = MakeCoarseLevels({corners, normals, colours, {}, triangles});
+    ASSERT_GE(levels.size(), 5u);
+    for (const CoarseLevel& level : levels) {
+        if (level.error >= 1) break;
+        float white = 0;
+        for (size_t i = 0; i < level.indices.size(); i += 3) {
+            const uint32_t* t = &level.indices[i];
+            const Vector3 across = Cross(corners[t[1]] - corners[t[0]], corners[t[2]] - corners[t[0]]);
+            white += (colours[t[0]].r + colours[t[1]].r + colours[t[2]].r) / 3 * across.y / 2;
+        }
+        EXPECT_NEAR(white, Columns * 2, 0.1f) << level.indices.size() / 3 << " triangles";
+    }
 }
 
 class MeshPicture : public Stage {};
