@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <limits>
 #include <memory>
 
 #include "client/venue/skinning/GPUAnimationData.h"
@@ -12,6 +13,7 @@
 #include "content/generators/shape/Openness.h"
 #include "content/generators/shape/Parallel.h"
 #include "content/generators/shape/Patches.h"
+#include "content/generators/shape/Sight.h"
 #include "engine/device/Files.h"
 #include "engine/render/Pixels.h"
 
@@ -23,8 +25,8 @@ using outside::looks::Person;
 namespace {
 
 constexpr int People = 20;
-/// Near people have all that they are made of, some 7500 vertices, of which drawing leaves out what nobody
-/// sees.
+/// Near people have all of theirs that shows, some 6000 vertices, of which drawing leaves out what is too
+/// small to be seen.
 constexpr size_t FarPatches = 400;
 /// Which mesh is shown up to 10, 20 and 30 m, and beyond.
 constexpr int Levels[] = {0, 0, 1, 1};
@@ -48,7 +50,7 @@ constexpr const char* Bones[] = {"hips",
                                  "right_foot",
                                  "skirt_front",
                                  "skirt_back"};
-constexpr size_t BoneCount = std::size(Bones);
+constexpr size_t BoneCount = std::size(Bones), HeadBone = 4;
 
 /// So many of the figure's poses are left out between two frames.
 struct Shown {
@@ -117,7 +119,10 @@ public:
         const Rig::State pose = AtEase(moves, sitting.poses[Phase(sitting)], number);
         const Studio::Stand stand = studio.Pose(m_person, moves.skeleton, pose);
         m_rest = JointsAt(pose);
-        Sew(studio.Dress(m_person, stand));
+        const std::vector<MeshPart> parts = studio.Dress(m_person, stand);
+        Sew(parts);
+        LeaveOutHidden(parts.front().surface.VertexCount());
+        KeepFaceFine();
         SitDown();
         BakeOpenness({&m_whole}, 0.35f, false, 48);
     }
@@ -189,6 +194,72 @@ private:
             m_whole.Append(surface);
         }
     }
+
+    /// For each vertex the share of looks from all around that meet it, whatever somebody does here.
+    std::vector<float> FindShown() const {
+        std::vector<std::vector<Vector3>> poses{m_whole.positions};
+        for (const Shown& shown : Clips) {
+            // When hands and feet are farthest apart.
+            const std::vector<Rig::State>& all = m_moves.Find(shown.clip).poses;
+            const Studio::Stand stand = m_studio.Pose(m_person, m_moves.skeleton, all[all.size() / 8]);
+            std::vector<Vector3>& places = poses.emplace_back();
+            for (const MeshPart& part : m_studio.Dress(m_person, stand))
+                places.insert(places.end(), part.surface.positions.begin(), part.surface.positions.end());
+        }
+        const std::vector<float> seen = LookAround(poses, m_whole.triangles);
+        std::vector<float> shows(m_whole.VertexCount());
+        for (size_t i = 0; i < m_whole.triangles.size(); ++i) {
+            float& most = shows[m_whole.triangles[i]];
+            most = std::max(most, seen[i / 3]);
+        }
+        return shows;
+    }
+
+    /// Drops what clothes and hair cover. The scalp stays, in the hair's colour: locks leave gaps once they
+    /// are coarse. The face's vertices come first.
+    void LeaveOutHidden(size_t face) {
+        const std::vector<float> shows = FindShown();
+        // A scalp that shines through between two locks counts as covered.
+        constexpr float Slit = 0.03f;
+        const Vector3 head = HeadCentre();
+        std::vector<bool> isScalp(shows.size());
+        const std::vector<Colour> colours = m_whole.colours;
+        for (size_t i = 0; i < face; ++i) {
+            const Vector3 out = m_whole.positions[i] - head;
+            isScalp[i] =
+                shows[i] < Slit && out.y > -0.08f && Dot(out, m_whole.normals[i]) > 0.7f * out.Length();
+            float least = isScalp[i] ? std::numeric_limits<float>::max() : 0;
+            for (size_t hair = face; hair < shows.size(); ++hair) {
+                const float distance = (m_whole.positions[hair] - m_whole.positions[i]).SquaredLength();
+                if (distance >= least || shows[hair] < Slit) continue;
+                least = distance;
+                m_whole.colours[i] = colours[hair];
+            }
+        }
+        std::vector<uint32_t> kept;
+        for (size_t i = 0; i < m_whole.triangles.size(); i += 3) {
+            const uint32_t* corners = &m_whole.triangles[i];
+            // What is too small to be met lies among others that are.
+            if (std::all_of(corners, corners + 3, [&](uint32_t corner) { return shows[corner] > 0; }) ||
+                std::all_of(corners, corners + 3, [&](uint32_t corner) { return isScalp[corner]; }))
+                kept.insert(kept.end(), corners, corners + 3);
+        }
+        m_whole = m_whole.Part(kept);
+    }
+
+    /// From afar a surface gets coarser, but what a picture on it shows stays in place: as if there were one,
+    /// faces keep their eyes.
+    void KeepFaceFine() {
+        constexpr float Fineness = 40;
+        const Vector3 head = HeadCentre();
+        for (const Vector3 place : m_whole.positions) {
+            const Vector3 out = place - head;
+            const bool isFace = out.z > 0.04f && out.y > -0.13f && out.y < 0.06f;
+            m_whole.coordinates.push_back(isFace ? Vector2{out.x, out.y} * Fineness : Vector2{});
+        }
+    }
+    /// Before somebody sits down.
+    Vector3 HeadCentre() const { return m_rest[HeadBone].place + Vector3{0, 0.1f, 0}; }
 
     /// For each bone of the body the one that moves its share.
     std::vector<uint16_t> Followed() const {
@@ -323,7 +394,7 @@ JsonData PartOf(const std::string& name, const std::string& models, JsonData pla
     drawn["fields"]["mesh"] = AssetAt(models + "0.glb");
     drawn["fields"]["sharedMaterials"].Add(AssetAt("Materials/Spectators.mat"));
     drawn["fields"]["castShadows"] = false;
-    drawn["fields"]["tolerance"] = 3;
+    drawn["fields"]["tolerance"] = 4;
     for (const int level : Levels)
         skin["fields"]["Lods"].Add(AssetAt(models + std::to_string(level) + ".glb"));
     part["components"].Add(std::move(drawn));
