@@ -50,8 +50,8 @@ public:
     Vector4 lightmapPlace{1, 1, 0, 0};
 
     /// In pixels: how far triangles may be off that are coarser from afar. Little, or eyes and window frames
-    /// get lost; more where people stand by the hundred.
-    float tolerance = 0.25f;
+    /// get lost; more for clothes and hair.
+    float tolerance = 0.35f;
 
     /// In the world, as culling sees it.
     Bounds WorldBounds() const;

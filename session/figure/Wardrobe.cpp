@@ -126,6 +126,8 @@ engine::Task<std::shared_ptr<const Wardrobe::Body>> Wardrobe::FetchBody(bool wom
         renderer->SetSharedMaterials({material});
         renderer->bones.clear();
         const std::string name = object.Name();
+        // Clothes and hair are round all over: a pixel more or less doesn't show.
+        if (name != "face_mesh") renderer->tolerance = 1;
         if (name != "face_mesh" && name != "head_mesh" && name != "left_hand_mesh") spare.push_back(&object);
     });
     for (engine::SceneObject* object : spare) object->Destroy();

@@ -15,8 +15,6 @@ namespace engine {
 
 namespace {
 
-bool g_joins = true;
-
 /// Draws items one after the other and says only what differs from the one before.
 class Drawer {
 public:
@@ -29,10 +27,9 @@ public:
             m_state.mirrored = mirrored;
             gpuState.Set(m_state);
         }
-        gpuState.BindVertexArray(item.vertexArray);
         if (item.bones != m_bones) GiveBones(item.bones);
-        gl.BindVertexBuffer(InstanceBinding, m_instances,
-                            static_cast<GLintptr>(instance * sizeof(InstanceData)), sizeof(InstanceData));
+        // Parts of one mesh follow each other.
+        if (item.vertexArray != m_vertexArray || instance != m_instance) GivePlace(item.vertexArray, instance);
         const auto indices = static_cast<GLsizei>(item.range.count);
         const GLenum kind = item.wideIndices ? GL_UNSIGNED_INT : GL_UNSIGNED_SHORT;
         const auto* first = reinterpret_cast<const void*>(static_cast<uintptr_t>(item.range.first));
@@ -62,6 +59,13 @@ private:
         m_state.mirrored = mirrored;
         gpuState.Set(m_state);
     }
+    void GivePlace(uint32_t vertexArray, uint32_t instance) {
+        m_vertexArray = vertexArray;
+        m_instance = instance;
+        gpuState.BindVertexArray(vertexArray);
+        gl.BindVertexBuffer(InstanceBinding, m_instances,
+                            static_cast<GLintptr>(instance * sizeof(InstanceData)), sizeof(InstanceData));
+    }
     void GiveBones(uint32_t bones) {
         m_bones = bones;
         if (bones != FrameData::None)
@@ -73,7 +77,7 @@ private:
     const uint32_t m_instances;
     const MaterialDraw::Use* m_use = nullptr;
     const ShaderValues* m_block = nullptr;
-    uint32_t m_bones = FrameData::None;
+    uint32_t m_bones = FrameData::None, m_vertexArray = 0, m_instance = 0;
     RenderState m_state;
     /// Triangles that the driver may not have begun with.
     uint32_t m_waiting = 0;
@@ -134,12 +138,10 @@ void DrawList::Sort() {
     }
 }
 
-void render::JoinDraws(bool join) { g_joins = join; }
+void render::JoinDraws(bool join) { DrawList::joins = join; }
 
-void DrawList::Join(std::span<const DrawItem> items, MaterialDraw::Use* DrawItem::*use, FrameData& data) {
-    const auto at = [&](size_t place) -> const DrawItem& {
-        return items[m_order[place] & ((1u << ItemBits) - 1)];
-    };
+void DrawList::Join(std::span<DrawItem> items, MaterialDraw::Use* DrawItem::*use, FrameData& data) {
+    const auto at = [&](size_t place) -> const DrawItem& { return items[m_order[place] & ItemMask]; };
     const auto isAlike = [&](const DrawItem& a, const DrawItem& b) {
         return a.vertexArray == b.vertexArray && a.*use == b.*use && !a.block && !b.block &&
                a.bones == FrameData::None && b.bones == FrameData::None && a.range == b.range &&
@@ -149,13 +151,40 @@ void DrawList::Join(std::span<const DrawItem> items, MaterialDraw::Use* DrawItem
     for (size_t begin = 0, end = 0; begin < m_order.size(); begin = end) {
         const DrawItem& first = at(begin);
         end = begin + 1;
-        while (g_joins && end < m_order.size() && isAlike(first, at(end))) ++end;
-        const auto count = static_cast<uint32_t>(end - begin);
-        const uint32_t instance = count == 1 ? first.instance : data.Repeat(first.instance);
-        for (size_t i = begin + 1; i < end; ++i) data.Repeat(at(i).instance);
-        m_calls.push_back({static_cast<uint32_t>(&first - items.data()), instance, count,
-                           static_cast<int>(m_order[begin] >> QueueShift)});
+        while (joins && end < m_order.size() && isAlike(first, at(end))) ++end;
+        Call& call = m_calls.emplace_back(static_cast<uint32_t>(m_order[begin] & ItemMask), first.instance,
+                                          first.instances, static_cast<int>(m_order[begin] >> QueueShift));
+        if (end != begin + 1 || first.row != FrameData::None)
+            Gather(items, {&m_order[begin], end - begin}, call, data);
     }
+}
+
+void DrawList::Gather(std::span<DrawItem> items, std::span<const uint64_t> order, Call& call, FrameData& data) {
+    uint32_t first = UINT32_MAX, end = 0, count = 0;
+    bool someWait = false;
+    for (const uint64_t place : order) {
+        const DrawItem& item = items[place & ItemMask];
+        first = std::min(first, item.instance);
+        end = std::max(end, item.instance + item.instances);
+        count += item.instances;
+        someWait |= item.row != FrameData::None;
+    }
+    if (someWait || end - first != count) {
+        first = data.NextInstance();
+        for (const uint64_t place : order) {
+            DrawItem& item = items[place & ItemMask];
+            const uint32_t copy = data.NextInstance();
+            data.Repeat(item.instance, item.instances);
+            data.PlaceRow(std::exchange(item.row, FrameData::None));
+            // The next view mostly shows the same, and finds it side by side.
+            if (std::exchange(item.gathered, true)) continue;
+            item.instance = copy;
+            item.instances = data.NextInstance() - copy;
+        }
+        count = data.NextInstance() - first;
+    }
+    call.instance = first;
+    call.count = count;
 }
 
 void DrawList::DrawPicture(std::span<const DrawItem> items, int lowest, int highest, const FrameData& data,

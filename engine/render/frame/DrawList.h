@@ -29,17 +29,24 @@ struct DrawItem {
     MaterialDraw::Use* shadow;
     /// None for a renderer without one.
     const ShaderValues* block;
-    uint32_t vertexArray, instance, bones;
+    uint32_t vertexArray, bones;
+    /// Where its objects' places begin, and how many stand there side by side. Others wait in a row; see FrameData.
+    uint32_t instance, instances, row;
     GpuMesh::Range range;
     /// What OpenGL calls triangles, lines or points.
     uint8_t mode;
     bool wideIndices, mirrored;
+    /// Its places stand beside those of others that are drawn with it.
+    bool gathered;
 };
 
 /// What one view sees, in the order in which it is drawn. Neighbours with equal mesh and material are one
 /// call.
 class [[gnu::visibility("hidden")]] DrawList {
 public:
+    /// See render::JoinDraws().
+    static inline bool joins = true;
+
     void Clear() { m_added.clear(); }
 
     /// What a material adds to the order of its items: up to queue 2500 near things come first and like
@@ -56,14 +63,17 @@ public:
 
     /// Metres: the order knows nothing nearer.
     static constexpr float Nearest = 0.5f;
+    /// The distance's power of two: within a step like materials stand together.
+    static uint32_t StepOf(float distance) {
+        return std::min<uint32_t>((std::bit_cast<uint32_t>(std::max(distance, Nearest)) >> 23) - 126, 15);
+    }
     /// Where an item of that material stands in a picture.
     static uint64_t PicturePlace(uint32_t item, uint64_t order, float distance, uint32_t mesh) {
         const uint32_t bits = std::bit_cast<uint32_t>(std::max(distance, Nearest));
         if (order >= static_cast<uint64_t>(LastOpaqueQueue + 1) << QueueShift)
             return order | static_cast<uint64_t>(~bits & 0x7fffffff) << ItemBits | item;
-        // By the distance's power of two, so that within a step like materials can stand together.
-        const uint64_t step = std::min<uint32_t>((bits >> 23) - 126, 15);
-        return order | step << StepShift | static_cast<uint64_t>(mesh & 0xfff) << ItemBits | item;
+        return order | static_cast<uint64_t>(StepOf(distance)) << StepShift |
+               static_cast<uint64_t>(mesh & 0xfff) << ItemBits | item;
     }
     static uint64_t ShadowPlace(uint32_t item, uint64_t order, uint32_t mesh) {
         return order | static_cast<uint64_t>(mesh & 0xfff) << ItemBits | item;
@@ -73,7 +83,7 @@ public:
     void Sort();
     /// After Sort(): finds what can be drawn together, whose places then stand side by side in `data`. The
     /// use is what the view takes of an item.
-    void Join(std::span<const DrawItem> items, MaterialDraw::Use * DrawItem::*use, FrameData & data);
+    void Join(std::span<DrawItem> items, MaterialDraw::Use * DrawItem::*use, FrameData & data);
 
     /// Draws the queues from `lowest` to `highest`.
     void DrawPicture(std::span<const DrawItem> items, int lowest, int highest, const FrameData& data,
@@ -88,6 +98,7 @@ public:
 private:
     /// The item's number in the lowest bits, above it what decides the order.
     static constexpr int ItemBits = 20;
+    static constexpr uint64_t ItemMask = (1u << ItemBits) - 1;
     static constexpr int MaterialShift = 32, StepShift = 47, QueueShift = 51;
 
     std::vector<uint64_t> m_added;
@@ -101,6 +112,9 @@ private:
         int queue;
     };
     std::vector<Call> m_calls;
+    /// Puts the places of the call's items side by side.
+    static void Gather(std::span<DrawItem> items, std::span<const uint64_t> order, Call & call,
+                       FrameData & data);
 };
 
 /// Everything that a camera's frame draws, picture and shadows, found in one go.
@@ -119,7 +133,10 @@ private:
     void AddStack(const SheetStack& stack, uint32_t layers, const Frustum& frustum, const Plane& front,
                   const Lighting& lighting, FrameData& data);
     void AddSeen(const DrawWorld& world, const View& own, const Lighting& lighting, FrameData& data);
+    void AddFirst(const DrawWorld& world, DrawWorld::Seen seen, uint32_t likeness, uint32_t lamps,
+                  FrameData& data);
     void AddOther(const DrawWorld& world, DrawWorld::Seen seen, uint32_t instance, FrameData& data);
+    float NearestInPicture(const Bounds& bounds) const;
     void AddByView(const Part& common, const Renderer& renderer, float nearest);
     void AddParts(const Part& common, const Renderer& renderer);
     void AddPart(const Part& common, const GpuMesh::Part& part, MaterialDraw& draw);
@@ -134,8 +151,8 @@ private:
     DrawList m_lists[MostViews];
     /// In metres; for the camera, whose pixels grow with the distance, at a metre from it.
     float m_pixelSizes[MostViews] = {};
-    /// How much of a box's extents lies along the camera's view.
-    Vector3 m_depths;
+    /// Through the camera: across its view, and along it upright and level.
+    Plane m_axes[3];
     uint64_t m_frame = 0;
 };
 

@@ -34,7 +34,7 @@ void Stream(GLenum target, uint32_t& buffer, size_t& room, const void* bytes, si
 }  // namespace
 
 void FrameData::Begin() {
-    m_instances.clear();
+    m_instanceCount = m_rowCount = 0;
     m_bones.clear();
 }
 
@@ -58,7 +58,7 @@ uint32_t FrameData::AddBones(const SkinnedMeshRenderer& renderer) {
 
 void FrameData::Upload() {
     Stream(GL_ARRAY_BUFFER, m_instanceBuffer, m_instanceRoom, m_instances.data(),
-           m_instances.size() * sizeof(InstanceData), 0);
+           m_instanceCount * sizeof(InstanceData), 0);
     // The shader's block is always of full size, also for the last figure.
     if (!m_bones.empty())
         Stream(GL_UNIFORM_BUFFER, m_boneBuffer, m_boneRoom, m_bones.data(), m_bones.size() * sizeof(Vector4),

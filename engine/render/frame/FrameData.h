@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <vector>
 
@@ -24,14 +25,33 @@ public:
     uint32_t AddBones(const SkinnedMeshRenderer& renderer);
     /// The number of the added place.
     uint32_t AddInstance(const InstanceData& instance, uint32_t lamps) {
-        m_instances.push_back(instance);
-        m_instances.back().lamps = lamps;
-        return static_cast<uint32_t>(m_instances.size() - 1);
+        if (m_instanceCount == m_instances.size()) MakeRoom(1);
+        InstanceData& added = m_instances[m_instanceCount];
+        added = instance;
+        added.lamps = lamps;
+        return m_instanceCount++;
     }
-    /// Adds a place once more, behind all others.
-    uint32_t Repeat(uint32_t number) {
-        m_instances.push_back(InstanceData(m_instances[number]));
-        return static_cast<uint32_t>(m_instances.size() - 1);
+    /// The number that the next place gets.
+    uint32_t NextInstance() const { return m_instanceCount; }
+    /// Adds places once more, behind all others.
+    void Repeat(uint32_t first, uint32_t count) {
+        if (m_instanceCount + count > m_instances.size()) MakeRoom(count);
+        std::copy_n(&m_instances[first], count, &m_instances[m_instanceCount]);
+        m_instanceCount += count;
+    }
+
+    /// An object of the world that gets its place later, side by side with equal ones. Follows another such one,
+    /// or is the first of a row.
+    uint32_t AddToRow(uint32_t object, uint32_t lamps, uint32_t after) {
+        if (m_rowCount == m_rows.size()) m_rows.resize(m_rowCount * 2 + 64);
+        m_rows[m_rowCount] = {object, lamps, None};
+        if (after != None) m_rows[after].next = m_rowCount;
+        return m_rowCount++;
+    }
+    void PlaceRow(uint32_t first) {
+        const DrawWorld& world = DrawWorld::Get();
+        for (uint32_t i = first; i != None; i = m_rows[i].next)
+            AddInstance(world.InstanceAt(m_rows[i].object), m_rows[i].lamps);
     }
     InstanceData& Instance(uint32_t number) { return m_instances[number]; }
 
@@ -40,7 +60,15 @@ public:
     uint32_t BoneBuffer() const { return m_boneBuffer; }
 
 private:
+    struct Waiting {
+        uint32_t object, lamps, next;
+    };
+    void MakeRoom(uint32_t count) { m_instances.resize((m_instanceCount + count) * 2); }
+
+    // Longer than what is in them, so that adding something costs nothing else.
     std::vector<InstanceData> m_instances;
+    std::vector<Waiting> m_rows;
+    uint32_t m_instanceCount = 0, m_rowCount = 0;
     std::vector<Vector4> m_bones;
     uint32_t m_instanceBuffer = 0, m_boneBuffer = 0;
     size_t m_instanceRoom = 0, m_boneRoom = 0;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <cstring>
 
 #include "engine/render/gpu/Functions.h"
 #include "engine/render/gpu/GpuTexture.h"
@@ -33,6 +34,26 @@ void GiveTexture(const Program::Uniform& uniform, const Texture* texture) {
     gpuState.BindTexture(uniform.unit, gpu.target, gpu.name);
 }
 
+/// False when the program has these numbers already.
+template <size_t Width>
+bool AreNew(const Program::Uniform& uniform, const float* numbers, GLsizei count) {
+    constexpr size_t One = Width * sizeof(float);
+    const size_t bytes = static_cast<size_t>(count) * One;
+    float* given = uniform.given.data();
+    // Of a fixed size it takes no call.
+    if (std::memcmp(given, numbers, One) == 0 && (count == 1 || std::memcmp(given, numbers, bytes) == 0)) return false;
+    std::memcpy(given, numbers, bytes);
+    return true;
+}
+
+void GiveFloats(const Program::Uniform& uniform, const float* numbers, GLsizei count) {
+    if (AreNew<1>(uniform, numbers, count)) gl.Uniform1fv(uniform.location, count, numbers);
+}
+
+void GiveFours(const Program::Uniform& uniform, const float* numbers, GLsizei count) {
+    if (AreNew<4>(uniform, numbers, count)) gl.Uniform4fv(uniform.location, count, numbers);
+}
+
 void GiveVectors(const Program::Uniform& uniform, const float* numbers, GLsizei count, Kind kind) {
     float wide[4];
     if (kind == Kind::Float || kind == Kind::Integer) {
@@ -44,7 +65,7 @@ void GiveVectors(const Program::Uniform& uniform, const float* numbers, GLsizei 
     }
     switch (uniform.type) {
         case GL_FLOAT_VEC4:
-            gl.Uniform4fv(uniform.location, count, numbers);
+            GiveFours(uniform, numbers, count);
             break;
         case GL_FLOAT_VEC3:
             gl.Uniform3fv(uniform.location, 1, numbers);
@@ -65,9 +86,9 @@ void GiveNumbers(const Program::Uniform& uniform, const ShaderValues& values,
             const float converted =
                 entry.kind == Kind::Integer ? static_cast<float>(std::bit_cast<int32_t>(*numbers)) : *numbers;
             if (entry.kind == Kind::Float)
-                gl.Uniform1fv(uniform.location, count, numbers);
+                GiveFloats(uniform, numbers, count);
             else
-                gl.Uniform1fv(uniform.location, 1, &converted);
+                GiveFloats(uniform, &converted, 1);
             break;
         }
         case GL_INT:
@@ -101,7 +122,7 @@ void GiveZero(const Program::Uniform& uniform) {
     constexpr int32_t Zero = 0;
     switch (uniform.type) {
         case GL_FLOAT:
-            gl.Uniform1fv(uniform.location, 1, Zeros);
+            GiveFloats(uniform, Zeros, 1);
             break;
         case GL_INT:
         case GL_BOOL:
@@ -204,9 +225,9 @@ void GiveValues(Use& use, const ShaderValues* block) {
         const ShaderValues::Entry* over = block ? block->Find(uniform.name) : nullptr;
         if (!over && source.plain) {
             if (uniform.type == GL_FLOAT)
-                gl.Uniform1fv(uniform.location, source.count, source.plain);
+                GiveFloats(uniform, source.plain, source.count);
             else
-                gl.Uniform4fv(uniform.location, source.count, source.plain);
+                GiveFours(uniform, source.plain, source.count);
             continue;
         }
         if (over)

@@ -9,6 +9,8 @@
 
 namespace engine {
 
+class Mesh;
+
 /// A material as the drawing code needs it: looked up once a frame, not once a draw.
 struct MaterialDraw {
     /// The material's record, made when there is none yet.
@@ -46,6 +48,12 @@ struct MaterialDraw {
         Use* shadow = nullptr;
         /// The material's part of what decides the order; see DrawList.
         uint64_t pictureOrder = 0, shadowOrder = 0;
+        /// The last item with a mesh of a single part, which an equal object joins, and the end of its row. One each
+        /// for odd and even steps of distance, since neighbours often stand on both sides of such a step.
+        struct Last {
+            const Mesh* mesh = nullptr;
+            uint32_t likeness = 0, item = 0, end = UINT32_MAX;
+        } last[2];
     };
 
     /// None once the material is gone.

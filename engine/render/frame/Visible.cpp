@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "engine/render/Renderer.h"
 #include "engine/render/SheetStack.h"
@@ -19,32 +20,17 @@ float LargestScale(const Matrix& place) {
     return std::sqrt(squared);
 }
 
-/// What lies between a box and the ends of its shadow. Only what this can meet in the picture has to be drawn
-/// for the sun.
-class ShadowReach {
-public:
-    /// `away` is the way that light takes, as long as shadows are.
-    ShadowReach(const Frustum& picture, Vector3 away) {
-        // The far end is no border: shadows end before it.
-        for (size_t i = 0; i < m_planes.size(); ++i) {
-            m_planes[i] = picture[i];
-            // What is beside a place decides on its light, too.
-            m_planes[i].distance += std::max(0.0f, Dot(m_planes[i].normal, away)) + Beside;
-        }
-    }
-    bool Meets(const Bounds& bounds) const {
-        return std::ranges::all_of(m_planes, [&](const Plane& plane) {
-            const Vector3 n = plane.normal, e = bounds.extents;
-            return plane.DistanceTo(bounds.centre) + std::abs(n.x) * e.x + std::abs(n.y) * e.y +
-                       std::abs(n.z) * e.z >
-                   0;
-        });
-    }
-
-private:
-    static constexpr float Beside = 0.25f;
-    std::array<Plane, 5> m_planes;
-};
+/// Where things stand whose shadows may fall into the picture. `away` is the way that light takes, as long as
+/// shadows are.
+Frustum ShadowReach(const Frustum& picture, Vector3 away) {
+    constexpr float Beside = 0.25f;
+    Frustum reach = picture;
+    // What is beside a place decides on its light, too.
+    for (Plane& plane : reach) plane.distance += std::max(0.0f, Dot(plane.normal, away)) + Beside;
+    // The far end is no border: shadows end before it.
+    reach.back() = {{}, 1};
+    return reach;
+}
 
 }  // namespace
 
@@ -82,6 +68,9 @@ struct Visible::Part {
     item.block = common.shown.block;
     item.vertexArray = common.vertexArray;
     item.instance = common.instance;
+    item.instances = 1;
+    item.row = FrameData::None;
+    item.gathered = false;
     item.bones = common.bones;
     item.range = part.For(common.unseen);
     item.mode = static_cast<uint8_t>(part.mode);
@@ -104,7 +93,7 @@ void Visible::Find(std::span<const View* const> views, const Lighting& lighting,
     m_shadows.clear();
     for (DrawList& list : m_lists) list.Clear();
     const DrawWorld& world = DrawWorld::Get();
-    Frustum frustums[MostViews];
+    Frustum frustums[MostViews + 1];
     for (size_t i = 0; i < views.size(); ++i) {
         frustums[i] = PlanesOf(views[i]->projection * views[i]->view);
         m_pixelSizes[i] = 2 / (views[i]->projection.m[5] * static_cast<float>(views[i]->height));
@@ -112,22 +101,27 @@ void Visible::Find(std::span<const View* const> views, const Lighting& lighting,
     const View& own = *views[0];
     const Vector3 forward{own.view.m[2], own.view.m[6], own.view.m[10]};
     const Plane front{forward, -Dot(own.position, forward)};
-    m_depths = {std::abs(forward.x), std::abs(forward.y), std::abs(forward.z)};
-    world.FindVisible({frustums, views.size()}, front, m_seen);
+    m_axes[0] = front;
+    for (size_t i = 0; i < 2; ++i) {
+        // Scaled so that the picture's edge is as far away as it is deep there.
+        const float scale = own.projection.m[i * 5] / (1 + std::abs(own.projection.m[8 + i]));
+        const Vector3 side = Vector3{own.view.m[i], own.view.m[4 + i], own.view.m[8 + i]} * scale;
+        m_axes[i + 1] = {side, -Dot(own.position, side)};
+    }
+    // The near one of the sun's views is drawn for this picture alone.
+    const uint32_t reach = views.size() > 1 ? 1u << views.size() : 0;
+    if (reach != 0) {
+        const View& sun = *views[1];
+        const Vector3 away{sun.view.m[2], sun.view.m[6], sun.view.m[10]};
+        frustums[views.size()] = ShadowReach(frustums[0], away * (2 / sun.projection.m[10]));
+    }
+    world.FindVisible({frustums, views.size() + (reach != 0 ? 1 : 0)}, front, m_seen);
+    for (DrawWorld::Seen& seen : m_seen) seen.views &= seen.views & reach ? ~reach : ~2u;
     if (!world.showsRenderers) m_seen.clear();
     if (!only.empty()) {
         std::erase_if(m_seen, [&](const DrawWorld::Seen& seen) {
             return std::ranges::find(only, &world.RendererAt(seen.place), &Ref<Renderer>::Get) == only.end();
         });
-    }
-    if (views.size() > 1) {
-        // The near one of the sun's views is drawn for this picture alone.
-        const View& sun = *views[1];
-        const Vector3 away{sun.view.m[2], sun.view.m[6], sun.view.m[10]};
-        const ShadowReach reach(frustums[0], away * (2 / sun.projection.m[10]));
-        for (DrawWorld::Seen& seen : m_seen) {
-            if (seen.views & 2 && !reach.Meets(world.BoundsAt(seen.place))) seen.views &= ~2u;
-        }
     }
     AddSeen(world, own, lighting, data);
     if (only.empty()) {
@@ -161,9 +155,22 @@ void Visible::AddStack(const SheetStack& stack, uint32_t layers, const Frustum& 
     }
 }
 
-/// Goes through thousands: what it calls stands in line, but for the rarer kinds.
-[[gnu::flatten]] void Visible::AddSeen(const DrawWorld& world, const View& own, const Lighting& lighting,
-                                       FrameData& data) {
+[[gnu::always_inline]] inline void Visible::AddFirst(const DrawWorld& world, DrawWorld::Seen seen, uint32_t likeness, uint32_t lamps,
+                       FrameData& data) {
+    const DrawWorld::Shown& shown = world.ShownAt(seen.place);
+    const GpuMesh& gpu = GpuMesh::Use(*shown.mesh);
+    const uint32_t instance = data.AddInstance(world.InstanceAt(seen.place), lamps);
+    if (shown.skinned || !shown.material || gpu.parts.size() != 1 || gpu.hasCoarser)
+        return AddOther(world, seen, instance, data);
+    const auto item = static_cast<uint32_t>(m_items.size());
+    AddPart(Part(shown, gpu, instance, seen.views, seen.distance), gpu.parts[0], *shown.material);
+    // What is seen through keeps its own place in the order.
+    if (DrawList::joins && !shown.block && m_items.size() > item && shown.material->queue <= LastOpaqueQueue)
+        shown.material->ready[0].last[likeness >> 8 & 1] = {shown.mesh, likeness, item};
+}
+
+/// Goes through thousands, most of which have an equal one before them.
+void Visible::AddSeen(const DrawWorld& world, const View& own, const Lighting& lighting, FrameData& data) {
     for (const DrawWorld::Seen& seen : m_seen) {
         const DrawWorld::Shown& shown = world.ShownAt(seen.place);
         const uint32_t layer =
@@ -171,19 +178,24 @@ void Visible::AddStack(const SheetStack& stack, uint32_t layers, const Frustum& 
         uint32_t views = own.layers & layer ? seen.views & 1 : 0;
         if (shown.castsShadows && own.casters & layer) views |= seen.views & ~1u;
         if (!shown.mesh || views == 0) continue;
-        const GpuMesh& gpu = GpuMesh::Use(*shown.mesh);
         const uint32_t lamps = lighting.lampCount == 0 ? 0 : lighting.Reaching(world.BoundsAt(seen.place));
-        const uint32_t instance = data.AddInstance(world.InstanceAt(seen.place), lamps);
-        if (!shown.skinned && shown.material && gpu.parts.size() == 1 && !gpu.hasCoarser)
-            AddPart(Part(shown, gpu, instance, views, seen.distance), gpu.parts[0], *shown.material);
-        else
-            AddOther(world, {seen.place, views, seen.distance}, instance, data);
+        const uint32_t step = DrawList::StepOf(seen.distance);
+        const uint32_t likeness = step << 8 | views << 1 | (shown.mirrored ? 1 : 0);
+        MaterialDraw::Ready* ready = shown.material && !shown.skinned ? &shown.material->ready[0] : nullptr;
+        MaterialDraw::Ready::Last* last = ready ? &ready->last[step & 1] : nullptr;
+        if (last && last->mesh == shown.mesh && last->likeness == likeness && ready->frame == m_frame &&
+            !shown.block) {
+            const uint32_t end = data.AddToRow(seen.place, lamps, last->end);
+            if (last->end == FrameData::None) m_items[last->item].row = end;
+            last->end = end;
+        } else {
+            AddFirst(world, {seen.place, views, seen.distance}, likeness, lamps, data);
+        }
     }
 }
 
 /// What moves with bones, has several materials or can do with fewer triangles.
-[[gnu::noinline]] void Visible::AddOther(const DrawWorld& world, DrawWorld::Seen seen, uint32_t instance,
-                                         FrameData& data) {
+[[gnu::noinline]] void Visible::AddOther(const DrawWorld& world, DrawWorld::Seen seen, uint32_t instance, FrameData& data) {
     const DrawWorld::Shown& shown = world.ShownAt(seen.place);
     Renderer& renderer = world.RendererAt(seen.place);
     Part common(shown, GpuMesh::Use(*shown.mesh), instance, seen.views, seen.distance);
@@ -197,10 +209,23 @@ void Visible::AddStack(const SheetStack& stack, uint32_t layers, const Frustum& 
     if (common.gpu.parts.size() == 1 && !common.gpu.hasCoarser)
         AddParts(common, renderer);
     else
-        AddByView(common, renderer, seen.distance - Dot(m_depths, world.BoundsAt(seen.place).extents));
+        AddByView(common, renderer, NearestInPicture(world.BoundsAt(seen.place)));
 }
 
-/// Each view gets as many triangles as it can show: the picture as the renderer says, the shadow to a pixel.
+/// How far from the camera the picture begins to show the box: what reaches in from the side does so only
+/// behind there.
+float Visible::NearestInPicture(const Bounds& bounds) const {
+    float nearest = 0;
+    for (const Plane& axis : m_axes) {
+        const Vector3 n = axis.normal, e = bounds.extents;
+        const float reach = std::abs(n.x) * e.x + std::abs(n.y) * e.y + std::abs(n.z) * e.z;
+        nearest = std::max(nearest, std::abs(axis.DistanceTo(bounds.centre)) - reach);
+    }
+    return nearest;
+}
+
+/// Each view gets as many triangles as it can show: the picture as the renderer says, the shadow, whose edges
+/// are soft, to two pixels.
 void Visible::AddByView(const Part& common, const Renderer& renderer, float nearest) {
     const float size = LargestScale(renderer.Anchor().WorldMatrix());
     MaterialDraw* shadow = common.views > 1 ? CommonShadow(common, renderer) : nullptr;
@@ -209,7 +234,7 @@ void Visible::AddByView(const Part& common, const Renderer& renderer, float near
         part.views = common.views & 1u << i;
         if (part.views == 0) continue;
         part.unseen =
-            i == 0 ? m_pixelSizes[0] * std::max(nearest, 0.0f) * renderer.tolerance : m_pixelSizes[i];
+            i == 0 ? m_pixelSizes[0] * std::max(nearest, 0.0f) * renderer.tolerance : m_pixelSizes[i] * 2;
         part.unseen /= size;
         if (i > 0 && shadow)
             AddPart(part, *common.gpu.whole, *shadow);

@@ -27,6 +27,8 @@ struct Program {
         int count;
         /// The place where a texture is bound; -1 for numbers.
         int unit;
+        /// The numbers that the program has, so that nothing is said twice.
+        mutable std::vector<float> given;
     };
     /// What a compute stage writes, at the place that its text names.
     struct Binding {
