@@ -3,6 +3,9 @@
 // pixels becomes a slope: each pixel beside an edge takes as much of the other side as the edge would cover of it,
 // which follows from how far it is to both ends of its step.
 @value _MainTex texture black main
+// With _SCALED both pictures differ in size. With _JOIN another picture stands before it, whose colours are multiplied by their opacity.
+@value _FrontTex texture black
+@keywords _JOIN _SCALED
 
 @pass Smooth
 @state cull=off write=off test=8
@@ -10,18 +13,26 @@
 @include FullScreen.glsl
 @fragment
 uniform sampler2D _MainTex;
+#ifdef _JOIN
+uniform sampler2D _FrontTex;
+#endif
 in vec2 uv;
 out vec4 result;
 
 const int Farthest = 12;  // pixels
 
-float Brightness(ivec2 pixel) { return dot(texelFetch(_MainTex, pixel, 0).rgb, vec3(0.3, 0.6, 0.1)); }
+float Brightness(vec3 colour) { return dot(colour, vec3(0.3, 0.6, 0.1)); }
+float Brightness(ivec2 pixel) { return Brightness(texelFetch(_MainTex, pixel, 0).rgb); }
 
 void main() {
     ivec2 size = textureSize(_MainTex, 0), last = size - 1, at = min(ivec2(uv * vec2(size)), last);
-    float here = Brightness(at);
-    float up = Brightness(ivec2(at.x, min(at.y + 1, last.y))), down = Brightness(ivec2(at.x, max(at.y - 1, 0)));
-    float right = Brightness(ivec2(min(at.x + 1, last.x), at.y)), left = Brightness(ivec2(max(at.x - 1, 0), at.y));
+    vec3 own = texelFetch(_MainTex, at, 0).rgb;
+    vec3 above = texelFetch(_MainTex, ivec2(at.x, min(at.y + 1, last.y)), 0).rgb;
+    vec3 below = texelFetch(_MainTex, ivec2(at.x, max(at.y - 1, 0)), 0).rgb;
+    vec3 onRight = texelFetch(_MainTex, ivec2(min(at.x + 1, last.x), at.y), 0).rgb;
+    vec3 onLeft = texelFetch(_MainTex, ivec2(max(at.x - 1, 0), at.y), 0).rgb;
+    float here = Brightness(own), up = Brightness(above), down = Brightness(below);
+    float right = Brightness(onRight), left = Brightness(onLeft);
     float most = max(here, max(max(up, down), max(left, right)));
     float least = min(here, min(min(up, down), min(left, right)));
 
@@ -48,5 +59,14 @@ void main() {
     // Where the nearer end turns to this pixel's own side, the step is the other row's to smooth.
     float nearer = way.x < way.y ? end.x : end.y;
     float cover = nearer * (here - mean) < 0.0 ? 0.5 - min(way.x, way.y) / (way.x + way.y) : 0.0;
+#ifdef _SCALED
     result = texture(_MainTex, uv + cover * vec2(across) / vec2(size));
+#else
+    vec3 beside = level ? (turned ? below : above) : (turned ? onLeft : onRight);
+    result = vec4(mix(own, beside, cover), 1.0);
+#endif
+#ifdef _JOIN
+    vec4 front = texelFetch(_FrontTex, ivec2(gl_FragCoord.xy), 0);
+    result = vec4(result.rgb * (1.0 - front.a) + front.rgb, 1.0);
+#endif
 }

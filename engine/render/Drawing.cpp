@@ -60,9 +60,22 @@ std::unique_ptr<GpuContext>& Context() {
 
 bool g_running = false;
 bool g_everyFrame = false, g_covered = false;
+/// The world behind the UI, while the two come together only on the way to the window; and the last ones.
+Asset<RenderTexture>& World(size_t age = 0) {
+    static Asset<RenderTexture>* const worlds = new Asset<RenderTexture>[3];
+    return worlds[age];
+}
 std::function<void()> g_overlay;
 std::mutex g_eventMutex;
 std::vector<QueuedEvent> g_events, g_runningEvents;
+
+/// The last two may still be on their way to the window while the next one is drawn.
+void TurnScreen() {
+    static Asset<RenderTexture>* const last = new Asset<RenderTexture>[2];
+    if (!Context()->JoinsPictures()) return;
+    std::swap(ScreenTexture(), last[0]);
+    std::swap(last[0], last[1]);
+}
 
 void FitScreen() {
     int width = Settings::Get().width, height = Settings::Get().height;
@@ -72,18 +85,33 @@ void FitScreen() {
     Asset<RenderTexture>& screen = ScreenTexture();
     if (!screen)
         screen = Asset<RenderTexture>::Make(TextureDescription{.width = width, .height = height}, "Screen");
-    else if (screen->Width() != width || screen->Height() != height)
+    else if (screen->Width() != width || screen->Height() != height) {
+        Context()->Rest();
         screen->Resize({.width = width, .height = height});
+    }
+}
+
+/// Whether one camera draws all of the world that the screen shows.
+bool HasOneWorld(const std::vector<Ref<Camera>>& cameras) {
+    size_t count = 0;
+    for (const Ref<Camera>& camera : cameras) {
+        if (!camera->ActiveAndEnabled() || camera->target) continue;
+        const bool covers = camera->clear == CameraClear::Colour || camera->clear == CameraClear::Sky;
+        const auto eyes = camera->GetComponent<StereoView>();
+        if (++count > 1 || !covers || (eyes && eyes->Enabled())) return false;
+    }
+    return count == 1;
 }
 
 /// In the order of depth; equal ones as they were enabled. Cameras may come and go while others draw.
-void DrawCameras(bool screenToo) {
+void DrawCameras(bool screenToo, bool shows) {
     static std::vector<Ref<Camera>>& cameras = *new std::vector<Ref<Camera>>;
     cameras.assign(DrawWorld::Get().cameras.begin(), DrawWorld::Get().cameras.end());
     for (size_t i = 1; i < cameras.size(); ++i) {
         for (size_t k = i; k > 0 && cameras[k]->depth < cameras[k - 1]->depth; --k)
             std::swap(cameras[k], cameras[k - 1]);
     }
+    CameraFrame::LeavePicture(screenToo && shows && Context()->JoinsPictures() && HasOneWorld(cameras));
     for (size_t i = 0; i < cameras.size(); ++i) {
         Camera* camera = cameras[i].Get();
         if (!camera || !camera->ActiveAndEnabled() || (!screenToo && !camera->target)) continue;
@@ -95,6 +123,7 @@ void DrawCameras(bool screenToo) {
         else
             CameraFrame::Run(*camera);
     }
+    CameraFrame::LeavePicture(false);
 }
 
 void DrawOverlay() {
@@ -119,34 +148,58 @@ void RunEvents() {
     gpuState.Forget();
 }
 
-/// Copies the screen's texture to the window.
 void ShowScreen() {
     const RenderTexture& screen = *Screen();
-    gl.BindFramebuffer(GL_READ_FRAMEBUFFER, GpuTexture::UseTarget(screen).plainFramebuffer);
-    gl.BindFramebuffer(GL_DRAW_FRAMEBUFFER, 0);
-    gl.BlitFramebuffer(0, 0, screen.Width(), screen.Height(), 0, 0, screen.Width(), screen.Height(),
-                       GL_COLOR_BUFFER_BIT, GL_NEAREST);
-    Context()->Show();
+    const GpuTexture& front = GpuTexture::UseTarget(screen);
+    if (World()) {
+        const JoinProgram program = GetJoinProgram();
+        Context()->Show({.front = front.name,
+                         .width = screen.Width(),
+                         .height = screen.Height(),
+                         .world = GpuTexture::Use(World().Get()).name,
+                         .program = program.name,
+                         .worldUnit = program.worldUnit,
+                         .frontUnit = program.frontUnit});
+    } else {
+        Context()->Show(front, screen.Width(), screen.Height());
+    }
     gpuState.Forget();
 }
 
 /// Behind a page the world is drawn now and then, so that all is ready when that goes.
 bool ShowsWorld() {
-    constexpr int Often = 8;
-    static int covered = 0;
-    covered = std::exchange(g_covered, false) ? covered + 1 : 0;
-    return covered % Often == 0;
+    constexpr double Pause = 0.2;
+    static double last = 0;
+    static bool shown = false;
+    const double now = Application::Get().clock.RealTime();
+    // From its end: the first picture of a new scene takes long.
+    if (shown) last = now;
+    shown = !std::exchange(g_covered, false) || now < last || now - last > Pause;
+    return shown;
 }
 
-void DrawFrame(bool screenToo) {
+/// The oldest has been shown by now.
+void TakeWorld() {
+    RenderTexture::ReleaseTemporary(World(2));
+    World(2) = std::exchange(World(1), std::exchange(World(), CameraFrame::TakePicture()));
+}
+
+/// For a window the world may stay apart from the screen's texture.
+void DrawFrame(bool screenToo, bool shows) {
     FreeDiscardedGpuObjects();
+    TurnScreen();
     FitScreen();
     SwitchPipeline();
     DrawWorld::Get().Refresh();
     // Asked in every frame, since it forgets what the last one said.
     const bool showsWorld = ShowsWorld();
-    DrawCameras(screenToo && showsWorld);
-    if (screenToo) DrawOverlay();
+    DrawCameras(screenToo && showsWorld, shows);
+    if (!shows || (screenToo && showsWorld)) TakeWorld();
+    if (screenToo) {
+        if (World()) ClearTarget(*Screen(), true, false, {0, 0, 0, 0});
+        DrawOverlay();
+        if (shows) ShowScreen();
+    }
     RunEvents();
     TidyTemporaries();
 }
@@ -155,8 +208,7 @@ void Step() {
     if (!g_running) return;
     SightListener::Look();
     const bool seen = Context()->HasViewers();
-    DrawFrame(seen || g_everyFrame);
-    if (seen) ShowScreen();
+    DrawFrame(seen || g_everyFrame, seen);
 }
 
 }  // namespace
@@ -192,6 +244,7 @@ void Start(Application& application) {
 void Stop() {
     if (!g_running) return;
     DrawWorld::Get().Rest();
+    Context()->Rest();
     g_running = false;
     g_everyFrame = false;
     ScreenTexture() = nullptr;
@@ -210,7 +263,9 @@ Asset<Texture> TakePicture() {
         const Vector2 size = ScreenSize();
         return Asset<Texture>::Make(static_cast<int>(size.x), static_cast<int>(size.y));
     }
-    if (!Context()->HasViewers() && !g_everyFrame) DrawFrame(true);
+    // The screen's texture may lack the world.
+    if (World()) Context()->Rest();
+    if (World() || (!Context()->HasViewers() && !g_everyFrame)) DrawFrame(true, false);
     return RenderTexture::Read(Screen());
 }
 

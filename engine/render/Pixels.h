@@ -2,6 +2,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <span>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -38,6 +39,8 @@ struct Uprighting {
 /// Copies a picture of four bytes a pixel. Its rows lie `stride` bytes apart, those of the copy side by side.
 void CopyUpright(const std::byte* from, int width, int height, size_t stride, const Uprighting& how,
                  std::byte* to);
+/// All smaller pictures of one, each half as large as the one before, down to a single pixel.
+std::vector<std::byte> SmallerPictures(int width, int height, std::span<const std::byte> pixels);
 /// Made smaller by the least whole factor with which no side is longer than `side` pixels.
 DecodedPicture Shrink(DecodedPicture picture, int side);
 std::string EncodePngPicture(int width, int height, const std::byte* pixels);

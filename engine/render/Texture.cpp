@@ -63,8 +63,12 @@ Asset<Texture> Texture::MakeWithoutPixels(int width, int height, TextureFormat f
 
 Asset<Texture> Texture::Decode(std::string_view bytes, std::string name, bool mips) {
     DecodedPicture picture = DecodePicture(bytes);
+    // Here they cost the main thread nothing.
+    std::vector<std::byte> smaller;
+    if (mips) smaller = SmallerPictures(picture.width, picture.height, picture.pixels);
     Asset<Texture> texture =
         Asset<Texture>::Make(picture.width, picture.height, std::move(picture.pixels), mips);
+    texture->m_smaller = std::move(smaller);
     texture->name = std::move(name);
     return texture;
 }

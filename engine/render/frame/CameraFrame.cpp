@@ -28,6 +28,12 @@ std::vector<std::unique_ptr<CameraFrame>>& Frames() {
     return frames;
 }
 
+bool g_leaves = false;
+Asset<RenderTexture>& LeftPicture() {
+    static Asset<RenderTexture>& left = *new Asset<RenderTexture>;
+    return left;
+}
+
 const Material& BuiltInSky() {
     static const Material& sky = *new Material(Shader::Find("Sky"), "Sky");
     return sky;
@@ -61,6 +67,9 @@ CameraFrame& CameraFrame::Free() {
     if (Frames().size() <= g_running) Frames().push_back(std::make_unique<CameraFrame>());
     return *Frames()[g_running];
 }
+
+void CameraFrame::LeavePicture(bool leave) { g_leaves = leave; }
+Asset<RenderTexture> CameraFrame::TakePicture() { return std::exchange(LeftPicture(), nullptr); }
 
 void CameraFrame::Run(Camera& camera) {
     if (!gl.DrawElements) return;
@@ -120,9 +129,17 @@ void CameraFrame::Draw(Camera& camera, const View& view, const Asset<RenderTextu
     const Asset<RenderTexture> picture = RunImageHooks();
     // Where samples cost too much, edges are smoothed at the end.
     const bool smooth = m_data.target.samples > 1 && Limits().samples == 1;
-    DrawFullScreen(picture.Get(), *target, smooth ? SmoothMaterial() : CopyMaterial(), 0, &part);
-    if (picture != m_colour) RenderTexture::ReleaseTemporary(picture);
-    RenderTexture::ReleaseTemporary(m_colour);
+    const Rectangle whole{0, 0, static_cast<float>(target->Width()), static_cast<float>(target->Height())};
+    const bool scaled = m_data.renderScale != 1;
+    if (g_leaves && smooth && !scaled && target == Screen() && part == whole) {
+        g_leaves = false;
+        if (picture != m_colour) RenderTexture::ReleaseTemporary(m_colour);
+        LeftPicture() = picture;
+    } else {
+        DrawFullScreen(picture.Get(), *target, smooth ? SmoothMaterial(scaled) : CopyMaterial(), 0, &part);
+        if (picture != m_colour) RenderTexture::ReleaseTemporary(picture);
+        RenderTexture::ReleaseTemporary(m_colour);
+    }
     m_colour = nullptr;
     RenderTexture::SetActive(active);
 }

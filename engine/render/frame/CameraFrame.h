@@ -20,6 +20,11 @@ public:
     /// The frame that is being drawn; none between frames.
     static CameraFrame* Current();
 
+    /// Has the next frame that fills the screen leave its picture as it is, for its edges to be smoothed later. Who
+    /// takes it gives it back with RenderTexture::ReleaseTemporary().
+    static void LeavePicture(bool leave);
+    static Asset<RenderTexture> TakePicture();
+
     const Asset<RenderTexture>& Colour() const { return m_colour; }
     /// Hands the shaders this frame's view and light.
     void GiveView() const;

@@ -59,9 +59,30 @@ const Material& CopyMaterial() {
     return copy;
 }
 
-const Material& SmoothMaterial() {
-    static const Material& smooth = *new Material(Shader::Find("Smooth"), "Smooth");
-    return smooth;
+namespace {
+
+const Material* MakeSmooth(const char* keyword) {
+    auto* material = new Material(Shader::Find("Smooth"), "Smooth");
+    material->EnableKeyword(keyword);
+    return material;
+}
+
+}  // namespace
+
+const Material& SmoothMaterial(bool scaled) {
+    static const Material &plain = *new Material(Shader::Find("Smooth"), "Smooth"), &scales = *MakeSmooth("_SCALED");
+    return scaled ? scales : plain;
+}
+
+JoinProgram GetJoinProgram() {
+    static const Material& join = *MakeSmooth("_JOIN");
+    static const PropertyName front("_FrontTex");
+    const MaterialDraw::Use* use = PreparePass(MaterialDraw::Prepare(join, NextFrameNumber()), 0, false);
+    if (!use) return {};
+    JoinProgram program{.name = use->program->name};
+    for (const Program::Uniform& uniform : use->program->uniforms)
+        (uniform.name == front ? program.frontUnit : program.worldUnit) = uniform.unit;
+    return program;
 }
 
 void DrawFullScreen(const Texture* source, const RenderTexture& target, const Material& material, int pass,

@@ -18,8 +18,16 @@ void DrawFullScreen(const Texture* source, const RenderTexture& target, const Ma
                     int pass = 0, const Rectangle* part = nullptr);
 /// Draws a picture as it is.
 const Material& CopyMaterial();
-/// Draws a picture with smoother edges.
-const Material& SmoothMaterial();
+/// Draws a picture with smoother edges; `scaled` when it isn't as large as its target.
+const Material& SmoothMaterial(bool scaled);
+
+/// The program that does the same and puts another picture before it, where that is opaque; and the places of both
+/// pictures.
+struct JoinProgram {
+    uint32_t name = 0;
+    int worldUnit = 0, frontUnit = 0;
+};
+JoinProgram GetJoinProgram();
 
 /// Covers what is already bound, with the pass's own depth test: for the sky.
 void DrawBackground(const Material& material);

@@ -14,6 +14,8 @@
 
 #include "engine/base/Log.h"
 #include "engine/render/gpu/Functions.h"
+#include "engine/render/gpu/GpuTexture.h"
+#include "engine/render/gpu/Presenter.h"
 
 namespace engine {
 
@@ -110,7 +112,9 @@ public:
         SDL_GL_SetSwapInterval(1);
         Begin(&SDL_GL_GetProcAddress);
         const std::string renderer = reinterpret_cast<const char*>(gl.GetString(GL_RENDERER));
-        if (renderer.starts_with("llvmpipe") || renderer.starts_with("softpipe")) LimitToProcessor();
+        if (!renderer.starts_with("llvmpipe") && !renderer.starts_with("softpipe")) return;
+        PresentAside();
+        LimitToProcessor();
     }
 
     SDL_Window* Window() const override { return m_window; }
@@ -120,11 +124,37 @@ public:
     void WindowSize(int& width, int& height) const override {
         SDL_GL_GetDrawableSize(m_window, &width, &height);
     }
-    void Show() override { SDL_GL_SwapWindow(m_window); }
+    void Show(const GpuTexture& picture, int width, int height) override {
+        if (m_presenter) return m_presenter->Show({.front = picture.name, .width = width, .height = height});
+        gl.BindFramebuffer(GL_READ_FRAMEBUFFER, picture.plainFramebuffer);
+        gl.BindFramebuffer(GL_DRAW_FRAMEBUFFER, 0);
+        gl.BlitFramebuffer(0, 0, width, height, 0, 0, width, height, GL_COLOR_BUFFER_BIT, GL_NEAREST);
+        SDL_GL_SwapWindow(m_window);
+    }
+    bool JoinsPictures() const override { return m_presenter != nullptr; }
+    void Show(const JoinedPicture& picture) override { m_presenter->Show(picture); }
+    void Rest() override {
+        if (m_presenter) m_presenter->Wait();
+    }
 
 private:
+    /// The window's context goes to the presenter's thread, and all is drawn in one without a window.
+    void PresentAside() {
+        SDL_GL_SetAttribute(SDL_GL_SHARE_WITH_CURRENT_CONTEXT, 1);
+        const SDL_GLContext drawing = SDL_GL_CreateContext(m_window);
+        if (!drawing || SDL_GL_MakeCurrent(nullptr, drawing) != 0) {
+            // Some displays know no context without a window.
+            SDL_GL_MakeCurrent(m_window, m_context);
+            if (drawing) SDL_GL_DeleteContext(drawing);
+            return;
+        }
+        Begin(&SDL_GL_GetProcAddress);
+        m_presenter = std::make_unique<Presenter>(m_window, m_context);
+    }
+
     SDL_Window* m_window = nullptr;
     SDL_GLContext m_context = nullptr;
+    std::unique_ptr<Presenter> m_presenter;
 };
 
 }  // namespace
@@ -161,6 +191,7 @@ void LimitToProcessor() {
     g_limits.anisotropy = 1;
     // It begins to fill pixels only when told, and can do so while the next things are prepared.
     g_limits.trianglesAtOnce = 50'000;
+    g_limits.waitsForTextures = true;
     g_limits.farShadowFrames = 3;
 #ifdef __GLIBC__
     // Each frame takes and gives back many megabytes. Handed to the system in between, they would come back

@@ -9,6 +9,20 @@ struct SDL_Window;
 
 namespace engine {
 
+class GpuTexture;
+
+/// What a window shows: one picture, or two that come together on the way there.
+struct JoinedPicture {
+    /// Texture.
+    uint32_t front = 0;
+    int width = 0, height = 0;
+    /// Texture of what is behind; 0 when the front shows all.
+    uint32_t world = 0;
+    /// Joins the two; see JoinProgram.
+    uint32_t program = 0;
+    int worldUnit = 0, frontUnit = 0;
+};
+
 /// The connection to the graphics card: one for the process, on the main thread, until the process ends.
 ///
 /// Has a window, or draws without a display.
@@ -24,7 +38,13 @@ public:
     /// False while the window is minimised, too.
     virtual bool HasViewers() const { return false; }
     virtual void WindowSize(int& width, int& height) const { width = height = 0; }
-    virtual void Show() {}
+    virtual void Show(const GpuTexture& /*picture*/, int /*width*/, int /*height*/) {}
+    /// Whether the world and what stands before it come together on the way to the window.
+    virtual bool JoinsPictures() const { return false; }
+    /// Returns before it is shown: its textures have to stay as they are until the call after the next one, or Rest().
+    virtual void Show(const JoinedPicture&) {}
+    /// Until nothing is on its way to the window.
+    virtual void Rest() {}
 
     /// Told of each error that the driver reports; at first they are logged.
     using ErrorHandler = std::function<void(const std::string& message)>;
@@ -43,6 +63,8 @@ struct GpuLimits {
     float anisotropy = 1;
     /// After so many triangles the driver is told to begin with them; 0 leaves that to the driver.
     uint32_t trianglesAtOnce = 0;
+    /// Whether a texture can't be filled anew while something is still drawn with it.
+    bool waitsForTextures = false;
     /// For how many frames the shadows of what is far away are good.
     int farShadowFrames = 1;
 };

@@ -1,6 +1,7 @@
 #include "engine/render/gpu/GpuTexture.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "engine/base/Log.h"
 #include "engine/render/gpu/Context.h"
@@ -38,7 +39,17 @@ void MakeStorage(GpuTexture& gpu, uint32_t target, int width, int height, Textur
     gl.TexStorage2D(target, mips, FormatOf(format).stored, width, height);
 }
 
-void Upload(const Texture& texture, GpuTexture& gpu) {
+/// From large to small, one behind the other.
+void UploadSmaller(const Texture& texture, const std::vector<std::byte>& pictures) {
+    const std::byte* pixels = pictures.data();
+    for (int mip = 1; mip < texture.MipCount(); ++mip) {
+        const int width = std::max(texture.Width() >> mip, 1), height = std::max(texture.Height() >> mip, 1);
+        gl.TexSubImage2D(GL_TEXTURE_2D, mip, 0, 0, width, height, GL_RGBA, GL_UNSIGNED_BYTE, pixels);
+        pixels += static_cast<size_t>(width) * static_cast<size_t>(height) * 4;
+    }
+}
+
+void Upload(const Texture& texture, const std::vector<std::byte>& smaller, GpuTexture& gpu) {
     if (texture.Bytes().empty()) return;
     const GlFormat& format = FormatOf(texture.Format());
     gpuState.TakeTexture(gpu.target, gpu.name);
@@ -53,7 +64,19 @@ void Upload(const Texture& texture, GpuTexture& gpu) {
     }
     gl.PixelStorei(GL_UNPACK_ROW_LENGTH, 0);
     gpu.changes.clear();
-    if (texture.MipCount() > 1) gl.GenerateMipmap(GL_TEXTURE_2D);
+    if (!smaller.empty())
+        UploadSmaller(texture, smaller);
+    else if (texture.MipCount() > 1)
+        gl.GenerateMipmap(GL_TEXTURE_2D);
+}
+
+/// A film's next picture doesn't wait until the driver has done with the last one, where that draws on the processor.
+void Renew(const Texture& texture, GpuTexture& gpu) {
+    const bool filled = gpu.version != 0;
+    if (!filled || !Limits().waitsForTextures || !gpu.changes.empty() || gpu.target != GL_TEXTURE_2D) return;
+    DiscardGpuObject(GpuObject::Texture, gpu.name);
+    MakeStorage(gpu, gpu.target, texture.Width(), texture.Height(), texture.Format(), texture.MipCount());
+    gpu.filter = gpu.wrap = -1;
 }
 
 void SetSampling(const Texture& texture, GpuTexture& gpu) {
@@ -143,7 +166,12 @@ const GpuTexture& GpuTexture::Use(const Texture* texture) {
         texture->m_gpu = std::move(made);
     }
     GpuTexture& gpu = *texture->m_gpu;
-    if (gpu.version != texture->m_version) Upload(*texture, gpu);
+    if (gpu.version != texture->m_version) {
+        Renew(*texture, gpu);
+        const std::vector<std::byte> smaller = std::exchange(texture->m_smaller, {});
+        // They belong to the picture as it was decoded.
+        Upload(*texture, texture->m_version == 1 ? smaller : std::vector<std::byte>(), gpu);
+    }
     gpu.version = texture->m_version;
     SetSampling(*texture, gpu);
     return gpu;

@@ -122,6 +122,26 @@ TEST_F(TexturePicture, PhotosStandUprightAndThoseForPrintHaveTheirColours) {
     }
 }
 
+TEST_F(TexturePicture, FromFarADecodedPictureLooksAsTheGraphicsCardWouldMakeIt) {
+    for (const auto& [width, height] : {std::pair(64, 48), {45, 31}, {1, 40}}) {
+        std::mt19937 random(1);
+        std::vector<std::byte> pixels(size_t{4} * width * height);
+        for (std::byte& part : pixels) part = static_cast<std::byte>(random());
+        const auto made = Asset<Texture>::Make(width, height, pixels, true);
+        const auto decoded = Texture::Decode(made->EncodePng());
+        const auto small = [&](const Asset<Texture>& picture) {
+            const auto target = Asset<RenderTexture>::Make(std::max(width / 4, 1), height / 4);
+            DrawTexture(picture, target);
+            return RenderTexture::Read(target);
+        };
+        const auto expected = small(made), seen = small(decoded);
+        for (size_t i = 0; i < seen->Bytes().size(); ++i) {
+            ASSERT_NEAR(std::to_integer<int>(seen->Bytes()[i]), std::to_integer<int>(expected->Bytes()[i]), 3)
+                << width << " x " << height << " at " << i;
+        }
+    }
+}
+
 TEST_F(TexturePicture, AllFormatsHoldWhatIsDrawnIntoThem) {
     for (const TextureFormat format : {TextureFormat::Rgba8, TextureFormat::RgbaHalf, TextureFormat::RHalf,
                                        TextureFormat::R11G11B10, TextureFormat::RgbaFloat}) {
