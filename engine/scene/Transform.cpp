@@ -87,7 +87,21 @@ Transform* TransformList::At(size_t index) const {
     return m_list->places[m_list->first + index];
 }
 
+void TransformList::Link(Transform& transform) {
+    transform.m_before = nullptr;
+    transform.m_beside = m_any;
+    if (m_any) m_any->m_before = &transform;
+    m_any = &transform;
+}
+
+void TransformList::Unlink(Transform& transform) {
+    Transform *before = transform.m_before, *beside = transform.m_beside;
+    (before ? before->m_beside : m_any) = beside;
+    if (beside) beside->m_before = before;
+}
+
 void TransformList::Add(Transform* transform) {
+    Link(*transform);
     if (!m_list) m_list = std::make_unique<List>();
     transform->m_place = static_cast<uint32_t>(m_list->places.size());
     m_list->places.push_back(transform);
@@ -107,6 +121,7 @@ void TransformList::Insert(Transform* transform, size_t index) {
 }
 
 void TransformList::Remove(Transform* transform) {
+    Unlink(*transform);
     ForgetName(*transform);
     auto& [places, first, count, names] = *m_list;
     places[transform->m_place] = nullptr;
@@ -218,10 +233,10 @@ void Transform::Spread() {
     m_stale = true;
     if (m_physicsListens) Moves::ForPhysics().emplace_back(this);
     Moves::NoteForDrawing(*this);
-    m_children.Each([this](Transform& child) {
-        if (child.m_watched && !m_watched) child.OnMoved();
-        child.Follow();
-    });
+    for (Transform* child = m_children.Any(); child; child = child->m_beside) {
+        if (child->m_watched && !m_watched) child->OnMoved();
+        child->Follow();
+    }
 }
 
 std::vector<Ref<Transform>>& Moves::ForPhysics() {

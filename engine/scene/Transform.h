@@ -37,6 +37,9 @@ public:
             if (m_list->places[i]) visit(*m_list->places[i]);
         }
     }
+    /// One of them, in no particular order; the others follow it by Transform::m_beside. This way leads through
+    /// no other memory than theirs.
+    Transform* Any() const { return m_any; }
 
 private:
     struct Names;
@@ -50,7 +53,10 @@ private:
         std::unique_ptr<Names> names;
     };
     void Close() const;
+    void Link(Transform& transform);
+    void Unlink(Transform& transform);
 
+    Transform* m_any = nullptr;
     std::unique_ptr<List> m_list;
 };
 
@@ -150,19 +156,24 @@ private:
         for (Transform* above = m_parent; above; above = above->m_parent) ++above->m_branch;
     }
 
-    // In the order in which a move and a look at the place need them, so that they share cache lines.
+    // A move of a parent reads and writes the first nine, of hundreds of bones and more: they share a cache line.
     uint32_t m_version = 0, m_drawingNumber = 0;
     Transform* m_parent = nullptr;
     TransformList m_children;
+    /// Siblings; see TransformList::Any().
+    Transform* m_beside = nullptr;
     mutable uint32_t m_place = 0;
     mutable bool m_stale = true;
-    mutable bool m_eulerKnown = true;
     bool m_watched = false, m_physicsListens = false;
+    mutable bool m_eulerKnown = true;
+
     Vector3 m_position, m_scale = Vector3::One();
     Quaternion m_rotation;
     mutable Matrix m_world;
     mutable Vector3 m_euler;
     uint32_t m_branch = 0;
+    /// The one that has this as its m_beside.
+    Transform* m_before = nullptr;
 };
 
 }  // namespace engine
