@@ -1,14 +1,11 @@
 #include <map>
 
 #include "bench/Ratio.h"
+#include "bench/render/Drawn.h"
 #include "bench/render/Place.h"
 #include "engine/assets/Catalog.h"
 #include "engine/device/Folders.h"
 #include "engine/render/Camera.h"
-#include "engine/render/ShaderValues.h"
-#include "engine/render/gpu/Functions.h"
-#include "engine/render/gpu/GpuState.h"
-#include "engine/render/gpu/GpuTexture.h"
 #include "engine/scene/FieldValues.h"
 #include "outside/server/world/Residents.h"
 #include "session/figure/Figure.h"
@@ -20,25 +17,6 @@ namespace {
 
 using namespace engine;
 namespace world = outside::world;
-
-struct Drawn {
-    double triangles = 0, calls = 0;
-};
-Drawn g_picture, g_shadows;
-decltype(gl.DrawElements) g_drawElements;
-
-bool IntoShadows() {
-    const Asset<Texture> shadows = ShaderGlobals().GetTexture("_ShadowTexture");
-    const auto* target = dynamic_cast<const RenderTexture*>(shadows.Get());
-    return target && GpuTexture::UseTarget(*target).framebuffer == gpuState.Framebuffer();
-}
-
-void GL_APIENTRY CountAndDraw(GLenum mode, GLsizei count, GLenum type, const void* indices) {
-    Drawn& drawn = IntoShadows() ? g_shadows : g_picture;
-    drawn.triangles += count / 3;
-    ++drawn.calls;
-    g_drawElements(mode, count, type, indices);
-}
 
 class Square : bench::Place {
 public:
@@ -105,13 +83,12 @@ const bench::Benchmark square("square", [] {
     Square square;
     // Shaders are compiled, and everything is uploaded.
     square.Step(1);
-    g_drawElements = std::exchange(gl.DrawElements, &CountAndDraw);
+    const bench::Drawn drawn;
     square.Step(Frames);
-    gl.DrawElements = g_drawElements;
-    bench::Report("square-picture-triangles", g_picture.triangles / Frames, 230'000);
-    bench::Report("square-picture-calls", g_picture.calls / Frames, 370);
-    bench::Report("square-shadow-triangles", g_shadows.triangles / Frames, 145'000);
-    bench::Report("square-shadow-calls", g_shadows.calls / Frames, 250);
+    bench::Report("square-picture-triangles", drawn.picture.triangles / Frames, 180'000);
+    bench::Report("square-picture-calls", drawn.picture.calls / Frames, 370);
+    bench::Report("square-shadow-triangles", drawn.shadows.triangles / Frames, 95'000);
+    bench::Report("square-shadow-calls", drawn.shadows.calls / Frames, 250);
 });
 
 }  // namespace

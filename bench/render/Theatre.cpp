@@ -2,6 +2,7 @@
 #include <limits>
 
 #include "bench/Ratio.h"
+#include "bench/render/Drawn.h"
 #include "bench/render/Place.h"
 #include "client/core/ObjectRecords.h"
 #include "client/effects/Assembly.h"
@@ -118,6 +119,11 @@ void ReportFrames(const char* name, const std::function<double()>& longest) {
 
 const bench::Benchmark theatre("theatre", [] {
     House house;
+    {
+        const bench::Drawn drawn;
+        house.Step();
+        bench::Report("theatre-picture-triangles", drawn.picture.triangles, 230'000);
+    }
     // Four seconds, in which every spectator moves on.
     ReportFrames("theatre-longest-half-frames", [&] { return house.Longest(4); });
     bench::Report("theatre-allocations", bench::AllocationsIn([&] { house.Step(); }), 0);
