@@ -3,6 +3,7 @@
 #include "client/core/Localization.h"
 #include "client/core/objects/NetworkPlayer.h"
 #include "client/core/objects/NetworkSetting.h"
+#include "client/entrance/WayBack.h"
 #include "client/entrance/windows/FullDisk.h"
 #include "client/framework/App.h"
 #include "client/framework/device/DeviceInterface.h"
@@ -181,6 +182,7 @@ engine::Task<> Session::OpenScene() {
     if (!way->error) throw std::runtime_error("Somebody has cancelled it");
     if (!way->error->empty())
         throw Blocked(*way->error, WordsFor(*way->error, way->complete, package.empty()));
+    Telvo::Zuzi::QEL::MetaEntrance::WayBack::End(package.empty() ? scene : "");
 }
 
 engine::Task<> Session::ShowTemplates() {

@@ -7,6 +7,7 @@
 #include "client/entrance/KeyCodeManager.h"
 #include "client/entrance/Login.h"
 #include "client/entrance/MainEntry.h"
+#include "client/entrance/WayBack.h"
 #include "client/entrance/checks/CheckHotfixUpdate.h"
 #include "client/entrance/login/tessera/LoginService.h"
 #include "client/facade/ClientManager.h"
@@ -61,6 +62,7 @@ engine::Task<> MetaLogic::OnInitClient() {
         const auto load = engine::LoadScene(scene, mode);
         co_await load;
         if (load->Status() == engine::LoadStatus::Failed) throw std::runtime_error(load->Error());
+        if (mode == engine::SceneMode::Single) StartTask(WayBack::Prepare());
         co_await WaitStepFinished();
     }
 }

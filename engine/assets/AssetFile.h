@@ -16,8 +16,11 @@ class HttpStream;
 /// the cache. All functions may run on any thread.
 class AssetFile {
 public:
-    AssetFile(std::vector<std::string> places, uint64_t size, std::string sha256)
-        : m_places(std::move(places)), m_size(size), m_sha256(std::move(sha256)) {}
+    AssetFile(std::string name, std::vector<std::string> places, uint64_t size, std::string sha256)
+        : m_name(std::move(name)), m_places(std::move(places)), m_size(size), m_sha256(std::move(sha256)) {}
+
+    /// Where its catalog says that it is. One with this name and the same checksum is the same file.
+    const std::string& Name() const { return m_name; }
 
     const std::string& FirstPlace() const { return m_places.front(); }
     const std::string& Sha256() const { return m_sha256; }
@@ -48,6 +51,7 @@ private:
     void Check(uint64_t size, const std::string& sha256) const;
     std::string ReadChecked(const std::string& path) const;
 
+    const std::string m_name;
     const std::vector<std::string> m_places;
     const uint64_t m_size;
     const std::string m_sha256;

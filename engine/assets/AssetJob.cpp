@@ -17,7 +17,7 @@ struct Known {
     std::function<std::any()> asset;
 };
 
-/// What is known under one type, place and checksum.
+/// What is known under one type, name and checksum.
 Known& KnownFor(const AssetKinds::Entry& kind, const AssetFile& file) {
     static auto& all = *new std::unordered_map<std::string, Known>;
     static size_t limit = 256;
@@ -28,7 +28,7 @@ Known& KnownFor(const AssetKinds::Entry& kind, const AssetFile& file) {
         });
         limit = std::max<size_t>(256, all.size() * 2);
     }
-    return all[kind.type.name() + ('\n' + file.FirstPlace()) + '\n' + file.Sha256() + '\n' +
+    return all[kind.type.name() + ('\n' + file.Name()) + '\n' + file.Sha256() + '\n' +
                std::to_string(file.Size())];
 }
 

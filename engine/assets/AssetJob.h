@@ -27,6 +27,8 @@ public:
     /// The asset, of the kind's type; empty without a kind. Blocks until the file is there, and throws when
     /// there is none.
     std::any Take();
+    /// None before it was taken.
+    const std::any* Made() const { return m_asset.has_value() ? &m_asset : nullptr; }
 
 private:
     AssetJob(const AssetKinds::Entry* kind, std::shared_ptr<AssetJob> source,

@@ -80,8 +80,11 @@ Catalog::Found Catalog::Find(const std::string& key, const std::string& file) {
 }
 
 std::unique_ptr<AssetFile> Catalog::FileOf(const Found& found) {
-    return std::make_unique<AssetFile>(found.catalog->PlacesOf(found), found.entry->size,
-                                       found.entry->sha256);
+    const CatalogEntry& entry = *found.entry;
+    std::vector<std::string> places = found.catalog->PlacesOf(found);
+    // Without a checksum only the first place says what it is.
+    std::string name = entry.sha256.empty() ? places.front() : found.file->Folder() + "/" + entry.url;
+    return std::make_unique<AssetFile>(std::move(name), std::move(places), entry.size, entry.sha256);
 }
 
 std::vector<std::string> Catalog::PlacesOf(const Found& found) const {
@@ -192,6 +195,26 @@ std::shared_ptr<SceneLoad> Catalog::LoadScene(const std::string& key, SceneMode 
     load->m_activate = activate;
     const std::string own = key + "@" + Settings::Get().profile;
     Begin(load, Find(own, "").entry ? own : key, typeid(JsonData), "");
+    return load;
+}
+
+std::shared_ptr<Preparation> Catalog::Prepare(const std::string& key) {
+    auto load = std::make_shared<Preparation>();
+    load->m_catalog = this;
+    load->m_frame = Application::Get().clock.FrameCount();
+    AssetLoader& loader = AssetLoader::Get();
+    loader.Add(load);
+    const Found found = Find(key, "");
+    if (found.entry) {
+        for (const auto& [name, needed] : Needs(key, found)) {
+            const std::string& kind = needed.entry->kind;
+            const AssetKinds::Entry* entry = AssetKinds::FindFirst(kind);
+            if (entry && kind != "scene" && kind != "template")
+                load->m_jobs.push_back(AssetJob::For(name, entry, FileOf(needed)));
+        }
+    }
+    if (load->m_jobs.empty()) load->End(LoadStatus::Succeeded);
+    for (const auto& needed : load->m_jobs) loader.Fetch(*needed);
     return load;
 }
 

@@ -62,6 +62,9 @@ public:
     void ReleaseInstance(SceneObject* instance);
     /// Without `activate` it is read but not opened; see SceneLoad::Activate().
     std::shared_ptr<SceneLoad> LoadScene(const std::string& key, SceneMode mode, bool activate = true);
+    /// Loads ahead what a scene needs: pictures, models and all else but templates, whose components may come with a
+    /// module that isn't there yet.
+    std::shared_ptr<Preparation> Prepare(const std::string& key);
     /// Brings everything that the key needs onto the device. Done at once when all is there.
     std::shared_ptr<Loading> Download(const std::string& key, const std::string& file = {});
     /// Adds the keys of a local file; a file that was added before is read anew.

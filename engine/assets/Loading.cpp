@@ -88,4 +88,17 @@ void SceneLoad::Activate() {
     Scenes::Get().Open(m_name, *content, m_mode);
 }
 
+void Preparation::Finish(std::any& /*asset*/) { m_kept = m_jobs; }
+
+std::vector<Asset<Template>> Preparation::Models() const {
+    std::vector<Asset<Template>> models;
+    for (const std::shared_ptr<AssetJob>& job : m_kept) {
+        // What can't be had was reported.
+        if (const std::any* asset = job->Made()) {
+            if (const auto* model = std::any_cast<Asset<Template>>(asset)) models.push_back(*model);
+        }
+    }
+    return models;
+}
+
 }  // namespace engine

@@ -63,6 +63,9 @@ protected:
     Catalog* m_catalog = nullptr;
     std::string m_file;
 
+    /// What is needed in the order in which it is made: dependencies first, the thing itself last.
+    std::vector<std::shared_ptr<AssetJob>> m_jobs;
+
 private:
     /// Works until `enough` says so or nothing is ready; without it until the end.
     void Advance(const std::function<bool()>& enough);
@@ -72,8 +75,6 @@ private:
     std::string m_error;
     /// A missing dependency fails it; else it's only reported.
     bool m_needsAll = false;
-    /// What is needed in the order in which it is made: dependencies first, the thing itself last.
-    std::vector<std::shared_ptr<AssetJob>> m_jobs;
     size_t m_next = 0;
     std::vector<Delegate<void(Loading&)>> m_handlers;
     uint64_t m_frame = 0;
@@ -125,6 +126,18 @@ private:
     bool m_activate = true;
     /// Built ahead: opening it is left for the frame that wants it.
     std::unique_ptr<Template> m_content;
+};
+
+/// Keeps what was prepared for as long as somebody holds this.
+class Preparation final : public Loading {
+public:
+    std::vector<Asset<Template>> Models() const;
+
+private:
+    friend class Catalog;
+    void Finish(std::any& asset) override;
+
+    std::vector<std::shared_ptr<AssetJob>> m_kept;
 };
 
 }  // namespace engine

@@ -34,9 +34,10 @@ std::shared_ptr<AssetJob> Resources::JobFor(const std::string& path, std::type_i
     if (!entry) entry = list->Find(path);
     const AssetKinds::Entry* kind = entry ? AssetKinds::Find(entry->kind, type) : nullptr;
     if (!kind) return nullptr;
-    std::vector<std::string> places{list->Folder() + "/" + entry->url};
-    return AssetJob::For(path, kind,
-                         std::make_unique<AssetFile>(std::move(places), entry->size, entry->sha256));
+    const std::string place = list->Folder() + "/" + entry->url;
+    return AssetJob::For(
+        path, kind,
+        std::make_unique<AssetFile>(place, std::vector{place}, entry->size, entry->sha256));
 }
 
 std::any Resources::Find(const std::string& path, std::type_index type) {

@@ -14,7 +14,10 @@ namespace {
 Asset<Texture> FindTexture(const std::string& key) {
     const std::any found = FieldReader::LoadAsset(typeid(Texture), key);
     const auto* texture = std::any_cast<Asset<Texture>>(&found);
-    return texture ? *texture : nullptr;
+    if (!texture || !*texture) return nullptr;
+    // The graphics card gets it while things load, not in the frame that shows them all.
+    (*texture)->Native();
+    return *texture;
 }
 
 }  // namespace

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <stdexcept>
 #include <thread>
+#include <utility>
 
 #include "engine/base/Log.h"
 #include "engine/base/Settings.h"
@@ -79,12 +80,18 @@ void Application::Step(double seconds) {
 
 void Application::Run() {
     using Steady = std::chrono::steady_clock;
-    Steady::time_point next = Steady::now();
+    // Whoever waits for longer than this waits for others.
+    constexpr std::chrono::seconds LongestHurry(3);
+    Steady::time_point next = Steady::now(), rested = next;
     while (m_playing) {
         Step();
         const auto frame = std::chrono::duration<double>(1.0 / std::max(Settings::Get().fps, 1));
         // A late frame delays the ones after it instead of making them hurry.
         next = std::max(next + std::chrono::duration_cast<Steady::duration>(frame), Steady::now());
+        if (!std::exchange(m_hurries, false))
+            rested = next;
+        else if (next - rested < LongestHurry)
+            next = Steady::now();
         std::this_thread::sleep_until(next);
     }
 }

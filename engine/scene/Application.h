@@ -54,6 +54,9 @@ public:
     void Step(double seconds = 1.0 / 60);
     /// Steps until `done` answers true; false when that took more than `frames`.
     bool StepUntil(const std::function<bool()>& done, int frames = 10000);
+    /// The next frame follows at once. For ways of many steps, each of which takes a frame, while nothing moves that
+    /// somebody watches.
+    void Hurry() { m_hurries = true; }
 
     /// Ends Run() after this frame. Quit handlers and OnQuit callbacks run once, inside the first call.
     void Quit();
@@ -79,6 +82,7 @@ private:
     std::vector<std::function<void()>> m_steps[static_cast<size_t>(FrameMoment::Count)];
     double m_fixedTime = 0;
     bool m_playing = true;
+    bool m_hurries = false;
 };
 
 }  // namespace engine

@@ -5,6 +5,6 @@ function(script_module name)
     set_target_properties(${name} PROPERTIES PREFIX "" SUFFIX ".dll" NO_SONAME OFF)
     # Each load has variables of its own, also those of templates and inline functions.
     target_compile_options(${name} PRIVATE -fno-gnu-unique)
-    target_link_options(${name} PRIVATE -Wl,-z,defs)
+    target_link_options(${name} PRIVATE -Wl,-z,defs,--strip-debug)
     target_link_libraries(${name} PRIVATE engine module_mark)
 endfunction()

@@ -158,6 +158,7 @@ void LoadingPanel::ShowDownloadText(int percent) {
 
 /// After the tasks that set the progress.
 void LoadingPanel::OnAfterFrame() {
+    if (!IsDownloading()) engine::Application::Get().Hurry();
     if (!APPFramework::Utility::App::IsVR()) engine::render::CoverFrame();
     if (onTheWayIcon && !onTheWayIcon->Active() && destination && !destination->Text().empty() &&
         MetaCore::GlobalData::Instance().IsLogin())

@@ -7,6 +7,7 @@
 #include "client/player/control/PlayerSetting.h"
 #include "client/ui/Headset.h"
 #include "engine/render/Camera.h"
+#include "engine/scene/Application.h"
 #include "engine/scene/Scenes.h"
 #include "engine/ui/Canvas.h"
 
@@ -33,8 +34,10 @@ void Welcome::SetLogoActive(bool isActive) {
 }
 
 void Welcome::OnFrame() {
-    if (const auto windows = Telvo::Vask::Internal::UI::VaskUI::Existing(); windows && waiting)
-        waiting->SetActive(windows->WindowCount() == 0);
+    const auto windows = Telvo::Vask::Internal::UI::VaskUI::Existing();
+    const bool nobodyIsAsked = !windows || windows->WindowCount() == 0;
+    if (windows && waiting) waiting->SetActive(nobodyIsAsked);
+    if (nobodyIsAsked && m_wasShown) engine::Application::Get().Hurry();
 }
 
 engine::Task<> Welcome::Show() {
@@ -50,6 +53,7 @@ engine::Task<> Welcome::Show() {
             screen->SetMode(engine::ui::CanvasMode::ScreenOverlay);
     }
     co_await engine::Seconds(LongEnoughToRead);
+    m_wasShown = true;
     MetaLogic::Instance->StepFinished = true;
 }
 

@@ -25,6 +25,8 @@ public:
 
 private:
     engine::Task<> Show();
+
+    bool m_wasShown = false;
 };
 
 }  // namespace WelcomeScene

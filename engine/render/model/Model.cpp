@@ -5,6 +5,8 @@
 #include "engine/render/Material.h"
 #include "engine/render/Renderer.h"
 #include "engine/render/animation/Animator.h"
+#include "engine/render/gpu/Functions.h"
+#include "engine/render/gpu/GpuMesh.h"
 #include "engine/render/model/Parts.h"
 #include "engine/scene/FieldValues.h"
 #include "engine/scene/Tree.h"
@@ -40,6 +42,8 @@ private:
             skinned ? ComponentType::Of<SkinnedMeshRenderer>() : ComponentType::Of<MeshRenderer>();
         auto& renderer = static_cast<Renderer&>(*Tree::NewComponent(object, type));
         renderer.SetMesh(shape.mesh);
+        // Not only in the frame that shows them all.
+        if (gl.GenBuffers) GpuMesh::Use(*shape.mesh);
         std::vector<Asset<Material>> materials;
         for (const int material : shape.materials) materials.push_back(MaterialOf(material));
         renderer.SetSharedMaterials(std::move(materials));
@@ -62,7 +66,9 @@ private:
         if (material) return material;
         material = Asset<Material>::Make(Shader::Find("Standard"), surface.name);
         material->SetColour("_Color", surface.colour);
-        if (surface.picture) material->SetMainTexture(surface.picture);
+        if (!surface.picture) return material;
+        surface.picture->Native();
+        material->SetMainTexture(surface.picture);
         return material;
     }
 

@@ -253,7 +253,9 @@ TEST_F(CatalogTest, AFileIsReadOnceAndBesideTheMainThread) {
            "wall.json",
            R"({"children":[{"components":[
               {"type":"engine.test.Sign","fields":{"text":{"asset":"words"}}}]}]})",
-           {"words"}}});
+           {"words"}},
+          {"Cellar", "scene", "cellar.json", "{}", {"rules"}},
+          {"rules", "counted", "rules.txt", "No lights"}});
     Start();
     const auto run = [&](const std::shared_ptr<Loading>& load) {
         app->StepUntil([&] { return !load->KeepWaiting(); }, 100000);
@@ -268,6 +270,14 @@ TEST_F(CatalogTest, AFileIsReadOnceAndBesideTheMainThread) {
     run(poster);
     EXPECT_EQ(poster->Result()->text, text);
     EXPECT_EQ(reads, 1);
+
+    // What was prepared serves a package that comes later and brings nothing new.
+    const auto prepared = Catalog::Internal().Prepare("Cellar");
+    run(prepared);
+    Catalog::Internal().Clear();
+    Catalog::Internal().SetPackage("package", false);
+    run(Catalog::Internal().LoadScene("Cellar", SceneMode::Single));
+    EXPECT_EQ(reads, 2);
 }
 
 TEST_F(CatalogTest, AChainOfNeedsMayBeLong) {
