@@ -122,7 +122,7 @@ const bench::Benchmark theatre("theatre", [] {
     {
         const bench::Drawn drawn;
         house.Step();
-        bench::Report("theatre-picture-triangles", drawn.picture.triangles, 230'000);
+        bench::Report("theatre-picture-triangles", drawn.picture.triangles, 280'000);
     }
     // Four seconds, in which every spectator moves on.
     ReportFrames("theatre-longest-half-frames", [&] { return house.Longest(4); });

@@ -66,7 +66,7 @@ void main() {
     result = vec4(mix(own, beside, cover), 1.0);
 #endif
 #ifdef _JOIN
-    vec4 front = texelFetch(_FrontTex, ivec2(gl_FragCoord.xy), 0);
+    vec4 front = texelFetch(_FrontTex, ivec2(uv * vec2(textureSize(_FrontTex, 0))), 0);
     result = vec4(result.rgb * (1.0 - front.a) + front.rgb, 1.0);
 #endif
 }

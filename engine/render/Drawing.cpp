@@ -91,11 +91,13 @@ void FitScreen() {
     }
 }
 
+bool DrawsScreen(const Camera& camera) { return camera.ActiveAndEnabled() && !camera.target; }
+
 /// Whether one camera draws all of the world that the screen shows.
 bool HasOneWorld(const std::vector<Ref<Camera>>& cameras) {
     size_t count = 0;
     for (const Ref<Camera>& camera : cameras) {
-        if (!camera->ActiveAndEnabled() || camera->target) continue;
+        if (!DrawsScreen(*camera)) continue;
         const bool covers = camera->clear == CameraClear::Colour || camera->clear == CameraClear::Sky;
         const auto eyes = camera->GetComponent<StereoView>();
         if (++count > 1 || !covers || (eyes && eyes->Enabled())) return false;
@@ -187,14 +189,20 @@ void TakeWorld() {
 /// For a window the world may stay apart from the screen's texture.
 void DrawFrame(bool screenToo, bool shows) {
     FreeDiscardedGpuObjects();
-    TurnScreen();
+    // Asked in every frame, since it forgets what the last one said. Without a camera the last picture stays.
+    const bool worldToo = ShowsWorld() && screenToo;
+    const bool newWorld =
+        worldToo && std::ranges::any_of(DrawWorld::Get().cameras,
+                                        [](const Camera* camera) { return DrawsScreen(*camera); });
+    if (newWorld || World())
+        TurnScreen();
+    else
+        Context()->Rest();
     FitScreen();
     SwitchPipeline();
     DrawWorld::Get().Refresh();
-    // Asked in every frame, since it forgets what the last one said.
-    const bool showsWorld = ShowsWorld();
-    DrawCameras(screenToo && showsWorld, shows);
-    if (!shows || (screenToo && showsWorld)) TakeWorld();
+    DrawCameras(worldToo, shows);
+    if (!shows || newWorld) TakeWorld();
     if (screenToo) {
         if (World()) ClearTarget(*Screen(), true, false, {0, 0, 0, 0});
         DrawOverlay();

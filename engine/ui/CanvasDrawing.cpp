@@ -275,7 +275,7 @@ float CanvasDrawing::DensityFor(const CanvasRenderer& renderer) const {
 }
 
 void CanvasDrawing::CheckScale(CanvasRenderer& renderer) {
-    if (!renderer.m_snaps || renderer.m_mesh.Empty()) return;
+    if (!renderer.m_snaps) return;
     const float density = DensityFor(renderer);
     if (density == renderer.m_density) return;
     renderer.m_density = density;

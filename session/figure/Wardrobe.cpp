@@ -125,9 +125,11 @@ engine::Task<std::shared_ptr<const Wardrobe::Body>> Wardrobe::FetchBody(bool wom
         renderer->SetMesh(nullptr);
         renderer->SetSharedMaterials({material});
         renderer->bones.clear();
+        // Whoever sits or dances isn't where the meshes were made.
+        renderer->SetUpdateWhenOffScreen(true);
         const std::string name = object.Name();
-        // Clothes and hair are round all over: a pixel more or less doesn't show.
-        if (name != "face_mesh") renderer->tolerance = 1;
+        // Clothes are round all over: a pixel more or less doesn't show.
+        if (name == "left_hand_mesh") renderer->tolerance = 1;
         if (name != "face_mesh" && name != "head_mesh" && name != "left_hand_mesh") spare.push_back(&object);
     });
     for (engine::SceneObject* object : spare) object->Destroy();

@@ -394,7 +394,7 @@ JsonData PartOf(const std::string& name, const std::string& models, JsonData pla
     drawn["fields"]["mesh"] = AssetAt(models + "0.glb");
     drawn["fields"]["sharedMaterials"].Add(AssetAt("Materials/Spectators.mat"));
     drawn["fields"]["castShadows"] = false;
-    drawn["fields"]["tolerance"] = 4;
+    drawn["fields"]["tolerance"] = 3;
     for (const int level : Levels)
         skin["fields"]["Lods"].Add(AssetAt(models + std::to_string(level) + ".glb"));
     part["components"].Add(std::move(drawn));

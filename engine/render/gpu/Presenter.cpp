@@ -64,11 +64,14 @@ void Presenter::Run() {
     SDL_GL_MakeCurrent(m_window, nullptr);
 }
 
+/// Fills the window, which may have another size by now.
 void Presenter::Draw(const JoinedPicture& picture) const {
+    int width = 0, height = 0;
+    SDL_GL_GetDrawableSize(m_window, &width, &height);
     if (picture.world == 0) {
         gl.FramebufferTexture2D(GL_READ_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_TEXTURE_2D, picture.front, 0);
-        gl.BlitFramebuffer(0, 0, picture.width, picture.height, 0, 0, picture.width, picture.height,
-                           GL_COLOR_BUFFER_BIT, GL_NEAREST);
+        gl.BlitFramebuffer(0, 0, picture.width, picture.height, 0, 0, width, height, GL_COLOR_BUFFER_BIT,
+                           GL_NEAREST);
         gl.FramebufferTexture2D(GL_READ_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_TEXTURE_2D, 0, 0);
         return;
     }
@@ -79,7 +82,7 @@ void Presenter::Draw(const JoinedPicture& picture) const {
     bind(picture.worldUnit, picture.world);
     bind(picture.frontUnit, picture.front);
     gl.UseProgram(picture.program);
-    gl.Viewport(0, 0, picture.width, picture.height);
+    gl.Viewport(0, 0, width, height);
     gl.DrawArrays(GL_TRIANGLES, 0, 3);
     bind(picture.worldUnit, 0);
     bind(picture.frontUnit, 0);
