@@ -17,6 +17,7 @@
 #include "session/Controls.h"
 #include "session/Lamp.h"
 #include "session/Session.h"
+#include "session/figure/Figure.h"
 #include "session/guests/Seating.h"
 #include "session/talk/VoiceBar.h"
 #include "session/talk/Volumes.h"
@@ -72,6 +73,13 @@ Words WordsFor(const std::string& error, bool complete, bool isOwn) {
 }
 
 }  // namespace
+
+/// Users see themselves from the first moment on.
+static bool OwnFigureIsDressed() {
+    const auto& rig = Telvo::APPFramework::InputSDK::Player::Instance()->Owner();
+    const auto figure = rig.GetComponentBelow<Figure>(true);
+    return !figure || figure->IsDressed();
+}
 
 void Session::StopLoading() {
     // Its updater would go on by itself.
@@ -140,6 +148,7 @@ engine::Task<> Session::Arrive() {
     /// Seconds: longer than this nobody waits for what is only furniture.
     constexpr double Patience = 4;
     if (engine::Scenes::Get().FindFirst<SCLauncher>()) co_await m_built.Within(Patience);
+    co_await engine::Within(Patience, &OwnFigureIsDressed);
     // An audience comes in over many frames, which are long ones without a graphics card.
     constexpr double MostPatience = 10;
     co_await engine::Within(MostPatience, &AudienceIsComplete);

@@ -110,7 +110,8 @@ void CopyUpright(const std::byte* from, int width, int height, size_t stride, co
 
 namespace {
 
-/// The two neighbours between which each pixel of a picture half as long lies, and how near the second is, of 256.
+/// The two neighbours between which each pixel of a picture half as long lies, and how near the second is, of
+/// 256.
 struct Between {
     size_t first, second;
     uint32_t near;
@@ -120,7 +121,8 @@ std::vector<Between> Halved(int length) {
     std::vector<Between> places;
     const int half = std::max(length / 2, 1);
     for (int i = 0; i < half; ++i) {
-        const float place = (static_cast<float>(i) + 0.5f) * static_cast<float>(length) / static_cast<float>(half) - 0.5f;
+        const float place =
+            (static_cast<float>(i) + 0.5f) * static_cast<float>(length) / static_cast<float>(half) - 0.5f;
         const auto first = static_cast<int>(place);
         places.push_back({static_cast<size_t>(first), static_cast<size_t>(std::min(first + 1, length - 1)),
                           static_cast<uint32_t>((place - static_cast<float>(first)) * 256)});
@@ -133,7 +135,8 @@ std::vector<Between> Halved(int length) {
 std::vector<std::byte> SmallerPictures(int width, int height, std::span<const std::byte> pixels) {
     size_t size = 0;
     for (int level = 1; std::max(width, height) >> level > 0; ++level)
-        size += static_cast<size_t>(std::max(width >> level, 1)) * static_cast<size_t>(std::max(height >> level, 1)) * 4;
+        size += static_cast<size_t>(std::max(width >> level, 1)) *
+                static_cast<size_t>(std::max(height >> level, 1)) * 4;
     std::vector<std::byte> smaller(size);
     const auto* from = reinterpret_cast<const uint8_t*>(pixels.data());
     auto* to = reinterpret_cast<uint8_t*>(smaller.data());
@@ -147,7 +150,8 @@ std::vector<std::byte> SmallerPictures(int width, int height, std::span<const st
                 const size_t left = column.first * 4, right = column.second * 4;
                 for (size_t i = 0; i < 4; ++i) {
                     const uint32_t below = low[left + i] * (256 - column.near) + low[right + i] * column.near;
-                    const uint32_t above = high[left + i] * (256 - column.near) + high[right + i] * column.near;
+                    const uint32_t above =
+                        high[left + i] * (256 - column.near) + high[right + i] * column.near;
                     *to++ = static_cast<uint8_t>((below * (256 - row.near) + above * row.near + 32768) >> 16);
                 }
             }

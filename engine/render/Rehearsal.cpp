@@ -31,10 +31,11 @@ bool Rehearsal::Step() {
     constexpr std::chrono::milliseconds Share(8);
     const auto end = std::chrono::steady_clock::now() + Share;
     const auto camera = Camera::Main();
-    const TextureDescription target{.width = 8,
-                                    .height = 8,
-                                    .format = camera && camera->hdr ? TextureFormat::RgbaHalf : TextureFormat::Rgba8,
-                                    .depthBits = 32};
+    const TextureDescription target{
+        .width = 8,
+        .height = 8,
+        .format = camera && camera->hdr ? TextureFormat::RgbaHalf : TextureFormat::Rgba8,
+        .depthBits = 32};
     const Asset<RenderTexture> picture = RenderTexture::GetTemporary(target);
     const Asset<RenderTexture> shadow =
         RenderTexture::GetTemporary({.width = 8, .height = 8, .format = TextureFormat::Depth});

@@ -9,8 +9,8 @@ namespace engine {
 
 class Template;
 
-/// Draws what a scene will show, once and where nobody sees it. Drivers translate a shader when something is drawn
-/// with it for the first time, which would hold up the scene's first frame.
+/// Draws what a scene will show, once and where nobody sees it. Drivers translate a shader when something is
+/// drawn with it for the first time, which would hold up the scene's first frame.
 ///
 ///     Rehearsal rehearsal(preparation->Models());
 ///     while (rehearsal.Step()) co_await NextFrame();
