@@ -71,7 +71,11 @@ Calls DrawingScene::Silence() {
     m_driver = gl;
     gl = GlFunctions::Nothing();
     const GlFunctions quiet = gl;
-    SetCounter<&Calls::draws>(gl.DrawElements);
+    gl.DrawElements = [](GLenum, GLsizei, GLenum, const void*) { ++g_calls.draws, ++g_calls.objects; };
+    gl.DrawElementsInstanced = [](GLenum, GLsizei, GLenum, const void*, GLsizei count) {
+        ++g_calls.draws;
+        g_calls.objects += static_cast<size_t>(count);
+    };
     SetCounter<&Calls::vertexArrays>(gl.BindVertexArray);
     SetCounter<&Calls::vertexBuffers>(gl.BindVertexBuffer);
     SetCounter<&Calls::uniforms>(gl.Uniform1fv);

@@ -16,6 +16,8 @@ namespace bench {
 struct Calls {
     size_t draws = 0, vertexArrays = 0, vertexBuffers = 0, uniforms = 0, textures = 0, programs = 0,
            ranges = 0;
+    /// What is drawn in all of them together: a call may draw many equal objects.
+    size_t objects = 0;
 };
 
 /// A world with a sun and one camera that draws into a small texture. The driver compiles and uploads; then
@@ -41,8 +43,7 @@ private:
     engine::GlFunctions m_driver;
 };
 
-/// The same calls from a plain loop: objects in `passes` equal rounds, with the values of their materials
-/// between.
+/// The same calls from a plain loop, with the values of materials between.
 void MakeCalls(const Calls& calls);
 
 }  // namespace bench

@@ -12,16 +12,21 @@ namespace {
 
 constexpr int Rounds = 20;
 
-/// What an object costs at the least: its matrix from where it stands, and the three rows that shaders take.
+/// What shaders take of an object: three rows of its matrix, and eight other numbers.
+struct Rows {
+    float numbers[20];
+};
+
+/// What an object costs at the least: its matrix from where it stands, and the rows.
 struct FlatObject {
     Vector3 position, scale = Vector3::One();
     Quaternion rotation;
-    float rows[16];
+    Rows rows;
 };
 
-void WriteRows(const Matrix& matrix, float* rows) {
+void WriteRows(const Matrix& matrix, Rows& rows) {
     for (int row = 0; row < 3; ++row) {
-        for (int column = 0; column < 4; ++column) rows[row * 4 + column] = matrix.m[column * 4 + row];
+        for (int column = 0; column < 4; ++column) rows.numbers[row * 4 + column] = matrix.m[column * 4 + row];
     }
 }
 
@@ -44,6 +49,7 @@ const Benchmark objects("render-objects", [] {
         flat[i].position = place;
     }
     const Calls calls = scene.Silence();
+    std::vector<Rows> shown(calls.objects);
     float angle = 0;
     Compare(
         "render-1000-objects-50-materials", 3,
@@ -60,24 +66,28 @@ const Benchmark objects("render-objects", [] {
                 for (size_t i = 0; i < Count; i += Count / Moving)
                     places[i] = Matrix::Place(flat[i].position, turn, flat[i].scale);
                 for (size_t i = 0; i < Count; ++i) WriteRows(places[i], flat[i].rows);
-                Keep(flat);
+                // What is drawn in one call has to stand side by side, for each view anew.
+                for (size_t i = 0; i < shown.size(); ++i) shown[i] = flat[i % Count].rows;
+                Keep(shown);
                 MakeCalls(calls);
             }
         });
 });
 
 const Benchmark figures("render-figures", [] {
-    constexpr size_t Figures = 200, Bones = 60;
+    // More than the processor's own memory holds.
+    constexpr size_t Figures = 500, Bones = 60;
     DrawingScene scene;
     const Asset<Mesh> body = scene.Box(0.3f);
     body->SetBoneInfluences(std::vector<BoneInfluence>(8, {{0, 1, 2, 3}, {0.25f, 0.25f, 0.25f, 0.25f}}));
     body->bindPoses.resize(Bones);
     const auto materials = scene.Materials(10);
-    std::vector<Transform*> bones;
+    std::vector<Transform*> figures, bones;
     std::vector<FlatObject> flat(Figures * Bones);
     for (size_t f = 0; f < Figures; ++f) {
         SceneObject* figure = SceneObject::Create("Figure");
-        figure->Transform().SetPosition(PlaceInView(static_cast<int>(f * 5)));
+        figure->Transform().SetPosition(PlaceInView(static_cast<int>(f * 2)));
+        figures.push_back(&figure->Transform());
         const auto renderer = figure->AddComponent<SkinnedMeshRenderer>();
         renderer->SetMesh(body);
         renderer->SetSharedMaterials({materials[f % 10]});
@@ -95,10 +105,12 @@ const Benchmark figures("render-figures", [] {
     const Matrix pose;
     float angle = 0;
     Compare(
-        "render-200-figures-60-bones", 3,
+        "render-500-figures-60-bones", 1.5,
         [&] {
             for (int round = 0; round < Rounds / 4; ++round) {
                 const Quaternion turn = Quaternion::AngleAxis(angle += 0.1f, Vector3::Up());
+                // They walk, and then clips move their bones.
+                for (Transform* figure : figures) figure->SetLocalRotation(turn);
                 for (Transform* bone : bones) bone->SetLocalRotation(turn);
                 scene.Draw();
             }
