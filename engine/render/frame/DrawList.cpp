@@ -49,7 +49,7 @@ private:
         const bool sameProgram = m_use && m_use->program == use->program;
         const bool sameValues = sameProgram && (m_use == use || use->program->uniforms.empty());
         if (!sameValues || m_block)
-            GiveValues(*use, item.block);
+            GiveValues(*use, item.block, sameProgram && !m_block ? m_use : nullptr);
         else if (item.block)
             GiveBlock(*use, *item.block);
         m_use = use;

@@ -132,7 +132,8 @@ private:
     struct Part;
     void AddStack(const SheetStack& stack, uint32_t layers, const Frustum& frustum, const Plane& front,
                   const Lighting& lighting, FrameData& data);
-    void AddSeen(const DrawWorld& world, const View& own, const Lighting& lighting, FrameData& data);
+    void AddSeen(const DrawWorld& world, std::span<const DrawWorld::Seen> all, const View& own,
+                 const Lighting& lighting, FrameData& data);
     void AddFirst(const DrawWorld& world, DrawWorld::Seen seen, uint32_t likeness, uint32_t lamps,
                   FrameData& data);
     void AddOther(const DrawWorld& world, DrawWorld::Seen seen, uint32_t instance, FrameData& data);
@@ -145,7 +146,7 @@ private:
     MaterialDraw::Use* ShadowOf(MaterialDraw & draw, bool skinned);
 
     static constexpr size_t MostViews = 3;
-    std::vector<DrawWorld::Seen> m_seen;
+    std::vector<DrawWorld::Seen> m_room;
     std::vector<DrawItem> m_items;
     std::vector<MaterialDraw::Use*> m_shadows;
     DrawList m_lists[MostViews];

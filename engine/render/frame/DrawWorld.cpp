@@ -397,9 +397,11 @@ private:
     Four m_x[2], m_y[2], m_z[2], m_distance[2];
 };
 
-void DrawWorld::FindVisible(std::span<const Frustum> frustums, const Plane& front,
-                            std::vector<Seen>& seen) const {
-    seen.clear();
+std::span<DrawWorld::Seen> DrawWorld::FindVisible(std::span<const Frustum> frustums, const Plane& front,
+                                                  std::vector<Seen>& room) const {
+    // One more, since what isn't in view is written too, and then written over.
+    if (room.size() <= m_entries.size()) room.resize(m_entries.size() + m_entries.size() / 4 + 1);
+    Seen* next = room.data();
     Planes planes[MostViews];
     std::ranges::transform(frustums, planes, [](const Frustum& frustum) { return Planes(frustum); });
     const std::span<const Planes> views{planes, frustums.size()};
@@ -409,12 +411,13 @@ void DrawWorld::FindVisible(std::span<const Frustum> frustums, const Plane& fron
         const auto inSight = [&](const Planes& view) { return view.Reaches(m_groups[g], cut); };
         if (std::ranges::none_of(views, inSight)) continue;
         const size_t end = std::min((g + 1) * GroupSize, blocks);
-        for (size_t b = g * GroupSize; b < end; ++b) FindInBlock(b, views, front, seen);
+        for (size_t b = g * GroupSize; b < end; ++b) next = FindInBlock(b, views, front, next);
     }
+    return {room.data(), next};
 }
 
-void DrawWorld::FindInBlock(size_t number, std::span<const Planes> views, const Plane& front,
-                            std::vector<Seen>& seen) const {
+DrawWorld::Seen* DrawWorld::FindInBlock(size_t number, std::span<const Planes> views, const Plane& front,
+                                        Seen* next) const {
     constexpr size_t Fours = BlockSize / 4;
     const Block& block = m_blocks[number];
     FourFlags bits[Fours] = {};
@@ -431,7 +434,7 @@ void DrawWorld::FindInBlock(size_t number, std::span<const Planes> views, const 
         }
         for (size_t i = 0; i < Fours; ++i) bits[i] |= in[i];
     }
-    if (!some) return;
+    if (!some) return next;
     Four distances[Fours];
     for (size_t i = 0; i < Fours; ++i) {
         const auto four = [i](const float* numbers) { return Load(numbers + i * 4); };
@@ -439,15 +442,12 @@ void DrawWorld::FindInBlock(size_t number, std::span<const Planes> views, const 
                        four(block.centre[2]) * front.normal.z + front.distance;
     }
     const size_t first = number * BlockSize, count = std::min(BlockSize, m_entries.size() - first);
-    const size_t before = seen.size();
-    seen.resize(before + count);
-    Seen* next = seen.data() + before;
     for (size_t i = 0; i < count; ++i) {
         *next = {static_cast<uint32_t>(first + i), static_cast<uint32_t>(bits[i / 4][i % 4]),
                  distances[i / 4][i % 4]};
         next += next->views != 0;
     }
-    seen.resize(static_cast<size_t>(next - seen.data()));
+    return next;
 }
 
 }  // namespace engine

@@ -69,8 +69,9 @@ public:
         float distance;
     };
     static constexpr size_t MostViews = 32;
-    /// After Refresh(), for at most MostViews. Distances are those of the bounds' middles to `front`.
-    void FindVisible(std::span<const Frustum> views, const Plane& front, std::vector<Seen>& seen) const;
+    /// After Refresh(), for at most MostViews. Distances are those of the bounds' middles to `front`. The result
+    /// stands in `room`, which is made long enough.
+    std::span<Seen> FindVisible(std::span<const Frustum> views, const Plane& front, std::vector<Seen>& room) const;
 
     /// What drawing looks at for each object in view: little, and side by side with its neighbours'.
     struct Shown {
@@ -143,8 +144,8 @@ private:
     void UpdateBoxes();
     static void Surround(Block& block, size_t count);
     class Planes;
-    void FindInBlock(size_t number, std::span<const Planes> views, const Plane& front,
-                     std::vector<Seen>& seen) const;
+    /// Writes them from `next` on and returns the end.
+    Seen* FindInBlock(size_t number, std::span<const Planes> views, const Plane& front, Seen* next) const;
     /// Puts neighbours beside each other, and all that moves at the end.
     void Sort();
 

@@ -214,7 +214,7 @@ void CompilePass(const MaterialDraw& draw, size_t pass, bool skinned, Use& use) 
     use.known = true;
 }
 
-void GiveValues(Use& use, const ShaderValues* block) {
+void GiveValues(Use& use, const ShaderValues* block, const Use* before) {
     const Material& material = *use.draw->material;
     const Shader& shader = *use.draw->shader;
     FindSources(material, shader, use);
@@ -223,6 +223,7 @@ void GiveValues(Use& use, const ShaderValues* block) {
         const Program::Uniform& uniform = use.program->uniforms[i];
         const Use::Source& source = use.sources[i];
         const ShaderValues::Entry* over = block ? block->Find(uniform.name) : nullptr;
+        if (before && !over && source.from != Use::From::Material && before->sources[i].from == source.from) continue;
         if (!over && source.plain) {
             if (uniform.type == GL_FLOAT)
                 GiveFloats(uniform, source.plain, source.count);

@@ -87,8 +87,9 @@ inline MaterialDraw::Use* PreparePass(MaterialDraw& draw, size_t pass, bool skin
     return use.program ? &use : nullptr;
 }
 
-/// Hands a program its values: of the block, else of the material, else global, else the shader's own.
-void GiveValues(MaterialDraw::Use& use, const ShaderValues* block);
+/// Hands a program its values: of the block, else of the material, else global, else the shader's own. `before`
+/// is the use whose values alone it has had since the globals last changed, if there is one.
+void GiveValues(MaterialDraw::Use& use, const ShaderValues* block, const MaterialDraw::Use* before = nullptr);
 /// Puts the block's values over those that the program has.
 void GiveBlock(const MaterialDraw::Use& use, const ShaderValues& block);
 void GiveTexture(const MaterialDraw::Use& use, PropertyName name, const Texture* texture);

@@ -115,15 +115,15 @@ void Visible::Find(std::span<const View* const> views, const Lighting& lighting,
         const Vector3 away{sun.view.m[2], sun.view.m[6], sun.view.m[10]};
         frustums[views.size()] = ShadowReach(frustums[0], away * (2 / sun.projection.m[10]));
     }
-    world.FindVisible({frustums, views.size() + (reach != 0 ? 1 : 0)}, front, m_seen);
-    for (DrawWorld::Seen& seen : m_seen) seen.views &= seen.views & reach ? ~reach : ~2u;
-    if (!world.showsRenderers) m_seen.clear();
-    if (!only.empty()) {
-        std::erase_if(m_seen, [&](const DrawWorld::Seen& seen) {
-            return std::ranges::find(only, &world.RendererAt(seen.place), &Ref<Renderer>::Get) == only.end();
-        });
+    const std::span<DrawWorld::Seen> seen =
+        world.FindVisible({frustums, views.size() + (reach != 0 ? 1 : 0)}, front, m_room);
+    for (DrawWorld::Seen& one : seen) {
+        one.views &= one.views & reach ? ~reach : ~2u;
+        if (!only.empty() &&
+            std::ranges::find(only, &world.RendererAt(one.place), &Ref<Renderer>::Get) == only.end())
+            one.views = 0;
     }
-    AddSeen(world, own, lighting, data);
+    if (world.showsRenderers) AddSeen(world, seen, own, lighting, data);
     if (only.empty()) {
         for (const SheetStack* stack : world.stacks)
             AddStack(*stack, own.layers, frustums[0], front, lighting, data);
@@ -170,8 +170,9 @@ void Visible::AddStack(const SheetStack& stack, uint32_t layers, const Frustum& 
 }
 
 /// Goes through thousands, most of which have an equal one before them.
-void Visible::AddSeen(const DrawWorld& world, const View& own, const Lighting& lighting, FrameData& data) {
-    for (const DrawWorld::Seen& seen : m_seen) {
+void Visible::AddSeen(const DrawWorld& world, std::span<const DrawWorld::Seen> all, const View& own,
+                      const Lighting& lighting, FrameData& data) {
+    for (const DrawWorld::Seen& seen : all) {
         const DrawWorld::Shown& shown = world.ShownAt(seen.place);
         const uint32_t layer =
             shown.skinned ? 1u << (world.RendererAt(seen.place).Owner().Layer() & 31) : shown.layerBit;

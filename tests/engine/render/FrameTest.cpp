@@ -256,6 +256,38 @@ TEST_F(Frame, RenderEventsRunAfterTheFrameWhileTheirHandleLives) {
     EXPECT_EQ(heard.size(), 2u);
 }
 
+TEST_F(Frame, EqualThingsLookTheSameTogetherAndOneByOne) {
+    const Asset<Mesh> mesh = Quad(0.3f);
+    const Asset<Material> materials[] = {Plain(Red, "Standard"), Plain(Green, "Standard"),
+                                         Plain({0, 0, 1, 0.5f}, "Transparent")};
+    PropertyBlock block;
+    block.SetColour("_Color", Colour::White());
+    for (int i = 0; i < 300; ++i) {
+        const auto column = static_cast<float>(i % 20), row = static_cast<float>(i / 20);
+        MeshRenderer* thing =
+            Put(mesh, materials[i % 5 % 3], {column * 0.4f - 4, row * 0.2f - 1.5f, 2 + row + column * 0.01f});
+        if (i % 7 == 0) thing->Transform().SetLocalScale({-1, 1, 1});
+        if (i % 50 == 0) thing->SetPropertyBlock(block);
+    }
+    MeshRenderer* floor = Put(Quad(20), Plain(Colour::White(), "Standard"), {0, -2, 10});
+    floor->Transform().SetEuler({90, 0, 0});
+    const auto sun = SceneObject::Create("Sun")->AddComponent<Light>();
+    sun->kind = LightKind::Directional;
+    sun->Transform().SetEuler({50, 30, 0});
+    const auto lamp = SceneObject::Create("Lamp")->AddComponent<Light>();
+    lamp->Transform().SetPosition({1, 0, 5});
+    lamp->range = 3;
+    std::vector<std::string> pictures;
+    for (const float turn : {0.0f, 25.0f, 50.0f}) {
+        camera->Transform().SetEuler({0, turn, 0});
+        pictures.push_back(render::TakePicture()->EncodePng());
+        render::JoinDraws(false);
+        EXPECT_EQ(render::TakePicture()->EncodePng(), pictures.back()) << turn;
+        render::JoinDraws(true);
+    }
+    EXPECT_NE(pictures[0], pictures[1]);
+}
+
 TEST_F(Frame, ASteadyFrameAllocatesNothing) {
     const Asset<Mesh> mesh = Quad(0.1f);
     std::vector<MeshRenderer*> things;

@@ -131,6 +131,26 @@ TEST_F(MaterialPicture, BlocksOfNeighboursDontMix) {
     EXPECT_EQ(row, "rgrb");
 }
 
+TEST_F(MaterialPicture, NeighboursWithTheSameShaderKeepTheirOwnValues) {
+    const auto shader = Make(TintShader);
+    for (int i = 0; i < 4; ++i) {
+        const auto material = Asset<Material>::Make(shader, "Tint");
+        if (i % 3 == 0) material->SetColour("_Tint", i == 0 ? Green : Blue);
+        Put(Quad(0.4f), material, {-1.5f + static_cast<float>(i), 0, 2});
+    }
+    const auto row = [] {
+        std::string seen;
+        for (int i = 0; i < 4; ++i) seen += Seen(-0.75f + 0.5f * static_cast<float>(i), 0);
+        return seen;
+    };
+    EXPECT_EQ(row(), "gkkb");
+    for (const Colour colour : {Red, Colour::White()}) {
+        ShaderGlobals().SetColour("_Tint", colour);
+        EXPECT_EQ(row(), colour == Red ? "grrb" : "gwwb");
+    }
+    ShaderGlobals().Remove("_Tint");
+}
+
 TEST_F(MaterialPicture, ARendererGetsItsOwnCopiesOnFirstAccess) {
     const auto shared = Plain(Red);
     MeshRenderer* left = Put(Quad(0.4f), shared, {-1, 0, 2});
