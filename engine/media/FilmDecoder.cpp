@@ -67,10 +67,10 @@ void FilmDecoder::OpenTrack(Track& track, AVStream* stream) {
     track.codec->pkt_timebase = stream->time_base;
     // Pictures may grow later on.
     track.codec->max_pixels = MostPixels;
-    // Each further thread holds back one more picture at the beginning.
+    // Each further thread holds back one more picture at the beginning, but a jump has up to hundreds to decode.
     constexpr int64_t PixelsForEach = 1280 * 720;
     track.codec->thread_count =
-        static_cast<int>(std::clamp<int64_t>(int64_t{width} * height / PixelsForEach, 1, 8));
+        static_cast<int>(std::clamp<int64_t>(1 + int64_t{width} * height / PixelsForEach, 1, 8));
     if (avcodec_parameters_to_context(track.codec.get(), stream->codecpar) < 0 ||
         avcodec_open2(track.codec.get(), codec, nullptr) < 0)
         track.codec = nullptr;
