@@ -41,7 +41,8 @@ bool AreNew(const Program::Uniform& uniform, const float* numbers, GLsizei count
     const size_t bytes = static_cast<size_t>(count) * One;
     float* given = uniform.given.data();
     // Of a fixed size it takes no call.
-    if (std::memcmp(given, numbers, One) == 0 && (count == 1 || std::memcmp(given, numbers, bytes) == 0)) return false;
+    if (std::memcmp(given, numbers, One) == 0 && (count == 1 || std::memcmp(given, numbers, bytes) == 0))
+        return false;
     std::memcpy(given, numbers, bytes);
     return true;
 }
@@ -223,7 +224,8 @@ void GiveValues(Use& use, const ShaderValues* block, const Use* before) {
         const Program::Uniform& uniform = use.program->uniforms[i];
         const Use::Source& source = use.sources[i];
         const ShaderValues::Entry* over = block ? block->Find(uniform.name) : nullptr;
-        if (before && !over && source.from != Use::From::Material && before->sources[i].from == source.from) continue;
+        if (before && !over && source.from != Use::From::Material && before->sources[i].from == source.from)
+            continue;
         if (!over && source.plain) {
             if (uniform.type == GL_FLOAT)
                 GiveFloats(uniform, source.plain, source.count);

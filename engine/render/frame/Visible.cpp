@@ -1,6 +1,5 @@
 #include <algorithm>
 #include <cmath>
-#include <utility>
 
 #include "engine/render/Renderer.h"
 #include "engine/render/SheetStack.h"
@@ -155,8 +154,9 @@ void Visible::AddStack(const SheetStack& stack, uint32_t layers, const Frustum& 
     }
 }
 
-[[gnu::always_inline]] inline void Visible::AddFirst(const DrawWorld& world, DrawWorld::Seen seen, uint32_t likeness, uint32_t lamps,
-                       FrameData& data) {
+/// One that has no equal before it, or is of a rarer kind.
+[[gnu::always_inline]] inline void Visible::AddFirst(const DrawWorld& world, DrawWorld::Seen seen,
+                                                     uint32_t likeness, uint32_t lamps, FrameData& data) {
     const DrawWorld::Shown& shown = world.ShownAt(seen.place);
     const GpuMesh& gpu = GpuMesh::Use(*shown.mesh);
     const uint32_t instance = data.AddInstance(world.InstanceAt(seen.place), lamps);
@@ -196,7 +196,8 @@ void Visible::AddSeen(const DrawWorld& world, std::span<const DrawWorld::Seen> a
 }
 
 /// What moves with bones, has several materials or can do with fewer triangles.
-[[gnu::noinline]] void Visible::AddOther(const DrawWorld& world, DrawWorld::Seen seen, uint32_t instance, FrameData& data) {
+[[gnu::noinline]] void Visible::AddOther(const DrawWorld& world, DrawWorld::Seen seen, uint32_t instance,
+                                         FrameData& data) {
     const DrawWorld::Shown& shown = world.ShownAt(seen.place);
     Renderer& renderer = world.RendererAt(seen.place);
     Part common(shown, GpuMesh::Use(*shown.mesh), instance, seen.views, seen.distance);
