@@ -23,7 +23,7 @@ layout(std140) uniform CameraBlock {
     vec4 zenithColour;       // w: brightness of the picture
     vec4 horizonColour;      // w: how strongly the sky lights
     vec4 groundColour;       // w: cloudiness
-    vec4 glowColour;         // w: one texel of the shadow texture
+    vec4 glowColour;
     vec4 cloudColour;        // w: number of lamps
     Lamp lamps[16];
 };

@@ -153,18 +153,15 @@ void RunEvents() {
 void ShowScreen() {
     const RenderTexture& screen = *Screen();
     const GpuTexture& front = GpuTexture::UseTarget(screen);
+    WindowPicture picture{.front = front.name,
+                          .framebuffer = front.plainFramebuffer,
+                          .width = screen.Width(),
+                          .height = screen.Height()};
     if (World()) {
-        const JoinProgram program = GetJoinProgram();
-        Context()->Show({.front = front.name,
-                         .width = screen.Width(),
-                         .height = screen.Height(),
-                         .world = GpuTexture::Use(World().Get()).name,
-                         .program = program.name,
-                         .worldUnit = program.worldUnit,
-                         .frontUnit = program.frontUnit});
-    } else {
-        Context()->Show(front, screen.Width(), screen.Height());
+        picture.world = GpuTexture::Use(World().Get()).name;
+        picture.join = GetJoinProgram();
     }
+    Context()->Show(picture);
     gpuState.Forget();
 }
 
@@ -191,9 +188,9 @@ void DrawFrame(bool screenToo, bool shows) {
     FreeDiscardedGpuObjects();
     // Asked in every frame, since it forgets what the last one said. Without a camera the last picture stays.
     const bool worldToo = ShowsWorld() && screenToo;
-    const bool newWorld =
-        worldToo && std::ranges::any_of(DrawWorld::Get().cameras,
-                                        [](const Camera* camera) { return DrawsScreen(*camera); });
+    const bool newWorld = worldToo && std::ranges::any_of(DrawWorld::Get().cameras, [](const Camera* camera) {
+                              return DrawsScreen(*camera);
+                          });
     if (newWorld || World())
         TurnScreen();
     else

@@ -147,9 +147,7 @@ void CameraFrame::Draw(Camera& camera, const View& view, const Asset<RenderTextu
 void CameraFrame::MakeTargets(const Asset<RenderTexture>& target, const Rectangle& part) {
     const PipelineSettings& settings = LivePipeline();
     const float scale = m_view.exact ? 1 : settings.renderScale;
-    const auto scaled = [&](float size) {
-        return std::max(1, static_cast<int>(std::lround(size * scale)));
-    };
+    const auto scaled = [&](float size) { return std::max(1, static_cast<int>(std::lround(size * scale))); };
     m_data.camera = m_camera;
     m_data.renderScale = scale;
     m_data.target = {.width = scaled(part.width),
@@ -196,7 +194,8 @@ void CameraFrame::FindVisible() {
     m_lighting.Choose(m_view.position);
     // A frame within another one goes on with its programs.
     if (g_running == 1)
-        MaterialDraw::shadowless = !m_lighting.sun || !m_lighting.sun->shadows || m_lighting.sun->shadowStrength <= 0;
+        MaterialDraw::shadowless =
+            !m_lighting.sun || !m_lighting.sun->shadows || m_lighting.sun->shadowStrength <= 0;
     m_frameData.Begin();
     const PipelineSettings& settings = LivePipeline();
     const float distance = m_camera->GetComponent<SmallPicture>() ? 0 : settings.shadowDistance;

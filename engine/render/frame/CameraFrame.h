@@ -20,8 +20,8 @@ public:
     /// The frame that is being drawn; none between frames.
     static CameraFrame* Current();
 
-    /// Has the next frame that fills the screen leave its picture as it is, for its edges to be smoothed later. Who
-    /// takes it gives it back with RenderTexture::ReleaseTemporary().
+    /// Has the next frame that fills the screen leave its picture as it is, for its edges to be smoothed
+    /// later. Who takes it gives it back with RenderTexture::ReleaseTemporary().
     static void LeavePicture(bool leave);
     static Asset<RenderTexture> TakePicture();
 

@@ -70,7 +70,8 @@ const Material* MakeSmooth(const char* keyword) {
 }  // namespace
 
 const Material& SmoothMaterial(bool scaled) {
-    static const Material &plain = *new Material(Shader::Find("Smooth"), "Smooth"), &scales = *MakeSmooth("_SCALED");
+    static const Material &plain = *new Material(Shader::Find("Smooth"), "Smooth"),
+                          &scales = *MakeSmooth("_SCALED");
     return scaled ? scales : plain;
 }
 

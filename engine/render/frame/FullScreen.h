@@ -3,6 +3,7 @@
 #include "engine/base/Vector.h"
 #include "engine/render/Material.h"
 #include "engine/render/Texture.h"
+#include "engine/render/gpu/Context.h"
 
 namespace engine {
 
@@ -21,12 +22,7 @@ const Material& CopyMaterial();
 /// Draws a picture with smoother edges; `scaled` when it isn't as large as its target.
 const Material& SmoothMaterial(bool scaled);
 
-/// The program that does the same and puts another picture before it, where that is opaque; and the places of both
-/// pictures.
-struct JoinProgram {
-    uint32_t name = 0;
-    int worldUnit = 0, frontUnit = 0;
-};
+/// The program that does the same and puts another picture before it.
 JoinProgram GetJoinProgram();
 
 /// Covers what is already bound, with the pass's own depth test: for the sky.

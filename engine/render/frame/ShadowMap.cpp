@@ -140,7 +140,6 @@ void ShadowMap::Describe(ViewData& data) const {
     }
     data.sunDirection.w = m_strength;
     data.sunColour.w = m_far.distance;
-    data.glowColour.w = texel;
 }
 
 void UploadViewData(const ViewData& data) {

@@ -14,7 +14,6 @@
 
 #include "engine/base/Log.h"
 #include "engine/render/gpu/Functions.h"
-#include "engine/render/gpu/GpuTexture.h"
 #include "engine/render/gpu/Presenter.h"
 
 namespace engine {
@@ -124,15 +123,15 @@ public:
     void WindowSize(int& width, int& height) const override {
         SDL_GL_GetDrawableSize(m_window, &width, &height);
     }
-    void Show(const GpuTexture& picture, int width, int height) override {
-        if (m_presenter) return m_presenter->Show({.front = picture.name, .width = width, .height = height});
-        gl.BindFramebuffer(GL_READ_FRAMEBUFFER, picture.plainFramebuffer);
+    void Show(const WindowPicture& picture) override {
+        if (m_presenter) return m_presenter->Show(picture);
+        gl.BindFramebuffer(GL_READ_FRAMEBUFFER, picture.framebuffer);
         gl.BindFramebuffer(GL_DRAW_FRAMEBUFFER, 0);
-        gl.BlitFramebuffer(0, 0, width, height, 0, 0, width, height, GL_COLOR_BUFFER_BIT, GL_NEAREST);
+        gl.BlitFramebuffer(0, 0, picture.width, picture.height, 0, 0, picture.width, picture.height,
+                           GL_COLOR_BUFFER_BIT, GL_NEAREST);
         SDL_GL_SwapWindow(m_window);
     }
     bool JoinsPictures() const override { return m_presenter != nullptr; }
-    void Show(const JoinedPicture& picture) override { m_presenter->Show(picture); }
     void Rest() override {
         if (m_presenter) m_presenter->Wait();
     }

@@ -9,18 +9,20 @@ struct SDL_Window;
 
 namespace engine {
 
-class GpuTexture;
+/// A program that draws one picture before another, and the places where it reads them.
+struct JoinProgram {
+    uint32_t name = 0;
+    int worldUnit = 0, frontUnit = 0;
+};
 
 /// What a window shows: one picture, or two that come together on the way there.
-struct JoinedPicture {
-    /// Texture.
-    uint32_t front = 0;
+struct WindowPicture {
+    /// A texture, and the framebuffer to read it from.
+    uint32_t front = 0, framebuffer = 0;
     int width = 0, height = 0;
-    /// Texture of what is behind; 0 when the front shows all.
+    /// The texture of what is behind; 0 when the front shows all.
     uint32_t world = 0;
-    /// Joins the two; see JoinProgram.
-    uint32_t program = 0;
-    int worldUnit = 0, frontUnit = 0;
+    JoinProgram join;
 };
 
 /// The connection to the graphics card: one for the process, on the main thread, until the process ends.
@@ -38,11 +40,11 @@ public:
     /// False while the window is minimised, too.
     virtual bool HasViewers() const { return false; }
     virtual void WindowSize(int& width, int& height) const { width = height = 0; }
-    virtual void Show(const GpuTexture& /*picture*/, int /*width*/, int /*height*/) {}
     /// Whether the world and what stands before it come together on the way to the window.
     virtual bool JoinsPictures() const { return false; }
-    /// Returns before it is shown: its textures have to stay as they are until the call after the next one, or Rest().
-    virtual void Show(const JoinedPicture&) {}
+    /// May return before it is shown: its textures have to stay as they are until the call after the next
+    /// one, or Rest().
+    virtual void Show(const WindowPicture&) {}
     /// Until nothing is on its way to the window.
     virtual void Rest() {}
 

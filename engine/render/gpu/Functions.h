@@ -15,12 +15,15 @@
     F(ActiveTexture) F(AttachShader) F(BindBuffer) F(BindBufferBase) F(BindBufferRange) F(BindFramebuffer) \
     F(BindImageTexture) F(BindRenderbuffer) F(BindTexture) F(BindVertexArray) F(BindVertexBuffer) F(BlendFunc) \
     F(BlitFramebuffer) F(BufferData) F(BufferSubData) F(CheckFramebufferStatus) F(Clear) F(ClearBufferfv) \
-    F(ClearColor) F(ClientWaitSync) F(ClearDepthf) F(ColorMask) F(CompileShader) F(CopyBufferSubData) F(CopyImageSubData) \
+    F(ClearColor) F(ClearDepthf) F(ClientWaitSync) F(ColorMask) F(CompileShader) F(CopyBufferSubData) \
+    F(CopyImageSubData) \
     F(CreateProgram) F(CreateShader) F(CullFace) F(DebugMessageCallback) F(DebugMessageControl) \
     F(DeleteBuffers) F(DeleteFramebuffers) F(DeleteProgram) F(DeleteRenderbuffers) F(DeleteShader) \
-    F(DeleteSync) F(DeleteTextures) F(DeleteVertexArrays) F(DepthFunc) F(DepthMask) F(Disable) F(DisableVertexAttribArray) \
+    F(DeleteSync) F(DeleteTextures) F(DeleteVertexArrays) F(DepthFunc) F(DepthMask) F(Disable) \
+    F(DisableVertexAttribArray) \
     F(DispatchCompute) F(DrawArrays) F(DrawBuffers) F(DrawElements) F(DrawElementsInstanced) F(Enable) \
-    F(EnableVertexAttribArray) F(FenceSync) F(Finish) F(Flush) F(FramebufferRenderbuffer) F(FramebufferTexture2D) \
+    F(EnableVertexAttribArray) F(FenceSync) F(Finish) F(Flush) F(FramebufferRenderbuffer) \
+    F(FramebufferTexture2D) \
     F(FrontFace) F(GenBuffers) F(GenFramebuffers) F(GenRenderbuffers) F(GenTextures) F(GenVertexArrays) \
     F(GenerateMipmap) F(GetActiveUniform) F(GetError) F(GetIntegerv) F(GetProgramInfoLog) \
     F(GetProgramInterfaceiv) F(GetProgramiv) F(GetProgramResourceiv) F(GetProgramResourceName) \

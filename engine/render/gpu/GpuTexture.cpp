@@ -70,7 +70,8 @@ void Upload(const Texture& texture, const std::vector<std::byte>& smaller, GpuTe
         gl.GenerateMipmap(GL_TEXTURE_2D);
 }
 
-/// A film's next picture doesn't wait until the driver has done with the last one, where that draws on the processor.
+/// A film's next picture doesn't wait until the driver has done with the last one, where that draws on the
+/// processor.
 void Renew(const Texture& texture, GpuTexture& gpu) {
     const bool filled = gpu.version != 0;
     if (!filled || !Limits().waitsForTextures || !gpu.changes.empty() || gpu.target != GL_TEXTURE_2D) return;
@@ -168,9 +169,10 @@ const GpuTexture& GpuTexture::Use(const Texture* texture) {
     GpuTexture& gpu = *texture->m_gpu;
     if (gpu.version != texture->m_version) {
         Renew(*texture, gpu);
-        const std::vector<std::byte> smaller = std::exchange(texture->m_smaller, {});
+        std::vector<std::byte> smaller = std::exchange(texture->m_smaller, {});
         // They belong to the picture as it was decoded.
-        Upload(*texture, texture->m_version == 1 ? smaller : std::vector<std::byte>(), gpu);
+        if (texture->m_version != 1) smaller.clear();
+        Upload(*texture, smaller, gpu);
     }
     gpu.version = texture->m_version;
     SetSampling(*texture, gpu);

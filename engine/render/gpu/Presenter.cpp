@@ -18,7 +18,7 @@ Presenter::~Presenter() {
     m_thread.join();
 }
 
-void Presenter::Show(const JoinedPicture& picture) {
+void Presenter::Show(const WindowPicture& picture) {
     const GLsync filled = gl.FenceSync(GL_SYNC_GPU_COMMANDS_COMPLETE, 0);
     // Else the other thread would wait for what the driver hasn't begun.
     gl.Flush();
@@ -48,7 +48,7 @@ void Presenter::Run() {
     while (true) {
         m_changed.wait(lock, [this] { return m_stops || m_next.front != 0; });
         if (m_stops) break;
-        const JoinedPicture picture = std::exchange(m_next, {});
+        const WindowPicture picture = std::exchange(m_next, {});
         const auto filled = static_cast<GLsync>(m_filled);
         m_busy = true;
         lock.unlock();
@@ -65,7 +65,7 @@ void Presenter::Run() {
 }
 
 /// Fills the window, which may have another size by now.
-void Presenter::Draw(const JoinedPicture& picture) const {
+void Presenter::Draw(const WindowPicture& picture) const {
     int width = 0, height = 0;
     SDL_GL_GetDrawableSize(m_window, &width, &height);
     if (picture.world == 0) {
@@ -79,13 +79,13 @@ void Presenter::Draw(const JoinedPicture& picture) const {
         gl.ActiveTexture(GL_TEXTURE0 + static_cast<GLenum>(unit));
         gl.BindTexture(GL_TEXTURE_2D, texture);
     };
-    bind(picture.worldUnit, picture.world);
-    bind(picture.frontUnit, picture.front);
-    gl.UseProgram(picture.program);
+    bind(picture.join.worldUnit, picture.world);
+    bind(picture.join.frontUnit, picture.front);
+    gl.UseProgram(picture.join.name);
     gl.Viewport(0, 0, width, height);
     gl.DrawArrays(GL_TRIANGLES, 0, 3);
-    bind(picture.worldUnit, 0);
-    bind(picture.frontUnit, 0);
+    bind(picture.join.worldUnit, 0);
+    bind(picture.join.frontUnit, 0);
 }
 
 }  // namespace engine

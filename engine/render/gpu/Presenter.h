@@ -20,22 +20,22 @@ public:
     Presenter(SDL_Window* window, SDL_GLContext context);
     ~Presenter();
 
-    /// What the main thread has drawn until now. Waits only while another one waits to be shown: so the textures have
-    /// to stay as they are until the call after the next one, or Wait().
-    void Show(const JoinedPicture& picture);
+    /// What the main thread has drawn until now. Waits only while another one waits to be shown: so the
+    /// textures have to stay as they are until the call after the next one, or Wait().
+    void Show(const WindowPicture& picture);
     /// Until the last picture stands in the window.
     void Wait();
 
 private:
     void Run();
-    void Draw(const JoinedPicture& picture) const;
+    void Draw(const WindowPicture& picture) const;
 
     SDL_Window* m_window;
     SDL_GLContext m_context;
     std::mutex m_mutex;
     std::condition_variable m_changed;
     /// Without a texture there is nothing to show.
-    JoinedPicture m_next;
+    WindowPicture m_next;
     /// Passed once its textures are filled.
     void* m_filled = nullptr;
     /// Whether one is being shown.

@@ -106,7 +106,8 @@ void ReadUniforms(Program& program) {
         const bool sampler = IsSampler(type);
         // Zero at first, as the driver has it; four are enough for each element but those of matrices.
         const size_t numbers = sampler || type == GL_FLOAT_MAT4 ? 0 : static_cast<size_t>(size) * 4;
-        program.uniforms.push_back({name, location, type, size, sampler ? unit : -1, std::vector<float>(numbers)});
+        program.uniforms.push_back(
+            {name, location, type, size, sampler ? unit : -1, std::vector<float>(numbers)});
         if (sampler) gl.Uniform1i(location, unit++);
     }
     const auto place = [&](const char* block, GLuint at) {
