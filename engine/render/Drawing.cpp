@@ -209,10 +209,25 @@ void DrawFrame(bool screenToo, bool shows) {
     TidyTemporaries();
 }
 
+/// Who hurries waits for no picture: the next one is drawn once the last is in the window, at the usual rate.
+bool GoesWithoutPicture() {
+    const double pause = 1.0 / std::max(Settings::Get().fps, 1);
+    static double last = 0;
+    const double now = Application::Get().clock.RealTime();
+    const bool isNew = Context()->Busy() || (now >= last && now - last < pause);
+    if (isNew && Application::Get().Hurries()) return true;
+    last = now;
+    return false;
+}
+
 void Step() {
     if (!g_running) return;
     SightListener::Look();
     const bool seen = Context()->HasViewers();
+    if (seen && !g_everyFrame && GoesWithoutPicture()) {
+        g_covered = false;
+        return;
+    }
     DrawFrame(seen || g_everyFrame, seen);
 }
 

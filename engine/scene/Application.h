@@ -54,9 +54,10 @@ public:
     void Step(double seconds = 1.0 / 60);
     /// Steps until `done` answers true; false when that took more than `frames`.
     bool StepUntil(const std::function<bool()>& done, int frames = 10000);
-    /// The next frame follows at once. For ways of many steps, each of which takes a frame, while nothing moves that
-    /// somebody watches.
+    /// The next frame follows at once, and this one may go without a picture. For ways of many steps, each of
+    /// which takes a frame, while hardly anything moves that somebody watches.
     void Hurry() { m_hurries = true; }
+    bool Hurries() const { return m_hurries; }
 
     /// Ends Run() after this frame. Quit handlers and OnQuit callbacks run once, inside the first call.
     void Quit();

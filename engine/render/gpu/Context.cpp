@@ -4,6 +4,7 @@
 #include <EGL/eglext.h>
 #include <SDL2/SDL.h>
 #include <malloc.h>
+#include <sys/mman.h>
 
 #include <algorithm>
 #include <cstdlib>
@@ -13,6 +14,7 @@
 #include <vector>
 
 #include "engine/base/Log.h"
+#include "engine/base/WorkPool.h"
 #include "engine/render/gpu/Functions.h"
 #include "engine/render/gpu/Presenter.h"
 
@@ -135,6 +137,7 @@ public:
     void Rest() override {
         if (m_presenter) m_presenter->Wait();
     }
+    bool Busy() const override { return m_presenter && m_presenter->Busy(); }
 
 private:
     /// The window's context goes to the presenter's thread, and all is drawn in one without a window.
@@ -185,6 +188,28 @@ void GpuContext::Begin(void* (*find)(const char* name)) {
 
 const GpuLimits& Limits() { return g_limits; }
 
+#ifdef __GLIBC__
+/// The first pictures of a place take hundreds of megabytes, and memory that nobody has touched yet comes
+/// page by page, which takes longer than drawing them. So another thread goes ahead. It is the main thread's
+/// memory that grows by this, since the driver asks there.
+static void TouchMemory() {
+    // Below the size that the system gives out by itself.
+    constexpr size_t Block = 30 << 20, Count = 11, Page = 4096;
+    std::vector<std::byte*> blocks(Count);
+    for (std::byte*& block : blocks) block = static_cast<std::byte*>(std::malloc(Block));
+    WorkPool::Shared().Run([blocks] {
+        for (std::byte* block : blocks) {
+            if (!block) continue;
+            std::byte* const first = block + Page - reinterpret_cast<uintptr_t>(block) % Page;
+            madvise(first, Block - Page, MADV_HUGEPAGE);
+            for (size_t at = 0; at < Block - Page; at += Page)
+                *const_cast<volatile std::byte*>(first + at) = std::byte();
+            std::free(block);
+        }
+    });
+}
+#endif
+
 void LimitToProcessor() {
     g_limits.samples = 1;
     g_limits.anisotropy = 1;
@@ -196,7 +221,8 @@ void LimitToProcessor() {
     // Each frame takes and gives back many megabytes. Handed to the system in between, they would come back
     // page by page, at the price of half the frame.
     mallopt(M_MMAP_THRESHOLD, 32 << 20);
-    mallopt(M_TRIM_THRESHOLD, 256 << 20);
+    mallopt(M_TRIM_THRESHOLD, 512 << 20);
+    TouchMemory();
 #endif
 }
 

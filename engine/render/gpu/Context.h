@@ -47,6 +47,8 @@ public:
     virtual void Show(const WindowPicture&) {}
     /// Until nothing is on its way to the window.
     virtual void Rest() {}
+    /// Whether something is.
+    virtual bool Busy() const { return false; }
 
     /// Told of each error that the driver reports; at first they are logged.
     using ErrorHandler = std::function<void(const std::string& message)>;

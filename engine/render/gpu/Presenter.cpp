@@ -36,6 +36,11 @@ void Presenter::Wait() {
     m_changed.wait(lock, [this] { return m_next.front == 0 && !m_busy; });
 }
 
+bool Presenter::Busy() {
+    std::lock_guard lock(m_mutex);
+    return m_next.front != 0 || m_busy;
+}
+
 void Presenter::Run() {
     SDL_GL_MakeCurrent(m_window, m_context);
     SDL_GL_SetSwapInterval(0);

@@ -25,6 +25,8 @@ public:
     void Show(const WindowPicture& picture);
     /// Until the last picture stands in the window.
     void Wait();
+    /// Whether it isn't there yet.
+    bool Busy();
 
 private:
     void Run();
