@@ -12,6 +12,7 @@ namespace engine {
 
 GpuTexture::~GpuTexture() {
     if (owned) DiscardGpuObject(GpuObject::Texture, name);
+    DiscardGpuObject(GpuObject::Texture, other);
     for (const uint32_t each : {framebuffer, colourFramebuffer, plainFramebuffer})
         DiscardGpuObject(GpuObject::Framebuffer, each);
     DiscardGpuObject(GpuObject::Renderbuffer, colourSamples);
@@ -70,13 +71,24 @@ void Upload(const Texture& texture, const std::vector<std::byte>& smaller, GpuTe
         gl.GenerateMipmap(GL_TEXTURE_2D);
 }
 
-/// A film's next picture doesn't wait until the driver has done with the last one, where that draws on the
-/// processor.
+/// Where the driver draws on the processor, a texture can't change before it has done with what is still
+/// drawn with it. So a film's next picture gets a new one, and for a new letter two take turns.
 void Renew(const Texture& texture, GpuTexture& gpu) {
     const bool filled = gpu.version != 0;
-    if (!filled || !Limits().waitsForTextures || !gpu.changes.empty() || gpu.target != GL_TEXTURE_2D) return;
-    DiscardGpuObject(GpuObject::Texture, gpu.name);
-    MakeStorage(gpu, gpu.target, texture.Width(), texture.Height(), texture.Format(), texture.MipCount());
+    if (!filled || !Limits().waitsForTextures || gpu.target != GL_TEXTURE_2D) return;
+    std::vector<GpuTexture::Region> changes = gpu.changes;
+    if (changes.empty())
+        DiscardGpuObject(GpuObject::Texture, std::exchange(gpu.name, 0));
+    else
+        std::swap(gpu.name, gpu.other);
+    if (gpu.name != 0) {
+        gpu.changes.insert(gpu.changes.end(), gpu.missed.begin(), gpu.missed.end());
+    } else {
+        MakeStorage(gpu, gpu.target, texture.Width(), texture.Height(), texture.Format(), texture.MipCount());
+        gpu.changes.clear();
+    }
+    if (changes.empty()) DiscardGpuObject(GpuObject::Texture, std::exchange(gpu.other, 0));
+    gpu.missed = std::move(changes);
     gpu.filter = gpu.wrap = -1;
 }
 

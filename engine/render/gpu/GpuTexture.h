@@ -30,6 +30,9 @@ public:
         int x, y, width, height;
     };
     std::vector<Region> changes;
+    /// Takes turns with the one above, and lacks what that one was given last.
+    uint32_t other = 0;
+    std::vector<Region> missed;
     /// The sampling that the texture was last given.
     int filter = -1, wrap = -1;
 
