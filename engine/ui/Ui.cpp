@@ -1,6 +1,7 @@
 #include "engine/ui/Ui.h"
 
 #include "engine/assets/AssetKinds.h"
+#include "engine/base/WorkPool.h"
 #include "engine/render/Camera.h"
 #include "engine/render/Drawing.h"
 #include "engine/render/Mesh.h"
@@ -84,9 +85,11 @@ void UpdateCanvases() {
 void Start(Application& application) {
     RegisterUiTypes();
     Theme::Current().Load();
-    FontFamily::Default();
-    // Else the first frame would have to make it.
-    Atlas::Shared();
+    // While the window opens. Who needs them before they are there waits.
+    WorkPool::Shared().Run([] {
+        FontFamily::Default();
+        Atlas::Shared();
+    });
     application.AddStep(FrameMoment::Input, [] {
         if (EventSystem* system = EventSystem::Current()) system->Step();
     });
