@@ -23,11 +23,13 @@ void ShopSign::OnCreated() {
 }
 
 engine::Task<> NewsBoard::Follow() {
-    constexpr double Interval = 0.5;
-    while (true) {
-        const auto ears = Telvo::Zuzi::QEL::Rtc::Ears::Find();
-        if (ears && engine::Distance(ears->place, Transform().Position()) < readDistance) break;
+    // A browser takes some cores for half a second: nothing for who has just arrived, or walks past.
+    constexpr double Interval = 0.5, LongEnough = 2;
+    for (double stays = 0; stays < LongEnough;) {
         co_await engine::Seconds(Interval);
+        const auto ears = Telvo::Zuzi::QEL::Rtc::Ears::Find();
+        const bool near = ears && engine::Distance(ears->place, Transform().Position()) < readDistance;
+        stays = near ? stays + Interval : 0;
     }
     page->failed +=
         {this, [this](const std::string& failed) { Telvo::Spheral::ErrorPage::Show(*page, failed); }};

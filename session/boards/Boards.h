@@ -12,7 +12,7 @@ public:
     BOOST_DESCRIBE_CLASS(ShopSign, (engine::Component), (), (), ())
 };
 
-/// The town's news on a board, as a page to read and click where it stands. It is loaded for whoever comes
+/// The town's news on a board, as a page to read and click where it stands. It is loaded for whoever stays
 /// near enough to read.
 class NewsBoard : public engine::Component {
 public:

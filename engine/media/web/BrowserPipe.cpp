@@ -5,6 +5,7 @@
 #include <signal.h>
 #include <spawn.h>
 #include <sys/eventfd.h>
+#include <sys/resource.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -74,6 +75,8 @@ int Start(const std::vector<std::string>& command, int input, int output) {
     posix_spawn_file_actions_destroy(&files);
     posix_spawnattr_destroy(&attributes);
     if (error) Fail(arguments[0], error);
+    // The world comes first, above all while a place opens.
+    setpriority(PRIO_PROCESS, static_cast<id_t>(process), 5);
     return process;
 }
 
