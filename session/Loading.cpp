@@ -14,6 +14,7 @@
 #include "client/framework/ServiceManager.h"
 #include "client/player/PlayerControlMessages.h"
 #include "engine/base/Settings.h"
+#include "session/boards/SpaceSign.h"
 
 namespace Hotfix {
 
@@ -40,6 +41,11 @@ const char* PicturesFor(uint64_t space) {
     return space == Garden ? CarouseImage::PERSONAL_SPACE : CarouseImage::BIGWORLD;
 }
 
+std::shared_ptr<CarouseImageData> PictureTable() {
+    const auto& tables = GlobalData::Instance().MainConfig;
+    return tables ? tables->GetConfig<CarouseImageData>() : nullptr;
+}
+
 }  // namespace
 
 std::shared_ptr<Loading> Loading::Make() {
@@ -48,6 +54,7 @@ std::shared_ptr<Loading> Loading::Make() {
         typeid(Telvo::Zuzi::QEL::Loading::Adaptor::ILoadingServiceAdaptor), screen);
     engine::MessageBus::Get().Subscribe(Message::Type::InternalCoreEvent, {screen, &Loading::OnCoreEvent},
                                         true);
+    engine::MessageBus::Get().Subscribe(SpaceSign::Chosen, {screen, &Loading::Expect}, true);
     return screen;
 }
 
@@ -55,6 +62,13 @@ std::shared_ptr<Loading> Loading::Make() {
 
 void Loading::Wait() {
     if (!m_arrived) Open(0);
+}
+
+void Loading::Expect(uint64_t space) {
+    const auto table = PictureTable();
+    const char* kind = PicturesFor(space);
+    if (table && table->imgCountDic.contains(kind))
+        m_pictures = CarouseImage::Fetch(kind, table->imgCountDic.at(kind));
 }
 
 void Loading::Open(uint64_t space) {
@@ -91,6 +105,7 @@ engine::Task<bool> Loading::AskToTryAgain(std::string title, std::string text, s
 }
 
 void Loading::Close() {
+    m_pictures.clear();
     m_arrived = true;
     m_hasGround = true;
     ServiceManager::Get<ILoadingService>()->Close();
@@ -144,8 +159,7 @@ void Loading::Name() {
 bool Loading::BanLerp() const { return true; }
 
 std::shared_ptr<Loading::ZData> Loading::FindConfig(std::type_index type) {
-    const auto& tables = GlobalData::Instance().MainConfig;
-    return tables && type == typeid(CarouseImageData) ? tables->GetConfig<CarouseImageData>() : nullptr;
+    return type == typeid(CarouseImageData) ? PictureTable() : nullptr;
 }
 
 }  // namespace Hotfix

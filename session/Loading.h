@@ -2,6 +2,7 @@
 
 #include "client/core/CoreEvent.h"
 #include "client/core/Message.h"
+#include "client/entrance/loading/CarouseImage.h"
 #include "client/entrance/loading/ILoadingServiceAdaptor.h"
 
 namespace Hotfix {
@@ -44,6 +45,8 @@ private:
     std::shared_ptr<ZData> FindConfig(std::type_index type) override;
 
     void OnCoreEvent(const std::shared_ptr<Message::CoreEvent>& event);
+    /// Fetches the pictures for the way there, so that they come with the screen.
+    void Expect(uint64_t space);
     void Open(uint64_t space);
     /// The place, and what is being waited for there.
     void Name();
@@ -54,6 +57,7 @@ private:
     /// Without ground nobody may fall.
     bool m_hasGround = true;
     uint64_t m_space = 0;
+    Telvo::Zuzi::QEL::Loading::CarouseImage::Loads m_pictures;
 };
 
 }  // namespace Hotfix

@@ -14,6 +14,7 @@ void SpaceSign::OnCreated() {
 }
 
 void SpaceSign::Go() {
+    engine::MessageBus::Get().Post(Chosen, space);
     NetworkManager::Instance()->EnterScene(GlobalData::Instance().curWorldId, space, 0,
                                            {this, [](NetworkErrorCode code, const Text& text) {
                                                 if (code == NetworkErrorCode::Success) return;

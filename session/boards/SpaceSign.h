@@ -2,6 +2,7 @@
 
 #include <cstdint>
 
+#include "engine/scene/MessageBus.h"
 #include "engine/scene/SceneObject.h"
 
 namespace Hotfix {
@@ -9,6 +10,9 @@ namespace Hotfix {
 /// Takes the user to another space when it is tapped.
 class SpaceSign : public engine::Component {
 public:
+    /// The user has asked to go to that space.
+    static constexpr engine::Topic<uint64_t> Chosen{"space_chosen"};
+
     /// As the world knows the space.
     uint64_t space = 0;
 

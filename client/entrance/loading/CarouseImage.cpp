@@ -8,6 +8,7 @@
 #include "engine/render/Texture.h"
 #include "engine/scene/Application.h"
 #include "engine/ui/ScreenSpace.h"
+#include "engine/ui/layout/Layout.h"
 
 namespace Telvo::Zuzi::QEL::Loading {
 
@@ -37,6 +38,15 @@ engine::Asset<engine::ui::Sprite> CutFor(Vector2 place, const engine::Asset<engi
 
 // ---- Picture sets
 
+CarouseImage::Loads CarouseImage::Fetch(const std::string& folder, int count) {
+    Loads loads;
+    for (int i = 1; i <= std::min(count, EXPECTED_IMG_COUNT); ++i) {
+        loads.push_back(engine::Catalog::Internal().LoadAsset<engine::ui::Sprite>(
+            engine::Format("mobile/NewLoadIngPanel/CarouseImages/{0}/{1}.jpg", folder, i)));
+    }
+    return loads;
+}
+
 void CarouseImage::OpenPersonalSpaceLoading(int count, std::vector<std::string> texts) {
     OpenLoading(PERSONAL_SPACE, count, std::move(texts));
 }
@@ -46,15 +56,13 @@ void CarouseImage::OpenBigWorldLoading(int count, std::vector<std::string> texts
 }
 
 void CarouseImage::OpenLoading(const std::string& folder, int count, std::vector<std::string> texts) {
-    handles.clear();
     guideTextList = std::move(texts);
-    Show(personalSpacePreview, folder == PERSONAL_SPACE);
-    Show(bigworldPreivew, folder != PERSONAL_SPACE);
-    bgSprites.assign(static_cast<size_t>(std::clamp(count, 0, EXPECTED_IMG_COUNT)), Sprite());
-    for (size_t i = 1; i <= bgSprites.size(); ++i) {
-        handles.push_back(engine::Catalog::Internal().LoadAsset<engine::ui::Sprite>(
-            engine::Format("mobile/NewLoadIngPanel/CarouseImages/{0}/{1}.jpg", folder, i)));
-    }
+    // Pictures that are there stay until the others have come.
+    Show(personalSpacePreview, !HasStrip() && folder == PERSONAL_SPACE);
+    Show(bigworldPreivew, !HasStrip() && folder != PERSONAL_SPACE);
+    handles = Fetch(folder, count);
+    bgSprites.assign(handles.size(), Sprite());
+    m_isNew = true;
     Begin();
 }
 
@@ -70,10 +78,13 @@ void CarouseImage::OpenMainAssetLoading(int count) {
         bgSprites.push_back(
             engine::Resources::Load<engine::ui::Sprite>(engine::Format("NewLoadingPanel/MainAsset/{0}", i)));
     }
+    m_isNew = true;
     Begin();
 }
 
 void CarouseImage::Begin() {
+    // Whole, should it have to stay for a while.
+    if (HasStrip()) scrollRect->SetHorizontalPosition(PositionOf(curImgIndex));
     Rest();
     setImg.Stop();
     m_waits = true;
@@ -89,50 +100,54 @@ void CarouseImage::CloseLoading() {
     Rest();
     Owner().SetActive(false);
     if (carouseImgBg) carouseImgBg->SetEnabled(true);
+    Show(bg1, true);
     for (const auto& image : images) image->SetSprite(nullptr);
     bgSprites.clear();
     handles.clear();
+    m_size = {};
 }
 
 // ---- The strip
 
 engine::Task<> CarouseImage::SetImages() {
+    /// Seconds. Sets that follow each other at once would only flicker.
+    constexpr double Moment = 1;
+    const engine::Clock& clock = engine::Application::Get().clock;
     // A picture that failed leaves its place empty.
     for (size_t i = 0; i < handles.size(); ++i) {
         co_await handles[i];
         bgSprites[i] = handles[i]->Result();
     }
     if (bgSprites.empty()) co_return;
-    if (carouseImgBg) carouseImgBg->SetEnabled(false);
-    isMoving = true;
-    imgCount = static_cast<int>(bgSprites.size());
-    engine::RectangleTransform& own = *engine::RectangleTransform::Of(Owner());
+    while (m_isNew && HasStrip() && clock.UnscaledTime() < m_since + Moment) co_await engine::NextFrame();
+    const engine::RectangleTransform& own = *engine::RectangleTransform::Of(Owner());
     while (own.Size().x <= 0 || own.Size().y <= 0) co_await engine::NextFrame();
+    if (std::exchange(m_isNew, false)) m_since = clock.UnscaledTime();
+    MakeStrip(own.Size());
+}
 
-    m_size = own.Size();
+void CarouseImage::MakeStrip(Vector2 place) {
+    m_size = place;
+    imgCount = static_cast<int>(bgSprites.size());
     // Without a gap where two of them meet.
-    const Vector2 size = m_size + Vector2{16, 9};
+    const Vector2 size = place + Vector2{16, 9};
     for (size_t i = 0; i < images.size(); ++i) {
         const bool last = i + 1 == images.size();
-        images[i]->SetEnabled(false);
         images[i]->Rectangle().SetSize(size);
         images[i]->Owner().SetActive(i <= bgSprites.size() || last);
         const size_t picture = i == 0 ? bgSprites.size() - 1 : last ? 0 : i - 1;
         if (picture < bgSprites.size()) images[i]->SetSprite(CutFor(size, bgSprites[picture]));
+        images[i]->SetEnabled(true);
     }
-    if (const auto surface = GetComponent<engine::ui::Image>()) surface->SetColour({1, 1, 1, 0});
-    Show(bg1, true);
-    // The strip has its new width after the next layout.
-    co_await engine::Seconds(0.1);
+    // Only now the strip has its width.
+    engine::ui::Layout::RebuildNow(*scrollRect->Content());
     scrollRect->SetHorizontalPosition(PositionOf(curImgIndex));
-    for (const auto& image : images) image->SetEnabled(true);
-    Show(bg1, false);
     ShowDots();
     ShowGuideText();
-    co_await engine::Seconds(0.1);
-    Show(bigworldPreivew, false);
-    Show(personalSpacePreview, false);
-    isMoving = m_waits = false;
+    if (carouseImgBg) carouseImgBg->SetEnabled(false);
+    if (const auto surface = GetComponent<engine::ui::Image>()) surface->SetColour({1, 1, 1, 0});
+    for (const auto& cover : {bg1, bigworldPreivew, personalSpacePreview}) Show(cover, false);
+    m_waits = false;
 }
 
 void CarouseImage::OnFrame() {

@@ -25,6 +25,11 @@ public:
     static constexpr float CAROUSE_INTERVAL = 4.5f;
     static constexpr const char *PERSONAL_SPACE = "PersonalSpace", *BIGWORLD = "BigWorld";
 
+    using Sprite = engine::Asset<engine::ui::Sprite>;
+    using Loads = std::vector<std::shared_ptr<engine::AssetLoad<engine::ui::Sprite>>>;
+    /// A set of the catalog, by its folder. Who asks beforehand, and keeps the answer, sees it at once.
+    static Loads Fetch(const std::string& folder, int imgCount);
+
     // Each shows the carousel. Of more than four pictures, the first four count.
     void OpenPersonalSpaceLoading(int imgCount, std::vector<std::string> texts);
     void OpenBigWorldLoading(int imgCount, std::vector<std::string> texts);
@@ -50,11 +55,11 @@ public:
                           guideText))
 
 private:
-    using Sprite = engine::Asset<engine::ui::Sprite>;
-
     /// Once the pictures are asked for.
     void Begin();
     engine::Task<> SetImages();
+    void MakeStrip(engine::Vector2 place);
+    bool HasStrip() const { return m_size != engine::Vector2(); }
     engine::Task<> MoveImage(bool isNext);
     void SetCurImgIndex(int index);
     /// Of the strip, with this picture in view.
@@ -81,11 +86,15 @@ private:
     int imgCount = EXPECTED_IMG_COUNT, curImgIndex = 1;
     std::vector<Sprite> bgSprites;
     std::vector<std::string> guideTextList;
-    std::vector<std::shared_ptr<engine::AssetLoad<engine::ui::Sprite>>> handles;
+    Loads handles;
     engine::TaskHandle setImg, moveImg;
     float startDragPos = 0, timer = 0;
-    /// For which the strip was made.
+    /// For which the strip was made; none without one.
     engine::Vector2 m_size;
+    /// When its pictures came.
+    double m_since = 0;
+    /// Other pictures were asked for than those in the strip.
+    bool m_isNew = false;
     bool isMoving = false, isDragging = false;
     /// A set is up whose strip isn't ready.
     bool m_waits = false;

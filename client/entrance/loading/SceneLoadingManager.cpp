@@ -111,8 +111,9 @@ bool SceneLoadingManager::OpenLoadingPanel(bool setProcess, bool forceNew) {
     // What the user has chosen stays as it is, should the process end here.
     RtcClient::Instance()->OverrideVoiceRange(0);
     if (App::IsVR()) engine::MessageBus::Get().Post(PlayerControlMessages::UIDisablePlayerMove);
-    RefreshLoadingPanel(setProcess);
+    // On the canvas it has its size, and comes with its pictures.
     UIManager::Instance()->Open(&loadingProgress->Owner());
+    RefreshLoadingPanel(setProcess);
     ToggleGlobalVolume(false);
     ToggleGlobalVolume_cinevo(false);
     RtcClient::Instance()->SetSpeakerEnable(RtcClient::Instance()->GetSpeakerEnable(false), false);

@@ -93,6 +93,22 @@ TEST_F(Carousel, GoesRoundByItselfAndBySwipes) {
     EXPECT_EQ(Pictures().CurImgIndex(), 2);
 }
 
+TEST_F(Carousel, PicturesComeWithThePageAndDontFlicker) {
+    const auto shown = [&] {
+        return Pictures().Owner().Find("Pictures/1")->GetComponent<engine::ui::Image>()->Sprite();
+    };
+    Pictures().OpenMainAssetLoading(4);
+    const auto first = shown();
+    EXPECT_TRUE(first);
+    EXPECT_NEAR(Place(4), 1, 0.01);
+    Pictures().OpenBigWorldLoading(4, {"a"});
+    Run(0.7);
+    EXPECT_EQ(shown(), first) << "others follow too soon";
+    Run(0.4);
+    Until([&] { return shown() != first; });
+    EXPECT_NEAR(Place(4), 1, 0.01);
+}
+
 TEST_F(Carousel, OnePictureStaysAndOfManyFourCount) {
     Pictures().OpenMainAssetLoading(1);
     Run(6);
