@@ -3,6 +3,7 @@
 #include <functional>
 #include <string>
 
+#include "client/core/CoreEvent.h"
 #include "client/entrance/guide/GuideMessages.h"
 #include "client/entrance/loading/SceneLoadingManager.h"
 #include "client/framework/App.h"
@@ -10,6 +11,8 @@
 #include "engine/ui/RectangleTransform.h"
 
 namespace Hotfix {
+
+namespace Message = Telvo::Zuzi::QEL::MetaCore::Message;
 
 /// Of the buttons in a screen's top right corner, from its edge.
 constexpr float CornerMiddle = -250;
@@ -24,7 +27,7 @@ inline void PlaceCorner(engine::SceneObject& corner) {
 }
 
 /// A panel that the user has for as long as they stand in a space, except while the guide needs the screen.
-/// It is loaded when it first has to show.
+/// It is made behind the first loading screen, and comes with the space.
 class SpacePanel {
 public:
     /// The owner holds this object. `path` is the panel's asset, and `wire` gets the panel once it's there.
@@ -42,6 +45,10 @@ public:
             };
             engine::MessageBus::Get().Subscribe(topic, {&owner, change}, true);
         };
+        const auto prepare = [this](const std::shared_ptr<Message::CoreEvent>& event) {
+            if (event->type == Message::CoreEventType::EnterSpace && !m_panel && Belongs()) Make();
+        };
+        engine::MessageBus::Get().Subscribe(Message::Type::CoreEvent, {&owner, prepare}, true);
         follow(Telvo::Zuzi::QEL::Loading::LoadingMessages::OnLoadingPanelEnd, m_stands);
         follow(Telvo::Zuzi::QEL::BeginnerGuide::GuideMessages::BeginnerGuideShowMainUI, m_wanted);
     }
@@ -63,19 +70,21 @@ public:
     engine::Maybe<engine::SceneObject> Object() const { return m_panel.Get(); }
 
 private:
+    bool Belongs() const { return !m_belongs || m_belongs(); }
     void Place() {
-        using namespace Telvo::Zuzi::QEL;
-        const auto views = UI::UIManager::Instance();
-        const bool shown = m_stands && m_wanted && (!m_belongs || m_belongs());
+        const auto views = Telvo::Zuzi::QEL::UI::UIManager::Instance();
+        const bool shown = m_stands && m_wanted && Belongs();
         if (m_panel) return shown ? views->Open(m_panel.Get()) : views->Close(m_panel.Get());
-        if (!shown) return;
-        const auto take = [this](engine::Maybe<UI::BaseUI> panel) {
+        if (shown) Make();
+    }
+    void Make() {
+        const auto take = [this](engine::Maybe<Telvo::Zuzi::QEL::UI::BaseUI> panel) {
             if (!panel) return;
             m_panel = &panel->Owner();
             m_wire(panel->Owner());
             Place();
         };
-        views->OpenPanel(m_path, {m_owner.Get(), take});
+        Telvo::Zuzi::QEL::UI::UIManager::Instance()->OpenPanel(m_path, {m_owner.Get(), take});
     }
 
     engine::Ref<engine::Component> m_owner;

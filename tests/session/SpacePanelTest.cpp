@@ -6,6 +6,21 @@ namespace Hotfix {
 
 using engine::Vector3;
 
+using SpacePanelTest = PanelTest;
+
+TEST_F(SpacePanelTest, IsMadeBehindTheLoadingScreenAndComesWithTheSpace) {
+    SceneObject* owner = SceneObject::Create("Owner");
+    SpacePanel panel;
+    panel.Begin(*owner->AddComponent<engine::AudioSource>(), "UI/StatusBar.prefab", [](SceneObject&) {});
+    const auto event = std::make_shared<Message::CoreEvent>();
+    event->type = Message::CoreEventType::EnterSpace;
+    app.bus.Post(Message::Type::CoreEvent, event);
+    ASSERT_TRUE(app.StepUntil([&] { return static_cast<bool>(panel.Object()); }));
+    EXPECT_FALSE(panel.Object()->Active());
+    app.bus.Post(Loading::LoadingMessages::OnLoadingPanelEnd, true);
+    EXPECT_TRUE(panel.Object()->Active());
+}
+
 class HeadsetPanelTest : public PanelTest {
 protected:
     HeadsetPanelTest() : PanelTest("headset") {
