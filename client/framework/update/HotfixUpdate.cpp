@@ -203,10 +203,10 @@ void HotfixUpdate::Compare(Places& places, Findings& found) {
     LoggerUtils::Log("HotfixUpdate::StartStep test 2 " + found.version + " " + list.version);
     const std::vector<int32_t> version = ParseVersion(list.version);
     const bool isNew = found.version.empty() || version > ParseVersion(found.version);
-    found.repairs = !isNew && !found.unfinished && version == ParseVersion(found.version) &&
-                    LacksAny(found.local);
-    // What an update left half done goes on to whatever version there is, also back to the one before.
-    const bool other = isNew || found.unfinished || found.repairs;
+    const bool damaged = !isNew && !found.unfinished && LacksAny(found.local);
+    found.repairs = damaged && version == ParseVersion(found.version);
+    // What is damaged or half done goes on to whatever version there is, also back to the one before.
+    const bool other = isNew || found.unfinished || damaged;
     found.network = std::move(list.files);
     const Plan plan = MakePlan(other ? found.local : found.network, found.network);
     found.total = plan.total;

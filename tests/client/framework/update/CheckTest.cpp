@@ -54,6 +54,8 @@ TEST_F(UpdateTest, ThreeListsGiveOnePlan) {
          List("1.0.0.2", {{"a", "1"}, {"b", "1"}}), "b ", 20, 10},
         {"a list that was cut off", List("1.0.0.2", {{"a", "1"}}).substr(0, 30), none,
          List("1.0.0.2", {{"a", "1"}}), "a ", 10, 10},
+        {"damaged, while an older version is published", List("1.0.0.2", {{"a", ""}, {"b", "1"}}), none,
+         List("1.0.0.1", {{"a", "1"}, {"b", "1"}}), "a ", 20, 10},
         {"no list from the network", none, none, "<html>sorry</html>", "", 0, 0},
         {"an error in JSON", none, none, R"({"code":"ServiceUnavailable"})", "", 0, 0},
         {"a place outside", none, none, List("1.0.0.2", {{"a", "1"}, {"../b", "1"}}), "", 0, 0},
