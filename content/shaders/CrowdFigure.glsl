@@ -13,6 +13,7 @@
 @value _Soft float 0.6
 @value _Emission colour 0 0 0 1
 @value _Cutoff float 0.5
+@value _Cull integer 2
 @value _NormalTex texture normal
 @value _NormalScale float 1
 @value _boneTexture texture black
@@ -42,6 +43,8 @@ void main() {
     float opacity;
     result = vec4(LitSurface(opacity), 1.0);
 }
+
+@include SurfacePass.glsl
 
 @pass Shadow
 @state cull=2

@@ -1,7 +1,7 @@
 // Sun, sky and lamps on a surface, and how light becomes a picture.
 
 #ifdef FRAGMENT
-uniform highp sampler2DShadow _ShadowTexture;
+uniform highp sampler2DArrayShadow _ShadowTexture;
 
 struct Surface {
     vec3 position, normal, view;
@@ -41,19 +41,19 @@ vec3 SkyAround(vec3 normal) {
 #ifdef _SHADOWLESS
 float Shadow(vec3 position, vec3 normal, float soft, float depth) { return 1.0; }
 #else
-// Whether the sun reaches a place of the shadow texture, or one so many steps aside on the same surface.
-float Reached(vec3 at, vec4 step, float right, float up) {
-    return texture(_ShadowTexture, at + vec3(right * step.x, up * step.y, right * step.z + up * step.w));
+// Whether the sun reaches a place of the shadow texture's layer, or one so many steps aside on the same surface.
+float Reached(vec3 at, float layer, vec4 step, float right, float up) {
+    return texture(_ShadowTexture, vec4(at.x + right * step.x, at.y + up * step.y, layer,
+                                        at.z + right * step.z + up * step.w));
 }
 
 float Shadow(vec3 position, vec3 normal, float soft, float depth) {
     float strength = sunDirection.w * Ease((1.0 - depth / sunColour.w) * 6.67);
-    // As the sun sees it. Its two views stand side by side in the texture; the left one is finer and covers what is
-    // near.
+    // As the sun sees it. The first of its two views is finer and covers what is near.
     mat3 axes = mat3(sunAxes[0].xyz, sunAxes[1].xyz, sunAxes[2].xyz);
     vec3 place = position * axes, turned = normal * axes;
     vec3 at = place * shadowScales[0].xyz + shadowPlaces[0].xyz;
-    bool near = all(lessThan(abs(at - vec3(0.25, 0.5, 0.5)), vec3(0.24, 0.48, 0.49)));
+    bool near = all(lessThan(abs(at - 0.5), vec3(0.48, 0.48, 0.49)));
     vec4 scale = near ? shadowScales[0] : shadowScales[1];
     at = near ? at : place * scale.xyz + shadowPlaces[1].xyz;
     at.z = min(at.z, 1.0);
@@ -66,10 +66,11 @@ float Shadow(vec3 position, vec3 normal, float soft, float depth) {
     at.z -= soft * 0.15 * scale.z * Ease(1.0 + 2.0 * turned.z);
     // Six looks around the place, no two of them in one row or column, so that edges of any direction are smooth. All
     // of them everywhere: drivers that draw on the processor take longer for a loop that leaves some out.
-    float wide = near ? 2.1 : 1.3;
+    float wide = near ? 2.1 : 1.3, layer = near ? 0.0 : 1.0;
     vec4 step = wide * vec4(scale.xy * scale.w, slope);
-    float light = Reached(at, step, 0.97, 0.26) + Reached(at, step, 0.26, 0.97) + Reached(at, step, -0.71, 0.71) +
-                  Reached(at, step, -0.97, -0.26) + Reached(at, step, -0.26, -0.97) + Reached(at, step, 0.71, -0.71);
+    float light = Reached(at, layer, step, 0.97, 0.26) + Reached(at, layer, step, 0.26, 0.97) +
+                  Reached(at, layer, step, -0.71, 0.71) + Reached(at, layer, step, -0.97, -0.26) +
+                  Reached(at, layer, step, -0.26, -0.97) + Reached(at, layer, step, 0.71, -0.71);
     return mix(1.0, light / 6.0, strength);
 }
 #endif

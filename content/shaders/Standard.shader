@@ -41,4 +41,5 @@ void main() {
     result = vec4(LitSurface(opacity), 1.0);
 }
 
+@include SurfacePass.glsl
 @include Shadow.glsl

@@ -65,8 +65,8 @@ in vec4 tint;
 in vec2 uv;
 flat in uvec2 reaching;
 
-// The picture of the surface, and in `opacity` how much of it there is.
-vec3 LitSurface(out float opacity) {
+// What is there, and in `opacity` how much of it.
+Surface ReadSurface(out float opacity) {
 #ifdef _DYED
     vec4 picture = _Color;
     float rough = roughAndSoft.x, soft = roughAndSoft.y;
@@ -100,6 +100,9 @@ vec3 LitSurface(out float opacity) {
 #ifdef _GLOW
     s.glow *= ToLight(texture(_EmissionTex, uv).rgb);
 #endif
-    return Expose(Shine(s, reaching));
+    return s;
 }
+
+// The picture of the surface.
+vec3 LitSurface(out float opacity) { return Expose(Shine(ReadSurface(opacity), reaching)); }
 #endif

@@ -36,3 +36,6 @@ void main() {
     vec3 colour = LitSurface(opacity);
     result = vec4(colour, opacity * _AlphaScale);
 }
+
+// For those that cover what is behind them all the same.
+@include SurfacePass.glsl

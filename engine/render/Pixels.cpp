@@ -45,7 +45,7 @@ uint8_t ToByte(float value) { return static_cast<uint8_t>(std::lround(Clamp01(va
 }  // namespace
 
 size_t PixelSize(TextureFormat format) {
-    constexpr size_t Sizes[] = {4, 8, 2, 4, 16, 4};
+    constexpr size_t Sizes[] = {4, 8, 2, 4, 16, 4, 16};
     return Sizes[static_cast<size_t>(format)];
 }
 

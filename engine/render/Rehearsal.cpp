@@ -7,7 +7,9 @@
 #include "engine/render/Camera.h"
 #include "engine/render/CommandBuffer.h"
 #include "engine/render/Renderer.h"
+#include "engine/render/frame/FullScreen.h"
 #include "engine/render/frame/MaterialDraw.h"
+#include "engine/render/gpu/Context.h"
 #include "engine/render/gpu/Functions.h"
 #include "engine/scene/Scenes.h"
 
@@ -37,14 +39,18 @@ bool Rehearsal::Step() {
         .format = camera && camera->hdr ? TextureFormat::RgbaHalf : TextureFormat::Rgba8,
         .depthBits = 32};
     const Asset<RenderTexture> picture = RenderTexture::GetTemporary(target);
+    const Asset<RenderTexture> surfaces = RenderTexture::GetTemporary(
+        {.width = 8, .height = 8, .format = TextureFormat::Numbers, .depthBits = 32});
     const Asset<RenderTexture> shadow =
         RenderTexture::GetTemporary({.width = 8, .height = 8, .format = TextureFormat::Depth});
     const bool shadowless = std::exchange(MaterialDraw::shadowless, !m_shadows);
     for (; m_next < m_parts.size() && std::chrono::steady_clock::now() < end; ++m_next) {
         const Part& part = m_parts[m_next];
         CommandBuffer& commands = CommandBuffer::Take("Rehearsal");
-        commands.SetTarget(picture);
-        commands.DrawMesh(part.mesh, Matrix(), part.material, part.subMesh);
+        const MaterialDraw& draw = MaterialDraw::Prepare(*part.material, NextFrameNumber());
+        commands.SetTarget(draw.waitsForLight ? surfaces : picture);
+        commands.DrawMesh(part.mesh, Matrix(), part.material, part.subMesh,
+                          draw.waitsForLight ? draw.surfacePass : 0);
         if (const int pass = part.material->Shader()->FindPass("Shadow"); m_shadows && pass >= 0) {
             commands.SetTarget(shadow);
             commands.DrawMesh(part.mesh, Matrix(), part.material, part.subMesh, pass);
@@ -52,8 +58,13 @@ bool Rehearsal::Step() {
         commands.Execute();
         CommandBuffer::GiveBack(commands);
     }
+    if (Limits().lightsPictures) {
+        BindTarget(*picture, true);
+        DrawBackground(LightMaterial(), surfaces.Get());
+    }
     MaterialDraw::shadowless = shadowless;
     RenderTexture::ReleaseTemporary(picture);
+    RenderTexture::ReleaseTemporary(surfaces);
     RenderTexture::ReleaseTemporary(shadow);
     if (m_next < m_parts.size()) return true;
     m_next = 0;

@@ -15,7 +15,8 @@ namespace engine {
 class GpuTexture;
 class RenderTexture;
 
-enum class TextureFormat : uint8_t { Rgba8, RgbaHalf, RHalf, R11G11B10, RgbaFloat, Depth };
+/// Numbers are four whole ones of 32 bits; they are for shaders alone.
+enum class TextureFormat : uint8_t { Rgba8, RgbaHalf, RHalf, R11G11B10, RgbaFloat, Depth, Numbers };
 enum class TextureFilter : uint8_t { Point, Bilinear };
 enum class TextureWrap : uint8_t { Clamp, Repeat };
 
@@ -101,6 +102,8 @@ struct TextureDescription {
     int depthBits = 0;
     int samples = 1;
     int mips = 1;
+    /// Several pictures behind each other, for shaders that ask for an array. Each is drawn on its own.
+    int layers = 1;
     /// Fills the smaller pictures after each drawing.
     bool automaticMips = false;
     /// Written by compute shaders at any place.

@@ -203,9 +203,9 @@ void CameraFrame::FindVisible() {
     const View* views[] = {&m_view, &m_shadow.PartView(0), &m_shadow.PartView(1)};
     m_visible.Find({views, 1 + shadows}, m_lighting, m_frameData);
     m_frameData.Upload();
-    if (shadows > 0) m_shadow.Draw(shadows, m_visible, m_frameData);
     m_viewData = DataOf(m_view, m_lighting);
     m_shadow.Describe(m_viewData);
+    if (shadows > 0) m_shadow.Draw(shadows, m_visible, m_frameData);
     GiveView();
 }
 
@@ -215,6 +215,10 @@ void CameraFrame::GiveView() const {
 }
 
 void CameraFrame::RunStages() {
+    // What a pass has drawn before would be taken for a surface.
+    if (Limits().lightsPictures &&
+        (m_queue.m_passes.empty() || m_queue.m_passes.front()->event >= frameevent::Opaque))
+        DrawSurfaces();
     constexpr Stage Stages[] = {{frameevent::Opaque, &CameraFrame::DrawOpaque},
                                 {frameevent::Sky, &CameraFrame::DrawSky},
                                 {frameevent::Transparent, &CameraFrame::DrawTransparent}};
@@ -301,8 +305,24 @@ Asset<RenderTexture> CameraFrame::RunImageHooks() {
 
 // --- The built-in stages
 
+void CameraFrame::DrawSurfaces() {
+    m_surfaces = RenderTexture::GetTemporary({.width = m_data.target.width,
+                                              .height = m_data.target.height,
+                                              .format = TextureFormat::Numbers});
+    BindTarget(*m_surfaces, *m_colour);
+    m_visible.List(0).DrawPicture(m_visible.Items(), 0, LastOpaqueQueue, m_frameData, m_view.upsideDown,
+                                  DrawList::Kind::Surfaces);
+}
+
 void CameraFrame::DrawOpaque() {
-    m_visible.List(0).DrawPicture(m_visible.Items(), 0, LastOpaqueQueue, m_frameData, m_view.upsideDown);
+    std::optional<DrawList::Kind> kind;
+    if (m_surfaces) {
+        DrawBackground(LightMaterial(), m_surfaces.Get());
+        RenderTexture::ReleaseTemporary(std::exchange(m_surfaces, nullptr));
+        kind = DrawList::Kind::Lit;
+    }
+    m_visible.List(0).DrawPicture(m_visible.Items(), 0, LastOpaqueQueue, m_frameData, m_view.upsideDown,
+                                  kind);
     if (!m_queue.m_passes.empty()) KeepDepth();
 }
 

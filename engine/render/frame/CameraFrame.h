@@ -46,6 +46,7 @@ private:
     void CleanUp();
     Asset<RenderTexture> RunImageHooks();
 
+    void DrawSurfaces();
     void DrawOpaque();
     void DrawSky();
     void DrawTransparent();
@@ -59,6 +60,8 @@ private:
     PassQueue m_queue;
     Temporaries m_temporaries;
     Asset<RenderTexture> m_colour;
+    /// What solid things are made of, while their light waits.
+    Asset<RenderTexture> m_surfaces;
     FrameData m_frameData;
     Lighting m_lighting;
     ShadowMap m_shadow;

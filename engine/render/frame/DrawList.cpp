@@ -188,12 +188,15 @@ void DrawList::Gather(std::span<DrawItem> items, std::span<const uint64_t> order
 }
 
 void DrawList::DrawPicture(std::span<const DrawItem> items, int lowest, int highest, const FrameData& data,
-                           bool upsideDown) const {
+                           bool upsideDown, std::optional<Kind> kind) const {
     Drawer drawer(data);
     for (auto call = std::ranges::lower_bound(m_calls, lowest, {}, &Call::queue);
          call != m_calls.end() && call->queue <= highest; ++call) {
         const DrawItem& item = items[call->item];
-        drawer.Draw(item, item.use, item.mirrored != upsideDown, call->instance, call->count);
+        const bool later = kind == Kind::Surfaces;
+        if (kind && later != (item.surface != nullptr)) continue;
+        drawer.Draw(item, later ? item.surface : item.use, item.mirrored != upsideDown, call->instance,
+                    call->count);
     }
 }
 

@@ -4,6 +4,7 @@
 #include <array>
 #include <bit>
 #include <cstdint>
+#include <optional>
 #include <span>
 #include <vector>
 
@@ -25,6 +26,8 @@ struct DrawItem {
     DrawItem() {}
 
     MaterialDraw::Use* use;
+    /// None when it isn't lit later.
+    MaterialDraw::Use* surface;
     /// None when it throws no shadow.
     MaterialDraw::Use* shadow;
     /// None for a renderer without one.
@@ -85,9 +88,11 @@ public:
     /// use is what the view takes of an item.
     void Join(std::span<DrawItem> items, MaterialDraw::Use * DrawItem::*use, FrameData & data);
 
+    /// What is lit later, or all that isn't.
+    enum class Kind : uint8_t { Surfaces, Lit };
     /// Draws the queues from `lowest` to `highest`.
     void DrawPicture(std::span<const DrawItem> items, int lowest, int highest, const FrameData& data,
-                     bool upsideDown) const;
+                     bool upsideDown, std::optional<Kind> kind = {}) const;
     void DrawShadow(std::span<const DrawItem> items, const FrameData& data) const;
     /// What the filter lets through. `over` is its material for plain and skinned meshes; none stands for
     /// their own.

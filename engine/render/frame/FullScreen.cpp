@@ -36,15 +36,25 @@ void DrawTriangle(const Material& material, int pass, const Texture* source, boo
 
 }  // namespace
 
-void BindTarget(const RenderTexture& target, bool depth) {
+void BindTarget(const RenderTexture& target, bool depth, int layer) {
     GpuTexture& gpu = GpuTexture::UseTarget(target);
     gpu.unmixed = gpu.staleMips = true;
     gpuState.BindFramebuffer(depth ? gpu.framebuffer : gpu.colourFramebuffer, target.Width(),
                              target.Height());
+    if (target.Description().layers == 1) return;
+    const bool depthOnly = target.Format() == TextureFormat::Depth;
+    gl.FramebufferTextureLayer(GL_FRAMEBUFFER, depthOnly ? GL_DEPTH_ATTACHMENT : GL_COLOR_ATTACHMENT0, gpu.name,
+                               0, layer);
 }
 
-void ClearTarget(const RenderTexture& target, bool colour, bool depth, Colour value) {
+void BindTarget(const RenderTexture& target, const RenderTexture& depth) {
     BindTarget(target, true);
+    gl.FramebufferTexture2D(GL_FRAMEBUFFER, GL_DEPTH_ATTACHMENT, GL_TEXTURE_2D,
+                            GpuTexture::Use(depth.Depth().Get()).name, 0);
+}
+
+void ClearTarget(const RenderTexture& target, bool colour, bool depth, Colour value, int layer) {
+    BindTarget(target, true, layer);
     depth = depth && (target.Description().depthBits > 0 || target.Format() == TextureFormat::Depth);
     colour = colour && target.Format() != TextureFormat::Depth;
     RenderState state;
@@ -75,6 +85,11 @@ const Material& SmoothMaterial(bool scaled) {
     return scaled ? scales : plain;
 }
 
+const Material& LightMaterial() {
+    static const Material& light = *new Material(Shader::Find("LitPicture"), "LitPicture");
+    return light;
+}
+
 JoinProgram GetJoinProgram() {
     static const Material& join = *MakeSmooth("_JOIN");
     static const PropertyName front("_FrontTex");
@@ -97,7 +112,9 @@ void DrawFullScreen(const Texture* source, const RenderTexture& target, const Ma
     DrawTriangle(material, pass, source, true);
 }
 
-void DrawBackground(const Material& material) { DrawTriangle(material, 0, nullptr, false); }
+void DrawBackground(const Material& material, const Texture* source) {
+    DrawTriangle(material, 0, source, false);
+}
 
 void DrawMeshNow(const Mesh& mesh, const Matrix& place, const Material& material, size_t subMesh, int pass) {
     MaterialDraw& draw = MaterialDraw::Prepare(material, NextFrameNumber());

@@ -10,8 +10,11 @@ namespace engine {
 class Mesh;
 
 /// Makes the texture the one that is drawn into, with its depth or without.
-void BindTarget(const RenderTexture& target, bool depth);
-void ClearTarget(const RenderTexture& target, bool colour, bool depth, Colour value);
+void BindTarget(const RenderTexture& target, bool depth, int layer = 0);
+/// With the depth of another texture of its size.
+void BindTarget(const RenderTexture& target, const RenderTexture& depth);
+/// Binds it, too.
+void ClearTarget(const RenderTexture& target, bool colour, bool depth, Colour value, int layer = 0);
 
 /// Covers the target, or a part of it in pixels, through a pass of the material. The source becomes the
 /// shader's main texture. No depth test and no culling; the pass says how it blends.
@@ -21,12 +24,13 @@ void DrawFullScreen(const Texture* source, const RenderTexture& target, const Ma
 const Material& CopyMaterial();
 /// Draws a picture with smoother edges; `scaled` when it isn't as large as its target.
 const Material& SmoothMaterial(bool scaled);
-
 /// The program that does the same and puts another picture before it.
 JoinProgram GetJoinProgram();
+/// Lights surfaces that have waited for it.
+const Material& LightMaterial();
 
 /// Covers what is already bound, with the pass's own depth test: for the sky.
-void DrawBackground(const Material& material);
+void DrawBackground(const Material& material, const Texture* source = nullptr);
 
 /// One part of a mesh into what is bound, outside the draw list.
 void DrawMeshNow(const Mesh& mesh, const Matrix& place, const Material& material, size_t subMesh, int pass);

@@ -4,6 +4,7 @@
 #include <bit>
 #include <cstring>
 
+#include "engine/render/gpu/Context.h"
 #include "engine/render/gpu/Functions.h"
 #include "engine/render/gpu/GpuTexture.h"
 
@@ -197,6 +198,7 @@ MaterialDraw& MaterialDraw::PrepareAnew(const Material& material, uint64_t frame
             draw.keywords = shader->Source().KeywordsOf(material, shadowless);
             draw.uses.resize(shader->Source().passes.size());
             draw.shadowPass = shader->FindPass("Shadow");
+            draw.surfacePass = shader->FindPass("Surface");
         }
     }
     draw.queue = material.RenderQueue();
@@ -207,7 +209,18 @@ MaterialDraw& MaterialDraw::PrepareAnew(const Material& material, uint64_t frame
             use.state = state;
         }
     }
+    const auto covers = [](const RenderState& state) {
+        return state.write && state.source == 1 && state.destination == 0;
+    };
+    draw.waitsForLight = Limits().lightsPictures && draw.surfacePass >= 0 &&
+                         covers(draw.uses[0][0].state) && !Glows(material);
     return draw;
+}
+
+bool Glows(const ShaderValues& values) {
+    static const PropertyName Emission("_Emission");
+    const Vector4 light = values.GetVector(Emission);
+    return light.w > 0 && std::max({light.x, light.y, light.z}) > 0;
 }
 
 void CompilePass(const MaterialDraw& draw, size_t pass, bool skinned, Use& use) {

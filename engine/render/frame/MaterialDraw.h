@@ -44,6 +44,8 @@ struct MaterialDraw {
     struct Ready {
         uint64_t frame = 0;
         Use* picture = nullptr;
+        /// Leaves what it is made of, to be lit later. None when it has to be drawn lit.
+        Use* surface = nullptr;
         /// None when it throws none. May be another material's that throws the same.
         Use* shadow = nullptr;
         /// The material's part of what decides the order; see DrawList.
@@ -64,7 +66,9 @@ struct MaterialDraw {
     uint32_t keywordVersion = 0, keywords = 0;
     uint32_t number = 0;
     int queue = 2000;
-    int shadowPass = -1;
+    int shadowPass = -1, surfacePass = -1;
+    /// The pass Surface takes the place of the first one; see GpuLimits::lightsPictures.
+    bool waitsForLight = false;
     /// As it was when the uses were made.
     bool usesShadowless = false;
     /// By pass, and for each the plain and the skinned kind.
@@ -77,6 +81,9 @@ struct MaterialDraw {
 private:
     static MaterialDraw& PrepareAnew(const Material& material, uint64_t frame);
 };
+
+/// Light of its own has no room where surfaces wait for theirs.
+bool Glows(const ShaderValues& values);
 
 void CompilePass(const MaterialDraw& draw, size_t pass, bool skinned, MaterialDraw::Use& use);
 /// The pass with its program, or none when it doesn't compile.

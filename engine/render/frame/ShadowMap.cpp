@@ -50,7 +50,8 @@ void ShadowMap::MakeTexture(int size) {
     m_size = size;
     m_far = {};
     m_texture = Asset<RenderTexture>::Make(
-        TextureDescription{.width = size * 2, .height = size, .format = TextureFormat::Depth}, "Shadow");
+        TextureDescription{.width = size, .height = size, .format = TextureFormat::Depth, .layers = Parts},
+        "Shadow");
     const GpuTexture& gpu = GpuTexture::Use(m_texture.Get());
     gpuState.TakeTexture(gpu.target, gpu.name);
     gl.TexParameteri(gpu.target, GL_TEXTURE_COMPARE_MODE, GL_COMPARE_REF_TO_TEXTURE);
@@ -97,22 +98,16 @@ void ShadowMap::PlacePart(size_t part, const Quaternion& turn, Vector3 centre, f
     view.view = Matrix::Place(view.position, turn, Vector3::One()).Inverse();
     view.projection = SunProjection(radius, 2 * radius + CasterDistance);
     view.width = view.height = m_size;
-    Matrix toTexture;  // from -1..1 to one half of the texture
-    toTexture.m[0] = 0.25f;
-    toTexture.m[5] = toTexture.m[10] = 0.5f;
-    toTexture.m[12] = part == 0 ? 0.25f : 0.75f;
-    toTexture.m[13] = toTexture.m[14] = 0.5f;
+    Matrix toTexture;  // from -1..1 to 0..1
+    toTexture.m[0] = toTexture.m[5] = toTexture.m[10] = 0.5f;
+    toTexture.m[12] = toTexture.m[13] = toTexture.m[14] = 0.5f;
     m_parts[part].matrix = toTexture * view.projection * view.view;
 }
 
 void ShadowMap::Draw(size_t parts, const Visible& visible, const FrameData& data) {
-    // The far view stands on the right and may stay.
-    gl.Scissor(0, 0, m_size * static_cast<int>(parts), m_size);
-    gl.Enable(GL_SCISSOR_TEST);
-    ClearTarget(*m_texture, false, true, {});
-    gl.Disable(GL_SCISSOR_TEST);
     for (size_t part = 0; part < parts; ++part) {
-        gpuState.SetViewport(static_cast<int>(part) * m_size, 0, m_size, m_size);
+        // A layer each, since drivers that draw on the processor take long to clear a part of a picture.
+        ClearTarget(*m_texture, false, true, {}, static_cast<int>(part));
         UploadViewData(DataOf(m_parts[part].view, {}));
         visible.List(part + 1).DrawShadow(visible.Items(), data);
     }

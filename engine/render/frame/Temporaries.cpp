@@ -41,7 +41,8 @@ Asset<RenderTexture> RenderTexture::GetTemporary(const TextureDescription& descr
     }
     texture->filter = TextureFilter::Bilinear;
     texture->wrap = TextureWrap::Clamp;
-    if (gl.Clear) ClearTarget(*texture, true, true, Colour::Clear());
+    if (gl.Clear && description.format != TextureFormat::Numbers)
+        ClearTarget(*texture, true, true, Colour::Clear());
     return texture;
 }
 

@@ -63,6 +63,7 @@ struct Visible::Part {
     // Member by member: a whole one would be put together elsewhere and copied.
     DrawItem& item = m_items.emplace_back();
     item.use = ready.picture;
+    item.surface = common.shown.block && Glows(*common.shown.block) ? nullptr : ready.surface;
     item.shadow = ready.shadow;
     item.block = common.shown.block;
     item.vertexArray = common.vertexArray;
@@ -280,6 +281,8 @@ void Visible::MakeReady(MaterialDraw& draw, bool skinned) {
         ready.picture = PreparePass(MaterialDraw::Prepare(*Material::Missing(), m_frame), 0, skinned);
     else if (draw.queue <= LastOpaqueQueue)
         ready.shadow = ShadowOf(draw, skinned);
+    if (draw.waitsForLight && draw.queue <= LastOpaqueQueue)
+        ready.surface = PreparePass(draw, static_cast<size_t>(draw.surfacePass), skinned);
     if (ready.shadow) ready.shadowOrder = DrawList::OrderOf(ready.shadow->program->name);
 }
 

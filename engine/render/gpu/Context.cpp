@@ -210,12 +210,15 @@ static void TouchMemory() {
 }
 #endif
 
+void LightPictures(bool light) { g_limits.lightsPictures = light; }
+
 void LimitToProcessor() {
     g_limits.samples = 1;
     g_limits.anisotropy = 1;
     // It begins to fill pixels only when told, and can do so while the next things are prepared.
     g_limits.trianglesAtOnce = 50'000;
     g_limits.waitsForTextures = true;
+    LightPictures(true);
     g_limits.farShadowFrames = 3;
 #ifdef __GLIBC__
     // Each frame takes and gives back many megabytes. Handed to the system in between, they would come back

@@ -67,6 +67,8 @@ struct GpuLimits {
     float anisotropy = 1;
     /// After so many triangles the driver is told to begin with them; 0 leaves that to the driver.
     uint32_t trianglesAtOnce = 0;
+    /// Light is worked out once for each pixel, when all that is solid stands in the picture.
+    bool lightsPictures = false;
     /// Whether a texture can't be filled anew while something is still drawn with it.
     bool waitsForTextures = false;
     /// For how many frames the shadows of what is far away are good.
@@ -76,6 +78,8 @@ const GpuLimits& Limits();
 /// What the processor draws by itself has to move smoothly before it is perfect. For windows, where pictures
 /// follow each other.
 void LimitToProcessor();
+/// The part of it that decides on lightsPictures, for who wants to see that it changes nothing but the time.
+void LightPictures(bool light);
 
 enum class GpuObject : uint8_t { Buffer, Texture, Framebuffer, Renderbuffer, VertexArray, Program };
 /// Frees it at the next chance on the main thread. From any thread, since assets may end anywhere.

@@ -23,15 +23,15 @@
     F(DisableVertexAttribArray) \
     F(DispatchCompute) F(DrawArrays) F(DrawBuffers) F(DrawElements) F(DrawElementsInstanced) F(Enable) \
     F(EnableVertexAttribArray) F(FenceSync) F(Finish) F(Flush) F(FramebufferRenderbuffer) \
-    F(FramebufferTexture2D) \
+    F(FramebufferTexture2D) F(FramebufferTextureLayer) \
     F(FrontFace) F(GenBuffers) F(GenFramebuffers) F(GenRenderbuffers) F(GenTextures) F(GenVertexArrays) \
     F(GenerateMipmap) F(GetActiveUniform) F(GetError) F(GetIntegerv) F(GetProgramInfoLog) \
     F(GetProgramInterfaceiv) F(GetProgramiv) F(GetProgramResourceiv) F(GetProgramResourceName) \
     F(GetShaderInfoLog) F(GetShaderiv) F(GetString) F(GetStringi) F(GetUniformBlockIndex) F(GetUniformiv) \
     F(GetUniformLocation) F(InvalidateFramebuffer) F(LinkProgram) F(MapBufferRange) F(MemoryBarrier) \
     F(PixelStorei) F(PolygonOffset) F(PopDebugGroup) F(PushDebugGroup) F(ReadBuffer) F(ReadPixels) \
-    F(RenderbufferStorageMultisample) F(Scissor) F(ShaderSource) F(TexParameterf) F(TexParameteri) \
-    F(TexStorage2D) F(TexSubImage2D) F(Uniform1fv) F(Uniform1i) F(Uniform1iv) F(Uniform2fv) F(Uniform3fv) \
+    F(RenderbufferStorageMultisample) F(ShaderSource) F(TexParameterf) F(TexParameteri) \
+    F(TexStorage2D) F(TexStorage3D) F(TexSubImage2D) F(Uniform1fv) F(Uniform1i) F(Uniform1iv) F(Uniform2fv) F(Uniform3fv) \
     F(Uniform4fv) F(UniformBlockBinding) F(UniformMatrix3fv) F(UniformMatrix4fv) F(UnmapBuffer) F(UseProgram) \
     F(VertexAttrib4f) F(VertexAttribBinding) F(VertexAttribFormat) F(VertexAttribIFormat) \
     F(VertexBindingDivisor) F(Viewport)

@@ -27,17 +27,22 @@ const GlFormat& FormatOf(TextureFormat format) {
         {GL_R11F_G11F_B10F, GL_RGB, GL_UNSIGNED_INT_10F_11F_11F_REV, 4},
         {GL_RGBA32F, GL_RGBA, GL_FLOAT, 16},
         {GL_DEPTH_COMPONENT32F, GL_DEPTH_COMPONENT, GL_FLOAT, 4},
+        {GL_RGBA32UI, GL_RGBA_INTEGER, GL_UNSIGNED_INT, 16},
     };
     return Formats[static_cast<size_t>(format)];
 }
 
 namespace {
 
-void MakeStorage(GpuTexture& gpu, uint32_t target, int width, int height, TextureFormat format, int mips) {
+void MakeStorage(GpuTexture& gpu, uint32_t target, int width, int height, TextureFormat format, int mips,
+                 int layers = 1) {
     gpu.target = target;
     gl.GenTextures(1, &gpu.name);
     gpuState.TakeTexture(target, gpu.name);
-    gl.TexStorage2D(target, mips, FormatOf(format).stored, width, height);
+    if (target == GL_TEXTURE_2D_ARRAY)
+        gl.TexStorage3D(target, mips, FormatOf(format).stored, width, height, layers);
+    else
+        gl.TexStorage2D(target, mips, FormatOf(format).stored, width, height);
 }
 
 /// From large to small, one behind the other.
@@ -100,7 +105,8 @@ void SetSampling(const Texture& texture, GpuTexture& gpu) {
     gpuState.TakeTexture(gpu.target, gpu.name);
     const bool smooth = texture.filter == TextureFilter::Bilinear &&
                         texture.Format() != TextureFormat::Depth &&
-                        texture.Format() != TextureFormat::RgbaFloat;
+                        texture.Format() != TextureFormat::RgbaFloat &&
+                        texture.Format() != TextureFormat::Numbers;
     const bool mips = texture.MipCount() > 1;
     const GLint smaller = smooth ? (mips ? GL_LINEAR_MIPMAP_LINEAR : GL_LINEAR)
                                  : (mips ? GL_NEAREST_MIPMAP_NEAREST : GL_NEAREST);
@@ -134,7 +140,7 @@ uint32_t MakeSamples(uint32_t stored, const TextureDescription& description, int
 
 struct Attachments {
     uint32_t colour = 0, depth = 0;
-    bool buffers = false;
+    bool buffers = false, layers = false;
 };
 
 uint32_t MakeFramebuffer(const Attachments& attached) {
@@ -145,6 +151,8 @@ uint32_t MakeFramebuffer(const Attachments& attached) {
         if (name == 0) return;
         if (attached.buffers)
             gl.FramebufferRenderbuffer(GL_FRAMEBUFFER, place, GL_RENDERBUFFER, name);
+        else if (attached.layers)
+            gl.FramebufferTextureLayer(GL_FRAMEBUFFER, place, name, 0, 0);
         else
             gl.FramebufferTexture2D(GL_FRAMEBUFFER, place, GL_TEXTURE_2D, name, 0);
     };
@@ -196,14 +204,15 @@ GpuTexture& GpuTexture::UseTarget(const RenderTexture& target) {
     const TextureDescription& description = target.Description();
     auto made = std::make_unique<GpuTexture>();
     GpuTexture& gpu = *made;
-    MakeStorage(gpu, GL_TEXTURE_2D, description.width, description.height, description.format,
-                description.mips);
+    const bool layers = description.layers > 1;
+    MakeStorage(gpu, layers ? GL_TEXTURE_2D_ARRAY : GL_TEXTURE_2D, description.width, description.height,
+                description.format, description.mips, description.layers);
     const bool depthOnly = description.format == TextureFormat::Depth;
     const uint32_t colour = depthOnly ? 0 : gpu.name;
     uint32_t depth = depthOnly ? gpu.name : 0;
     if (description.depthBits > 0 && !depthOnly) depth = Use(target.m_depth.Get()).name;
     const int samples = description.randomWrite ? 1 : std::min(description.samples, Limits().samples);
-    gpu.plainFramebuffer = MakeFramebuffer({colour, depth});
+    gpu.plainFramebuffer = MakeFramebuffer({colour, depth, false, layers});
     if (samples > 1) {
         gpu.colourSamples = MakeSamples(FormatOf(description.format).stored, description, samples);
         if (depth) gpu.depthSamples = MakeSamples(GL_DEPTH_COMPONENT32F, description, samples);
@@ -211,7 +220,7 @@ GpuTexture& GpuTexture::UseTarget(const RenderTexture& target) {
         gpu.colourFramebuffer = MakeFramebuffer({gpu.colourSamples, 0, true});
     } else if (depth && colour) {
         gpu.framebuffer = gpu.plainFramebuffer;
-        gpu.colourFramebuffer = MakeFramebuffer({colour, 0});
+        gpu.colourFramebuffer = MakeFramebuffer({colour, 0, false, layers});
     } else {
         gpu.framebuffer = gpu.colourFramebuffer = gpu.plainFramebuffer;
     }

@@ -58,6 +58,7 @@ bool IsSampler(GLenum type) {
         case GL_SAMPLER_2D:
         case GL_SAMPLER_CUBE:
         case GL_SAMPLER_2D_SHADOW:
+        case GL_SAMPLER_2D_ARRAY_SHADOW:
         case GL_INT_SAMPLER_2D:
         case GL_UNSIGNED_INT_SAMPLER_2D:
             return true;

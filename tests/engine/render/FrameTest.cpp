@@ -1,6 +1,7 @@
 #include "Allocations.h"
 #include "Stage.h"
 #include "engine/render/FeatureTypes.h"
+#include "engine/render/Shapes.h"
 
 using namespace engine;
 
@@ -286,6 +287,46 @@ TEST_F(Frame, EqualThingsLookTheSameTogetherAndOneByOne) {
         render::JoinDraws(true);
     }
     EXPECT_NE(pictures[0], pictures[1]);
+}
+
+TEST_F(Frame, LitAtOnceAndAtTheEndLookTheSame) {
+    auto settings = Asset<PipelineSettings>::Make();
+    settings->samples = 1;
+    PipelineSettings::SetCurrent(settings);
+    const struct {
+        const char* name;
+        float value;
+        const char* shader = "Standard";
+        Colour glow;
+    } looks[] = {{"_Roughness", 0.2f}, {"_Metallic", 1},           {"_Soft", 1},
+                 {"_Cull", 0},         {"_Roughness", 1, "Unlit"}, {"_Roughness", 1, "Standard", Green}};
+    float x = -2.5f;
+    for (const auto& look : looks) {
+        const Asset<Material> material = Plain({0.8f, 0.4f, 0.2f, 1}, look.shader);
+        material->SetFloat(look.name, look.value);
+        material->SetColour("_Emission", look.glow);
+        Put(shapes::Ball(), material, {x, 0, 3});
+        Put(shapes::Ball(), Plain({0, 0, 1, 0.5f}, "Ostrel/Transparent"), {x, 0.6f, 2.5f});
+        x += 1;
+    }
+    Put(Quad(20), Plain(Colour::White(), "Standard"), {0, -1, 10})->Transform().SetEuler({90, 0, 0});
+    const auto sun = SceneObject::Create("Sun")->AddComponent<Light>();
+    sun->kind = LightKind::Directional;
+    sun->Transform().SetEuler({50, 30, 0});
+    SceneObject::Create("Lamp")->AddComponent<Light>()->range = 4;
+    const Asset<Texture> atOnce = render::TakePicture();
+    LightPictures(true);
+    const Asset<Texture> atTheEnd = render::TakePicture();
+    LightPictures(false);
+    int seen = 0;
+    for (int i = 0; i < 64 * 64; ++i) {
+        const Colour a = atOnce->GetPixel(i % 64, i / 64), b = atTheEnd->GetPixel(i % 64, i / 64);
+        seen += a.r > 0 ? 1 : 0;
+        EXPECT_NEAR(a.r, b.r, 0.02f) << i % 64 << " " << i / 64;
+        EXPECT_NEAR(a.g, b.g, 0.02f) << i % 64 << " " << i / 64;
+        EXPECT_NEAR(a.b, b.b, 0.02f) << i % 64 << " " << i / 64;
+    }
+    EXPECT_GT(seen, 1000);
 }
 
 TEST_F(Frame, ASteadyFrameAllocatesNothing) {
