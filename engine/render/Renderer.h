@@ -51,7 +51,7 @@ public:
 
     /// In pixels: how far triangles may be off that are coarser from afar. Little, or eyes and window frames
     /// get lost; more for clothes and hair.
-    float tolerance = 0.5f;
+    float tolerance = 0.35f;
 
     /// In the world, as culling sees it.
     Bounds WorldBounds() const;
