@@ -80,18 +80,22 @@ void Application::Step(double seconds) {
 
 void Application::Run() {
     using Steady = std::chrono::steady_clock;
-    // Whoever waits for longer than this waits for others.
-    constexpr std::chrono::seconds LongestHurry(3);
-    Steady::time_point next = Steady::now(), rested = next;
+    // Whoever hurries for longer than this waits for others. Some calm frames in between don't change that.
+    constexpr std::chrono::seconds LongestHurry(3), Calm(1);
+    constexpr std::chrono::milliseconds Breath(1);
+    Steady::time_point next = Steady::now(), hurried, since;
     while (m_playing) {
         Step();
         const auto frame = std::chrono::duration<double>(1.0 / std::max(Settings::Get().fps, 1));
+        const Steady::time_point now = Steady::now();
         // A late frame delays the ones after it instead of making them hurry.
-        next = std::max(next + std::chrono::duration_cast<Steady::duration>(frame), Steady::now());
-        if (!std::exchange(m_hurries, false))
-            rested = next;
-        else if (next - rested < LongestHurry)
-            next = Steady::now();
+        next = std::max(next + std::chrono::duration_cast<Steady::duration>(frame), now);
+        if (Hurries()) next = now + Breath;
+        if (std::exchange(m_hurries, false)) {
+            if (now - hurried > Calm) since = now;
+            hurried = now;
+        }
+        m_hurriesInVain = hurried - since > LongestHurry;
         std::this_thread::sleep_until(next);
     }
 }

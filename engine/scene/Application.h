@@ -55,9 +55,10 @@ public:
     /// Steps until `done` answers true; false when that took more than `frames`.
     bool StepUntil(const std::function<bool()>& done, int frames = 10000);
     /// The next frame follows at once, and this one may go without a picture. For ways of many steps, each of
-    /// which takes a frame, while hardly anything moves that somebody watches.
+    /// which takes a frame, while hardly anything moves that somebody watches. After a few seconds it no longer
+    /// helps.
     void Hurry() { m_hurries = true; }
-    bool Hurries() const { return m_hurries; }
+    bool Hurries() const { return m_hurries && !m_hurriesInVain; }
 
     /// Ends Run() after this frame. Quit handlers and OnQuit callbacks run once, inside the first call.
     void Quit();
@@ -83,7 +84,7 @@ private:
     std::vector<std::function<void()>> m_steps[static_cast<size_t>(FrameMoment::Count)];
     double m_fixedTime = 0;
     bool m_playing = true;
-    bool m_hurries = false;
+    bool m_hurries = false, m_hurriesInVain = false;
 };
 
 }  // namespace engine
