@@ -47,7 +47,9 @@ bool Rehearsal::Step() {
     for (; m_next < m_parts.size() && std::chrono::steady_clock::now() < end; ++m_next) {
         const Part& part = m_parts[m_next];
         CommandBuffer& commands = CommandBuffer::Take("Rehearsal");
-        const MaterialDraw& draw = MaterialDraw::Prepare(*part.material, NextFrameNumber());
+        MaterialDraw& draw = MaterialDraw::Prepare(*part.material, NextFrameNumber());
+        // Its program is there, whichever pass is drawn.
+        PreparePass(draw, 0, false);
         commands.SetTarget(draw.waitsForLight ? surfaces : picture);
         commands.DrawMesh(part.mesh, Matrix(), part.material, part.subMesh,
                           draw.waitsForLight ? draw.surfacePass : 0);

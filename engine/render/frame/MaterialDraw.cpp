@@ -210,17 +210,19 @@ MaterialDraw& MaterialDraw::PrepareAnew(const Material& material, uint64_t frame
         }
     }
     const auto covers = [](const RenderState& state) {
-        return state.write && state.source == 1 && state.destination == 0;
+        return state.write && state.test == 4 && state.source == 1 && state.destination == 0;
     };
     draw.waitsForLight = Limits().lightsPictures && draw.surfacePass >= 0 &&
-                         covers(draw.uses[0][0].state) && !Glows(material);
+                         covers(draw.uses[0][0].state) && MayWaitForLight(material);
     return draw;
 }
 
-bool Glows(const ShaderValues& values) {
-    static const PropertyName Emission("_Emission");
-    const Vector4 light = values.GetVector(Emission);
-    return light.w > 0 && std::max({light.x, light.y, light.z}) > 0;
+bool MayWaitForLight(const ShaderValues& values) {
+    static const PropertyName Emission("_Emission"), Tint("_Color"), Soft("_Soft"), Metallic("_Metallic");
+    const auto brightest = [](Vector4 colour) { return std::max({colour.x, colour.y, colour.z}); };
+    const Vector4 glow = values.GetVector(Emission);
+    return brightest(glow) * glow.w <= 0 && brightest(values.GetVector(Tint)) <= 1 &&
+           (values.GetFloat(Soft) <= 0 || values.GetFloat(Metallic) <= 0);
 }
 
 void CompilePass(const MaterialDraw& draw, size_t pass, bool skinned, Use& use) {

@@ -82,8 +82,9 @@ private:
     static MaterialDraw& PrepareAnew(const Material& material, uint64_t frame);
 };
 
-/// Light of its own has no room where surfaces wait for theirs.
-bool Glows(const ShaderValues& values);
+/// Whether the values fit into SurfaceNumbers.glsl. Light of its own doesn't, nor do colours beyond white, and
+/// metal that is soft.
+bool MayWaitForLight(const ShaderValues& values);
 
 void CompilePass(const MaterialDraw& draw, size_t pass, bool skinned, MaterialDraw::Use& use);
 /// The pass with its program, or none when it doesn't compile.

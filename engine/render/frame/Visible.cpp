@@ -63,7 +63,7 @@ struct Visible::Part {
     // Member by member: a whole one would be put together elsewhere and copied.
     DrawItem& item = m_items.emplace_back();
     item.use = ready.picture;
-    item.surface = common.shown.block && Glows(*common.shown.block) ? nullptr : ready.surface;
+    item.surface = common.shown.block && !MayWaitForLight(*common.shown.block) ? nullptr : ready.surface;
     item.shadow = ready.shadow;
     item.block = common.shown.block;
     item.vertexArray = common.vertexArray;
@@ -228,7 +228,7 @@ float Visible::NearestInPicture(const Bounds& bounds) const {
 }
 
 /// Each view gets as many triangles as it can show: the picture as the renderer says, the shadow, whose edges
-/// are soft, to four pixels.
+/// are soft, to two pixels.
 void Visible::AddByView(const Part& common, const Renderer& renderer, float nearest) {
     const float size = LargestScale(renderer.Anchor().WorldMatrix());
     MaterialDraw* shadow = common.views > 1 ? CommonShadow(common, renderer) : nullptr;
@@ -237,7 +237,7 @@ void Visible::AddByView(const Part& common, const Renderer& renderer, float near
         part.views = common.views & 1u << i;
         if (part.views == 0) continue;
         part.unseen =
-            i == 0 ? m_pixelSizes[0] * std::max(nearest, 0.0f) * renderer.tolerance : m_pixelSizes[i] * 4;
+            i == 0 ? m_pixelSizes[0] * std::max(nearest, 0.0f) * renderer.tolerance : m_pixelSizes[i] * 2;
         part.unseen /= size;
         if (i > 0 && shadow)
             AddPart(part, *common.gpu.whole, *shadow);

@@ -5,6 +5,7 @@
 #include <SDL2/SDL.h>
 #include <malloc.h>
 #include <sys/mman.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <cstdlib>
@@ -195,6 +196,9 @@ const GpuLimits& Limits() { return g_limits; }
 static void TouchMemory() {
     // Below the size that the system gives out by itself.
     constexpr size_t Block = 30 << 20, Count = 11, Page = 4096;
+    // Nothing for machines that have little left.
+    const auto left = static_cast<size_t>(std::max(sysconf(_SC_AVPHYS_PAGES), 0L)) * Page;
+    if (left < 3 * Block * Count) return;
     std::vector<std::byte*> blocks(Count);
     for (std::byte*& block : blocks) block = static_cast<std::byte*>(std::malloc(Block));
     WorkPool::Shared().Run([blocks] {
