@@ -21,16 +21,16 @@ out vec4 result;
 
 const int Farthest = 12;  // pixels
 
-float Brightness(vec3 colour) { return dot(colour, vec3(0.3, 0.6, 0.1)); }
-float Brightness(ivec2 pixel) { return Brightness(texelFetch(_MainTex, pixel, 0).rgb); }
+float Brightness(vec4 colour) { return dot(colour.rgb, vec3(0.3, 0.6, 0.1)); }
+float Brightness(ivec2 pixel) { return Brightness(texelFetch(_MainTex, pixel, 0)); }
 
 void main() {
     ivec2 size = textureSize(_MainTex, 0), last = size - 1, at = min(ivec2(uv * vec2(size)), last);
-    vec3 own = texelFetch(_MainTex, at, 0).rgb;
-    vec3 above = texelFetch(_MainTex, ivec2(at.x, min(at.y + 1, last.y)), 0).rgb;
-    vec3 below = texelFetch(_MainTex, ivec2(at.x, max(at.y - 1, 0)), 0).rgb;
-    vec3 onRight = texelFetch(_MainTex, ivec2(min(at.x + 1, last.x), at.y), 0).rgb;
-    vec3 onLeft = texelFetch(_MainTex, ivec2(max(at.x - 1, 0), at.y), 0).rgb;
+    vec4 own = texelFetch(_MainTex, at, 0);
+    vec4 above = texelFetch(_MainTex, ivec2(at.x, min(at.y + 1, last.y)), 0);
+    vec4 below = texelFetch(_MainTex, ivec2(at.x, max(at.y - 1, 0)), 0);
+    vec4 onRight = texelFetch(_MainTex, ivec2(min(at.x + 1, last.x), at.y), 0);
+    vec4 onLeft = texelFetch(_MainTex, ivec2(max(at.x - 1, 0), at.y), 0);
     float here = Brightness(own), up = Brightness(above), down = Brightness(below);
     float right = Brightness(onRight), left = Brightness(onLeft);
     float most = max(here, max(max(up, down), max(left, right)));
@@ -62,8 +62,8 @@ void main() {
 #ifdef _SCALED
     result = texture(_MainTex, uv + cover * vec2(across) / vec2(size));
 #else
-    vec3 beside = level ? (turned ? below : above) : (turned ? onLeft : onRight);
-    result = vec4(mix(own, beside, cover), 1.0);
+    vec4 beside = level ? (turned ? below : above) : (turned ? onLeft : onRight);
+    result = mix(own, beside, cover);
 #endif
 #ifdef _JOIN
     vec4 front = texelFetch(_FrontTex, ivec2(uv * vec2(textureSize(_FrontTex, 0))), 0);
