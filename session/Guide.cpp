@@ -70,10 +70,14 @@ void Guide::Open() {
 }
 
 engine::Task<> Guide::Load() {
+    // A phone's guide has the screen for itself: what it would take away again doesn't come first.
+    const bool clears = !App::IsVR() && !App::IsPC();
+    if (clears) engine::MessageBus::Get().Post(GuideMessages::BeginnerGuideShowMainUI, false);
     const auto load =
         ServiceManager::Get<IInternalAssetsManager>()->LoadAssetAsync<engine::Template>(Template());
     co_await load;
     if (!load->Result()) {
+        if (clears) engine::MessageBus::Get().Post(GuideMessages::BeginnerGuideShowMainUI, true);
         onEnded.Raise();
         co_return;
     }
