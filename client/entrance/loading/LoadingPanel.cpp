@@ -198,9 +198,9 @@ void LoadingPanel::FollowProgress() {
         Write(processText, Format(Percentage, static_cast<int>((showProcess + 0.005f) * 100)));
         return;
     }
-    if (loadingUI && !loadingUI->Active() && showProcess != 0) loadingUI->SetActive(true);
     const float seconds = engine::Application::Get().clock.FrameTime();
     showProcess += (process - showProcess) * engine::Clamp01(seconds * (showProcess > 0.95f ? 0.2f : 0.8f));
+    if (loadingUI && !loadingUI->Active() && showProcess != 0) loadingUI->SetActive(true);
     _loadingProcess->SetValue(std::clamp(showProcess, 0.01f, 1.0f));
 }
 
