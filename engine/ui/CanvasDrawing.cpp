@@ -111,7 +111,8 @@ void CanvasDrawing::Append(CanvasChunk& chunk, CanvasRenderer& renderer, const R
     // One that leaves the canvas's plane is seen elsewhere than over its place.
     if (std::abs(place.m[2]) + std::abs(place.m[6]) + std::abs(place.m[14]) > 1e-3f)
         chunk.touched = Everything;
-    if (renderer.m_mesh.Empty()) return;
+    // What a tiny window had no room for comes back.
+    if (renderer.m_mesh.Empty()) return CheckScale(renderer);
     if (renderer.m_snaps) {
         const Vector2 position = Snapped({place.m[12], place.m[13]});
         place.m[12] = position.x;
