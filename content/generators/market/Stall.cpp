@@ -185,8 +185,12 @@ Prop StallFrame() {
     for (const float x : {-Half + 0.03f, Half - 0.03f}) {
         frame.Add("Smooth", Slab({x - 0.035f, 0, Front + 0.02f}, {x + 0.035f, 2.34f, Front + 0.09f}),
                   DarkWood);
-        frame.Add("Smooth", Slab({x - 0.035f, 0, Back - 0.07f}, {x + 0.035f, 2.72f, Back}), DarkWood);
-        frame.Add("Smooth", Rod({{x, 2.26f, Front - 0.5f}, {x, 2.70f, Back}}, 0.022f, 4), DarkWood);
+        frame.Add("Smooth", Slab({x - 0.035f, 0, Back - 0.07f}, {x + 0.035f, 2.66f, Back}), DarkWood);
+        // Close below the awning, and bent like it.
+        frame.Add("Smooth",
+                  Rod({{x, 2.21f, Front - 0.5f}, {x, 2.34f, -0.40f}, {x, 2.50f, 0.25f}, {x, 2.66f, Back}},
+                      0.022f, 4),
+                  DarkWood);
     }
     // Shelves along a back wall of cloth. The lamp inside lights them: brightest in the middle, at its
     // height.
