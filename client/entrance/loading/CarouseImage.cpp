@@ -117,12 +117,18 @@ engine::Task<> CarouseImage::SetImages() {
     for (size_t i = 0; i < handles.size(); ++i) {
         co_await handles[i];
         bgSprites[i] = handles[i]->Result();
+        // An empty page takes the first one, and the others as they come.
+        if (i == 0 && !HasStrip()) co_await ShowStrip();
     }
     if (bgSprites.empty()) co_return;
     while (m_isNew && HasStrip() && clock.UnscaledTime() < m_since + Moment) co_await engine::NextFrame();
+    co_await ShowStrip();
+}
+
+engine::Task<> CarouseImage::ShowStrip() {
     const engine::RectangleTransform& own = *engine::RectangleTransform::Of(Owner());
     while (own.Size().x <= 0 || own.Size().y <= 0) co_await engine::NextFrame();
-    if (std::exchange(m_isNew, false)) m_since = clock.UnscaledTime();
+    if (std::exchange(m_isNew, false)) m_since = engine::Application::Get().clock.UnscaledTime();
     MakeStrip(own.Size());
 }
 

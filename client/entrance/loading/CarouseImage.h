@@ -58,6 +58,8 @@ private:
     /// Once the pictures are asked for.
     void Begin();
     engine::Task<> SetImages();
+    /// As soon as its place has a size.
+    engine::Task<> ShowStrip();
     void MakeStrip(engine::Vector2 place);
     bool HasStrip() const { return m_size != engine::Vector2(); }
     engine::Task<> MoveImage(bool isNext);
