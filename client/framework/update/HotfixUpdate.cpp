@@ -37,10 +37,12 @@ Plan MakePlan(const UpdateItems& local, const UpdateItems& network) {
 
 /// Files without a checksum were about to be replaced, or have turned out to be damaged.
 bool LacksAny(const UpdateItems& local) {
-    return std::any_of(local.begin(), local.end(), [](const auto& entry) { return entry.second.Md5.empty(); });
+    return std::any_of(local.begin(), local.end(),
+                       [](const auto& entry) { return entry.second.Md5.empty(); });
 }
 
-/// A published list, as the device may keep it: only the device itself knows of an update that was broken off.
+/// A published list, as the device may keep it: only the device itself knows of an update that was broken
+/// off.
 std::string WithoutMark(const std::string& text, const VersionList& list) {
     return list.unfinished ? VersionList::Write(list.version, list.files) : text;
 }

@@ -203,9 +203,9 @@ void CameraFrame::FindVisible() {
     const View* views[] = {&m_view, &m_shadow.PartView(0), &m_shadow.PartView(1)};
     m_visible.Find({views, 1 + shadows}, m_lighting, m_frameData);
     m_frameData.Upload();
+    if (shadows > 0) m_shadow.Draw(shadows, m_visible, m_frameData);
     m_viewData = DataOf(m_view, m_lighting);
     m_shadow.Describe(m_viewData);
-    if (shadows > 0) m_shadow.Draw(shadows, m_visible, m_frameData);
     GiveView();
 }
 
@@ -306,9 +306,8 @@ Asset<RenderTexture> CameraFrame::RunImageHooks() {
 // --- The built-in stages
 
 void CameraFrame::DrawSurfaces() {
-    m_surfaces = RenderTexture::GetTemporary({.width = m_data.target.width,
-                                              .height = m_data.target.height,
-                                              .format = TextureFormat::Numbers});
+    m_surfaces = RenderTexture::GetTemporary(
+        {.width = m_data.target.width, .height = m_data.target.height, .format = TextureFormat::Numbers});
     BindTarget(*m_surfaces, *m_colour);
     m_visible.List(0).DrawPicture(m_visible.Items(), 0, LastOpaqueQueue, m_frameData, m_view.upsideDown,
                                   DrawList::Kind::Surfaces);

@@ -43,8 +43,8 @@ void BindTarget(const RenderTexture& target, bool depth, int layer) {
                              target.Height());
     if (target.Description().layers == 1) return;
     const bool depthOnly = target.Format() == TextureFormat::Depth;
-    gl.FramebufferTextureLayer(GL_FRAMEBUFFER, depthOnly ? GL_DEPTH_ATTACHMENT : GL_COLOR_ATTACHMENT0, gpu.name,
-                               0, layer);
+    gl.FramebufferTextureLayer(GL_FRAMEBUFFER, depthOnly ? GL_DEPTH_ATTACHMENT : GL_COLOR_ATTACHMENT0,
+                               gpu.name, 0, layer);
 }
 
 void BindTarget(const RenderTexture& target, const RenderTexture& depth) {

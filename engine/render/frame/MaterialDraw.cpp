@@ -212,8 +212,8 @@ MaterialDraw& MaterialDraw::PrepareAnew(const Material& material, uint64_t frame
     const auto covers = [](const RenderState& state) {
         return state.write && state.test == 4 && state.source == 1 && state.destination == 0;
     };
-    draw.waitsForLight = Limits().lightsPictures && draw.surfacePass >= 0 &&
-                         covers(draw.uses[0][0].state) && MayWaitForLight(material);
+    draw.waitsForLight = Limits().lightsPictures && draw.surfacePass >= 0 && covers(draw.uses[0][0].state) &&
+                         MayWaitForLight(material);
     return draw;
 }
 

@@ -67,8 +67,8 @@ struct GpuLimits {
     float anisotropy = 1;
     /// After so many triangles the driver is told to begin with them; 0 leaves that to the driver.
     uint32_t trianglesAtOnce = 0;
-    /// Light is worked out once for each pixel, when all that is solid stands in the picture. So lit things come
-    /// before others, whatever their queue says. Not where a pass draws before the solid things.
+    /// Light is worked out once for each pixel, when all that is solid stands in the picture. So lit things
+    /// come before others, whatever their queue says. Not where a pass draws before the solid things.
     bool lightsPictures = false;
     /// Whether a texture can't be filled anew while something is still drawn with it.
     bool waitsForTextures = false;

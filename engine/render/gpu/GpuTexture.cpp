@@ -103,10 +103,9 @@ void SetSampling(const Texture& texture, GpuTexture& gpu) {
     gpu.filter = filter;
     gpu.wrap = wrap;
     gpuState.TakeTexture(gpu.target, gpu.name);
-    const bool smooth = texture.filter == TextureFilter::Bilinear &&
-                        texture.Format() != TextureFormat::Depth &&
-                        texture.Format() != TextureFormat::RgbaFloat &&
-                        texture.Format() != TextureFormat::Numbers;
+    const bool smooth =
+        texture.filter == TextureFilter::Bilinear && texture.Format() != TextureFormat::Depth &&
+        texture.Format() != TextureFormat::RgbaFloat && texture.Format() != TextureFormat::Numbers;
     const bool mips = texture.MipCount() > 1;
     const GLint smaller = smooth ? (mips ? GL_LINEAR_MIPMAP_LINEAR : GL_LINEAR)
                                  : (mips ? GL_NEAREST_MIPMAP_NEAREST : GL_NEAREST);
