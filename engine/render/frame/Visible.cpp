@@ -228,17 +228,16 @@ float Visible::NearestInPicture(const Bounds& bounds) const {
 }
 
 /// Each view gets as many triangles as it can show: the picture as the renderer says, the shadow, whose edges
-/// are soft, to two pixels.
+/// are soft, to two pixels. Nearby to one, or thin bars would throw none; but people are round.
 void Visible::AddByView(const Part& common, const Renderer& renderer, float nearest) {
     const float size = LargestScale(renderer.Anchor().WorldMatrix());
     MaterialDraw* shadow = common.views > 1 ? CommonShadow(common, renderer) : nullptr;
+    const float tolerances[] = {renderer.tolerance, common.Skinned() ? 2.0f : 1.0f, 2};
     for (size_t i = 0; i < MostViews; ++i) {
         Part part = common;
         part.views = common.views & 1u << i;
         if (part.views == 0) continue;
-        part.unseen =
-            i == 0 ? m_pixelSizes[0] * std::max(nearest, 0.0f) * renderer.tolerance : m_pixelSizes[i] * 2;
-        part.unseen /= size;
+        part.unseen = m_pixelSizes[i] * tolerances[i] * (i == 0 ? std::max(nearest, 0.0f) : 1) / size;
         if (i > 0 && shadow)
             AddPart(part, *common.gpu.whole, *shadow);
         else
