@@ -212,8 +212,12 @@ case "$*" in *"| *.jpg *.png") echo "$name";; esac)");
 
     install("echo $$ > '" + folder + "/id'; exec sleep 100");
     FolderBrowserHelper::SelectFile(nullptr, nullptr, "", FolderBrowserHelper::ALLFILTER);
-    ASSERT_TRUE(Until([&] { return engine::files::Exists(folder + "/id"); }));
-    const pid_t dialog = std::stoi(engine::files::Read(folder + "/id"));
+    // The shell makes the file before it writes there.
+    const auto id = [&] {
+        return engine::files::Exists(folder + "/id") ? engine::files::Read(folder + "/id") : "";
+    };
+    ASSERT_TRUE(Until([&] { return !id().empty(); }));
+    const pid_t dialog = std::stoi(id());
     select(photo);
     EXPECT_EQ(missed, "") << "one is open";
     EXPECT_EQ(kill(dialog, 0), 0);
