@@ -26,8 +26,6 @@ struct DrawItem {
     DrawItem() {}
 
     MaterialDraw::Use* use;
-    /// None when it isn't lit later.
-    MaterialDraw::Use* surface;
     /// None when it throws no shadow.
     MaterialDraw::Use* shadow;
     /// None for a renderer without one.
@@ -41,6 +39,10 @@ struct DrawItem {
     bool wideIndices, mirrored;
     /// Its places stand beside those of others that are drawn with it.
     bool gathered;
+    /// None when its material can't be lit later.
+    MaterialDraw::Use* surface;
+
+    bool WaitsForLight() const { return surface && (!block || MayWaitForLight(*block)); }
 };
 
 /// What one view sees, in the order in which it is drawn. Neighbours with equal mesh and material are one

@@ -203,6 +203,7 @@ MaterialDraw& MaterialDraw::PrepareAnew(const Material& material, uint64_t frame
     }
     draw.queue = material.RenderQueue();
     for (size_t pass = 0; pass < draw.uses.size(); ++pass) {
+        if (static_cast<int>(pass) == draw.surfacePass && !Limits().lightsPictures) continue;
         const RenderState state = StateOf(material, shader->Source().passes[pass]);
         for (Use& use : draw.uses[pass]) {
             use.draw = &draw;
@@ -219,10 +220,18 @@ MaterialDraw& MaterialDraw::PrepareAnew(const Material& material, uint64_t frame
 
 bool MayWaitForLight(const ShaderValues& values) {
     static const PropertyName Emission("_Emission"), Tint("_Color"), Soft("_Soft"), Metallic("_Metallic");
-    const auto brightest = [](Vector4 colour) { return std::max({colour.x, colour.y, colour.z}); };
-    const Vector4 glow = values.GetVector(Emission);
-    return brightest(glow) * glow.w <= 0 && brightest(values.GetVector(Tint)) <= 1 &&
-           (values.GetFloat(Soft) <= 0 || values.GetFloat(Metallic) <= 0);
+    bool soft = false, metallic = false;
+    for (const ShaderValues::Entry& entry : values.Entries()) {
+        const float* n = values.Numbers(entry);
+        if (entry.kind == Kind::Vector) {
+            const float most = std::max({n[0], n[1], n[2]});
+            if ((entry.name == Emission && most * n[3] > 0) || (entry.name == Tint && most > 1)) return false;
+        } else if (entry.kind == Kind::Float && *n > 0) {
+            soft |= entry.name == Soft;
+            metallic |= entry.name == Metallic;
+        }
+    }
+    return !soft || !metallic;
 }
 
 void CompilePass(const MaterialDraw& draw, size_t pass, bool skinned, Use& use) {

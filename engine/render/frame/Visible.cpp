@@ -63,7 +63,7 @@ struct Visible::Part {
     // Member by member: a whole one would be put together elsewhere and copied.
     DrawItem& item = m_items.emplace_back();
     item.use = ready.picture;
-    item.surface = common.shown.block && !MayWaitForLight(*common.shown.block) ? nullptr : ready.surface;
+    item.surface = ready.surface;
     item.shadow = ready.shadow;
     item.block = common.shown.block;
     item.vertexArray = common.vertexArray;
@@ -232,7 +232,7 @@ float Visible::NearestInPicture(const Bounds& bounds) const {
 void Visible::AddByView(const Part& common, const Renderer& renderer, float nearest) {
     const float size = LargestScale(renderer.Anchor().WorldMatrix());
     MaterialDraw* shadow = common.views > 1 ? CommonShadow(common, renderer) : nullptr;
-    const float tolerances[] = {renderer.tolerance, common.Skinned() ? 2.0f : 1.0f, 2};
+    const float tolerances[] = {renderer.tolerance, common.Skinned() ? 2 : 1.2f, 2};
     for (size_t i = 0; i < MostViews; ++i) {
         Part part = common;
         part.views = common.views & 1u << i;
