@@ -34,9 +34,6 @@ void main() { PlaceSurface(); }
 @include Surface.glsl
 out vec4 result;
 void main() {
-#ifdef _CUTOFF
-    if (texture(_MainTex, uv).a * _Color.a < _Cutoff) discard;
-#endif
     float opacity;
     result = vec4(LitSurface(opacity), 1.0);
 }

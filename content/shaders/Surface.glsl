@@ -75,6 +75,9 @@ Surface ReadSurface(out float opacity) {
     float rough = _Roughness, soft = _Soft;
 #endif
     opacity = picture.a;
+#ifdef _CUTOFF
+    if (opacity < _Cutoff) discard;
+#endif
     Surface s;
     s.position = position;
     s.normal = normalize(gl_FrontFacing ? normal : -normal);

@@ -10,9 +10,6 @@ void main() { PlaceSurface(); }
 @include SurfaceNumbers.glsl
 out highp uvec4 result;
 void main() {
-#ifdef _CUTOFF
-    if (texture(_MainTex, uv).a * _Color.a < _Cutoff) discard;
-#endif
     float opacity;
     result = PackSurface(ReadSurface(opacity), 1.0 / gl_FragCoord.w, reaching);
 }
