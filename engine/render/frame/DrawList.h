@@ -26,6 +26,8 @@ struct DrawItem {
     DrawItem() {}
 
     MaterialDraw::Use* use;
+    /// None when its material can't be lit later.
+    MaterialDraw::Use* surface;
     /// None when it throws no shadow.
     MaterialDraw::Use* shadow;
     /// None for a renderer without one.
@@ -39,8 +41,6 @@ struct DrawItem {
     bool wideIndices, mirrored;
     /// Its places stand beside those of others that are drawn with it.
     bool gathered;
-    /// None when its material can't be lit later.
-    MaterialDraw::Use* surface;
 
     bool WaitsForLight() const { return surface && (!block || MayWaitForLight(*block)); }
 };

@@ -29,7 +29,7 @@ JoinProgram GetJoinProgram();
 /// Lights surfaces that have waited for it.
 const Material& LightMaterial();
 
-/// Covers what is already bound, with the pass's own depth test: for the sky.
+/// Covers what is already bound, with the pass's own depth test: for the sky, and for light.
 void DrawBackground(const Material& material, const Texture* source = nullptr);
 
 /// One part of a mesh into what is bound, outside the draw list.

@@ -203,7 +203,6 @@ MaterialDraw& MaterialDraw::PrepareAnew(const Material& material, uint64_t frame
     }
     draw.queue = material.RenderQueue();
     for (size_t pass = 0; pass < draw.uses.size(); ++pass) {
-        if (static_cast<int>(pass) == draw.surfacePass && !Limits().lightsPictures) continue;
         const RenderState state = StateOf(material, shader->Source().passes[pass]);
         for (Use& use : draw.uses[pass]) {
             use.draw = &draw;
@@ -222,6 +221,7 @@ bool MayWaitForLight(const ShaderValues& values) {
     static const PropertyName Emission("_Emission"), Tint("_Color"), Soft("_Soft"), Metallic("_Metallic");
     bool soft = false, metallic = false;
     for (const ShaderValues::Entry& entry : values.Entries()) {
+        if (entry.kind == Kind::Texture || entry.count == 0) continue;
         const float* n = values.Numbers(entry);
         if (entry.kind == Kind::Vector) {
             const float most = std::max({n[0], n[1], n[2]});

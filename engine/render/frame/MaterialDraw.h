@@ -44,6 +44,8 @@ struct MaterialDraw {
     struct Ready {
         uint64_t frame = 0;
         Use* picture = nullptr;
+        /// Leaves what it is made of, to be lit later. None when it has to be drawn lit.
+        Use* surface = nullptr;
         /// None when it throws none. May be another material's that throws the same.
         Use* shadow = nullptr;
         /// The material's part of what decides the order; see DrawList.
@@ -54,8 +56,6 @@ struct MaterialDraw {
             const Mesh* mesh = nullptr;
             uint32_t likeness = 0, item = 0, end = UINT32_MAX;
         } last[2];
-        /// Leaves what it is made of, to be lit later. None when it has to be drawn lit.
-        Use* surface = nullptr;
     };
 
     /// None once the material is gone.

@@ -31,7 +31,8 @@
     F(GetUniformLocation) F(InvalidateFramebuffer) F(LinkProgram) F(MapBufferRange) F(MemoryBarrier) \
     F(PixelStorei) F(PolygonOffset) F(PopDebugGroup) F(PushDebugGroup) F(ReadBuffer) F(ReadPixels) \
     F(RenderbufferStorageMultisample) F(ShaderSource) F(TexParameterf) F(TexParameteri) \
-    F(TexStorage2D) F(TexStorage3D) F(TexSubImage2D) F(Uniform1fv) F(Uniform1i) F(Uniform1iv) F(Uniform2fv) F(Uniform3fv) \
+    F(TexStorage2D) F(TexStorage3D) F(TexSubImage2D) F(Uniform1fv) F(Uniform1i) F(Uniform1iv) F(Uniform2fv) \
+    F(Uniform3fv) \
     F(Uniform4fv) F(UniformBlockBinding) F(UniformMatrix3fv) F(UniformMatrix4fv) F(UnmapBuffer) F(UseProgram) \
     F(VertexAttrib4f) F(VertexAttribBinding) F(VertexAttribFormat) F(VertexAttribIFormat) \
     F(VertexBindingDivisor) F(Viewport)
