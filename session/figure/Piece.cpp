@@ -62,8 +62,23 @@ struct Seam {
         influences.resize(count);
     }
 
-    /// Each level takes of every area what is no worse than the level itself.
+    /// The areas' own, then those of the whole, whose small areas can vanish.
     std::vector<engine::CoarseLevel> CoarserLevels() const {
+        std::vector<engine::CoarseLevel> levels = LevelsOfAreas();
+        const std::span<const uint32_t> coarsest =
+            levels.empty() ? std::span(triangles) : std::span(levels.back().indices);
+        const float error = levels.empty() ? 0 : levels.back().error;
+        for (engine::CoarseLevel& level :
+             engine::MakeCoarseLevels({places, normals, colours, materials, coarsest})) {
+            level.error += error;
+            levels.push_back(std::move(level));
+        }
+        return levels;
+    }
+
+private:
+    /// Each level takes of every area what is no worse than the level itself.
+    std::vector<engine::CoarseLevel> LevelsOfAreas() const {
         std::vector<float> errors;
         for (const Area& area : m_areas) {
             for (const engine::CoarseLevel& level : area.coarser) errors.push_back(level.error);
@@ -86,7 +101,6 @@ struct Seam {
         return levels;
     }
 
-private:
     struct Area {
         uint32_t first;
         std::span<const uint32_t> triangles;

@@ -128,8 +128,9 @@ engine::Task<std::shared_ptr<const Wardrobe::Body>> Wardrobe::FetchBody(bool wom
         // Whoever sits or dances isn't where the meshes were made.
         renderer->SetUpdateWhenOffScreen(true);
         const std::string name = object.Name();
-        // Clothes are round all over: a pixel more or less doesn't show.
-        if (name == "left_hand_mesh") renderer->tolerance = 1;
+        // Hair and clothes are round all over: a pixel more or less doesn't show.
+        if (name == "head_mesh") renderer->tolerance = 0.6f;
+        if (name == "left_hand_mesh") renderer->tolerance = 1.2f;
         if (name != "face_mesh" && name != "head_mesh" && name != "left_hand_mesh") spare.push_back(&object);
     });
     for (engine::SceneObject* object : spare) object->Destroy();
