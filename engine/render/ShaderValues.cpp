@@ -23,6 +23,8 @@ constexpr uint32_t WidthOf(ShaderValues::Kind kind) {
     }
 }
 
+std::atomic<uint32_t> g_versions = 0;
+
 }  // namespace
 
 ShaderValues& ShaderGlobals() {
@@ -30,10 +32,7 @@ ShaderValues& ShaderGlobals() {
     return globals;
 }
 
-void ShaderValues::ChangeLayout() {
-    static std::atomic<uint32_t> layouts = 0;
-    m_layout = ++layouts;
-}
+void ShaderValues::ChangeLayout() { m_layout = m_version = ++g_versions; }
 
 /// The entry with room for its value.
 ShaderValues::Entry& ShaderValues::Place(PropertyName name, Kind kind, uint32_t count) {
@@ -75,6 +74,7 @@ void ShaderValues::FreePlace(const Entry& freed) {
 void ShaderValues::SetNumbers(PropertyName name, Kind kind, const float* values, size_t width, size_t count) {
     const Entry& entry = Place(name, kind, static_cast<uint32_t>(count));
     std::copy_n(values, width * count, m_numbers.data() + entry.place);
+    m_version = ++g_versions;
 }
 
 void ShaderValues::SetInteger(PropertyName name, int32_t value) {

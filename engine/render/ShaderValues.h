@@ -63,6 +63,8 @@ public:
     /// Another number whenever an entry came, went or changed its kind or size; until then all values stay
     /// where they are in memory. Values with equal numbers are copies of each other.
     uint32_t Layout() const { return m_layout; }
+    /// The same whenever a number may have changed.
+    uint32_t Version() const { return m_version; }
     const Entry* Find(PropertyName name) const {
         for (const Entry& entry : m_entries) {
             if (entry.name == name) return &entry;
@@ -82,7 +84,7 @@ private:
     std::vector<float> m_numbers;
     std::vector<Asset<Texture>> m_textures;
     void ChangeLayout();
-    uint32_t m_layout = 0;
+    uint32_t m_layout = 0, m_version = 0;
 };
 
 /// Values that a renderer puts over those of its materials; applied by copy, so one block serves many

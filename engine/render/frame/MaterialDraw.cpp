@@ -194,6 +194,7 @@ MaterialDraw& MaterialDraw::PrepareAnew(const Material& material, uint64_t frame
         draw.shader = shader;
         draw.keywordVersion = material.m_keywordVersion;
         draw.uses.clear();
+        draw.version = UINT32_MAX;
         if (shader) {
             draw.keywords = shader->Source().KeywordsOf(material, shadowless);
             draw.uses.resize(shader->Source().passes.size());
@@ -202,6 +203,8 @@ MaterialDraw& MaterialDraw::PrepareAnew(const Material& material, uint64_t frame
         }
     }
     draw.queue = material.RenderQueue();
+    if (draw.version == material.Version()) return draw;
+    draw.version = material.Version();
     for (size_t pass = 0; pass < draw.uses.size(); ++pass) {
         const RenderState state = StateOf(material, shader->Source().passes[pass]);
         for (Use& use : draw.uses[pass]) {

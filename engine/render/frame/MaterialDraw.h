@@ -64,6 +64,8 @@ struct MaterialDraw {
     uint64_t frame = 0;
     const Shader* shader = nullptr;
     uint32_t keywordVersion = 0, keywords = 0;
+    /// Of the material's values when the states were read.
+    uint32_t version = 0;
     uint32_t number = 0;
     int queue = 2000;
     int shadowPass = -1, surfacePass = -1;
