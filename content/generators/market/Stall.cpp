@@ -16,9 +16,21 @@ const Colour Pine{0.66f, 0.47f, 0.30f, 1}, DarkWood{0.30f, 0.20f, 0.15f, 1}, Cre
 
 constexpr float Half = 1.30f, Counter = 0.92f, Front = -0.62f, Back = 0.92f;
 
-/// A round thing with a flat foot; `size` is its radius.
+/// A round thing that lies on something, so that its foot is open; `size` is its radius.
 Surface Ball(Vector3 foot, float size, float high = 1) {
-    return Lathe({{0.30f, 0}, {0.86f, 0.42f}, {1, 1}, {0.80f, 1.62f}, {0, 1.96f}}, 8, 180)
+    return Lathe({{0.80f, 0.36f}, {1, 1}, {0.80f, 1.62f}, {0, 1.96f}}, 8, 180)
+        .Transform(Matrix::Place(foot, {}, {size, size * high, size}));
+}
+
+/// The same where others lie around and upon it.
+Surface HalfBall(Vector3 foot, float size) {
+    return Lathe({{0.97f, 0.74f}, {0.90f, 1.44f}, {0, 1.96f}}, 7, 180)
+        .Transform(Matrix::Place(foot, {}, {size, size, size}));
+}
+
+/// The same where it is no larger than a fingertip.
+Surface Bead(Vector3 foot, float size, float high = 1) {
+    return Lathe({{0.92f, 0.5f}, {0.86f, 1.5f}, {0, 1.96f}}, 6, 180)
         .Transform(Matrix::Place(foot, {}, {size, size * high, size}));
 }
 
@@ -52,7 +64,13 @@ void AddFruit(Prop& goods) {
             const Vector3 at{x + (place % columns - (columns - 1) * 0.5f) * apart,
                              Counter + 0.04f + 0.075f * layer,
                              -0.22f + (place / columns - 1.0f + 0.3f * layer) * 0.13f};
-            goods.Add("Smooth", Ball(at, 0.046f + 0.006f * Random(seed)), Vary(kinds[crate], seed, 0.25f));
+            const float size = 0.046f + 0.006f * Random(seed);
+            const Colour skin = Vary(kinds[crate], seed, 0.25f);
+            // What lies below throws no shadow of its own.
+            if (layer == 0)
+                goods.Add("Flat", HalfBall(at, size), skin);
+            else
+                goods.Add("Smooth", Ball(at, size), skin);
         }
     }
 }
@@ -117,7 +135,7 @@ void AddPastries(Prop& goods) {
                 goods.Add("Soft",
                           Slab(at - Vector3{0.05f, 0, 0.055f}, at + Vector3{0.05f, 0.05f, 0.055f}, 0.012f),
                           Vary(crust, seed, 0.2f));
-                goods.Add("Smooth", Ball(at + Vector3{0, 0.045f, 0}, 0.018f), {0.78f, 0.20f, 0.20f, 1});
+                goods.Add("Smooth", Bead(at + Vector3{0, 0.045f, 0}, 0.018f), {0.78f, 0.20f, 0.20f, 1});
             }
         }
     }
@@ -162,7 +180,7 @@ void AddFlowers(Prop& goods) {
             const float turn = 2.4f * i, out = 0.125f * std::sqrt((i + 0.5f) / 14);
             const Vector3 at =
                 foot + Vector3{std::sin(turn) * out, 0.41f - out * 0.75f, std::cos(turn) * out};
-            goods.Add("Soft", Ball(at, 0.026f, 0.7f), Vary(petals[pot % 5], seed, 0.16f));
+            goods.Add("Soft", Bead(at, 0.026f, 0.7f), Vary(petals[pot % 5], seed, 0.16f));
         }
     }
 }
@@ -174,13 +192,13 @@ Prop StallFrame() {
     // Boards in front, a worktop that stands out a little.
     for (int i = 0; i < 11; ++i) {
         const float x = -Half + 0.02f + 0.232f * i;
-        frame.Add("Smooth", Slab({x, 0.08f, Front}, {x + 0.224f, Counter - 0.05f, Front + 0.03f}, 0.006f),
+        frame.Add("Smooth", Plank({x, 0.08f, Front}, {x + 0.224f, Counter - 0.05f, Front + 0.03f}, 0.006f),
                   Vary(Pine, 10 + i, 0.16f));
     }
     for (const float x : {-Half, Half - 0.03f})
         frame.Add("Smooth", Slab({x, 0.08f, Front}, {x + 0.03f, Counter - 0.05f, 0.14f}), Pine);
     frame.Add("Smooth",
-              Slab({-Half - 0.07f, Counter - 0.05f, Front - 0.07f}, {Half + 0.07f, Counter, 0.18f}, 0.01f),
+              Plank({-Half - 0.07f, Counter - 0.05f, Front - 0.07f}, {Half + 0.07f, Counter, 0.18f}, 0.01f),
               Vary(Pine, 40, 0.1f) * 0.86f);
     for (const float x : {-Half + 0.03f, Half - 0.03f}) {
         frame.Add("Smooth", Slab({x - 0.035f, 0, Front + 0.02f}, {x + 0.035f, 2.34f, Front + 0.09f}),
@@ -206,7 +224,7 @@ Prop StallFrame() {
         });
     };
     frame.Glow(
-        lit(Panel({Half - 0.05f, 0.3f, Back - 0.05f}, {0.1f - 2 * Half, 0, 0}, {0, 2.2f, 0}, 8, 6).Smooth(),
+        lit(Panel({Half - 0.05f, 0.3f, Back - 0.05f}, {0.1f - 2 * Half, 0, 0}, {0, 2.2f, 0}, 6, 5).Smooth(),
             {0.80f, 0.58f, 0.36f, 1}));
     frame.Add("Soft", Slab({-Half + 0.05f, 0.3f, Back - 0.04f}, {Half - 0.05f, 2.5f, Back - 0.025f}),
               {0.78f, 0.66f, 0.52f, 1});
@@ -217,9 +235,9 @@ Prop StallFrame() {
             const uint32_t seed = static_cast<uint32_t>(y * 100) + i;
             const float x = -1.06f + 0.30f * i, high = 0.16f + 0.10f * Random(seed);
             const Colour box = Vary({0.72f, 0.52f, 0.38f, 1}, seed, 0.35f);
-            frame.Glow(lit(Slab({x - 0.09f, y + 0.03f, Back - 0.27f},
-                                {x + 0.09f, y + 0.03f + high, Back - 0.10f}, 0.008f),
-                           box));
+            frame.Glow(
+                lit(Slab({x - 0.09f, y + 0.03f, Back - 0.27f}, {x + 0.09f, y + 0.03f + high, Back - 0.10f}),
+                    box));
         }
     }
     // Bulbs on a wire below the awning's edge.
@@ -229,7 +247,7 @@ Prop StallFrame() {
         const float x = -Half + 0.26f * i, y = 2.13f - 0.05f * static_cast<float>(i % 2 == 0 ? 0 : 1);
         wire.push_back({x, y, wireZ});
         if (i % 2 == 1)
-            frame.Glow(Lathe({{0, -0.10f}, {0.036f, -0.06f}, {0, -0.012f}}, 6, 180).Move({x, y, wireZ}),
+            frame.Glow(Lathe({{0, -0.10f}, {0.036f, -0.06f}, {0, -0.012f}}, 5, 180).Move({x, y, wireZ}),
                        Bulb);
     }
     frame.Add("Smooth", Rod(wire, 0.006f, 3), Iron);
@@ -239,8 +257,8 @@ Prop StallFrame() {
     // The board's wood; its letters are written when the stall gets its name.
     const Vector2 half = StallBoardSize * 0.5f;
     frame.Add("Smooth",
-              Slab(StallBoard + Vector3{-half.x, -half.y, 0.006f},
-                   StallBoard + Vector3{half.x, half.y, 0.045f}, 0.012f),
+              Plank(StallBoard + Vector3{-half.x, -half.y, 0.006f},
+                    StallBoard + Vector3{half.x, half.y, 0.045f}, 0.012f),
               {0.17f, 0.11f, 0.09f, 1});
     return frame.Shade(0.9f);
 }
@@ -315,7 +333,7 @@ Prop LanternPole() {
     for (const float side : {-1.0f, 1.0f}) {
         pole.Add(
             "Smooth",
-            Rod(Curve({{0, 2.66f, 0}, {0.30f * side, 2.92f, 0}, {0.66f * side, 2.88f, 0}}, 3), 0.016f, 5),
+            Rod(Curve({{0, 2.66f, 0}, {0.30f * side, 2.92f, 0}, {0.66f * side, 2.88f, 0}}, 2), 0.016f, 4),
             DarkWood);
     }
     return pole;
@@ -353,7 +371,7 @@ Prop Stage() {
         stage.Add("Smooth", Slab({x, 0, 0.05f}, {x + 0.04f, StageHeight - 0.04f, StageDepth}), DarkWood);
     for (int i = 0; i < 2; ++i) {
         const float y = 0.15f * (i + 1), z = -0.30f * (2 - i);
-        stage.Add("Smooth", Slab({-0.9f, 0, z}, {0.9f, y, z + 0.32f}, 0.008f), Vary(Pine, 120 + i));
+        stage.Add("Smooth", Plank({-0.9f, 0, z}, {0.9f, y, z + 0.32f}, 0.008f), Vary(Pine, 120 + i));
     }
     // A frame of poles, with a cloth behind and bulbs along its edge.
     const float high = 3.7f, back = StageDepth - 0.1f;

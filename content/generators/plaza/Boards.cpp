@@ -101,7 +101,7 @@ Prop PosterBoard() {
     constexpr float Half = 1.3f, High = 0.52f, Middle = 1.6f, Edge = 0.09f, Top = Middle + High + Edge;
     Prop board{"PosterBoard", {}};
     const auto bar = [&](Vector3 low, Vector3 high, Colour colour) {
-        board.Add("Smooth", Slab(low, high, 0.01f), colour);
+        board.Add("Smooth", Plank(low, high, 0.01f), colour);
     };
     bar({-Half - Edge, Middle - High - Edge, 0}, {Half + Edge, Top, 0.05f}, teal * 0.6f);
     for (const float side : {-1.0f, 1.0f}) {

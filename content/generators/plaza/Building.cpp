@@ -112,7 +112,7 @@ void AddShell(Prop& prop, const BuildingPlan& plan, float top) {
         if (free)
             AddFreeSide(face, plan, width, plan.seed * 91 + seed);
         else
-            face.Add("Rough", Panel({-width / 2, 0, 0}, {0, top, 0}, {width, 0, 0}, 4, 3), plan.wall * 0.95f);
+            face.Add("Rough", Panel({-width / 2, 0, 0}, {0, top, 0}, {width, 0, 0}, 2), plan.wall * 0.95f);
         prop.Add(face, Matrix::Place(middle, Quaternion::Euler({0, turn, 0}), Vector3::One()));
     };
     side(plan.left, {-half, 0, deep / 2}, 90, deep, 1);
@@ -124,12 +124,12 @@ void AddShell(Prop& prop, const BuildingPlan& plan, float top) {
 
 void AddChimney(Prop& prop, float x, float y, float z) {
     AddBar(prop, "Rough", {x - 0.35f, y, z - 0.28f}, {x + 0.35f, y + 1.5f, z + 0.28f},
-           {0.62f, 0.42f, 0.34f, 1}, 0.02f);
+           {0.62f, 0.42f, 0.34f, 1});
     AddBar(prop, "Rough", {x - 0.42f, y + 1.5f, z - 0.35f}, {x + 0.42f, y + 1.62f, z + 0.35f},
            {0.70f, 0.66f, 0.62f, 1});
     for (const float dx : {-0.16f, 0.16f})
         prop.Add("Rough",
-                 Lathe({{0.09f, 0}, {0.10f, 0.35f}, {0.06f, 0.35f}, {0.06f, 0.1f}, {0, 0.1f}}, 8, 50)
+                 Lathe({{0.09f, 0}, {0.10f, 0.35f}, {0.06f, 0.35f}, {0, 0.1f}}, 6, 50)
                      .Move({x + dx, y + 1.62f, z}),
                  {0.66f, 0.40f, 0.31f, 1});
 }
@@ -137,16 +137,17 @@ void AddChimney(Prop& prop, float x, float y, float z) {
 /// A slope of tiles in rows that lie one over the other.
 void AddTiles(Prop& prop, Vector3 eaves, Vector3 along, Vector3 up, Colour colour) {
     const int rows = std::max(3, static_cast<int>(up.Length() / 0.42f)),
-              pieces = std::max(2, static_cast<int>(along.Length() / 1.1f));
+              pieces = std::max(2, static_cast<int>(along.Length() / 1.7f));
     const Vector3 out = Unit(Cross(up, along)) * 0.05f;
     for (int row = 0; row < rows; ++row) {
         const Vector3 from = eaves + up * (static_cast<float>(row) / rows);
         for (int piece = 0; piece < pieces; ++piece) {
             const Vector3 corner = from + along * (static_cast<float>(piece) / pieces);
-            Surface tiles = Panel(corner + out, up * (1.0f / rows) - out, along / static_cast<float>(pieces));
-            tiles.Append(Panel(corner, out, along / static_cast<float>(pieces)));
-            prop.Add("Rough", tiles, Vary(colour, static_cast<uint32_t>(row * 57 + piece * 7), 0.14f));
+            prop.Add("Rough",
+                     Panel(corner + out, up * (1.0f / rows) - out, along / static_cast<float>(pieces)),
+                     Vary(colour, static_cast<uint32_t>(row * 57 + piece * 7), 0.14f));
         }
+        prop.Add("Rough", Panel(from, out, along), colour);
     }
 }
 

@@ -34,12 +34,8 @@ Prop Bench() {
             bench.Add("Smooth", Rod(path, 0.018f, 4), Iron);
         };
         rod({{0, 0, 0.24f}, {0, 0.22f, 0.19f}, {0, 0.41f, 0.22f}});
-        rod({{0, 0, -0.28f},
-             {0, 0.22f, -0.21f},
-             {0, 0.42f, -0.235f},
-             {0, 0.66f, -0.285f},
-             {0, 0.87f, -0.315f}});
-        rod({{0, 0.41f, 0.22f}, {0, 0.415f, 0}, {0, 0.42f, -0.235f}});
+        rod({{0, 0, -0.28f}, {0, 0.22f, -0.21f}, {0, 0.42f, -0.235f}, {0, 0.87f, -0.315f}});
+        rod({{0, 0.41f, 0.22f}, {0, 0.42f, -0.235f}});
         rod({{0, 0.42f, 0.20f}, {0, 0.60f, 0.215f}, {0, 0.66f, 0.10f}, {0, 0.66f, -0.27f}});
     }
     bench.Block({-0.95f, 0, -0.30f}, {0.95f, 0.46f, 0.26f});
@@ -88,46 +84,39 @@ Prop StreetLamp() {
     Prop lamp{"StreetLamp", {}};
     const float light = StreetLampHeight;
     lamp.Add("Smooth",
-             Lathe({{0, 0},
-                    {0.17f, 0},
+             Lathe({{0.17f, 0},
                     {0.17f, 0.06f},
                     {0.13f, 0.12f},
                     {0.12f, 0.42f},
-                    {0.085f, 0.50f},
-                    {0.07f, 0.62f},
+                    {0.075f, 0.57f},
                     {0.048f, 0.75f},
                     {0.042f, light - 0.62f},
-                    {0.062f, light - 0.58f},
-                    {0.062f, light - 0.53f},
+                    {0.064f, light - 0.56f},
                     {0.036f, light - 0.48f},
                     {0.036f, light - 0.30f},
-                    {0.10f, light - 0.25f},
-                    {0.12f, light - 0.22f},
-                    {0, light - 0.22f}},
-                   9, 35),
+                    {0.12f, light - 0.22f}},
+                   8, 35),
              Iron);
-    lamp.Glow(Lathe({{0, light - 0.21f}, {0.095f, light - 0.21f}, {0.16f, light + 0.12f}, {0, light + 0.13f}},
-                    12, 60),
+    lamp.Glow(Lathe({{0, light - 0.21f}, {0.095f, light - 0.21f}, {0.16f, light + 0.12f}}, 10, 60),
               WarmGlass);
     lamp.Add("Smooth",
              Lathe({{0, light + 0.11f},
                     {0.20f, light + 0.11f},
                     {0.20f, light + 0.14f},
                     {0.10f, light + 0.24f},
-                    {0.035f, light + 0.27f},
-                    {0.035f, light + 0.31f},
+                    {0.035f, light + 0.28f},
                     {0, light + 0.34f}},
-                   9, 35),
+                   8, 35),
              Iron);
     for (int i = 0; i < 4; ++i) {
         const float turn = 1.5707963f * i + 0.785f, c = std::cos(turn), s = std::sin(turn);
         lamp.Add(
             "Smooth",
-            Rod({{c * 0.10f, light - 0.22f, s * 0.10f}, {c * 0.168f, light + 0.12f, s * 0.168f}}, 0.010f, 5),
+            Rod({{c * 0.10f, light - 0.22f, s * 0.10f}, {c * 0.168f, light + 0.12f, s * 0.168f}}, 0.010f, 3),
             Iron);
     }
     // Two small arms, where people hang flower baskets.
-    lamp.Add("Smooth", Rod({{-0.30f, light - 0.66f, 0}, {0.30f, light - 0.66f, 0}}, 0.014f, 6), Iron);
+    lamp.Add("Smooth", Rod({{-0.30f, light - 0.66f, 0}, {0.30f, light - 0.66f, 0}}, 0.014f, 4), Iron);
     lamp.lamps.push_back({{0, light - 0.05f, 0}, {1.0f, 0.74f, 0.44f, 1}, 9, 9});
     lamp.Block({-0.16f, 0, -0.16f}, {0.16f, 4.5f, 0.16f});
     return lamp;
@@ -282,7 +271,7 @@ Prop FairyLights(const std::string& name, const std::vector<Vector3>& poles, flo
                 lights.solids.back().middle = middle;
                 continue;
             }
-            lights.Glow(Lathe({{0, -0.085f}, {0.028f, -0.055f}, {0, -0.018f}}, 5, 180).Move(place),
+            lights.Glow(Lathe({{0, -0.085f}, {0.029f, -0.055f}, {0, -0.018f}}, 4, 180).Move(place),
                         WarmGlass);
         }
         lights.Add("Smooth", Rod(wire, 0.008f, 3), Iron);
@@ -300,8 +289,9 @@ void AddWater(Prop& fountain) {
     fountain.Add("Water", Lathe({{0.47f, 2.12f}, {0, 2.12f}}, 16), Still);
     const auto arc = [&](float turn, float from, float top, float to, float bottom, float width) {
         std::vector<Vector3> path;
-        for (int i = 0; i <= 8; ++i) {
-            const float t = i / 8.0f, out = Lerp(from, to, t);
+        constexpr int Pieces = 7;
+        for (int i = 0; i <= Pieces; ++i) {
+            const float t = static_cast<float>(i) / Pieces, out = Lerp(from, to, t);
             path.push_back({std::sin(turn) * out, top + 0.16f * t - (top - bottom + 0.16f) * t * t,
                             std::cos(turn) * out});
         }
@@ -313,7 +303,7 @@ void AddWater(Prop& fountain) {
                                 [=](Vector3) {
                                     return Vector3{std::cos(turn), 0, -std::sin(turn)};
                                 }),
-                            5);
+                            4);
         jet.coordinates.clear();
         fountain.Add("Water", jet.Paint(Colour::White()));
     };
@@ -339,7 +329,7 @@ Prop Fountain() {
                         {2.22f, 0.54f},
                         {2.22f, 0.20f},
                         {0, 0.20f}},
-                       48, 35),
+                       40, 35),
                  Limestone);
     fountain.Shade(1.5f);
     // Lamps below the water make it shine from within, and light the bowls from below.
@@ -405,7 +395,7 @@ Prop Stairs(const std::string& name, float width, int count) {
             const float x = -width / 2 + width * piece / pieces, to = x + width / pieces;
             // The outer ones are seen from the side, down to the ground.
             const float foot = piece == 0 || piece + 1 == pieces ? 0 : y;
-            stairs.Add("Rough", Slab({x + 0.004f, foot, z}, {to - 0.004f, y + 0.15f, z + 0.40f}, 0.012f),
+            stairs.Add("Rough", Plank({x + 0.004f, foot, z}, {to - 0.004f, y + 0.15f, z + 0.40f}, 0.012f),
                        Vary(Limestone, static_cast<uint32_t>(i * 37 + piece * 5), 0.05f));
         }
     }
@@ -425,11 +415,11 @@ Prop Balustrade(const std::string& name, float length) {
     const float half = length / 2;
     railing.Add("Rough", Slab({-half, 0, -0.13f}, {half, 0.14f, 0.13f}), Limestone);
     railing.Add("Rough", Slab({-half, 0.84f, -0.14f}, {half, 0.96f, 0.14f}, 0.02f), Limestone);
-    const int count = static_cast<int>(length / 0.36f);
+    const int count = static_cast<int>(length / 0.40f);
     for (int i = 0; i < count; ++i) {
         const float x = -half + length * (i + 0.5f) / count;
         railing.Add("Rough",
-                    Lathe({{0.055f, 0.14f}, {0.085f, 0.34f}, {0.038f, 0.66f}, {0.060f, 0.84f}}, 6, 60)
+                    Lathe({{0.055f, 0.14f}, {0.085f, 0.34f}, {0.038f, 0.66f}, {0.060f, 0.84f}}, 5, 60)
                         .Move({x, 0, 0}),
                     Limestone);
     }

@@ -53,17 +53,18 @@ Prop DoorPots(uint32_t seed) {
                  Lathe({{0.13f, 0}, {0.18f, 0.26f}, {0.20f, 0.26f}, {0.20f, 0.31f}, {0, 0.29f}}, 10, 35)
                      .Transform(Matrix::Place(foot, {}, Vector3::One() * size)),
                  Vary(Clay, own, 0.2f));
-        for (int leaf = 0; leaf < 26; ++leaf) {
+        constexpr int Leaves = 20;
+        for (int leaf = 0; leaf < Leaves; ++leaf) {
             const uint32_t mine = own * 50 + leaf;
-            const float turn = 2.4f * leaf, out = 0.20f * std::sqrt((leaf + 0.5f) / 26) * size;
+            const float turn = 2.4f * leaf, out = 0.20f * std::sqrt((leaf + 0.5f) / Leaves) * size;
             const float high = (0.62f + 0.14f * Random(mine)) * size - out * 0.9f;
             const Vector3 at = foot + Vector3{std::sin(turn) * out, high, std::cos(turn) * out};
             const bool flower = leaf % 3 == 0;
             pots.Add(
                 "Soft",
-                Lathe({{0, -0.5f}, {0.8f, 0}, {0.5f, 0.6f}, {0, 0.8f}}, 5, 180)
+                Lathe({{0, -0.5f}, {0.85f, 0.1f}, {0, 0.8f}}, 5, 180)
                     .Transform(Matrix::Place(at, Quaternion::Euler({40 * Random(mine + 1), 70 * turn, 0}),
-                                             Vector3::One() * (flower ? 0.035f : 0.06f) * size)),
+                                             Vector3::One() * (flower ? 0.042f : 0.072f) * size)),
                 Vary(flower ? petals[(seed + i) % 3] : Colour{0.32f, 0.47f, 0.25f, 1}, mine, 0.2f));
         }
         pots.Add("Smooth",

@@ -39,16 +39,33 @@ void AddLeaf(Surface& leaves, Vector3 place, Vector3 front, Vector3 tip, float s
     leaves.colours.insert(leaves.colours.end(), 4, colour);
 }
 
+/// A place on the foliage that is far from all others, so that few leaves cover it.
+Vector3 FreePlace(const Field& foliage, const std::vector<Cushion>& cushions, float deepest,
+                  const std::vector<Vector3>& taken, Dice& dice) {
+    constexpr int Tries = 8;
+    Vector3 best;
+    float most = -1;
+    for (int i = 0; i < Tries;) {
+        const Cushion& cushion = cushions[static_cast<size_t>(dice.Next(0, cushions.size() - 0.001f))];
+        const Vector3 place = cushion.middle + dice.Direction() * cushion.radii * dice.Next(0.94f, 1.05f);
+        if (foliage(place) < deepest) continue;
+        ++i;
+        float nearest = 1e9f;
+        for (const Vector3& other : taken) nearest = std::min(nearest, (other - place).SquaredLength());
+        if (nearest > most) most = nearest, best = place;
+    }
+    return best;
+}
+
 /// Leaves all over a body of foliage. They take the light as the whole crown does, which makes it soft.
 Surface Leaves(const Field& foliage, const std::vector<Cushion>& cushions, int count, float size,
                Colour colour, Dice& dice) {
     Surface leaves;
-    for (int i = 0; i < count;) {
-        const Cushion& cushion = cushions[static_cast<size_t>(dice.Next(0, cushions.size() - 0.001f))];
-        const Vector3 place = cushion.middle + dice.Direction() * cushion.radii * dice.Next(0.94f, 1.05f);
+    std::vector<Vector3> taken;
+    for (int i = 1; i <= count; ++i) {
+        const Vector3 place = FreePlace(foliage, cushions, -size * 0.45f, taken, dice);
+        taken.push_back(place);
         const float depth = foliage(place);
-        if (depth < -size * 0.45f) continue;
-        ++i;
         const Vector3 out = Slope(foliage, place, 0.05f);
         const Vector3 front = (out + dice.Direction() * 0.55f).Normalised();
         const Vector3 tip = ProjectOnPlane(dice.Direction() + Vector3{0, -0.5f, 0}, front).Normalised();
@@ -113,8 +130,8 @@ Prop Tree(const std::string& name, float height, uint32_t seed) {
     const Field foliage = Foliage(cushions);
     const Box box{{-wide * 1.8f, fork, -wide * 1.8f}, {wide * 1.8f, height * 1.1f, wide * 1.8f}};
     const Colour colour = Vary(Leaf, seed, 0.10f);
-    tree.Add("Soft", Heart(foliage, box, height * 0.012f, height * 0.040f, 220, colour));
-    tree.Add("Soft", Leaves(foliage, cushions, 1100, height * 0.054f, colour, dice));
+    tree.Add("Soft", Heart(foliage, box, height * 0.012f, height * 0.040f, 160, colour));
+    tree.Add("Soft", Leaves(foliage, cushions, 480, height * 0.068f, colour, dice));
     tree.Block({-0.28f, 0, -0.28f}, {0.28f, height * 0.9f, 0.28f});
     tree.solids.push_back({lean + Vector3{0, crown, 0}, Vector3::One() * (wide * 2.2f), Solid::Shape::Ball});
     tree.solids.back().unseen = true;
@@ -156,11 +173,11 @@ Prop Planter(const std::string& name, float length, uint32_t seed) {
     const Field hedge = Foliage(cushions);
     const Colour green{0.36f, 0.52f, 0.26f, 1};
     planter.Add("Soft", Heart(hedge, {{-half - 0.2f, 0.38f, -0.6f}, {half + 0.2f, 1.2f, 0.6f}}, 0.03f, 0.06f,
-                              160, green));
-    planter.Add("Soft", Leaves(hedge, cushions, static_cast<int>(length * 190), 0.105f, green, dice));
+                              110, green));
+    planter.Add("Soft", Leaves(hedge, cushions, static_cast<int>(length * 95), 0.140f, green, dice));
     const Colour blossoms[] = {{0.95f, 0.55f, 0.60f, 1}, {0.98f, 0.86f, 0.55f, 1}, {0.93f, 0.90f, 0.95f, 1}};
     planter.Add("Soft",
-                Leaves(hedge, cushions, static_cast<int>(length * 34), 0.085f, blossoms[seed % 3], dice));
+                Leaves(hedge, cushions, static_cast<int>(length * 28), 0.090f, blossoms[seed % 3], dice));
     planter.Block({-half, 0, -0.45f}, {half, 0.85f, 0.45f});
     return planter;
 }

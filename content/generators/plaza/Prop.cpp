@@ -1,9 +1,11 @@
 #include "content/generators/plaza/Prop.h"
 
+#include <algorithm>
 #include <cmath>
 
 #include "content/generators/shape/Noise.h"
 #include "content/generators/shape/Openness.h"
+#include "content/generators/shape/Unseen.h"
 
 namespace content {
 
@@ -63,6 +65,31 @@ std::vector<Prop> Prop::Tiles(float size) const {
             tile.parts[material] = parts.at(material).Part(triangles);
     }
     return result;
+}
+
+std::map<std::string, Surface> Prop::SeenParts() const {
+    // Who lies on the ground looks up from here, and nobody jumps into anything higher than this.
+    constexpr float LowestEye = 0.4f, Unjumped = 3;
+    std::vector<const Surface*> solid, shading;
+    for (const auto& [material, surface] : parts) {
+        if (material == "Water" || material == "Shine") continue;
+        solid.push_back(&surface);
+        if (material != "Light" && material != "Flat" && material != "Signs") shading.push_back(&surface);
+    }
+    std::vector<ClosedBox> closed;
+    for (const Solid& box : solids) {
+        if (box.shape == Solid::Shape::Box && !box.floor && !box.hangs && !box.unseen &&
+            box.size.y > Unjumped)
+            closed.push_back({box.middle - box.size * 0.5f, box.middle + box.size * 0.5f});
+    }
+    std::map<std::string, Surface> seen;
+    for (const auto& [material, surface] : parts) {
+        // What throws a shadow may be missing only where something else throws it.
+        const bool shades = std::ranges::find(shading, &surface) != shading.end();
+        Surface part = SeenPart(surface, shades ? shading : solid, LowestEye, closed);
+        if (part.TriangleCount() > 0) seen.emplace(material, std::move(part));
+    }
+    return seen;
 }
 
 Colour Vary(Colour colour, uint32_t seed, float amount) {

@@ -84,6 +84,9 @@ struct Prop {
     /// The same in squares of `size` metres, named after their number: what is wide has all lamps in reach,
     /// and pays for them at every pixel.
     std::vector<Prop> Tiles(float size) const;
+    /// Of a thing that stands on the ground, what has to be drawn: the triangles that somebody may see or
+    /// that throw a shadow.
+    std::map<std::string, Surface> SeenParts() const;
 };
 
 /// A colour that differs a little from piece to piece.

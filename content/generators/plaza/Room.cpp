@@ -56,10 +56,9 @@ void Room::Card(Vector3 low, float width, float high, Colour colour) {
 }
 
 void Room::Lamp(float x, float z, float y, Colour shade) {
-    Add(Lathe({{0.16f, 0}, {0.05f, 0.13f}, {0.012f, 0.15f}, {0.012f, height - y}}, 8, 50).Move({x, y, z}),
-        shade);
-    m_bright.Glow(Lathe({{0, -0.03f}, {0.07f, 0.01f}, {0, 0.06f}}, 8, 180).Move({x, y, z}),
-                  {1.0f, 0.94f, 0.78f, 1});
+    Add(Lathe({{0.16f, 0}, {0.05f, 0.13f}, {0, 0.15f}}, 7, 50).Move({x, y, z}), shade);
+    Card({x - 0.010f, y + 0.14f, z}, 0.020f, height - y - 0.14f, shade);
+    m_bright.Glow(Lathe({{0, -0.03f}, {0.07f, 0.01f}}, 7, 180).Move({x, y, z}), {1.0f, 0.94f, 0.78f, 1});
     Light({x, y - 0.05f, z}, {1.0f, 0.76f, 0.49f, 1});
 }
 
@@ -83,6 +82,15 @@ void Room::Finish(Prop& prop, Vector3 place) {
         };
         own = {shown(own.r, light.x), shown(own.g, light.y), shown(own.b, light.z), 1};
     }
+    // Only who stands close to the wall could see what looks away from the panes, and that as a line.
+    std::vector<uint32_t> shown;
+    for (size_t t = 0; t < m_lit.triangles.size(); t += 3) {
+        const uint32_t* corner = &m_lit.triangles[t];
+        const Vector3 a = m_lit.positions[corner[0]];
+        const Vector3 front = Unit(Cross(m_lit.positions[corner[1]] - a, m_lit.positions[corner[2]] - a));
+        if (front.z < 0.6f) shown.insert(shown.end(), corner, corner + 3);
+    }
+    m_lit = m_lit.Part(shown);
     prop.Glow(std::move(m_lit.Move(place)));
     prop.Add(m_bright, Matrix::Place(place, {}, Vector3::One()));
 }

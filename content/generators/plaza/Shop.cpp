@@ -55,21 +55,21 @@ void AddSignLamp(Prop& prop, float x, float y) {
 /// A clipped bush in a pot.
 void AddBush(Prop& prop, float x, uint32_t seed) {
     const float z = -0.42f, middle = 0.82f, radius = 0.27f;
-    prop.Add("Rough",
-             Lathe({{0.15f, 0}, {0.22f, 0.40f}, {0.24f, 0.40f}, {0.24f, 0.46f}, {0.18f, 0.46f}, {0, 0.42f}},
-                   10, 40)
-                 .Move({x, 0, z}),
-             {0.56f, 0.48f, 0.42f, 1});
+    prop.Add(
+        "Rough",
+        Lathe({{0.15f, 0}, {0.22f, 0.40f}, {0.24f, 0.40f}, {0.24f, 0.46f}, {0.18f, 0.46f}, {0, 0.42f}}, 8, 40)
+            .Move({x, 0, z}),
+        {0.56f, 0.48f, 0.42f, 1});
     prop.Add("Soft",
              Lathe({{0, -0.9f}, {0.85f, -0.4f}, {0.9f, 0.3f}, {0, 0.9f}}, 7, 180)
                  .Transform(Matrix::Place({x, middle, z}, {}, Vector3::One() * radius)),
              {0.24f, 0.35f, 0.18f, 1});
     Dice dice(seed);
-    for (int i = 0; i < 70; ++i) {
+    for (int i = 0; i < 48; ++i) {
         const Vector3 out = dice.Direction();
         const Quaternion turned =
             Quaternion::FromTo({0, 0, -1}, (out + dice.Direction() * 0.4f).Normalised());
-        Surface leaf = Panel({-0.06f, -0.04f, 0}, {0, 0.08f, 0}, {0.12f, 0, 0});
+        Surface leaf = Panel({-0.07f, -0.05f, 0}, {0, 0.10f, 0}, {0.14f, 0, 0});
         leaf.Transform(Matrix::Place(Vector3{x, middle, z} + out * radius, turned, Vector3::One()));
         leaf.normals.assign(4, (out + Vector3{0, 0.4f, 0}).Normalised());
         prop.Add("Soft", leaf, Vary({0.40f, 0.56f, 0.29f, 1}, seed + static_cast<uint32_t>(i), 0.2f));

@@ -30,7 +30,7 @@ struct Slope {
 
 void AddSlope(Prop& prop, const Slope& slope, const SweptRoof& roof) {
     const float width = Distance(slope.left, slope.right);
-    const int columns = std::max(8, static_cast<int>(width / 0.9f)), rows = 4;
+    const int columns = std::max(8, static_cast<int>(width / 0.9f)), rows = slope.rise < 1 ? 2 : 4;
     Surface tiles;
     for (int row = 0; row <= rows; ++row) {
         for (int column = 0; column <= columns; ++column)
@@ -58,7 +58,7 @@ void AddSlope(Prop& prop, const Slope& slope, const SweptRoof& roof) {
             rib.Add(place + Vector3{0, 0.06f, 0});
             rib.Add(place + side);
         }
-        for (uint32_t row = 0; row < rows; ++row) {
+        for (uint32_t row = 0; row < static_cast<uint32_t>(rows); ++row) {
             const uint32_t here = base + row * 3;
             rib.AddQuad(here, here + 3, here + 4, here + 1);
             rib.AddQuad(here + 1, here + 4, here + 5, here + 2);

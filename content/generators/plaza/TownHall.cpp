@@ -23,7 +23,7 @@ constexpr float FirstBay = -8.85f, Bay = 2.95f;
 void AddArch(Prop& prop, const Opening& hole, Colour colour) {
     const float radius = hole.width / 2, x = hole.left + radius, top = hole.bottom + hole.height,
                 y = top - radius;
-    constexpr int Pieces = 8;
+    constexpr int Pieces = 6;
     for (const float side : {-1.0f, 1.0f}) {
         Surface corner, under;
         corner.Add({x + side * radius, top, 0});
@@ -114,7 +114,7 @@ void AddHallFloor(Prop& hall) {
         Surface wall = Panel({Half * side, 0, 0}, {0, Eaves, 0}, {0, 0, Deep}, 5, 4);
         hall.Add("Rough", side > 0 ? wall : wall.Flip(), Wall * 0.95f);
     }
-    hall.Add("Rough", Panel({Half, 0, Deep}, {0, Eaves, 0}, {-2 * Half, 0, 0}, 3, 6), Wall * 0.95f);
+    hall.Add("Rough", Panel({Half, 0, Deep}, {0, Eaves, 0}, {-2 * Half, 0, 0}), Wall * 0.95f);
     // Four slopes of copper.
     const float y = Eaves + 0.25f, ridge = y + 2.7f, in = 4.0f;
     Surface roof;
@@ -133,9 +133,10 @@ void AddHallFloor(Prop& hall) {
 Prop ClockFace() {
     Prop clock;
     const auto upright = Matrix::Place({}, Quaternion::Euler({-90, 0, 0}), Vector3::One());
-    clock.Glow(Lathe({{1.02f, 0.02f}, {0, 0.03f}}, 32).Transform(upright), Lit);
+    constexpr int Sides = 24;
+    clock.Glow(Lathe({{1.02f, 0.02f}, {0, 0.03f}}, Sides).Transform(upright), Lit);
     clock.Add("Rough",
-              Lathe({{1.26f, 0}, {1.26f, 0.12f}, {1.16f, 0.17f}, {1.02f, 0.10f}, {1.02f, 0.02f}}, 32, 40)
+              Lathe({{1.26f, 0}, {1.26f, 0.12f}, {1.16f, 0.17f}, {1.02f, 0.10f}, {1.02f, 0.02f}}, Sides, 40)
                   .Transform(upright),
               Trim);
     const auto stroke = [&](float turn, float from, float to, float half) {
@@ -157,6 +158,14 @@ void AddTower(Prop& hall) {
     Prop tower;
     for (int side = 0; side < 4; ++side) {
         Prop face;
+        const Quaternion turned = Quaternion::Euler({0, 90.0f * side, 0});
+        const Matrix place = Matrix::Place(turned * Vector3{0, 0, -half}, turned, Vector3::One());
+        // Nobody gets behind the hall.
+        if (side == 2) {
+            AddWall(face, "Rough", -half, half, bottom, top, {}, Wall);
+            tower.Add(face, place);
+            continue;
+        }
         const Opening louvre{-0.55f, top - 2.2f, 1.1f, 1.7f};
         AddWall(face, "Rough", -half, half, bottom, top, {louvre}, Wall);
         AddWindow(face, louvre, 2, {0.34f, 0.40f, 0.40f, 1}, 1, 7);
@@ -165,8 +174,7 @@ void AddTower(Prop& hall) {
         AddBar(face, "Rough", {-half - 0.12f, top - 2.65f, -0.14f}, {half + 0.12f, top - 2.45f, 0.02f}, Trim,
                0.02f);
         face.Add(ClockFace(), Matrix::Place({0, top - 4.05f, -0.02f}, {}, Vector3::One()));
-        const Quaternion turned = Quaternion::Euler({0, 90.0f * side, 0});
-        tower.Add(face, Matrix::Place(turned * Vector3{0, 0, -half}, turned, Vector3::One()));
+        tower.Add(face, place);
     }
     AddBar(tower, "Rough", {-half - 0.3f, top, -half - 0.3f}, {half + 0.3f, top + 0.35f, half + 0.3f}, Trim,
            0.05f);

@@ -56,14 +56,7 @@ void AddPetal(Room& room, Vector3 at, float size, Colour colour) {
 }
 
 void AddPot(Room& room, Vector3 foot, float size, Colour clay) {
-    room.Add(Lathe({{0.5f, 0},
-                    {0.62f, 0.12f},
-                    {0.80f, 0.5f},
-                    {0.55f, 0.86f},
-                    {0.2f, 0.95f},
-                    {0.10f, 1.12f},
-                    {0, 1.14f}},
-                   9, 50)
+    room.Add(Lathe({{0.5f, 0}, {0.80f, 0.45f}, {0.55f, 0.86f}, {0.14f, 0.97f}, {0, 1.14f}}, 8, 50)
                  .Transform(Matrix::Place(foot, {}, Vector3::One() * size)),
              clay);
 }
@@ -180,22 +173,22 @@ void FurnishBread(Room& room, Dice& dice) {
     Shelves(room, room.left + 0.2f, room.right - 0.2f, 0.75f, 2.45f, 3, Oak, [&](const Row& row, int number) {
         for (float x = row.left + 0.14f; x < row.right - 0.15f; x += 0.40f) {
             const Vector3 radii = number == 2 ? Vector3{0.07f, 0.17f, 0.07f} : Vector3{0.14f, 0.09f, 0.12f};
-            room.Add(Ball({x, row.foot + radii.y * 0.9f, row.front + 0.15f}, radii, 6), crust());
+            room.Add(Ball({x, row.foot + radii.y * 0.9f, row.front + 0.15f}, radii), crust());
         }
     });
     for (float x = room.left + 0.5f; x < room.right - 0.4f; x += 1.05f) {
         // A cake on its stand, then a basket.
         room.Add(
-            Lathe({{0.10f, 0}, {0.02f, 0.03f}, {0.02f, 0.16f}, {0.19f, 0.18f}, {0.19f, 0.195f}, {0, 0.195f}},
-                  10, 50)
+            Lathe({{0.10f, 0}, {0.02f, 0.04f}, {0.02f, 0.16f}, {0.19f, 0.18f}, {0.19f, 0.195f}, {0, 0.195f}},
+                  8, 50)
                 .Move({x, Step, 0.28f}),
             Porcelain);
         const Colour icing[] = {{0.98f, 0.90f, 0.80f, 1}, {0.92f, 0.52f, 0.52f, 1}, {0.46f, 0.26f, 0.18f, 1}};
-        room.Add(Lathe({{0.15f, 0}, {0.15f, 0.10f}, {0.13f, 0.12f}, {0, 0.12f}}, 10, 50)
+        room.Add(Lathe({{0.15f, 0}, {0.15f, 0.10f}, {0.13f, 0.12f}, {0, 0.12f}}, 8, 50)
                      .Move({x, Step + 0.195f, 0.28f}),
                  icing[dice.Pick(3)]);
         room.Add(Ball({x, Step + 0.335f, 0.28f}, {0.025f, 0.025f, 0.025f}, 5), Red);
-        room.Add(Lathe({{0.16f, 0}, {0.20f, 0.12f}, {0.16f, 0.12f}, {0, 0.08f}}, 9, 50)
+        room.Add(Lathe({{0.16f, 0}, {0.20f, 0.12f}, {0.16f, 0.12f}, {0, 0.08f}}, 7, 50)
                      .Move({x + 0.52f, Step, 0.28f}),
                  {0.66f, 0.48f, 0.28f, 1});
         for (int i = 0; i < 4; ++i)
@@ -413,9 +406,8 @@ void FurnishTailor(Room& room, Dice& dice) {
                         {0.155f, 1.16f},
                         {0.13f, 1.32f},
                         {0.05f, 1.38f},
-                        {0.05f, 1.46f},
-                        {0, 1.47f}},
-                       10, 60)
+                        {0.04f, 1.47f}},
+                       8, 60)
                      .Transform(Matrix::Place({x, Step, 0.32f}, {}, {1, 1, 0.72f})),
                  dress);
         room.Add(Ball({x, Step + 1.49f, 0.32f}, {0.045f, 0.05f, 0.045f}, 6), Walnut);

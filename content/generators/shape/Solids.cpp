@@ -1,6 +1,7 @@
 #include "content/generators/shape/Solids.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 
 #include "content/generators/shape/Sweep.h"
@@ -69,6 +70,31 @@ Surface Bar(Vector3 low, Vector3 high) {
         bar.Append(Panel(low, z, y)).Append(Panel(low + x, y, z));
     }
     return bar;
+}
+
+Surface Plank(Vector3 low, Vector3 high, float bevel) {
+    const bool upright = high.y - low.y > high.x - low.x;
+    const float left = upright ? low.x : low.y, right = upright ? high.x : high.y;
+    Surface board;
+    for (const float end : upright ? std::array{low.y, high.y} : std::array{low.x, high.x}) {
+        for (const Vector2 at : {Vector2{left, high.z},
+                                 {left, low.z + bevel},
+                                 {left + bevel, low.z},
+                                 {right - bevel, low.z},
+                                 {right, low.z + bevel},
+                                 {right, high.z}})
+            board.Add(upright ? Vector3{at.x, end, at.y} : Vector3{end, at.x, at.y});
+    }
+    constexpr uint32_t Edges = 6;
+    for (uint32_t i = 0; i < Edges; ++i) {
+        const uint32_t next = (i + 1) % Edges;
+        board.AddQuad(i, i + Edges, next + Edges, next);
+        if (i < 2) continue;
+        board.AddTriangle(0, i - 1, i);
+        board.AddTriangle(Edges, Edges + i - 1, Edges + i);
+    }
+    FaceOutwards(board);
+    return board.Smooth(30).Paint(Colour::White());
 }
 
 Surface Lathe(const std::vector<Vector2>& outline, int sides, float creaseDegrees) {

@@ -10,6 +10,8 @@ namespace content {
 Surface Slab(Vector3 low, Vector3 high, float bevel = 0);
 /// A bar on a wall that is seen from z < 0: its front and its two long sides.
 Surface Bar(Vector3 low, Vector3 high);
+/// A closed plank, with `bevel` metres cut off the long edges of its front.
+Surface Plank(Vector3 low, Vector3 high, float bevel);
 /// Turned around the upright axis: (radius, height) from the bottom to the top. Edges sharper than
 /// `creaseDegrees` stay edges.
 Surface Lathe(const std::vector<Vector2>& outline, int sides, float creaseDegrees = 40);

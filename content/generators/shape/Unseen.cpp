@@ -1,0 +1,79 @@
+#include "content/generators/shape/Unseen.h"
+
+#include <algorithm>
+
+#include "content/generators/shape/Parallel.h"
+#include "content/generators/shape/Rays.h"
+
+namespace content {
+
+namespace {
+
+/// From so many sides each place is looked at, and so many of them count as none: nobody finds a gap that
+/// narrow.
+constexpr int Looks = 64, Chance = 2;
+/// Metres to the farthest eye, and to the nearest one.
+constexpr float Far = 60, Near = 0.1f;
+/// Metres: a larger triangle stays, since too little of it would be looked at.
+constexpr float Large = 2.5f;
+
+/// All over a triangle; close to its edges, too, where it shows first between others.
+std::vector<Vector3> PlacesOn(Vector3 a, Vector3 b, Vector3 c) {
+    constexpr float Apart = 0.12f, Inwards = 0.004f;
+    std::vector<Vector3> places;
+    const Vector3 middle = (a + b + c) / 3;
+    for (const Vector3 edge : {a, b, c, (a + b) / 2, (b + c) / 2, (c + a) / 2})
+        places.push_back(Lerp(edge, middle, std::min(Inwards / Distance(edge, middle), 0.1f)));
+    const float longest = std::max({Distance(a, b), Distance(b, c), Distance(c, a)});
+    const int rows = std::max(static_cast<int>(longest / Apart), 1);
+    for (int i = 0; i < rows; ++i) {
+        for (int k = 0; i + k < rows; ++k) {
+            places.push_back(a + (b - a) * ((static_cast<float>(i) + 1 / 3.0f) / static_cast<float>(rows)) +
+                             (c - a) * ((static_cast<float>(k) + 1 / 3.0f) / static_cast<float>(rows)));
+        }
+    }
+    return places;
+}
+
+}  // namespace
+
+Surface SeenPart(const Surface& surface, const std::vector<const Surface*>& covers, float lowest,
+                 const std::vector<ClosedBox>& closed) {
+    const Halves halves(covers);
+    const std::vector<Vector3> ways = WaysUp(Looks);
+    const auto sees = [&](Vector3 place, Vector3 way) {
+        const float reach = way.y < 0 ? std::min((lowest - place.y) / way.y, Far) : Far;
+        const auto hasEye = [&](const ClosedBox& box) { return box.Contains(place + way * reach); };
+        return reach > Near && std::ranges::none_of(closed, hasEye) && !halves.Hides(place, way, reach);
+    };
+    const auto isSeen = [&](const uint32_t* corner) {
+        const Vector3 a = surface.positions[corner[0]], b = surface.positions[corner[1]],
+                      c = surface.positions[corner[2]], front = Unit(Cross(b - a, c - a));
+        if (std::max({Distance(a, b), Distance(b, c), Distance(c, a)}) > Large) return true;
+        const Quaternion upright = Quaternion::FromTo({0, 1, 0}, front);
+        float turn = 0;
+        return std::ranges::any_of(PlacesOn(a, b, c), [&](Vector3 place) {
+            // Another set of looks for each place.
+            const Quaternion turned = upright * Quaternion::Euler({0, turn += 47, 0});
+            int met = 0;
+            return std::ranges::any_of(ways, [&](Vector3 way) {
+                return sees(place + front * 1e-4f, turned * way) && ++met > Chance;
+            });
+        });
+    };
+    const int count = static_cast<int>(surface.TriangleCount());
+    std::vector<char> seen(surface.TriangleCount());
+    constexpr int Batch = 32;
+    Parallel((count + Batch - 1) / Batch, [&](int batch) {
+        for (int i = batch * Batch; i < std::min(count, (batch + 1) * Batch); ++i)
+            seen[static_cast<size_t>(i)] = isSeen(&surface.triangles[static_cast<size_t>(i) * 3]);
+    });
+    std::vector<uint32_t> left;
+    for (size_t i = 0; i < seen.size(); ++i) {
+        const uint32_t* corner = &surface.triangles[i * 3];
+        if (seen[i]) left.insert(left.end(), corner, corner + 3);
+    }
+    return surface.Part(left);
+}
+
+}  // namespace content
