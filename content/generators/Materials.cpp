@@ -70,9 +70,10 @@ const Look Looks[] = {
     {"Light", White, 1, 0, 0, {0, 0, 0, 1}, nullptr, nullptr, "Unlit"},
     {"Signs", White, 1, 0, 0, {0, 0, 0, 1}, "Signs", nullptr, "Unlit"},
     {"Shine", White, 1, 0, 0, {0, 0, 0, 1}, nullptr, nullptr, "Unlit", Kind::Shine},
-    {"Paving", White, 0.55f, 0, 0, {0, 0, 0, 1}, "Paving"},
-    {"Cobbles", White, 0.55f, 0, 0, {0, 0, 0, 1}, "Cobbles"},
-    {"Lake", White, 0.08f},
+    // Nor does the ground: it would fill the whole shadow texture, and lies below everything.
+    {"Paving", White, 0.55f, 0, 0, {0, 0, 0, 1}, "Paving", nullptr, "Ostrel/Transparent", Kind::Solid},
+    {"Cobbles", White, 0.55f, 0, 0, {0, 0, 0, 1}, "Cobbles", nullptr, "Ostrel/Transparent", Kind::Solid},
+    {"Lake", White, 0.08f, 0, 0, {0, 0, 0, 1}, nullptr, nullptr, "Ostrel/Transparent", Kind::Solid},
     // The theatre; its light is in its colours.
     {"LitPaving", White, 1, 0, 0, {0, 0, 0, 1}, "Paving", nullptr, "Unlit"},
     {"LitTerrace", White, 1, 0, 0, {0, 0, 0, 1}, "Terrace", nullptr, "Unlit"},
