@@ -1,9 +1,9 @@
 // What every shader may know: the camera, the light, and the vertex that it is given.
 
 struct Lamp {
-    vec4 place;      // metres, and 1 / range
-    vec4 colour;     // and the cosine at which a spot ends
-    vec4 direction;  // and what makes its edge soft
+    vec4 place;      // metres, and 1 / (range * range)
+    vec4 colour;     // and the cosine at which a spot ends, times `direction`'s length
+    vec4 direction;  // of a spot, the longer the harder its edge; 0 for other lamps
 };
 
 layout(std140) uniform CameraBlock {

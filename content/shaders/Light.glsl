@@ -75,23 +75,19 @@ float Shadow(vec3 position, vec3 normal, float soft, float depth) {
 }
 #endif
 
-// How a surface answers one light of strength 1.
-vec3 Answer(Surface s, vec3 towards, vec3 diffuse, vec3 mirror, float shade) {
+// How strongly a surface answers a light: as plaster does, through skin or cloth, and as a mirror. `seen` is the cosine
+// at which it faces the camera.
+vec3 Answer(Surface s, vec3 towards, float seen) {
     float facing = dot(s.normal, towards);
     float wrap = s.soft * 0.5;
     float lit = clamp((facing + wrap) / (1.0 + wrap), 0.0, 1.0);
-    vec3 sum = diffuse * lit;
-    // Where light has gone through skin or cloth it is warmer.
-    sum += diffuse * s.soft * vec3(0.2, 0.08, 0.04) * Ease(lit * 4.0) * Ease((0.6 - lit) * 2.857);
-    if (facing > 0.0) {
-        vec3 half_ = normalize(towards + s.view);
-        float nh = max(dot(s.normal, half_), 0.0), vh = max(dot(s.view, half_), 0.0);
-        float a = s.roughness * s.roughness, a2 = a * a;
-        float d = nh * nh * (a2 - 1.0) + 1.0;
-        float spread = a2 / (d * d * max(vh * vh, 0.1) * (a * 4.0 + 2.0));
-        sum += mirror * min(spread, 40.0) * facing;
-    }
-    return sum * shade;
+    float through = Ease(lit * 4.0) * Ease((0.6 - lit) * 2.857);
+    // Halfway between light and camera the mirror would face. That way's squared length takes the place of a root.
+    float middle = max(2.0 + 2.0 * dot(towards, s.view), 1e-3), along = max(facing + seen, 0.0);
+    float a = s.roughness * s.roughness, a2 = a * a;
+    float d = middle - along * along * (1.0 - a2);
+    float spread = a2 / (a * 4.0 + 2.0) * middle * middle / (d * d * max(middle * 0.25, 0.1));
+    return vec3(lit, through, min(spread, 40.0) * max(facing, 0.0));
 }
 
 // Light that comes from a lit surface to the camera. `reaching` has a bit for each lamp, and whether nothing stands
@@ -99,38 +95,41 @@ vec3 Answer(Surface s, vec3 towards, vec3 diffuse, vec3 mirror, float shade) {
 vec3 Shine(Surface s, uvec2 reaching) {
     vec3 diffuse = s.colour * (1.0 - s.metallic);
     vec3 mirror = mix(vec3(0.04), s.colour, s.metallic);
-    float depth = distance(s.position, cameraPosition.xyz);
+    float depth = distance(s.position, cameraPosition.xyz), seen = dot(s.normal, s.view);
 
-    vec3 sum = s.glow;
     float shadow = 1.0;
     if (reaching.y == 0u)
         shadow = dot(s.normal, sunDirection.xyz) > -0.5 * s.soft ? Shadow(s.position, s.normal, s.soft, depth) : 0.0;
-    sum += sunColour.rgb * Answer(s, sunDirection.xyz, diffuse, mirror, shadow);
+    vec3 answer = Answer(s, sunDirection.xyz, seen) * shadow;
+    vec3 plain = sunColour.rgb * answer.x, through = sunColour.rgb * answer.y, shine = sunColour.rgb * answer.z;
+
+    // Asks at its end, since drivers that draw on the processor work through a round before they leave a loop.
+    if (reaching.x != 0u) do {
+        Lamp lamp = lamps[findLSB(reaching.x)];
+        reaching.x &= reaching.x - 1u;
+        vec3 way = lamp.place.xyz - s.position;
+        float squared = dot(way, way), reach = squared * lamp.place.w;
+        float end = clamp(1.0 - reach * reach, 0.0, 1.0), nearness = inversesqrt(squared);
+        vec3 towards = way * nearness;
+        float cone = clamp(-dot(towards, lamp.direction.xyz) - lamp.colour.w, 0.0, 1.0);
+        vec3 light = lamp.colour.rgb * (end * end * cone * min(nearness * nearness, 20.0));
+        answer = Answer(s, towards, seen);
+        plain += light * answer.x;
+        through += light * answer.y;
+        shine += light * answer.z;
+    } while (reaching.x != 0u);
+    // What has gone through skin or cloth is warmer.
+    vec3 sum = s.glow + diffuse * (plain + through * s.soft * vec3(0.2, 0.08, 0.04)) + mirror * shine;
 
     vec3 bounced = reflect(-s.view, s.normal);
-    float facing = max(dot(s.normal, s.view), 0.0);
-    float rim = 1.0 - facing, rim3 = rim * rim * rim;
+    float rim = 1.0 - max(seen, 0.0), rim3 = rim * rim * rim;
     vec3 fresnel = mirror + (max(vec3(1.0 - s.roughness), mirror) - mirror) * rim3 * rim * rim;
     float blur = s.roughness * s.roughness;
     vec3 mirrored = mix(SkyLight(bounced, blur), SkyAround(bounced), blur);
     vec3 around = SkyAround(s.normal);
     sum += horizonColour.w * s.occlusion * (diffuse * around + fresnel * mirrored * (1.0 - 0.6 * blur));
     // Cloth and skin catch the sky at their rims.
-    sum += horizonColour.w * s.occlusion * s.soft * diffuse * around * 0.6 * rim3;
-
-    for (; reaching.x != 0u; reaching.x &= reaching.x - 1u) {
-        int i = findLSB(reaching.x);
-        vec3 way = lamps[i].place.xyz - s.position;
-        float squared = dot(way, way);
-        float reach = squared * lamps[i].place.w * lamps[i].place.w;
-        float end = clamp(1.0 - reach * reach, 0.0, 1.0);
-        if (end <= 0.0) continue;
-        vec3 towards = way * inversesqrt(squared);
-        float cone = clamp((dot(-towards, lamps[i].direction.xyz) - lamps[i].colour.w) * lamps[i].direction.w, 0.0, 1.0);
-        float strength = end * end * cone / max(squared, 0.05);
-        sum += lamps[i].colour.rgb * Answer(s, towards, diffuse, mirror, strength);
-    }
-    return sum;
+    return sum + horizonColour.w * s.occlusion * s.soft * diffuse * around * 0.6 * rim3;
 }
 
 // Bright parts bend towards white, as in a photograph.

@@ -6,7 +6,7 @@
 uniform vec4 _Color;
 uniform vec4 _MainTex_ST;
 uniform sampler2D _MainTex;
-uniform float _Cutoff;
+uniform float _Cutoff, _Roughness, _Metallic, _Soft;
 
 #ifdef VERTEX
 out vec3 position;
@@ -43,7 +43,7 @@ void PlaceSurface() {
 #endif
 
 #ifdef FRAGMENT
-uniform float _Roughness, _Metallic, _Soft, _NormalScale;
+uniform float _NormalScale;
 uniform vec4 _Emission;
 #ifdef _NORMAL
 uniform sampler2D _NormalTex;
@@ -59,13 +59,17 @@ uniform sampler2D _EmissionTex;
 in vec2 roughAndSoft;
 #endif
 
+#ifdef TOLD  // by the pass Surface
+flat in uvec4 told;
+#define _Color vec4(uintBitsToFloat(told.yzw), _Color.a)
+#endif
 in vec3 position;
 in vec3 normal;
 in vec4 tint;
 in vec2 uv;
 flat in uvec2 reaching;
 
-// What is there, and in `opacity` how much of it.
+// What is there, and in `opacity` how much of it. Its normal has any length.
 Surface ReadSurface(out float opacity) {
 #ifdef _DYED
     vec4 picture = _Color;
@@ -80,7 +84,7 @@ Surface ReadSurface(out float opacity) {
 #endif
     Surface s;
     s.position = position;
-    s.normal = normalize(gl_FrontFacing ? normal : -normal);
+    s.normal = gl_FrontFacing ? normal : -normal;
     s.view = normalize(cameraPosition.xyz - position);
     s.colour = ToLight(picture.rgb) * tint.rgb;
     s.roughness = clamp(rough, 0.05, 1.0);
@@ -89,10 +93,11 @@ Surface ReadSurface(out float opacity) {
     s.soft = soft;
     s.glow = ToLight(_Emission.rgb) * _Emission.a;
 #ifdef _NORMAL
+    s.normal = normalize(s.normal);
     vec3 bump = texture(_NormalTex, uv).xyz * 2.0 - 1.0;
     vec3 along = normalize(tangent.xyz - s.normal * dot(tangent.xyz, s.normal));
     vec3 across = cross(s.normal, along) * tangent.w;
-    s.normal = normalize(along * bump.x * _NormalScale + across * bump.y * _NormalScale + s.normal * bump.z);
+    s.normal = along * bump.x * _NormalScale + across * bump.y * _NormalScale + s.normal * bump.z;
 #endif
 #ifdef _SURFACE
     vec3 parts = texture(_SurfaceTex, uv).rgb;
@@ -107,5 +112,9 @@ Surface ReadSurface(out float opacity) {
 }
 
 // The picture of the surface.
-vec3 LitSurface(out float opacity) { return Expose(Shine(ReadSurface(opacity), reaching)); }
+vec3 LitSurface(out float opacity) {
+    Surface s = ReadSurface(opacity);
+    s.normal = normalize(s.normal);
+    return Expose(Shine(s, reaching));
+}
 #endif

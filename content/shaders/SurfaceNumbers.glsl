@@ -2,18 +2,20 @@
 //
 // Normal; distance; colour and occlusion; lamps that reach there, roughness, and softness or metal.
 
+uint PackKind(float roughness, float metallic, float soft) {
+    // Nothing is both metal and soft.
+    float kind = metallic > 0.0 ? 128.0 + metallic * 127.0 : soft * 127.0;
+    return uint(roughness * 127.0 + 0.5) << 17 | uint(kind + 0.5) << 24;
+}
+
 #ifdef FRAGMENT
-uvec4 PackSurface(Surface s, float distance, uvec2 reaching) {
+uvec4 PackSurface(Surface s, float distance, uint lampsAndKind) {
     // Onto an octahedron whose lower half is folded up around the upper one.
     vec3 n = s.normal / (abs(s.normal.x) + abs(s.normal.y) + abs(s.normal.z));
     vec2 side = vec2(n.x < 0.0 ? -1.0 : 1.0, n.z < 0.0 ? -1.0 : 1.0);
     vec2 unfolded = n.y < 0.0 ? (1.0 - abs(n.zx)) * side : n.xz;
-    // Nothing is both metal and soft.
-    float kind = s.metallic > 0.0 ? 128.0 + s.metallic * 127.0 : s.soft * 127.0;
-    uint lamps = (reaching.x & 0xffffu) | (reaching.y != 0u ? 0x10000u : 0u);
     return uvec4(packSnorm2x16(unfolded), floatBitsToUint(distance),
-                 packUnorm4x8(vec4(sqrt(s.colour), s.occlusion)),
-                 lamps | uint(s.roughness * 127.0 + 0.5) << 17 | uint(kind + 0.5) << 24);
+                 packUnorm4x8(vec4(sqrt(s.colour), s.occlusion)), lampsAndKind);
 }
 
 // `way` leads from the camera to the pixel at distance 1.

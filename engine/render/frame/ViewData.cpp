@@ -22,16 +22,16 @@ Vector4 ToLight(Colour colour, float strength, float w) {
 }
 
 ViewData::Lamp DataOfLamp(const Light& light, Vector3 place) {
-    const Vector3 forward = light.Transform().Forward();
+    const float range = std::max(light.range, 0.01f);
     ViewData::Lamp lamp;
-    lamp.place = {place.x, place.y, place.z, 1 / std::max(light.range, 0.01f)};
-    lamp.colour = ToLight(light.colour, light.intensity * LampStrength, -2);
-    lamp.direction = {forward.x, forward.y, forward.z, 1};
+    lamp.place = {place.x, place.y, place.z, 1 / (range * range)};
+    lamp.colour = ToLight(light.colour, light.intensity * LampStrength, -1);
     if (light.kind == LightKind::Spot) {
         const float half = light.angle * 0.5f * DegreesToRadians;
-        const float edge = std::cos(half), full = std::cos(half * 0.7f);
-        lamp.colour.w = edge;
-        lamp.direction.w = 1 / std::max(full - edge, 1e-4f);
+        const float edge = std::cos(half), steepness = 1 / std::max(std::cos(half * 0.7f) - edge, 1e-4f);
+        const Vector3 forward = light.Transform().Forward() * steepness;
+        lamp.direction = {forward.x, forward.y, forward.z, 0};
+        lamp.colour.w = edge * steepness;
     }
     return lamp;
 }

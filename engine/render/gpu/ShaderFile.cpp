@@ -23,6 +23,8 @@ Asset<Texture> PlainTexture(const std::string& name) {
     if (!texture) {
         texture = Asset<Texture>::Make(1, 1);
         texture->name = name;
+        // Drivers that draw on the processor mix neighbours even where there are none.
+        texture->filter = TextureFilter::Point;
         texture->SetPixel(0, 0, colour->second);
     }
     return texture;

@@ -174,6 +174,13 @@ TEST_F(CameraPicture, LightShadowAndSkyMakeAScene) {
     EXPECT_GT(PixelAt(0, -0.1f).r, dark.r + 0.1f);
     lamp->range = 0.5f;
     EXPECT_NEAR(PixelAt(0, -0.1f).r, dark.r, 0.01f);
+    // A spot lights what it points at, and nothing beside.
+    lamp->range = 10;
+    lamp->kind = LightKind::Spot;
+    lamp->Transform().SetEuler({90, 0, 0});
+    EXPECT_GT(PixelAt(0, -0.1f).r, dark.r + 0.1f);
+    lamp->Transform().SetEuler({30, 0, 0});
+    EXPECT_NEAR(PixelAt(0, -0.1f).r, dark.r, 0.01f);
 }
 
 TEST_F(CameraPicture, EachPartOfAMeshThrowsItsOwnShadow) {
