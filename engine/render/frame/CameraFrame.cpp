@@ -317,6 +317,8 @@ void CameraFrame::DrawOpaque() {
     std::optional<DrawList::Kind> kind;
     if (m_surfaces) {
         DrawBackground(LightMaterial(), m_surfaces.Get());
+        // The driver begins with it while the rest is put together.
+        gl.Flush();
         RenderTexture::ReleaseTemporary(std::exchange(m_surfaces, nullptr));
         kind = DrawList::Kind::Lit;
     }
