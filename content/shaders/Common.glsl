@@ -45,7 +45,7 @@ layout(location = 5) in vec2 vertexUv1;
 layout(location = 8) in vec4 instanceX;
 layout(location = 9) in vec4 instanceY;
 layout(location = 10) in vec4 instanceZ;
-layout(location = 11) in uvec4 instanceLamps;
+layout(location = 11) in uvec2 instanceLamps;
 layout(location = 12) in vec4 instanceValues;
 
 // Bones come with the renderer, from a texture with all frames of a figure's animations, or in an array.

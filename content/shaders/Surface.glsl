@@ -37,7 +37,7 @@ void PlaceSurface() {
     roughAndSoft = _Surfaces[material].xy;
 #endif
     uv = vertexUv * _MainTex_ST.xy + _MainTex_ST.zw;
-    reaching = instanceLamps.xy;
+    reaching = instanceLamps;
     gl_Position = viewProjection * vec4(position, 1.0);
 }
 #endif

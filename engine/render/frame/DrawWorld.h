@@ -29,7 +29,6 @@ struct InstanceData {
     uint32_t lamps;
     /// 1 when it stands in the light whatever is before the sun.
     uint32_t unshaded;
-    uint32_t unused[2];
     /// What its shader reads for each object; see ShaderSource::instanceValues.
     float values[4];
 };

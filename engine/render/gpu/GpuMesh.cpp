@@ -33,7 +33,7 @@ void DeclareInstances() {
         gl.VertexAttribBinding(InstancePlace + row, InstanceBinding);
     }
     gl.EnableVertexAttribArray(InstancePlace + 3);
-    gl.VertexAttribIFormat(InstancePlace + 3, 4, GL_UNSIGNED_INT, offsetof(InstanceData, lamps));
+    gl.VertexAttribIFormat(InstancePlace + 3, 2, GL_UNSIGNED_INT, offsetof(InstanceData, lamps));
     gl.VertexAttribBinding(InstancePlace + 3, InstanceBinding);
     gl.EnableVertexAttribArray(InstancePlace + 4);
     gl.VertexAttribFormat(InstancePlace + 4, 4, GL_FLOAT, GL_FALSE, offsetof(InstanceData, values));

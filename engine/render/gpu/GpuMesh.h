@@ -9,7 +9,7 @@
 namespace engine {
 
 // Shaders find the vertex attributes at these places (see content/shaders/Common.glsl), and after them what
-// each drawn object brings: three rows of its world matrix, four whole numbers and four others.
+// each drawn object brings: three rows of its world matrix, two whole numbers and four others.
 constexpr uint32_t InstancePlace = 8, InstanceBinding = 15;
 
 /// Tells the graphics card that an array's vertices come with InstanceData.
