@@ -1,0 +1,48 @@
+#include "engine/assets/Catalog.h"
+#include "engine/assets/Content.h"
+#include "engine/render/RenderKinds.h"
+#include "tests/engine/render/Stage.h"
+
+namespace {
+
+using namespace engine;
+
+class FadingTest : public Stage {
+protected:
+    FadingTest() {
+        Settings::Get().content = BUILD_FOLDER "/content";
+        assets::Start(app);
+        render::RegisterAssetKinds();
+    }
+
+    template <typename Kind>
+    Asset<Kind> Load(const std::string& key) {
+        const auto load = Catalog::Internal().LoadAsset<Kind>(key);
+        app.StepUntil([&] { return load->Done(); });
+        return load->Result();
+    }
+    static float Redness() {
+        const Colour seen = PixelAt(0, 0);
+        return seen.r - seen.g;
+    }
+};
+
+TEST_F(FadingTest, OneSeesThroughWhateverStandsBeforeTheCamera) {
+    const auto faded = Load<Shader>("Assets/UrpShader/URPBase/OstrelTransparentUrp.shader");
+    ASSERT_TRUE(faded);
+    camera->background = {1, 0, 0, 1};
+    for (const char* name : {"Rough", "Smooth", "Flat", "Soft", "Paving"}) {
+        const auto material = Load<Material>(std::string("Materials/") + name + ".mat");
+        ASSERT_TRUE(material) << name;
+        MeshRenderer* wall = Put(Quad(3), Asset<Material>::Make(*material));
+        EXPECT_LT(Redness(), 0.1f) << name;
+        const Asset<Material>& own = wall->SharedMaterial();
+        own->SetShader(faded);
+        own->SetRenderQueue(-1);
+        own->SetColour("_Color", {1, 1, 1, 0.2f});
+        EXPECT_GT(Redness(), 0.5f) << name;
+        wall->Owner().Destroy();
+    }
+}
+
+}  // namespace
