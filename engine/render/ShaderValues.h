@@ -63,7 +63,7 @@ public:
     /// Another number whenever an entry came, went or changed its kind or size; until then all values stay
     /// where they are in memory. Values with equal numbers are copies of each other.
     uint32_t Layout() const { return m_layout; }
-    /// The same whenever a number may have changed.
+    /// Another number whenever one of the numbers may have changed; textures don't count.
     uint32_t Version() const { return m_version; }
     const Entry* Find(PropertyName name) const {
         for (const Entry& entry : m_entries) {

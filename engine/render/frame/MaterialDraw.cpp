@@ -189,8 +189,9 @@ MaterialDraw& MaterialDraw::PrepareAnew(const Material& material, uint64_t frame
     draw.frame = frame;
     const Shader* shader = material.Shader().Get();
     if (shader != draw.shader || draw.keywordVersion != material.m_keywordVersion ||
-        draw.usesShadowless != shadowless) {
+        draw.usesShadowless != shadowless || draw.couldWait != Limits().lightsPictures) {
         draw.usesShadowless = shadowless;
+        draw.couldWait = Limits().lightsPictures;
         draw.shader = shader;
         draw.keywordVersion = material.m_keywordVersion;
         draw.uses.clear();

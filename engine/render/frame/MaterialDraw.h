@@ -50,8 +50,9 @@ struct MaterialDraw {
         Use* shadow = nullptr;
         /// The material's part of what decides the order; see DrawList.
         uint64_t pictureOrder = 0, shadowOrder = 0;
-        /// The last item with a mesh of a single part, which an equal object joins, and the end of its row. One each
-        /// for odd and even steps of distance, since neighbours often stand on both sides of such a step.
+        /// The last item with a mesh of a single part, which an equal object joins, and the end of its row.
+        /// One each for odd and even steps of distance, since neighbours often stand on both sides of such a
+        /// step.
         struct Last {
             const Mesh* mesh = nullptr;
             uint32_t likeness = 0, item = 0, end = UINT32_MAX;
@@ -71,21 +72,21 @@ struct MaterialDraw {
     int shadowPass = -1, surfacePass = -1;
     /// The pass Surface takes the place of the first one; see GpuLimits::lightsPictures.
     bool waitsForLight = false;
-    /// As it was when the uses were made.
-    bool usesShadowless = false;
+    /// As it was when the uses were made, and as GpuLimits::lightsPictures was.
+    bool usesShadowless = false, couldWait = false;
     /// By pass, and for each the plain and the skinned kind.
     std::vector<std::array<Use, 2>> uses;
 
-    /// Whether the scene's sun throws none. Then shaders that know the keyword _SHADOWLESS don't look for them; not
-    /// to be changed while a frame is drawn.
+    /// Whether the scene's sun throws none. Then shaders that know the keyword _SHADOWLESS don't look for
+    /// them; not to be changed while a frame is drawn.
     static inline bool shadowless = false;
 
 private:
     static MaterialDraw& PrepareAnew(const Material& material, uint64_t frame);
 };
 
-/// Whether the values fit into SurfaceNumbers.glsl. Light of its own doesn't, nor do colours beyond white, and
-/// metal that is soft.
+/// Whether the values fit into SurfaceNumbers.glsl. Light of its own doesn't, nor do colours beyond white,
+/// and metal that is soft.
 bool MayWaitForLight(const ShaderValues& values);
 
 void CompilePass(const MaterialDraw& draw, size_t pass, bool skinned, MaterialDraw::Use& use);
@@ -97,8 +98,8 @@ inline MaterialDraw::Use* PreparePass(MaterialDraw& draw, size_t pass, bool skin
     return use.program ? &use : nullptr;
 }
 
-/// Hands a program its values: of the block, else of the material, else global, else the shader's own. `before`
-/// is the use whose values alone it has had since the globals last changed, if there is one.
+/// Hands a program its values: of the block, else of the material, else global, else the shader's own.
+/// `before` is the use whose values alone it has had since the globals last changed, if there is one.
 void GiveValues(MaterialDraw::Use& use, const ShaderValues* block, const MaterialDraw::Use* before = nullptr);
 /// Puts the block's values over those that the program has.
 void GiveBlock(const MaterialDraw::Use& use, const ShaderValues& block);
