@@ -85,9 +85,9 @@ const bench::Benchmark square("square", [] {
     square.Step(1);
     const bench::Drawn drawn;
     square.Step(Frames);
-    bench::Report("square-picture-triangles", drawn.picture.triangles / Frames, 142'000);
+    bench::Report("square-picture-triangles", drawn.picture.triangles / Frames, 152'000);
     bench::Report("square-picture-calls", drawn.picture.calls / Frames, 345);
-    bench::Report("square-shadow-triangles", drawn.shadows.triangles / Frames, 70'000);
+    bench::Report("square-shadow-triangles", drawn.shadows.triangles / Frames, 73'000);
     bench::Report("square-shadow-calls", drawn.shadows.calls / Frames, 180);
 });
 

@@ -70,7 +70,8 @@ const Look Looks[] = {
     {"Light", White, 1, 0, 0, {0, 0, 0, 1}, nullptr, nullptr, "Unlit"},
     {"Signs", White, 1, 0, 0, {0, 0, 0, 1}, "Signs", nullptr, "Unlit"},
     {"Shine", White, 1, 0, 0, {0, 0, 0, 1}, nullptr, nullptr, "Unlit", Kind::Shine},
-    // Nor does the ground: it would fill the whole shadow texture, and lies below everything.
+    // Nor does the ground: it would fill the whole shadow texture, and even the terrace has its edge towards
+    // the sun.
     {"Paving", White, 0.55f, 0, 0, {0, 0, 0, 1}, "Paving", nullptr, "Ostrel/Transparent", Kind::Solid},
     {"Cobbles", White, 0.55f, 0, 0, {0, 0, 0, 1}, "Cobbles", nullptr, "Ostrel/Transparent", Kind::Solid},
     {"Lake", White, 0.08f, 0, 0, {0, 0, 0, 1}, nullptr, nullptr, "Ostrel/Transparent", Kind::Solid},

@@ -36,4 +36,19 @@ TEST(Unseen, WhatHasNoBackCoversOnlyFromItsFront) {
     EXPECT_EQ(Seen(Surface(picture).Flip(), wall), 0u);
 }
 
+TEST(Unseen, WhoIsInARoomSeesWhatIsThere) {
+    // A vase in a room with one door.
+    const Surface vase = Slab({-1.58f, 0, -1.28f}, {-1.42f, 0.3f, -1.12f});
+    Surface room = Slab({-2.1f, 3, -2.1f}, {2.1f, 3.1f, 2.1f});
+    for (const auto& [low, high] : std::initializer_list<std::pair<content::Vector3, content::Vector3>>{
+             {{-2, 0, -2.1f}, {2, 3, -2}},
+             {{-2.1f, 0, -2}, {-2, 3, 2}},
+             {{2, 0, -2}, {2.1f, 3, 2}},
+             {{-2, 0, 2}, {-0.5f, 3, 2.1f}},
+             {{0.5f, 0, 2}, {2, 3, 2.1f}},
+             {{-0.5f, 2, 2}, {0.5f, 3, 2.1f}}})
+        room.Append(Slab(low, high));
+    EXPECT_EQ(Seen(vase, room), 10u);
+}
+
 }  // namespace

@@ -7,16 +7,14 @@
 namespace content {
 
 void WriteMarket(const std::string& folder) {
-    const auto write = [&](const char* component, const Prop& prop, bool hangs = false) {
-        GltfFile::SaveProp(hangs ? prop.parts : prop.SeenParts(), prop.name,
+    const auto write = [&](const char* component, const Prop& prop) {
+        GltfFile::SaveProp(prop.SeenParts(), prop.name,
                            folder + "/" + component + "/assets/Market/" + prop.name + ".glb");
     };
     for (const Prop& part : {StallFrame(), StallAwning(), StallStripes()}) write("market-stall", part);
     for (int ware = 0; ware < StallWares; ++ware) write("market-stall", StallGoods(ware));
-    write("market-lantern", LanternPole());
-    write("market-lantern", MarketLantern(), true);
-    write("market-stage", Stage());
-    write("market-stage", StageLamp(), true);
+    for (const Prop& part : {LanternPole(), MarketLantern()}) write("market-lantern", part);
+    for (const Prop& part : {Stage(), StageLamp()}) write("market-stage", part);
     WriteRobot(folder + "/assistant-robot/assets/Market/Robot.glb");
 }
 

@@ -342,6 +342,7 @@ Prop LanternPole() {
 Prop MarketLantern() {
     Prop lantern = PaperLantern(0.20f, 0.24f, {1.0f, 0.50f, 0.28f, 1});
     Prop hung{"MarketLantern", {}};
+    hung.hangs = true;
     hung.Add(lantern, Matrix::Place({0, -0.44f, 0}, {}, Vector3::One()));
     hung.Add("Smooth", Rod({{0, 0, 0}, {0, -0.20f, 0}}, 0.006f, 3), DarkWood);
     for (int i = 0; i < 5; ++i) {
@@ -437,6 +438,7 @@ Prop Stage() {
 
 Prop StageLamp() {
     Prop lamp{"StageLamp", {}};
+    lamp.hangs = true;
     lamp.Add("Smooth",
              Lathe({{0, 0.24f}, {0.07f, 0.24f}, {0.09f, 0.20f}, {0.12f, 0.01f}, {0.11f, 0.01f}, {0, 0.10f}},
                    12, 40),

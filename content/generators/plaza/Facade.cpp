@@ -116,9 +116,9 @@ void AddIvy(Prop& prop, float left, float right, float height, uint32_t seed) {
     for (int stem = 0; stem < stems; ++stem) {
         float x = dice.Next(left, right);
         const float top = height * dice.Next(0.45f, 1.0f);
-        for (float y = 0.1f; y < top; y += dice.Next(0.17f, 0.27f)) {
+        for (float y = 0.1f; y < top; y += dice.Next(0.10f, 0.17f)) {
             x = std::clamp(x + dice.Next(-0.10f, 0.10f), left, right);
-            const float spread = 0.42f * (1.15f - y / top), size = dice.Next(0.11f, 0.17f);
+            const float spread = 0.42f * (1.15f - y / top), size = dice.Next(0.08f, 0.14f);
             const Vector3 place{x + dice.Next(-spread, spread), y, -0.05f - dice.Next(0, 0.07f)};
             const float lean = dice.Next(-0.06f, 0.06f);
             Surface leaf;

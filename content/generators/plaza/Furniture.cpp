@@ -46,6 +46,7 @@ Prop Bench() {
 Prop PhotoFrame(const std::string& name, int pictures) {
     constexpr float High = 0.30f, Wide = 0.22f, Gap = 0.04f, Wood = 0.03f;
     Prop frame{name, {}};
+    frame.hangs = true;
     const float half = (pictures * (Wide + Gap) + Gap) / 2;
     frame.Add("Smooth", Slab({-half, -High / 2 - Gap, 0}, {half, High / 2 + Gap, 0.012f}),
               {0.96f, 0.93f, 0.86f, 1});
@@ -390,12 +391,13 @@ Prop Stairs(const std::string& name, float width, int count) {
     Prop stairs{name, {}};
     const int pieces = std::max(1, static_cast<int>(width / 2));
     for (int i = 0; i < count; ++i) {
-        const float z = 0.34f * i, y = 0.15f * i;
+        // The last one ends where the floor above begins.
+        const float z = 0.34f * i, y = 0.15f * i, deep = i + 1 == count ? 0.24f : 0.40f;
         for (int piece = 0; piece < pieces; ++piece) {
             const float x = -width / 2 + width * piece / pieces, to = x + width / pieces;
             // The outer ones are seen from the side, down to the ground.
             const float foot = piece == 0 || piece + 1 == pieces ? 0 : y;
-            stairs.Add("Rough", Plank({x + 0.004f, foot, z}, {to - 0.004f, y + 0.15f, z + 0.40f}, 0.012f),
+            stairs.Add("Rough", Plank({x + 0.004f, foot, z}, {to - 0.004f, y + 0.15f, z + deep}, 0.012f),
                        Vary(Limestone, static_cast<uint32_t>(i * 37 + piece * 5), 0.05f));
         }
     }
@@ -413,8 +415,13 @@ Prop Stairs(const std::string& name, float width, int count) {
 Prop Balustrade(const std::string& name, float length) {
     Prop railing{name, {}};
     const float half = length / 2;
-    railing.Add("Rough", Slab({-half, 0, -0.13f}, {half, 0.14f, 0.13f}), Limestone);
-    railing.Add("Rough", Slab({-half, 0.84f, -0.14f}, {half, 0.96f, 0.14f}, 0.02f), Limestone);
+    // In pieces, so that only their ends are in the posts' shade.
+    const float ends[] = {0.17f - half, 0.55f - half, half - 0.55f, half - 0.17f};
+    for (int i = 0; i < 3; ++i) {
+        const float from = ends[i], to = ends[i + 1];
+        railing.Add("Rough", Slab({from, 0, -0.13f}, {to, 0.14f, 0.13f}), Limestone);
+        railing.Add("Rough", Slab({from, 0.84f, -0.14f}, {to, 0.96f, 0.14f}), Limestone);
+    }
     const int count = static_cast<int>(length / 0.40f);
     for (int i = 0; i < count; ++i) {
         const float x = -half + length * (i + 0.5f) / count;

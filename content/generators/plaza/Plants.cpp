@@ -131,7 +131,7 @@ Prop Tree(const std::string& name, float height, uint32_t seed) {
     const Box box{{-wide * 1.8f, fork, -wide * 1.8f}, {wide * 1.8f, height * 1.1f, wide * 1.8f}};
     const Colour colour = Vary(Leaf, seed, 0.10f);
     tree.Add("Soft", Heart(foliage, box, height * 0.012f, height * 0.040f, 160, colour));
-    tree.Add("Soft", Leaves(foliage, cushions, 480, height * 0.068f, colour, dice));
+    tree.Add("Soft", Leaves(foliage, cushions, 900, height * 0.057f, colour, dice));
     tree.Block({-0.28f, 0, -0.28f}, {0.28f, height * 0.9f, 0.28f});
     tree.solids.push_back({lean + Vector3{0, crown, 0}, Vector3::One() * (wide * 2.2f), Solid::Shape::Ball});
     tree.solids.back().unseen = true;
@@ -174,10 +174,10 @@ Prop Planter(const std::string& name, float length, uint32_t seed) {
     const Colour green{0.36f, 0.52f, 0.26f, 1};
     planter.Add("Soft", Heart(hedge, {{-half - 0.2f, 0.38f, -0.6f}, {half + 0.2f, 1.2f, 0.6f}}, 0.03f, 0.06f,
                               110, green));
-    planter.Add("Soft", Leaves(hedge, cushions, static_cast<int>(length * 95), 0.140f, green, dice));
+    planter.Add("Soft", Leaves(hedge, cushions, static_cast<int>(length * 150), 0.115f, green, dice));
     const Colour blossoms[] = {{0.95f, 0.55f, 0.60f, 1}, {0.98f, 0.86f, 0.55f, 1}, {0.93f, 0.90f, 0.95f, 1}};
     planter.Add("Soft",
-                Leaves(hedge, cushions, static_cast<int>(length * 28), 0.090f, blossoms[seed % 3], dice));
+                Leaves(hedge, cushions, static_cast<int>(length * 34), 0.085f, blossoms[seed % 3], dice));
     planter.Block({-half, 0, -0.45f}, {half, 0.85f, 0.45f});
     return planter;
 }

@@ -68,6 +68,7 @@ std::vector<Prop> Prop::Tiles(float size) const {
 }
 
 std::map<std::string, Surface> Prop::SeenParts() const {
+    if (hangs) return parts;
     // Who lies on the ground looks up from here, and nobody jumps into anything higher than this.
     constexpr float LowestEye = 0.4f, Unjumped = 3;
     std::vector<const Surface*> solid, shading;

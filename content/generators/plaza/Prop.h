@@ -53,6 +53,8 @@ struct Prop {
     std::vector<LampLight> lamps;
     /// What is fixed to it and fades by itself, at the same place.
     std::vector<Prop> apart;
+    /// It doesn't stand on the ground: one may look at it from below.
+    bool hangs = false;
 
     void Add(const std::string& material, Surface surface, Colour colour = Colour::White());
     /// Its triangles only.
@@ -84,8 +86,7 @@ struct Prop {
     /// The same in squares of `size` metres, named after their number: what is wide has all lamps in reach,
     /// and pays for them at every pixel.
     std::vector<Prop> Tiles(float size) const;
-    /// Of a thing that stands on the ground, what has to be drawn: the triangles that somebody may see or
-    /// that throw a shadow.
+    /// What has to be drawn: the triangles that somebody may see or that throw a shadow.
     std::map<std::string, Surface> SeenParts() const;
 };
 

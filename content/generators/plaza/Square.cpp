@@ -109,11 +109,17 @@ void Square::AddTrees() {
     }
     for (const float side : {-1.0f, 1.0f})
         Put("TreeB", {20.8f * side, TerraceHeight, 29.4f}, 40 * side, 0.9f);
-    // Strings of small lamps from side to side.
+    // Strings of small lamps from side to side, on masts that stand on the street lamps.
     const float high = 4.6f;
-    Keep(FairyLights("FairyLights",
-                     {{-12.6f, high, -10}, {12.6f, high, 1}, {-12.6f, high, 11.5f}, {12.6f, high, 11.5f}},
-                     0.9f));
+    Prop lights = FairyLights(
+        "FairyLights", {{-12.6f, high, -10}, {12.6f, high, 1}, {-12.6f, high, 11.5f}, {12.6f, high, 11.5f}},
+        0.9f);
+    for (const float z : {-10.0f, 1.0f, 11.5f}) {
+        for (const float x : {-12.6f, 12.6f})
+            lights.Add("Smooth", Rod({{x, StreetLampHeight + 0.3f, z}, {x, high + 0.05f, z}}, 0.018f, 4),
+                       {0.16f, 0.17f, 0.18f, 1});
+    }
+    Keep(std::move(lights));
     Keep(FairyLights("FairyLightsBack", {{12.6f, high, -10}, {-12.6f, high, 1}, {-12.6f, high, -10}}, 0.9f));
     Put("FairyLights", {});
     Put("FairyLightsBack", {});
@@ -159,6 +165,7 @@ void Square::AddLakeside() {
     // Its own thing, since the camera often stands where it hangs.
     Prop lantern = PaperLantern(0.34f, 0.30f, {1.0f, 0.74f, 0.44f, 1});
     lantern.name = "PavilionLantern";
+    lantern.hangs = true;
     Keep(std::move(lantern));
     Put("PavilionLantern", pavilion + Vector3{0, 2.65f, 0});
     for (const float z : {-0.5f, 0.6f})

@@ -1,7 +1,6 @@
 #include "content/generators/plaza/SquareFiles.h"
 
 #include <cmath>
-#include <set>
 
 #include "content/generators/Residents.h"
 #include "content/generators/SceneObjects.h"
@@ -252,16 +251,8 @@ JsonData Places(const Square& square) {
 
 void WriteSquare(const std::string& assets, const std::string& scenes, outside::looks::Composer& looks) {
     const Square square;
-    // One looks from below at what hangs.
-    std::set<std::string> standing;
-    for (const Placement& placement : square.placements) {
-        if (placement.position.y <= TerraceHeight) standing.insert(placement.prop);
-    }
-    for (const StreamedPiece& piece : square.pieces) standing.insert(piece.placement.prop);
-    for (const auto& [name, prop] : square.props) {
-        GltfFile::SaveProp(standing.contains(name) ? prop.SeenParts() : prop.parts, name,
-                           assets + "/" + ModelKey(name));
-    }
+    for (const auto& [name, prop] : square.props)
+        GltfFile::SaveProp(prop.SeenParts(), name, assets + "/" + ModelKey(name));
     engine::files::Write(scenes + "/Plaza.json", Scene(square, looks).Write());
     engine::files::Write(scenes + "/plaza.places.json", Places(square).Write());
     WriteTargets(square, assets);

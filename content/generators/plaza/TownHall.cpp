@@ -179,7 +179,8 @@ void AddTower(Prop& hall) {
     AddBar(tower, "Rough", {-half - 0.3f, top, -half - 0.3f}, {half + 0.3f, top + 0.35f, half + 0.3f}, Trim,
            0.05f);
     tower.Add("Rough",
-              Lathe({{2.95f, top + 0.35f},
+              Lathe({{2.2f, top + 0.35f},
+                     {2.95f, top + 0.35f},
                      {1.9f, top + 1.5f},
                      {1.35f, top + 2.1f},
                      {1.25f, top + 2.6f},

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 
 namespace content {
 
@@ -18,15 +19,23 @@ Halves::Halves(const std::vector<const Surface*>& surfaces) {
 }
 
 bool Halves::Hits(Vector3 from, Vector3 way, float reach) const {
-    return Any(from, way, reach, [](const Triangle&) { return true; });
+    return Any(from, way, reach, [](const Triangle&, float) { return true; });
 }
 
-bool Halves::Hides(Vector3 from, Vector3 way, float reach) const {
-    return Any(from, way, reach, [=](const Triangle& t) { return Dot(Cross(t.ab, t.ac), way) > 0; });
+float Halves::Sight(Vector3 from, Vector3 way, float reach) const {
+    // Behind a front that looks back at the place something begins, and at one that looks away it ends.
+    float begin = reach, end = reach;
+    Any(from, way, end, [&](const Triangle& t, float distance) {
+        float& nearest = Dot(Cross(t.ab, t.ac), way) > 0 ? end : begin;
+        nearest = std::min(nearest, distance);
+        return false;
+    });
+    if (end == reach) return reach;
+    return begin < end ? begin : 0;
 }
 
-template <typename Counts>
-bool Halves::Any(Vector3 from, Vector3 way, float reach, Counts&& counts) const {
+template <typename Found>
+bool Halves::Any(Vector3 from, Vector3 way, const float& reach, Found&& found) const {
     if (m_triangles.empty()) return false;
     const Vector3 inverse{1 / way.x, 1 / way.y, 1 / way.z};
     int waiting[64] = {0};
@@ -35,7 +44,8 @@ bool Halves::Any(Vector3 from, Vector3 way, float reach, Counts&& counts) const 
         if (!Meets(node, from, inverse, reach)) continue;
         if (node.second == 0) {
             for (int i = node.from; i < node.to; ++i) {
-                if (counts(m_triangles[i]) && Meets(m_triangles[i], from, way, reach)) return true;
+                const float distance = DistanceTo(m_triangles[i], from, way);
+                if (distance < reach && found(m_triangles[i], distance)) return true;
             }
         } else {
             waiting[count++] = node.first;
@@ -82,18 +92,19 @@ bool Halves::Meets(const Node& node, Vector3 from, Vector3 inverse, float reach)
     return near <= far;
 }
 
-bool Halves::Meets(const Triangle& t, Vector3 from, Vector3 way, float reach) {
+float Halves::DistanceTo(const Triangle& t, Vector3 from, Vector3 way) {
+    constexpr float Missed = std::numeric_limits<float>::infinity();
     const Vector3 p = Cross(way, t.ac);
     const float determinant = Dot(t.ab, p);
-    if (std::fabs(determinant) < 1e-12f) return false;
+    if (std::fabs(determinant) < 1e-12f) return Missed;
     const Vector3 s = from - t.a;
     const float u = Dot(s, p) / determinant;
-    if (u < 0 || u > 1) return false;
+    if (u < 0 || u > 1) return Missed;
     const Vector3 q = Cross(s, t.ab);
     const float v = Dot(way, q) / determinant;
-    if (v < 0 || u + v > 1) return false;
+    if (v < 0 || u + v > 1) return Missed;
     const float distance = Dot(t.ac, q) / determinant;
-    return distance > 0 && distance < reach;
+    return distance > 0 ? distance : Missed;
 }
 
 std::vector<Vector3> WaysUp(int count) {

@@ -11,8 +11,9 @@ public:
 
     /// Whether a ray meets anything before `reach` metres.
     bool Hits(Vector3 from, Vector3 way, float reach) const;
-    /// Whether something hides the place from an eye `reach` metres away along `way`, which sees fronts only.
-    bool Hides(Vector3 from, Vector3 way, float reach) const;
+    /// How many metres away along `way` an eye may be that sees the place, up to `reach`. It sees fronts
+    /// only, and is never inside of anything.
+    float Sight(Vector3 from, Vector3 way, float reach) const;
 
 private:
     struct Triangle {
@@ -24,10 +25,13 @@ private:
     };
 
     int Build(int from, int to);
-    template <typename Counts>
-    bool Any(Vector3 from, Vector3 way, float reach, Counts&& counts) const;
+    /// Until `found`, which gets each triangle on the way and its distance, is content. It may shorten the
+    /// reach.
+    template <typename Found>
+    bool Any(Vector3 from, Vector3 way, const float& reach, Found&& found) const;
     static bool Meets(const Node& node, Vector3 from, Vector3 inverse, float reach);
-    static bool Meets(const Triangle& triangle, Vector3 from, Vector3 way, float reach);
+    /// Infinite where it's missed.
+    static float DistanceTo(const Triangle& triangle, Vector3 from, Vector3 way);
 
     std::vector<Triangle> m_triangles;
     std::vector<Node> m_nodes;

@@ -12,8 +12,8 @@ namespace {
 /// From so many sides each place is looked at, and so many of them count as none: nobody finds a gap that
 /// narrow.
 constexpr int Looks = 64, Chance = 2;
-/// Metres to the farthest eye, and to the nearest one.
-constexpr float Far = 60, Near = 0.1f;
+/// Metres to the nearest eye, and to the farthest one.
+constexpr float Near = 0.3f, Far = 60;
 /// Metres: a larger triangle stays, since too little of it would be looked at.
 constexpr float Large = 2.5f;
 
@@ -42,9 +42,13 @@ Surface SeenPart(const Surface& surface, const std::vector<const Surface*>& cove
     const Halves halves(covers);
     const std::vector<Vector3> ways = WaysUp(Looks);
     const auto sees = [&](Vector3 place, Vector3 way) {
-        const float reach = way.y < 0 ? std::min((lowest - place.y) / way.y, Far) : Far;
-        const auto hasEye = [&](const ClosedBox& box) { return box.Contains(place + way * reach); };
-        return reach > Near && std::ranges::none_of(closed, hasEye) && !halves.Hides(place, way, reach);
+        const float sight = halves.Sight(place, way, Far);
+        for (float away = Near; away <= sight; away *= 1.4f) {
+            const Vector3 eye = place + way * away;
+            const auto isClosed = [&](const ClosedBox& box) { return box.Contains(eye); };
+            if (eye.y >= lowest && std::ranges::none_of(closed, isClosed)) return true;
+        }
+        return false;
     };
     const auto isSeen = [&](const uint32_t* corner) {
         const Vector3 a = surface.positions[corner[0]], b = surface.positions[corner[1]],
