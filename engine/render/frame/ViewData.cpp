@@ -21,11 +21,11 @@ Vector4 ToLight(Colour colour, float strength, float w) {
     return {ToLight(colour.r) * strength, ToLight(colour.g) * strength, ToLight(colour.b) * strength, w};
 }
 
-ViewData::Lamp DataOfLamp(const Light& light, Vector3 place) {
+ViewData::Lamp DataOfLamp(const Light& light, Vector3 place, float share) {
     const float range = std::max(light.range, 0.01f);
     ViewData::Lamp lamp;
     lamp.place = {place.x, place.y, place.z, 1 / (range * range)};
-    lamp.colour = ToLight(light.colour, light.intensity * LampStrength, -1);
+    lamp.colour = ToLight(light.colour, light.intensity * LampStrength * share, -1);
     if (light.kind == LightKind::Spot) {
         const float half = light.angle * 0.5f * DegreesToRadians;
         const float edge = std::cos(half), steepness = 1 / std::max(std::cos(half * 0.7f) - edge, 1e-4f);
@@ -54,6 +54,7 @@ void Lighting::Choose(Vector3 viewer) {
     sun = nullptr;
     lampCount = 0;
     std::array<float, ViewData::MostLamps> worth{};
+    float mostLeftOut = 0;
     for (const Light* light : DrawWorld::Get().lights) {
         if (light->kind == LightKind::Directional) {
             if (!sun || light->intensity > sun->intensity) sun = light;
@@ -65,6 +66,7 @@ void Lighting::Choose(Vector3 viewer) {
         // Kept in order of worth; the least gives way.
         size_t at = lampCount;
         while (at > 0 && worth[at - 1] < value) --at;
+        if (lampCount == lamps.size()) mostLeftOut = std::max(mostLeftOut, std::min(value, worth.back()));
         if (at == lamps.size()) continue;
         lampCount = std::min(lampCount + 1, lamps.size());
         for (size_t i = lampCount - 1; i > at; --i) {
@@ -76,6 +78,9 @@ void Lighting::Choose(Vector3 viewer) {
         places[at] = place;
         worth[at] = value;
     }
+    constexpr float Full = 1.3f;
+    for (size_t i = 0; i < lampCount; ++i)
+        shares[i] = std::clamp((worth[i] - mostLeftOut) / ((Full - 1) * mostLeftOut + 1e-9f), 0.0f, 1.0f);
 }
 
 uint32_t Lighting::Reaching(const Bounds& bounds) const {
@@ -125,7 +130,7 @@ ViewData DataOf(const View& view, const Lighting& lighting) {
     data.glowColour = ToLight(sky.glow, 1, 0);
     data.cloudColour = ToLight(sky.clouds, 1, static_cast<float>(lighting.lampCount));
     for (size_t i = 0; i < lighting.lampCount; ++i)
-        data.lamps[i] = DataOfLamp(*lighting.lamps[i], lighting.places[i]);
+        data.lamps[i] = DataOfLamp(*lighting.lamps[i], lighting.places[i], lighting.shares[i]);
     return data;
 }
 

@@ -45,6 +45,8 @@ struct Lighting {
     const Light* sun = nullptr;
     std::array<const Light*, ViewData::MostLamps> lamps{};
     std::array<Vector3, ViewData::MostLamps> places{};
+    /// 0 to 1: a lamp that comes into the list or leaves it gives no light in that moment.
+    std::array<float, ViewData::MostLamps> shares{};
     size_t lampCount = 0;
 
     void Choose(Vector3 viewer);

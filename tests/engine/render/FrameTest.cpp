@@ -1,7 +1,11 @@
+#include <array>
+#include <cmath>
+
 #include "Allocations.h"
 #include "Stage.h"
 #include "engine/render/FeatureTypes.h"
 #include "engine/render/Shapes.h"
+#include "engine/render/frame/ViewData.h"
 
 using namespace engine;
 
@@ -318,15 +322,39 @@ TEST_F(Frame, LitAtOnceAndAtTheEndLookTheSame) {
     LightPictures(true);
     const Asset<Texture> atTheEnd = render::TakePicture();
     LightPictures(false);
-    int seen = 0;
+    int seen = 0, different = 0;
     for (int i = 0; i < 64 * 64; ++i) {
         const Colour a = atOnce->GetPixel(i % 64, i / 64), b = atTheEnd->GetPixel(i % 64, i / 64);
         seen += a.r > 0 ? 1 : 0;
+        different += a.r != b.r ? 1 : 0;
         EXPECT_NEAR(a.r, b.r, 0.02f) << i % 64 << " " << i / 64;
         EXPECT_NEAR(a.g, b.g, 0.02f) << i % 64 << " " << i / 64;
         EXPECT_NEAR(a.b, b.b, 0.02f) << i % 64 << " " << i / 64;
     }
     EXPECT_GT(seen, 1000);
+    EXPECT_GT(different, 0) << "both were lit the same way";
+}
+
+TEST_F(Frame, NoLampGoesOnOrOffAtOnceWhileOnePassesMany) {
+    constexpr size_t Lamps = 40;
+    constexpr float Apart = 4;
+    for (size_t i = 0; i < Lamps; ++i) {
+        const auto lamp = SceneObject::Create("Lamp")->AddComponent<Light>();
+        lamp->Transform().SetPosition({Apart * static_cast<float>(i), 0, 0});
+        lamp->range = 6;
+    }
+    DrawWorld::Get().Refresh();
+    std::array<float, Lamps> before{};
+    for (float x = 0; x < Apart * Lamps; x += 0.05f) {
+        Lighting lighting;
+        lighting.Choose({x, 1.6f, 0});
+        std::array<float, Lamps> shares{};
+        for (size_t i = 0; i < lighting.lampCount; ++i)
+            shares[static_cast<size_t>(std::lround(lighting.places[i].x / Apart))] = lighting.shares[i];
+        for (size_t i = 0; i < Lamps && x > 0; ++i) ASSERT_NEAR(shares[i], before[i], 0.1f) << x << " " << i;
+        ASSERT_EQ(lighting.shares[0], 1);
+        before = shares;
+    }
 }
 
 TEST_F(Frame, ASteadyFrameAllocatesNothing) {
