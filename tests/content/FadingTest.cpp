@@ -14,6 +14,7 @@ protected:
         assets::Start(app);
         render::RegisterAssetKinds();
     }
+    ~FadingTest() override { Settings::Get() = {}; }
 
     template <typename Kind>
     Asset<Kind> Load(const std::string& key) {

@@ -179,8 +179,8 @@ TEST_F(PlazaTest, WhatIsInViewStaysWithinItsBudget) {
         for (size_t i = 0; seen && i < renderer->Mesh()->SubMeshCount(); ++i)
             triangles += renderer->Mesh()->Indices(i).size() / 3;
     }
-    EXPECT_GT(triangles, 80'000u);
-    EXPECT_LT(triangles, 300'000u);
+    EXPECT_GT(triangles, 60'000u);
+    EXPECT_LT(triangles, 150'000u);
 }
 
 /// Where the user of a headset can go.
