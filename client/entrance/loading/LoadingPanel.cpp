@@ -156,10 +156,15 @@ void LoadingPanel::ShowDownloadText(int percent) {
     Write(processText, Format(Percentage, percent));
 }
 
+/// In a headset one goes on seeing it beside the page.
+void LoadingPanel::CoverWorld() {
+    if (!APPFramework::Utility::App::IsVR()) engine::render::CoverFrame();
+}
+
 /// After the tasks that set the progress.
 void LoadingPanel::OnAfterFrame() {
     if (!IsDownloading()) engine::Application::Get().Hurry();
-    if (!APPFramework::Utility::App::IsVR()) engine::render::CoverFrame();
+    CoverWorld();
     if (onTheWayIcon && !onTheWayIcon->Active() && destination && !destination->Text().empty() &&
         MetaCore::GlobalData::Instance().IsLogin())
         onTheWayIcon->SetActive(true);
@@ -263,7 +268,10 @@ void LoadingPanel::OnCreated() {
     bus.Post(Topics::ConferenceDisableAWSD);
 }
 
-void LoadingPanel::OnEnabled() { Write(_loadingText, ""); }
+void LoadingPanel::OnEnabled() {
+    Write(_loadingText, "");
+    CoverWorld();
+}
 
 /// Whoever made it has put it on a canvas by now.
 void LoadingPanel::OnStarted() { ChangeCanvas(carouselImage && carouselImage->Active()); }

@@ -98,6 +98,7 @@ private:
     void ShowDownloadText(int percent);
     void EstimateRemainingTime();
     void FollowProgress();
+    static void CoverWorld();
     static engine::Task<> LetWalkAgain();
 
     float process = 0, showProcess = 0;
