@@ -65,6 +65,11 @@ void main() {
     vec4 beside = level ? (turned ? below : above) : (turned ? onLeft : onRight);
     result = mix(own, beside, cover);
 #endif
+    // A dark thing that is narrower than a pixel shows in some pixels and not in others: as dots that crawl while one
+    // walks. Each dot, and each end of a dash, takes more of what is around it.
+    float ends = level ? max(left, right) : max(up, down);
+    float lone = clamp((min(min(before, behind), ends) - here) * 4.0, 0.0, 0.6);
+    result = mix(result, level ? 0.5 * (above + below) : 0.5 * (onLeft + onRight), lone);
 #ifdef _JOIN
     vec4 front = texelFetch(_FrontTex, ivec2(uv * vec2(textureSize(_FrontTex, 0))), 0);
     result = vec4(result.rgb * (1.0 - front.a) + front.rgb, 1.0);

@@ -216,8 +216,8 @@ Prop StallFrame() {
         return surface.Paint([=](Vector3 p, Vector3 normal) {
             const float away = std::hypot(p.x * 0.75f, p.y - 1.9f);
             const float light = (1.4f - 0.5f * away) * (normal.z < -0.5f  ? 1
-                                                          : normal.y > 0.5f ? 0.85f
-                                                                            : 0.5f);
+                                                        : normal.y > 0.5f ? 0.85f
+                                                                          : 0.5f);
             // What glows is given as light, not as it appears.
             const auto part = [&](float value) { return std::pow(value, 2.2f) * std::max(light, 0.16f); };
             return Colour{part(colour.r), part(colour.g), part(colour.b), 1};
@@ -370,6 +370,9 @@ Prop Stage() {
     }
     for (const float x : {-StageHalf, StageHalf - 0.04f})
         stage.Add("Smooth", Slab({x, 0, 0.05f}, {x + 0.04f, StageHeight - 0.04f, StageDepth}), DarkWood);
+    stage.Add("Smooth",
+              Slab({-StageHalf, 0, StageDepth - 0.04f}, {StageHalf, StageHeight - 0.04f, StageDepth}),
+              DarkWood);
     for (int i = 0; i < 2; ++i) {
         const float y = 0.15f * (i + 1), z = -0.30f * (2 - i);
         stage.Add("Smooth", Plank({-0.9f, 0, z}, {0.9f, y, z + 0.32f}, 0.008f), Vary(Pine, 120 + i));

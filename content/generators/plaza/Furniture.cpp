@@ -426,7 +426,7 @@ Prop Balustrade(const std::string& name, float length) {
     for (int i = 0; i < count; ++i) {
         const float x = -half + length * (i + 0.5f) / count;
         railing.Add("Rough",
-                    Lathe({{0.055f, 0.14f}, {0.085f, 0.34f}, {0.038f, 0.66f}, {0.060f, 0.84f}}, 5, 60)
+                    Lathe({{0.055f, 0.14f}, {0.085f, 0.34f}, {0.038f, 0.66f}, {0.060f, 0.84f}}, 6, 60)
                         .Move({x, 0, 0}),
                     Limestone);
     }

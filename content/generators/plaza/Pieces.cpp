@@ -78,13 +78,19 @@ Prop RowingBoat(const std::string& name, Colour paint) {
     Prop boat{name, {}};
     // Its sides as half a hull, and the same mirrored; the second skin is the wood inside.
     constexpr int Ribs = 9, Lines = 4;
-    const auto place = [](int rib, int line, float in) {
-        const float along = -1 + 2.0f * rib / (Ribs - 1),
-                    belly = std::sqrt(std::max(0.0f, 1 - along * along * 0.98f));
-        const float up = static_cast<float>(line) / (Lines - 1);
-        const float rise = 0.14f * along * along;
-        return Vector3{(0.62f * belly * std::pow(up, 0.55f) - in) * 1.0f,
-                       -0.22f + 0.60f * up + rise + in * 0.4f, along * (1.75f - in)};
+    constexpr float Half = 1.75f, Keel = -0.22f, High = 0.60f;
+    // Half its width, at a place from -1 to 1 along it and from 0 to 1 up its side.
+    const auto wide = [](float along, float up) {
+        return 0.62f * std::sqrt(std::max(0.0f, 1 - along * along)) * std::pow(up, 0.55f);
+    };
+    const auto rise = [](float along) { return 0.14f * along * along; };
+    const auto place = [&](int rib, int line, float in) {
+        const float along = -1 + 2.0f * rib / (Ribs - 1), up = static_cast<float>(line) / (Lines - 1);
+        return Vector3{wide(along, up) - in, Keel + High * up + rise(along) + in * 0.4f, along * (Half - in)};
+    };
+    const auto inside = [&](float z, float y) {
+        const float along = z / Half;
+        return std::max(wide(along, (y - Keel - rise(along)) / High) - 0.03f, 0.0f);
     };
     for (const float in : {0.0f, 0.035f}) {
         Surface half;
@@ -113,14 +119,24 @@ Prop RowingBoat(const std::string& name, Colour paint) {
         rim[1].push_back({-std::max(at.x, 0.0f), at.y, at.z});
     }
     for (const auto& edge : rim) boat.Add("Smooth", Rod(edge, 0.028f, 5), Vary(Oak, 7) * 0.8f);
-    for (const float z : {-0.75f, 0.15f, 0.95f})
-        boat.Add("Smooth", Slab({-0.52f, 0.16f, z - 0.12f}, {0.52f, 0.195f, z + 0.12f}, 0.008f),
+    // Boards above the water, and seats.
+    Surface boards;
+    for (const float z : {-1.4f, -0.9f, -0.3f, 0.3f, 0.9f, 1.4f}) {
+        constexpr float Dry = 0.07f;
+        for (const float side : {-1.0f, 1.0f}) boards.Add({inside(z, Dry) * side, Dry, z});
+    }
+    for (uint32_t i = 0; i + 3 < boards.VertexCount(); i += 2) boards.AddQuad(i, i + 2, i + 3, i + 1);
+    boat.Add("Smooth", boards.Smooth(50), Oak * 0.8f);
+    for (const float z : {-0.75f, 0.15f, 0.95f}) {
+        const float half = inside(std::fabs(z) + 0.12f, 0.16f);
+        boat.Add("Smooth", Slab({-half, 0.16f, z - 0.12f}, {half, 0.195f, z + 0.12f}, 0.008f),
                  Vary(Oak, 11 + z * 10));
+    }
     // Oars, laid in.
     for (const float side : {-1.0f, 1.0f}) {
-        boat.Add("Smooth", Rod({{0.30f * side, 0.23f, -1.0f}, {0.20f * side, 0.24f, 1.05f}}, 0.018f, 5), Oak);
+        boat.Add("Smooth", Rod({{0.13f * side, 0.23f, -1.0f}, {0.26f * side, 0.24f, 1.05f}}, 0.018f, 5), Oak);
         boat.Add("Smooth",
-                 Slab({0.30f * side - 0.06f, 0.222f, -1.4f}, {0.30f * side + 0.06f, 0.238f, -0.98f}, 0.006f),
+                 Slab({0.13f * side - 0.06f, 0.222f, -1.4f}, {0.13f * side + 0.06f, 0.238f, -0.98f}, 0.006f),
                  Oak);
     }
     return boat;

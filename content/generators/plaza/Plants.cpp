@@ -110,8 +110,10 @@ Prop Tree(const std::string& name, float height, uint32_t seed) {
     const float fork = height * 0.36f, crown = height * 0.66f, wide = height * 0.30f;
     const Vector3 lean{dice.Next(-0.12f, 0.12f), 0, dice.Next(-0.12f, 0.12f)};
     const Vector3 forkPlace = lean + Vector3{0, fork, 0};
-    AddBranch(tree, {{0, -0.1f, 0}, lean * 0.3f + Vector3{0, fork * 0.5f, 0}, forkPlace}, height * 0.030f,
-              height * 0.021f);
+    AddBranch(
+        tree,
+        {{0, -0.1f, 0}, lean * 0.3f + Vector3{0, fork * 0.5f, 0}, forkPlace, lean + Vector3{0, crown, 0}},
+        height * 0.030f, height * 0.006f);
 
     std::vector<Cushion> cushions{
         {lean + Vector3{0, crown + height * 0.10f, 0}, {wide * 0.80f, height * 0.20f, wide * 0.80f}}};
@@ -123,7 +125,7 @@ Prop Tree(const std::string& name, float height, uint32_t seed) {
         const float size = wide * dice.Next(0.52f, 0.70f);
         cushions.push_back({middle, {size, size * 0.78f, size}});
         AddBranch(tree,
-                  {forkPlace - Vector3{0, 0.05f, 0},
+                  {forkPlace - Vector3{0, height * 0.06f, 0},
                    Lerp(forkPlace, middle, 0.5f) + Vector3{0, height * 0.03f, 0}, middle},
                   height * 0.014f, height * 0.005f);
     }

@@ -173,7 +173,7 @@ void FurnishBread(Room& room, Dice& dice) {
     Shelves(room, room.left + 0.2f, room.right - 0.2f, 0.75f, 2.45f, 3, Oak, [&](const Row& row, int number) {
         for (float x = row.left + 0.14f; x < row.right - 0.15f; x += 0.40f) {
             const Vector3 radii = number == 2 ? Vector3{0.07f, 0.17f, 0.07f} : Vector3{0.14f, 0.09f, 0.12f};
-            room.Add(Ball({x, row.foot + radii.y * 0.9f, row.front + 0.15f}, radii), crust());
+            room.Add(Ball({x, row.foot + radii.y * 0.9f, row.front + 0.15f}, radii, 6), crust());
         }
     });
     for (float x = room.left + 0.5f; x < room.right - 0.4f; x += 1.05f) {
