@@ -136,13 +136,18 @@ JsonData ToJson(const Look& look) {
     return material;
 }
 
-}  // namespace
-
-Colour ColourOf(const std::string& material) {
+const Look& LookOf(const std::string& material) {
     for (const Look& look : Looks) {
-        if (look.name == material) return look.colour;
+        if (look.name == material) return look;
     }
     throw std::out_of_range("There is no material " + material);
+}
+
+}  // namespace
+
+Colour ColourOf(const std::string& material) { return LookOf(material).colour; }
+bool ThrowsShadow(const std::string& material) {
+    return LookOf(material).shader == std::string_view("Standard");
 }
 
 void WriteMaterials(const std::string& folder) {

@@ -11,5 +11,7 @@ void WriteMaterials(const std::string& folder);
 
 /// A material's own colour as it appears on screen. Throws an out_of_range for an unknown name.
 engine::Colour ColourOf(const std::string& material);
+/// Whether what is made of it throws a shadow. Throws the same.
+bool ThrowsShadow(const std::string& material);
 
 }  // namespace content

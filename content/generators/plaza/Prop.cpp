@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "content/generators/Materials.h"
 #include "content/generators/shape/Noise.h"
 #include "content/generators/shape/Openness.h"
 #include "content/generators/shape/Unseen.h"
@@ -75,7 +76,7 @@ std::map<std::string, Surface> Prop::SeenParts() const {
     for (const auto& [material, surface] : parts) {
         if (material == "Water" || material == "Shine") continue;
         solid.push_back(&surface);
-        if (material != "Light" && material != "Flat" && material != "Signs") shading.push_back(&surface);
+        if (ThrowsShadow(material)) shading.push_back(&surface);
     }
     std::vector<ClosedBox> closed;
     for (const Solid& box : solids) {

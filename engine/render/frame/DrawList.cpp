@@ -194,7 +194,7 @@ void DrawList::DrawPicture(std::span<const DrawItem> items, int lowest, int high
          call != m_calls.end() && call->queue <= highest; ++call) {
         const DrawItem& item = items[call->item];
         const bool later = kind == Kind::Surfaces;
-        if (kind && later != item.WaitsForLight()) continue;
+        if (kind && later != (item.surface != nullptr)) continue;
         drawer.Draw(item, later ? item.surface : item.use, item.mirrored != upsideDown, call->instance,
                     call->count);
     }

@@ -26,7 +26,7 @@ struct DrawItem {
     DrawItem() {}
 
     MaterialDraw::Use* use;
-    /// None when its material can't be lit later.
+    /// None when it can't be lit later.
     MaterialDraw::Use* surface;
     /// None when it throws no shadow.
     MaterialDraw::Use* shadow;
@@ -41,8 +41,6 @@ struct DrawItem {
     bool wideIndices, mirrored;
     /// Its places stand beside those of others that are drawn with it.
     bool gathered;
-
-    bool WaitsForLight() const { return surface && (!block || MayWaitForLight(*block)); }
 };
 
 /// What one view sees, in the order in which it is drawn. Neighbours with equal mesh and material are one

@@ -63,9 +63,9 @@ struct Visible::Part {
     // Member by member: a whole one would be put together elsewhere and copied.
     DrawItem& item = m_items.emplace_back();
     item.use = ready.picture;
-    item.surface = ready.surface;
     item.shadow = ready.shadow;
     item.block = common.shown.block;
+    item.surface = ready.surface && (!item.block || MayWaitForLight(*item.block)) ? ready.surface : nullptr;
     item.vertexArray = common.vertexArray;
     item.instance = common.instance;
     item.instances = 1;
