@@ -41,8 +41,6 @@ using Status = Message::SceneLoadingStatus;
 
 namespace {
 
-NetworkManager& Manager() { return *NetworkManager::Instance(); }
-
 /// Title and text of a question.
 using Words = std::pair<std::string, std::string>;
 

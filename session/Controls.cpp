@@ -89,7 +89,7 @@ void Controls::PlaceButtons() {
 void Controls::ShowOwnFigure(bool shown) {
     const auto view = Player::Instance()->GetComponent<PlayerThirdCamera>();
     if (!view || !view->thirdCamera) return;
-    const uint32_t figure = engine::layers::Mask(engine::layers::ByName("SelfPlayer"));
+    const uint32_t figure = engine::layers::Mask("SelfPlayer");
     uint32_t& mask = view->thirdCamera->cullingMask;
     mask = shown ? mask | figure : mask & ~figure;
 }

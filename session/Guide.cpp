@@ -28,6 +28,7 @@ using MetaCore::Message::CoreEventType;
 using Telvo::APPFramework::ServiceManager;
 using Telvo::APPFramework::Protocol::IInternalAssetsManager;
 using Telvo::APPFramework::Utility::App;
+using Telvo::Zuzi::QEL::Loading::LoadingMessages;
 
 namespace {
 
@@ -51,7 +52,7 @@ void Listen(const SceneObject& guide, const engine::Event<>::Handler& done) {
 
 void Guide::OnCreated() {
     engine::MessageBus& bus = engine::MessageBus::Get();
-    bus.Subscribe(Loading::LoadingMessages::OnLoadingPanelEnd, {this, &Guide::OnArrived}, true);
+    bus.Subscribe(LoadingMessages::OnLoadingPanelEnd, {this, &Guide::OnArrived}, true);
     bus.Subscribe(GuideMessages::BeginnerGuideShowBubleTip, {this, &Guide::ShowBubble}, true);
     const auto left = [this](const std::shared_ptr<CoreEvent>& event) {
         if (event->type == CoreEventType::EnterWorldSpaceSuccessed) Leave();

@@ -6,12 +6,12 @@
 
 #include "client/core/CoreEvent.h"
 #include "client/core/Utils.h"
+#include "client/core/assets/AssetsCenter.h"
 #include "client/core/session/NetworkManager.h"
 #include "client/entrance/Login.h"
 #include "client/entrance/login/ILoginService.h"
 #include "client/entrance/notices/NoticeMessage.h"
 #include "client/entrance/notices/NoticeWindow.h"
-#include "client/facade/scene/AssetsCenter.h"
 #include "client/framework/App.h"
 #include "client/framework/ServiceManager.h"
 #include "client/framework/device/DeviceInterface.h"
@@ -48,7 +48,7 @@ using UI::UIManager;
 namespace {
 
 /// The announcements that the user has been shown, a line each.
-constexpr const char* SeenKey = "notices_seen";
+constexpr const char* SeenNoticesKey = "notices_seen";
 /// What somebody who sits in a theatre has no use for: a mirror, the guide to the square, and how to walk.
 constexpr std::array NotForSeated{"List/Look", "List/Assistant", "List/Guide"};
 
@@ -128,7 +128,7 @@ void Menu::Switch() {
         if (!engine::Scenes::Get().FindFirst<SeatsPool>()) return;
         for (const char* entry : NotForSeated) list->Find(entry)->SetActive(false);
     };
-    MetaCore::Utils::LoadPrefab(AssetsCenter::GetAssetsPath("UI/SettingsPart.prefab"), place);
+    MetaCore::Utils::LoadPrefab(MetaCore::AssetsCenter::GetAssetsPath("UI/SettingsPart.prefab"), place);
 }
 
 void SettingsPart::OnCreated() {
@@ -211,13 +211,13 @@ engine::Task<> Menu::TellNews() {
     NoticeMessage::GetNotice(done, [done](const std::string&) { done("{}"); });
     const std::vector<std::string> present = Present((co_await done.Within(20)).value_or("{}"));
     engine::Preferences& preferences = engine::Preferences::Get();
-    const std::vector<std::string> seen = engine::Split(preferences.GetText(SeenKey), "\n");
+    const std::vector<std::string> seen = engine::Split(preferences.GetText(SeenNoticesKey), "\n");
     const auto isSeen = [&](const std::string& line) { return std::ranges::find(seen, line) != seen.end(); };
     if (std::ranges::all_of(present, isSeen)) co_return;
     // A guide's end brings the menu and 诺洛 within this time, and the menu what was chosen there.
     constexpr int Calm = 3;
     for (int seconds = 0; seconds < Calm; seconds = IsBusy() ? 0 : seconds + 1) co_await engine::Seconds(1);
-    preferences.SetText(SeenKey, engine::Join(present, "\n"));
+    preferences.SetText(SeenNoticesKey, engine::Join(present, "\n"));
     OpenNews();
 }
 

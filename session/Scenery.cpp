@@ -7,7 +7,6 @@
 
 namespace Hotfix {
 
-using Telvo::VR::Vask::GlobalData;
 using Telvo::VR::Vask::PrefabHandlerManager;
 using Telvo::Zuzi::QEL::Loading::LoadingMessages;
 
@@ -23,7 +22,8 @@ void Start(int32_t level) {
 
 void Scenery::OnCreated() {
     // Screens in the world play the product's own films.
-    GlobalData::Instance().PlayerWhiteDomains = {Telvo::Zuzi::QEL::Deployment::Read().webHost};
+    Telvo::VR::Vask::GlobalData::Instance().PlayerWhiteDomains = {
+        Telvo::Zuzi::QEL::Deployment::Read().webHost};
     // The pieces come with the client.
     PrefabHandlerManager::Instance()->customResource = false;
     const auto arrived = [this](bool stands) {

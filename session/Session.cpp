@@ -42,7 +42,6 @@ constexpr double Pause = 3;
 /// Nobody who is there says nothing for so many seconds.
 constexpr double Silence = 8;
 
-NetworkManager& Manager() { return *NetworkManager::Instance(); }
 Telvo::Zuzi::QEL::Login::VerifyResult& Account() {
     return ServiceManager::Get<ILoginService>()->VerifyResult();
 }

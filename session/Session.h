@@ -23,6 +23,7 @@ public:
 
 private:
     using NetworkManager = Telvo::Zuzi::QEL::MetaCore::NetworkManager;
+    static NetworkManager& Manager() { return *NetworkManager::Instance(); }
 
     void OnCoreEvent(const std::shared_ptr<Message::CoreEvent>& event);
     /// Nobody has answered. Once may be chance; then the user has to hear of it.

@@ -22,6 +22,7 @@ namespace Hotfix {
 using namespace Telvo::Zuzi::QEL::Config::Define;
 using Telvo::Zuzi::QEL::Avatar::Protocol::AvatarClothingPropsManager;
 namespace Config = Telvo::Zuzi::QEL::Config;
+namespace Looks = Config::Define::Avatar;
 namespace MetaCore = Telvo::Zuzi::QEL::MetaCore;
 
 namespace {
@@ -37,12 +38,11 @@ std::vector<std::string> Delayed() {
     return Names<BackPack::ClothingPropsModelsZData, NavMap::TamsuPathData, DiZO::DiZOFloorDataList,
                  ISV::MansionList, ISV::IsvItemDataList,
                  // Whoever dresses or edits an avatar asks for them.
-                 Avatar::AvatarShaderCfg, Avatar::AvatarShaderCfgCompatible,
-                 Avatar::CharacterRandomAvatarData, Avatar::AvatarModelHandlerData,
-                 Avatar::CustomizationAvatarHandlerData, Avatar::TemplateAvatarHandlerData,
-                 Avatar::CustomizationAvatarControlData, Avatar::CustomizationAvatarInitEquipData,
-                 Avatar::CustomizationAvatarFaceNodeData, Avatar::EquipBones,
-                 Avatar::SpecialCharacterEditorData>();
+                 Looks::AvatarShaderCfg, Looks::AvatarShaderCfgCompatible, Looks::CharacterRandomAvatarData,
+                 Looks::AvatarModelHandlerData, Looks::CustomizationAvatarHandlerData,
+                 Looks::TemplateAvatarHandlerData, Looks::CustomizationAvatarControlData,
+                 Looks::CustomizationAvatarInitEquipData, Looks::CustomizationAvatarFaceNodeData,
+                 Looks::EquipBones, Looks::SpecialCharacterEditorData>();
 }
 
 size_t Below(size_t end) {

@@ -92,7 +92,7 @@ void Until(Frame frame, Condition condition) {
     }
 }
 
-const bench::Benchmark mainThread("film-frame", [] {
+const bench::Benchmark filmFrame("film-frame", [] {
     Settings::Get().headless = true;
     Application app;
     audio::Start(app);

@@ -25,7 +25,7 @@ constexpr auto Moving = R"html(<!doctype html><style>
     div {width: 300px; height: 300px; background: green; animation: move 3s alternate infinite}
 </style><div></div>)html";
 
-const bench::Benchmark mainThread("page-frame", [] {
+const bench::Benchmark pageFrame("page-frame", [] {
     Settings::Get().headless = true;
     Application app;
     ui::Start(app);

@@ -23,13 +23,13 @@ thread_local int t_allocations = 0;
 }  // namespace
 
 // Every allocation of the process comes through here.
-void* operator new(size_t size) {
+[[gnu::noinline]] void* operator new(size_t size) {
     t_allocations += t_counts;
     if (void* memory = std::malloc(size ? size : 1)) return memory;
     throw std::bad_alloc();
 }
-void operator delete(void* memory) noexcept { std::free(memory); }
-void operator delete(void* memory, size_t) noexcept { std::free(memory); }
+[[gnu::noinline]] void operator delete(void* memory) noexcept { std::free(memory); }
+[[gnu::noinline]] void operator delete(void* memory, size_t) noexcept { std::free(memory); }
 
 int bench::AllocationsIn(const std::function<void()>& run) {
     t_allocations = 0;

@@ -142,7 +142,7 @@ const bench::Benchmark crowd("crowd", [] {
 });
 
 /// A hundred people enter at once, each with a look of their own.
-const bench::Benchmark arrival("crowd-arrival", [] {
+const bench::Benchmark crowdArrival("crowd-arrival", [] {
     constexpr int Rounds = 3;
     double best = Crowd(100).longestFrame;
     for (int i = 1; i < Rounds; ++i) best = std::min(best, Crowd(100).longestFrame);

@@ -32,7 +32,7 @@ using Steady = std::chrono::steady_clock;
 constexpr const char* Name = "message-delivery";
 /// The one who writes gets the server's address there.
 constexpr const char* ServerVariable = "BENCH_SERVER";
-constexpr size_t Messages = 15;
+constexpr size_t Deliveries = 15;
 
 /// Stands on the square, and has the talk with the other one open.
 class Person : UI::UiTest {
@@ -147,7 +147,7 @@ private:
 void Write(const std::string& server) {
     Person ann(server, "Ann", "Bob");
     ann.Until([] { return !Person::Read().empty(); });
-    for (size_t i = 0; i < Messages; ++i) {
+    for (size_t i = 0; i < Deliveries; ++i) {
         ann.Wait(0.5);
         // Frames of the two have nothing to do with each other.
         std::this_thread::sleep_for(std::chrono::milliseconds(i));
@@ -174,7 +174,7 @@ const bench::Benchmark delivery(Name, [] {
     {
         Person bob(server.Url(""), "Bob", "Ann");
         bob.Send("hello");
-        while (delays.size() < Messages) {
+        while (delays.size() < Deliveries) {
             bob.Until([&] { return Person::Read().size() > delays.size(); });
             const Steady::duration sent(std::stoll(Person::Read().back()));
             const std::chrono::duration<double, std::milli> delay = Steady::now().time_since_epoch() - sent;
@@ -182,8 +182,8 @@ const bench::Benchmark delivery(Name, [] {
         }
     }
     waitpid(ann, nullptr, 0);
-    std::ranges::nth_element(delays, delays.begin() + Messages / 2);
-    bench::Report("message-delivery-50-ms", delays[Messages / 2] / 50, 1);
+    std::ranges::nth_element(delays, delays.begin() + Deliveries / 2);
+    bench::Report("message-delivery-50-ms", delays[Deliveries / 2] / 50, 1);
 });
 
 }  // namespace

@@ -70,7 +70,7 @@ const bench::Benchmark scrolling("ui-scroll", [] {
 });
 
 /// 200 names above people who walk, each on a canvas of its own, beside as many objects without one.
-const bench::Benchmark names("ui-walking-names", [] {
+const bench::Benchmark walkingNames("ui-walking-names", [] {
     Interface ui;
     const auto camera = SceneObject::Create("Camera")->AddComponent<Camera>();
     camera->Owner().SetTag("MainCamera");

@@ -13,11 +13,11 @@ using engine::TextureFormat;
 
 namespace {
 
-constexpr const char *Copy = "m_TemporaryColorTexture", *Source = "_SourceTexCustom",
-                     *LowSource = "_SourceTexCustomLowMip", *Tag = "BloomPostProcessing Pass";
+constexpr const char *BloomCopy = "m_TemporaryColorTexture", *BloomSource = "_SourceTexCustom",
+                     *LowBloomSource = "_SourceTexCustomLowMip", *BloomTag = "BloomPostProcessing Pass";
 
 /// The material's passes.
-enum Step { Bright, Across, Upwards, Join, Blend };
+enum BloomStep { Bright, BloomAcross, BloomUpwards, Join, Blend };
 
 using Levels = std::array<PropertyName, AlphaBloomRenderPass::k_MaxPyramidSize>;
 Levels Named(const std::string& start) {
@@ -69,10 +69,10 @@ engine::TextureDescription AlphaBloomRenderPass::GetCompatibleDescriptor(int wid
 
 void AlphaBloomRenderPass::Execute(engine::DrawContext& context, const engine::RenderingData& data) {
     m_Descriptor = data.target;
-    engine::CommandBuffer& commands = engine::CommandBuffer::Take(Tag);
+    engine::CommandBuffer& commands = engine::CommandBuffer::Take(BloomTag);
     Render(commands);
     commands.ReleaseTemporary(Ups()[0]);
-    commands.ReleaseTemporary(Copy);
+    commands.ReleaseTemporary(BloomCopy);
     context.Execute(commands);
     engine::CommandBuffer::GiveBack(commands);
 }
@@ -98,8 +98,8 @@ void AlphaBloomRenderPass::Render(engine::CommandBuffer& commands) {
     const Levels &downs = Downs(), &ups = Ups();
     const auto levels = static_cast<size_t>(std::clamp(setting.skipIterations, 1, k_MaxPyramidSize));
     commands.RequestTemporary(
-        Copy, GetCompatibleDescriptor(m_Descriptor.width, m_Descriptor.height, m_Descriptor.format));
-    commands.Draw(m_ColorSource, Copy);
+        BloomCopy, GetCompatibleDescriptor(m_Descriptor.width, m_Descriptor.height, m_Descriptor.format));
+    commands.Draw(m_ColorSource, BloomCopy);
 
     int width = std::max(1, m_Descriptor.width >> 2), height = std::max(1, m_Descriptor.height >> 2);
     const auto request = [&](size_t level) {
@@ -107,33 +107,33 @@ void AlphaBloomRenderPass::Render(engine::CommandBuffer& commands) {
         commands.RequestTemporary(downs[level], description);
         commands.RequestTemporary(ups[level], description);
     };
-    const auto draw = [&](const engine::TargetHandle& from, const engine::TargetHandle& to, Step step) {
-        commands.SetGlobalTexture(Source, from);
+    const auto draw = [&](const engine::TargetHandle& from, const engine::TargetHandle& to, BloomStep step) {
+        commands.SetGlobalTexture(BloomSource, from);
         commands.Draw(from, to, m_Material, step);
     };
     request(0);
-    draw(Copy, downs[0], Bright);
+    draw(BloomCopy, downs[0], Bright);
     for (size_t i = 1; i < levels; ++i) {
         width = std::max(1, width / 2);
         height = std::max(1, height / 2);
         request(i);
-        draw(downs[i - 1], ups[i], Across);
-        draw(ups[i], downs[i], Upwards);
+        draw(downs[i - 1], ups[i], BloomAcross);
+        draw(ups[i], downs[i], BloomUpwards);
     }
     for (size_t i = levels - 1; i-- > 0;) {
-        commands.SetGlobalTexture(LowSource, i + 2 == levels ? downs[i + 1] : ups[i + 1]);
+        commands.SetGlobalTexture(LowBloomSource, i + 2 == levels ? downs[i + 1] : ups[i + 1]);
         // What it held before doesn't matter.
         commands.SetTarget(ups[i], false);
         draw(downs[i], ups[i], Join);
     }
     // A single level has nothing to be joined with.
     commands.SetGlobalTexture("_Bloom_Texture", levels == 1 ? downs[0] : ups[0]);
-    draw(Copy, m_ColorSource, Blend);
+    draw(BloomCopy, m_ColorSource, Blend);
     for (size_t i = 0; i < levels; ++i) {
         commands.ReleaseTemporary(downs[i]);
         if (i > 0) commands.ReleaseTemporary(ups[i]);
     }
-    for (const char* texture : {Source, LowSource, "_Bloom_Texture"})
+    for (const char* texture : {BloomSource, LowBloomSource, "_Bloom_Texture"})
         commands.SetGlobalTexture(texture, nullptr);
 }
 

@@ -4,8 +4,8 @@
 #include <cmath>
 
 namespace {
-constexpr const char *Copy = "m_TemporaryColorTexture", *Source = "_BGTex", *Across = "_BG_H_Tex",
-                     *Upwards = "_BG_V_Tex";
+constexpr const char *BlurCopy = "m_TemporaryColorTexture", *BlurSource = "_BGTex",
+                     *BlurredAcross = "_BG_H_Tex", *BlurredUpwards = "_BG_V_Tex";
 }
 
 GaussianBlurRenderPass::GaussianBlurRenderPass(const engine::Asset<engine::Shader>& shader, float size,
@@ -34,15 +34,16 @@ void GaussianBlurRenderPass::Execute(engine::DrawContext& context, const engine:
 
     engine::CommandBuffer& commands = engine::CommandBuffer::Take("GaussianBlurRenderPassFeature Pass");
     commands.SetTarget(m_ColorSource);
-    for (const char* texture : {Across, Upwards, Copy}) commands.RequestTemporary(texture, small);
-    commands.Draw(m_ColorSource, Copy);
-    commands.SetGlobalTexture(Source, Copy);
-    commands.Draw(Copy, Across, BlurBoxMaterial, 0);
-    commands.SetGlobalTexture(Source, Across);
-    commands.Draw(Across, Upwards, BlurBoxMaterial, 1);
-    commands.Draw(Upwards, m_ColorSource);
-    commands.SetGlobalTexture(Source, nullptr);
-    for (const char* texture : {Across, Upwards, Copy}) commands.ReleaseTemporary(texture);
+    for (const char* texture : {BlurredAcross, BlurredUpwards, BlurCopy})
+        commands.RequestTemporary(texture, small);
+    commands.Draw(m_ColorSource, BlurCopy);
+    commands.SetGlobalTexture(BlurSource, BlurCopy);
+    commands.Draw(BlurCopy, BlurredAcross, BlurBoxMaterial, 0);
+    commands.SetGlobalTexture(BlurSource, BlurredAcross);
+    commands.Draw(BlurredAcross, BlurredUpwards, BlurBoxMaterial, 1);
+    commands.Draw(BlurredUpwards, m_ColorSource);
+    commands.SetGlobalTexture(BlurSource, nullptr);
+    for (const char* texture : {BlurredAcross, BlurredUpwards, BlurCopy}) commands.ReleaseTemporary(texture);
     context.Execute(commands);
     engine::CommandBuffer::GiveBack(commands);
 }

@@ -5,10 +5,10 @@
 namespace {
 
 constexpr const char *Things = "_TargetRT", *Edge = "_OutlineTex", *Mixed = "_OutlineTex2", *Kept = "_Depth",
-                     *Source = "_SourceTex";
+                     *OutlineSource = "_SourceTex";
 
 /// The material's passes.
-enum Step { FindEdge, MixEdge, DrawThings };
+enum OutlineStep { FindEdge, MixEdge, DrawThings };
 
 }  // namespace
 
@@ -41,13 +41,13 @@ void CustomRenderPass::Execute(engine::DrawContext& context, const engine::Rende
     commands.BeginSample("DrawTargetLayerOutline");
     commands.RequestTemporary(Edge, PictureOf(data));
     commands.Draw(Things, Edge, _material, FindEdge);
-    commands.SetGlobalTexture(Source, camera);
+    commands.SetGlobalTexture(OutlineSource, camera);
     commands.RequestTemporary(Mixed, PictureOf(data));
     commands.Draw(Edge, Mixed, _material, MixEdge);
     commands.RequestTemporary(Kept, PictureOf(data));
     commands.Draw(Things, Kept);
     commands.Draw(Mixed, camera);
-    commands.SetGlobalTexture(Source, nullptr);
+    commands.SetGlobalTexture(OutlineSource, nullptr);
     commands.EndSample("DrawTargetLayerOutline");
     context.Execute(commands);
     engine::CommandBuffer::GiveBack(commands);

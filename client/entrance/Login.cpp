@@ -21,7 +21,6 @@ using MetaCore::GlobalData;
 using MetaCore::NetworkErrorCode;
 using MetaCore::NetworkManager;
 using RestApi::Protocol::DevelopResponse;
-using Message = MetaCore::Message::Type;
 using Events = MetaCore::Message::CoreEventType;
 
 namespace {
@@ -70,7 +69,8 @@ void Login::OnLogout() {
 }
 
 void Login::OnLoginStatusChanged() {
-    engine::MessageBus::Get().Post(Message::PostMsgToFlutter, R"({"mtd":"onLoginStatusChanged"})");
+    engine::MessageBus::Get().Post(MetaCore::Message::Type::PostMsgToFlutter,
+                                   R"({"mtd":"onLoginStatusChanged"})");
 }
 
 // ---- Into the worlds
@@ -122,7 +122,7 @@ void Login::ChooseDevelopServer(const DevelopResponse& response) {
     const auto server = std::make_shared<MetaCore::Message::Args2>();
     server->arg1 = response.data->ip;
     server->arg2 = response.data->port;
-    engine::MessageBus::Get().Post(Message::DevelopCompanyChoosed, server);
+    engine::MessageBus::Get().Post(MetaCore::Message::Type::DevelopCompanyChoosed, server);
 }
 
 }  // namespace Telvo::Zuzi::QEL::MetaEntrance

@@ -19,8 +19,6 @@ constexpr float Sway = 0.05f;
 constexpr float ColliderRadius = 0.17f;
 constexpr Vector3 MuteSignPlace{0, 2.1f, 0};
 
-float FrameTime() { return engine::Application::Get().clock.FrameTime(); }
-
 }  // namespace
 
 NetworkAvatar* OtherPlayerBinder::networkAvatar() {
@@ -122,7 +120,7 @@ void OtherPlayerBinder::NoteStep() {
 void OtherPlayerBinder::NoteRest() {
     if (!m_moving) return;
     m_stepped = false;
-    m_restLeft -= FrameTime();
+    m_restLeft -= engine::FrameTime();
     if (m_restLeft <= 0) SetMoving(false);
 }
 
@@ -136,7 +134,7 @@ void OtherPlayerBinder::OnJumpEvent(bool isJumping) {
 
 void OtherPlayerBinder::StepLanding() {
     if (!m_landingLeft) return;
-    *m_landingLeft -= FrameTime();
+    *m_landingLeft -= engine::FrameTime();
     if (*m_landingLeft > 0) return;
     m_landingLeft.reset();
     if (!networkAvatar()) return;

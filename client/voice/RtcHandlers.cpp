@@ -16,12 +16,12 @@ using APPFramework::Utility::LoggerUtils;
 
 namespace {
 
-constexpr double UpdateInterval = 0.5;
+constexpr double VolumeInterval = 0.5;
 
 /// Whether it is time again.
 bool Due(double& last) {
     const double now = engine::Application::Get().clock.RealTime();
-    if (now - last < UpdateInterval) return false;
+    if (now - last < VolumeInterval) return false;
     last = now;
     return true;
 }

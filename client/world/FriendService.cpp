@@ -77,7 +77,7 @@ FriendSetNoteResponse ToNote(const Proto::SCMsgFriendSetNoteRes& message) {
     return {.FriendRoleId = message.nfriendroleid(), .Note = message.strnote()};
 }
 
-FriendRequestResponseUpd ToAnswered(const Proto::SCMsgFriendApplyResponseUpd& message) {
+FriendRequestResponseUpd ToResponse(const Proto::SCMsgFriendApplyResponseUpd& message) {
     return {.RoleId = message.napplyroleid(), .Accept = message.baccept(), .UserId = message.napplyuserid()};
 }
 
@@ -176,7 +176,7 @@ void FriendService::Init() {
     FriendPb& pb = FriendPb::Instance();
     pb.Init();
     if (!m_listening.empty()) return;
-    m_listening.push_back(Forward(pb.FriendRequestAnsweredPbEvent, m_answered, ToAnswered));
+    m_listening.push_back(Forward(pb.FriendRequestAnsweredPbEvent, m_answered, ToResponse));
     m_listening.push_back(Forward(pb.FriendRequestListChangedPbEvent, m_requests,
                                   [this](const auto& message) { return Take(ToRequests(message)); }));
     m_listening.push_back(Forward(pb.FriendListChangedPbEvent, m_friends,

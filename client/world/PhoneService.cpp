@@ -11,27 +11,27 @@ using Core::PhonePb;
 namespace {
 
 /// A push that doesn't say whom it is about is worth nothing.
-uint64_t Role(bool present, const Proto::GameObject::MsgGameObjectID& id) {
+uint64_t RoleOf(bool present, const Proto::GameObject::MsgGameObjectID& id) {
     if (!present) throw std::runtime_error("a call without the other side's id");
     return id.nid();
 }
 
 PhoneCallUpd ToCall(const Proto::SCMsgPhoneCallUpd& message) {
-    return {.SrcId = Role(message.has_msgsrcobjid(), message.msgsrcobjid())};
+    return {.SrcId = RoleOf(message.has_msgsrcobjid(), message.msgsrcobjid())};
 }
 
 PhoneAnswerUpd ToAnswered(const Proto::SCMsgPhoneAnswerUpd& message) {
-    return {.DestId = Role(message.has_msgdstobjid(), message.msgdstobjid()),
+    return {.DestId = RoleOf(message.has_msgdstobjid(), message.msgdstobjid()),
             .AnswerStatus = PhoneAnswerStatus(message.enumanswer())};
 }
 
 PhoneHangUpUpd ToHangUp(const Proto::SCMsgPhoneHungUpUpd& message) {
-    return {.HangUpId = Role(message.has_msghungupobjid(), message.msghungupobjid()),
+    return {.HangUpId = RoleOf(message.has_msghungupobjid(), message.msghungupobjid()),
             .RoomName = message.roomname()};
 }
 
 PhoneAbortUpd ToAbort(const Proto::SCMsgPhoneAbortUpd& message) {
-    return {.AbortId = Role(message.has_msgabortupobjid(), message.msgabortupobjid()),
+    return {.AbortId = RoleOf(message.has_msgabortupobjid(), message.msgabortupobjid()),
             .RoomName = message.roomname()};
 }
 

@@ -1,5 +1,6 @@
 #include "content/generators/Materials.h"
 
+#include "content/generators/SceneObjects.h"
 #include "content/generators/plaza/Pictures.h"
 #include "content/generators/plaza/Signs.h"
 #include "content/generators/theatre/Playbill.h"
@@ -25,9 +26,9 @@ struct Look {
     enum class Kind { Plain, Solid, Shine } kind = Kind::Plain;
 };
 
-using Kind = Look::Kind;
 constexpr Colour White = Colour::White();
-constexpr float Cloth = 0.9f, ClothSoft = 0.4f, Skin = 0.55f, SkinSoft = 0.9f, Hair = 0.58f, Leather = 0.5f;
+constexpr float Cloth = 0.9f, ClothSoft = 0.4f, Skin = 0.55f, SkinSoft = 0.9f, HairShine = 0.58f,
+                Leather = 0.5f;
 
 const Look Looks[] = {
     // People
@@ -37,11 +38,11 @@ const Look Looks[] = {
     {"Eyes", White, 0.15f},
     {"Iris", {0.66f, 0.38f, 0.18f, 1}, 0.15f},
     {"Lips", White, 0.7f, SkinSoft},
-    {"Brows", {0.25f, 0.16f, 0.12f, 1}, Hair, 0.3f},
-    {"HairBlack", {0.17f, 0.14f, 0.14f, 1}, Hair, 0.3f},
-    {"HairBrown", {0.40f, 0.25f, 0.17f, 1}, Hair, 0.3f},
-    {"HairChestnut", {0.55f, 0.31f, 0.19f, 1}, Hair, 0.3f},
-    {"HairBlond", {0.86f, 0.67f, 0.42f, 1}, Hair, 0.3f},
+    {"Brows", {0.25f, 0.16f, 0.12f, 1}, HairShine, 0.3f},
+    {"HairBlack", {0.17f, 0.14f, 0.14f, 1}, HairShine, 0.3f},
+    {"HairBrown", {0.40f, 0.25f, 0.17f, 1}, HairShine, 0.3f},
+    {"HairChestnut", {0.55f, 0.31f, 0.19f, 1}, HairShine, 0.3f},
+    {"HairBlond", {0.86f, 0.67f, 0.42f, 1}, HairShine, 0.3f},
     {"ClothTeal", {0.28f, 0.47f, 0.50f, 1}, Cloth, ClothSoft},
     {"ClothMustard", {0.84f, 0.62f, 0.27f, 1}, Cloth, ClothSoft},
     {"ClothCoral", {0.82f, 0.44f, 0.38f, 1}, Cloth, ClothSoft},
@@ -64,17 +65,26 @@ const Look Looks[] = {
     {"Rough", White, 0.85f},
     {"Smooth", White, 0.5f},
     // The same for what lies flat on walls: this shader throws no shadow.
-    {"Flat", White, 0.5f, 0, 0, {0, 0, 0, 1}, nullptr, nullptr, "Ostrel/Transparent", Kind::Solid},
+    {"Flat", White, 0.5f, 0, 0, {0, 0, 0, 1}, nullptr, nullptr, "Ostrel/Transparent", Look::Kind::Solid},
     {"Soft", White, 0.8f, 0.7f},
     {"Windows", White, 0.12f, 0, 0, {1, 1, 1, 1.5f}, "WindowPane", "WindowLight"},
     {"Light", White, 1, 0, 0, {0, 0, 0, 1}, nullptr, nullptr, "Unlit"},
     {"Signs", White, 1, 0, 0, {0, 0, 0, 1}, "Signs", nullptr, "Unlit"},
-    {"Shine", White, 1, 0, 0, {0, 0, 0, 1}, nullptr, nullptr, "Unlit", Kind::Shine},
+    {"Shine", White, 1, 0, 0, {0, 0, 0, 1}, nullptr, nullptr, "Unlit", Look::Kind::Shine},
     // Nor does the ground: it would fill the whole shadow texture, and even the terrace has its edge towards
     // the sun.
-    {"Paving", White, 0.55f, 0, 0, {0, 0, 0, 1}, "Paving", nullptr, "Ostrel/Transparent", Kind::Solid},
-    {"Cobbles", White, 0.55f, 0, 0, {0, 0, 0, 1}, "Cobbles", nullptr, "Ostrel/Transparent", Kind::Solid},
-    {"Lake", White, 0.08f, 0, 0, {0, 0, 0, 1}, nullptr, nullptr, "Ostrel/Transparent", Kind::Solid},
+    {"Paving", White, 0.55f, 0, 0, {0, 0, 0, 1}, "Paving", nullptr, "Ostrel/Transparent", Look::Kind::Solid},
+    {"Cobbles",
+     White,
+     0.55f,
+     0,
+     0,
+     {0, 0, 0, 1},
+     "Cobbles",
+     nullptr,
+     "Ostrel/Transparent",
+     Look::Kind::Solid},
+    {"Lake", White, 0.08f, 0, 0, {0, 0, 0, 1}, nullptr, nullptr, "Ostrel/Transparent", Look::Kind::Solid},
     // The theatre; its light is in its colours.
     {"LitPaving", White, 1, 0, 0, {0, 0, 0, 1}, "Paving", nullptr, "Unlit"},
     {"LitTerrace", White, 1, 0, 0, {0, 0, 0, 1}, "Terrace", nullptr, "Unlit"},
@@ -92,19 +102,13 @@ const Look Looks[] = {
      "Ostrel/Transparent"},
 };
 
-JsonData ToJson(Colour colour) {
-    JsonData list = JsonData::Array();
-    for (const float part : {colour.r, colour.g, colour.b, colour.a}) list.Add(part);
-    return list;
-}
-
 JsonData Picture(const char* name) {
     JsonData picture;
     picture["asset"] = std::string("Pictures/") + name + ".png";
     return picture;
 }
 
-JsonData ToJson(const Look& look) {
+JsonData Describe(const Look& look) {
     JsonData material, values;
     material["name"] = look.name;
     material["shader"] = look.shader;
@@ -118,14 +122,14 @@ JsonData ToJson(const Look& look) {
         values["_EmissionTex"] = Picture(look.glow);
         material["keywords"].Add("_GLOW");
     }
-    if (look.kind == Kind::Solid) {
+    if (look.kind == Look::Kind::Solid) {
         // Covers what is behind it, whatever its shader is made for.
         values["_SrcBlend"] = 1;
         values["_DstBlend"] = 0;
         values["_ZWrite"] = 1;
         material["queue"] = 2000;
     }
-    if (look.kind == Kind::Shine) {
+    if (look.kind == Look::Kind::Shine) {
         // Light that falls on what is there, once everything solid has been drawn.
         values["_SrcBlend"] = 1;
         values["_DstBlend"] = 1;
@@ -152,7 +156,7 @@ bool ThrowsShadow(const std::string& material) {
 
 void WriteMaterials(const std::string& folder) {
     for (const Look& look : Looks) {
-        engine::files::Write(folder + "/Materials/" + look.name + ".mat", ToJson(look).Write());
+        engine::files::Write(folder + "/Materials/" + look.name + ".mat", Describe(look).Write());
     }
     const auto paint = [&](const char* name, int size, Colour (*picture)(float, float)) {
         engine::files::Write(folder + "/Pictures/" + name + ".png", PaintPng(size, size, picture));

@@ -14,7 +14,7 @@ std::unique_ptr<ProtectedStore>& TheStore() {
     return store;
 }
 
-constexpr const char* What = "protected values";
+constexpr const char* StoreName = "protected values";
 
 std::string ProtectedFile() { return folders::Private() + "/protected.json"; }
 
@@ -36,21 +36,21 @@ std::optional<std::string> MemoryStore::Read(const std::string& key) {
 }
 
 std::optional<std::string> FileStore::Read(const std::string& key) {
-    const JsonData values = ReadKeptValues(ProtectedFile(), What);
+    const JsonData values = ReadKeptValues(ProtectedFile(), StoreName);
     const JsonData* value = values.GetValue(key);
     if (!value || !value->IsString()) return std::nullopt;
     return value->AsText();
 }
 
 void FileStore::Write(const std::string& key, const std::string& value) {
-    ChangeKeptValues(ProtectedFile(), What, [&](JsonData& values) {
+    ChangeKeptValues(ProtectedFile(), StoreName, [&](JsonData& values) {
         values[key] = value;
         return true;
     });
 }
 
 void FileStore::Remove(const std::string& key) {
-    ChangeKeptValues(ProtectedFile(), What, [&](JsonData& values) { return values.Remove(key); });
+    ChangeKeptValues(ProtectedFile(), StoreName, [&](JsonData& values) { return values.Remove(key); });
 }
 
 }  // namespace engine

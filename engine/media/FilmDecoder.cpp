@@ -28,7 +28,7 @@ constexpr int HeadlessPackets = 300;
 
 constexpr double Unknown = -1;
 
-double Seconds(int64_t time, AVRational base) {
+double InSeconds(int64_t time, AVRational base) {
     return time == AV_NOPTS_VALUE ? Unknown : static_cast<double>(time) * av_q2d(base);
 }
 
@@ -67,7 +67,8 @@ void FilmDecoder::OpenTrack(Track& track, AVStream* stream) {
     track.codec->pkt_timebase = stream->time_base;
     // Pictures may grow later on.
     track.codec->max_pixels = MostPixels;
-    // Each further thread holds back one more picture at the beginning, but a jump has up to hundreds to decode.
+    // Each further thread holds back one more picture at the beginning, but a jump has up to hundreds to
+    // decode.
     constexpr int64_t PixelsForEach = 1280 * 720;
     track.codec->thread_count =
         static_cast<int>(std::clamp<int64_t>(1 + int64_t{width} * height / PixelsForEach, 1, 8));
@@ -165,7 +166,7 @@ void FilmDecoder::Decode(FilmWork::TrackName name, const FilmWork::Packet& packe
     if (name == FilmWork::Pictures && packet.data) {
         // On the way to a picture, those on which no other one builds needn't be decoded.
         constexpr double Margin = 0.3;
-        const double time = Seconds(packet.data->pts, track.timeBase) - m_start;
+        const double time = InSeconds(packet.data->pts, track.timeBase) - m_start;
         const bool skips = m_exact && packet.data->pts != AV_NOPTS_VALUE && time + Margin < m_target;
         track.codec->skip_frame = skips ? AVDISCARD_NONREF : AVDISCARD_DEFAULT;
         // What comes before the first whole picture builds on others that aren't there. Some streams have
@@ -207,11 +208,11 @@ void FilmDecoder::ReceivePictures() {
 
 void FilmDecoder::AddPicture(AvPointer<AVFrame> data) {
     Track& track = m_tracks[FilmWork::Pictures];
-    double length = Seconds(data->pkt_duration, track.timeBase);
+    double length = InSeconds(data->pkt_duration, track.timeBase);
     if (length <= 0 || length > 10) length = m_frameLength > 0 ? m_frameLength : 0.04;
     const double time = data->best_effort_timestamp == AV_NOPTS_VALUE
                             ? track.end
-                            : Seconds(data->best_effort_timestamp, track.timeBase) - m_start;
+                            : InSeconds(data->best_effort_timestamp, track.timeBase) - m_start;
     const bool first = !track.begun;
     const double place = Place(track, time, length);
     AddTexts(*data, place);
@@ -354,7 +355,7 @@ void FilmDecoder::AddSound(AVFrame& frame) {
     }
     const double length = static_cast<double>(frame.nb_samples) / frame.sample_rate;
     const double time =
-        frame.pts == AV_NOPTS_VALUE ? track.end : Seconds(frame.pts, track.timeBase) - m_start;
+        frame.pts == AV_NOPTS_VALUE ? track.end : InSeconds(frame.pts, track.timeBase) - m_start;
     const double place = Place(track, time, length);
     const int room = swr_get_out_samples(m_converter.get(), frame.nb_samples);
     constexpr int MostRoom = 60 * FilmWork::Rate;

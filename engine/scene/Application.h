@@ -55,8 +55,8 @@ public:
     /// Steps until `done` answers true; false when that took more than `frames`.
     bool StepUntil(const std::function<bool()>& done, int frames = 10000);
     /// The next frame follows at once, and this one may go without a picture. For ways of many steps, each of
-    /// which takes a frame, while hardly anything moves that somebody watches. After a few seconds it no longer
-    /// helps.
+    /// which takes a frame, while hardly anything moves that somebody watches. After a few seconds it no
+    /// longer helps.
     void Hurry() { m_hurries = true; }
     bool Hurries() const { return m_hurries && !m_hurriesInVain; }
 
@@ -86,5 +86,9 @@ private:
     bool m_playing = true;
     bool m_hurries = false, m_hurriesInVain = false;
 };
+
+/// The time of the running application, and how long this frame takes of it, in seconds.
+inline double Now() { return Application::Get().clock.Time(); }
+inline float FrameTime() { return Application::Get().clock.FrameTime(); }
 
 }  // namespace engine

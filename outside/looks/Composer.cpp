@@ -13,7 +13,7 @@ namespace outside::looks {
 
 namespace {
 
-using Json = nlohmann::json;
+using Json = nlohmann::ordered_json;
 
 Json ReadTable(const std::filesystem::path& path) {
     std::ifstream file(path);

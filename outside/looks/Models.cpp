@@ -10,7 +10,7 @@ namespace outside::looks {
 
 namespace {
 
-using Json = nlohmann::json;
+using Json = nlohmann::ordered_json;
 
 /// The file's first chunk; the meshes stand behind it.
 Json ReadHeader(const std::filesystem::path& path) {

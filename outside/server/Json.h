@@ -4,20 +4,29 @@
 
 #include <string>
 
+#include "outside/server/Reply.h"
+
 namespace outside {
+
+using Json = nlohmann::ordered_json;
 
 /// A text from a client. Whoever copies or writes JSON goes down it level by level, so one that nests deeply
 /// counts as damaged: that throws a JSON exception, or gives a discarded value.
-template <class Json = nlohmann::ordered_json>
-Json ParseJson(const std::string& text, bool throws = true) {
+template <class Form = Json>
+Form ParseJson(const std::string& text, bool throws = true) {
     constexpr int Deepest = 100;
     bool isTooDeep = false;
-    const auto keep = [&](int depth, typename Json::parse_event_t, Json&) {
+    const auto keep = [&](int depth, typename Form::parse_event_t, Form&) {
         isTooDeep |= depth > Deepest;
         return !isTooDeep;
     };
-    Json json = Json::parse(text, keep, throws);
-    return isTooDeep ? Json::parse("", nullptr, throws) : json;
+    Form json = Form::parse(text, keep, throws);
+    return isTooDeep ? Form::parse("", nullptr, throws) : json;
+}
+
+/// The whole answer to a request. Damaged letters arrive as question marks.
+inline void Send(const Reply& reply, const Json& json) {
+    reply.Send(json.dump(-1, ' ', false, Json::error_handler_t::replace), "application/json");
 }
 
 }  // namespace outside

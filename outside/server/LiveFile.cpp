@@ -11,7 +11,7 @@ std::filesystem::path AnswersFolder(const ServerOptions& options) {
 LiveFile::LiveFile(const ServerOptions& options, const std::string& name)
     : m_file(AnswersFolder(options) / name), m_log(options.log) {}
 
-const LiveFile::Json& LiveFile::Read() {
+const Json& LiveFile::Read() {
     // An editor may have written half of it, so its text says more than its date.
     std::string text = ReadFile(m_file);
     if (text == m_text) return m_json;

@@ -2,7 +2,7 @@
 
 #include "outside/server/LocalServer.h"
 
-#include <nlohmann/json.hpp>
+#include "outside/server/Json.h"
 
 namespace outside {
 
@@ -12,8 +12,6 @@ std::filesystem::path AnswersFolder(const ServerOptions& options);
 /// One of the JSON files in answers/, which a person may edit while the server runs.
 class LiveFile {
 public:
-    using Json = nlohmann::ordered_json;
-
     LiveFile(const ServerOptions& options, const std::string& name);
 
     /// As the file is at this moment. A broken one is logged once, and what it held before still counts; null

@@ -52,8 +52,6 @@ namespace {
 constexpr double Patience = 10, PatienceForPictures = 60;
 constexpr const char* HearsKey = "nollo_hears_her_name";
 
-double Now() { return engine::Application::Get().clock.Time(); }
-
 bool IsChinese(std::string_view text) {
     return std::ranges::any_of(text, [](char c) { return c >= '\xE4' && c <= '\xE9'; });
 }
@@ -123,8 +121,8 @@ void Assistant::OnFrame() {
 /// She may have changed clothes since.
 void Assistant::LookForHostess() {
     constexpr double Interval = 1;
-    if (Now() - m_looked < Interval) return;
-    m_looked = Now();
+    if (engine::Now() - m_looked < Interval) return;
+    m_looked = engine::Now();
     const auto hostess = Hostess::Find();
     if (!hostess) return;
     engine::MessageBus::Get().Post(AssistantMessages::AssistantIsHere, &hostess->Owner());
@@ -249,8 +247,8 @@ void Assistant::MeetHostess() {
     // In other clothes she is another object, which takes a moment to come, and goes on with what she says.
     constexpr double Moment = 2;
     const auto hostess = m_stands ? Hostess::Find() : nullptr;
-    if (hostess) m_met = Now();
-    if (!hostess && m_stands && Now() - m_met < Moment) return;
+    if (hostess) m_met = engine::Now();
+    if (!hostess && m_stands && engine::Now() - m_met < Moment) return;
     if (hostess != m_hostess) {
         if (!hostess) m_speaker->Stop();
         if (m_hostess) m_hostess->ShowFace(nullptr);
@@ -316,8 +314,8 @@ void Assistant::SendText() {
 void Assistant::Talk(bool begins) {
     // Nobody says anything in less.
     constexpr double Shortest = 0.3;
-    if (begins) m_pressed = Now();
-    if (!begins && m_listener->IsListening() && Now() - m_pressed < Shortest) {
+    if (begins) m_pressed = engine::Now();
+    if (!begins && m_listener->IsListening() && engine::Now() - m_pressed < Shortest) {
         m_listener->Drop();
         if (m_panel && !m_greeted)
             SayHello();
@@ -363,7 +361,7 @@ engine::Task<> Assistant::Answer(std::string question) {
     const Line line = AddLine("Hers", "…");
     m_unanswered = line;
     const auto reading = std::make_shared<Reading>(*m_speaker);
-    m_lastNews = Now();
+    m_lastNews = engine::Now();
     m_patience = Patience;
     m_chat = ServiceManager::Get<IAIChatService>()->NewSmartChatSession();
     std::optional<AIResult<Result>> result;
@@ -375,22 +373,21 @@ engine::Task<> Assistant::Answer(std::string question) {
     where["space"] = MetaCore::GlobalData::Instance().GetCurSpaceId();
     m_chat->TextChat(question, {}, where.Write(),
                      {reading, [this, line, reading = reading.get()](const std::string& soFar) {
-                          m_lastNews = Now();
+                          m_lastNews = engine::Now();
                           // She draws, or is about to speak.
                           m_patience = soFar.empty() ? PatienceForPictures : Patience;
                           if (soFar.empty()) return;
                           SetLine(line, soFar);
                           reading->Follow(soFar);
                       }});
-    while (!result && Now() - m_lastNews < m_patience) co_await engine::NextFrame();
+    while (!result && engine::Now() - m_lastNews < m_patience) co_await engine::NextFrame();
     if (const auto chat = std::exchange(m_chat, nullptr)) chat->Stop();
     if (!result || !result->Data) {
         SetLine(line, TextOf("nollo_silent"));
         co_return;
     }
     if (result->Data->ImageResult) {
-        m_showing =
-            StartTask(ShowPicture(result->Data->ImageResult->Url, line, TextOf("nollo_has_drawn")));
+        m_showing = StartTask(ShowPicture(result->Data->ImageResult->Url, line, TextOf("nollo_has_drawn")));
         co_return;
     }
     std::string text = result->Data->TextResult ? result->Data->TextResult->Answer : "";

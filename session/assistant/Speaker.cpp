@@ -16,7 +16,7 @@ using LOM::Moxel::WebSocketOfVTA;
 namespace {
 
 /// Seconds in which a sentence has to come.
-constexpr double Patience = 10;
+constexpr double PatienceForSound = 10;
 
 /// Where the first sentence ends, in bytes; 0 while it isn't complete.
 size_t SentenceEnd(std::string_view text) {
@@ -102,7 +102,7 @@ engine::Task<> Speaker::Fetch() {
 
 engine::Task<Speaker::Sound> Speaker::MakeWithFace(std::string sentence) {
     if (!m_lips) m_lips = std::make_shared<WebSocketOfVTA>(Deployment::Read());
-    const auto got = co_await m_lips->Send(sentence, GenderType::Female).Within(Patience);
+    const auto got = co_await m_lips->Send(sentence, GenderType::Female).Within(PatienceForSound);
     // A line that says nothing may be dead without anybody's knowing.
     if (!got) m_lips->Abort();
     co_return Sound{got.value_or(nullptr), nullptr};
@@ -119,7 +119,7 @@ engine::Task<Speaker::Sound> Speaker::MakeVoice(std::string sentence) {
     m_sound = {};
     constexpr int32_t Middle = 5, Rate = 16000;
     m_voice->Tts(sentence, TtsPronouncer::Voice0, Middle, Middle, Middle, TtsFormat::PCM_16K, false);
-    const std::string pcm = (co_await m_sound.Within(Patience)).value_or("");
+    const std::string pcm = (co_await m_sound.Within(PatienceForSound)).value_or("");
     if (pcm.empty()) {
         m_voice->CancelTts();
         co_return Sound();

@@ -27,7 +27,6 @@ using engine::SceneObject;
 using engine::Vector3;
 using Telvo::APPFramework::InputSDK::Player;
 using Telvo::APPFramework::Utility::App;
-using Topics = PlayerControlMessages;
 
 namespace {
 
@@ -85,7 +84,7 @@ void Usher::OnDestroyed() {
     // It has gone along with the user's camera, which stays.
     if (m_view && m_ownSeat != 0) m_view->Destroy();
     if (m_camera) m_camera->nearPlane = m_nearPlane;
-    if (m_ownSeat != 0) engine::MessageBus::Get().Post(Topics::SwitchThirdPersonCamera);
+    if (m_ownSeat != 0) engine::MessageBus::Get().Post(PlayerControlMessages::SwitchThirdPersonCamera);
 }
 
 engine::Task<> Usher::Follow() {
@@ -118,7 +117,7 @@ void Usher::TakeOwnSeat() {
     if (!App::IsVR()) rig.Transform().SetPosition(place - Vector3::Up() * Lower);
 
     if (const auto controls = engine::Scenes::Get().FindFirst<Controls>()) controls->TakeAway();
-    engine::MessageBus::Get().Post(Topics::SwitchFakeFirstPersonCamera);
+    engine::MessageBus::Get().Post(PlayerControlMessages::SwitchFakeFirstPersonCamera);
     engine::Transform* eyes = Player::Instance()->hmdTransform().Get();
     if (const auto view = rig.GetComponent<PlayerThirdCamera>(); view && view->thirdCamera) {
         view->rotationX = view->rotationY = 0;

@@ -24,8 +24,6 @@ namespace {
 
 using Variables = Telvo::VR::Vask::NetworkObject::CoreObject::VarPoolRecord;
 
-double Now() { return engine::Application::Get().clock.Time(); }
-
 float NumberOf(const JsonData& json) {
     constexpr double Largest = 1e5;
     const double number = json.AsDouble();
@@ -85,7 +83,7 @@ TownGuide::Place TownGuide::ReadPlace(const JsonData& json) {
 void TownGuide::OnFrame() {
     Walk();
     if (m_self->Twin()->IsOwner()) GoOn();
-    if (m_words->Active() && Now() > m_speaksUntil) m_words->SetActive(false);
+    if (m_words->Active() && engine::Now() > m_speaksUntil) m_words->SetActive(false);
 }
 
 // --- His way
@@ -93,12 +91,12 @@ void TownGuide::OnFrame() {
 /// On to the place after the nearest one: whoever leads him from now on needs to know no more.
 void TownGuide::GoOn() {
     constexpr double Rest = 7;
-    if (m_walks) m_restsUntil = std::max(m_restsUntil, Now() + Rest);
-    if (m_places.empty() || Now() < m_restsUntil) return;
+    if (m_walks) m_restsUntil = std::max(m_restsUntil, engine::Now() + Rest);
+    if (m_places.empty() || engine::Now() < m_restsUntil) return;
     const auto nearest = std::ranges::min_element(m_places, {}, [this](const Place& place) {
         return engine::Distance(place.position, m_goal.position);
     });
-    m_restsUntil = Now() + Rest;
+    m_restsUntil = engine::Now() + Rest;
     const Place& next = m_places[static_cast<size_t>(nearest - m_places.begin() + 1) % m_places.size()];
     m_self->SetPositionAndRotation(next.position, Quaternion::Euler({0, next.turn, 0}), true);
 }
@@ -135,7 +133,7 @@ void TownGuide::Answer() {
     const std::string& text = m_tips[m_nextTip++ % m_tips.size()];
     m_words->GetComponentBelow<engine::ui::Label>(true)->SetText(text);
     m_words->SetActive(true);
-    m_speaksUntil = Now() + Look + Reads * static_cast<double>(engine::ToCodePoints(text).size());
+    m_speaksUntil = engine::Now() + Look + Reads * static_cast<double>(engine::ToCodePoints(text).size());
     m_restsUntil = m_speaksUntil;
     if (m_self->Twin()->IsOwner()) return Attend();
     m_self->SetOwner([self = engine::Ref(this)](auto code, const auto&) {

@@ -23,7 +23,7 @@ namespace {
 /// In the server's words, in the order of Openness.
 constexpr std::string_view OpennessNames[] = {"verify", "no_verify", "refuse"};
 
-std::shared_ptr<IFriendService> Service() {
+std::shared_ptr<IFriendService> FriendService() {
     return Telvo::APPFramework::ServiceManager::Get<IFriendService>();
 }
 
@@ -60,7 +60,7 @@ bool Contacts::AreOffered() {
 void Contacts::OnCreated() {
     engine::MessageBus::Get().Subscribe(MetaCore::Message::Type::InternalCoreEvent,
                                         {this, &Contacts::OnCoreEvent}, true);
-    const auto service = Service();
+    const auto service = FriendService();
     service->FriendListChangedEvent() += {this, [this](const auto&) { TakeFriends(); }};
     service->FriendRequestListChangedEvent() += {this, [this](const auto&) { TakeRequests(); }};
     service->FriendRequestAnsweredEvent() += {this, [this](const auto& answer) { OnAnswered(*answer); }};
@@ -93,14 +93,14 @@ void Contacts::OnCoreEvent(const std::shared_ptr<CoreEvent>& event) {
 }
 
 void Contacts::Begin() {
-    Service()->GetFriendList({this, [this](int32_t status, const auto&) {
-                                  if (status != 0) return;
-                                  TakeFriends();
-                                  AskForOpenness();
-                              }});
-    Service()->GetReceivedFriendRequests({this, [this](int32_t status, const auto&) {
-                                              if (status == 0) TakeRequests();
-                                          }});
+    FriendService()->GetFriendList({this, [this](int32_t status, const auto&) {
+                                        if (status != 0) return;
+                                        TakeFriends();
+                                        AskForOpenness();
+                                    }});
+    FriendService()->GetReceivedFriendRequests({this, [this](int32_t status, const auto&) {
+                                                    if (status == 0) TakeRequests();
+                                                }});
     AskForSent();
 }
 
@@ -117,16 +117,16 @@ void Contacts::Forget() {
 }
 
 void Contacts::AskForSent() {
-    Service()->GetSendOutFriendRequestsHistory({this, [this](int32_t status, const auto&) {
-                                                    if (status != 0) return;
-                                                    m_free.clear();
-                                                    onChanged.Raise();
-                                                }});
+    FriendService()->GetSendOutFriendRequestsHistory({this, [this](int32_t status, const auto&) {
+                                                          if (status != 0) return;
+                                                          m_free.clear();
+                                                          onChanged.Raise();
+                                                      }});
 }
 
 /// Waits for the server, so it has to be known to answer.
 void Contacts::AskForOpenness() {
-    const std::string name = Service()->GetCurrentFriendPrivateSetting();
+    const std::string name = FriendService()->GetCurrentFriendPrivateSetting();
     const auto found = std::ranges::find(OpennessNames, name);
     if (m_hasChosen || found == std::end(OpennessNames)) return;
     m_openness = Openness(found - OpennessNames);
@@ -136,7 +136,7 @@ void Contacts::AskForOpenness() {
 void Contacts::OnAnswered(const Records::FriendRequestResponseUpd& answer) {
     // Who has accepted stands in the next list of friends.
     if (!answer.Accept) {
-        const auto* asked = Service()->CachedSendoutRequestsDic().Find(answer.RoleId);
+        const auto* asked = FriendService()->CachedSendoutRequestsDic().Find(answer.RoleId);
         m_free.insert(answer.RoleId);
         if (asked) Utils::ShowTips("friend_refused", ForToast((*asked)->UserName));
         onChanged.Raise();
@@ -149,16 +149,16 @@ void Contacts::OnAnswered(const Records::FriendRequestResponseUpd& answer) {
 void Contacts::TakeFriends() {
     // Who comes and goes is told once.
     const std::set<uint64_t> before = m_knownFriends.value_or(std::set<uint64_t>());
-    m_friends = Take(Service()->CachedFriendsDic(), m_knownFriends, "friend_new", Hotfix::NameOf);
+    m_friends = Take(FriendService()->CachedFriendsDic(), m_knownFriends, "friend_new", Hotfix::NameOf);
     m_knownFriends->insert(before.begin(), before.end());
     std::erase_if(m_requests, [](const Request& request) {
-        return !Service()->CachedFriendRequestsDic().Has(request->RoleId);
+        return !FriendService()->CachedFriendRequestsDic().Has(request->RoleId);
     });
     Sort();
 }
 
 void Contacts::TakeRequests() {
-    m_requests = Take(Service()->CachedFriendRequestsDic(), m_knownRequests, "friend_wants",
+    m_requests = Take(FriendService()->CachedFriendRequestsDic(), m_knownRequests, "friend_wants",
                       [](const auto& request) { return request.UserName; });
     std::ranges::sort(m_requests, std::greater(),
                       [](const Request& request) { return std::pair(request->UnixStamp, request->RoleId); });
@@ -173,7 +173,7 @@ void Contacts::Sort() {
 }
 
 Contacts::Relation Contacts::RelationTo(uint64_t role) const {
-    const auto service = Service();
+    const auto service = FriendService();
     if (service->CachedFriendsDic().Has(role)) return Relation::Friend;
     if (service->CachedFriendRequestsDic().Has(role)) return Relation::Asks;
     const bool waits = service->CachedSendoutRequestsDic().Has(role) && !m_free.contains(role);
@@ -185,7 +185,7 @@ engine::Maybe<const Records::FriendInfo> Contacts::FindFriend(uint64_t role) con
         const auto known = std::ranges::find(m_friends, role, &Records::FriendInfo::RoleId);
         return known == m_friends.end() ? nullptr : known->get();
     }
-    const auto* known = Service()->CachedFriendsDic().Find(role);
+    const auto* known = FriendService()->CachedFriendsDic().Find(role);
     return known ? known->get() : nullptr;
 }
 
@@ -207,7 +207,7 @@ void Contacts::Ask(uint64_t role, const std::string& name) {
         onChanged.Raise();
         AskForSent();
     };
-    Service()->SendFriendRequest(role, name, {this, answer});
+    FriendService()->SendFriendRequest(role, name, {this, answer});
     onChanged.Raise();
 }
 
@@ -220,14 +220,14 @@ void TellFailure(int32_t status) {
 }  // namespace
 
 void Contacts::Answer(uint64_t role, bool accepts) {
-    Service()->AnswerFriendRequest(role, accepts, &TellFailure);
+    FriendService()->AnswerFriendRequest(role, accepts, &TellFailure);
 }
 
-void Contacts::Remove(uint64_t role) { Service()->DeleteFriend(role, &TellFailure); }
+void Contacts::Remove(uint64_t role) { FriendService()->DeleteFriend(role, &TellFailure); }
 
 void Contacts::SetNote(uint64_t role, const std::string& note) {
-    Service()->SetFriendNote(role, OneLine(note, LongestNote),
-                             [](int32_t status, const auto&) { TellFailure(status); });
+    FriendService()->SetFriendNote(role, OneLine(note, LongestNote),
+                                   [](int32_t status, const auto&) { TellFailure(status); });
 }
 
 void Contacts::Find(const std::string& part, std::function<void(const Found&)> show) {
@@ -237,13 +237,13 @@ void Contacts::Find(const std::string& part, std::function<void(const Found&)> s
         TellFailure(status);
         show(found && found->UserInfos ? *found->UserInfos : Found());
     };
-    Service()->QueryUserInfo(0, part, {this, answer});
+    FriendService()->QueryUserInfo(0, part, {this, answer});
 }
 
 void Contacts::SetOpenness(Openness openness) {
     m_openness = openness;
     m_hasChosen = true;
-    const auto service = Service();
+    const auto service = FriendService();
     if (openness == Openness::AfterConsent) service->SetFriendPrivateVerify();
     if (openness == Openness::Everybody) service->SetFriendPrivateNoVerify();
     if (openness == Openness::Nobody) service->SetFriendPrivateRefuse();

@@ -7,7 +7,6 @@
 #include "client/framework/ServiceManager.h"
 #include "client/protocol/world_protocal_define.pb.h"
 #include "client/ui/Utils.h"
-#include "client/world/protocol/IMessageService.h"
 #include "client/world/protocol/IWorldService.h"
 #include "client/world/replica/PlayerInfo.h"
 #include "engine/audio/AudioClip.h"
@@ -28,8 +27,6 @@ namespace {
 
 constexpr int Rate = 16'000;
 
-std::shared_ptr<IMessageService> Service() { return ServiceManager::Get<IMessageService>(); }
-
 /// In the order in which they were said. Own lines without an id come after the others of their moment.
 bool IsBefore(const Line& one, const Line& other) {
     return std::pair(one.time, one.id - 1) < std::pair(other.time, other.id - 1);
@@ -45,6 +42,8 @@ auto PlaceOf(Conversation::Lines& run, const Line& line) {
 }
 
 }  // namespace
+
+std::shared_ptr<IMessageService> MessageService() { return ServiceManager::Get<IMessageService>(); }
 
 std::shared_ptr<Line> Line::From(const Records::ChatMessageInfo& message) {
     const auto me = ServiceManager::Get<IWorldService>()->GetCurrentPlayer();
@@ -112,9 +111,10 @@ void Conversation::Fetch(size_t count, uint64_t before, std::function<void(const
     const auto size = static_cast<int32_t>(count);
     const auto anchor = static_cast<int64_t>(before);
     if (partner.IsChannel())
-        Service()->GetChannelHistoryMessage(partner.channel, size, anchor, {shared_from_this(), answer});
+        MessageService()->GetChannelHistoryMessage(partner.channel, size, anchor,
+                                                   {shared_from_this(), answer});
     else
-        Service()->GetC2CHistoryMessage(partner.role, size, anchor, {shared_from_this(), answer});
+        MessageService()->GetC2CHistoryMessage(partner.role, size, anchor, {shared_from_this(), answer});
 }
 
 void Conversation::FetchNewest() {
@@ -315,13 +315,13 @@ void Conversation::Begin(Own own) {
         OnAnswer(line, status, response.get());
     };
     if (partner.IsChannel())
-        Service()->SendChannelTextMessage(partner.channel, line->text, {shared_from_this(), answer});
+        MessageService()->SendChannelTextMessage(partner.channel, line->text, {shared_from_this(), answer});
     else if (own.recording)
-        Service()->SendC2CVoiceMessage(partner.role, own.recording->path,
-                                       static_cast<int32_t>(std::ceil(line->seconds)),
-                                       {shared_from_this(), answer});
+        MessageService()->SendC2CVoiceMessage(partner.role, own.recording->path,
+                                              static_cast<int32_t>(std::ceil(line->seconds)),
+                                              {shared_from_this(), answer});
     else
-        Service()->SendC2CTextMessage(partner.role, line->text, {shared_from_this(), answer});
+        MessageService()->SendC2CTextMessage(partner.role, line->text, {shared_from_this(), answer});
     onChanged.Raise();
 }
 

@@ -8,6 +8,7 @@
 #include <string>
 #include <vector>
 
+#include "client/world/protocol/IMessageService.h"
 #include "client/world/records/ChatRecords.h"
 #include "engine/base/Event.h"
 #include "engine/base/Object.h"
@@ -17,6 +18,9 @@ namespace Hotfix {
 namespace Records = Telvo::Zuzi::QEL::World::Protocol::Defines;
 
 class Talks;
+
+/// Carries messages and keeps them.
+std::shared_ptr<Telvo::Zuzi::QEL::World::Protocol::IMessageService> MessageService();
 
 /// With whom one talks: somebody, or all who are in a channel.
 struct Partner {

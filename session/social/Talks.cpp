@@ -8,7 +8,6 @@
 #include "client/core/session/NetworkManager.h"
 #include "client/framework/ServiceManager.h"
 #include "client/ui/Utils.h"
-#include "client/world/protocol/IMessageService.h"
 #include "client/world/protocol/IWorldService.h"
 #include "client/world/replica/PlayerInfo.h"
 #include "engine/scene/Application.h"
@@ -18,13 +17,8 @@ namespace Hotfix {
 
 using namespace Telvo::Zuzi::QEL;
 using MetaCore::Message::CoreEventType;
-using World::Protocol::IMessageService;
 
 namespace {
-
-std::shared_ptr<IMessageService> Service() {
-    return Telvo::APPFramework::ServiceManager::Get<IMessageService>();
-}
 
 Partner PartnerOf(const Records::ChatMessageInfo& message, bool isOwn) {
     if (message.Type == Records::MessageType::Channel) return {0, message.ToChannelId};
@@ -41,7 +35,7 @@ bool HasChannels() {
 void Talks::OnCreated() {
     engine::MessageBus::Get().Subscribe(MetaCore::Message::Type::InternalCoreEvent,
                                         {this, &Talks::OnCoreEvent}, true);
-    const auto service = Service();
+    const auto service = MessageService();
     service->MessageReceiveEvent() += {this, [this](const auto& news) { Receive(*news); }};
     service->EnterChannelEvent() += {this, [this](const auto& channel) {
                                          AddChannel(*channel);
@@ -80,8 +74,8 @@ void Talks::OnCoreEvent(const std::shared_ptr<CoreEvent>& event) {
 void Talks::CatchUp() {
     // Nobody says whether a mark has arrived.
     for (const auto& [role, time] : m_read)
-        Service()->MarkC2CMessageAsReadByTimeStamp(role, static_cast<int64_t>(time));
-    Service()->PullC2COfflineMessage();
+        MessageService()->MarkC2CMessageAsReadByTimeStamp(role, static_cast<int64_t>(time));
+    MessageService()->PullC2COfflineMessage();
     AskForTalks();
     AskForChannels();
     for (const auto& [partner, talk] : m_open) talk->Resume();
@@ -115,7 +109,7 @@ void Talks::AskForTalks() {
         }
         Changed();
     };
-    Service()->GetC2CRecordList({this, take});
+    MessageService()->GetC2CRecordList({this, take});
 }
 
 // ---- Channels
@@ -125,7 +119,7 @@ void Talks::AskForChannels() {
         if (!list || !list->Channels) return;
         for (const auto& channel : *list->Channels) m_worldChannels.insert(channel->ChannelId);
     };
-    Service()->GetSystemChannelList({this, takeWorlds});
+    MessageService()->GetSystemChannelList({this, takeWorlds});
     const auto take = [this](int32_t status, const std::shared_ptr<Records::ChannelList>& list) {
         if (status != 0 || !list) return;
         std::set<std::string> known;
@@ -140,7 +134,7 @@ void Talks::AskForChannels() {
         });
         Changed();
     };
-    Service()->GetChannelList({this, take});
+    MessageService()->GetChannelList({this, take});
 }
 
 void Talks::AddChannel(const Records::ChannelBaseInfo& channel) {
@@ -153,7 +147,7 @@ void Talks::AddChannel(const Records::ChannelBaseInfo& channel) {
         if (status == 0 && list && list->Messages && Find(partner))
             Hear(partner, Line::From(*list->Messages->back()));
     };
-    Service()->GetChannelHistoryMessage(partner.channel, 1, 0, {this, take});
+    MessageService()->GetChannelHistoryMessage(partner.channel, 1, 0, {this, take});
 }
 
 void Talks::RemoveChannel(const std::string& id) {
@@ -168,7 +162,7 @@ void Talks::Leave(const Partner& channel) {
         RemoveChannel(id);
         UI::Utils::ShowTips("talk_left");
     };
-    Service()->LeaveChannel(channel.channel, {this, answer});
+    MessageService()->LeaveChannel(channel.channel, {this, answer});
 }
 
 int64_t Talks::BannedFor() const { return MetaCore::NetworkManager::Instance()->unForbidTime; }
@@ -224,7 +218,7 @@ void Talks::MarkRead(uint64_t role, uint64_t time) {
     uint64_t& read = m_read[role];
     if (time <= read) return;
     read = time;
-    Service()->MarkC2CMessageAsReadByTimeStamp(role, static_cast<int64_t>(time));
+    MessageService()->MarkC2CMessageAsReadByTimeStamp(role, static_cast<int64_t>(time));
     if (!talk || !talk->last || time < talk->last->time) return;
     talk->unread = 0;
     Changed();

@@ -6,21 +6,21 @@
 
 namespace Hotfix {
 
-using Telvo::Zuzi::QEL::MetaCore::Localization;
-using Telvo::Zuzi::QEL::MetaCore::Utils;
+namespace MetaCore = Telvo::Zuzi::QEL::MetaCore;
+using MetaCore::Localization;
 
-uint64_t Now() { return static_cast<uint64_t>(Utils::TIMERequest()); }
+uint64_t Now() { return static_cast<uint64_t>(MetaCore::Utils::TIMERequest()); }
 
 std::string TellTime(uint64_t time, uint64_t now, bool exact) {
     using namespace std::chrono;
     constexpr uint64_t Minute = 60'000;
     // The two clocks may differ a little.
     if (!exact && time + Minute > now) return Localization::Get("talk_just_now");
-    const auto then = Utils::ParseDateTime(static_cast<int64_t>(time));
-    const auto present = Utils::ParseDateTime(static_cast<int64_t>(now));
+    const auto then = MetaCore::Utils::ParseDateTime(static_cast<int64_t>(time));
+    const auto present = MetaCore::Utils::ParseDateTime(static_cast<int64_t>(now));
     const local_days day = floor<days>(then), today = floor<days>(present);
     // Hours and minutes are written as minutes and seconds are.
-    const std::string clock = Utils::FormatTwoTime(duration_cast<minutes>(then - day).count());
+    const std::string clock = MetaCore::Utils::FormatTwoTime(duration_cast<minutes>(then - day).count());
     if (day == today) return clock;
     const year_month_day date(day);
     const std::string name =

@@ -23,8 +23,6 @@ void Sound(const engine::Ref<SceneObject>& object) {
     if (const auto sound = object ? object->GetComponent<engine::AudioSource>() : nullptr) sound->Play();
 }
 
-double Now() { return engine::Application::Get().clock.Time(); }
-
 }  // namespace
 
 void House::OnCreated() {
@@ -63,7 +61,7 @@ void House::BeginShow(uint64_t began, uint64_t now) {
     if (!m_show || std::exchange(m_began, began) == began) return;
     const double past = now > began ? static_cast<double>(now - began) / 1000 : 0;
     constexpr double Fresh = 2;
-    if (past < Fresh && (m_struck < 0 || Now() - m_struck > Fresh)) Sound(m_gong);
+    if (past < Fresh && (m_struck < 0 || engine::Now() - m_struck > Fresh)) Sound(m_gong);
     m_show->Begin(past);
 }
 
@@ -74,7 +72,7 @@ engine::Task<> House::AwaitStroke() {
 
 /// The world begins the show, for all at once, unless one runs.
 void House::StrikeGong() {
-    m_struck = Now();
+    m_struck = engine::Now();
     Sound(m_gong);
     if (m_venue) m_venue->SendInteractionRequest(GongCommand);
 }

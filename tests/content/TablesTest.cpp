@@ -167,15 +167,15 @@ TEST_F(TablesTest, TasksAndPeopleKnowEachOther) {
         for (const int32_t bubble : npc->BubbleDialogID)
             EXPECT_THAT(bubbles->NpcBubbles, Contains(Key(bubble)));
     }
-    std::map<uint64_t, std::shared_ptr<Task::TaskData>> tasks;
+    std::map<uint64_t, std::shared_ptr<Define::Task::TaskData>> tasks;
     // The tables themselves would ask the servers for changes.
-    for (const JsonData& row : Rows(index.at(engine::TypeName<Task::TaskConfig>()))) {
-        const auto task = Task::TaskConfig::ParseTask(row);
+    for (const JsonData& row : Rows(index.at(engine::TypeName<Define::Task::TaskConfig>()))) {
+        const auto task = Define::Task::TaskConfig::ParseTask(row);
         EXPECT_TRUE(tasks.emplace(task->id, task).second) << task->id;
     }
     std::set<uint64_t> activities;
-    for (const JsonData& row : Rows(index.at(engine::TypeName<Task::TaskActivityConfig>()))) {
-        const auto activity = Task::TaskActivityConfig::ParseData(row);
+    for (const JsonData& row : Rows(index.at(engine::TypeName<Define::Task::TaskActivityConfig>()))) {
+        const auto activity = Define::Task::TaskActivityConfig::ParseData(row);
         activities.insert(activity->id);
         Icon(activity->activity_pic);
         Rewards(activity->activity_reward);
@@ -184,7 +184,7 @@ TEST_F(TablesTest, TasksAndPeopleKnowEachOther) {
             EXPECT_EQ(tasks[task]->activity_Id, activity->id);
         }
     }
-    const auto types = Table<Task::TaskTypeConfig>();
+    const auto types = Table<Define::Task::TaskTypeConfig>();
     for (const auto& [id, task] : tasks) {
         SCOPED_TRACE(id);
         EXPECT_THAT(types->TypeDic, Contains(Key(static_cast<int32_t>(task->task_type))));
@@ -206,7 +206,7 @@ TEST_F(TablesTest, TasksAndPeopleKnowEachOther) {
                 EXPECT_THAT(bubbles->NpcBubbles, Contains(Key(NumberOf<int32_t>(dialog))));
             }
     }
-    for (const auto& [id, view] : Table<Task::TaskViewConfig>()->PrefabDic) File(view->Adressable);
+    for (const auto& [id, view] : Table<Define::Task::TaskViewConfig>()->PrefabDic) File(view->Adressable);
 }
 
 TEST_F(TablesTest, PlacesAreWhereOneCanWalk) {

@@ -23,7 +23,7 @@ public:
                                                   engine::folders::Persistent() + "/theatre");
         ServiceManager::ClearService();
         ServiceManager::RegisterServiceByAssembly(FrameworkServices());
-        m_manager = ServiceManager::Get<Protocol::IAssetsManager>();
+        m_manager = ServiceManager::Get<Telvo::APPFramework::Protocol::IAssetsManager>();
         m_manager->Init("Hotfix.dll", "Hotfix.pdb", false);
         m_manager->SetAssets(std::make_shared<Impl::Assets>("", "theatre", false));
         m_manager->LoadScript();

@@ -7,12 +7,6 @@
 
 namespace LOM::Ivra {
 
-namespace {
-
-double Now() { return engine::Application::Get().clock.Time(); }
-
-}  // namespace
-
 UpdateManager::UpdateManager() { Telvo::APPFramework::Utility::App::Instance()->StartTask(Run()); }
 
 engine::Task<> UpdateManager::Run() {
@@ -24,8 +18,8 @@ engine::Task<> UpdateManager::Run() {
 
 void UpdateManager::AddTimerEndEvents(float timingtime, Callback events) {
     const auto own = std::make_shared<Callback>();
-    *own = [this, own, events = std::move(events), end = Now() + timingtime] {
-        if (Now() < end) return;
+    *own = [this, own, events = std::move(events), end = engine::Now() + timingtime] {
+        if (engine::Now() < end) return;
         // Gone first: one that fails must not come again. It ends with this call.
         const Callback check = std::exchange(*own, nullptr);
         RemoveCallBack(check);
@@ -35,9 +29,9 @@ void UpdateManager::AddTimerEndEvents(float timingtime, Callback events) {
 }
 
 UpdateManager::Callback UpdateManager::AddTimerUpdateEvents(float timingtime, Callback events) {
-    Callback check = [events = std::move(events), timingtime, next = Now() + timingtime]() mutable {
-        if (Now() < next) return;
-        next = Now() + timingtime;
+    Callback check = [events = std::move(events), timingtime, next = engine::Now() + timingtime]() mutable {
+        if (engine::Now() < next) return;
+        next = engine::Now() + timingtime;
         events();
     };
     m_update += check;

@@ -15,8 +15,6 @@ using engine::Vector3;
 
 namespace {
 
-constexpr const char* None = CustomizationAvatarEditorData::DEFAULT_STRING_VALUE;
-
 /// Names come from many keyboards; the composed form is the one that others compare with.
 std::string Composed(const std::string& text) {
     UErrorCode status = U_ZERO_ERROR;
@@ -28,7 +26,7 @@ std::string Composed(const std::string& text) {
 }
 
 void WriteText(JsonData& json, const char* key, const std::string& value) {
-    if (value != None) json[key] = value;
+    if (value != CustomizationAvatarEditorData::DEFAULT_STRING_VALUE) json[key] = value;
 }
 void WriteVector(JsonData& json, const char* key, Vector3 value) {
     if (value != Vector3()) json[key] = engine::Format("{0},{1},{2}", value.x, value.y, value.z);

@@ -23,8 +23,6 @@ namespace {
 /// The registry of the current space. It comes anew after a scene load.
 NetworkSetting& Near() { return *NetworkSetting::Instance(); }
 
-double Now() { return engine::Application::Get().clock.Time(); }
-
 }  // namespace
 
 // ---- What arrives
@@ -43,24 +41,24 @@ void NetworkManager::SetCurrentState(State state) {
 }
 
 void NetworkManager::SolveNearbyPlayerEnter(const PlayerRecord& info) {
-    if (m_currentState == State::EnterSpace) playerMsgCache.Add(info->Id, {info, true}, Now());
+    if (m_currentState == State::EnterSpace) playerMsgCache.Add(info->Id, {info, true}, engine::Now());
 }
 
 void NetworkManager::SolveNearbyPlayerLeave(const PlayerRecord& info) {
-    playerMsgCache.Add(info->Id, {info, false}, Now());
+    playerMsgCache.Add(info->Id, {info, false}, engine::Now());
 }
 
 void NetworkManager::SolveNearbyNpcAdd(const NpcRecord& info, bool skinChanged) {
-    npcMsgCache.Add(info->Id, {info, true, skinChanged}, Now());
+    npcMsgCache.Add(info->Id, {info, true, skinChanged}, engine::Now());
 }
 
 void NetworkManager::SolveNearbyNpcDelete(const NpcRecord& info) {
-    npcMsgCache.Add(info->Id, {info, false, false}, Now());
+    npcMsgCache.Add(info->Id, {info, false, false}, engine::Now());
 }
 
 void NetworkManager::StepNeighbourhood() {
-    playerMsgCache.Step(Now());
-    npcMsgCache.Step(Now());
+    playerMsgCache.Step(engine::Now());
+    npcMsgCache.Step(engine::Now());
 }
 
 void NetworkManager::ForgetNeighbourhood() {

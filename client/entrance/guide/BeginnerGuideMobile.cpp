@@ -37,8 +37,6 @@ constexpr struct {
 #undef WALK
 #undef LOOK
 
-engine::MessageBus& Bus() { return engine::MessageBus::Get(); }
-
 void Write(engine::SceneObject& label, const char* text) {
     label.GetComponent<engine::ui::TextGraphic>()->SetText(text);
 }
@@ -57,7 +55,7 @@ void BeginnerGuideMobile::OnCreated() {
     SetBaseline();
     Find(Voice).GetComponent<MetaCore::AudioTTS>()->Play("mobile_guide_step_1");
     ie = Utils::InvokeDelay(Greeting, {this, &BeginnerGuideMobile::ShowGuidePart});
-    Bus().Post(GuideMessages::BeginnerGuideShowMainUI, false);
+    engine::MessageBus::Get().Post(GuideMessages::BeginnerGuideShowMainUI, false);
 }
 
 void BeginnerGuideMobile::OnDestroyed() {
@@ -74,7 +72,7 @@ void BeginnerGuideMobile::TakeOverJoystick() {
     if (!playerJoystickController) {
         playerJoystickController = rig->Owner().AddComponent<PlayerJoystickController>();
         m_ownsController = true;
-        Bus().Post(GuideMessages::InitCompatibilityPlayerJoystickController);
+        engine::MessageBus::Get().Post(GuideMessages::InitCompatibilityPlayerJoystickController);
     }
     moveJoystick = Find(GuidePart).GetComponentBelow<MetaCore::AbstractJoystick>(true);
     m_formerJoystick = playerJoystickController->moveJoystick;
@@ -117,7 +115,7 @@ void BeginnerGuideMobile::ShowAssistant() {
     Find(NolloButton).SetActive(true);
     // The main UI brings the usual one.
     GiveBackJoystick();
-    Bus().Post(GuideMessages::BeginnerGuideShowMainUI, true);
+    engine::MessageBus::Get().Post(GuideMessages::BeginnerGuideShowMainUI, true);
 }
 
 void BeginnerGuideMobile::OnFrame() {
@@ -182,7 +180,7 @@ bool BeginnerGuideMobile::HasDoneNext() const {
 void BeginnerGuideMobile::OnNolloAwake() {
     if (std::exchange(m_ends, true)) return;
     Find(Voice).GetComponent<MetaCore::AudioTTS>()->Stop();
-    Bus().Post(GuideMessages::StartNolloVoiceCheck);
+    engine::MessageBus::Get().Post(GuideMessages::StartNolloVoiceCheck);
     Fill(1, [this] { End(); });
 }
 
@@ -199,10 +197,10 @@ void BeginnerGuideMobile::OnClickCloseGuideBtn() {
 void BeginnerGuideMobile::End() {
     Find(GuidePart).SetActive(false);
     Find(NolloButton).SetActive(false);
-    Bus().Post(GuideMessages::BeginnerGuideShowBubleTip, &Find(Bubble));
+    engine::MessageBus::Get().Post(GuideMessages::BeginnerGuideShowBubleTip, &Find(Bubble));
     Find(Mask).SetActive(false);
     GiveBackJoystick();
-    Bus().Post(GuideMessages::BeginnerGuideShowMainUI, true);
+    engine::MessageBus::Get().Post(GuideMessages::BeginnerGuideShowMainUI, true);
     Find(Background).SetActive(false);
     Find(NolloPanel).SetActive(false);
     onComplete.Raise();

@@ -37,8 +37,6 @@ constexpr struct {
              {0, "WASDGuide", "WASDGuide/NextButton", "pc_guide_step_2"},
              {2, "NolloGuide", "NolloGuide/NextButton", "pc_guide_step_3"}};
 
-engine::MessageBus& Bus() { return engine::MessageBus::Get(); }
-
 /// Shows the settings where the buttons at the top right are. The guide may be gone by then.
 void OpenSettings() {
     const auto bar = engine::Scenes::Get().Find(StatusBar);
@@ -69,7 +67,8 @@ void BeginnerGuidePC::OnCreated() {
     TakeOverPlayer();
     for (const PageName page : {Move, Look, Nollo}) InstanceProgressBar(page);
     SwitchUITopRightButtons(false);
-    Bus().Subscribe(GuideMessages::ShortcutKey_Setting, {this, &BeginnerGuidePC::HidePanel}, true);
+    engine::MessageBus::Get().Subscribe(GuideMessages::ShortcutKey_Setting,
+                                        {this, &BeginnerGuidePC::HidePanel}, true);
     showContentExclusive(VoiceTip);
     audioTTS->Play(Pages[VoiceTip].prompt);
     // There is nothing to do on the first page.
@@ -125,7 +124,7 @@ void BeginnerGuidePC::TakeOverPlayer() {
     playerJoystickController = rig.GetComponent<PlayerJoystickController>();
     if (!playerJoystickController) {
         playerJoystickController = rig.AddComponent<PlayerJoystickController>();
-        Bus().Post(GuideMessages::InitCompatibilityPlayerJoystickController);
+        engine::MessageBus::Get().Post(GuideMessages::InitCompatibilityPlayerJoystickController);
     }
     playerJoystickController->opSet.clear();
     APPFramework::Utility::LoggerUtils::LogWarning("playerJoystickController.opSet.Count: " +
@@ -263,7 +262,7 @@ void BeginnerGuidePC::_listenU() {
 
 // ---- The end
 
-void BeginnerGuidePC::WakeUpNollo() { Bus().Post(GuideMessages::OpenVoiceCheckWindow); }
+void BeginnerGuidePC::WakeUpNollo() { engine::MessageBus::Get().Post(GuideMessages::OpenVoiceCheckWindow); }
 
 void BeginnerGuidePC::CallNollo() {
     if (m_ended) return;
@@ -282,7 +281,7 @@ void BeginnerGuidePC::onNolloAwake() {
 
 void BeginnerGuidePC::HidePanel() {
     onNolloAwake();
-    Bus().Post(GuideMessages::ShortkeyHideSettingWindow);
+    engine::MessageBus::Get().Post(GuideMessages::ShortkeyHideSettingWindow);
 }
 
 }  // namespace Telvo::Zuzi::QEL::BeginnerGuide

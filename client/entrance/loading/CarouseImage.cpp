@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "client/core/Lang.h"
+#include "client/entrance/loading/Utils.h"
 #include "engine/assets/Resources.h"
 #include "engine/render/Texture.h"
 #include "engine/scene/Application.h"
@@ -18,10 +19,6 @@ namespace {
 
 /// How near the strip has to come to its goal.
 constexpr float Arrived = 0.001f;
-
-void Show(const engine::Ref<engine::SceneObject>& object, bool shown) {
-    if (object) object->SetActive(shown);
-}
 
 /// The middle of a picture, as large as it can be in the shape of a place of that size.
 engine::Asset<engine::ui::Sprite> CutFor(Vector2 place, const engine::Asset<engine::ui::Sprite>& picture) {

@@ -19,21 +19,13 @@ namespace Telvo::Zuzi::QEL::Loading {
 using APPFramework::Native::DeviceInterface;
 using engine::Format;
 using MetaCore::Lang;
-using Topics = MetaCore::PlayerControlMessages;
+using MetaCore::PlayerControlMessages;
 
 namespace {
 
 constexpr const char* Percentage = "{0}%";
 
 int Percent(float progress) { return static_cast<int>(std::nearbyint(progress * 100)); }
-
-void Show(const engine::Ref<engine::SceneObject>& object, bool shown) {
-    if (object) object->SetActive(shown);
-}
-
-void Show(const engine::Ref<engine::ui::TextGraphic>& text, bool shown) {
-    if (text) text->Owner().SetActive(shown);
-}
 
 void Write(const engine::Ref<engine::ui::TextGraphic>& label, const std::string& text) {
     if (label) label->SetText(text);
@@ -265,7 +257,7 @@ void LoadingPanel::OnCreated() {
     }
     if (bGType == BGType::Movie && _movie) _movie->Owner().SetActive(true);
     _loadingProcess->SetValue(0);
-    bus.Post(Topics::ConferenceDisableAWSD);
+    bus.Post(PlayerControlMessages::ConferenceDisableAWSD);
 }
 
 void LoadingPanel::OnEnabled() {
@@ -285,7 +277,7 @@ void LoadingPanel::OnDestroyed() {
 
 engine::Task<> LoadingPanel::LetWalkAgain() {
     co_await engine::Seconds(0.5);
-    if (s_panels == 0) engine::MessageBus::Get().Post(Topics::ConferenceEnableAWSD);
+    if (s_panels == 0) engine::MessageBus::Get().Post(PlayerControlMessages::ConferenceEnableAWSD);
 }
 
 }  // namespace Telvo::Zuzi::QEL::Loading

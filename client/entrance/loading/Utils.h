@@ -8,6 +8,7 @@
 #include "client/entrance/loading/ILoadingService.h"
 #include "client/player/rig/Hand.h"
 #include "engine/scene/Task.h"
+#include "engine/ui/widgets/Label.h"
 
 namespace Telvo::Zuzi::QEL::Loading {
 
@@ -73,5 +74,13 @@ private:
     struct Dialog;
     static void Open(const Dialog& dialog);
 };
+
+/// Harmless without one.
+inline void Show(const engine::Ref<engine::SceneObject>& object, bool shown) {
+    if (object) object->SetActive(shown);
+}
+inline void Show(const engine::Ref<engine::ui::TextGraphic>& text, bool shown) {
+    if (text) text->Owner().SetActive(shown);
+}
 
 }  // namespace Telvo::Zuzi::QEL::Loading

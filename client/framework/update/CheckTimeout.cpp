@@ -4,12 +4,6 @@
 
 namespace Telvo::APPFramework::Core {
 
-namespace {
-
-double Now() { return engine::Application::Get().clock.Time(); }
-
-}  // namespace
-
 void CheckTimeout::Reset(std::shared_ptr<Protocol::IAssetsDownloader> target) {
     downloader = std::move(target);
     Reset();
@@ -22,11 +16,11 @@ void CheckTimeout::Reset(std::shared_ptr<Utility::CheckProcedure> target) {
 
 void CheckTimeout::Reset() {
     progress = 0;
-    updateTime = Now();
+    updateTime = engine::Now();
     isTimeout = false;
 }
 
-bool CheckTimeout::Expired(double limit) { return isTimeout = Now() - updateTime > limit; }
+bool CheckTimeout::Expired(double limit) { return isTimeout = engine::Now() - updateTime > limit; }
 
 bool CheckTimeout::CheckProc() { return proc->IsDone() || Expired(MaxWaitCheckTime); }
 
@@ -40,7 +34,7 @@ bool CheckTimeout::CheckDownload() {
     if (downloader->isDone()) return true;
     if (downloader->Progress() > progress || downloader->Busy()) {
         progress = downloader->Progress();
-        updateTime = Now();
+        updateTime = engine::Now();
         return false;
     }
     if (Expired(MaxWaitTime)) downloader->StopUpdate();

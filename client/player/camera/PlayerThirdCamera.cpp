@@ -24,15 +24,13 @@ constexpr float Past = 0.01f;
 /// Above the rig: whom the camera has to see.
 constexpr Vector3 Sight{0, 0.5f, 0};
 
-uint32_t MaskOf(const char* layer) { return engine::layers::Mask(engine::layers::ByName(layer)); }
-
 }  // namespace
 
 // ---- The camera's own object
 
 void PlayerThirdCamera::OnCreated() {
-    TransparentLayer = MaskOf("RaycastTransparent");
-    CamraCheckLayer = TransparentLayer | MaskOf("Wall") | MaskOf("SelfPlayer");
+    TransparentLayer = engine::layers::Mask("RaycastTransparent");
+    CamraCheckLayer = TransparentLayer | engine::layers::Mask("Wall") | engine::layers::Mask("SelfPlayer");
     if (!TransparentCtrl) TransparentCtrl = GetComponent<TransparentControl>();
     if (const auto head = Head()) {
         if (const auto camera = head->Owner().GetComponent<engine::Camera>()) MakeCamera(*camera);
@@ -54,7 +52,7 @@ void PlayerThirdCamera::MakeCamera(engine::Camera& head) {
     object->SetTag(head.Owner().Tag());
     thirdCamera = object->AddComponent<engine::Camera>();
     thirdCamera->CopyFrom(head);
-    thirdCamera->cullingMask |= MaskOf("SelfPlayer");
+    thirdCamera->cullingMask |= engine::layers::Mask("SelfPlayer");
     thirdCamera->hdr = false;
     thirdCamera->farPlane = 80000;
     thirdCamera->fieldOfView = 68;

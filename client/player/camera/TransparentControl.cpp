@@ -9,7 +9,7 @@
 namespace Telvo::Zuzi::QEL::MetaCore {
 
 void TransparentControl::OnCreated() {
-    TransparentLayer = engine::layers::Mask(engine::layers::ByName("RaycastTransparent"));
+    TransparentLayer = engine::layers::Mask("RaycastTransparent");
     transShader = engine::Shader::Find("Ostrel/Transparent");
     APPFramework::Utility::App::Instance()->StartTask(
         LoadUrpShader("Assets/UrpShader/URPBase/OstrelTransparentUrp.shader", {}));

@@ -23,16 +23,14 @@ constexpr float LongestFall = 1 / 30.0f;
 /// Metres from the feet to the top of the head.
 constexpr float BodyHeight = 1.7f;
 
-float FrameTime() { return engine::Application::Get().clock.FrameTime(); }
-
-uint32_t MaskOf(const char* layer) { return engine::layers::Mask(engine::layers::ByName(layer)); }
-
 }  // namespace
 
 // ---- Ground
 
-void PlayerJoystickController::SetMoveAll() { groundLayer = MaskOf("Ground") | MaskOf("ElevatorGround"); }
-void PlayerJoystickController::SetMoveElevatorOnly() { groundLayer = MaskOf("ElevatorGround"); }
+void PlayerJoystickController::SetMoveAll() {
+    groundLayer = engine::layers::Mask("Ground") | engine::layers::Mask("ElevatorGround");
+}
+void PlayerJoystickController::SetMoveElevatorOnly() { groundLayer = engine::layers::Mask("ElevatorGround"); }
 
 std::optional<Vector3> PlayerJoystickController::FixPlayerPosition(Vector3 position) const {
     const engine::Ray down{position + Vector3::Up() * fixPlayerPosYOffset, -Vector3::Up()};
@@ -57,7 +55,7 @@ bool PlayerJoystickController::CheckCanFall(Vector3 position) const {
 
 void PlayerJoystickController::Move() {
     const auto feet = playerTrans();
-    const float seconds = FrameTime();
+    const float seconds = engine::FrameTime();
     if (!feet || seconds <= 0) return;
     const Vector3 from = feet->Position();
     Vector3 to = from + targetRotForward * (moveSpeed * Share * seconds);
@@ -89,8 +87,8 @@ float PlayerJoystickController::HeightAbove(float ground, float height) {
         gravityCurSpeed = 0;
         return ground;
     }
-    gravityCurSpeed += FrameTime() * gravityAccel;
-    const float fallen = height - gravityCurSpeed * FrameTime();
+    gravityCurSpeed += engine::FrameTime() * gravityAccel;
+    const float fallen = height - gravityCurSpeed * engine::FrameTime();
     onGround = fallen <= ground;
     return std::max(fallen, ground);
 }
@@ -99,7 +97,7 @@ float PlayerJoystickController::HeightAbove(float ground, float height) {
 
 bool PlayerJoystickController::_CheckHitWall(Vector3 oldPos, Vector3 newPos) {
     const engine::Ray way{oldPos + Vector3::Up() * checkWallYOffset, (newPos - oldPos).Normalised()};
-    const float length = checkWallRadius + moveSpeed * FrameTime();
+    const float length = checkWallRadius + moveSpeed * engine::FrameTime();
     // Whoever came down beside a wall touches it already, and a ball doesn't meet what it starts in.
     return engine::physics::SphereCast(way, checkWallRadius, CheckHit, length, wallLayer) ||
            engine::physics::Raycast(way, CheckHit, length, wallLayer);
@@ -136,8 +134,8 @@ void PlayerJoystickController::Jump() {
 
 void PlayerJoystickController::Fall() {
     // A frame that is longer by a rounding error is no second step.
-    const int steps = std::max(1, static_cast<int>(std::ceil(FrameTime() / LongestFall - 0.01f)));
-    for (int i = 0; i < steps; ++i) Fall(FrameTime() / static_cast<float>(steps));
+    const int steps = std::max(1, static_cast<int>(std::ceil(engine::FrameTime() / LongestFall - 0.01f)));
+    for (int i = 0; i < steps; ++i) Fall(engine::FrameTime() / static_cast<float>(steps));
 }
 
 void PlayerJoystickController::Fall(float seconds) {

@@ -24,10 +24,6 @@ namespace {
 /// The dot product of two directions: a turn this large is a quick one, and one this small is none.
 constexpr float LargeTurn = 0.173f, SmallestTurn = 0.999f;
 
-float FrameTime() { return engine::Application::Get().clock.FrameTime(); }
-
-uint32_t MaskOf(const char* layer) { return engine::layers::Mask(engine::layers::ByName(layer)); }
-
 float Held(char letter, KeyCode arrow) {
     const Input& input = Input::Get();
     return input.KeyHeld(KeyCode(letter)) || input.KeyHeld(arrow) ? 1 : 0;
@@ -37,7 +33,7 @@ float Held(char letter, KeyCode arrow) {
 
 void PlayerJoystickController::OnCreated() {
     SetMoveAll();
-    wallLayer = MaskOf("Wall");
+    wallLayer = engine::layers::Mask("Wall");
     targetRotForward = m_forward = Transform().Forward();
 
     const auto set = [this](auto topic, bool PlayerJoystickController::*flag, bool value) {
@@ -142,7 +138,8 @@ void PlayerJoystickController::RefreshRot() {
     if (targetRotForward == Vector3()) return;
     const KeepChildTransform camera(View());
     Transform().SetForward(Slerp(Quaternion::LookRotation(forward),
-                                 Quaternion::LookRotation(targetRotForward), curRotLerpSpeed * FrameTime()) *
+                                 Quaternion::LookRotation(targetRotForward),
+                                 curRotLerpSpeed * engine::FrameTime()) *
                            Vector3::Forward());
     m_forward = Transform().Forward();
 }

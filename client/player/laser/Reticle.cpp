@@ -15,8 +15,6 @@ constexpr float CountDown = 2;
 
 void SetShape(engine::Vector4 shape) { engine::ShaderGlobals().SetVector("_Reticle", shape); }
 
-float FrameTime() { return engine::Application::Get().clock.FrameTime(); }
-
 }  // namespace
 
 // ---- With a button
@@ -37,8 +35,8 @@ void ReticleCountDown::Ring::Approach(float smoothTime, float dt) {
 
 void ReticleCountDown::OnFrame() {
     constexpr float SmoothTime = 0.1f;
-    m_inner.Approach(SmoothTime, FrameTime());
-    m_background.Approach(SmoothTime, FrameTime());
+    m_inner.Approach(SmoothTime, engine::FrameTime());
+    m_background.Approach(SmoothTime, engine::FrameTime());
     Draw();
 }
 
@@ -89,8 +87,8 @@ engine::Task<> ReticleCountDown::AutoClickTimer(float seconds) {
     constexpr float Ahead = 0.2f, NearlyOpen = 0.04f;
     m_outer.target = m_outer.max;
     for (float passed = 0; passed <= 1;) {
-        passed += FrameTime() / seconds;
-        m_outer.Approach(seconds - Ahead, FrameTime());
+        passed += engine::FrameTime() / seconds;
+        m_outer.Approach(seconds - Ahead, engine::FrameTime());
         m_outer.current = std::min(m_outer.current, m_outer.target);
         if (m_inner.current >= m_inner.max - NearlyOpen) mNeedOuterRing = true;
         co_await engine::NextFrame();

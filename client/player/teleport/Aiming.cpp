@@ -18,8 +18,6 @@ using engine::Vector3;
 
 namespace {
 
-double Now() { return engine::Application::Get().clock.Time(); }
-
 void Show(const Ref<engine::Transform>& place, bool shown) {
     if (place && place->Owner().Active() != shown) place->Owner().SetActive(shown);
 }
@@ -48,7 +46,7 @@ void PutInto(const Ref<engine::AudioSource>& source, engine::Transform& place) {
 void MoveTeleport::ShowPointer(Hand& hand) {
     if (!visible) {
         pointedAt.marker = nullptr;
-        pointerShowStartTime = Now();
+        pointerShowStartTime = engine::Now();
         visible = meshFading = true;
         if (pointerLine) pointerLine->Owner().SetActive(false);
         if (teleportArc) teleportArc->Show();
@@ -73,7 +71,7 @@ void MoveTeleport::ShowPointer(Hand& hand) {
 }
 
 void MoveTeleport::HidePointer() {
-    if (visible) pointerHideStartTime = Now();
+    if (visible) pointerHideStartTime = engine::Now();
     visible = false;
     if (pointerHand) {
         GiveHoverBack();
@@ -95,8 +93,9 @@ void MoveTeleport::HideTeleportPointer() {
 }
 
 void MoveTeleport::HideAfterTheirTime() {
-    if (visible && Now() > pointerShowStartTime + activateObjectTime) Show(onActivateObjectTransform, false);
-    if (!visible && Now() > pointerHideStartTime + deactivateObjectTime)
+    if (visible && engine::Now() > pointerShowStartTime + activateObjectTime)
+        Show(onActivateObjectTransform, false);
+    if (!visible && engine::Now() > pointerHideStartTime + deactivateObjectTime)
         Show(onDeactivateObjectTransform, false);
 }
 
@@ -136,7 +135,7 @@ void MoveTeleport::ActivateMarkers(bool unlight) {
 }
 
 void MoveTeleport::FadeMarkersIn() {
-    const auto passed = static_cast<float>(Now() - pointerShowStartTime);
+    const auto passed = static_cast<float>(engine::Now() - pointerShowStartTime);
     meshFading = passed <= meshFadeTime;
     const float share = meshFading ? engine::Clamp01(passed / meshFadeTime) : 1;
     for (const Marker& marker : teleportMarkers) {

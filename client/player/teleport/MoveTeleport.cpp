@@ -21,8 +21,6 @@ engine::Ref<MoveTeleport>& Registered() {
     return instance;
 }
 
-double Now() { return engine::Application::Get().clock.Time(); }
-
 void Hide(const engine::Ref<engine::SceneObject>& object) {
     if (object) object->SetActive(false);
 }
@@ -136,8 +134,8 @@ Maybe<Hand> MoveTeleport::UpdateActions(Hand& hand) {
 
 void MoveTeleport::StepOnArea(TouchpadAreaEnums area, bool pressed) {
     const auto acts = [&](double& last) {
-        if (!pressed && Now() < last + touchpadActionInterval) return false;
-        last = Now();
+        if (!pressed && engine::Now() < last + touchpadActionInterval) return false;
+        last = engine::Now();
         return true;
     };
     switch (area) {
@@ -157,8 +155,8 @@ void MoveTeleport::StepOnArea(TouchpadAreaEnums area, bool pressed) {
 
 void MoveTeleport::StepOnStick(Vector2 stick) {
     const auto acts = [](bool pushed, double& last) {
-        if (!pushed || Now() <= last + touchpadActionInterval) return false;
-        last = Now();
+        if (!pushed || engine::Now() <= last + touchpadActionInterval) return false;
+        last = engine::Now();
         return true;
     };
     const float least = thumbstickAreaThreshold;

@@ -9,19 +9,13 @@ using engine::RayHit;
 using engine::SceneObject;
 using engine::Vector3;
 
-namespace {
-
-double Now() { return engine::Application::Get().clock.Time(); }
-
-}  // namespace
-
 // ---- The flight
 
 void TeleportArc::SetArcData(Vector3 position, Vector3 velocity, bool gravity, bool pointerAtBadAngle) {
     startPos = position;
     projectileVelocity = velocity;
     useGravity = gravity;
-    if (arcInvalid && !pointerAtBadAngle) arcTimeOffset = Now();
+    if (arcInvalid && !pointerAtBadAngle) arcTimeOffset = engine::Now();
     arcInvalid = pointerAtBadAngle;
 }
 
@@ -50,7 +44,7 @@ float TeleportArc::FindProjectileCollision(RayHit& hitInfo) const {
 
 // ---- The dashes
 
-void TeleportArc::OnStarted() { arcTimeOffset = Now(); }
+void TeleportArc::OnStarted() { arcTimeOffset = engine::Now(); }
 
 void TeleportArc::OnFrame() {
     if (thickness == prevThickness && segmentCount == prevSegmentCount) return;
@@ -94,9 +88,9 @@ void TeleportArc::SetColor(engine::Colour color) {
 
 bool TeleportArc::DrawArc(RayHit& hitInfo) {
     const float step = StepTime();
-    float start = static_cast<float>(Now() - arcTimeOffset) * arcSpeed;
+    float start = static_cast<float>(engine::Now() - arcTimeOffset) * arcSpeed;
     if (start > step + segmentBreak) {
-        arcTimeOffset = Now();
+        arcTimeOffset = engine::Now();
         start = 0;
     }
     const float hitTime = FindProjectileCollision(hitInfo);

@@ -16,8 +16,6 @@ namespace {
 /// Seconds for the recognition.
 constexpr double Patience = 10;
 
-double Now() { return engine::Application::Get().clock.Time(); }
-
 }  // namespace
 
 void ASRHelper::OnCreated() {
@@ -35,7 +33,7 @@ void ASRHelper::Reserve(bool microphone) {
 
 void ASRHelper::ASRStartRecord(ASRResult asrResult, float normVolume, float normVolumeTime, float endTime) {
     if (!m_listening) Reserve(true);
-    m_listening = {std::move(asrResult), normVolume, normVolumeTime, endTime, Now()};
+    m_listening = {std::move(asrResult), normVolume, normVolumeTime, endTime, engine::Now()};
     record->Start();
 }
 
@@ -47,10 +45,10 @@ bool ASRHelper::GoesOn() {
     // A full recording and a missing microphone are told like silence.
     if (!record->KeepTime() || !record->ResultClip()) return false;
     if (record->GetVolume() >= m_listening->normVolume) {
-        m_listening->zeroVolumeTime = Now();
+        m_listening->zeroVolumeTime = engine::Now();
         m_listening->normVolumeTime = m_listening->endTime;
     }
-    return Now() - m_listening->zeroVolumeTime < m_listening->normVolumeTime;
+    return engine::Now() - m_listening->zeroVolumeTime < m_listening->normVolumeTime;
 }
 
 void ASRHelper::End() {

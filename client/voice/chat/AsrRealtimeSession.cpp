@@ -6,11 +6,11 @@ namespace Telvo::Zuzi::QEL::AIChat {
 
 namespace {
 
-constexpr SessionWords Words = {.session = "AsrRealtimeSession"};
+constexpr SessionWords RealtimeWords = {.session = "AsrRealtimeSession"};
 
 }  // namespace
 
-AsrRealtimeSession::AsrRealtimeSession() : Session(Words) {}
+AsrRealtimeSession::AsrRealtimeSession() : Session(RealtimeWords) {}
 
 AsrRealtimeSession::~AsrRealtimeSession() {
     if (_isStarted && !_isStopped) _client->Cancel();

@@ -52,16 +52,16 @@ engine::Task<Protocol::AIResult<std::string>> AsrStandardHandler::Asr(std::strin
 
 namespace {
 
-constexpr SessionWords Words = {.session = "AsrStandardSession",
-                                .request = "Asr",
-                                .cancel = "CancelAsr",
-                                .running = "asr",
-                                .idle = "chat",
-                                .start = "Started"};
+constexpr SessionWords StandardWords = {.session = "AsrStandardSession",
+                                        .request = "Asr",
+                                        .cancel = "CancelAsr",
+                                        .running = "asr",
+                                        .idle = "chat",
+                                        .start = "Started"};
 
 }  // namespace
 
-AsrStandardSession::AsrStandardSession() : Session(Words) {}
+AsrStandardSession::AsrStandardSession() : Session(StandardWords) {}
 
 void AsrStandardSession::Start() {
     if (!MayStart()) return;

@@ -6,15 +6,15 @@ namespace Telvo::Zuzi::QEL::AIChat {
 
 namespace {
 
-constexpr SessionWords Words = {.session = "SmartChatSession",
-                                .request = "TextChat",
-                                .cancel = "CancelChat",
-                                .running = "chat",
-                                .idle = "chat"};
+constexpr SessionWords ChatWords = {.session = "SmartChatSession",
+                                    .request = "TextChat",
+                                    .cancel = "CancelChat",
+                                    .running = "chat",
+                                    .idle = "chat"};
 
 }  // namespace
 
-SmartChatSession::SmartChatSession() : Session(Words) {}
+SmartChatSession::SmartChatSession() : Session(ChatWords) {}
 
 void SmartChatSession::Set(std::string& property, std::string_view name, const std::string& value) {
     if (_isStarted)

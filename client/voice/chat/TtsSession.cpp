@@ -6,12 +6,12 @@ namespace Telvo::Zuzi::QEL::AIChat {
 
 namespace {
 
-constexpr SessionWords Words = {.session = "TtsSession",
-                                .request = "Tts",
-                                .cancel = "CancelTts",
-                                .running = "tts",
-                                .idle = "tts",
-                                .notStarted = "not stopped"};
+constexpr SessionWords SpeechWords = {.session = "TtsSession",
+                                      .request = "Tts",
+                                      .cancel = "CancelTts",
+                                      .running = "tts",
+                                      .idle = "tts",
+                                      .notStarted = "not stopped"};
 
 constexpr std::string_view Delimiters[] = {"。", "，", "；", "！", "？"};
 
@@ -31,7 +31,7 @@ std::string_view TrimAll(std::string_view text) {
 
 }  // namespace
 
-TtsSession::TtsSession() : Session(Words) {}
+TtsSession::TtsSession() : Session(SpeechWords) {}
 
 void TtsSession::Start() {
     if (!MayStart()) return;

@@ -8,12 +8,6 @@
 
 namespace LOM::Moxel {
 
-namespace {
-
-double Now() { return engine::Application::Get().clock.Time(); }
-
-}  // namespace
-
 void VoiceExpression::OnEnabled() {
     if (!m_source) m_source = Owner().AddComponent<engine::AudioSource>().Get();
 }
@@ -42,13 +36,13 @@ engine::Task<> VoiceExpression::Play(std::shared_ptr<const BlendShapesData> data
     if (data->AudioClipMV) m_source->Play();
     // It may have been cut off in the middle of a word.
     if (data->Length() == 0) ResetBlendShape();
-    const double start = Now();
+    const double start = engine::Now();
     size_t frame = 0;
     while (frame < data->Length()) {
         for (const auto& [shape, weight] : data->BsValues[frame])
             SetKnown(static_cast<size_t>(shape), weight * 100);
         co_await Ivra::CoroWaitManager::WaitForEndOfFrame();
-        frame = static_cast<size_t>(std::nearbyint((Now() - start) / data->BsGap));
+        frame = static_cast<size_t>(std::nearbyint((engine::Now() - start) / data->BsGap));
     }
     Smile();
 }

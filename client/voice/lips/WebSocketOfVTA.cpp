@@ -19,8 +19,6 @@ constexpr double HeartBeat = 10, LongestPause = 30;
 /// A minute of speech takes 4 MB.
 constexpr size_t MostSentences = 30;
 
-double Now() { return engine::Application::Get().clock.Time(); }
-
 /// Members that are none are left out; the body is JSON inside of a text.
 std::string Message(const char* id, const char* action, const char* render, const JsonData& body) {
     JsonData message;
@@ -46,7 +44,7 @@ WebSocketOfVTA::WebSocketOfVTA(const std::string& server, const std::string& app
     : WebSocketLink(server + "/digitalhuman-ws"),
       m_authBuffer(ConnectMessage(appId, appKey)),
       m_heartBeatBuffer(Message("12313231131", "HEART_BEAT", nullptr, {})),
-      m_timekeeping(Now() - HeartBeat) {}
+      m_timekeeping(engine::Now() - HeartBeat) {}
 
 WebSocketOfVTA::WebSocketOfVTA(const Telvo::Zuzi::QEL::Deployment& deployment)
     : WebSocketOfVTA("wss://" + deployment.lipSyncHost, deployment.lipSyncAppId, deployment.lipSyncAppKey) {}
@@ -67,7 +65,7 @@ void WebSocketOfVTA::Fail(const std::string& error) {
 bool WebSocketOfVTA::Connect() {
     GiveUpRequests();
     if (!WebSocketLink::Connect()) return false;
-    m_connectTime = Now();
+    m_connectTime = engine::Now();
     SendRequest(m_authBuffer);
     return true;
 }
@@ -78,7 +76,7 @@ void WebSocketOfVTA::Step() {
 }
 
 void WebSocketOfVTA::SendHeartBeat() {
-    const double now = Now();
+    const double now = engine::Now();
     if (now - m_timekeeping < HeartBeat || State() == SocketState::Connecting) return;
     if (State() == SocketState::Open) {
         if (now - m_connectTime < HeartBeat) return;
@@ -147,7 +145,7 @@ void WebSocketOfVTA::ParseResult(const std::string& message) {
     const JsonData result = JsonData::Parse(message);
     const std::string& action = result.At("action").AsText();
     if (action == "CONNECT") {
-        m_timekeeping = Now();
+        m_timekeeping = engine::Now();
         m_retryPause = 1;
         if (const JsonData* outcome = result.GetValue("message"))
             AuthAction.Raise(outcome->ToString() == "success");

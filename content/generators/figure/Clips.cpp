@@ -9,7 +9,6 @@ namespace content {
 
 namespace {
 
-constexpr float Whole = 6.2831853f;
 constexpr int PosesPerSecond = 30;
 
 /// Lets what hangs around the legs follow them: in front the one that is further forward, behind the other,

@@ -40,7 +40,7 @@ struct Lids {
     }
 };
 
-std::vector<FaceBone> Eye(const HeadShape& shape) {
+std::vector<FaceBone> EyeBones(const HeadShape& shape) {
     const auto whole = [=](Vector3 p) {
         const float distance = std::hypot(p.x - shape.eye.x, p.y - shape.eye.y);
         // Soft towards cheek and temple; there is less room at the nose.
@@ -68,7 +68,7 @@ std::vector<FaceBone> Eye(const HeadShape& shape) {
             {"lower_eyelid", "whole_eye", true, shape.eye, lower}};
 }
 
-std::vector<FaceBone> Brow(const HeadShape& shape) {
+std::vector<FaceBone> BrowBones(const HeadShape& shape) {
     const float y = 0.0360f - 0.5f * shape.brow;
     const auto part = [=](float from, float to) {
         return [=](Vector3 p) {
@@ -83,7 +83,7 @@ std::vector<FaceBone> Brow(const HeadShape& shape) {
             {"end_brow", "head01", true, {0.056f, y - 0.003f, 0.064f}, part(0.048f, 1)}};
 }
 
-std::vector<FaceBone> Nose(const HeadShape& shape) {
+std::vector<FaceBone> NoseBones(const HeadShape& shape) {
     const float tip = -shape.noseLength, r = shape.noseRadius;
     const auto whole = [=](Vector3 p) {
         const float wide = 0.005f + 0.009f * Step(0, tip, p.y);
@@ -118,7 +118,7 @@ std::vector<FaceBone> Nose(const HeadShape& shape) {
              Around({0, 0.000f, 0.0810f}, {0.0130f, 0.0140f, 0.020f}, 0.95f, 0.2f)}};
 }
 
-std::vector<FaceBone> Mouth(const HeadShape& shape) {
+std::vector<FaceBone> MouthBones(const HeadShape& shape) {
     const float w = shape.mouthWidth, lips = shape.lips;
     const auto whole = [=](Vector3 p) {
         const float across = std::max(std::fabs(p.x) - w * 0.6f, 0.0f) / (w * 0.55f);
@@ -148,7 +148,7 @@ std::vector<FaceBone> Mouth(const HeadShape& shape) {
             {"lowerlip_side", "whole_mouth", true, {w * 0.5f, -shape.mouth - lips, 0.0752f}, lip(-1, false)}};
 }
 
-std::vector<FaceBone> Ear() {
+std::vector<FaceBone> EarBones() {
     const auto whole = [](Vector3 p) {
         return Step(0.074f, 0.084f, p.x) *
                (1 - Step(0.036f, 0.046f, Distance(p, {0.090f, -0.010f, -0.008f})));
@@ -165,7 +165,7 @@ std::vector<FaceBone> Ear() {
 }
 
 /// Forehead, cheeks and jaw: wide, soft areas.
-std::vector<FaceBone> Contour(const HeadShape& shape) {
+std::vector<FaceBone> ContourBones(const HeadShape& shape) {
     const float chin = -shape.chin, jaw = shape.jawWidth;
     const auto area = [](const char* name, bool pair, Vector3 joint, Vector3 radii, float most) {
         return FaceBone{name, "head01", pair, joint, Around(joint, radii, most, 0.1f)};
@@ -188,7 +188,8 @@ std::vector<FaceBone> FaceBones(const HeadShape& shape) {
     const auto none = [](Vector3) { return 0.0f; };
     std::vector<FaceBone> bones{{"head01", "head", false, {0, -0.040f, -0.010f}, all},
                                 {"head_tip", "head01", false, {0, 0.124f, -0.020f}, none}};
-    for (const auto& part : {Brow(shape), Nose(shape), Eye(shape), Mouth(shape), Ear(), Contour(shape)})
+    for (const auto& part : {BrowBones(shape), NoseBones(shape), EyeBones(shape), MouthBones(shape),
+                             EarBones(), ContourBones(shape)})
         bones.insert(bones.end(), part.begin(), part.end());
     return bones;
 }

@@ -9,8 +9,6 @@ namespace content {
 
 namespace {
 
-constexpr float Whole = 6.2831853f;
-
 /// One foot at a moment of the cycle, seen from the middle of the figure.
 struct Foothold {
     Vector3 ankle;

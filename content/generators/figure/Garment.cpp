@@ -32,7 +32,7 @@ Surface Lining(Surface surface) {
 }
 
 /// The triangles that lie below zero, as they are: a lining has to follow its cloth.
-Surface Below(const Surface& surface, const std::function<float(Vector3)>& side) {
+Surface PartBelow(const Surface& surface, const std::function<float(Vector3)>& side) {
     std::vector<uint32_t> corners;
     for (auto corner = surface.triangles.begin(); corner != surface.triangles.end(); corner += 3) {
         if (std::all_of(corner, corner + 3, [&](uint32_t i) { return side(surface.positions[i]) < 0; }))
@@ -150,13 +150,13 @@ std::vector<Piece> Tailor(const Model& model, const Garment& garment) {
     // One can look into skirts from below and into collars from above.
     Surface lining;
     if (garment.pattern == Pattern::Top && garment.material != "Skin") {
-        lining = Lining(Below(whole, [&](Vector3 p) {
+        lining = Lining(PartBelow(whole, [&](Vector3 p) {
             return std::max(b.neck - 0.045f - p.y, std::hypot(p.x, p.z + 0.012f) - 0.125f);
         }));
     } else if (garment.lined) {
         constexpr float Seen = 0.28f;
         const float lowest = std::ranges::min_element(whole.positions, {}, &Vector3::y)->y;
-        lining = Lining(Below(whole, [=](Vector3 p) { return p.y - lowest - Seen; }));
+        lining = Lining(PartBelow(whole, [=](Vector3 p) { return p.y - lowest - Seen; }));
     }
     if (garment.keep && garment.hem > 0) AddHems(whole, garment.hem);
     if (!lining.triangles.empty()) whole.Append(lining);

@@ -20,9 +20,9 @@ constexpr int Fine = 4;
 constexpr struct {
     std::string_view name;
     float strength;
-} Smile[] = {{"mouthSmileLeft", 0.62f},   {"mouthSmileRight", 0.55f}, {"cheekSquintLeft", 0.35f},
-             {"cheekSquintRight", 0.35f}, {"browInnerUp", 0.25f},     {"eyeSquintLeft", 0.15f},
-             {"eyeSquintRight", 0.15f},   {"eyeLookInLeft", 0.4f},    {"eyeLookOutRight", 0.4f}};
+} SmileShapes[] = {{"mouthSmileLeft", 0.62f},   {"mouthSmileRight", 0.55f}, {"cheekSquintLeft", 0.35f},
+                   {"cheekSquintRight", 0.35f}, {"browInnerUp", 0.25f},     {"eyeSquintLeft", 0.15f},
+                   {"eyeSquintRight", 0.15f},   {"eyeLookInLeft", 0.4f},    {"eyeLookOutRight", 0.4f}};
 
 Vector3 AsLight(Colour shown) {
     const auto light = [](float x) { return std::pow(x, 2.2f); };
@@ -31,7 +31,7 @@ Vector3 AsLight(Colour shown) {
 
 void MakeSmile(MeshPart& part) {
     for (size_t i = 0; i < part.moves.size(); ++i) {
-        for (const auto& [name, strength] : Smile) {
+        for (const auto& [name, strength] : SmileShapes) {
             if (name != ExpressionName(static_cast<int>(i))) continue;
             for (size_t vertex = 0; vertex < part.surface.VertexCount(); ++vertex) {
                 part.surface.positions[vertex] += part.moves[i][vertex] * strength;

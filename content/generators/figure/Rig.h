@@ -4,6 +4,9 @@
 
 namespace content {
 
+/// One full turn, for the waves of a movement.
+constexpr float Whole = 6.2831853f;
+
 /// A skeleton in a pose. All turns are told in the figure's axes.
 ///
 /// Work from the hips outwards: a bone moves with its parents as they stand at that moment.

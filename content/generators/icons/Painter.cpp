@@ -131,7 +131,7 @@ Shape Oval(Vector2 middle, Vector2 half) {
     };
 }
 
-Shape Box(Vector2 middle, Vector2 half, float radius, float turn) {
+Shape Plate(Vector2 middle, Vector2 half, float radius, float turn) {
     return [=](Vector2 at) {
         const Vector2 in = Turned(at - middle, -turn);
         const float x = std::fabs(in.x) - half.x + radius, y = std::fabs(in.y) - half.y + radius;

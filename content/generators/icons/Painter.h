@@ -18,7 +18,7 @@ using Shape = std::function<float(Vector2)>;
 Shape Disc(Vector2 middle, float radius);
 Shape Oval(Vector2 middle, Vector2 half);
 /// Turned to the left, in degrees.
-Shape Box(Vector2 middle, Vector2 half, float radius = 0.03f, float turn = 0);
+Shape Plate(Vector2 middle, Vector2 half, float radius = 0.03f, float turn = 0);
 Shape Stroke(std::vector<Vector2> path, float width);
 /// A stroke that bends softly through its points.
 Shape Curve(const std::vector<Vector2>& path, float width);

@@ -48,8 +48,8 @@ Drawing Lantern() {
                      belly),
                  Faint(DarkRed, 0.6f), 0});
     }
-    drawing.push_back({Box({0, 0.52f}, {0.27f, 0.07f}, 0.03f), Gold, 0.05f});
-    drawing.push_back({Box({0, -0.37f}, {0.24f, 0.06f}, 0.03f), Gold, 0.05f});
+    drawing.push_back({Plate({0, 0.52f}, {0.27f, 0.07f}, 0.03f), Gold, 0.05f});
+    drawing.push_back({Plate({0, -0.37f}, {0.24f, 0.06f}, 0.03f), Gold, 0.05f});
     return drawing;
 }
 
@@ -101,8 +101,8 @@ Drawing Coffee() {
     Drawing drawing{
         {Corners({{-0.44f, 0.40f}, {0.44f, 0.40f}, {0.32f, -0.82f}, {-0.32f, -0.82f}}, 0.04f), Paper, 0.2f},
         {Corners({{-0.44f, 0.10f}, {0.44f, 0.10f}, {0.37f, -0.46f}, {-0.37f, -0.46f}}, 0.025f), Oak, 0.2f},
-        {Box({0, 0.48f}, {0.54f, 0.09f}, 0.05f), Walnut, 0.06f},
-        {Box({0, 0.62f}, {0.43f, 0.09f}, 0.06f), Walnut, 0.08f},
+        {Plate({0, 0.48f}, {0.54f, 0.09f}, 0.05f), Walnut, 0.06f},
+        {Plate({0, 0.62f}, {0.43f, 0.09f}, 0.06f), Walnut, 0.08f},
         {Oval({0, -0.18f}, {0.13f, 0.18f}), Cream, 0.04f},
         {Curve({{0.03f, -0.02f}, {-0.04f, -0.14f}, {0.04f, -0.22f}, {-0.03f, -0.34f}}, 0.035f), Walnut, 0}};
     return drawing;
@@ -130,7 +130,7 @@ Drawing Noodles() {
                     {Stroke({{0.26f, 0.06f}, {0.90f, 0.74f}}, 0.06f), Walnut, 0.03f},
                     {Blob(Sides({{0, 0.12f}, {0.84f, 0.12f}, {0.74f, -0.30f}, {0.40f, -0.66f}, {0, -0.72f}})),
                      Red, 0.28f},
-                    {Box({0, -0.74f}, {0.34f, 0.07f}, 0.03f), DarkRed, 0.05f},
+                    {Plate({0, -0.74f}, {0.34f, 0.07f}, 0.03f), DarkRed, 0.05f},
                     {Oval({0, 0.12f}, {0.84f, 0.24f}), Paper, 0.05f},
                     {Oval({0, 0.09f}, {0.74f, 0.18f}), {0.92f, 0.62f, 0.30f, 1}, 0}};
     const Shape soup = Oval({0, 0.10f}, {0.70f, 0.16f});
@@ -161,7 +161,7 @@ Drawing Bouquet() {
          Cream, 0.12f});
     drawing.push_back(
         {Corners({{0.50f, 0.06f}, {0.12f, -0.86f}, {-0.08f, -0.86f}}, 0.02f), Faint(Oak, 0.35f), 0});
-    drawing.push_back({Box({0, -0.44f}, {0.27f, 0.05f}, 0.03f), Red, 0.04f});
+    drawing.push_back({Plate({0, -0.44f}, {0.27f, 0.05f}, 0.03f), Red, 0.04f});
     drawing.push_back(
         {Either({Oval({-0.13f, -0.38f}, {0.12f, 0.08f}), Oval({0.13f, -0.38f}, {0.12f, 0.08f})}), Red,
          0.05f});
@@ -170,47 +170,47 @@ Drawing Bouquet() {
 
 Drawing Postcard() {
     constexpr float Turn = 8;
-    const Shape card = Box({}, {0.86f, 0.58f}, 0.05f, Turn);
+    const Shape card = Plate({}, {0.86f, 0.58f}, 0.05f, Turn);
     return {
         {card, Paper, 0.05f},
-        {Within(Box({-0.42f, -0.06f}, {0.38f, 0.46f}, 0.03f, Turn), card), Sky, 0},
+        {Within(Plate({-0.42f, -0.06f}, {0.38f, 0.46f}, 0.03f, Turn), card), Sky, 0},
         {Disc({-0.28f, 0.14f}, 0.11f), Gold, 0},
         {Within(
              Blob({{-0.84f, -0.44f}, {-0.60f, -0.10f}, {-0.36f, -0.24f}, {-0.12f, -0.06f}, {0.0f, -0.60f}}),
-             Box({-0.42f, -0.06f}, {0.38f, 0.46f}, 0.03f, Turn)),
+             Plate({-0.42f, -0.06f}, {0.38f, 0.46f}, 0.03f, Turn)),
          Teal, 0},
-        {Box({0.54f, 0.36f}, {0.15f, 0.18f}, 0.01f, Turn), Coral, 0.03f},
+        {Plate({0.54f, 0.36f}, {0.15f, 0.18f}, 0.01f, Turn), Coral, 0.03f},
         {Disc({0.54f, 0.36f}, 0.07f), Paper, 0},
-        {Box({0.42f, 0.00f}, {0.30f, 0.022f}, 0.02f, Turn), Faint(Iron, 0.45f), 0},
-        {Box({0.45f, -0.14f}, {0.30f, 0.022f}, 0.02f, Turn), Faint(Iron, 0.45f), 0},
-        {Box({0.38f, -0.30f}, {0.20f, 0.022f}, 0.02f, Turn), Faint(Iron, 0.45f), 0}};
+        {Plate({0.42f, 0.00f}, {0.30f, 0.022f}, 0.02f, Turn), Faint(Iron, 0.45f), 0},
+        {Plate({0.45f, -0.14f}, {0.30f, 0.022f}, 0.02f, Turn), Faint(Iron, 0.45f), 0},
+        {Plate({0.38f, -0.30f}, {0.20f, 0.022f}, 0.02f, Turn), Faint(Iron, 0.45f), 0}};
 }
 
 Drawing ColouredPaper() {
     return {
-        {Box({-0.12f, 0.06f}, {0.60f, 0.60f}, 0.03f, 24), Violet, 0.05f},
-        {Box({-0.04f, 0.02f}, {0.60f, 0.60f}, 0.03f, 12), Sky, 0.05f},
-        {Box({0.04f, -0.04f}, {0.60f, 0.60f}, 0.03f, 0), Gold, 0.05f},
-        {Box({0.10f, -0.10f}, {0.60f, 0.60f}, 0.03f, -12), Coral, 0.05f},
+        {Plate({-0.12f, 0.06f}, {0.60f, 0.60f}, 0.03f, 24), Violet, 0.05f},
+        {Plate({-0.04f, 0.02f}, {0.60f, 0.60f}, 0.03f, 12), Sky, 0.05f},
+        {Plate({0.04f, -0.04f}, {0.60f, 0.60f}, 0.03f, 0), Gold, 0.05f},
+        {Plate({0.10f, -0.10f}, {0.60f, 0.60f}, 0.03f, -12), Coral, 0.05f},
         {Corners({{0.14f, -0.68f}, {0.56f, -0.58f}, {0.28f, -0.28f}}, 0.01f), {1, 0.78f, 0.68f, 1}, 0.03f}};
 }
 
 Drawing Bamboo() {
     Drawing drawing;
     for (const auto& [x, turn] : {std::pair<float, float>{-0.22f, 9}, {0.22f, -9}, {0, 0}}) {
-        drawing.push_back({Box({x, 0}, {0.11f, 0.86f}, 0.05f, turn),
+        drawing.push_back({Plate({x, 0}, {0.11f, 0.86f}, 0.05f, turn),
                            x == 0 ? Leaf : Colour{0.55f, 0.72f, 0.40f, 1}, 0.11f});
         for (const float y : {-0.50f, 0.06f, 0.56f})
             drawing.push_back(
-                {Box({x - y * turn * 0.0175f, y}, {0.12f, 0.028f}, 0.02f, turn), DarkLeaf, 0.02f});
+                {Plate({x - y * turn * 0.0175f, y}, {0.12f, 0.028f}, 0.02f, turn), DarkLeaf, 0.02f});
     }
-    drawing.push_back({Box({0, -0.20f}, {0.40f, 0.075f}, 0.03f), Oak, 0.05f});
+    drawing.push_back({Plate({0, -0.20f}, {0.40f, 0.075f}, 0.03f), Oak, 0.05f});
     return drawing;
 }
 
 Drawing Seeds() {
-    Drawing drawing{{Box({}, {0.56f, 0.80f}, 0.05f, -6), Cream, 0.07f},
-                    {Box({0.07f, 0.64f}, {0.56f, 0.15f}, 0.04f, -6), Leaf, 0.05f},
+    Drawing drawing{{Plate({}, {0.56f, 0.80f}, 0.05f, -6), Cream, 0.07f},
+                    {Plate({0.07f, 0.64f}, {0.56f, 0.15f}, 0.04f, -6), Leaf, 0.05f},
                     {Curve({{0, -0.44f}, {0.02f, -0.20f}, {0, 0.10f}}, 0.06f), DarkLeaf, 0},
                     {Either({Oval({-0.15f, -0.22f}, {0.15f, 0.07f}), Oval({0.17f, -0.12f}, {0.15f, 0.07f})}),
                      Leaf, 0.03f}};
@@ -219,12 +219,12 @@ Drawing Seeds() {
 }
 
 Drawing Ticket() {
-    const Shape ticket = Without(Box({}, {0.88f, 0.50f}, 0.09f, 12),
+    const Shape ticket = Without(Plate({}, {0.88f, 0.50f}, 0.09f, 12),
                                  Either({Disc({0.27f, 0.56f}, 0.12f), Disc({0.49f, -0.44f}, 0.12f)}));
     Drawing drawing{{ticket, Violet, 0.10f}};
     for (const float y : {-0.24f, -0.07f, 0.10f, 0.27f})
         drawing.push_back(
-            {Box({0.39f - y * 0.21f, y + 0.06f}, {0.022f, 0.045f}, 0.02f, 12), Faint(Paper, 0.85f), 0});
+            {Plate({0.39f - y * 0.21f, y + 0.06f}, {0.022f, 0.045f}, 0.02f, 12), Faint(Paper, 0.85f), 0});
     // A note of music.
     drawing.push_back(
         {Either({Oval({-0.42f, -0.26f}, {0.12f, 0.09f}), Oval({-0.06f, -0.16f}, {0.12f, 0.09f}),
@@ -235,16 +235,16 @@ Drawing Ticket() {
 }
 
 Drawing Coupon() {
-    const Shape ticket = Without(Box({}, {0.84f, 0.56f}, 0.13f, -12),
+    const Shape ticket = Without(Plate({}, {0.84f, 0.56f}, 0.13f, -12),
                                  Either({Disc({0.47f, 0.47f}, 0.11f), Disc({0.24f, -0.62f}, 0.11f)}));
     Drawing drawing{{ticket, Coral, 0.12f}};
     for (const float y : {-0.34f, -0.14f, 0.06f, 0.26f})
         drawing.push_back(
-            {Box({0.36f + y * 0.21f, y - 0.07f}, {0.025f, 0.05f}, 0.025f, -12), Faint(Paper, 0.85f), 0});
+            {Plate({0.36f + y * 0.21f, y - 0.07f}, {0.025f, 0.05f}, 0.025f, -12), Faint(Paper, 0.85f), 0});
     // A percent sign.
     drawing.push_back(
         {Either({Ring(Disc({-0.40f, 0.24f}, 0.095f), 0.076f), Ring(Disc({-0.10f, -0.12f}, 0.095f), 0.076f),
-                 Box({-0.25f, 0.06f}, {0.04f, 0.34f}, 0.04f, -47)}),
+                 Plate({-0.25f, 0.06f}, {0.04f, 0.34f}, 0.04f, -47)}),
          Paper, 0});
     return drawing;
 }
@@ -253,7 +253,7 @@ Drawing Coin() {
     return {{Disc({}, 0.86f), {0.90f, 0.62f, 0.22f, 1}, 0.12f},
             {Disc({}, 0.70f), Gold, 0.08f},
             // The fountain.
-            {Either({Oval({0, -0.32f}, {0.42f, 0.10f}), Box({0, -0.12f}, {0.05f, 0.24f}, 0.03f),
+            {Either({Oval({0, -0.32f}, {0.42f, 0.10f}), Plate({0, -0.12f}, {0.05f, 0.24f}, 0.03f),
                      Oval({0, 0.04f}, {0.24f, 0.065f}),
                      Curve({{0, 0.12f}, {0.10f, 0.40f}, {0.24f, 0.18f}}, 0.045f),
                      Curve({{0, 0.12f}, {-0.10f, 0.40f}, {-0.24f, 0.18f}}, 0.045f)}),
@@ -262,9 +262,9 @@ Drawing Coin() {
 }
 
 Drawing Painting() {
-    const Shape view = Box({}, {0.66f, 0.48f}, 0.01f);
-    return {{Box({}, {0.86f, 0.68f}, 0.05f), Oak, 0.08f},
-            {Box({}, {0.72f, 0.54f}, 0.02f), Walnut, 0.03f},
+    const Shape view = Plate({}, {0.66f, 0.48f}, 0.01f);
+    return {{Plate({}, {0.86f, 0.68f}, 0.05f), Oak, 0.08f},
+            {Plate({}, {0.72f, 0.54f}, 0.02f), Walnut, 0.03f},
             {view, {0.99f, 0.80f, 0.62f, 1}, 0},
             {Within(Disc({0.18f, 0.02f}, 0.20f), view), {1, 0.58f, 0.36f, 1}, 0},
             {Within(Blob({{-0.9f, -0.3f},
@@ -276,9 +276,9 @@ Drawing Painting() {
                           {-0.8f, -0.7f}}),
                     view),
              Violet, 0},
-            {Within(Box({0, -0.38f}, {0.8f, 0.16f}, 0.01f), view), Teal, 0},
-            {Within(Either({Box({0.20f, -0.30f}, {0.14f, 0.014f}, 0.01f),
-                            Box({0.16f, -0.38f}, {0.09f, 0.014f}, 0.01f)}),
+            {Within(Plate({0, -0.38f}, {0.8f, 0.16f}, 0.01f), view), Teal, 0},
+            {Within(Either({Plate({0.20f, -0.30f}, {0.14f, 0.014f}, 0.01f),
+                            Plate({0.16f, -0.38f}, {0.09f, 0.014f}, 0.01f)}),
                     view),
              Gold, 0}};
 }
@@ -287,10 +287,10 @@ Drawing Easel() {
     return {{Stroke({{-0.16f, 0.74f}, {-0.62f, -0.88f}}, 0.08f), Walnut, 0.04f},
             {Stroke({{0.16f, 0.74f}, {0.62f, -0.88f}}, 0.08f), Walnut, 0.04f},
             {Stroke({{0, 0.90f}, {0, -0.70f}}, 0.08f), Oak, 0.04f},
-            {Box({0, 0.14f}, {0.62f, 0.46f}, 0.03f), Paper, 0.06f},
+            {Plate({0, 0.14f}, {0.62f, 0.46f}, 0.03f), Paper, 0.06f},
             {Disc({0.24f, 0.32f}, 0.13f), Gold, 0.04f},
             {Curve({{-0.44f, 0.00f}, {-0.20f, 0.14f}, {0.06f, -0.02f}, {0.42f, 0.10f}}, 0.11f), Teal, 0.03f},
-            {Box({0, -0.37f}, {0.72f, 0.05f}, 0.03f), Oak, 0.04f}};
+            {Plate({0, -0.37f}, {0.72f, 0.05f}, 0.03f), Oak, 0.04f}};
 }
 
 Drawing Smile() {
@@ -298,8 +298,8 @@ Drawing Smile() {
             {Either({Oval({-0.28f, 0.16f}, {0.09f, 0.14f}), Oval({0.28f, 0.16f}, {0.09f, 0.14f})}), Walnut,
              0.03f},
             {Either({Disc({-0.52f, -0.12f}, 0.12f), Disc({0.52f, -0.12f}, 0.12f)}), Faint(Coral, 0.55f), 0},
-            {Without(Within(Disc({0, -0.12f}, 0.40f), Box({0, -0.42f}, {0.6f, 0.30f}, 0.05f)),
-                     Box({0, 0.5f}, {1, 0.5f}, 0)),
+            {Without(Within(Disc({0, -0.12f}, 0.40f), Plate({0, -0.42f}, {0.6f, 0.30f}, 0.05f)),
+                     Plate({0, 0.5f}, {1, 0.5f}, 0)),
              DarkRed, 0.04f},
             {Within(Oval({0, -0.50f}, {0.24f, 0.14f}), Disc({0, -0.12f}, 0.38f)), Coral, 0}};
 }
@@ -345,7 +345,7 @@ Drawing User() {
     constexpr Colour Person{0.49f, 0.60f, 0.84f, 1};
     return {{disc, {0.86f, 0.91f, 0.99f, 1}, 0.06f},
             {Disc({0, 0.20f}, 0.33f), Person, 0.12f},
-            {Within(Box({0, -0.98f}, {0.62f, 0.72f}, 0.5f), disc), Person, 0.12f}};
+            {Within(Plate({0, -0.98f}, {0.62f, 0.72f}, 0.5f), disc), Person, 0.12f}};
 }
 
 // --- To put up
@@ -356,7 +356,7 @@ Drawing Chair() {
         {Stroke({{0.36f, -0.12f}, {0.46f, -0.86f}}, 0.07f), Iron, 0.04f},
         {Stroke({{-0.38f, 0.84f}, {-0.36f, -0.12f}}, 0.07f), Iron, 0.04f},
         {Stroke({{0.38f, 0.84f}, {0.36f, -0.12f}}, 0.07f), Iron, 0.04f},
-        {Either({Box({0, 0.70f}, {0.42f, 0.10f}), Box({0, 0.42f}, {0.41f, 0.08f})}), Oak, 0.07f},
+        {Either({Plate({0, 0.70f}, {0.42f, 0.10f}), Plate({0, 0.42f}, {0.41f, 0.08f})}), Oak, 0.07f},
         {Corners({{-0.42f, 0.02f}, {0.42f, 0.02f}, {0.54f, -0.18f}, {-0.54f, -0.18f}}, 0.05f), Oak, 0.08f}};
 }
 
@@ -380,8 +380,8 @@ Drawing Planter() {
     AddFlower(drawing, {-0.38f, 0.32f}, 0.13f, Rose);
     AddFlower(drawing, {0.08f, 0.44f}, 0.13f, Paper);
     AddFlower(drawing, {0.44f, 0.24f}, 0.13f, Rose);
-    drawing.push_back({Box({0, -0.40f}, {0.74f, 0.36f}, 0.06f), {0.86f, 0.82f, 0.76f, 1}, 0.12f});
-    drawing.push_back({Box({0, -0.08f}, {0.80f, 0.08f}, 0.04f), Paper, 0.06f});
+    drawing.push_back({Plate({0, -0.40f}, {0.74f, 0.36f}, 0.06f), {0.86f, 0.82f, 0.76f, 1}, 0.12f});
+    drawing.push_back({Plate({0, -0.08f}, {0.80f, 0.08f}, 0.04f), Paper, 0.06f});
     return drawing;
 }
 
@@ -392,17 +392,18 @@ Drawing Bench() {
         drawing.push_back(
             {Curve({{x * 0.98f, 0.16f}, {x * 1.20f, 0.14f}, {x * 1.20f, -0.10f}}, 0.06f), Iron, 0.03f});
     }
-    for (const float y : {0.54f, 0.32f}) drawing.push_back({Box({0, y}, {0.86f, 0.085f}, 0.03f), Oak, 0.06f});
+    for (const float y : {0.54f, 0.32f})
+        drawing.push_back({Plate({0, y}, {0.86f, 0.085f}, 0.03f), Oak, 0.06f});
     drawing.push_back(
         {Corners({{-0.82f, 0.04f}, {0.82f, 0.04f}, {0.90f, -0.14f}, {-0.90f, -0.14f}}, 0.04f), Oak, 0.07f});
-    drawing.push_back({Box({0, -0.05f}, {0.84f, 0.014f}, 0.01f), Walnut, 0});
+    drawing.push_back({Plate({0, -0.05f}, {0.84f, 0.014f}, 0.01f), Walnut, 0});
     return drawing;
 }
 
 Drawing Parasol() {
     const Shape roof = Corners(Sides({{0, 0.76f}, {0.88f, 0.22f}}), 0.04f);
     return {{Stroke({{0, 0.86f}, {0, -0.80f}}, 0.07f), Oak, 0.04f},
-            {Box({0, -0.82f}, {0.32f, 0.07f}, 0.05f), Iron, 0.05f},
+            {Plate({0, -0.82f}, {0.32f, 0.07f}, 0.05f), Iron, 0.05f},
             {roof, Red, 0.12f},
             {Within(Corners({{0, 0.80f}, {0.40f, 0.1f}, {0.68f, 0.1f}}, 0), roof), Paper, 0},
             {Within(Corners({{0, 0.80f}, {-0.40f, 0.1f}, {-0.68f, 0.1f}}, 0), roof), Paper, 0},
@@ -413,19 +414,19 @@ Drawing StreetLamp() {
     return {
         {Disc({0, 0.42f}, 0.52f), {1, 0.85f, 0.50f, 0.28f}, 0},
         {Stroke({{0, 0.10f}, {0, -0.74f}}, 0.09f), Iron, 0.05f},
-        {Box({0, -0.82f}, {0.22f, 0.09f}, 0.04f), Iron, 0.06f},
+        {Plate({0, -0.82f}, {0.22f, 0.09f}, 0.04f), Iron, 0.06f},
         {Corners({{-0.26f, 0.66f}, {0.26f, 0.66f}, {0.16f, 0.16f}, {-0.16f, 0.16f}}, 0.02f),
          {1, 0.88f, 0.56f, 1},
          0.10f},
         {Either({Stroke({{0, 0.66f}, {0, 0.16f}}, 0.03f), Stroke({{0.27f, 0.66f}, {0.17f, 0.16f}}, 0.045f),
                  Stroke({{-0.27f, 0.66f}, {-0.17f, 0.16f}}, 0.045f)}),
          Iron, 0.02f},
-        {Box({0, 0.12f}, {0.21f, 0.05f}, 0.03f), Iron, 0.04f},
+        {Plate({0, 0.12f}, {0.21f, 0.05f}, 0.03f), Iron, 0.04f},
         {Corners(Sides({{0, 0.90f}, {0.32f, 0.70f}}), 0.03f), Iron, 0.06f}};
 }
 
 Drawing Slabs() {
-    Drawing drawing{{Box({}, {0.84f, 0.84f}, 0.06f), {0.62f, 0.58f, 0.60f, 1}, 0.05f}};
+    Drawing drawing{{Plate({}, {0.84f, 0.84f}, 0.06f), {0.62f, 0.58f, 0.60f, 1}, 0.05f}};
     const std::pair<Vector2, Vector2> slabs[] = {
         {{-0.42f, 0.54f}, {0.34f, 0.22f}},  {{0.38f, 0.54f}, {0.38f, 0.22f}},
         {{-0.54f, 0.02f}, {0.22f, 0.22f}},  {{0.24f, 0.02f}, {0.52f, 0.22f}},
@@ -433,15 +434,15 @@ Drawing Slabs() {
     int number = 0;
     for (const auto& [middle, half] : slabs) {
         const float shade = 0.80f + 0.04f * static_cast<float>(number++ * 2 % 5);
-        drawing.push_back({Box(middle, half, 0.04f), {shade, shade * 0.95f, shade * 0.94f, 1}, 0.05f});
+        drawing.push_back({Plate(middle, half, 0.04f), {shade, shade * 0.95f, shade * 0.94f, 1}, 0.05f});
     }
     return drawing;
 }
 
 Drawing Frame() {
-    return {{Box({}, {0.66f, 0.84f}, 0.05f), Oak, 0.09f},
-            {Box({}, {0.50f, 0.68f}, 0.02f), Paper, 0.03f},
-            {Box({}, {0.36f, 0.52f}, 0.02f), Sky, 0},
+    return {{Plate({}, {0.66f, 0.84f}, 0.05f), Oak, 0.09f},
+            {Plate({}, {0.50f, 0.68f}, 0.02f), Paper, 0.03f},
+            {Plate({}, {0.36f, 0.52f}, 0.02f), Sky, 0},
             {Heart({0, -0.02f}, 0.24f), Coral, 0.06f}};
 }
 

@@ -17,7 +17,7 @@ const Colour Pine{0.66f, 0.47f, 0.30f, 1}, DarkWood{0.30f, 0.20f, 0.15f, 1}, Cre
 constexpr float Half = 1.30f, Counter = 0.92f, Front = -0.62f, Back = 0.92f;
 
 /// A round thing that lies on something, so that its foot is open; `size` is its radius.
-Surface Ball(Vector3 foot, float size, float high = 1) {
+Surface Globe(Vector3 foot, float size, float high = 1) {
     return Lathe({{0.80f, 0.36f}, {1, 1}, {0.80f, 1.62f}, {0, 1.96f}}, 8, 180)
         .Transform(Matrix::Place(foot, {}, {size, size * high, size}));
 }
@@ -70,7 +70,7 @@ void AddFruit(Prop& goods) {
             if (layer == 0)
                 goods.Add("Flat", HalfBall(at, size), skin);
             else
-                goods.Add("Smooth", Ball(at, size), skin);
+                goods.Add("Smooth", Globe(at, size), skin);
         }
     }
 }
@@ -130,7 +130,7 @@ void AddPastries(Prop& goods) {
             const Vector3 at{x - 0.20f + 0.135f * (i % 4), Counter + 0.018f, -0.37f + 0.15f * (i / 4)};
             const uint32_t seed = static_cast<uint32_t>(300 + tray * 20 + i);
             if (tray % 2 == 0) {
-                goods.Add("Soft", Ball(at, 0.055f, 0.62f), Vary(tray ? Cream : crust, seed, 0.14f));
+                goods.Add("Soft", Globe(at, 0.055f, 0.62f), Vary(tray ? Cream : crust, seed, 0.14f));
             } else {
                 goods.Add("Soft",
                           Slab(at - Vector3{0.05f, 0, 0.055f}, at + Vector3{0.05f, 0.05f, 0.055f}, 0.012f),
@@ -174,7 +174,7 @@ void AddFlowers(Prop& goods) {
                   Lathe({{0.07f, 0}, {0.105f, 0.15f}, {0.115f, 0.15f}, {0.115f, 0.18f}, {0, 0.17f}}, 10, 35)
                       .Move(foot),
                   Vary(Clay, 600 + pot, 0.2f));
-        goods.Add("Soft", Ball(foot + Vector3{0, 0.15f, 0}, 0.13f, 0.9f), Vary(Leaf, 620 + pot, 0.2f));
+        goods.Add("Soft", Globe(foot + Vector3{0, 0.15f, 0}, 0.13f, 0.9f), Vary(Leaf, 620 + pot, 0.2f));
         for (int i = 0; i < 14; ++i) {
             const uint32_t seed = static_cast<uint32_t>(640 + pot * 20 + i);
             const float turn = 2.4f * i, out = 0.125f * std::sqrt((i + 0.5f) / 14);
@@ -416,14 +416,14 @@ Prop Stage() {
         stage.Add("Soft", rear.Move({0, 0, 0.01f}).Smooth(10).Paint(Colour::White()), cloth * 0.7f);
     }
     for (int i = 0; i <= 24; ++i)
-        stage.Glow(Ball({-StageHalf + 0.25f * i, high - 0.36f, 0.25f}, 0.030f), Bulb);
+        stage.Glow(Globe({-StageHalf + 0.25f * i, high - 0.36f, 0.25f}, 0.030f), Bulb);
     // A microphone and a stool for whoever comes.
     stage.Add(
         "Smooth",
         Lathe({{0, 0}, {0.14f, 0}, {0.14f, 0.02f}, {0.014f, 0.03f}, {0.012f, 1.42f}, {0, 1.42f}}, 10, 35)
             .Move({0, StageHeight, 0.8f}),
         Iron);
-    stage.Add("Smooth", Ball({0, StageHeight + 1.40f, 0.8f}, 0.036f), {0.5f, 0.5f, 0.52f, 1});
+    stage.Add("Smooth", Globe({0, StageHeight + 1.40f, 0.8f}, 0.036f), {0.5f, 0.5f, 0.52f, 1});
     stage.Add("Smooth",
               Lathe({{0, 0.44f}, {0.17f, 0.44f}, {0.18f, 0.48f}, {0, 0.49f}}, 14, 40)
                   .Move({1.1f, StageHeight, 1.2f}),

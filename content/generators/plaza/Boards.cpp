@@ -8,7 +8,7 @@ namespace content {
 
 namespace {
 
-const Colour Oak{0.50f, 0.34f, 0.22f, 1}, Lacquer{0.50f, 0.15f, 0.11f, 1};
+const Colour DarkOak{0.50f, 0.34f, 0.22f, 1}, RedLacquer{0.50f, 0.15f, 0.11f, 1};
 
 /// Two posts on stones.
 void AddPosts(Prop& prop, float apart, float height, Colour wood) {
@@ -31,13 +31,13 @@ void BlockBoard(Prop& board, float half, float top) {
 Prop ShopSign() {
     Prop sign{"ShopSign", {}};
     constexpr float Half = 0.86f, Top = 2.2f;
-    AddPosts(sign, Half, Top, Lacquer);
-    AddBar(sign, "Smooth", {-Half - 0.22f, Top - 0.14f, -0.04f}, {Half + 0.22f, Top - 0.02f, 0.08f}, Lacquer,
-           0.01f);
+    AddPosts(sign, Half, Top, RedLacquer);
+    AddBar(sign, "Smooth", {-Half - 0.22f, Top - 0.14f, -0.04f}, {Half + 0.22f, Top - 0.02f, 0.08f},
+           RedLacquer, 0.01f);
     // The board hangs on two cords.
     AddBar(sign, "Smooth", {-0.72f, 1.1f, 0}, {0.72f, 1.88f, 0.05f}, {0.16f, 0.11f, 0.09f, 1}, 0.02f);
     for (const float x : {-0.5f, 0.5f})
-        AddBar(sign, "Smooth", {x - 0.008f, 1.86f, 0.015f}, {x + 0.008f, Top - 0.1f, 0.03f}, Oak);
+        AddBar(sign, "Smooth", {x - 0.008f, 1.86f, 0.015f}, {x + 0.008f, Top - 0.1f, 0.03f}, DarkOak);
     for (const float x : {-Half - 0.16f, Half + 0.16f}) {
         sign.Add(PaperLantern(0.12f, 0.13f, {1.0f, 0.72f, 0.40f, 1}),
                  Matrix::Place({x, Top - 0.32f, 0.02f}, {}, Vector3::One()));
@@ -50,14 +50,14 @@ Prop ShopSign() {
 Prop NewsBoard() {
     Prop board{"NewsBoard", {}};
     constexpr float Half = 0.96f, High = 0.6f, Middle = 1.62f, Edge = 0.07f, Top = Middle + High + Edge;
-    AddPosts(board, Half + Edge + 0.05f, Top + 0.05f, Oak);
-    AddBar(board, "Smooth", {-Half - Edge, Middle - High - Edge, 0.005f}, {Half + Edge, Top, 0.06f}, Oak,
+    AddPosts(board, Half + Edge + 0.05f, Top + 0.05f, DarkOak);
+    AddBar(board, "Smooth", {-Half - Edge, Middle - High - Edge, 0.005f}, {Half + Edge, Top, 0.06f}, DarkOak,
            0.012f);
     for (const float side : {-1.0f, 1.0f}) {
         const float x = side * (Half + Edge / 2), y = Middle + side * (High + Edge / 2);
         AddBar(board, "Smooth", {x - Edge / 2, Middle - High - Edge, -0.03f}, {x + Edge / 2, Top, 0.01f},
-               Oak * 1.2f);
-        AddBar(board, "Smooth", {-Half, y - Edge / 2, -0.03f}, {Half, y + Edge / 2, 0.01f}, Oak * 1.2f);
+               DarkOak * 1.2f);
+        AddBar(board, "Smooth", {-Half, y - Edge / 2, -0.03f}, {Half, y + Edge / 2, 0.01f}, DarkOak * 1.2f);
     }
     // Two slopes of boards keep the rain off.
     constexpr float Out = 0.36f, Rise = 0.2f;
@@ -80,10 +80,11 @@ Prop NewsBoard() {
 Prop TheatrePoster() {
     Prop poster{"TheatrePoster", {}};
     constexpr float Half = 1.28f, High = 0.72f, Middle = 1.66f, Edge = 0.08f, Top = Middle + High + Edge;
-    AddPosts(poster, Half + Edge + 0.05f, Top + 0.22f, Lacquer);
-    AddBar(poster, "Smooth", {-Half - Edge, Middle - High - Edge, 0}, {Half + Edge, Top, 0.06f}, Oak, 0.012f);
+    AddPosts(poster, Half + Edge + 0.05f, Top + 0.22f, RedLacquer);
+    AddBar(poster, "Smooth", {-Half - Edge, Middle - High - Edge, 0}, {Half + Edge, Top, 0.06f}, DarkOak,
+           0.012f);
     AddBar(poster, "Smooth", {-Half - 0.42f, Top + 0.12f, -0.06f}, {Half + 0.42f, Top + 0.22f, 0.10f},
-           Lacquer, 0.01f);
+           RedLacquer, 0.01f);
     Surface picture = Panel({-Half, Middle - High, -0.006f}, {0, 2 * High, 0}, {2 * Half, 0, 0});
     picture.coordinates.clear();
     for (const Vector3& p : picture.positions)
@@ -111,18 +112,18 @@ Prop PosterBoard() {
         // Posts on stones, with a lantern at each.
         const float post = side * (Half + Edge + 0.06f);
         board.Add("Rough", Slab({post - 0.15f, 0, -0.13f}, {post + 0.15f, 0.14f, 0.17f}, 0.02f), stone);
-        bar({post - 0.05f, 0.14f, -0.03f}, {post + 0.05f, Top + 0.2f, 0.07f}, Oak);
+        bar({post - 0.05f, 0.14f, -0.03f}, {post + 0.05f, Top + 0.2f, 0.07f}, DarkOak);
         board.Add("Smooth",
                   Rod(Curve({{post, Top + 0.1f, 0.02f},
                              {post + side * 0.16f, Top + 0.17f, 0.02f},
                              {post + side * 0.26f, Top + 0.1f, 0.02f}},
                             3),
                       0.012f, 5),
-                  Oak);
+                  DarkOak);
         board.Add(PaperLantern(0.13f, 0.15f, paper),
                   Matrix::Place({post + side * 0.26f, Top - 0.1f, 0.02f}, {}, Vector3::One()));
     }
-    bar({-Half - 0.4f, Top + 0.16f, -0.16f}, {Half + 0.4f, Top + 0.21f, 0.2f}, Oak);
+    bar({-Half - 0.4f, Top + 0.16f, -0.16f}, {Half + 0.4f, Top + 0.21f, 0.2f}, DarkOak);
     board.lamps.push_back({{0, Top, -0.8f}, paper, 1.6f, 3});
     BlockBoard(board, Half + 0.25f, Top + 0.2f);
     return board.Shade(0.5f);

@@ -8,11 +8,12 @@ namespace content {
 
 namespace {
 
-const Colour Slate{0.36f, 0.37f, 0.42f, 1}, Clay{0.55f, 0.32f, 0.26f, 1}, Umber{0.44f, 0.34f, 0.32f, 1};
+const Colour RoofSlate{0.36f, 0.37f, 0.42f, 1}, RoofClay{0.55f, 0.32f, 0.26f, 1},
+    Umber{0.44f, 0.34f, 0.32f, 1};
 
 const Colour Ochre{0.84f, 0.66f, 0.44f, 1}, Coral{0.80f, 0.52f, 0.42f, 1}, Sage{0.64f, 0.68f, 0.58f, 1},
-    Cream{0.88f, 0.81f, 0.68f, 1}, Blue{0.52f, 0.62f, 0.70f, 1}, Rose{0.82f, 0.64f, 0.58f, 1},
-    Chalk{0.90f, 0.87f, 0.80f, 1};
+    Cream{0.88f, 0.81f, 0.68f, 1}, Blue{0.52f, 0.62f, 0.70f, 1}, RoseWall{0.82f, 0.64f, 0.58f, 1},
+    ChalkWall{0.90f, 0.87f, 0.80f, 1};
 
 const BuildingPlan Plans[] = {
     // The west, from the lake to the terrace.
@@ -22,7 +23,7 @@ const BuildingPlan Plans[] = {
      .trade = Trade::Books,
      .wall = Sage,
      .wood = {0.24f, 0.42f, 0.40f, 1},
-     .tiles = Clay,
+     .tiles = RoofClay,
      .seed = 1},
     {.name = "Lanterns",
      .width = 8.5f,
@@ -33,7 +34,7 @@ const BuildingPlan Plans[] = {
      .door = 1,
      .wall = Coral,
      .wood = {0.62f, 0.22f, 0.17f, 1},
-     .tiles = Slate,
+     .tiles = RoofSlate,
      .shutters = false,
      .balcony = true,
      .seed = 3},
@@ -44,7 +45,7 @@ const BuildingPlan Plans[] = {
      .wall = Ochre,
      .wood = {0.80f, 0.66f, 0.48f, 1},
      .awning = {0.78f, 0.52f, 0.28f, 1},
-     .tiles = Clay,
+     .tiles = RoofClay,
      .seed = 4},
     {.name = "Flowers",
      .width = 11,
@@ -53,7 +54,7 @@ const BuildingPlan Plans[] = {
      .roof = Roof::Mansard,
      .trade = Trade::Flowers,
      .door = 0,
-     .wall = Chalk,
+     .wall = ChalkWall,
      .wood = {0.40f, 0.56f, 0.44f, 1},
      .awning = {0.36f, 0.52f, 0.40f, 1},
      .tiles = Umber,
@@ -69,7 +70,7 @@ const BuildingPlan Plans[] = {
      .door = 1,
      .wall = Blue,
      .wood = {0.34f, 0.36f, 0.50f, 1},
-     .tiles = Slate,
+     .tiles = RoofSlate,
      .shutters = false,
      .balcony = true,
      .seed = 6},
@@ -79,7 +80,7 @@ const BuildingPlan Plans[] = {
      .trade = Trade::Tailor,
      .wall = Cream,
      .wood = {0.34f, 0.48f, 0.60f, 1},
-     .tiles = Clay,
+     .tiles = RoofClay,
      .seed = 7},
     {.name = "Noodles",
      .width = 11,
@@ -88,7 +89,7 @@ const BuildingPlan Plans[] = {
      .roof = Roof::Mansard,
      .trade = Trade::Noodles,
      .door = 0,
-     .wall = Rose,
+     .wall = RoseWall,
      .wood = {0.66f, 0.26f, 0.19f, 1},
      .awning = {0.70f, 0.28f, 0.22f, 1},
      .tiles = Umber,
@@ -101,7 +102,7 @@ const BuildingPlan Plans[] = {
      .door = 1,
      .wall = Ochre,
      .wood = {0.74f, 0.69f, 0.58f, 1},
-     .tiles = Clay,
+     .tiles = RoofClay,
      .seed = 9},
     {.name = "Clockmaker",
      .width = 11,
@@ -111,7 +112,7 @@ const BuildingPlan Plans[] = {
      .trade = Trade::Clocks,
      .wall = Sage,
      .wood = {0.30f, 0.38f, 0.54f, 1},
-     .tiles = Slate,
+     .tiles = RoofSlate,
      .balcony = true,
      .seed = 10},
     // Two at the water, with one side and the back towards it.
@@ -121,9 +122,9 @@ const BuildingPlan Plans[] = {
      .bays = 4,
      .trade = Trade::Inn,
      .door = 0,
-     .wall = Rose,
+     .wall = RoseWall,
      .wood = {0.52f, 0.36f, 0.28f, 1},
-     .tiles = Clay,
+     .tiles = RoofClay,
      .left = true,
      .back = true,
      .seed = 11},
@@ -147,7 +148,7 @@ const BuildingPlan Plans[] = {
      .trade = Trade::Post,
      .wall = Ochre,
      .wood = {0.27f, 0.48f, 0.37f, 1},
-     .tiles = Clay,
+     .tiles = RoofClay,
      .seed = 13},
     {.name = "FlatCoral",
      .width = 6.8f,
@@ -156,7 +157,7 @@ const BuildingPlan Plans[] = {
      .roof = Roof::Mansard,
      .wall = Coral,
      .wood = {0.24f, 0.30f, 0.40f, 1},
-     .tiles = Slate,
+     .tiles = RoofSlate,
      .balcony = true,
      .seed = 14},
     {.name = "FlatBlue",
@@ -164,14 +165,14 @@ const BuildingPlan Plans[] = {
      .bays = 3,
      .wall = Blue,
      .wood = {0.78f, 0.74f, 0.66f, 1},
-     .tiles = Clay,
+     .tiles = RoofClay,
      .seed = 15},
     {.name = "FlatSage",
      .width = 11,
      .bays = 5,
      .wall = Sage,
      .wood = {0.46f, 0.30f, 0.24f, 1},
-     .tiles = Clay,
+     .tiles = RoofClay,
      .seed = 16},
 };
 

@@ -19,7 +19,7 @@ struct ShopName {
     bool modern = false;
 };
 
-const Colour Gold{0.97f, 0.82f, 0.50f, 1}, Cream{0.97f, 0.93f, 0.83f, 1};
+const Colour Gold{0.97f, 0.82f, 0.50f, 1}, Parchment{0.97f, 0.93f, 0.83f, 1};
 
 /// In the order of Trade; one row of the picture holds two of them.
 const ShopName Names[] = {
@@ -27,13 +27,13 @@ const ShopName Names[] = {
     {"灯下书店", {"LAMPLIGHT", "BOOKS"}, "书", {0.12f, 0.22f, 0.21f, 1}, Gold},
     {"阿月灯笼", {"MOONRISE", "LANTERNS"}, "灯", {0.46f, 0.10f, 0.08f, 1}, Gold},
     {"麦香面包", {"GOLDEN CRUST", "BAKERY"}, "饼", {0.93f, 0.86f, 0.71f, 1}, {0.38f, 0.20f, 0.10f, 1}},
-    {"晚风花店", {"EVENING AIR", "FLOWERS"}, "花", {0.20f, 0.30f, 0.22f, 1}, Cream},
+    {"晚风花店", {"EVENING AIR", "FLOWERS"}, "花", {0.20f, 0.30f, 0.22f, 1}, Parchment},
     {"慢转唱片", {"SLOW SPIN", "RECORDS"}, "乐", {0.13f, 0.13f, 0.20f, 1}, {1.0f, 0.62f, 0.58f, 1}, true},
-    {"渡口咖啡", {"FERRY LANDING", "COFFEE"}, "咖", {0.24f, 0.16f, 0.12f, 1}, Cream, true},
-    {"老灶面馆", {"OLD STOVE", "NOODLES"}, "面", {0.52f, 0.14f, 0.09f, 1}, Cream},
+    {"渡口咖啡", {"FERRY LANDING", "COFFEE"}, "咖", {0.24f, 0.16f, 0.12f, 1}, Parchment, true},
+    {"老灶面馆", {"OLD STOVE", "NOODLES"}, "面", {0.52f, 0.14f, 0.09f, 1}, Parchment},
     {"一刻钟表", {"QUARTER PAST", "CLOCKS"}, "钟", {0.15f, 0.19f, 0.29f, 1}, Gold},
     {"云笺文房", {"CLOUD PAPER", "& INK"}, "笺", {0.90f, 0.87f, 0.79f, 1}, {0.16f, 0.18f, 0.24f, 1}},
-    {"青衫裁缝", {"BLUE SLEEVE", "TAILOR"}, "衣", {0.18f, 0.27f, 0.36f, 1}, Cream},
+    {"青衫裁缝", {"BLUE SLEEVE", "TAILOR"}, "衣", {0.18f, 0.27f, 0.36f, 1}, Parchment},
     {"湖畔客栈", {"LAKESIDE", "INN"}, "宿", {0.26f, 0.17f, 0.13f, 1}, Gold},
     {"邮局", {"POST", "OFFICE"}, "邮", {0.13f, 0.30f, 0.22f, 1}, Gold},
 };

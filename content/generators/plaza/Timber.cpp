@@ -14,7 +14,7 @@ namespace {
 const Colour Lacquer{0.54f, 0.27f, 0.20f, 1}, Beam{0.42f, 0.27f, 0.20f, 1}, Paper{1.0f, 0.80f, 0.52f, 1};
 
 /// One slope, from two corners of the eaves to two places on the ridge.
-struct Slope {
+struct RoofSide {
     Vector3 left, right, topLeft, topRight;
     float rise, lift;
 
@@ -28,7 +28,7 @@ struct Slope {
     }
 };
 
-void AddSlope(Prop& prop, const Slope& slope, const SweptRoof& roof) {
+void AddRoofSide(Prop& prop, const RoofSide& slope, const SweptRoof& roof) {
     const float width = Distance(slope.left, slope.right);
     const int columns = std::max(8, static_cast<int>(width / 0.9f)), rows = slope.rise < 1 ? 2 : 4;
     Surface tiles;
@@ -126,8 +126,8 @@ void AddRoof(Prop& prop, const SweptRoof& roof) {
     const int top[] = {0, 1, 1, 0};
     for (int i = 0; i < 4; ++i) {
         const int next = (i + 1) % 4;
-        AddSlope(prop, {corners[i], corners[next], ends[top[i]], ends[top[next]], roof.rise, roof.lift},
-                 roof);
+        AddRoofSide(prop, {corners[i], corners[next], ends[top[i]], ends[top[next]], roof.rise, roof.lift},
+                    roof);
     }
     const float ridge = roof.eaves + roof.rise;
     if (roof.ridge > 0.2f) {

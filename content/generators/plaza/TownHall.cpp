@@ -8,10 +8,10 @@ namespace content {
 
 namespace {
 
-const Colour Wall{0.86f, 0.76f, 0.64f, 1};
+const Colour HallWall{0.86f, 0.76f, 0.64f, 1};
 const Colour Trim{0.92f, 0.88f, 0.82f, 1};
 const Colour Copper{0.40f, 0.56f, 0.52f, 1};
-const Colour Iron{0.17f, 0.17f, 0.19f, 1};
+const Colour BlackIron{0.17f, 0.17f, 0.19f, 1};
 const Colour Lit{1.0f, 0.93f, 0.78f, 1};
 
 constexpr float Half = 11, Deep = 9, Arcade = 4.6f, Eaves = 9.4f;
@@ -68,12 +68,12 @@ void AddArcade(Prop& hall) {
         doors.push_back({FirstBay + i * Bay - 0.75f, 0, 1.5f, 2.9f});
     }
     Prop side, inner;
-    AddWall(side, "Rough", -Half, Half, 0, Arcade, arches, Wall);
-    for (const Opening& arch : arches) AddArch(side, arch, Wall);
+    AddWall(side, "Rough", -Half, Half, 0, Arcade, arches, HallWall);
+    for (const Opening& arch : arches) AddArch(side, arch, HallWall);
     hall.Add(side, Matrix::Place({}, {}, Vector3::One()));
     // Who walks there sees its other side, as far away as both sides' openings are deep.
     hall.Add(side, Matrix::Place({0, 0, 2 * WallDepth}, Quaternion::Euler({0, 180, 0}), Vector3::One()));
-    AddWall(inner, "Rough", -Half, Half, 0, Arcade, doors, Wall * 0.95f);
+    AddWall(inner, "Rough", -Half, Half, 0, Arcade, doors, HallWall * 0.95f);
     for (size_t i = 0; i < doors.size(); ++i)
         AddWindow(inner, doors[i], static_cast<int>(i * 2 % DarkWindow), {0.34f, 0.26f, 0.22f, 1}, 2, 4);
     hall.Add(inner, Matrix::Place({0, 0, 2.0f}, {}, Vector3::One()));
@@ -81,7 +81,7 @@ void AddArcade(Prop& hall) {
     hall.Add("Rough", Panel({-Half, 0.01f, 0}, {0, 0, 2}, {2 * Half, 0, 0}, 1, 8), Trim * 0.8f);
     for (const float end : {-1.0f, 1.0f}) {
         Surface wall = Panel({Half * end, 0, 0}, {0, Arcade, 0}, {0, 0, 2}, 2, 1);
-        hall.Add("Rough", end > 0 ? wall.Flip() : wall, Wall * 0.95f);
+        hall.Add("Rough", end > 0 ? wall.Flip() : wall, HallWall * 0.95f);
     }
     for (int i = 1; i < Bays; ++i) AddWallLamp(hall, FirstBay + (i - 0.5f) * Bay, 2.2f);
 }
@@ -89,7 +89,7 @@ void AddArcade(Prop& hall) {
 void AddHallFloor(Prop& hall) {
     std::vector<Opening> holes;
     for (int i = 0; i < Bays; ++i) holes.push_back({FirstBay + i * Bay - 0.6f, Arcade + 0.9f, 1.2f, 2.9f});
-    AddWall(hall, "Rough", -Half, Half, Arcade, Eaves, holes, Wall);
+    AddWall(hall, "Rough", -Half, Half, Arcade, Eaves, holes, HallWall);
     for (size_t i = 0; i < holes.size(); ++i) {
         AddWindow(hall, holes[i], static_cast<int>((i * 3 + 1) % DarkWindow), Trim, 2, 4);
         AddBar(hall, "Rough", {holes[i].left - 0.2f, holes[i].bottom - 0.12f, -0.12f},
@@ -112,9 +112,9 @@ void AddHallFloor(Prop& hall) {
     }
     for (const float side : {-1.0f, 1.0f}) {
         Surface wall = Panel({Half * side, 0, 0}, {0, Eaves, 0}, {0, 0, Deep}, 5, 4);
-        hall.Add("Rough", side > 0 ? wall : wall.Flip(), Wall * 0.95f);
+        hall.Add("Rough", side > 0 ? wall : wall.Flip(), HallWall * 0.95f);
     }
-    hall.Add("Rough", Panel({Half, 0, Deep}, {0, Eaves, 0}, {-2 * Half, 0, 0}), Wall * 0.95f);
+    hall.Add("Rough", Panel({Half, 0, Deep}, {0, Eaves, 0}, {-2 * Half, 0, 0}), HallWall * 0.95f);
     // Four slopes of copper.
     const float y = Eaves + 0.25f, ridge = y + 2.7f, in = 4.0f;
     Surface roof;
@@ -144,7 +144,7 @@ Prop ClockFace() {
         clock.Add("Flat",
                   Slab({-half, from, -0.07f}, {half, to, -0.045f})
                       .Transform(Matrix::Place({}, turned, Vector3::One())),
-                  Iron);
+                  BlackIron);
     };
     for (int hour = 0; hour < 12; ++hour) stroke(hour * 30.0f, 0.78f, 0.94f, hour % 3 == 0 ? 0.045f : 0.022f);
     // Twenty past seven. Seen from the front, x runs to the left.
@@ -162,12 +162,12 @@ void AddTower(Prop& hall) {
         const Matrix place = Matrix::Place(turned * Vector3{0, 0, -half}, turned, Vector3::One());
         // Nobody gets behind the hall.
         if (side == 2) {
-            AddWall(face, "Rough", -half, half, bottom, top, {}, Wall);
+            AddWall(face, "Rough", -half, half, bottom, top, {}, HallWall);
             tower.Add(face, place);
             continue;
         }
         const Opening louvre{-0.55f, top - 2.2f, 1.1f, 1.7f};
-        AddWall(face, "Rough", -half, half, bottom, top, {louvre}, Wall);
+        AddWall(face, "Rough", -half, half, bottom, top, {louvre}, HallWall);
         AddWindow(face, louvre, 2, {0.34f, 0.40f, 0.40f, 1}, 1, 7);
         for (const float x : {-half, half - 0.3f})
             AddBar(face, "Rough", {x, bottom, -0.06f}, {x + 0.3f, top, 0.02f}, Trim, 0.015f);

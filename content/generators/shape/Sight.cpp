@@ -12,9 +12,9 @@ constexpr float Pixel = 0.0025f;
 constexpr int Views = 60;
 
 /// A shape as one sees it from far away.
-class Look {
+class Silhouette {
 public:
-    Look(const std::vector<Vector3>& places, const Quaternion& turn) {
+    Silhouette(const std::vector<Vector3>& places, const Quaternion& turn) {
         Vector3 low = Vector3::One() * 1e9f, high = low * -1;
         for (const Vector3 place : places) {
             const Vector3 p = turn.Inverse() * place / Pixel;
@@ -77,7 +77,7 @@ std::vector<float> LookAround(const std::vector<std::vector<Vector3>>& poses,
             // Evenly around a ball.
             const float height = std::asin(2 * (static_cast<float>(view) + 0.5f) / Views - 1);
             const float turn = static_cast<float>(view) * 137.508f;
-            Look look(places, Quaternion::Euler({height * engine::RadiansToDegrees, turn, 0}));
+            Silhouette look(places, Quaternion::Euler({height * engine::RadiansToDegrees, turn, 0}));
             for (uint32_t i = 0; i < seen.size(); ++i) look.Draw(i, &triangles[i * 3]);
             look.Count(seen, 1 / static_cast<float>(Views * poses.size()));
         }

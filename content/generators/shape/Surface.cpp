@@ -24,8 +24,8 @@ std::vector<Vector3> FaceNormals(const Surface& surface) {
 }
 
 /// A place to a hundredth of a millimetre.
-using Spot = std::tuple<int, int, int>;
-Spot SpotOf(Vector3 place) {
+using Cell = std::tuple<int, int, int>;
+Cell CellOf(Vector3 place) {
     const auto number = [](float value) { return static_cast<int>(std::lround(value * 1e5f)); };
     return {number(place.x), number(place.y), number(place.z)};
 }
@@ -179,22 +179,22 @@ Surface& Surface::Smooth(float creaseDegrees) {
 
 std::vector<Vector3> Surface::SmoothNormals() const {
     const std::vector<Vector3> faces = FaceNormals(*this);
-    std::map<Spot, Vector3> sums;
+    std::map<Cell, Vector3> sums;
     for (size_t corner = 0; corner < triangles.size(); ++corner) {
-        sums[SpotOf(positions[triangles[corner]])] += faces[corner / 3] * CornerAngle(*this, corner);
+        sums[CellOf(positions[triangles[corner]])] += faces[corner / 3] * CornerAngle(*this, corner);
     }
     std::vector<Vector3> normals;
-    for (const Vector3& place : positions) normals.push_back(Unit(sums[SpotOf(place)]));
+    for (const Vector3& place : positions) normals.push_back(Unit(sums[CellOf(place)]));
     return normals;
 }
 
 Surface& Surface::Weld() {
-    std::map<Spot, uint32_t> made;
+    std::map<Cell, uint32_t> made;
     Surface result;
     std::vector<uint32_t> renamed(positions.size());
     for (size_t i = 0; i < positions.size(); ++i) {
         const auto [place, isNew] =
-            made.try_emplace(SpotOf(positions[i]), static_cast<uint32_t>(result.positions.size()));
+            made.try_emplace(CellOf(positions[i]), static_cast<uint32_t>(result.positions.size()));
         if (isNew) result.positions.push_back(positions[i]);
         renamed[i] = place->second;
     }

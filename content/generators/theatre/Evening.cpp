@@ -9,7 +9,8 @@ namespace {
 
 /// The sun has just gone down behind the lake, to the left of the stage.
 const Vector3 Afterglow = Vector3{-0.42f, 0.24f, 0.88f}.Normalised();
-const Colour Above{0.155f, 0.175f, 0.31f, 1}, Below{0.055f, 0.050f, 0.075f, 1}, Glow{0.46f, 0.22f, 0.13f, 1};
+const Colour HighSky{0.155f, 0.175f, 0.31f, 1}, LowSky{0.055f, 0.050f, 0.075f, 1},
+    Glow{0.46f, 0.22f, 0.13f, 1};
 
 Colour ToLight(Colour c) { return {std::pow(c.r, 2.2f), std::pow(c.g, 2.2f), std::pow(c.b, 2.2f), c.a}; }
 
@@ -20,7 +21,7 @@ float ToScreen(float light) { return std::pow(1 - std::exp(-1.6f * light), 1 / 2
 
 Colour Evening::At(Vector3 place, Vector3 normal, Colour colour) const {
     const float open = colour.a, up = 0.5f + 0.5f * normal.y;
-    Colour light = Lerp(Below, Above, up) * open;
+    Colour light = Lerp(LowSky, HighSky, up) * open;
     const auto add = [&](Colour more, float strength) {
         light = {light.r + more.r * strength, light.g + more.g * strength, light.b + more.b * strength, 1};
     };

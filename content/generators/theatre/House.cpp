@@ -10,10 +10,8 @@ namespace content {
 
 namespace {
 
-constexpr float Radians = engine::DegreesToRadians;
-
 /// Everybody looks at the stage's middle.
-StandPlace Seat(Vector3 place) { return {place, std::atan2(-place.x, -place.z) / Radians}; }
+StandPlace Seat(Vector3 place) { return {place, std::atan2(-place.x, -place.z) / engine::DegreesToRadians}; }
 
 Vector3 Rounded(Vector3 v) {
     const auto part = [](float value) { return std::round(value * 1000) / 1000; };
@@ -23,7 +21,8 @@ Vector3 Rounded(Vector3 v) {
 }  // namespace
 
 Vector3 House::At(float radius, float degrees, float height) {
-    return {std::cos(degrees * Radians) * radius, height, std::sin(degrees * Radians) * radius};
+    return {std::cos(degrees * engine::DegreesToRadians) * radius, height,
+            std::sin(degrees * engine::DegreesToRadians) * radius};
 }
 
 House::House() {
@@ -41,7 +40,7 @@ void House::AddParterre() {
         const float radius = First + Depth * static_cast<float>(row);
         for (int section = 0; section < Sections; ++section) {
             const float middle = Middle + Section * (static_cast<float>(section) - (Sections - 1) / 2.0f);
-            const float length = radius * Section * Radians - 2 * HalfAisle;
+            const float length = radius * Section * engine::DegreesToRadians - 2 * HalfAisle;
             // Those behind look between those in front.
             int count = static_cast<int>(length / Wide);
             if (count % 2 != row % 2) --count;
@@ -49,7 +48,8 @@ void House::AddParterre() {
                 const float along = Wide * (static_cast<float>(i) - 0.5f * static_cast<float>(count - 1));
                 if (section == Sections / 2 && row >= Rows / 2 - 1 && row <= Rows / 2 + 1)
                     best.push_back(chairs.size());
-                chairs.push_back(Seat(At(radius, middle + along / radius / Radians, GroundAt(radius))));
+                chairs.push_back(
+                    Seat(At(radius, middle + along / radius / engine::DegreesToRadians, GroundAt(radius))));
             }
         }
     }
@@ -71,11 +71,11 @@ void House::AddNearStands() {
                     floor = Foot + Rise * static_cast<float>(row);
         nearRows.push_back({radius, floor});
         for (float sector = Middle - StandsHalf; sector < Middle + StandsHalf; sector += Sector) {
-            const float length = radius * (Sector - Aisle) * Radians;
+            const float length = radius * (Sector - Aisle) * engine::DegreesToRadians;
             const int count = static_cast<int>(length / Wide);
             for (int i = 0; i < count; ++i) {
                 const float along = Wide * (static_cast<float>(i) + 0.5f);
-                steps.push_back(Seat(At(radius, sector + along / radius / Radians, floor)));
+                steps.push_back(Seat(At(radius, sector + along / radius / engine::DegreesToRadians, floor)));
             }
         }
     }
@@ -109,8 +109,8 @@ void House::AddRingStands() {
         seat.id = static_cast<int32_t>(i);
         // Seats that face the users by eighths of a turn more or less show other people; see WriteSheets().
         const Vector3 way = chairs[users.front()].position - seat.pos;
-        const auto other = static_cast<float>(
-            std::floor(8 * outside::looks::Chance(static_cast<uint64_t>(seat.id)).Next()));
+        const auto other =
+            static_cast<float>(std::floor(8 * outside::looks::Chance(static_cast<uint64_t>(seat.id)).Next()));
         seat.dirToCenter =
             Rounded(Quaternion::Euler({0, 45 * other, 0}) * Vector3{way.x, 0, way.z}.Normalised());
     }
@@ -125,7 +125,7 @@ void House::AddHighStands() {
                   back = CustomSeats::mapSeatToCurveSpace(0, HalfWidth);
     // How far the hall's own stage is from the middle of a block, and what angle the block takes there.
     const float half = 2 * std::atan2(-side.y, side.x), bend = side.x / std::sin(half), blockAngle = 2 * half;
-    const float wanted = 2 * (StandsHalf + 2.5f) / BlocksInTier * Radians;
+    const float wanted = 2 * (StandsHalf + 2.5f) / BlocksInTier * engine::DegreesToRadians;
     const float depth = back.y / bend, narrower = wanted / blockAngle;
     float from = 64.4f, foot = 16.4f;
     for (int tier = 0; tier < Tiers; ++tier) {
@@ -136,8 +136,8 @@ void House::AddHighStands() {
         const float rise = 2 * inward * distance * Steep, high = rise / (2 * back.z);
         tiers.push_back({from, distance * (1 + inward), foot, foot + rise});
         for (int i = 0; i < BlocksInTier; ++i) {
-            const float middle =
-                Middle + wanted / Radians * (static_cast<float>(i) - (BlocksInTier - 1) / 2.0f);
+            const float middle = Middle + wanted / engine::DegreesToRadians *
+                                              (static_cast<float>(i) - (BlocksInTier - 1) / 2.0f);
             blocks.push_back({At(distance, middle, foot + rise / 2), -middle, {deep, high, wide}});
         }
         from = tiers.back().to + Gap;

@@ -12,7 +12,7 @@ namespace content {
 namespace {
 
 constexpr int Width = 1024, Height = 576;
-const Colour Gold{1.0f, 0.84f, 0.56f, 1}, Cream{0.99f, 0.95f, 0.86f, 1};
+const Colour Gilt{1.0f, 0.84f, 0.56f, 1}, Ivory{0.99f, 0.95f, 0.86f, 1};
 
 /// Dusk over the lake, with the moon behind the hills and its road on the water.
 Colour Scenery(float x, float y) {
@@ -25,8 +25,8 @@ Colour Scenery(float x, float y) {
     };
     const float away = std::hypot(wide - MoonX, y - MoonY);
     const auto moonlit = [&](Colour colour, float distance) {
-        colour = Lerp(colour, Gold, 0.45f * std::exp(-distance * 6));
-        return Lerp(colour, Cream, 1 - Step(0.165f, 0.172f, distance));
+        colour = Lerp(colour, Gilt, 0.45f * std::exp(-distance * 6));
+        return Lerp(colour, Ivory, 1 - Step(0.165f, 0.172f, distance));
     };
     const float ridge = Shore - 0.05f - 0.05f * Noise({wide * 2.3f, 3, 0}) - 0.015f * Noise({wide * 9, 8, 0});
     if (y < ridge) return moonlit(sky(y), away);
@@ -35,7 +35,7 @@ Colour Scenery(float x, float y) {
     const float mirrored = Shore - (y - Shore) * 1.3f, line = 0.02f * Noise({wide * 3, y * 90, 1});
     Colour water = sky(std::max(0.0f, mirrored)) * 0.62f;
     const float road = Bump(wide - MoonX + line * 6, 0.05f + 0.28f * (y - Shore));
-    return Lerp(water, Gold, road * (0.55f + 0.4f * Noise({wide * 5, y * 70, 4})));
+    return Lerp(water, Gilt, road * (0.55f + 0.4f * Noise({wide * 5, y * 70, 4})));
 }
 
 }  // namespace
@@ -50,12 +50,12 @@ std::string PaintPlaybill() {
     const Typeface brush("opentype/noto/NotoSerifCJK-Bold.ttc", "Noto Serif CJK SC"),
         capitals("truetype/noto/NotoSerifDisplay-Bold.ttf");
     constexpr float Left = 64;
-    brush.Write(canvas, "湖畔剧场", Left, 220, 112, Cream, 10);
-    capitals.Write(canvas, "LAKESIDE THEATRE", Left + 4, 274, 35, Gold, 5);
-    canvas.Fill(static_cast<int>(Left) + 4, 304, 96, 3, Gold);
-    brush.Write(canvas, "今晚 · 晚风音乐会", Left + 2, 366, 40, Cream, 3);
-    brush.Write(canvas, "每三分钟开演一场", Left + 2, 446, 32, Cream, 3);
-    brush.Write(canvas, "敲响铜锣，马上开演", Left + 2, 494, 32, Cream, 3);
+    brush.Write(canvas, "湖畔剧场", Left, 220, 112, Ivory, 10);
+    capitals.Write(canvas, "LAKESIDE THEATRE", Left + 4, 274, 35, Gilt, 5);
+    canvas.Fill(static_cast<int>(Left) + 4, 304, 96, 3, Gilt);
+    brush.Write(canvas, "今晚 · 晚风音乐会", Left + 2, 366, 40, Ivory, 3);
+    brush.Write(canvas, "每三分钟开演一场", Left + 2, 446, 32, Ivory, 3);
+    brush.Write(canvas, "敲响铜锣，马上开演", Left + 2, 494, 32, Ivory, 3);
     return PaintPng(Width, Height, [&](float u, float v) {
         const int x = static_cast<int>(u * Width), y = static_cast<int>((1 - v) * Height);
         return canvas.pixels[static_cast<size_t>(y) * Width + static_cast<size_t>(x)];

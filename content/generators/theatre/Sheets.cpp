@@ -17,18 +17,18 @@ namespace content {
 namespace {
 
 /// The rings of the scene "Spectators" in their order, and who is on them.
-enum Ring { Level, BelowOnChairs, Below, Above };
+enum Ring { Level, BelowOnChairs, LowRing, HighRing };
 constexpr int InAtlases[] = {1, 6, 7, 8, 12, 14}, InStands = 20;
 /// Of the first ring, and which one of the others sees people from the front.
 constexpr int Views = 8, Front = 3;
 constexpr float FieldOfView = 12.555f;
 
 /// Light that a place sends, weighed by how much is covered there.
-struct Dot {
+struct Light {
     float r = 0, g = 0, b = 0, a = 0;
 
-    Dot& operator+=(const Dot& o) { return *this = {r + o.r, g + o.g, b + o.b, a + o.a}; }
-    Dot operator*(float s) const { return {r * s, g * s, b * s, a * s}; }
+    Light& operator+=(const Light& o) { return *this = {r + o.r, g + o.g, b + o.b, a + o.a}; }
+    Light operator*(float s) const { return {r * s, g * s, b * s, a * s}; }
 };
 
 /// What the camera saw; measured in metres from the figure's foot, to the right and upwards.
@@ -42,7 +42,7 @@ public:
         m_upright = std::hypot(camera.x, camera.z) / far;
     }
 
-    Dot At(Vector2 place) const {
+    Light At(Vector2 place) const {
         const auto pixel = [&](float metres, int size) {
             return static_cast<int>(std::floor(metres * m_density + static_cast<float>(size) / 2));
         };
@@ -50,7 +50,7 @@ public:
         if (x < 0 || y < 0 || x >= m_picture.width || y >= m_picture.height) return {};
         const std::byte* bytes = &m_picture.pixels[static_cast<size_t>(y * m_picture.width + x) * 4];
         const auto part = [&](size_t i) { return static_cast<float>(bytes[i]) / 255; };
-        return Dot{part(0), part(1), part(2), 1} * part(3);
+        return Light{part(0), part(1), part(2), 1} * part(3);
     }
 
     /// Of everything that is to be seen: left, bottom, right, top.
@@ -108,9 +108,9 @@ private:
 
 constexpr auto Sitting = "sit_down_2", Clapping = "clap", Walking = "walk", Nobody = "empty_red";
 
-class Sheet {
+class PictureSheet {
 public:
-    Sheet(int width, int height)
+    PictureSheet(int width, int height)
         : m_width(width), m_height(height), m_dots(static_cast<size_t>(width * height)) {}
 
     /// Fills a rectangle, counted from the upper left corner. `place` gives the metres for a part of it: to
@@ -120,7 +120,7 @@ public:
         constexpr int Fine = 4;
         for (int y = 0; y < height; ++y) {
             for (int x = 0; x < width; ++x) {
-                Dot sum;
+                Light sum;
                 for (int i = 0; i < Fine * Fine; ++i) {
                     const auto part = [](int pixel, int step, int size) {
                         return (static_cast<float>(pixel) + (static_cast<float>(step) + 0.5f) / Fine) /
@@ -136,11 +136,11 @@ public:
 
     void Save(const std::string& file) {
         std::vector<std::byte> pixels;
-        const std::vector<Dot> around = Spread();
+        const std::vector<Light> around = Spread();
         for (int y = m_height - 1; y >= 0; --y) {
             for (int x = 0; x < m_width; ++x) {
                 const float covered = At(x, y).a;
-                const Dot& dot = around[static_cast<size_t>(y * m_width + x)];
+                const Light& dot = around[static_cast<size_t>(y * m_width + x)];
                 const float share = dot.a > 0 ? 1 / dot.a : 0;
                 // Nobody sees steps this fine, and without them the file is half as large.
                 for (const float part : {dot.r, dot.g, dot.b})
@@ -154,13 +154,13 @@ public:
     }
 
 private:
-    Dot& At(int x, int y) { return m_dots[static_cast<size_t>(y * m_width + x)]; }
+    Light& At(int x, int y) { return m_dots[static_cast<size_t>(y * m_width + x)]; }
 
     /// Colours go on a little beyond the edges: filters look there, too.
-    std::vector<Dot> Spread() const {
-        std::vector<Dot> dots = m_dots;
+    std::vector<Light> Spread() const {
+        std::vector<Light> dots = m_dots;
         for (int round = 0; round < 2; ++round) {
-            const std::vector<Dot> before = dots;
+            const std::vector<Light> before = dots;
             for (int y = 1; y + 1 < m_height; ++y) {
                 for (int x = 1; x + 1 < m_width; ++x) {
                     const int at = y * m_width + x;
@@ -174,7 +174,7 @@ private:
     }
 
     int m_width, m_height;
-    std::vector<Dot> m_dots;
+    std::vector<Light> m_dots;
 };
 
 /// For BillboardPool: a person from one side, sitting and clapping.
@@ -214,7 +214,7 @@ void WriteAtlas(const std::string& pictures, const std::string& resources, int g
     const int32_t left = atlas.rect[0], top = atlas.rect[1], wide = atlas.rect[2] - left,
                   high = atlas.rect[3] - top;
     const int cellWidth = wide + 2, cellHeight = high + 2, rows = (Sits + Claps + Columns - 1) / Columns;
-    Sheet sheet(cellWidth * Columns, cellHeight * rows);
+    PictureSheet sheet(cellWidth * Columns, cellHeight * rows);
     for (int i = 0; i < Sits + Claps; ++i) {
         sheet.Paint(photos[static_cast<size_t>(i)], i % Columns * cellWidth, i / Columns * cellHeight,
                     cellWidth, cellHeight, [&](float u, float v) -> std::optional<Vector2> {
@@ -236,7 +236,7 @@ void WriteStrips(const std::string& pictures, const std::string& resources, cons
     constexpr float Wide = 1, High = 1.8f;
     constexpr int CellWidth = 48, CellHeight = 86;
     enum Cell { Walk, WalkOn, Sit, Clap, ClapOn, Gone, Cells };
-    Sheet sheet(CellWidth * Cells, CellHeight * static_cast<int>(figures.size()));
+    PictureSheet sheet(CellWidth * Cells, CellHeight * static_cast<int>(figures.size()));
     for (size_t row = 0; row < figures.size(); ++row) {
         const Album album(pictures, ring, figures[row], Front);
         const auto add = [&](Cell cell, const char* clip, int frame) {
@@ -296,7 +296,7 @@ void WriteDiagonals(const std::string& pictures, const std::string& resources) {
             people[static_cast<size_t>(figure)].push_back(album.Open(Sitting, frame));
     }
     const Photo empty = Album(pictures, BelowOnChairs, 0, Front).Open(Nobody, 0);
-    Sheet both(2 * Quarter, 2 * Quarter), one(Quarter, Quarter);
+    PictureSheet both(2 * Quarter, 2 * Quarter), one(Quarter, Quarter);
     for (int i = 0; i < Cells * Cells; ++i) {
         const int x = i % Cells * Side, y = i / Cells * Side;
         // A few steps ahead in each row, and every second one turned round: neighbours differ.
@@ -324,12 +324,12 @@ void WriteSheets(const std::string& pictures, const std::string& resources) {
         std::array<int, 8> figures;
     };
     // Men have even numbers.
-    constexpr Strip Strips[] = {{"result8A_compress", Below, {0, 2, 4, 6, 8, 10, 12, 14}},
-                                {"result6A_compress", Below, {1, 3, 5, 7, 9, 11, 13, 15}},
-                                {"result7A_compress", Below, {17, 16, 19, 18, 5, 8, 11, 2}},
-                                {"result8B_compress", Above, {0, 2, 4, 6, 0, 2, 4, 6}},
-                                {"result6B_compress", Above, {1, 3, 5, 7, 1, 3, 5, 7}},
-                                {"result7B_compress", Above, {7, 0, 5, 2, 3, 4, 1, 6}}};
+    constexpr Strip Strips[] = {{"result8A_compress", LowRing, {0, 2, 4, 6, 8, 10, 12, 14}},
+                                {"result6A_compress", LowRing, {1, 3, 5, 7, 9, 11, 13, 15}},
+                                {"result7A_compress", LowRing, {17, 16, 19, 18, 5, 8, 11, 2}},
+                                {"result8B_compress", HighRing, {0, 2, 4, 6, 0, 2, 4, 6}},
+                                {"result6B_compress", HighRing, {1, 3, 5, 7, 1, 3, 5, 7}},
+                                {"result7B_compress", HighRing, {7, 0, 5, 2, 3, 4, 1, 6}}};
     constexpr int Atlases = static_cast<int>(std::size(InAtlases)) * Views;
     Parallel(Atlases + static_cast<int>(std::size(Strips)) + 1, [&](int i) {
         if (i < Atlases) return WriteAtlas(pictures, resources, i / Views, i % Views);

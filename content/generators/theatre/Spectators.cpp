@@ -53,11 +53,11 @@ constexpr const char* Bones[] = {"hips",
 constexpr size_t BoneCount = std::size(Bones), HeadBone = 4;
 
 /// So many of the figure's poses are left out between two frames.
-struct Shown {
+struct ShownClip {
     const char* clip;
     size_t step;
 };
-constexpr Shown Clips[] = {{"idle", 3}, {"sit_down_2", 2}, {"clap", 1}, {"walk", 1}};
+constexpr ShownClip Clips[] = {{"idle", 3}, {"sit_down_2", 2}, {"clap", 1}, {"walk", 1}};
 constexpr int PosesPerSecond = 30;
 
 constexpr const char* AnimationsKey = "mobile/Crowd/Crowd.animset";
@@ -198,7 +198,7 @@ private:
     /// For each vertex the share of looks from all around that meet it, whatever somebody does here.
     std::vector<float> FindShown() const {
         std::vector<std::vector<Vector3>> poses{m_whole.positions};
-        for (const Shown& shown : Clips) {
+        for (const ShownClip& shown : Clips) {
             // When hands and feet are farthest apart.
             const std::vector<Rig::State>& all = m_moves.Find(shown.clip).poses;
             const Studio::Stand stand = m_studio.Pose(m_person, m_moves.skeleton, all[all.size() / 8]);
@@ -304,7 +304,7 @@ private:
 std::vector<ECS_GPUAniamtionClip_Data> ClipTable(const Movements& any) {
     std::vector<ECS_GPUAniamtionClip_Data> table;
     int32_t frames = 0;
-    for (const Shown& shown : Clips) {
+    for (const ShownClip& shown : Clips) {
         const Clip& clip = any.Find(shown.clip);
         ECS_GPUAniamtionClip_Data& data = table.emplace_back();
         data.clipName = clip.name;

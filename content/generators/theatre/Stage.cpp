@@ -10,7 +10,6 @@ namespace content {
 
 namespace {
 
-constexpr float Radians = engine::DegreesToRadians;
 const Colour Lacquer{0.62f, 0.22f, 0.16f, 1}, Gold{0.96f, 0.76f, 0.42f, 1}, Oak{0.60f, 0.42f, 0.28f, 1},
     Cream{0.95f, 0.88f, 0.76f, 1}, Tiles{0.26f, 0.36f, 0.40f, 1}, Board{0.10f, 0.08f, 0.09f, 1},
     Stone{0.70f, 0.66f, 0.62f, 1}, Bronze{0.80f, 0.58f, 0.30f, 1};
@@ -23,7 +22,8 @@ constexpr float HoopFrom = -24, HoopTo = 204;
 constexpr int HoopPieces = 38, Hoops = 5;
 
 Vector3 OnHoop(float radius, float degrees, float z) {
-    return {std::cos(degrees * Radians) * radius, HoopMiddle + std::sin(degrees * Radians) * radius, z};
+    return {std::cos(degrees * engine::DegreesToRadians) * radius,
+            HoopMiddle + std::sin(degrees * engine::DegreesToRadians) * radius, z};
 }
 
 /// A strip around the stage from one (radius, z) to another. Its front is towards the audience when it runs

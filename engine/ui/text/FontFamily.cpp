@@ -17,7 +17,7 @@ struct FontFile {
 
 constexpr const char* Folder = "/usr/share/fonts/";
 
-constexpr FontFile Regular[] = {
+constexpr FontFile RegularFiles[] = {
     {"truetype/noto/NotoSans-Regular.ttf", "", "fonts-noto-core"},
     {"opentype/noto/NotoSansCJK-Regular.ttc", "Noto Sans CJK SC", "fonts-noto-cjk"},
     {"truetype/noto/NotoSansSymbols2-Regular.ttf", "", "fonts-noto-core"},
@@ -30,7 +30,7 @@ constexpr FontFile Regular[] = {
     {"truetype/noto/NotoSansBengali-Regular.ttf", "", "fonts-noto-core"},
     {"truetype/ancient-scripts/Symbola_hint.ttf", "", "fonts-symbola"},
 };
-constexpr FontFile Bold[] = {
+constexpr FontFile BoldFiles[] = {
     {"truetype/noto/NotoSans-Bold.ttf", "", "fonts-noto-core"},
     {"opentype/noto/NotoSansCJK-Bold.ttc", "Noto Sans CJK SC", "fonts-noto-cjk"},
 };
@@ -60,7 +60,7 @@ FontFamily::FontFamily(std::vector<std::unique_ptr<FontFace>> regular,
 
 const FontFamily& FontFamily::Default() {
     // Lives as long as the process: texts keep pointers to its faces.
-    static const FontFamily& family = *new FontFamily(Open(Regular), Open(Bold));
+    static const FontFamily& family = *new FontFamily(Open(RegularFiles), Open(BoldFiles));
     return family;
 }
 

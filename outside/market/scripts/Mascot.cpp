@@ -18,8 +18,6 @@ namespace {
 /// Metres at which somebody has come, and has gone.
 constexpr float Near = 4.5f, Away = 8;
 
-double Now() { return engine::Application::Get().clock.Time(); }
-
 float Apart(const engine::Component& a, const engine::Component& b) {
     const Vector3 way = a.Transform().Position() - b.Transform().Position();
     return std::hypot(way.x, way.z);
@@ -49,7 +47,7 @@ void Mascot::Meet(engine::SceneObject& assistant) {
     // To her left, below what is written over her head.
     constexpr Vector3 Beside{-0.85f, 1.22f, 0.25f};
     m_assistant = &assistant;
-    m_met = Now();
+    m_met = engine::Now();
     if (m_robot->Owner().Active()) return;
     const engine::Transform& her = assistant.Transform();
     m_beside = her.Rotation() * Beside;
@@ -63,7 +61,7 @@ void Mascot::PointAt(const Vector3& place) {
     // As long as she does.
     constexpr double Seconds = 5;
     m_target = place;
-    m_pointsUntil = m_nextUntil = Now() + Seconds;
+    m_pointsUntil = m_nextUntil = engine::Now() + Seconds;
     m_next = &nollo_jiqiren_controller::Zhishifangxiang;
 }
 
@@ -77,14 +75,15 @@ void Mascot::OnFrame() {
 /// Whom it looks at is greeted, and again after having been away.
 void Mascot::LookAround() {
     constexpr double Interval = 0.25, Patience = 4;
-    if (Now() - m_looked < Interval) return;
-    m_looked = Now();
+    if (engine::Now() - m_looked < Interval) return;
+    m_looked = engine::Now();
     std::erase_if(m_known, [this](const auto& person) { return !person || Apart(*this, *person) > Away; });
     FindNearest();
-    if (!m_nearest || Now() < m_pointsUntil || std::ranges::find(m_known, m_nearest) != m_known.end()) return;
+    if (!m_nearest || engine::Now() < m_pointsUntil || std::ranges::find(m_known, m_nearest) != m_known.end())
+        return;
     m_known.push_back(m_nearest);
     m_next = &nollo_jiqiren_controller::Dazhaohu;
-    m_nextUntil = Now() + Patience;
+    m_nextUntil = engine::Now() + Patience;
 }
 
 void Mascot::FindNearest() {
@@ -106,7 +105,7 @@ void Mascot::Move() {
     constexpr float Calm = 3.5f, Lively = 7, LongestStep = 0.05f, Ahead = 0.25f;
     constexpr double Forgets = 3;
     const float seconds = std::min(engine::Application::Get().clock.FrameTime(), LongestStep);
-    const bool stays = m_assistant && Now() - m_met < Forgets, points = Now() < m_pointsUntil;
+    const bool stays = m_assistant && engine::Now() - m_met < Forgets, points = engine::Now() < m_pointsUntil;
 
     Vector3 way = points      ? m_target - m_place.value
                   : m_nearest ? m_nearest->Transform().Position() - m_place.value
@@ -132,7 +131,7 @@ void Mascot::Move() {
 void Mascot::Gesticulate() {
     if (!m_next || m_robot->isWaitAnimator) return;
     const Gesture gesture = std::exchange(m_next, nullptr);
-    if (Now() < m_nextUntil) (m_robot.Get()->*gesture)();
+    if (engine::Now() < m_nextUntil) (m_robot.Get()->*gesture)();
 }
 
 }  // namespace Market

@@ -19,8 +19,6 @@ using engine::SceneObject;
 
 namespace {
 
-double Now() { return engine::Application::Get().clock.Time(); }
-
 void Dye(const SceneObject& object, Colour colour) {
     engine::PropertyBlock block;
     block.SetColour("_Color", colour);
@@ -80,7 +78,7 @@ void Stall::Show() {
 
 void Sway::Move() {
     // Neighbours don't move alike.
-    const double place = Now() / std::max(seconds, 0.1) + Transform().Position().z;
+    const double place = engine::Now() / std::max(seconds, 0.1) + Transform().Position().z;
     for (const auto& [name, ahead] : {std::pair{"Left", 0.0}, {"Right", 0.37}}) {
         const auto hung = Owner().Find(name);
         if (!hung) continue;
@@ -92,9 +90,9 @@ void Sway::Move() {
 
 void Stage::Move() {
     constexpr double Step = 0.1;
-    if (Now() < m_next) return;
-    m_next = Now() + Step;
-    const double place = Now() / std::max(seconds, 0.1);
+    if (engine::Now() < m_next) return;
+    m_next = engine::Now() + Step;
+    const double place = engine::Now() / std::max(seconds, 0.1);
     const SceneObject& lamps = *Owner().Find("Lamps");
     for (size_t i = 0; i < lamps.ChildCount(); ++i)
         Dye(lamps.Child(i), StageColour(place + static_cast<double>(i)));

@@ -11,8 +11,6 @@ namespace outside::avatars {
 
 namespace {
 
-using Json = Faces::Json;
-
 constexpr const char* Kinds[] = {" position", " rotation", " scale"};
 constexpr const char* Axes[] = {"x", "y", "z"};
 

@@ -1,9 +1,9 @@
 #pragma once
 
 #include <filesystem>
-#include <nlohmann/json.hpp>
 #include <string>
 #include <vector>
+#include "outside/server/Json.h"
 
 #include "outside/looks/Controls.h"
 
@@ -15,8 +15,6 @@ namespace outside::avatars {
 ///     {"m_id":1,"m_type":"face","m_name":["chin"],"m_faceNodeDatas":[[{x,y,z},{x,y,z},{x,y,z}]]}
 class Faces {
 public:
-    using Json = nlohmann::ordered_json;
-
     /// Reads the editor's limits from the client's content.
     explicit Faces(const std::filesystem::path& content);
 

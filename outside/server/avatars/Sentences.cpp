@@ -9,8 +9,6 @@ namespace outside::avatars {
 
 namespace {
 
-using Json = Sentences::Json;
-
 /// The parts of a person, by the items' type. Nobody goes without the first ones.
 constexpr struct {
     int type;

@@ -13,8 +13,6 @@ namespace outside::avatars {
 /// all between them.
 class Sentences {
 public:
-    using Json = LiveFile::Json;
-
     struct Person {
         /// See Faces.
         Json face;

@@ -11,7 +11,6 @@ namespace outside::rooms {
 namespace {
 
 constexpr int BitsPerSecond = 48000;
-constexpr size_t LongestPacket = 1275;
 
 }  // namespace
 

@@ -15,6 +15,8 @@ namespace outside::rooms {
 class Loop {
 public:
     static constexpr std::chrono::milliseconds PacketTime{20};
+    /// Bytes; the most that the format allows for one piece of sound.
+    static constexpr size_t LongestPacket = 1275;
 
     /// A WAV file. Throws an engine::InvalidArgumentError for anything else.
     explicit Loop(const std::filesystem::path& file);

@@ -6,6 +6,7 @@
 #include <algorithm>
 
 #include "outside/server/Certificate.h"
+#include "outside/server/rooms/Loop.h"
 #include "outside/server/world/Visit.h"
 
 namespace outside::rooms {
@@ -16,13 +17,11 @@ namespace {
 
 constexpr size_t MostTokens = 12;
 constexpr auto EchoDelay = std::chrono::milliseconds(1200);
-/// The longest packet that the format allows for one piece of sound.
-constexpr size_t LongestPacket = 1275;
 /// Who takes nothing for so many messages misses the next ones.
 constexpr size_t LongestWait = 100;
 
 bool IsSound(const std::string& packet) {
-    if (packet.empty() || packet.size() > LongestPacket) return false;
+    if (packet.empty() || packet.size() > Loop::LongestPacket) return false;
     opus_int16 sizes[48];
     return opus_packet_parse(reinterpret_cast<const unsigned char*>(packet.data()),
                              static_cast<opus_int32>(packet.size()), nullptr, nullptr, sizes, nullptr) > 0;

@@ -11,8 +11,6 @@ namespace outside {
 namespace {
 
 using namespace std::chrono_literals;
-using speech::Json;
-using speech::Send;
 
 constexpr auto PieceTime = 30ms, DrawingTime = 1200ms;
 constexpr size_t LongestQuestion = 2000, MostTasks = 100;

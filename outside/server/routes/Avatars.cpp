@@ -9,9 +9,6 @@ namespace {
 
 using avatars::Faces;
 using avatars::Sentences;
-using Json = LiveFile::Json;
-
-void Send(const Reply& reply, const Json& json) { reply.Send(json.dump(), "application/json"); }
 
 enum PhotoError { WrongSignature = 1001, NoPhoto = 1002 };
 

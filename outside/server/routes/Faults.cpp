@@ -1,7 +1,7 @@
 #include "outside/server/routes/Control.h"
 #include "outside/server/routes/Routes.h"
 
-#include <nlohmann/json.hpp>
+#include "outside/server/Json.h"
 
 #include <functional>
 #include <map>
@@ -9,8 +9,6 @@
 namespace outside {
 
 namespace {
-
-using Json = nlohmann::json;
 
 /// The members of Fault under their own names; times in milliseconds.
 const std::map<std::string, std::function<void(Fault&, const Json&)>> kFields = {

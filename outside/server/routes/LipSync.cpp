@@ -8,9 +8,7 @@ namespace outside {
 
 namespace {
 
-using speech::Json;
-
-constexpr size_t LongestText = 2000;
+constexpr size_t LongestSentence = 2000;
 constexpr int MostWaiting = 20;
 
 /// A message to the client; its body is a text that holds an object.
@@ -21,7 +19,7 @@ std::string Message(const char* action, const Json& body) {
 /// One message for each 40 ms of the speech: a small WAV file, and what the face does meanwhile.
 std::vector<std::string> Frames(const speech::Speech& said) {
     constexpr size_t Samples = speech::Rate / 25;
-    const std::vector<speech::Face> faces = Faces(said);
+    const std::vector<speech::Face> faces = speech::Faces(said);
     speech::Samples sound = said.samples;
     sound.resize(faces.size() * Samples);
     std::vector<std::string> frames;
@@ -68,7 +66,7 @@ private:
     }
 
     void Render(const std::string& text, int voice) {
-        if (text.size() > LongestText) return Fail("the text is too long");
+        if (text.size() > LongestSentence) return Fail("the text is too long");
         if (m_waiting == MostWaiting) return Fail("too many texts wait");
         ++m_waiting;
         m_server.Work(

@@ -6,10 +6,6 @@ namespace outside {
 
 namespace {
 
-using Json = LiveFile::Json;
-
-void Send(const Reply& reply, const Json& json) { reply.Send(json.dump(), "application/json"); }
-
 /// A space's description. A number, so nobody leaves the folder.
 std::string NameOf(const std::string& copy) {
     return std::to_string(std::strtoull(copy.c_str(), nullptr, 10)) + ".json";

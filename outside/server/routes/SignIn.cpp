@@ -5,8 +5,6 @@
 #include "outside/server/Signature.h"
 #include "outside/server/routes/Routes.h"
 
-#include <nlohmann/json.hpp>
-
 #include <algorithm>
 #include <map>
 #include <set>
@@ -14,8 +12,6 @@
 namespace outside {
 
 namespace {
-
-using Json = nlohmann::ordered_json;
 
 /// What a sign-in can be refused with.
 struct Refusal {
@@ -25,8 +21,6 @@ struct Refusal {
 
 /// Who signs in with this request; the same text is the same account for ever. Throws a Refusal.
 using Identify = std::function<std::string(const Request& request, const Json& body)>;
-
-void Send(const Reply& reply, const Json& json) { reply.Send(json.dump(), "application/json"); }
 
 /// There is no network of phones here: the code for a number is its last six digits.
 std::string PhoneCode(const std::string& phone) {

@@ -13,9 +13,6 @@ namespace outside {
 
 namespace {
 
-using speech::Json;
-using speech::Send;
-
 constexpr size_t LongestText = 2000, LongestRecording = 60 * speech::Rate * sizeof(int16_t);
 
 // ---- Speaking

@@ -10,10 +10,6 @@ namespace outside {
 
 namespace {
 
-using Json = LiveFile::Json;
-
-void Send(const Reply& reply, const Json& json) { reply.Send(json.dump(), "application/json"); }
-
 /// A number may stand there as text. Empty for what is no row.
 std::string IdOf(const Json& row) {
     const Json id = row.is_object() ? row.value("id", Json()) : Json();

@@ -12,7 +12,6 @@ namespace outside {
 
 namespace {
 
-using Json = nlohmann::ordered_json;
 using Clock = std::chrono::steady_clock;
 
 /// A client that waits for somebody to confirm on another device.
@@ -83,7 +82,6 @@ public:
 private:
     static constexpr std::chrono::seconds Patience{180};
 
-    static void Send(const Reply& reply, const Json& json) { reply.Send(json.dump(), "application/json"); }
     static void SendState(const Reply& reply, const std::string& state) { Send(reply, {{"state", state}}); }
 
     std::map<std::string, Visitor>::iterator Find(const Json& body) {

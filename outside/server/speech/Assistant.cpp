@@ -9,8 +9,6 @@
 
 namespace outside::speech {
 
-using Json = LiveFile::Json;
-
 namespace {
 
 /// Small letters and no punctuation, with a blank at both ends and one between words.

@@ -1,13 +1,9 @@
 #pragma once
 
-#include <nlohmann/json.hpp>
-
 #include "outside/server/Json.h"
 #include "outside/server/Reply.h"
 
 namespace outside::speech {
-
-using Json = nlohmann::ordered_json;
 
 // The form in which the chat and speech services answer. What a user has said or typed stands in no error.
 
@@ -16,9 +12,6 @@ inline Json Success(Json data) {
 }
 inline Json Failure(const char* code, const char* message) {
     return {{"error_code", code}, {"error_msg", message}};
-}
-inline void Send(const Reply& reply, const Json& envelope) {
-    reply.Send(envelope.dump(-1, ' ', false, Json::error_handler_t::replace), "application/json");
 }
 
 /// Reads the request and sends what the handler makes of it; a request that lacks something gets an error.

@@ -1,6 +1,6 @@
 #include "outside/server/world/Friendships.h"
 
-#include <nlohmann/json.hpp>
+#include "outside/server/Json.h"
 
 #include "outside/server/Text.h"
 #include "outside/server/world/Visit.h"
@@ -8,8 +8,6 @@
 namespace outside::world {
 
 namespace {
-
-using Json = nlohmann::ordered_json;
 
 enum FriendEvent { Replied = 1, Requests = 2, Friends = 3, NewName = 4, Presence = 5 };
 

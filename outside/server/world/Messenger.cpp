@@ -105,7 +105,7 @@ Messenger::Message Messenger::InChannel(const Role& from, const std::string& cha
 
 bool Messenger::IsUnsayable(const std::string& text) {
     const std::wstring said = InSmallLetters(text);
-    return std::ranges::any_of(m_unsayable.Read(), [&](const LiveFile::Json& json) {
+    return std::ranges::any_of(m_unsayable.Read(), [&](const Json& json) {
         const std::wstring words = json.is_string() ? InSmallLetters(json) : L"";
         return !words.empty() && said.find(words) != said.npos;
     });

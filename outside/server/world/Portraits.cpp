@@ -1,7 +1,5 @@
 #include "outside/server/world/Portraits.h"
 
-#include <nlohmann/json.hpp>
-
 #include "outside/server/Certificate.h"
 #include "outside/server/Codes.h"
 #include "outside/server/File.h"
@@ -11,8 +9,6 @@
 namespace outside::world {
 
 namespace {
-
-using Json = nlohmann::ordered_json;
 
 /// Where the server answers with an uploaded picture.
 constexpr const char* Uploaded = "/portraits";
@@ -80,8 +76,6 @@ std::string PortraitOf(const std::string& user, const LocalServer& server, Town&
     // The others are shipped, and named as clients store them.
     return own->second.starts_with('/') ? server.Url(own->second) : Json{{"LocalPath", own->second}}.dump();
 }
-
-void Send(const Reply& reply, const Json& json) { reply.Send(json.dump(), "application/json"); }
 
 /// Of the account that has sent the request; without one it's refused, and the answer empty.
 std::string AccountOf(const LocalServer& server, const Request& request, const Reply& reply) {

@@ -11,8 +11,6 @@ namespace outside::world {
 
 namespace {
 
-using Json = nlohmann::ordered_json;
-
 /// One shop for everybody. Nothing costs money.
 class Shop {
 public:

@@ -22,7 +22,7 @@ TownGuide::TownGuide(Town& town, uint64_t copy, const ServerOptions& options)
 void TownGuide::Step() {
     Being& guide = m_town.beings.at(m_id);
     auto texts = guide.texts;
-    const LiveFile::Json& file = m_file.Read();
+    const Json& file = m_file.Read();
     for (const char* part : {"tips", "walk"}) {
         if (file.contains(part)) texts[std::string("usr.guide.") + part] = file[part].dump();
     }

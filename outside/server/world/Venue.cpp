@@ -32,8 +32,8 @@ Venue::Venue(Town& town, const LocalServer& server)
 }
 
 void Venue::Step() {
-    if (const LiveFile::Json& counts = m_audience.Read(); counts.is_object()) Tell(HeadCounts, counts.dump());
-    if (const LiveFile::Json& films = m_films.Read(); films.is_object())
+    if (const Json& counts = m_audience.Read(); counts.is_object()) Tell(HeadCounts, counts.dump());
+    if (const Json& films = m_films.Read(); films.is_object())
         Tell(Films, m_server.WithAddress(films.dump()));
     BeginDueShow();
 }

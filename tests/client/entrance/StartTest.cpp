@@ -21,7 +21,7 @@
 // From the boot scene to the square and the people there, against the local server.
 
 using namespace Telvo::Zuzi::QEL::MetaCore;
-using Telvo::Zuzi::QEL::MetaEntrance::MetaEntrance;
+using ClientEntrance = Telvo::Zuzi::QEL::MetaEntrance::MetaEntrance;
 using Telvo::Zuzi::QEL::Notice::NoticeWindow;
 
 namespace {
@@ -152,12 +152,12 @@ TEST(Start, WhateverEndedTheSessionPeopleComeBack) {
              client.Run(10);
              site.StartServer(options);
          }},
-        {"a soft reset", [] { MetaEntrance::Instance()->Initialize(true); }},
-        {"a soft reset without the account", [] { MetaEntrance::Instance()->Initialize(false); }},
+        {"a soft reset", [] { ClientEntrance::Instance()->Initialize(true); }},
+        {"a soft reset without the account", [] { ClientEntrance::Instance()->Initialize(false); }},
         {"another login",
          [&] {
              session.Disconnect(true);
-             MetaEntrance::Login(false);
+             ClientEntrance::Login(false);
          }},
     };
     for (const auto& [way, end] : ways) {
@@ -342,17 +342,17 @@ TEST(Start, BansEndRisksAreToldAndAResetForgetsTheAccount) {
     EXPECT_EQ(bans.size(), 3u);
 
     engine::Scenes::Get().Find("Player")->Transform().SetPosition({1, 2.5f, -3});
-    EXPECT_EQ(MetaEntrance::GetPlayerPosition(), "1.00_2.50_-3.00");
-    EXPECT_TRUE(MetaEntrance::GetRiskJson(false).starts_with("{\"z\":"));
-    EXPECT_TRUE(MetaEntrance::GetRiskJson(true).starts_with("{\"c\":"));
+    EXPECT_EQ(ClientEntrance::GetPlayerPosition(), "1.00_2.50_-3.00");
+    EXPECT_TRUE(ClientEntrance::GetRiskJson(false).starts_with("{\"z\":"));
+    EXPECT_TRUE(ClientEntrance::GetRiskJson(true).starts_with("{\"c\":"));
 
     GlobalData& data = GlobalData::Instance();
     const auto token = data.vr_token;
     EXPECT_FALSE(data.mapCurrency.empty());
-    MetaEntrance::Instance()->Initialize(true);
+    ClientEntrance::Instance()->Initialize(true);
     EXPECT_TRUE(data.mapCurrency.empty());
     EXPECT_EQ(data.vr_token, token);
-    MetaEntrance::Instance()->Initialize(false);
+    ClientEntrance::Instance()->Initialize(false);
     EXPECT_EQ(data.vr_token, "");
 }
 

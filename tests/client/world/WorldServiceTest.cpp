@@ -65,7 +65,7 @@ TEST_F(WorldServiceTest, ArgumentsReachTheLibraryInItsOrder) {
     library.AnswerAll(3);
 }
 
-std::string Roles(const RoleList& roles) {
+std::string RolesIn(const RoleList& roles) {
     if (!roles.List) return "no list";
     std::string text;
     for (const auto& role : *roles.List) {
@@ -106,7 +106,7 @@ TEST_F(WorldServiceTest, RolesExpireByTheirModels) {
         {"[{", "roles 0 1 Wu 16777217,"},
     };
     for (const auto& [modelConfig, expected] : cases) {
-        service->GetRoleList(Note("roles", Roles));
+        service->GetRoleList(Note("roles", RolesIn));
         library.Answer("world_get_role_list", 0, RoleReply({16777217}, modelConfig));
         EXPECT_EQ(TakeHeard(), Lines{expected}) << modelConfig;
     }

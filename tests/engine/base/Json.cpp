@@ -12,7 +12,7 @@ using testing::HasSubstr;
 
 /// The error's text, or "" when none came.
 template <typename Call>
-std::string ErrorOf(Call&& call) {
+std::string JsonErrorOf(Call&& call) {
     try {
         call();
     } catch (const JsonError& error) {
@@ -75,8 +75,8 @@ TEST(JsonData, WritesWhatCanBeReadAgain) {
                              "\"list\":[-1,true]}}";
     EXPECT_EQ(json.Write(), text);
     EXPECT_EQ(JsonData::Parse(text).Write(), text);
-    EXPECT_EQ(ErrorOf([&] { json["inner"]["list"][2]; }), "the list has no element 2");
-    EXPECT_NE(ErrorOf([&] { json["id"]["x"]; }), "");
+    EXPECT_EQ(JsonErrorOf([&] { json["inner"]["list"][2]; }), "the list has no element 2");
+    EXPECT_NE(JsonErrorOf([&] { json["id"]["x"]; }), "");
 }
 
 TEST(JsonData, LenientReadersNeverFailForAValue) {
@@ -124,7 +124,7 @@ TEST(JsonData, LenientReadersNeverFailForAValue) {
     EXPECT_TRUE(fresh.IsNone());
     EXPECT_EQ(fresh.GetValue("x", 5), 5);
     EXPECT_TRUE(fresh.IsObject()) << "asking for a key makes it what it's taken for";
-    EXPECT_NE(ErrorOf([&] { json.At("list").GetValue("x", 5); }), "");
+    EXPECT_NE(JsonErrorOf([&] { json.At("list").GetValue("x", 5); }), "");
 }
 
 TEST(JsonData, StrictReadersRefuseAnotherKind) {
@@ -132,26 +132,26 @@ TEST(JsonData, StrictReadersRefuseAnotherKind) {
         JsonData::Parse(R"({"int":7,"long":3000000000,"id":18446744073709551615,"text":"7"})");
     EXPECT_EQ(json.At("int").AsDouble(), 7);
     EXPECT_EQ(json.At("id").AsUnsigned(), std::numeric_limits<uint64_t>::max());
-    EXPECT_NE(ErrorOf([&] { json.At("long").AsInt(); }), "");
-    EXPECT_NE(ErrorOf([&] { json.At("id").AsLong(); }), "");
-    EXPECT_NE(ErrorOf([&] { JsonData(-1).AsUnsigned(); }), "");
-    EXPECT_NE(ErrorOf([&] { json.At("text").AsInt(); }), "");
-    EXPECT_NE(ErrorOf([&] { json.At("int").AsText(); }), "");
-    EXPECT_NE(ErrorOf([&] { json.At("int").AsBool(); }), "");
-    EXPECT_EQ(ErrorOf([&] { json.At("absent"); }), "\"absent\" is missing");
+    EXPECT_NE(JsonErrorOf([&] { json.At("long").AsInt(); }), "");
+    EXPECT_NE(JsonErrorOf([&] { json.At("id").AsLong(); }), "");
+    EXPECT_NE(JsonErrorOf([&] { JsonData(-1).AsUnsigned(); }), "");
+    EXPECT_NE(JsonErrorOf([&] { json.At("text").AsInt(); }), "");
+    EXPECT_NE(JsonErrorOf([&] { json.At("int").AsText(); }), "");
+    EXPECT_NE(JsonErrorOf([&] { json.At("int").AsBool(); }), "");
+    EXPECT_EQ(JsonErrorOf([&] { json.At("absent"); }), "\"absent\" is missing");
 }
 
 TEST(JsonData, BadTextIsRefusedWithItsPlaceAndWithoutItsContent) {
-    EXPECT_EQ(ErrorOf([] { JsonData::Parse("{\"token\":\n  secret}"); }),
+    EXPECT_EQ(JsonErrorOf([] { JsonData::Parse("{\"token\":\n  secret}"); }),
               "line 2, column 3: this is no JSON");
     for (const char* text :
          {"", "{", "[1,]", "{\"a\" 1}", "01", "1 2", "\"\xFF\"", "\"a", "nan", "{'a':1}", "1e999"}) {
-        EXPECT_THAT(ErrorOf([&] { JsonData::Parse(text); }), HasSubstr("line 1")) << text;
+        EXPECT_THAT(JsonErrorOf([&] { JsonData::Parse(text); }), HasSubstr("line 1")) << text;
     }
     const auto nested = [](size_t depth) { return std::string(depth, '[') + std::string(depth, ']'); };
     EXPECT_EQ(JsonData::Parse(nested(256)).Write(), nested(256));
-    EXPECT_NE(ErrorOf([&] { JsonData::Parse(nested(257)); }), "");
-    EXPECT_NE(ErrorOf([&] { JsonData::Parse(nested(1000000)); }), "");
+    EXPECT_NE(JsonErrorOf([&] { JsonData::Parse(nested(257)); }), "");
+    EXPECT_NE(JsonErrorOf([&] { JsonData::Parse(nested(1000000)); }), "");
 }
 
 /// Objects change how they look for keys as they grow, so each size goes through the same steps.
@@ -186,23 +186,23 @@ TEST(JsonData, DeepTreesAndTheirPartsCanBeReplaced) {
 
 BOOST_DEFINE_ENUM_CLASS(Shape, Round, Square)
 
-struct Lamp {
+struct Lantern {
     int64_t id = 0;
     std::string name = "lamp";
     Vector3 place;
 };
-BOOST_DESCRIBE_STRUCT(Lamp, (), (id, name, place))
+BOOST_DESCRIBE_STRUCT(Lantern, (), (id, name, place))
 
-struct BigLamp : Lamp {
+struct BigLamp : Lantern {
     std::map<int32_t, std::string> rooms;
     Shape shape = Shape::Round;
     std::optional<uint8_t> level;
-    std::vector<Lamp> parts;
+    std::vector<Lantern> parts;
     std::map<std::string, float> colours;
-    std::shared_ptr<Lamp> twin;
+    std::shared_ptr<Lantern> twin;
     JsonData extra;
 };
-BOOST_DESCRIBE_STRUCT(BigLamp, (Lamp), (rooms, shape, level, parts, colours, twin, extra))
+BOOST_DESCRIBE_STRUCT(BigLamp, (Lantern), (rooms, shape, level, parts, colours, twin, extra))
 
 TEST(JsonMapping, GoesByMemberNameBothWays) {
     const std::string text =
@@ -218,7 +218,7 @@ TEST(JsonMapping, GoesByMemberNameBothWays) {
     EXPECT_EQ(lamp.shape, Shape::Square);
     EXPECT_EQ(lamp.place, Vector3(1, 2, 3));
     EXPECT_EQ(lamp.twin, nullptr);
-    EXPECT_EQ(FromJson<Lamp>(JsonData::Parse(R"({"ID":3,"Name":"n"})"), KeyCase::Ignored).id, 3);
+    EXPECT_EQ(FromJson<Lantern>(JsonData::Parse(R"({"ID":3,"Name":"n"})"), KeyCase::Ignored).id, 3);
 }
 
 TEST(JsonMapping, AWrongValueNamesItsMember) {
@@ -239,7 +239,7 @@ TEST(JsonMapping, AWrongValueNamesItsMember) {
         {R"([])", "an object is needed"},
     };
     for (const auto& c : cases) {
-        EXPECT_EQ(ErrorOf([&] { FromJson<BigLamp>(JsonData::Parse(c.text)); }), c.error) << c.text;
+        EXPECT_EQ(JsonErrorOf([&] { FromJson<BigLamp>(JsonData::Parse(c.text)); }), c.error) << c.text;
     }
 }
 

@@ -13,11 +13,11 @@ size_t Allocations() { return t_allocations; }
 
 // Every allocation of this program comes through here, unless the sanitizer has taken that over.
 #ifndef __SANITIZE_ADDRESS__
-void* operator new(size_t size) {
+[[gnu::noinline]] void* operator new(size_t size) {
     ++t_allocations;
     if (void* memory = std::malloc(size)) return memory;
     throw std::bad_alloc();
 }
-void operator delete(void* memory) noexcept { std::free(memory); }
-void operator delete(void* memory, size_t) noexcept { std::free(memory); }
+[[gnu::noinline]] void operator delete(void* memory) noexcept { std::free(memory); }
+[[gnu::noinline]] void operator delete(void* memory, size_t) noexcept { std::free(memory); }
 #endif

@@ -11,11 +11,11 @@ int AllocationCount() { return g_count; }
 
 // Every allocation of this program comes through here, unless the sanitizer has taken that over.
 #ifndef __SANITIZE_ADDRESS__
-void* operator new(size_t size) {
+[[gnu::noinline]] void* operator new(size_t size) {
     ++g_count;
     if (void* memory = std::malloc(size ? size : 1)) return memory;
     throw std::bad_alloc();
 }
-void operator delete(void* memory) noexcept { std::free(memory); }
-void operator delete(void* memory, size_t) noexcept { std::free(memory); }
+[[gnu::noinline]] void operator delete(void* memory) noexcept { std::free(memory); }
+[[gnu::noinline]] void operator delete(void* memory, size_t) noexcept { std::free(memory); }
 #endif

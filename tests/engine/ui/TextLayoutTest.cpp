@@ -17,7 +17,7 @@ TextSettings Fixed(Vector2 extents) {
     return {.family = &FontFamily::Fixed(), .size = 20, .extents = extents};
 }
 
-std::vector<std::string> Lines(const TextLayout& layout) {
+std::vector<std::string> LinesOf(const TextLayout& layout) {
     std::vector<std::string> lines;
     for (size_t i = 0; i < layout.Lines().size(); ++i) {
         const int start = layout.Lines()[i].start;
@@ -67,7 +67,7 @@ TEST(TextLayout, BreaksWhereReadersExpectIt) {
              {"a\n\nb", 50, {"a\n", "\n", "b"}}}) {
         TextLayout layout;
         layout.Populate(c.text, Fixed({c.width, 100}));
-        EXPECT_EQ(Lines(layout), c.lines);
+        EXPECT_EQ(LinesOf(layout), c.lines);
     }
 }
 

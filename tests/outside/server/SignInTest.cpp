@@ -1,11 +1,10 @@
 #include <gmock/gmock.h>
 
-#include <nlohmann/json.hpp>
-
 #include <filesystem>
 #include <unordered_map>
 
 #include "outside/server/File.h"
+#include "outside/server/Json.h"
 #include "outside/server/Signature.h"
 #include "outside/server/routes/Routes.h"
 #include "tests/outside/server/Fetch.h"
@@ -13,8 +12,6 @@
 namespace outside {
 
 namespace {
-
-using Json = nlohmann::json;
 
 std::string SignInAs(const LocalServer& server, const std::string& device) {
     const std::string path = "/vr/account/platform/auth/v1/anonymous/login";

@@ -41,8 +41,6 @@ void Send(EventType type, engine::Payload payload = {}) {
     if (const auto service = Utils::Service()) service->EventCenter().Send(type, std::move(payload));
 }
 
-double Now() { return engine::Application::Get().clock.Time(); }
-
 void ShowSprite(const InputField& field, const engine::Asset<engine::ui::Sprite>& sprite) {
     if (auto* background = dynamic_cast<engine::ui::Image*>(field.Target()))
         background->SetStateSprite(sprite);
@@ -166,7 +164,7 @@ void LoginWindow::ShowListening(bool listening) {
 }
 
 void LoginWindow::OnFrame() {
-    const double now = Now();
+    const double now = engine::Now();
     StepCountdown(now);
     if (m_countdownEnd == 0) {
         SetButton(*getVerifyNumberButton, IsPhoneNumber(phoneNumberInputField->Text()));
@@ -255,7 +253,7 @@ void LoginMobilePC::OnOtherError(int32_t code) {
 }
 
 void LoginWindow::ShowCodeSent() {
-    const double now = Now();
+    const double now = engine::Now();
     verifyNumberSended = true;
     OnCodeSent();
     // The code comes next, unless the user is about something else by now.

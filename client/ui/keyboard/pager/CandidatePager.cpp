@@ -11,12 +11,6 @@ namespace Telvo::VR::IME::Keyboard {
 using engine::RectangleTransform;
 using engine::SceneObject;
 
-namespace {
-
-float FrameTime() { return engine::Application::Get().clock.FrameTime(); }
-
-}  // namespace
-
 void CandidatePager::Prepare() {
     if (m_CandidateItemPool) return;
     m_CandidateItemPool.emplace(m_CandidateItemPrefab.Get());
@@ -183,8 +177,8 @@ void CandidatePager::UpdatePageButtons() {
 engine::Task<> CandidatePager::Scroll(float offset) {
     const float start = m_PagerScrolledOffset, speed = offset / PAGING_DURATION;
     m_PagerScrolledOffset += offset;
-    for (float moved = speed * FrameTime(); std::abs(moved) < std::abs(offset);
-         moved += speed * FrameTime()) {
+    for (float moved = speed * engine::FrameTime(); std::abs(moved) < std::abs(offset);
+         moved += speed * engine::FrameTime()) {
         PlaceContent(start + moved);
         co_await engine::NextFrame();
     }
@@ -218,7 +212,7 @@ void CandidatePager::SetExpanded(bool expanded, bool animate) {
 }
 
 engine::Task<> CandidatePager::Resize(float from, float to) {
-    for (float part = 0; part < 1; part += FrameTime() / ANIMATION_DURATION) {
+    for (float part = 0; part < 1; part += engine::FrameTime() / ANIMATION_DURATION) {
         SetHeight(from + (to - from) * part);
         co_await engine::NextFrame();
     }
