@@ -7,8 +7,8 @@
 //
 //     static const bench::Benchmark sums("sums", [] {
 //         const std::vector<int> numbers = Numbers();
-//         bench::Compare("sums", 1.5, [&] { bench::Keep(OurSum(numbers)); }, [&] {
-//         bench::Keep(PlainSum(numbers)); });
+//         bench::Compare(
+//             "sums", 1.5, [&] { bench::Keep(OurSum(numbers)); }, [&] { bench::Keep(PlainSum(numbers)); });
 //     });
 //
 // The program runs all benchmarks, or those named on its command line, and fails when a goal is missed.

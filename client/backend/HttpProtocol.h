@@ -30,11 +30,23 @@
     URL(SMSCODE_VERIFY, CUSTOM_APIGATEWAY_DOMAIN,                                                      \
         "/vr/account/platform/auth/v1/verification_code/verify")                                       \
     URL(TENANT_URL, CUSTOM_APIGATEWAY_DOMAIN, "/ostrel/api/v2/vr/client/tenant/query")                 \
-    URL(UNIT_TOKEN, CUSTOM_APIGATEWAY_DOMAIN, "/meta/client/api/voice/v1/ostrel/auth/create")
+    URL(UNIT_TOKEN, CUSTOM_APIGATEWAY_DOMAIN, "/meta/client/api/voice/v1/ostrel/auth/create")          \
+    URL(SMART_CHAT_URL, CUSTOM_APIGATEWAY_DOMAIN, "/meta/client/api/ai/v1/smart/chat")                 \
+    URL(ASR_URL, CUSTOM_CAPABILITY_DOMAIN,                                                             \
+        "/meta/open/api/capability/v1/task/standard/asr/submit")                                       \
+    URL(ASR_REALTIME_URL, CUSTOM_CAPABILITY_DOMAIN,                                                    \
+        "/meta/open/ws/capability/v1/task/realtime/asr/submit")                                        \
+    URL(TTS_URL, CUSTOM_CAPABILITY_DOMAIN, "/meta/open/api/capability/v1/task/text2audio/submit")      \
+    URL(FACE_URL, CUSTOM_PTA_DOMAIN, "/meta/open/api/capability/v1/task/face/skeleton/submit")         \
+    URL(SHOP_ASSETS_URL, SHOP_DOMAIN, "/api/assets/list")                                              \
+    URL(SHOP_ASSETS_PAGE_URL, SHOP_DOMAIN, "/api/assets/prop")                                         \
+    URL(WEB_LOGIN_URL, VRFE_DOMAIN, "/app/login")                                                      \
+    URL(NEWS_URL, VR_WEB_DOMAIN, "/news")
 
 // Those of the business servers.
 #define BACKEND_BUSINESS_URLS(URL)                                                              \
     URL(ACCOUNT_CANCEL, "/ostrel/api/v2/client/user/cancel")                                    \
+    URL(LOGIN_CHECK, "/ostrel/api/v2/vr/client/user/info")                                      \
     URL(PROXY_DEVELOPER_URL, "/ostrel/api/v2/vr/sandbox/client/proxy")                          \
     URL(GET_AVATAR_HEADS, "/ostrel/api/v2/vr/client/avatar/query")                              \
     URL(SET_AVATAR_HEADS, "/ostrel/api/v2/vr/client/avatar/set")                                \
@@ -51,6 +63,14 @@
     URL(TASK_CONFIG, "/ostrel/api/v2/vr/client/task/record/query")                              \
     URL(ACTIVITY_CONFIG, "/ostrel/api/v2/vr/client/activity/record/query")                      \
     URL(MAP_NAVI_URL, "/ostrel/api/v2/client/nav/query")                                        \
+    URL(ANNOUNCEMENT_URL, "/ostrel/api/v2/vr/client/announcement/closable/query")               \
+    URL(SCENE_URL, "/ostrel/api/v2/vr/client/scene/query")                                      \
+    URL(COMPONENT_URL, "/ostrel/api/v2/vr/client/component/query")                              \
+    URL(ITEM_URL, "/ostrel/api/v2/vr/client/client_svc/static_item/get")                        \
+    URL(ITEM_BY_COMPONENT_URL,                                                                  \
+        "/ostrel/api/v2/vr/client/client_svc/static_item/get_by_component_id")                  \
+    URL(ITEM_LIST_URL, "/ostrel/api/v2/vr/client/client_svc/static_item/increment/list")        \
+    URL(INTERNAL_SMART_CHAT_URL, "/ostrel/api/v2/vr/client/ai/smart/chat")                      \
     URL(MATERIAL_UPLOAD_URL, "/ostrel/api/v2/vr/client/material/upload")                        \
     URL(MATERIAL_DETAIL_URL, "/ostrel/api/v2/vr/client/material/detail")                        \
     URL(MATERIAL_SHARE_DETAIL_URL, "/ostrel/api/v2/vr/client/material/share/detail")            \

@@ -55,6 +55,7 @@ private:
     void ReadLogin(const engine::HttpHeaders& headers);
 
     Text appId, appSecretId, accountId, token, tenantId;
+    int m_signIns = 0;
 };
 
 }  // namespace Telvo::Zuzi::QEL::RestApi

@@ -2,6 +2,7 @@
 
 #include "client/backend/HttpProtocol.h"
 #include "client/backend/IRestApiManager.h"
+#include "client/backend/Refusal.h"
 #include "client/core/session/NetworkManager.h"
 #include "client/framework/LoggerUtils.h"
 #include "client/framework/ServiceManager.h"
@@ -9,11 +10,13 @@
 #include "client/scene/registry/Places.h"
 #include "engine/base/JsonMapping.h"
 #include "engine/net/HttpRequest.h"
+#include "engine/net/Url.h"
 
 using Telvo::APPFramework::ServiceManager;
 using Telvo::APPFramework::Utility::LoggerUtils;
 using Telvo::Zuzi::QEL::MetaCore::NetworkManager;
 using Telvo::Zuzi::QEL::RestApi::Protocol::HttpProtocol;
+using Telvo::Zuzi::QEL::RestApi::Protocol::IsRefusal;
 using Telvo::Zuzi::QEL::RestApi::Protocol::RestApiManager;
 namespace Message = Telvo::Zuzi::QEL::MetaCore::Message;
 
@@ -26,9 +29,6 @@ struct HttpSceneQueryRespModel {
 BOOST_DESCRIBE_STRUCT(HttpSceneQueryRespModel, (), (config_url))
 
 using SceneQueryAnswer = Telvo::Zuzi::QEL::SCSceneLoader::HttpResp<HttpSceneQueryRespModel>;
-
-/// What a server refuses once, it refuses always.
-bool IsRefusal(int64_t status) { return status / 100 == 4; }
 
 }  // namespace
 
@@ -50,9 +50,8 @@ void SCLauncher::OnCoreEvent(const std::shared_ptr<Message::CoreEvent>& event) {
 engine::Task<> SCLauncher::QuerySceneConfig() {
     LoggerUtils::Log("[SC][SCLauncher][QuerySceneConfig] WaitUntil CurSpaceCopyId has value.");
     co_await engine::Until([] { return NetworkManager::Instance()->CurSpaceCopyId != 0; });
-    const std::string url = HttpProtocol::CUSTOM_BUSINESS_DOMAIN() +
-                            "/ostrel/api/v2/vr/client/scene/query?copy_id=" +
-                            engine::ToText(NetworkManager::Instance()->CurSpaceCopyId);
+    const std::string url =
+        HttpProtocol::SCENE_URL() + "?copy_id=" + engine::ToText(NetworkManager::Instance()->CurSpaceCopyId);
     LoggerUtils::Log("[SC][SCLauncher][QuerySceneConfig] url:" + url);
     // Nobody else asks for what stands here, and the server may only be away for a moment.
     constexpr double Pause = 10;
@@ -94,6 +93,9 @@ engine::Task<bool> SCLauncher::HandleQuerySceneConfig(std::string reply) {
         if (!answer.data || !answer.data->config_url)
             throw engine::JsonError("The answer names no description");
         if (const std::string url = *answer.data->config_url; !url.empty()) {
+            const auto address = engine::Url::Parse(url);
+            if (!address || !address->IsSecure())
+                throw engine::JsonError("The answer names no safe address for the description");
             const auto request = engine::HttpRequest::Send(
                 {.url = url, .timeout = Telvo::Zuzi::QEL::SCSceneLoader::FileLimit, .secureOnly = true});
             co_await request;

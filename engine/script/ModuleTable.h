@@ -21,7 +21,7 @@
 //
 //     SCRIPT_MODULE("Tea", table) {
 //         table.Add<Main>();
-//         table.Add<Kettle>().Mark("heat", "Saved");     // a component
+//         table.Add<Kettle>().Mark("heat", Saved{});     // a component
 //     }
 //
 // It runs only in clients that were compiled against the same headers; see Mark.cmake.

@@ -1,15 +1,9 @@
 #include "engine/script/ScriptType.h"
 
-#include <algorithm>
-
 #include "engine/base/Errors.h"
 #include "engine/base/Text.h"
 
 namespace engine {
-
-bool ScriptType::Member::Has(std::string_view mark) const {
-    return std::find(marks.begin(), marks.end(), mark) != marks.end();
-}
 
 bool ScriptType::CallStatic(std::string_view operation, std::initializer_list<int> arguments) const {
     for (const StaticOperation& candidate : m_statics) {
@@ -31,10 +25,15 @@ const ScriptType::Member* ScriptType::FindMember(std::string_view name) const {
     return nullptr;
 }
 
-ScriptType& ScriptType::Mark(std::string_view member, std::string mark) {
+ScriptType& ScriptType::Mark(std::any mark) {
+    m_marks.Add(std::move(mark));
+    return *this;
+}
+
+ScriptType& ScriptType::Mark(std::string_view member, std::any mark) {
     auto* found = const_cast<Member*>(FindMember(member));
     if (!found) throw InvalidArgumentError(Format("{0} has no member {1} to mark", m_name, member));
-    found->marks.push_back(std::move(mark));
+    found->marks.Add(std::move(mark));
     return *this;
 }
 

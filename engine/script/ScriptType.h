@@ -1,5 +1,6 @@
 #pragma once
 
+#include <any>
 #include <functional>
 #include <initializer_list>
 #include <memory>
@@ -20,6 +21,24 @@ public:
     virtual ~ScriptObject() = default;
 };
 
+/// What a module says of a class or a member, for whoever looks for it: values of types that both know.
+class ScriptMarks {
+public:
+    void Add(std::any mark) { m_marks.push_back(std::move(mark)); }
+
+    /// None when there is none of that type.
+    template <typename T>
+    const T* Find() const {
+        for (const std::any& mark : m_marks) {
+            if (const T* found = std::any_cast<T>(&mark)) return found;
+        }
+        return nullptr;
+    }
+
+private:
+    std::vector<std::any> m_marks;
+};
+
 /// A class of a script module, as others see it who know only its name.
 class ScriptType {
 public:
@@ -27,17 +46,15 @@ public:
     struct Member {
         std::string name;
         bool property = false;
-        /// Words that the module puts on members, for whoever looks for them.
-        std::vector<std::string> marks;
+        ScriptMarks marks;
         /// Both are none for what has no JSON form.
         JsonData (*read)(const void* instance) = nullptr;
         void (*write)(void* instance, const JsonData& value) = nullptr;
-
-        bool Has(std::string_view mark) const;
     };
 
     /// The full name, "Hotfix.DllMain".
     const std::string& Name() const { return m_name; }
+    const ScriptMarks& Marks() const { return m_marks; }
 
     /// For SceneObject::AddComponent(); none when the class is no component.
     const ComponentType* Component() const { return m_component; }
@@ -72,7 +89,8 @@ public:
 
     template <typename T>
     static ScriptType Of();
-    ScriptType& Mark(std::string_view member, std::string mark);
+    ScriptType& Mark(std::any mark);
+    ScriptType& Mark(std::string_view member, std::any mark);
 
 private:
     struct Operation {
@@ -96,6 +114,7 @@ private:
     void Run(void* instance, std::string_view operation, const JsonData& argument) const;
 
     std::string m_name;
+    ScriptMarks m_marks;
     const ComponentType* m_component = nullptr;
     std::shared_ptr<ScriptObject> (*m_make)() = nullptr;
     std::vector<Member> m_members;

@@ -40,8 +40,7 @@ void AvatarClothingPropsManager::LoadSaveInfos() { App::Instance()->StartTask(Lo
 std::string AvatarClothingPropsManager::GetEquipmentConfig(const std::string& dateTime,
                                                            const std::string& testStatus,
                                                            const std::string& dataStatus) {
-    return RestApi::Protocol::HttpProtocol::CUSTOM_BUSINESS_DOMAIN() +
-           "/ostrel/api/v2/vr/client/client_svc/static_item/increment/list?date_time=" + dateTime +
+    return RestApi::Protocol::HttpProtocol::ITEM_LIST_URL() + "?date_time=" + dateTime +
            "&test_status=" + testStatus + "&data_status=" + dataStatus;
 }
 

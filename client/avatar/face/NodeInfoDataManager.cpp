@@ -16,8 +16,7 @@ engine::Task<> NodeInfoDataManager::OrbixWebRequestReadQuorvelData() {
 
 void NodeInfoDataManager::InitIvraUrl(const std::string& token) {
     using Telvo::Zuzi::QEL::RestApi::Protocol::HttpProtocol;
-    MultistyleNetworkPTA::GetInstance().pathURL =
-        HttpProtocol::CUSTOM_PTA_DOMAIN() + "/meta/open/api/capability/v1/task/face/skeleton/submit/" + token;
+    MultistyleNetworkPTA::GetInstance().pathURL = HttpProtocol::FACE_URL() + "/" + token;
 }
 
 std::string NodeInfoDataManager::Base64Encode(std::string_view value) { return engine::ToBase64(value); }

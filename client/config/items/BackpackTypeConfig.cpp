@@ -15,13 +15,10 @@ using RestApi::Protocol::RestApiManager;
 
 namespace {
 
-constexpr const char* ById = "/ostrel/api/v2/vr/client/client_svc/static_item/get";
-constexpr const char* ByComponent = "/ostrel/api/v2/vr/client/client_svc/static_item/get_by_component_id";
-
-std::string Address(const char* path, const engine::OrderedMap<std::string, std::string>& query) {
+std::string Address(const std::string& url, const engine::OrderedMap<std::string, std::string>& query) {
     engine::HttpCall call;
     call.SetForm(query);
-    return HttpProtocol::CUSTOM_BUSINESS_DOMAIN() + path + "?" + call.body;
+    return url + "?" + call.body;
 }
 
 }  // namespace
@@ -63,16 +60,16 @@ void BackpackTypeConfig::DownloadConfigItemBySCID(const std::string& componentId
 }
 
 std::string BackpackTypeConfig::GET_BACKPACK_ITME_DETAILS(const std::string& staticId) {
-    return Address(ById, {{"id", staticId}});
+    return Address(HttpProtocol::ITEM_URL(), {{"id", staticId}});
 }
 
 std::string BackpackTypeConfig::GET_BACKPACK_ITME_DETAILS(const std::string& staticId,
                                                           const std::string& businessId) {
-    return Address(ById, {{"id", staticId}, {"business_id", businessId}});
+    return Address(HttpProtocol::ITEM_URL(), {{"id", staticId}, {"business_id", businessId}});
 }
 
 std::string BackpackTypeConfig::GET_BACKPACK_ITME_DETAILS_BY_SCID(const std::string& componentId) {
-    return Address(ByComponent, {{"id", componentId}});
+    return Address(HttpProtocol::ITEM_BY_COMPONENT_URL(), {{"id", componentId}});
 }
 
 // --- The answer

@@ -9,10 +9,7 @@
 
 namespace Telvo::Zuzi::QEL::Notice {
 
-std::string NoticeMessage::NOTICECONFIG() {
-    return RestApi::Protocol::HttpProtocol::CUSTOM_BUSINESS_DOMAIN() +
-           "/ostrel/api/v2/vr/client/announcement/closable/query";
-}
+std::string NoticeMessage::NOTICECONFIG() { return RestApi::Protocol::HttpProtocol::ANNOUNCEMENT_URL(); }
 
 std::string NoticeMessage::GetAppVersion() {
     std::vector<std::string> parts =

@@ -10,8 +10,8 @@ inline namespace OwnSymbols {
 /// From the names of shipped templates to their catalog keys, and small files from any address, for scene
 /// scripts.
 ///
-///     AssetsCenter::Instance()->LoadAssetsAsync({}, url, [](const engine::HttpAnswer& answer) {
-///     Show(answer.body); });
+///     const auto show = [](const engine::HttpAnswer& answer) { Show(answer.body); };
+///     AssetsCenter::Instance()->LoadAssetsAsync({}, url, show);
 class AssetsCenter : public Telvo::VR::Singleton2<AssetsCenter> {
 public:
     static std::string GetAssetsPath(const std::string& name) {

@@ -24,7 +24,7 @@ class Player;
 ///     void OnHoverStay(GazeType type) override {
 ///         Hand* hand = MotionController::Instance()->GetHand(type);
 ///         if (MotionController::Instance()->GetButtonDown(type, KeyEnums::Grasp))
-///         hand->AttachObject(&Owner());
+///             hand->AttachObject(&Owner());
 ///     }
 class Hand : public engine::Component {
 public:

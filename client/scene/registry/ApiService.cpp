@@ -1,5 +1,6 @@
 #include "client/scene/registry/ApiService.h"
 
+#include "client/backend/HttpProtocol.h"
 #include "client/framework/LoggerUtils.h"
 #include "client/scene/description/Reading.h"
 #include "client/scene/registry/Places.h"
@@ -39,7 +40,7 @@ void ApiService::QueryComponentInfo(const std::vector<std::string>& ids, OnCompl
         onComplete(false, {});
     };
     VR::Vask::SCHttpManager::Instance().Http(
-        EnvUtils::Domain() + "/ostrel/api/v2/vr/client/component/query?ids=" + list, "GET", "", answered);
+        RestApi::Protocol::HttpProtocol::COMPONENT_URL() + "?ids=" + list, "GET", "", answered);
 }
 
 engine::Task<HttpComponentInfo> ApiService::FetchConfiguration(HttpComponentInfo info) {

@@ -3,6 +3,11 @@
 #include <functional>
 
 #include "client/scene/description/SCPropertyModel.h"
+#include "engine/base/Errors.h"
+
+namespace engine {
+class ScriptType;
+}
 
 namespace Telvo::Zuzi::QEL::SCSceneLoader {
 
@@ -10,7 +15,9 @@ namespace Telvo::Zuzi::QEL::SCSceneLoader {
 /// module, and a parameter is a public member of the class:
 ///
 ///     SCRIPT_MODULE("Telvo.Zuzi.QEL.SCScripts", table) {
-///         table.Add<Demo::Lamp>().Mark("speed", SCComponentParamAttribute);
+///         table.Add<Demo::Lamp>()
+///             .Mark(SCComponentClassAttribute(SCComponentType::Image))
+///             .Mark("speed", SCComponentParamAttribute(SCParamType::RangeInt));
 ///     }
 class ISCScriptInterface {
 public:
@@ -22,7 +29,36 @@ public:
                                    const OnComplete& onComplete) = 0;
 };
 
-/// Marks a member whose value is saved with the scene.
-constexpr const char* SCComponentParamAttribute = "SCComponentParamAttribute";
+// --- Marks, which also tell whoever lets people edit spaces what to offer them
+
+enum class SCComponentType { Default = -1, Image = 0, Video = 1, Voice = 2 };
+
+/// On a script class: what it brings to its component.
+struct SCComponentClassAttribute {
+    explicit SCComponentClassAttribute(SCComponentType componentType) : ComponentType(componentType) {}
+    /// Not provided: throws a NotImplementedError.
+    explicit SCComponentClassAttribute(const engine::ScriptType&) {
+        throw engine::NotImplementedError("SCComponentClassAttribute");
+    }
+
+    SCComponentType ComponentType;
+};
+
+enum class SCParamType {
+    SelectBool = 0,
+    RandomInt = 1,
+    RangeInt = 2,
+    Image = 3,
+    Video = 4,
+    Voice = 5,
+    Text = 6
+};
+
+/// On a parameter: its value is saved with the scene. Scenes don't ask how it is chosen.
+struct SCComponentParamAttribute {
+    explicit SCComponentParamAttribute(SCParamType paramType) : ParamType(paramType) {}
+
+    SCParamType ParamType;
+};
 
 }  // namespace Telvo::Zuzi::QEL::SCSceneLoader

@@ -119,7 +119,7 @@ void SCComponent::CaptureScriptValues() {
         const engine::ScriptType* type = engine::ScriptModule::TypeOf(*component);
         if (!type || !dynamic_cast<ISCScriptInterface*>(component)) continue;
         for (const auto& member : type->Members()) {
-            if (member.read && member.Has(SCComponentParamAttribute))
+            if (member.read && member.marks.Find<SCComponentParamAttribute>())
                 UpdateModelValue(type->Name(), member.name, type->Get(*component, member.name).ToString());
         }
     }

@@ -24,8 +24,7 @@ constexpr size_t LargestMessage = 1 << 20;
 constexpr double FinishTime = 5, CancelTime = 1;
 
 std::string AsrUrl() {
-    const std::string address = RestApi::Protocol::HttpProtocol::CUSTOM_CAPABILITY_DOMAIN() +
-                                "/meta/open/ws/capability/v1/task/realtime/asr/submit";
+    const std::string address = RestApi::Protocol::HttpProtocol::ASR_REALTIME_URL();
     auto url = engine::Url::Parse(address);
     if (!url) return address;
     // The port stays what it was.

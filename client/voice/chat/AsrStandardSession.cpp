@@ -20,10 +20,7 @@ BOOST_DESCRIBE_STRUCT(AsrResponseModel, (), (result))
 }  // namespace
 
 const std::string& AsrStandardHandler::AsrUrl() {
-    if (_asrUrl.empty()) {
-        _asrUrl = HttpProtocol::CUSTOM_CAPABILITY_DOMAIN() +
-                  "/meta/open/api/capability/v1/task/standard/asr/submit";
-    }
+    if (_asrUrl.empty()) _asrUrl = HttpProtocol::ASR_URL();
     return _asrUrl;
 }
 

@@ -97,8 +97,8 @@ bool IsInternalEnv() {
 }
 
 std::string Address(const char* path) {
-    return IsInternalEnv() ? HttpProtocol::CUSTOM_BUSINESS_DOMAIN() + "/ostrel/api/v2/vr/client/ai" + path
-                           : HttpProtocol::CUSTOM_APIGATEWAY_DOMAIN() + "/meta/client/api/ai/v1" + path;
+    return (IsInternalEnv() ? HttpProtocol::INTERNAL_SMART_CHAT_URL() : HttpProtocol::SMART_CHAT_URL()) +
+           path;
 }
 
 /// Nobody else may see the login.
@@ -201,17 +201,17 @@ void ChatEvents::Search(char c) {
 
 const std::string& SmartChatHandler::ChatUrl() {
     if (_chatUrl.empty())
-        _chatUrl = _customChatUrl.empty() ? Address("/smart/chat/text_to_text/assemble") : _customChatUrl;
+        _chatUrl = _customChatUrl.empty() ? Address("/text_to_text/assemble") : _customChatUrl;
     return _chatUrl;
 }
 
 const std::string& SmartChatHandler::StreamChatUrl() {
-    if (_streamChatUrl.empty()) _streamChatUrl = Address("/smart/chat/text_to_text/assemble/stream");
+    if (_streamChatUrl.empty()) _streamChatUrl = Address("/text_to_text/assemble/stream");
     return _streamChatUrl;
 }
 
 const std::string& SmartChatHandler::CheckDrawUrl() {
-    if (_checkDrawUrl.empty()) _checkDrawUrl = Address("/smart/chat/text_to_img/task/info");
+    if (_checkDrawUrl.empty()) _checkDrawUrl = Address("/text_to_img/task/info");
     return _checkDrawUrl;
 }
 

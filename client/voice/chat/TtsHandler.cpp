@@ -21,10 +21,7 @@ BOOST_DESCRIBE_STRUCT(TtsResponseModel, (), (audio))
 }  // namespace
 
 const std::string& TtsHandler::TtsUrl() {
-    if (_ttsUrl.empty()) {
-        _ttsUrl =
-            HttpProtocol::CUSTOM_CAPABILITY_DOMAIN() + "/meta/open/api/capability/v1/task/text2audio/submit";
-    }
+    if (_ttsUrl.empty()) _ttsUrl = HttpProtocol::TTS_URL();
     return _ttsUrl;
 }
 

@@ -11,11 +11,11 @@ namespace Telvo::Zuzi::QEL::Rtc::Protocol {
 /// A live show with sound and pictures: its users' streams are subscribed like the voices of the near room.
 /// Does nothing before Init(). Main thread only.
 ///
-///     room->OnVideoArrival() += [room](void* y, void* uv, int32_t width, int32_t height, uint64_t, void*
-///     frame) {
+///     const auto show = [room](void* y, void* uv, int32_t width, int32_t height, uint64_t, void* frame) {
 ///         Show(y, uv, width, height);
 ///         room->ReleaseVideoFrame(frame);
 ///     };
+///     room->OnVideoArrival() += show;
 class ILiveRoomRtcService : public APPFramework::Protocol::IService {
 public:
     static APPFramework::Core::ServiceReferenceAttribute Reference() {

@@ -14,8 +14,9 @@ namespace Telvo::Zuzi::QEL::Wakeup::Protocol {
 ///     wakeup->Init(metaLogic->VoiceAppId());
 ///     wakeup->EnableExternalAudioRecord(true);
 ///     wakeup->Start("");
-///     microphone->Subscribe(RecordDataType::RecordTypeWakeup, [wakeup](auto frame) {
-///     wakeup->WritePcm(frame); }); microphone->StartRecord(RecordSourceType::RecordTypeWakeup);
+///     microphone->Subscribe(RecordDataType::RecordTypeWakeup,
+///                           [wakeup](auto frame) { wakeup->WritePcm(frame); });
+///     microphone->StartRecord(RecordSourceType::RecordTypeWakeup);
 ///
 /// Failures are logged or come as an event, and nothing throws but an Init() without any Java. Used on the
 /// main thread; the events come on the recogniser's own, and their lists may be edited from any.

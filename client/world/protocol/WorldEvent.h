@@ -67,10 +67,11 @@ enum class WorldErrorCode : int32_t {
 /// The listeners of world events. They hear the type, the error code, the world library's own detail code,
 /// and the data: a record as `std::shared_ptr`, a text as std::string, or nothing.
 ///
-///     service->WorldEvent() += [](WorldEventType type, WorldErrorCode, int32_t, const engine::Payload& data)
-///     {
+///     service->WorldEvent() += {this, &Host::OnWorldEvent};
+///
+///     void Host::OnWorldEvent(WorldEventType type, WorldErrorCode, int32_t, const engine::Payload& data) {
 ///         if (type == WorldEventType::NEARBY_PLAYER_ENTER) Greet(data.Record<PlayerInfo>());
-///     };
+///     }
 using WorldEventList = engine::Event<WorldEventType, WorldErrorCode, int32_t, const engine::Payload&>;
 
 }  // namespace Telvo::Zuzi::QEL::World::Protocol::Defines

@@ -103,13 +103,15 @@ void Stage::Move() {
 }  // namespace Market
 
 SCRIPT_MODULE("Telvo.Zuzi.QEL.SCScripts", table) {
-    using Telvo::Zuzi::QEL::SCSceneLoader::SCComponentParamAttribute;
-    const auto add = [](engine::ScriptType& type, std::initializer_list<const char*> saved) {
-        for (const char* member : saved) type.Mark(member, SCComponentParamAttribute);
-    };
-    add(table.Add<Market::Stall>(), {"title", "awning", "goods"});
-    add(table.Add<Market::Sway>(), {"degrees", "seconds"});
-    add(table.Add<Market::Stage>(), {"title", "seconds"});
-    add(table.Add<Market::Cinema>(), {"title", "film"});
+    using namespace Telvo::Zuzi::QEL::SCSceneLoader;
+    const SCComponentParamAttribute text(SCParamType::Text), number(SCParamType::RangeInt),
+        film(SCParamType::Video);
+    table.Add<Market::Stall>().Mark("title", text).Mark("awning", text).Mark("goods", number);
+    table.Add<Market::Sway>().Mark("degrees", text).Mark("seconds", text);
+    table.Add<Market::Stage>().Mark("title", text).Mark("seconds", text);
+    table.Add<Market::Cinema>()
+        .Mark(SCComponentClassAttribute(SCComponentType::Video))
+        .Mark("title", text)
+        .Mark("film", film);
     table.Add<Market::Mascot>();
 }

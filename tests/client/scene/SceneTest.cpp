@@ -109,6 +109,10 @@ TEST_F(SceneTest, CanBeEditedAndSavedWhilePeopleStandThere) {
     EXPECT_THAT(Seen(), ElementsAre("Lantern 0", "Stall 2 Tea"));
     const std::string stall = service->GetComponentInstanceID("of market-stall");
     EXPECT_EQ(service->GetComponentID(stall), "market-stall");
+    const engine::ScriptType* cinema = engine::ScriptModule::FindTypeAnywhere("Market.Cinema");
+    EXPECT_EQ(cinema->Marks().Find<SCComponentClassAttribute>()->ComponentType, SCComponentType::Video);
+    EXPECT_EQ(cinema->FindMember("title")->marks.Find<SCComponentParamAttribute>()->ParamType,
+              SCParamType::Text);
 
     std::vector<float> progress;
     std::optional<int32_t> downloaded;
@@ -285,7 +289,7 @@ TEST_F(SceneTest, EachEntryBuildsWhatTheServerSays) {
     session.CurSpaceCopyId = 7;
     for (const char* place : {"/ostrel/api/v2/vr/client/scene/query", "/scenes/*"}) {
         service->UnLoadScene();
-        server.AddFault(place, {.times = 1, .status = 503});
+        for (const int status : {503, 429}) server.AddFault(place, {.times = 1, .status = status});
         EXPECT_EQ(enter(7), "sceneLoadCompleteMessage") << "the server was away for a moment";
         EXPECT_THAT(Seen(), ElementsAre("Stall 2 Tea"));
     }

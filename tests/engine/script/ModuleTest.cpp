@@ -81,7 +81,7 @@ TEST_F(ModuleTest, ComponentsAttachByNameAndFollowTheLastLoad) {
         ComponentType::Call(*lantern, "SetColour", "blue");
         const ScriptType* type = ScriptModule::TypeOf(*lantern);
         for (const ScriptType::Member& member : type->Members()) {
-            if (member.Has("Saved"))
+            if (member.marks.Find<const char*>())
                 values.push_back(member.name + "=" + type->Get(*lantern, member.name).ToString());
         }
     }

@@ -19,10 +19,6 @@ using RestApi::Protocol::RestApiManager;
 
 namespace {
 
-std::string LOGIN_CHECK() {
-    return HttpProtocol::CUSTOM_BUSINESS_DOMAIN() + "/ostrel/api/v2/vr/client/user/info";
-}
-
 /// Empty when nothing is kept.
 std::string Stored(const char* name) {
     std::string value;
@@ -67,7 +63,7 @@ void LoginService::Login() {
             OpenWindow();
     };
     App::Instance()->StartTask(RestApiManager::_http(
-        LOGIN_CHECK(), "GET", "", {},
+        HttpProtocol::LOGIN_CHECK(), "GET", "", {},
         [onChecked](int64_t, const engine::HttpHeaders&, const std::string& body) {
             onChecked(SaysKnown(body));
         },

@@ -62,8 +62,8 @@ void LoginService::ShowWebLogin() {
     const auto panel = loginUIObject->GetComponentBelow<Spheral::CommonWebView>(true);
     if (!panel) return;
     const auto load = [panel = panel.Get()] {
-        panel->LoadUrl(RestApi::Protocol::HttpProtocol::VRFE_DOMAIN() +
-                       "/app/login?redirect=vask%3A%2F%2Forbix.login");
+        panel->LoadUrl(RestApi::Protocol::HttpProtocol::WEB_LOGIN_URL() +
+                       "?redirect=vask%3A%2F%2Forbix.login");
     };
     load();
     panel->refreshClickEvent += {panel.Get(), load};
