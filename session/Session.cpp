@@ -20,7 +20,7 @@
 #include "session/Controls.h"
 #include "session/Notices.h"
 #include "session/Tables.h"
-#include "session/figure/Avatars.h"
+#include "session/guests/Avatars.h"
 #include "session/talk/VoiceBar.h"
 
 namespace Hotfix {
@@ -103,6 +103,7 @@ void Session::OnCoreEvent(const std::shared_ptr<Message::CoreEvent>& event) {
         m_trouble.Close();
         m_screen->Abandon();
         GlobalData::Instance().isAnonymousLogin = false;
+        GlobalData::Instance().vr_account_id = GlobalData::Instance().vr_token = std::nullopt;
         Account().vr_token.clear();
         GetComponent<Controls>()->TakeAway();
         GetComponent<VoiceBar>()->Leave();

@@ -1,4 +1,4 @@
-#include "session/figure/Avatars.h"
+#include "session/guests/Avatars.h"
 
 #include "client/config/avatar/AvatarDefine.h"
 #include "client/core/GlobalData.h"
@@ -88,8 +88,9 @@ SceneObject* Avatars::Build(std::shared_ptr<const Wardrobe::Body> body) {
             head->SetLocalPosition({0, figure->HeadHeight() + Eyes, 0});
     };
     figure->OnDressed += {object, fitAnchors};
-    avatar->OnReceivePlayerInfo = {object, [figure = engine::Ref(&*figure), names = engine::Ref(&*names),
-                                            mark = engine::Ref(&*mark)](const NetworkAvatar::PlayerRecord& record) {
+    avatar->OnReceivePlayerInfo = {object,
+                                   [figure = engine::Ref(&*figure), names = engine::Ref(&*names),
+                                    mark = engine::Ref(&*mark)](const NetworkAvatar::PlayerRecord& record) {
                                        names->Update();
                                        mark->Update();
                                        Likeness::Hear(record->Id, record->HeadIcon);
