@@ -14,14 +14,14 @@ void WriteClientFiles(const std::filesystem::path& folder, const ServerOptions& 
     // The client's number for the environment that it starts in.
     nlohmann::ordered_json entry = {{"id", 7}, {"name", "local"}};
     const std::string address = "http://127.0.0.1:" + std::to_string(options.port);
-    for (const char* name :
-         {"bussiness_domain", "apigateway_domain", "meta_capability_domain", "vr_server_login_domain",
-          "vr_server_anonymous_login_domain", "internal_cdn_domain", "pass_login_url", "pta_domain",
-          "s3_endpoint", "shop_domain", "vrfe_domain", "vr_web_domain"}) {
+    for (const char* name : {"bussiness_domain", "apigateway_domain", "meta_capability_domain",
+                             "vr_server_login_domain", "vr_server_anonymous_login_domain", "pass_login_url",
+                             "pta_domain", "s3_endpoint", "shop_domain", "vrfe_domain", "vr_web_domain"}) {
         entry[name] = address;
     }
-    for (const char* name :
-         {"develop_cdn_domain_normal", "develop_cdn_domain_develop", "develop_cdn_domain_audit"}) {
+    // Clients run code that comes from below these, so no other path of this server may be among them.
+    for (const char* name : {"internal_cdn_domain", "develop_cdn_domain_normal", "develop_cdn_domain_develop",
+                             "develop_cdn_domain_audit"}) {
         entry[name] = address + "/cdn";
     }
     entry["cloudcontrol_ip"] = "127.0.0.1";

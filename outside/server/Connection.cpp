@@ -20,7 +20,7 @@ using namespace std::chrono_literals;
 
 namespace {
 
-constexpr uint64_t kLargestRequest = 256 << 20;
+constexpr uint64_t kLargestRequest = 16 << 20;
 constexpr uint64_t kPiece = 256 << 10;
 
 /// Thrown to close the connection where it stands: the client has left, or a fault or a handler wants it.

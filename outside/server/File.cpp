@@ -7,22 +7,29 @@
 #include <fstream>
 #include <iterator>
 #include <stdexcept>
+#include <tuple>
 
 namespace outside {
 
 void WriteFile(const std::filesystem::path& file, const std::string& text) {
+    // A full disk has no room for a second copy.
+    std::error_code ignored;
+    if (std::filesystem::exists(file, ignored) && ReadFile(file) == text) return;
     // Two servers may write the same file at once.
     std::string beside = file.string() + ".new" + std::to_string(getpid());
     int handle = open(beside.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0600);
     bool written = handle >= 0 && write(handle, text.data(), text.size()) == ssize_t(text.size());
     if (handle >= 0) close(handle);
     if (written && rename(beside.c_str(), file.c_str()) == 0) return;
+    std::filesystem::remove(beside, ignored);
     throw std::runtime_error("cannot write " + file.string());
 }
 
 void AppendToFile(const std::filesystem::path& file, const std::string& text) {
     int handle = open(file.c_str(), O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC, 0600);
+    const off_t before = handle >= 0 ? lseek(handle, 0, SEEK_END) : 0;
     bool written = handle >= 0 && write(handle, text.data(), text.size()) == ssize_t(text.size());
+    if (handle >= 0 && !written) std::ignore = ftruncate(handle, before);
     if (handle >= 0) close(handle);
     if (!written) throw std::runtime_error("cannot write " + file.string());
 }

@@ -5,11 +5,12 @@
 
 namespace outside {
 
-/// Writes beside and renames, so that the file is whole or as before whenever the process dies. Only its
-/// owner may read it. Throws std::runtime_error.
+/// Writes beside and renames, so that the file is whole or as before whenever the process dies or the disk is
+/// full. One that has the text already isn't touched. Only its owner may read a new one. Throws
+/// std::runtime_error.
 void WriteFile(const std::filesystem::path& file, const std::string& text);
 
-/// After a failure, a part of the text may be there. Only its owner may read a new one. Throws
+/// A process that dies may leave a part of the text there. Only its owner may read a new file. Throws
 /// std::runtime_error.
 void AppendToFile(const std::filesystem::path& file, const std::string& text);
 

@@ -24,7 +24,8 @@ Form ParseJson(const std::string& text, bool throws = true) {
     return isTooDeep ? Form::parse("", nullptr, throws) : json;
 }
 
-/// The whole answer to a request. Damaged letters arrive as question marks.
+/// The whole answer to a request. It may hold what somebody has typed or said: a damaged letter there costs
+/// that letter, which arrives as U+FFFD, and not the answer.
 inline void Send(const Reply& reply, const Json& json) {
     reply.Send(json.dump(-1, ' ', false, Json::error_handler_t::replace), "application/json");
 }

@@ -1,8 +1,7 @@
 #pragma once
 
-#include "outside/server/LocalServer.h"
-
 #include "outside/server/Json.h"
+#include "outside/server/LocalServer.h"
 
 namespace outside {
 

@@ -155,8 +155,8 @@ public:
     /// starts with the first one. The server's end waits for those in hand and drops the rest. On the
     /// server's thread.
     ///
-    ///     server.Work("speaking", [text] { return Say(text); }, [](const std::optional<Speech>& said) { ...
-    ///     });
+    ///     const auto send = [reply](const std::optional<Speech>& said) { ... };
+    ///     server.Work("speaking", [text] { return Say(text); }, send);
     template <typename Make, typename Then>
     void Work(const std::string& thread, Make work, Then then) const {
         const auto result = std::make_shared<std::optional<std::invoke_result_t<Make&>>>();

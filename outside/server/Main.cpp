@@ -84,6 +84,7 @@ std::function<void(const std::string&)> OpenLog(const std::filesystem::path& fil
         char time[16];
         std::time_t now = std::time(nullptr);
         std::strftime(time, sizeof time, "%H:%M:%S ", std::localtime(&now));
+        stream->clear();  // there may be room on the disk again
         *stream << time << line << std::endl;
     };
 }

@@ -79,7 +79,16 @@ void SocketSession::Call(std::function<void(Args...)> callback, const std::type_
 }
 
 void SocketSession::Queue(Outgoing outgoing) {
+    // The longest speech with its face, several times.
+    constexpr size_t MostWaiting = 64 << 20;
+    m_waiting += sizeof outgoing + outgoing.bytes.size();
     m_queue.push_back(std::move(outgoing));
+    if (m_waiting > MostWaiting) {
+        m_site.log("a socket is cut off: its client takes nothing");
+        m_queue.clear();
+        m_waiting = 0;
+        m_stream.next_layer().Close();
+    }
     if (m_sending) return;
     m_sending = true;
     net::co_spawn(m_stream.get_executor(), SendQueued(shared_from_this()), net::detached);
@@ -91,6 +100,7 @@ net::awaitable<void> SocketSession::SendQueued(std::shared_ptr<SocketSession> se
     while (!self->m_queue.empty()) {
         Outgoing next = std::move(self->m_queue.front());
         self->m_queue.pop_front();
+        self->m_waiting -= sizeof next + next.bytes.size();
         if (next.closeCode) {
             websocket::close_reason reason(websocket::close_code(next.closeCode), next.bytes);
             co_await self->m_stream.async_close(reason, answer);

@@ -36,12 +36,15 @@ private:
     /// Runs a callback of the route; one that fails closes the socket with code 1011.
     template <class... Args>
     void Call(std::function<void(Args...)> callback, const std::type_identity_t<Args>&... args);
+    /// Cuts off who has too much waiting.
     void Queue(Outgoing outgoing);
     static net::awaitable<void> SendQueued(std::shared_ptr<SocketSession> self);
 
     beast::websocket::stream<Wire> m_stream;
     Site& m_site;
     std::deque<Outgoing> m_queue;
+    /// In bytes.
+    size_t m_waiting = 0;
     bool m_sending = false;
     std::function<void(const std::string& message, bool binary)> m_onMessage;
     std::function<void(int code, const std::string& reason)> m_onClose;

@@ -11,6 +11,23 @@ namespace {
 
 bool BeginsLetter(char byte) { return (byte & 0xC0) != 0x80; }
 
+/// In Unicode. A damaged letter has some number, too.
+char32_t NumberOf(std::string_view letter) {
+    const auto first = static_cast<unsigned char>(letter[0]);
+    char32_t number = letter.size() == 1 ? first : first & (0x7F >> std::min<size_t>(letter.size(), 7));
+    for (const char byte : letter.substr(1)) number = number << 6 | (byte & 0x3F);
+    return number;
+}
+
+bool BreaksLine(char32_t letter) {
+    return letter < 0x20 || (letter >= 0x7F && letter < 0xA0) || letter == 0x2028 || letter == 0x2029;
+}
+
+bool TurnsText(char32_t letter) {
+    return letter == 0x61C || letter == 0x200E || letter == 0x200F ||
+           (letter >= 0x202A && letter <= 0x202E) || (letter >= 0x2066 && letter <= 0x2069);
+}
+
 bool IsInvisible(wchar_t letter) {
     // First and last: blanks, marks of direction and of what belongs together, and letters that only fill.
     constexpr std::pair<wchar_t, wchar_t> Ranges[] = {
@@ -74,15 +91,15 @@ std::string FirstLetters(std::string_view text, size_t most) {
 
 std::string OnOneLine(std::string_view text) {
     std::string line;
-    for (size_t i = 0; i < text.size(); ++i) {
-        const auto byte = [&](size_t at) {
-            return static_cast<unsigned char>(i + at < text.size() ? text[i + at] : 0);
-        };
-        // Those of Latin-1 take two bytes, the separators of lines and paragraphs three.
-        const bool isLatin = byte(0) == 0xC2 && byte(1) >= 0x80 && byte(1) < 0xA0;
-        const bool isSeparator = byte(0) == 0xE2 && byte(1) == 0x80 && (byte(2) == 0xA8 || byte(2) == 0xA9);
-        line += byte(0) < ' ' || byte(0) == 0x7F || isLatin || isSeparator ? ' ' : text[i];
-        i += isSeparator ? 2 : isLatin;
+    while (!text.empty()) {
+        const auto end = std::find_if(text.begin() + 1, text.end(), BeginsLetter);
+        const std::string_view letter(text.begin(), end);
+        const char32_t number = NumberOf(letter);
+        if (BreaksLine(number))
+            line += ' ';
+        else if (!TurnsText(number))
+            line += letter;
+        text.remove_prefix(letter.size());
     }
     return line;
 }

@@ -25,7 +25,8 @@ std::string DecodePercent(std::string_view text, bool query = false);
 size_t CountLetters(std::string_view text);
 /// As many of its first letters.
 std::string FirstLetters(std::string_view text, size_t most);
-/// With a blank in place of each line break and control character.
+/// With a blank in place of each line break and control character, and without marks that change the
+/// direction of what follows.
 std::string OnOneLine(std::string_view text);
 /// For searching: its letters, with capital ones of any script as small ones.
 std::wstring InSmallLetters(const std::string& text);

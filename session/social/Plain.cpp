@@ -15,12 +15,18 @@ bool IsBlank(char32_t letter) {
     return u_isUWhiteSpace(code) || u_isISOControl(code);
 }
 
+/// With such marks a name may look like another one, and a text may turn what stands behind it.
+bool TurnsText(char32_t letter) {
+    return u_hasBinaryProperty(static_cast<UChar32>(letter), UCHAR_BIDI_CONTROL);
+}
+
 }  // namespace
 
 std::string OneLine(const std::string& text, size_t most) {
     // Others may send megabytes.
     constexpr size_t LongestLetter = 4;
     std::u32string letters = engine::ToCodePoints(text.substr(0, most * LongestLetter)).substr(0, most);
+    std::erase_if(letters, TurnsText);
     const auto begin = std::ranges::find_if_not(letters, IsBlank);
     letters.erase(letters.begin(), begin);
     while (!letters.empty() && IsBlank(letters.back())) letters.pop_back();

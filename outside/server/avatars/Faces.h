@@ -3,9 +3,9 @@
 #include <filesystem>
 #include <string>
 #include <vector>
-#include "outside/server/Json.h"
 
 #include "outside/looks/Controls.h"
+#include "outside/server/Json.h"
 
 namespace outside::avatars {
 

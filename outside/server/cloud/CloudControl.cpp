@@ -99,7 +99,8 @@ private:
         }
         {
             std::lock_guard lock(m_service.mutex);
-            m_service.requests.push_back(request);
+            if (m_service.requests.size() < m_service.m_server.Options().remembered)
+                m_service.requests.push_back(request);
             if (m_service.m_streams.insert(this).second) {
                 for (const std::string& message : m_service.m_pushed) Send(message);
             }

@@ -1,7 +1,6 @@
+#include "outside/server/Json.h"
 #include "outside/server/routes/Control.h"
 #include "outside/server/routes/Routes.h"
-
-#include "outside/server/Json.h"
 
 #include <functional>
 #include <map>
@@ -43,7 +42,7 @@ void AddFaultFrom(const Json& order, LocalServer& server) {
 /// DELETE ends all. Both need the server's control key in the header "X-Control-Key".
 void AddFaults(LocalServer& server) {
     server.Route("POST", "/control/faults", Guarded(server, [&server](const Request& request, Reply reply) {
-                     AddFaultFrom(Json::parse(request.body), server);
+                     AddFaultFrom(ParseJson(request.body), server);
                      reply.Send("done\n");
                  }));
     server.Route("DELETE", "/control/faults", Guarded(server, [&server](const Request&, Reply reply) {

@@ -1,7 +1,7 @@
 #include "outside/server/routes/Control.h"
 #include "outside/server/routes/Routes.h"
 
-#include <nlohmann/json.hpp>
+#include "outside/server/Json.h"
 
 #include <deque>
 #include <memory>
@@ -18,17 +18,21 @@ void AddReports(LocalServer& server) {
             "application/json");
     });
 
+    // Anybody may send them, and they are kept.
+    constexpr size_t MostRecords = 1000, LongestRecord = 16 << 10;
     const auto records = std::make_shared<std::deque<std::string>>();
     server.Route("POST", "/ostrel/api/v2/client/sdk/report", [records](const Request& request, Reply reply) {
         try {
-            const auto body = nlohmann::ordered_json::parse(request.body);
+            const Json body = ParseJson(request.body);
             const std::string kind = body.at("log_id");
-            for (const auto& record : body.at("module_section")) {
-                records->push_back(kind + " " + record.dump() + "\n");
-                if (records->size() > 1000) records->pop_front();
+            for (const Json& record : body.at("module_section")) {
+                const std::string text = record.dump();
+                if (kind.size() + text.size() > LongestRecord) continue;
+                records->push_back(kind + " " + text + "\n");
+                if (records->size() > MostRecords) records->pop_front();
             }
             reply.Send(R"({"code":0,"message":""})", "application/json");
-        } catch (const nlohmann::json::exception&) {
+        } catch (const Json::exception&) {
             reply.Status(400).Send(R"({"code":1,"message":"this is no report"})", "application/json");
         }
     });

@@ -29,10 +29,9 @@ void Live(LocalServer& server, const std::shared_ptr<Parts>&... parts) {
 /// the next space gives it no token.
 void ControlVoices(LocalServer& server, const std::shared_ptr<world::Town>& town,
                    const std::shared_ptr<rooms::Rooms>& rooms) {
-    using Json = nlohmann::json;
     server.Route(
         "POST", "/control/voices", Guarded(server, [town, rooms](const Request& request, Reply reply) {
-            const Json order = Json::parse(request.body);
+            const Json order = ParseJson(request.body);
             const auto role = std::find_if(town->roles.begin(), town->roles.end(), [&](const auto& one) {
                 return one.second.visit && one.second.name == order.at("role");
             });

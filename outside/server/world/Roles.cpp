@@ -37,10 +37,17 @@ void Visit::CheckName(const Json& arguments, const Answer& answer) {
 
 bool Visit::NeedsFreeName(const std::string& name, const Answer& answer) const {
     const std::wstring letters = VisibleLetters(name);
-    const bool isTaken = std::ranges::any_of(m_town.roles, [&](const auto& entry) {
-        return entry.second.account != m_account && VisibleLetters(entry.second.name) == letters;
-    });
-    const bool isFree = !isTaken && !letters.empty() && CountLetters(name) <= LongestName;
+    const auto isTakenIn = [&](const auto& all, const auto& isOther) {
+        return std::ranges::any_of(all, [&](const auto& entry) {
+            return isOther(entry.second) && VisibleLetters(entry.second.name) == letters;
+        });
+    };
+    const bool isTaken =
+        isTakenIn(m_town.roles, [&](const Role& role) { return role.account != m_account; }) ||
+        isTakenIn(m_town.beings, [](const Being& being) { return !being.role; });
+    // What hides in a name may turn it into that of somebody else.
+    const bool isFree =
+        !isTaken && !letters.empty() && CountLetters(name) <= LongestName && OnOneLine(name) == name;
     proto::SCUerNameCheckRes refused;
     if (isTaken) refused.add_sensitive_words(name);
     if (!isFree) answer.Message(refused, NameRefused);

@@ -84,6 +84,8 @@ TEST(Avatars, ABodyThatNestsDeeplyIsRefused) {
         Fetch(server.Url("/meta/open/api/capability/v1/task/face/skeleton/submit/t"), {.body = photo}).status,
         500);
     EXPECT_EQ(Fetch(server.Url("/ostrel/api/v2/pta/one_word2avatar"), {.body = sentence}).status, 500);
+    const std::string report = R"({"log_id":"1","module_section":[)" + deep + "]}";
+    EXPECT_EQ(Fetch(server.Url("/ostrel/api/v2/client/sdk/report"), {.body = report}).status, 400);
 }
 
 TEST(Avatars, APhotoWithAWrongSignatureIsRefused) {

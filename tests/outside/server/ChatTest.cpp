@@ -231,7 +231,7 @@ TEST_F(ChatTest, WhatMayNotBeSaidReachesNobody) {
     EXPECT_EQ(ann.Write(bob, " \n\t　"), proto::MessageChatEmpty);
     for (const char* blank : {"", "\u2060", "\uFEFF", "\u3164", "\u00AD", "\u202E\u200F", "\u2003 \u2800"})
         EXPECT_EQ(ann.Write(bob, blank), proto::MessageChatEmpty);
-    EXPECT_EQ(ann.Write(bob, "two\r\nlines\x7F"), 0);
+    EXPECT_EQ(ann.Write(bob, "two\r\nlines\u202E\x7F"), 0);
     const auto isRefused = [&](const char* text) {
         return ann.Get<biz::QELSendChatMessageRes>("world_send_c2c_text_message", {bob.id, text})
             .issensitive();
@@ -322,21 +322,32 @@ TEST_F(ChatTest, NobodyTakesTheNameOfAnother) {
     Guest ann(*server, "Ann"), bob(*server, "Bob");
     bob.News();
     constexpr int Refused = 1038;
-    const auto change = [&](const json& name) {
-        return ann
+    const auto change = [](Guest& guest, const json& name) {
+        return guest
             .Ask("world_change_role", {name, nullptr, nullptr, nullptr, json::array(), nullptr, nullptr})
             .status;
     };
-    for (const char* name : {"Bob", "B\u200Bob ", "", "\u3164", "thirteenlette"}) {
+    using namespace std::string_literals;
+    for (const std::string& name : {"Bob"s, "B\u200Bob "s, ""s, "\u3164"s, "thirteenlette"s, "\u202EboB"s,
+                                    "Eve\0"s, "E\u2028ve"s, "诺洛"s, "向导阿远"s}) {
         EXPECT_EQ(ann.Ask("world_check_role_name", {name}).status, Refused) << name;
         EXPECT_EQ(ann.Ask("world_create_role", {name, 1, 1, 0, json::array(), "", ""}).status, Refused);
-        EXPECT_EQ(change(name), Refused) << name;
+        EXPECT_EQ(change(ann, name), Refused) << name;
     }
-    EXPECT_EQ(change(nullptr), 0);
+    EXPECT_EQ(change(ann, nullptr), 0);
     ann.Write(bob, "it's me");
-    EXPECT_EQ(change("twelveletter"), 0);
+    EXPECT_EQ(change(ann, "twelveletter"), 0);
     ann.Write(bob, "still me");
     EXPECT_THAT(bob.News(), ElementsAre("Ann: it's me", "twelveletter: still me"));
+
+    // Names that are there already stay good.
+    server.reset();
+    std::string roles = ReadFile(folder / "roles.json");
+    WriteFile(folder / "roles.json", roles.replace(roles.find("twelveletter"), 12, "\u202Eold"));
+    Restart(0);
+    Guest later(*server, "Ann");
+    EXPECT_EQ(later.id, ann.id);
+    EXPECT_EQ(change(later, "\u202Eold"), 0);
 }
 
 TEST_F(ChatTest, ARoleIsPlayedByTheLastWhoSignedIn) {
@@ -372,6 +383,10 @@ TEST_F(ChatTest, ThoseWhoLiveHereAnswerOnceForSeveralLines) {
     EXPECT_EQ(ann.Next(), "阿澈: Hello, Ann!");
     write();
     EXPECT_EQ(ann.Next(), "阿澈: Yes.");
+    // One that is spoken comes back, and is as long.
+    using namespace std::string_literals;
+    ann.Ask("world_send_c2c_voice_message", {first, "/a.wav", 3}, "RIFF....WAVEdata\2\0\0\0ah"s);
+    EXPECT_THAT(ann.Next(), testing::EndsWith(".wav3"));
     for (int i = 0; i < 3; ++i) EXPECT_EQ(ann.WriteIn(SquareChannel, "good evening"), 0);
     EXPECT_THAT(ann.News(), ElementsAre("Ann: good evening", "Ann: good evening", "Ann: good evening"));
     EXPECT_THAT(ann.Next(), testing::EndsWith(": Welcome, Ann!"));
@@ -395,6 +410,10 @@ TEST(Messages, PagesLoseNothing) {
     }
     EXPECT_EQ(ids.size(), 30u);
     EXPECT_TRUE(std::ranges::is_sorted(ids, std::greater<>()));
+
+    // Of all who wrote, the last.
+    const uint64_t last[] = {say(1, 3), say(2, 3)};
+    EXPECT_TRUE(std::ranges::equal(messages.Unread(3, 2), last, {}, &proto::ChatMessage::id));
 }
 
 }  // namespace

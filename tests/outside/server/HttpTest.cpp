@@ -60,6 +60,7 @@ TEST(LocalServer, RemembersAllRequestsInOrderAndKeepsTheConnection) {
     EXPECT_EQ(requests[1].Header("x-colour"), "red");
     EXPECT_TRUE(requests[1].body == big);
     EXPECT_EQ(requests[2].body, "pieces");
+    EXPECT_NE(Fetch(server.Url("/big"), {.body = std::string(17 << 20, 'x')}).outcome, CURLE_OK);
 }
 
 TEST(LocalServer, AHandlerMayAnswerLaterInPiecesBadlyOrNever) {

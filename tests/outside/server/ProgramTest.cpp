@@ -31,15 +31,19 @@ protected:
     Program() { std::filesystem::remove_all(folder); }
 
     ~Program() {
-        // What is still alive ends by itself: nobody is connected.
-        for (int i = 0; i < 1000 && !State(folder).TakeLock(); ++i) std::this_thread::sleep_for(5ms);
+        AwaitEnd();
         std::filesystem::remove_all(folder);
     }
 
+    /// What is still alive ends by itself: nobody is connected.
+    void AwaitEnd() const {
+        for (int i = 0; i < 1000 && !State(folder).TakeLock(); ++i) std::this_thread::sleep_for(5ms);
+    }
+
     /// Starts it in the background, and returns what it has printed.
-    std::string Start(const std::string& more = "") {
+    std::string Start(const std::string& more = "", const std::string& before = "") {
         std::string command =
-            std::string(SERVER_PROGRAM) + " --daemon --linger 0.3 --state " + folder.string() + more;
+            before + SERVER_PROGRAM + " --daemon --linger 0.3 --state " + folder.string() + more;
         FILE* output = popen(command.c_str(), "r");
         char line[200] = "";
         while (fgets(line, sizeof line, output)) {
@@ -92,6 +96,16 @@ TEST_F(Program, AKilledServerComesBackWithItsPortsAndKeys) {
     struct stat facts {};
     stat((folder / "server.json").c_str(), &facts);
     EXPECT_EQ(facts.st_mode & 0777, 0600u);
+
+    // Nothing can be written, and nothing has to be. What a first start can't write leaves nothing behind.
+    const std::string full = "trap '' XFSZ; ulimit -f 0; ";
+    AwaitEnd();
+    EXPECT_EQ(Start("", full), address);
+    const std::filesystem::path other = folder / "other";
+    EXPECT_NE(std::system((full + SERVER_PROGRAM + " --state " + other.string() + " 2>/dev/null").c_str()),
+              0);
+    for (const auto& file : std::filesystem::directory_iterator(other))
+        EXPECT_THAT(file.path().string(), Not(HasSubstr(".new")));
 }
 
 TEST_F(Program, TakesANewPortFromAnotherBuildsServerAndKeepsItsKeys) {

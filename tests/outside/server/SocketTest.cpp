@@ -69,7 +69,7 @@ TEST(Sockets, EchoTextAndBinaryAlsoOverTls) {
 
 TEST(Sockets, TheRouteSendsInPartsAndHearsHowEachOneEnds) {
     LocalServer server;
-    std::promise<std::string> ends[3];
+    std::promise<std::string> ends[4];
     int opened = 0;
     server.OnSocket("/talk", [&](const Request& opening, Socket socket) {
         std::promise<std::string>& end = ends[opened++];
@@ -78,6 +78,7 @@ TEST(Sockets, TheRouteSendsInPartsAndHearsHowEachOneEnds) {
         socket.OnMessage([socket](const std::string& message, bool) {
             if (message == "abort") return socket.Abort();
             if (message == "fail") throw std::runtime_error("no such word");
+            for (int i = 0; message == "flood" && i < 100; ++i) socket.SendBinary(std::string(1 << 20, 'x'));
             socket.SendText("one ", false);
             socket.SendText("two", true);
             socket.Close(1000, "正规闭包");
@@ -110,6 +111,11 @@ TEST(Sockets, TheRouteSendsInPartsAndHearsHowEachOneEnds) {
     EXPECT_EQ(ends[0].get_future().get().substr(0, 4), "1000");
     EXPECT_EQ(ends[1].get_future().get(), "1006");
     EXPECT_EQ(ends[2].get_future().get().substr(0, 4), "1011");
+
+    websocket::stream<tcp::socket> deaf(Connect(server.Options().port));
+    deaf.handshake("127.0.0.1", "/talk");
+    deaf.write(boost::asio::buffer("flood", 5));
+    EXPECT_EQ(ends[3].get_future().get(), "1006");
 }
 
 }  // namespace outside

@@ -65,13 +65,17 @@ engine::Task<> PinyinIMProvider::CopyDictionary(std::string folder) {
                                            std::string(DICT_FOLDER_NAME) + "/" + name)});
         co_await request;
         const std::string copy = folder + "/" + name;
-        if (request->Answer().Succeeded())
-            engine::files::Write(copy, request->Answer().body);
-        else if (engine::files::Exists(copy))
+        const std::string& file = request->Answer().body;
+        const bool exists = engine::files::Exists(copy);
+        if (request->Answer().Succeeded()) {
+            // A full disk doesn't take away what is there already.
+            if (!exists || engine::files::Read(copy) != file) engine::files::Write(copy, file);
+        } else if (exists) {
             engine::LogWarning("[PinyinIMProvider] {0} can't be read, the copy of an earlier start stays",
                                name);
-        else
+        } else {
             throw std::runtime_error(name + " can't be read: " + request->Answer().error);
+        }
     }
 }
 
