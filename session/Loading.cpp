@@ -35,7 +35,7 @@ using Status = Message::SceneLoadingStatus;
 namespace {
 
 /// The pictures and texts for the way to one of the server's spaces.
-const char* PicturesFor(uint64_t space) {
+std::string PicturesFor(uint64_t space) {
     constexpr uint64_t Garden = 102, Theatre = 103;
     if (space == Theatre) return "Theatre";
     return space == Garden ? CarouseImage::PERSONAL_SPACE : CarouseImage::BIGWORLD;
@@ -66,16 +66,21 @@ void Loading::Wait() {
 
 void Loading::Expect(uint64_t space) {
     const auto table = PictureTable();
-    const char* kind = PicturesFor(space);
+    const std::string kind = PicturesFor(space);
     if (table && table->imgCountDic.contains(kind))
         m_pictures = CarouseImage::Fetch(kind, table->imgCountDic.at(kind));
 }
 
 void Loading::Open(uint64_t space) {
+    // A page that stands already shows the place before.
+    const bool turns = m_panel && m_space != 0 && PicturesFor(m_space) != PicturesFor(space);
     m_space = space;
     ServiceManager::Get<ILoadingService>()->Open(LoadingMode::SceneSwitch, 0, 0,
                                                  std::make_shared<OpenExtra_SceneSwitch>(space));
-    if (m_panel) Name();
+    if (turns && m_panel)
+        CheckRefreshLoadingPanel(*m_panel);
+    else if (m_panel)
+        Name();
 }
 
 void Loading::BeginLoad() {
@@ -136,7 +141,7 @@ void Loading::OnCloseLoadingPanel() {
 bool Loading::CheckRefreshLoadingPanel(LoadingPanel& panel) {
     m_panel = &panel;
     Name();
-    const char* kind = PicturesFor(m_space);
+    const std::string kind = PicturesFor(m_space);
     const auto table = m_space != 0 ? GetConfig<CarouseImageData>() : nullptr;
     if (!table || !table->imgCountDic.contains(kind) || !table->guideTextDic.contains(kind))
         panel.carouseImageNew->OpenMainAssetLoading(CarouseImage::EXPECTED_IMG_COUNT);

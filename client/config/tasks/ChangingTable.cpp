@@ -1,6 +1,7 @@
 #include "client/config/tasks/ChangingTable.h"
 
 #include "client/backend/IRestApiManager.h"
+#include "client/backend/Refusal.h"
 #include "client/config/Rows.h"
 #include "client/framework/App.h"
 #include "client/framework/LoggerUtils.h"
@@ -22,17 +23,17 @@ constexpr double PollWait = 60;
 
 uint64_t IdOf(const JsonData& row) { return static_cast<uint64_t>(row.GetValue("id", int64_t{0})); }
 
-/// None for an address that isn't one of the network.
+/// None for an address from which nothing would be taken.
 std::shared_ptr<engine::HttpRequest> Get(const std::string& url) {
     const auto address = engine::Url::Parse(url);
-    if (!address || (address->scheme != "http" && address->scheme != "https")) return nullptr;
+    if (!address || !address->IsSecure()) return nullptr;
     // One that never answers would hold up all later files.
     return engine::HttpRequest::Send({.url = url, .timeout = std::chrono::seconds(30), .secureOnly = true});
 }
 
 /// What isn't there, or is no address, won't be there a minute later.
 bool MayComeLater(const std::shared_ptr<engine::HttpRequest>& request) {
-    return request && request->Answer().status / 100 != 4;
+    return request && !RestApi::Protocol::IsRefusal(request->Answer().status);
 }
 
 }  // namespace

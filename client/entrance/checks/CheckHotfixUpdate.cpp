@@ -40,9 +40,11 @@ std::string WithTwoDecimals(float value) {
     return text;
 }
 
-void AskToTryAgain(Question& question, std::function<void(bool)> answer) {
+void AskToTryAgain(Question& question, const std::string& error, std::function<void(bool)> answer) {
     const Lang& lang = Lang::Instance();
-    question.Ask(lang.FormatString("update_error"), lang.FormatString("new_update_error"),
+    const bool isFull = error.find("Disk full") != error.npos;
+    question.Ask(isFull ? FullDisk::Title : lang.FormatString("update_error"),
+                 isFull ? FullDisk::NoDownload : lang.FormatString("new_update_error"),
                  lang.FormatString("settings_exitApplication"), lang.FormatString("retry"),
                  std::move(answer));
 }
@@ -130,7 +132,7 @@ void CheckHotfixUpdate::Accept(const Offer& offer) {
 
 void CheckHotfixUpdate::OnError(const Failure& failure) {
     LoggerUtils::LogError("HotFix_OnError - " + failure->errorMessage);
-    AskToTryAgain(m_question, [failure](bool again) {
+    AskToTryAgain(m_question, failure->errorMessage, [failure](bool again) {
         if (!again) {
             return ReportAndLeave({"00d001", "0", "00d002", engine::ToText(failure->RetryTimes())},
                                   [failure] { failure->StopUpdate(); });
@@ -143,7 +145,7 @@ void CheckHotfixUpdate::OnError(const Failure& failure) {
 
 std::shared_ptr<HotfixUpdateErrorWindow> HotfixUpdateErrorWindow::Create(int nRetryTimes) {
     const auto check = std::make_shared<HotfixUpdateErrorWindow>();
-    AskToTryAgain(check->m_question, [self = check.get(), nRetryTimes](bool again) {
+    AskToTryAgain(check->m_question, "", [self = check.get(), nRetryTimes](bool again) {
         self->m_isDone = again;
         if (!again) ReportAndLeave({"00d001", "0", "00d002", engine::ToText(nRetryTimes)});
     });

@@ -45,8 +45,8 @@ private:
     engine::TaskHandle m_poll;
 };
 
-/// Reads where the client's own package comes from. Without a configuration, or when that names a server that
-/// the environment table doesn't, it isn't updated.
+/// Reads where the client's own package comes from. Without a configuration, or when that names a place that
+/// the environment table has no packages in, it isn't updated.
 class CheckMainRes : public HotfixCheckProcedure, public std::enable_shared_from_this<CheckMainRes> {
 public:
     static std::shared_ptr<CheckMainRes> Create();

@@ -179,7 +179,9 @@ engine::Task<> SceneSwitch::LoadScene(Running run) {
 void SceneSwitch::Doubt(const Switch& run) {
     if (!run.newAssets || run.newAssets->ResourceDir().empty()) return;
     m_unfinished = true;
-    Core::HotfixUpdate::Doubt(run.newAssets->GetLocal());
+    // Whoever has met a damaged file has named it already.
+    if (!Core::HotfixUpdate::IsUnfinished(*run.newAssets))
+        Core::HotfixUpdate::Doubt(run.newAssets->GetLocal());
 }
 
 bool SceneSwitch::LacksFiles(const Switch& run) {

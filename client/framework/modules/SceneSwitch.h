@@ -76,7 +76,7 @@ private:
     engine::Task<> ChangePipeline(Running run);
     engine::Task<> LoadScene(Running run);
     /// Whatever has gone wrong with a package that is complete may lie in its files: the next switch looks at
-    /// each of them.
+    /// those that are known to be damaged, else at each of them.
     void Doubt(const Switch& run);
     /// Whether another switch may bring what the scene lacks.
     bool LacksFiles(const Switch& run);

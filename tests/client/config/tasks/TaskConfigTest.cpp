@@ -22,7 +22,7 @@ protected:
         }
         server.Route("GET", "/files/*", [peer = peer](const Request& request, Reply reply) {
             const auto file = peer->files.find(request.path.substr(7));
-            if (file == peer->files.end()) return reply.Status(503).Send("");
+            if (file == peer->files.end()) return reply.Status(peer->busy).Send("");
             if (file->second.empty()) return reply.Status(404).Send("");
             reply.Send(file->second);
         });
@@ -75,6 +75,8 @@ protected:
     struct Peer {
         std::string answer = "{}";
         std::map<std::string, std::string> files;
+        /// The answer for the others.
+        int busy = 503;
     };
     /// Used on the server's thread, to the server's end.
     const std::shared_ptr<Peer> peer = std::make_shared<Peer>();
@@ -146,6 +148,7 @@ TEST_F(TaskConfigTest, WhatCouldNotBeFetchedComesLaterButNeverWinsOverNewerRows)
     server.Run([&] {
         peer->files["c"] = File(1, "C");
         peer->files.erase("b");
+        peer->busy = 429;
     });
     Pass(60);
     ASSERT_TRUE(Await([&] { return posted.size() == 2; }));
@@ -188,9 +191,15 @@ TEST_F(TaskConfigTest, AReplacedTableAsksNoMore) {
 TEST_F(TaskConfigTest, FilesOfThisDeviceAreNoneOfTheServers) {
     engine::files::Write(root + "/tasks.json", File(1, "own"));
     const auto table = Parse<TaskConfig>("[]");
-    table->MergeNetTask({root + "/tasks.json", "file://" + root + "/tasks.json", ""}, 1);
+    table->MergeNetTask(
+        {root + "/tasks.json", "file://" + root + "/tasks.json", "", "http://192.0.2.1/tasks.json"}, 1);
     ASSERT_TRUE(Await([&] { return !posted.empty(); }));
     EXPECT_THAT(table->tasks, IsEmpty());
+    EXPECT_EQ(errors.size(), 4u);
+    Pass(60);
+    ASSERT_TRUE(Await([&] { return Asked().size() == 2; }));
+    for (int i = 0; i < 20; ++i) app.Step(0);
+    EXPECT_EQ(errors.size(), 4u) << "none of them is worth another try";
 }
 
 }  // namespace Telvo::Zuzi::QEL::test

@@ -152,10 +152,15 @@ TEST_F(ChecksTest, AnUpdateAsksWhereItCostsSomething) {
     Question()->confirmBtn->Press();
     EXPECT_TRUE(large->IsDone());
 
-    const auto failure = std::make_shared<HotFix::HotfixUpdateError>(2, "no line");
-    updates->OnError(failure);
-    Question()->confirmBtn->Press();
-    EXPECT_TRUE(failure->IsDone());
+    const std::pair<const char*, const char*> failures[] = {{"no line", "无法连接到服务器"},
+                                                            {"Disk full. Path /a", "存储空间不足"}};
+    for (const auto& [error, told] : failures) {
+        const auto failure = std::make_shared<HotFix::HotfixUpdateError>(2, error);
+        updates->OnError(failure);
+        EXPECT_THAT(Asks(), HasSubstr(told));
+        Question()->confirmBtn->Press();
+        EXPECT_TRUE(failure->IsDone());
+    }
     updates->OnFinish();
     EXPECT_TRUE(check->IsDone());
     EXPECT_TRUE(app->Playing());

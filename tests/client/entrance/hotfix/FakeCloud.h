@@ -62,12 +62,15 @@ void Register(const std::shared_ptr<Service>& service) {
     ServiceManager::RegisterService(std::make_shared<Provide<Interface>>());
 }
 
-/// An environment whose content comes from these addresses.
-inline void RegisterEnvironment(const std::string& content, const std::string& other = "") {
+/// An environment whose packages come from these addresses, and whose users keep files at another one.
+inline void RegisterEnvironment(const std::string& packages, const std::string& worlds = "",
+                                const std::string& files = "") {
     namespace Environment = Telvo::Zuzi::QEL::Environment;
     const auto environment = std::make_shared<Environment::EnvironmentManager>();
     environment->ParseConfig(
-        Format(R"({"envs":[{"id":7,"internal_cdn_domain":"{0}","s3_endpoint":"{1}"}]})", content, other));
+        Format(R"({"envs":[{"id":7,"internal_cdn_domain":"{0}","develop_cdn_domain_normal":"{1}",
+                            "s3_endpoint":"{2}"}]})",
+               packages, worlds, files));
     Register<Environment::Protocol::IEnvironmentManager>(environment);
 }
 

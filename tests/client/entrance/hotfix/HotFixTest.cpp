@@ -69,7 +69,7 @@ protected:
     HotFixTest() {
         ServiceManager::ClearService();
         Register<ICloudControllerManager>(cloud);
-        RegisterEnvironment("https://content", "http://127.0.0.1:8080");
+        RegisterEnvironment("https://content", "http://127.0.0.1:8080/cdn", "http://127.0.0.1:8080/files");
         Register<Protocol::IAssetsCreator>(creator);
         Register<Protocol::IAssetsDownloaderCreator>(creator);
         cloud->texts = {{"PreloadingPersonalSpace", R"({"resourceDirs":["home","park"]})"},
@@ -136,7 +136,12 @@ TEST_F(HotFixTest, WhateverGoesWrongIsToldAndTriedAgain) {
 TEST_F(HotFixTest, OnlyKnownServersBringTheClientsOwnContent) {
     const std::pair<const char*, bool> addresses[] = {
         {"https://content/main", true},
-        {"http://127.0.0.1:8080/main", true},
+        {"http://127.0.0.1:8080/cdn", true},
+        {"http://127.0.0.1:8080/cdn/main/1.0", true},
+        {"http://127.0.0.1:8080/cdn2/main", false},
+        {"http://127.0.0.1:8080/files/main", false},
+        {"http://127.0.0.1:8080/cdn/../files", false},
+        {"http://127.0.0.1:8080/cdn/.%2E/files", false},
         {"https://content:444/main", false},
         {"http://127.0.0.1:8081/main", false},
         {"http://content:443/main", false},

@@ -137,10 +137,11 @@ TEST_F(SceneSwitchTest, AfterAFailureTheWholeWayIsGoneAgain) {
 }
 
 TEST_F(SceneSwitchTest, DamagedFilesComeAnewAndWhatCantBeHadIsLeftOut) {
-    const auto publish = [this](const std::string& version, const std::string& lamp) {
+    const std::string tree = R"({"children":[{"name":"Tree"}]})";
+    const auto publish = [&](const std::string& version, const std::string& lamp) {
         Publish(version, {{"Hotfix.dll", Module("1")},
                           {"lamp.txt", "light"},
-                          {"garden.json", R"({"children":[{"name":"Tree"}]})"},
+                          {"garden.json", tree},
                           {"catalog.json", R"({"format":1,"entries":[
                                {"key":"Garden","kind":"scene","url":"garden.json","deps":["Lamp"]},
                                {"key":"Lamp","kind":"text","url":"lamp.txt","sha256":")" +
@@ -150,13 +151,16 @@ TEST_F(SceneSwitchTest, DamagedFilesComeAnewAndWhatCantBeHadIsLeftOut) {
     ASSERT_TRUE(Switch("garden"));
     ASSERT_EQ(notes.back(), "loaded ");
     Asked();
-    const std::string lamp = "lamp_" + ToHex(Md5("light")) + ".bundle";
-    files::Write(folders::Persistent() + "/garden/" + lamp, "night");
-    EXPECT_TRUE(Switch("garden"));
-    EXPECT_THAT(notes.back(), testing::HasSubstr("damaged"));
-    EXPECT_TRUE(Switch("garden"));
-    EXPECT_EQ(notes.back(), "loaded ");
-    EXPECT_THAT(Asked(), ElementsAre("GET version_config.json", "HEAD " + lamp, "GET " + lamp));
+    for (const auto& [name, text] :
+         {std::pair<std::string, std::string>("lamp_", "light"), {"garden_", tree}}) {
+        const std::string file = name + ToHex(Md5(text)) + ".bundle";
+        files::Write(folders::Persistent() + "/garden/" + file, std::string(text.size(), '?'));
+        EXPECT_TRUE(Switch("garden"));
+        EXPECT_NE(notes.back(), "loaded ") << file;
+        EXPECT_TRUE(Switch("garden"));
+        EXPECT_EQ(notes.back(), "loaded ");
+        EXPECT_THAT(Asked(), ElementsAre("GET version_config.json", "HEAD " + file, "GET " + file));
+    }
 
     // It was published like that.
     publish("1.0.0.3", "dark");
