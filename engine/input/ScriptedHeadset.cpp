@@ -45,6 +45,11 @@ void ScriptedHeadset::Move(TrackedNode node, Vector3 way) {
         m_moved[Slot(node)] += way;
 }
 
+void ScriptedHeadset::Aim(TrackedNode hand, Vector3 place) {
+    m_aims[Slot(hand)] = place;
+    if (hand == TrackedNode::RightHand) m_followsMouse = false;
+}
+
 /// The device's own axes: it lies on its back when it has no attitude.
 void ScriptedHeadset::TurnPhone(Input& input) const {
     const Quaternion upright = Quaternion::Euler({90, 0, 0}) * Quaternion::Euler({0, 180, 0});
@@ -78,8 +83,9 @@ void ScriptedHeadset::Step(Input& input) {
 void ScriptedHeadset::ReadMouse(Input& input) {
     const Vector2 mouse = input.MousePosition();
     const Vector2 way = mouse - std::exchange(m_mouse, mouse);
-    // The way to the place of a press turns nothing.
-    if (input.ButtonHeld(1) && !input.ButtonWentDown(1)) TurnHead({way.x * Turn, -way.y * Turn});
+    // The way to the place of a press turns nothing; that to the place of its release does.
+    const bool drags = input.ButtonHeld(1) || input.ButtonWentUp(1);
+    if (drags && !input.ButtonWentDown(1)) TurnHead({way.x * Turn, -way.y * Turn});
     if (GetBuildProfile() != BuildProfile::Headset) return;
     if (input.ButtonWentDown(0)) input.SetNamed("SelectRight", true);
     if (input.ButtonWentUp(0)) input.SetNamed("SelectRight", false);
@@ -88,7 +94,8 @@ void ScriptedHeadset::ReadMouse(Input& input) {
 
     const Camera* eye = Camera::Main();
     if (!eye || mouse.x < 0 || mouse.y < 0) return;
-    if (!(way == Vector2())) m_aims[Slot(TrackedNode::RightHand)] = PlaceUnder(mouse, *eye);
+    m_followsMouse |= !(way == Vector2());
+    if (m_followsMouse) m_aims[Slot(TrackedNode::RightHand)] = PlaceUnder(mouse, *eye);
 }
 
 Vector3 ScriptedHeadset::PlaceUnder(Vector2 pixel, const Camera& eye) {
@@ -121,25 +128,27 @@ void ScriptedHeadset::ReadTouchpad(Input& input) {
     SceneObject* typing = system ? system->Selected() : nullptr;
     const bool free = !typing || !ui::Handles<ui::UpdateSelectedHandler>(*typing);
     const auto held = [&](char key) { return free && input.KeyHeld(KeyCode(key)) ? 1.0f : 0.0f; };
-    const Vector2 goal{held('d') - held('a'), held('w') - held('s')};
-    const bool pressed = !(goal == Vector2());
+    const Vector2 wanted{held('d') - held('a'), held('w') - held('s')};
+    const bool touched = !(m_goal == Vector2());
     // Untouched, it leaves the axes to a game pad.
-    if (!pressed && !m_pressed) return;
+    if (!touched && wanted == Vector2()) return;
+    // A key may be up again before the next frame, and another one down: the finger lifts in between, but
+    // only after it has reached the edge.
+    if (!touched || wanted.x * m_goal.x + wanted.y * m_goal.y > 0)
+        m_goal = wanted;
+    else if (m_finger == m_goal)
+        m_goal = {};
+    const bool touches = !(m_goal == Vector2());
     // The finger comes down near the middle and slides out, so that a short press is also a stroke.
     constexpr float First = 0.3f, Speed = 8;
-    if (!pressed)
-        m_finger = {};
-    else if (m_finger == Vector2())
-        m_finger = goal * First;
-    else
-        m_finger =
-            goal *
-            std::min(m_finger.Length() / goal.Length() + Speed * Application::Get().clock.FrameTime(), 1.0f);
+    const float slid = m_finger.Length() / std::max(m_goal.Length(), 1.0f),
+                more = Speed * Application::Get().clock.UnscaledFrameTime();
+    m_finger = m_goal * (touched ? std::min(slid + more, 1.0f) : First);
     input.SetAxis("TouchpadXRight", m_finger.x);
     input.SetAxis("TouchpadYRight", m_finger.y);
-    if (std::exchange(m_pressed, pressed) == pressed) return;
+    if (touched == touches) return;
     for (const char* button : {"TouchpadTouchedRight", "TouchpadPressedRight"})
-        input.SetNamed(button, pressed);
+        input.SetNamed(button, touches);
 }
 
 // ---- Hands

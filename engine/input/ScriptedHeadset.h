@@ -31,7 +31,7 @@ public:
     /// place.
     void Move(TrackedNode node, Vector3 way);
     /// Has a hand point at a place in the world; the right one until the mouse moves.
-    void Aim(TrackedNode hand, Vector3 place) { m_aims[Slot(hand)] = place; }
+    void Aim(TrackedNode hand, Vector3 place);
     /// Both controllers are switched off, or on again.
     void SetHands(bool there) { m_hands = there; }
 
@@ -50,8 +50,12 @@ private:
     std::array<Vector3, 2> m_moved;
     std::array<std::optional<Vector3>, 2> m_aims;
     std::vector<ui::RaycastResult> m_results;
-    Vector2 m_mouse{-1, -1}, m_finger;
-    bool m_hands = true, m_pressed = false;
+    Vector2 m_mouse{-1, -1};
+    /// On the touchpad: where the finger is, and where it slides to. Nowhere while it's lifted.
+    Vector2 m_finger, m_goal;
+    /// The right hand points at what the mouse is on, wherever the user turns or goes.
+    bool m_followsMouse = false;
+    bool m_hands = true;
 };
 
 }  // namespace engine

@@ -274,10 +274,12 @@ void Film::FollowSound(double seconds) {
     if (++m_waits % 2 == 0 && work.hasSmaller) AskForLess();
 }
 
-/// The line is too slow for pictures of this size.
+/// The line is too slow for pictures of this size. A live stream begins anew with smaller ones, but its time
+/// goes on.
 void Film::AskForLess() {
-    m_clock = Position();
-    m_shift = 0;
+    const double place = Position();
+    m_clock = std::isinf(m_duration) ? 0 : place;
+    m_shift = m_clock - place;
     m_begins = true;
     m_sound->Continue(m_clock);
     m_work->JumpNow(m_clock, true);

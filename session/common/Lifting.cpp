@@ -42,7 +42,8 @@ engine::Task<bool> LiftsInPlace() {
     const Vector2 start = InputSource::Current().TapPosition();
     const auto events = engine::ui::EventSystem::Current();
     const float farthest = events ? events->dragThreshold : 10;
-    for (Press press{start, true}; press.isHeld;) {
+    // In a slow frame it may be up again already, and where it goes then doesn't matter.
+    for (Press press = Follow(finger, start); press.isHeld;) {
         co_await engine::NextFrame();
         press = Follow(finger, press.place);
         if ((press.place - start).Length() > farthest) co_return false;

@@ -55,7 +55,9 @@ void ScreenChoices::OnEnabled() {
 }
 
 void ScreenChoices::OnFrame() {
-    if (SocialPanel::Find()) Owner().SetActive(false);
+    if (SocialPanel::Find()) return Owner().SetActive(false);
+    // What was chosen may turn out to be none that can be played.
+    ShowWish();
 }
 
 void ScreenChoices::ShowWish() {

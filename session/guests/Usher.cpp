@@ -15,6 +15,7 @@
 #include "engine/physics/Collider.h"
 #include "engine/scene/Application.h"
 #include "session/Controls.h"
+#include "session/boards/Tap.h"
 #include "session/common/FindInScene.h"
 #include "session/figure/Figure.h"
 #include "session/figure/Legs.h"
@@ -37,8 +38,8 @@ constexpr double ClapLasts = 2.4;
 /// Metres: how much lower the eyes of somebody who sits are, and how far the feet stand before the chair's
 /// middle.
 constexpr float Lower = 0.36f, FeetAhead = 0.34f;
-/// Metres: as high as somebody who sits, and as wide.
-constexpr float SittingHeight = 1.4f, HalfWidth = 0.3f;
+/// Metres: as high as somebody who sits, and as wide for fingers and for all else.
+constexpr float SittingHeight = 1.4f, HalfWidth = 0.3f, Slim = 0.2f;
 /// Metres: whoever sits beside the user is to be seen whole.
 constexpr float Nearest = 0.1f;
 
@@ -60,8 +61,6 @@ void SitDown(SceneObject& avatar, const SeatsPool& pool) {
     // They would have it stand again.
     if (const auto legs = avatar.GetComponent<Legs>()) legs->SetEnabled(false);
     Play(avatar, SittingClip);
-    if (const auto body = avatar.GetComponent<engine::CapsuleCollider>())
-        body->SetCapsule({0, SittingHeight / 2, -FeetAhead}, HalfWidth, SittingHeight);
     const auto figure = avatar.GetComponent<Figure>();
     const auto names = avatar.GetComponent<Names>();
     if (!figure || !names) return;
@@ -70,6 +69,17 @@ void SitDown(SceneObject& avatar, const SeatsPool& pool) {
     };
     lowerName();
     figure->OnDressed += {&avatar, lowerName};
+}
+
+/// An unseen body that went on standing would take what is meant for things behind it.
+engine::Task<> LowerBodies(engine::Ref<SceneObject> avatar) {
+    // One of them comes with the avatar's first frame.
+    co_await engine::NextFrame();
+    if (!avatar) co_return;
+    const Vector3 middle = avatar->Transform().PointToWorld({0, SittingHeight / 2, -FeetAhead});
+    for (engine::CapsuleCollider* body : avatar->GetComponentsBelow<engine::CapsuleCollider>())
+        body->SetCapsule(body->Transform().PointToLocal(middle), body->GetComponent<Tap>() ? HalfWidth : Slim,
+                         SittingHeight);
 }
 
 }  // namespace
@@ -141,6 +151,7 @@ void Usher::SeatOthers() {
     }
     for (SceneObject* avatar : m_seating.Follow(*m_pool, guests)) {
         SitDown(*avatar, *m_pool);
+        StartTask(LowerBodies(avatar));
         avatar->GetComponent<NetworkAvatar>()->OnReceiveInteractionUpd = {
             this, [this, avatar](const std::string& command) {
                 if (command == ClapCommand) StartTask(ClapAt(avatar));

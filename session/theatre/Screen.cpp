@@ -16,7 +16,7 @@ double Now() { return engine::Application::Get().clock.RealTime(); }
 void Screen::OnCreated() {
     m_player = GetComponent<ReelcastPlayer>();
     m_film = GetComponent<MovieTexture>();
-    if (m_film) m_film->OnReady = {this, &Screen::Wind};
+    if (m_film) m_film->OnReady = {this, &Screen::OnReady};
 }
 
 void Screen::Choose(const ScreenWish& wish) {
@@ -38,7 +38,16 @@ void Screen::Stop() {
 }
 
 void Screen::Load() {
-    if (m_player) m_player->SwitchStreamingUrl(m_wish.view, m_wish.sound, m_wish.size);
+    if (!m_player) return;
+    m_player->SwitchStreamingUrl(m_wish.view, m_wish.sound, m_wish.size);
+    m_wishes[m_player->change.streamingUrl()] = m_wish;
+}
+
+/// After a film that can't be played the one before is back, and with it what was chosen then.
+void Screen::OnReady() {
+    const auto shown = m_wishes.find(m_film->FileName());
+    if (shown != m_wishes.end()) m_wish = shown->second;
+    Wind();
 }
 
 void Screen::OnAfterFrame() {

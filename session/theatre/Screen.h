@@ -1,5 +1,8 @@
 #pragma once
 
+#include <map>
+#include <string>
+
 #include "session/common/ScreenWish.h"
 
 namespace Hotfix::Custom {
@@ -9,6 +12,7 @@ namespace Hotfix::Custom {
 /// nothing plays.
 class Screen : public engine::Component {
 public:
+    /// After one that can't be played, what was chosen before.
     const ScreenWish& Chosen() const { return m_wish; }
     /// A film that plays goes on at the same moment.
     void Choose(const ScreenWish& wish);
@@ -24,12 +28,15 @@ public:
 
 private:
     void Load();
+    void OnReady();
     /// Everybody sees the same moment, however long the film was on its way.
     void Wind();
 
     engine::Ref<Telvo::VR::Vask::Conference::ReelcastPlayer> m_player;
     engine::Ref<Telvo::VR::Vask::Conference::MovieTexture> m_film;
     ScreenWish m_wish;
+    /// By the address of the film that each has led to.
+    std::map<std::string, ScreenWish> m_wishes;
     double m_began = 0;
 };
 

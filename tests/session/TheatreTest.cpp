@@ -2,6 +2,7 @@
 
 #include "engine/scene/Application.h"
 #include "session/guests/Seating.h"
+#include "session/theatre/Screen.h"
 #include "session/theatre/Show.h"
 
 using engine::SceneObject;
@@ -29,6 +30,31 @@ TEST(Show, OneBeginsWhileTheLastOneStillEnds) {
     }
     EXPECT_EQ(songs, 3);
     EXPECT_LE(pass(1), 0.2f);
+}
+
+TEST(Screen, AChoiceThatCantBePlayedIsNoneAnyMore) {
+    using Hotfix::ScreenWish;
+    using namespace Telvo::VR::Vask::Conference;
+    engine::Application app;
+    SceneObject* object = SceneObject::Create("Screen");
+    const auto player = object->AddComponent<ReelcastPlayer>();
+    const auto film = object->AddComponent<MovieTexture>();
+    const auto screen = object->AddComponent<Hotfix::Custom::Screen>();
+    const auto films = std::make_shared<Telvo::Zuzi::QEL::MetaCore::VarPool>();
+    films->AllVars["usr.media.uri"] = std::make_shared<Telvo::Zuzi::QEL::MetaCore::VarObj>(
+        std::string(
+            R"({"Conference":{"original":{"1920*2160":"good.mp4"},"headset":{"1920*2160":"bad.mp4"}}})"),
+        true, true, true);
+    player->ReceiveVarPool(films, 1);
+    const auto choose = [&](ScreenWish::Sound sound, const char* plays) {
+        screen->Choose({.sound = sound});
+        film->url = plays;
+        film->OnReady.Raise();
+        return screen->Chosen().sound;
+    };
+    EXPECT_EQ(choose(ScreenWish::Sound::ORIGINAL, "good.mp4"), ScreenWish::Sound::ORIGINAL);
+    EXPECT_EQ(choose(ScreenWish::Sound::HEADSET, "good.mp4"), ScreenWish::Sound::ORIGINAL);
+    EXPECT_EQ(choose(ScreenWish::Sound::HEADSET, "bad.mp4"), ScreenWish::Sound::HEADSET);
 }
 
 TEST(Seating, EverySeatHasWhoeverTheWorldHasThere) {

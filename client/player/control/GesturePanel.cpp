@@ -55,7 +55,8 @@ void GesturePanel::ReadFingers() {
     for (const auto& touch : input.Touches())
         m_fingers.push_back({touch.finger, touch.phase, touch.position, {}, false});
     const int button = MouseFinger();
-    if (m_fingers.empty() && input.ButtonHeld(button)) {
+    // In a slow frame most of the way may lie between the last one and the release.
+    if (m_fingers.empty() && (input.ButtonHeld(button) || input.ButtonWentUp(button))) {
         const TouchPhase phase = input.ButtonWentDown(button) ? TouchPhase::Began : TouchPhase::Moved;
         m_fingers.push_back({engine::ui::PointerData::Mouse, phase, input.MousePosition(), {}, false});
     }

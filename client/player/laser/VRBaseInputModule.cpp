@@ -95,6 +95,7 @@ void VRBaseInputModule::Process(LaserPointer& pointer) {
     const bool dwells = pointer.gazeType == GazeType::ReticleCountDown;
     const bool down = !dwells && GetTriggerPressDown(pointer.gazeType);
     const bool held = !dwells && GetTriggerPress(pointer.gazeType);
+    const bool up = !dwells && GetTriggerPressUp(pointer.gazeType);
     if (!pointer.EnableRay()) return OnRemoveLaserPointer(pointer);
     if (pointer.pointer) pointer.pointer->SetActive(pointer.ShowRay());
 
@@ -137,10 +138,10 @@ void VRBaseInputModule::Process(LaserPointer& pointer) {
         // Whoever types fast pulls again before the last pull was told.
         TriggerUp(pointer);
         TriggerDown(pointer);
-    } else if (held) {
-        Drag(pointer);
-    } else if (Now() - data.clickTime >= CLICK_TIME) {
-        TriggerUp(pointer);
+    } else {
+        // Of a quick drag, most of the way may lie before the release.
+        if (held || up) Drag(pointer);
+        if (!held && Now() - data.clickTime >= CLICK_TIME) TriggerUp(pointer);
     }
     pointer.preHit = pointer.curHit;
     pointer.preHitObject = pointer.curHitObject;

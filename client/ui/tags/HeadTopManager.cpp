@@ -1,6 +1,7 @@
 #include "client/ui/tags/HeadTopManager.h"
 
 #include <algorithm>
+#include <optional>
 
 #include "client/core/Utils.h"
 #include "client/core/assets/PoolManager.h"
@@ -45,15 +46,17 @@ struct View {
     float wide, high;
 };
 
-/// A name as the camera sees it; the viewport reaches from -1 to 1.
+/// A name, or the own figure, as the camera sees it; the viewport reaches from -1 to 1.
 struct Plate {
-    Plate(const View& view, Vector3 place, NameTag& tag) : tag(&tag) {
+    /// From its lower edge on, in metres.
+    Plate(const View& view, Vector3 place, engine::Vector2 size) {
         const Vector3 seen = view.toCamera.Point(place);
         depth = seen.z;
         const engine::Vector2 scale{view.wide / depth, view.high / depth};
-        half = {tag.Size().x * scale.x / 2, tag.Size().y * scale.y / 2};
+        half = {size.x * scale.x / 2, size.y * scale.y / 2};
         middle = {seen.x * scale.x, seen.y * scale.y + half.y};
     }
+    Plate(const View& view, Vector3 place, NameTag& name) : Plate(view, place, name.Size()) { tag = &name; }
 
     /// What is shown already bears a little more, or names would flicker while people walk.
     bool Covers(const Plate& farther) const {
@@ -67,14 +70,28 @@ struct Plate {
     engine::Vector2 middle, half;
 };
 
-/// Where names would lie over each other, the nearest one can be read.
-void KeepApart(std::vector<Plate>& plates) {
+/// None for whoever looks out of it.
+std::optional<Plate> OwnFigure(const View& view) {
+    constexpr float Nearest = 1;  // metres
+    constexpr engine::Vector2 Size{0.5f, 1.8f};
+    const auto rig = APPFramework::InputSDK::Player::Existing();
+    if (!rig) return std::nullopt;
+    const Vector3 feet = rig->Transform().Position();
+    Plate figure(view, feet, Size);
+    // Whoever looks down sees the feet farther away.
+    figure.depth = view.toCamera.Point(feet + Vector3::Up() * (Size.y / 2)).z;
+    return figure.depth > Nearest ? std::optional(figure) : std::nullopt;
+}
+
+/// Where names would lie over each other, the nearest one can be read. None lies on the own figure.
+void KeepApart(std::vector<Plate>& plates, const std::optional<Plate>& own) {
     std::ranges::sort(plates, {}, &Plate::depth);
     // Those that are shown gather at the front.
     auto shown = plates.begin();
     for (const Plate& plate : plates) {
         if (!plate.tag) continue;
         const bool isCovered =
+            (own && plate.depth < own->depth && own->Covers(plate)) ||
             std::any_of(plates.begin(), shown, [&](const Plate& nearer) { return nearer.Covers(plate); });
         plate.tag->GiveWay(isCovered);
         if (!isCovered) *shown++ = plate;
@@ -194,7 +211,7 @@ void HeadTopManager::PlaceTags() {
     }
     for (const engine::Ref<SceneObject>& tag : desgame) NameDic.Remove(tag);
     desgame.clear();
-    KeepApart(plates);
+    KeepApart(plates, OwnFigure(view));
     plates.clear();
 }
 

@@ -4,8 +4,12 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "engine/base/Settings.h"
 #include "engine/base/Text.h"
 #include "engine/input/Desktop.h"
+#include "engine/input/ScriptedHeadset.h"
+#include "engine/physics/Physics.h"
+#include "engine/render/Camera.h"
 #include "engine/render/Drawing.h"
 #include "engine/scene/Application.h"
 
@@ -133,6 +137,81 @@ TEST(Input, SlowFramesMoveNoClicksAndLoseNone) {
         EXPECT_THAT(heard, testing::ElementsAreArray(frames)) << what;
         EXPECT_FALSE(SDL_PollEvent(nullptr)) << what;
     }
+}
+
+/// Somebody with mouse and keys instead of a headset, on a machine that draws eight frames a second.
+class ScriptedHeadsetTest : public testing::Test {
+protected:
+    ScriptedHeadsetTest() {
+        Settings::Get().headless = true;
+        Settings::Get().profile = "headset";
+        input = {};
+        app.emplace();
+        app->clock.SetManual();
+        physics::Start(*app);
+        input::Start(*app);
+        ScriptedHeadset::Start(*app);
+        rig = SceneObject::Create("Rig");
+        SceneObject* head = SceneObject::Create("Head", rig);
+        head->SetTag("MainCamera");
+        head->AddComponent<Camera>();
+        MoveTo(0.5f);
+    }
+    ~ScriptedHeadsetTest() override {
+        app.reset();
+        Settings::Get() = {};
+    }
+
+    void MoveTo(float x) {
+        input.MoveMouse(render::ScreenSize() * Vector2{x, 0.5f});
+        Frame();
+    }
+    void Frame() { app->Step(0.125); }
+    /// As the rig sees it.
+    Vector3 Pointed() const { return input.Tracked(TrackedNode::RightHand)->rotation * Vector3::Forward(); }
+
+    Input& input = Input::Get();
+    std::optional<Application> app;
+    SceneObject* rig = nullptr;
+};
+
+TEST_F(ScriptedHeadsetTest, TheHandFollowsTheMouseAlsoAfterATurn) {
+    const Vector3 ahead = Pointed();
+    const auto turn = [&](float angle) {
+        rig->Transform().SetPositionAndRotation({angle, 0, 5}, Quaternion::Euler({0, angle, 0}));
+        Frame();
+    };
+    turn(90);
+    EXPECT_LT(Distance(Pointed(), ahead), 1e-3f);
+    // What a script aims at stays.
+    ScriptedHeadset::Current()->Aim(TrackedNode::RightHand, {0, 0, 1000});
+    turn(180);
+    EXPECT_LT(Pointed().z, -0.9f);
+    MoveTo(0.51f);
+    EXPECT_GT(Pointed().z, 0.9f);
+}
+
+TEST_F(ScriptedHeadsetTest, TheHeadTurnsAlsoInTheFrameOfTheRelease) {
+    input.Press(1);
+    Frame();
+    input.MoveMouse(input.MousePosition() + Vector2{100, 0});
+    input.Release(1);
+    Frame();
+    EXPECT_NEAR(input.Tracked(TrackedNode::Head)->rotation.EulerAngles().y, 20, 0.01f);
+}
+
+TEST_F(ScriptedHeadsetTest, AShortTapOnAKeyIsAPressAtTheTouchpadsEdge) {
+    input.SetKey(KeyCode('a'), true);
+    input.SetKey(KeyCode('a'), false);
+    Frame();
+    // Another key comes at once, and stays.
+    input.SetKey(KeyCode('d'), true);
+    std::string pressed;
+    for (int i = 0; i < 6; ++i) {
+        Frame();
+        if (input.NamedHeld("TouchpadPressedRight")) pressed += ToText(input.Axis("TouchpadXRight")) + " ";
+    }
+    EXPECT_EQ(pressed, "-1 0 1 1 1 ");
 }
 
 }  // namespace engine::test

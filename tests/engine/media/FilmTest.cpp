@@ -300,7 +300,9 @@ protected:
         server.Start();
         Settings::Get().authority = server.AuthorityFile();
     }
+    std::string OfferTwoSizes(const std::string& end);
 
+    static constexpr int Parts = 6;
     outside::LocalServer server;
 };
 
@@ -379,9 +381,12 @@ TEST_F(WebFilmTest, ListsShowTheirBestAndGoRound) {
     send("/small.m3u8", list("#EXTINF:2,\n/film.ts"));
     send("/large.m3u8", list("#EXT-X-MAP:URI=\"/boxes\",BYTERANGE=\"" + std::to_string(head) +
                              "@0\"\n#EXT-X-BYTERANGE:" + rest + "\n#EXTINF:2,\n/boxes"));
+    // More than can be shown.
+    send("/huge", TestFilm{.width = 4112, .height = 4112, .pictures = 1, .seconds = 0}.Make());
+    send("/huge.m3u8", list("#EXTINF:2,\n/huge"));
     send("/all.m3u8",
          "#EXTM3U\n#EXT-X-STREAM-INF:BANDWIDTH=90000\n/small.m3u8\n#EXT-X-STREAM-INF:BANDWIDTH=900000\n"
-         "/large.m3u8\n");
+         "/large.m3u8\n#EXT-X-STREAM-INF:BANDWIDTH=9000000\n/huge.m3u8\n");
     for (const char* path : {"/small.m3u8", "/all.m3u8"}) {
         Open(server.Url(path));
         film->SetLoop(true);
@@ -395,12 +400,12 @@ TEST_F(WebFilmTest, ListsShowTheirBestAndGoRound) {
     }
 }
 
-TEST_F(WebFilmTest, WhatIsTooMuchForTheLineGoesOnWithSmallerPictures) {
+/// Two lists of six parts each, and one of both. The larger pictures come at half their pace.
+std::string WebFilmTest::OfferTwoSizes(const std::string& end) {
     const auto send = [&](const std::string& path, const std::string& bytes) {
         server.Route("GET", path,
                      [bytes](const outside::Request&, outside::Reply reply) { reply.Send(bytes); });
     };
-    constexpr int Parts = 6;
     std::string all = "#EXTM3U\n";
     for (const int width : {64, 256}) {
         const std::string name = std::to_string(width);
@@ -412,11 +417,15 @@ TEST_F(WebFilmTest, WhatIsTooMuchForTheLineGoesOnWithSmallerPictures) {
             if (width > 64) server.AddFault(path, {.speed = bytes.size() / 2});
             list += "#EXTINF:2,\n" + path + "\n";
         }
-        send("/" + name + ".m3u8", list + "#EXT-X-ENDLIST\n");
+        send("/" + name + ".m3u8", list + end);
         all += "#EXT-X-STREAM-INF:BANDWIDTH=90000\n/" + name + ".m3u8\n";
     }
     send("/all.m3u8", all);
-    Open(server.Url("/all.m3u8"), {.probeSize = 10'000});
+    return server.Url("/all.m3u8");
+}
+
+TEST_F(WebFilmTest, WhatIsTooMuchForTheLineGoesOnWithSmallerPictures) {
+    Open(OfferTwoSizes("#EXT-X-ENDLIST\n"), {.probeSize = 10'000});
     film->Play();
     ASSERT_TRUE(UntilEvent("picture"));
     EXPECT_EQ(film->Width(), 256);
@@ -429,6 +438,18 @@ TEST_F(WebFilmTest, WhatIsTooMuchForTheLineGoesOnWithSmallerPictures) {
     EXPECT_EQ(film->Width(), 64);
     EXPECT_EQ(NumberOf(picture), 49);
     EXPECT_NEAR(film->Position(), 2 * Parts, 0.2);
+}
+
+/// A list without an end begins with its last three parts.
+TEST_F(WebFilmTest, ALiveStreamGoesOnWithSmallerPicturesAtOnce) {
+    Open(OfferTwoSizes(""), {.probeSize = 10'000});
+    film->Play();
+    ASSERT_TRUE(UntilEvent("waits"));
+    const double place = film->Position();
+    ASSERT_TRUE(UntilEvent("size"));
+    EXPECT_TRUE(std::isinf(film->Duration()));
+    EXPECT_LT(NumberOf(picture), 5) << "nothing is waited for";
+    EXPECT_GE(film->Position(), place) << "time goes on";
 }
 
 TEST_F(WebFilmTest, AllThatItLeadsToIsHeldAgainstItsCheck) {

@@ -54,7 +54,11 @@ void CandidatePager::UpdateWords() {
     PopulateFirstPage();
 }
 
-void CandidatePager::UpdateDisplayPinyin(const std::string& text) { m_InputPinyinText->SetText(text); }
+void CandidatePager::UpdateDisplayPinyin(const std::string& text) {
+    m_InputPinyinText->SetText(text);
+    // Words that only follow the last one have none.
+    if (m_PinyinGround) m_PinyinGround->SetActive(!text.empty());
+}
 
 // --- Words
 

@@ -33,8 +33,8 @@ public:
 
     BOOST_DESCRIBE_CLASS(CandidatePager, (engine::Component), (), (),
                          (m_PageUpButton, m_PageDownButton, m_ExpandButton, m_FoldButton,
-                          m_CandidateItemPrefab, m_LinePrefab, m_ContentRect, m_InputPinyinText, m_LineWidth,
-                          m_ItemMinWidth, m_RowCount))
+                          m_CandidateItemPrefab, m_LinePrefab, m_ContentRect, m_InputPinyinText,
+                          m_PinyinGround, m_LineWidth, m_ItemMinWidth, m_RowCount))
 
 private:
     /// Characters that fit a cell of the smallest width.
@@ -83,6 +83,8 @@ private:
     /// Holds the lines in a grid, a column for each page.
     engine::Ref<engine::RectangleTransform> m_ContentRect;
     engine::Ref<engine::ui::Label> m_InputPinyinText;
+    /// What the pinyin stands on.
+    engine::Ref<engine::SceneObject> m_PinyinGround;
     float m_LineWidth = 0, m_ItemMinWidth = 0;
     /// Lines of a page.
     int32_t m_RowCount = 3;

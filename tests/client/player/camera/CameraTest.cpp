@@ -242,12 +242,14 @@ TEST_F(CameraTest, OnDesktopsTheRightButtonTurnsTheView) {
         step();
         input.MoveMouse({200, 100});
         step();
+        // The rest of the way lies in the frame in which it's let go.
+        input.MoveMouse({250, 100});
         input.Release(button);
         step();
         return camera->rotationY - before;
     };
     step();
-    EXPECT_NEAR(turned(1), 30, 1e-3f);
+    EXPECT_NEAR(turned(1), 45, 1e-3f);
     EXPECT_EQ(turned(0), 0);
     engine::ui::InputSource::SetCurrent(nullptr);
     engine::Settings::Get().profile = "phone";

@@ -35,6 +35,14 @@ private:
     }
 };
 
+/// Follows whoever drags it.
+class Pages : public engine::Component, public engine::ui::DragHandler {
+public:
+    /// To the right, in metres.
+    float way = 0;
+    void OnDrag(engine::ui::PointerData& data) override { way += data.delta.x; }
+};
+
 class LaserTest : public RigTest {
 protected:
     LaserTest() {
@@ -60,6 +68,17 @@ protected:
         T& thing = *object->AddComponent<T>();
         Run(0.1);
         return thing;
+    }
+    /// A square metre before the right hand, three metres away.
+    static SceneObject* Window() {
+        SceneObject* window = SceneObject::Create("Window", nullptr, true);
+        const auto canvas = window->AddComponent<engine::ui::Canvas>();
+        canvas->SetMode(engine::ui::CanvasMode::World);
+        window->AddComponent<engine::ui::GraphicRayCaster>();
+        window->AddComponent<VR::AddEventSystemGUI>();
+        canvas->Rectangle().SetSize({1, 1});
+        window->Transform().SetPosition({0.2f, 1, 3});
+        return window;
     }
     void Pull(const char* trigger, double seconds) {
         Input::Get().SetNamed(trigger, true);
@@ -109,26 +128,35 @@ TEST_F(LaserTest, EachPullOfAFastTypistCountsInSlowFrames) {
 
 TEST_F(LaserTest, NothingShieldsAWindowInFront) {
     Bell& bell = PutBefore<Bell>(0.2f);
-    SceneObject* window = SceneObject::Create("Window", nullptr, true);
-    const auto canvas = window->AddComponent<engine::ui::Canvas>();
-    canvas->SetMode(engine::ui::CanvasMode::World);
-    window->AddComponent<engine::ui::GraphicRayCaster>();
-    window->AddComponent<VR::AddEventSystemGUI>();
-    canvas->Rectangle().SetSize({1, 1});
-    window->Transform().SetPosition({0.2f, 1, 3});
+    SceneObject* window = Window();
     SceneObject* box = SceneObject::Create("Button", window, true);
     engine::RectangleTransform::Of(*box)->SetSizeDelta({1, 1});
     box->AddComponent<engine::ui::Image>();
     int clicks = 0;
     box->AddComponent<engine::ui::Button>()->onClick += [&] { ++clicks; };
     for (const bool inFront : {false, true}) {
-        canvas->Sheets().inFront = inFront;
+        window->GetComponent<engine::ui::Canvas>()->Sheets().inFront = inFront;
         Run(0.1);
         bell.Take();
         Pull("SelectRight", 0.05);
         EXPECT_EQ(clicks, inFront ? 1 : 0);
         EXPECT_EQ(bell.Take().empty(), inFront);
     }
+}
+
+TEST_F(LaserTest, AQuickDragCountsToItsEndInSlowFrames) {
+    SceneObject* list = SceneObject::Create("List", Window(), true);
+    engine::RectangleTransform::Of(*list)->SetSizeDelta({1, 1});
+    list->AddComponent<engine::ui::Image>();
+    const auto pages = list->AddComponent<Pages>();
+    Run(0.1);
+    Input::Get().SetNamed("SelectRight", true);
+    app->Step(0.12);
+    Point(TrackedNode::RightHand, {0.2f, 1, 0}, {0.1f, 0, 1});
+    app->Step(0.12);
+    Input::Get().SetNamed("SelectRight", false);
+    app->Step(0.12);
+    EXPECT_NEAR(pages->way, 0.3f, 0.01f);
 }
 
 TEST_F(LaserTest, AControllerThatVanishesLetsGoOfAll) {

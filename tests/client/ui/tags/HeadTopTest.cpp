@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "client/core/assets/PoolManager.h"
+#include "client/player/rig/Player.h"
 #include "client/ui/tags/NameTag.h"
 #include "engine/base/Settings.h"
 #include "engine/scene/Application.h"
@@ -229,6 +230,14 @@ TEST_F(NameTagTest, WhereNamesLieOverEachOtherTheNearestIsRead) {
         for (int i = 0; i < 10; ++i) app->Step(0.05);
         EXPECT_EQ(alpha(*tag), expected) << place.x << " " << place.y << " " << place.z;
         EXPECT_EQ(alpha(*other), 1);
+    }
+    // Nor does one lie on the user.
+    nearer.Transform().SetPosition({0, 0, 5});
+    for (const float user : {4, 7}) {
+        APPFramework::InputSDK::Player::Instance()->Transform().SetPosition({0, -1, user});
+        for (int i = 0; i < 10; ++i) app->Step(0.05);
+        EXPECT_EQ(alpha(*other), user < 5 ? 1 : 0);
+        EXPECT_EQ(alpha(*tag), user < 5 ? 0 : 1);
     }
 }
 

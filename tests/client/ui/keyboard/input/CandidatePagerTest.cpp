@@ -24,13 +24,13 @@ protected:
                 "m_ExpandButton":{"ref":"expand"},"m_FoldButton":{"ref":"fold"},
                 "m_CandidateItemPrefab":{"ref":"cell"},"m_LinePrefab":{"ref":"line"},
                 "m_ContentRect":{"ref":"lines"},"m_InputPinyinText":{"ref":"pinyin"},
-                "m_LineWidth":350,"m_ItemMinWidth":100}}],
+                "m_PinyinGround":{"ref":"ground"},"m_LineWidth":350,"m_ItemMinWidth":100}}],
             "children":[
               {"name":"Lines","components":[
                 {"id":"lines","type":"engine.RectangleTransform","fields":{"sizeDelta":[400,50]}},
                 {"type":"engine.ui.GridLayout","fields":{"cellSize":[400,50],
                   "constraint":"FixedRowCount","startAxis":"Vertical"}}]},
-              {"name":"Pinyin","components":[{"type":"engine.RectangleTransform"},{"id":"pinyin","type":"engine.ui.Label"}]},
+              {"name":"Pinyin","id":"ground","components":[{"type":"engine.RectangleTransform"},{"id":"pinyin","type":"engine.ui.Label"}]},
               {"name":"Up","components":[{"type":"engine.RectangleTransform"},{"id":"up","type":"engine.ui.Button"}]},
               {"name":"Down","components":[{"type":"engine.RectangleTransform"},{"id":"down","type":"engine.ui.Button"}]},
               {"name":"Expand","components":[{"type":"engine.RectangleTransform"},{"id":"expand","type":"engine.ui.Button"}]},
@@ -91,7 +91,9 @@ TEST_F(CandidatePagerTest, PacksWordsIntoLines) {
         Show(c.words);
         EXPECT_EQ(Words(), c.lines);
     }
-    EXPECT_EQ(strip->Find("Pinyin")->GetComponent<engine::ui::Label>()->Text(), "");
+    EXPECT_FALSE(Visible("Pinyin")) << "an empty label";
+    pager->UpdateDisplayPinyin("ni'hao");
+    EXPECT_TRUE(Visible("Pinyin"));
 }
 
 TEST_F(CandidatePagerTest, EveryWordCanBeReached) {
