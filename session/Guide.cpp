@@ -1,7 +1,6 @@
 #include "session/Guide.h"
 
 #include "client/core/CoreEvent.h"
-#include "client/core/GlobalData.h"
 #include "client/core/MessageNames.h"
 #include "client/entrance/guide/BeginnerGuideMobile.h"
 #include "client/entrance/guide/BeginnerGuidePC.h"
@@ -16,6 +15,7 @@
 #include "client/venue/pool/SeatsPool.h"
 #include "engine/device/Preferences.h"
 #include "engine/ui/widgets/Selectable.h"
+#include "session/OwnKey.h"
 #include "session/assistant/Assistant.h"
 
 namespace Hotfix {
@@ -32,11 +32,8 @@ using Telvo::Zuzi::QEL::Loading::LoadingMessages;
 
 namespace {
 
-/// Set once the present user has closed a guide. Visitors share one: each start gives them a new account.
-std::string SeenKey() {
-    const MetaCore::GlobalData& data = MetaCore::GlobalData::Instance();
-    return "guide_seen_" + (data.isAnonymousLogin ? "visitor" : data.vr_account_id.value_or(""));
-}
+/// Set once the present user has closed a guide.
+std::string SeenKey() { return OwnKey("guide_seen"); }
 
 const char* Template() {
     if (App::IsVR()) return "mobile/UI/BeginnerGuideVR.prefab";
@@ -55,7 +52,8 @@ void Guide::OnCreated() {
     bus.Subscribe(LoadingMessages::OnLoadingPanelEnd, {this, &Guide::OnArrived}, true);
     bus.Subscribe(GuideMessages::BeginnerGuideShowBubleTip, {this, &Guide::ShowBubble}, true);
     const auto left = [this](const std::shared_ptr<CoreEvent>& event) {
-        if (event->type == CoreEventType::EnterWorldSpaceSuccessed) Leave();
+        if (event->type == CoreEventType::EnterWorldSpaceSuccessed || event->type == CoreEventType::Logout)
+            Leave();
     };
     bus.Subscribe(MetaCore::Message::Type::InternalCoreEvent, {this, left}, true);
 }
@@ -106,11 +104,13 @@ void Guide::EndHint() {
 }
 
 void Guide::Leave() {
-    m_loading.Stop();
     EndHint();
-    if (!m_guide) return;
-    UI::UIManager::Instance()->Close(m_guide.Get());
-    m_guide->Destroy();
+    if (!IsOpen()) return;
+    m_loading.Stop();
+    if (m_guide) {
+        UI::UIManager::Instance()->Close(m_guide.Get());
+        m_guide->Destroy();
+    }
     engine::MessageBus::Get().Post(GuideMessages::BeginnerGuideShowMainUI, true);
 }
 

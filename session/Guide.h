@@ -31,7 +31,7 @@ private:
     engine::Task<> Load();
     void ShowBubble(const engine::Ref<engine::SceneObject>& bubble);
     void Close();
-    /// Whoever goes to another space has seen nothing of it yet.
+    /// Whoever goes to another space, or signs out, has seen nothing of it yet.
     void Leave();
 
     /// The phone's guide ends with her, or because the user has closed it.

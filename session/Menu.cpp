@@ -19,6 +19,7 @@
 #include "client/ui/UIManager.h"
 #include "client/ui/Utils.h"
 #include "client/ui/tips/Tips.h"
+#include "client/ui/tips/TipsQueManager.h"
 #include "client/venue/pool/SeatsPool.h"
 #include "engine/device/Preferences.h"
 #include "engine/scene/Answer.h"
@@ -27,6 +28,7 @@
 #include "engine/ui/events/InputSource.h"
 #include "engine/ui/widgets/Selectable.h"
 #include "session/Guide.h"
+#include "session/OwnKey.h"
 #include "session/SidePanel.h"
 #include "session/assistant/Assistant.h"
 #include "session/fitting/FittingRoom.h"
@@ -47,8 +49,8 @@ using UI::UIManager;
 
 namespace {
 
-/// The announcements that the user has been shown, a line each.
-constexpr const char* SeenNoticesKey = "notices_seen";
+/// The announcements that the present user has been shown, a line each.
+std::string SeenNoticesKey() { return OwnKey("notices_seen"); }
 /// What somebody who sits in a theatre has no use for: a mirror, the guide to the square, and how to walk.
 constexpr std::array NotForSeated{"List/Look", "List/Assistant", "List/Guide"};
 
@@ -105,14 +107,22 @@ void Menu::OnCreated() {
         if (const auto news = engine::Scenes::Get().FindFirst<NoticeWindow>()) news->Close();
         // What they say is about the space that is left.
         for (UI::Tips* tip : engine::Scenes::Get().FindAll<UI::Tips>()) tip->Owner().Destroy();
-        if (!signedOut) return;
-        m_bar.Leave();
-        FittingRoom::Close();
+        if (signedOut) ForgetUser();
     };
     engine::MessageBus::Get().Subscribe(MetaCore::Message::Type::InternalCoreEvent, {this, left}, true);
     GetComponent<Guide>()->onEnded += {this, [this] {
                                            if (!std::exchange(m_asked, true)) m_news = StartTask(TellNews());
                                        }};
+}
+
+/// Windows keep what was typed, chosen and said in them: the next user gets new ones.
+void Menu::ForgetUser() {
+    m_bar.Leave();
+    UI::TipsQueManager::Instance().ClearQueue();
+    UIManager::Instance()->CloseAllWindowDestroy({});
+    UIManager::Instance()->CloseAllPanelDestroy({});
+    m_news.Stop();
+    m_asked = false;
 }
 
 void Menu::Switch() {
@@ -211,13 +221,13 @@ engine::Task<> Menu::TellNews() {
     NoticeMessage::GetNotice(done, [done](const std::string&) { done("{}"); });
     const std::vector<std::string> present = Present((co_await done.Within(20)).value_or("{}"));
     engine::Preferences& preferences = engine::Preferences::Get();
-    const std::vector<std::string> seen = engine::Split(preferences.GetText(SeenNoticesKey), "\n");
+    const std::vector<std::string> seen = engine::Split(preferences.GetText(SeenNoticesKey()), "\n");
     const auto isSeen = [&](const std::string& line) { return std::ranges::find(seen, line) != seen.end(); };
     if (std::ranges::all_of(present, isSeen)) co_return;
     // A guide's end brings the menu and 诺洛 within this time, and the menu what was chosen there.
     constexpr int Calm = 3;
     for (int seconds = 0; seconds < Calm; seconds = IsBusy() ? 0 : seconds + 1) co_await engine::Seconds(1);
-    preferences.SetText(SeenNoticesKey, engine::Join(present, "\n"));
+    preferences.SetText(SeenNoticesKey(), engine::Join(present, "\n"));
     OpenNews();
 }
 

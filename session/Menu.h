@@ -29,13 +29,15 @@ private:
     void SignOut();
     void Quit();
 
+    /// The user has signed out.
+    void ForgetUser();
     engine::Task<> TellNews();
     /// Something is open, or the user is on the way or in a theatre: no time for announcements.
     bool IsBusy() const;
     engine::Task<> Update();
 
     SpacePanel m_bar;
-    /// For new announcements, which happens once.
+    /// For new announcements, which happens once for each user.
     bool m_asked = false;
     engine::TaskHandle m_news, m_update;
 };

@@ -38,6 +38,7 @@ void Pages::OnOpenWeb(const engine::Message& message) {
 /// The next account has nothing of this one's.
 void Pages::Forget() {
     m_coins.reset();
+    for (auto* window : engine::Scenes::Get().FindAll<Telvo::Spheral::PanowebTopBar>(true)) window->OnClose();
     for (const auto store : {engine::WebStore::Windows, engine::WebStore::Panels})
         engine::WebPage::ClearCookies(store);
 }

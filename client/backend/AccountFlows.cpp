@@ -143,12 +143,15 @@ void RestApiManager::SignIn(const Endpoint& endpoint, const Text& body, HttpHead
                             Protocol::SignedIn onSuccessed, Protocol::Refused onFailed) {
     using Login = std::pair<Text, Text>;
     const auto self = shared_from_this();
+    // Whoever signs out and in again isn't the one before, however late that answer comes.
+    const auto isLatest = [self, number = ++m_signIns] { return number == self->m_signIns; };
     const bool byPhone = &endpoint == &PhoneLogin, temporary = &endpoint != &AccountLogin;
     const auto tell = [byPhone](const Text& line) {
         if (byPhone) LoggerUtils::Log(line);
     };
 
     const auto read = [=](const Answer& answer) -> Login {
+        if (!isLatest()) throw std::runtime_error("Somebody else signs in");
         const auto response = ReadRecord<Protocol::VRLoginResponse>(answer);
         tell("verify sms code success");
         if (response.error_code != 0) {
@@ -173,6 +176,7 @@ void RestApiManager::SignIn(const Endpoint& endpoint, const Text& body, HttpHead
     };
     const std::function<void(const Login&)> onLogin = [=](const Login& login) {
         const auto onTenant = [=](const Text&) {
+            if (!isLatest()) return onTenantFailed(0, Protocol::RequestFailed, "Somebody else signs in");
             tell("GetTenant Success");
             if (onSuccessed) onSuccessed(login.first, login.second);
         };

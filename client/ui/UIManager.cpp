@@ -193,7 +193,7 @@ void UIManager::CloseAllWindowDestroy(const Names& names) { CloseAllDestroy(m_wi
 void UIManager::CloseAllDestroy(Cache& cache, const Names& names) {
     for (const std::string& path : cache.Paths()) {
         const auto view = cache.Find(path);
-        if (view && (names.empty() || std::ranges::count(names, view->Owner().Name()) > 0))
+        if (names.empty() || (view && std::ranges::count(names, view->Owner().Name()) > 0))
             CloseAndDestroy(cache, path);
     }
 }

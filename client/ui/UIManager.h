@@ -61,7 +61,7 @@ public:
     /// One that still loads never opens.
     void ClosePanelAndDestroy(const std::string& path);
     void CloseWindowAndDestroy(const std::string& path);
-    /// Those whose objects have one of the names; all without names.
+    /// Those whose objects have one of the names; all without names, also those that still load.
     void CloseAllPanelDestroy(const Names& names);
     void CloseAllWindowDestroy(const Names& names);
 

@@ -131,7 +131,9 @@ void RtcClient::OnCoreEvent(const std::shared_ptr<MetaCore::Message::CoreEvent>&
         PauseRtc();
         shouldStartVoice = false;
         firstStartVoice = true;
+        isMicrophoneEnablePhone = isSpeakerEnable = isSpeakerEnablePhone = true;
         restartVoice.Stop();
+        RtcManager::Instance()->voiceUserBan = false;
         RtcManager::Instance()->ForgetMutedUsers();
     }
     const bool back = type == Events::ReconnectSussess || type == Events::LoginSuccessed;

@@ -26,6 +26,7 @@
 #include "engine/ui/widgets/Label.h"
 #include "engine/ui/widgets/ScrollView.h"
 #include "engine/ui/widgets/Selectable.h"
+#include "session/OwnKey.h"
 #include "session/TextField.h"
 
 namespace Hotfix {
@@ -50,7 +51,9 @@ namespace {
 
 /// Seconds without news of an answer after which nobody waits for it. A picture takes longer.
 constexpr double Patience = 10, PatienceForPictures = 60;
-constexpr const char* HearsKey = "nollo_hears_her_name";
+
+/// Set while the present user lets the microphone listen for her name.
+std::string HearsKey() { return OwnKey("nollo_hears_her_name"); }
 
 bool IsChinese(std::string_view text) {
     return std::ranges::any_of(text, [](char c) { return c >= '\xE4' && c <= '\xE9'; });
@@ -86,17 +89,21 @@ void Assistant::OnCreated() {
                   {this,
                    [this](bool stands) {
                        m_stands = stands;
-                       if (stands && HearsHerName()) HearHerName(true);
+                       if (stands) ListenForName(HearsHerName());
                    }},
                   true);
     bus.Subscribe(MetaCore::Message::Type::InternalCoreEvent,
                   {this,
                    [this](const std::shared_ptr<MetaCore::Message::CoreEvent>& event) {
                        using Events = MetaCore::Message::CoreEventType;
-                       if (event->type != Events::EnterWorldSpaceSuccessed && event->type != Events::Logout)
-                           return;
+                       const bool signedOut = event->type == Events::Logout;
+                       if (!signedOut && event->type != Events::EnterWorldSpaceSuccessed) return;
                        m_stands = false;
                        Close();
+                       if (!signedOut) return;
+                       // Whoever comes next may not have agreed to it.
+                       ListenForName(false);
+                       m_inEnglish = false;
                    }},
                   true);
 }
@@ -133,10 +140,14 @@ void Assistant::LookForHostess() {
 
 // ---- Her name
 
-bool Assistant::HearsHerName() { return engine::Preferences::Get().GetInt(HearsKey) == 1; }
+bool Assistant::HearsHerName() { return engine::Preferences::Get().GetInt(HearsKey()) == 1; }
 
 void Assistant::HearHerName(bool hears) {
-    engine::Preferences::Get().SetInt(HearsKey, hears ? 1 : 0);
+    engine::Preferences::Get().SetInt(HearsKey(), hears ? 1 : 0);
+    ListenForName(hears);
+}
+
+void Assistant::ListenForName(bool hears) {
     if (std::exchange(m_hears, hears) == hears) return;
     const auto wakeup = ServiceManager::Get<Wakeup::Protocol::IWakeupService>();
     AudioRecordManager& microphone = *AudioRecordManager::Instance();

@@ -20,7 +20,7 @@ public:
     /// A new question interrupts the answer to the last one.
     void Ask(const std::string& question);
 
-    /// Whether "诺洛诺洛" opens the panel. Only after the user has agreed; survives a restart.
+    /// Whether "诺洛诺洛" opens the panel. Only after this user has agreed; survives a restart.
     static bool HearsHerName();
     void HearHerName(bool hears);
 
@@ -35,6 +35,7 @@ private:
     /// Of the talk.
     using Line = engine::Ref<engine::SceneObject>;
 
+    void ListenForName(bool hears);
     void Wire(engine::SceneObject& panel);
     void Greet();
     void SayHello();

@@ -34,7 +34,7 @@ engine::Task<> NewsBoard::Follow() {
     page->failed +=
         {this, [this](const std::string& failed) { Telvo::Spheral::ErrorPage::Show(*page, failed); }};
     page->Owner().SetActive(true);
-    page->Load(HttpProtocol::VR_WEB_DOMAIN() + "/news");
+    page->Load(HttpProtocol::NEWS_URL());
 }
 
 }  // namespace Hotfix

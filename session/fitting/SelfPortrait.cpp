@@ -63,7 +63,7 @@ engine::Task<> SelfPortrait::Renew(std::string look) {
     // Somebody else may have signed in meanwhile.
     if (png.empty() || OwnRole() != role) co_return;
     const std::string address = co_await Send(std::move(png));
-    if (!address.empty()) Utils::SetAvartarHeadIcon(address + look, nullptr);
+    if (!address.empty() && OwnRole() == role) Utils::SetAvartarHeadIcon(address + look, nullptr);
 }
 
 engine::Task<std::string> SelfPortrait::Take() {
@@ -81,6 +81,7 @@ engine::Task<std::string> SelfPortrait::Take() {
     figure->surfaceEx = m_figure->Worn().surfaceEx;
     constexpr double Patience = 30;
     if (!co_await engine::Within(Patience, [figure] { return figure->IsDressed(); })) co_return "";
+    figure->ShowInside();
     // Looking ahead, as the clip begins.
     figure->Animator()->speed = 0;
     figure->Animator()->Play("idle");

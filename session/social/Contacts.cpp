@@ -73,7 +73,9 @@ void Contacts::OnCreated() {
 void Contacts::OnCoreEvent(const std::shared_ptr<CoreEvent>& event) {
     if (event->type == CoreEventType::EnterWorldSpaceSuccessed) {
         if (!std::exchange(m_isIn, true)) {
-            if (std::exchange(m_isLost, false)) Forget();
+            m_isLost = false;
+            // Answers to the last session may have come after its end.
+            Forget();
             return Begin();
         }
         // The next space may have none, or some again.

@@ -36,6 +36,8 @@ public:
     /// Friends, requests, or what is known of one of them.
     engine::Event<> onChanged;
 
+    /// False before the first list of friends has come.
+    bool IsKnown() const { return m_knownFriends.has_value(); }
     /// Those who are online first, then by name.
     const std::vector<Friend>& Friends() const { return m_friends; }
     /// Received, and not answered yet; the newest first.

@@ -135,7 +135,7 @@ FriendsPage::Entries FriendsPage::Collect() {
 
 std::string FriendsPage::Hint(const Entries& entries) const {
     if (!entries.empty()) return "";
-    if (m_part.empty()) return Localization::Get("friend_none");
+    if (m_part.empty()) return Model<Contacts>().IsKnown() ? Localization::Get("friend_none") : "";
     return Localization::Get(m_found ? "friend_not_found" : "friend_searching");
 }
 

@@ -3,6 +3,7 @@
 #include "client/core/CoreEvent.h"
 #include "client/core/MessageNames.h"
 #include "client/ui/UIManager.h"
+#include "session/TextField.h"
 #include "session/assistant/Assistant.h"
 #include "session/social/Contacts.h"
 #include "session/social/Model.h"
@@ -31,6 +32,8 @@ void SocialPanel::Open(std::function<void(SocialPanel&)> show) {
         if (!view) return;
         // The menu opens over it.
         view->Owner().SetSiblingIndex(0);
+        // An old search would hide who waits for an answer.
+        SetTextIn(*view->GetComponent<SocialPanel>()->friends->wanted, "");
         show(*view->GetComponent<SocialPanel>());
     });
 }

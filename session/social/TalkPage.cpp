@@ -5,7 +5,6 @@
 #include "client/core/Utils.h"
 #include "client/ui/Utils.h"
 #include "client/ui/keyboard/VRKeyboard.h"
-#include "client/voice/RtcClient.h"
 #include "engine/audio/Microphone.h"
 #include "session/TextField.h"
 #include "session/social/Contacts.h"
@@ -64,7 +63,7 @@ void TalkPage::ShowTitle() {
     const Partner& partner = m_talk->partner;
     const Contacts& contacts = Model<Contacts>();
     const auto known = contacts.FindFriend(partner.role);
-    if (known) m_called = contacts.NameOf(partner.role);
+    if (const std::string called = Model<Talks>().NameOf(partner.role); !called.empty()) m_called = called;
     SetLine(*name, m_called);
     if (partner.IsChannel())
         face->ShowChannel();
@@ -84,6 +83,11 @@ void TalkPage::OnFrame() {
     if (!m_talk) return;
     HoldLength(*field, Conversation::Longest);
     m_talk->draft = TextIn(*field);
+    // Whoever takes a call meanwhile speaks to somebody else.
+    if (m_recorder->IsRecording() && VoiceRecorder::IsInCall()) {
+        m_recorder->End();
+        UI::Utils::ShowTips("talk_in_call");
+    }
     ShowInput();
     constexpr float Longest = 60;
     if (m_recorder->Seconds() >= Longest) Speak(false);
@@ -104,8 +108,7 @@ void TalkPage::ShowInput() {
     closed->SetText(instead);
     lit->SetActive(speaks);
     send->SetInteractable(instead.empty());
-    const bool inCall = Rtc::RtcClient::IsInstanceValid() && Rtc::RtcClient::Instance()->IsInCall();
-    microphone->SetInteractable(m_hasMicrophone && !inCall && ban <= 0);
+    microphone->SetInteractable(m_hasMicrophone && !VoiceRecorder::IsInCall() && ban <= 0);
 }
 
 void TalkPage::Send() {

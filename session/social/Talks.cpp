@@ -55,7 +55,8 @@ void Talks::OnCoreEvent(const std::shared_ptr<CoreEvent>& event) {
         const auto me = ServiceManager::Get<World::Protocol::IWorldService>()->GetCurrentPlayer();
         const uint64_t owner = me ? me->Id : 0;
         if (owner && owner == m_owner) return CatchUp();
-        if (m_owner) Forget();
+        // Answers to the last user's questions may have come after the end.
+        Forget();
         m_owner = owner;
         AskForChannels();
         AskForTalks();
@@ -89,13 +90,18 @@ void Talks::Forget() {
     m_names.clear();
     m_read.clear();
     m_worldChannels.clear();
+    m_isKnown = false;
+    // Whoever comes next asks only for what they see.
+    std::erase_if(m_open, [](const auto& open) { return open.second.use_count() == 1; });
     for (const auto& [partner, talk] : std::map(m_open)) talk->Forget();
     Changed();
 }
 
 void Talks::AskForTalks() {
     const auto take = [this](int32_t status, const std::shared_ptr<Records::ChatRecordList>& list) {
-        if (status != 0 || !list || !list->RecordList) return;
+        if (status != 0 || !list) return;
+        m_isKnown = true;
+        if (!list->RecordList) return Changed();
         for (const auto& record : *list->RecordList) {
             if (!record->LastMsg) continue;
             const auto last = Line::From(*record->LastMsg);
@@ -275,6 +281,8 @@ std::string Talks::NameOf(uint64_t role) const {
 }
 
 void Talks::Rename() {
+    // Whoever is a friend no more is called by their own name again.
+    for (const auto& known : GetComponent<Contacts>()->Friends()) m_names[known->RoleId] = known->UserName;
     for (const auto& talk : m_list)
         if (!talk->partner.IsChannel()) talk->name = NameOf(talk->partner.role);
     onChanged.Raise();

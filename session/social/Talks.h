@@ -30,10 +30,14 @@ public:
     /// The list, or one of its entries.
     engine::Event<> onChanged;
 
+    /// False before the world has told of private talks.
+    bool IsKnown() const { return m_isKnown; }
     /// Channels first, the world's before the space's; then the talk in which somebody spoke last.
     const std::vector<std::shared_ptr<Talk>>& List() const { return m_list; }
     /// Private messages.
     int Unread() const { return m_unread; }
+    /// A friend as the user calls them, others by their own names; empty for who never was in a list.
+    std::string NameOf(uint64_t role) const;
 
     /// Whether everybody in the world reads that channel, and not only who is in the space.
     bool IsWorlds(const Partner& partner) const { return m_worldChannels.contains(partner.channel); }
@@ -72,8 +76,6 @@ private:
     Talk& FindOrAdd(const Partner& partner);
     void AddChannel(const Records::ChannelBaseInfo& channel);
     void RemoveChannel(const std::string& id);
-    /// A friend as the user calls them, others by their own names.
-    std::string NameOf(uint64_t role) const;
     void Rename();
     void Changed();
 
@@ -81,6 +83,7 @@ private:
     engine::Task<> Tell();
 
     std::vector<std::shared_ptr<Talk>> m_list;
+    bool m_isKnown = false;
     int m_unread = 0;
     std::optional<Partner> m_seen;
     /// Some windows have, and those with lines that wait to be sent.

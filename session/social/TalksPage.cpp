@@ -47,8 +47,9 @@ void TalksPage::OnCreated() {
 TalksPage::Entries TalksPage::Collect() { return Model<Talks>().List(); }
 
 std::string TalksPage::Hint(const Entries& entries) const {
-    const bool isPrivate = std::ranges::any_of(entries, [](const auto& talk) { return talk->partner.role != 0; });
-    return isPrivate ? "" : Localization::Get("talk_none");
+    const bool isPrivate =
+        std::ranges::any_of(entries, [](const auto& talk) { return talk->partner.role != 0; });
+    return isPrivate || !Model<Talks>().IsKnown() ? "" : Localization::Get("talk_none");
 }
 
 void TalksPage::Choose(Talk& talk) {

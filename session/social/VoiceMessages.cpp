@@ -21,9 +21,11 @@ using Rtc::RecordSourceType;
 
 const char* VoiceRecorder::Obstacle() {
     if (engine::Microphone::Devices().empty()) return "talk_no_microphone";
-    // The call has the microphone.
-    if (Rtc::RtcClient::IsInstanceValid() && Rtc::RtcClient::Instance()->IsInCall()) return "talk_in_call";
-    return nullptr;
+    return IsInCall() ? "talk_in_call" : nullptr;
+}
+
+bool VoiceRecorder::IsInCall() {
+    return Rtc::RtcClient::IsInstanceValid() && Rtc::RtcClient::Instance()->IsInCall();
 }
 
 void VoiceRecorder::OnCreated() {

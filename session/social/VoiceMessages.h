@@ -12,6 +12,8 @@ class VoiceRecorder : public engine::Component {
 public:
     /// Why there can't be one at present, as a key of the language table; none when there can.
     static const char* Obstacle();
+    /// The call has the microphone.
+    static bool IsInCall();
 
     void Begin();
     /// What was said: 16,000 samples a second.

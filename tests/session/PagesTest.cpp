@@ -1,6 +1,7 @@
 #include "session/Pages.h"
 
 #include "client/core/GlobalData.h"
+#include "client/media/web/PanowebHandler.h"
 #include "tests/engine/media/web/FakeBrowser.h"
 #include "tests/engine/scene/Recorder.h"
 
@@ -10,13 +11,16 @@ using namespace Telvo::Zuzi::QEL::MetaCore;
 
 class PagesTest : public engine::test::SceneTest {};
 
-TEST_F(PagesTest, WhoSignsOutLeavesNoCookies) {
+TEST_F(PagesTest, WhoSignsOutLeavesNoPageAndNoCookies) {
     FakeBrowser browser;
     engine::SceneObject::Create("Pages")->AddComponent<Pages>();
+    engine::SceneObject* object = engine::SceneObject::Create("Window", nullptr, true);
+    const engine::Ref<engine::Component> window = object->AddComponent<Telvo::Spheral::PanowebTopBar>();
     GlobalData::SendCoreEvent(Message::CoreEventType::EnterSpace);
     EXPECT_EQ(browser.Calls(), engine::test::Lines());
     GlobalData::SendCoreEvent(Message::CoreEventType::Logout);
     EXPECT_EQ(browser.Calls(), (engine::test::Lines{"clear windows", "clear panels"}));
+    EXPECT_FALSE(window);
 }
 
 }  // namespace Hotfix

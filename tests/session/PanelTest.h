@@ -1,6 +1,10 @@
 #pragma once
 
+#include <set>
+
 #include "client/entrance/loading/SceneLoadingManager.h"
+#include "client/ui/tips/Tips.h"
+#include "client/ui/tips/TipsQueManager.h"
 #include "engine/ui/widgets/Selectable.h"
 #include "tests/client/ui/UiTest.h"
 #include "tests/client/voice/VoiceTest.h"
@@ -42,6 +46,11 @@ protected:
                        [](const std::string& name) { return name == "EventSystem" || name == "UiRoot"; });
     }
 
+    void TearDown() override {
+        UI::TipsQueManager::Instance().ClearQueue();
+        VoiceTest::TearDown();
+    }
+
     /// Once it can be pressed.
     void Press(const char* panel, const std::string& button) {
         engine::ui::Button* found = nullptr;
@@ -53,6 +62,23 @@ protected:
         })) << button;
         found->Press();
     }
+
+    /// Those that come within two seconds. The first one has to be loaded.
+    Lines Toasts() {
+        Lines texts;
+        const double end = app.clock.Time() + 2;
+        app.StepUntil([&] {
+            for (const UI::Tips* toast : engine::Scenes::Get().FindAll<UI::Tips>()) {
+                if (m_seen.insert(toast->InstanceId()).second)
+                    texts.push_back(toast->Owner().GetComponentBelow<engine::ui::Label>()->Text());
+            }
+            return app.clock.Time() > end;
+        });
+        return texts;
+    }
+
+private:
+    std::set<int32_t> m_seen;
 };
 
 }  // namespace Hotfix

@@ -121,12 +121,48 @@ TEST_F(SocialPanelTest, ARequestIsSeenFromOutsideAndAnsweredInTheList) {
         row = rows.empty() ? nullptr : rows.front();
         return row != nullptr;
     })) << "it opens where somebody waits";
+    EXPECT_FALSE(SocialPanel::Find()->talks->Owner().Active()) << "one page at a time";
     EXPECT_EQ(row->name->Text(), "Wu");
     TakeCalls();
     row->yes->Press();
     EXPECT_THAT(TakeCalls(), ElementsAre("world_answer_friend_request 9 1"));
     social->OnPointerClick(click);
     EXPECT_FALSE(SocialPanel::Find());
+}
+
+TEST_F(SocialPanelTest, ATalkHasTheNoteForAsLongAsTheyAreFriends) {
+    const auto know = [this](const char* list) {
+        library.Event("world_set_friend_event_callback", 3, Read<QELBase::Proto::SCMsgFriendListRes>(list));
+    };
+    know("msgList{arrFriends{nRoleID:9 strUserName:'Wu' strNote:'Boss'}}");
+    SocialPanel& panel = OpenTalk();
+    EXPECT_EQ(panel.talk->name->Text(), "Boss");
+    know("msgList{arrFriends{nRoleID:9 strUserName:'Li' strNote:'Boss'}}");
+    know("msgList{}");
+    EXPECT_EQ(panel.talk->name->Text(), "Li");
+}
+
+TEST_F(SocialPanelTest, WhatIsSpokenWhenACallBeginsIsNotSent) {
+    constexpr int Rate = 16000;
+    engine::Microphone::SetDevices(
+        {engine::MicrophoneFromClip(engine::Asset<engine::AudioClip>::Make("Voice", Rate, 1, Rate))});
+    SocialPanel& panel = OpenTalk();
+    const auto button = panel.talk->microphone->GetComponent<engine::ui::PressTrigger>();
+    engine::ui::PointerData finger;
+    for (const bool isCalled : {false, true}) {
+        button->onDown.Raise(finger);
+        for (int i = 0; i < 40; ++i) {
+            engine::Microphone::Step(0.05);
+            app.Step(0.05);
+        }
+        voice->phoneInfo = {"Call", "C"};
+        if (isCalled) Answered("Accept");
+        app.Step(0.05);
+        TakeCalls();
+        button->onUp.Raise(finger);
+        EXPECT_EQ(TakeCalls().size(), isCalled ? 0u : 1u);
+    }
+    engine::Microphone::SetDevices({});
 }
 
 TEST(Wording, TimesAreToldAsShortAsTheyCanBe) {

@@ -3,8 +3,6 @@
 #include "client/core/Localization.h"
 #include "client/core/SpaceConfig.h"
 #include "client/protocol/world_biz_object.pb.h"
-#include "client/ui/tips/Tips.h"
-#include "client/ui/tips/TipsQueManager.h"
 #include "client/world/protocol/IFriendService.h"
 #include "client/world/protocol/IMessageService.h"
 #include "session/social/Plain.h"
@@ -37,7 +35,6 @@ protected:
         TakeCalls();
     }
     void TearDown() override {
-        UI::TipsQueManager::Instance().ClearQueue();
         messages->Uninit();
         friends->Uninit();
         PanelTest::TearDown();
@@ -108,19 +105,6 @@ protected:
             texts.push_back(line->text + std::string(size_t(line->state), '!') + (line->id ? "" : "?"));
         return texts;
     }
-    /// Those that come within two seconds. The first one has to be loaded.
-    Lines Toasts() {
-        Lines texts;
-        const double end = app.clock.Time() + 2;
-        app.StepUntil([&] {
-            for (const UI::Tips* toast : engine::Scenes::Get().FindAll<UI::Tips>()) {
-                if (m_seen.insert(toast->InstanceId()).second)
-                    texts.push_back(toast->Owner().GetComponentBelow<engine::ui::Label>()->Text());
-            }
-            return app.clock.Time() > end;
-        });
-        return texts;
-    }
 
     std::shared_ptr<World::Protocol::IFriendService> friends =
         Telvo::APPFramework::ServiceManager::Get<World::Protocol::IFriendService>();
@@ -132,7 +116,6 @@ protected:
 
 private:
     Lines m_others;
-    std::set<int32_t> m_seen;
 };
 
 TEST_F(SocialTest, WhatOneSendsStaysTheSameLineUntilTheWorldTellsIt) {
@@ -241,6 +224,9 @@ TEST_F(SocialTest, NewsAreToldOnceAndCountedUntilTheyAreRead) {
     }
     EXPECT_THAT(Toasts(), ElementsAre("Wu:<color=#FF0000>hello</color> {0}"));
     Run(3);
+    // After a broken line, what is unread comes once more.
+    Push(99);
+    EXPECT_THAT(Toasts(), IsEmpty());
     EXPECT_EQ(talks->Unread(), 100);
     ASSERT_EQ(talks->List().size(), 1u);
     EXPECT_EQ(talks->List()[0]->name, "Wu");
@@ -361,7 +347,7 @@ TEST_F(SocialTest, FriendsComeByAQuestionAndAnAnswer) {
 TEST(Plain, ToastsShowOneLineOfIt) {
     const std::pair<const char*, const char*> cases[] = {
         {" a\r\nb\t", "a  b"}, {"<b>a</b>", "<b>a</b>"},
-        {"1234567890", "12345678…"}, {"一二三四五", "一二三四…"},
+        {"1234567890", "12345678…"}, {"一二三四五", "一二三四…"},  {"\u202Ea\u2069b", "ab"},
     };
     for (const auto& [text, shown] : cases) EXPECT_EQ(ForToast(text, 8), shown) << text;
 }

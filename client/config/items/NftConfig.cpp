@@ -127,15 +127,23 @@ void NftConfigManager::DownloadConfig(const Callback& callback) {
     if (now - m_LastSyncTime < Pause || !downloadAllListEnd) return;
     m_LastSyncTime = now;
     downloadAllListEnd = false;
-    Ask(RestApi::Protocol::HttpProtocol::SHOP_DOMAIN() + "/api/assets/list", 0, callback);
+    Ask(RestApi::Protocol::HttpProtocol::SHOP_ASSETS_URL(), 0, callback);
+}
+
+void NftConfigManager::Forget() {
+    ++m_user;
+    NftItems.Clear();
+    downloadAllListEnd = true;
+    m_LastSyncTime = -999;
 }
 
 void NftConfigManager::Ask(const std::string& url, int32_t page, const Callback& callback) {
-    const auto taken = [=, this](int64_t, const engine::HttpHeaders&, const std::string& text) {
-        TakePage(text, page, callback);
+    const auto taken = [=, this, user = m_user](int64_t, const engine::HttpHeaders&,
+                                                const std::string& text) {
+        if (user == m_user) TakePage(text, page, callback);
     };
-    const auto failed = [this](int64_t, const std::string& error) {
-        downloadAllListEnd = true;
+    const auto failed = [this, user = m_user](int64_t, const std::string& error) {
+        if (user == m_user) downloadAllListEnd = true;
         LoggerUtils::LogError("@NftConfig, Config Requet Error:" + error);
     };
     App::Instance()->StartTask(
@@ -166,8 +174,8 @@ bool NftConfigManager::AskForNext(const JsonData& list, int32_t page, const Call
     const int32_t current = list.GetValue("current_page", 0);
     // A shop that always sends the same page would be asked for ever.
     if (current >= list.GetValue("last_page", 0) || current <= page) return false;
-    const std::string url = engine::Format("{0}/api/assets/prop?page={1}",
-                                           RestApi::Protocol::HttpProtocol::SHOP_DOMAIN(), current + 1);
+    const std::string url =
+        RestApi::Protocol::HttpProtocol::SHOP_ASSETS_PAGE_URL() + "?page=" + engine::ToText(current + 1);
     ActionQueTemplate::Instance().Enqueue([=, this] { Ask(url, current, callback); });
     return true;
 }

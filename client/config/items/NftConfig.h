@@ -68,7 +68,7 @@ public:
 /// The topic of this name follows each page that has arrived.
 BOOST_DEFINE_ENUM_CLASS(NFTMsg, NFTMsg_DownloadSuccess)
 
-/// The user's collectibles, as far as they were asked for. None ever leaves.
+/// The user's collectibles, as far as they were asked for. None leaves before the user does.
 class NftConfigManager : public VR::Singleton<NftConfigManager> {
 public:
     using Map = engine::OrderedMap<std::string, std::shared_ptr<NftConfig>>;
@@ -82,6 +82,8 @@ public:
     /// Asks the shop for the whole list, whose pages come one after the other; the callback hears of each.
     /// Does nothing while a list is on its way or when the last one was asked for less than 5 seconds ago.
     void DownloadConfig(const Callback& callback = nullptr);
+    /// Also what is on its way: whoever signs in next has others.
+    void Forget();
 
 private:
     /// `page` is 0 for the beginning of the list.
@@ -92,6 +94,8 @@ private:
     void TakeItems(const engine::JsonData& items);
 
     bool downloadAllListEnd = true;
+    /// Counts users, so that an answer finds its own.
+    int m_user = 0;
     /// In seconds of game time.
     double m_LastSyncTime;
 };

@@ -74,9 +74,11 @@ engine::Task<> DataCommon::GetClientIp() {
 }
 
 std::string DataCommon::passid() {
-    if (m_passid.empty()) {
-        if (const auto account = TesseraManager::Instance().GetLoginModel()) m_passid = account->uid;
-    }
+    // Some reports leave only after the sign-out.
+    if (const auto account = TesseraManager::Instance().GetLoginModel())
+        m_passid = account->uid;
+    else if (GlobalData::Instance().isAnonymousLogin)
+        m_passid.clear();
     return m_passid;
 }
 

@@ -35,7 +35,7 @@ struct DataCommon {
     /// Asks a service on the net. Only session modules do.
     engine::Task<> GetClientIp();
 
-    /// Of the account that signed in first.
+    /// Of whoever signed in last; visitors have none.
     std::string passid();
     /// Of the own player; empty before there is one.
     std::string userid() const;

@@ -1,3 +1,4 @@
+#include "client/config/items/NftConfig.h"
 #include "client/core/BasicTypeConvert.h"
 #include "client/core/GlobalData.h"
 #include "client/core/Message.h"
@@ -62,6 +63,7 @@ void NetworkManager::ForgetPossessions() {
     data.mapCurrency.clear();
     data.coinOstrel = 0;
     data.mapPackItem.clear();
+    Config::Define::BackPack::NftConfigManager::Instance().Forget();
 }
 
 void NetworkManager::SendTaskChange(const std::shared_ptr<Defines::Task>& task) {

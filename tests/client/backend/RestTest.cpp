@@ -131,6 +131,14 @@ TEST_F(RestTest, SignsInAsDeviceWithAccountAndByPhone) {
     EXPECT_EQ(lastBody(), head + R"(,"anonymousAccountId":")" + account + R"("})");
     EXPECT_EQ(Preferences::Get().GetText("anonymousAccountId"), "");
 
+    server.AddFault("/vr/account/platform/auth/v1/anonymous/login",
+                    {.times = 1, .late = std::chrono::milliseconds(300)});
+    RestApiManager::LoginTelvoTessera("", OnLogin(), OnRefused(), true);
+    RestApiManager::LoginTelvoTessera("KAVRO=someone", OnLogin(), OnRefused(), false);
+    EXPECT_TRUE(Await([this] { return heard.size() == 2; }));
+    EXPECT_EQ(Heard()[1], "refused 200 -2147483647") << "somebody else has signed in meanwhile";
+    EXPECT_EQ(Preferences::Get().GetText("anonymousAccountId"), "");
+
     const std::string phone = "13900123456";
     secrets.push_back(phone);
     RestApiManager::SMSCodeLogin(phone, OnText(), OnRefused());

@@ -216,6 +216,8 @@ TEST_F(VoiceTest, WhoSignsInNextBeginsWithAClosedMicrophoneAndHearsEverybody) {
     Join();
     voice->SetMicrophoneEnable(true);
     voice->SetMuteUser(12, true);
+    voice->SetMicrophoneEnable(false, true);
+    voice->SetSpeakerEnable(false, false);
     Tell("Logout");
     EXPECT_THAT(Rooms(), Contains("nearroom_stop"));
     Tell("LoginSuccessed");
@@ -223,6 +225,8 @@ TEST_F(VoiceTest, WhoSignsInNextBeginsWithAClosedMicrophoneAndHearsEverybody) {
     GiveToken();
     EXPECT_THAT(Rooms(), Contains("nearroom_mute_microphone 1"));
     EXPECT_FALSE(voice->GetMicrophoneEnable());
+    EXPECT_TRUE(voice->GetMicrophoneEnable(true)) << "calls are heard";
+    EXPECT_TRUE(voice->GetSpeakerEnable(false));
     EXPECT_FALSE(settings->GetMuteUser(12));
 }
 

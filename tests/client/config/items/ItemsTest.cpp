@@ -231,6 +231,12 @@ TEST_F(CollectiblesTest, AListComesPageByPage) {
     EXPECT_EQ(item.TradeAmount, "￥9");
     EXPECT_TRUE(item.HasModel());
     EXPECT_EQ(item.NftLink, "NFT_Plat");
+
+    // Whoever signs in next has others.
+    Download();
+    manager->Forget();
+    Pause();
+    EXPECT_EQ(manager->NftItems.Count(), 0u);
 }
 
 TEST_F(CollectiblesTest, NoEndOfAListBlocksTheNextOne) {

@@ -1,0 +1,159 @@
+#include "client/backend/Assembly.h"
+#include "client/entrance/Login.h"
+#include "client/entrance/MetaLogic.h"
+#include "client/protocol/world_biz_object.pb.h"
+#include "client/ui/Utils.h"
+#include "client/ui/tips/Tips.h"
+#include "client/ui/tips/TipsQueManager.h"
+#include "client/world/protocol/IFriendService.h"
+#include "client/world/protocol/IMessageService.h"
+#include "engine/device/Preferences.h"
+#include "engine/ui/widgets/InputField.h"
+#include "session/Guide.h"
+#include "session/Menu.h"
+#include "session/TextField.h"
+#include "session/assistant/Assistant.h"
+#include "session/social/Model.h"
+#include "session/social/SocialPanel.h"
+#include "session/talk/Calls.h"
+#include "session/talk/VoiceBar.h"
+#include "tests/session/PlayedAnswers.h"
+
+namespace Hotfix {
+
+namespace Proto = QELBase::Proto;
+using testing::Contains;
+using testing::HasSubstr;
+using testing::Not;
+
+/// Two users of one running client, one after the other. Whatever belongs to the first has "secret" in it.
+class SignOutTest : public PanelTest {
+protected:
+    SignOutTest() : PanelTest("desktop") {
+        const auto know = []<typename... T>() { (engine::ComponentType::Register<T>(), ...); };
+        know.operator()<Face, FriendPage, FriendsPage, MessageColumn, MessageLine, PersonRow, SocialPanel,
+                        TalkPage, TalkRow, TalksPage>();
+        using Telvo::APPFramework::ServiceManager;
+        ServiceManager::RegisterServiceByAssembly(RestApi::BackendServices());
+        ServiceManager::RegisterServiceByAssembly(
+            Telvo::APPFramework::Assembly::Of<PlayedFetcher>("Telvo.Zuzi.QEL.AIChat"));
+        friends->Init();
+        messages->Init();
+        SceneObject::Create("Logic")->AddComponent<MetaEntrance::MetaLogic>();
+        boot->AddComponent<Guide>();
+        boot->AddComponent<Menu>();
+        boot->AddComponent<Contacts>();
+        boot->AddComponent<Talks>();
+        boot->AddComponent<VoiceBar>();
+        boot->AddComponent<Calls>();
+        her = boot->AddComponent<Assistant>();
+    }
+    void TearDown() override {
+        UI::TipsQueManager::Instance().ClearQueue();
+        messages->Uninit();
+        friends->Uninit();
+        PanelTest::TearDown();
+    }
+
+    void SignIn(const std::string& account, uint64_t role) {
+        GlobalData::Instance().vr_account_id = account;
+        // The guide has been seen.
+        engine::Preferences::Get().SetInt("guide_seen_" + account, 1);
+        session->Login(account, "token", false, "");
+        session->GetRoleList(nullptr);
+        const std::string player = Player(role, account);
+        library.Answer("world_get_role_list", 0, Read<Proto::SCRoleListRes>("arrPlayerList{" + player + "}"));
+        library.WorldEvent(
+            8, Read<Proto::SCEnterWordSpaceUpd>("msgWorld{msgObject{instanceID{nID:1}}} "
+                                                "msgWorldSpace{msgObject{instanceID{nID:2} varPool{}}} "
+                                                "msgPlayer{msgPlayer{" +
+                                                player + " msgPackItems{} msgTask{} msgTaskActivity{}}}"));
+        Tell(MetaCore::Message::CoreEventType::EnterWorldSpaceSuccessed);
+        app.bus.Post(Loading::LoadingMessages::OnLoadingPanelEnd, true);
+        Run(0.5);
+    }
+    SocialPanel& OpenTalk() {
+        SocialPanel::OpenTalk(9, "Wu");
+        EXPECT_TRUE(app.StepUntil([] { return bool(SocialPanel::Find()); }));
+        Run(0.5);
+        return *SocialPanel::Find();
+    }
+    SceneObject& OpenAssistant() {
+        her->Open();
+        EXPECT_TRUE(app.StepUntil([&] { return bool(her->Card()); }));
+        Run(0.5);
+        return *her->Card();
+    }
+    /// All that stands anywhere, seen or not.
+    static Lines Texts() {
+        Lines texts;
+        for (const auto* text : engine::Scenes::Get().FindAll<engine::ui::TextGraphic>(true))
+            texts.push_back(text->Text());
+        for (const auto* field : engine::Scenes::Get().FindAll<engine::ui::InputField>(true))
+            texts.push_back(field->Text());
+        return texts;
+    }
+
+    static Proto::SCMsgFriendListRes FriendList() {
+        return Read<Proto::SCMsgFriendListRes>(
+            "msgList{arrFriends{nRoleID:9 strUserName:'Wu' strNote:'secret friend'}}");
+    }
+    static Proto::BizObject::QELChatRecordList TalkList() {
+        return Read<Proto::BizObject::QELChatRecordList>(
+            "recordList{unReadMsgCount:1 lastMsg{id:1 timestamp:1 type:EnumMessageType_Private "
+            "contentType:EnumMessageContentType_Text fromRoleID:9 fromRoleName:'Wu' toUserRoleID:5 "
+            "simpleText:'secret words'}}");
+    }
+
+    std::shared_ptr<World::Protocol::IFriendService> friends =
+        Telvo::APPFramework::ServiceManager::Get<World::Protocol::IFriendService>();
+    std::shared_ptr<World::Protocol::IMessageService> messages =
+        Telvo::APPFramework::ServiceManager::Get<World::Protocol::IMessageService>();
+    Assistant* her;
+};
+
+TEST_F(SignOutTest, WhoSignsInNextFindsNothingOfTheFirst) {
+    const auto secrets = Contains(HasSubstr("secret"));
+    SignIn("Ann", 5);
+    SocialPanel& panel = OpenTalk();
+    SetTextIn(*panel.talk->field, "secret draft");
+    app.Step(0.01);
+    panel.Back();
+    panel.friendsTab->SetIsOn(true);
+    SetTextIn(*panel.friends->wanted, "secret search");
+    app.Step(0.01);
+    SceneObject& card = OpenAssistant();
+    her->Ask("A secret?");
+    SetTextIn(*card.Find("Row/Field"), "secret question");
+    her->HearHerName(true);
+    for (int i = 0; i < 5; ++i) UI::Utils::ShowTips("secret " + engine::ToText(i));
+    ASSERT_TRUE(app.StepUntil([] { return bool(engine::Scenes::Get().FindFirst<UI::Tips>()); }));
+    EXPECT_THAT(Texts(), secrets);
+
+    MetaEntrance::Login::OnLogout();
+    // These were under way.
+    library.Answer("world_get_friend_list", 0, FriendList());
+    library.Answer("world_get_c2c_record_list", 0, TalkList());
+    library.AnswerAll(0);
+    for (int i = 0; i < 60; ++i) {
+        app.Step(0.05);
+        EXPECT_THAT(Texts(), Not(secrets));
+    }
+
+    SignIn("Bo", 6);
+    EXPECT_FALSE(Assistant::HearsHerName());
+    OpenAssistant();
+    EXPECT_THAT(Texts(), Not(secrets));
+    SocialPanel& own = OpenTalk();
+    own.Back();
+    EXPECT_EQ(own.talks->empty->Text(), "") << "nobody knows yet";
+    library.Answer("world_get_c2c_record_list", 0, "");
+    Run(0.5);
+    EXPECT_EQ(own.talks->empty->Text(), "talk_none");
+    own.friendsTab->SetIsOn(true);
+    Run(0.5);
+    EXPECT_THAT(Texts(), Not(secrets));
+    EXPECT_EQ(Model<Talks>().Unread(), 0);
+}
+
+}  // namespace Hotfix
