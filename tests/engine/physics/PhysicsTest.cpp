@@ -33,7 +33,8 @@ protected:
 
 TEST_F(PhysicsTest, ARayMeetsTheNearestThatCounts) {
     Box("far", {0, 0, 10}, "Wall");
-    Box("near", {0, 0, 5})->SetTrigger(true);
+    BoxCollider* near = Box("near", {0, 0, 5});
+    near->SetTrigger(true);
     ASSERT_TRUE(physics::Raycast(forward, hit));
     EXPECT_EQ(hit.Object().Name(), "near");
     EXPECT_NEAR(hit.distance, 4.5f, 1e-3);
@@ -44,6 +45,10 @@ TEST_F(PhysicsTest, ARayMeetsTheNearestThatCounts) {
     EXPECT_THAT(Names(physics::RaycastAll(forward)), ElementsAre("near", "far"));
     RayHit room[1];
     EXPECT_EQ(physics::RaycastAll(forward, room), 1u);
+
+    near->Transform().SetEuler({0, 45, 0});
+    EXPECT_FALSE(physics::Raycast({{-3, 0, 2.6f}, Vector3{1, 0, 0.5f}.Normalised()}, hit))
+        << "it passes the corner";
 }
 
 TEST_F(PhysicsTest, QueriesSeeMovesAndChangesOfTheSameFrame) {

@@ -211,8 +211,13 @@ TEST(Visit, DISABLED_Bob) {
     bob.messages->SendC2CVoiceMessage(ann, recording, 3, bob.Answered());
     engine::files::Remove(recording);
     bob.messages->SendC2CVoiceMessage(ann, recording, 3, bob.Answered(false));
+    using enum PhoneAnswerStatus;
+    for (const auto reason : {Timeout, Oncalling, Accept}) {
+        bob.Until("ringing");
+        bob.phone->Answer(ann, false, reason, bob.Answered());
+    }
     bob.Until("ringing");
-    bob.phone->Answer(ann, true, PhoneAnswerStatus::Accept, bob.Answered());
+    bob.phone->Answer(ann, true, Accept, bob.Answered());
     bob.Until("hung up");
 }
 
@@ -244,12 +249,16 @@ TEST(Visit, TwoUsersMeetTalkAndPart) {
     ann.UntilAnswered();
     BreakLines(server.Options().port);
     ann.Until("event 11");
+    ann.messages->SendChannelTextMessage("world", "still here", ann.Answered());
     // What she may have missed.
     ann.Until("friend Bob");
     ann.Until("Bob: you are back");
     ann.Until("Bob speaks for 3 s");
-    ann.phone->Call(id, ann.Answered());
-    ann.Until("answered 1");
+    // The caller hears why; who hasn't accepted has refused, whatever the reason says.
+    for (const char* answer : {"answered 3", "answered 4", "answered 2", "answered 1"}) {
+        ann.phone->Call(id, ann.Answered());
+        ann.Until(answer);
+    }
     ann.phone->HangUp();
     ann.Until("leave Bob");
     ann.Until("friend left");
