@@ -28,11 +28,14 @@ static engine::Vector3 LevelForward(const engine::Transform& head) {
     return engine::Quaternion::Euler({0, head.Euler().y, 0}) * engine::Vector3::Forward();
 }
 
+engine::Vector3 PointBefore(const engine::Transform& head, float distance) {
+    return head.Position() + LevelForward(head) * distance;
+}
+
 engine::Vector3 PlaceBefore(engine::Transform& wall, const engine::Transform& head, float distance) {
-    const engine::Vector3 forward = LevelForward(head);
-    const engine::Vector3 middle = head.Position() + forward * distance;
+    const engine::Vector3 middle = PointBefore(head, distance);
     wall.SetPosition(middle);
-    wall.LookAt(middle + forward);
+    wall.LookAt(middle + LevelForward(head));
     return middle;
 }
 

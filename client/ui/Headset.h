@@ -10,7 +10,9 @@ namespace Telvo::Zuzi::QEL::UI::headset {
 /// Turns a canvas made for the screen into a wall of its scaler's reference size, which the eye takes in from
 /// three metres away. It stays where it is.
 void StandInWorld(engine::ui::Canvas& canvas);
-/// Upright at the height of the eyes, so many metres to where the head faces. Answers the middle.
+/// At the height of the eyes, so many metres to where the head faces.
+engine::Vector3 PointBefore(const engine::Transform& head, float distance);
+/// Upright at that point, which it answers.
 engine::Vector3 PlaceBefore(engine::Transform& wall, const engine::Transform& head, float distance);
 /// Lasers have nothing else to type on. Stays hidden until a text field wants it; nothing happens when there
 /// is one already.

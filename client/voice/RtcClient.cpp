@@ -101,7 +101,8 @@ void RtcClient::OnEndVoice() {
 
 void RtcClient::StartVoiceIn(double seconds) {
     restartVoice.Stop();
-    restartVoice = StartTask(RestartVoice(seconds));
+    // A call may end with the client.
+    if (Owner().ActiveInHierarchy()) restartVoice = StartTask(RestartVoice(seconds));
 }
 
 engine::Task<> RtcClient::RestartVoice(double seconds) {

@@ -10,6 +10,7 @@
 #include "client/core/objects/NetworkAvatar.h"
 #include "client/core/objects/NetworkSetting.h"
 #include "client/core/session/NetworkManager.h"
+#include "client/entrance/windows/VaskUI.h"
 #include "client/ui/UIManager.h"
 #include "client/ui/Utils.h"
 #include "client/voice/AudioEffectPlayer.h"
@@ -24,6 +25,7 @@
 #include "session/figure/Figure.h"
 #include "session/social/Contacts.h"
 #include "session/social/Model.h"
+#include "session/social/Plain.h"
 #include "session/social/SocialPanel.h"
 
 namespace Hotfix {
@@ -40,6 +42,7 @@ using MetaCore::Message::CoreEventType;
 using QELBase::Plugin::PhoneSDK;
 using Rtc::RtcClient;
 using Rtc::RtcManager;
+using Telvo::Vask::Internal::UI::VaskUI;
 using UI::UIManager;
 using World::Protocol::Defines::PhoneAnswerStatus;
 using World::Protocol::Defines::PhoneAnswerUpd;
@@ -57,23 +60,30 @@ void Calls::OnCreated() {
         if (event != NetworkEvent::PlayerAdd && event != NetworkEvent::PlayerLeave) return;
         const auto player = data.Record<MetaCore::NetworkPlayer>();
         if (!player) return;
-        if (event == NetworkEvent::PlayerAdd)
-            LetTap(player);
-        else if (player->NetworkId == m_other)
+        if (event == NetworkEvent::PlayerAdd) LetTap(player);
+        if (player->NetworkId != m_other) return;
+        if (event == NetworkEvent::PlayerLeave)
             Forget();
+        else if (m_state > State::Person)
+            // Whoever called before the space was there has a name now.
+            Fill();
     };
     NetworkManager::Instance()->AddListener({this, changed});
     const auto moved = [this](const std::shared_ptr<CoreEvent>& event) {
-        if (event->type == CoreEventType::EnterWorldSpaceSuccessed) Forget();
-        if (event->type == CoreEventType::Logout) HangUp();
+        const bool signsOut = event->type == CoreEventType::Logout;
+        if (signsOut || event->type == CoreEventType::EnterWorldSpaceSuccessed) Forget();
+        if (signsOut) HangUp();
+        // The server ends the call, and can't say so.
+        if (event->type == CoreEventType::Reconnecting || event->type == CoreEventType::Disconnected)
+            End(m_state == State::Talking ? "call_ended" : "call_fails");
     };
     engine::MessageBus::Get().Subscribe(Topics::InternalCoreEvent, {this, moved}, true);
     const auto phone = PhoneSDK::Instance();
     phone->PhoneCallEvent() += {this, [this](const auto& call) { OnCalled(call->SrcId); }};
     phone->PhoneAnsweredEvent() += {this, [this](const auto& answer) { OnAnswered(*answer); }};
-    phone->PhoneHangUpEvent() += {this, [this](const auto&) { End("call_ended"); }};
-    phone->PhoneAbortEvent() += {this, [this](const auto&) { End("call_ended"); }};
-    // Also after a lost line, a pause and a logout.
+    phone->PhoneHangUpEvent() += {this, [this](const auto& ended) { OnHungUp(ended->HangUpId); }};
+    phone->PhoneAbortEvent() += {this, [this](const auto& ended) { OnHungUp(ended->AbortId); }};
+    // Also after a pause.
     RtcClient::Instance()->OnCallEnded += {this, [this] { End("call_ended"); }};
     Model<Contacts>().onChanged += {this, [this] {
                                         if (m_state == State::Person) Fill();
@@ -95,7 +105,7 @@ void Calls::LetTap(const PlayerRecord& player) {
 void Calls::OnTapped(uint64_t id) {
     const auto& space = MetaCore::GlobalData::Instance().CurSpaceConfig;
     if (m_state > State::Person || (space && !space->clickAvatar.enable)) return;
-    m_other = id;
+    Choose(id);
     Show(State::Person);
 }
 
@@ -109,9 +119,15 @@ void Calls::Mute() {
     Fill();
 }
 
-std::string Calls::Name() const {
+void Calls::Choose(uint64_t other) {
+    m_other = other;
+    m_name = Model<Contacts>().NameOf(other);
+}
+
+std::string Calls::Name() {
     const auto player = NetworkSetting::Instance()->GetPlayer(m_other);
-    return player ? player->name().value_or("") : "";
+    if (player) m_name = player->name().value_or("");
+    return m_name.empty() ? Localization::Get("call_somebody") : m_name;
 }
 
 void Calls::Befriend() { Model<Contacts>().Ask(m_other, Name()); }
@@ -147,7 +163,7 @@ void Calls::OnCalled(uint64_t from) {
         PhoneSDK::Instance()->Answer(from, false, PhoneAnswerStatus::Oncalling, {});
         return;
     }
-    m_other = from;
+    Choose(from);
     Show(State::Ringing);
 }
 
@@ -167,36 +183,48 @@ void Calls::Accept() {
 void Calls::OnAnswered(const PhoneAnswerUpd& answer) {
     if (answer.AnswerStatus == PhoneAnswerStatus::Accept) {
         if (m_state == State::Calling) Show(State::Talking);
-    } else if (m_state > State::Person && answer.DestId == m_other) {
-        End(answer.AnswerStatus == PhoneAnswerStatus::Oncalling ? "call_busy" : "call_refused");
+    } else if (answer.DestId == m_other) {
+        End(answer.AnswerStatus == PhoneAnswerStatus::Oncalling ? "call_busy"
+            : answer.AnswerStatus == PhoneAnswerStatus::Timeout ? "call_unanswered"
+                                                                : "call_refused");
     }
 }
 
-void Calls::HangUp() {
+void Calls::OnHungUp(uint64_t who) {
+    // Who is called and leaves doesn't answer.
+    if (who == m_other) End(m_state == State::Calling ? "call_unanswered" : "call_ended");
+}
+
+void Calls::HangUp() { Leave(nullptr, PhoneAnswerStatus::Refuse); }
+
+void Calls::Leave(const char* why, PhoneAnswerStatus answer) {
     const State before = m_state;
-    End(nullptr);
+    End(why);
     if (before == State::Ringing)
-        PhoneSDK::Instance()->Answer(m_other, false, PhoneAnswerStatus::Refuse, {});
+        PhoneSDK::Instance()->Answer(m_other, false, answer, {});
     else if (before > State::Person)
         PhoneSDK::Instance()->HangUp();
 }
 
 void Calls::End(const char* why) {
-    if (std::exchange(m_state, State::Closed) > State::Person) {
-        const auto client = RtcClient::Instance();
-        client->StopPhone();
-        // Also that of a call that never began.
-        client->phoneInfo.reset();
-        AudioEffectPlayer::Instance()->PlayEffect("Sounds/Voice/CallEnded.wav");
-        if (why) UI::Utils::ShowTips(why);
-    }
+    // It may have ended here before the news came.
+    if (m_state <= State::Person) return;
+    const bool missed = std::exchange(m_state, State::Closed) == State::Ringing;
+    const auto client = RtcClient::Instance();
+    client->StopPhone();
+    // Also that of a call that never began.
+    client->phoneInfo.reset();
+    AudioEffectPlayer::Instance()->PlayEffect("Sounds/Voice/CallEnded.wav");
+    if (why && missed)
+        UI::Utils::ShowTips("call_missed", ForToast(Name()));
+    else if (why)
+        UI::Utils::ShowTips(why);
     Show(State::Closed);
 }
 
 engine::Task<> Calls::GiveUp() {
     co_await engine::Seconds(Patience);
-    UI::Utils::ShowTips("call_unanswered");
-    HangUp();
+    Leave(m_state == State::Calling ? "call_unanswered" : "call_fails", PhoneAnswerStatus::Timeout);
 }
 
 // ---- The card
@@ -218,7 +246,12 @@ void Calls::Show(State state) {
                                                 {this, [this](engine::Maybe<UI::BaseUI> card) {
                                                      if (card) Wire(card->Owner());
                                                  }});
+    Place();
+}
+
+void Calls::Place() {
     UIManager::Instance()->Open(m_card.Get());
+    if (m_state == State::Ringing) VaskUI::Instance()->Open(&m_card->Transform(), false);
     Fill();
 }
 
@@ -233,6 +266,7 @@ void Calls::ShowPortrait() {
 
 void Calls::Wire(SceneObject& card) {
     m_card = &card;
+    m_shown = 0;
     const auto wire = [&](const char* button, void (Calls::*action)()) {
         card.Find(std::string("Card/Buttons/") + button)->GetComponent<engine::ui::Button>()->onClick +=
             {this, action};
@@ -243,20 +277,19 @@ void Calls::Wire(SceneObject& card) {
     wire("Accept", &Calls::Accept);
     wire("Mute", &Calls::Mute);
     wire("HangUp", &Calls::HangUp);
-    wire("Close", &Calls::HangUp);
+    wire("Close", &Calls::Forget);
     if (m_state == State::Closed)
         UIManager::Instance()->Close(&card);
     else
-        Fill();
+        Place();
 }
 
 void Calls::Fill() {
     if (!m_card) return;
-    const std::string name = Name();
     const auto label = [this](const char* path) {
         return m_card->Find(path)->GetComponent<engine::ui::Label>();
     };
-    label("Card/Name")->SetText(name.empty() ? Localization::Get("call_somebody") : name);
+    label("Card/Name")->SetText(Name());
     constexpr const char* States[] = {"",           "call_person",   "call_calling",
                                       "call_rings", "call_connects", "call_talks"};
     label("Card/State")->SetText(Localization::Get(States[static_cast<size_t>(m_state)]));

@@ -25,8 +25,9 @@ private:
 
     /// Somebody's figure can be tapped from now on.
     void LetTap(const PlayerRecord& player);
-    /// The other one's; empty once they aren't near.
-    std::string Name() const;
+    void Choose(uint64_t other);
+    /// The other one's, also when they aren't near any more.
+    std::string Name();
     void OnTapped(uint64_t id);
     /// Whoever was tapped isn't near any more. A call goes on.
     void Forget();
@@ -39,12 +40,17 @@ private:
     void Write();
     void OnCalled(uint64_t from);
     void OnAnswered(const Telvo::Zuzi::QEL::World::Protocol::Defines::PhoneAnswerUpd& answer);
-    /// The other one has gone, or the line.
+    void OnHungUp(uint64_t who);
+    /// The user ends the call, or their patience. Who is still called gets the answer.
+    void Leave(const char* why, Telvo::Zuzi::QEL::World::Protocol::Defines::PhoneAnswerStatus answer);
+    /// With a reason for the user; whose call was missed is told that instead.
     void End(const char* why);
     bool TakeRoom(const std::shared_ptr<CallInfo>& room);
 
     void Show(State state);
     void Wire(engine::SceneObject& card);
+    /// Among the views of the space, or while it rings over everything.
+    void Place();
     void Fill();
     /// What the user and the other one are to each other.
     void ShowFriendship();
@@ -57,6 +63,7 @@ private:
     State m_state = State::Closed;
     /// The other one.
     uint64_t m_other = 0;
+    std::string m_name;
     /// Whose portrait the card has.
     uint64_t m_shown = 0;
     Likeness m_portrait;

@@ -1,3 +1,6 @@
+#include "client/core/Localization.h"
+#include "client/entrance/windows/Assembly.h"
+#include "client/entrance/windows/Question.h"
 #include "session/boards/Tap.h"
 #include "session/social/Contacts.h"
 #include "session/talk/Calls.h"
@@ -21,6 +24,9 @@ protected:
             figure->AddComponent<MetaCore::NetworkAvatar>();
             answer(figure);
         };
+        Telvo::Vask::Internal::UI::RegisterEntryWindows();
+        Boot::OpenBoot(engine::SceneMode::Additive, [](const std::string& name) { return name == "VaskUI"; });
+        MetaCore::Localization::LoadCSV("KEY=zh\ncall_missed={0}-called\n");
         boot->AddComponent<Contacts>();
         talks = boot->AddComponent<Calls>();
         boot->AddComponent<VoiceBar>();
@@ -163,6 +169,84 @@ TEST_F(TalkTest, ACallIsAcceptedOnceAndCanStillBeGivenUp) {
         if (!givenUp) Tell(MetaCore::Message::CoreEventType::Logout);
         EXPECT_EQ(talks->CurrentState(), State::Closed);
         EXPECT_THAT(TakeCalls(), Contains("world_phone_hang_up"));
+    }
+}
+
+TEST_F(TalkTest, BothSidesReadHowACallEndedWhoeverIsFirst) {
+    using Event = MetaCore::Message::CoreEventType;
+    const auto nobodyActs = [&] { Run(30.1); };
+    const auto leaves = [&] {
+        library.Event("world_set_phone_event_callback", 2,
+                      Read<Rtc::Proto::SCMsgPhoneHungUpUpd>("msgHungUpObjID{nID:9}"));
+    };
+    const auto answers = [&](const char* how) { return [=, this] { Answered(how); }; };
+    const auto breaks = [&] { Tell(Event::Reconnecting); };
+    const struct {
+        State state;
+        std::function<void()> ends;
+        const char *toast, *told;
+    } cases[] = {{State::Calling, nobodyActs, "call_unanswered", "world_phone_hang_up"},
+                 {State::Calling, answers("TimeoutRefuse"), "call_unanswered", ""},
+                 {State::Calling, answers("Refuse"), "call_refused", ""},
+                 {State::Calling, answers("OnCalling"), "call_busy", ""},
+                 {State::Calling, leaves, "call_unanswered", ""},
+                 {State::Calling, breaks, "call_fails", ""},
+                 {State::Ringing, nobodyActs, "Ann-called", "world_phone_answer 9 0 3"},
+                 {State::Ringing, leaves, "Ann-called", ""},
+                 {State::Ringing, breaks, "Ann-called", ""}};
+    for (const auto& [state, ends, toast, told] : cases) {
+        SCOPED_TRACE(std::string(toast) + " " + told);
+        if (state == State::Ringing) {
+            Ring();
+        } else {
+            Tap();
+            Card("Call");
+        }
+        ASSERT_EQ(talks->CurrentState(), state);
+        TakeCalls();
+        ends();
+        EXPECT_THAT(TakeCalls(), *told ? testing::Matcher<Lines>(Contains(told)) : IsEmpty());
+        // The other side has given up at the same time.
+        Answered("TimeoutRefuse");
+        leaves();
+        EXPECT_EQ(talks->CurrentState(), State::Closed);
+        EXPECT_THAT(Toasts(), testing::ElementsAre(toast));
+    }
+
+    // Who calls may leave the space, and come into it.
+    Ring();
+    Near("arrDelIDs{nID:9 eType:Player}");
+    nobodyActs();
+    EXPECT_THAT(Toasts(), testing::ElementsAre("Ann-called"));
+    Ring();
+    Near("arrAddOrUpdObjs{msgPlayer{" + Player(9, "Anne") + "}}");
+    Run(1);
+    const auto card = UI::UIManager::Instance()->GetPanel("UI/PersonCard.prefab");
+    EXPECT_EQ(card->Owner().Find("Card/Name")->GetComponent<engine::ui::Label>()->Text(), "Anne");
+}
+
+TEST_F(TalkTest, ACardThatRingsCanBePressedOverAllWindows) {
+    engine::Input& mouse = engine::Input::Get();
+    for (const bool asksFirst : {true, false}) {
+        Telvo::Vask::Internal::UI::Question question;
+        const auto ask = [&] { question.Ask("?", "", "", "", [](bool) {}); };
+        if (asksFirst) ask();
+        Ring();
+        if (!asksFirst) ask();
+        const auto isThere = [] { return bool(UI::UIManager::Instance()->GetPanel("UI/PersonCard.prefab")); };
+        ASSERT_TRUE(app.StepUntil(isThere));
+        Run(0.2);
+        SceneObject& card = UI::UIManager::Instance()->GetPanel("UI/PersonCard.prefab")->Owner();
+        const engine::Vector3 place = card.Find("Card/Buttons/Accept")->Transform().Position();
+        mouse.MoveMouse({place.x, place.y});
+        Run(0.05);
+        mouse.Press();
+        Run(0.05);
+        mouse.Release();
+        Run(0.05);
+        EXPECT_EQ(talks->CurrentState(), State::Connecting);
+        EXPECT_EQ(card.Parent()->Name(), "Interactive") << "it still lies over everything";
+        Card("HangUp");
     }
 }
 

@@ -247,7 +247,11 @@ void SceneLoadingManager::ShowAll() {
 }
 
 void SceneLoadingManager::OnAfterFrame() {
-    const bool wanted = IsLoading && App::IsVR() && engine::Scenes::Get().FindFirst<UI::CommonRemindWindow>();
+    const auto isAsked = [] {
+        const auto windows = Vask::Internal::UI::VaskUI::Existing();
+        return engine::Scenes::Get().FindFirst<UI::CommonRemindWindow>() || (windows && windows->HasNotice());
+    };
+    const bool wanted = IsLoading && App::IsVR() && isAsked();
     if (wanted == std::exchange(m_showsHands, wanted)) return;
     PlayerSetting::inputMode(true);
     Utils::HandLayerMgr& hands = Utils::handLayerMgr;

@@ -82,7 +82,7 @@ public:
     static bool BanAutoClose();
 
     void OnCreated() override;
-    /// Who wears a headset sees the hands on the loading screen while a question is open there.
+    /// Who wears a headset sees the hands on the loading screen while there is something to answer.
     void OnAfterFrame() override;
 
     BOOST_DESCRIBE_CLASS(SceneLoadingManager, (VR::SingletonDontDestroy<SceneLoadingManager>), (), (), ())

@@ -77,6 +77,7 @@ void VaskUI::Open(engine::Transform* window) {
 
 void VaskUI::Open(engine::Transform* window, bool isHideShowingUI) {
     if (!window) return;
+    if (App::IsVR()) PlaceBeforeHead();
     std::erase(m_over, Window(window));
     if (!isHideShowingUI)
         m_over.emplace_back(window);
@@ -90,8 +91,14 @@ void VaskUI::Show(engine::Transform& window) {
     object->SetActive(true);
     object->SetParent(&_root->Owner(), false);
     object->SetSiblingIndex(SIZE_MAX);
-    std::erase_if(m_over, [](const Window& over) { return !over; });
-    for (const Window& over : m_over) over->Owner().SetSiblingIndex(SIZE_MAX);
+    for (const Window& over : Over()) over->Owner().SetSiblingIndex(SIZE_MAX);
+}
+
+void VaskUI::OnFrame() {
+    const auto head = App::IsVR() ? Player::Instance()->hmdTransform() : nullptr;
+    if (!head) return;
+    const engine::Vector3 goal = Zuzi::QEL::UI::headset::PointBefore(*head, UI_FAR);
+    if (engine::Distance(VRTrans->Position(), goal) > DISTANCE) PlaceBeforeHead();
 }
 
 void VaskUI::PlaceBeforeHead() {
@@ -130,6 +137,15 @@ void VaskUI::CloseAll() {
 }
 
 size_t VaskUI::WindowCount() { return Windows().size(); }
+
+bool VaskUI::HasNotice() {
+    return std::ranges::any_of(Over(), [](const Window& over) { return over->Owner().Active(); });
+}
+
+std::vector<VaskUI::Window>& VaskUI::Over() {
+    std::erase_if(m_over, [this](const Window& over) { return !over || over->Parent() != _root.Get(); });
+    return m_over;
+}
 
 std::vector<VaskUI::Window>& VaskUI::Windows() {
     std::erase_if(m_Windows, [](const Window& window) { return !window; });

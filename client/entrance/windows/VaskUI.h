@@ -17,8 +17,9 @@ namespace Telvo::Vask::Internal::UI {
 /// take over.
 class VaskUI : public VR::Singleton2<VaskUI> {
 public:
-    /// Metres from the head to the windows.
-    static constexpr float UI_FAR = 3;
+    /// Metres from the head to the windows, and from where they should be to where they are before they
+    /// follow.
+    static constexpr float UI_FAR = 3, DISTANCE = 2;
 
     // --- Settings of the boot scene
 
@@ -39,8 +40,11 @@ public:
     void HideWindowOnly(engine::Transform* window);
     void CloseAll();
     size_t WindowCount();
+    /// Something lies over the stack.
+    bool HasNotice();
 
     void OnCreated() override;
+    void OnFrame() override;
 
     BOOST_DESCRIBE_CLASS(VaskUI, (VR::Singleton2<VaskUI>), (VRTrans, MobileTrans), (), ())
 
@@ -55,6 +59,8 @@ private:
     void Show(engine::Transform& window);
     /// Forgets those that were destroyed.
     std::vector<Window>& Windows();
+    /// Forgets those that were destroyed or went elsewhere.
+    std::vector<Window>& Over();
 
     Window _root, m_currentWindow;
     std::vector<Window> m_Windows;

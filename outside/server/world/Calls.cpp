@@ -24,6 +24,13 @@ proto::SCMsgPhoneAnswerUpd AnswerOf(uint64_t role, proto::EnumPhoneAnswer how) {
     return answered;
 }
 
+/// What a caller hears of somebody who hasn't accepted.
+proto::EnumPhoneAnswer RefusalFor(int reason) {
+    const bool isKnown =
+        reason == proto::EnumPhoneAnswer_TimeoutRefuse || reason == proto::EnumPhoneAnswer_OnCalling;
+    return isKnown ? static_cast<proto::EnumPhoneAnswer>(reason) : proto::EnumPhoneAnswer_Refuse;
+}
+
 }  // namespace
 
 void Visit::AddCallHandlers(std::map<std::string, Handler>& handlers) {
@@ -87,12 +94,13 @@ void Visit::AnswerCall(const Json& arguments, const Answer& answer) {
     if (!NeedsRole(answer)) return;
     if (!caller || !caller->visit || m_partner != caller->id) return answer.Status(NotFound);
     const bool accepts = arguments.at(1).get<int>() != 0;
+    const proto::EnumPhoneAnswer refusal = RefusalFor(arguments.at(2));
     proto::SCMsgPhoneAnswerRes room;
     room.set_roomname(RoomOf(m_role->id, caller->id));
     if (accepts) room.set_chattoken(m_rooms.Admit(room.roomname(), rooms::Kind::Call, m_role->id));
     answer.Message(room);
     if (accepts) return Accept(*caller->visit);
-    caller->visit->Social("phone", Answered, AnswerOf(m_role->id, proto::EnumPhoneAnswer_Refuse));
+    caller->visit->Social("phone", Answered, AnswerOf(m_role->id, refusal));
     caller->visit->m_partner = m_partner = 0;
     caller->visit->m_calling = false;
     m_rooms.Close(room.roomname());

@@ -286,24 +286,30 @@ TEST_F(LibrariesTest, OneResidentTakesCallsAndWhoVanishesHangsUp) {
     Until([&] { return calls == std::vector<int>{0, 2}; });
 }
 
-TEST_F(LibrariesTest, TwoWhoCallEachOtherAreInOneCall) {
+TEST_F(LibrariesTest, CallsFindEachOtherAndTellWhenNobodyAnswers) {
     SignIn();
     const auto roles = Ask<proto::SCRoleListRes>([&](result_cb cb) { world_get_role_list(cb, this); });
+    const std::string ann = std::to_string(roles.arrplayerlist(0).nuserid());
     Line bob;
     ASSERT_TRUE(
         bob.Connect(server->Url("/world"), std::chrono::steady_clock::now() + std::chrono::seconds(5)));
     bob.Send(R"({"id":0,"call":"world_login","args":["direct","bob","secret",0,null,""]})");
     bob.Send(R"({"id":1,"call":"world_create_role","args":["Bob",1,0,0,[],"",null]})");
-    bob.Send(R"({"id":2,"call":"world_phone_call","args":[)" +
-             std::to_string(roles.arrplayerlist(0).nuserid()) + "]}");
+    bob.Send(R"({"id":2,"call":"world_phone_call","args":[)" + ann + "]}");
     Until([&] { return calls == std::vector<int>{0}; });
     const uint64_t caller = proto::Parse<proto::SCMsgPhoneCallUpd>(lastCall)->msgsrcobjid().nid();
     const auto room =
         Ask<proto::SCMsgPhoneCallRes>([&](result_cb cb) { world_phone_call(caller, cb, this); });
     EXPECT_EQ(room.chattoken().size(), 32u);
+    const auto answer = [&] { return proto::Parse<proto::SCMsgPhoneAnswerUpd>(lastCall)->enumanswer(); };
     Until([&] { return calls == std::vector<int>{0, 1}; });
-    EXPECT_EQ(proto::Parse<proto::SCMsgPhoneAnswerUpd>(lastCall)->enumanswer(),
-              proto::EnumPhoneAnswer_Accept);
+    EXPECT_EQ(answer(), proto::EnumPhoneAnswer_Accept);
+
+    // She calls again, and nobody is there.
+    Ask<proto::SCMsgPhoneCallRes>([&](result_cb cb) { world_phone_call(caller, cb, this); });
+    bob.Send(R"({"id":3,"call":"world_phone_answer","args":[)" + ann + ",0,3]}");
+    Until([&] { return calls == std::vector<int>{0, 1, 1}; });
+    EXPECT_EQ(answer(), proto::EnumPhoneAnswer_TimeoutRefuse);
 }
 
 TEST_F(LibrariesTest, BannedVoicesGetNoRoom) {

@@ -1,5 +1,6 @@
 #include "client/entrance/loading/Utils.h"
 #include "client/entrance/windows/Question.h"
+#include "client/entrance/windows/VaskUI.h"
 #include "client/player/rig/InputManager.h"
 #include "client/player/rig/MotionController.h"
 #include "client/voice/RtcClient.h"
@@ -202,6 +203,14 @@ TEST_F(HeadsetSceneSwitch, NothingElseIsSeenButItsDialogsCanBeAnswered) {
     question.Close();
     app->Step();
     EXPECT_EQ(hand.Layer(), layer);
+
+    engine::SceneObject* notice = engine::SceneObject::Create("Notice");
+    Vask::Internal::UI::VaskUI::Instance()->Open(&notice->Transform(), false);
+    app->Step();
+    EXPECT_EQ(hand.Layer(), loading);
+    notice->SetParent(&Layer("Interactive"));
+    app->Step();
+    EXPECT_EQ(hand.Layer(), layer) << "it has gone elsewhere";
 
     Utils::ShowOneChooseWindow("标题", "内容", "好", nullptr, loading, nullptr);
     Dialog();

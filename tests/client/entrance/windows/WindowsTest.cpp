@@ -218,6 +218,9 @@ TEST_F(EntryWindowsInAHeadset, StandBeforeTheUser) {
             << "a step ahead would hide it behind other views";
         EXPECT_EQ(engine::ui::Canvas::Above(window.Get())->Mode(), engine::ui::CanvasMode::World);
     }
+    head.SetEuler({0, 90, 0});
+    app->Step();
+    EXPECT_LT(engine::Distance(Stack().VRTrans->Position(), {4, 1.6f, 2}), 1e-3f) << "they stayed behind";
 }
 
 TEST_F(EntryWindowsInAHeadset, AreSeenBeforeTheWelcomePicture) {
