@@ -169,7 +169,8 @@ void Read(const SDL_Event& event, Application& application, Input& input) {
 }
 
 /// What a frame has heard of buttons and fingers. It knows one place of the mouse and of each finger, so what
-/// follows a press or a release elsewhere needs a frame of its own, however much happens in a slow one.
+/// follows a press or a release elsewhere needs a frame of its own, however much happens in a slow one. So does
+/// a release: whoever looks at its press still finds the window that it closes.
 class Told {
 public:
     /// False for what has to wait for the next frame, and all after it.
@@ -183,12 +184,10 @@ public:
             case SDL_MOUSEBUTTONDOWN:
                 // What was typed belongs to the field that a click may leave.
                 if (m_typed) return false;
-                m_button = true;
-                return m_pressed.insert(event.button.button).second;
+                [[fallthrough]];
             case SDL_MOUSEBUTTONUP:
-                // A press after it is the next one.
-                m_pressed.insert(event.button.button);
-                return m_button = true;
+                m_button = true;
+                return m_buttons.insert(event.button.button).second;
             case SDL_FINGERMOTION:
                 return !m_fingers.contains(event.tfinger.fingerId);
             case SDL_FINGERDOWN:
@@ -203,7 +202,7 @@ public:
 
 private:
     bool m_button = false, m_typed = false;
-    std::set<uint8_t> m_pressed;
+    std::set<uint8_t> m_buttons;
     std::set<SDL_FingerID> m_fingers;
 };
 

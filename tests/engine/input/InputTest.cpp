@@ -97,19 +97,19 @@ TEST(Input, SlowFramesMoveNoClicksAndLoseNone) {
         std::vector<SDL_Event> events;
         std::vector<std::string> frames;
     } cases[] = {
-        {"a click, and on", {move(1), button(true), button(false), move(5)}, {"1 down up", "5"}},
+        {"a click, and on", {move(1), button(true), button(false), move(5)}, {"1 down", "1 up", "5"}},
         {"a slider is let go", {button(true), move(3), button(false), move(9)}, {"5 down", "3 up", "9"}},
         {"a quick drag", {move(1), button(true), move(2), move(8), button(false)}, {"1 down", "8 up"}},
         {"two clicks",
          {button(true), button(false), button(true), button(false)},
-         {"8 down up", "8 down up"}},
+         {"8 down", "8 up", "8 down", "8 up"}},
         {"let go and pressed again",
          {button(true), move(8), button(false), button(true), button(false)},
-         {"8 down", "8 up", "8 down up"}},
+         {"8 down", "8 up", "8 down", "8 up"}},
         {"a key keeps its turn", {button(true), move(2), key(), button(false)}, {"8 down", "2 key up"}},
         {"a click after typing",
          {key(SDLK_b), move(2), button(true), button(false)},
-         {"2", "2 down up"}},
+         {"2", "2 down", "2 up"}},
         {"a finger that taps",
          {finger(SDL_FINGERDOWN, 0.5f), finger(SDL_FINGERUP, 0.5f)},
          {"2 began at 0.5", "2 ended at 0.5"}},
