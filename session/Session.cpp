@@ -160,6 +160,11 @@ engine::Task<> Session::SignIn() {
         // whoever signed out chooses anew.
         const bool known = data.isAnonymousLogin || !Account().vr_token.empty() ||
                            ServiceManager::Get<ILoginService>()->IsLogin();
+        if (!known && !data.vr_account_id.value_or("").empty()) {
+            // The account's time is over, and somebody else may come next. This task begins anew.
+            Login::OnLogout();
+            co_await engine::NextFrame();
+        }
         if (!known) co_await Telvo::Zuzi::QEL::MetaEntrance::CheckLogin::Create();
         m_screen->Wait();
         const std::string refusal = co_await FetchToken();

@@ -7,6 +7,7 @@
 #include "client/framework/LoggerUtils.h"
 #include "client/framework/ServiceManager.h"
 #include "client/scene/registry/ApiService.h"
+#include "client/scene/registry/Patience.h"
 #include "client/scene/registry/Places.h"
 #include "engine/base/JsonMapping.h"
 #include "engine/net/HttpRequest.h"
@@ -141,15 +142,33 @@ void SCLauncher::OnSceneLoadComplete(int32_t errorCode, const std::string&) {
     bus.Post(sceneLoadCompleteMessage);
 }
 
+namespace {
+
+engine::Task<> Ask(std::string url, std::string method, std::string param,
+                   Telvo::VR::Vask::SCHttpManager::OnComplete onComplete) {
+    std::optional<std::string> reply;
+    bool again = false;
+    const auto answered = [&](int64_t, const engine::HttpHeaders&, const std::string& text) {
+        LoggerUtils::Log("[SC][SCLauncher][Http] resp message:" + text);
+        reply = text;
+        again = false;
+    };
+    const auto failed = [&](int64_t status, const std::string& error) {
+        LoggerUtils::LogError("[SC][SCLauncher][Http] error message:" + error);
+        again = !IsRefusal(status);
+    };
+    const auto ask = [&]() -> engine::Task<bool> {
+        co_await RestApiManager::_http(url, method, param, {}, answered, failed, 0, true);
+        co_return again;
+    };
+    engine::Task<> question = Telvo::Zuzi::QEL::SCSceneLoader::AskPatiently(ask);
+    co_await std::move(question);
+    onComplete(reply.has_value(), reply.value_or(""));
+}
+
+}  // namespace
+
 void SCHttpProxy::Http(const std::string& url, const std::string& method, const std::string& param,
                        const Telvo::VR::Vask::SCHttpManager::OnComplete& onComplete) {
-    const auto answered = [onComplete](int64_t, const engine::HttpHeaders&, const std::string& text) {
-        LoggerUtils::Log("[SC][SCLauncher][Http] resp message:" + text);
-        onComplete(true, text);
-    };
-    const auto failed = [onComplete](int64_t, const std::string& error) {
-        LoggerUtils::LogError("[SC][SCLauncher][Http] error message:" + error);
-        onComplete(false, "");
-    };
-    Instance()->StartTask(RestApiManager::_http(url, method, param, {}, answered, failed, 0, true));
+    Instance()->StartTask(Ask(url, method, param, onComplete));
 }

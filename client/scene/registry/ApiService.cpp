@@ -3,10 +3,9 @@
 #include "client/backend/HttpProtocol.h"
 #include "client/framework/LoggerUtils.h"
 #include "client/scene/description/Reading.h"
-#include "client/scene/registry/Places.h"
+#include "client/scene/registry/Patience.h"
 #include "client/scene/registry/SCHttpManager.h"
 #include "engine/base/JsonMapping.h"
-#include "engine/net/HttpRequest.h"
 #include "engine/net/Url.h"
 #include "engine/scene/Answer.h"
 
@@ -46,11 +45,8 @@ void ApiService::QueryComponentInfo(const std::vector<std::string>& ids, OnCompl
 engine::Task<HttpComponentInfo> ApiService::FetchConfiguration(HttpComponentInfo info) {
     HttpComponentConfigInfo& config = info.config_info;
     try {
-        const auto request =
-            engine::HttpRequest::Send({.url = config.config_url, .timeout = FileLimit, .secureOnly = true});
-        co_await request;
-        if (!request->Answer().Succeeded()) throw std::runtime_error(request->Answer().error);
-        JsonData json = JsonData::Parse(request->Answer().body);
+        engine::Task<std::string> file = ReadPatiently(config.config_url);
+        JsonData json = JsonData::Parse(co_await std::move(file));
         json["id"] = info.id;
         json["version"] = config.version;
         const auto model = std::make_shared<SCGeneralComponentModel>();

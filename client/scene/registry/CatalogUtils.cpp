@@ -1,11 +1,11 @@
 #include "client/scene/registry/CatalogUtils.h"
 
+#include "client/scene/registry/Patience.h"
 #include "client/scene/registry/Places.h"
 #include "client/scene/registry/SCComponentLocalStorage.h"
 #include "engine/base/Log.h"
 #include "engine/base/Text.h"
 #include "engine/device/Files.h"
-#include "engine/net/HttpRequest.h"
 #include "engine/net/Url.h"
 
 namespace Telvo::Zuzi::QEL::SCSceneLoader {
@@ -54,12 +54,8 @@ engine::Task<> CatalogUtils::UpdateCatalog(std::shared_ptr<SCGeneralComponentMod
         std::string url =
             engine::ReplaceAll(componentModel->AssetModel->Path, "{uri}", PathUtils::RemoveBackSlash(vumUrl));
         url = engine::ReplaceAll(url, "{platform}", EnvUtils::GetPlatform());
-        const auto request =
-            engine::HttpRequest::Send({.url = url, .timeout = FileLimit, .secureOnly = true});
-        co_await request;
-        const engine::HttpAnswer& answer = request->Answer();
-        if (!answer.Succeeded()) throw std::runtime_error(answer.error);
-        const std::string catalog = engine::ReplaceAll(answer.body, "{uri}", vumUrl);
+        engine::Task<std::string> read = ReadPatiently(url);
+        const std::string catalog = engine::ReplaceAll(co_await std::move(read), "{uri}", vumUrl);
         Check(JsonData::Parse(catalog));
         engine::files::Write(file, catalog);
         SCComponentLocalStorage::Instance().Add({id, vumUrl, false});

@@ -19,9 +19,10 @@ void AddReports(LocalServer& server) {
     });
 
     // Anybody may send them, and they are kept.
-    constexpr size_t MostRecords = 1000, LongestRecord = 16 << 10;
+    constexpr size_t MostRecords = 1000, LongestRecord = 16 << 10, LongestReport = 1 << 20;
     const auto records = std::make_shared<std::deque<std::string>>();
     server.Route("POST", "/ostrel/api/v2/client/sdk/report", [records](const Request& request, Reply reply) {
+        if (request.body.size() > LongestReport) return (void)reply.Status(413).Send("the report is too long\n");
         try {
             const Json body = ParseJson(request.body);
             const std::string kind = body.at("log_id");

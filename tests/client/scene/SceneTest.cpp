@@ -287,7 +287,8 @@ TEST_F(SceneTest, EachEntryBuildsWhatTheServerSays) {
     session.CurSpaceCopyId = 9;
     EXPECT_EQ(enter(9), "sceneLoadCompleteWithErrorMessage");
     session.CurSpaceCopyId = 7;
-    for (const char* place : {"/ostrel/api/v2/vr/client/scene/query", "/scenes/*"}) {
+    for (const char* place : {"/ostrel/api/v2/vr/client/scene/query", "/scenes/*",
+                              "/ostrel/api/v2/vr/client/component/query", "/components/*"}) {
         service->UnLoadScene();
         for (const int status : {503, 429}) server.AddFault(place, {.times = 1, .status = status});
         EXPECT_EQ(enter(7), "sceneLoadCompleteMessage") << "the server was away for a moment";
