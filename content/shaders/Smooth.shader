@@ -3,7 +3,8 @@
 // pixels becomes a slope: each pixel beside an edge takes as much of the other side as the edge would cover of it,
 // which follows from how far it is to both ends of its step.
 @value _MainTex texture black main
-// With _SCALED both pictures differ in size. With _JOIN another picture stands before it, whose colours are multiplied by their opacity.
+// With _SCALED both pictures differ in size. With _JOIN another picture stands before it, whose colours are multiplied
+// by their opacity, and the result is laid out as windows have it: the top row first, and blue before red.
 @value _FrontTex texture black
 @keywords _JOIN _SCALED
 
@@ -18,6 +19,11 @@ uniform sampler2D _FrontTex;
 #endif
 in vec2 uv;
 out vec4 result;
+#ifdef _JOIN
+#define PLACE vec2(uv.x, 1.0 - uv.y)
+#else
+#define PLACE uv
+#endif
 
 const int Farthest = 12;  // pixels
 
@@ -25,7 +31,7 @@ float Brightness(vec4 colour) { return dot(colour.rgb, vec3(0.3, 0.6, 0.1)); }
 float Brightness(ivec2 pixel) { return Brightness(texelFetch(_MainTex, pixel, 0)); }
 
 void main() {
-    ivec2 size = textureSize(_MainTex, 0), last = size - 1, at = min(ivec2(uv * vec2(size)), last);
+    ivec2 size = textureSize(_MainTex, 0), last = size - 1, at = min(ivec2(PLACE * vec2(size)), last);
     vec4 own = texelFetch(_MainTex, at, 0);
     vec4 above = texelFetch(_MainTex, ivec2(at.x, min(at.y + 1, last.y)), 0);
     vec4 below = texelFetch(_MainTex, ivec2(at.x, max(at.y - 1, 0)), 0);
@@ -71,7 +77,7 @@ void main() {
     float lone = clamp((min(min(before, behind), ends) - here) * 4.0, 0.0, 0.6);
     result = mix(result, level ? 0.5 * (above + below) : 0.5 * (onLeft + onRight), lone);
 #ifdef _JOIN
-    vec4 front = texelFetch(_FrontTex, ivec2(uv * vec2(textureSize(_FrontTex, 0))), 0);
-    result = vec4(result.rgb * (1.0 - front.a) + front.rgb, 1.0);
+    vec4 front = texelFetch(_FrontTex, ivec2(PLACE * vec2(textureSize(_FrontTex, 0))), 0);
+    result = vec4(result.bgr * (1.0 - front.a) + front.bgr, 1.0);
 #endif
 }

@@ -60,22 +60,14 @@ std::unique_ptr<GpuContext>& Context() {
 
 bool g_running = false;
 bool g_everyFrame = false, g_covered = false;
-/// The world behind the UI, while the two come together only on the way to the window; and the last ones.
-Asset<RenderTexture>& World(size_t age = 0) {
-    static Asset<RenderTexture>* const worlds = new Asset<RenderTexture>[3];
-    return worlds[age];
+/// The world behind the UI, while the two come together only on the way to the window.
+Asset<RenderTexture>& World() {
+    static Asset<RenderTexture>& world = *new Asset<RenderTexture>;
+    return world;
 }
 std::function<void()> g_overlay;
 std::mutex g_eventMutex;
 std::vector<QueuedEvent> g_events, g_runningEvents;
-
-/// The last two may still be on their way to the window while the next one is drawn.
-void TurnScreen() {
-    static Asset<RenderTexture>* const last = new Asset<RenderTexture>[2];
-    if (!Context()->JoinsPictures()) return;
-    std::swap(ScreenTexture(), last[0]);
-    std::swap(last[0], last[1]);
-}
 
 void FitScreen() {
     int width = Settings::Get().width, height = Settings::Get().height;
@@ -86,7 +78,7 @@ void FitScreen() {
     if (!screen)
         screen = Asset<RenderTexture>::Make(TextureDescription{.width = width, .height = height}, "Screen");
     else if (screen->Width() != width || screen->Height() != height) {
-        Context()->Rest();
+        Context()->PassOn();
         screen->Resize({.width = width, .height = height});
     }
 }
@@ -150,18 +142,18 @@ void RunEvents() {
     gpuState.Forget();
 }
 
+void JoinScreen() {
+    const Asset<RenderTexture> both =
+        RenderTexture::GetTemporary({.width = Screen()->Width(), .height = Screen()->Height()});
+    DrawJoined(World().Get(), Screen(), *both);
+    RenderTexture::ReleaseTemporary(both);
+}
+
 void ShowScreen() {
-    const RenderTexture& screen = *Screen();
-    const GpuTexture& front = GpuTexture::UseTarget(screen);
-    WindowPicture picture{.front = front.name,
-                          .framebuffer = front.plainFramebuffer,
-                          .width = screen.Width(),
-                          .height = screen.Height()};
-    if (World()) {
-        picture.world = GpuTexture::Use(World().Get()).name;
-        picture.join = GetJoinProgram();
-    }
-    Context()->Show(picture);
+    Context()->Show({.width = Screen()->Width(),
+                     .height = Screen()->Height(),
+                     .framebuffer = GpuTexture::UseTarget(*Screen()).plainFramebuffer,
+                     .join = &JoinScreen});
     gpuState.Forget();
 }
 
@@ -177,12 +169,6 @@ bool ShowsWorld() {
     return shown;
 }
 
-/// The oldest has been shown by now.
-void TakeWorld() {
-    RenderTexture::ReleaseTemporary(World(2));
-    World(2) = std::exchange(World(1), std::exchange(World(), CameraFrame::TakePicture()));
-}
-
 /// For a window the world may stay apart from the screen's texture.
 void DrawFrame(bool screenToo, bool shows) {
     FreeDiscardedGpuObjects();
@@ -191,15 +177,16 @@ void DrawFrame(bool screenToo, bool shows) {
     const bool newWorld = worldToo && std::ranges::any_of(DrawWorld::Get().cameras, [](const Camera* camera) {
                               return DrawsScreen(*camera);
                           });
-    if (newWorld || World())
-        TurnScreen();
-    else
-        Context()->Rest();
     FitScreen();
     SwitchPipeline();
     DrawWorld::Get().Refresh();
     DrawCameras(worldToo, shows);
-    if (!shows || newWorld) TakeWorld();
+    // From here on the last picture's parts change.
+    Context()->PassOn();
+    if (!shows || newWorld) {
+        RenderTexture::ReleaseTemporary(World());
+        World() = CameraFrame::TakePicture();
+    }
     if (screenToo) {
         if (World()) ClearTarget(*Screen(), true, false, {0, 0, 0, 0});
         DrawOverlay();
@@ -214,8 +201,8 @@ bool GoesWithoutPicture() {
     const double pause = 1.0 / std::max(Settings::Get().fps, 1);
     static double last = 0;
     const double now = Application::Get().clock.RealTime();
-    const bool isNew = Context()->Busy() || (now >= last && now - last < pause);
-    if (isNew && Application::Get().Hurries()) return true;
+    if (Application::Get().Hurries() && (Context()->Busy() || (now >= last && now - last < pause)))
+        return true;
     last = now;
     return false;
 }
@@ -264,7 +251,7 @@ void Start(Application& application) {
 void Stop() {
     if (!g_running) return;
     DrawWorld::Get().Rest();
-    Context()->Rest();
+    Context()->PassOn();
     g_running = false;
     g_everyFrame = false;
     ScreenTexture() = nullptr;
@@ -284,7 +271,6 @@ Asset<Texture> TakePicture() {
         return Asset<Texture>::Make(static_cast<int>(size.x), static_cast<int>(size.y));
     }
     // The screen's texture may lack the world.
-    if (World()) Context()->Rest();
     if (World() || (!Context()->HasViewers() && !g_everyFrame)) DrawFrame(true, false);
     return RenderTexture::Read(Screen());
 }
@@ -316,5 +302,9 @@ void QueueEvent(std::function<void(int event, void* handle)> function, int event
 }
 
 }  // namespace render
+
+void PassScreenOn() {
+    if (render::Context()) render::Context()->PassOn();
+}
 
 }  // namespace engine

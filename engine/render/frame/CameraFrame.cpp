@@ -136,6 +136,8 @@ void CameraFrame::Draw(Camera& camera, const View& view, const Asset<RenderTextu
         if (picture != m_colour) RenderTexture::ReleaseTemporary(m_colour);
         LeftPicture() = picture;
     } else {
+        // The last one shows what has stood there until now.
+        if (target == Screen()) PassScreenOn();
         DrawFullScreen(picture.Get(), *target, smooth ? SmoothMaterial(scaled) : CopyMaterial(), 0, &part);
         if (picture != m_colour) RenderTexture::ReleaseTemporary(picture);
         RenderTexture::ReleaseTemporary(m_colour);
@@ -311,6 +313,9 @@ void CameraFrame::DrawSurfaces() {
     BindTarget(*m_surfaces, *m_colour);
     m_visible.List(0).DrawPicture(m_visible.Items(), 0, LastOpaqueQueue, m_frameData, m_view.upsideDown,
                                   DrawList::Kind::Surfaces);
+    // Whoever reads a picture waits until the driver has done all that it was told. Before it lights these,
+    // it has to anyway.
+    PassScreenOn();
 }
 
 void CameraFrame::DrawOpaque() {

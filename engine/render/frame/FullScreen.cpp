@@ -71,7 +71,7 @@ const Material& CopyMaterial() {
 
 namespace {
 
-const Material* MakeSmooth(const char* keyword) {
+Material* MakeSmooth(const char* keyword) {
     auto* material = new Material(Shader::Find("Smooth"), "Smooth");
     material->EnableKeyword(keyword);
     return material;
@@ -90,17 +90,6 @@ const Material& LightMaterial() {
     return light;
 }
 
-JoinProgram GetJoinProgram() {
-    static const Material& join = *MakeSmooth("_JOIN");
-    static const PropertyName front("_FrontTex");
-    const MaterialDraw::Use* use = PreparePass(MaterialDraw::Prepare(join, NextFrameNumber()), 0, false);
-    if (!use) return {};
-    JoinProgram program{.name = use->program->name};
-    for (const Program::Uniform& uniform : use->program->uniforms)
-        (uniform.name == front ? program.frontUnit : program.worldUnit) = uniform.unit;
-    return program;
-}
-
 void DrawFullScreen(const Texture* source, const RenderTexture& target, const Material& material, int pass,
                     const Rectangle* part) {
     // Before the target is bound: reading may mix samples first.
@@ -110,6 +99,13 @@ void DrawFullScreen(const Texture* source, const RenderTexture& target, const Ma
         gpuState.SetViewport(static_cast<int>(part->x), static_cast<int>(part->y),
                              static_cast<int>(part->width), static_cast<int>(part->height));
     DrawTriangle(material, pass, source, true);
+}
+
+void DrawJoined(const Texture* world, const Asset<RenderTexture>& front, const RenderTexture& target) {
+    static Material& join = *MakeSmooth("_JOIN");
+    static const PropertyName place("_FrontTex");
+    join.SetTexture(place, front);
+    DrawFullScreen(world, target, join);
 }
 
 void DrawBackground(const Material& material, const Texture* source) {

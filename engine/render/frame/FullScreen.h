@@ -3,7 +3,6 @@
 #include "engine/base/Vector.h"
 #include "engine/render/Material.h"
 #include "engine/render/Texture.h"
-#include "engine/render/gpu/Context.h"
 
 namespace engine {
 
@@ -24,8 +23,8 @@ void DrawFullScreen(const Texture* source, const RenderTexture& target, const Ma
 const Material& CopyMaterial();
 /// Draws a picture with smoother edges; `scaled` when it isn't as large as its target.
 const Material& SmoothMaterial(bool scaled);
-/// The program that does the same and puts another picture before it.
-JoinProgram GetJoinProgram();
+/// Does the same to the world and puts what stands before it on top, laid out as WindowPicture wants it.
+void DrawJoined(const Texture* world, const Asset<RenderTexture>& front, const RenderTexture& target);
 /// Lights surfaces that have waited for it.
 const Material& LightMaterial();
 

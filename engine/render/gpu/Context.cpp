@@ -112,10 +112,11 @@ public:
             throw std::runtime_error("The window has no OpenGL ES 3.2: " + reason);
         }
         SDL_GL_SetSwapInterval(1);
+        XWindow::QuitWithDisplay(m_window);
         Begin(&SDL_GL_GetProcAddress);
         const std::string renderer = reinterpret_cast<const char*>(gl.GetString(GL_RENDERER));
         if (!renderer.starts_with("llvmpipe") && !renderer.starts_with("softpipe")) return;
-        PresentAside();
+        if (auto window = XWindow::Of(m_window)) m_presenter = std::make_unique<Presenter>(std::move(window));
         LimitToProcessor();
     }
 
@@ -135,26 +136,12 @@ public:
         SDL_GL_SwapWindow(m_window);
     }
     bool JoinsPictures() const override { return m_presenter != nullptr; }
-    void Rest() override {
-        if (m_presenter) m_presenter->Wait();
+    void PassOn() override {
+        if (m_presenter) m_presenter->PassOn();
     }
-    bool Busy() const override { return m_presenter && m_presenter->Busy(); }
+    bool Busy() override { return m_presenter && m_presenter->Busy(); }
 
 private:
-    /// The window's context goes to the presenter's thread, and all is drawn in one without a window.
-    void PresentAside() {
-        SDL_GL_SetAttribute(SDL_GL_SHARE_WITH_CURRENT_CONTEXT, 1);
-        const SDL_GLContext drawing = SDL_GL_CreateContext(m_window);
-        if (!drawing || SDL_GL_MakeCurrent(nullptr, drawing) != 0) {
-            // Some displays know no context without a window.
-            SDL_GL_MakeCurrent(m_window, m_context);
-            if (drawing) SDL_GL_DeleteContext(drawing);
-            return;
-        }
-        Begin(&SDL_GL_GetProcAddress);
-        m_presenter = std::make_unique<Presenter>(m_window, m_context);
-    }
-
     SDL_Window* m_window = nullptr;
     SDL_GLContext m_context = nullptr;
     std::unique_ptr<Presenter> m_presenter;

@@ -9,20 +9,13 @@ struct SDL_Window;
 
 namespace engine {
 
-/// A program that draws one picture before another, and the places where it reads them.
-struct JoinProgram {
-    uint32_t name = 0;
-    int worldUnit = 0, frontUnit = 0;
-};
-
-/// What a window shows: one picture, or two that come together on the way there.
+/// What a window shows.
 struct WindowPicture {
-    /// A texture, and the framebuffer to read it from.
-    uint32_t front = 0, framebuffer = 0;
     int width = 0, height = 0;
-    /// The texture of what is behind; 0 when the front shows all.
-    uint32_t world = 0;
-    JoinProgram join;
+    /// Where it stands, unless JoinsPictures().
+    uint32_t framebuffer = 0;
+    /// Else this puts it together, in a framebuffer that stays bound: the top row first, and blue before red.
+    void (*join)() = nullptr;
 };
 
 /// The connection to the graphics card: one for the process, on the main thread, until the process ends.
@@ -42,13 +35,13 @@ public:
     virtual void WindowSize(int& width, int& height) const { width = height = 0; }
     /// Whether the world and what stands before it come together on the way to the window.
     virtual bool JoinsPictures() const { return false; }
-    /// May return before it is shown: its textures have to stay as they are until the call after the next
-    /// one, or Rest().
+    /// May return before it is shown: then what it is made of has to stay as it is until PassOn().
     virtual void Show(const WindowPicture&) {}
-    /// Until nothing is on its way to the window.
-    virtual void Rest() {}
-    /// Whether something is.
-    virtual bool Busy() const { return false; }
+    /// Puts the last picture together and sends it to the window, if that hasn't happened yet. Waits for the
+    /// driver.
+    virtual void PassOn() {}
+    /// Whether the last picture isn't in the window yet. Passes it on as soon as nobody has to wait for that.
+    virtual bool Busy() { return false; }
 
     /// Told of each error that the driver reports; at first they are logged.
     using ErrorHandler = std::function<void(const std::string& message)>;

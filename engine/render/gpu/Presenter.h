@@ -1,47 +1,47 @@
 #pragma once
 
-#include <SDL2/SDL.h>
-
 #include <condition_variable>
+#include <memory>
 #include <mutex>
 #include <thread>
+#include <vector>
 
 #include "engine/render/gpu/Context.h"
+#include "engine/render/gpu/XWindow.h"
 
 namespace engine {
 
-/// Brings finished pictures to a window on a thread of its own.
+/// Brings pictures to a window of X, for drivers that draw on the processor.
 ///
-/// For drivers that draw on the processor: there, copying a picture takes long, and has to wait for its last
-/// pixels. Meanwhile the main thread begins the next one.
+/// Only the main thread uses the driver: two at once may end the process. A picture can't be put together
+/// before all its parts are drawn, and meanwhile the main thread begins the next one: so each is passed on a
+/// little later. Its pixels are copied from the driver, and a thread of this class sends them to the window.
 class Presenter {
 public:
-    /// `context` belongs to the window, shares its textures with the main thread's, and is taken over.
-    Presenter(SDL_Window* window, SDL_GLContext context);
+    explicit Presenter(std::unique_ptr<XWindow> window);
     ~Presenter();
 
-    /// What the main thread has drawn until now. Waits only while another one waits to be shown: so the
-    /// textures have to stay as they are until the call after the next one, or Wait().
+    /// See GpuContext.
     void Show(const WindowPicture& picture);
-    /// Until the last picture stands in the window.
-    void Wait();
-    /// Whether it isn't there yet.
+    void PassOn();
     bool Busy();
 
 private:
+    bool Sends();
     void Run();
-    void Draw(const WindowPicture& picture) const;
 
-    SDL_Window* m_window;
-    SDL_GLContext m_context;
+    std::unique_ptr<XWindow> m_window;
+    /// The last one, until it is passed on.
+    WindowPicture m_picture;
+    /// A GLsync, passed once its parts are drawn.
+    void* m_drawn = nullptr;
+
     std::mutex m_mutex;
     std::condition_variable m_changed;
-    /// Without a texture there is nothing to show.
-    WindowPicture m_next;
-    /// Passed once its textures are filled.
-    void* m_filled = nullptr;
-    /// Whether one is being shown.
-    bool m_busy = false, m_stops = false;
+    bool m_sends = false, m_stops = false;
+    /// The other thread's while it sends them.
+    std::vector<std::byte> m_pixels;
+    int m_width = 0, m_height = 0;
     std::thread m_thread;
 };
 

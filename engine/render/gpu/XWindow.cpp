@@ -1,0 +1,94 @@
+#include "engine/render/gpu/XWindow.h"
+
+#include <SDL2/SDL.h>
+#include <SDL2/SDL_syswm.h>
+#include <xcb/xcb.h>
+
+#include <algorithm>
+#include <cstdlib>
+
+#include "engine/base/Log.h"
+
+namespace engine {
+
+namespace {
+
+/// None where windows aren't X's.
+Display* DisplayOf(SDL_Window* window, Window& number) {
+    SDL_SysWMinfo info;
+    SDL_VERSION(&info.version);
+    if (!SDL_GetWindowWMInfo(window, &info) || info.subsystem != SDL_SYSWM_X11) return nullptr;
+    number = info.info.x11.window;
+    return info.info.x11.display;
+}
+
+}  // namespace
+
+std::unique_ptr<XWindow> XWindow::Of(SDL_Window* window) {
+    Window number = 0;
+    Display* const display = DisplayOf(window, number);
+    XWindowAttributes found;
+    if (!display || !XGetWindowAttributes(display, number, &found)) return nullptr;
+    const Visual& colours = *found.visual;
+    const uint32_t format = SDL_MasksToPixelFormatEnum(
+        found.depth > 16 ? 32 : 16, static_cast<uint32_t>(colours.red_mask),
+        static_cast<uint32_t>(colours.green_mask), static_cast<uint32_t>(colours.blue_mask), 0);
+    xcb_connection_t* const connection = xcb_connect(DisplayString(display), nullptr);
+    if (format == SDL_PIXELFORMAT_UNKNOWN || xcb_connection_has_error(connection)) {
+        xcb_disconnect(connection);
+        return nullptr;
+    }
+    return std::unique_ptr<XWindow>(
+        new XWindow(connection, static_cast<uint32_t>(number), static_cast<uint8_t>(found.depth), format));
+}
+
+XWindow::XWindow(xcb_connection_t* connection, uint32_t window, uint8_t depth, uint32_t format)
+    : m_connection(connection),
+      m_window(window),
+      m_context(xcb_generate_id(connection)),
+      m_depth(depth),
+      m_format(format) {
+    xcb_create_gc(m_connection, m_context, m_window, 0, nullptr);
+}
+
+XWindow::~XWindow() { xcb_disconnect(m_connection); }
+
+void XWindow::Put(const std::byte* pixels, int width, int height) {
+    int pitch = width * 4;
+    if (m_format != SDL_PIXELFORMAT_RGB888) {
+        // Rows begin at whole words.
+        pitch = (width * static_cast<int>(SDL_BYTESPERPIXEL(m_format)) + 3) / 4 * 4;
+        m_converted.resize(static_cast<size_t>(pitch) * static_cast<size_t>(height));
+        SDL_ConvertPixels(width, height, SDL_PIXELFORMAT_RGB888, pixels, width * 4, m_format,
+                          m_converted.data(), pitch);
+        pixels = m_converted.data();
+    }
+    // Large pictures go in parts: a display takes only so many words at once, a few of them for the request.
+    const auto words = static_cast<int>(std::min(xcb_get_maximum_request_length(m_connection), 1u << 24));
+    const int most = std::max((words - 16) / (pitch / 4), 1);
+    for (int y = 0; y < height; y += most) {
+        const int rows = std::min(most, height - y), bytes = rows * pitch;
+        xcb_put_image(m_connection, XCB_IMAGE_FORMAT_Z_PIXMAP, m_window, m_context,
+                      static_cast<uint16_t>(width), static_cast<uint16_t>(rows), 0, static_cast<int16_t>(y),
+                      0, m_depth, static_cast<uint32_t>(bytes), reinterpret_cast<const uint8_t*>(pixels));
+        pixels += bytes;
+    }
+    // The answer to whatever is asked now comes after them.
+    std::free(xcb_get_input_focus_reply(m_connection, xcb_get_input_focus(m_connection), nullptr));
+}
+
+void XWindow::QuitWithDisplay(SDL_Window* window) {
+    Window number = 0;
+    Display* const display = DisplayOf(window, number);
+    if (!display) return;
+    XSetIOErrorHandler([](Display*) {
+        LogWarning("The window's display is gone");
+        SDL_Event quit{.type = SDL_QUIT};
+        return SDL_PushEvent(&quit);
+    });
+    // After the other one, this would end the process.
+    XSetIOErrorExitHandler(
+        display, [](Display*, void*) {}, nullptr);
+}
+
+}  // namespace engine

@@ -1,0 +1,138 @@
+#include <SDL2/SDL.h>
+#include <gtest/gtest.h>
+#include <malloc.h>
+#include <signal.h>
+#include <spawn.h>
+#include <sys/wait.h>
+#include <unistd.h>
+#include <xcb/xcb.h>
+
+#include <cstdio>
+#include <cstdlib>
+#include <string>
+#include <vector>
+
+#include "engine/base/Settings.h"
+#include "engine/input/Input.h"
+#include "engine/render/Camera.h"
+#include "engine/render/Drawing.h"
+#include "engine/render/Renderer.h"
+#include "engine/scene/Application.h"
+
+// A window as a user sees it. A program of its own, since a process has one window at most.
+
+using namespace engine;
+
+namespace {
+
+/// A display of X without a screen.
+class Display {
+public:
+    Display() {
+        int answer[2];
+        EXPECT_EQ(pipe(answer), 0);
+        const std::string server = "exec Xvfb -terminate -screen 0 640x360x24 -displayfd " +
+                                   std::to_string(answer[1]) + " 2>/dev/null";
+        const char* const line[] = {"sh", "-c", server.c_str(), nullptr};
+        EXPECT_EQ(posix_spawnp(&m_server, line[0], nullptr, nullptr, const_cast<char**>(line), environ), 0);
+        close(answer[1]);
+        std::string name = ":";
+        for (char digit = 0; read(answer[0], &digit, 1) == 1 && digit != '\n';) name += digit;
+        close(answer[0]);
+        EXPECT_NE(name, ":") << "Xvfb doesn't start";
+        setenv("DISPLAY", name.c_str(), 1);
+    }
+    ~Display() { End(); }
+    void End() {
+        if (m_server > 0) kill(m_server, SIGKILL);
+        if (m_server > 0) waitpid(m_server, nullptr, 0);
+        m_server = 0;
+    }
+
+private:
+    pid_t m_server = 0;
+};
+
+/// The colour at a place of the window, counted from the upper left: six digits, red first.
+std::string Seen(int x, int y) {
+    int left = 0, top = 0;
+    SDL_GetWindowPosition(render::Window(), &left, &top);
+    xcb_connection_t* const display = xcb_connect(nullptr, nullptr);
+    const xcb_window_t root = xcb_setup_roots_iterator(xcb_get_setup(display)).data->root;
+    const auto asked = xcb_get_image(display, XCB_IMAGE_FORMAT_Z_PIXMAP, root, static_cast<int16_t>(left + x),
+                                     static_cast<int16_t>(top + y), 1, 1, ~0u);
+    xcb_get_image_reply_t* const image = xcb_get_image_reply(display, asked, nullptr);
+    char text[8] = "";
+    if (image) {
+        const uint8_t* const pixel = xcb_get_image_data(image);
+        std::snprintf(text, sizeof text, "%02x%02x%02x", pixel[2], pixel[1], pixel[0]);
+    }
+    std::free(image);
+    xcb_disconnect(display);
+    return text;
+}
+
+Asset<Texture> Plain(Colour colour) {
+    auto texture = Asset<Texture>::Make(16, 16);
+    texture->SetPixels(0, 0, 16, 16, std::vector<Colour>(256, colour));
+    return texture;
+}
+
+/// Many things, one behind the other, fill the lower half of the view.
+std::vector<Asset<Texture>> PutThings(Colour colour) {
+    const auto mesh = Asset<Mesh>::Make("Lower half");
+    mesh->SetVertices(std::vector<Vector3>{{-2, -2, 0}, {-2, 0, 0}, {2, 0, 0}, {2, -2, 0}});
+    mesh->SetUv(std::vector<Vector2>{{0, 0}, {0, 1}, {1, 1}, {1, 0}});
+    mesh->SetTriangles(std::vector<uint32_t>{0, 1, 2, 0, 2, 3});
+    std::vector<Asset<Texture>> textures;
+    for (int i = 0; i < 1000; ++i) {
+        textures.push_back(Plain(colour));
+        const auto material = Asset<Material>::Make(Shader::Find("Unlit"));
+        material->SetMainTexture(textures.back());
+        SceneObject* const thing = SceneObject::Create("Thing");
+        thing->Transform().SetPosition({0, 0, 1 + static_cast<float>(i) * 0.001f});
+        const auto renderer = thing->AddComponent<MeshRenderer>();
+        renderer->SetMesh(mesh);
+        renderer->SetSharedMaterials({material});
+    }
+    return textures;
+}
+
+}  // namespace
+
+TEST(Window, ShowsWhatIsDrawnForAsLongAsItsDisplayIsThere) {
+    Display display;
+    setenv("LP_NUM_THREADS", "2", 1);
+    // Whoever reads memory that another thread has freed finds nonsense at once.
+    mallopt(M_PERTURB, 0x5a);
+    Settings::Get().headless = false;
+    Settings::Get().width = 320;
+    Settings::Get().height = 180;
+    Application app;
+    input::Start(app);
+    render::Start(app);
+
+    const auto camera = SceneObject::Create("Camera")->AddComponent<Camera>();
+    camera->clear = CameraClear::Colour;
+    camera->background = {1, 0, 0, 1};
+    const std::vector<Asset<Texture>> textures = PutThings({0, 1, 0, 1});
+    const Asset<Texture> front = Plain({0, 0, 0, 0});
+    front->filter = TextureFilter::Point;
+    front->SetPixels(12, 12, 4, 4, std::vector<Colour>(16, {0, 0, 1, 1}));
+    render::SetOverlay([&front] { DrawTexture(front, nullptr); });
+    for (size_t frame = 0; app.clock.RealTime() < 6; ++frame) {
+        for (size_t i = frame % 100; i < textures.size(); i += 100) textures[i]->SetPixel(0, 0, {0, 1, 0, 1});
+        app.Step();
+    }
+    EXPECT_EQ(Seen(20, 20), "ff0000");
+    EXPECT_EQ(Seen(160, 150), "00ff00");
+    EXPECT_EQ(Seen(310, 10), "0000ff");
+    SDL_SetWindowSize(render::Window(), 200, 120);
+    EXPECT_TRUE(app.StepUntil([] { return Seen(190, 10) == "0000ff"; }, 1000));
+
+    display.End();
+    for (int i = 0; i < 10 && app.Playing(); ++i) app.Step();
+    EXPECT_FALSE(app.Playing());
+    render::SetOverlay(nullptr);
+    render::Stop();
+}
