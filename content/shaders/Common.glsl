@@ -3,7 +3,7 @@
 struct Lamp {
     vec4 place;      // metres, and 1 / (range * range)
     vec4 colour;     // and the cosine at which a spot ends, times `direction`'s length
-    vec4 direction;  // of a spot, the longer the harder its edge; 0 for other lamps
+    vec4 direction;  // of a spot, the longer the harder its edge; 0 for other lamps. w: 1 / the brightest of `colour`
 };
 
 layout(std140) uniform CameraBlock {

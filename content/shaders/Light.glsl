@@ -90,6 +90,8 @@ vec3 Answer(Surface s, vec3 towards, float seen) {
     return vec3(lit, through, min(spread, 40.0) * max(facing, 0.0));
 }
 
+float Brightest(vec3 light) { return max(light.r, max(light.g, light.b)); }
+
 // Light that comes from a lit surface to the camera. `reaching` has a bit for each lamp, and whether nothing stands
 // before the sun here.
 vec3 Shine(Surface s, uvec2 reaching) {
@@ -103,6 +105,9 @@ vec3 Shine(Surface s, uvec2 reaching) {
     vec3 answer = Answer(s, sunDirection.xyz, seen) * shadow;
     vec3 plain = sunColour.rgb * answer.x, through = sunColour.rgb * answer.y, shine = sunColour.rgb * answer.z;
 
+    // What stands right beside a lamp gets no more of its light than the picture can show. Dark things send little
+    // of it back, and may get more.
+    float most = 1.6 / (zenithColour.w * max(Brightest(diffuse), 0.3));
     // Asks at its end, since drivers that draw on the processor work through a round before they leave a loop.
     if (reaching.x != 0u) do {
         Lamp lamp = lamps[findLSB(reaching.x)];
@@ -112,7 +117,8 @@ vec3 Shine(Surface s, uvec2 reaching) {
         float end = clamp(1.0 - reach * reach, 0.0, 1.0), nearness = inversesqrt(squared);
         vec3 towards = way * nearness;
         float cone = clamp(-dot(towards, lamp.direction.xyz) - lamp.colour.w, 0.0, 1.0);
-        vec3 light = lamp.colour.rgb * (end * end * cone * min(nearness * nearness, 20.0));
+        float strength = min(nearness * nearness, most * lamp.direction.w);
+        vec3 light = lamp.colour.rgb * (end * end * cone * strength);
         answer = Answer(s, towards, seen);
         plain += light * answer.x;
         through += light * answer.y;
@@ -135,7 +141,7 @@ vec3 Shine(Surface s, uvec2 reaching) {
 // Bright parts bend towards white, as in a photograph.
 vec3 Expose(vec3 light) {
     vec3 x = light * zenithColour.w;
-    float peak = max(x.r, max(x.g, x.b));
+    float peak = Brightest(x);
     x = mix(x, vec3(peak), 0.45 * Ease((peak - 0.5) * 0.2857));
     x = (x * (2.43 * x + 0.03)) / (x * (2.35 * x + 0.62) + 0.15);
     return ToScreen(clamp(x, 0.0, 1.0));

@@ -1,4 +1,4 @@
-// Lit things that one sees through, people too: the colour's alpha is the opacity.
+// Lit things that one sees through, people too: the colour's alpha is the opacity. With _UNLIT they shine by themselves.
 @queue 3000
 @tag RenderType Transparent
 @value _Color colour 1 1 1 1
@@ -17,7 +17,7 @@
 @value _NormalScale float 1
 @value _SurfaceTex texture white
 @value _EmissionTex texture white
-@keywords _NORMAL _SURFACE _GLOW _DYED
+@keywords _NORMAL _SURFACE _GLOW _DYED _UNLIT
 @include Common.glsl
 @include Light.glsl
 
@@ -31,7 +31,10 @@ void main() { PlaceSurface(); }
 uniform float _AlphaScale;
 out vec4 result;
 void main() {
-    float opacity;
-    vec3 colour = LitSurface(opacity);
-    result = vec4(colour, opacity * _AlphaScale);
+#ifdef _UNLIT
+    result = texture(_MainTex, uv) * _Color * tint;
+#else
+    result.rgb = LitSurface(result.a);
+#endif
+    result.a *= _AlphaScale;
 }

@@ -255,6 +255,11 @@ void Figure::Reshape(Bend&& bend) {
     MeasureHead();
 }
 
+void Figure::ShowInside() {
+    for (auto* part : m_body->GetComponentsBelow<SkinnedMeshRenderer>())
+        part->OwnMaterial()->SetInteger("_Cull", 0);
+}
+
 /// Before a clip bends the body.
 void Figure::MeasureHead() {
     if (const auto head = m_bones.BoneDic.find("head"); head != m_bones.BoneDic.end())

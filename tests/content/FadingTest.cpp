@@ -1,3 +1,4 @@
+#include "client/player/camera/TransparentControl.h"
 #include "engine/assets/Catalog.h"
 #include "engine/assets/Content.h"
 #include "engine/render/RenderKinds.h"
@@ -44,6 +45,21 @@ TEST_F(FadingTest, OneSeesThroughWhateverStandsBeforeTheCamera) {
         EXPECT_GT(Redness(), 0.5f) << name;
         wall->Owner().Destroy();
     }
+}
+
+TEST_F(FadingTest, LanternsGoOnShiningWhileTheyFade) {
+    const auto control =
+        SceneObject::Create("Control")->AddComponent<Telvo::Zuzi::QEL::MetaCore::TransparentControl>();
+    const auto material = Load<Material>("Materials/Light.mat");
+    MeshRenderer* lantern = Put(Quad(3), Asset<Material>::Make(*material));
+    lantern->SharedMaterial()->SetColour("_Color", {1, 0.5f, 0.2f, 1});
+    const Colour before = PixelAt(0, 0);
+    control->AddTransparent(*lantern);
+    ASSERT_NE(lantern->SharedMaterial()->Shader()->Name(), "Unlit");
+    const Colour after = PixelAt(0, 0);
+    EXPECT_NEAR(after.r, before.r, 0.02f);
+    EXPECT_NEAR(after.g, before.g, 0.02f);
+    EXPECT_NEAR(after.b, before.b, 0.02f);
 }
 
 }  // namespace

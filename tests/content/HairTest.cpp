@@ -11,7 +11,8 @@ using namespace engine;
 /// A head at rest, seen from far away.
 class View {
 public:
-    enum Matter : char { Nothing, Skin, Hair, Counted };
+    /// Where only the inside of hair is, one sees through.
+    enum Matter : char { Nothing, Skin, Hair, Inside, Counted };
 
     View(float turn, float up) : m_turn(Quaternion::Euler({up, turn, 0}).Inverse()) {}
 
@@ -29,11 +30,11 @@ public:
         }
     }
 
-    /// Square millimetres of skin in small pieces with hair around them.
-    float Specks() {
+    /// Square millimetres of it in small pieces with hair around them.
+    float Specks(Matter of) {
         float sum = 0;
         for (int start = 0; start < Side * Side; ++start) {
-            if (m_dots[start].matter != Skin) continue;
+            if (m_dots[start].matter != of) continue;
             std::vector<int> piece{start};
             m_dots[start].matter = Counted;
             int hair = 0, other = 0;
@@ -43,7 +44,7 @@ public:
                     if (next < 0 || next >= Side * Side) continue;
                     Matter& matter = m_dots[next].matter;
                     hair += matter == Hair, other += matter == Nothing;
-                    if (matter != Skin) continue;
+                    if (matter != of) continue;
                     matter = Counted;
                     piece.push_back(next);
                 }
@@ -62,7 +63,8 @@ private:
             return (q.x - p.x) * (r.y - p.y) - (q.y - p.y) * (r.x - p.x);
         };
         const float area = across(a, b, c);
-        if (area >= 0) return;  // its back
+        const bool isBack = area >= 0;
+        if (isBack != (matter == Inside) || area == 0) return;
         const auto limit = [](float place) { return std::clamp(static_cast<int>(place), 0, Side - 1); };
         for (int y = limit(std::min({a.y, b.y, c.y})); y <= limit(std::max({a.y, b.y, c.y})); ++y) {
             for (int x = limit(std::min({a.x, b.x, c.x})); x <= limit(std::max({a.x, b.x, c.x})); ++x) {
@@ -71,7 +73,8 @@ private:
                             ofC = 1 - ofA - ofB;
                 const float away = a.z * ofA + b.z * ofB + c.z * ofC;
                 Seen& seen = m_dots[y * Side + x];
-                if (std::min({ofA, ofB, ofC}) >= 0 && away < seen.away) seen = {away, matter};
+                const bool hides = isBack ? seen.matter == Nothing : away < seen.away;
+                if (std::min({ofA, ofB, ofC}) >= 0 && hides) seen = {away, matter};
             }
         }
     }
@@ -86,7 +89,7 @@ private:
 
 using HairTest = ContentTest;
 
-TEST_F(HairTest, NoSkinShowsThroughItInSpecks) {
+TEST_F(HairTest, NeitherSkinNorTheSkyShowsThroughItInSpecks) {
     int found = 0;
     const JsonData models = JsonData::Parse(files::Read(BUILD_FOLDER "/content/assets/ModelInfo.json"));
     for (const JsonData& model : models.Elements()) {
@@ -97,16 +100,22 @@ TEST_F(HairTest, NoSkinShowsThroughItInSpecks) {
             Load(id.starts_with("m_") ? "Models/Avatar/Male.glb" : "Models/Avatar/Female.glb");
         SceneObject& hair = Load(model.At("addressablePath").AsText());
         const Vector3 middle = body.Find("HeadAnchor")->Transform().Position();
-        float specks = 0;
+        float specks = 0, holes = 0;
         for (int turn = 0; turn < 360; turn += 30) {
             for (const float up : {0.0f, 25.0f}) {
                 View view(static_cast<float>(turn), up);
                 view.Draw(body, middle, View::Skin);
                 view.Draw(hair, middle, View::Hair);
-                specks += view.Specks() / 24;
+                view.Draw(hair, middle, View::Inside);
+                specks += view.Specks(View::Skin) / 24;
+                // Locks may stand off a forehead.
+                const bool isFront = turn > 90 && turn < 270;
+                if (!isFront) holes += view.Specks(View::Inside) / 14;
             }
         }
         EXPECT_LT(specks, 20) << id;
+        // From about 17 on they show as bright slits along the outline.
+        EXPECT_LT(holes, 15) << id;
     }
     EXPECT_EQ(found, 16);
 }

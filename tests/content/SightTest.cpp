@@ -96,4 +96,24 @@ TEST_F(SightTest, OneSeesOneselfWhereverOneStandsAndLooks) {
     EXPECT_LT(lost, views / 500) << testing::PrintToString(before);
 }
 
+TEST_F(SightTest, LanternsInTheMiddleOfTheViewFade) {
+    const Transform& camera = view->thirdCamera->Transform();
+    int found = 0;
+    for (const auto& [shape, renderer] : drawn) {
+        if (!renderer->Owner().Name().ends_with("Lantern")) continue;
+        ++found;
+        const Vector3 middle = renderer->WorldBounds().centre;
+        for (const float ahead : {0.7f, 1.3f}) {
+            for (view->rotationY = 15; view->rotationY < 360; view->rotationY += 90) {
+                app.Step(0.02);
+                const Vector3 seen = camera.Position() + camera.Forward() * ahead;
+                rig->Transform().SetPosition(rig->Transform().Position() + middle - seen);
+                app.Step(0.02);
+                EXPECT_EQ(Hiding(middle), nullptr) << renderer->Owner().Name() << " " << ahead;
+            }
+        }
+    }
+    EXPECT_GT(found, 5);
+}
+
 }  // namespace

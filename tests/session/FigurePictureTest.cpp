@@ -69,6 +69,19 @@ TEST_F(FigurePictureTest, PeopleKeepTheirColoursWhateverDrawsThem) {
     EXPECT_NEAR(Seen() / whole, 1, 0.01f);
 }
 
+TEST_F(FigurePictureTest, TheInsideOfHairAndCollarsShowsWhereSomebodyWantsItTo) {
+    // In the middle of the body.
+    figure->Transform().SetPosition({0, -1.1f, 0});
+    camera->nearPlane = 0.01f;
+    const auto ahead = [this] {
+        app.Step();
+        return PixelAt(0, 0).r;
+    };
+    EXPECT_LT(ahead(), 0.05f);
+    figure->ShowInside();
+    EXPECT_GT(ahead(), 0.1f);
+}
+
 TEST_F(FigurePictureTest, WhoStandsBeforeTheCameraFades) {
     const float whole = Seen();
     MakeTappable(figure->Owner());

@@ -16,7 +16,6 @@ namespace Hotfix {
 using engine::SceneObject;
 using engine::Vector3;
 using outside::looks::Composer;
-using Figured = outside::looks::Person;
 using Telvo::Zuzi::QEL::Avatar::Protocol::AvatarClothingPropsManager;
 
 class FigureTest : public testing::Test {
@@ -175,7 +174,7 @@ TEST_F(FigureTest, LooksAreWornAsTheyWereMadeUp) {
     Composer composer({BUILD_FOLDER "/content/assets"});
     std::set<std::pair<std::string, std::map<std::string, std::string>>> seen;
     for (uint64_t i = 0; i < 300; ++i) {
-        const Figured person = composer.Make(i, i % 2 == 0);
+        const outside::looks::Person person = composer.Make(i, i % 2 == 0);
         EXPECT_TRUE(seen.emplace(person.Equipment(), person.colours).second) << i;
         if (i >= 10) continue;
         const Figure& figure = Dress(person.isWoman, person.Equipment(), person.Surface());

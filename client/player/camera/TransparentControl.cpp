@@ -42,6 +42,9 @@ void TransparentControl::AddTransparent(engine::Renderer& renderer) {
             // Copies also of materials that are the renderer's own, or it would get back what was changed.
             param->Materials.push_back(material ? engine::Asset<engine::Material>::Make(*material) : nullptr);
             if (!material || !shader) continue;
+            // Lanterns and films go on shining by themselves.
+            if (material->Shader() && material->Shader()->Name() == "Unlit")
+                param->Materials.back()->EnableKeyword("_UNLIT");
             param->Materials.back()->SetShader(shader);
             // Also what has a place of its own in the order of drawing is seen through now.
             param->Materials.back()->SetRenderQueue(-1);

@@ -33,6 +33,7 @@ ViewData::Lamp DataOfLamp(const Light& light, Vector3 place, float share) {
         lamp.direction = {forward.x, forward.y, forward.z, 0};
         lamp.colour.w = edge * steepness;
     }
+    lamp.direction.w = 1 / std::max({lamp.colour.x, lamp.colour.y, lamp.colour.z, 1e-4f});
     return lamp;
 }
 

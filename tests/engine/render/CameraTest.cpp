@@ -172,6 +172,10 @@ TEST_F(CameraPicture, LightShadowAndSkyMakeAScene) {
     const auto lamp = SceneObject::Create("Lamp")->AddComponent<Light>();
     lamp->Transform().SetPosition({0, 1, 0});
     EXPECT_GT(PixelAt(0, -0.1f).r, dark.r + 0.1f);
+    // What is close to a strong one is still seen.
+    lamp->intensity = 9;
+    EXPECT_LT(PixelAt(0, -0.1f).r, 0.98f);
+    lamp->intensity = 1;
     lamp->range = 0.5f;
     EXPECT_NEAR(PixelAt(0, -0.1f).r, dark.r, 0.01f);
     // A spot lights what it points at, and nothing beside.
