@@ -23,11 +23,11 @@ struct Look {
     const char* picture = nullptr;
     const char* glow = nullptr;  // where the emission shows
     const char* shader = "Standard";
-    enum class Kind { Plain, Solid, Shine } kind = Kind::Plain;
+    enum Kind { Plain, Solid, Shine } kind = Plain;
 };
 
 constexpr Colour White = Colour::White();
-constexpr float Cloth = 0.9f, ClothSoft = 0.4f, Skin = 0.55f, SkinSoft = 0.9f, HairShine = 0.58f,
+constexpr float Cloth = 0.9f, ClothSoft = 0.4f, Skin = 0.55f, SkinSoft = 0.9f, HairRoughness = 0.58f,
                 Leather = 0.5f;
 
 const Look Looks[] = {
@@ -38,11 +38,11 @@ const Look Looks[] = {
     {"Eyes", White, 0.15f},
     {"Iris", {0.66f, 0.38f, 0.18f, 1}, 0.15f},
     {"Lips", White, 0.7f, SkinSoft},
-    {"Brows", {0.25f, 0.16f, 0.12f, 1}, HairShine, 0.3f},
-    {"HairBlack", {0.17f, 0.14f, 0.14f, 1}, HairShine, 0.3f},
-    {"HairBrown", {0.40f, 0.25f, 0.17f, 1}, HairShine, 0.3f},
-    {"HairChestnut", {0.55f, 0.31f, 0.19f, 1}, HairShine, 0.3f},
-    {"HairBlond", {0.86f, 0.67f, 0.42f, 1}, HairShine, 0.3f},
+    {"Brows", {0.25f, 0.16f, 0.12f, 1}, HairRoughness, 0.3f},
+    {"HairBlack", {0.17f, 0.14f, 0.14f, 1}, HairRoughness, 0.3f},
+    {"HairBrown", {0.40f, 0.25f, 0.17f, 1}, HairRoughness, 0.3f},
+    {"HairChestnut", {0.55f, 0.31f, 0.19f, 1}, HairRoughness, 0.3f},
+    {"HairBlond", {0.86f, 0.67f, 0.42f, 1}, HairRoughness, 0.3f},
     {"ClothTeal", {0.28f, 0.47f, 0.50f, 1}, Cloth, ClothSoft},
     {"ClothMustard", {0.84f, 0.62f, 0.27f, 1}, Cloth, ClothSoft},
     {"ClothCoral", {0.82f, 0.44f, 0.38f, 1}, Cloth, ClothSoft},
@@ -65,26 +65,17 @@ const Look Looks[] = {
     {"Rough", White, 0.85f},
     {"Smooth", White, 0.5f},
     // The same for what lies flat on walls: this shader throws no shadow.
-    {"Flat", White, 0.5f, 0, 0, {0, 0, 0, 1}, nullptr, nullptr, "Ostrel/Transparent", Look::Kind::Solid},
+    {"Flat", White, 0.5f, 0, 0, {0, 0, 0, 1}, nullptr, nullptr, "Ostrel/Transparent", Look::Solid},
     {"Soft", White, 0.8f, 0.7f},
     {"Windows", White, 0.12f, 0, 0, {1, 1, 1, 1.5f}, "WindowPane", "WindowLight"},
     {"Light", White, 1, 0, 0, {0, 0, 0, 1}, nullptr, nullptr, "Unlit"},
     {"Signs", White, 1, 0, 0, {0, 0, 0, 1}, "Signs", nullptr, "Unlit"},
-    {"Shine", White, 1, 0, 0, {0, 0, 0, 1}, nullptr, nullptr, "Unlit", Look::Kind::Shine},
+    {"Shine", White, 1, 0, 0, {0, 0, 0, 1}, nullptr, nullptr, "Unlit", Look::Shine},
     // Nor does the ground: it would fill the whole shadow texture, and even the terrace has its edge towards
     // the sun.
-    {"Paving", White, 0.55f, 0, 0, {0, 0, 0, 1}, "Paving", nullptr, "Ostrel/Transparent", Look::Kind::Solid},
-    {"Cobbles",
-     White,
-     0.55f,
-     0,
-     0,
-     {0, 0, 0, 1},
-     "Cobbles",
-     nullptr,
-     "Ostrel/Transparent",
-     Look::Kind::Solid},
-    {"Lake", White, 0.08f, 0, 0, {0, 0, 0, 1}, nullptr, nullptr, "Ostrel/Transparent", Look::Kind::Solid},
+    {"Paving", White, 0.55f, 0, 0, {0, 0, 0, 1}, "Paving", nullptr, "Ostrel/Transparent", Look::Solid},
+    {"Cobbles", White, 0.55f, 0, 0, {0, 0, 0, 1}, "Cobbles", nullptr, "Ostrel/Transparent", Look::Solid},
+    {"Lake", White, 0.08f, 0, 0, {0, 0, 0, 1}, nullptr, nullptr, "Ostrel/Transparent", Look::Solid},
     // The theatre; its light is in its colours.
     {"LitPaving", White, 1, 0, 0, {0, 0, 0, 1}, "Paving", nullptr, "Unlit"},
     {"LitTerrace", White, 1, 0, 0, {0, 0, 0, 1}, "Terrace", nullptr, "Unlit"},
@@ -122,14 +113,14 @@ JsonData Describe(const Look& look) {
         values["_EmissionTex"] = Picture(look.glow);
         material["keywords"].Add("_GLOW");
     }
-    if (look.kind == Look::Kind::Solid) {
+    if (look.kind == Look::Solid) {
         // Covers what is behind it, whatever its shader is made for.
         values["_SrcBlend"] = 1;
         values["_DstBlend"] = 0;
         values["_ZWrite"] = 1;
         material["queue"] = 2000;
     }
-    if (look.kind == Look::Kind::Shine) {
+    if (look.kind == Look::Shine) {
         // Light that falls on what is there, once everything solid has been drawn.
         values["_SrcBlend"] = 1;
         values["_DstBlend"] = 1;

@@ -40,7 +40,7 @@ Clip Record(Rig& rig, std::string name, float seconds, bool loops, const std::fu
 /// Stands with the weight moving slowly from foot to foot, breathes, and looks around now and then.
 void PoseIdle(Rig& rig, const Build& build, float t) {
     rig.Reset();
-    const float sway = std::sin(Whole * t), breath = std::sin(Whole * 3 * t);
+    const float sway = std::sin(FullTurn * t), breath = std::sin(FullTurn * 3 * t);
     rig.MoveHips({0.016f * sway, build.hips - 0.003f - 0.002f * sway * sway, 0.002f * breath});
     rig.Turn("hips", {0, 2.5f * sway, 2.2f * sway});
     rig.Turn("spine", {0.8f + 0.7f * breath, -1.5f * sway, -2.4f * sway});
@@ -62,7 +62,8 @@ void PoseIdle(Rig& rig, const Build& build, float t) {
 /// and the head turns to what is going on at both sides; the arms hang looser.
 void PoseLookAround(Rig& rig, const Build& build, float t) {
     PoseIdle(rig, build, 0);
-    const float lean = Step(0.04f, 0.22f, t) * (1 - Step(0.76f, 0.96f, t)), breath = std::sin(Whole * 2 * t),
+    const float lean = Step(0.04f, 0.22f, t) * (1 - Step(0.76f, 0.96f, t)),
+                breath = std::sin(FullTurn * 2 * t),
                 look = 38 * Step(0.16f, 0.27f, t) * (1 - Step(0.40f, 0.54f, t)) -
                        30 * Step(0.46f, 0.60f, t) * (1 - Step(0.72f, 0.86f, t)),
                 far = std::fabs(look) / 38;
@@ -160,8 +161,8 @@ void RestHand(Rig& rig, float side, float share) {
 /// `down` is 0 standing and 1 on the seat; `t` lets someone who sits breathe and look around.
 void PoseSitting(Rig& rig, const Build& build, float down, float t) {
     rig.Reset();
-    const float breath = std::sin(Whole * 2 * t) * Step(0.9f, 1, down);
-    const float bow = std::sin(Whole * 0.5f * down);  // the body bends forward on its way
+    const float breath = std::sin(FullTurn * 2 * t) * Step(0.9f, 1, down);
+    const float bow = std::sin(FullTurn * 0.5f * down);  // the body bends forward on its way
     const float back = Step(0, 0.85f, down), low = Step(0.1f, 1, down);
     const float seated = SeatHeight + 0.105f;
     rig.MoveHips({0, Lerp(build.hips - 0.010f, seated, low), Lerp(-0.002f, -0.400f, back)});
@@ -186,8 +187,8 @@ void PoseSitting(Rig& rig, const Build& build, float down, float t) {
 /// Sits and claps, four times from 0 to 1.
 void PoseClapping(Rig& rig, const Build& build, float t) {
     PoseSitting(rig, build, 1, 0);
-    const float beat = std::sin(Whole * 2 * t), apart = std::pow(std::fabs(beat), 0.8f);
-    rig.Turn("spine", {2 - apart, 1.5f * std::sin(Whole * t), 0});
+    const float beat = std::sin(FullTurn * 2 * t), apart = std::pow(std::fabs(beat), 0.8f);
+    rig.Turn("spine", {2 - apart, 1.5f * std::sin(FullTurn * t), 0});
     const Vector3 chest = rig.Place("chest");
     for (const float side : {-1.0f, 1.0f}) {
         // The right hand comes down on the left one.

@@ -34,10 +34,10 @@ Foothold Swinging(const Build& build, const Gait& gait, float t) {
     Foothold foot;
     foot.ankle.z =
         off.ankle.z * (2 * t3 - 3 * t2 + 1) + on.ankle.z * (3 * t2 - 2 * t3) + drift * (2 * t3 - 3 * t2 + t);
-    const float lift = gait.lift * std::pow(std::sin(Whole * 0.5f * std::pow(t, 0.72f)), 1.4f);
+    const float lift = gait.lift * std::pow(std::sin(FullTurn * 0.5f * std::pow(t, 0.72f)), 1.4f);
     foot.ankle.y = Lerp(off.ankle.y, on.ankle.y, Step(0, 1, t)) + lift;
     foot.pitch = Lerp(off.pitch, on.pitch, Step(0.05f, 0.95f, t)) +
-                 14 * std::sin(Whole * 0.5f * std::min(t * 2.2f, 1.0f));
+                 14 * std::sin(FullTurn * 0.5f * std::min(t * 2.2f, 1.0f));
     foot.toes = off.toes * (1 - Step(0, 0.35f, t));
     return foot;
 }
@@ -89,13 +89,13 @@ void SwingArm(Rig& rig, float side, float swing, float bend, float out, float cu
 void PoseGait(Rig& rig, const Build& build, const Gait& gait, float phase) {
     rig.Reset();
     // The right foot comes down at 0 and carries the weight through the first half.
-    const float beat = std::sin(Whole * (phase + 0.06f)), forward = std::cos(Whole * (phase - 0.02f));
+    const float beat = std::sin(FullTurn * (phase + 0.06f)), forward = std::cos(FullTurn * (phase - 0.02f));
     const float run = gait.armBend / 90;
     rig.MoveHips({0.020f * beat * (1 - run * 0.5f), HipsAt(build, gait, phase), -0.004f});
     rig.Turn("hips", {gait.lean * 0.4f, -gait.twist * forward, 3.0f * beat});
     rig.Turn("spine", {gait.lean * 0.3f, gait.twist * 0.7f * forward, -2.0f * beat});
     rig.Turn("chest", {gait.lean * 0.3f, gait.twist * 1.1f * forward, -1.5f * beat});
-    rig.Hold("head", Quaternion::Euler({2 + 1.5f * std::sin(Whole * 2 * phase), 0, 0}));
+    rig.Hold("head", Quaternion::Euler({2 + 1.5f * std::sin(FullTurn * 2 * phase), 0, 0}));
 
     for (const float side : {-1.0f, 1.0f}) {
         const Foothold foot = FootAt(build, gait, side, phase);

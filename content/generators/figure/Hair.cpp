@@ -48,7 +48,7 @@ void Comb(std::vector<Lock>& locks, int count, Bearing knot, float spread, float
                          width,
                          0,
                          0,
-                         0.0045f,
+                         0.0010f,
                          0.12f,
                          0.012f});
     }
@@ -56,16 +56,18 @@ void Comb(std::vector<Lock>& locks, int count, Bearing knot, float spread, float
     for (const int ear : {-1, 1}) {
         if (ear * side < 0) continue;
         for (const Bearing root : {Bearing{97, -8}, Bearing{106, -18}})
-            locks.push_back({{ear * root.round, root.up}, knot, width, 0, 0, 0.0045f, 0.2f, 0.012f});
+            locks.push_back({{ear * root.round, root.up}, knot, width, 0, 0, 0.0010f, 0.2f, 0.012f});
     }
 }
 
-/// Everything together. `way` is where single hairs point, `deep` how far the cap lies below the locks.
+/// Everything together. `way` is where single hairs point, `deep` how far the cap lies below the locks, but
+/// for the crown.
 Surface Styled(const Field& volume, const std::vector<Lock>& locks, const Field& face, float low,
                size_t triangles, const std::function<Vector3(Vector3)>& way, float flying = 0.034f,
                float deep = 0) {
+    const Field cap = [=](Vector3 p) { return volume(p) + deep * Step(0.10f, 0.05f, p.y); };
     return MakeLocks(volume, locks)
-        .Append(HairCap(deep > 0 ? Grow(volume, -deep) : volume, face, low, triangles))
+        .Append(HairCap(deep > 0 ? cap : volume, face, low, triangles))
         .Append(FlyAway(volume, face, low + 0.02f, 90, flying, way));
 }
 Vector3 Downwards(Vector3 p) { return {p.x * 3, -1, p.z * 3}; }
@@ -240,7 +242,7 @@ Surface Crop() {
     const Field volume = Join(0.03f, {Scalp(0.005f), Egg({0, 0.082f, 0.004f}, {0.070f, 0.050f, 0.080f})});
     std::vector<Lock> locks;
     for (int row = 0; row < 5; ++row) {
-        const int count = 7 + row % 2;
+        const int count = row < 3 ? 7 + row % 2 : 9;
         for (int i = 0; i < count; ++i) {
             const float across = (i + 0.5f) / count * 2 - 1, round = across * (42 + 12 * row);
             const float up = 86 - 13 * row;

@@ -47,11 +47,21 @@ Surface MakeLock(const Field& volume, const Lock& lock, uint32_t number) {
         path.push_back(place + Slope(volume, place) * (rise + lock.lift * t * t * t));
     }
     const auto size = [&](float t) {
+        // Neighbours overlap so far that they meet above the cap: it would show between them in dark spots.
+        constexpr float Wider = 1.28f;
         const float body = (lock.root + (1 - lock.root) * Step(0, 0.30f, t)) * (1 - 0.35f * t * t);
-        return Vector2{lock.width * body + 0.0004f, lock.thick * body * (1 - 0.6f * t * t) + 0.0002f};
+        return Vector2{lock.width * Wider * body + 0.0004f, lock.thick * body * (1 - 0.6f * t * t) + 0.0002f};
     };
     const std::vector<Rib> ribs = Ribbon(path, size, [&](Vector3 p) { return Slope(volume, p); });
     Surface surface = Cover(ribs, Strips);
+    // Their edges end below the cap: one would see through beneath them.
+    for (size_t i = 0; i < surface.VertexCount(); ++i) {
+        const Vector2 at = surface.coordinates[i];
+        if (at.x > 0 && at.x < 1) continue;
+        Vector3& place = surface.positions[i];
+        const float stands = lock.lift * at.y * at.y * at.y;
+        place += Slope(volume, place) * std::min(stands - 0.0015f - volume(place), 0.0f);
+    }
     const float shade = 0.84f + 0.16f * Random(number);
     for (const Vector2& at : surface.coordinates) {
         const float edge = std::fabs(at.x * 2 - 1);
@@ -120,8 +130,8 @@ Surface HairCap(const Field& volume, const Field& face, float low, size_t triang
     Dice dice(static_cast<uint32_t>(triangles));
     for (Vector3& normal : surface.normals) normal = Unit(normal + dice.Direction() * 0.20f);
     return surface.Paint([](Vector3 p, Vector3) {
-        const float value = 0.70f + 0.07f * Noise(p * 90);
-        return Colour{value, value, value, 0.85f};
+        const float value = 0.74f + 0.07f * Noise(p * 90);
+        return Colour{value, value, value, 0.88f};
     });
 }
 

@@ -4,8 +4,8 @@
 
 namespace content {
 
-/// One full turn, for the waves of a movement.
-constexpr float Whole = 6.2831853f;
+/// In radians; movements are waves.
+constexpr float FullTurn = 6.2831853f;
 
 /// A skeleton in a pose. All turns are told in the figure's axes.
 ///

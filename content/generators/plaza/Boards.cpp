@@ -2,13 +2,12 @@
 
 #include "content/generators/plaza/Facade.h"
 #include "content/generators/plaza/Furniture.h"
+#include "content/generators/plaza/Palette.h"
 #include "content/generators/shape/Sweep.h"
 
 namespace content {
 
 namespace {
-
-const Colour DarkOak{0.50f, 0.34f, 0.22f, 1}, RedLacquer{0.50f, 0.15f, 0.11f, 1};
 
 /// Two posts on stones.
 void AddPosts(Prop& prop, float apart, float height, Colour wood) {

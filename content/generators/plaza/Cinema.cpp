@@ -1,16 +1,10 @@
 #include "content/generators/plaza/Cinema.h"
 
 #include "content/generators/plaza/Furniture.h"
+#include "content/generators/plaza/Palette.h"
 #include "content/generators/plaza/Timber.h"
 
 namespace content {
-
-namespace {
-
-const Colour Timber{0.46f, 0.28f, 0.19f, 1}, Board{0.15f, 0.12f, 0.13f, 1}, Stone{0.70f, 0.66f, 0.61f, 1},
-    Beech{0.72f, 0.53f, 0.35f, 1}, Bamboo{0.66f, 0.56f, 0.33f, 1};
-
-}  // namespace
 
 Prop ScreenGate() {
     constexpr float Half = ScreenWidth / 2, High = ScreenHeight / 2, Post = Half + 0.30f, Eaves = 5.05f;
@@ -104,7 +98,10 @@ Prop LanternPost() {
     post.Add("Smooth", Rod({{-0.04f, 2.80f, 0}, {0.34f, 2.86f, 0}}, 0.016f, 5), Bamboo);
     const Vector3 middle{0.30f, 2.38f, 0};
     post.Add("Smooth", Rod({middle, {0.30f, 2.85f, 0}}, 0.006f, 3), Board);
-    post.Add(PaperLantern(0.17f, 0.21f, {1.0f, 0.74f, 0.44f, 1}), Matrix::Place(middle, {}, Vector3::One()));
+    const Prop lantern = PaperLantern(0.17f, 0.21f, {1.0f, 0.74f, 0.44f, 1});
+    post.Add(lantern, Matrix::Place(middle, {}, Vector3::One()));
+    post.solids.push_back(lantern.solids[0]);
+    post.solids.back().middle += middle;
     post.lamps.push_back({middle, {1.0f, 0.70f, 0.42f, 1}, 4, 6});
     post.Block({-0.12f, 0, -0.12f}, {0.12f, 4.4f, 0.12f});
     return post;

@@ -3,18 +3,10 @@
 #include <algorithm>
 #include <cmath>
 
+#include "content/generators/plaza/Palette.h"
 #include "content/generators/shape/Sweep.h"
 
 namespace content {
-
-namespace {
-
-const Colour Iron{0.20f, 0.22f, 0.24f, 1};
-const Colour Oak{0.62f, 0.44f, 0.29f, 1};
-const Colour Limestone{0.76f, 0.71f, 0.65f, 1};
-const Colour WarmGlass{1.0f, 0.90f, 0.70f, 1};
-
-}  // namespace
 
 Prop Bench() {
     Prop bench{"Bench", {}};
@@ -246,8 +238,9 @@ Prop PaperLantern(float radius, float tall, Colour paper) {
             Lathe({{radius * 0.48f, -0.018f}, {radius * 0.48f, 0.018f}}, 8, 50).Move({0, tall * side, 0}),
             {0.16f, 0.10f, 0.08f, 1});
     }
-    lantern.solids.push_back(
-        {.size = Vector3::One() * (2 * radius), .shape = Solid::Shape::Ball, .hangs = true});
+    // The camera looks for its user's knees: that look passes below what hangs in the middle of the picture.
+    constexpr float Below = 0.4f;
+    lantern.Hang({-radius, -tall - Below, -radius}, {radius, tall, radius});
     return lantern;
 }
 
@@ -269,7 +262,7 @@ Prop FairyLights(const std::string& name, const std::vector<Vector3>& poles, flo
                 const Vector3 middle = place - Vector3{0, 0.24f, 0};
                 lights.Add(lantern, Matrix::Place(middle, {}, Vector3::One()));
                 lights.solids.push_back(lantern.solids[0]);
-                lights.solids.back().middle = middle;
+                lights.solids.back().middle += middle;
                 continue;
             }
             lights.Glow(Lathe({{0, -0.085f}, {0.029f, -0.055f}, {0, -0.018f}}, 4, 180).Move(place),

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "content/generators/plaza/Palette.h"
 #include "content/generators/plaza/Square.h"
 #include "content/generators/shape/Cut.h"
 #include "content/generators/shape/Field.h"
@@ -12,11 +13,6 @@
 namespace content {
 
 namespace {
-
-const Colour Sand{0.78f, 0.75f, 0.66f, 1};
-const Colour Chalk{0.87f, 0.83f, 0.73f, 1};
-const Colour Slate{0.46f, 0.45f, 0.47f, 1};
-const Colour Rose{0.71f, 0.60f, 0.51f, 1};
 
 constexpr float Slabs = 4.8f, Setts = 2.4f;  // metres that a picture covers
 

@@ -1,19 +1,13 @@
 // The houses around the square, side by side without a gap.
 
 #include "content/generators/plaza/Building.h"
+#include "content/generators/plaza/Palette.h"
 #include "content/generators/plaza/Square.h"
 #include "content/generators/plaza/Timber.h"
 
 namespace content {
 
 namespace {
-
-const Colour RoofSlate{0.36f, 0.37f, 0.42f, 1}, RoofClay{0.55f, 0.32f, 0.26f, 1},
-    Umber{0.44f, 0.34f, 0.32f, 1};
-
-const Colour Ochre{0.84f, 0.66f, 0.44f, 1}, Coral{0.80f, 0.52f, 0.42f, 1}, Sage{0.64f, 0.68f, 0.58f, 1},
-    Cream{0.88f, 0.81f, 0.68f, 1}, Blue{0.52f, 0.62f, 0.70f, 1}, RoseWall{0.82f, 0.64f, 0.58f, 1},
-    ChalkWall{0.90f, 0.87f, 0.80f, 1};
 
 const BuildingPlan Plans[] = {
     // The west, from the lake to the terrace.

@@ -2,16 +2,11 @@
 
 #include <cmath>
 
+#include "content/generators/plaza/Palette.h"
 #include "content/generators/shape/Noise.h"
 #include "content/generators/shape/Sweep.h"
 
 namespace content {
-
-namespace {
-
-const Colour Porcelain{0.95f, 0.94f, 0.91f, 1}, BoatOak{0.62f, 0.44f, 0.29f, 1}, Clay{0.66f, 0.37f, 0.25f, 1};
-
-}  // namespace
 
 Prop TeaForTwo() {
     Prop tea{"TeaForTwo", {}};
@@ -109,8 +104,8 @@ Prop RowingBoat(const std::string& name, Colour paint) {
         }
         Surface side = half.Mirrored();
         if (in > 0) half.Flip(), side.Flip();
-        boat.Add("Smooth", half.Smooth(50), in > 0 ? BoatOak : paint);
-        boat.Add("Smooth", side.Smooth(50), in > 0 ? BoatOak : paint);
+        boat.Add("Smooth", half.Smooth(50), in > 0 ? Oak : paint);
+        boat.Add("Smooth", side.Smooth(50), in > 0 ? Oak : paint);
     }
     std::vector<Vector3> rim[2];
     for (int rib = 0; rib < Ribs; ++rib) {
@@ -118,7 +113,7 @@ Prop RowingBoat(const std::string& name, Colour paint) {
         rim[0].push_back({std::max(at.x, 0.0f), at.y, at.z});
         rim[1].push_back({-std::max(at.x, 0.0f), at.y, at.z});
     }
-    for (const auto& edge : rim) boat.Add("Smooth", Rod(edge, 0.028f, 5), Vary(BoatOak, 7) * 0.8f);
+    for (const auto& edge : rim) boat.Add("Smooth", Rod(edge, 0.028f, 5), Vary(Oak, 7) * 0.8f);
     // Boards above the water, and seats.
     Surface boards;
     for (const float z : {-1.4f, -0.9f, -0.3f, 0.3f, 0.9f, 1.4f}) {
@@ -126,19 +121,18 @@ Prop RowingBoat(const std::string& name, Colour paint) {
         for (const float side : {-1.0f, 1.0f}) boards.Add({inside(z, Dry) * side, Dry, z});
     }
     for (uint32_t i = 0; i + 3 < boards.VertexCount(); i += 2) boards.AddQuad(i, i + 2, i + 3, i + 1);
-    boat.Add("Smooth", boards.Smooth(50), BoatOak * 0.8f);
+    boat.Add("Smooth", boards.Smooth(50), Oak * 0.8f);
     for (const float z : {-0.75f, 0.15f, 0.95f}) {
         const float half = inside(std::fabs(z) + 0.12f, 0.16f);
         boat.Add("Smooth", Slab({-half, 0.16f, z - 0.12f}, {half, 0.195f, z + 0.12f}, 0.008f),
-                 Vary(BoatOak, 11 + z * 10));
+                 Vary(Oak, 11 + z * 10));
     }
     // Oars, laid in.
     for (const float side : {-1.0f, 1.0f}) {
-        boat.Add("Smooth", Rod({{0.13f * side, 0.23f, -1.0f}, {0.26f * side, 0.24f, 1.05f}}, 0.018f, 5),
-                 BoatOak);
+        boat.Add("Smooth", Rod({{0.13f * side, 0.23f, -1.0f}, {0.26f * side, 0.24f, 1.05f}}, 0.018f, 5), Oak);
         boat.Add("Smooth",
                  Slab({0.13f * side - 0.06f, 0.222f, -1.4f}, {0.13f * side + 0.06f, 0.238f, -0.98f}, 0.006f),
-                 BoatOak);
+                 Oak);
     }
     return boat;
 }

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "content/generators/plaza/Palette.h"
 #include "content/generators/shape/Noise.h"
 #include "content/generators/shape/Polygonise.h"
 #include "content/generators/shape/Simplify.h"
@@ -11,9 +12,6 @@
 namespace content {
 
 namespace {
-
-const Colour Bark{0.42f, 0.33f, 0.27f, 1};
-const Colour Leaf{0.33f, 0.46f, 0.24f, 1};
 
 struct Cushion {
     Vector3 middle, radii;

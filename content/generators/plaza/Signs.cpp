@@ -5,6 +5,7 @@
 
 #include "content/generators/plaza/Facade.h"
 #include "content/generators/plaza/Lettering.h"
+#include "content/generators/plaza/Palette.h"
 #include "content/generators/plaza/Pictures.h"
 
 namespace content {
@@ -18,8 +19,6 @@ struct ShopName {
     Colour board, ink;
     bool modern = false;
 };
-
-const Colour Gold{0.97f, 0.82f, 0.50f, 1}, Parchment{0.97f, 0.93f, 0.83f, 1};
 
 /// In the order of Trade; one row of the picture holds two of them.
 const ShopName Names[] = {

@@ -5,13 +5,12 @@
 
 #include "content/generators/plaza/Facade.h"
 #include "content/generators/plaza/Furniture.h"
+#include "content/generators/plaza/Palette.h"
 #include "content/generators/shape/Sweep.h"
 
 namespace content {
 
 namespace {
-
-const Colour Lacquer{0.54f, 0.27f, 0.20f, 1}, Beam{0.42f, 0.27f, 0.20f, 1}, Paper{1.0f, 0.80f, 0.52f, 1};
 
 /// One slope, from two corners of the eaves to two places on the ridge.
 struct RoofSide {

@@ -3,16 +3,11 @@
 
 #include "content/generators/plaza/Building.h"
 #include "content/generators/plaza/Facade.h"
+#include "content/generators/plaza/Palette.h"
 
 namespace content {
 
 namespace {
-
-const Colour HallWall{0.86f, 0.76f, 0.64f, 1};
-const Colour Trim{0.92f, 0.88f, 0.82f, 1};
-const Colour Copper{0.40f, 0.56f, 0.52f, 1};
-const Colour BlackIron{0.17f, 0.17f, 0.19f, 1};
-const Colour Lit{1.0f, 0.93f, 0.78f, 1};
 
 constexpr float Half = 11, Deep = 9, Arcade = 4.6f, Eaves = 9.4f;
 /// Seven bays; the middle of the first one, and from one to the next.

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "content/generators/plaza/Furniture.h"
+#include "content/generators/plaza/Palette.h"
 #include "content/generators/plaza/Room.h"
 #include "content/generators/shape/Noise.h"
 #include "content/generators/shape/Sweep.h"
@@ -11,10 +12,6 @@
 namespace content {
 
 namespace {
-
-const Colour ShopOak{0.60f, 0.40f, 0.24f, 1}, Walnut{0.38f, 0.24f, 0.16f, 1}, Linen{0.94f, 0.88f, 0.76f, 1},
-    Brass{0.92f, 0.72f, 0.38f, 1}, Ink{0.14f, 0.13f, 0.15f, 1}, Terracotta{0.62f, 0.34f, 0.22f, 1},
-    Green{0.34f, 0.50f, 0.26f, 1}, Red{0.78f, 0.20f, 0.15f, 1}, China{0.96f, 0.95f, 0.92f, 1};
 
 /// Where things stand that are to be seen first: on a step right behind the panes.
 constexpr float Step = 0.52f, StepDepth = 0.55f;
@@ -71,7 +68,7 @@ void AddPlant(Room& room, Vector3 foot, float size, uint32_t seed) {
     Dice dice(seed);
     room.Add(Lathe({{0.20f, 0}, {0.28f, 0.36f}, {0.22f, 0.36f}, {0, 0.32f}}, 7, 50)
                  .Transform(Matrix::Place(foot, {}, Vector3::One() * size)),
-             Terracotta);
+             Clay);
     for (int i = 0; i < 5; ++i) {
         const Vector3 at{dice.Next(-0.25f, 0.25f), dice.Next(0.55f, 1.05f), dice.Next(-0.2f, 0.2f)};
         room.Add(Ball(foot + at * size, Vector3{0.24f, 0.20f, 0.24f} * size, 6), Vary(Green, seed + i, 0.2f));
@@ -115,16 +112,15 @@ void FurnishTea(Room& room, Dice& dice) {
         }
     });
     for (float x = room.left + 0.6f; x < room.right - 0.4f; x += 1.15f) {
-        AddPot(room, {x, Step, 0.28f}, 0.17f,
-               dice.Next(0, 1) > 0.5f ? Terracotta : Colour{0.26f, 0.36f, 0.34f, 1});
-        for (const float out : {0.24f, 0.36f}) AddCup(room, {x + out, Step, 0.20f + out * 0.3f}, China);
+        AddPot(room, {x, Step, 0.28f}, 0.17f, dice.Next(0, 1) > 0.5f ? Clay : Colour{0.26f, 0.36f, 0.34f, 1});
+        for (const float out : {0.24f, 0.36f}) AddCup(room, {x + out, Step, 0.20f + out * 0.3f}, Porcelain);
     }
     AddPlant(room, {room.right - 0.45f, Step, 0.32f}, 0.6f, 3);
 }
 
 void FurnishBooks(Room& room, Dice& dice) {
-    AddStep(room, ShopOak);
-    Shelves(room, room.left + 0.15f, room.right - 0.15f, 0.35f, 2.75f, 6, ShopOak,
+    AddStep(room, Oak);
+    Shelves(room, room.left + 0.15f, room.right - 0.15f, 0.35f, 2.75f, 6, Oak,
             [&](const Row& row, int) { AddBooks(room, row, dice, 0.095f); });
     for (float x = room.left + 0.4f; x < room.right - 0.5f; x += 0.85f) {
         float y = Step;
@@ -167,25 +163,23 @@ void FurnishLanterns(Room& room, Dice& dice) {
 }
 
 void FurnishBread(Room& room, Dice& dice) {
-    AddStep(room, ShopOak);
+    AddStep(room, Oak);
     const auto crust = [&] {
         return Vary({0.84f, 0.55f, 0.28f, 1}, static_cast<uint32_t>(dice.Next(0, 9999)), 0.22f);
     };
-    Shelves(room, room.left + 0.2f, room.right - 0.2f, 0.75f, 2.45f, 3, ShopOak,
-            [&](const Row& row, int number) {
-                for (float x = row.left + 0.14f; x < row.right - 0.15f; x += 0.40f) {
-                    const Vector3 radii =
-                        number == 2 ? Vector3{0.07f, 0.17f, 0.07f} : Vector3{0.14f, 0.09f, 0.12f};
-                    room.Add(Ball({x, row.foot + radii.y * 0.9f, row.front + 0.15f}, radii, 6), crust());
-                }
-            });
+    Shelves(room, room.left + 0.2f, room.right - 0.2f, 0.75f, 2.45f, 3, Oak, [&](const Row& row, int number) {
+        for (float x = row.left + 0.14f; x < row.right - 0.15f; x += 0.40f) {
+            const Vector3 radii = number == 2 ? Vector3{0.07f, 0.17f, 0.07f} : Vector3{0.14f, 0.09f, 0.12f};
+            room.Add(Ball({x, row.foot + radii.y * 0.9f, row.front + 0.15f}, radii, 6), crust());
+        }
+    });
     for (float x = room.left + 0.5f; x < room.right - 0.4f; x += 1.05f) {
         // A cake on its stand, then a basket.
         room.Add(
             Lathe({{0.10f, 0}, {0.02f, 0.04f}, {0.02f, 0.16f}, {0.19f, 0.18f}, {0.19f, 0.195f}, {0, 0.195f}},
                   8, 50)
                 .Move({x, Step, 0.28f}),
-            China);
+            Porcelain);
         const Colour icing[] = {{0.98f, 0.90f, 0.80f, 1}, {0.92f, 0.52f, 0.52f, 1}, {0.46f, 0.26f, 0.18f, 1}};
         room.Add(Lathe({{0.15f, 0}, {0.15f, 0.10f}, {0.13f, 0.12f}, {0, 0.12f}}, 8, 50)
                      .Move({x, Step + 0.195f, 0.28f}),
@@ -246,7 +240,7 @@ void FurnishRecords(Room& room, Dice& dice) {
             sleeve({x, 1.05f + row * 0.42f, room.depth - 0.03f}, 0.34f);
     }
     for (float x = room.left + 0.35f; x < room.right - 0.6f; x += 0.95f) {
-        room.Box({x, Step, 0.14f}, {x + 0.42f, Step + 0.20f, 0.50f}, ShopOak);
+        room.Box({x, Step, 0.14f}, {x + 0.42f, Step + 0.20f, 0.50f}, Oak);
         for (int i = 0; i < 5; ++i) sleeve({x + 0.04f, Step + 0.04f + 0.012f * i, 0.17f + 0.06f * i}, 0.34f);
     }
     // The horn that everybody stops for.
@@ -262,31 +256,30 @@ void FurnishRecords(Room& room, Dice& dice) {
 
 void FurnishCoffee(Room& room, Dice& dice) {
     room.Box({room.left + 0.5f, 0, 1.20f}, {room.right - 0.5f, 1.05f, 1.75f}, Walnut);
-    room.Box({room.left + 0.44f, 1.05f, 1.14f}, {room.right - 0.44f, 1.10f, 1.80f}, ShopOak);
+    room.Box({room.left + 0.44f, 1.05f, 1.14f}, {room.right - 0.44f, 1.10f, 1.80f}, Oak);
     const float x = room.left + room.Width() * 0.38f;
     room.Box({x, 1.10f, 1.30f}, {x + 0.85f, 1.52f, 1.70f}, {0.80f, 0.78f, 0.74f, 1});
     room.Box({x + 0.06f, 1.18f, 1.27f}, {x + 0.79f, 1.34f, 1.30f}, Ink);
-    for (int i = 0; i < 6; ++i) AddCup(room, {x + 0.1f + 0.13f * i, 1.52f, 1.45f}, China, 0.045f);
+    for (int i = 0; i < 6; ++i) AddCup(room, {x + 0.1f + 0.13f * i, 1.52f, 1.45f}, Porcelain, 0.045f);
     // The board with today's beans.
-    room.Card({room.left + 0.6f, 1.75f, room.depth - 0.04f}, 1.7f, 0.95f, ShopOak);
+    room.Card({room.left + 0.6f, 1.75f, room.depth - 0.04f}, 1.7f, 0.95f, Oak);
     room.Card({room.left + 0.65f, 1.80f, room.depth - 0.05f}, 1.6f, 0.85f, Ink);
     for (int i = 0; i < 6; ++i)
         room.Card({room.left + 0.78f, 2.48f - 0.115f * i, room.depth - 0.06f}, dice.Next(0.6f, 1.3f), 0.035f,
                   Linen);
-    Shelves(room, room.left + 2.6f, room.right - 0.4f, 1.45f, 2.55f, 3, ShopOak, [&](const Row& row, int) {
+    Shelves(room, room.left + 2.6f, room.right - 0.4f, 1.45f, 2.55f, 3, Oak, [&](const Row& row, int) {
         for (float at = row.left + 0.1f; at < row.right - 0.1f; at += 0.27f)
-            AddCup(room, {at, row.foot, row.front + 0.1f}, dice.Next(0, 1) > 0.6f ? Terracotta : China,
-                   0.07f);
+            AddCup(room, {at, row.foot, row.front + 0.1f}, dice.Next(0, 1) > 0.6f ? Clay : Porcelain, 0.07f);
     });
     for (float at = room.left + 0.7f; at < room.right - 0.3f; at += 0.95f) {
-        room.Add(Lathe({{0.16f, 0.70f}, {0.17f, 0.74f}, {0, 0.75f}}, 8, 50).Move({at, 0, 0.60f}), ShopOak);
+        room.Add(Lathe({{0.16f, 0.70f}, {0.17f, 0.74f}, {0, 0.75f}}, 8, 50).Move({at, 0, 0.60f}), Oak);
         room.Add(Rod({{at, 0, 0.60f}, {at, 0.70f, 0.60f}}, 0.03f, 4), Ink);
     }
 }
 
 void FurnishNoodles(Room& room, Dice& dice) {
     room.Box({room.left + 0.2f, 0, 0.95f}, {room.right - 0.2f, 1.00f, 1.45f}, {0.56f, 0.20f, 0.14f, 1});
-    room.Box({room.left + 0.15f, 1.00f, 0.88f}, {room.right - 0.15f, 1.05f, 1.50f}, ShopOak);
+    room.Box({room.left + 0.15f, 1.00f, 0.88f}, {room.right - 0.15f, 1.05f, 1.50f}, Oak);
     for (float x = room.left + 0.5f; x < room.right - 0.3f; x += 0.72f) {
         if (dice.Next(0, 1) > 0.55f) {
             room.Add(Lathe({{0.20f, 0}, {0.22f, 0.30f}, {0.20f, 0.31f}, {0, 0.28f}}, 10, 50)
@@ -294,8 +287,8 @@ void FurnishNoodles(Room& room, Dice& dice) {
                      {0.70f, 0.69f, 0.67f, 1});
         } else {
             for (int i = 0; i < 4; ++i)
-                AddCup(room, {x, 1.05f + 0.05f * i, 1.15f}, i % 2 ? China : Colour{0.30f, 0.42f, 0.56f, 1},
-                       0.11f);
+                AddCup(room, {x, 1.05f + 0.05f * i, 1.15f},
+                       i % 2 ? Porcelain : Colour{0.30f, 0.42f, 0.56f, 1}, 0.11f);
         }
     }
     // What there is to eat, on red strips.
@@ -324,7 +317,7 @@ void AddClock(Room& room, Vector3 middle, float radius, Dice& dice) {
                  colour);
     };
     disc(radius, 0, dice.Next(0, 1) > 0.5f ? Brass : Walnut);
-    disc(radius * 0.84f, 0.006f, China);
+    disc(radius * 0.84f, 0.006f, Porcelain);
     for (const float length : {0.5f, 0.74f}) {
         const float turn = dice.Next(0, 360);
         room.Add(Panel({-0.012f, 0, 0}, {0, radius * length, 0}, {0.024f, 0, 0})
@@ -355,7 +348,7 @@ void FurnishClocks(Room& room, Dice& dice) {
 }
 
 void FurnishPaper(Room& room, Dice& dice) {
-    AddStep(room, ShopOak);
+    AddStep(room, Oak);
     const Colour silk[] = {{0.86f, 0.34f, 0.28f, 1},
                            {0.96f, 0.84f, 0.58f, 1},
                            {0.34f, 0.52f, 0.56f, 1},
@@ -391,10 +384,10 @@ void FurnishPaper(Room& room, Dice& dice) {
 }
 
 void FurnishTailor(Room& room, Dice& dice) {
-    AddStep(room, ShopOak);
+    AddStep(room, Oak);
     const Colour cloth[] = {{0.72f, 0.22f, 0.24f, 1}, {0.22f, 0.36f, 0.48f, 1}, {0.90f, 0.80f, 0.62f, 1},
                             {0.32f, 0.44f, 0.34f, 1}, {0.86f, 0.56f, 0.52f, 1}, {0.36f, 0.26f, 0.40f, 1}};
-    Shelves(room, room.left + 0.2f, room.right - 0.2f, 0.6f, 2.6f, 6, ShopOak, [&](const Row& row, int) {
+    Shelves(room, room.left + 0.2f, room.right - 0.2f, 0.6f, 2.6f, 6, Oak, [&](const Row& row, int) {
         for (float x = row.left; x < row.right - 0.3f; x += 0.52f) {
             for (int i = 0; i < 3; ++i)
                 room.Card({x, row.foot + 0.085f * i, row.front + 0.01f * i}, 0.48f, 0.078f,
@@ -421,11 +414,11 @@ void FurnishTailor(Room& room, Dice& dice) {
 void FurnishInn(Room& room, Dice& dice) {
     const float desk = room.left + room.Width() * 0.40f, end = desk + 2.6f;
     room.Box({desk, 0, 1.10f}, {end, 1.08f, 1.55f}, Walnut);
-    room.Box({desk - 0.05f, 1.08f, 1.05f}, {end + 0.05f, 1.12f, 1.60f}, ShopOak);
+    room.Box({desk - 0.05f, 1.08f, 1.05f}, {end + 0.05f, 1.12f, 1.60f}, Oak);
     room.Add(Lathe({{0.06f, 0}, {0.055f, 0.03f}, {0, 0.06f}}, 8, 60).Move({desk + 0.5f, 1.12f, 1.25f}),
              Brass);
     // Keys on their board.
-    room.Card({desk + 0.5f, 1.40f, room.depth - 0.04f}, 1.5f, 1.05f, ShopOak);
+    room.Card({desk + 0.5f, 1.40f, room.depth - 0.04f}, 1.5f, 1.05f, Oak);
     for (int i = 0; i < 18; ++i) {
         if (dice.Next(0, 1) < 0.25f) continue;
         room.Card(
@@ -436,7 +429,7 @@ void FurnishInn(Room& room, Dice& dice) {
     for (int step = 0; step < 9; ++step) {
         const float x = end + 0.55f + 0.27f * step;
         room.Box({x, 0, 1.35f}, {std::min(x + 0.28f, room.right), 0.28f * (step + 1.0f), room.depth},
-                 step % 2 ? ShopOak : ShopOak * 0.93f);
+                 step % 2 ? Oak : Oak * 0.93f);
         room.Card({x + 0.12f, 0.28f * (step + 1.0f), 1.36f}, 0.03f, 0.75f, Walnut);
     }
     room.Box({end + 0.35f, 0, 0.55f}, {end + 1.15f, 0.46f, 1.0f}, {0.50f, 0.30f, 0.20f, 1});
@@ -459,10 +452,10 @@ void FurnishInn(Room& room, Dice& dice) {
 void FurnishPost(Room& room, Dice& dice) {
     const Colour paint{0.24f, 0.42f, 0.32f, 1};
     room.Box({room.left + 0.2f, 0, 1.15f}, {room.right - 0.2f, 1.05f, 1.55f}, paint);
-    room.Box({room.left + 0.15f, 1.05f, 1.10f}, {room.right - 0.15f, 1.10f, 1.60f}, ShopOak);
-    Shelves(room, room.left + 0.3f, room.right - 0.3f, 1.20f, 2.60f, 5, ShopOak, [&](const Row& row, int) {
+    room.Box({room.left + 0.15f, 1.05f, 1.10f}, {room.right - 0.15f, 1.10f, 1.60f}, Oak);
+    Shelves(room, room.left + 0.3f, room.right - 0.3f, 1.20f, 2.60f, 5, Oak, [&](const Row& row, int) {
         for (float x = row.left; x < row.right - 0.2f; x += 0.26f) {
-            room.Card({x, row.foot, row.front - 0.03f}, 0.02f, row.high, ShopOak);
+            room.Card({x, row.foot, row.front - 0.03f}, 0.02f, row.high, Oak);
             if (dice.Next(0, 1) > 0.3f)
                 room.Card({x + 0.05f, row.foot, row.front + 0.05f}, 0.17f, row.high * dice.Next(0.2f, 0.8f),
                           Linen);

@@ -4,14 +4,12 @@
 #include "content/generators/plaza/Furniture.h"
 #include "content/generators/shape/Field.h"
 #include "content/generators/shape/Noise.h"
+#include "content/generators/theatre/Palette.h"
 #include "content/generators/theatre/Scenery.h"
 
 namespace content {
 
 namespace {
-
-const Colour Sand{0.80f, 0.74f, 0.64f, 1}, QuayStone{0.72f, 0.68f, 0.63f, 1}, DeckOak{0.62f, 0.45f, 0.31f, 1},
-    Iron{0.18f, 0.18f, 0.20f, 1}, Grass{0.34f, 0.44f, 0.24f, 1};
 
 /// A strip around the stage, from one bearing to another, between two edges (radius and height each). Its
 /// front is up when it runs outwards, and towards the stage when it runs up.
@@ -60,7 +58,7 @@ void AddFloor(Prop& grounds) {
     // The quay's wall.
     Lay(grounds, "Rough",
         Strip(House::Middle + 124, House::Middle + 236, {QuayRadius, 0}, {QuayRadius + 0.4f, -3}, 14),
-        QuayStone * 0.8f);
+        Stone * 0.8f);
 }
 
 void AddNearSteps(Prop& grounds, const House& house) {
@@ -69,9 +67,9 @@ void AddNearSteps(Prop& grounds, const House& house) {
     float before = 0;
     for (const House::Row& row : house.nearRows) {
         const float front = row.radius - House::NearDepth * 0.55f;
-        Lay(grounds, "Smooth", Strip(From, To, {front, before}, {front, row.floor}, Pieces), DeckOak * 0.72f);
+        Lay(grounds, "Smooth", Strip(From, To, {front, before}, {front, row.floor}, Pieces), Oak * 0.72f);
         Lay(grounds, "Smooth",
-            Strip(From, To, {front, row.floor}, {front + House::NearDepth, row.floor}, Pieces), DeckOak);
+            Strip(From, To, {front, row.floor}, {front + House::NearDepth, row.floor}, Pieces), Oak);
         before = row.floor;
     }
 }
@@ -83,9 +81,9 @@ void AddSlope(Prop& grounds, Vector2 inner, Vector2 outer, float wallFrom, float
     Surface slope = Strip(from, to, inner, outer, pieces, 3);
     slope.Smooth();
     Map(slope, 2.4f, [&](float radius, float) { return (radius - inner.x) / rowDepth; });
-    grounds.Add("Terrace", std::move(slope.Paint(Colour::White())), QuayStone);
+    grounds.Add("Terrace", std::move(slope.Paint(Colour::White())), Stone);
     Lay(grounds, "Smooth", Strip(from, to, {inner.x, wallFrom}, {inner.x, inner.y + 0.5f}, pieces),
-        DeckOak * 0.6f);
+        Oak * 0.6f);
     // A light rail along the top of that wall.
     grounds.Glow(
         Strip(from, to, {inner.x - 0.03f, inner.y + 0.38f}, {inner.x - 0.03f, inner.y + 0.50f}, pieces)
@@ -103,7 +101,7 @@ void AddEnds(Prop& grounds, const std::vector<Vector2>& outline, float half) {
             return House::At(top.x, bearing, row == 0 ? top.y : -3.0f);
         });
         if (side < 0) wall.Flip();
-        Lay(grounds, "Rough", std::move(wall), QuayStone * 0.8f);
+        Lay(grounds, "Rough", std::move(wall), Stone * 0.8f);
     }
 }
 
@@ -140,7 +138,7 @@ Prop Grounds(const House& house) {
         Lay(grounds, "Smooth",
             Strip(House::Middle - House::StandsHalf, House::Middle + House::StandsHalf, {near.back().x, top},
                   {inner.x, top}, 48),
-            QuayStone);
+            Stone);
         near.push_back(inner);
         near.push_back(outer);
         top = outer.y;
@@ -150,7 +148,7 @@ Prop Grounds(const House& house) {
         Lay(grounds, "Smooth",
             Strip(House::Middle - HighHalf, House::Middle + HighHalf,
                   {(high.empty() ? near : high).back().x, top}, {tier.from, top}, 48),
-            QuayStone);
+            Stone);
         AddSlope(grounds, {tier.from, tier.foot}, {tier.to, tier.top}, top, HighHalf, 0.9f);
         high.push_back({tier.from, tier.foot});
         high.push_back({tier.to, tier.top});
@@ -161,7 +159,7 @@ Prop Grounds(const House& house) {
     const float back = house.tiers.back().to;
     Lay(grounds, "Rough",
         Strip(House::Middle - HighHalf, House::Middle + HighHalf, {back, top + 1}, {back + 1, 0}, 48),
-        QuayStone * 0.8f);
+        Stone * 0.8f);
     AddMeadow(grounds, back);
     return grounds;
 }

@@ -6,13 +6,13 @@
 #include "content/generators/plaza/Pictures.h"
 #include "content/generators/shape/Field.h"
 #include "content/generators/shape/Noise.h"
+#include "content/generators/theatre/Palette.h"
 
 namespace content {
 
 namespace {
 
 constexpr int Width = 1024, Height = 576;
-const Colour Gilt{1.0f, 0.84f, 0.56f, 1}, Ivory{0.99f, 0.95f, 0.86f, 1};
 
 /// Dusk over the lake, with the moon behind the hills and its road on the water.
 Colour Scenery(float x, float y) {

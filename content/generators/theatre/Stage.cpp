@@ -4,15 +4,12 @@
 #include "content/generators/plaza/Furniture.h"
 #include "content/generators/shape/Field.h"
 #include "content/generators/shape/Noise.h"
+#include "content/generators/theatre/Palette.h"
 #include "content/generators/theatre/Scenery.h"
 
 namespace content {
 
 namespace {
-
-const Colour Lacquer{0.62f, 0.22f, 0.16f, 1}, Gold{0.96f, 0.76f, 0.42f, 1}, Oak{0.60f, 0.42f, 0.28f, 1},
-    Cream{0.95f, 0.88f, 0.76f, 1}, Tiles{0.26f, 0.36f, 0.40f, 1}, Board{0.10f, 0.08f, 0.09f, 1},
-    Stone{0.70f, 0.66f, 0.62f, 1}, Bronze{0.80f, 0.58f, 0.30f, 1};
 
 /// Darker, but no less opaque.
 Colour Dim(Colour c, float strength) { return {c.r * strength, c.g * strength, c.b * strength, c.a}; }
