@@ -62,7 +62,7 @@ public:
     virtual std::string ErrorUrl() const = 0;
     /// Of the update once it has ended, else of the check.
     virtual std::string ErrorMessage() const = 0;
-    /// A file is being verified, which shows no progress.
+    /// A file is being verified, or the last list written, which shows no progress.
     virtual bool Busy() const = 0;
     virtual engine::Task<> CheckUpdate() = 0;
     virtual void StartUpdate() = 0;

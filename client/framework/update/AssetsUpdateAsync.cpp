@@ -34,10 +34,11 @@ engine::Task<> AssetsUpdateAsync::StartUpdate() {
         SaveList();
         co_await engine::NextFrame();
     }
+    Apply();
+    co_await End();
     // Those who hear of the end may let go of the update.
     const auto self = shared_from_this();
-    Apply();
-    End();
+    if (m_diskFull) engine::MessageBus::Get().Post("OnDiskFull", true);
     co_await engine::NextFrame();
     m_isDone = true;
 }
@@ -98,6 +99,11 @@ void AssetsUpdateAsync::SaveList() {
     m_saving = _updateContent->UpdateLocalFile(false);
 }
 
+engine::Task<> AssetsUpdateAsync::AwaitSaving() {
+    while (m_saving && m_saving->KeepWaiting()) co_await engine::NextFrame();
+    FinishSaving();
+}
+
 void AssetsUpdateAsync::FinishSaving() {
     const auto saving = std::exchange(m_saving, nullptr);
     if (!saving) return;
@@ -115,12 +121,12 @@ void AssetsUpdateAsync::CountProgress() {
     process = all == 0 ? 1 : static_cast<float>(done) / static_cast<float>(all);
 }
 
-void AssetsUpdateAsync::End() {
+engine::Task<> AssetsUpdateAsync::End() {
     // What is half there doesn't count any more.
     downloadProgress.clear();
     m_underWay = 0;
     CountProgress();
-    FinishSaving();
+    co_await AwaitSaving();
     ErrorMessage = m_CurrentLoader->ErrorMessage();
     if (ErrorMessage.empty() && fileErr.empty()) {
         m_saving = _updateContent->UpdateLocalFile(true);
@@ -129,23 +135,18 @@ void AssetsUpdateAsync::End() {
     } else {
         SaveList();
     }
-    FinishSaving();
+    co_await AwaitSaving();
     if (ErrorMessage.empty() && fileErr.empty()) _updateContent->Unfinished = false;
     if (ErrorMessage.empty())
         ErrorMessage = fileErr;
     else
         m_diskFull = m_CurrentLoader->DiskFull();
-    if (m_diskFull) engine::MessageBus::Get().Post("OnDiskFull", true);
 }
 
 void AssetsUpdateAsync::Stop() {
     m_CurrentWorkEnumerator.Stop();
     if (!m_CurrentLoader) return;
     m_CurrentLoader->Stop();
-    EndStop();
-}
-
-void AssetsUpdateAsync::EndStop() {
     Apply();
     FinishSaving();
     SaveList();
@@ -159,9 +160,17 @@ void AssetsUpdateAsync::StopAsync(std::function<void()> onStopEnd) {
         return;
     }
     m_CurrentLoader->StopAsync([self = shared_from_this(), onStopEnd = std::move(onStopEnd)] {
-        self->EndStop();
-        if (onStopEnd) onStopEnd();
+        Utility::App::Instance()->StartTask(EndStop(self, onStopEnd));
     });
+}
+
+engine::Task<> AssetsUpdateAsync::EndStop(std::shared_ptr<AssetsUpdateAsync> self,
+                                          std::function<void()> onStopEnd) {
+    self->Apply();
+    co_await self->AwaitSaving();
+    self->SaveList();
+    co_await self->AwaitSaving();
+    if (onStopEnd) onStopEnd();
 }
 
 }  // namespace Telvo::APPFramework::Core

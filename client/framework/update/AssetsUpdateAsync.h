@@ -32,7 +32,10 @@ public:
     /// Blocks until no thread touches a file any more. The run never counts as done.
     void Stop();
     void StopAsync(std::function<void()> onStopEnd);
-    bool Busy() const { return m_CurrentLoader && m_CurrentLoader->Busy(); }
+    /// Once all is loaded, there is only the list to write, and the disk may take its time.
+    bool Busy() const {
+        return m_CurrentLoader && !m_isDone && (m_CurrentLoader->Busy() || m_CurrentLoader->IsDone());
+    }
 
 private:
     /// What the worker threads have said since the last frame.
@@ -58,11 +61,14 @@ private:
     /// Writes the device's list, for all files that have arrived since the last time. While that is under
     /// way, others wait for their turn.
     void SaveList();
+    /// Until the running writing is over.
+    engine::Task<> AwaitSaving();
+    /// The same without other frames meanwhile.
     void FinishSaving();
     void CountProgress();
-    void End();
+    engine::Task<> End();
     /// Notes what arrived before the stop.
-    void EndStop();
+    static engine::Task<> EndStop(std::shared_ptr<AssetsUpdateAsync> self, std::function<void()> onStopEnd);
 
     const std::shared_ptr<HotfixUpdate> _updateContent;
     std::shared_ptr<UpdateListDownloader> m_CurrentLoader;

@@ -56,10 +56,6 @@ public:
             m_size += static_cast<uint64_t>(written);
         }
     }
-    /// Waits until the disk has it, where the file system knows how to.
-    void Flush() const {
-        if (fdatasync(m_file) != 0 && errno != EINVAL) Fail();
-    }
 
 private:
     static int Open(const std::string& path) {
@@ -180,8 +176,6 @@ void DownloadWorker::_Run() {
         }
     }
     Verify(attempt);
-    // The version list will say that it's there, also after a power failure.
-    file.Flush();
     if (!resumable) {
         _downloader.OnReplace();
         engine::files::Rename(attempt.path, _task.LocalPath());

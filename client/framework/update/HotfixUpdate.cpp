@@ -1,6 +1,10 @@
 #include "client/framework/update/HotfixUpdate.h"
 
+#include <fcntl.h>
+#include <unistd.h>
+
 #include <algorithm>
+#include <cerrno>
 #include <cstdio>
 #include <optional>
 
@@ -8,6 +12,7 @@
 #include "client/framework/LoggerUtils.h"
 #include "client/framework/PathUtils.h"
 #include "client/framework/update/LoadFile.h"
+#include "engine/base/Errors.h"
 #include "engine/base/Text.h"
 #include "engine/device/Files.h"
 
@@ -45,6 +50,11 @@ bool LacksAny(const UpdateItems& local) {
 /// off.
 std::string WithoutMark(const std::string& text, const VersionList& list) {
     return list.unfinished ? VersionList::Write(list.version, list.files) : text;
+}
+
+/// Also a power failure leaves the list before or this one.
+void Save(const std::string& path, const std::string& list) {
+    engine::files::Change(path, [&] { return list; });
 }
 
 /// Nothing when there is none, or none that can be read.
@@ -87,10 +97,36 @@ std::vector<std::string> Dropped(const UpdateItems& local, const UpdateItems& ne
 /// The last step of an update, after which only the new version counts.
 void Finish(const std::vector<std::string>& dropped, const std::string& listPath, const std::string& list) {
     for (const std::string& path : dropped) std::remove(path.c_str());
-    engine::files::Write(listPath, list);
+    Save(listPath, list);
 }
 
 }  // namespace
+
+/// The file system that a package lies on, during one update.
+class HotfixUpdate::Disk {
+public:
+    explicit Disk(const std::string& folder)
+        : m_folder(folder),
+          m_file(open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC)),
+          m_error(m_file < 0 ? errno : 0) {}
+    ~Disk() {
+        if (m_file >= 0) close(m_file);
+    }
+    Disk(const Disk&) = delete;
+    Disk& operator=(const Disk&) = delete;
+
+    /// Waits until it has all that was written so far: once for many files costs no more than for one. It
+    /// tells only once of bytes that it lost, and they stay lost for the whole update.
+    void Settle() {
+        if (m_error == 0 && syncfs(m_file) != 0) m_error = errno;
+        if (m_error != 0) throw engine::FileError::FromErrno(m_error, m_folder);
+    }
+
+private:
+    const std::string m_folder;
+    const int m_file;
+    int m_error;
+};
 
 /// Where the lists are.
 struct HotfixUpdate::Places {
@@ -193,7 +229,7 @@ void HotfixUpdate::Compare(Places& places, Findings& found) {
         if (!list.version.empty() &&
             (localVersion.empty() || ParseVersion(list.version) > ParseVersion(localVersion))) {
             files::Remove(places.folder);
-            files::Write(places.local, WithoutMark(text, list));
+            Save(places.local, WithoutMark(text, list));
             found.version = list.version;
             found.local = std::move(list.files);
             found.unfinished = false;
@@ -252,9 +288,8 @@ std::function<void()> HotfixUpdate::BeginUpdate(const UpdateItems& files) {
         known = item;
         known.Md5.clear();
     }
-    return [path = m_localPersistentConfigPath, text = CreateVersionJsonString()] {
-        engine::files::Write(path, text);
-    };
+    m_disk = std::make_shared<Disk>(assets->GetLocal());
+    return [path = m_localPersistentConfigPath, text = CreateVersionJsonString()] { Save(path, text); };
 }
 
 void HotfixUpdate::UpdateLocalList(const std::string& key) {
@@ -263,9 +298,13 @@ void HotfixUpdate::UpdateLocalList(const std::string& key) {
 
 std::shared_ptr<engine::BackgroundWork<void>> HotfixUpdate::UpdateLocalFile(bool loadComplete) const {
     return engine::Background(
-        [path = m_localPersistentConfigPath,
+        [disk = m_disk, path = m_localPersistentConfigPath,
          dropped = loadComplete ? Dropped(LocalList, NetworkList) : std::vector<std::string>(),
-         text = loadComplete ? m_netConfig : CreateVersionJsonString()] { Finish(dropped, path, text); });
+         text = loadComplete ? m_netConfig : CreateVersionJsonString()] {
+            // What the list names is there, also after a power failure.
+            disk->Settle();
+            Finish(dropped, path, text);
+        });
 }
 
 std::string HotfixUpdate::CreateVersionJsonString() const {
@@ -289,7 +328,7 @@ void HotfixUpdate::Doubt(const std::string& path) {
         }
         // Nothing of a package can be found without its catalog.
         const bool unfinished = list.unfinished || path == folder + "/catalog.json";
-        if (brought) engine::files::Write(place, VersionList::Write(list.version, list.files, unfinished));
+        if (brought) Save(place, VersionList::Write(list.version, list.files, unfinished));
     });
 }
 

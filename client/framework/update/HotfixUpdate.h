@@ -43,13 +43,14 @@ public:
 
     /// What is still to load. Counts the sizes anew.
     UpdateItems GetUpdateList();
-    /// An update begins that brings these files. The answer notes that on the device, on any thread; none may be
-    /// replaced before.
+    /// An update begins that brings these files. The answer notes that on the device, on any thread; none may
+    /// be replaced before.
     std::function<void()> BeginUpdate(const UpdateItems& files);
     /// Notes that the file has arrived.
     void UpdateLocalList(const std::string& key);
-    /// Writes the device's list, beside the main thread: what has arrived under the old version or, at the
-    /// end, the network's list; what only the old version had goes before.
+    /// Writes the device's list, beside the main thread and once the disk has all files: what has arrived
+    /// under the old version or, at the end, the network's list; what only the old version had goes before.
+    /// Only after BeginUpdate().
     std::shared_ptr<engine::BackgroundWork<void>> UpdateLocalFile(bool loadComplete) const;
     std::string CreateVersionJsonString() const;
     /// Has the next check of a package load this file anew, or all files when it's the package's folder: the
@@ -64,6 +65,7 @@ public:
     void CleanOldBundles() const;
 
 private:
+    class Disk;
     struct Places;
     struct Findings;
 
@@ -77,6 +79,8 @@ private:
     int64_t _totalSize = 0, _updateSize = 0;
     std::string m_localPersistentConfigPath;
     std::string m_netConfig;
+    /// Since an update has begun.
+    std::shared_ptr<Disk> m_disk;
     /// The device has the network's version already, and an update only replaces damaged files.
     bool m_repairs = false;
     std::string m_ErrorMessage;
