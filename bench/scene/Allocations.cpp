@@ -22,7 +22,8 @@ thread_local bool t_counts = false;
 thread_local int t_allocations = 0;
 }  // namespace
 
-// Every allocation of the process comes through here.
+// Every allocation of the process comes through here. Inlined, the two halves would look to the compiler as
+// if they didn't belong together.
 [[gnu::noinline]] void* operator new(size_t size) {
     t_allocations += t_counts;
     if (void* memory = std::malloc(size ? size : 1)) return memory;

@@ -16,7 +16,7 @@
 #include "engine/render/animation/Animator.h"
 #include "engine/scene/Application.h"
 #include "outside/looks/Composer.h"
-#include "session/figure/Avatars.h"
+#include "session/guests/Avatars.h"
 #include "tests/client/world/FakeLibrary.h"
 #include "tests/session/FigureTables.h"
 

@@ -1,4 +1,5 @@
 #include "client/backend/Assembly.h"
+#include "client/core/GlobalData.h"
 #include "client/entrance/Login.h"
 #include "client/entrance/MetaLogic.h"
 #include "client/protocol/world_biz_object.pb.h"
@@ -56,7 +57,7 @@ protected:
     }
 
     void SignIn(const std::string& account, uint64_t role) {
-        GlobalData::Instance().vr_account_id = account;
+        MetaCore::GlobalData::Instance().vr_account_id = account;
         // The guide has been seen.
         engine::Preferences::Get().SetInt("guide_seen_" + account, 1);
         session->Login(account, "token", false, "");

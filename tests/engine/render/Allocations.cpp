@@ -11,7 +11,8 @@ thread_local size_t t_allocations = 0;
 
 size_t Allocations() { return t_allocations; }
 
-// Every allocation of this program comes through here, unless the sanitizer has taken that over.
+// Every allocation of this program comes through here, unless the sanitizer has taken that over. Inlined, the
+// two halves would look to the compiler as if they didn't belong together.
 #ifndef __SANITIZE_ADDRESS__
 [[gnu::noinline]] void* operator new(size_t size) {
     ++t_allocations;

@@ -4,15 +4,16 @@
 #include "tests/engine/ui/UiStage.h"
 
 namespace {
-int g_count = 0;
+thread_local int t_count = 0;
 }
 
-int AllocationCount() { return g_count; }
+int AllocationCount() { return t_count; }
 
-// Every allocation of this program comes through here, unless the sanitizer has taken that over.
+// Every allocation of this program comes through here, unless the sanitizer has taken that over. Inlined, the
+// two halves would look to the compiler as if they didn't belong together.
 #ifndef __SANITIZE_ADDRESS__
 [[gnu::noinline]] void* operator new(size_t size) {
-    ++g_count;
+    ++t_count;
     if (void* memory = std::malloc(size ? size : 1)) return memory;
     throw std::bad_alloc();
 }
