@@ -115,6 +115,7 @@ public:
     Disk(const Disk&) = delete;
     Disk& operator=(const Disk&) = delete;
 
+    bool HasLost() const { return m_error != 0; }
     /// Waits until it has all that was written so far: once for many files costs no more than for one. It
     /// tells only once of bytes that it lost, and they stay lost for the whole update.
     void Settle() {
@@ -274,6 +275,12 @@ void HotfixUpdate::Adopt(Findings found) {
 }
 
 UpdateItems HotfixUpdate::GetUpdateList() {
+    // What the disk has lost comes anew.
+    for (const std::string& key : std::exchange(m_arrived, {})) {
+        if (!m_disk->HasLost()) continue;
+        engine::files::Remove(LocalList[key].LocalPath);
+        LocalList[key].Md5.clear();
+    }
     Plan plan = MakePlan(LocalList, NetworkList);
     _totalSize = plan.total;
     _updateSize = plan.update;
@@ -293,7 +300,10 @@ std::function<void()> HotfixUpdate::BeginUpdate(const UpdateItems& files) {
 }
 
 void HotfixUpdate::UpdateLocalList(const std::string& key) {
-    if (const UpdateItemInfo* item = NetworkList.Find(key)) LocalList.Set(key, *item);
+    const UpdateItemInfo* item = NetworkList.Find(key);
+    if (!item) return;
+    LocalList.Set(key, *item);
+    m_arrived.push_back(key);
 }
 
 std::shared_ptr<engine::BackgroundWork<void>> HotfixUpdate::UpdateLocalFile(bool loadComplete) const {

@@ -81,6 +81,8 @@ private:
     std::string m_netConfig;
     /// Since an update has begun.
     std::shared_ptr<Disk> m_disk;
+    /// What it has brought.
+    std::vector<std::string> m_arrived;
     /// The device has the network's version already, and an update only replaces damaged files.
     bool m_repairs = false;
     std::string m_ErrorMessage;

@@ -14,7 +14,7 @@ namespace content {
 namespace {
 
 /// Where things stand that are to be seen first: on a step right behind the panes.
-constexpr float Step = 0.52f, StepDepth = 0.55f;
+constexpr float StepHigh = 0.52f, StepDepth = 0.55f;
 
 struct Row {
     float left, right, foot, high, front;
@@ -35,7 +35,7 @@ void Shelves(Room& room, float left, float right, float foot, float top, int row
 
 /// A low stage along the windows.
 void AddStep(Room& room, Colour wood) {
-    room.Box({room.left, 0, 0.02f}, {room.right, Step, StepDepth}, wood);
+    room.Box({room.left, 0, 0.02f}, {room.right, StepHigh, StepDepth}, wood);
 }
 
 /// Round enough to be seen through a pane.
@@ -112,10 +112,12 @@ void FurnishTea(Room& room, Dice& dice) {
         }
     });
     for (float x = room.left + 0.6f; x < room.right - 0.4f; x += 1.15f) {
-        AddPot(room, {x, Step, 0.28f}, 0.17f, dice.Next(0, 1) > 0.5f ? Clay : Colour{0.26f, 0.36f, 0.34f, 1});
-        for (const float out : {0.24f, 0.36f}) AddCup(room, {x + out, Step, 0.20f + out * 0.3f}, Porcelain);
+        AddPot(room, {x, StepHigh, 0.28f}, 0.17f,
+               dice.Next(0, 1) > 0.5f ? Clay : Colour{0.26f, 0.36f, 0.34f, 1});
+        for (const float out : {0.24f, 0.36f})
+            AddCup(room, {x + out, StepHigh, 0.20f + out * 0.3f}, Porcelain);
     }
-    AddPlant(room, {room.right - 0.45f, Step, 0.32f}, 0.6f, 3);
+    AddPlant(room, {room.right - 0.45f, StepHigh, 0.32f}, 0.6f, 3);
 }
 
 void FurnishBooks(Room& room, Dice& dice) {
@@ -123,7 +125,7 @@ void FurnishBooks(Room& room, Dice& dice) {
     Shelves(room, room.left + 0.15f, room.right - 0.15f, 0.35f, 2.75f, 6, Oak,
             [&](const Row& row, int) { AddBooks(room, row, dice, 0.095f); });
     for (float x = room.left + 0.4f; x < room.right - 0.5f; x += 0.85f) {
-        float y = Step;
+        float y = StepHigh;
         for (int i = 0; i < 3 + static_cast<int>(dice.Pick(4)); ++i) {
             const float thick = dice.Next(0.03f, 0.06f), shift = dice.Next(-0.03f, 0.03f);
             room.Box({x + shift, y, 0.14f}, {x + 0.26f + shift, y + thick, 0.36f},
@@ -156,7 +158,8 @@ void FurnishLanterns(Room& room, Dice& dice) {
     // Bamboo and paper for the next ones.
     for (float x = room.left + 0.5f; x < room.right - 0.4f; x += 1.3f) {
         for (int i = 0; i < 3; ++i)
-            room.Add(Rod({{x + i * 0.05f, Step + 0.03f, 0.15f}, {x + 0.7f, Step + 0.03f + 0.04f * i, 0.35f}},
+            room.Add(Rod({{x + i * 0.05f, StepHigh + 0.03f, 0.15f},
+                          {x + 0.7f, StepHigh + 0.03f + 0.04f * i, 0.35f}},
                          0.018f, 4),
                      {0.84f, 0.72f, 0.44f, 1});
     }
@@ -178,20 +181,21 @@ void FurnishBread(Room& room, Dice& dice) {
         room.Add(
             Lathe({{0.10f, 0}, {0.02f, 0.04f}, {0.02f, 0.16f}, {0.19f, 0.18f}, {0.19f, 0.195f}, {0, 0.195f}},
                   8, 50)
-                .Move({x, Step, 0.28f}),
+                .Move({x, StepHigh, 0.28f}),
             Porcelain);
         const Colour icing[] = {{0.98f, 0.90f, 0.80f, 1}, {0.92f, 0.52f, 0.52f, 1}, {0.46f, 0.26f, 0.18f, 1}};
         room.Add(Lathe({{0.15f, 0}, {0.15f, 0.10f}, {0.13f, 0.12f}, {0, 0.12f}}, 8, 50)
-                     .Move({x, Step + 0.195f, 0.28f}),
+                     .Move({x, StepHigh + 0.195f, 0.28f}),
                  icing[dice.Pick(3)]);
-        room.Add(Ball({x, Step + 0.335f, 0.28f}, {0.025f, 0.025f, 0.025f}, 5), Red);
+        room.Add(Ball({x, StepHigh + 0.335f, 0.28f}, {0.025f, 0.025f, 0.025f}, 5), Red);
         room.Add(Lathe({{0.16f, 0}, {0.20f, 0.12f}, {0.16f, 0.12f}, {0, 0.08f}}, 7, 50)
-                     .Move({x + 0.52f, Step, 0.28f}),
+                     .Move({x + 0.52f, StepHigh, 0.28f}),
                  {0.66f, 0.48f, 0.28f, 1});
         for (int i = 0; i < 4; ++i)
-            room.Add(Ball({x + 0.45f + 0.05f * i, Step + 0.13f + 0.03f * (i % 2), 0.24f + 0.05f * (i % 2)},
-                          {0.06f, 0.05f, 0.07f}, 5),
-                     crust());
+            room.Add(
+                Ball({x + 0.45f + 0.05f * i, StepHigh + 0.13f + 0.03f * (i % 2), 0.24f + 0.05f * (i % 2)},
+                     {0.06f, 0.05f, 0.07f}, 5),
+                crust());
     }
 }
 
@@ -240,8 +244,9 @@ void FurnishRecords(Room& room, Dice& dice) {
             sleeve({x, 1.05f + row * 0.42f, room.depth - 0.03f}, 0.34f);
     }
     for (float x = room.left + 0.35f; x < room.right - 0.6f; x += 0.95f) {
-        room.Box({x, Step, 0.14f}, {x + 0.42f, Step + 0.20f, 0.50f}, Oak);
-        for (int i = 0; i < 5; ++i) sleeve({x + 0.04f, Step + 0.04f + 0.012f * i, 0.17f + 0.06f * i}, 0.34f);
+        room.Box({x, StepHigh, 0.14f}, {x + 0.42f, StepHigh + 0.20f, 0.50f}, Oak);
+        for (int i = 0; i < 5; ++i)
+            sleeve({x + 0.04f, StepHigh + 0.04f + 0.012f * i, 0.17f + 0.06f * i}, 0.34f);
     }
     // The horn that everybody stops for.
     const float x = (room.left + room.right) / 2 + 0.9f;
@@ -341,9 +346,9 @@ void FurnishClocks(Room& room, Dice& dice) {
         AddClock(room, {x, 1.78f, 0.94f}, 0.20f, dice);
     }
     for (float x = room.left + 0.35f; x < room.right - 0.2f; x += 0.50f) {
-        room.Box({x - 0.09f, Step, 0.24f}, {x + 0.09f, Step + 0.24f, 0.34f},
+        room.Box({x - 0.09f, StepHigh, 0.24f}, {x + 0.09f, StepHigh + 0.24f, 0.34f},
                  dice.Next(0, 1) > 0.5f ? Brass : Walnut);
-        AddClock(room, {x, Step + 0.13f, 0.235f}, 0.075f, dice);
+        AddClock(room, {x, StepHigh + 0.13f, 0.235f}, 0.075f, dice);
     }
 }
 
@@ -371,15 +376,15 @@ void FurnishPaper(Room& room, Dice& dice) {
     }
     for (float x = room.left + 0.3f; x < room.right - 0.3f; x += 0.62f) {
         // Brushes hang from a small frame over an ink stone.
-        room.Box({x, Step + 0.34f, 0.28f}, {x + 0.34f, Step + 0.36f, 0.31f}, Walnut);
+        room.Box({x, StepHigh + 0.34f, 0.28f}, {x + 0.34f, StepHigh + 0.36f, 0.31f}, Walnut);
         for (const float leg : {0.0f, 0.32f})
-            room.Box({x + leg, Step, 0.28f}, {x + leg + 0.02f, Step + 0.34f, 0.31f}, Walnut);
+            room.Box({x + leg, StepHigh, 0.28f}, {x + leg + 0.02f, StepHigh + 0.34f, 0.31f}, Walnut);
         for (int i = 0; i < 4; ++i) {
             const float at = x + 0.06f + 0.07f * i;
-            room.Card({at, Step + 0.13f, 0.285f}, 0.014f, 0.20f, {0.84f, 0.70f, 0.44f, 1});
-            room.Card({at - 0.003f, Step + 0.07f, 0.285f}, 0.020f, 0.065f, i % 2 ? Ink : Linen);
+            room.Card({at, StepHigh + 0.13f, 0.285f}, 0.014f, 0.20f, {0.84f, 0.70f, 0.44f, 1});
+            room.Card({at - 0.003f, StepHigh + 0.07f, 0.285f}, 0.020f, 0.065f, i % 2 ? Ink : Linen);
         }
-        room.Box({x + 0.08f, Step, 0.14f}, {x + 0.26f, Step + 0.03f, 0.25f}, Ink);
+        room.Box({x + 0.08f, StepHigh, 0.14f}, {x + 0.26f, StepHigh + 0.03f, 0.25f}, Ink);
     }
 }
 
@@ -396,7 +401,7 @@ void FurnishTailor(Room& room, Dice& dice) {
     });
     for (float x = room.left + 0.65f; x < room.right - 0.4f; x += 1.10f) {
         const Colour dress = cloth[dice.Pick(6)];
-        room.Add(Rod({{x, Step, 0.32f}, {x, Step + 0.5f, 0.32f}}, 0.02f, 4), Walnut);
+        room.Add(Rod({{x, StepHigh, 0.32f}, {x, StepHigh + 0.5f, 0.32f}}, 0.02f, 4), Walnut);
         room.Add(Lathe({{0.20f, 0.25f},
                         {0.15f, 0.70f},
                         {0.105f, 0.92f},
@@ -405,9 +410,9 @@ void FurnishTailor(Room& room, Dice& dice) {
                         {0.05f, 1.38f},
                         {0.04f, 1.47f}},
                        8, 60)
-                     .Transform(Matrix::Place({x, Step, 0.32f}, {}, {1, 1, 0.72f})),
+                     .Transform(Matrix::Place({x, StepHigh, 0.32f}, {}, {1, 1, 0.72f})),
                  dress);
-        room.Add(Ball({x, Step + 1.49f, 0.32f}, {0.045f, 0.05f, 0.045f}, 6), Walnut);
+        room.Add(Ball({x, StepHigh + 1.49f, 0.32f}, {0.045f, 0.05f, 0.045f}, 6), Walnut);
     }
 }
 

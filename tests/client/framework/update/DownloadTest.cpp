@@ -1,4 +1,24 @@
+#include <sys/syscall.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <cerrno>
+
 #include "tests/client/framework/update/UpdateTest.h"
+
+namespace {
+
+/// The disk has lost something since the last time.
+std::atomic<bool> g_diskLoses = false;
+
+}  // namespace
+
+// The client calls this one in place of the system's.
+extern "C" int syncfs(int file) noexcept {
+    if (!g_diskLoses.exchange(false)) return static_cast<int>(syscall(SYS_syncfs, file));
+    errno = EIO;
+    return -1;
+}
 
 namespace engine::test {
 
@@ -141,6 +161,19 @@ TEST_F(UpdateTest, AFullDiskIsToldOnce) {
     EXPECT_EQ(Asked().size(), 2u) << "another try finds no more room";
     files::Remove(home + "/" + name);
     EXPECT_EQ(Update(), "");
+}
+
+TEST_F(UpdateTest, WhatTheDiskHasLostComesAnew) {
+    Publish("1.0.0.1", {{"a.txt", "a"}, {"b.txt", "b"}});
+    const auto updater = Updater();
+    Check(updater);
+    g_diskLoses = true;
+    Run(updater);
+    EXPECT_NE(updater->ErrorMessage(), "");
+    Asked();
+    Run(updater);
+    EXPECT_EQ(updater->ErrorMessage(), "");
+    EXPECT_THAT(Asked(), UnorderedElementsAre("GET a.txt", "GET b.txt"));
 }
 
 TEST_F(UpdateTest, NothingGoesOnAfterAStop) {

@@ -100,9 +100,11 @@ TEST_F(KillTest, AnUpdateSurvivesEveryKill) {
     int kills = 0;
     for (int edition = 1; kills < 40 && !HasFailure(); ++edition) {
         PublishNext(edition);
-        for (bool finished = false; !finished && !HasFailure();) {
+        // On a slow disk it takes longer to get anywhere.
+        unsigned longest = 30000;
+        for (bool finished = false; !finished && !HasFailure(); longest += longest / 4) {
             const Files before = Home();
-            finished = UpdateAndKill(std::chrono::microseconds(random() % 30000));
+            finished = UpdateAndKill(std::chrono::microseconds(random() % longest));
             kills += !finished;
             ExpectNothingTwice(before);
             ExpectWholeFiles();

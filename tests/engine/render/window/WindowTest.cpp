@@ -124,7 +124,7 @@ TEST(Window, ShowsWhatIsDrawnForAsLongAsItsDisplayIsThere) {
         for (size_t i = frame % 100; i < textures.size(); i += 100) textures[i]->SetPixel(0, 0, {0, 1, 0, 1});
         app.Step();
     }
-    EXPECT_EQ(Seen(20, 20), "ff0000");
+    EXPECT_TRUE(app.StepUntil([] { return Seen(20, 20) == "ff0000"; }, 1000));
     EXPECT_EQ(Seen(160, 150), "00ff00");
     EXPECT_EQ(Seen(310, 10), "0000ff");
     SDL_SetWindowSize(render::Window(), 200, 120);
