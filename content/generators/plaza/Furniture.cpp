@@ -333,7 +333,8 @@ Prop Fountain() {
         return Colour{0.42f * bright, 0.78f * bright, 0.80f * bright, 1};
     });
     fountain.Glow(std::move(shine));
-    fountain.lamps.push_back({{0, 0.62f, 0}, {0.60f, 0.92f, 0.95f, 1}, 4, 5});
+    // Pale, or it would make faces look ill.
+    fountain.lamps.push_back({{0, 0.62f, 0}, {0.78f, 0.90f, 1.0f, 1}, 3, 5});
     fountain.Add("Water", Lathe({{2.225f, 0.46f}, {0, 0.46f}}, 36), Still);
     // Nobody jumps in.
     fountain.Pillar({}, 2.65f, 6);
