@@ -17,6 +17,7 @@
 #include "engine/ui/widgets/Selectable.h"
 #include "session/OwnKey.h"
 #include "session/assistant/Assistant.h"
+#include "session/social/SocialPanel.h"
 
 namespace Hotfix {
 
@@ -56,6 +57,11 @@ void Guide::OnCreated() {
             Leave();
     };
     bus.Subscribe(MetaCore::Message::Type::InternalCoreEvent, {this, left}, true);
+}
+
+/// With a headset on, it would lie over the talks that the user has opened.
+void Guide::OnFrame() {
+    if (m_guide && App::IsVR() && SocialPanel::Find()) Close();
 }
 
 void Guide::OnArrived(bool stands) {

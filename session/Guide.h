@@ -16,6 +16,8 @@ public:
     /// Nothing happens while one is open.
     void Open();
     bool IsOpen() const { return m_loading.Running() || m_guide; }
+    /// The user has seen it.
+    void Close();
 
     /// Takes away the hint that the guide leaves behind.
     void EndHint();
@@ -23,6 +25,7 @@ public:
     bool IsShown() const { return IsOpen() || m_bubble; }
 
     void OnCreated() override;
+    void OnFrame() override;
 
     BOOST_DESCRIBE_CLASS(Guide, (engine::Component), (), (), ())
 
@@ -30,7 +33,6 @@ private:
     void OnArrived(bool stands);
     engine::Task<> Load();
     void ShowBubble(const engine::Ref<engine::SceneObject>& bubble);
-    void Close();
     /// Whoever goes to another space, or signs out, has seen nothing of it yet.
     void Leave();
 

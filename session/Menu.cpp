@@ -92,6 +92,7 @@ void Menu::OnCreated() {
     const auto wire = [this](SceneObject& bar) {
         PlaceCorner(*bar.Find("TopRight"));
         bar.Find("TopRight/Menu")->GetComponent<engine::ui::Button>()->onClick += {this, &Menu::Switch};
+        StartTask(GiveWayToWindows(bar.Find("TopRight/Menu").Get()));
     };
     m_bar.Begin(*this, "UI/StatusBar.prefab", wire);
     using Rig = Telvo::APPFramework::InputSDK::Player;
@@ -147,6 +148,7 @@ void SettingsPart::OnCreated() {
     // Nobody there sees two of them beside each other.
     if (const auto social = SocialPanel::Find()) social->Close();
     if (m_assistant) m_assistant->Close();
+    if (const auto guide = engine::Scenes::Get().FindFirst<Guide>()) guide->Close();
     // There it hangs some metres away, and its button is below it.
     constexpr float Larger = 1.6f, Above = 24;
     SceneObject& list = *Owner().Find("List");

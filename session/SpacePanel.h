@@ -26,6 +26,16 @@ inline void PlaceCorner(engine::SceneObject& corner) {
     place.SetAnchoredPosition({-CornerMiddle, 0});
 }
 
+/// For one of these buttons whose view opens behind windows. They cover it on a screen; with a headset on
+/// they don't, and it's gone as long as one is open.
+inline engine::Task<> GiveWayToWindows(engine::Ref<engine::SceneObject> button) {
+    using namespace Telvo::Zuzi::QEL::UI;
+    while (button && Telvo::APPFramework::Utility::App::IsVR()) {
+        button->SetActive(!UIManager::Instance()->HasShowingWindow<BaseUI>());
+        co_await engine::NextFrame();
+    }
+}
+
 /// A panel that the user has for as long as they stand in a space, except while the guide needs the screen.
 /// It is made behind the first loading screen, and comes with the space.
 class SpacePanel {

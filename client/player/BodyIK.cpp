@@ -118,12 +118,7 @@ bool BodyIK::IsReady() {
     if (!m_avatar) m_avatar = GetComponent<NetworkAvatar>();
     if (!root || !m_avatar || !m_avatar->HeadAnchor) return false;
     if (!(m_known == root)) FindBones();
-    if (!m_hips.transform) return false;
-    const AvatarAnimation::AnimState state = m_avatar->Animation().GetAnimState();
-    const bool sits =
-        state >= AvatarAnimation::AnimState_StandUp && state <= AvatarAnimation::AnimState_SitDownIdle;
-    if (sits) LetGo();
-    return !sits;
+    return static_cast<bool>(m_hips.transform);
 }
 
 void BodyIK::FindBones() {

@@ -11,9 +11,9 @@ namespace Telvo::Zuzi::QEL::MetaCore {
 ///
 /// Beside the NetworkAvatar, whose anchors it follows. The spine leans and turns between head and hips, the
 /// hips go down with the head, and the feet stay where they stand until the body has moved on or turned;
-/// then they step after. It works behind the animator and leaves it the fingers, all of whoever sits, and the
-/// legs of those who are carried along. The body is made as tall as its user, so that its feet stand on the
-/// ground.
+/// then they step after. It works behind the animator and leaves it the fingers, and the legs of those who
+/// are carried along; whoever sits has it disabled. The body is made as tall as its user, so that its feet
+/// stand on the ground.
 ///
 /// Knows bodies whose bones have the names of the shipped people's, and that stand upright, facing forward,
 /// when no bone is turned.

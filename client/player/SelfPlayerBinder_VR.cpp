@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "client/core/GlobalData.h"
+#include "client/player/control/KeepChildTransform.h"
 #include "client/player/rig/InputSDKCreator.h"
 #include "client/player/rig/Player.h"
 #include "engine/render/Camera.h"
@@ -101,17 +102,20 @@ engine::Task<> SelfPlayerBinder_VR::UpdatePoses() {
     }
 }
 
-/// Who walks about in the room takes the rig along, and the view stays as it is: others see the rig's place,
-/// not the head's way through the room.
+/// Who walks about or turns in the room takes the rig along, and the view stays as it is: others see the
+/// rig's place and facing, not the head's.
 void SelfPlayerBinder_VR::TakeRigAlong() const {
-    /// Metres: less is a sway.
-    constexpr float Step = 0.3f;
+    /// Metres, and degrees: less is a sway, or a look aside.
+    constexpr float Step = 0.3f, Turn = 35;
     const auto rig = GetComponent<Player>();
-    if (!rig || rig->IsTeleporting() || rig->IsRotating()) return;
-    const Vector3 feet = rig->feetPositionGuess();
-    if (Distance(feet, Transform().Position()) < Step) return;
-    rig->ResetHeadPosition();
-    rig->SetFeetPosition(feet);
+    if (!rig || !rig->trackingInterliningTransform || rig->IsTeleporting() || rig->IsRotating()) return;
+    engine::Transform& origin = Transform();
+    const Vector3 feet = rig->feetPositionGuess(), facing = rig->bodyDirectionGuess();
+    // Whoever looks straight down faces nowhere.
+    if (facing == Vector3()) return;
+    if (Distance(feet, origin.Position()) < Step && Angle(facing, origin.Forward()) < Turn) return;
+    const KeepChildTransform room(rig->trackingInterliningTransform.Get());
+    origin.SetPositionAndRotation(feet, engine::Quaternion::LookRotation(facing, origin.Up()));
 }
 
 void SelfPlayerBinder_VR::UpdatePose() {

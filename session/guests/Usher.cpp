@@ -8,6 +8,7 @@
 #include "client/core/session/NetworkManager.h"
 #include "client/facade/sound/AudioManager.h"
 #include "client/framework/App.h"
+#include "client/player/BodyIK.h"
 #include "client/player/PlayerControlMessages.h"
 #include "client/player/camera/PlayerThirdCamera.h"
 #include "client/voice/AudioEffectPlayer.h"
@@ -60,6 +61,7 @@ void SitDown(SceneObject& avatar, const SeatsPool& pool) {
                                 engine::Quaternion::LookRotation(ahead));
     // They would have it stand again.
     if (const auto legs = avatar.GetComponent<Legs>()) legs->SetEnabled(false);
+    if (const auto bend = avatar.GetComponent<BodyIK>()) bend->SetEnabled(false);
     Play(avatar, SittingClip);
     const auto figure = avatar.GetComponent<Figure>();
     const auto names = avatar.GetComponent<Names>();

@@ -63,6 +63,7 @@ void VoiceBar::Wire(SceneObject& bar) {
         {this, &VoiceBar::SwitchMicrophone};
     bar.Find("Corner/Speaker")->GetComponent<engine::ui::Button>()->onClick +=
         {this, &VoiceBar::SwitchSpeaker};
+    StartTask(GiveWayToWindows(bar.Find("Corner/Social").Get()));
     StartTask(Follow());
 }
 

@@ -1,6 +1,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "client/core/objects/NetworkPlayer.h"
+#include "client/core/objects/NetworkSetting.h"
 #include "client/player/BodyIK.h"
 #include "engine/assets/Content.h"
 #include "engine/base/Crypto.h"
@@ -9,10 +11,12 @@
 #include "engine/render/Drawing.h"
 #include "outside/looks/Composer.h"
 #include "session/figure/Figure.h"
+#include "session/guests/Usher.h"
 #include "tests/session/FigureTables.h"
 
 namespace Hotfix {
 
+namespace Core = Telvo::Zuzi::QEL::MetaCore;
 using engine::SceneObject;
 using engine::Vector3;
 using outside::looks::Composer;
@@ -104,9 +108,10 @@ TEST_F(FigureTest, NobodyAppearsWithoutClothesAndAllGetTheirOwnOnceTheyAreKnown)
     EXPECT_TRUE(app.StepUntil([&] { return size() != first; }));
 }
 
-TEST_F(FigureTest, ItsHandsAreWhereAHeadsetsUserHasThem) {
-    namespace Core = Telvo::Zuzi::QEL::MetaCore;
-    for (const bool woman : {true, false}) {
+/// Somebody with a headset on, who stands with the right hand up.
+class HeadsetFigureTest : public FigureTest {
+protected:
+    Figure& DressUser(bool woman) {
         Figure& figure = Dress(woman, "", "");
         const auto avatar = figure.Owner().AddComponent<Core::NetworkAvatar>();
         const auto anchor = [&](Vector3 place) {
@@ -114,14 +119,53 @@ TEST_F(FigureTest, ItsHandsAreWhereAHeadsetsUserHasThem) {
             object->Transform().SetLocalPosition(place);
             return &object->Transform();
         };
-        const Vector3 up{0.25f, 1.85f, 0.1f};
         avatar->HeadAnchor = anchor({0, 1.6f, 0});
         avatar->LeftHandAnchor = anchor({-0.27f, 0.8f, 0.05f});
-        avatar->RightHandAnchor = anchor(up);
+        avatar->RightHandAnchor = anchor(Up);
         figure.Owner().AddComponent<Core::BodyIK>()->root = &figure.Body()->Transform();
-        for (int i = 0; i < 30; ++i) app.Step(1 / 30.0);
-        EXPECT_LT(engine::Distance(figure.Bones().BoneDic.at("right_hand")->Position(), up), 0.15f) << woman;
+        return figure;
     }
+    void Run(double seconds) {
+        for (double time = 0; time < seconds; time += 1 / 30.0) app.Step(1 / 30.0);
+    }
+
+    static constexpr Vector3 Up{0.25f, 1.85f, 0.1f};
+};
+
+TEST_F(HeadsetFigureTest, ItsHandsAreWhereTheUserHasThem) {
+    for (const bool woman : {true, false}) {
+        const Figure& figure = DressUser(woman);
+        Run(1);
+        EXPECT_LT(engine::Distance(figure.Bones().BoneDic.at("right_hand")->Position(), Up), 0.15f) << woman;
+    }
+}
+
+TEST_F(HeadsetFigureTest, WhoSitsInATheatreDoesSoAlsoWhileTheyClap) {
+    // It would put away whoever is there before it.
+    const auto world = Core::NetworkSetting::Instance();
+    const Figure& figure = DressUser(true);
+    const auto avatar = figure.Owner().GetComponent<Core::NetworkAvatar>();
+    const auto guest = std::make_shared<Core::NetworkPlayer>(8);
+    guest->Avatar = avatar.Get();
+    guest->nSitNO = 1;
+    world->AddPlayer(guest);
+    const auto me = Core::GlobalData::Instance().Me = std::make_shared<Core::NetworkPlayer>(7, "", true);
+    me->playerInfo->SitNO = 2;
+
+    const auto pool = SceneObject::Create("Seats")->AddComponent<SeatsPool>();
+    pool->seats = engine::Asset<engine::TextFile>::Make("0,0,0,0,0,0,1\n1,0,0,0,0,0,1\n");
+    pool->lod1Count = 2;
+    pool->atlasNum = 0;
+    pool->Owner().AddComponent<Usher>();
+    const auto hips = [&] { return figure.Bones().BoneDic.at("hips")->Position().y; };
+    EXPECT_GT(hips(), 0.7f);
+    Run(1);
+    EXPECT_LT(hips(), 0.6f);
+    avatar->ReceiveInteractionUpd("#clap");
+    Run(1);
+    EXPECT_EQ(figure.CurAnimationName(), "clap");
+    EXPECT_LT(hips(), 0.6f);
+    Core::GlobalData::Instance().Me = nullptr;
 }
 
 TEST_F(FigureTest, OthersCantMakeAFigureThatFillsTheSquare) {

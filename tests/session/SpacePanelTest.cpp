@@ -1,5 +1,6 @@
-#include "session/SpacePanel.h"
-
+#include "session/Guide.h"
+#include "session/Menu.h"
+#include "session/talk/VoiceBar.h"
 #include "tests/session/PanelTest.h"
 
 namespace Hotfix {
@@ -34,6 +35,12 @@ protected:
         return Distance(head->Transform().Position() + head->Transform().Forward() * UI::UIManager::UI_FAR,
                         Views().Transform().Position());
     }
+    static SceneObject* OpenWindow() {
+        SceneObject* window = SceneObject::Create("Window", nullptr, true);
+        window->AddComponent<UI::BaseUI>()->uiMode = UI::Protocol::UIMode::Window;
+        Views().Open(window);
+        return window;
+    }
 
     SceneObject* head;
 };
@@ -50,12 +57,32 @@ TEST_F(HeadsetPanelTest, TheUiComesAlongUnlessAWindowIsOpen) {
     panel.ComeAlong();
     EXPECT_LT(Aside(), 0.01f);
 
-    SceneObject* window = SceneObject::Create("Window", nullptr, true);
-    window->AddComponent<UI::BaseUI>()->uiMode = UI::Protocol::UIMode::Window;
-    Views().Open(window);
+    OpenWindow();
     head->Transform().SetPosition({0, 0, 1.5f});
     panel.ComeAlong();
     EXPECT_GT(Aside(), 1) << "it would run away from whoever steps up to it";
+}
+
+TEST_F(HeadsetPanelTest, NothingCanBeOpenedBehindAWindow) {
+    SceneObject* module = SceneObject::Create("Module");
+    module->AddComponent<Guide>();
+    module->AddComponent<Menu>();
+    module->AddComponent<VoiceBar>();
+    app.bus.Post(Loading::LoadingMessages::OnLoadingPanelEnd, true);
+    const auto buttons = [] {
+        std::string shown;
+        for (const char* button : {"StatusBar/TopRight/Menu", "VoiceBar/Corner/Social",
+                                   "VoiceBar/Corner/Microphone", "VoiceBar/Corner/Speaker"})
+            shown += engine::Scenes::Get().Find(button) ? "x" : ".";
+        return shown;
+    };
+    ASSERT_TRUE(app.StepUntil([&] { return buttons() == "xxxx"; }));
+    SceneObject* window = OpenWindow();
+    app.Step(0.01);
+    EXPECT_EQ(buttons(), "..xx");
+    Views().Close(window);
+    app.Step(0.01);
+    EXPECT_EQ(buttons(), "xxxx");
 }
 
 }  // namespace Hotfix

@@ -156,7 +156,7 @@ TEST_F(BinderTest, WithAHeadsetPosesGoOutInEvenSteps) {
     EXPECT_EQ(body->Motion().way, (Vector3{0, 0, 3}));
 }
 
-TEST_F(BinderTest, WhoWalksAboutInTheRoomTakesTheRigAlong) {
+TEST_F(BinderTest, WhoWalksAboutOrTurnsInTheRoomTakesTheRigAlong) {
     const auto player = rig->GetComponent<APPFramework::InputSDK::Player>();
     const auto head = player->hmdTransform();
     SceneObject* room = SceneObject::Create("Interlining", rig.Get());
@@ -170,6 +170,21 @@ TEST_F(BinderTest, WhoWalksAboutInTheRoomTakesTheRigAlong) {
         Run(40);
         EXPECT_EQ(head->Position(), eyes) << "the view stays";
         EXPECT_NEAR(rig->Transform().Position().x - before.x, way < 0.3f ? 0 : way, 1e-3f);
+    }
+
+    // Others see the rig's facing. A look aside isn't a turn.
+    for (const auto& [turn, faces] : {std::pair{25.0f, 0.0f}, {115.0f, 115.0f}, {-100.0f, 260.0f}}) {
+        head->SetEuler({20, turn, 0});
+        const Vector3 eyes = head->Position(), sight = head->Forward();
+        sent.clear();
+        Run(70);
+        EXPECT_EQ(head->Position(), eyes);
+        EXPECT_EQ(head->Forward(), sight) << "the view stays";
+        EXPECT_NEAR(rig->Transform().Euler().y, faces, 0.1f);
+        if (faces != 0) {
+            ASSERT_FALSE(sent.empty());
+            EXPECT_NEAR(sent.back().heading, faces, 0.1f);
+        }
     }
 }
 
