@@ -53,6 +53,13 @@ namespace {
 /// Seconds until nobody waits for an answer any more.
 constexpr double Patience = 30;
 
+/// Widths of the card and of its texts. During a call it lies over all windows, and fits between what the
+/// fitting room has at its top: the user's head and the tabs.
+struct Widths {
+    float card, text;
+};
+constexpr Widths ForPerson{1044, 290}, ForRinging{608, 190}, ForCall{496, 190};
+
 }  // namespace
 
 void Calls::OnCreated() {
@@ -251,7 +258,8 @@ void Calls::Show(State state) {
 
 void Calls::Place() {
     UIManager::Instance()->Open(m_card.Get());
-    if (m_state == State::Ringing) VaskUI::Instance()->Open(&m_card->Transform(), false);
+    // Whoever is heard must be able to end that, whatever else is open.
+    if (m_state > State::Person) VaskUI::Instance()->Open(&m_card->Transform(), false);
     Fill();
 }
 
@@ -296,12 +304,21 @@ void Calls::Fill() {
     if (std::exchange(m_shown, m_other) != m_other) ShowPortrait();
 
     const bool person = m_state == State::Person;
+    const bool rings = m_state == State::Ringing;
+    const Widths widths = person ? ForPerson : rings ? ForRinging : ForCall;
+    const auto widen = [this](const char* path, float width) {
+        engine::RectangleTransform& place = *engine::RectangleTransform::Of(*m_card->Find(path));
+        place.SetSizeDelta({width, place.SizeDelta().y});
+    };
+    widen("Card", widths.card);
+    widen("Card/Name", widths.text);
+    widen("Card/State", widths.text);
     const std::pair<const char*, bool> buttons[] = {{"Write", person},
                                                     {"Befriend", person},
                                                     {"Call", person},
                                                     {"Mute", person},
                                                     {"Close", person},
-                                                    {"Accept", m_state == State::Ringing},
+                                                    {"Accept", rings},
                                                     {"HangUp", !person}};
     const SceneObject& row = *m_card->Find("Card/Buttons");
     for (const auto& [button, shown] : buttons) row.Find(button)->SetActive(shown);

@@ -49,7 +49,7 @@ private:
 
     void Show(State state);
     void Wire(engine::SceneObject& card);
-    /// Among the views of the space, or while it rings over everything.
+    /// Among the views of the space, or during a call over everything.
     void Place();
     void Fill();
     /// What the user and the other one are to each other.

@@ -225,29 +225,37 @@ TEST_F(TalkTest, BothSidesReadHowACallEndedWhoeverIsFirst) {
     EXPECT_EQ(card->Owner().Find("Card/Name")->GetComponent<engine::ui::Label>()->Text(), "Anne");
 }
 
-TEST_F(TalkTest, ACardThatRingsCanBePressedOverAllWindows) {
-    engine::Input& mouse = engine::Input::Get();
-    for (const bool asksFirst : {true, false}) {
-        Telvo::Vask::Internal::UI::Question question;
-        const auto ask = [&] { question.Ask("?", "", "", "", [](bool) {}); };
-        if (asksFirst) ask();
-        Ring();
-        if (!asksFirst) ask();
-        const auto isThere = [] { return bool(UI::UIManager::Instance()->GetPanel("UI/PersonCard.prefab")); };
-        ASSERT_TRUE(app.StepUntil(isThere));
-        Run(0.2);
-        SceneObject& card = UI::UIManager::Instance()->GetPanel("UI/PersonCard.prefab")->Owner();
-        const engine::Vector3 place = card.Find("Card/Buttons/Accept")->Transform().Position();
+TEST_F(TalkTest, ACallCanBePressedOverAllWindowsAndTheyBesideIt) {
+    const auto press = [&](const SceneObject* button) {
+        ASSERT_TRUE(button);
+        engine::Input& mouse = engine::Input::Get();
+        const engine::Vector3 place = button->Transform().Position();
         mouse.MoveMouse({place.x, place.y});
         Run(0.05);
         mouse.Press();
         Run(0.05);
         mouse.Release();
         Run(0.05);
-        EXPECT_EQ(talks->CurrentState(), State::Connecting);
-        EXPECT_EQ(card.Parent()->Name(), "Interactive") << "it still lies over everything";
-        Card("HangUp");
-    }
+    };
+    Telvo::Vask::Internal::UI::Question question;
+    int answers = 0;
+    const auto ask = [&] { question.Ask("?", "", "", "", [&](bool) { ++answers; }); };
+    ask();
+    Ring();
+    const auto isThere = [] { return bool(UI::UIManager::Instance()->GetPanel("UI/PersonCard.prefab")); };
+    ASSERT_TRUE(app.StepUntil(isThere));
+    Run(0.2);
+    const SceneObject& card = UI::UIManager::Instance()->GetPanel("UI/PersonCard.prefab")->Owner();
+    press(card.Find("Card/Buttons/Accept"));
+    EXPECT_EQ(talks->CurrentState(), State::Connecting);
+    press(&question->confirmBtn->Owner());
+    EXPECT_EQ(answers, 1);
+    ask();
+    Run(0.2);
+    press(card.Find("Card/Buttons/HangUp"));
+    EXPECT_EQ(talks->CurrentState(), State::Closed);
+    Tap();
+    EXPECT_EQ(card.Parent()->Name(), "Interactive") << "who is only looked at lies over everything";
 }
 
 }  // namespace Hotfix
