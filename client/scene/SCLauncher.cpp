@@ -31,6 +31,42 @@ BOOST_DESCRIBE_STRUCT(HttpSceneQueryRespModel, (), (config_url))
 
 using SceneQueryAnswer = Telvo::Zuzi::QEL::SCSceneLoader::HttpResp<HttpSceneQueryRespModel>;
 
+struct Reply {
+    /// None after a failure.
+    std::optional<std::string> text;
+    /// Another try would end alike.
+    bool refused = false;
+};
+
+/// `limit` in seconds, 0 for none.
+engine::Task<Reply> Ask(std::string step, std::string url, std::string method, std::string param, int limit) {
+    const std::string place = "[SC][SCLauncher][" + step + "] ";
+    Reply reply;
+    const auto answered = [&](int64_t, const engine::HttpHeaders&, const std::string& text) {
+        LoggerUtils::Log(place + "resp message:" + text);
+        reply.text = text;
+    };
+    const auto failed = [&](int64_t status, const std::string& error) {
+        LoggerUtils::LogError(place + "error message:" + error);
+        reply.refused = IsRefusal(status);
+    };
+    co_await RestApiManager::_http(url, method, param, {}, answered, failed, limit, true);
+    co_return reply;
+}
+
+engine::Task<> AskForScene(std::string url, std::string method, std::string param,
+                           Telvo::VR::Vask::SCHttpManager::OnComplete onComplete) {
+    Reply reply;
+    const auto ask = [&]() -> engine::Task<bool> {
+        engine::Task<Reply> question = Ask("Http", url, method, param, 0);
+        reply = co_await std::move(question);
+        co_return !reply.text && !reply.refused;
+    };
+    engine::Task<> questions = Telvo::Zuzi::QEL::SCSceneLoader::AskPatiently(ask);
+    co_await std::move(questions);
+    onComplete(reply.text.has_value(), reply.text.value_or(""));
+}
+
 }  // namespace
 
 void SCLauncher::OnCreated() {
@@ -65,20 +101,11 @@ engine::Task<> SCLauncher::QuerySceneConfig() {
 }
 
 engine::Task<bool> SCLauncher::TryToLoad(std::string url) {
-    std::optional<std::string> reply;
-    bool refused = false;
-    const auto answered = [&reply](int64_t, const engine::HttpHeaders&, const std::string& text) {
-        reply = text;
-    };
-    const auto failed = [&refused](int64_t status, const std::string& error) {
-        refused = IsRefusal(status);
-        LoggerUtils::LogError("[SC][SCLauncher][QuerySceneConfig] error message:" + error);
-    };
     constexpr int Limit = Telvo::Zuzi::QEL::SCSceneLoader::FileLimit.count();
-    co_await RestApiManager::_http(url, "GET", "", {}, answered, failed, Limit, true);
-    if (!reply) co_return refused;
-    LoggerUtils::Log("[SC][SCLauncher][QuerySceneConfig] resp message:" + *reply);
-    engine::Task<bool> rest = HandleQuerySceneConfig(*reply);
+    engine::Task<Reply> question = Ask("QuerySceneConfig", url, "GET", "", Limit);
+    const Reply reply = co_await std::move(question);
+    if (!reply.text) co_return reply.refused;
+    engine::Task<bool> rest = HandleQuerySceneConfig(*reply.text);
     co_return co_await std::move(rest);
 }
 
@@ -142,33 +169,7 @@ void SCLauncher::OnSceneLoadComplete(int32_t errorCode, const std::string&) {
     bus.Post(sceneLoadCompleteMessage);
 }
 
-namespace {
-
-engine::Task<> Ask(std::string url, std::string method, std::string param,
-                   Telvo::VR::Vask::SCHttpManager::OnComplete onComplete) {
-    std::optional<std::string> reply;
-    bool again = false;
-    const auto answered = [&](int64_t, const engine::HttpHeaders&, const std::string& text) {
-        LoggerUtils::Log("[SC][SCLauncher][Http] resp message:" + text);
-        reply = text;
-        again = false;
-    };
-    const auto failed = [&](int64_t status, const std::string& error) {
-        LoggerUtils::LogError("[SC][SCLauncher][Http] error message:" + error);
-        again = !IsRefusal(status);
-    };
-    const auto ask = [&]() -> engine::Task<bool> {
-        co_await RestApiManager::_http(url, method, param, {}, answered, failed, 0, true);
-        co_return again;
-    };
-    engine::Task<> question = Telvo::Zuzi::QEL::SCSceneLoader::AskPatiently(ask);
-    co_await std::move(question);
-    onComplete(reply.has_value(), reply.value_or(""));
-}
-
-}  // namespace
-
 void SCHttpProxy::Http(const std::string& url, const std::string& method, const std::string& param,
                        const Telvo::VR::Vask::SCHttpManager::OnComplete& onComplete) {
-    Instance()->StartTask(Ask(url, method, param, onComplete));
+    Instance()->StartTask(AskForScene(url, method, param, onComplete));
 }

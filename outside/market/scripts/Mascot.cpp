@@ -104,7 +104,7 @@ void Mascot::FindNearest() {
 void Mascot::Move() {
     constexpr float Calm = 3.5f, Lively = 7, LongestStep = 0.05f, Ahead = 0.25f;
     constexpr double Forgets = 3;
-    const float seconds = std::min(engine::Application::Get().clock.FrameTime(), LongestStep);
+    const float seconds = std::min(engine::FrameTime(), LongestStep);
     const bool stays = m_assistant && engine::Now() - m_met < Forgets, points = engine::Now() < m_pointsUntil;
 
     Vector3 way = points      ? m_target - m_place.value
