@@ -87,10 +87,7 @@ float g_volume = 1;
 
 float AudioListener::Volume() { return g_volume; }
 
-void AudioListener::SetVolume(float volume) {
-    g_volume = volume;
-    if (Mixer::Get()) Mixer::Get()->SetVolume(volume);
-}
+void AudioListener::SetVolume(float volume) { g_volume = volume; }
 
 void AudioListener::OnJoin() {
     if (Mixer::Get()) Mixer::Get()->listeners.emplace_back(this);

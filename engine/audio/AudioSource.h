@@ -19,6 +19,8 @@ public:
     bool loop = false;
     bool playOnEnable = false;
     bool spatial = true;
+    /// As loud as ever while the listener's volume is low.
+    bool ignoresListener = false;
     /// Metres up to which a spatial source is at its loudest, and beyond which it gets no quieter.
     float nearDistance = 1, farDistance = 50;
     /// Metres from its place to its edge. Up close, a wide one sounds from all around.
@@ -68,7 +70,7 @@ private:
 /// Where the user hears from; usually on the main camera. The last one enabled counts.
 class AudioListener : public Component {
 public:
-    /// Of everything, 0 to 1.
+    /// Of all sources, 0 to 1. Voice rooms have their own.
     static float Volume();
     static void SetVolume(float volume);
 

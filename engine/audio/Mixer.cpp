@@ -42,6 +42,11 @@ private:
     size_t m_frame;
 };
 
+/// What the listener's own gain would do, but that also rules voice rooms, which other libraries play here.
+float Gain(float volume) {
+    return std::clamp(volume, 0.0f, 1.0f) * std::clamp(AudioListener::Volume(), 0.0f, 1.0f);
+}
+
 void SaysNothing(const char*, int, const char*, int, const char*, ...) {}
 
 /// Of what can't be opened the sound libraries would tell the terminal at length. The log has it in one line.
@@ -157,8 +162,6 @@ std::vector<float> Mixer::EndRecording() {
     return recording ? std::move(*recording) : std::vector<float>();
 }
 
-void Mixer::SetVolume(float volume) { alListenerf(AL_GAIN, std::clamp(volume, 0.0f, 1.0f)); }
-
 void Mixer::Remove(AudioSource& source) {
     Silence(source);
     std::erase(m_sources, Ref<AudioSource>(&source));
@@ -211,7 +214,7 @@ void Mixer::Play(AudioSource& source, std::shared_ptr<SoundStream> stream) {
 void Mixer::Play(std::shared_ptr<SoundStream> stream) {
     StreamVoice& voice = *m_streams.emplace_back(std::make_unique<StreamVoice>(std::move(stream), false));
     alSourcei(voice.Source(), AL_SOURCE_RELATIVE, true);
-    alSourcef(voice.Source(), AL_GAIN, std::clamp(voice.Stream().Volume(), 0.0f, 1.0f));
+    alSourcef(voice.Source(), AL_GAIN, Gain(voice.Stream().Volume()));
     voice.Fill();
 }
 
@@ -220,7 +223,7 @@ void Mixer::FillStreams() {
         if (source && source->m_voice->stream && !source->m_voice->stream->Fill()) Silence(*source);
     }
     std::erase_if(m_streams, [](const std::unique_ptr<StreamVoice>& voice) {
-        alSourcef(voice->Source(), AL_GAIN, std::clamp(voice->Stream().Volume(), 0.0f, 1.0f));
+        alSourcef(voice->Source(), AL_GAIN, Gain(voice->Stream().Volume()));
         return !voice->Fill();
     });
 }
@@ -266,7 +269,7 @@ void Mixer::Place(AudioSource& source) {
     const ALuint voice = source.m_voice->source;
     const StreamVoice* stream = source.m_voice->stream.get();
     const float volume = source.Volume() * (stream ? stream->Stream().Volume() : 1);
-    alSourcef(voice, AL_GAIN, std::clamp(volume, 0.0f, 1.0f));
+    alSourcef(voice, AL_GAIN, source.ignoresListener ? std::clamp(volume, 0.0f, 1.0f) : Gain(volume));
     alSourcei(voice, AL_LOOPING, source.loop && !stream);
     alSourcei(voice, AL_SOURCE_RELATIVE, !source.spatial);
     alSourcef(voice, AL_REFERENCE_DISTANCE, source.nearDistance);

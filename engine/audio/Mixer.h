@@ -54,7 +54,6 @@ public:
     void Add(SoundFilter& filter, const Component& self);
     void Remove(SoundFilter& filter);
 
-    void SetVolume(float volume);
     std::vector<Ref<AudioListener>> listeners;
     void BeginRecording();
     std::vector<float> EndRecording();

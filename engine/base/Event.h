@@ -146,6 +146,11 @@ public:
     }
     void Raise(Args... args) const { Snapshot().Raise(args...); }
     void RaiseOrThrow(Args... args) const { Snapshot().RaiseOrThrow(args...); }
+    /// The handlers as they are now.
+    Event<Args...> Snapshot() const {
+        std::lock_guard lock(m_mutex);
+        return m_event;
+    }
 
 private:
     /// Changes a copy, since a raise on another thread may still walk the list.
@@ -158,10 +163,6 @@ private:
         change(next);
         std::swap(m_event, next);
         return *this;
-    }
-    Event<Args...> Snapshot() const {
-        std::lock_guard lock(m_mutex);
-        return m_event;
     }
 
     mutable std::mutex m_mutex;

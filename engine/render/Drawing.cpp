@@ -177,7 +177,6 @@ void DrawFrame(bool screenToo, bool shows) {
     const bool newWorld = worldToo && std::ranges::any_of(DrawWorld::Get().cameras, [](const Camera* camera) {
                               return DrawsScreen(*camera);
                           });
-    FitScreen();
     SwitchPipeline();
     DrawWorld::Get().Refresh();
     DrawCameras(worldToo, shows);
@@ -245,6 +244,10 @@ void Start(Application& application) {
     gl.VertexAttrib4f(static_cast<GLuint>(VertexAttribute::Normal), 0, 1, 0, 0);
     g_running = true;
     FitScreen();
+    // Before the layout, which asks for its size.
+    application.AddStep(FrameMoment::Devices, [] {
+        if (g_running) FitScreen();
+    });
     application.AddStep(FrameMoment::Drawing, &Step);
 }
 

@@ -31,5 +31,7 @@ set(source ${CMAKE_CURRENT_BINARY_DIR}/ModuleMark.cpp)
 add_custom_command(OUTPUT ${source} COMMAND ${CMAKE_COMMAND} -DSOURCE=${source} -P ${CMAKE_CURRENT_LIST_FILE}
     DEPENDS ${headers} ${CMAKE_CURRENT_LIST_FILE} VERBATIM)
 add_library(module_mark OBJECT ${source})
+# Editors take the flags of what is named alike, and this file has none for others.
+set_target_properties(module_mark PROPERTIES EXPORT_COMPILE_COMMANDS OFF)
 # Several libraries of one process have it, which the address sanitizer would take for a mistake.
 target_compile_options(module_mark PRIVATE -fno-sanitize=all)

@@ -12,6 +12,7 @@
 #include "engine/base/Errors.h"
 #include "engine/base/Log.h"
 #include "engine/base/Text.h"
+#include "engine/scene/ComponentType.h"
 #include "engine/script/ModuleTable.h"
 
 /// Stands in the engine and in every module. It ends with the headers that they were compiled against, in
@@ -82,8 +83,13 @@ ScriptModule* ScriptModule::FindLoaded(const std::string& sha256) {
     const auto same = std::find_if(modules.rbegin(), modules.rend(),
                                    [&](const auto& module) { return module->m_sha256 == sha256; });
     if (same == modules.rend()) return nullptr;
-    const bool replaced = std::any_of(modules.rbegin(), same,
-                                      [&](const auto& later) { return later->Name() == (*same)->Name(); });
+    const bool replaced =
+        std::any_of(modules.rbegin(), same,
+                    [&](const auto& later) { return later->Name() == (*same)->Name(); }) ||
+        // Another module may have brought a component of the same name since.
+        std::ranges::any_of((*same)->m_table->types, [](const auto& type) {
+            return type->Component() && ComponentType::Find(type->Name()) != type->Component();
+        });
     return replaced ? nullptr : same->get();
 }
 

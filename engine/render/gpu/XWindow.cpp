@@ -5,9 +5,11 @@
 #include <xcb/xcb.h>
 
 #include <algorithm>
+#include <cstdio>
 #include <cstdlib>
 
 #include "engine/base/Log.h"
+#include "engine/base/Text.h"
 
 namespace engine {
 
@@ -22,6 +24,11 @@ Display* DisplayOf(SDL_Window* window, Window& number) {
     return info.info.x11.display;
 }
 
+int Quit() {
+    SDL_Event quit{.type = SDL_QUIT};
+    return SDL_PushEvent(&quit);
+}
+
 }  // namespace
 
 std::unique_ptr<XWindow> XWindow::Of(SDL_Window* window) {
@@ -30,9 +37,11 @@ std::unique_ptr<XWindow> XWindow::Of(SDL_Window* window) {
     XWindowAttributes found;
     if (!display || !XGetWindowAttributes(display, number, &found)) return nullptr;
     const Visual& colours = *found.visual;
+    // The library knows ten bits a colour only with the other two.
     const uint32_t format = SDL_MasksToPixelFormatEnum(
         found.depth > 16 ? 32 : 16, static_cast<uint32_t>(colours.red_mask),
-        static_cast<uint32_t>(colours.green_mask), static_cast<uint32_t>(colours.blue_mask), 0);
+        static_cast<uint32_t>(colours.green_mask), static_cast<uint32_t>(colours.blue_mask),
+        found.depth == 30 ? 0xC0000000u : 0);
     xcb_connection_t* const connection = xcb_connect(DisplayString(display), nullptr);
     if (format == SDL_PIXELFORMAT_UNKNOWN || xcb_connection_has_error(connection)) {
         xcb_disconnect(connection);
@@ -78,17 +87,22 @@ void XWindow::Put(const std::byte* pixels, int width, int height) {
 }
 
 void XWindow::QuitWithDisplay(SDL_Window* window) {
-    Window number = 0;
+    static Window number = 0;
     Display* const display = DisplayOf(window, number);
     if (!display) return;
     XSetIOErrorHandler([](Display*) {
-        LogWarning("The window's display is gone");
-        SDL_Event quit{.type = SDL_QUIT};
-        return SDL_PushEvent(&quit);
+        std::fputs("The window's display is gone\n", stderr);
+        return Quit();
     });
     // After the other one, this would end the process.
     XSetIOErrorExitHandler(
         display, [](Display*, void*) {}, nullptr);
+    // So would any error, and whoever asks for copied text may be gone before the answer.
+    XSetErrorHandler([](Display*, XErrorEvent* error) {
+        LogWarning(Format("The display refuses request {0} with error {1}", int{error->request_code},
+                          int{error->error_code}));
+        return error->error_code == BadWindow && error->resourceid == number ? Quit() : 0;
+    });
 }
 
 }  // namespace engine

@@ -22,7 +22,8 @@ public:
     /// window, or its display is gone.
     void Put(const std::byte* pixels, int width, int height);
 
-    /// From here on the display's end is as if the user had closed the window; else it would end the process.
+    /// From here on the end of the display or of the window is as if the user had closed it, and an error of
+    /// X changes nothing; else each would end the process.
     static void QuitWithDisplay(SDL_Window* window);
 
 private:

@@ -167,8 +167,10 @@ void Image::FillShape(VertexBuilder& builder, const engine::ui::Shape& form) {
         static_cast<int>(std::ceil((blur + std::max({radius, form.blur, form.line})) * scale)) + Inner;
     engine::ui::Shape drawn = form;
     drawn.blur = blur;
+    // Two sizes that round to one may need corners of different sides.
+    const uint64_t kind = 1 | static_cast<uint64_t>(side) << 2;
     const AtlasCell& cell = Atlas::Shared().Picture(
-        Key(radius * scale, form.line * scale, blur * scale, 1), side, side,
+        Key(radius * scale, form.line * scale, blur * scale, kind), side, side,
         [&](std::span<uint8_t> coverage) { DrawCorner(drawn, radius, scale, side, coverage.data()); });
 
     const auto cut = [&](float start, float size, float from) {
