@@ -259,6 +259,8 @@ void CloudControllerManager::Step(float seconds) {
 
 void CloudControllerManager::EndInitialData() {
     LogInfo("Task data initialized");
+    // Callbacks may ask for more, or open another stream, whose silence has only begun.
+    isInitialized = true;
     const auto tellWithoutText = [this](const Registry& registry, const char* kind) {
         for (const auto& [name, callbacks] : registry) {
             if (taskContent.Has(name)) continue;
@@ -274,8 +276,6 @@ void CloudControllerManager::EndInitialData() {
     }
     for (const auto& [name, callbacks] : waiting) m_waiting.Remove(name);
     tellWithoutText(waiting, "_oneshotCallback");
-    // A callback may have opened another stream, whose silence has only begun.
-    isInitialized = responseTimer >= RESPONSE_TIMEOUT;
 }
 
 void CloudControllerManager::Download() {

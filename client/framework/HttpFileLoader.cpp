@@ -111,13 +111,16 @@ std::shared_ptr<HttpFileLoader> HttpFileLoader::Create(std::string fileUrl, std:
 void HttpFileLoader::Begin() {
     engine::HttpCall call{.url = m_FileUrl, .secureOnly = true};
     for (const auto& [name, value] : m_Headers) call.headers.Set(name, value);
-    std::thread([call, path = m_StorePath, self = weak_from_this()] {
+    // Whoever stops a run may begin the next one before the first hears of it.
+    if (m_unwanted) *m_unwanted = true;
+    m_unwanted = std::make_shared<std::atomic<bool>>(false);
+    std::thread([call, path = m_StorePath, self = weak_from_this(), unwanted = m_unwanted, file = m_file] {
+        const std::lock_guard lock(*file);
         Trace(3);
-        const auto unwanted = std::make_shared<std::atomic<bool>>(false);
         const auto tell = [&](auto message) {
             VR::Loom::QueueOnMainThread([self, unwanted, message] {
                 const auto loader = self.lock();
-                if (loader && !loader->m_isDone)
+                if (loader && !loader->m_isDone && !*unwanted)
                     message(*loader);
                 else
                     *unwanted = true;

@@ -1,7 +1,9 @@
 #pragma once
 
+#include <atomic>
 #include <functional>
 #include <memory>
+#include <mutex>
 #include <string>
 
 #include "client/framework/CheckProcedure.h"
@@ -49,6 +51,10 @@ private:
     const Headers m_Headers;
     std::function<void()> m_Complete;
     std::function<void(float)> m_Process;
+    /// Ends the run that is under way.
+    std::shared_ptr<std::atomic<bool>> m_unwanted;
+    /// One run at a time has the file.
+    const std::shared_ptr<std::mutex> m_file = std::make_shared<std::mutex>();
 };
 
 }  // namespace Telvo::APPFramework::Utility

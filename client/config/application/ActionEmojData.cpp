@@ -17,13 +17,14 @@ constexpr int32_t StandardAvatars[] = {100, 101};
 }  // namespace
 
 void ActionEmojData::SetAvatar(const std::string& avatars) {
+    m_named = NumbersOf<int32_t>(avatars, ",");
     m_avatar = avatars;
     SetStandard_avatar(m_standard);
 }
 
 void ActionEmojData::SetStandard_avatar(bool standard) {
     m_standard = standard;
-    m_avatars = NumbersOf<int32_t>(m_avatar, ",");
+    m_avatars = m_named;
     if (!standard) return;
     for (const int32_t avatar : StandardAvatars) {
         std::erase(m_avatars, avatar);

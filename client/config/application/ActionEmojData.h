@@ -64,7 +64,8 @@ private:
 
     std::string m_avatar;
     bool m_standard = false, m_new = false;
-    std::vector<int32_t> m_avatars;
+    /// In the text alone, and all.
+    std::vector<int32_t> m_named, m_avatars;
     int32_t m_endTime = 0;
 };
 

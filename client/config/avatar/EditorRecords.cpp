@@ -1,6 +1,7 @@
 #include "client/config/avatar/EditorRecords.h"
 
 #include <algorithm>
+#include <stdexcept>
 
 #include "engine/base/Text.h"
 
@@ -42,6 +43,8 @@ void ItemData::AddSections() {
 }
 
 void ItemData::RemoveSections(size_t index) {
+    if (!sections || index >= sections->size())
+        throw std::out_of_range("There is no section " + std::to_string(index));
     const auto shorter = std::make_shared<std::vector<std::string>>(*sections);
     shorter->erase(shorter->begin() + static_cast<std::ptrdiff_t>(index));
     sections = shorter;

@@ -77,7 +77,7 @@ JsonData ItemsOf(const CustomizationAvatarEditorData::List<ItemData>& items, con
         json["type"] = engine::EnumName(item->type);
         json["name"] = item->name;
         json["current"] = saveCurrent ? item->current : item->dataCurrent;
-        if (item->rangeMax != 0) {
+        if (item->rangeMin != 0 || item->rangeMax != 0) {
             json["rangeMin"] = item->rangeMin;
             json["rangeMax"] = item->rangeMax;
             json["infoMin"] = item->infoMin;

@@ -148,10 +148,9 @@ void TemplateAvatarHandlerData::ParseJson(const std::string& jsonStr) {
     const JsonData rows = JsonData::Parse(jsonStr);
     count = static_cast<int32_t>(rows.Count());
     Loads loads;
-    int32_t position = 0;
     ForEachRow<TemplateAvatarHandlerData>(rows, [&](const JsonData& row) {
         const auto data = std::make_shared<AvatarTemplateData>();
-        data->id = position++;
+        data->id = static_cast<int32_t>(&row - rows.Elements().data());
         data->configName = row.GetValue("configName", "");
         data->icon = row.GetValue("icon", "");
         data->gender = AvatarGender(row.GetValue("gender", 0));

@@ -66,7 +66,7 @@ std::shared_ptr<BackpackItemsDetailsConfig> BackpackItemsDetailsConfig::Read(con
 
 void BackpackItemsDetailsConfig::SetData(const std::string& staticId, const JsonData& item) {
     for (const JsonData* layer : {&item, item.GetValue("attributes"), item.GetValue("client_Attributes")}) {
-        if (!layer) continue;
+        if (!layer || !layer->IsObject()) continue;
         setBasicAttributeFromJson(staticId, *layer);
         SetScaleData(staticId, *layer);
     }

@@ -33,7 +33,8 @@ std::shared_ptr<engine::HttpRequest> Get(const std::string& url) {
 
 /// What isn't there, or is no address, won't be there a minute later.
 bool MayComeLater(const std::shared_ptr<engine::HttpRequest>& request) {
-    return request && !RestApi::Protocol::IsRefusal(request->Answer().status);
+    return request && !request->Answer().Succeeded() &&
+           !RestApi::Protocol::IsRefusal(request->Answer().status);
 }
 
 }  // namespace

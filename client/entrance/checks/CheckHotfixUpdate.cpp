@@ -112,7 +112,11 @@ void CheckHotfixUpdate::AskForRoom(const Offer& offer) {
     window.onConfirmClick() += {shared_from_this(), [this, offer, total] {
                                     if (FreeMegabytes() > total) Accept(offer);
                                 }};
-    window.onCancelClick() += {shared_from_this(), [offer] { Refuse(offer); }};
+    window.onCancelClick() += {shared_from_this(), [this, offer] {
+                                   const Offer refused = offer;
+                                   m_question.Close();
+                                   Refuse(refused);
+                               }};
 }
 
 void CheckHotfixUpdate::AskForCarrierData(const Offer& offer) {

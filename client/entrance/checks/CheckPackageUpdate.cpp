@@ -61,7 +61,8 @@ void CheckPackageUpdate::Ask() {
         LoggerUtils::LogWarning("shuju" + text + url);
         if (const auto self = weak.lock()) self->m_isDone = self->m_failed = true;
     };
-    App::Instance()->StartTask(RestApiManager::_http(url, "POST", text, {}, answered, failed, 0, true));
+    constexpr int Seconds = 15;
+    App::Instance()->StartTask(RestApiManager::_http(url, "POST", text, {}, answered, failed, Seconds, true));
 }
 
 void CheckPackageUpdate::OnAnswer(const std::string& answer) {

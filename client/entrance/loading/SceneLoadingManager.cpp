@@ -172,8 +172,8 @@ void SceneLoadingManager::SetBGImage(uint64_t id) {
     constexpr uint64_t First = 790273982591, Last = 790273982598;
     if (id < First || id > Last) return;
     using Load = engine::LoadingOf<engine::Asset<engine::Texture>>;
-    const auto show = [this](Load& load) {
-        if (!load.Result() || !loadingProgress) return;
+    const auto show = [this, id](Load& load) {
+        if (!load.Result() || !loadingProgress || id != spaceId) return;
         const auto picture = engine::ui::Sprite::Of(load.Result());
         picture->pivot = {0.5f, 0.5f};
         const auto give = [&](engine::SceneObject& object) {
@@ -329,7 +329,8 @@ engine::Task<> SceneLoadingManager::ShowState(State state, bool isOpenLoadingByT
         case Status::LoadProgressing: {
             const float goal = std::min(state.progress, MaxLoadingProgress), shown = CurShowProgress();
             constexpr float Step = 0.02f;
-            if (goal - shown < Step) {
+            // Also when it is no number, which nothing ever reaches.
+            if (!(goal - shown >= Step)) {
                 ChangeLoadingProgress(goal, UpdateLoadingProcess);
                 break;
             }
@@ -431,7 +432,8 @@ engine::Task<> SceneLoadingManager::CoCloseLoadingPanel(bool animated) {
     PlayerSetting::inputMode(true);
     ChangeSetting(false);
     bus.Post(PlayerControlMessages::ControlPlayerCollider, true);
-    if (const auto adaptor = Adaptor()) adaptor->OnCloseLoadingPanel();
+    if (const auto adaptor = Adaptor())
+        engine::Guarded("Loading screen", [&] { adaptor->OnCloseLoadingPanel(); });
     bus.Post(LoadingMessages::OnLoadingPanelEnd, std::exchange(enterWorldOrSpace, false));
 }
 

@@ -1,5 +1,7 @@
 #include "client/entrance/loading/Utils.h"
 
+#include <optional>
+
 #include "client/core/assets/AssetsCenter.h"
 #include "client/entrance/windows/VaskUI.h"
 #include "client/framework/App.h"
@@ -35,8 +37,9 @@ engine::Ref<SceneObject> s_notice;
 
 struct Utils::Dialog {
     std::string title, message;
-    /// Without a cancel text there is one button.
-    std::string cancel, confirm;
+    /// None for a dialog with one button.
+    std::optional<std::string> cancel;
+    std::string confirm;
     Action onCancel, onConfirm;
     int layer = -1;
     OnCreate onCreate;
@@ -47,7 +50,7 @@ struct Utils::Dialog {
 void Utils::ShowOneChooseWindow(const std::string& title, const std::string& desc,
                                 const std::string& chooseDesc1, Action onChoose1, int layer,
                                 OnCreate onCreate) {
-    Open({title, desc, "", chooseDesc1, nullptr, std::move(onChoose1), layer, std::move(onCreate)});
+    Open({title, desc, std::nullopt, chooseDesc1, nullptr, std::move(onChoose1), layer, std::move(onCreate)});
 }
 
 void Utils::ShowTwoChooseWindow(const std::string& title, const std::string& desc,
@@ -61,7 +64,7 @@ void Utils::ShowTwoChooseWindow(const std::string& title, const std::string& des
 void Utils::ShowNotice(const engine::Component& view, const std::string& title, const std::string& desc,
                        const std::string& confirm) {
     if (s_notice) return;
-    Dialog notice{title, desc, "", confirm};
+    Dialog notice{title, desc, std::nullopt, confirm};
     notice.atStart = bool(view.Owner().GetComponentAbove<VaskUI>());
     notice.onCreate = [](SceneObject& window) { s_notice = &window; };
     Open(notice);
@@ -72,13 +75,13 @@ void Utils::CloseNotice() { DestroyUI(s_notice.Get()); }
 void Utils::Open(const Dialog& dialog) {
     const auto show = [dialog](const engine::Asset<engine::Template>& source) {
         if (!source) return;
-        const bool single = dialog.cancel.empty();
+        const bool single = !dialog.cancel;
         const engine::Ref<SceneObject> window = engine::Instantiate(source->Root());
         if (dialog.layer != -1) SetLayer(*window, dialog.layer);
         const auto remind = window->GetComponent<CommonRemindWindow>();
         remind->Init(dialog.title, dialog.message,
-                     single ? RemindWindowType::OneChoosen : RemindWindowType::TwoChoosen, dialog.cancel,
-                     dialog.confirm, UI::RemindWindowColor::bule);
+                     single ? RemindWindowType::OneChoosen : RemindWindowType::TwoChoosen,
+                     dialog.cancel.value_or(""), dialog.confirm, UI::RemindWindowColor::bule);
         const auto answer = [window, atStart = dialog.atStart](const Action& action) {
             return [=] {
                 if (action) action();

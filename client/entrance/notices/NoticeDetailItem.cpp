@@ -63,6 +63,7 @@ void NoticeDetailItem::OnDisabled() {
 }
 
 void NoticeDetailItem::ReleaseAll() {
+    ++m_showing;
     for (Texts* pool : {linePool.get(), firstTitlePool.get(), secondTitlePool.get()}) pool->ReleaseAll();
     contentPool->ReleaseAll();
     imagePool->ReleaseAll();
@@ -112,7 +113,7 @@ void NoticeDetailItem::ShowImage(const std::string& url) {
     image.SetPicture(nullptr);
     image.SetColour({0.1f, 0.1f, 0.1f, 1});
     ShowLoading(image.Owner(), true);
-    if (const auto known = imgCashDict.find(url); known != imgCashDict.end())
+    if (const auto known = imgCashDict.find(url); known != imgCashDict.end() && known->second)
         return Show(image, known->second);
     // Whatever else it is, it would be read from this device.
     const auto address = engine::Url::Parse(url);
@@ -120,10 +121,11 @@ void NoticeDetailItem::ShowImage(const std::string& url) {
         engine::LogError("No picture's address: {0}", url);
         return;
     }
-    const auto loaded = [this, url, view = engine::Ref(&image)](int32_t code, const Picture& picture) {
+    const auto loaded = [this, url, view = engine::Ref(&image), showing = m_showing](int32_t code,
+                                                                                     const Picture& picture) {
         if (code != LocalCacheTools::Success || !picture) return;
         imgCashDict[url] = picture;
-        if (view && view->Owner().ActiveInHierarchy()) Show(*view, picture);
+        if (view && showing == m_showing && view->Owner().ActiveInHierarchy()) Show(*view, picture);
     };
     constexpr MetaCore::PictureLimits Limits{4096, 1280, std::chrono::seconds(30)};
     LocalCacheTools::LoadTexture2D(url, {this, loaded}, Limits);
@@ -136,8 +138,12 @@ void NoticeDetailItem::Show(RawImage& image, const Picture& picture) {
     ShowLoading(image.Owner(), false);
     // As wide as the text, and as high as the picture then is.
     const float ratio = static_cast<float>(picture->Height()) / static_cast<float>(picture->Width());
-    if (const auto room = image.GetComponent<engine::ui::LayoutElement>())
-        room->SetPreferredHeight(image.Rectangle().Size().x * ratio);
+    const auto column = image.Owner().GetComponentAbove<engine::ui::LayoutGroup>();
+    const auto room = image.GetComponent<engine::ui::LayoutElement>();
+    if (!column || !room) return;
+    // A new view has no width yet.
+    const float width = column->Rectangle().Size().x - column->padding.left - column->padding.right;
+    room->SetPreferredHeight(width * ratio);
 }
 
 }  // namespace Telvo::Zuzi::QEL::Notice

@@ -41,6 +41,8 @@ private:
     std::unique_ptr<ComponentPool<HyperlinkText>> contentPool;
     std::unique_ptr<ComponentPool<RawImage>> imagePool;
     std::map<std::string, Picture> imgCashDict;
+    /// Counts the announcements: those before it use the same views.
+    int m_showing = 0;
 };
 
 }  // namespace Telvo::Zuzi::QEL::Notice

@@ -1,5 +1,7 @@
 #include "client/framework/modules/AssetsManager.h"
 
+#include <set>
+
 #include "client/framework/App.h"
 #include "client/framework/FileUtils.h"
 #include "client/framework/LoggerUtils.h"
@@ -21,6 +23,9 @@ using Utility::PathUtils;
 namespace {
 
 void RegisterServices(const engine::ScriptModule& module) {
+    // Each manager may need it for a package of its own.
+    static std::set<const engine::ScriptModule*> registered;
+    if (!registered.insert(&module).second) return;
     Assembly assembly{module.Name(), {}};
     for (const std::any& fetcher : module.Fetchers()) {
         if (const auto* known = std::any_cast<Core::FetcherClass>(&fetcher))

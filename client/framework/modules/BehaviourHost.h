@@ -48,6 +48,8 @@ private:
 /// in the log.
 template <typename Behaviour, typename Inner, typename Host>
 void AttachKept(Host& host) {
+    // Somebody asked for it before the object woke up.
+    if (host.GenClass) return;
     const ScriptMaker<Protocol::IAssetsManager> maker(host);
     // The script wakes up only after it knows its host.
     host.Owner().SetActive(false);

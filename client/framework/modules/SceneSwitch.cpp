@@ -142,9 +142,16 @@ engine::Task<> SceneSwitch::Download(Running run) {
 engine::Task<> SceneSwitch::Judge(Running run, std::shared_ptr<Protocol::IAssetsDownloader> updater) {
     run->errorMessage = run->watchdog.isTimeout ? Core::CheckTimeout::Message : updater->ErrorMessage();
     if (run->errorMessage.empty() || !run->dealDownloadFail) co_return;
-    engine::Task<> question =
-        run->dealDownloadFail(run->errorMessage, [run](bool again) { run->retry = again; });
-    co_await std::move(question);
+    // An answer that comes later counts for nothing.
+    const auto again = std::make_shared<bool>(false);
+    try {
+        engine::Task<> question =
+            run->dealDownloadFail(run->errorMessage, [again](bool yes) { *again = yes; });
+        co_await std::move(question);
+    } catch (const std::exception& error) {
+        engine::LogError("Scene switch: {0}", error.what());
+    }
+    run->retry = *again;
 }
 
 engine::Task<> SceneSwitch::LoadScene(Running run) {

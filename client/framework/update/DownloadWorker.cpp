@@ -5,7 +5,9 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cerrno>
+#include <cstdio>
 #include <filesystem>
 #include <limits>
 
@@ -13,6 +15,7 @@
 #include "client/framework/LoggerUtils.h"
 #include "client/framework/update/UpdateListDownloader.h"
 #include "engine/base/Errors.h"
+#include "engine/base/Text.h"
 #include "engine/device/Files.h"
 #include "engine/net/HttpStream.h"
 
@@ -133,7 +136,11 @@ void DownloadWorker::Run() {
 
 void DownloadWorker::_Run() {
     const bool resumable = IsResumable(_task.LocalPath());
-    Attempt attempt{resumable ? _task.LocalPath() : _task.LocalPath() + ".part"};
+    // A run that was stopped may still be on its way out: none writes the file of another.
+    static std::atomic<int> runs{0};
+    const std::string part = engine::Format("{0}.{1}.part", _task.LocalPath(), ++runs);
+    const std::shared_ptr<void> end(this, [&](void*) { std::remove(part.c_str()); });
+    Attempt attempt{resumable ? _task.LocalPath() : part};
     const uint64_t listed = static_cast<uint64_t>(_task.Size());
     GrowingFile file(attempt.path);
     if (!resumable) file.Restart();

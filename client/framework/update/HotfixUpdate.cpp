@@ -7,6 +7,7 @@
 #include <cerrno>
 #include <cstdio>
 #include <optional>
+#include <set>
 
 #include "client/framework/App.h"
 #include "client/framework/LoggerUtils.h"
@@ -96,6 +97,16 @@ std::vector<std::string> Dropped(const UpdateItems& local, const UpdateItems& ne
 
 /// The last step of an update, after which only the new version counts.
 void Finish(const std::vector<std::string>& dropped, const std::string& listPath, const std::string& list) {
+    // Whoever is killed in here may need them again, for an older version or a later one.
+    if (!dropped.empty()) {
+        const std::set<std::string> gone(dropped.begin(), dropped.end());
+        const std::string folder = listPath.substr(0, listPath.rfind('/'));
+        VersionList before = VersionList::Parse(engine::files::Read(listPath), "", folder);
+        for (auto& [path, item] : before.files) {
+            if (gone.contains(item.LocalPath)) item.Md5.clear();
+        }
+        Save(listPath, VersionList::Write(before.version, before.files, true));
+    }
     for (const std::string& path : dropped) std::remove(path.c_str());
     Save(listPath, list);
 }
@@ -171,8 +182,10 @@ engine::Task<> HotfixUpdate::StartStep() {
         m_isDone = true;
         co_return;
     }
-    // The check deletes and writes below this folder.
-    if (!StaysInFolder(assets->ResourceDir())) {
+    // The check deletes and writes below this folder. In an address, servers decode dots before they look
+    // where a path leads.
+    const std::string dir = assets->ResourceDir();
+    if (!StaysInFolder(dir) || dir.find('%') != dir.npos) {
         m_ErrorMessage = "The package's folder is none";
         LoggerUtils::LogError("HotfixUpdate::StartStep error - " + m_ErrorMessage);
         m_isDone = true;
@@ -275,11 +288,14 @@ void HotfixUpdate::Adopt(Findings found) {
 }
 
 UpdateItems HotfixUpdate::GetUpdateList() {
-    // What the disk has lost comes anew.
-    for (const std::string& key : std::exchange(m_arrived, {})) {
-        if (!m_disk->HasLost()) continue;
-        engine::files::Remove(LocalList[key].LocalPath);
-        LocalList[key].Md5.clear();
+    // What the disk has lost comes anew, also after the next start.
+    const std::vector<std::string> arrived = std::exchange(m_arrived, {});
+    if (!arrived.empty() && m_disk->HasLost()) {
+        for (const std::string& key : arrived) LocalList[key].Md5.clear();
+        engine::Guarded(m_localPersistentConfigPath, [&] {
+            Save(m_localPersistentConfigPath, CreateVersionJsonString());
+            for (const std::string& key : arrived) engine::files::Remove(LocalList[key].LocalPath);
+        });
     }
     Plan plan = MakePlan(LocalList, NetworkList);
     _totalSize = plan.total;

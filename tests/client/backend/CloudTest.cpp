@@ -233,14 +233,14 @@ TEST_F(CloudTest, CallbacksMayAskAgainAndFail) {
     cloud->GetCloudControl("y", Note("y"));
     Start();
     Wait(2.2);
-    EXPECT_EQ(asked, 1);
+    EXPECT_EQ(asked, 3) << "at once for a name that isn't there";
     EXPECT_EQ(heard, Lines{"y  Connected"});
     service->Push("x1", "1");
     Arrive();
-    EXPECT_EQ(asked, 3) << "with the text, and at once for a name that isn't there";
+    EXPECT_EQ(asked, 4) << "with the text";
     service.reset();
     EXPECT_TRUE(Await([&] { return Take("bus Disconnected"); }));
-    EXPECT_EQ(asked, 4);
+    EXPECT_EQ(asked, 5);
 }
 
 TEST_F(CloudTest, SpeaksTlsWhenToldTo) {

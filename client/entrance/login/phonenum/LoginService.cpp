@@ -19,6 +19,9 @@ using RestApi::Protocol::RestApiManager;
 
 namespace {
 
+/// Counts sign-ins and sign-outs: what was asked before the last one counts no more.
+int s_turn = 0;
+
 /// Empty when nothing is kept.
 std::string Stored(const char* name) {
     std::string value;
@@ -48,6 +51,7 @@ void LoginService::UnInit() {
 }
 
 void LoginService::Login() {
+    const int turn = ++s_turn;
     Clean();
     if (App::Platform() < App::VR || App::Platform() > App::OSX) return;
     const std::string accountId = Stored(Account::local_account_id), token = Stored(Account::local_token);
@@ -55,7 +59,8 @@ void LoginService::Login() {
 
     RestApiManager::SetAccountId(accountId);
     RestApiManager::SetToken(token);
-    const auto onChecked = [this, accountId, token](bool known) {
+    const auto onChecked = [this, accountId, token, turn](bool known) {
+        if (turn != s_turn) return;
         engine::LogInfo("账号缓存检测{0} - {1}", known ? "成功" : "失败", accountId);
         if (known)
             Account::OnLoginSucceed(accountId, token);
@@ -72,7 +77,10 @@ void LoginService::Login() {
 
 bool LoginService::IsLogin() { return Account::IsLogin(); }
 
-void LoginService::Logout() { Account::Logout(); }
+void LoginService::Logout() {
+    ++s_turn;
+    Account::Logout();
+}
 
 void LoginService::OpenWindow() {
     Clean();
@@ -92,6 +100,8 @@ void LoginService::OnLoginEvent(EventType type, const engine::Payload&) {
 }
 
 void LoginService::Clean() {
+    // During an event this would also take away a listener that is added after it.
+    if (!loginUIObject) return;
     m_eventCenter.RemoveListener({this, &LoginService::OnLoginEvent});
     Utils::CloseWindow(loginUIObject.Get());
 }

@@ -82,6 +82,8 @@ void LoginService::OnLoginEvent(EventType type, const engine::Payload&) {
 }
 
 void LoginService::Clean() {
+    // During an event this would also take away a listener that is added after it.
+    if (!loginUIObject) return;
     m_eventCenter.RemoveListener({this, &LoginService::OnLoginEvent});
     Utils::CloseWindow(loginUIObject.Get());
 }

@@ -9,6 +9,7 @@
 #include "client/entrance/login/Utils.h"
 #include "client/ui/events/UIEvents.h"
 #include "client/voice/chat/ASRHelper.h"
+#include "engine/base/Text.h"
 #include "engine/scene/Application.h"
 #include "engine/ui/widgets/Image.h"
 
@@ -30,6 +31,15 @@ constexpr engine::Colour BUTTON_NORMAL_COLOR{1, 1, 1, 1}, BUTTON_DISABLE_COLOR{1
 constexpr double SentTipSeconds = 5;
 
 std::string Translated(const char* key) { return MetaCore::Lang::Instance().FormatString(key); }
+
+/// With a Chinese keyboard's wide digits as plain ones.
+std::string Typed(const InputField& field) {
+    std::u32string letters = engine::ToCodePoints(field.Text());
+    for (char32_t& letter : letters) {
+        if (letter >= U'０' && letter <= U'９') letter += U'0' - U'０';
+    }
+    return engine::ToUtf8(letters);
+}
 
 bool IsCode(const std::string& text) {
     return !text.empty() && std::ranges::all_of(text, [](char c) { return c >= '0' && c <= '9'; });
@@ -167,35 +177,36 @@ void LoginWindow::OnFrame() {
     const double now = engine::Now();
     StepCountdown(now);
     if (m_countdownEnd == 0) {
-        SetButton(*getVerifyNumberButton, IsPhoneNumber(phoneNumberInputField->Text()));
+        SetButton(*getVerifyNumberButton, IsPhoneNumber(Typed(*phoneNumberInputField)));
         JudgeNumber();
     }
-    if (verifyNumberSended) SetButton(*loginButton, IsCode(verifyNumberInputField->Text()));
+    if (verifyNumberSended) SetButton(*loginButton, IsCode(Typed(*verifyNumberInputField)));
     if (itemInputField) ShowSprite(*itemInputField, itemInputField->sprites.selected);
 }
 
 /// Only after a change: the account service may have refused a number that looks right.
 void LoginWindow::JudgeNumber() {
-    const std::string& number = phoneNumberInputField->Text();
+    const std::string number = Typed(*phoneNumberInputField);
     if (number == m_judgedNumber) return;
     m_judgedNumber = number;
-    if (number.empty() || (number.size() == 11 && number[0] == '1'))
+    const bool whole = engine::ToCodePoints(number).size() == 11;
+    if (number.empty() || (whole && number[0] == '1'))
         tips.Hide(Find(WrongNumberTip));
-    else if (number.size() == 11)
+    else if (whole)
         tips.Show(Find(WrongNumberTip));
 }
 
 // --- What the user wants
 
 void LoginWindow::AskForCode() {
-    const std::string& number = phoneNumberInputField->Text();
+    const std::string number = Typed(*phoneNumberInputField);
     if (!IsPhoneNumber(number)) return tips.Show(Find(WrongNumberTip));
     phoneNumber = number;
     Send(EventType::GetVerifyNumber, phoneNumber);
 }
 
 void LoginWindow::SignIn() {
-    const std::string& code = verifyNumberInputField->Text();
+    const std::string code = Typed(*verifyNumberInputField);
     if (!IsCode(code)) return;
     SetWaiting(true);
     using Info = MetaCore::Message::AccountVerifyNumberLoginInfo;
