@@ -292,6 +292,6 @@ Bytes Decompress(std::string_view bytes) {
 
 Bytes CompressString(const Text& text) { return text && !text->empty() ? Compress(*text) : Bytes(); }
 
-std::string DecompressString(std::string_view bytes) { return engine::GUnzip(bytes); }
+std::string DecompressString(std::string_view bytes) { return bytes.empty() ? "" : engine::GUnzip(bytes); }
 
 }  // namespace Telvo::Zuzi::QEL::MetaCore::NetworkUtility

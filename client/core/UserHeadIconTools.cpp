@@ -35,7 +35,11 @@ std::optional<std::string> ReadAvatar(const std::string& answer) {
 }  // namespace
 
 void UserHeadIconTools::Ask(const std::string& url, Answered onAnswer) {
-    const auto succeeded = [=](int64_t, const engine::HttpHeaders&, const std::string& text) {
+    const auto succeeded = [=](int64_t status, const engine::HttpHeaders&, const std::string& text) {
+        if (status != 200) {
+            engine::LogError("@Utils GetAvartarHeadRes Error, detail:{0}", text);
+            return onAnswer("");
+        }
         engine::LogInfo("GetAvartarHeadRes message:{0}", text);
         onAnswer(ReadAvatar(text));
     };
@@ -57,8 +61,8 @@ void UserHeadIconTools::GetAvartarHeadRes(const std::string& userId, Callback ca
     const std::string url =
         engine::Format("{0}?user_id={1}&use_default={2}", HttpProtocol::GET_AVATAR_HEADS(), userId, true);
     engine::LogInfo("GetAvartarHeadRes url:{0}", url);
-    Ask(url, [=](const std::optional<std::string>& avatar) {
-        UpdateAvartarHeadRes(userId, avatar.value_or(""));
+    Ask(url, [=, change = ++s_changes[userId]](const std::optional<std::string>& avatar) {
+        if (change == s_changes[userId]) UpdateAvartarHeadRes(userId, avatar.value_or(""));
         if (avatar && callback) callback(*avatar);
     });
 }
@@ -67,6 +71,9 @@ void UserHeadIconTools::UpdateAvartarHeadRes(const std::string& userId, const st
     s_cache[userId] = {data, Now()};
 }
 
-void UserHeadIconTools::DeleteAvartarHeadRes(const std::string& userId) { s_cache.erase(userId); }
+void UserHeadIconTools::DeleteAvartarHeadRes(const std::string& userId) {
+    ++s_changes[userId];
+    s_cache.erase(userId);
+}
 
 }  // namespace Telvo::Zuzi::QEL::MetaCore

@@ -32,6 +32,8 @@ private:
     };
 
     inline static std::unordered_map<std::string, CacheItem> s_cache;
+    /// Counts each user's questions and changes: an answer from before the last one is out of date.
+    inline static std::unordered_map<std::string, int> s_changes;
 };
 
 }  // namespace Telvo::Zuzi::QEL::MetaCore

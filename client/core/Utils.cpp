@@ -40,8 +40,9 @@ void Cancel(std::string_view type, bool immediate, Matches matches) {
     std::vector<Subscription> leaving;
     std::erase_if(subscriptions, [&](Subscription& entry) {
         if (entry.type != type || !matches(entry)) return false;
-        leaving.push_back(std::move(entry));
-        return true;
+        leaving.push_back(entry);
+        // Until the bus's next step it may be asked for again. An owner's end takes it away.
+        return immediate || !entry.owner;
     });
     for (const Subscription& entry : leaving) MessageBus::Get().Unsubscribe(type, entry.bound, immediate);
 }

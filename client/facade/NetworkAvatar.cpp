@@ -27,11 +27,15 @@ void NetworkAvatar::InitNewNetworkAvatar() {
     twin.OnStopMove = {this, [this] { OnStopMove.Raise(); }};
     twin.OnBindSelf = {this, [this] { OnBindSelf.Raise(); }};
     twin.OnFaceChanged = OnFaceChanged;
-    PlayerInfomation = twin.PlayerInfomation;
     twin.speedFactor = speedFactor;
     twin.IsSelf = IsSelf;
     twin.StaticId = StaticId;
     twin.RenewAnimation();
+}
+
+const Defines::PlayerInfo& NetworkAvatar::PlayerInfomation() const {
+    static const Defines::PlayerInfo none;
+    return newNetworkAvatar ? newNetworkAvatar->PlayerInfomation : none;
 }
 
 void NetworkTransferNPC::OnCreated() {

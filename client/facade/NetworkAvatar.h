@@ -28,7 +28,8 @@ public:
 
     bool OnFaceChanged = true;
     std::string name;
-    Defines::PlayerInfo PlayerInfomation;
+    /// The twin's own record; an empty one without a twin.
+    const Defines::PlayerInfo& PlayerInfomation() const;
     /// The twin begins with 5, whatever stands here.
     float speedFactor = 5;
     bool IsSelf = false;
@@ -42,6 +43,9 @@ public:
                          (emojiPos, HeadAnchor, LeftHandAnchor, RightHandAnchor, headObject, hairObject,
                           modelAnim, speedFactor, OnStartMoveSpeed, OnStartMove, OnStopMove, OnBindSelf),
                          (), ())
+
+protected:
+    CoreObject& FindTwin() override { return *Owner().GetOrAddComponent<CoreAvatar>(); }
 };
 
 /// Something that offers functions of its own, such as a door.
@@ -59,6 +63,9 @@ public:
     void OnCreated() override;
 
     BOOST_DESCRIBE_CLASS(NetworkTransferNPC, (NetworkObject), (), (), ())
+
+protected:
+    CoreObject& FindTwin() override { return *Owner().GetOrAddComponent<CoreNPC>(); }
 };
 
 }  // namespace Telvo::VR::Vask

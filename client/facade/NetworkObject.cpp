@@ -9,7 +9,7 @@ using engine::Quaternion;
 using engine::Vector3;
 
 void NetworkObject::InitNewNetworkObject() {
-    CoreObject& twin = *Owner().GetOrAddComponent<CoreObject>();
+    CoreObject& twin = FindTwin();
     const bool again = m_linked == &twin;
     m_linked = &twin;
     SetNetworkObject(&twin);
@@ -36,6 +36,13 @@ void NetworkObject::InitNewNetworkObject() {
     hand(twin.OnTweenMoveCompleteCallback, OnTweenMoveCompleteCallback);
     hand(twin.OnTweenUpdateCallback, OnTweenUpdateCallback);
 
+    // A script may add this to something that the world has placed already.
+    if (!again && Id == 0 && twin.Id != 0) {
+        Id = twin.Id;
+        StaticId = twin.StaticId;
+        Inited = twin.Inited;
+        IsStatic = twin.IsStatic;
+    }
     twin.Id = Id;
     twin.StaticId = StaticId;
     if (!again) twin.Inited = Inited;

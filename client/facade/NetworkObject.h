@@ -79,6 +79,10 @@ public:
 
     BOOST_DESCRIBE_CLASS(NetworkObject, (engine::Component), (StaticId, IsStatic), (), ())
 
+protected:
+    /// Of this one's own kind, added where there is none.
+    virtual CoreObject& FindTwin() { return *Owner().GetOrAddComponent<CoreObject>(); }
+
 private:
     engine::Ref<CoreObject> newNetworkObject, m_linked;
     /// What listens to the twin.

@@ -120,6 +120,10 @@ public:
     bool NaviMoveTo(engine::Vector3, const std::vector<engine::Vector3>&, bool, const Arrived&) {
         return false;
     }
+    bool NaviMoveTo(engine::Vector3, const std::vector<engine::Vector3>&, bool, const Arrived&,
+                    int32_t& /*error*/) {
+        return false;
+    }
     bool NaviMoveTo(engine::Vector3, bool, const Arrived&) { return false; }
     void StopNaviMoveWithoutMsg(bool) {}
     void StopNaviMove(bool) {}

@@ -49,14 +49,15 @@ std::vector<std::shared_ptr<Record>> Named(const Messages& messages, Fill fill) 
 constexpr auto NothingMore = [](const auto&, auto&) {};
 
 /// A number of the role list's model table as a whole one: ids and milliseconds don't fit into floats. None
-/// when it is absent or can't be one.
+/// when it is absent or can't be one; a time beyond all others is the last one.
 std::optional<uint64_t> Whole(const engine::JsonData& entry, std::string_view key) {
     const engine::JsonData* node = entry.GetValue(key);
     if (!node) return {};
     const std::string text = node->ToString();
     if (const auto whole = engine::ParseInteger<uint64_t>(text)) return whole;
     const auto number = engine::ParseDouble(text);
-    return number && *number >= 0 && *number < 0x1p64 ? std::optional(uint64_t(*number)) : std::nullopt;
+    if (!number || !(*number >= 0)) return {};
+    return *number < 0x1p64 ? uint64_t(*number) : UINT64_MAX;
 }
 
 /// Whether a role's model may not be used now. The first entry for the model decides; one without an entry

@@ -117,16 +117,16 @@ public:
         SetItemLenght(length);
         for (int32_t i = 0; i < std::max(this->m_count, length); ++i) {
             const std::unique_ptr<R>& item = m_allItemObj[static_cast<size_t>(i)];
+            // Items go with their panel.
+            const bool gone = item && !this->m_allItem[static_cast<size_t>(i)];
             if (i >= length) {
-                if (item) item->SetActive(false);
+                if (item && !gone) item->SetActive(false);
                 continue;
             }
-            if (i >= this->m_count) {
-                if (item)
-                    item->SetActive(true);
-                else
-                    CreateObject(i);
-            }
+            if (gone || (i >= this->m_count && !item))
+                CreateObject(i);
+            else if (i >= this->m_count)
+                item->SetActive(true);
             this->Item(i);
         }
         this->m_count = length;

@@ -11,18 +11,23 @@ namespace LOM::Ivra {
 using Telvo::APPFramework::Native::DeviceInterface;
 using Telvo::APPFramework::Native::PermissionType;
 
+namespace {
+
+bool IsForbidden() {
+    return Telvo::APPFramework::Utility::App::IsAndroid() &&
+           !DeviceInterface::Instance()->HasUserAuthorizedPermission(PermissionType::Microphone);
+}
+
+}  // namespace
+
 OrbixMicrophone::OrbixMicrophone(engine::Component& host) {
     m_permission = host.StartTask(AskForPermission());
 }
 
 engine::Task<> OrbixMicrophone::AskForPermission() {
-    const auto missing = [] {
-        return Telvo::APPFramework::Utility::App::IsAndroid() &&
-               !DeviceInterface::Instance()->HasUserAuthorizedPermission(PermissionType::Microphone);
-    };
     // Asked once: who refuses may still change the system's settings.
-    if (missing()) DeviceInterface::Instance()->RequestPemission({PermissionType::Microphone});
-    while (missing()) co_await engine::Seconds(1);
+    if (IsForbidden()) DeviceInterface::Instance()->RequestPemission({PermissionType::Microphone});
+    while (IsForbidden()) co_await engine::Seconds(1);
     ChooseDevice();
 }
 
@@ -34,11 +39,13 @@ void OrbixMicrophone::ChooseDevice() {
 
 void OrbixMicrophone::Start() {
     End();
-    // One may have been plugged in, or allowed, since the last time.
-    ChooseDevice();
-    m_recording = DeviceNameMIC.empty()
-                      ? nullptr
-                      : engine::Microphone::Open(DeviceNameMIC, false, LengthSec, Frequency);
+    m_recording = nullptr;
+    if (!IsForbidden()) {
+        // One may have been plugged in, or allowed, since the last time.
+        ChooseDevice();
+        if (!DeviceNameMIC.empty())
+            m_recording = engine::Microphone::Open(DeviceNameMIC, false, LengthSec, Frequency);
+    }
     if (!m_recording) engine::LogWarning("There is no microphone to record from");
 }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "client/backend/HttpProtocol.h"
+#include "client/backend/Refusal.h"
 #include "client/core/analytics/DataAnalysis.h"
 #include "client/framework/App.h"
 #include "client/framework/device/DeviceInterface.h"
@@ -71,7 +72,9 @@ engine::Task<> DataUploader::UploadSource(DataSource source) {
         const auto end = begin + std::min<ptrdiff_t>(config.uploadNumberOnce, lines.end() - begin);
         const engine::HttpAnswer answer =
             co_await Post(HttpProtocol::DATA_UPLOAD(), record.GetRecordData(source, {begin, end}));
-        if (!answer.Succeeded()) unsent.insert(unsent.end(), begin, end);
+        // What is refused once always will be.
+        if (!answer.Succeeded() && !RestApi::Protocol::IsRefusal(answer.status))
+            unsent.insert(unsent.end(), begin, end);
         co_await engine::Seconds(config.uploadWaitTimeSpace);
         begin = end;
     }

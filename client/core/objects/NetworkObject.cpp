@@ -101,6 +101,7 @@ void NetworkObject::TweenMove(float minSecs, float /*maxDistance*/) {
     engine::Transform& transform = Transform();
     const float distance = engine::Distance(transform.Position(), position);
     if (distance >= LongestGlide) {
+        m_move.Stop();
         transform.SetPositionAndRotation(position, rotation);
         return;
     }
@@ -144,9 +145,11 @@ void NetworkObject::SetOwnerPlayer(const std::shared_ptr<NetworkPlayer>& player)
 
 void NetworkObject::SetOwner(Response response) {
     SendInteractionRequest("#setOwner",
-                           [self = engine::Ref<NetworkObject>(this), response = std::move(response)](
+                           [self = engine::Ref<NetworkObject>(this), id = Id, response = std::move(response)](
                                NetworkErrorCode code, const Text& text) {
-                               if (self && code == NetworkErrorCode{}) self->OwnerId = OwnPlayerId();
+                               // It may stand for something else by now.
+                               const bool same = self && self->Id == id;
+                               if (same && code == NetworkErrorCode{}) self->OwnerId = OwnPlayerId();
                                if (response) response(code, text);
                            });
 }
@@ -193,12 +196,8 @@ void NetworkObject::ReceiveVarPool(const VarPoolRecord& data, uint64_t timeStamp
     OnReceiveVarPool.Raise(data, timeStamp);
 }
 
-void NetworkObject::EnableNet(const std::shared_ptr<InstantiateNPCMessage>& msg) {
-    if (onEnableNet) onEnableNet(msg);
-}
-void NetworkObject::DisableNet() {
-    if (onDisableNet) onDisableNet();
-}
+void NetworkObject::EnableNet(const std::shared_ptr<InstantiateNPCMessage>& msg) { Tell(onEnableNet, msg); }
+void NetworkObject::DisableNet() { Tell(onDisableNet); }
 void NetworkObject::ReceiveInteractionUpd(const std::string& cmd) { Tell(OnReceiveInteractionUpd, cmd); }
 void NetworkObject::ReceiveIntimacyDoUpdSrc(const std::string& actName) {
     Tell(OnReceiveIntimacyDoUpdSrc, actName);

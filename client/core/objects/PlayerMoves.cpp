@@ -53,7 +53,8 @@ void NetworkPlayer::GetOff() {
 }
 
 float NetworkPlayer::DurationOf(float distance) const {
-    return std::min(distance / MoveSpeed, MaxMoveSynDuration);
+    // In this order also for somebody who can't move, and doesn't.
+    return std::min(MaxMoveSynDuration, distance / MoveSpeed);
 }
 
 // --- Others

@@ -197,9 +197,12 @@ void NetworkManager::DealNPCMsg(const NpcMsg& message, const Done& done) {
     }
     if (m_currentState != State::EnterSpace) return done();
     Near().AddNearbyNPC(info->Id, info);
-    if (Near().GetObject(info->Id)) return done();
-
     const uint64_t now = GetTimeStamp();
+    if (NetworkObject* there = Near().GetObject(info->Id)) {
+        // CreateNetworkObject() may have made it before the world told of it.
+        if (!Near().GetNpc(info->Id)) PlaceNpc(info, *there, now);
+        return done();
+    }
     const engine::Vector3 at = info->Position(), turned = info->Direction();
     const uint64_t staticId = info->StaticId.value_or(0);
     NetworkObject* object = InstantiateNetworkObject(staticId, info->LocalSkinID, at.x, at.y, at.z, turned.x,
@@ -221,9 +224,11 @@ void NetworkManager::DealNPCMsg(const NpcMsg& message, const Done& done) {
 
 void NetworkManager::PlaceNpc(const NpcRecord& info, NetworkObject& object, uint64_t now) {
     Near().AddNpc(std::make_shared<NetworkNpc>(info, &object));
-    object.Id = info->Id;
-    object.OnIDChanged.Raise(info->Id);
-    Near().AddObject(&object);
+    if (Near().GetObject(info->Id) != &object) {
+        object.Id = info->Id;
+        object.OnIDChanged.Raise(info->Id);
+        Near().AddObject(&object);
+    }
     object.Owner().SetActive(true);
     object.OwnerId = info->OwnerId;
     if (info->Pool) object.ReceiveVarPool(info->Pool, now);

@@ -65,7 +65,7 @@ void NetworkManager::SetReconnectTimeout(int32_t timeoutSec) { TheWorld().SetRec
 void NetworkManager::Logout(Answer answer) {
     TheWorld().Logout({this, OnSuccess(answer, [this, answer] {
                            GlobalData::Instance().CurrentUser = nullptr;
-                           answer(NetworkErrorCode::Success, std::nullopt);
+                           engine::Tell(answer, NetworkErrorCode::Success, std::nullopt);
                            Raise(NetworkEvent::Logout);
                        })});
 }

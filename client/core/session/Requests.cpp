@@ -60,7 +60,7 @@ void NetworkManager::GetWorldList(Answer answer) {
     TheWorld().GetWorldList({this, OnSuccess(answer, [this, answer](const auto& list) {
                                  const std::string text =
                                      engine::ToJson(BasicTypeConvert::ToWorldList(*list)).Write();
-                                 answer(NetworkErrorCode::Success, text);
+                                 engine::Tell(answer, NetworkErrorCode::Success, text);
                                  Raise(NetworkEvent::WorldList, text);
                              })});
 }
@@ -70,7 +70,7 @@ void NetworkManager::GetSpaceList(uint64_t worldId, Answer answer) {
                             {this, OnSuccess(answer, [this, answer, worldId](const auto& list) {
                                  const std::string text =
                                      engine::ToJson(BasicTypeConvert::ToSpaceList(*list, worldId)).Write();
-                                 answer(NetworkErrorCode::Success, text);
+                                 engine::Tell(answer, NetworkErrorCode::Success, text);
                                  Raise(NetworkEvent::SpaceList, text);
                              })});
 }
@@ -95,7 +95,7 @@ void NetworkManager::SendUserActiveReq(Answer answer) {
     TheWorld().ActiveRole({this, [this, answer = std::move(answer)](int32_t status) {
                                LoggerUtils::Log(engine::Format("SendUserActiveReq code ={0}", status),
                                                 "RECtag", LoggerUtils::white);
-                               answer(NetworkErrorCode(status), std::nullopt);
+                               engine::Tell(answer, NetworkErrorCode(status), std::nullopt);
                                if (status != 0) return;
                                if (const auto me = GlobalData::Instance().Me;
                                    me && enterWorldSpacePlayerInfo) {
@@ -162,8 +162,12 @@ void NetworkManager::CreateNetworkObject(uint32_t staticId, int32_t skinID, engi
                                          float positionX, float positionY, float positionZ, float directionX,
                                          float directionY, float directionZ, ObjectAnswer answer) {
     const auto place = [=, below = engine::Ref(parent)] {
-        return InstantiateNetworkObject(staticId, skinID, positionX, positionY, positionZ, directionX,
-                                        directionY, directionZ, below.Get(), false);
+        NetworkObject* object =
+            InstantiateNetworkObject(staticId, skinID, positionX, positionY, positionZ, directionX,
+                                     directionY, directionZ, below.Get(), false);
+        if (object)
+            object->UpdateTransform({positionX, positionY, positionZ}, {directionX, directionY, directionZ});
+        return object;
     };
     TheWorld().CreateNpcObject(staticId, positionX, positionY, positionZ, directionX, directionY, directionZ,
                                [place, answer = std::move(answer)](int32_t status, const auto& made) {

@@ -27,4 +27,10 @@ public:
     BOOST_DESCRIBE_CLASS(NativeAPI, (Telvo::VR::Singleton2<NativeAPI>), (PostMsgToOrbix), (), ())
 };
 
+/// What a message of the host asks for, for scripts that read one.
+struct MsgFromFlutter {
+    std::string mtd;
+};
+BOOST_DESCRIBE_STRUCT(MsgFromFlutter, (), (mtd))
+
 }  // namespace FlutterOrbix

@@ -22,9 +22,10 @@ engine::Maybe<MoveTeleport> MoveTeleport::instance() {
 void MoveTeleport::OnCreated() {
     using namespace boost::describe;
     Last() = this;
+    // It may stand on this very object.
+    internalMoveTeleport = engine::Scenes::Get().FindFirst<Kit::MoveTeleport>();
     // The rig's teleport wakes up only with its settings.
     Owner().SetActive(false);
-    internalMoveTeleport = engine::Scenes::Get().FindFirst<Kit::MoveTeleport>();
     if (!internalMoveTeleport) internalMoveTeleport = Owner().AddComponent<Kit::MoveTeleport>();
     if (!internalMoveTeleport) {
         APPFramework::Utility::LoggerUtils::LogError("=========internalMoveTeleport is null",

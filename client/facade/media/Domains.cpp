@@ -21,7 +21,9 @@ std::optional<engine::Url> Read(const std::string& address) {
 }
 
 bool IsWithin(const engine::Url& url, const std::string& entry) {
-    const std::string place = engine::ToLower(engine::Trim(entry));
+    std::string place = engine::ToLower(engine::Trim(entry));
+    // ".example.com" is a common way to write a domain with all below it.
+    place.erase(0, place.find_first_not_of('.'));
     if (place.empty()) return false;
     const auto listed = Read(place.find("://") == place.npos ? "https://" + place : place);
     if (!listed || (url.host != listed->host && !url.host.ends_with("." + listed->host))) return false;

@@ -33,6 +33,10 @@ void MediaPlayerCtrlX::OnStarted() {
     player->useOrbixAudio = useResonanceAudio;
     player->autoFlipTexture = autoFlipTexture;
     if (autoPlay) RegisterSound();
+    // What the scene gave it may have begun before there was a player.
+    const auto sound = GetComponent<Global::AudioDefinition>();
+    if (sound && sound->originType == Global::AudioOrigin::BasePlayer)
+        Global::AudioManager::Instance()->Regist(*sound);
 }
 
 void MediaPlayerCtrlX::OnFrame() {

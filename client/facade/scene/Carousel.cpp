@@ -60,6 +60,8 @@ void BezierController::OnStarted() {
     if (count == 0) return;
     space = offest + std::abs(rightDis - leftDis) / static_cast<float>(count);
     InitItem();
+    // A script may have placed the items before.
+    m_steps.Stop();
     m_steps = StartTask(MoveItems());
 }
 

@@ -1,11 +1,14 @@
 #include "client/facade/scene/ChooseEnvironment.h"
 
+#include "engine/base/Log.h"
 #include "engine/base/Text.h"
 #include "engine/ui/widgets/Image.h"
 
 bool ChooseEnvironment::OnUIEventListener(const std::string& EventType, engine::SceneObject& go) {
     if (EventType == "Close") {
-        if (const auto tell = onClose) tell();
+        // It may set another one, and must not keep the event from stopping here.
+        const auto tell = onClose;
+        engine::Tell(tell);
         return false;
     }
     if (EventType.find("Env") == std::string::npos) return false;
@@ -13,7 +16,8 @@ bool ChooseEnvironment::OnUIEventListener(const std::string& EventType, engine::
     if (!number) return false;
     Reset();
     SetColor(go, {0, 1, 0, 1});
-    if (const auto tell = onChooseEnvironment) tell(*number);
+    const auto tell = onChooseEnvironment;
+    engine::Tell(tell, *number);
     return false;
 }
 

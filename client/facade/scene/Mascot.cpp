@@ -71,6 +71,7 @@ engine::Task<> nollo_jiqiren_controller::PlayFace() {
 void nollo_jiqiren_controller::Rotate(float eulerAngles) {
     if (!ActiveAndEnabled()) return;
     m_turn.Stop();
+    m_heading = eulerAngles;
     m_turn = StartTask(Turn(eulerAngles));
 }
 
@@ -92,6 +93,7 @@ engine::Task<> nollo_jiqiren_controller::Turn(float to) {
 }
 
 void nollo_jiqiren_controller::OnDisabled() {
+    if (m_turn.Running()) Transform().SetLocalRotation(engine::Quaternion::Euler({0, m_heading, 0}));
     m_turn.Stop();
     m_gesture.Stop();
     isWaitAnimator = false;

@@ -38,6 +38,8 @@ public:
 
     void OnCreated() override { Instance = this; }
     void OnStarted() override;
+    /// Whatever it was doing when it was switched off.
+    void OnEnabled() override { Daiji(); }
     void OnFrame() override;
     void OnDisabled() override;
 
@@ -51,6 +53,8 @@ private:
 
     engine::Ref<engine::Renderer> m_face;
     engine::TaskHandle m_turn, m_gesture;
+    /// Where the turn ends.
+    float m_heading = 0;
 };
 
 }  // namespace OwnSymbols

@@ -26,19 +26,24 @@ private:
     const float m_originVolume;
 };
 
+/// A script may bring the screen later, or another one.
 class BasePlayerAudioProvider : public AudioProvider {
 public:
-    explicit BasePlayerAudioProvider(engine::SceneObject& object)
-        : m_screen(object.GetComponent<MediaPlayerCtrlX>()) {}
+    explicit BasePlayerAudioProvider(engine::SceneObject& object) : m_object(&object) {}
     bool IsPlaying() override {
-        return m_screen && m_screen->GetCurrentState() == MediaPlayerCtrlX::MediaState::PLAYING;
+        const auto screen = Screen();
+        return screen && screen->GetCurrentState() == MediaPlayerCtrlX::MediaState::PLAYING;
     }
     void SetOriginVolumePercent(float volumePercent) override {
-        if (m_screen) m_screen->SetVolume(volumePercent);
+        if (const auto screen = Screen()) screen->SetVolume(volumePercent);
     }
 
 private:
-    const engine::Ref<MediaPlayerCtrlX> m_screen;
+    engine::Maybe<MediaPlayerCtrlX> Screen() const {
+        return m_object ? m_object->GetComponent<MediaPlayerCtrlX>() : nullptr;
+    }
+
+    const engine::Ref<engine::SceneObject> m_object;
 };
 
 class PoolsAudioProvider : public AudioProvider {

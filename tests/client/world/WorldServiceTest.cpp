@@ -102,6 +102,7 @@ TEST_F(WorldServiceTest, RolesExpireByTheirModels) {
         {R"([{"id":16777216},{"id":16777217,"tm_limit_end":1700000000001}])", "roles 0 1 Wu 16777217,"},
         {R"([{"id":16777217,"tm_limit_end":1700000000000}])", "roles 0 1 Wu 16777217 expired,"},
         {R"([{"id":"16777217","tm_limit_end":1.8e12},{"id":16777217}])", "roles 0 1 Wu 16777217,"},
+        {R"([{"id":16777217,"tm_limit_end":1e20}])", "roles 0 1 Wu 16777217,"},
         {R"([{"tm_limit_end":0},7,null])", "roles 0 1 Wu 16777217,"},
         {"[{", "roles 0 1 Wu 16777217,"},
     };
