@@ -54,15 +54,18 @@ engine::Task<Reply> Ask(std::string step, std::string url, std::string method, s
     co_return reply;
 }
 
+/// Whether another try may help.
+engine::Task<bool> AskOnce(std::string url, std::string method, std::string param, Reply* reply) {
+    engine::Task<Reply> question = Ask("Http", url, method, param, 0);
+    *reply = co_await std::move(question);
+    co_return !reply->text && !reply->refused;
+}
+
 engine::Task<> AskForScene(std::string url, std::string method, std::string param,
                            Telvo::VR::Vask::SCHttpManager::OnComplete onComplete) {
     Reply reply;
-    const auto ask = [&]() -> engine::Task<bool> {
-        engine::Task<Reply> question = Ask("Http", url, method, param, 0);
-        reply = co_await std::move(question);
-        co_return !reply.text && !reply.refused;
-    };
-    engine::Task<> questions = Telvo::Zuzi::QEL::SCSceneLoader::AskPatiently(ask);
+    engine::Task<> questions =
+        Telvo::Zuzi::QEL::SCSceneLoader::AskPatiently([&] { return AskOnce(url, method, param, &reply); });
     co_await std::move(questions);
     onComplete(reply.text.has_value(), reply.text.value_or(""));
 }

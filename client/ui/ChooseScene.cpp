@@ -10,10 +10,7 @@ void ChooseSceneItem::Init(int32_t index, const std::string& name) {
     btn->Owner().GetComponentBelow<engine::ui::TextGraphic>()->SetText(name);
 }
 
-void ChooseSceneItem::OnStarted() {
-    chooseScene = Owner().GetComponentAbove<ChooseScene>().Get();
-    btn->onClick += {this, &ChooseSceneItem::OnClick};
-}
+void ChooseSceneItem::OnStarted() { chooseScene = Owner().GetComponentAbove<ChooseScene>().Get(); }
 
 void ChooseSceneItem::OnClick() {
     if (!chooseScene) return;

@@ -19,8 +19,11 @@ void AudioEffectPlayer::PlayEffect(AudioSource* source, const std::string& effec
 
 engine::Task<> AudioEffectPlayer::PlayPooled(std::string effectName, Completion complete) {
     if (!m_template) m_template = Catalog::Internal().LoadAsset<engine::Template>("audiosource.prefab");
-    co_await m_template;
-    if (!_effectPool && m_template->Result()) _effectPool.emplace(&m_template->Result()->Root());
+    const auto load = m_template;
+    co_await load;
+    // What is missing now may be there for the next effect.
+    if (!load->Result() && m_template == load) m_template = nullptr;
+    if (!_effectPool && load->Result()) _effectPool.emplace(&load->Result()->Root());
     if (_effectPool) {
         const engine::Ref<engine::SceneObject> player = _effectPool->Get(true);
         co_await Play(player->GetComponent<AudioSource>().Get(), std::move(effectName));

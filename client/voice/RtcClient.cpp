@@ -166,7 +166,8 @@ void RtcClient::OnToken(int64_t ts, NetworkErrorCode code, const engine::Payload
     } else {
         LoggerUtils::LogError("[Vask][RtcClient] startLoginRoom NetworkErrorCode:" + ToString(code));
     }
-    if (!QRTCIsLogin) Record(RecordSourceType::RecordTypeRtcNearby, false);
+    // Whoever heard of a ban may have asked again.
+    if (!QRTCIsLogin && tryStartLoginRoomTs == 0) Record(RecordSourceType::RecordTypeRtcNearby, false);
 }
 
 void RtcClient::EndTokenRequests() {

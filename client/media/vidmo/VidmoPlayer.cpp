@@ -58,7 +58,7 @@ void VidmoPlayer::Load(const std::string& address) {
 void VidmoPlayer::LoadWithSeek(const std::string& address, int64_t positionInMilliSeconds) {
     Log(Format("LoadWithSeek {0} millsecond {1}", WithoutSecrets(address), positionInMilliSeconds));
     BeginLoad(address, true);
-    vidmo->SetOption(OrbixVidmo::OPT_CATEGORY_PLAYER, "seek-at-start", positionInMilliSeconds);
+    m_start = positionInMilliSeconds;
 }
 
 void VidmoPlayer::BeginLoad(const std::string& address, bool makesPlayer) {
@@ -74,6 +74,7 @@ void VidmoPlayer::BeginLoad(const std::string& address, bool makesPlayer) {
 }
 
 void VidmoPlayer::ForgetWishes() {
+    m_start.reset();
     m_copying.Stop();
     seeking = pendingLoad = pendingPlay = pendingPause = callingPlay = callingPause = needPause = false;
     playOnEnable = playOnResume = false;
@@ -122,6 +123,7 @@ void VidmoPlayer::OpenUrlInternal(const std::string& address) {
     LogDetail("OpenUrlInternal");
     OrbixVidmo& player = Ready();
     OnOpening();
+    if (m_start) player.SetOption(OrbixVidmo::OPT_CATEGORY_PLAYER, "seek-at-start", *m_start);
     LogDetail("CreateAndroidSurface");
     player.RequestSurface();
     player.OpenUrl(address);
@@ -153,7 +155,7 @@ void VidmoPlayer::Play() {
     switch (status) {
         case STATE_IDLE:
         case STATE_INITIALIZED:
-            pendingLoad = true;
+            pendingLoad = !m_copying.Running();
             return;
         case STATE_STARTED:
             pendingPlay = callingPause;
@@ -175,8 +177,11 @@ void VidmoPlayer::Pause() {
         case STATE_IDLE:
         case STATE_INITIALIZED:
         case STATE_ASYNC_PREPARING:
-        case STATE_PREPARED:
             needPause = true;
+            return;
+        case STATE_PREPARED:
+            // It is about to start by itself.
+            needPause = pendingPause = true;
             return;
         case STATE_STARTED:
             pendingPause = true;
@@ -253,6 +258,8 @@ void VidmoPlayer::OnDisabled() {
         pendingLoad = true;
     }
     Hold("OnDisable", playOnEnable);
+    // What is hidden doesn't hear that the application is back.
+    playOnEnable |= std::exchange(playOnResume, false);
 }
 
 void VidmoPlayer::OnEnabled() {

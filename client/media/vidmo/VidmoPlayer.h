@@ -1,5 +1,7 @@
 #pragma once
 
+#include <optional>
+
 #include "client/media/MediaPlayer.h"
 #include "client/media/vidmo/OrbixVidmo.h"
 
@@ -89,6 +91,8 @@ private:
     bool needPause = false;
     bool seeking = false, wanosEnable = true;
     int32_t pendingSeekPos = -1, seekingPos = -1;
+    /// Where the film begins, in milliseconds, whichever cloud player opens it.
+    std::optional<int64_t> m_start;
     /// The copy of a shipped film that will be opened.
     engine::TaskHandle m_copying;
 };

@@ -81,7 +81,13 @@ void GesturePanel::OnAfterFrame() {
         (first ? second : first) = &finger;
         if (second) break;
     }
-    if (second && opSet.contains(Operation::ZOOM)) return Zoom(*first, *second);
+    if (second) {
+        if (opSet.contains(Operation::ZOOM)) Zoom(*first, *second);
+        return;
+    }
+    // Who guides the user forbids it there.
+    const auto player = m_camera->GetComponent<MetaCore::PlayerJoystickController>();
+    if (player && !player->IsContainOperationSet(Operation::LOOK)) return;
     if (first && opSet.contains(Operation::LOOK)) Rotate(*first);
 }
 

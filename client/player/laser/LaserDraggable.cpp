@@ -83,7 +83,7 @@ void LaserDraggable::OnEndDrag(GazeType type) {
     m_hitPos = curDraggingLaser->Transform().PointToWorld(intersectionLocalPosition);
     SetDragged(false);
     const auto stick = dynamic_cast<ControllerLaserPointer*>(curDraggingLaser.Get());
-    if (stick && stick->EnableRay()) stick->OnLaserHoldEnd(*this);
+    if (stick) stick->OnLaserHoldEnd(*this);
     OnDragEnd.Raise(*this, type, WantedPlace());
     curDraggingLaser = nullptr;
 }

@@ -23,6 +23,12 @@ namespace {
 
 double Now() { return engine::Application::Get().clock.UnscaledTime(); }
 
+/// Calls the pointer's mark, when there is one. What it does wrong is logged.
+template <typename Call>
+void TellMark(const LaserPointer& pointer, Call&& call) {
+    if (const auto mark = pointer.pointerEvent()) engine::Guarded("Pointer's mark", [&] { call(*mark); });
+}
+
 }  // namespace
 
 engine::Maybe<VRBaseInputModule> VRBaseInputModule::Instance() {
@@ -137,6 +143,7 @@ void VRBaseInputModule::Process(LaserPointer& pointer) {
     if (down) {
         // Whoever types fast pulls again before the last pull was told.
         TriggerUp(pointer);
+        if (data.dragging) EndDrag(pointer);
         TriggerDown(pointer);
     } else {
         // Of a quick drag, most of the way may lie before the release.
@@ -224,18 +231,19 @@ void VRBaseInputModule::EnterAndExit(LaserPointer& pointer) {
 
 void VRBaseInputModule::Stay(LaserPointer& pointer, SceneObject* object, Vector3 position) {
     TellInteractables(object, [&](Teleport& thing) { thing.OnGazeStay(m_source, position); });
-    const auto mark = pointer.pointerEvent();
-    if (mark && pointer.interactivePointer)
-        mark->OnPointerStay(pointer.interactivePointer.Get(), position, true);
+    if (!pointer.interactivePointer) return;
+    TellMark(pointer,
+             [&](auto& mark) { mark.OnPointerStay(pointer.interactivePointer.Get(), position, true); });
 }
 
 void VRBaseInputModule::SetInteractive(LaserPointer& pointer, SceneObject* object) {
     if (object ? pointer.interactivePointer == object : !pointer.interactivePointer.WasSet()) return;
     const Ref<SceneObject> before = std::exchange(pointer.interactivePointer, Ref<SceneObject>(object));
-    const auto mark = pointer.pointerEvent();
-    if (!mark) return;
-    if (before.WasSet()) mark->OnPointerExit(before.Get());
-    if (object) mark->OnPointerEnter(object, pointer.pointerData.current.worldPosition, true);
+    if (before.WasSet()) TellMark(pointer, [&](auto& mark) { mark.OnPointerExit(before.Get()); });
+    if (object)
+        TellMark(pointer, [&](auto& mark) {
+            mark.OnPointerEnter(object, pointer.pointerData.current.worldPosition, true);
+        });
 }
 
 /// What would react to a press: the nearest interactable or widget upwards.
@@ -282,8 +290,7 @@ SceneObject* VRBaseInputModule::PressDown(LaserPointer& pointer, SceneObject* ta
         if (!object) break;
     }
     if (!pressed) pressed = FindHandler<engine::ui::ClickHandler>(target);
-    const auto mark = pointer.pointerEvent();
-    if (mark && pressed) mark->OnPointerPressDown(pressed.Get());
+    if (pressed) TellMark(pointer, [&](auto& mark) { mark.OnPointerPressDown(pressed.Get()); });
     return pressed.Get();
 }
 
@@ -293,14 +300,14 @@ void VRBaseInputModule::PressUp(LaserPointer& pointer) {
     if (!object || std::exchange(pointer.press.told, true)) return;
     TellInteractables(object.Get(), [&](Teleport& thing) { thing.OnTriggerUp(m_source); });
     if (SupportEventTrigger) Send<engine::ui::UpHandler>(object.Get(), pointer.pointerData);
-    if (const auto mark = pointer.pointerEvent()) mark->OnPointerPressUp(object.Get());
+    TellMark(pointer, [&](auto& mark) { mark.OnPointerPressUp(object.Get()); });
 }
 
 void VRBaseInputModule::Click(LaserPointer& pointer) {
     const Ref<SceneObject> object = pointer.pointerData.pressed;
     if (!object) return;
     TellInteractables(object.Get(), [&](Teleport& thing) { thing.OnTriggerClick(m_source); });
-    if (const auto mark = pointer.pointerEvent()) mark->OnPointerClick(object.Get());
+    TellMark(pointer, [&](auto& mark) { mark.OnPointerClick(object.Get()); });
     if (SupportEventTrigger) Send<engine::ui::ClickHandler>(object.Get(), pointer.pointerData);
 }
 
@@ -368,14 +375,14 @@ void VRBaseInputModule::Drag(LaserPointer& pointer) {
     const Ref<SceneObject> object = data.dragged;
     TellInteractables(object.Get(), [&](Teleport& thing) { thing.OnDrag(m_source); });
     if (SupportEventTrigger) Send<engine::ui::DragHandler>(object.Get(), data);
-    if (const auto mark = pointer.pointerEvent(); mark && object) mark->OnPointerDragging(object.Get());
+    if (object) TellMark(pointer, [&](auto& mark) { mark.OnPointerDragging(object.Get()); });
 }
 
 void VRBaseInputModule::BeginDrag(LaserPointer& pointer) {
     const Ref<SceneObject> object = pointer.pointerData.dragged;
     TellInteractables(object.Get(), [&](Teleport& thing) { thing.OnBeginDrag(m_source); });
     if (SupportEventTrigger) Send<engine::ui::BeginDragHandler>(object.Get(), pointer.pointerData);
-    if (const auto mark = pointer.pointerEvent(); mark && object) mark->OnPointerDragStart(object.Get());
+    if (object) TellMark(pointer, [&](auto& mark) { mark.OnPointerDragStart(object.Get()); });
 }
 
 void VRBaseInputModule::EndDrag(LaserPointer& pointer) {
@@ -383,27 +390,29 @@ void VRBaseInputModule::EndDrag(LaserPointer& pointer) {
     pointer.pointerData.dragging = false;
     TellInteractables(object.Get(), [&](Teleport& thing) { thing.OnEndDrag(m_source); });
     if (SupportEventTrigger) Send<engine::ui::EndDragHandler>(object.Get(), pointer.pointerData);
-    if (const auto mark = pointer.pointerEvent(); mark && object) mark->OnPointerDragEnd(object.Get());
+    if (object) TellMark(pointer, [&](auto& mark) { mark.OnPointerDragEnd(object.Get()); });
 }
 
 // ---- Pointers that go, or stay with one object
 
 void VRBaseInputModule::OnRemoveLaserPointer(LaserPointer& pointer) {
-    m_source = pointer.gazeType;
+    const GazeType before = std::exchange(m_source, pointer.gazeType);
     LetGo(pointer);
     Hover(pointer.pointerData, nullptr);
     SetInteractive(pointer, nullptr);
     pointer.curHitObject = pointer.preHitObject = nullptr;
     pointer.UnLock();
     if (pointer.pointer) pointer.pointer->SetActive(false);
+    m_source = before;
 }
 
 void VRBaseInputModule::OnLock(LaserPointer& pointer, SceneObject* target) {
     if (!target || pointer.preHitObject == target) return;
-    m_source = pointer.gazeType;
+    const GazeType before = std::exchange(m_source, pointer.gazeType);
     if (pointer.preHitObject) Exit(*pointer.preHitObject, pointer.pointerData);
     pointer.preHitObject = target;
     Enter(*target, pointer.pointerData);
+    m_source = before;
 }
 
 }  // namespace Telvo::VR

@@ -41,10 +41,9 @@ public:
         : _event(event), action(std::move(action)) {}
 
     void Enable(bool enabled) override {
-        if (enabled)
-            _event.Listen(action);
-        else
-            _event.Remove(action);
+        // It may be on already.
+        _event.Remove(action);
+        if (enabled) _event.Listen(action);
     }
 
 private:

@@ -26,8 +26,8 @@ std::optional<TouchEventModule::Touch> TouchEventModule::CurrentTouch() {
 void TouchEventModule::Simulate() {
     const InputSource& input = InputSource::Current();
     const bool held = input.ButtonHeld(0);
+    currentTouch.reset();
     if (simulatorTouch) {
-        currentTouch.reset();
         const TouchPhase before = simulatorTouch->phase;
         simulatorTouch->phase = held                          ? TouchPhase::Moved
                                 : before == TouchPhase::Moved ? TouchPhase::Ended

@@ -22,7 +22,10 @@ public:
     bool TriggerPressDown(bool orbixEditor);
     bool TriggerPressing(bool orbixEditor);
     bool TriggerPressUp(bool orbixEditor);
-    void Clear() { currentTouch.reset(); }
+    void Clear() {
+        currentTouch.reset();
+        simulatorTouch.reset();
+    }
 
 private:
     std::optional<Touch> Ask(bool orbixEditor);

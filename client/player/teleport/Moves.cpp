@@ -233,7 +233,8 @@ void MoveTeleport::StepTurn(float seconds) {
 // ---- With the stick
 
 void MoveTeleport::PlayerMove4DirectionStickLogic(AxisEnums moveLogicHandAxis) {
-    if (!active) return;
+    // A glide ends as soon as anything else moves the user.
+    if (!active || glide.running) return;
     if (!player || !player->trackingOriginTransform) {
         engine::LogError("[Vask] trackingOriginTransform not found");
         return;

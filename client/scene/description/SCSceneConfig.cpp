@@ -104,7 +104,7 @@ void SCSceneConfig::Update(const SCSceneModel& model, const HttpComponentData& k
         if (!info || !general) continue;
         component->IsDisable = info->Disabled();
         component->IsOffline = !info->Disabled() && info->Offline();
-        if (component->IsDisable || component->IsOffline || !general->AssetModel) continue;
+        if (component->IsDisable || component->IsOffline) continue;
         component->IsUpdating = true;
         kinds[component->ID].push_back(general);
     }
@@ -122,10 +122,14 @@ engine::Task<> SCSceneConfig::Update(std::shared_ptr<SCSceneConfig> self, uint32
     });
     const std::string catalog = PathUtils::CatalogFilePath(info.id);
     const auto isCurrent = [&](const auto& component) {
-        return component->Version == info.config_info.version && engine::files::Exists(catalog);
+        return component->AssetModel && component->Version == info.config_info.version &&
+               engine::files::Exists(catalog);
     };
     // What lies here complete stands without its configuration.
-    if (!std::ranges::all_of(components, isCurrent)) {
+    std::string known;
+    if (std::ranges::all_of(components, isCurrent)) {
+        known = engine::files::Read(catalog);
+    } else {
         engine::Task<HttpComponentInfo> fetch = ApiService::FetchConfiguration(info);
         info = co_await std::move(fetch);
         const auto& fresh = info.config_info.configModel;
@@ -141,8 +145,9 @@ engine::Task<> SCSceneConfig::Update(std::shared_ptr<SCSceneConfig> self, uint32
         }
         component->AssetModel->RealPath = catalog;
     }
-    // The same version may have moved to another address.
+    // The same version may have moved to another address. Where that gives nothing, the old catalog serves.
     if (!components.empty()) co_await CatalogUtils::UpdateCatalog(components.front(), info.vum_url);
+    if (!known.empty() && !engine::files::Exists(catalog)) engine::files::Write(catalog, known);
 }
 
 std::string SCSceneConfig::Serialize(const SCSceneModel& scene) {

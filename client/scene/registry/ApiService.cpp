@@ -30,10 +30,20 @@ void ApiService::QueryComponentInfo(const std::vector<std::string>& ids, OnCompl
             return onComplete(false, {});
         }
         LoggerUtils::Log("[SC][ApiService][QueryComponentInfo] resp message:" + text);
-        HttpResp<HttpComponentData> answer;
-        engine::Guarded("Component registry", [&] { ReadJson(JsonData::Parse(text), answer); });
-        if (answer.error_code == answer.Success && answer.data && answer.data->list)
-            return onComplete(true, *answer.data);
+        HttpResp<JsonData> answer;
+        HttpComponentData known;
+        engine::Guarded("Component registry", [&] {
+            ReadJson(JsonData::Parse(text), answer);
+            if (answer.error_code != answer.Success || !answer.data) return;
+            const auto& entries = answer.data->At("list").Elements();
+            known.list.emplace();
+            // A damaged one costs the others nothing.
+            for (const JsonData& entry : entries) {
+                engine::Guarded("Component registry",
+                                [&] { known.list->push_back(engine::FromJson<HttpComponentInfo>(entry)); });
+            }
+        });
+        if (known.list) return onComplete(true, known);
         LoggerUtils::LogError("[SC][ApiService][HandleQueryComponentInfo] error message:" +
                               answer.error_code);
         onComplete(false, {});

@@ -1,5 +1,7 @@
 #include "client/scene/runtime/SCComponent.h"
 
+#include <algorithm>
+
 #include "client/framework/LoggerUtils.h"
 #include "client/scene/registry/SCComponentLocalStorage.h"
 #include "engine/audio/AudioSource.h"
@@ -30,8 +32,7 @@ void SCComponent::Destroy() {
     ComponentCreateStartEvent.Clear();
     ComponentCreateProgressEvent.Clear();
     ComponentCreateCompleteEvent.Clear();
-    for (const auto& property : properties) property->Destroy();
-    properties.clear();
+    for (const auto& property : std::exchange(properties, {})) property->Destroy();
     if (hostGo) hostGo->Destroy();
 }
 
@@ -58,6 +59,7 @@ void SCComponent::OnComponentLoadAssetsComplete(SceneObject& object) {
 void SCComponent::LoadProperties() {
     // A script may add or take away others.
     for (const auto& property : std::vector(properties)) {
+        if (std::ranges::count(properties, property) == 0) continue;
         property->HostGo = hostGo;
         property->Create();
     }

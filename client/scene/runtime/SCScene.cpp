@@ -17,8 +17,10 @@ SceneObject& SCSpace::Root() {
 }
 
 void SCSpace::Create() {
-    for (const auto& property : model->Properties) {
+    // A script may add or take away others.
+    for (const auto& property : std::vector(model->Properties)) {
         if (property->Type != SCPropertyModel::PropertyType::Script) continue;
+        if (std::ranges::count(model->Properties, property) == 0) continue;
         const auto script = std::make_shared<SCScriptProperty>(property);
         properties.push_back(script);
         script->HostGo = &Root();
@@ -139,6 +141,10 @@ void SCScene::Destroy() {
 
 void SCScene::AddComponent(std::shared_ptr<SCGeneralComponentModel> componentModel,
                            const SCTransform& transform, const Protocol::OnComplete& onComplete) {
+    if (!componentsRoot) {
+        if (onComplete) onComplete(-1, nullptr);
+        return;
+    }
     componentModel->Properties.push_back(std::make_shared<SCTransformPropertyModel>(transform));
     const auto component = std::make_shared<SCGeneralComponent>(componentModel, *componentsRoot);
     m_added.push_back(component);

@@ -15,7 +15,7 @@ void PrefabHandler::OnCreated() { PrefabHandlerManager::Instance()->RegPrefabHan
 
 void PrefabHandler::OnDestroyed() {
     // The manager outlives the scene, unless everything ends.
-    if (loading && PrefabHandlerManager::IsInstanceValid())
+    if (loading && !m_missing && PrefabHandlerManager::IsInstanceValid())
         PrefabHandlerManager::Instance()->OnPrefabLoaded();
     UnLoadPrefab();
 }
@@ -53,13 +53,15 @@ void PrefabHandler::LoadPrefab() {
 void PrefabHandler::OnLoaded(SceneObject* object) {
     loading = false;
     loadedGameObject = object;
+    // What is missing is tried again and again, and counts once.
+    const bool counted = m_missing;
     if (object) {
         object->Transform().SetLocalPose({}, {}, Vector3::One());
         RefreshLightmap();
     } else if (!std::exchange(m_missing, true)) {
         engine::LogError("A piece of the world can't be had: {0}", curPrefabConfig.resPath);
     }
-    PrefabHandlerManager::Instance()->OnPrefabLoaded();
+    if (!counted) PrefabHandlerManager::Instance()->OnPrefabLoaded();
 }
 
 void PrefabHandler::RefreshLightmap() {

@@ -1,5 +1,8 @@
 #include "client/ui/stacks/SuspensionManagr.h"
 
+#include <ranges>
+#include <utility>
+
 namespace Telvo::Zuzi::QEL::UI {
 
 void SuspensionManagr::OpenSuspention(BaseUI* view) {
@@ -33,10 +36,10 @@ void SuspensionManagr::Hide(BaseUI* view) {
 }
 
 void SuspensionManagr::CloseAll() {
-    while (!m_views.Empty()) {
-        BaseUI* top = m_views.Top();
-        m_views.Pop();
-        if (top) Views::Hide(*top);
+    // Whoever hears of the end of one may open another, which stays.
+    const Views closed = std::exchange(m_views, {});
+    for (const engine::Ref<BaseUI>& view : std::views::reverse(closed.All())) {
+        if (view) Views::Hide(*view);
     }
 }
 

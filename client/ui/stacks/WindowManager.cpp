@@ -1,6 +1,8 @@
 #include "client/ui/stacks/WindowManager.h"
 
 #include <algorithm>
+#include <ranges>
+#include <utility>
 
 #include "client/framework/App.h"
 #include "engine/ui/widgets/Image.h"
@@ -45,11 +47,11 @@ void WindowManager::HideWindow(BaseUI* view) {
 }
 
 void WindowManager::CloseAll() {
-    while (!m_windows.Empty()) {
-        BaseUI* top = m_windows.Top();
-        m_windows.Pop();
-        if (top)
-            Views::Hide(*top);
+    // Whoever hears of the end of one may open another, which stays.
+    const Views closed = std::exchange(m_windows, {});
+    for (const engine::Ref<BaseUI>& view : std::views::reverse(closed.All())) {
+        if (view)
+            Views::Hide(*view);
         else
             engine::LogError("@WindowManager CloseAll Error, window is null!");
     }

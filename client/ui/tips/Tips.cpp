@@ -57,12 +57,15 @@ void Tips::Show() {
 }
 
 void Tips::FindPlace() {
+    // At the end of the process there may be no layer left.
+    const engine::SceneObject* layer = Owner().Parent();
+    if (!layer) return;
     /// Between two toasts.
     constexpr float Gap = 20;
     // Those that are up stay where they are, and one that goes leaves its place to the next. Who says the same
     // again stays in place.
     std::vector<engine::Rectangle> taken;
-    for (const Tips* other : Owner().Parent()->GetComponentsBelow<Tips>()) {
+    for (const Tips* other : layer->GetComponentsBelow<Tips>()) {
         const RectangleTransform& place = *RectangleTransform::Of(other->Owner());
         if (other->_content->Text() != _content->Text())
             taken.push_back({0, place.AnchoredPosition().y, 0, place.Size().y});

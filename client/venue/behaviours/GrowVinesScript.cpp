@@ -27,13 +27,15 @@ void GrowVinesScript::Reset() {
 void GrowVinesScript::OnFrame() {
     if (isStartGrow == _isPrevStartGrowState) return;
     _isPrevStartGrowState = isStartGrow;
-    for (const auto& vine : growVinesMaterials) StartTask(Grow(vine));
+    // The first one may be done at once.
+    const bool shrinks = fullyGrown;
+    for (const auto& vine : growVinesMaterials) StartTask(Grow(vine, shrinks));
 }
 
-engine::Task<> GrowVinesScript::Grow(engine::Asset<engine::Material> vine) {
+engine::Task<> GrowVinesScript::Grow(engine::Asset<engine::Material> vine, bool shrinks) {
     // One step at least, or nothing would ever change.
     const float steps = std::max(timeToGrow / std::max(refreshRate, 1e-3f), 1.0f);
-    const float way = fullyGrown ? -1.0f : 1.0f;
+    const float way = shrinks ? -1.0f : 1.0f;
     const float stretch = way * (std::abs(maxScale) - std::abs(minScale)) / steps;
     float grown = vine->Float(GrowValue), scale = vine->Float(ScaleValue);
     while (way > 0 ? grown < maxGrow : grown > minGrow) {

@@ -35,7 +35,7 @@ public:
 private:
     void Reset();
     void ForgetGrowth() { isStartGrow = _isPrevStartGrowState = fullyGrown = false; }
-    engine::Task<> Grow(engine::Asset<engine::Material> vine);
+    engine::Task<> Grow(engine::Asset<engine::Material> vine, bool shrinks);
 
     bool _isPrevStartGrowState = false;
 };

@@ -106,6 +106,11 @@ void RenderQuads::Init() {
     loadTexture({});
 }
 
+void RenderQuads::OnEnabled() {
+    // Hiding ends the loading.
+    if (mat && !texture0) loadTexture({});
+}
+
 void RenderQuads::loadTexture(std::function<void()> onFinish) {
     m_loading = StartTask(AsyncLoadResource(std::move(onFinish)));
 }

@@ -50,6 +50,8 @@ public:
     /// Whoever should be there from the start can be seen. Without a sheet that is nobody.
     bool Filled() const { return !m_loading.Running() && (!isInited || !ifFirstUpdateAction); }
 
+    void OnEnabled() override;
+
     static void SetupBlendMode(engine::Material& material);
 
     /// The sheet in other colours: hues turned by a part of their circle, and stronger or weaker. `target`

@@ -35,6 +35,11 @@ void RenderQuadsManager::OnStarted() {
     Init();
 }
 
+void RenderQuadsManager::OnEnabled() {
+    // The session hides the world's objects until the world tells of them, which ends their tasks.
+    if (m_mainCamera && !ifInited) Init();
+}
+
 void RenderQuadsManager::OnDestroyed() {
     if (g_instance == this) g_instance = nullptr;
 }
@@ -91,7 +96,8 @@ void RenderQuadsManager::InitRenderQuads() {
 engine::Task<> RenderQuadsManager::DealSeats() {
     if (renderQuadLst.empty()) co_return;
     const size_t slots = renderQuadLst.front().quads.size(), share = regionproc.seats.size() / slots;
-    const std::vector<int32_t>& deck = regionproc.Deck();
+    // Scripts may change both while this waits.
+    const std::vector<int32_t> deck = regionproc.Deck();
     for (size_t slot = 0; slot < slots; ++slot) {
         const size_t begin = slot * share, end = slot + 1 == slots ? deck.size() : begin + share;
         for (const Group& group : renderQuadLst) {
@@ -101,6 +107,7 @@ engine::Task<> RenderQuadsManager::DealSeats() {
                 continue;
             }
             while (FrameShare::UsedUp()) co_await engine::NextFrame();
+            if (!group.quads[slot]) continue;
             RenderQuads& quads = *group.quads[slot];
             std::vector<int32_t> kept;
             std::copy_if(deck.begin() + static_cast<ptrdiff_t>(begin),
@@ -116,7 +123,8 @@ engine::Task<> RenderQuadsManager::DealSeats() {
 
 bool RenderQuadsManager::IfAddSeat(const RenderQuads& quads, int32_t seatID) const {
     using CodeBook::OrientationAngle;
-    const float above = regionproc.seats.at(static_cast<size_t>(seatID)).pos.y - PlayerPos().y;
+    if (static_cast<size_t>(seatID) >= regionproc.seats.size()) return false;
+    const float above = regionproc.seats[static_cast<size_t>(seatID)].pos.y - PlayerPos().y;
     const auto seen = std::abs(above) <= 5 ? OrientationAngle::Horizontal
                       : above > 5          ? OrientationAngle::LookUp
                                            : OrientationAngle::LookDown;

@@ -60,6 +60,7 @@ public:
     engine::Task<> TestProduction();
 
     void OnStarted() override;
+    void OnEnabled() override;
     void OnFixedStep() override;
     void OnFrame() override;
     void OnDestroyed() override;

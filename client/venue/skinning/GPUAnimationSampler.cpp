@@ -4,14 +4,6 @@
 
 namespace TelvoVR::Core::GPUAnimation {
 
-void GPUAnimationSampler::OnCreated() {
-    materialParts.clear();
-    for (engine::MeshRenderer* renderer : Owner().GetComponentsBelow<engine::MeshRenderer>()) {
-        if (const auto material = renderer->OwnMaterial()) materialParts.push_back(material);
-    }
-    matricesUniformBlock.resize(bindBones.size());
-}
-
 void GPUAnimationSampler::OnFrame() {
     matricesUniformBlock.resize(std::min(bindBones.size(), bindPose.size()));
     const engine::Matrix own = Transform().WorldMatrix().Inverse();
@@ -19,7 +11,10 @@ void GPUAnimationSampler::OnFrame() {
         if (bindBones[i]) matricesUniformBlock[i] = own * bindBones[i]->WorldMatrix() * bindPose[i];
     }
     static const engine::PropertyName Matrices("_Materices");
-    for (const auto& material : materialParts) material->SetMatrices(Matrices, matricesUniformBlock);
+    for (engine::MeshRenderer* renderer : Owner().GetComponentsBelow<engine::MeshRenderer>()) {
+        if (const auto material = renderer->OwnMaterial())
+            material->SetMatrices(Matrices, matricesUniformBlock);
+    }
 }
 
 }  // namespace TelvoVR::Core::GPUAnimation

@@ -26,14 +26,12 @@ public:
 
     void RcordBoneOrder() {}
 
-    void OnCreated() override;
     void OnFrame() override;
 
     BOOST_DESCRIBE_CLASS(GPUAnimationSampler, (engine::Component), (bindBones, bindPose), (), ())
 
 private:
     std::vector<engine::Matrix> matricesUniformBlock;
-    std::vector<engine::Asset<engine::Material>> materialParts;
 };
 
 }  // namespace TelvoVR::Core::GPUAnimation

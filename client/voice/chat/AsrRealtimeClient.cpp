@@ -150,7 +150,7 @@ engine::Task<> AsrRealtimeClient::ReceiveLoop() {
 void AsrRealtimeClient::TakeMessage(const std::string& text) {
     try {
         const JsonData message = JsonData::Parse(text);
-        if (message.At("err_no").AsInt() != 0) {
+        if (message.GetValue("err_no", 0) != 0) {
             m_error = message.GetValue("err_msg", "The service has failed");
             return;
         }

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "engine/scene/Application.h"
+
 namespace Telvo::Zuzi::QEL::AIChat {
 
 namespace {
@@ -13,7 +15,8 @@ constexpr SessionWords RealtimeWords = {.session = "AsrRealtimeSession"};
 AsrRealtimeSession::AsrRealtimeSession() : Session(RealtimeWords) {}
 
 AsrRealtimeSession::~AsrRealtimeSession() {
-    if (_isStarted && !_isStopped) _client->Cancel();
+    // It may go with the process.
+    if (_isStarted && !_isStopped && engine::Application::Exists()) _client->Cancel();
 }
 
 void AsrRealtimeSession::Start() {

@@ -121,7 +121,8 @@ bool NeedCookies(const std::string& url) { return IsInternalEnv() && IsOurs(url)
 bool IsEmpty(const std::string& event) {
     try {
         const JsonData json = JsonData::Parse(event);
-        return !json.Has("data") && !json.Has("error_code");
+        constexpr const char* Success = HttpResponse<ChatResponseModel>::Success;
+        return !json.GetValue("data") && json.GetValue("error_code", Success) == Success;
     } catch (const engine::JsonError&) {
         return false;
     }

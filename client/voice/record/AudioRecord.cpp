@@ -39,7 +39,7 @@ void AudioRecord::OnFrame() {
     } else if (_starting && _stopping) {
         _starting = _stopping = false;
         _retryTime.reset();
-    } else if (_starting && !(_retryTime && now - *_retryTime < Patience)) {
+    } else if (_starting && !m_paused && !(_retryTime && now - *_retryTime < Patience)) {
         Open(now);
     }
 }
@@ -103,6 +103,7 @@ void AudioRecord::Close() {
 }
 
 void AudioRecord::OnPause(bool paused) {
+    m_paused = paused;
     if (!paused || !_mic) return;
     // Unless it was to end anyway.
     if (!std::exchange(_stopping, false)) _starting = true;

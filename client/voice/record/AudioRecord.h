@@ -55,6 +55,8 @@ private:
     std::optional<double> _lastDataTime, _retryTime;
     std::vector<float> _samples;
     std::optional<AudioResampler> _resampler48k;
+    /// Nothing opens meanwhile.
+    bool m_paused = false;
     /// The log knows that there is no microphone.
     bool m_reported = false;
 };

@@ -22,10 +22,10 @@ public:
         return {"LiveRoomService", "LiveRoom"};
     }
 
-    using VideoEvent = engine::Event<void* /*yData*/, void* /*uvData*/, int32_t /*width*/, int32_t /*height*/,
-                                     uint64_t /*userID*/, void* /*frameObj*/>;
+    using VideoEvent = engine::SharedEvent<void* /*yData*/, void* /*uvData*/, int32_t /*width*/,
+                                           int32_t /*height*/, uint64_t /*userID*/, void* /*frameObj*/>;
 
-    virtual engine::Event<>& OnLiveRoomLoginSuccess() = 0;
+    virtual engine::SharedEvent<>& OnLiveRoomLoginSuccess() = 0;
     /// One frame: width x height bytes of brightness, and blue and red in turn for every two by two pixels.
     /// Both stay valid until a listener gives the frame back, which one of them has to do.
     virtual VideoEvent& OnVideoArrival() = 0;

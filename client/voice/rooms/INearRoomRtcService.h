@@ -18,8 +18,8 @@ public:
     }
 
     /// A text from the room's servers, whatever it says.
-    virtual engine::Event<const std::string&>& OnNearRoomMessage() = 0;
-    virtual engine::Event<>& OnNearRoomLoginSuccess() = 0;
+    virtual engine::SharedEvent<const std::string&>& OnNearRoomMessage() = 0;
+    virtual engine::SharedEvent<>& OnNearRoomLoginSuccess() = 0;
 
     /// Once the frame service has started.
     virtual void Init() = 0;

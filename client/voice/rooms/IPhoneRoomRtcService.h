@@ -18,7 +18,7 @@ public:
     }
 
     /// A text from the room's servers, whatever it says.
-    virtual engine::Event<const std::string&>& OnPhoneRoomMessage() = 0;
+    virtual engine::SharedEvent<const std::string&>& OnPhoneRoomMessage() = 0;
 
     /// Once the frame service has started.
     virtual void Init() = 0;

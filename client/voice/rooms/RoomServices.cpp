@@ -70,7 +70,7 @@ void LiveRoomVideoArrivalCallback(void* yData, void* uvData, int32_t width, int3
         if (!room) return;
         // Of its own, since who takes a frame may leave the list in the same call. One that fails may have
         // taken it too.
-        const Protocol::ILiveRoomRtcService::VideoEvent listeners = room->OnVideoArrival();
+        const auto listeners = room->OnVideoArrival().Snapshot();
         taken = true;
         listeners.RaiseOrThrow(yData, uvData, width, height, userID, frameObj);
         taken = !listeners.Empty();

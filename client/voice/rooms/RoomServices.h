@@ -101,8 +101,8 @@ class NearRoomRtcService
     : public SpatialRoom<
           TalkingRoom<NearRoomRtcService, Protocol::INearRoomRtcService, Core::Adapter::NearRoomAdapter>> {
 public:
-    engine::Event<const std::string&>& OnNearRoomMessage() override { return m_message; }
-    engine::Event<>& OnNearRoomLoginSuccess() override { return m_loginSuccess; }
+    engine::SharedEvent<const std::string&>& OnNearRoomMessage() override { return m_message; }
+    engine::SharedEvent<>& OnNearRoomLoginSuccess() override { return m_loginSuccess; }
 
     int32_t Start(const std::string& certPath, const std::string& rtcToken, const std::string& roomName,
                   uint64_t roleID, bool isEnable) override;
@@ -114,20 +114,20 @@ public:
     }
 
 private:
-    engine::Event<const std::string&> m_message;
-    engine::Event<> m_loginSuccess;
+    engine::SharedEvent<const std::string&> m_message;
+    engine::SharedEvent<> m_loginSuccess;
 };
 
 class PhoneRoomRtcService : public TalkingRoom<PhoneRoomRtcService, Protocol::IPhoneRoomRtcService,
                                                Core::Adapter::PhoneRoomAdapter> {
 public:
-    engine::Event<const std::string&>& OnPhoneRoomMessage() override { return m_message; }
+    engine::SharedEvent<const std::string&>& OnPhoneRoomMessage() override { return m_message; }
 
     int32_t Start(const std::string& certPath, const std::string& rtcToken, const std::string& roomName,
                   uint64_t roleID, bool isEnable) override;
 
 private:
-    engine::Event<const std::string&> m_message;
+    engine::SharedEvent<const std::string&> m_message;
 };
 
 class BgRoomRtcService
@@ -151,7 +151,7 @@ class LiveRoomRtcService
     : public SpatialRoom<
           RoomService<LiveRoomRtcService, Protocol::ILiveRoomRtcService, Core::Adapter::LiveRoomAdapter>> {
 public:
-    engine::Event<>& OnLiveRoomLoginSuccess() override { return m_loginSuccess; }
+    engine::SharedEvent<>& OnLiveRoomLoginSuccess() override { return m_loginSuccess; }
     VideoEvent& OnVideoArrival() override { return m_videoArrival; }
 
     int32_t Start(const std::string& certPath, const std::string& rtcToken, const std::string& roomName,
@@ -166,7 +166,7 @@ public:
     }
 
 private:
-    engine::Event<> m_loginSuccess;
+    engine::SharedEvent<> m_loginSuccess;
     VideoEvent m_videoArrival;
 };
 

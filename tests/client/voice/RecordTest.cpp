@@ -220,6 +220,9 @@ TEST_F(RecordTest, TriesAgainUntilItIsHeard) {
 
     app.SetPaused(true);
     EXPECT_EQ(Take(), Lines{"stop"});
+    Run(100);
+    EXPECT_EQ(Take(), Lines{});
+    app.SetPaused(false);
     Run(1);
     EXPECT_EQ(Take(), Lines{"start"});
 
