@@ -71,7 +71,7 @@ void Volumes::Apply() const {
     sounds->UpdateVolumeBG(m_silent ? 0 : music);
     sounds->UpdateVolumeEffect(m_silent ? 0 : effects);
     // What the server plays is heard as it is, or not at all.
-    ServiceManager::Get<IBgRoomRtcService>()->MuteSpeaker(effects == 0);
+    ServiceManager::Get<IBgRoomRtcService>()->MuteSpeaker(m_silent || effects == 0);
 }
 
 }  // namespace Hotfix

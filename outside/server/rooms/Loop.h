@@ -18,7 +18,7 @@ public:
     /// Bytes; the most that the format allows for one piece of sound.
     static constexpr size_t LongestPacket = 1275;
 
-    /// A WAV file. Throws an engine::InvalidArgumentError for anything else.
+    /// A WAV file. Throws for anything else.
     explicit Loop(const std::filesystem::path& file);
     /// Silence.
     Loop();
