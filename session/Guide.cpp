@@ -59,9 +59,9 @@ void Guide::OnCreated() {
     bus.Subscribe(MetaCore::Message::Type::InternalCoreEvent, {this, left}, true);
 }
 
-/// With a headset on, it would lie over the talks that the user has opened.
+/// With a headset on, it would lie over the talks or the assistant that the user has opened.
 void Guide::OnFrame() {
-    if (m_guide && App::IsVR() && SocialPanel::Find()) Close();
+    if (m_guide && App::IsVR() && (SocialPanel::Find() || GetComponent<Assistant>()->IsOpen())) Close();
 }
 
 void Guide::OnArrived(bool stands) {

@@ -10,6 +10,7 @@
 #include "client/core/Message.h"
 #include "client/core/session/NetworkManager.h"
 #include "client/entrance/MetaEntrance.h"
+#include "client/entrance/login/tessera/LoginService.h"
 #include "client/framework/App.h"
 #include "client/framework/ServiceManager.h"
 #include "engine/base/JsonMapping.h"
@@ -24,6 +25,9 @@ using RestApi::Protocol::DevelopResponse;
 using Events = MetaCore::Message::CoreEventType;
 
 namespace {
+
+/// Counts who wanted to enter or has signed out: an answer for anybody before counts no more.
+int s_entries = 0;
 
 /// The client runs against the developers' sandbox.
 bool IsSandbox() {
@@ -54,8 +58,11 @@ void Login::OnLoginFail(int32_t resultCode, const std::string& resultMsg) {
 }
 
 void Login::OnLogout() {
+    ++s_entries;
     GlobalData::Instance().SetIsLogin(false);
     NetworkManager::ForgetPossessions();
+    RestApi::Protocol::RestApiManager::SetAccountId("");
+    RestApi::Protocol::RestApiManager::SetToken("");
     GlobalData::SendCoreEvent(Events::Logout, "");
     OnLoginStatusChanged();
     engine::Guarded("Logout", [] {
@@ -85,8 +92,10 @@ void Login::CheckLoginGameServer() {
 void Login::CheckInviteCode() {
     using namespace RestApi::Protocol;
     engine::LogInfo("[Vask] CheckInviteCode");
-    const auto onAnswer = [](int64_t, const engine::HttpHeaders&, const std::string& body) {
+    const auto isLatest = [number = ++s_entries] { return number == s_entries; };
+    const auto onAnswer = [isLatest](int64_t, const engine::HttpHeaders&, const std::string& body) {
         engine::LogInfo("[Vask] CheckInviteCode Response message:{0}", body);
+        if (!isLatest()) return;
         BasicHttpResponse response;
         // The servers decide who enters, so an answer that can't be read keeps nobody out.
         engine::Guarded("CheckInviteCode", [&] {
@@ -98,7 +107,10 @@ void Login::CheckInviteCode() {
     constexpr int Seconds = 15;
     APPFramework::Utility::App::Instance()->StartTask(RestApiManager::_http(
         HttpProtocol::INVITE_CODE_STATUS(), "GET", "", {}, onAnswer,
-        [](int64_t, const std::string&) { LoginGameServer(); }, Seconds, true));
+        [isLatest](int64_t, const std::string&) {
+            if (isLatest()) LoginGameServer();
+        },
+        Seconds, true));
 }
 
 void Login::LoginGameServer() {
@@ -124,5 +136,8 @@ void Login::ChooseDevelopServer(const DevelopResponse& response) {
     server->arg2 = response.data->port;
     engine::MessageBus::Get().Post(MetaCore::Message::Type::DevelopCompanyChoosed, server);
 }
+
+void Account::Init() { QEL::Login::Tessera::LoginService::Init(); }
+void Account::UnInit() { QEL::Login::Tessera::LoginService::UnInit(); }
 
 }  // namespace Telvo::Zuzi::QEL::MetaEntrance

@@ -36,4 +36,11 @@ private:
     static void ChooseDevelopServer(const RestApi::Protocol::DevelopResponse& response);
 };
 
+/// The account service's beginning and end, for the session module.
+class Account {
+public:
+    static void Init();
+    static void UnInit();
+};
+
 }  // namespace Telvo::Zuzi::QEL::MetaEntrance

@@ -98,6 +98,7 @@ void Calls::OnCreated() {
     m_bell = Owner().AddComponent<engine::AudioSource>();
     m_bell->spatial = false;
     m_bell->loop = true;
+    m_bell->ignoresListener = true;
 }
 
 // ---- People
@@ -189,7 +190,8 @@ void Calls::Accept() {
 
 void Calls::OnAnswered(const PhoneAnswerUpd& answer) {
     if (answer.AnswerStatus == PhoneAnswerStatus::Accept) {
-        if (m_state == State::Calling) Show(State::Talking);
+        // The room comes first. Without it, this is the late answer to a call that was given up.
+        if (m_state == State::Calling && RtcClient::Instance()->phoneInfo) Show(State::Talking);
     } else if (answer.DestId == m_other) {
         End(answer.AnswerStatus == PhoneAnswerStatus::Oncalling ? "call_busy"
             : answer.AnswerStatus == PhoneAnswerStatus::Timeout ? "call_unanswered"

@@ -151,14 +151,15 @@ void NftConfigManager::Ask(const std::string& url, int32_t page, const Callback&
 }
 
 void NftConfigManager::TakePage(const std::string& text, int32_t page, const Callback& callback) {
-    bool goesOn = false;
+    // However this page goes, no later download may wait for it.
+    downloadAllListEnd = true;
     try {
         const JsonData answer = JsonData::Parse(text);
         const JsonData* data =
             answer.GetValue("message", "") == "success" ? answer.GetValue("data") : nullptr;
         const JsonData* list = data ? data->GetValue("list") : nullptr;
         if (const JsonData* items = list ? list->GetValue("data") : nullptr) {
-            goesOn = AskForNext(*list, page, callback);
+            AskForNext(*list, page, callback);
             TakeItems(*items);
             engine::MessageBus::Get().Post(engine::EnumName(NFTMsg::NFTMsg_DownloadSuccess));
         }
@@ -166,18 +167,18 @@ void NftConfigManager::TakePage(const std::string& text, int32_t page, const Cal
     } catch (const std::exception& error) {
         LoggerUtils::LogError("【Vask Exception】 NftConfig message:" + std::string(error.what()));
     }
-    // However this page went, no later download may wait for it.
-    downloadAllListEnd = !goesOn;
 }
 
-bool NftConfigManager::AskForNext(const JsonData& list, int32_t page, const Callback& callback) {
+void NftConfigManager::AskForNext(const JsonData& list, int32_t page, const Callback& callback) {
     const int32_t current = list.GetValue("current_page", 0);
     // A shop that always sends the same page would be asked for ever.
-    if (current >= list.GetValue("last_page", 0) || current <= page) return false;
+    if (current >= list.GetValue("last_page", 0) || current <= page) return;
     const std::string url =
         RestApi::Protocol::HttpProtocol::SHOP_ASSETS_PAGE_URL() + "?page=" + engine::ToText(current + 1);
-    ActionQueTemplate::Instance().Enqueue([=, this] { Ask(url, current, callback); });
-    return true;
+    downloadAllListEnd = false;
+    ActionQueTemplate::Instance().Enqueue([=, this, user = m_user] {
+        if (user == m_user) Ask(url, current, callback);
+    });
 }
 
 void NftConfigManager::TakeItems(const JsonData& items) {

@@ -89,8 +89,7 @@ private:
     /// `page` is 0 for the beginning of the list.
     void Ask(const std::string& url, int32_t page, const Callback& callback);
     void TakePage(const std::string& text, int32_t page, const Callback& callback);
-    /// True when another page is on its way.
-    bool AskForNext(const engine::JsonData& list, int32_t page, const Callback& callback);
+    void AskForNext(const engine::JsonData& list, int32_t page, const Callback& callback);
     void TakeItems(const engine::JsonData& items);
 
     bool downloadAllListEnd = true;

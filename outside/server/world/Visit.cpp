@@ -71,7 +71,8 @@ void Visit::Receive(const std::string& text) {
     if (!message.is_object()) return;
     const std::string call = message.value("call", "");
     Json arguments = message.value("args", Json::array());
-    if (end != text.npos) arguments.push_back(text.substr(end + 1));
+    // All other arguments are texts, which these bytes needn't be.
+    if (end != text.npos && call == "world_send_c2c_voice_message") arguments.push_back(text.substr(end + 1));
     if (call == "world_login") return Login(arguments);
     const Answer answer(m_socket, message.value("id", uint64_t{0}));
     if (call == "world_resume") return Resume(arguments, answer);

@@ -237,6 +237,15 @@ TEST_F(CollectiblesTest, AListComesPageByPage) {
     manager->Forget();
     Pause();
     EXPECT_EQ(manager->NftItems.Count(), 0u);
+    Download();
+    ASSERT_TRUE(Await([&] {
+        app.Step(0.01);
+        return heard.size() == 5;
+    }));
+    manager->Forget();
+    app.Step(2);
+    Pause();
+    EXPECT_EQ(manager->NftItems.Count(), 0u) << "the third page has waited for its turn";
 }
 
 TEST_F(CollectiblesTest, NoEndOfAListBlocksTheNextOne) {
