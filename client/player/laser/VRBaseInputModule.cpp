@@ -21,13 +21,7 @@ using engine::ui::SendUp;
 
 namespace {
 
-double Now() { return engine::Application::Get().clock.UnscaledTime(); }
-
-/// Calls the pointer's mark, when there is one. What it does wrong is logged.
-template <typename Call>
-void TellMark(const LaserPointer& pointer, Call&& call) {
-    if (const auto mark = pointer.pointerEvent()) engine::Guarded("Pointer's mark", [&] { call(*mark); });
-}
+double UnscaledTime() { return engine::Application::Get().clock.UnscaledTime(); }
 
 }  // namespace
 
@@ -132,14 +126,14 @@ void VRBaseInputModule::Process(LaserPointer& pointer) {
     EnterAndExit(pointer);
     if (data.current.object && data.current.object == pointer.preHitObject.Get()) {
         Stay(pointer, data.current.object.Get(), data.current.worldPosition);
-        if (dwells && !pointer.reticleClicked && Now() - pointer.hoverTime > ReticleCountDownTime) {
+        if (dwells && !pointer.reticleClicked && UnscaledTime() - pointer.hoverTime > ReticleCountDownTime) {
             TriggerDown(pointer);
             pointer.reticleClicked = true;
         }
     }
     // It may have been let go at any time since the last frame, which can be long ago.
     if ((down || !held) && !pointer.press.released)
-        pointer.press.released = Now() - engine::Application::Get().clock.UnscaledFrameTime();
+        pointer.press.released = UnscaledTime() - engine::Application::Get().clock.UnscaledFrameTime();
     if (down) {
         // Whoever types fast pulls again before the last pull was told.
         TriggerUp(pointer);
@@ -148,7 +142,7 @@ void VRBaseInputModule::Process(LaserPointer& pointer) {
     } else {
         // Of a quick drag, most of the way may lie before the release.
         if (held || up) Drag(pointer);
-        if (!held && Now() - data.clickTime >= CLICK_TIME) TriggerUp(pointer);
+        if (!held && UnscaledTime() - data.clickTime >= CLICK_TIME) TriggerUp(pointer);
     }
     pointer.preHit = pointer.curHit;
     pointer.preHitObject = pointer.curHitObject;
@@ -225,25 +219,22 @@ void VRBaseInputModule::EnterAndExit(LaserPointer& pointer) {
     Hover(data, target);
     SetInteractive(pointer, FindInteractive(data.entered.Get()));
     if (!data.entered) return;
-    pointer.hoverTime = Now();
+    pointer.hoverTime = UnscaledTime();
     pointer.reticleClicked = false;
 }
 
 void VRBaseInputModule::Stay(LaserPointer& pointer, SceneObject* object, Vector3 position) {
     TellInteractables(object, [&](Teleport& thing) { thing.OnGazeStay(m_source, position); });
     if (!pointer.interactivePointer) return;
-    TellMark(pointer,
-             [&](auto& mark) { mark.OnPointerStay(pointer.interactivePointer.Get(), position, true); });
+    pointer.TellMark(&PointerEvent::OnPointerStay, pointer.interactivePointer.Get(), position, true);
 }
 
 void VRBaseInputModule::SetInteractive(LaserPointer& pointer, SceneObject* object) {
     if (object ? pointer.interactivePointer == object : !pointer.interactivePointer.WasSet()) return;
     const Ref<SceneObject> before = std::exchange(pointer.interactivePointer, Ref<SceneObject>(object));
-    if (before.WasSet()) TellMark(pointer, [&](auto& mark) { mark.OnPointerExit(before.Get()); });
-    if (object)
-        TellMark(pointer, [&](auto& mark) {
-            mark.OnPointerEnter(object, pointer.pointerData.current.worldPosition, true);
-        });
+    if (before.WasSet()) pointer.TellMark(&PointerEvent::OnPointerExit, before.Get());
+    if (!object) return;
+    pointer.TellMark(&PointerEvent::OnPointerEnter, object, pointer.pointerData.current.worldPosition, true);
 }
 
 /// What would react to a press: the nearest interactable or widget upwards.
@@ -266,7 +257,7 @@ void VRBaseInputModule::TriggerDown(LaserPointer& pointer) {
     if (!target) return;
     data.pressPosition = data.position;
     data.press = data.current;
-    data.clickTime = Now();
+    data.clickTime = UnscaledTime();
     pointer.press = {};
     data.pressed = PressDown(pointer, target.Get());
     data.dragged = target ? FindHandler<engine::ui::DragHandler>(target.Get()) : nullptr;
@@ -290,7 +281,7 @@ SceneObject* VRBaseInputModule::PressDown(LaserPointer& pointer, SceneObject* ta
         if (!object) break;
     }
     if (!pressed) pressed = FindHandler<engine::ui::ClickHandler>(target);
-    if (pressed) TellMark(pointer, [&](auto& mark) { mark.OnPointerPressDown(pressed.Get()); });
+    if (pressed) pointer.TellMark(&PointerEvent::OnPointerPressDown, pressed.Get());
     return pressed.Get();
 }
 
@@ -300,14 +291,14 @@ void VRBaseInputModule::PressUp(LaserPointer& pointer) {
     if (!object || std::exchange(pointer.press.told, true)) return;
     TellInteractables(object.Get(), [&](Teleport& thing) { thing.OnTriggerUp(m_source); });
     if (SupportEventTrigger) Send<engine::ui::UpHandler>(object.Get(), pointer.pointerData);
-    TellMark(pointer, [&](auto& mark) { mark.OnPointerPressUp(object.Get()); });
+    pointer.TellMark(&PointerEvent::OnPointerPressUp, object.Get());
 }
 
 void VRBaseInputModule::Click(LaserPointer& pointer) {
     const Ref<SceneObject> object = pointer.pointerData.pressed;
     if (!object) return;
     TellInteractables(object.Get(), [&](Teleport& thing) { thing.OnTriggerClick(m_source); });
-    TellMark(pointer, [&](auto& mark) { mark.OnPointerClick(object.Get()); });
+    pointer.TellMark(&PointerEvent::OnPointerClick, object.Get());
     if (SupportEventTrigger) Send<engine::ui::ClickHandler>(object.Get(), pointer.pointerData);
 }
 
@@ -318,7 +309,7 @@ void VRBaseInputModule::TriggerUp(LaserPointer& pointer) {
     PressUp(pointer);
     SceneObject* clicked = FindHandler<engine::ui::ClickHandler>(target.Get());
     // By the moment at which the trigger was let go: this frame may be a late one.
-    const bool isShort = pointer.press.released.value_or(Now()) - data.clickTime < LongestClick;
+    const bool isShort = pointer.press.released.value_or(UnscaledTime()) - data.clickTime < LongestClick;
     if (data.eligibleForClick && (OrbixMouseMode ? clicked != nullptr : isShort)) {
         if (!OrbixMouseMode || data.pressed == clicked) Click(pointer);
     } else if (data.dragging) {
@@ -358,7 +349,7 @@ void VRBaseInputModule::Drag(LaserPointer& pointer) {
         last = place();
         BeginDrag(pointer);
         data.dragging = true;
-    } else if (OrbixMouseMode && Now() - data.clickTime < CLICK_TIME) {
+    } else if (OrbixMouseMode && UnscaledTime() - data.clickTime < CLICK_TIME) {
         return;
     }
     if (data.pressed != data.dragged.Get() && !OrbixMouseMode) {
@@ -375,14 +366,14 @@ void VRBaseInputModule::Drag(LaserPointer& pointer) {
     const Ref<SceneObject> object = data.dragged;
     TellInteractables(object.Get(), [&](Teleport& thing) { thing.OnDrag(m_source); });
     if (SupportEventTrigger) Send<engine::ui::DragHandler>(object.Get(), data);
-    if (object) TellMark(pointer, [&](auto& mark) { mark.OnPointerDragging(object.Get()); });
+    if (object) pointer.TellMark(&PointerEvent::OnPointerDragging, object.Get());
 }
 
 void VRBaseInputModule::BeginDrag(LaserPointer& pointer) {
     const Ref<SceneObject> object = pointer.pointerData.dragged;
     TellInteractables(object.Get(), [&](Teleport& thing) { thing.OnBeginDrag(m_source); });
     if (SupportEventTrigger) Send<engine::ui::BeginDragHandler>(object.Get(), pointer.pointerData);
-    if (object) TellMark(pointer, [&](auto& mark) { mark.OnPointerDragStart(object.Get()); });
+    if (object) pointer.TellMark(&PointerEvent::OnPointerDragStart, object.Get());
 }
 
 void VRBaseInputModule::EndDrag(LaserPointer& pointer) {
@@ -390,7 +381,7 @@ void VRBaseInputModule::EndDrag(LaserPointer& pointer) {
     pointer.pointerData.dragging = false;
     TellInteractables(object.Get(), [&](Teleport& thing) { thing.OnEndDrag(m_source); });
     if (SupportEventTrigger) Send<engine::ui::EndDragHandler>(object.Get(), pointer.pointerData);
-    if (object) TellMark(pointer, [&](auto& mark) { mark.OnPointerDragEnd(object.Get()); });
+    if (object) pointer.TellMark(&PointerEvent::OnPointerDragEnd, object.Get());
 }
 
 // ---- Pointers that go, or stay with one object

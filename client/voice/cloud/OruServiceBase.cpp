@@ -14,16 +14,19 @@ using engine::JsonData;
 
 namespace {
 
-int64_t Now() { return engine::Application::Get().clock.UtcMilliseconds(); }
+int64_t UtcMilliseconds() { return engine::Application::Get().clock.UtcMilliseconds(); }
 
 /// A token with this scope may be used in place of a signature.
 constexpr const char* OruScope = "plimb_all_scope";
 
 }  // namespace
 
-OruServiceBase::OruServiceBase(OruAccount account) : m_account(std::move(account)), ExpireAt(Now()) {}
+OruServiceBase::OruServiceBase(OruAccount account)
+    : m_account(std::move(account)), ExpireAt(UtcMilliseconds()) {}
 
-bool OruServiceBase::NeetAuth() const { return !HasDoneAuthoried || (IsDev && Now() >= ExpireAt); }
+bool OruServiceBase::NeetAuth() const {
+    return !HasDoneAuthoried || (IsDev && UtcMilliseconds() >= ExpireAt);
+}
 
 engine::Task<> OruServiceBase::Authorise(bool speech) {
     if (!NeetAuth()) co_return;
@@ -31,7 +34,8 @@ engine::Task<> OruServiceBase::Authorise(bool speech) {
     if (!answer.IsNone()) {
         // A second less than it is good for.
         constexpr int64_t Year = 365 * 24 * 3600;
-        ExpireAt = Now() + (std::clamp<int64_t>(answer.At("expires_in").ToLong(), 0, Year) - 1) * 1000;
+        const int64_t lifetime = std::clamp<int64_t>(answer.At("expires_in").ToLong(), 0, Year);
+        ExpireAt = UtcMilliseconds() + (lifetime - 1) * 1000;
         const std::vector<std::string> scopes = engine::Split(answer.GetValue("scope", ""), " ");
         if (speech || std::ranges::find(scopes, OruScope) != scopes.end()) {
             IsDev = true;
