@@ -10,7 +10,7 @@
 namespace Telvo::Zuzi::QEL::MetaCore {
 
 /// A list that shows its buffer and never shrinks by itself, so that one list can be filled again and again.
-/// Main thread only.
+/// Whatever changes its length ends a walk over it. Main thread only.
 template <typename T>
 class BetterList {
 public:

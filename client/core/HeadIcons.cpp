@@ -211,7 +211,7 @@ void Utils::GetAvartarHeadIcon(engine::Ref<engine::ui::RawImage> target, const s
     const WaitingRawImage waiting(target);
     GetAvartarHeadRes(userId, [=](const std::string& data) {
         engine::LogInfo("GetAvartarHeadIcon: imgData:{0}, reqUserId:{1}", data, userId);
-        if (callback) callback(data);
+        engine::Tell(callback, data);
         GetHeadIconTexture(data, [=](int32_t code, const Picture& picture) { Show(waiting, code, picture); });
     });
 }

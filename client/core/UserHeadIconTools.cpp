@@ -17,7 +17,7 @@ namespace {
 
 constexpr std::chrono::minutes Lifetime(1);
 
-std::chrono::milliseconds Now() {
+std::chrono::milliseconds UtcTime() {
     return std::chrono::milliseconds(engine::Application::Get().clock.UtcMilliseconds());
 }
 
@@ -52,8 +52,8 @@ void UserHeadIconTools::Ask(const std::string& url, Answered onAnswer) {
 }
 
 void UserHeadIconTools::GetAvartarHeadRes(const std::string& userId, Callback callback) {
-    if (const auto found = s_cache.find(userId); found != s_cache.end()) {
-        const auto age = Now() - found->second.Timestamp;
+    if (const auto found = s_cache.find(userId); found != s_cache.end() && !found->second.Question) {
+        const auto age = UtcTime() - found->second.Timestamp;
         // The device's clock may have been set back.
         if (age.count() >= 0 && age < Lifetime)
             return engine::Tell(callback, std::string(found->second.Data));
@@ -61,19 +61,18 @@ void UserHeadIconTools::GetAvartarHeadRes(const std::string& userId, Callback ca
     const std::string url =
         engine::Format("{0}?user_id={1}&use_default={2}", HttpProtocol::GET_AVATAR_HEADS(), userId, true);
     engine::LogInfo("GetAvartarHeadRes url:{0}", url);
-    Ask(url, [=, change = ++s_changes[userId]](const std::optional<std::string>& avatar) {
-        if (change == s_changes[userId]) UpdateAvartarHeadRes(userId, avatar.value_or(""));
+    CacheItem& item = s_cache[userId];
+    item.Question = std::make_shared<int>();
+    Ask(url, [=, question = std::weak_ptr(item.Question)](const std::optional<std::string>& avatar) {
+        if (!question.expired()) UpdateAvartarHeadRes(userId, avatar.value_or(""));
         if (avatar && callback) callback(*avatar);
     });
 }
 
 void UserHeadIconTools::UpdateAvartarHeadRes(const std::string& userId, const std::string& data) {
-    s_cache[userId] = {data, Now()};
+    s_cache[userId] = {data, UtcTime()};
 }
 
-void UserHeadIconTools::DeleteAvartarHeadRes(const std::string& userId) {
-    ++s_changes[userId];
-    s_cache.erase(userId);
-}
+void UserHeadIconTools::DeleteAvartarHeadRes(const std::string& userId) { s_cache.erase(userId); }
 
 }  // namespace Telvo::Zuzi::QEL::MetaCore

@@ -2,6 +2,7 @@
 
 #include <chrono>
 #include <functional>
+#include <memory>
 #include <optional>
 #include <string>
 #include <unordered_map>
@@ -29,11 +30,11 @@ private:
     struct CacheItem {
         std::string Data;
         std::chrono::milliseconds Timestamp{};
+        /// The last one, until it is answered: answers to earlier ones are out of date.
+        std::shared_ptr<int> Question;
     };
 
     inline static std::unordered_map<std::string, CacheItem> s_cache;
-    /// Counts each user's questions and changes: an answer from before the last one is out of date.
-    inline static std::unordered_map<std::string, int> s_changes;
 };
 
 }  // namespace Telvo::Zuzi::QEL::MetaCore

@@ -40,9 +40,8 @@ void Cancel(std::string_view type, bool immediate, Matches matches) {
     std::vector<Subscription> leaving;
     std::erase_if(subscriptions, [&](Subscription& entry) {
         if (entry.type != type || !matches(entry)) return false;
-        leaving.push_back(entry);
-        // Until the bus's next step it may be asked for again. An owner's end takes it away.
-        return immediate || !entry.owner;
+        leaving.push_back(std::move(entry));
+        return true;
     });
     for (const Subscription& entry : leaving) MessageBus::Get().Unsubscribe(type, entry.bound, immediate);
 }
@@ -69,7 +68,9 @@ void Utils::OnReceive(std::string_view type, engine::Object* owner, Handler hand
 }
 
 void Utils::OnReceive(std::string_view type, std::string filter, Handler handler, bool immediate) {
-    Cancel(type, true, [&](const Subscription& entry) { return entry.bound == handler; });
+    std::erase_if(subscriptions, [&](const Subscription& entry) {
+        return entry.type == type && entry.bound == handler;
+    });
     Remember({std::string(type), nullptr, filter, handler, handler});
     MessageBus::Get().Subscribe(type, std::move(handler), immediate, std::move(filter));
 }

@@ -53,7 +53,7 @@ void NetworkPlayer::GetOff() {
 }
 
 float NetworkPlayer::DurationOf(float distance) const {
-    // In this order also for somebody who can't move, and doesn't.
+    // For no way at no speed the quotient is no number, and the first of the two counts.
     return std::min(MaxMoveSynDuration, distance / MoveSpeed);
 }
 

@@ -162,7 +162,7 @@ void NetworkManager::MakeOwnPlayer(engine::SceneObject* player, void (IMetaLogic
         }
         GlobalData::Instance().Me = me;
         AddSelfPlayerBinder();
-        if (metaLogic) (metaLogic.Get()->*made)();
+        if (metaLogic) engine::Guarded("Own player", [&] { (metaLogic.Get()->*made)(); });
         if (onFinish) onFinish();
     });
 }

@@ -161,7 +161,9 @@ void NetworkManager::DeleteNetworkObject(uint64_t id, int32_t type, Answer answe
 void NetworkManager::CreateNetworkObject(uint32_t staticId, int32_t skinID, engine::Transform* parent,
                                          float positionX, float positionY, float positionZ, float directionX,
                                          float directionY, float directionZ, ObjectAnswer answer) {
-    const auto place = [=, below = engine::Ref(parent)] {
+    const auto place = [=, this, below = engine::Ref(parent), space = CurrentSpace]() -> NetworkObject* {
+        // The user has gone elsewhere; it stays behind.
+        if (space != CurrentSpace) return nullptr;
         NetworkObject* object =
             InstantiateNetworkObject(staticId, skinID, positionX, positionY, positionZ, directionX,
                                      directionY, directionZ, below.Get(), false);
@@ -169,24 +171,22 @@ void NetworkManager::CreateNetworkObject(uint32_t staticId, int32_t skinID, engi
             object->UpdateTransform({positionX, positionY, positionZ}, {directionX, directionY, directionZ});
         return object;
     };
+    const auto answered = [place, answer = std::move(answer)](int32_t status, const auto& made) {
+        if (status != 0) return answer(NetworkErrorCode(status), std::nullopt, nullptr);
+        NetworkSetting& setting = *NetworkSetting::Instance();
+        NetworkObject* object = setting.GetObject(made->Id);
+        if (!object) {
+            object = place();
+            if (!object)
+                return answer(NetworkErrorCode::LocalError, "Fail to InstantiateNetworkObject", nullptr);
+            object->Id = made->Id;
+            object->OnIDChanged.Raise(made->Id);
+            setting.AddObject(object, nullptr);
+        }
+        answer(NetworkErrorCode::Success, std::nullopt, object);
+    };
     TheWorld().CreateNpcObject(staticId, positionX, positionY, positionZ, directionX, directionY, directionZ,
-                               [place, answer = std::move(answer)](int32_t status, const auto& made) {
-                                   if (status != 0)
-                                       return answer(NetworkErrorCode(status), std::nullopt, nullptr);
-                                   NetworkSetting& setting = *NetworkSetting::Instance();
-                                   NetworkObject* object = setting.GetObject(made->Id);
-                                   if (!object) {
-                                       object = place();
-                                       if (!object) {
-                                           return answer(NetworkErrorCode::LocalError,
-                                                         "Fail to InstantiateNetworkObject", nullptr);
-                                       }
-                                       object->Id = made->Id;
-                                       object->OnIDChanged.Raise(made->Id);
-                                       setting.AddObject(object, nullptr);
-                                   }
-                                   answer(NetworkErrorCode::Success, std::nullopt, object);
-                               });
+                               {this, answered});
 }
 
 std::string NetworkManager::CreateNPCCmd(uint32_t staticId, float positionX, float positionY, float positionZ,

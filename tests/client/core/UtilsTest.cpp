@@ -42,6 +42,7 @@ TEST_F(UtilsTest, MessagesEndWithTheirOwnerAndKnowTheirFilter) {
     heard.clear();
     Utils::BeRemoved("News", owner, owned, true);
     other->Destroy();
+    Utils::OnReceive("News", "sport", filtered);
     engine::MessageBus::Get().Post("News", {}, 0, "sport");
     EXPECT_THAT(heard, ElementsAre("plain", "filtered"));
 
@@ -223,6 +224,19 @@ TEST_F(HeadIconTest, WhatAUserHasChosenIsAskedForOnceAMinute) {
     EXPECT_FALSE(ask());
     EXPECT_TRUE(ask());
     EXPECT_THAT(answers, ElementsAre("http://me", "http://me", "", ""));
+
+    // Somebody asked just before the change.
+    UserHeadIconTools::DeleteAvartarHeadRes("7");
+    const size_t asked = CountRequests(Query);
+    bool late = false;
+    server.AddFault(Query, {.times = 1, .late = std::chrono::milliseconds(100), .status = 404});
+    Utils::GetAvartarHeadRes("7", [&](const std::string&) { late = true; });
+    ASSERT_TRUE(Await([&] { return CountRequests(Query) > asked; }));
+    UserHeadIconTools::DeleteAvartarHeadRes("7");
+    EXPECT_FALSE(ask());
+    EXPECT_TRUE(Await([&] { return late; }));
+    EXPECT_TRUE(ask());
+    EXPECT_EQ(answers.back(), "http://me");
     UserHeadIconTools::DeleteAvartarHeadRes("7");
 }
 

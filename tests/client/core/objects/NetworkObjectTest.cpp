@@ -69,6 +69,13 @@ TEST_F(NetworkObjectTest, OnlyTheOwnerChangesSizeAndPlaceAndTheWorldSaysWhoThatI
     app.Step();
     EXPECT_EQ(TakePosted(),
               (Lines{"528 9 #setOwner", "528 9 #setPro Scale 1.5", "528 9 #moveNpc 1 0 0 0 0 0"}));
+
+    // It stands for something else by the time of the answer.
+    thing->OwnerId = 0;
+    thing->SetOwner();
+    thing->Id = 8;
+    response(NetworkErrorCode::Success, "");
+    EXPECT_FALSE(thing->IsOwner());
 }
 
 TEST_F(NetworkObjectTest, TheWorldsSizeCountsOnlyAsAFloat) {
@@ -98,8 +105,11 @@ TEST_F(NetworkObjectTest, GlidesAsFastAsTheWorldMovesIt) {
     Run(0.1);
     EXPECT_EQ(arrived, 1);
 
+    thing->UpdateTransform({12, 0, 0}, {});
+    thing->TweenMove(0.5f, 0);
     thing->UpdateTransform({70, 0, 0}, {});
     thing->TweenMove(0.5f, 0);
+    Run(0.1);
     EXPECT_EQ(Round(thing->Transform().Position()), "70 0 0") << "too far for a walk";
 }
 
@@ -133,11 +143,12 @@ protected:
                 "test");
         }
     }
-    std::shared_ptr<Defines::NpcInfo> Come(uint64_t id, int skin) {
+    std::shared_ptr<Defines::NpcInfo> Come(uint64_t id, int skin, uint64_t owner = 0) {
         const auto npc = std::make_shared<Defines::NpcInfo>();
         npc->Id = id;
         npc->StaticId = 10;
         npc->LocalSkinID = skin;
+        npc->OwnerId = owner;
         session->SolveNearbyNpcAdd(npc, false);
         return npc;
     }
@@ -164,6 +175,33 @@ TEST_F(NpcTest, AnObjectServesTheNextOfItsSkinAndKeepsNothingOfTheLast) {
     Run(1);
     EXPECT_EQ(Round(object->Transform().Position()), "0 0 0");
     EXPECT_TRUE(posted.empty()) << posted.front();
+}
+
+TEST_F(NpcTest, WhatTheUserMakesIsTheirsOnceTheWorldSaysSo) {
+    BeMe(5);
+    NetworkObject* made = nullptr;
+    const auto make = [&] {
+        session->CreateNetworkObject(10, 0, nullptr, 1, 2, 3, 0, 90, 0,
+                                     [&](auto, const auto&, NetworkObject* object) { made = object; });
+    };
+    const auto answer = [&] {
+        library.Answer("world_create_npc_object", 0,
+                       Read<QELBase::Proto::SCInteractionRes>("InstanceID{nID:9}"));
+    };
+    make();
+    answer();
+    ASSERT_TRUE(made);
+    EXPECT_EQ(Round(made->Position()), "1 2 3");
+    Come(9, 0, 5);
+    EXPECT_EQ(Find(9), made);
+    EXPECT_TRUE(made->IsOwner() && made->Inited);
+    EXPECT_TRUE(NetworkSetting::Instance()->GetNpc(9));
+
+    make();
+    Enter(1, 2);
+    NetworkSetting::Instance()->DeleteAllObjects();
+    answer();
+    EXPECT_FALSE(made) << "it stands in another space";
 }
 
 TEST_F(NpcTest, WhoeverSizesAnObjectHearsThatItIsFree) {

@@ -92,6 +92,16 @@ TEST_F(SessionTest, OtherAnswers) {
         EXPECT_EQ(session->unForbidTime, end > 1'700'000'000u ? 30 : 0);
     }
     EXPECT_EQ(NetworkManager::CreateNPCCmd(7, 1, 2, 3, 0, 90, 0), "#createNpc 7 1 2 3 0 90 0");
+
+    TakeHeard();
+    const NetworkManager::Answer clumsy = [](auto, const auto&) { throw std::runtime_error("clumsy"); };
+    session->GetWorldList(clumsy);
+    session->GetSpaceList(1, clumsy);
+    session->SendUserActiveReq(clumsy);
+    session->Logout(clumsy);
+    library.AnswerAll(0);
+    EXPECT_EQ(TakeHeard(), (Lines{R"(WorldList {"list":[]})", R"(SpaceList {"worldId":1,"list":[]})",
+                                  "Active", "Logout"}));
 }
 
 }  // namespace Telvo::Zuzi::QEL::MetaCore
