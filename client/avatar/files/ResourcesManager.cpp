@@ -4,6 +4,10 @@
 
 namespace LOM::Ivra {
 
+engine::Asset<engine::Template> PrefabResourcesManager::Make(const std::string& path) {
+    return engine::Resources::Load<engine::Template>(path);
+}
+
 engine::Ref<engine::SceneObject> GameObjectResourcesManager::Make(const std::string& path) {
     const auto source = engine::Resources::Load<engine::Template>(path);
     return source ? engine::Instantiate(source->Root()) : nullptr;

@@ -56,16 +56,22 @@ private:
     const std::string m_path;
 };
 
-class PrefabResourcesManager : public ResourcesManager<engine::Ref<engine::SceneObject>> {
-protected:
-    PrefabResourcesManager() : ResourcesManager("Prefab/") {}
+/// Templates.
+class PrefabResourcesManager : public ResourcesManager<engine::Asset<engine::Template>> {
+public:
+    static constexpr const char* Folder = "Prefab/";
+
+    PrefabResourcesManager() : ResourcesManager(Folder) {}
+
+private:
+    engine::Asset<engine::Template> Make(const std::string& path) override;
 };
 
 /// One object in the scene for each template.
 class GameObjectResourcesManager : public InnerClassSingleton<GameObjectResourcesManager>,
-                                   public PrefabResourcesManager {
+                                   public ResourcesManager<engine::Ref<engine::SceneObject>> {
     friend InnerClassSingleton;
-    GameObjectResourcesManager() = default;
+    GameObjectResourcesManager() : ResourcesManager(PrefabResourcesManager::Folder) {}
 
     engine::Ref<engine::SceneObject> Make(const std::string& path) override;
 };

@@ -116,18 +116,15 @@ public:
     void ShowItem(int32_t length) override {
         SetItemLenght(length);
         for (int32_t i = 0; i < std::max(this->m_count, length); ++i) {
-            const std::unique_ptr<R>& item = m_allItemObj[static_cast<size_t>(i)];
+            const auto at = static_cast<size_t>(i);
+            const bool shows = i < length;
             // Items go with their panel.
-            const bool gone = item && !this->m_allItem[static_cast<size_t>(i)];
-            if (i >= length) {
-                if (item && !gone) item->SetActive(false);
-                continue;
+            if (!this->m_allItem[at]) {
+                if (shows) CreateObject(i);
+            } else if (m_allItemObj[at] && shows != (i < this->m_count)) {
+                m_allItemObj[at]->SetActive(shows);
             }
-            if (gone || (i >= this->m_count && !item))
-                CreateObject(i);
-            else if (i >= this->m_count)
-                item->SetActive(true);
-            this->Item(i);
+            if (shows) this->Item(i);
         }
         this->m_count = length;
         SetGrid(length);

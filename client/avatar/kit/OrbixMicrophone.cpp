@@ -32,20 +32,18 @@ engine::Task<> OrbixMicrophone::AskForPermission() {
 }
 
 void OrbixMicrophone::ChooseDevice() {
-    const std::vector<std::string> devices = engine::Microphone::Devices();
+    const auto devices = IsForbidden() ? std::vector<std::string>() : engine::Microphone::Devices();
     if (std::ranges::find(devices, DeviceNameMIC) != devices.end()) return;
     DeviceNameMIC = devices.empty() ? "" : devices.front();
 }
 
 void OrbixMicrophone::Start() {
     End();
-    m_recording = nullptr;
-    if (!IsForbidden()) {
-        // One may have been plugged in, or allowed, since the last time.
-        ChooseDevice();
-        if (!DeviceNameMIC.empty())
-            m_recording = engine::Microphone::Open(DeviceNameMIC, false, LengthSec, Frequency);
-    }
+    // One may have been plugged in, or allowed, since the last time.
+    ChooseDevice();
+    m_recording = DeviceNameMIC.empty()
+                      ? nullptr
+                      : engine::Microphone::Open(DeviceNameMIC, false, LengthSec, Frequency);
     if (!m_recording) engine::LogWarning("There is no microphone to record from");
 }
 

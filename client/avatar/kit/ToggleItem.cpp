@@ -14,21 +14,21 @@ ToggleItem::~ToggleItem() {
 }
 
 void ToggleItem::SetIsOnWithoutNotify(bool value) {
-    using engine::ui::Toggle;
-    // Its group turns off the one that was on, which hears nothing of it either.
-    std::vector<Toggle*> former;
+    // The one that was on goes off, and hears nothing of it either.
     if (const engine::ui::ToggleGroup* group = m_toggle->Group(); value && group) {
-        former = group->Owner().GetComponentsBelow<Toggle>(true);
-        std::erase_if(former, [=](Toggle* other) { return other->Group() != group || !other->IsOn(); });
+        for (engine::ui::Toggle* other : group->Owner().GetComponentsBelow<engine::ui::Toggle>()) {
+            if (other->Group() == group && other->IsOn()) other->SetInteractable(true);
+        }
     }
     m_toggle->SetIsOnWithoutNotify(value);
-    for (Toggle* other : former) other->SetInteractable(true);
     m_toggle->SetInteractable(!value);
 }
 
 void ToggleItem::OnValueChanged(bool value) {
+    // The choice may end this item, or be taken back.
+    const engine::Ref<engine::ui::Toggle> toggle = m_toggle;
     engine::Tell(m_action, value);
-    if (m_toggle) m_toggle->SetInteractable(!m_toggle->IsOn());
+    if (toggle) toggle->SetInteractable(!toggle->IsOn());
 }
 
 }  // namespace LOM::Ivra

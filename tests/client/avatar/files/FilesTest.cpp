@@ -174,6 +174,8 @@ TEST_F(FilesTest, BuiltInThingsAreFoundByName) {
     EXPECT_TRUE(objects.Get("Lamp")) << "a new one";
     EXPECT_FALSE(objects.Get("Absent"));
     EXPECT_THAT(log, ElementsAre("未找到“Absent”对应的物体。"));
+    PrefabResourcesManager templates;
+    EXPECT_TRUE(templates.Get("Lamp"));
 }
 
 }  // namespace LOM::Ivra

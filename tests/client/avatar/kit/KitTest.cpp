@@ -152,6 +152,7 @@ public:
         return toggle;
     }
     engine::ui::Toggle& At(size_t place) { return *m_allItem[place]->GetComponent<engine::ui::Toggle>(); }
+    using ToggleItemManager::m_allItemObj;
 
 private:
     friend InnerClassSingleton;
@@ -186,6 +187,15 @@ TEST_F(KitTest, AListOfSwitchesKeepsItsItemsAndFitsItsPanel) {
     choices.At(1).SetIsOn(true);
     EXPECT_TRUE(choices.At(0).Interactable());
     EXPECT_THAT(choices.chosen, testing::UnorderedElementsAre("0 True", "0 False", "1 True"));
+    choices.m_allItemObj[2]->SetIsOnWithoutNotify(true);
+    EXPECT_TRUE(choices.At(1).Interactable());
+    EXPECT_EQ(choices.chosen.size(), 3u);
+
+    panel->Destroy();
+    SceneObject* next = SceneObject::Create("Next", nullptr, true);
+    choices.SetParent(engine::RectangleTransform::Of(*next), {});
+    choices.ShowItem(2);
+    EXPECT_EQ(next->ChildCount(), 2u);
 }
 
 }  // namespace LOM::Ivra
