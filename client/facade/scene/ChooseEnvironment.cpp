@@ -6,7 +6,7 @@
 
 bool ChooseEnvironment::OnUIEventListener(const std::string& EventType, engine::SceneObject& go) {
     if (EventType == "Close") {
-        // It may set another one, and must not keep the event from stopping here.
+        // It may set another one.
         const auto tell = onClose;
         engine::Tell(tell);
         return false;

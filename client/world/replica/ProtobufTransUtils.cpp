@@ -69,7 +69,7 @@ void ReadPersonalCopy(PlayerInfo& player, const std::string& list) {
     using engine::JsonData;
     const JsonData copies = JsonData::Parse(list);
     if (!copies.IsArray() || copies.Count() == 0) return;
-    // Session modules know an unreadable id by its one highest bit.
+    // Session modules know a missing id by its one highest bit.
     constexpr int64_t NoId = std::numeric_limits<int64_t>::min();
     const JsonData& own = copies.At(size_t{0});
     player.SelfCopyId = static_cast<uint64_t>(own.GetValue("copy_id", NoId));

@@ -80,6 +80,10 @@ TEST_F(Facade, TemplatesAndSleepingThingsReachTheSession) {
         engine::JsonData::Parse(
             R"({"name":"Lamp","components":[{"type":"Telvo.VR.Vask.NetworkObject","fields":{"StaticId":41}}]})"),
         "");
+    auto door = engine::Asset<engine::Template>::Make(
+        engine::JsonData::Parse(
+            R"({"name":"Door","components":[{"type":"Telvo.VR.Vask.NetworkTransferNPC","fields":{"StaticId":43}}]})"),
+        "");
     auto plain = engine::Asset<engine::Template>::Make(engine::JsonData::Parse(R"({"name":"Plain"})"), "");
     SceneObject* sleeper = SceneObject::Create("Sleeper");
     sleeper->SetActive(false);
@@ -88,10 +92,13 @@ TEST_F(Facade, TemplatesAndSleepingThingsReachTheSession) {
     SceneObject* holder = SceneObject::Create("Setting");
     holder->SetActive(false);
     const auto setting = holder->AddComponent<NetworkSetting>();
-    setting->ObjectPrefabs = {nullptr, lamp, plain};
+    setting->ObjectPrefabs = {nullptr, lamp, door, plain};
     holder->SetActive(true);
     app.Step();
     EXPECT_TRUE(Core::NetworkSetting::Instance()->ObjectPrefabsDict.contains({41, 0}));
+    const auto twins = engine::Instantiate(door->Root())->GetComponents<Core::NetworkObject>();
+    ASSERT_EQ(twins.size(), 1u);
+    EXPECT_TRUE(dynamic_cast<Core::NetworkTransferNPC*>(twins[0]));
     EXPECT_FALSE(sleeper->Active());
     const auto twin = sleeper->GetComponent<Core::NetworkObject>();
     ASSERT_TRUE(twin);

@@ -343,6 +343,10 @@ TEST_F(SceneHelpers, TheRobotMakesOneGestureAtATimeAndIdlesBetweenThem) {
     pass(12);
     EXPECT_EQ(animator->Current().name, points);
     EXPECT_NEAR(std::remainder(heading(), 360.0f), 0, 0.1);
+    figure.SetActive(false);
+    figure.SetActive(true);
+    pass(12);
+    EXPECT_EQ(animator->Current().name, idle) << "nobody would see the end of what it did before";
 }
 
 TEST_F(SceneHelpers, AnEnvironmentIsChosenByItsNumber) {

@@ -16,7 +16,8 @@ namespace Telvo::VR::Vask::Global {
 using engine::SceneObject;
 
 TEST(Screens, PlayFromListedHostsOnly) {
-    GlobalData::Instance().PlayerWhiteDomains = {"Cdn.Example.com", "https://films.test/free/"};
+    GlobalData::Instance().PlayerWhiteDomains = {"Cdn.Example.com", "https://films.test/free/",
+                                                 ".dotted.test"};
     const struct {
         const char* url;
         bool allowed;
@@ -24,6 +25,7 @@ TEST(Screens, PlayFromListedHostsOnly) {
         {"https://cdn.example.com/a.mp4", true},
         {"http://EU.CDN.example.com:8080/a.mp4", true},
         {"rtmp://cdn.example.com/live", true},
+        {"https://films.dotted.test/a.mp4", true},
         {"rtmp://evil.test/live", false},
         {"https://evil.test/?x=cdn.example.com", false},
         {"https://evilcdn.example.com/a.mp4", false},
