@@ -81,7 +81,7 @@ auto ListAnswer(RecordHandler<Record> func, Convert convert) {
 
 /// What a getter has now, or an empty record.
 template <typename Message, typename Record, typename Getter, typename... Args>
-std::shared_ptr<Record> Now(Record (*convert)(const Message&), const Getter& getter, const Args&... args) {
+std::shared_ptr<Record> Fetch(Record (*convert)(const Message&), const Getter& getter, const Args&... args) {
     std::shared_ptr<Message> message;
     return std::make_shared<Record>(getter(message, args...) ? convert(*message) : Record());
 }
@@ -160,7 +160,7 @@ void MessageService::GetUnreadC2CMessageCount(Callback<UnReadChatMessageCount> f
 }
 
 std::shared_ptr<UnReadChatMessageCount> MessageService::GetUnreadC2CMessageCountSync() {
-    return Now(ToCount, MessagePb::GetUnreadC2CMessageCountSync);
+    return Fetch(ToCount, MessagePb::GetUnreadC2CMessageCountSync);
 }
 
 void MessageService::GetC2CRecordList(Callback<ChatRecordList> func) {
@@ -168,7 +168,7 @@ void MessageService::GetC2CRecordList(Callback<ChatRecordList> func) {
 }
 
 std::shared_ptr<ChatRecordList> MessageService::GetC2CRecordListSync() {
-    return Now(ToConversations, MessagePb::GetC2CRecordListSync);
+    return Fetch(ToConversations, MessagePb::GetC2CRecordListSync);
 }
 
 void MessageService::GetC2CHistoryMessage(uint64_t roleId, int32_t size, int64_t anchorTimestamp,
@@ -182,7 +182,7 @@ void MessageService::GetC2CHistoryMessage(uint64_t roleId, int32_t size, int64_t
 
 std::shared_ptr<ChatMessageList> MessageService::GetC2CHistoryMessageSync(uint64_t roleId, int32_t size,
                                                                           int64_t anchorTimestamp) {
-    return Now(ToMessages, MessagePb::GetC2CHistoryMessageSync, roleId, size, anchorTimestamp);
+    return Fetch(ToMessages, MessagePb::GetC2CHistoryMessageSync, roleId, size, anchorTimestamp);
 }
 
 void MessageService::PullC2COfflineMessage() { MessagePb::PullC2COfflineMessage(); }
@@ -222,7 +222,7 @@ void MessageService::GetChannelHistoryMessage(const Text& channelId, int32_t siz
 std::shared_ptr<ChatMessageList> MessageService::GetChannelHistoryMessageSync(const Text& channelId,
                                                                               int32_t size,
                                                                               int64_t anchorTimestamp) {
-    return Now(ToMessages, MessagePb::GetChannelHistoryMessageSync, channelId, size, anchorTimestamp);
+    return Fetch(ToMessages, MessagePb::GetChannelHistoryMessageSync, channelId, size, anchorTimestamp);
 }
 
 }  // namespace Telvo::Zuzi::QEL::World
