@@ -199,8 +199,7 @@ void RestApiManager::ReadLogin(const HttpHeaders& headers) {
 // --- What belongs to the account
 
 void RestApiManager::GetTenant(Protocol::Answered onSuccessed, Protocol::Refused onFailed) {
-    const auto read = [self = shared_from_this(), number = m_signIns](const Answer& answer) -> Text {
-        if (number != self->m_signIns) throw std::runtime_error("Somebody else signs in");
+    const auto read = [self = shared_from_this()](const Answer& answer) -> Text {
         const auto response = ReadRecord<Protocol::TenantResponse>(answer);
         if (response.code != 0) throw Refusal(response.code);
         if (!response.data) throw std::runtime_error("The answer has no tenant");

@@ -46,7 +46,8 @@ public:
     /// Adds the tenant, the stage and, with `vrCookie`, the login to the caller's headers; a body counts as
     /// JSON unless they say otherwise. Never signs: see GetSignature(). `timeout` in seconds, 0 for none.
     ///
-    /// With `vrCookie` the url has to be one of our own servers, which may see the login.
+    /// With `vrCookie` the url has to be one of our own servers, which may see the login. The request fails
+    /// when somebody else, or nobody, is signed in at its end.
     virtual engine::Task<> _http(Text url, Text Method, Text param, engine::HttpHeaders reqHeaders,
                                  HttpSucceeded onSuccessed, HttpFailed onFailed, int timeout,
                                  bool vrCookie) = 0;

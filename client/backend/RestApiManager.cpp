@@ -52,6 +52,15 @@ engine::Task<> RestApiManager::_http_stream(Text url, Text Method, Text param, e
 }
 
 engine::Task<> RestApiManager::Run(std::shared_ptr<RestApiManager> self, Request request) {
+    // Whoever signs in next gets nothing of it.
+    const auto isOthers = [self, asks = request.vrCookie ? self->accountId : ""] {
+        return !asks.empty() && asks != self->accountId;
+    };
+    if (request.onChunk) {
+        request.onChunk = [isOthers, take = std::move(request.onChunk)](std::string_view bytes) {
+            if (!isOthers()) take(bytes);
+        };
+    }
     std::shared_ptr<engine::HttpRequest> transfer;
     engine::HttpAnswer answer;
     try {
@@ -65,6 +74,7 @@ engine::Task<> RestApiManager::Run(std::shared_ptr<RestApiManager> self, Request
         answer = transfer->Answer();
         transfer.reset();
     }
+    if (isOthers()) answer = {.error = "Its account has signed out"};
     if (!answer.Succeeded()) {
         if (request.onFailed) request.onFailed(answer.status, answer.error);
     } else if (request.onSuccessed) {

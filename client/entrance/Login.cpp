@@ -26,8 +26,8 @@ using Events = MetaCore::Message::CoreEventType;
 
 namespace {
 
-/// Counts who wanted to enter or has signed out: an answer for anybody before counts no more.
-int s_entries = 0;
+/// The question whether somebody may enter.
+engine::TaskHandle s_check;
 
 /// The client runs against the developers' sandbox.
 bool IsSandbox() {
@@ -58,7 +58,7 @@ void Login::OnLoginFail(int32_t resultCode, const std::string& resultMsg) {
 }
 
 void Login::OnLogout() {
-    ++s_entries;
+    s_check.Stop();
     GlobalData::Instance().SetIsLogin(false);
     NetworkManager::ForgetPossessions();
     RestApi::Protocol::RestApiManager::SetAccountId("");
@@ -92,10 +92,8 @@ void Login::CheckLoginGameServer() {
 void Login::CheckInviteCode() {
     using namespace RestApi::Protocol;
     engine::LogInfo("[Vask] CheckInviteCode");
-    const auto isLatest = [number = ++s_entries] { return number == s_entries; };
-    const auto onAnswer = [isLatest](int64_t, const engine::HttpHeaders&, const std::string& body) {
+    const auto onAnswer = [](int64_t, const engine::HttpHeaders&, const std::string& body) {
         engine::LogInfo("[Vask] CheckInviteCode Response message:{0}", body);
-        if (!isLatest()) return;
         BasicHttpResponse response;
         // The servers decide who enters, so an answer that can't be read keeps nobody out.
         engine::Guarded("CheckInviteCode", [&] {
@@ -105,12 +103,10 @@ void Login::CheckInviteCode() {
         GlobalData::SendCoreEvent(Events::ShowInviteCodeWindow, response.message);
     };
     constexpr int Seconds = 15;
-    APPFramework::Utility::App::Instance()->StartTask(RestApiManager::_http(
+    s_check.Stop();
+    s_check = APPFramework::Utility::App::Instance()->StartTask(RestApiManager::_http(
         HttpProtocol::INVITE_CODE_STATUS(), "GET", "", {}, onAnswer,
-        [isLatest](int64_t, const std::string&) {
-            if (isLatest()) LoginGameServer();
-        },
-        Seconds, true));
+        [](int64_t, const std::string&) { LoginGameServer(); }, Seconds, true));
 }
 
 void Login::LoginGameServer() {

@@ -131,22 +131,22 @@ void NftConfigManager::DownloadConfig(const Callback& callback) {
 }
 
 void NftConfigManager::Forget() {
-    ++m_user;
+    m_asking.Stop();
+    ActionQueTemplate::Instance().ClearQueue();
     NftItems.Clear();
     downloadAllListEnd = true;
     m_LastSyncTime = -999;
 }
 
 void NftConfigManager::Ask(const std::string& url, int32_t page, const Callback& callback) {
-    const auto taken = [=, this, user = m_user](int64_t, const engine::HttpHeaders&,
-                                                const std::string& text) {
-        if (user == m_user) TakePage(text, page, callback);
+    const auto taken = [=, this](int64_t, const engine::HttpHeaders&, const std::string& text) {
+        TakePage(text, page, callback);
     };
-    const auto failed = [this, user = m_user](int64_t, const std::string& error) {
-        if (user == m_user) downloadAllListEnd = true;
+    const auto failed = [this](int64_t, const std::string& error) {
+        downloadAllListEnd = true;
         LoggerUtils::LogError("@NftConfig, Config Requet Error:" + error);
     };
-    App::Instance()->StartTask(
+    m_asking = App::Instance()->StartTask(
         RestApi::Protocol::RestApiManager::_http(url, "GET", "", {}, taken, failed, 0, true));
 }
 
@@ -176,9 +176,7 @@ void NftConfigManager::AskForNext(const JsonData& list, int32_t page, const Call
     const std::string url =
         RestApi::Protocol::HttpProtocol::SHOP_ASSETS_PAGE_URL() + "?page=" + engine::ToText(current + 1);
     downloadAllListEnd = false;
-    ActionQueTemplate::Instance().Enqueue([=, this, user = m_user] {
-        if (user == m_user) Ask(url, current, callback);
-    });
+    ActionQueTemplate::Instance().Enqueue([=, this] { Ask(url, current, callback); });
 }
 
 void NftConfigManager::TakeItems(const JsonData& items) {

@@ -10,6 +10,7 @@
 #include "client/framework/Singleton.h"
 #include "engine/base/Describe.h"
 #include "engine/base/OrderedMap.h"
+#include "engine/scene/Task.h"
 
 namespace Telvo::Zuzi::QEL::Config::Define::BackPack {
 
@@ -93,8 +94,8 @@ private:
     void TakeItems(const engine::JsonData& items);
 
     bool downloadAllListEnd = true;
-    /// Counts users, so that an answer finds its own.
-    int m_user = 0;
+    /// The page that is on its way; the next one may wait for its turn.
+    engine::TaskHandle m_asking;
     /// In seconds of game time.
     double m_LastSyncTime;
 };

@@ -89,6 +89,25 @@ TEST_F(RestTest, EveryFailureIsReportedOnce) {
     EXPECT_EQ(Ask(url), Lines{"failed 0"});
 }
 
+TEST_F(RestTest, WhoeverSignsInNextGetsNothingOfIt) {
+    server.Route("GET", "/own", [](const Request&, Reply reply) { reply.Send("secret"); });
+    for (const bool withLogin : {false, true}) {
+        RestApiManager::SetAccountId("7");
+        const auto took = [this](int64_t, auto&, const std::string& text) { heard.push_back(text); };
+        const auto failed = [this](int64_t, const std::string&) { heard.push_back("failed"); };
+        APPFramework::Utility::App::Instance()->StartTask(
+            RestApiManager::_http(server.Url("/own"), "GET", "", {}, took, failed, 0, withLogin));
+        RestApiManager::SetAccountId("8");
+        EXPECT_EQ(Heard(), Lines{withLogin ? "failed" : "secret"});
+    }
+    RestApiManager::SetAccountId("7");
+    APPFramework::Utility::App::Instance()->StartTask(RestApiManager::_http_stream(
+        server.Url("/own"), "GET", "", {}, nullptr, [this](int64_t, auto&) { heard.push_back("failed"); }, 0,
+        true, [this](const std::string& text) { heard.push_back(text); }));
+    RestApiManager::SetAccountId("8");
+    EXPECT_EQ(Heard(), Lines{"failed"});
+}
+
 TEST_F(RestTest, AStreamBringsWholeCharacters) {
     server.Route("GET", "/stream", [this](const Request&, Reply reply) {
         reply.Write("data: \xE6\xAC");
