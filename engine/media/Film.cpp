@@ -310,7 +310,7 @@ void Film::TakePictures() {
 
 void Film::FinishWhenOver() {
     const FilmWork& work = *m_work;
-    const bool over = work.done && work.pictures.empty() && work.sound.empty() &&
+    const bool over = work.done && !work.BeginsAgain() && work.pictures.empty() && work.sound.empty() &&
                       m_clock >= std::max(m_pictureEnd, m_sound->ReadUntil());
     if (!over) return;
     if (work.failure != FilmWork::Failure::None)

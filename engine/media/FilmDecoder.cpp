@@ -376,10 +376,11 @@ void FilmDecoder::AddSound(AVFrame& frame) {
     piece.samples.resize(static_cast<size_t>(std::max(count, 0)) * FilmWork::Channels);
     const bool early = m_exact && track.round == 0 && place + length <= m_target;
     std::lock_guard lock(m_work.mutex);
-    if (m_jump != m_work.jump || early || count <= 0)
-        return m_work.spareSamples.push_back(std::move(piece.samples));
+    const bool counts = m_jump == m_work.jump && count > 0;
+    // Also what ends before the place that was wanted shows that there is something to play.
+    if (counts) m_work.fruitful = true;
+    if (!counts || early) return m_work.spareSamples.push_back(std::move(piece.samples));
     m_work.sound.push_back(std::move(piece));
-    m_work.fruitful = true;
 }
 
 }  // namespace engine

@@ -88,8 +88,6 @@ private:
     bool ReadPacket();
     void Add(AVPacket* packet, FilmWork::TrackName track);
     void AddMarks(bool loops);
-    /// The film is over and to be played once more.
-    bool BeginsAgain() const;
     bool Enough() const;
     /// Whether a packet's time lies far behind all that was read.
     bool IsGap(double time) const;
@@ -207,7 +205,7 @@ void FilmReader::Run() {
         m_work.changed.wait(lock, [&] {
             m_work.full = !m_work.readAll && Enough();
             return m_work.ended || m_work.wantsSmaller || m_jump != m_work.jump ||
-                   (m_work.readAll ? BeginsAgain() : !m_work.full);
+                   (m_work.readAll ? m_work.BeginsAgain() : !m_work.full);
         });
         if (m_work.ended || m_work.wantsSmaller) return;
         if (m_jump != m_work.jump) {
@@ -223,16 +221,13 @@ void FilmReader::Run() {
             lock.lock();
             if (m_jump != m_work.jump) continue;
         }
-        m_work.readAll = !BeginsAgain();
         m_work.failure = m_failure;
+        m_work.barren = m_packets == 0;
+        m_work.readAll = !m_work.BeginsAgain();
         AddMarks(!m_work.readAll);
         lock.unlock();
         if (!m_work.readAll) Follow(0);
     }
-}
-
-bool FilmReader::BeginsAgain() const {
-    return m_work.loop && m_work.fruitful && m_failure == Failure::None && m_packets > 0;
 }
 
 void FilmReader::Follow(double place) {

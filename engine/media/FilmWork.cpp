@@ -69,4 +69,8 @@ bool FilmWork::Waits(TrackName track) const {
     return has[track] && empty && !(dry[track] && packets[track].empty());
 }
 
+bool FilmWork::BeginsAgain() const {
+    return loop && fruitful && !barren && failure == Failure::None;
+}
+
 }  // namespace engine

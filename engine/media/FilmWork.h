@@ -43,6 +43,8 @@ public:
     void Restart();
     /// Whether a track has nothing for now and will have more. Under the mutex.
     bool Waits(TrackName track) const;
+    /// Whether a film that was read to its end is played once more. Under the mutex.
+    bool BeginsAgain() const;
 
     struct Packet {
         /// None for a mark: the track ends here.
@@ -111,6 +113,8 @@ public:
     size_t packetBytes = 0;
     /// The reader waits: there is enough, or nothing more.
     bool full = false, readAll = false;
+    /// There was nothing to read from the last beginning to the end.
+    bool barren = false;
     enum class Failure { None, Load, Decode } failure = Failure::None;
     /// A thread has given up.
     bool broken = false;

@@ -162,6 +162,20 @@ TEST_F(FilmTest, ItGoesRoundWithoutAPause) {
     EXPECT_TRUE(film->Finished());
 }
 
+TEST_F(FilmTest, ALoopGoesOnAfterAJumpToItsEnd) {
+    for (const int pictures : {25, 0}) {
+        Open(TestFilm{.pictures = pictures, .seconds = pictures ? 0.0 : 1.0}.Write("round.ts"));
+        film->SetLoop(true);
+        film->Play();
+        ASSERT_TRUE(Until([&] { return film->Ready(); }));
+        for (int i = 0; i < 10; ++i) {
+            film->Seek(100);
+            ASSERT_TRUE(Until([&] { return film->Finished() || film->Position() < 0.5; }));
+            ASSERT_FALSE(film->Finished()) << pictures;
+        }
+    }
+}
+
 TEST(SlowFrames, EachHasAPictureOfItsOwn) {
     Settings::Get().headless = true;
     Application app;
