@@ -45,18 +45,16 @@ Line::Line() : m_end(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK)) {}
 
 Line::~Line() {
     if (m_socket >= 0) {
-        // With a farewell, so that the server doesn't take it for a broken line, unless it is one.
-        if (!m_broken) SendFrame(Closing, std::string_view("\x03\xE8", 2));
+        // The server keeps a visit for a line that ends without a farewell: it may come back.
+        if (m_closed) SendFrame(Closing, std::string_view("\x03\xE8", 2));
         close(m_socket);
     }
     close(m_end);
 }
 
-void Line::Close() { eventfd_write(m_end, 1); }
-
-bool Line::Closed() const {
-    pollfd end{m_end, POLLIN, 0};
-    return poll(&end, 1, 0) > 0;
+void Line::Close() {
+    m_closed = true;
+    eventfd_write(m_end, 1);
 }
 
 bool Line::Wait(short events, Time limit) const {
@@ -129,9 +127,7 @@ bool Line::Read(size_t size, std::string& bytes, Time limit) {
             if (received >= 0 || (errno != EAGAIN && errno != EINTR)) break;
         }
         m_arrived.resize(static_cast<size_t>(std::max<ssize_t>(received, 0)));
-        if (received > 0) continue;
-        if (!Closed()) m_broken = true;
-        return false;
+        if (received <= 0) return false;
     }
 }
 
@@ -150,8 +146,7 @@ bool Line::SendAll(std::string_view bytes) {
 bool Line::Send(std::string_view message, bool binary) {
     if (SendFrame(binary ? Binary : Text, message)) return true;
     // Half a message may have left, so nothing can follow it.
-    m_broken = true;
-    Close();
+    eventfd_write(m_end, 1);
     return false;
 }
 

@@ -31,7 +31,6 @@ public:
 
 private:
     bool Open(const std::string& host, const std::string& port, Time limit);
-    bool Closed() const;
     /// Until the socket can do `events`.
     bool Wait(short events, Time limit) const;
     bool WaitForBytes(Time limit);
@@ -45,8 +44,8 @@ private:
     /// Readable once the line is closed.
     const int m_end;
     int m_socket = -1;
-    /// It has ended by itself.
-    std::atomic<bool> m_broken{false};
+    /// Its owner has ended it.
+    std::atomic<bool> m_closed{false};
     /// What has arrived and wasn't read yet begins at `m_read`.
     std::string m_arrived;
     size_t m_read = 0;

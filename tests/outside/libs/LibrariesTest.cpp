@@ -433,8 +433,16 @@ public:
             send(m_guest, answer.data(), answer.size(), MSG_NOSIGNAL);
         });
     }
-    ~RawServer() {
+    /// All that has come, once the line has ended.
+    std::string Received() {
         m_thread.join();
+        std::string all;
+        char byte;
+        while (recv(m_guest, &byte, 1, 0) > 0) all += byte;
+        return all;
+    }
+    ~RawServer() {
+        if (m_thread.joinable()) m_thread.join();
         close(m_guest);
         close(m_door);
     }
@@ -463,12 +471,15 @@ TEST_F(LibrariesTest, LengthsThatNobodyCanSendEndTheLine) {
 
 TEST_F(LibrariesTest, AServerThatFallsSilentCountsAsLost) {
     const std::string welcome = R"({"event":"world","type":0,"resume":"r"})";
-    const RawServer raw("HTTP/1.1 101 Switching Protocols\r\n\r\n\x81" +
-                        std::string(1, static_cast<char>(welcome.size())) + welcome);
+    RawServer raw("HTTP/1.1 101 Switching Protocols\r\n\r\n\x81" +
+                  std::string(1, static_cast<char>(welcome.size())) + welcome);
     CallServer(raw.address);
     world_login_by_vrtoken("ann", "secret", 0, nullptr);
     UntilEvent(0);
     UntilEvent(10);
+    // A ping without content has six bytes. A farewell behind it would end the visit, which is to go on.
+    const std::string sent = raw.Received();
+    EXPECT_EQ(sent.substr(sent.size() - 6, 2), "\x89\x80");
 }
 
 TEST_F(LibrariesTest, TheDoorAnswersAndAsksForNothingTwice) {
