@@ -31,6 +31,13 @@ struct Answer {
     bool ended = false;
     bool aborted = false;
 
+    /// What is in memory of it.
+    size_t Size() const {
+        size_t size = whole && file.empty() ? whole->size : 0;
+        for (const std::string& piece : pieces) size += piece.size();
+        return size;
+    }
+
     /// Set by the connection: nobody listens any more.
     bool gone = false;
     /// Tells the connection that something has changed. Empty once it has gone.

@@ -20,13 +20,12 @@ using namespace std::chrono_literals;
 
 namespace {
 
-constexpr uint64_t kLargestRequest = 16 << 20;
 constexpr uint64_t kPiece = 256 << 10;
 
 /// Thrown to close the connection where it stands: the client has left, or a fault or a handler wants it.
 struct Ended {};
 
-Request Translate(const http::request<http::string_body>& message, bool secure) {
+Request Translate(http::request<http::string_body>& message, bool secure) {
     Request request;
     request.method = std::string(message.method_string());
     request.target = std::string(message.target());
@@ -34,7 +33,7 @@ Request Translate(const http::request<http::string_body>& message, bool secure) 
     for (const auto& field : message) {
         request.headers.emplace_back(std::string(field.name_string()), std::string(field.value()));
     }
-    request.body = message.body();
+    request.body = std::move(message.body());
     request.secure = secure;
     return request;
 }
@@ -42,7 +41,10 @@ Request Translate(const http::request<http::string_body>& message, bool secure) 
 }  // namespace
 
 Connection::Connection(Wire wire, Site& site)
-    : m_wire(std::move(wire)), m_site(site), m_changed(m_wire.get_executor()) {
+    : m_wire(std::move(wire)), m_site(site), m_changed(m_wire.get_executor()), m_held(site.held, [this] {
+          m_site.log("connection: holds too much");
+          m_wire.Close();
+      }) {
     ++m_site.connections;
 }
 
@@ -73,13 +75,16 @@ net::awaitable<void> Connection::Run() {
 
 net::awaitable<Connection::Message> Connection::ReadMessage() {
     http::request_parser<http::string_body> parser;
-    parser.body_limit(kLargestRequest);
-    parser.header_limit(64 << 10);
+    parser.body_limit(limits::Message);
+    parser.header_limit(limits::Head);
     co_await http::async_read_header(m_wire, m_received, parser, net::use_awaitable);
     if (SameName(parser.get()[http::field::expect], "100-continue")) {
         co_await Send("HTTP/1.1 100 Continue\r\n\r\n");
     }
-    co_await http::async_read(m_wire, m_received, parser, net::use_awaitable);
+    while (!parser.is_done()) {
+        co_await http::async_read_some(m_wire, m_received, parser, net::use_awaitable);
+        m_held.Set(parser.get().body().size());
+    }
     co_return parser.release();
 }
 
@@ -93,7 +98,10 @@ net::awaitable<void> Connection::Respond(Message message, Request request) {
     if (m_fault.silent) co_await Stall();
 
     m_answer = std::make_shared<Answer>();
-    m_answer->wake = [this] { m_changed.cancel(); };
+    m_answer->wake = [this, body = request.body.size()] {
+        m_held.Set(body + m_answer->Size());
+        m_changed.cancel();
+    };
     auto* socket = beast::websocket::is_upgrade(message) ? m_site.sockets.Find(request.path) : nullptr;
     if (m_fault.status) {
         Reply(m_answer).Status(m_fault.status).Send("this page is a fault\n");
@@ -101,6 +109,8 @@ net::awaitable<void> Connection::Respond(Message message, Request request) {
         Reply(m_answer).Redirect(m_fault.redirect);
     } else if (socket) {
         m_site.log("socket " + socket->first);
+        // Nobody could make it let go of that any more.
+        if (!request.body.empty()) throw Ended();
         auto session = std::make_shared<SocketSession>(std::move(m_wire), m_site);
         co_await session->Run(std::move(message), std::move(request), socket->second);
         throw Ended();
@@ -117,6 +127,7 @@ void Connection::ForgetAnswer() {
     m_answer->gone = true;
     m_answer->wake = nullptr;
     m_answer = nullptr;
+    m_held.Set(0);
 }
 
 void Connection::CallRoute(const Request& request) {

@@ -51,6 +51,7 @@ private:
     Fault m_fault;
     std::string m_route;
     uint64_t m_bodySent = 0;
+    Held m_held;
 };
 
 }  // namespace outside

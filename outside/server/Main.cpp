@@ -5,6 +5,7 @@
 #include "outside/server/routes/Routes.h"
 
 #include <fcntl.h>
+#include <sys/resource.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -154,7 +155,9 @@ void Detach() {
 int Main(const Arguments& arguments) {
     State state(arguments.state);
     bool started = false;
-    for (auto end = std::chrono::steady_clock::now() + 10s; std::chrono::steady_clock::now() < end;) {
+    // Whoever has the lock is alive, and may still read what it has kept.
+    for (int tries = 0;; ++tries) {
+        if (tries == 500) std::cerr << "ostrel-server: waits for the server of this folder" << std::endl;
         if (state.TakeLock()) {
             if (started)
                 throw std::runtime_error("the server has ended at once, see " + state.LogFile().string());
@@ -171,7 +174,6 @@ int Main(const Arguments& arguments) {
         }
         std::this_thread::sleep_for(20ms);
     }
-    throw std::runtime_error("the server of this folder does not answer");
 }
 
 }  // namespace
@@ -179,6 +181,11 @@ int Main(const Arguments& arguments) {
 int main(int count, char** values) {
     // A server in the background would keep open what its starter has left open.
     close_range(3, ~0U, 0);
+    // Each line takes a file, and a process usually begins with few.
+    rlimit files{};
+    getrlimit(RLIMIT_NOFILE, &files);
+    files.rlim_cur = files.rlim_max;
+    setrlimit(RLIMIT_NOFILE, &files);
     Arguments arguments = Read(count, values);
     if (arguments.state.empty()) {
         std::cout << kHelp;

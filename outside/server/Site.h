@@ -1,5 +1,6 @@
 #pragma once
 
+#include "outside/server/Held.h"
 #include "outside/server/LocalServer.h"
 
 #include <deque>
@@ -46,6 +47,7 @@ struct Site {
     std::deque<Request> requests;
     size_t remembered = 0;
     size_t connections = 0;
+    Held::Sum held;
     /// When the last connection has gone; counts while there is none.
     std::chrono::steady_clock::time_point quietSince = std::chrono::steady_clock::now();
     std::function<void(const std::string& line)> log;

@@ -45,18 +45,29 @@ void Socket::Abort() const {
     if (auto session = m_session.lock()) session->m_stream.next_layer().Close();
 }
 
+SocketSession::SocketSession(Wire wire, Site& site)
+    : m_stream(std::move(wire)), m_site(site), m_held(site.held, [this] {
+          m_site.log("a socket is cut off: it holds too much");
+          m_queue.clear();
+          m_waiting = 0;
+          m_stream.next_layer().Close();
+      }) {
+    m_stream.read_message_max(limits::Message);
+}
+
 net::awaitable<void> SocketSession::Run(Opening opening, Request request,
                                         LocalServer::SocketHandler handler) {
     co_await m_stream.async_accept(opening, net::use_awaitable);
     Call<const Request&, Socket>(handler, request, Socket(weak_from_this()));
-    beast::flat_buffer buffer;
     beast::error_code error;
     for (;;) {
         std::tie(error, std::ignore) =
-            co_await m_stream.async_read(buffer, net::as_tuple(net::use_awaitable));
+            co_await m_stream.async_read_some(m_received, 0, net::as_tuple(net::use_awaitable));
         if (error) break;
-        std::string message = beast::buffers_to_string(buffer.data());
-        buffer.clear();
+        m_held.Set(m_received.size() + m_waiting);
+        if (!m_stream.is_message_done()) continue;
+        const std::string message = beast::buffers_to_string(m_received.data());
+        m_received = {};
         Call(m_onMessage, message, m_stream.got_binary());
     }
     // After our own close the reading ends in another error, but the peer's reason is there.
@@ -79,16 +90,9 @@ void SocketSession::Call(std::function<void(Args...)> callback, const std::type_
 }
 
 void SocketSession::Queue(Outgoing outgoing) {
-    // The longest speech with its face, several times.
-    constexpr size_t MostWaiting = 64 << 20;
     m_waiting += sizeof outgoing + outgoing.bytes.size();
     m_queue.push_back(std::move(outgoing));
-    if (m_waiting > MostWaiting) {
-        m_site.log("a socket is cut off: its client takes nothing");
-        m_queue.clear();
-        m_waiting = 0;
-        m_stream.next_layer().Close();
-    }
+    m_held.Set(m_received.size() + m_waiting);
     if (m_sending) return;
     m_sending = true;
     net::co_spawn(m_stream.get_executor(), SendQueued(shared_from_this()), net::detached);
@@ -101,6 +105,7 @@ net::awaitable<void> SocketSession::SendQueued(std::shared_ptr<SocketSession> se
         Outgoing next = std::move(self->m_queue.front());
         self->m_queue.pop_front();
         self->m_waiting -= sizeof next + next.bytes.size();
+        self->m_held.Set(self->m_received.size() + self->m_waiting);
         if (next.closeCode) {
             websocket::close_reason reason(websocket::close_code(next.closeCode), next.bytes);
             co_await self->m_stream.async_close(reason, answer);

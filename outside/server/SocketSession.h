@@ -17,7 +17,7 @@ class SocketSession : public std::enable_shared_from_this<SocketSession> {
 public:
     using Opening = beast::http::request<beast::http::string_body>;
 
-    SocketSession(Wire wire, Site& site) : m_stream(std::move(wire)), m_site(site) {}
+    SocketSession(Wire wire, Site& site);
 
     /// Accepts the opening, hands the socket to the route, and returns when the connection has ended.
     net::awaitable<void> Run(Opening opening, Request request, LocalServer::SocketHandler handler);
@@ -36,15 +36,16 @@ private:
     /// Runs a callback of the route; one that fails closes the socket with code 1011.
     template <class... Args>
     void Call(std::function<void(Args...)> callback, const std::type_identity_t<Args>&... args);
-    /// Cuts off who has too much waiting.
     void Queue(Outgoing outgoing);
     static net::awaitable<void> SendQueued(std::shared_ptr<SocketSession> self);
 
     beast::websocket::stream<Wire> m_stream;
     Site& m_site;
+    beast::flat_buffer m_received;
     std::deque<Outgoing> m_queue;
     /// In bytes.
     size_t m_waiting = 0;
+    Held m_held;
     bool m_sending = false;
     std::function<void(const std::string& message, bool binary)> m_onMessage;
     std::function<void(int code, const std::string& reason)> m_onClose;

@@ -13,7 +13,7 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr auto PieceTime = 30ms, DrawingTime = 1200ms;
-constexpr size_t LongestQuestion = 2000, MostTasks = 100;
+constexpr size_t MostTasks = 100;
 
 struct Task {
     std::string id, picture;
@@ -30,7 +30,7 @@ public:
             const std::string question = body.at("content");
             if (body.at("skill_id") != m_server.Options().smartChatSkillId)
                 return Send(reply, speech::Failure("err4004", "there is no such skill"));
-            if (question.size() > LongestQuestion)
+            if (question.size() > limits::Sentence)
                 return Send(reply, speech::Failure("err4001", "the question is too long"));
             const uint64_t space = body.value("extra", Json::object()).value("space", uint64_t{0});
             const speech::Assistant::Reply answer = m_assistant.Ask(question, space);

@@ -50,6 +50,7 @@ Json AnswerSentence(Sentences& sentences, const std::string& salt, const std::st
         return {{"err_msg", "the signature is wrong"}};
     const Json form = ParseJson(query);
     const std::string sentence = form.at("query"), before = form.value("json", "");
+    if (sentence.size() > limits::Sentence) return {{"err_msg", "the sentence is too long"}};
     const std::string user = form.at("username").is_string() ? form["username"] : "";
     Sentences::Person person = before.empty() ? sentences.Make(user, sentence) : Read(before);
     std::string answer;

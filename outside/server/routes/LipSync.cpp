@@ -8,7 +8,6 @@ namespace outside {
 
 namespace {
 
-constexpr size_t LongestSentence = 2000;
 constexpr int MostWaiting = 20;
 
 /// A message to the client; its body is a text that holds an object.
@@ -66,7 +65,7 @@ private:
     }
 
     void Render(const std::string& text, int voice) {
-        if (text.size() > LongestSentence) return Fail("the text is too long");
+        if (text.size() > limits::Sentence) return Fail("the text is too long");
         if (m_waiting == MostWaiting) return Fail("too many texts wait");
         ++m_waiting;
         m_server.Work(

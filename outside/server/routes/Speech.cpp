@@ -13,7 +13,7 @@ namespace outside {
 
 namespace {
 
-constexpr size_t LongestText = 2000, LongestRecording = 60 * speech::Rate * sizeof(int16_t);
+constexpr size_t LongestRecording = 60 * speech::Rate * sizeof(int16_t);
 
 // ---- Speaking
 
@@ -21,7 +21,8 @@ void Say(const LocalServer& server, const Json& body, const Reply& reply) {
     const std::string text = body.at("text"), format = body.at("format");
     if (format != "wav" && format != "pcm-16k" && format != "pcm-8k")
         return Send(reply, speech::Failure("err4003", "only wav, pcm-16k and pcm-8k can be had"));
-    if (text.size() > LongestText) return Send(reply, speech::Failure("err4001", "the text is too long"));
+    if (text.size() > limits::Sentence)
+        return Send(reply, speech::Failure("err4001", "the text is too long"));
     const speech::Manner manner{body.at("voice") != speech::Man, body.at("speed"), body.at("pitch"),
                                 body.at("volume")};
     const auto say = [=] {

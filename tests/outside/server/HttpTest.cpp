@@ -1,7 +1,10 @@
+#include "outside/server/Json.h"
 #include "outside/server/LocalServer.h"
 #include "tests/outside/server/Fetch.h"
 
 #include <gmock/gmock.h>
+
+#include <boost/asio/ip/tcp.hpp>
 
 #include <unistd.h>
 
@@ -113,6 +116,41 @@ TEST(LocalServer, AHandlerMayAnswerLaterInPiecesBadlyOrNever) {
     for (int i = 0; i < 1000 && (!refused || server.OpenConnections()); ++i) std::this_thread::sleep_for(5ms);
     EXPECT_TRUE(refused) << "the handler still writes to a client that has gone";
     EXPECT_EQ(server.OpenConnections(), 0u);
+}
+
+TEST(LocalServer, WhatCostsTooMuchIsRefusedAndHoldsNobodyUp) {
+    LocalServer server;
+    server.Route("POST", "/json", [](const Request& request, Reply reply) {
+        reply.Send(ParseJson(request.body, false).is_discarded() ? "refused" : "read");
+    });
+    server.Start();
+    const auto repeat = [](const std::string& text, size_t times) {
+        std::string all;
+        while (times-- > 0) all += text;
+        return all;
+    };
+    const std::pair<std::string, const char*> cases[] = {
+        {"[" + repeat("{},", limits::JsonValues / 2 - 2) + "0]", "read"},
+        {"[\"" + repeat("[{,\\\"", 1 << 20) + "\"]", "read"},
+        {"[" + repeat("{},", 1 << 20) + "0]", "refused"},
+        {repeat("[", limits::JsonDepth + 1) + repeat("]", limits::JsonDepth + 1), "refused"}};
+    for (const auto& [text, answer] : cases) {
+        const Got got = Fetch(server.Url("/json"), {.body = text});
+        EXPECT_EQ(got.body, answer) << text.substr(0, 20);
+        EXPECT_LT(got.seconds, 0.9) << text.substr(0, 20);
+    }
+
+    // Each of these may come; not all at once.
+    std::vector<boost::asio::ip::tcp::iostream> lines(limits::Held / limits::Message * 2);
+    for (auto& line : lines) {
+        line.connect("127.0.0.1", std::to_string(server.Options().port));
+        line << "POST /json HTTP/1.1\r\nContent-Length: " << limits::Message << "\r\n\r\n"
+             << std::string(limits::Message - 1, ' ') << std::flush;
+    }
+    EXPECT_EQ(Fetch(server.Url("/json"), {.body = "1"}).body, "read");
+    for (int i = 0; i < 1000 && server.OpenConnections() > lines.size() / 2; ++i)
+        std::this_thread::sleep_for(5ms);
+    EXPECT_LE(server.OpenConnections(), lines.size() / 2);
 }
 
 TEST(LocalServer, ServesTheFilesOfAFolderAndNoOthers) {

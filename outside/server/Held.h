@@ -1,0 +1,48 @@
+#pragma once
+
+#include <algorithm>
+#include <functional>
+#include <set>
+#include <utility>
+
+#include "outside/server/Limits.h"
+
+namespace outside {
+
+/// What one line keeps in memory: bytes that haven't come to their end, and bytes that haven't left yet.
+///
+/// When all lines together keep more than limits::Held, the one with the most is cut off. On the server's
+/// thread.
+class Held {
+public:
+    struct Sum {
+        std::set<Held*> lines;
+        size_t bytes = 0;
+    };
+
+    /// `cutOff` closes the line, and drops what waits there.
+    Held(Sum& sum, std::function<void()> cutOff) : m_sum(sum), m_cutOff(std::move(cutOff)) {
+        sum.lines.insert(this);
+    }
+    ~Held() {
+        m_sum.bytes -= m_bytes;
+        m_sum.lines.erase(this);
+    }
+    Held(const Held&) = delete;
+
+    void Set(size_t bytes) {
+        m_sum.bytes += bytes - m_bytes;
+        m_bytes = bytes;
+        if (m_sum.bytes <= limits::Held) return;
+        Held& most = **std::ranges::max_element(m_sum.lines, {}, &Held::m_bytes);
+        m_sum.bytes -= std::exchange(most.m_bytes, 0);
+        most.m_cutOff();
+    }
+
+private:
+    Sum& m_sum;
+    std::function<void()> m_cutOff;
+    size_t m_bytes = 0;
+};
+
+}  // namespace outside

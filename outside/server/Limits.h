@@ -1,0 +1,39 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+/// What those at the other ends of the lines may cost this server. Everything else that they can do costs as
+/// much as they send, and ends with it.
+namespace outside::limits {
+
+// One request or message.
+
+/// In bytes: all that stands before a request's body.
+constexpr uint32_t Head = 8 << 10;
+/// In bytes: a photo, or a minute of speech, as text within text.
+constexpr size_t Message = 6 << 20;
+constexpr int JsonDepth = 100;
+/// Faces and reports have some hundreds.
+constexpr size_t JsonValues = 5000;
+/// What is to be spoken, answered or drawn, in bytes.
+constexpr size_t Sentence = 2000;
+
+// All lines together.
+
+/// In bytes: what hasn't come to its end, and what hasn't left yet. Beyond it, the line with the most is cut
+/// off.
+constexpr size_t Held = 96 << 20;
+
+// One who is in the world.
+
+/// Of an account.
+constexpr ptrdiff_t Roles = 10;
+/// Of each text in a request, in bytes. Looks are the longest, and clients read no more of them.
+constexpr size_t Text = 64 << 10;
+/// That a role has placed; they go with it.
+constexpr size_t Things = 50;
+/// That a role may write at once; then one a second.
+constexpr uint64_t Lines = 400;
+
+}  // namespace outside::limits
