@@ -21,7 +21,7 @@ void MessageLine::Show(const std::shared_ptr<Line>& line, const Line* before, bo
     constexpr uint64_t Hour = 3'600'000;
     if (std::exchange(m_line, line) != line) m_state.reset();
     const bool isLater = line->time && (!before || line->time > before->time + Hour);
-    SetTextOrHide(*time, isLater ? TellTime(line->time, Now(), true) : "");
+    SetTextOrHide(*time, isLater ? TellTime(line->time, UtcMilliseconds(), true) : "");
     const bool isNamed = isChannel && !line->isOwn && (isLater || !before || before->from != line->from);
     SetTextOrHide(*name, isNamed ? line->name : "");
     ShowText(plays);

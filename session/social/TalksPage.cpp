@@ -31,7 +31,7 @@ void TalkRow::OnRenderer() {
         face->Show(partner.role, talk.name, known && known->IsOnline);
     SetLine(*name, talk.name);
     SetLine(*last, talk.last ? Summary(*talk.last, partner.IsChannel()) : Localization::Get("talk_quiet"));
-    time->SetText(talk.last && talk.last->time ? TellTime(talk.last->time, Now()) : "");
+    time->SetText(talk.last && talk.last->time ? TellTime(talk.last->time, UtcMilliseconds()) : "");
     constexpr int Most = 99;
     unread->Owner().Parent()->SetActive(talk.unread > 0);
     unread->SetText(talk.unread > Most ? "99+" : engine::ToText(talk.unread));

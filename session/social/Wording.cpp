@@ -9,7 +9,7 @@ namespace Hotfix {
 namespace MetaCore = Telvo::Zuzi::QEL::MetaCore;
 using MetaCore::Localization;
 
-uint64_t Now() { return static_cast<uint64_t>(MetaCore::Utils::TIMERequest()); }
+uint64_t UtcMilliseconds() { return static_cast<uint64_t>(MetaCore::Utils::TIMERequest()); }
 
 std::string TellTime(uint64_t time, uint64_t now, bool exact) {
     using namespace std::chrono;

@@ -11,7 +11,7 @@ namespace Hotfix {
 /// one always has hours and minutes. Both are milliseconds since 1970.
 std::string TellTime(uint64_t time, uint64_t now, bool exact = false);
 /// By this device's clock.
-uint64_t Now();
+uint64_t UtcMilliseconds();
 
 /// Puts as much of a text into a label as one line holds, with "…" for the rest.
 void SetLine(engine::ui::TextGraphic& label, const std::string& text);

@@ -24,7 +24,7 @@ namespace {
 
 std::shared_ptr<ILiveRoomRtcService> Room() { return ServiceManager::Get<ILiveRoomRtcService>(); }
 
-double Now() { return engine::Application::Get().clock.RealTime(); }
+double RealTime() { return engine::Application::Get().clock.RealTime(); }
 
 std::byte Part(int value) { return std::byte(std::clamp(value, 0, 255)); }
 
@@ -48,7 +48,7 @@ engine::Task<> ShowScreen::Follow() {
     while (true) {
         const auto ears = Rtc::Ears::Find();
         const bool near = ears && engine::Distance(ears->place, Transform().Position()) < watchDistance;
-        if (!near || (m_lastSign && Now() - *m_lastSign > Patience)) Leave();
+        if (!near || (m_lastSign && RealTime() - *m_lastSign > Patience)) Leave();
         if (near) m_lastSign ? Listen(false) : Join();
         co_await engine::Seconds(Interval);
     }
@@ -66,7 +66,7 @@ void ShowScreen::ListenToRoom() {
 void ShowScreen::Join() {
     const auto& me = GlobalData::Instance().Me;
     if (!me) return;
-    m_lastSign = Now();
+    m_lastSign = RealTime();
     if (!std::exchange(m_listens, true)) ListenToRoom();
     constexpr int32_t Object = 0;
     NetworkManager::Instance()->SendInteractionRequest(
@@ -75,7 +75,7 @@ void ShowScreen::Join() {
              const auto& own = GlobalData::Instance().Me;
              if (code != NetworkErrorCode::Success || !answer || !own || !m_lastSign || m_performer != 0)
                  return;
-             m_lastSign = Now();
+             m_lastSign = RealTime();
              const auto way = engine::JsonData::Parse(*answer);
              m_performer = way.At("userId").AsUnsigned();
              Room()->Start("", way.GetValue("chatToken", ""), way.GetValue("roomName", ""), own->NetworkId,
@@ -100,7 +100,7 @@ void ShowScreen::Listen(bool first) {
 }
 
 void ShowScreen::Show(const uint8_t* brightness, const uint8_t* colour, int32_t width, int32_t height) {
-    m_lastSign = Now();
+    m_lastSign = RealTime();
     m_pixels.resize(static_cast<size_t>(width) * static_cast<size_t>(height) * 4);
     std::byte* pixel = m_pixels.data();
     // The picture's first row is a texture's last.

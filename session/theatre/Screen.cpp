@@ -9,7 +9,7 @@ using namespace Telvo::VR::Vask::Conference;
 namespace {
 
 /// Game time falls behind when a frame takes long.
-double Now() { return engine::Application::Get().clock.RealTime(); }
+double RealTime() { return engine::Application::Get().clock.RealTime(); }
 
 }  // namespace
 
@@ -27,7 +27,7 @@ void Screen::Choose(const ScreenWish& wish) {
 void Screen::Play(double past) {
     const auto player = GetComponent<ReelcastPlayer>();
     if (!player || !player->UrlsReady()) return;
-    m_began = Now() - past;
+    m_began = RealTime() - past;
     Owner().SetActive(true);
     Load();
 }
@@ -61,7 +61,7 @@ void Screen::OnAfterFrame() {
 
 void Screen::Wind() {
     constexpr double Unnoticed = 0.4;
-    const double past = Now() - m_began;
+    const double past = RealTime() - m_began;
     if (past > Unnoticed) m_film->SeekTo(static_cast<int32_t>(past * 1000));
 }
 
