@@ -20,6 +20,7 @@
 #include "client/framework/PathUtils.h"
 #include "client/framework/ServiceManager.h"
 #include "client/framework/device/DeviceInterface.h"
+#include "client/framework/update/HotfixUpdate.h"
 #include "client/player/camera/PlayerThirdCamera.h"
 #include "client/player/laser/VRInputModule.h"
 #include "client/venue/skinning/ECS_LodGroupSystem.h"
@@ -135,7 +136,8 @@ engine::Task<> MetaEntrance::BeginSession() {
         if (Passes(error)) throw;
         // What was downloaded can't be used: the next try takes what was shipped.
         engine::Guarded("Downloaded content", [this] {
-            engine::files::Remove(PathUtils::GetPersistentDataPath(metaLogic->InternalResDir()));
+            APPFramework::Core::HotfixUpdate::Remove(
+                PathUtils::GetPersistentDataPath(metaLogic->InternalResDir()));
         });
         throw;
     }

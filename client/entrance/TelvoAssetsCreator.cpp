@@ -1,16 +1,58 @@
 #include "client/entrance/TelvoAssetsCreator.h"
 
+#include <algorithm>
+
 #include "client/backend/HttpProtocol.h"
+#include "client/backend/IEnvironmentManager.h"
 #include "client/framework/App.h"
+#include "client/framework/ServiceManager.h"
+#include "engine/base/Text.h"
 
 namespace Telvo::Zuzi::QEL::MetaEntrance {
 
+namespace {
+
+/// Whether an address is that of a folder or lies below it. One without a path holds its whole server.
+bool LiesBelow(const engine::Url& address, const engine::Url& home) {
+    if (address.host != home.host || address.port != home.port) return false;
+    const std::string path = home.path.ends_with('/') ? home.path : home.path + "/";
+    return (address.path + "/").starts_with(path);
+}
+
+/// Servers decode a path before they look where it leads.
+bool Climbs(std::string path) {
+    path = engine::ToLower(path) + "/";
+    for (const auto& [code, sign] : {std::pair("%2e", "."), {"%2f", "/"}, {"%5c", "/"}, {"\\", "/"}})
+        path = engine::ReplaceAll(path, code, sign);
+    return path.find("/../") != path.npos;
+}
+
+}  // namespace
+
 std::shared_ptr<APPFramework::Protocol::IAssets> TelvoAssetsCreator::CreateAssets(const std::string& path,
                                                                                   bool isInternal) {
-    const std::string address = isInternal ? ""
-                                           : RestApi::Protocol::HttpProtocol::CUSTOM_DEVELOP_CDN_DOMAIN() +
-                                                 "/" + path + "/" + APPFramework::Utility::App::Target();
-    return std::make_shared<APPFramework::Impl::VumAssets>(address, path, isInternal);
+    if (isInternal) return std::make_shared<APPFramework::Impl::VumAssets>("", path, true);
+    const std::string address = RestApi::Protocol::HttpProtocol::CUSTOM_DEVELOP_CDN_DOMAIN() + "/" + path +
+                                "/" + APPFramework::Utility::App::Target();
+    return std::make_shared<APPFramework::Impl::VumAssets>(address, path, false, KnownServers());
+}
+
+engine::AddressCheck TelvoAssetsCreator::KnownServers() {
+    using Environment::Protocol::EnvironmentConfig;
+    std::vector<engine::Url> homes;
+    const auto environments = APPFramework::ServiceManager::Get<Environment::Protocol::IEnvironmentManager>();
+    for (const auto& entry : environments->ShippedConfigList()) {
+        for (const auto home :
+             {&EnvironmentConfig::internal_cdn_domain, &EnvironmentConfig::develop_cdn_domain_normal,
+              &EnvironmentConfig::develop_cdn_domain_develop, &EnvironmentConfig::develop_cdn_domain_audit}) {
+            if (const auto address = engine::Url::Parse((*entry).*home)) homes.push_back(*address);
+        }
+    }
+    return [homes](const std::string& text) {
+        const auto address = engine::Url::Parse(text);
+        if (!address || !address->IsSecure() || Climbs(address->path)) return false;
+        return std::ranges::any_of(homes, [&](const auto& home) { return LiesBelow(*address, home); });
+    };
 }
 
 }  // namespace Telvo::Zuzi::QEL::MetaEntrance

@@ -10,6 +10,10 @@ class TelvoAssetsCreator : public APPFramework::Protocol::IAssetsCreator {
 public:
     std::shared_ptr<APPFramework::Protocol::IAssets> CreateAssets(const std::string& path,
                                                                   bool isInternal) override;
+
+    /// Allows the package servers that the client was shipped with. Code comes from there, and configurations
+    /// come in plain text: whoever is on their way could name any place, also one where users keep files.
+    static engine::AddressCheck KnownServers();
 };
 
 }  // namespace Telvo::Zuzi::QEL::MetaEntrance

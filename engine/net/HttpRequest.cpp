@@ -9,10 +9,10 @@ HttpRequest::HttpRequest(std::shared_ptr<Transfer> transfer, ChunkHandler onChun
 
 HttpRequest::~HttpRequest() { Abort(); }
 
-std::shared_ptr<HttpRequest> HttpRequest::Send(HttpCall call, ChunkHandler onChunk) {
+std::shared_ptr<HttpRequest> HttpRequest::Send(HttpCall call, ChunkHandler onChunk, AddressCheck check) {
     // So much may wait until the handler runs again.
     constexpr size_t Window = 4 << 20;
-    const auto transfer = std::make_shared<Transfer>(onChunk ? Window : 0);
+    const auto transfer = std::make_shared<Transfer>(onChunk ? Window : 0, std::move(check));
     Transfer::Start(transfer, std::move(call));
     return std::shared_ptr<HttpRequest>(new HttpRequest(transfer, std::move(onChunk)));
 }

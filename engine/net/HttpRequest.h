@@ -5,6 +5,7 @@
 #include <string_view>
 
 #include "engine/net/Http.h"
+#include "engine/net/Url.h"
 #include "engine/scene/Task.h"
 
 namespace engine {
@@ -26,8 +27,10 @@ public:
     using ChunkHandler = std::function<void(std::string_view bytes)>;
 
     /// With a handler the answer has no body, whatever its status. The handler runs inside KeepWaiting() and
-    /// Wait(); its error reaches their caller, which ends an awaiting task.
-    static std::shared_ptr<HttpRequest> Send(HttpCall call, ChunkHandler onChunk = nullptr);
+    /// Wait(); its error reaches their caller, which ends an awaiting task. The check is asked for the
+    /// address and for each that a redirect leads to.
+    static std::shared_ptr<HttpRequest> Send(HttpCall call, ChunkHandler onChunk = nullptr,
+                                             AddressCheck check = {});
     ~HttpRequest() override;
 
     bool KeepWaiting() override;

@@ -1,6 +1,7 @@
 #include "client/entrance/hotfix/HotFixManager.h"
 
 #include "client/backend/ICloudControllerManager.h"
+#include "client/entrance/TelvoAssetsCreator.h"
 #include "client/framework/App.h"
 #include "client/framework/LoggerUtils.h"
 #include "client/framework/ServiceManager.h"
@@ -153,8 +154,8 @@ engine::Task<> HotFixManager::FindUpdates(Running flow) {
     }
     do {
         flow->again = false;
-        const auto package =
-            std::make_shared<APPFramework::Impl::VumAssets>(main->hotFixUrl, std::string(MainDir), true);
+        const auto package = std::make_shared<APPFramework::Impl::VumAssets>(
+            main->hotFixUrl, std::string(MainDir), true, MetaEntrance::TelvoAssetsCreator::KnownServers());
         co_await CheckPackage(flow, package, "MainRes");
     } while (flow->again);
 }

@@ -1,15 +1,12 @@
 #include "client/entrance/hotfix/HotFixSteps.h"
 
-#include <algorithm>
-
 #include "client/backend/ICloudControllerManager.h"
-#include "client/backend/IEnvironmentManager.h"
+#include "client/entrance/TelvoAssetsCreator.h"
 #include "client/framework/App.h"
 #include "client/framework/LoggerUtils.h"
 #include "client/framework/ServiceManager.h"
 #include "engine/base/JsonData.h"
 #include "engine/base/Text.h"
-#include "engine/net/Url.h"
 #include "engine/scene/Application.h"
 
 namespace Telvo::Zuzi::QEL::HotFix {
@@ -27,33 +24,6 @@ std::shared_ptr<ICloudControllerManager> Cloud() { return ServiceManager::Get<IC
 
 std::string ErrorOf(GRPCChannelStatusMsg status) {
     return status == GRPCChannelStatusMsg::Disconnected ? engine::EnumName(status) : "";
-}
-
-/// Whether an address is that of a folder or lies below it. One without a path holds its whole server.
-bool LiesBelow(const engine::Url& address, const std::string& folder) {
-    const auto home = engine::Url::Parse(folder);
-    if (!home || address.host != home->host || address.port != home->port) return false;
-    const std::string path = home->path.ends_with('/') ? home->path : home->path + "/";
-    return (address.path + "/").starts_with(path);
-}
-
-/// Code comes from there, and configurations come in plain text: whoever is on their way could name any
-/// place, also one where users keep files. So only the package servers that the client was shipped with
-/// count.
-bool IsKnown(const std::string& text) {
-    using Environment::Protocol::EnvironmentConfig;
-    const auto address = engine::Url::Parse(text);
-    if (!address || !address->IsSecure()) return false;
-    // Servers decode dots before they look where a path leads.
-    const std::string path = engine::ReplaceAll(engine::ToLower(address->path), "%2e", ".");
-    if (path.find("..") != path.npos) return false;
-    const auto environments = ServiceManager::Get<Environment::Protocol::IEnvironmentManager>();
-    return std::ranges::any_of(environments->ShippedConfigList(), [&](const auto& entry) {
-        constexpr std::string EnvironmentConfig::*Homes[] = {
-            &EnvironmentConfig::internal_cdn_domain, &EnvironmentConfig::develop_cdn_domain_normal,
-            &EnvironmentConfig::develop_cdn_domain_develop, &EnvironmentConfig::develop_cdn_domain_audit};
-        return std::ranges::any_of(Homes, [&](auto home) { return LiesBelow(*address, (*entry).*home); });
-    });
 }
 
 }  // namespace
@@ -118,7 +88,7 @@ std::shared_ptr<CheckMainRes> CheckMainRes::Create() {
             const auto step = weak.lock();
             if (!step) return;
             LoggerUtils::Log("config name == hotfix value == " + text);
-            if (IsKnown(text))
+            if (MetaEntrance::TelvoAssetsCreator::KnownServers()(text))
                 step->hotFixUrl = text;
             else if (!text.empty())
                 LoggerUtils::LogError("No server that this client knows; its content isn't updated");

@@ -27,9 +27,10 @@ GetTelvoVumBucket::GetTelvoVumBucket(const std::string& urlPrefix) {
 
 namespace Impl {
 
-Assets::Assets(std::string url, std::string dir, bool localConfig)
+Assets::Assets(std::string url, std::string dir, bool localConfig, engine::AddressCheck check)
     : IAssets(std::move(url), std::move(dir), localConfig),
-      local(Utility::PathUtils::GetPersistentDataPath(resourceDir)) {
+      local(Utility::PathUtils::GetPersistentDataPath(resourceDir)),
+      m_check(std::move(check)) {
     const size_t slash = resourceDir.find('/');
     if (slash == std::string::npos) return;
     root = resourceDir.substr(0, slash);

@@ -8,6 +8,7 @@
 
 #include "client/framework/CheckProcedure.h"
 #include "client/framework/Service.h"
+#include "engine/net/Url.h"
 #include "engine/scene/Task.h"
 
 // A content package: a folder of downloadable content below the persistent data, kept up to date from an
@@ -33,6 +34,8 @@ public:
     virtual engine::Task<> GetUrlAuthentication() const = 0;
     /// What the addresses of its files begin with, without a slash at the end. Empty: never updated.
     virtual std::string GetUrlPath() const = 0;
+    /// Where its list and its files may come from, also after a redirect.
+    virtual engine::AddressCheck GetUrlCheck() const { return {}; }
 
 protected:
     IAssets(std::string url, std::string dir, bool localConfig)
@@ -123,7 +126,7 @@ namespace Telvo::APPFramework::Impl {
 
 class Assets : public Protocol::IAssets {
 public:
-    Assets(std::string url, std::string dir, bool localConfig);
+    Assets(std::string url, std::string dir, bool localConfig, engine::AddressCheck check = {});
 
     std::string ResourceDir() const override { return resourceDir; }
     bool UseLocalConfig() const override { return useLocalConfig; }
@@ -132,9 +135,11 @@ public:
     std::string GetLocal() const override { return local; }
     engine::Task<> GetUrlAuthentication() const override { return {}; }
     std::string GetUrlPath() const override { return urlPath; }
+    engine::AddressCheck GetUrlCheck() const override { return m_check; }
 
 private:
     std::string root, name, local;
+    engine::AddressCheck m_check;
 };
 
 /// A package in a storage bucket.

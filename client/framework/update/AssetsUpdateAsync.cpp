@@ -22,11 +22,13 @@ engine::Task<> AssetsUpdateAsync::StartUpdate() {
         m_isDone = true;
         co_return;
     }
+    while (_updateContent->IsReserved()) co_await engine::NextFrame();
     {
         UpdateItems updateList = _updateContent->GetUpdateList();
         Utility::LoggerUtils::Log("##### down load file length:" + std::to_string(updateList.Count()));
         m_beginning->note = _updateContent->BeginUpdate(updateList);
-        m_CurrentLoader = std::make_shared<UpdateListDownloader>(std::move(updateList));
+        m_CurrentLoader = std::make_shared<UpdateListDownloader>(std::move(updateList),
+                                                                 _updateContent->Package().GetUrlCheck());
     }
     Listen();
     m_CurrentLoader->Start();
@@ -159,6 +161,7 @@ void AssetsUpdateAsync::StopAsync(std::function<void()> onStopEnd) {
         if (onStopEnd) onStopEnd();
         return;
     }
+    _updateContent->ReserveFor(shared_from_this());
     m_CurrentLoader->StopAsync([self = shared_from_this(), onStopEnd = std::move(onStopEnd)] {
         Utility::App::Instance()->StartTask(EndStop(self, onStopEnd));
     });

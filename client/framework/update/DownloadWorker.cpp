@@ -5,9 +5,7 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <atomic>
 #include <cerrno>
-#include <cstdio>
 #include <filesystem>
 #include <limits>
 
@@ -15,7 +13,6 @@
 #include "client/framework/LoggerUtils.h"
 #include "client/framework/update/UpdateListDownloader.h"
 #include "engine/base/Errors.h"
-#include "engine/base/Text.h"
 #include "engine/device/Files.h"
 #include "engine/net/HttpStream.h"
 
@@ -111,7 +108,8 @@ void DownloadWorker::Cancel() {
 std::shared_ptr<engine::HttpStream> DownloadWorker::Request() {
     std::lock_guard lock(_lock);
     if (_cancelled) throw engine::NetworkError("The request was aborted");
-    return _request = std::make_shared<engine::HttpStream>(std::chrono::milliseconds(TIME_OUT));
+    return _request =
+               std::make_shared<engine::HttpStream>(std::chrono::milliseconds(TIME_OUT), _downloader.Check());
 }
 
 void DownloadWorker::Run() {
@@ -136,11 +134,7 @@ void DownloadWorker::Run() {
 
 void DownloadWorker::_Run() {
     const bool resumable = IsResumable(_task.LocalPath());
-    // A run that was stopped may still be on its way out: none writes the file of another.
-    static std::atomic<int> runs{0};
-    const std::string part = engine::Format("{0}.{1}.part", _task.LocalPath(), ++runs);
-    const std::shared_ptr<void> end(this, [&](void*) { std::remove(part.c_str()); });
-    Attempt attempt{resumable ? _task.LocalPath() : part};
+    Attempt attempt{resumable ? _task.LocalPath() : _task.LocalPath() + ".part"};
     const uint64_t listed = static_cast<uint64_t>(_task.Size());
     GrowingFile file(attempt.path);
     if (!resumable) file.Restart();

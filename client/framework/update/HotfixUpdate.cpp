@@ -6,8 +6,9 @@
 #include <algorithm>
 #include <cerrno>
 #include <cstdio>
+#include <map>
 #include <optional>
-#include <set>
+#include <span>
 
 #include "client/framework/App.h"
 #include "client/framework/LoggerUtils.h"
@@ -86,30 +87,24 @@ void Clean(const std::string& folder, const UpdateItems& kept) {
     }
 }
 
-/// The files that a new version doesn't have, but for bundles: what is shown just now may still need those.
-std::vector<std::string> Dropped(const UpdateItems& local, const UpdateItems& network) {
+/// The last step of an update, after which only the new version counts. Bundles that it doesn't have stay for
+/// now: what is shown just now may still need those.
+void Finish(const std::string& version, UpdateItems local, const UpdateItems& network,
+            const std::string& listPath, const std::string& list) {
     std::vector<std::string> dropped;
-    for (const auto& [path, item] : local) {
-        if (!network.Has(path) && !path.ends_with(".bundle")) dropped.push_back(item.LocalPath);
+    for (auto& [path, item] : local) {
+        if (network.Has(path) || path.ends_with(".bundle")) continue;
+        dropped.push_back(item.LocalPath);
+        item.Md5.clear();
     }
-    return dropped;
-}
-
-/// The last step of an update, after which only the new version counts.
-void Finish(const std::vector<std::string>& dropped, const std::string& listPath, const std::string& list) {
-    // Whoever is killed in here may need them again, for an older version or a later one.
-    if (!dropped.empty()) {
-        const std::set<std::string> gone(dropped.begin(), dropped.end());
-        const std::string folder = listPath.substr(0, listPath.rfind('/'));
-        VersionList before = VersionList::Parse(engine::files::Read(listPath), "", folder);
-        for (auto& [path, item] : before.files) {
-            if (gone.contains(item.LocalPath)) item.Md5.clear();
-        }
-        Save(listPath, VersionList::Write(before.version, before.files, true));
-    }
+    // After a kill in here an older version, or a later one, may want them again.
+    if (!dropped.empty()) Save(listPath, VersionList::Write(version, local, true));
     for (const std::string& path : dropped) std::remove(path.c_str());
     Save(listPath, list);
 }
+
+/// Updates that were stopped and may still write, by the folder of their package. Main thread only.
+std::map<std::string, std::weak_ptr<void>> s_stopped;
 
 }  // namespace
 
@@ -126,18 +121,23 @@ public:
     Disk(const Disk&) = delete;
     Disk& operator=(const Disk&) = delete;
 
-    bool HasLost() const { return m_error != 0; }
-    /// Waits until it has all that was written so far: once for many files costs no more than for one. It
-    /// tells only once of bytes that it lost, and they stay lost for the whole update.
-    void Settle() {
+    /// Waits until it has all that was written so far, which is so many files of the update: once for many
+    /// costs no more than for one. It tells only once of bytes that it lost, and they stay lost for the whole
+    /// update.
+    void Settle(size_t files) {
         if (m_error == 0 && syncfs(m_file) != 0) m_error = errno;
         if (m_error != 0) throw engine::FileError::FromErrno(m_error, m_folder);
+        m_safe = files;
     }
+    bool HasLost() const { return m_error != 0; }
+    /// How many files it had before it lost any.
+    size_t Safe() const { return m_safe; }
 
 private:
     const std::string m_folder;
     const int m_file;
     int m_error;
+    size_t m_safe = 0;
 };
 
 /// Where the lists are.
@@ -182,10 +182,8 @@ engine::Task<> HotfixUpdate::StartStep() {
         m_isDone = true;
         co_return;
     }
-    // The check deletes and writes below this folder. In an address, servers decode dots before they look
-    // where a path leads.
-    const std::string dir = assets->ResourceDir();
-    if (!StaysInFolder(dir) || dir.find('%') != dir.npos) {
+    // The check deletes and writes below this folder.
+    if (!StaysInFolder(assets->ResourceDir())) {
         m_ErrorMessage = "The package's folder is none";
         LoggerUtils::LogError("HotfixUpdate::StartStep error - " + m_ErrorMessage);
         m_isDone = true;
@@ -196,12 +194,13 @@ engine::Task<> HotfixUpdate::StartStep() {
     if (assets->UseLocalConfig())
         places->shipped = Utility::PathUtils::GetStreamingFilePath("local") + "/" + VersionConfig;
 
-    const auto fetch = std::make_shared<LoadFile>(remote);
+    const auto fetch = std::make_shared<LoadFile>(remote, assets->GetUrlCheck());
     co_await fetch;
     m_ErrorMessage = fetch->ErrorMessage();
     // An error page is no list.
     if (m_ErrorMessage.empty()) places->netText = fetch->Content();
 
+    while (IsReserved()) co_await engine::NextFrame();
     m_comparing = engine::Background([places] {
         Findings found;
         try {
@@ -242,7 +241,7 @@ void HotfixUpdate::Compare(Places& places, Findings& found) {
         LoggerUtils::Log("HotfixUpdate::StartStep test 1 " + list.version + " " + localVersion);
         if (!list.version.empty() &&
             (localVersion.empty() || ParseVersion(list.version) > ParseVersion(localVersion))) {
-            files::Remove(places.folder);
+            Remove(places.folder);
             Save(places.local, WithoutMark(text, list));
             found.version = list.version;
             found.local = std::move(list.files);
@@ -267,7 +266,7 @@ void HotfixUpdate::Compare(Places& places, Findings& found) {
     // Until all of a new version is there, the old one is in use.
     if (found.needUpdate || (found.network.Empty() && !found.unfinished)) return;
     // Everything is there, but an update was killed before its last step, or the new version only leaves out.
-    if (other) Finish(Dropped(found.local, found.network), places.local, *places.netText);
+    if (other) Finish(found.version, found.local, found.network, places.local, *places.netText);
     found.unfinished = false;
     Clean(places.folder, other ? found.network : found.local);
 }
@@ -288,14 +287,13 @@ void HotfixUpdate::Adopt(Findings found) {
 }
 
 UpdateItems HotfixUpdate::GetUpdateList() {
-    // What the disk has lost comes anew, also after the next start.
+    // What the disk has lost comes anew. What it had before stays: the device's list names it.
     const std::vector<std::string> arrived = std::exchange(m_arrived, {});
-    if (!arrived.empty() && m_disk->HasLost()) {
-        for (const std::string& key : arrived) LocalList[key].Md5.clear();
-        engine::Guarded(m_localPersistentConfigPath, [&] {
-            Save(m_localPersistentConfigPath, CreateVersionJsonString());
-            for (const std::string& key : arrived) engine::files::Remove(LocalList[key].LocalPath);
-        });
+    if (m_disk && m_disk->HasLost()) {
+        for (const std::string& key : std::span(arrived).subspan(m_disk->Safe())) {
+            std::remove(LocalList[key].LocalPath.c_str());
+            LocalList[key].Md5.clear();
+        }
     }
     Plan plan = MakePlan(LocalList, NetworkList);
     _totalSize = plan.total;
@@ -323,14 +321,20 @@ void HotfixUpdate::UpdateLocalList(const std::string& key) {
 }
 
 std::shared_ptr<engine::BackgroundWork<void>> HotfixUpdate::UpdateLocalFile(bool loadComplete) const {
-    return engine::Background(
-        [disk = m_disk, path = m_localPersistentConfigPath,
-         dropped = loadComplete ? Dropped(LocalList, NetworkList) : std::vector<std::string>(),
-         text = loadComplete ? m_netConfig : CreateVersionJsonString()] {
-            // What the list names is there, also after a power failure.
-            disk->Settle();
-            Finish(dropped, path, text);
+    // What the list names is there, also after a power failure.
+    const auto settle = [disk = m_disk, files = m_arrived.size()] { disk->Settle(files); };
+    const std::string& path = m_localPersistentConfigPath;
+    if (!loadComplete) {
+        return engine::Background([settle, path, text = CreateVersionJsonString()] {
+            settle();
+            Save(path, text);
         });
+    }
+    return engine::Background([settle, path, version = m_localHightestVersion, local = LocalList,
+                               network = NetworkList, text = m_netConfig] {
+        settle();
+        Finish(version, local, network, path, text);
+    });
 }
 
 std::string HotfixUpdate::CreateVersionJsonString() const {
@@ -343,8 +347,9 @@ void HotfixUpdate::Doubt(const std::string& path) {
         if (!folder.starts_with(Utility::PathUtils::GetPersistentDataPath(""))) return;
         folder.resize(folder.rfind('/'));
     }
-    engine::Guarded(path, [&] {
-        const std::string place = folder + "/" + VersionConfig;
+    const std::string place = folder + "/" + VersionConfig;
+    // An update may write the list just now.
+    const auto doubted = [&]() -> std::optional<std::string> {
         VersionList list = VersionList::Parse(engine::files::Read(place), "", folder);
         bool brought = false;
         for (auto& [name, item] : list.files) {
@@ -352,10 +357,12 @@ void HotfixUpdate::Doubt(const std::string& path) {
             item.Md5.clear();
             brought = true;
         }
+        if (!brought) return std::nullopt;
         // Nothing of a package can be found without its catalog.
         const bool unfinished = list.unfinished || path == folder + "/catalog.json";
-        if (brought) Save(place, VersionList::Write(list.version, list.files, unfinished));
-    });
+        return VersionList::Write(list.version, list.files, unfinished);
+    };
+    engine::Guarded(path, [&] { engine::files::Change(place, doubted); });
 }
 
 bool HotfixUpdate::IsUnfinished(const Protocol::IAssets& package) {
@@ -363,13 +370,30 @@ bool HotfixUpdate::IsUnfinished(const Protocol::IAssets& package) {
     return list.unfinished || LacksAny(list.files);
 }
 
+void HotfixUpdate::Remove(const std::string& folder) {
+    engine::files::Remove(folder + "/" + VersionConfig);
+    engine::files::Remove(folder);
+}
+
 void HotfixUpdate::DropUnfinished(const Protocol::IAssets& package) {
     if (!ListOf(package).unfinished) return;
     LoggerUtils::LogError("An update of " + package.ResourceDir() +
                           " was broken off, and nobody completes it");
-    engine::Guarded(package.GetLocal(), [&] { engine::files::Remove(package.GetLocal()); });
+    engine::Guarded(package.GetLocal(), [&] { Remove(package.GetLocal()); });
 }
 
-void HotfixUpdate::CleanOldBundles() const { Clean(assets->GetLocal(), NetworkList); }
+void HotfixUpdate::CleanOldBundles() const {
+    // Without an update the network's list may be that of an older version.
+    if (NeedUpdate) Clean(assets->GetLocal(), NetworkList);
+}
+
+void HotfixUpdate::ReserveFor(const std::shared_ptr<void>& update) const {
+    s_stopped[assets->GetLocal()] = update;
+}
+
+bool HotfixUpdate::IsReserved() const {
+    const auto found = s_stopped.find(assets->GetLocal());
+    return found != s_stopped.end() && !found->second.expired();
+}
 
 }  // namespace Telvo::APPFramework::Core

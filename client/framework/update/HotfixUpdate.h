@@ -26,6 +26,7 @@ public:
 
     /// Ends a running check, which then counts as done. No file is touched afterwards.
     void Stop();
+    const Protocol::IAssets& Package() const { return *assets; }
 
     bool NeedUpdate = false;
     /// An update was broken off, and nothing has completed it so far: files of two versions may be there.
@@ -59,10 +60,18 @@ public:
     static void Doubt(const std::string& path);
     /// Whether the device's list speaks of an update that was broken off, or of doubt.
     static bool IsUnfinished(const Protocol::IAssets& package);
+    /// Deletes a package. Its list goes first: after a kill it would name files that are gone.
+    static void Remove(const std::string& folder);
     /// For a package that no update can complete any more: when one was broken off, all of it goes.
     static void DropUnfinished(const Protocol::IAssets& package);
-    /// Deletes the bundles that the network's list doesn't name, and what a killed update left half written.
+    /// After an update: deletes the bundles that the network's list doesn't name, and what a killed update
+    /// left half written.
     void CleanOldBundles() const;
+
+    /// This update of the package was stopped, and may touch files until it is gone: no check looks at them
+    /// before, and no other update begins.
+    void ReserveFor(const std::shared_ptr<void>& update) const;
+    bool IsReserved() const;
 
 private:
     class Disk;

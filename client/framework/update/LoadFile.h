@@ -8,15 +8,17 @@
 
 namespace Telvo::APPFramework::Core {
 
-/// Fetches one text from the network. The address may come from outside: see HttpCall::secureOnly.
+/// Fetches one text from the network. The address may come from outside: see HttpCall::secureOnly. The check
+/// is asked for it and for each that a redirect leads to.
 ///
 ///     const auto file = std::make_shared<LoadFile>(url);
 ///     co_await file;
 ///     Use(file->Content());
 class LoadFile : public Utility::CheckProcedure {
 public:
-    explicit LoadFile(const std::string& url)
-        : m_Url(url), m_request(engine::HttpRequest::Send({.url = url, .secureOnly = true})) {}
+    explicit LoadFile(const std::string& url, engine::AddressCheck check = {})
+        : m_Url(url),
+          m_request(engine::HttpRequest::Send({.url = url, .secureOnly = true}, nullptr, std::move(check))) {}
 
     bool KeepWaiting() override;
 

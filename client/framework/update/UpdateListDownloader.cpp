@@ -11,8 +11,9 @@ namespace Telvo::APPFramework::Core {
 
 using Utility::LoggerUtils;
 
-UpdateListDownloader::UpdateListDownloader(UpdateItems updateList)
+UpdateListDownloader::UpdateListDownloader(UpdateItems updateList, engine::AddressCheck check)
     : _maxWorker(std::clamp(std::thread::hardware_concurrency(), 2u, 4u)),
+      m_check(std::move(check)),
       _updateList(std::move(updateList)) {}
 
 UpdateListDownloader::~UpdateListDownloader() {

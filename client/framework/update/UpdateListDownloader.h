@@ -12,6 +12,7 @@
 
 #include "client/framework/update/DownloadWorker.h"
 #include "engine/base/Event.h"
+#include "engine/net/Url.h"
 #include "engine/scene/Task.h"
 
 namespace Telvo::APPFramework::Core {
@@ -22,7 +23,8 @@ namespace Telvo::APPFramework::Core {
 /// with its message. Made, started, asked and stopped on the main thread; its end stops it.
 class UpdateListDownloader : public std::enable_shared_from_this<UpdateListDownloader> {
 public:
-    explicit UpdateListDownloader(UpdateItems updateList);
+    /// The check is asked for each address, on the worker threads.
+    explicit UpdateListDownloader(UpdateItems updateList, engine::AddressCheck check = {});
     ~UpdateListDownloader();
 
     // Called on the worker threads; set them before the start. The last two run under the downloader's lock.
@@ -48,6 +50,7 @@ public:
 
     // --- For the workers, on their threads
 
+    const engine::AddressCheck& Check() const { return m_check; }
     void OnDownloadProgress(const DownloadWorker& worker, float progress);
     void OnReplace() {
         if (OnReplaceDel) OnReplaceDel();
@@ -71,6 +74,7 @@ private:
                                      std::function<void()> onStopEnd);
 
     const size_t _maxWorker;
+    const engine::AddressCheck m_check;
     /// Until the start.
     UpdateItems _updateList;
 

@@ -1,5 +1,6 @@
 #include "client/entrance/hotfix/HotFixManager.h"
 
+#include "client/entrance/TelvoAssetsCreator.h"
 #include "client/framework/App.h"
 #include "tests/client/entrance/hotfix/FakeCloud.h"
 #include "tests/engine/scene/Recorder.h"
@@ -156,6 +157,12 @@ TEST_F(HotFixTest, OnlyKnownServersBringTheClientsOwnContent) {
         Pass(0.5);
         EXPECT_THAT(Notes(), ElementsAre("finish")) << address;
         EXPECT_EQ(creator->created.back() == "telvo shipped", known) << address;
+    }
+    // Nor may they send anybody elsewhere, for a world neither.
+    const auto world = MetaEntrance::TelvoAssetsCreator().CreateAssets("park", false);
+    for (const AddressCheck& allows : {Of("telvo").Assets().GetUrlCheck(), world->GetUrlCheck()}) {
+        EXPECT_TRUE(allows("https://content/main/lamp..dll"));
+        EXPECT_FALSE(allows("https://elsewhere/main/lamp.dll"));
     }
 }
 

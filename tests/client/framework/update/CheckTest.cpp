@@ -241,4 +241,32 @@ TEST_F(UpdateTest, AddressesMustBeSecure) {
     Settings::Get().authority.clear();
 }
 
+TEST_F(UpdateTest, RedirectsLeadToKnownServersOnly) {
+    Publish("1.0.0.1", {{"a.dll", "1"}});
+    outside::LocalServer other;
+    other.Serve("/content", folder + "/www");
+    other.Start();
+    const AddressCheck known = [home = server.Url("/")](const std::string& address) {
+        return address.starts_with(home);
+    };
+    const struct {
+        outside::LocalServer &list, &file;
+        bool arrives;
+    } cases[] = {{server, server, true}, {server, other, false}, {other, server, false}};
+    for (const auto& one : cases) {
+        files::Remove(home);
+        server.ClearFaults();
+        server.AddFault("/old/version_config.json",
+                        {.redirect = one.list.Url("/content/version_config.json")});
+        server.AddFault("/old/a.dll", {.redirect = one.file.Url("/content/a.dll")});
+        const auto updater = std::make_shared<Impl::AssetsDownloader>(
+            std::make_shared<Impl::VumAssets>(server.Url("/old"), "home", false, known));
+        Check(updater);
+        if (updater->NeedUpdate()) Run(updater);
+        EXPECT_EQ(updater->ErrorMessage().empty(), one.arrives) << updater->ErrorMessage();
+        EXPECT_EQ(files::Exists(home + "/a.dll"), one.arrives);
+    }
+    EXPECT_TRUE(other.Requests().empty());
+}
+
 }  // namespace engine::test

@@ -3,21 +3,32 @@
 
 #include <atomic>
 #include <cerrno>
+#include <optional>
 
 #include "tests/client/framework/update/UpdateTest.h"
 
 namespace {
 
-/// The disk has lost something since the last time.
-std::atomic<bool> g_diskLoses = false;
+/// How often the disk is asked until it has lost something.
+std::atomic<int> g_diskLosesIn = 0;
+/// Until when it keeps everybody waiting, and whether somebody waits.
+std::atomic<bool> g_diskIsSlow = false, g_waits = false;
+/// Gets the path of each file that was deleted.
+std::function<void(const std::string&)> g_deleted;
 
 }  // namespace
 
-// The client calls this one in place of the system's.
+// The client calls these in place of the system's.
 extern "C" int syncfs(int file) noexcept {
-    if (!g_diskLoses.exchange(false)) return static_cast<int>(syscall(SYS_syncfs, file));
+    for (; g_diskIsSlow; g_waits = true) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    if (g_diskLosesIn == 0 || --g_diskLosesIn > 0) return static_cast<int>(syscall(SYS_syncfs, file));
     errno = EIO;
     return -1;
+}
+extern "C" int remove(const char* path) noexcept {
+    if (unlink(path) != 0) return rmdir(path);
+    if (g_deleted) g_deleted(path);
+    return 0;
 }
 
 namespace engine::test {
@@ -167,13 +178,56 @@ TEST_F(UpdateTest, WhatTheDiskHasLostComesAnew) {
     Publish("1.0.0.1", {{"a.txt", "a"}, {"b.txt", "b"}});
     const auto updater = Updater();
     Check(updater);
-    g_diskLoses = true;
+    g_diskLosesIn = 1;
     Run(updater);
     EXPECT_NE(updater->ErrorMessage(), "");
     Asked();
     Run(updater);
     EXPECT_EQ(updater->ErrorMessage(), "");
     EXPECT_THAT(Asked(), UnorderedElementsAre("GET a.txt", "GET b.txt"));
+    const Files whole = Home();
+
+    // It had one of them, and the next try can't bring the other.
+    files::Remove(home);
+    Check(updater);
+    server.AddFault("/content/b.txt", {.late = std::chrono::milliseconds(100)});
+    g_diskLosesIn = 2;
+    Run(updater);
+    g_diskLosesIn = 0;
+    server.ClearFaults();
+    server.AddFault("/content/*", {.status = 503});
+    Run(updater);
+    server.ClearFaults();
+    EXPECT_EQ(Update(), "");
+    EXPECT_EQ(Home(), whole);
+}
+
+TEST_F(UpdateTest, AKillInTheLastStepCostsNoFile) {
+    const Files before = {{"a.txt", "old"}, {"b.txt", "old"}, {"c.txt", "old"}};
+    for (const char* a : {"old", "new"}) {
+        for (const char* next : {"1.0.0.1", "1.0.0.3"}) {
+            SCOPED_TRACE(std::string(a) + " a.txt, then " + next);
+            files::Remove(home);
+            Publish("1.0.0.1", before);
+            ASSERT_EQ(Update(), "");
+            Publish("1.0.0.2", {{"a.txt", a}});
+            // What somebody finds who was killed there.
+            std::optional<Files> left;
+            g_deleted = [&](const std::string& path) {
+                if (!left && path == home + "/b.txt") left = Home();
+            };
+            EXPECT_EQ(Update(), "");
+            g_deleted = nullptr;
+            ASSERT_TRUE(left);
+            for (const auto& [path, bytes] : *left) files::Write(home + "/" + path, bytes);
+
+            Publish(next, before);
+            EXPECT_EQ(Update(), "");
+            Files expected = before;
+            expected["version_config.json"] = PublishedList();
+            EXPECT_EQ(Home(), expected);
+        }
+    }
 }
 
 TEST_F(UpdateTest, NothingGoesOnAfterAStop) {
@@ -214,6 +268,35 @@ TEST_F(UpdateTest, NothingGoesOnAfterAStop) {
     updater->StartUpdate();
     EXPECT_TRUE(updater->isDone());
     EXPECT_NE(updater->ErrorMessage(), "");
+}
+
+TEST_F(UpdateTest, WhoeverBeginsAfterAStopHasTheFilesAlone) {
+    const Files content = {{"a.txt", "a"}, {"b.txt", "b"}};
+    Publish("1.0.0.1", content);
+    const auto updater = Updater(), other = Updater();
+    Check(updater);
+    server.AddFault("/content/b.txt", {.times = 1, .silent = true});
+    g_waits = false;
+    g_diskIsSlow = true;
+    updater->StartUpdate();
+    Await([] { return g_waits.load(); });
+    updater->StopUpdateAsync(nullptr);
+    Asked();
+    updater->StartUpdate();
+    Utility::App::Instance()->StartTask(other->CheckUpdate());
+    for (int i = 0; i < 100; ++i) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        app.Step(0.001);
+    }
+    EXPECT_THAT(Asked(), ElementsAre("GET version_config.json"));
+    EXPECT_FALSE(other->CheckUpdateDone());
+
+    g_diskIsSlow = false;
+    Await([&] { return updater->isDone() && other->CheckUpdateDone(); });
+    EXPECT_EQ(updater->ErrorMessage(), "");
+    Files whole = content;
+    whole["version_config.json"] = PublishedList();
+    EXPECT_EQ(Home(), whole);
 }
 
 }  // namespace engine::test
