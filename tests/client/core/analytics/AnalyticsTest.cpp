@@ -44,7 +44,7 @@ protected:
         zid = "device";
         server.Route("POST", SwitchPath, [this](const auto&, outside::Reply reply) { reply.Send(switches); });
         server.Route("POST", ReportPath, [this](const outside::Request& request, outside::Reply reply) {
-            reply.Status(posts.size() == failing ? 500 : 200).Send("{}");
+            reply.Status(posts.size() == failing ? 500 : posts.size() == refused ? 400 : 200).Send("{}");
             posts.push_back(JsonData::Parse(request.body));
         });
     }
@@ -66,7 +66,7 @@ protected:
     static inline std::string zid;
     std::string switches = R"({"code":0,"data":{"1094100":"1","1094136":"1"}})";
     std::vector<JsonData> posts;
-    size_t failing = 1000;
+    size_t failing = 1000, refused = 1000;
 };
 
 TEST_F(AnalyticsTest, RecordsAreAsciiJsonWithNumbersAsText) {
@@ -118,6 +118,7 @@ TEST_F(AnalyticsTest, WhatWaitsIsSentInBatchesAndAFailedOneStays) {
     const std::string time = engine::folders::Persistent() + "/cache/time.dat";
     engine::files::Write(time, "1000");
     failing = 1;
+    refused = 2;
 
     DataAnalysis analysis;
     Run(analysis.StartAnalysis("ostrel"));
