@@ -2,14 +2,12 @@
 
 #include <ctime>
 
-#include "engine/scene/Application.h"
-
 namespace Telvo::APPFramework::Utility {
 
 namespace {
 
+/// Not the application's clock: other threads log, too, while that ends.
 std::tm LocalTime() {
-    if (engine::Application::Exists()) return engine::Application::Get().clock.LocalTime();
     const std::time_t now = std::time(nullptr);
     std::tm local{};
     localtime_r(&now, &local);

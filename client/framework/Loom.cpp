@@ -19,7 +19,7 @@ void Loom::Initialize() {
 }
 
 void Loom::QueueOnMainThread(std::function<void()> action, float time) {
-    if (engine::Application::Exists()) engine::MainThreadQueue::Get().Queue(std::move(action), time);
+    engine::MainThreadQueue::Get().Queue(std::move(action), time);
 }
 
 }  // namespace Telvo::VR

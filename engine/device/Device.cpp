@@ -17,7 +17,7 @@
 #include "engine/device/Files.h"
 #include "engine/device/Folders.h"
 #include "engine/device/Programs.h"
-#include "engine/scene/Application.h"
+#include "engine/scene/MainThreadQueue.h"
 
 namespace engine {
 
@@ -79,7 +79,6 @@ uint64_t ReadFreeDiskSpace() {
 }
 
 void TellOfNoBrowser() {
-    if (!Application::Exists()) return;
     MainThreadQueue::Get().Queue([] {
         if (const auto tell = Device::Get().onNoBrowser) tell();
     });

@@ -24,6 +24,7 @@ Application::Application()
     : m_lifecycle(std::make_unique<Lifecycle>()), m_scenes(std::make_unique<Scenes>()) {
     if (g_application) throw std::logic_error("Only one application can exist at a time");
     g_application = this;
+    queue.Open(clock);
 }
 
 Application::~Application() {

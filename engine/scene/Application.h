@@ -43,7 +43,7 @@ public:
     static bool Exists();
 
     Clock clock;
-    MainThreadQueue queue{clock};
+    MainThreadQueue& queue = MainThreadQueue::Get();
     MessageBus bus{clock};
     TaskScheduler tasks{clock};
     Tweens tweens{clock};

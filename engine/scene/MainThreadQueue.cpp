@@ -1,19 +1,27 @@
 #include "engine/scene/MainThreadQueue.h"
 
 #include "engine/base/Log.h"
-#include "engine/scene/Application.h"
+#include "engine/scene/Clock.h"
 
 namespace engine {
 
-MainThreadQueue& MainThreadQueue::Get() { return Application::Get().queue; }
+MainThreadQueue& MainThreadQueue::Get() {
+    static MainThreadQueue& queue = *new MainThreadQueue;
+    return queue;
+}
 
 void MainThreadQueue::Queue(std::function<void()> action, double delay) {
     std::lock_guard lock(m_mutex);
-    if (m_closed) return;
+    if (!m_clock) return;
     if (delay == 0)
         m_actions.push_back(std::move(action));
     else
-        m_delayed.push_back({m_clock.Time() + delay, std::move(action)});
+        m_delayed.push_back({m_clock->Time() + delay, std::move(action)});
+}
+
+void MainThreadQueue::Open(const Clock& clock) {
+    std::lock_guard lock(m_mutex);
+    m_clock = &clock;
 }
 
 void MainThreadQueue::Step() {
@@ -29,7 +37,7 @@ void MainThreadQueue::Step() {
         std::lock_guard lock(m_mutex);
         size_t kept = 0;
         for (Delayed& delayed : m_delayed) {
-            if (delayed.due <= m_clock.Time())
+            if (delayed.due <= m_clock->Time())
                 m_current.push_back(std::move(delayed.action));
             else
                 std::swap(m_delayed[kept++], delayed);
@@ -44,13 +52,13 @@ void MainThreadQueue::Close() {
     std::vector<std::function<void()>> actions;
     std::vector<Delayed> delayed;
     std::lock_guard lock(m_mutex);
-    m_closed = true;
+    m_clock = nullptr;
     actions.swap(m_actions);
     delayed.swap(m_delayed);
 }
 
 void EndOnMainThread(std::shared_ptr<void> thing) {
-    if (Application::Exists()) MainThreadQueue::Get().Queue([thing = std::move(thing)] {});
+    MainThreadQueue::Get().Queue([thing = std::move(thing)] {});
 }
 
 }  // namespace engine

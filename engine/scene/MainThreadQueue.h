@@ -9,17 +9,17 @@ namespace engine {
 
 class Clock;
 
-/// The only way from other threads to the main one.
+/// The only way from other threads to the main one. It outlives the application, as they may.
 class MainThreadQueue {
 public:
-    explicit MainThreadQueue(const Clock& clock) : m_clock(clock) {}
-
     static MainThreadQueue& Get();
 
     /// Runs in the next frame, in queueing order; with a delay in the first frame at or after frame time plus
-    /// delay. Dropped quietly after the application has quit. From any thread.
+    /// delay. Dropped quietly before the start of the application and after it has quit. From any thread.
     void Queue(std::function<void()> action, double delay = 0);
 
+    /// Delays go by that clock, until the queue is closed.
+    void Open(const Clock& clock);
     /// Once a frame. What an action queues runs a frame later; an action's error is logged, the others still
     /// run.
     void Step();
@@ -32,9 +32,9 @@ private:
         std::function<void()> action;
     };
 
-    const Clock& m_clock;
     std::mutex m_mutex;
-    bool m_closed = false;
+    /// None while it's closed.
+    const Clock* m_clock = nullptr;
     std::vector<std::function<void()>> m_actions, m_current;
     std::vector<Delayed> m_delayed;
 };
