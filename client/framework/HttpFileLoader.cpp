@@ -3,6 +3,8 @@
 #include <atomic>
 #include <filesystem>
 #include <fstream>
+#include <map>
+#include <mutex>
 #include <sstream>
 #include <thread>
 
@@ -60,9 +62,18 @@ void Trace(int step) {
     LoggerUtils::Log(engine::Format("Hello I am HttpFileLoader{0}. My Thread ID is :{1}", step, ThreadId()));
 }
 
+/// One run at a time has a file: one that nobody wants any more may still write. For the main thread.
+std::shared_ptr<std::mutex> LockOf(const std::string& path) {
+    static std::map<std::string, std::weak_ptr<std::mutex>> locks;
+    std::shared_ptr<std::mutex> lock = locks[path].lock();
+    if (!lock) locks[path] = lock = std::make_shared<std::mutex>();
+    return lock;
+}
+
 /// One run on its worker thread. `report` gets the part done and answers whether to go on.
 void Download(const engine::HttpCall& call, const std::string& path,
               const std::function<bool(float)>& report) {
+    if (!report(-1)) return;
     const std::chrono::milliseconds patience(HttpFileLoader::TIME_OUT);
     Target target(path);
     engine::HttpCall rest = call;
@@ -114,7 +125,8 @@ void HttpFileLoader::Begin() {
     // Whoever stops a run may begin the next one before the first hears of it.
     if (m_unwanted) *m_unwanted = true;
     m_unwanted = std::make_shared<std::atomic<bool>>(false);
-    std::thread([call, path = m_StorePath, self = weak_from_this(), unwanted = m_unwanted, file = m_file] {
+    std::thread([call, path = m_StorePath, self = weak_from_this(), unwanted = m_unwanted,
+                 file = LockOf(m_StorePath)] {
         const std::lock_guard lock(*file);
         Trace(3);
         const auto tell = [&](auto message) {

@@ -3,7 +3,6 @@
 #include <atomic>
 #include <functional>
 #include <memory>
-#include <mutex>
 #include <string>
 
 #include "client/framework/CheckProcedure.h"
@@ -53,8 +52,6 @@ private:
     std::function<void(float)> m_Process;
     /// Ends the run that is under way.
     std::shared_ptr<std::atomic<bool>> m_unwanted;
-    /// One run at a time has the file.
-    const std::shared_ptr<std::mutex> m_file = std::make_shared<std::mutex>();
 };
 
 }  // namespace Telvo::APPFramework::Utility

@@ -194,6 +194,27 @@ TEST_F(HttpHelpersTest, ADownloadGoesOnWhereItStopped) {
     EXPECT_EQ(Target(), content);
 }
 
+TEST_F(HttpHelpersTest, WhoeverIsStoppedLeavesTheNextOnesFileAlone) {
+    for (const bool retries : {true, false}) {
+        files::Remove(folder + "/target");
+        server.AddFault("/file", {.times = 1, .late = std::chrono::milliseconds(100)});
+        const size_t before = server.Requests().size();
+        auto loader = HttpFileLoader::Create(server.Url("/file"), folder + "/target");
+        server.WaitForRequests(before + 1);
+        if (retries) {
+            loader->m_isDone = true;
+            loader->Retry();
+        } else {
+            loader = HttpFileLoader::Create(server.Url("/file"), folder + "/target");
+        }
+        Finish(*loader);
+        // By now the first one has its answer, too.
+        std::this_thread::sleep_for(std::chrono::milliseconds(200));
+        EXPECT_EQ(loader->ErrorMessage, "");
+        EXPECT_EQ(Target(), content) << retries;
+    }
+}
+
 TEST_F(HttpHelpersTest, AServerWithoutRangesDoesNotDoubleTheFile) {
     files::Write(folder + "/target", "aaaa");
     server.AddFault("/file", {.ignoreRange = true});
