@@ -268,13 +268,12 @@ void CloudControllerManager::EndInitialData() {
             Call(callbacks, "", Connected);
         }
     };
-    tellWithoutText(Registry(m_subscribers), "_registryCallback");
-
     Registry waiting;
     for (const auto& [name, callbacks] : m_waiting) {
         if (!taskContent.Has(name)) waiting.Set(name, callbacks);
     }
     for (const auto& [name, callbacks] : waiting) m_waiting.Remove(name);
+    tellWithoutText(Registry(m_subscribers), "_registryCallback");
     tellWithoutText(waiting, "_oneshotCallback");
 }
 

@@ -64,7 +64,7 @@ private:
 
     std::string m_avatar;
     bool m_standard = false, m_new = false;
-    /// In the text alone, and all.
+    /// Those that the text names, and all.
     std::vector<int32_t> m_named, m_avatars;
     int32_t m_endTime = 0;
 };

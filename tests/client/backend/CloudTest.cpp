@@ -231,10 +231,12 @@ TEST_F(CloudTest, CallbacksMayAskAgainAndFail) {
     };
     cloud->GetCloudControl("x", ask);
     cloud->GetCloudControl("y", Note("y"));
+    cloud->Subscribe(
+        "z", [&](const std::string&, GRPCChannelStatusMsg) { cloud->GetCloudControl("z1", Note("z1")); });
     Start();
     Wait(2.2);
     EXPECT_EQ(asked, 3) << "at once for a name that isn't there";
-    EXPECT_EQ(heard, Lines{"y  Connected"});
+    EXPECT_EQ(heard, (Lines{"z1  Connected", "y  Connected"}));
     service->Push("x1", "1");
     Arrive();
     EXPECT_EQ(asked, 4) << "with the text";

@@ -1,3 +1,4 @@
+#include "client/entrance/loading/Utils.h"
 #include "client/entrance/windows/VaskUI.h"
 #include "tests/client/entrance/loading/LoadingTest.h"
 
@@ -51,6 +52,16 @@ TEST_F(LoadingPanels, TheShownProgressRunsAfterTheRealOne) {
     panel->UpdateLoadingProcess(1, true);
     app->Step();
     EXPECT_EQ(Shown(panel->_loadingText), "加载完成");
+}
+
+TEST_F(LoadingPanels, AChoiceNeedsNoText) {
+    bool chosen = false;
+    Utils::ShowTwoChooseWindow(
+        "标题", "内容", "", [&] { chosen = true; }, "好", nullptr, -1, nullptr);
+    engine::ui::Button& button = *Dialog()->cancelBtn;
+    EXPECT_TRUE(button.Owner().ActiveInHierarchy());
+    button.Press();
+    EXPECT_TRUE(chosen);
 }
 
 class Carousel : public LoadingTest {

@@ -5,6 +5,7 @@
 #include "client/entrance/notices/NoticeMessage.h"
 #include "client/entrance/notices/NoticeWindow.h"
 #include "engine/device/Device.h"
+#include "engine/render/Pixels.h"
 #include "engine/ui/ScreenSpace.h"
 #include "tests/client/entrance/login/LoginTest.h"
 
@@ -158,6 +159,42 @@ TEST_F(NoticeWindowTest, ShowsWhatIsCurrentAndOnlyWebAddressesOpen) {
     Open();
     EXPECT_TRUE(Sees("Nothing"));
     EXPECT_THAT(Texts("Titles"), ElementsAre());
+}
+
+TEST_F(NoticeWindowTest, PicturesStayInTheirAnnouncement) {
+    const auto picture = [this](const std::string& path, int width) {
+        const std::vector<std::byte> pixels(static_cast<size_t>(width) * 10 * 4);
+        const std::string png = engine::EncodePngPicture(width, 10, pixels.data());
+        server.Route("GET", path, [png](const outside::Request&, outside::Reply reply) { reply.Send(png); });
+        return R"({"tag":"img","attr":{"src":")" + server.Url(path) + R"("}})";
+    };
+    const std::string slow = picture("/slow", 20), quick = picture("/quick", 40);
+    server.AddFault("/slow", {.late = std::chrono::milliseconds(300)});
+    Answer({One("A", -1, 1, "[" + slow + "]"), One("B", -1, 1, "[" + quick + "]"),
+            One("C", -1, 1, engine::Format("[{0},{0},{0}]", slow))});
+    Open();
+    const auto shown = [] {
+        Lines pictures;
+        for (const auto& view : Part("Content").GetComponentsBelow<engine::ui::RawImage>()) {
+            const engine::Vector2 size = view->Rectangle().Size();
+            const auto texture = view->Picture();
+            pictures.push_back(
+                texture ? engine::Format("{0} {1}", texture->Width(), std::round(size.x / size.y)) : "none");
+        }
+        return pictures;
+    };
+    const auto choose = [](size_t title) {
+        Part("Titles").GetComponentsBelow<Toggle>()[title]->SetIsOn(true);
+    };
+    choose(1);
+    EXPECT_TRUE(Until([&] { return shown() == Lines{"40 4"}; }));
+    const auto late = std::chrono::steady_clock::now() + std::chrono::milliseconds(500);
+    Until([&] { return std::chrono::steady_clock::now() > late; });
+    EXPECT_EQ(shown(), Lines{"40 4"}) << "the one before has come";
+    // Known by now, and shown in views that are new.
+    choose(2);
+    app->Step();
+    EXPECT_EQ(shown(), (Lines{"20 2", "20 2", "20 2"}));
 }
 
 TEST_F(NoticeWindowTest, ShowsNoMoreThanSomebodyCanRead) {

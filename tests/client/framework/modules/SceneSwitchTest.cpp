@@ -65,6 +65,7 @@ protected:
                          bool again) {
         test.notes.push_back("asked " + error);
         co_await NextFrame();
+        if (test.onAnswer) test.onAnswer(answer);
         answer(again);
     }
 
@@ -75,6 +76,7 @@ protected:
     TaskHandle task;
     std::function<void()> onFrame;
     std::function<void(const std::string&)> onNote;
+    std::function<void(const std::function<void(bool)>&)> onAnswer;
 };
 
 TEST_F(SceneSwitchTest, TellsEveryPhaseInOrder) {
@@ -134,6 +136,26 @@ TEST_F(SceneSwitchTest, AfterAFailureTheWholeWayIsGoneAgain) {
     PublishGarden("1.0.0.3");
     EXPECT_TRUE(Switch("park"));
     EXPECT_EQ(notes.back(), "loaded ");
+}
+
+TEST_F(SceneSwitchTest, AQuestionCountsOnceAndMayFail) {
+    // Somebody taps twice, the second time during the download.
+    std::function<void(bool)> tap;
+    onAnswer = [&](const auto& answer) { tap = answer; };
+    onNote = [&](const std::string& note) {
+        if (note == "before download") tap(true);
+    };
+    server.AddFault("/content/version_config.json", {.times = 1, .status = 503});
+    EXPECT_TRUE(Switch("garden", "Garden", "", {true}));
+    EXPECT_THAT(notes, testing::Contains(testing::StartsWith("asked")).Times(1));
+    EXPECT_THAT(notes, testing::Contains("before download").Times(1));
+    EXPECT_EQ(notes.back(), "loaded ");
+
+    onAnswer = [](const auto&) { throw std::runtime_error("no window"); };
+    server.AddFault("/content/version_config.json", {.status = 503});
+    EXPECT_TRUE(Switch("park", "Garden", "", {true}));
+    EXPECT_THAT(notes, ElementsAre(HasSubstr("asked"), HasSubstr("downloaded The server"), "before load",
+                                   HasSubstr("loaded The server")));
 }
 
 TEST_F(SceneSwitchTest, DamagedFilesComeAnewAndWhatCantBeHadIsLeftOut) {
