@@ -5,6 +5,7 @@
 #include "client/core/assets/AssetsCenter.h"
 #include "client/ui/Templates.h"
 #include "client/ui/UIManager.h"
+#include "engine/scene/Application.h"
 
 namespace Telvo::Zuzi::QEL::UI {
 
@@ -22,6 +23,8 @@ engine::Asset<engine::Template>& Toast() {
 }  // namespace
 
 void Tips::ShowTips(const std::string& content) {
+    // Whatever is made while all ends would outlive it.
+    if (!engine::Application::Get().Playing()) return;
     if (Toast()) return Create(*Toast(), content);
     LoadTemplate(MetaCore::AssetsCenter::GetAssetsPath("UI/Tips.prefab"),
                  [content](const engine::Asset<engine::Template>& toast) {
@@ -57,7 +60,7 @@ void Tips::Show() {
 }
 
 void Tips::FindPlace() {
-    // At the end of the process there may be no layer left.
+    // A scene may bring a root without layers.
     const engine::SceneObject* layer = Owner().Parent();
     if (!layer) return;
     /// Between two toasts.

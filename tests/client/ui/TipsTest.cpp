@@ -11,6 +11,19 @@ namespace {
 using testing::ElementsAre;
 using testing::IsEmpty;
 
+/// Says something when it goes.
+class Farewell : public engine::Component {
+public:
+    bool* isSeen = nullptr;
+
+    void OnDestroyed() override {
+        Tips::ShowTips("The call is over");
+        *isSeen = static_cast<bool>(engine::Scenes::Get().FindFirst<Tips>(true));
+    }
+
+    BOOST_DESCRIBE_CLASS(Farewell, (engine::Component), (), (), ())
+};
+
 class TipsTest : public UiTest {
 protected:
     /// The texts that are up, from the bottom of the screen up. Fails for two that touch.
@@ -47,6 +60,19 @@ TEST_F(TipsTest, ToastsStandAboveEachOtherAndGoByThemselves) {
         EXPECT_LT(engine::RectangleTransform::Of(toast->Owner())->Size().x, screen.Size().x);
     Run(4);
     EXPECT_THAT(Texts(), IsEmpty());
+    EXPECT_THAT(log, IsEmpty());
+}
+
+TEST_F(TipsTest, WhoeverSaysSomethingAtTheEndHarmsNobody) {
+    Tips::ShowTips("one");
+    WaitFor(1);
+    SceneObject* call = SceneObject::Create("Call");
+    bool isSeen = false;
+    call->AddComponent<Farewell>()->isSeen = &isSeen;
+    // Behind the root of all views.
+    call->SurviveSceneLoads();
+    app.reset();
+    EXPECT_FALSE(isSeen) << "it would outlive the application";
     EXPECT_THAT(log, IsEmpty());
 }
 
