@@ -165,7 +165,8 @@ void VideoPlayer::OnJoin() {
 
 void VideoPlayer::OnLeave() {
     std::erase(VideoPlayers::All(), this);
-    m_joined = false;
+    // What is hidden doesn't hear that the application is back.
+    m_joined = m_sleeps = false;
     Follow();
 }
 

@@ -92,6 +92,11 @@ TEST_F(CinevoTest, HiddenOrInTheBackgroundItHoldsOnAndGoesOnOnlyIfItRan) {
             EXPECT_EQ(Moves(ran), ran);
         }
     }
+    // Hidden while it was in the background.
+    player->Play();
+    for (const size_t way : {2, 1}) ways[way].hide();
+    for (const size_t way : {2, 1}) ways[way].show();
+    EXPECT_TRUE(Moves());
 }
 
 TEST_F(CinevoTest, ASeekStaysWithinTheFilm) {
