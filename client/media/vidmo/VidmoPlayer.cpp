@@ -85,8 +85,10 @@ void VidmoPlayer::OpenPending() {
     const std::string address =
         url.empty() || url.find("://") != url.npos ? url : ShippedMediaPath() + "/" + url;
     Log("HandleUrl " + WithoutSecrets(url));
-    if (address.empty()) return;
+    // Whoever says it in every frame gets to see it, too.
+    if (address.empty() || (m_copying.Running() && m_copied == address)) return;
     m_copying.Stop();
+    m_copied = address;
     if (address.starts_with(ShippedMediaPath()))
         m_copying = StartTask(DownloadStreamingVideoAndLoad(address));
     else
@@ -155,7 +157,7 @@ void VidmoPlayer::Play() {
     switch (status) {
         case STATE_IDLE:
         case STATE_INITIALIZED:
-            pendingLoad = !m_copying.Running();
+            pendingLoad = true;
             return;
         case STATE_STARTED:
             pendingPlay = callingPause;

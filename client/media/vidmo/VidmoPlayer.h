@@ -95,6 +95,7 @@ private:
     std::optional<int64_t> m_start;
     /// The copy of a shipped film that will be opened.
     engine::TaskHandle m_copying;
+    std::string m_copied;
 };
 
 }  // namespace Telvo::Zuzi::QEL::MediaPlayer::Vidmo

@@ -95,6 +95,14 @@ TEST_F(VidmoTest, AFilmWaitsAfterLoadingUnlessItShallPlay) {
         EXPECT_EQ(!Settle(cloud), c.waits) << "case " << &c - cases;
         EXPECT_EQ(std::exchange(heard, {}), (Lines{"ready", "first frame"}));
     }
+    // Ready, and about to start by itself.
+    player->OnReady = [this] { player->Pause(); };
+    player->Load("http://films/a.mp4");
+    app.Step();
+    sdk.Last().state = STATE_PREPARED;
+    Tell(sdk.Last(), {MSG_PREPARED});
+    sdk.Last().state = STATE_STARTED;
+    EXPECT_FALSE(Settle(sdk.Last()));
 }
 
 TEST_F(VidmoTest, TheLastWishCounts) {
@@ -146,6 +154,12 @@ TEST_F(VidmoTest, HiddenOrInTheBackgroundItHoldsOnAndGoesOnOnlyIfItRan) {
             }
         }
     }
+    // Hidden while it was in the background.
+    player->Play();
+    ASSERT_TRUE(Settle(cloud));
+    for (const size_t way : {2, 1}) ways[way].hide();
+    for (const size_t way : {2, 1}) ways[way].show();
+    EXPECT_TRUE(Settle(cloud));
 }
 
 TEST_F(VidmoTest, WhatIsPausedOrLoadedWhileHiddenDoesntStartWhenShown) {
@@ -240,7 +254,11 @@ TEST_F(VidmoTest, AShippedFilmIsCopiedAndOnlyTheLastOneIsOpened) {
         player->Load(engine::Format("films/{0}.mp4", name));
         app.Step();
     }
-    ASSERT_TRUE(app.StepUntil(opened));
+    ASSERT_TRUE(app.StepUntil([&] {
+        // Whoever says so in every frame gets to see it, too.
+        player->Play();
+        return opened();
+    }));
     const std::string copy = engine::folders::Persistent() + "/Data/b.mp4";
     EXPECT_THAT(sdk.Last().Take(), ElementsAre("open file://" + copy));
     EXPECT_EQ(engine::files::Read(copy), "pictures");
@@ -281,7 +299,18 @@ TEST_F(VidmoTest, OptionsReachTheNextOpening) {
     player->LoadWithSeek("http://films/a.mp4", 7000);
     app.Step();
     EXPECT_EQ(sdk.players->size(), 1u) << "an unused player keeps its options";
-    EXPECT_THAT(sdk.Last().Take(), ElementsAre("option 4 seek-at-start 7000", "open http://films/a.mp4"));
+    const auto opened = ElementsAre("option 4 seek-at-start 7000", "open http://films/a.mp4");
+    EXPECT_THAT(sdk.Last().Take(), opened);
+    // Hidden while it prepares, it begins there all the same; another film doesn't.
+    sdk.Last().state = STATE_ASYNC_PREPARING;
+    screen->SetActive(false);
+    screen->SetActive(true);
+    app.Step();
+    EXPECT_THAT(sdk.Last().Take(), opened);
+    player->LoadWithSeek("http://films/a.mp4", 7000);
+    player->Load("http://films/b.mp4");
+    app.Step();
+    EXPECT_THAT(sdk.Last().Take(), ElementsAre("open http://films/b.mp4"));
 
     const auto sound = SceneObject::Create("Sound")->AddComponent<AudioVidmo>();
     sound->Load("http://films/a.mp4");
