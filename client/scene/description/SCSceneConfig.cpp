@@ -126,15 +126,16 @@ engine::Task<> SCSceneConfig::Update(std::shared_ptr<SCSceneConfig> self, uint32
                engine::files::Exists(catalog);
     };
     // What lies here complete stands without its configuration.
-    std::string known;
-    if (std::ranges::all_of(components, isCurrent)) {
-        known = engine::files::Read(catalog);
-    } else {
+    if (!std::ranges::all_of(components, isCurrent)) {
         engine::Task<HttpComponentInfo> fetch = ApiService::FetchConfiguration(info);
         info = co_await std::move(fetch);
         const auto& fresh = info.config_info.configModel;
         if (!fresh || !fresh->AssetModel) std::erase_if(components, std::not_fn(isCurrent));
     }
+    if (components.empty()) co_return;
+    // The same version may have moved to another address. Where that gives nothing, the old catalog serves.
+    const std::string known =
+        std::ranges::all_of(components, isCurrent) ? engine::files::Read(catalog) : std::string();
     for (const auto& component : components) {
         if (!isCurrent(component)) {
             const SCGeneralComponentModel& fresh = *info.config_info.configModel;
@@ -145,8 +146,7 @@ engine::Task<> SCSceneConfig::Update(std::shared_ptr<SCSceneConfig> self, uint32
         }
         component->AssetModel->RealPath = catalog;
     }
-    // The same version may have moved to another address. Where that gives nothing, the old catalog serves.
-    if (!components.empty()) co_await CatalogUtils::UpdateCatalog(components.front(), info.vum_url);
+    co_await CatalogUtils::UpdateCatalog(components.front(), info.vum_url);
     if (!known.empty() && !engine::files::Exists(catalog)) engine::files::Write(catalog, known);
 }
 

@@ -15,7 +15,7 @@ void PrefabHandler::OnCreated() { PrefabHandlerManager::Instance()->RegPrefabHan
 
 void PrefabHandler::OnDestroyed() {
     // The manager outlives the scene, unless everything ends.
-    if (loading && !m_missing && PrefabHandlerManager::IsInstanceValid())
+    if (m_awaited && PrefabHandlerManager::IsInstanceValid())
         PrefabHandlerManager::Instance()->OnPrefabLoaded();
     UnLoadPrefab();
 }
@@ -32,7 +32,8 @@ float PrefabHandler::UpdateCheckDistance(bool isFirstTime) {
     if (distance > curPrefabConfig.loadDistance) {
         UnLoadPrefab();
     } else if (!loadedGameObject && !loading) {
-        if (isFirstTime) PrefabHandlerManager::Instance()->OnPrefabNeedLoad();
+        m_awaited = isFirstTime;
+        if (m_awaited) PrefabHandlerManager::Instance()->OnPrefabNeedLoad();
         LoadPrefab();
     }
     return distance;
@@ -53,15 +54,13 @@ void PrefabHandler::LoadPrefab() {
 void PrefabHandler::OnLoaded(SceneObject* object) {
     loading = false;
     loadedGameObject = object;
-    // What is missing is tried again and again, and counts once.
-    const bool counted = m_missing;
     if (object) {
         object->Transform().SetLocalPose({}, {}, Vector3::One());
         RefreshLightmap();
     } else if (!std::exchange(m_missing, true)) {
         engine::LogError("A piece of the world can't be had: {0}", curPrefabConfig.resPath);
     }
-    if (!counted) PrefabHandlerManager::Instance()->OnPrefabLoaded();
+    if (std::exchange(m_awaited, false)) PrefabHandlerManager::Instance()->OnPrefabLoaded();
 }
 
 void PrefabHandler::RefreshLightmap() {

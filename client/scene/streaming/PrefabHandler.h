@@ -55,6 +55,9 @@ private:
 
     engine::Ref<engine::SceneObject> loadedGameObject;
     bool loading = false;
+    /// A level's start has found it near, and counts it when it has come. What is missing is tried again and
+    /// again, and counts once.
+    bool m_awaited = false;
     /// It can't be had, which is said once.
     bool m_missing = false;
 };

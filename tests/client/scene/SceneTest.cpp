@@ -6,6 +6,7 @@
 #include "client/scene/Assembly.h"
 #include "client/scene/SCLauncher.h"
 #include "client/scene/registry/Places.h"
+#include "client/scene/registry/SCComponentLocalStorage.h"
 #include "engine/net/HttpRequest.h"
 #include "engine/script/ScriptModule.h"
 #include "tests/client/entrance/login/LoginTest.h"
@@ -223,6 +224,12 @@ TEST_F(SceneTest, WhatCantBeHadIsLeftOutAndTheRestStands) {
         EXPECT_EQ(Seen().size(), 2u);
         server.ClearFaults();
     }
+    // Nor does its catalog have to come when the same version is published at another address.
+    SCComponentLocalStorage::Instance().Add({"market-lantern", "https://elsewhere", false});
+    server.AddFault("/components/market-lantern/*", {.status = 503});
+    EXPECT_EQ(LoadComponents({here, Component("market-lantern")}), 0);
+    EXPECT_EQ(Seen().size(), 2u);
+    server.ClearFaults();
 
     // Left while it still loads.
     service->LoadScene(R"({"components":[)" + here + "]}");
@@ -241,6 +248,9 @@ TEST_F(SceneTest, EveryOrderIsAnswered) {
                                         nullptr, answer);
               }),
               -1);
+    service->GetComponentsRoot()->Destroy();
+    EXPECT_EQ(Answer([&](auto answer) { service->AddComponent("market-stall", nullptr, answer); }), -1);
+    ASSERT_EQ(Load("{}"), 0);
     std::optional<int32_t> downloaded;
     service->DownloadComponent("a/b", [&](int32_t code, float) { downloaded = code; });
     EXPECT_TRUE(Until([&] { return downloaded == -1; }));

@@ -81,6 +81,16 @@ TEST_F(StreamingTest, PiecesComeByLevelAndGoWithDistance) {
     EXPECT_TRUE(Comes(stays));
     Run(0.1);
     EXPECT_EQ(finished, 3);
+
+    // What can't be had is tried every half second, and counts once.
+    Manager().StopLoadPrefab();
+    Piece(5, 0, "nothing");
+    Manager().StartLoadPrefab(0);
+    Manager().OnPrefabNeedLoad();
+    Run(2);
+    EXPECT_EQ(finished, 3);
+    Manager().OnPrefabLoaded();
+    EXPECT_EQ(finished, 4);
 }
 
 }  // namespace
