@@ -85,10 +85,10 @@ void GesturePanel::OnAfterFrame() {
         if (opSet.contains(Operation::ZOOM)) Zoom(*first, *second);
         return;
     }
+    if (!first || !opSet.contains(Operation::LOOK)) return;
     // Who guides the user forbids it there.
     const auto player = m_camera->GetComponent<MetaCore::PlayerJoystickController>();
-    if (player && !player->IsContainOperationSet(Operation::LOOK)) return;
-    if (first && opSet.contains(Operation::LOOK)) Rotate(*first);
+    if (!player || player->IsContainOperationSet(Operation::LOOK)) Rotate(*first);
 }
 
 void GesturePanel::Rotate(const Finger& finger) {

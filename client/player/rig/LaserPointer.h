@@ -1,12 +1,14 @@
 #pragma once
 
 #include <optional>
+#include <type_traits>
 #include <vector>
 
 #include "client/player/rig/PointerEvent.h"
 #include "client/player/rig/Teleport.h"
 #include "engine/base/Asset.h"
 #include "engine/base/Event.h"
+#include "engine/base/Log.h"
 #include "engine/render/Camera.h"
 #include "engine/scene/Layers.h"
 #include "engine/scene/Scenes.h"
@@ -63,6 +65,12 @@ public:
     virtual void UpdatePointer(bool bHit);
 
     engine::Maybe<PointerEvent> pointerEvent() const;
+    /// Calls the mark, where there is one. What it does wrong is logged.
+    template <typename... Params>
+    void TellMark(void (PointerEvent::*event)(Params...), std::type_identity_t<Params>... args) const {
+        const auto mark = pointerEvent();
+        if (mark) engine::Guarded("Pointer's mark", [&] { (*mark.*event)(args...); });
+    }
 
     // --- What it meets: this frame's hit and the last one's
 

@@ -108,7 +108,7 @@ void RenderQuads::Init() {
 
 void RenderQuads::OnEnabled() {
     // Hiding ends the loading.
-    if (mat && !texture0) loadTexture({});
+    if (mat && !isInited && !m_loading.Running()) loadTexture({});
 }
 
 void RenderQuads::loadTexture(std::function<void()> onFinish) {

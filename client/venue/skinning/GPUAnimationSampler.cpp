@@ -11,10 +11,11 @@ void GPUAnimationSampler::OnFrame() {
         if (bindBones[i]) matricesUniformBlock[i] = own * bindBones[i]->WorldMatrix() * bindPose[i];
     }
     static const engine::PropertyName Matrices("_Materices");
-    for (engine::MeshRenderer* renderer : Owner().GetComponentsBelow<engine::MeshRenderer>()) {
-        if (const auto material = renderer->OwnMaterial())
-            material->SetMatrices(Matrices, matricesUniformBlock);
-    }
+    Owner().Walk(false, [&](engine::SceneObject& part) {
+        const auto renderer = part.GetComponent<engine::MeshRenderer>();
+        const auto material = renderer ? renderer->OwnMaterial() : nullptr;
+        if (material) material->SetMatrices(Matrices, matricesUniformBlock);
+    });
 }
 
 }  // namespace TelvoVR::Core::GPUAnimation

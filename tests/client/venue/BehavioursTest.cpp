@@ -14,7 +14,10 @@ TEST(GrowVinesScript, EachChangeLetsThemGrowOrShrink) {
     const auto mesh = arch->AddComponent<engine::MeshRenderer>();
     const auto leaves = engine::Asset<engine::Material>::Make(engine::Asset<engine::Shader>(), "Leaves");
     leaves->SetFloat("Grow_", 0);
-    mesh->SetSharedMaterials({leaves, engine::Asset<engine::Material>::Make(leaves->Shader(), "Stone")});
+    const auto buds = engine::Asset<engine::Material>::Make(engine::Asset<engine::Shader>(), "Buds");
+    buds->SetFloat("Grow_", 0);
+    mesh->SetSharedMaterials(
+        {leaves, engine::Asset<engine::Material>::Make(leaves->Shader(), "Stone"), buds});
     const auto vines = arch->AddComponent<GrowVinesScript>();
     vines->growVinesMeshes = {mesh.Get()};
     vines->timeToGrow = 1;
@@ -34,6 +37,11 @@ TEST(GrowVinesScript, EachChangeLetsThemGrowOrShrink) {
     EXPECT_LE(grown(1.5), 0.2f);
     EXPECT_FALSE(vines->fullyGrown);
     EXPECT_FALSE(mesh->OwnMaterials()[1]->HasProperty("Grow_"));
+
+    for (const size_t vine : {0, 2}) mesh->OwnMaterials()[vine]->SetFloat("Grow_", 1);
+    vines->isStartGrow = true;
+    EXPECT_EQ(grown(1), 1);
+    EXPECT_EQ(mesh->OwnMaterials()[2]->Float("Grow_"), 1) << "the first one was done at once";
 }
 
 TEST(ChairLayer, ABoxTellsUsableChairsFromOthers) {

@@ -211,6 +211,11 @@ TEST_F(CameraTest, AFingerTurnsTheViewButNotTheOneAtTheJoystick) {
     walk->moveJoystick->Owner().SetActive(false);
     turned({{3, Began, 0.1f}});
     EXPECT_EQ(turned({{3, Moved, 0.2f}}), 0.5f) << "there is no joystick";
+    turned({{4, Began, 0.5f}});
+    EXPECT_EQ(turned({{3, Moved, 0.1f}, {4, Moved, 0.7f}}), 0.5f) << "a pinch turns nothing";
+    turned({{4, Ended, 0.7f}});
+    walk->opSet.clear();
+    EXPECT_EQ(turned({{3, Moved, 0.5f}}), 0.5f) << "a guide forbids it";
     engine::ui::InputSource::SetCurrent(nullptr);
 }
 

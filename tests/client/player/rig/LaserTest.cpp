@@ -35,6 +35,13 @@ private:
     }
 };
 
+/// A mark that does everything wrong.
+class FailingMark : public VR::PointerEvent {
+public:
+    void OnPointerStay(SceneObject*, Vector3, bool) override { throw std::runtime_error("on purpose"); }
+    void OnPointerClick(SceneObject*) override { throw std::runtime_error("on purpose"); }
+};
+
 /// Follows whoever drags it.
 class Pages : public engine::Component, public engine::ui::DragHandler {
 public:
@@ -116,6 +123,7 @@ TEST_F(LaserTest, EachHandPressesWhatItPointsAt) {
 
 TEST_F(LaserTest, EachPullOfAFastTypistCountsInSlowFrames) {
     Bell& bell = PutBefore<Bell>(0.2f);
+    bell.Owner().AddComponent<VR::Draggable>();
     bell.Take();
     for (int i = 0; i < 3; ++i) {
         Input::Get().SetNamed("SelectRight", true);
@@ -123,7 +131,22 @@ TEST_F(LaserTest, EachPullOfAFastTypistCountsInSlowFrames) {
         app->Step(0.15);
     }
     Run(0.3);
-    EXPECT_EQ(std::ranges::count(bell.Take(), "click RightHand"), 3);
+    const Lines heard = bell.Take();
+    for (const char* what : {"click RightHand", "begin RightHand", "end RightHand"})
+        EXPECT_EQ(std::ranges::count(heard, what), 3) << what;
+}
+
+TEST_F(LaserTest, AMarkThatFailsStopsNobody) {
+    Bell &left = PutBefore<Bell>(-0.2f), &right = PutBefore<Bell>(0.2f);
+    VR::LaserPointerProvider::GetLaserPointer(GazeType::RightHand)->pointer =
+        &SceneObject::Create("Mark")->AddComponent<FailingMark>()->Owner();
+    Run(0.1);
+    left.Take();
+    right.Take();
+    Pull("SelectRight", 0.05);
+    EXPECT_EQ(right.Take(), (Lines{"down RightHand", "up RightHand", "click RightHand"}));
+    Pull("SelectLeft", 0.05);
+    EXPECT_EQ(left.Take(), (Lines{"down LeftHand", "up LeftHand", "click LeftHand"}));
 }
 
 TEST_F(LaserTest, NothingShieldsAWindowInFront) {

@@ -93,6 +93,7 @@ TEST_F(TeleportTest, ABindingJoinsItsEventWhenItIsSwitchedOn) {
     TeleportEvents::Action<>& any = binding;
     event.Send(1, 1);
     any.SetEnabled(true);
+    any.SetEnabled(true);
     event.Send(2, 1.5f);
     any.SetEnabled(false);
     event.Send(1, 1);

@@ -17,6 +17,10 @@ TEST_F(MoveTest, TheFeetGlideToWhereTheArcMetTheFloor) {
     EXPECT_TRUE(move->IsTeleporting());
     EXPECT_TRUE(Rig().IsTeleporting());
     EXPECT_EQ(Take(), (Lines{"before Floor", "moved to Floor"}));
+    // A stick that isn't quite at rest ends no glide.
+    Input::Get().SetAxis("TouchpadXLeft", 0.01f);
+    app->Step();
+    move->PlayerMove4DirectionStickLogic(VR::AxisEnums::TouchpadLeft);
     Run(0.25);
     EXPECT_EQ(Take(), Lines{"arrived at Floor"});
     EXPECT_FALSE(Rig().IsTeleporting());

@@ -192,7 +192,13 @@ TEST_F(Crowds, AStandIsDealtByHeightAndItsPeopleShowAfterAWhile) {
     auto& manager = *SceneObject::Create("Stand")->AddComponent<RenderQuadsManager>();
     manager.OnStarted();
     manager.Init();  // the last one counts, whatever still runs
-    PassUntil([&] { return manager.ifInited; });
+    // Hidden for a frame, both go on where they were: first the manager, then the people.
+    for (SceneObject* hidden : {&manager.Owner(), &level.Owner()}) {
+        hidden->SetActive(false);
+        Pass(1);
+        hidden->SetActive(true);
+        PassUntil([&] { return manager.ifInited; });
+    }
     EXPECT_EQ(level.actualPeopleNum, 3);
     EXPECT_EQ(above.actualPeopleNum, 1);
     EXPECT_EQ(below.actualPeopleNum, 1);

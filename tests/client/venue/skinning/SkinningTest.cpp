@@ -163,8 +163,10 @@ TEST_F(Skinning, BonesOfTheSceneMoveAMesh) {
     quad->SetBoneInfluences(std::vector<engine::BoneInfluence>(4, {{0}, {1}}));
     auto material = Plain(Red, "Telvo/GPUAnimation/Sampler");
     material->SetColour("_Emission", Red);
-    Put(quad, material)->Owner().SetParent(figure);
     figure->SetActive(true);
+    Pass(0.01);
+    // Parts may come later.
+    Put(quad, material)->Owner().SetParent(figure);
     Pass(0.01);
     EXPECT_EQ(Seen(0, 0), 'k');
     EXPECT_NE(Seen(0.5f, 0.5f), 'k') << "a metre to the right by its bone, and one up by its rest";
