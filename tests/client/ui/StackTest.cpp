@@ -7,6 +7,17 @@ namespace {
 using testing::ElementsAre;
 using testing::IsEmpty;
 
+/// A view that opens itself again when it is closed, unless that goes on for ever.
+class Stubborn : public engine::Component {
+public:
+    void OnDisabled() override {
+        if (++closed < 10) UIManager::Instance()->Open(&Owner());
+    }
+    int closed = 0;
+
+    BOOST_DESCRIBE_CLASS(Stubborn, (engine::Component), (), (), ())
+};
+
 class StackTest : public UiTest {
 protected:
     static void Open(BaseUI& view) { Root().Open(view); }
@@ -97,6 +108,17 @@ TEST_F(StackTest, OnlyTheTopFloatingViewIsSeen) {
     EXPECT_THAT(Shown("Suspensions"), ElementsAre("C"));
     Close(c);
     EXPECT_THAT(Shown("Suspensions"), ElementsAre("B")) << "it kept its place";
+}
+
+TEST_F(StackTest, WhatOpensAgainWhileAllAreClosedStays) {
+    std::vector<Stubborn*> views;
+    for (const UIMode mode : {UIMode::Window, UIMode::Panel, UIMode::Suspension}) {
+        BaseUI& view = View("A", mode);
+        Open(view);
+        views.push_back(view.Owner().AddComponent<Stubborn>().Get());
+    }
+    Root().CloseAllUI();
+    for (const Stubborn* view : views) EXPECT_EQ(view->closed, 1);
 }
 
 }  // namespace

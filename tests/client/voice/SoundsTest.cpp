@@ -69,6 +69,15 @@ TEST_F(SoundsTest, EffectsPlaySideBySideAndTheirSourcesAreUsedAgain) {
     AudioEffectPlayer& player = *AudioEffectPlayer::Instance();
     int complete = 0;
     const auto count = [&] { ++complete; };
+    // Damaged content is brought again.
+    const std::string file = engine::Settings::Get().content + "/assets/audiosource.prefab";
+    std::filesystem::rename(file, file + ".away");
+    player.PlayEffect(m_beep, count);
+    Run(0.4);
+    EXPECT_EQ(Playing(), 0);
+    EXPECT_EQ(std::exchange(complete, 0), 1);
+    std::filesystem::rename(file + ".away", file);
+
     player.PlayEffect("", count);
     player.PlayEffect(m_beep, count);
     player.PlayEffect(m_beep, count);

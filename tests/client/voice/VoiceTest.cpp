@@ -108,6 +108,14 @@ TEST_F(VoiceTest, ARefusedTokenClosesTheMicrophone) {
         EXPECT_THAT(Rooms(), IsEmpty()) << "it isn't asked again";
     }
     EXPECT_TRUE(settings->voiceUserBan);
+
+    // Whoever hears of the ban asks again at once.
+    app.bus.Subscribe(
+        Topics::VoiceUserBan, [this] { voice->StartVoice(); }, true);
+    Ask();
+    trace.clear();
+    GiveToken(1087);
+    EXPECT_THAT(trace, Not(Contains(testing::EndsWith("StopRecord type=RecordTypeRtcNearby flags=0"))));
 }
 
 TEST_F(VoiceTest, ForbiddenWordsAreReportedAndABanMutes) {

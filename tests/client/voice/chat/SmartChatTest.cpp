@@ -47,7 +47,7 @@ TEST_F(SmartChatTest, AStreamedAnswerGrows) {
                   R"({"content":"喷泉在哪里？","skill_id":"123","extra":{"x":1},"slu_tags":["t"]})");
         reply.Write(R"(data:{"error_code":"suc0000","data":{"answer":"你}"}})");
         server.After(std::chrono::milliseconds(30), [=, &end] {
-            reply.Write("\n\ndata:{}\n\ndata:" + end);
+            reply.Write("\n\ndata:{}\n\ndata:" + end + "\n\ndata:{\"error_code\":\"suc0000\"}");
             reply.End();
         });
     });

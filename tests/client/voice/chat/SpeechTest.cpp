@@ -152,7 +152,7 @@ protected:
 TEST_F(RealtimeTest, TextGrowsWhileSomebodySpeaks) {
     onMessage = [](const Socket& socket, const std::string& message) {
         if (message.find("START") != message.npos) {
-            for (const char* text : {R"({"type":"MID_TEXT","err_no":0,"result":"ab"})",
+            for (const char* text : {R"({"type":"MID_TEXT","result":"ab"})",
                                      R"({"type":"FIN_TEXT","err_no":1,"result":"no"})", "nonsense",
                                      R"({"type":"FIN_TEXT","err_no":0,"result":"abc"})",
                                      R"({"type":"MID_TEXT","err_no":0,"result":"x"})"})
