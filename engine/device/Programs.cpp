@@ -18,7 +18,7 @@ namespace engine::programs {
 
 namespace {
 
-/// 0 when it can't be started. What it writes goes to `output`, unless that is negative.
+/// 0 when it can't be started. What it writes goes to `output`; nobody hears it when that is negative.
 pid_t Spawn(std::vector<std::string>& command, int output) {
     std::vector<char*> arguments;
     for (std::string& word : command) arguments.push_back(word.data());
@@ -26,6 +26,9 @@ pid_t Spawn(std::vector<std::string>& command, int output) {
     posix_spawn_file_actions_t files;
     posix_spawn_file_actions_init(&files);
     if (output >= 0) posix_spawn_file_actions_adddup2(&files, output, STDOUT_FILENO);
+    for (const int own : {STDOUT_FILENO, STDERR_FILENO}) {
+        if (output < 0) posix_spawn_file_actions_addopen(&files, own, "/dev/null", O_WRONLY, 0);
+    }
     posix_spawn_file_actions_addclosefrom_np(&files, STDERR_FILENO + 1);
     pid_t process = 0;
     const int error = posix_spawnp(&process, arguments[0], &files, nullptr, arguments.data(), environ);

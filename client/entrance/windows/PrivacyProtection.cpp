@@ -18,7 +18,18 @@ void PrivacyProtection::OnCreated() {
     if (content) content->SetText(Zuzi::QEL::MetaCore::Lang::Instance().FormatString("vask_protect_content"));
     const auto showPage = [this](const engine::Ref<engine::ui::Button>& button,
                                  const std::string& (*page)()) {
-        button->onClick += {this, [page] { engine::Device::Get().openUrl(page()); }};
+        button->onClick += {this, [this, page] {
+                                currentOpenUrl = page();
+                                engine::Device::Get().openUrl(currentOpenUrl);
+                            }};
+    };
+    // A tip would lie behind this window, and nobody should agree to what can't be read.
+    auto& noBrowser = engine::Device::Get().onNoBrowser;
+    noBrowser = [self = engine::Ref(this), otherwise = noBrowser] {
+        if (self && self->Owner().ActiveInHierarchy())
+            self->OpenWebView();
+        else if (!self && otherwise)
+            otherwise();
     };
     showPage(protocolBtn, &MetaLogic::USERAGREEMENT);
     if (closeBtn) closeBtn->onClick += {this, [this] { disagreeBtn->onClick.Raise(); }};

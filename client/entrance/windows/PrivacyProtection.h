@@ -15,14 +15,14 @@ public:
     engine::Ref<engine::ui::Button> agreeBtn, disagreeBtn;
     /// The same as to disagree. May be missing.
     engine::Ref<engine::ui::Button> closeBtn;
-    // They show the terms, and the privacy policy in the system's browser. The second one of those may be
-    // missing.
+    // They show the terms, and the privacy policy: in the system's browser, or here where there is none. The
+    // second one of those may be missing.
     engine::Ref<engine::ui::Button> protocolBtn, protectedBtn, protectedBtn2;
     std::string currentOpenUrl, protocolFilename;
 
     engine::Event<>& onAgreeClick() { return agreeBtn->onClick; }
     engine::Event<>& onDisagreeClick() { return disagreeBtn->onClick; }
-    /// Shows the text at `currentOpenUrl` in a window of its own.
+    /// Shows what stands at `currentOpenUrl` in a window of its own, which leads back to this one.
     void OpenWebView();
 
     void OnCreated() override;

@@ -2,6 +2,7 @@
 
 #include "client/framework/App.h"
 #include "client/framework/LoggerUtils.h"
+#include "client/media/web/ErrorPage.h"
 #include "engine/net/HttpRequest.h"
 
 namespace Telvo::Vask::Internal::UI {
@@ -15,7 +16,12 @@ void ProtocolWebView::Init(std::string address, Action refresh, Action close) {
 }
 
 void ProtocolWebView::OnCreated() {
-    if (webView) webView->finished += {this, &ProtocolWebView::OnPageFinished};
+    if (webView) {
+        webView->finished += {this, &ProtocolWebView::OnPageFinished};
+        webView->failed += {this, [this](const std::string& failed) {
+                                if (webView) Spheral::ErrorPage::Show(*webView, failed);
+                            }};
+    }
     refreshBtn->onClick += {this, [this] {
                                 if (onRefresh) onRefresh();
                             }};
@@ -33,7 +39,7 @@ void ProtocolWebView::OnStarted() {
 
 void ProtocolWebView::Load(const std::string& address) {
     if (address.empty()) return;
-    Close();
+    m_loading.Stop();
     // Goes on while another window covers this one.
     m_loading = APPFramework::Utility::App::Instance()->StartTask(Fetch(this, address));
 }
@@ -55,18 +61,27 @@ engine::Task<> ProtocolWebView::Fetch(engine::Ref<ProtocolWebView> view, std::st
     const auto request = engine::HttpRequest::Send({.url = address});
     co_await request;
     if (!view) co_return;
-    if (!request->Answer().Succeeded()) {
-        engine::LogWarning("The text can't be shown: {0}", request->Answer().error);
-        co_return;
-    }
-    view->Show(request->Answer().body);
+    const engine::HttpAnswer& answer = request->Answer();
+    if (!answer.Succeeded()) engine::LogWarning("The text can't be shown: {0}", answer.error);
+    const bool isPage = answer.headers["Content-Type"].starts_with("text/html");
+    // The page also says why nothing comes; a text that is there stays.
+    if (isPage || (!answer.Succeeded() && view->textList[0].empty())) co_return view->ShowPage(address);
+    if (!answer.Succeeded()) co_return;
+    view->Show(answer.body);
     co_await engine::EndOfFrame();
     if (!view || !view->scrollContent) co_return;
     view->scrollContent->SetEnabled(true);
     view->scrollContent->RebuildNow();
 }
 
+void ProtocolWebView::ShowPage(const std::string& address) {
+    if (!webView) return;
+    webView->Owner().SetActive(true);
+    webView->Load(address);
+}
+
 void ProtocolWebView::Show(const std::string& text) {
+    if (webView) webView->Owner().SetActive(false);
     const size_t second = std::min(text.find("5.1."), text.size());
     textList = {text.substr(0, second), text.substr(second)};
     for (size_t i = 0; i < textList.size(); ++i) {

@@ -11,7 +11,8 @@
 
 namespace Telvo::Vask::Internal::UI {
 
-/// Shows a long text from the web, such as an agreement, to scroll through.
+/// Shows a long text from the web, such as an agreement, to scroll through. Where a page stands and no plain
+/// text, it shows that page.
 class ProtocolWebView : public engine::Component {
 public:
     using Action = std::function<void()>;
@@ -22,7 +23,7 @@ public:
     engine::Ref<engine::ui::TextGraphic> txtHead, txtEnd;
     /// What scrolls.
     engine::Ref<engine::ui::SizeFitter> scrollContent;
-    /// A page that filled the window until there is a text. May be missing.
+    /// For what is no plain text; lies over the labels. May be missing.
     engine::Ref<engine::WebPage> webView;
     std::string url;
     Action onRefresh, onClose;
@@ -45,6 +46,7 @@ public:
 private:
     static engine::Task<> Fetch(engine::Ref<ProtocolWebView> view, std::string address);
     void Show(const std::string& text);
+    void ShowPage(const std::string& address);
     void OnPageFinished(std::string);
 
     std::array<std::string, 2> textList;

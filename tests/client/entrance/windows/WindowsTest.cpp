@@ -15,6 +15,7 @@
 #include "engine/ui/ScreenSpace.h"
 #include "outside/server/LocalServer.h"
 #include "tests/client/ui/UiTest.h"
+#include "tests/engine/media/web/FakeBrowser.h"
 
 namespace Telvo::Vask::Internal::UI {
 namespace {
@@ -29,6 +30,7 @@ using Lines = std::vector<std::string>;
 class EntryWindows : public Zuzi::QEL::UI::UiTest {
 protected:
     explicit EntryWindows(const std::string& profile = "phone") : UiTest(profile) {
+        engine::web::Start(*app);
         RegisterEntryWindows();
         OpenEntryRoot();
         app->Step();
@@ -53,6 +55,8 @@ protected:
         Stack().Open(window);
         return *window->GetComponent<T>();
     }
+
+    FakeBrowser browser;
 };
 
 TEST_F(EntryWindows, TheUppermostOfTheStackIsShown) {
@@ -150,17 +154,38 @@ TEST_F(EntryWindows, ConsentShowsThePagesThatItIsAbout) {
     auto& consent = Open<PrivacyProtection>("PrivacyProtection");
     consent.protocolBtn->Press();
     consent.protectedBtn->Press();
-    engine::Device::Get() = engine::Device();
     EXPECT_EQ(pages, (Lines{"https://ostrel.example/xr/#/ostrel/s/agreement",
                             "https://ostrel.example/xr/#/ostrel/s/privacy"}));
 
     outside::LocalServer server;
     std::string text = "第一章5.1.第二章5.1.";
     server.Route("GET", "/terms", [&](const outside::Request&, outside::Reply reply) { reply.Send(text); });
+    server.Route("GET", "/page", [](const outside::Request&, outside::Reply reply) {
+        reply.Send("<h1>Terms</h1>", "text/html; charset=utf-8");
+    });
     server.Start();
+    const auto opened = [] { return Stack().MobileTrans->Owner().GetComponentBelow<ProtocolWebView>(); };
+    // There is no browser on this device, as it says twice after two presses.
+    for (const std::string& page : {server.Url("/page"), std::string("http://127.0.0.1:1/")}) {
+        consent.currentOpenUrl = page;
+        for (int i = 0; i < 2; ++i) engine::Device::Get().onNoBrowser();
+        Lines calls;
+        for (int i = 0; i < 1000 && calls.empty(); ++i) {
+            app->Step();
+            std::this_thread::sleep_for(std::chrono::milliseconds(2));
+            calls = browser.Calls();
+        }
+        EXPECT_EQ(calls, Lines{"load " + page});
+        opened()->closeBtn->Press();
+        EXPECT_EQ(Shown(), "PrivacyProtection");
+        app->Step();
+        EXPECT_EQ(browser.Calls(), (Lines{"stop", "closed"}));
+    }
+    engine::Device::Get() = engine::Device();
+
     consent.currentOpenUrl = server.Url("/terms");
     consent.OpenWebView();
-    const Ref<ProtocolWebView> view = Stack().MobileTrans->Owner().GetComponentBelow<ProtocolWebView>();
+    const Ref<ProtocolWebView> view = opened();
     const auto shows = [&](const std::string& head, const std::string& end) {
         const auto now = [&] { return view->txtHead->Text() == head && view->txtEnd->Text() == end; };
         for (int i = 0; i < 1000 && !now(); ++i) {
