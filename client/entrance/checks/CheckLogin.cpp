@@ -3,12 +3,27 @@
 #include "client/entrance/MetaEntrance.h"
 #include "client/framework/LoggerUtils.h"
 #include "client/framework/ServiceManager.h"
+#include "engine/base/JsonData.h"
 
 namespace Telvo::Zuzi::QEL::MetaEntrance {
 
 using APPFramework::Utility::LoggerUtils;
 using QEL::Login::EventType;
 using QEL::Login::ILoginService;
+
+namespace {
+
+/// A server that has said no says so again; one that couldn't be reached may be back.
+bool IsRefusal(const std::string& failure) {
+    try {
+        const auto status = engine::JsonData::Parse(failure).GetValue("status_code", int64_t{0});
+        return status >= 400 && status < 500;
+    } catch (const engine::JsonError&) {
+        return false;
+    }
+}
+
+}  // namespace
 
 std::shared_ptr<CheckLogin> CheckLogin::Create() {
     const auto check = std::make_shared<CheckLogin>();
@@ -29,6 +44,7 @@ void CheckLogin::RemoveListener() {
 
 void CheckLogin::OnLoginEvent(EventType eventType, const engine::Payload& data) {
     LoggerUtils::Log("test login:" + engine::EnumName(eventType));
+    if (eventType == EventType::AnonymousLogin) m_asVisitor = true;
     if (eventType == EventType::OnLoginSucceed) {
         RemoveListener();
         m_error.Close();
@@ -42,7 +58,14 @@ void CheckLogin::OnLoginEvent(EventType eventType, const engine::Payload& data) 
             errorMessage = error->second;
         else if (const auto* text = data.Get<std::string>())
             errorMessage = *text;
-        const auto again = [service = m_service] { service->Login(); };
+        // Visitors have chosen already, and no provider remembers it.
+        const bool asVisitor = std::exchange(m_asVisitor, false) && !IsRefusal(errorMessage);
+        const auto again = [service = m_service, asVisitor] {
+            if (asVisitor)
+                service->EventCenter().Send(EventType::AnonymousLogin);
+            else
+                service->Login();
+        };
         if (data.Empty())
             m_error.OpenClosed(again);
         else

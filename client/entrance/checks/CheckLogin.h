@@ -25,6 +25,8 @@ private:
 
     std::shared_ptr<QEL::Login::ILoginService> m_service;
     LoginErrorWindow m_error;
+    /// What is under way was begun by a visitor.
+    bool m_asVisitor = false;
 };
 
 }  // namespace Telvo::Zuzi::QEL::MetaEntrance

@@ -3,11 +3,13 @@
 
 #include "client/entrance/KeyCodeManager.h"
 #include "client/entrance/checks/CheckHotfixUpdate.h"
+#include "client/entrance/checks/CheckLogin.h"
 #include "client/entrance/checks/CheckPackageUpdate.h"
 #include "client/entrance/checks/CheckPrivacyProtocol.h"
 #include "client/entrance/checks/LoginErrorWindow.h"
 #include "client/entrance/checks/TryAgain.h"
 #include "client/entrance/loading/Assembly.h"
+#include "client/entrance/login/tessera/LoginService.h"
 #include "client/framework/ServiceFetcher.h"
 #include "engine/base/Errors.h"
 #include "engine/device/Device.h"
@@ -212,6 +214,24 @@ TEST_F(ChecksTest, ABlockedAccountWaitsForTheEndOfItsBan) {
     EXPECT_EQ(tries, 2);
     window.OpenClosed(again);
     EXPECT_EQ(Asks(), "您还没有登录。");
+}
+
+TEST_F(ChecksTest, AVisitorWhoTriesAgainEnters) {
+    Login::Tessera::LoginService::Init();
+    const auto check = CheckLogin::Create();
+    const std::string address = "/vr/account/platform/auth/v1/anonymous/login";
+    for (const int status : {403, 500}) {
+        server.AddFault(address, {.times = 1, .status = status});
+        ASSERT_TRUE(Window());
+        app->Step();
+        Visitor().Press();
+        ASSERT_TRUE(Until([] { return bool(Question()); }));
+        Question()->confirmBtn->Press();
+        // Whoever was refused may choose anew.
+        EXPECT_TRUE(Until([&] { return status == 403 ? bool(Window()) : check->IsDone(); })) << status;
+    }
+    EXPECT_FALSE(Window());
+    Login::Tessera::LoginService::UnInit();
 }
 
 TEST_F(ChecksTest, TheBackKeyQuitsWhenItComesTwice) {
