@@ -81,8 +81,10 @@ void MetaLogic::OnRemoveListener() { VR::Vask::ClientManager::RemoveCompatibilit
 
 void MetaLogic::OnCreatePlayer() {
     VR::Vask::ClientManager::InitCompatibilityGlobalDataMe();
+    // Whoever hears of the player may replace it.
+    const uint64_t user = MetaCore::GlobalData::Instance().Me->playerInfo->UserId.value_or(0);
     engine::MessageBus::Get().Post("GlobalDataMeCreated");
-    PostFlutterUserID(MetaCore::GlobalData::Instance().Me->playerInfo->UserId.value_or(0));
+    PostFlutterUserID(user);
 }
 
 void MetaLogic::OnRefreshPlayer() {
