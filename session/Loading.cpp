@@ -34,16 +34,16 @@ using Status = Message::SceneLoadingStatus;
 
 namespace {
 
-/// The pictures and texts for the way to one of the server's spaces.
-std::string PicturesFor(uint64_t space) {
-    constexpr uint64_t Garden = 102, Theatre = 103;
-    if (space == Theatre) return "Theatre";
-    return space == Garden ? CarouseImage::PERSONAL_SPACE : CarouseImage::BIGWORLD;
-}
-
 std::shared_ptr<CarouseImageData> PictureTable() {
     const auto& tables = GlobalData::Instance().MainConfig;
     return tables ? tables->GetConfig<CarouseImageData>() : nullptr;
+}
+
+/// The pictures and texts for the way to one of the server's spaces.
+std::string PicturesFor(uint64_t space) {
+    const auto table = PictureTable();
+    const bool hasOwn = table && table->nameBySpace.contains(space);
+    return hasOwn ? table->nameBySpace.at(space) : CarouseImage::BIGWORLD;
 }
 
 }  // namespace

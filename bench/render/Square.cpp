@@ -25,7 +25,7 @@ public:
         LoadFigureTables(app);
         render::DrawEveryFrame(true);
         Open("Plaza");
-        Arrive(m_town.places.starts.front());
+        Arrive(m_town.places.at("Plaza").starts.front());
         for (const auto& [id, being] : m_town.beings) {
             if (being.role) m_figures[id] = MakeFigure(*being.role, "walk");
         }
@@ -74,7 +74,7 @@ private:
     }
 
     world::Town m_town{folders::Content()};
-    world::Residents m_residents{m_town, world::Town::Spaces[0].copy, 12};
+    world::Residents m_residents{m_town, world::SpaceWith("Plaza").Copy(), 12};
     std::map<uint64_t, Transform*> m_figures;
 };
 

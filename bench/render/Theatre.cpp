@@ -74,7 +74,7 @@ private:
     static constexpr double Frame = 1.0 / 60;
 
     void SitDown() {
-        const auto places = JsonData::Parse(files::Read(folders::Content() + "/scenes/theatre.places.json"));
+        const auto places = JsonData::Parse(files::Read(folders::Content() + "/scenes/Theatre.places.json"));
         SceneObject* user = SceneObject::Create("User");
         const auto camera = SceneObject::Create("Eyes", user)->AddComponent<Camera>();
         camera->Owner().SetTag("MainCamera");

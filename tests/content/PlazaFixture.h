@@ -16,7 +16,7 @@ protected:
         app.StepUntil([&] { return load->Done(); });
         OpenMarket();
         app.Step(0.02);
-        places = Json::Parse(engine::files::Read(BUILD_FOLDER "/content/scenes/plaza.places.json"));
+        places = Json::Parse(engine::files::Read(BUILD_FOLDER "/content/scenes/Plaza.places.json"));
     }
 
     void OpenMarket() {

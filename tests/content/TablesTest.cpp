@@ -212,7 +212,7 @@ TEST_F(TablesTest, TasksAndPeopleKnowEachOther) {
 TEST_F(TablesTest, PlacesAreWhereOneCanWalk) {
     std::vector<engine::Vector3> walks;
     const JsonData plaza =
-        JsonData::Parse(engine::files::Read(std::string(Content) + "scenes/plaza.places.json"));
+        JsonData::Parse(engine::files::Read(std::string(Content) + "scenes/Plaza.places.json"));
     for (const JsonData& place : plaza.At("places").Elements()) {
         walks.push_back({static_cast<float>(place.At(size_t{0}).AsDouble()),
                          static_cast<float>(place.At(1).AsDouble()),

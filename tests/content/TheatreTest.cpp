@@ -23,7 +23,7 @@ protected:
         RegisterEffectTypes();
         RegisterVenueTypes();
         Telvo::VR::Vask::RegisterFacadeTypes();
-        places = JsonData::Parse(files::Read(BUILD_FOLDER "/content/scenes/theatre.places.json"));
+        places = JsonData::Parse(files::Read(BUILD_FOLDER "/content/scenes/Theatre.places.json"));
         package.Open(app);
         pool = Scenes::Get().FindFirst<SeatsPool>();
     }

@@ -47,6 +47,9 @@ void Loading::CarouseImageData::ParseJson(const std::string& jsonStr) {
         const std::string name = json.GetValue("name", "");
         std::vector<std::string> texts;
         for (const JsonData& text : ListAt(json, "text")) texts.push_back(text.ToString());
+        if (const JsonData* spaces = json.GetValue("spaces")) {
+            for (const JsonData& space : spaces->Elements()) nameBySpace[space.AsUnsigned()] = name;
+        }
         imgCountDic[name] = json.GetValue("pic_num", 0);
         guideTextDic[name] = std::move(texts);
     });

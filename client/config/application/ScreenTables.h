@@ -72,6 +72,8 @@ public:
     std::map<std::string, int32_t> imgCountDic;
     /// One for each picture.
     std::map<std::string, std::vector<std::string>> guideTextDic;
+    /// For the way to those of the server's spaces that have pictures of their own.
+    std::map<uint64_t, std::string> nameBySpace;
 
     void ParseJson(const std::string& jsonStr) override;
 };

@@ -254,7 +254,7 @@ void WriteSquare(const std::string& assets, const std::string& scenes, outside::
     for (const auto& [name, prop] : square.props)
         GltfFile::SaveProp(prop.SeenParts(), name, assets + "/" + ModelKey(name));
     engine::files::Write(scenes + "/Plaza.json", Scene(square, looks).Write());
-    engine::files::Write(scenes + "/plaza.places.json", Places(square).Write());
+    engine::files::Write(scenes + "/Plaza.places.json", Places(square).Write());
     WriteTargets(square, assets);
 }
 

@@ -6,7 +6,7 @@
 
 namespace content {
 
-/// Makes the scene "Plaza": its models below `assets`, "Plaza.json" and "plaza.places.json" in `scenes`.
+/// Makes the scene "Plaza": its models below `assets`, "Plaza.json" and "Plaza.places.json" in `scenes`.
 void WriteSquare(const std::string& assets, const std::string& scenes, outside::looks::Composer& looks);
 
 }  // namespace content

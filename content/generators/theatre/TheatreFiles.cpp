@@ -422,7 +422,7 @@ void WriteTheatre(const std::string& package, const std::string& client) {
     }
     engine::files::Write(package + "/scenes/Theatre.json", scene.Write());
     engine::files::Write(package + "/assets/" + SeatFile, SeatLines(house));
-    engine::files::Write(client + "/scenes/theatre.places.json", Places(house).Write());
+    engine::files::Write(client + "/scenes/Theatre.places.json", Places(house).Write());
     engine::files::Write(client + "/resources/params/seatlist.txt", house.ring.toJson());
 }
 

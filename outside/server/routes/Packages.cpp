@@ -1,5 +1,5 @@
 #include "outside/server/routes/Routes.h"
-#include "outside/server/world/Town.h"
+#include "outside/server/world/Spaces.h"
 
 namespace outside {
 
@@ -10,7 +10,7 @@ void AddPackages(LocalServer& server) {
     const std::filesystem::path packages = content.parent_path() / "packages";
     if (!content.empty()) server.Serve("/cdn", packages);
     // The desktop profile asks for an edition of its own, which is the same here.
-    for (const world::Town::Space& space : world::Town::Spaces) {
+    for (const world::Space& space : world::Spaces) {
         const std::string package = space.package;
         if (!content.empty() && !package.empty())
             server.Serve("/cdn/" + package + "/Windows", packages / package / "Android");

@@ -57,7 +57,7 @@ void AddWorld(LocalServer& server) {
                                                     server.Options().log);
     world::AddPortraits(server, town);
     world::AddShop(server, town);
-    const uint64_t square = world::Town::Spaces[0].copy;
+    const uint64_t square = world::SpaceWith("Plaza").Copy();
     town->people = std::make_shared<LiveFile>(server.Options(), "people.json");
     const auto residents = std::make_shared<world::Residents>(*town, square, server.Options().residents);
     Live(server, residents, std::make_shared<world::Venue>(*town, server),

@@ -15,7 +15,7 @@ namespace {
 constexpr const char* World = "world";
 constexpr size_t LargestVoice = 2 << 20;
 
-std::string ChannelOf(const Town::Space& space) { return "space-" + std::to_string(space.id); }
+std::string ChannelOf(const Space& space) { return "space-" + std::to_string(space.id); }
 
 proto::ChatMessage From(const Role& role, proto::EnumMessageType type) {
     proto::ChatMessage message;
@@ -73,15 +73,15 @@ const std::vector<proto::ChannelBaseInfo>& Messenger::Channels() {
             all.back().set_channeltype(type);
         };
         add(World, "世界频道", "world");
-        for (const Town::Space& space : Town::Spaces) add(ChannelOf(space), space.name, "space");
+        for (const Space& space : Spaces) add(ChannelOf(space), space.name, "space");
         return all;
     }();
     return channels;
 }
 
 std::set<std::string> Messenger::ChannelsIn(uint64_t copy) {
-    for (const Town::Space& space : Town::Spaces) {
-        if (space.copy == copy) return {World, ChannelOf(space)};
+    for (const Space& space : Spaces) {
+        if (space.Copy() == copy) return {World, ChannelOf(space)};
     }
     return {};
 }

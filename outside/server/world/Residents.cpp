@@ -36,8 +36,9 @@ std::string NameOf(bool woman, size_t number) {
 
 }  // namespace
 
-Residents::Residents(Town& town, uint64_t copy, int walking) : m_town(town) {
-    const Places& places = town.places;
+Residents::Residents(Town& town, uint64_t copy, int walking)
+    : m_town(town), m_places(town.places.at("Plaza")) {
+    const Places& places = m_places;
     // By gender. Those who stand have the next numbers after the first walkers, so they are the same people
     // however many walk.
     constexpr size_t FirstWalkers = 6;
@@ -122,7 +123,7 @@ void Residents::Step() {
 
 void Residents::Walk(Resident& resident) {
     Being& being = m_town.beings[resident.id];
-    const Vector& goal = m_town.places.places[resident.to];
+    const Vector& goal = m_places.places[resident.to];
     Vector way{}, next = being.position;
     float rest = 0;
     for (size_t i = 0; i < 3; ++i) {
@@ -137,7 +138,7 @@ void Residents::Walk(Resident& resident) {
     if (rest > 0.01f) m_town.Walk(being, next, {0, turn < 0 ? turn + 360 : turn, 0});
     if (!arrives) return;
 
-    const std::vector<size_t>& ways = m_town.places.neighbours[resident.to];
+    const std::vector<size_t>& ways = m_places.neighbours[resident.to];
     if (m_random() % 5 == 0) resident.pause = 4 + static_cast<int>(m_random() % 12);
     size_t choice = ways.empty() ? resident.to : ways[m_random() % ways.size()];
     // Turning back is for dead ends.

@@ -34,6 +34,7 @@ private:
     void Walk(Resident& resident);
 
     Town& m_town;
+    const Places& m_places;
     std::vector<Resident> m_residents;
     uint64_t m_guide = 0;
     int m_steps = 0;

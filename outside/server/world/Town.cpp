@@ -66,19 +66,10 @@ Places Places::Read(const std::filesystem::path& file) {
     return read;
 }
 
-const Town::Space* Town::FindSpace(uint64_t id) {
-    for (const Space& space : Spaces) {
-        if (space.id == id) return &space;
-    }
-    return nullptr;
-}
-
 Town::Town(const std::filesystem::path& content, const std::filesystem::path& kept, const Log& log)
-    : content(content),
-      places(Places::Read(content / "scenes" / "plaza.places.json")),
-      house(Places::Read(content / "scenes" / "theatre.places.json")),
-      looks({content / "assets"}),
-      m_kept(kept) {
+    : content(content), looks({content / "assets"}), m_kept(kept) {
+    for (const Space& space : Spaces)
+        places[space.scene] = Places::Read(content / "scenes" / (space.scene + std::string(".places.json")));
     std::ifstream stream(content / "assets" / "cfg" / "BackpackTypeConfig.json");
     const auto items = nlohmann::ordered_json::parse(stream, nullptr, false);
     std::set<int> kinds;
@@ -197,9 +188,9 @@ bool Town::IsSeatTaken(uint64_t copy, uint32_t seat) const {
 }
 
 Places::Seat Town::FindPlace(const Space& space) const {
-    const Places& there = space.id == Theatre.id ? house : places;
+    const Places& there = places.at(space.scene);
     for (const Places::Seat& seat : there.seats) {
-        if (!IsSeatTaken(space.copy, seat.number)) return seat;
+        if (!IsSeatTaken(space.Copy(), seat.number)) return seat;
     }
     static size_t arrivals = 0;
     return {there.starts[arrivals++ % there.starts.size()], 0};

@@ -16,6 +16,7 @@
 #include "client/protocol/world_protocal_define.pb.h"
 #include "outside/looks/Composer.h"
 #include "outside/server/world/Friendships.h"
+#include "outside/server/world/Spaces.h"
 
 namespace outside {
 class LiveFile;
@@ -112,20 +113,6 @@ struct Places {
 class Town {
 public:
     static constexpr uint64_t WorldId = 1;
-    struct Space {
-        uint64_t id;
-        const char* name;
-        const char* scene;
-        /// The copy of the space that everybody enters.
-        uint64_t copy;
-        /// The content package that brings the scene; empty when the client has it.
-        const char* package;
-    };
-    static constexpr Space Spaces[] = {{101, "欧斯楚广场", "Plaza", 10101, ""},
-                                       {102, "黄昏花园", "Plaza", 10102, ""},
-                                       {103, "湖畔剧场", "Theatre", 10103, "theatre"}};
-    static constexpr const Space& Theatre = Spaces[2];
-    static const Space* FindSpace(uint64_t id);
 
     using Log = std::function<void(const std::string& line)>;
     /// `kept` is where the users' roles are kept from one run to the next; empty: nowhere.
@@ -133,8 +120,8 @@ public:
                   const Log& log = {});
 
     const std::filesystem::path content;
-    /// Of the square, and of the theatre.
-    Places places, house;
+    /// By scene.
+    std::map<std::string, Places> places;
     /// Of those who live here.
     looks::Composer looks;
     /// What a new role has: one item of each kind that the client ships.

@@ -22,7 +22,7 @@ Venue::Venue(Town& town, const LocalServer& server)
     Being venue;
     venue.id = m_id;
     venue.staticId = StaticId;
-    venue.copy = Town::Theatre.copy;
+    venue.copy = SpaceWith("Theatre").Copy();
     venue.obey = [this](const std::string& command) {
         if (command != "#gong") return;
         m_isWished |= Now() - m_began >= SongLasts;

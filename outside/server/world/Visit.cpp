@@ -23,6 +23,11 @@ std::string Pack(const nlohmann::json& head, const google::protobuf::Message* me
     return packed;
 }
 
+const Space* FindSpace(uint64_t id) {
+    const auto found = std::ranges::find(Spaces, id, &Space::id);
+    return found == std::end(Spaces) ? nullptr : found;
+}
+
 Vector VectorOf(const nlohmann::json& arguments, size_t first) {
     return {arguments.at(first), arguments.at(first + 1), arguments.at(first + 2)};
 }
@@ -210,12 +215,12 @@ void Visit::Resume(const Json& arguments, const Answer& answer) {
     m_channels = before.channels;
     m_town.friendships.TellFriends(*role);
     m_town.friendships.TellRequests(*role);
-    for (const Town::Space& space : Town::Spaces) {
+    for (const Space& space : Spaces) {
         // Whoever wasn't quite in may have missed the news of its entry, and the seat may be somebody else's
         // by now.
         const uint32_t seat = before.being.seat;
-        const bool moved = !before.active || (seat != 0 && m_town.IsSeatTaken(space.copy, seat));
-        if (space.copy == before.copy && moved) return EnterSpace(space);
+        const bool moved = !before.active || (seat != 0 && m_town.IsSeatTaken(space.Copy(), seat));
+        if (space.Copy() == before.copy && moved) return EnterSpace(space);
     }
     m_copy = before.copy;
     m_active = before.active;
@@ -261,7 +266,7 @@ void Visit::GetWorlds(const Json&, const Answer& answer) {
 
 void Visit::GetSpaces(const Json&, const Answer& answer) {
     proto::SCSpaceListRes list;
-    for (const Town::Space& space : Town::Spaces) {
+    for (const Space& space : Spaces) {
         object::MsgGameObjectBase& entry = *list.add_arrspaces()->mutable_msgobject();
         Set(*entry.mutable_instanceid(), space.id, object::WorldSpace);
         entry.set_strname(space.name);
@@ -270,7 +275,7 @@ void Visit::GetSpaces(const Json&, const Answer& answer) {
 }
 
 void Visit::EnterWorld(const Json& arguments, const Answer& answer) {
-    const Town::Space* space = Town::FindSpace(arguments.at(1));
+    const Space* space = FindSpace(arguments.at(1));
     if (!space || !NeedsRole(answer)) return space ? void() : answer.Status(NotFound);
     proto::SCEnterWorldRes entered;
     entered.set_face_url_prefix(m_server.Url("/faces/"));
@@ -279,20 +284,20 @@ void Visit::EnterWorld(const Json& arguments, const Answer& answer) {
 }
 
 void Visit::Transfer(const Json& arguments, const Answer& answer) {
-    const Town::Space* space = Town::FindSpace(arguments.at(0));
+    const Space* space = FindSpace(arguments.at(0));
     if (!space || !NeedsRole(answer)) return space ? void() : answer.Status(NotFound);
     answer.Message(proto::SCInteractionRes());
     EnterSpace(*space);
 }
 
-void Visit::EnterSpace(const Town::Space& space) {
+void Visit::EnterSpace(const Space& space) {
     if (m_copy != 0) Event(ClearNearby);
     LeaveSpace();
     const Places::Seat start = m_town.FindPlace(space);
     Being own;
     own.id = m_role->id;
     own.role = m_role;
-    own.copy = m_copy = space.copy;
+    own.copy = m_copy = space.Copy();
     own.seat = start.number;
     own.position = start.position;
     own.direction = {0, start.turn < 0 ? start.turn + 360 : start.turn, 0};
@@ -305,7 +310,7 @@ void Visit::EnterSpace(const Town::Space& space) {
     entry.mutable_msgobject()->set_strname(space.name);
     entry.mutable_msgobject()->mutable_varpool();
     Set(*entry.mutable_msgworldid(), Town::WorldId, object::World);
-    entry.set_ncopyid(space.copy);
+    entry.set_ncopyid(space.Copy());
     Set(*entered.mutable_msgposition(), own.position);
     object::MsgPlayer& player = *entered.mutable_msgplayer()->mutable_msgplayer();
     player = Town::DescribeRole(*m_role, own.position, own.direction, own.seat);
@@ -315,11 +320,11 @@ void Visit::EnterSpace(const Town::Space& space) {
     Event(Entered, entered);
 
     proto::SCMsgSpaceChangeUpd changed;
-    Set(*changed.mutable_msgworldspace()->mutable_msgobject()->mutable_instanceid(), space.copy,
+    Set(*changed.mutable_msgworldspace()->mutable_msgobject()->mutable_instanceid(), space.Copy(),
         object::Copy);
     changed.mutable_msgworldspace()->mutable_msgobject()->mutable_varpool();
     Event(SpaceChange, changed);
-    EnterChannels(Messenger::ChannelsIn(space.copy));
+    EnterChannels(Messenger::ChannelsIn(space.Copy()));
     m_town.Enter(own);
 }
 

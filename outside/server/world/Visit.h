@@ -98,7 +98,7 @@ private:
     void Queue(uint32_t before);
     void Welcome(bool direct);
     void Resume(const Json& arguments, const Answer& answer);
-    void EnterSpace(const Town::Space& space);
+    void EnterSpace(const Space& space);
     void ShowNearby();
     void LeaveSpace();
     /// Plays the role from here on, and no other.

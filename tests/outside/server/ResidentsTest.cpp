@@ -19,7 +19,7 @@ protected:
         folder = mkdtemp(pattern.data());
         std::filesystem::create_directories(folder / "scenes");
         std::filesystem::create_directories(folder / "portraits");
-        WriteFile(folder / "scenes/plaza.places.json",
+        WriteFile(folder / "scenes/Plaza.places.json",
                   R"({"starts":[],"places":[[0,0,0],[9,0,0]],"paths":[[0,1]],
             "standing":[{"position":[1,0,2],"turn":100,"woman":true},{"position":[2,0,2],"turn":250,"woman":false}]})");
         WriteFile(folder / "portraits/woman_0.png", "a picture");

@@ -13,7 +13,7 @@ protected:
         std::string pattern = testing::TempDir() + "ostrel-theatre-XXXXXX";
         folder = mkdtemp(pattern.data());
         std::filesystem::create_directories(folder / "scenes");
-        WriteFile(folder / "scenes/theatre.places.json",
+        WriteFile(folder / "scenes/Theatre.places.json",
                   R"({"starts":[{"position":[0,0,-9],"turn":0}],
                       "seats":[{"position":[1,0,-20],"turn":3,"number":8},{"position":[2,0,-20],"turn":6,"number":9}]})");
         town.emplace(folder);
@@ -23,8 +23,8 @@ protected:
     uint32_t Arrive(uint64_t id) {
         Being guest;
         guest.id = id;
-        guest.copy = Town::Theatre.copy;
-        guest.seat = town->FindPlace(Town::Theatre).number;
+        guest.copy = House.Copy();
+        guest.seat = town->FindPlace(House).number;
         town->Enter(guest);
         return guest.seat;
     }
@@ -36,6 +36,7 @@ protected:
         throw std::runtime_error("there is no theatre");
     }
 
+    static constexpr const Space& House = SpaceWith("Theatre");
     std::filesystem::path folder;
     std::optional<Town> town;
 };
@@ -44,10 +45,10 @@ TEST_F(TheatreTest, EverybodyHasASeatOfTheirOwnUntilTheyLeave) {
     EXPECT_EQ(Arrive(1), 8u);
     EXPECT_EQ(Arrive(2), 9u);
     EXPECT_EQ(Arrive(3), 0u) << "all seats are taken";
-    EXPECT_EQ(town->FindPlace(Town::Theatre).position, (Vector{0, 0, -9}));
+    EXPECT_EQ(town->FindPlace(House).position, (Vector{0, 0, -9}));
     town->Leave(1);
     EXPECT_EQ(Arrive(4), 8u);
-    EXPECT_EQ(town->FindPlace(Town::Spaces[0]).number, 0u) << "nobody sits on the square";
+    EXPECT_EQ(town->FindPlace(SpaceWith("Plaza")).number, 0u) << "nobody sits on the square";
 }
 
 TEST_F(TheatreTest, StandsAndScreenFollowTheirFilesUnlessTheseAreDamaged) {
