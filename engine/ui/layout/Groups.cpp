@@ -3,11 +3,20 @@
 #include <algorithm>
 #include <cmath>
 
+#include "engine/ui/widgets/ScrollView.h"
+
 namespace engine::ui {
 
 namespace {
 
 float Along(Vector2 value, Axis axis) { return axis == Axis::Horizontal ? value.x : value.y; }
+
+/// Where the child begins now, measured from its parent's left or from its top.
+float StartOf(const RectangleTransform& child, const RectangleTransform& parent, Axis axis) {
+    const Rectangle own = child.Rect(), above = parent.Rect();
+    const Vector3 place = child.LocalPosition();
+    return axis == Axis::Horizontal ? place.x + own.x - above.x : above.Top() - place.y - own.Top();
+}
 
 }  // namespace
 
@@ -97,12 +106,20 @@ void LinearLayout::ArrangeAlong(Axis axis, float room) {
     const Vector2 align = AlignmentPivot(childAlignment);
     float at = axis == Axis::Horizontal ? padding.left : padding.top;
     if (!shared) at += rest * (axis == Axis::Horizontal ? align.x : 1 - align.y);
+    const auto view = Owner().GetComponent<ScrollView>();
+    const bool scrolls = view && (axis == Axis::Horizontal ? view->horizontal : view->vertical);
     for (RectangleTransform* child : children) {
         const SizeWish wish = Seen(*child, axis) = ChildWish(*child, axis);
-        const float size = wish.min + (wish.preferred - wish.min) * part +
-                           (shared ? rest * wish.flexible / total.flexible : 0);
+        float size = wish.min + (wish.preferred - wish.min) * part +
+                     (shared ? rest * wish.flexible / total.flexible : 0);
+        float start = at;
+        if (scrolls && view->Content() == child) {
+            // It has all the room that it wants, and stays where it was scrolled to while it covers the view.
+            size = std::max(size, wish.preferred);
+            start = std::clamp(StartOf(*child, Rectangle(), axis), at + std::min(room - size, 0.0f), at);
+        }
         const bool control = axis == Axis::Horizontal ? controlWidth : controlHeight;
-        PutChild(*child, axis, at, control ? size : Along(child->Size(), axis));
+        PutChild(*child, axis, start, control ? size : Along(child->Size(), axis));
         at += size + gap;
     }
 }

@@ -1,4 +1,5 @@
 #include "engine/ui/layout/Groups.h"
+#include "engine/ui/widgets/ScrollView.h"
 #include "tests/engine/ui/UiStage.h"
 
 using namespace engine;
@@ -42,6 +43,24 @@ TEST_F(Layouts, AColumnGrowsWithItsChildren) {
     second->Owner().SetParent(canvas);
     app->Step();
     EXPECT_EQ(column->Rectangle().Size().y, 10);
+}
+
+TEST_F(Layouts, WhatScrollsStaysWhereItWasScrolledTo) {
+    auto* view = Add<VerticalLayout>("View", {0, 0, 200, 100});
+    LayoutElement* content = Child(view->Owner(), 50, 20);
+    view->Owner().AddComponent<ScrollView>()->SetContent(&content->Rectangle());
+    static constexpr struct {
+        float height, scrolled, top;
+    } Cases[] = {{300, 0, 0}, {300, 120, -120}, {400, 120, -120}, {160, 120, -60}, {80, 60, 0}};
+    for (const auto& [height, scrolled, top] : Cases) {
+        RectangleTransform& sheet = content->Rectangle();
+        app->Step();
+        sheet.SetAnchoredPosition(sheet.AnchoredPosition() + Vector2{0, scrolled + Place(sheet).y});
+        // It may be no higher than this, but there is no need to.
+        content->SetPreferredHeight(height);
+        app->Step();
+        EXPECT_EQ(Place(sheet), (Rectangle{0, top, 50, height}));
+    }
 }
 
 TEST_F(Layouts, LeaveAloneWhomAChangeDoesNotConcern) {
