@@ -2,8 +2,10 @@
 
 #include "client/backend/HttpProtocol.h"
 #include "client/core/Message.h"
+#include "client/framework/App.h"
 #include "client/media/web/ErrorPage.h"
 #include "client/voice/Ears.h"
+#include "engine/ui/widgets/Image.h"
 #include "session/boards/Tap.h"
 
 namespace Hotfix {
@@ -11,15 +13,28 @@ namespace Hotfix {
 using Telvo::Zuzi::QEL::RestApi::Protocol::HttpProtocol;
 namespace Message = Telvo::Zuzi::QEL::MetaCore::Message;
 
+namespace {
+
+/// In a window over the space.
+void OpenPage(const std::string& address) {
+    const auto order = std::make_shared<Message::OpenWeb>();
+    order->url = address;
+    order->hor = true;
+    engine::MessageBus::Get().Post(Message::Type::OpenWeb, order);
+}
+
+}  // namespace
+
 void ShopSign::OnCreated() {
-    const auto open = [] {
-        const auto order = std::make_shared<Message::OpenWeb>();
-        order->domain = HttpProtocol::SHOP_DOMAIN();
-        order->url = "/shop";
-        order->hor = true;
-        engine::MessageBus::Get().Post(Message::Type::OpenWeb, order);
-    };
-    Owner().GetOrAddComponent<Tap>()->onTap += {this, open};
+    Owner().GetOrAddComponent<Tap>()->onTap += {this, [] { OpenPage(HttpProtocol::SHOP_DOMAIN() + "/shop"); }};
+}
+
+void NewsBoard::OnCreated() {
+    StartTask(Follow());
+    if (Telvo::APPFramework::Utility::App::IsVR()) return;
+    // On a screen nobody comes near enough to read what stands on the board.
+    page->GetComponent<engine::ui::RawImage>()->raycastTarget = false;
+    Owner().GetOrAddComponent<Tap>()->onTap += {this, [] { OpenPage(HttpProtocol::NEWS_URL()); }};
 }
 
 engine::Task<> NewsBoard::Follow() {

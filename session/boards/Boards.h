@@ -12,15 +12,15 @@ public:
     BOOST_DESCRIBE_CLASS(ShopSign, (engine::Component), (), (), ())
 };
 
-/// The town's news on a board, as a page to read and click where it stands. It is loaded for whoever stays
-/// near enough to read.
+/// The town's news on a board, as a page to read and click where it stands, or in a window on a screen. It is
+/// loaded for whoever stays near enough to read.
 class NewsBoard : public engine::Component {
 public:
     engine::Ref<engine::WebPage> page;
     /// Metres.
     float readDistance = 9;
 
-    void OnCreated() override { StartTask(Follow()); }
+    void OnCreated() override;
 
     BOOST_DESCRIBE_CLASS(NewsBoard, (engine::Component), (page, readDistance), (), ())
 
