@@ -33,42 +33,54 @@ proto::EnumPhoneAnswer RefusalFor(int reason) {
 
 }  // namespace
 
-void Visit::AddCallHandlers(std::map<std::string, Handler>& handlers) {
-    handlers.insert({
-        {"world_phone_call", &Visit::Call},
-        {"world_phone_answer", &Visit::AnswerCall},
-        {"world_phone_hang_up", &Visit::HangUp},
-    });
-}
-
-void Visit::Call(const Json& arguments, const Answer& answer) {
-    Role* other = m_town.FindRole(arguments.at(0));
-    if (!NeedsRole(answer)) return;
-    if (!other || other == m_role || (!other->visit && !other->account.empty()))
-        return answer.Status(NotFound);
-    // Who calls its caller accepts the call.
-    const bool accepts = other->visit && m_partner == other->id && other->visit->m_calling;
-    if (!accepts) HangUp();
-    proto::SCMsgPhoneCallRes room;
-    room.set_roomname(RoomOf(m_role->id, other->id));
-    const bool busy = !accepts && other->visit && other->visit->m_partner != 0;
-    if (!busy) room.set_chattoken(m_rooms.Admit(room.roomname(), rooms::Kind::Call, m_role->id));
-    answer.Message(room);
-    if (accepts) return Accept(*other->visit);
-    if (busy) return Social("phone", Answered, AnswerOf(other->id, proto::EnumPhoneAnswer_OnCalling));
-    m_partner = other->id;
-    if (!other->visit) {
-        m_server.After(RingingTime, [this, alive = m_alive, resident = other->id] {
-            if (*alive && m_partner == resident) AnswerAs(resident);
-        });
-        return;
-    }
-    other->visit->m_partner = m_role->id;
-    m_calling = true;
-    proto::SCMsgPhoneCallUpd ringing;
-    Set(*ringing.mutable_msgsrcobjid(), m_role->id, object::Player);
-    other->visit->Social("phone", Ringing, ringing);
-}
+const Visit::Requests Visit::CallRequests = {
+    {"world_phone_hang_up", [](Visit& visit, const Json&, const Answer&) { visit.HangUp(); }},
+    {"world_phone_call",
+     [](Visit& visit, Role& own, const Json& arguments, const Answer& answer) {
+         Role* other = visit.m_town.FindRole(arguments.at(0));
+         if (!other || other == &own || (!other->visit && !other->account.empty()))
+             return answer.Status(NotFound);
+         // Who calls its caller accepts the call.
+         const bool accepts = other->visit && visit.m_partner == other->id && other->visit->m_calling;
+         if (!accepts) visit.HangUp();
+         proto::SCMsgPhoneCallRes room;
+         room.set_roomname(RoomOf(own.id, other->id));
+         const bool busy = !accepts && other->visit && other->visit->m_partner != 0;
+         if (!busy) room.set_chattoken(visit.m_rooms.Admit(room.roomname(), rooms::Kind::Call, own.id));
+         answer.Message(room);
+         if (accepts) return visit.Accept(*other->visit);
+         if (busy)
+             return visit.Social("phone", Answered, AnswerOf(other->id, proto::EnumPhoneAnswer_OnCalling));
+         visit.m_partner = other->id;
+         if (!other->visit) {
+             visit.m_server.After(RingingTime, [&visit, alive = visit.m_alive, resident = other->id] {
+                 if (*alive && visit.m_partner == resident) visit.AnswerAs(resident);
+             });
+             return;
+         }
+         other->visit->m_partner = own.id;
+         visit.m_calling = true;
+         proto::SCMsgPhoneCallUpd ringing;
+         Set(*ringing.mutable_msgsrcobjid(), own.id, object::Player);
+         other->visit->Social("phone", Ringing, ringing);
+     }},
+    {"world_phone_answer",
+     [](Visit& visit, Role& own, const Json& arguments, const Answer& answer) {
+         Role* caller = visit.m_town.FindRole(arguments.at(0));
+         if (!caller || !caller->visit || visit.m_partner != caller->id) return answer.Status(NotFound);
+         const bool accepts = arguments.at(1).get<int>() != 0;
+         const proto::EnumPhoneAnswer refusal = RefusalFor(arguments.at(2));
+         proto::SCMsgPhoneAnswerRes room;
+         room.set_roomname(RoomOf(own.id, caller->id));
+         if (accepts) room.set_chattoken(visit.m_rooms.Admit(room.roomname(), rooms::Kind::Call, own.id));
+         answer.Message(room);
+         if (accepts) return visit.Accept(*caller->visit);
+         caller->visit->Social("phone", Answered, AnswerOf(own.id, refusal));
+         caller->visit->m_partner = visit.m_partner = 0;
+         caller->visit->m_calling = false;
+         visit.m_rooms.Close(room.roomname());
+     }},
+};
 
 void Visit::AnswerAs(uint64_t resident) {
     const std::string room = RoomOf(m_role->id, resident);
@@ -87,23 +99,6 @@ void Visit::Accept(Visit& caller) {
     caller.m_calling = false;
     for (Visit* side : {&caller, this})
         side->Social("phone", Answered, AnswerOf(m_role->id, proto::EnumPhoneAnswer_Accept));
-}
-
-void Visit::AnswerCall(const Json& arguments, const Answer& answer) {
-    Role* caller = m_town.FindRole(arguments.at(0));
-    if (!NeedsRole(answer)) return;
-    if (!caller || !caller->visit || m_partner != caller->id) return answer.Status(NotFound);
-    const bool accepts = arguments.at(1).get<int>() != 0;
-    const proto::EnumPhoneAnswer refusal = RefusalFor(arguments.at(2));
-    proto::SCMsgPhoneAnswerRes room;
-    room.set_roomname(RoomOf(m_role->id, caller->id));
-    if (accepts) room.set_chattoken(m_rooms.Admit(room.roomname(), rooms::Kind::Call, m_role->id));
-    answer.Message(room);
-    if (accepts) return Accept(*caller->visit);
-    caller->visit->Social("phone", Answered, AnswerOf(m_role->id, refusal));
-    caller->visit->m_partner = m_partner = 0;
-    caller->visit->m_calling = false;
-    m_rooms.Close(room.roomname());
 }
 
 void Visit::HangUp() {

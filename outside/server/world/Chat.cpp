@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "outside/server/Limits.h"
 #include "outside/server/Text.h"
 #include "outside/server/world/Messenger.h"
 #include "outside/server/world/Visit.h"
@@ -33,30 +34,117 @@ List ChannelsThat(Fits&& fit) {
 
 }  // namespace
 
-void Visit::AddChatHandlers(std::map<std::string, Handler>& handlers) {
-    handlers.insert({
-        {"world_send_c2c_text_message", &Visit::SendPrivate},
-        {"world_send_c2c_rich_text_message", &Visit::SendRichText},
-        {"world_send_c2c_voice_message", &Visit::SendVoice},
-        {"world_mark_c2c_message_as_read_by_ids", &Visit::MarkRead},
-        {"world_mark_c2c_message_as_read_by_timestamp", &Visit::MarkRead},
-        {"world_get_unread_c2c_message_count", &Visit::CountUnread},
-        {"world_get_c2c_record_list", &Visit::GetConversations},
-        {"world_get_c2c_history_message", &Visit::GetHistory},
-        {"world_pull_c2c_offline_message", &Visit::PullOffline},
-        {"world_get_channel_list", &Visit::GetChannels},
-        {"world_get_system_channel_list", &Visit::GetSystemChannels},
-        {"world_send_channel_text_message", &Visit::SendToChannel},
-        {"world_get_channel_history_message", &Visit::GetChannelHistory},
-        {"world_leave_channel", &Visit::LeaveChannel},
-    });
-}
+const Visit::Requests Visit::ChatRequests = {
+    {"world_send_c2c_text_message",
+     [](Visit& visit, Role& own, const Json& arguments, const Answer& answer) {
+         if (const Role* other = visit.FindOther(arguments.at(0), answer))
+             visit.Say(Messenger::Private(own, *other), arguments.at(1), answer);
+     }},
+    {"world_send_c2c_rich_text_message",
+     [](Visit& visit, Role& own, const Json& arguments, const Answer& answer) {
+         const Role* other = visit.FindOther(arguments.at(0), answer);
+         if (!other) return;
+         proto::ChatMessage message = Messenger::Private(own, *other);
+         message.set_contenttype(proto::EnumMessageContentType_RTF);
+         visit.Say(std::move(message), arguments.at(1), answer);
+     }},
+    // Arguments: to whom, the recording's path on the user's device, its seconds, and the recording itself.
+    {"world_send_c2c_voice_message",
+     [](Visit& visit, Role& own, const Json& arguments, const Answer& answer) {
+         const Role* other = visit.FindOther(arguments.at(0), answer);
+         if (!other || !visit.NeedsTime(answer)) return;
+         const int seconds = arguments.at(2);
+         const bool isLong = seconds < 1 || seconds > LongestVoice;
+         const auto voice = isLong ? std::nullopt : visit.m_messenger.KeepVoice(arguments.at(3));
+         if (!voice) return answer.Status(proto::VoiceTypeNotSupport);
+         proto::ChatMessage message = Messenger::Private(own, *other);
+         message.set_contenttype(proto::EnumMessageContentType_Voice);
+         message.set_simpletext(*voice);
+         message.set_richtext(std::to_string(seconds));
+         biz::QELSendChatMessageRes sent;
+         sent.set_voiceurl(visit.m_messenger.AddressOf(*voice));
+         sent.set_localpath(TextOf(arguments.at(1)));
+         visit.m_messenger.Send(std::move(message), [&] { answer.Message(sent); });
+     }},
+    {"world_mark_c2c_message_as_read_by_ids", MarkRead},
+    {"world_mark_c2c_message_as_read_by_timestamp", MarkRead},
+    {"world_get_unread_c2c_message_count",
+     [](Visit& visit, Role& own, const Json&, const Answer& answer) {
+         biz::QELUnReadChatMessageCount count;
+         count.set_count(static_cast<int>(visit.m_messenger.messages.CountUnread(own.id)));
+         answer.Message(count);
+     }},
+    {"world_get_c2c_record_list",
+     [](Visit& visit, Role& own, const Json&, const Answer& answer) {
+         biz::QELChatRecordList list;
+         for (const Messages::Talk& talk : visit.m_messenger.messages.TalksOf(own.id)) {
+             biz::QELChatRecord& record = *list.add_recordlist();
+             record.set_id(list.recordlist_size());
+             record.set_toid(std::to_string(talk.partner));
+             *record.mutable_lastmsg() = visit.m_messenger.Describe(talk.last);
+             record.set_unreadmsgcount(static_cast<int>(talk.unread));
+         }
+         answer.Message(list);
+     }},
+    {"world_get_c2c_history_message",
+     [](Visit& visit, Role& own, const Json& arguments, const Answer& answer) {
+         answer.Message(visit.m_messenger.Describe(visit.m_messenger.messages.Between(
+             own.id, arguments.at(0), PageOf(arguments.at(1)), TimeOf(arguments.at(2)))));
+     }},
+    {"world_pull_c2c_offline_message",
+     [](Visit& visit, Role& own, const Json&, const Answer&) {
+         const Messages::Page page = visit.m_messenger.messages.Unread(own.id, LargestPull);
+         if (!page.empty()) visit.Tell(visit.m_messenger.Describe(page));
+     }},
+    {"world_get_channel_list",
+     [](Visit& visit, Role&, const Json&, const Answer& answer) {
+         answer.Message(ChannelsThat<proto::SCMsgPullChannelListRes>(
+             [&visit](const proto::ChannelBaseInfo& channel) { return visit.IsIn(channel.channelid()); }));
+     }},
+    {"world_get_system_channel_list",
+     [](Visit&, const Json&, const Answer& answer) {
+         answer.Message(ChannelsThat<proto::SCMsgPullSystemChannelListRes>(
+             [](const proto::ChannelBaseInfo& channel) { return channel.channeltype() == "world"; }));
+     }},
+    {"world_send_channel_text_message",
+     [](Visit& visit, Role& own, const Json& arguments, const Answer& answer) {
+         if (!visit.NeedsChannel(arguments.at(0), answer)) return;
+         if (Now() < visit.m_rooms.SilencedUntil(own.id))
+             return answer.Status(proto::MessageUserAlreadyNoSpeaking);
+         visit.Say(Messenger::InChannel(own, arguments.at(0)), arguments.at(1), answer);
+     }},
+    {"world_get_channel_history_message",
+     [](Visit& visit, const Json& arguments, const Answer& answer) {
+         if (!visit.NeedsChannel(arguments.at(0), answer)) return;
+         answer.Message(visit.m_messenger.Describe(visit.m_messenger.messages.In(
+             arguments.at(0), PageOf(arguments.at(1)), TimeOf(arguments.at(2)))));
+     }},
+    {"world_leave_channel",
+     [](Visit& visit, const Json& arguments, const Answer& answer) {
+         if (!visit.NeedsChannel(arguments.at(0), answer)) return;
+         answer.Status(0);
+         std::set<std::string> others = visit.m_channels;
+         others.erase(arguments.at(0));
+         visit.EnterChannels(std::move(others));
+     }},
+};
 
 void Visit::Tell(const proto::SCMsgPushChatMessageUpd& messages) { Social("message", NewMessages, messages); }
 
 // --- Speaking
 
+bool Visit::NeedsTime(const Answer& answer) const {
+    const uint64_t now = Now(), until = std::max(m_role->writesUntil, now) + 1000;
+    const bool hasTime = until <= now + 1000 * limits::Lines;
+    if (hasTime)
+        m_role->writesUntil = until;
+    else
+        answer.Status(proto::MessageFrequencyWarning);
+    return hasTime;
+}
+
 void Visit::Say(proto::ChatMessage message, const Json& text, const Answer& answer) {
+    if (!NeedsTime(answer)) return;
     const std::string line = OnOneLine(TextOf(text));
     if (CountLetters(line) > LongestMessage) return answer.Status(proto::MessageNotSupport);
     if (VisibleLetters(line).empty()) return answer.Status(proto::MessageChatEmpty);
@@ -70,82 +158,17 @@ void Visit::Say(proto::ChatMessage message, const Json& text, const Answer& answ
     m_messenger.Send(std::move(message), [&] { answer.Message(sent); });
 }
 
-void Visit::SendPrivate(const Json& arguments, const Answer& answer) {
-    if (const Role* other = FindOther(arguments.at(0), answer))
-        Say(Messenger::Private(*m_role, *other), arguments.at(1), answer);
-}
-
-void Visit::SendRichText(const Json& arguments, const Answer& answer) {
-    const Role* other = FindOther(arguments.at(0), answer);
-    if (!other) return;
-    proto::ChatMessage message = Messenger::Private(*m_role, *other);
-    message.set_contenttype(proto::EnumMessageContentType_RTF);
-    Say(std::move(message), arguments.at(1), answer);
-}
-
-/// Arguments: to whom, the recording's path on the user's device, its seconds, and the recording itself.
-void Visit::SendVoice(const Json& arguments, const Answer& answer) {
-    const Role* other = FindOther(arguments.at(0), answer);
-    if (!other) return;
-    const int seconds = arguments.at(2);
-    const bool isLong = seconds < 1 || seconds > LongestVoice;
-    const auto voice = isLong ? std::nullopt : m_messenger.KeepVoice(TextOf(arguments.at(3)));
-    if (!voice) return answer.Status(proto::VoiceTypeNotSupport);
-    proto::ChatMessage message = Messenger::Private(*m_role, *other);
-    message.set_contenttype(proto::EnumMessageContentType_Voice);
-    message.set_simpletext(*voice);
-    message.set_richtext(std::to_string(seconds));
-    biz::QELSendChatMessageRes sent;
-    sent.set_voiceurl(m_messenger.AddressOf(*voice));
-    sent.set_localpath(TextOf(arguments.at(1)));
-    m_messenger.Send(std::move(message), [&] { answer.Message(sent); });
-}
-
 // --- Private talks
 
-/// Arguments: who wrote them, and the messages' ids or the time up to which they are read.
-void Visit::MarkRead(const Json& arguments, const Answer& answer) {
-    if (!NeedsRole(answer)) return;
+void Visit::MarkRead(Visit& visit, Role& own, const Json& arguments, const Answer& answer) {
     const Json& which = arguments.at(1);
     std::set<uint64_t> ids;
     if (which.is_array()) ids = which.get<std::set<uint64_t>>();
     const uint64_t last = which.is_array() ? 0 : TimeOf(which);
-    m_messenger.messages.MarkRead(m_role->id, arguments.at(0), [&](const proto::ChatMessage& message) {
+    visit.m_messenger.messages.MarkRead(own.id, arguments.at(0), [&](const proto::ChatMessage& message) {
         return message.timestamp() <= last || ids.contains(message.id());
     });
     answer.Status(0);
-}
-
-void Visit::CountUnread(const Json&, const Answer& answer) {
-    if (!NeedsRole(answer)) return;
-    biz::QELUnReadChatMessageCount count;
-    count.set_count(static_cast<int>(m_messenger.messages.CountUnread(m_role->id)));
-    answer.Message(count);
-}
-
-void Visit::GetConversations(const Json&, const Answer& answer) {
-    if (!NeedsRole(answer)) return;
-    biz::QELChatRecordList list;
-    for (const Messages::Talk& talk : m_messenger.messages.TalksOf(m_role->id)) {
-        biz::QELChatRecord& record = *list.add_recordlist();
-        record.set_id(list.recordlist_size());
-        record.set_toid(std::to_string(talk.partner));
-        *record.mutable_lastmsg() = m_messenger.Describe(talk.last);
-        record.set_unreadmsgcount(static_cast<int>(talk.unread));
-    }
-    answer.Message(list);
-}
-
-void Visit::GetHistory(const Json& arguments, const Answer& answer) {
-    if (!NeedsRole(answer)) return;
-    answer.Message(m_messenger.Describe(m_messenger.messages.Between(
-        m_role->id, arguments.at(0), PageOf(arguments.at(1)), TimeOf(arguments.at(2)))));
-}
-
-void Visit::PullOffline(const Json&, const Answer&) {
-    if (!m_role) return;
-    const Messages::Page page = m_messenger.messages.Unread(m_role->id, LargestPull);
-    if (!page.empty()) Tell(m_messenger.Describe(page));
 }
 
 // --- Channels
@@ -179,42 +202,10 @@ void Visit::AddBan(object::MsgPlayer& own) const {
     tell("user.forbidchat.unforbid_time", m_rooms.SilencedUntil(m_role->id) / 1000);
 }
 
-void Visit::GetChannels(const Json&, const Answer& answer) {
-    if (!NeedsRole(answer)) return;
-    answer.Message(ChannelsThat<proto::SCMsgPullChannelListRes>(
-        [this](const proto::ChannelBaseInfo& channel) { return IsIn(channel.channelid()); }));
-}
-
-void Visit::GetSystemChannels(const Json&, const Answer& answer) {
-    answer.Message(ChannelsThat<proto::SCMsgPullSystemChannelListRes>(
-        [](const proto::ChannelBaseInfo& channel) { return channel.channeltype() == "world"; }));
-}
-
 bool Visit::NeedsChannel(const Json& id, const Answer& answer) const {
-    if (!NeedsRole(answer)) return false;
     const bool isIn = IsIn(TextOf(id));
     if (!isIn) answer.Status(proto::MessageUserNotInChannel);
     return isIn;
-}
-
-void Visit::SendToChannel(const Json& arguments, const Answer& answer) {
-    if (!NeedsChannel(arguments.at(0), answer)) return;
-    if (Now() < m_rooms.SilencedUntil(m_role->id)) return answer.Status(proto::MessageUserAlreadyNoSpeaking);
-    Say(Messenger::InChannel(*m_role, arguments.at(0)), arguments.at(1), answer);
-}
-
-void Visit::GetChannelHistory(const Json& arguments, const Answer& answer) {
-    if (!NeedsChannel(arguments.at(0), answer)) return;
-    answer.Message(m_messenger.Describe(
-        m_messenger.messages.In(arguments.at(0), PageOf(arguments.at(1)), TimeOf(arguments.at(2)))));
-}
-
-void Visit::LeaveChannel(const Json& arguments, const Answer& answer) {
-    if (!NeedsChannel(arguments.at(0), answer)) return;
-    answer.Status(0);
-    std::set<std::string> others = m_channels;
-    others.erase(arguments.at(0));
-    EnterChannels(std::move(others));
 }
 
 }  // namespace outside::world

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "outside/server/Limits.h"
 #include "outside/server/Text.h"
 #include "outside/server/world/Visit.h"
 
@@ -9,7 +10,7 @@ namespace outside::world {
 
 namespace {
 
-constexpr int NameRefused = 1038;
+constexpr int NameRefused = 1038, TooManyRoles = 1148;
 /// As clients tell their users.
 constexpr size_t LongestName = 12;
 
@@ -20,20 +21,6 @@ std::string BytesOf(const nlohmann::json& list) {
 }
 
 }  // namespace
-
-void Visit::GetRoles(const Json&, const Answer& answer) {
-    proto::SCRoleListRes list;
-    for (auto& [id, role] : m_town.roles) {
-        if (role.account != m_account) continue;
-        if (!m_role) Play(role);
-        *list.add_arrplayerlist() = Town::DescribeRole(role, {}, {});
-    }
-    answer.Message(list);
-}
-
-void Visit::CheckName(const Json& arguments, const Answer& answer) {
-    if (NeedsFreeName(TextOf(arguments.at(0)), answer)) answer.Message(proto::SCUerNameCheckRes());
-}
 
 bool Visit::NeedsFreeName(const std::string& name, const Answer& answer) const {
     const std::wstring letters = VisibleLetters(name);
@@ -54,65 +41,81 @@ bool Visit::NeedsFreeName(const std::string& name, const Answer& answer) const {
     return isFree;
 }
 
-/// Arguments: name, static id, gender, face model, faces, equipment, surface.
-void Visit::CreateRole(const Json& arguments, const Answer& answer) {
-    const std::string name = TextOf(arguments.at(0));
-    if (!NeedsFreeName(name, answer)) return;
-    Role& role = m_town.AddRole(m_account, name, arguments.at(2));
-    try {
-        role.staticId = arguments.at(1);
-        role.faceMode = arguments.at(3);
-        role.faces = BytesOf(arguments.at(4));
-        role.equipment = TextOf(arguments.at(5));
-        role.surface = TextOf(arguments.at(6));
-        role.items = m_town.welcome;
-        m_town.KeepRoles();
-    } catch (const std::exception&) {
-        m_town.roles.erase(role.id);
-        throw;
-    }
-    Play(role);
-    proto::SCCreateRoleRes created;
-    created.set_roleid(role.id);
-    answer.Message(created);
-}
-
-/// The same arguments; what is null stays.
-void Visit::ChangeRole(const Json& arguments, const Answer& answer) {
-    if (!NeedsRole(answer)) return;
-    const Role before = *m_role;
-    const std::string name = arguments.at(0).is_null() ? before.name : TextOf(arguments.at(0));
-    if (name != before.name && !NeedsFreeName(name, answer)) return;
-    try {
-        m_role->name = name;
-        if (arguments.at(1).is_number()) m_role->staticId = arguments.at(1);
-        if (arguments.at(2).is_number()) m_role->gender = arguments.at(2);
-        if (arguments.at(3).is_number()) m_role->faceMode = arguments.at(3);
-        if (!arguments.at(4).empty()) m_role->faces = BytesOf(arguments.at(4));
-        if (arguments.at(5).is_string()) m_role->equipment = arguments.at(5);
-        if (arguments.at(6).is_string()) m_role->surface = arguments.at(6);
-        m_town.KeepRoles();
-    } catch (const std::exception&) {
-        *m_role = before;
-        throw;
-    }
-    answer.Message(proto::SCMsgChangeRoleRes());
-    if (m_role->name != before.name) m_town.friendships.TellName(*m_role);
-    TellHowItLooks();
-}
-
-void Visit::CurrentRole(const Json&, const Answer& answer) {
-    if (!NeedsRole(answer)) return;
-    answer.Text(std::to_string(m_role->id));
-}
-
-void Visit::GetFaces(const Json& arguments, const Answer& answer) {
-    const Role* role = m_town.FindRole(arguments.at(0));
-    if (!role) return answer.Status(NotFound);
-    proto::SCMsgPlayerFacesRes faces;
-    Set(*faces.mutable_msgplayerid(), role->id, object::Player);
-    faces.set_faces(role->faces);
-    answer.Message(faces);
-}
+const Visit::Requests Visit::RoleRequests = {
+    {"world_get_role_list",
+     [](Visit& visit, const Json&, const Answer& answer) {
+         proto::SCRoleListRes list;
+         for (auto& [id, role] : visit.m_town.roles) {
+             if (role.account != visit.m_account) continue;
+             if (!visit.m_role) visit.Play(role);
+             *list.add_arrplayerlist() = Town::DescribeRole(role, {}, {});
+         }
+         answer.Message(list);
+     }},
+    {"world_check_role_name",
+     [](Visit& visit, const Json& arguments, const Answer& answer) {
+         if (visit.NeedsFreeName(TextOf(arguments.at(0)), answer)) answer.Message(proto::SCUerNameCheckRes());
+     }},
+    // Arguments: name, static id, gender, face model, faces, equipment, surface.
+    {"world_create_role",
+     [](Visit& visit, const Json& arguments, const Answer& answer) {
+         const std::string name = TextOf(arguments.at(0));
+         if (!visit.NeedsFreeName(name, answer)) return;
+         const auto isOwn = [&](const auto& entry) { return entry.second.account == visit.m_account; };
+         if (std::ranges::count_if(visit.m_town.roles, isOwn) >= limits::Roles)
+             return answer.Status(TooManyRoles);
+         Role& role = visit.m_town.AddRole(visit.m_account, name, arguments.at(2));
+         try {
+             role.staticId = arguments.at(1);
+             role.faceMode = arguments.at(3);
+             role.faces = BytesOf(arguments.at(4));
+             role.equipment = TextOf(arguments.at(5));
+             role.surface = TextOf(arguments.at(6));
+             role.items = visit.m_town.welcome;
+             visit.m_town.KeepRoles();
+         } catch (const std::exception&) {
+             visit.m_town.roles.erase(role.id);
+             throw;
+         }
+         visit.Play(role);
+         proto::SCCreateRoleRes created;
+         created.set_roleid(role.id);
+         answer.Message(created);
+     }},
+    // The same arguments; what is null stays.
+    {"world_change_role",
+     [](Visit& visit, Role& own, const Json& arguments, const Answer& answer) {
+         const Role before = own;
+         const std::string name = arguments.at(0).is_null() ? before.name : TextOf(arguments.at(0));
+         if (name != before.name && !visit.NeedsFreeName(name, answer)) return;
+         try {
+             own.name = name;
+             if (arguments.at(1).is_number()) own.staticId = arguments.at(1);
+             if (arguments.at(2).is_number()) own.gender = arguments.at(2);
+             if (arguments.at(3).is_number()) own.faceMode = arguments.at(3);
+             if (!arguments.at(4).empty()) own.faces = BytesOf(arguments.at(4));
+             if (arguments.at(5).is_string()) own.equipment = TextOf(arguments.at(5));
+             if (arguments.at(6).is_string()) own.surface = TextOf(arguments.at(6));
+             visit.m_town.KeepRoles();
+         } catch (const std::exception&) {
+             own = before;
+             throw;
+         }
+         answer.Message(proto::SCMsgChangeRoleRes());
+         if (own.name != before.name) visit.m_town.friendships.TellName(own);
+         visit.TellHowItLooks();
+     }},
+    {"world_get_current_role_id",
+     [](Visit&, Role& own, const Json&, const Answer& answer) { answer.Text(std::to_string(own.id)); }},
+    {"world_get_player_faces",
+     [](Visit& visit, const Json& arguments, const Answer& answer) {
+         const Role* role = visit.m_town.FindRole(arguments.at(0));
+         if (!role) return answer.Status(NotFound);
+         proto::SCMsgPlayerFacesRes faces;
+         Set(*faces.mutable_msgplayerid(), role->id, object::Player);
+         faces.set_faces(role->faces);
+         answer.Message(faces);
+     }},
+};
 
 }  // namespace outside::world

@@ -196,6 +196,14 @@ Places::Seat Town::FindPlace(const Space& space) const {
     return {there.starts[arrivals++ % there.starts.size()], 0};
 }
 
+std::vector<Being> Town::ThingsOf(const Role& role) const {
+    std::vector<Being> things;
+    for (const auto& [id, being] : beings) {
+        if (being.owner == role.id && !being.isShared) things.push_back(being);
+    }
+    return things;
+}
+
 template <typename Send>
 void Town::EachWatcher(uint64_t copy, Send&& send) {
     for (Visit* visit : visits) {

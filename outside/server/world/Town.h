@@ -52,6 +52,8 @@ struct Role {
     /// Until then its voice isn't wanted in any space, in milliseconds since 1970.
     uint64_t bannedUntil = 0;
     uint32_t timesSilenced = 0;
+    /// When it has had a second for each line that it wrote, in milliseconds since 1970.
+    uint64_t writesUntil = 0;
     /// 0 with a headset, 1 with a phone.
     uint32_t platform = 1;
     /// While it is signed in.
@@ -145,6 +147,7 @@ public:
         /// It had been shown who stands there.
         bool active;
         Being being;
+        std::vector<Being> things;
         /// Who and what stood there: those who are gone by then are reported at the return.
         std::map<uint64_t, object::EnumGameObjectType> seen;
         std::set<std::string> channels;
@@ -167,6 +170,8 @@ public:
     /// Where the next one arrives in the space: on the first free seat, if it has seats.
     Places::Seat FindPlace(const Space& space) const;
     bool IsSeatTaken(uint64_t copy, uint32_t seat) const;
+    /// What the role has placed.
+    std::vector<Being> ThingsOf(const Role& role) const;
 
     /// Puts it there and tells all who see it.
     void Enter(const Being& being);

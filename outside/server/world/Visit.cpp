@@ -13,7 +13,7 @@ namespace outside::world {
 
 namespace {
 
-constexpr int VoiceBanned = 1087;
+constexpr int VoiceBanned = 1087, TooMany = 1143;
 /// For words that nobody should say.
 constexpr uint64_t SilenceSeconds = 30;
 
@@ -28,6 +28,8 @@ const Space* FindSpace(uint64_t id) {
     return found == std::end(Spaces) ? nullptr : found;
 }
 
+void Agree(Visit&, const nlohmann::json&, const Answer& answer) { answer.Status(0); }
+
 Vector VectorOf(const nlohmann::json& arguments, size_t first) {
     return {arguments.at(first), arguments.at(first + 1), arguments.at(first + 2)};
 }
@@ -39,7 +41,11 @@ uint64_t Now() {
     return static_cast<uint64_t>(duration_cast<milliseconds>(system_clock::now().time_since_epoch()).count());
 }
 
-std::string TextOf(const nlohmann::json& value) { return value.is_string() ? value.get<std::string>() : ""; }
+std::string TextOf(const nlohmann::json& value) {
+    std::string text = value.is_string() ? value.get<std::string>() : "";
+    if (text.size() > limits::Text) throw std::length_error("a text is too long");
+    return text;
+}
 
 void Answer::Message(const google::protobuf::Message& message, int status) const {
     const std::string bytes = message.SerializeAsString();
@@ -81,56 +87,25 @@ void Visit::Receive(const std::string& text) {
     if (call == "world_login") return Login(arguments);
     const Answer answer(m_socket, message.value("id", uint64_t{0}));
     if (call == "world_resume") return Resume(arguments, answer);
-    const auto found = Handlers().find(call);
-    if (m_account.empty() || found == Handlers().end()) return answer.Status(NotFound);
+    if (m_account.empty()) return answer.Status(NotFound);
     try {
-        (this->*found->second)(arguments, answer);
+        for (const Requests* some :
+             {&SpaceRequests, &RoleRequests, &FriendRequests, &ChatRequests, &CallRequests}) {
+            const auto found = some->find(call);
+            if (found != some->end()) return Obey(found->second, arguments, answer);
+        }
     } catch (const std::exception&) {
-        answer.Status(NotFound);
     }
+    answer.Status(NotFound);
 }
 
-const std::map<std::string, Visit::Handler>& Visit::Handlers() {
-    static const std::map<std::string, Handler> handlers = [] {
-        std::map<std::string, Handler> all = {
-            {"world_get_world_list", &Visit::GetWorlds},
-            {"world_get_space_list", &Visit::GetSpaces},
-            {"world_get_role_list", &Visit::GetRoles},
-            {"world_check_role_name", &Visit::CheckName},
-            {"world_create_role", &Visit::CreateRole},
-            {"world_change_role", &Visit::ChangeRole},
-            {"world_get_current_role_id", &Visit::CurrentRole},
-            {"world_get_player_faces", &Visit::GetFaces},
-            {"world_enter_world_space", &Visit::EnterWorld},
-            {"world_transfer_scene", &Visit::Transfer},
-            {"world_leave_world", &Visit::LeaveWorld},
-            {"world_logout_world_server", &Visit::Logout},
-            {"world_active_role", &Visit::Activate},
-            {"world_player_walk", &Visit::Walk},
-            {"world_player_relative_walk", &Visit::Agree},
-            {"world_player_pose", &Visit::MovePart},
-            {"world_use_prop", &Visit::UseItem},
-            {"world_pack_item_del_new", &Visit::DropItems},
-            {"world_pack_items_del_new", &Visit::DropItems},
-            {"world_get_coin", &Visit::GetCoins},
-            {"world_commit_task", &Visit::Agree},
-            {"world_friend_interaction_to_server", &Visit::Agree},
-            {"world_share_to_server", &Visit::Agree},
-            {"world_take_photo_to_server", &Visit::Agree},
-            {"world_intimacy_do", &Visit::Agree},
-            {"world_create_npc_object", &Visit::CreateObject},
-            {"world_delete_npc_object", &Visit::DeleteObject},
-            {"world_interaction_request", &Visit::Interact},
-            {"world_npc_request", &Visit::InteractWithAll},
-            {"world_get_rtc_token", &Visit::GetRoomToken},
-            {"world_chat_forbid", &Visit::ForbidChat},
-        };
-        AddFriendHandlers(all);
-        AddChatHandlers(all);
-        AddCallHandlers(all);
-        return all;
-    }();
-    return handlers;
+void Visit::Obey(const Request& request, const Json& arguments, const Answer& answer) {
+    if (const auto* forAll = std::get_if<ForAll>(&request))
+        (*forAll)(*this, arguments, answer);
+    else if (m_role)
+        std::get<ForRoles>(request)(*this, *m_role, arguments, answer);
+    else
+        answer.Status(NotFound);
 }
 
 // --- Signing in
@@ -212,6 +187,7 @@ void Visit::Resume(const Json& arguments, const Answer& answer) {
     if (!role) return;
     m_headset = role->platform == 0;
     Play(*role);
+    for (const Being& thing : before.things) m_town.Enter(thing);
     m_channels = before.channels;
     m_town.friendships.TellFriends(*role);
     m_town.friendships.TellRequests(*role);
@@ -242,6 +218,7 @@ void Visit::Break() {
     broken = {
         std::exchange(m_resume, ""), m_role ? m_role->id : 0, m_copy, m_active, own ? *own : Being(), {}, {}};
     broken.channels = m_channels;
+    if (m_role) broken.things = m_town.ThingsOf(*m_role);
     for (const auto& [id, being] : m_town.beings) {
         if (being.copy == m_copy && being.role != m_role)
             broken.seen[id] = being.role ? object::Player : object::Npc;
@@ -249,46 +226,7 @@ void Visit::Break() {
     LeaveSpace();
 }
 
-void Visit::Logout(const Json&, const Answer& answer) {
-    SignOut();
-    answer.Status(0);
-}
-
 // --- Worlds and spaces
-
-void Visit::GetWorlds(const Json&, const Answer& answer) {
-    proto::SCWorldListRes list;
-    object::MsgGameObjectBase& world = *list.add_arrworlds()->mutable_msgobject();
-    Set(*world.mutable_instanceid(), Town::WorldId, object::World);
-    world.set_strname("欧斯楚");
-    answer.Message(list);
-}
-
-void Visit::GetSpaces(const Json&, const Answer& answer) {
-    proto::SCSpaceListRes list;
-    for (const Space& space : Spaces) {
-        object::MsgGameObjectBase& entry = *list.add_arrspaces()->mutable_msgobject();
-        Set(*entry.mutable_instanceid(), space.id, object::WorldSpace);
-        entry.set_strname(space.name);
-    }
-    answer.Message(list);
-}
-
-void Visit::EnterWorld(const Json& arguments, const Answer& answer) {
-    const Space* space = FindSpace(arguments.at(1));
-    if (!space || !NeedsRole(answer)) return space ? void() : answer.Status(NotFound);
-    proto::SCEnterWorldRes entered;
-    entered.set_face_url_prefix(m_server.Url("/faces/"));
-    answer.Message(entered);
-    EnterSpace(*space);
-}
-
-void Visit::Transfer(const Json& arguments, const Answer& answer) {
-    const Space* space = FindSpace(arguments.at(0));
-    if (!space || !NeedsRole(answer)) return space ? void() : answer.Status(NotFound);
-    answer.Message(proto::SCInteractionRes());
-    EnterSpace(*space);
-}
 
 void Visit::EnterSpace(const Space& space) {
     if (m_copy != 0) Event(ClearNearby);
@@ -336,26 +274,6 @@ void Visit::LeaveSpace() {
     m_rooms.Dismiss(m_role->id);
 }
 
-void Visit::LeaveWorld(const Json&, const Answer& answer) {
-    if (!NeedsRole(answer)) return;
-    Event(ClearNearby);
-    LeaveSpace();
-    EnterChannels({});
-    // Who is in no world has entered none.
-    proto::SCEnterWordSpaceUpd left;
-    *left.mutable_msgplayer()->mutable_msgplayer() = Town::DescribeRole(*m_role, {}, {});
-    Event(Entered, left);
-    answer.Status(0);
-}
-
-/// From here on the neighbourhood is reported, beginning with all who stand there.
-void Visit::Activate(const Json&, const Answer& answer) {
-    if (!NeedsRole(answer)) return;
-    answer.Status(0);
-    m_active = true;
-    ShowNearby();
-}
-
 void Visit::ShowNearby() {
     // Both forms in which objects travel, in turn.
     static bool packed = false;
@@ -369,11 +287,6 @@ void Visit::ShowNearby() {
             *nearby.add_arraddorupdobjs() = Town::Describe(being);
     }
     Event(NearbyUpd, nearby);
-}
-
-bool Visit::NeedsRole(const Answer& answer) const {
-    if (!m_role) answer.Status(NotFound);
-    return m_role != nullptr;
 }
 
 Being* Visit::OwnBeing() {
@@ -400,6 +313,7 @@ void Visit::Stop() {
     Role* role = std::exchange(m_role, nullptr);
     if (!role || role->visit != this) return;
     role->visit = nullptr;
+    for (const Being& thing : m_town.ThingsOf(*role)) m_town.Leave(thing.id);
     m_town.friendships.TellPresence(*role);
 }
 
@@ -415,49 +329,7 @@ void Visit::TellHowItLooks() {
     if (const Being* own = OwnBeing()) m_town.Changed(*own);
 }
 
-// --- Moving
-
-void Visit::Walk(const Json& arguments, const Answer& answer) {
-    Being* own = OwnBeing();
-    if (!own) return answer.Status(NotFound);
-    const int action = arguments.at(6);
-    if (action == object::WalkAction_None) {
-        m_town.Walk(*own, VectorOf(arguments, 0), VectorOf(arguments, 3));
-    } else {
-        // Others hear of a jump by the player's record only: a walk carries none.
-        own->position = VectorOf(arguments, 0);
-        own->direction = VectorOf(arguments, 3);
-        if (object::EnumWalkAction_IsValid(action))
-            m_town.Changed(*own, static_cast<object::EnumWalkAction>(action));
-    }
-    answer.Status(0);
-}
-
-void Visit::MovePart(const Json& arguments, const Answer& answer) {
-    if (!NeedsRole(answer)) return;
-    proto::CSCliBodyPartChgPosReq moved;
-    Set(*moved.mutable_msgplayerid(), m_role->id, object::Player);
-    moved.set_bodypart(static_cast<object::EnumBodyPart>(arguments.at(0).get<int>()));
-    Set(*moved.mutable_msgposdir()->mutable_msgposition(), VectorOf(arguments, 1));
-    Set(*moved.mutable_msgposdir()->mutable_msgdirection(), VectorOf(arguments, 4));
-    if (Being* own = OwnBeing(); own && object::EnumBodyPart_IsValid(moved.bodypart()))
-        own->parts[moved.bodypart()] = moved;
-    for (Visit* visit : m_town.visits) {
-        if (visit != this && visit->Watches(m_copy)) visit->Event(PartMoved, moved);
-    }
-    answer.Status(0);
-}
-
 // --- Things
-
-void Visit::UseItem(const Json& arguments, const Answer& answer) {
-    if (!NeedsRole(answer)) return;
-    const auto found = m_role->items.find(arguments.at(0));
-    if (found == m_role->items.end()) return answer.Status(NotFound);
-    if (--found->second == 0) m_role->items.erase(found);
-    answer.Status(0);
-    TellWhatItHas();
-}
 
 void Visit::TellWhatItHas() {
     const Being* own = OwnBeing();
@@ -467,53 +339,14 @@ void Visit::TellWhatItHas() {
     Event(SelfChange, changed);
 }
 
-/// Only takes away the mark that an item is new, which isn't kept here.
-void Visit::DropItems(const Json&, const Answer& answer) { answer.Status(0); }
-
-void Visit::GetCoins(const Json&, const Answer& answer) {
-    if (!NeedsRole(answer)) return;
-    answer.Status(0);
-    TellWhatItHas();
-}
-
-void Visit::CreateObject(const Json& arguments, const Answer& answer) {
-    if (!NeedsRole(answer)) return;
-    Being made;
-    made.id = m_town.NewId();
-    made.staticId = arguments.at(0);
-    made.owner = m_role->id;
-    made.copy = m_copy;
-    made.position = VectorOf(arguments, 1);
-    made.direction = VectorOf(arguments, 4);
-    proto::SCInteractionRes result;
-    Set(*result.mutable_instanceid(), made.id, object::Npc);
-    answer.Message(result);
-    m_town.Enter(made);
-}
-
-void Visit::DeleteObject(const Json& arguments, const Answer& answer) {
-    const Being* being = FindObject(arguments.at(0));
-    if (!being || being->isShared) return answer.Status(NotFound);
-    answer.Message(proto::SCInteractionRes());
-    m_town.Leave(being->id);
-}
-
 Being* Visit::FindObject(uint64_t id) {
     const auto found = m_town.beings.find(id);
     if (found == m_town.beings.end() || found->second.copy != m_copy) return nullptr;
-    return found->second.owner != 0 || found->second.isShared ? &found->second : nullptr;
-}
-
-/// "#watch" is for the show, whatever stands there. Clapping is for all around; the others are Command's.
-void Visit::Interact(const Json& arguments, const Answer& answer) {
-    const std::string command = TextOf(arguments.at(1));
-    if (command == "#watch") return WatchShow(answer);
-    if (command == "#clap") return PassOn(command, answer);
-    answer.Message(Command(arguments.at(0), command));
+    const bool isOwn = found->second.owner == m_role->id;
+    return isOwn || found->second.isShared ? &found->second : nullptr;
 }
 
 void Visit::PassOn(const std::string& command, const Answer& answer) {
-    if (!NeedsRole(answer)) return;
     proto::SCInteractionUpd told;
     told.set_strcmd(command);
     Set(*told.add_dstids(), m_role->id, object::Player);
@@ -521,12 +354,6 @@ void Visit::PassOn(const std::string& command, const Answer& answer) {
         if (visit != this && visit->Watches(m_copy)) visit->Event(Interaction, told);
     }
     answer.Message(proto::SCInteractionRes());
-}
-
-void Visit::InteractWithAll(const Json& arguments, const Answer& answer) {
-    proto::SCInteractionRes last;
-    for (const Json& id : arguments.at(0)) last = Command(id, TextOf(arguments.at(1)));
-    answer.Message(last);
 }
 
 /// "#moveNpc x y z dx dy dz", "#setPro Scale s", "#setOwner", "#delNpc", and what a thing itself obeys.
@@ -558,25 +385,8 @@ proto::SCInteractionRes Visit::Command(uint64_t id, const std::string& text) {
 
 // --- Voices
 
-void Visit::GetRoomToken(const Json&, const Answer& answer) {
-    if (!NeedsRole(answer)) return;
-    if (m_copy == 0) return answer.Status(NotFound);
-    if (Now() < m_role->bannedUntil) return answer.Status(VoiceBanned);
-    const std::string copy = std::to_string(m_copy), near = "near-" + copy, background = "background-" + copy;
-    proto::SCMsgChatTokenRes token;
-    token.set_chattoken(m_rooms.Admit(near, rooms::Kind::Near, m_role->id));
-    token.set_roomname(near);
-    auto& sounds = *token.mutable_msgbackgroundinfo();
-    sounds.set_chattoken(m_rooms.Admit(background, rooms::Kind::Background, m_role->id));
-    sounds.set_roomname(background);
-    sounds.set_spacelevel(1);
-    sounds.set_celllevel(1);
-    answer.Message(token);
-}
-
 /// {"roomName":"live-10101","chatToken":"...","userId":1}: the room and whom to ask for there.
 void Visit::WatchShow(const Answer& answer) {
-    if (!NeedsRole(answer)) return;
     if (m_copy == 0) return answer.Status(NotFound);
     const std::string room = "live-" + std::to_string(m_copy);
     proto::SCInteractionRes way;
@@ -587,14 +397,180 @@ void Visit::WatchShow(const Answer& answer) {
     answer.Message(way);
 }
 
-void Visit::ForbidChat(const Json&, const Answer& answer) {
-    if (!NeedsRole(answer)) return;
-    const uint64_t end = Now() / 1000 + SilenceSeconds;
-    m_rooms.Silence(m_role->id, end * 1000);
-    proto::SCChatForbidRes forbidden;
-    forbidden.set_forbidcnt(++m_role->timesSilenced);
-    forbidden.set_unforbidtime(static_cast<uint32_t>(end));
-    answer.Message(forbidden);
-}
+// --- What visitors may ask of a space
+
+const Visit::Requests Visit::SpaceRequests = {
+    {"world_player_relative_walk", Agree},
+    {"world_commit_task", Agree},
+    {"world_friend_interaction_to_server", Agree},
+    {"world_share_to_server", Agree},
+    {"world_take_photo_to_server", Agree},
+    {"world_intimacy_do", Agree},
+    // These two only take away the mark that an item is new, which isn't kept here.
+    {"world_pack_item_del_new", Agree},
+    {"world_pack_items_del_new", Agree},
+    {"world_logout_world_server",
+     [](Visit& visit, const Json&, const Answer& answer) {
+         visit.SignOut();
+         answer.Status(0);
+     }},
+    {"world_get_world_list",
+     [](Visit&, const Json&, const Answer& answer) {
+         proto::SCWorldListRes list;
+         object::MsgGameObjectBase& world = *list.add_arrworlds()->mutable_msgobject();
+         Set(*world.mutable_instanceid(), Town::WorldId, object::World);
+         world.set_strname("欧斯楚");
+         answer.Message(list);
+     }},
+    {"world_get_space_list",
+     [](Visit&, const Json&, const Answer& answer) {
+         proto::SCSpaceListRes list;
+         for (const Space& space : Spaces) {
+             object::MsgGameObjectBase& entry = *list.add_arrspaces()->mutable_msgobject();
+             Set(*entry.mutable_instanceid(), space.id, object::WorldSpace);
+             entry.set_strname(space.name);
+         }
+         answer.Message(list);
+     }},
+    {"world_enter_world_space",
+     [](Visit& visit, Role&, const Json& arguments, const Answer& answer) {
+         const Space* space = FindSpace(arguments.at(1));
+         if (!space) return answer.Status(NotFound);
+         proto::SCEnterWorldRes entered;
+         entered.set_face_url_prefix(visit.m_server.Url("/faces/"));
+         answer.Message(entered);
+         visit.EnterSpace(*space);
+     }},
+    {"world_transfer_scene",
+     [](Visit& visit, Role&, const Json& arguments, const Answer& answer) {
+         const Space* space = FindSpace(arguments.at(0));
+         if (!space) return answer.Status(NotFound);
+         answer.Message(proto::SCInteractionRes());
+         visit.EnterSpace(*space);
+     }},
+    {"world_leave_world",
+     [](Visit& visit, Role& own, const Json&, const Answer& answer) {
+         visit.Event(ClearNearby);
+         visit.LeaveSpace();
+         visit.EnterChannels({});
+         // Who is in no world has entered none.
+         proto::SCEnterWordSpaceUpd left;
+         *left.mutable_msgplayer()->mutable_msgplayer() = Town::DescribeRole(own, {}, {});
+         visit.Event(Entered, left);
+         answer.Status(0);
+     }},
+    // From here on the neighbourhood is reported, beginning with all who stand there.
+    {"world_active_role",
+     [](Visit& visit, Role&, const Json&, const Answer& answer) {
+         answer.Status(0);
+         visit.m_active = true;
+         visit.ShowNearby();
+     }},
+    {"world_player_walk",
+     [](Visit& visit, const Json& arguments, const Answer& answer) {
+         Being* own = visit.OwnBeing();
+         if (!own) return answer.Status(NotFound);
+         const int action = arguments.at(6);
+         if (action == object::WalkAction_None) {
+             visit.m_town.Walk(*own, VectorOf(arguments, 0), VectorOf(arguments, 3));
+         } else {
+             // Others hear of a jump by the player's record only: a walk carries none.
+             own->position = VectorOf(arguments, 0);
+             own->direction = VectorOf(arguments, 3);
+             if (object::EnumWalkAction_IsValid(action))
+                 visit.m_town.Changed(*own, static_cast<object::EnumWalkAction>(action));
+         }
+         answer.Status(0);
+     }},
+    {"world_player_pose",
+     [](Visit& visit, Role& own, const Json& arguments, const Answer& answer) {
+         proto::CSCliBodyPartChgPosReq moved;
+         Set(*moved.mutable_msgplayerid(), own.id, object::Player);
+         moved.set_bodypart(static_cast<object::EnumBodyPart>(arguments.at(0).get<int>()));
+         Set(*moved.mutable_msgposdir()->mutable_msgposition(), VectorOf(arguments, 1));
+         Set(*moved.mutable_msgposdir()->mutable_msgdirection(), VectorOf(arguments, 4));
+         if (Being* being = visit.OwnBeing(); being && object::EnumBodyPart_IsValid(moved.bodypart()))
+             being->parts[moved.bodypart()] = moved;
+         for (Visit* other : visit.m_town.visits) {
+             if (other != &visit && other->Watches(visit.m_copy)) other->Event(PartMoved, moved);
+         }
+         answer.Status(0);
+     }},
+    {"world_use_prop",
+     [](Visit& visit, Role& own, const Json& arguments, const Answer& answer) {
+         const auto found = own.items.find(arguments.at(0));
+         if (found == own.items.end()) return answer.Status(NotFound);
+         if (--found->second == 0) own.items.erase(found);
+         answer.Status(0);
+         visit.TellWhatItHas();
+     }},
+    {"world_get_coin",
+     [](Visit& visit, Role&, const Json&, const Answer& answer) {
+         answer.Status(0);
+         visit.TellWhatItHas();
+     }},
+    {"world_create_npc_object",
+     [](Visit& visit, Role& own, const Json& arguments, const Answer& answer) {
+         if (visit.m_town.ThingsOf(own).size() >= limits::Things) return answer.Status(TooMany);
+         Being made;
+         made.id = visit.m_town.NewId();
+         made.staticId = arguments.at(0);
+         made.owner = own.id;
+         made.copy = visit.m_copy;
+         made.position = VectorOf(arguments, 1);
+         made.direction = VectorOf(arguments, 4);
+         proto::SCInteractionRes result;
+         Set(*result.mutable_instanceid(), made.id, object::Npc);
+         answer.Message(result);
+         visit.m_town.Enter(made);
+     }},
+    {"world_delete_npc_object",
+     [](Visit& visit, Role&, const Json& arguments, const Answer& answer) {
+         const Being* being = visit.FindObject(arguments.at(0));
+         if (!being || being->isShared) return answer.Status(NotFound);
+         answer.Message(proto::SCInteractionRes());
+         visit.m_town.Leave(being->id);
+     }},
+    // "#watch" is for the show, whatever stands there. Clapping is for all around; the others are Command's.
+    {"world_interaction_request",
+     [](Visit& visit, Role&, const Json& arguments, const Answer& answer) {
+         const std::string command = TextOf(arguments.at(1));
+         if (command == "#watch") return visit.WatchShow(answer);
+         if (command == "#clap") return visit.PassOn(command, answer);
+         answer.Message(visit.Command(arguments.at(0), command));
+     }},
+    {"world_npc_request",
+     [](Visit& visit, Role&, const Json& arguments, const Answer& answer) {
+         proto::SCInteractionRes last;
+         for (const uint64_t id : arguments.at(0).get<std::set<uint64_t>>())
+             last = visit.Command(id, TextOf(arguments.at(1)));
+         answer.Message(last);
+     }},
+    {"world_get_rtc_token",
+     [](Visit& visit, Role& own, const Json&, const Answer& answer) {
+         if (visit.m_copy == 0) return answer.Status(NotFound);
+         if (Now() < own.bannedUntil) return answer.Status(VoiceBanned);
+         const std::string copy = std::to_string(visit.m_copy), near = "near-" + copy,
+                           background = "background-" + copy;
+         proto::SCMsgChatTokenRes token;
+         token.set_chattoken(visit.m_rooms.Admit(near, rooms::Kind::Near, own.id));
+         token.set_roomname(near);
+         auto& sounds = *token.mutable_msgbackgroundinfo();
+         sounds.set_chattoken(visit.m_rooms.Admit(background, rooms::Kind::Background, own.id));
+         sounds.set_roomname(background);
+         sounds.set_spacelevel(1);
+         sounds.set_celllevel(1);
+         answer.Message(token);
+     }},
+    {"world_chat_forbid",
+     [](Visit& visit, Role& own, const Json&, const Answer& answer) {
+         const uint64_t end = Now() / 1000 + SilenceSeconds;
+         visit.m_rooms.Silence(own.id, end * 1000);
+         proto::SCChatForbidRes forbidden;
+         forbidden.set_forbidcnt(++own.timesSilenced);
+         forbidden.set_unforbidtime(static_cast<uint32_t>(end));
+         answer.Message(forbidden);
+     }},
+};
 
 }  // namespace outside::world

@@ -5,6 +5,7 @@
 #include <functional>
 #include <nlohmann/json.hpp>
 #include <string>
+#include <variant>
 
 #include "outside/server/LocalServer.h"
 #include "outside/server/rooms/Rooms.h"
@@ -19,7 +20,7 @@ constexpr int NotFound = 1041;
 
 /// Milliseconds since 1970.
 uint64_t Now();
-/// An argument that may be null.
+/// An argument that may be null. Throws for one beyond limits::Text.
 std::string TextOf(const nlohmann::json& value);
 
 /// The answer to one request of a visit.
@@ -85,13 +86,16 @@ public:
 
 private:
     using Json = nlohmann::json;
-    using Handler = void (Visit::*)(const Json& arguments, const Answer& answer);
-    static const std::map<std::string, Handler>& Handlers();
-    // Those of Friends.cpp, Chat.cpp and Calls.cpp.
-    static void AddFriendHandlers(std::map<std::string, Handler>& handlers);
-    static void AddChatHandlers(std::map<std::string, Handler>& handlers);
-    static void AddCallHandlers(std::map<std::string, Handler>& handlers);
+    /// What takes the own role is refused to who plays none.
+    using ForAll = std::function<void(Visit&, const Json& arguments, const Answer&)>;
+    using ForRoles = std::function<void(Visit&, Role& own, const Json& arguments, const Answer&)>;
+    using Request = std::variant<ForAll, ForRoles>;
+    /// What clients may ask for once they have signed in: each file has its own, by the name of the native
+    /// library's function.
+    using Requests = std::map<std::string, Request>;
+    static const Requests SpaceRequests, RoleRequests, FriendRequests, ChatRequests, CallRequests;
 
+    void Obey(const Request& request, const Json& arguments, const Answer& answer);
     void Send(const std::string& kind, int type, const google::protobuf::Message* message,
               const Json& more = {});
     void Login(const Json& arguments);
@@ -107,71 +111,26 @@ private:
     void Stop();
     /// Only who signs in again is heard from here on.
     void SignOut();
-    /// False, and answered, without a role.
-    bool NeedsRole(const Answer& answer) const;
     /// False, and answered, for a name that is too long, shows nothing, or looks like somebody else's.
     bool NeedsFreeName(const std::string& name, const Answer& answer) const;
     Being* OwnBeing();
 
-    void GetWorlds(const Json&, const Answer& answer);
-    void GetSpaces(const Json&, const Answer& answer);
-    void GetRoles(const Json&, const Answer& answer);
-    void CheckName(const Json& arguments, const Answer& answer);
-    void CreateRole(const Json& arguments, const Answer& answer);
-    void ChangeRole(const Json& arguments, const Answer& answer);
-    void CurrentRole(const Json&, const Answer& answer);
-    void GetFaces(const Json& arguments, const Answer& answer);
-    void EnterWorld(const Json& arguments, const Answer& answer);
-    void Transfer(const Json& arguments, const Answer& answer);
-    void LeaveWorld(const Json&, const Answer& answer);
-    void Logout(const Json&, const Answer& answer);
-    void Activate(const Json&, const Answer& answer);
-    void Walk(const Json& arguments, const Answer& answer);
-    void MovePart(const Json& arguments, const Answer& answer);
-    void Agree(const Json&, const Answer& answer) { answer.Status(0); }
-    void UseItem(const Json& arguments, const Answer& answer);
-    void DropItems(const Json& arguments, const Answer& answer);
-    void GetCoins(const Json&, const Answer& answer);
     void TellWhatItHas();
-    void CreateObject(const Json& arguments, const Answer& answer);
-    void DeleteObject(const Json& arguments, const Answer& answer);
-    void Interact(const Json& arguments, const Answer& answer);
-    void InteractWithAll(const Json& arguments, const Answer& answer);
     void PassOn(const std::string& command, const Answer& answer);
-    /// What visitors may change: none for people, for what nobody owns, and for what stands elsewhere.
+    /// What the visitor may change: what it has placed, and what is for all; none for what stands elsewhere.
     Being* FindObject(uint64_t id);
     proto::SCInteractionRes Command(uint64_t id, const std::string& text);
-    void GetRoomToken(const Json&, const Answer& answer);
     void WatchShow(const Answer& answer);
-    void ForbidChat(const Json&, const Answer& answer);
 
-    void GetFriendRequests(const Json&, const Answer& answer);
-    void GetFriends(const Json&, const Answer& answer);
-    void GetSentRequests(const Json&, const Answer& answer);
-    void FindUsers(const Json& arguments, const Answer& answer);
-    void SetNote(const Json& arguments, const Answer& answer);
-    void AnswerFriend(const Json& arguments, const Answer& answer);
-    void AskFriend(const Json& arguments, const Answer& answer);
-    void DeleteFriend(const Json& arguments, const Answer& answer);
-    template <int Setting>
-    void SetFriendSetting(const Json&, const Answer& answer);
-    void GetFriendSetting(const Json&, const Answer& answer);
+    /// Who may ask the user to become friends.
+    static Request LetAsk(const char* whom);
     /// None, and answered, for who isn't there and for the own role.
     Role* FindOther(const Json& id, const Answer& answer);
 
-    void SendPrivate(const Json& arguments, const Answer& answer);
-    void SendRichText(const Json& arguments, const Answer& answer);
-    void SendVoice(const Json& arguments, const Answer& answer);
-    void MarkRead(const Json& arguments, const Answer& answer);
-    void CountUnread(const Json&, const Answer& answer);
-    void GetConversations(const Json&, const Answer& answer);
-    void GetHistory(const Json& arguments, const Answer& answer);
-    void PullOffline(const Json&, const Answer& answer);
-    void GetChannels(const Json&, const Answer& answer);
-    void GetSystemChannels(const Json&, const Answer& answer);
-    void SendToChannel(const Json& arguments, const Answer& answer);
-    void GetChannelHistory(const Json& arguments, const Answer& answer);
-    void LeaveChannel(const Json& arguments, const Answer& answer);
+    /// Arguments: who wrote them, and the messages' ids or the time up to which they are read.
+    static void MarkRead(Visit& visit, Role& own, const Json& arguments, const Answer& answer);
+    /// False, and answered, for who writes faster than anybody reads.
+    bool NeedsTime(const Answer& answer) const;
     /// When it's a text that may be said.
     void Say(proto::ChatMessage message, const Json& text, const Answer& answer);
     /// False, and answered, for who isn't in it.
@@ -181,9 +140,6 @@ private:
     /// How long channels and rooms of the space stay closed to the user.
     void AddBan(object::MsgPlayer& own) const;
 
-    void Call(const Json& arguments, const Answer& answer);
-    void AnswerCall(const Json& arguments, const Answer& answer);
-    void HangUp(const Json&, const Answer&) { HangUp(); }
     void HangUp();
     /// Both sides hear of it, since each enters the room on it.
     void Accept(Visit& caller);

@@ -9,6 +9,7 @@
 #include "outside/libs/include/qelb_door.h"
 #include "outside/libs/include/qelb_frame.h"
 #include "outside/libs/include/qelb_world.h"
+#include "outside/server/Limits.h"
 #include "outside/server/LocalServer.h"
 #include "outside/server/routes/Routes.h"
 #include "tests/outside/libs/BreakLines.h"
@@ -186,6 +187,36 @@ TEST_F(LibrariesTest, OneCommandGoesToSeveralObjects) {
         Ask<proto::SCInteractionRes>([&](result_cb cb) { world_delete_npc_object(id, cb, this); });
         EXPECT_EQ(status, 1041);
     }
+}
+
+TEST_F(LibrariesTest, ThingsBelongToWhoPlacedThemAndLeaveWithThem) {
+    SignIn();
+    Line bob;
+    ASSERT_TRUE(
+        bob.Connect(server->Url("/world"), std::chrono::steady_clock::now() + std::chrono::seconds(5)));
+    bob.Send(R"({"id":0,"call":"world_login","args":["direct","bob","secret",0,null,""]})");
+    bob.Send(R"({"id":1,"call":"world_create_role","args":["Bob",1,0,0,[],"",null]})");
+    const auto place = [&] {
+        return Ask<proto::SCInteractionRes>(
+                   [&](result_cb cb) { world_create_npc_object(7, 0, 0, 0, 0, 0, 0, cb, this); })
+            .instanceid()
+            .nid();
+    };
+    const uint64_t first = place();
+    const auto things = [&] {
+        size_t count = 0;
+        for (size_t i = 0; i < limits::Things; ++i) count += place() != 0;
+        return count;
+    };
+    EXPECT_EQ(things(), limits::Things - 1);
+    bob.Send(R"({"id":2,"call":"world_delete_npc_object","args":[)" + std::to_string(first) + "]}");
+    EXPECT_EQ(things(), 0u) << "Bob has taken one away";
+    world_logout_world_server([](int32_t, void*, int32_t, void*) {}, nullptr);
+    events.clear();
+    world_login_by_vrtoken("ann", "secret", 0, nullptr);
+    UntilEvent(0);
+    Ask<proto::SCRoleListRes>([&](result_cb cb) { world_get_role_list(cb, this); });
+    EXPECT_EQ(things(), limits::Things) << "they have stayed";
 }
 
 TEST_F(LibrariesTest, TheTownsGuideFollowsOneVisitorAndThenAnother) {
