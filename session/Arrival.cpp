@@ -19,6 +19,7 @@
 #include "session/Session.h"
 #include "session/figure/Figure.h"
 #include "session/guests/Seating.h"
+#include "session/social/Model.h"
 #include "session/talk/VoiceBar.h"
 #include "session/talk/Volumes.h"
 
@@ -88,7 +89,7 @@ void Session::StopLoading() {
 engine::Task<> Session::EnterSpace() {
     NetworkManager& manager = Manager();
     manager.SetCurrentState(NetworkManager::State::LeaveSpace);
-    GetComponent<VoiceBar>()->Leave();
+    Model<VoiceBar>().Leave();
     GlobalData& data = GlobalData::Instance();
     data.curWorldId = manager.CurrentWorld ? manager.CurrentWorld->Id : 0;
     data.curSpaceId = manager.CurrentSpace ? manager.CurrentSpace->Id : 0;
@@ -141,7 +142,7 @@ engine::Task<> Session::Arrive() {
     co_await MakeOwnPlayer(Telvo::APPFramework::InputSDK::Player::Instance()->Owner());
     Manager().SetCurrentState(NetworkManager::State::EnterSpace);
     GlobalData::SendCoreEvent(Event::EnterSpace, {}, true);
-    GetComponent<VoiceBar>()->Join();
+    Model<VoiceBar>().Join();
     Manager().SendUserActiveReq(nullptr);
     /// Seconds: longer than this nobody waits for what is only furniture.
     constexpr double Patience = 4;

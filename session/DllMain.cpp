@@ -1,27 +1,22 @@
 #include "engine/script/ModuleTable.h"
 #include "session/Controls.h"
-#include "session/Guide.h"
 #include "session/Menu.h"
 #include "session/Notices.h"
 #include "session/Pages.h"
 #include "session/Scenery.h"
 #include "session/Session.h"
-#include "session/assistant/Assistant.h"
+#include "session/SidePanel.h"
+#include "session/User.h"
 #include "session/boards/Boards.h"
 #include "session/boards/SpaceSign.h"
 #include "session/figure/Townsman.h"
 #include "session/fitting/FittingRoom.h"
 #include "session/guests/Avatars.h"
 #include "session/guests/ScreenChoices.h"
-#include "session/guests/Theatre.h"
 #include "session/people/TownGuide.h"
-#include "session/social/Contacts.h"
 #include "session/social/SocialButton.h"
 #include "session/social/SocialPanel.h"
-#include "session/social/Talks.h"
-#include "session/talk/Calls.h"
 #include "session/talk/ShowScreen.h"
-#include "session/talk/VoiceBar.h"
 #include "session/talk/VoiceSettings.h"
 #include "session/talk/Volumes.h"
 
@@ -41,16 +36,9 @@ public:
         module->AddComponent<Controls>();
         module->AddComponent<Notices>();
         module->AddComponent<Pages>();
-        module->AddComponent<Guide>();
-        module->AddComponent<Menu>();
         module->AddComponent<Scenery>();
-        module->AddComponent<Contacts>();
-        module->AddComponent<Talks>();
-        module->AddComponent<VoiceBar>();
         module->AddComponent<Volumes>();
-        module->AddComponent<Calls>();
-        module->AddComponent<Assistant>();
-        module->AddComponent<Theatre>();
+        module->AddComponent<User>();
         module->AddComponent<Session>();
     }
 
@@ -76,6 +64,7 @@ SCRIPT_MODULE("TLHotfix", table) {
     table.Add<Hotfix::SettingsPart>();
     table.Add<Hotfix::ShopSign>();
     table.Add<Hotfix::ShowScreen>();
+    table.Add<Hotfix::SidePanel>();
     table.Add<Hotfix::SocialButton>();
     table.Add<Hotfix::SocialPanel>();
     table.Add<Hotfix::SpaceSign>();

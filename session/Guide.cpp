@@ -16,8 +16,8 @@
 #include "engine/device/Preferences.h"
 #include "engine/ui/widgets/Selectable.h"
 #include "session/OwnKey.h"
+#include "session/SidePanel.h"
 #include "session/assistant/Assistant.h"
-#include "session/social/SocialPanel.h"
 
 namespace Hotfix {
 
@@ -53,15 +53,10 @@ void Guide::OnCreated() {
     bus.Subscribe(LoadingMessages::OnLoadingPanelEnd, {this, &Guide::OnArrived}, true);
     bus.Subscribe(GuideMessages::BeginnerGuideShowBubleTip, {this, &Guide::ShowBubble}, true);
     const auto left = [this](const std::shared_ptr<CoreEvent>& event) {
-        if (event->type == CoreEventType::EnterWorldSpaceSuccessed || event->type == CoreEventType::Logout)
-            Leave();
+        if (event->type == CoreEventType::EnterWorldSpaceSuccessed) Leave();
     };
     bus.Subscribe(MetaCore::Message::Type::InternalCoreEvent, {this, left}, true);
-}
-
-/// With a headset on, it would lie over the talks or the assistant that the user has opened.
-void Guide::OnFrame() {
-    if (m_guide && App::IsVR() && (SocialPanel::Find() || GetComponent<Assistant>()->IsOpen())) Close();
+    SidePanel::onOpened += {this, &Guide::EndHint};
 }
 
 void Guide::OnArrived(bool stands) {
@@ -95,6 +90,7 @@ engine::Task<> Guide::Load() {
     if (const auto call = m_guide->Find("Background/Assistant/Nollo"))
         call->GetComponent<engine::ui::Button>()->onClick += {this, [this] { m_callsAssistant = true; }};
     UI::UIManager::Instance()->Open(m_guide.Get());
+    if (App::IsVR()) m_guide->AddComponent<SidePanel>()->close = {this, &Guide::Close};
 }
 
 /// Stays behind when the guide goes, and ends by itself.

@@ -25,7 +25,7 @@ public:
     bool IsShown() const { return IsOpen() || m_bubble; }
 
     void OnCreated() override;
-    void OnFrame() override;
+    void OnDestroyed() override { Leave(); }
 
     BOOST_DESCRIBE_CLASS(Guide, (engine::Component), (), (), ())
 

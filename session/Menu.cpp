@@ -19,7 +19,6 @@
 #include "client/ui/UIManager.h"
 #include "client/ui/Utils.h"
 #include "client/ui/tips/Tips.h"
-#include "client/ui/tips/TipsQueManager.h"
 #include "client/venue/pool/SeatsPool.h"
 #include "engine/device/Preferences.h"
 #include "engine/scene/Answer.h"
@@ -29,10 +28,8 @@
 #include "engine/ui/widgets/Selectable.h"
 #include "session/Guide.h"
 #include "session/OwnKey.h"
-#include "session/SidePanel.h"
 #include "session/assistant/Assistant.h"
 #include "session/fitting/FittingRoom.h"
-#include "session/social/SocialPanel.h"
 #include "session/talk/VoiceSettings.h"
 
 namespace Hotfix {
@@ -102,28 +99,15 @@ void Menu::OnCreated() {
     };
     if (App::IsVR()) Rig::Instance()->AddMoveListener({this, follow}, false);
     const auto left = [this](const std::shared_ptr<CoreEvent>& event) {
-        using Event = MetaCore::Message::CoreEventType;
-        const bool signedOut = event->type == Event::Logout;
-        if (!signedOut && event->type != Event::EnterWorldSpaceSuccessed) return;
+        if (event->type != MetaCore::Message::CoreEventType::EnterWorldSpaceSuccessed) return;
         if (const auto news = engine::Scenes::Get().FindFirst<NoticeWindow>()) news->Close();
         // What they say is about the space that is left.
         for (UI::Tips* tip : engine::Scenes::Get().FindAll<UI::Tips>()) tip->Owner().Destroy();
-        if (signedOut) ForgetUser();
     };
     engine::MessageBus::Get().Subscribe(MetaCore::Message::Type::InternalCoreEvent, {this, left}, true);
     GetComponent<Guide>()->onEnded += {this, [this] {
                                            if (!std::exchange(m_asked, true)) m_news = StartTask(TellNews());
                                        }};
-}
-
-/// Windows keep what was typed, chosen and said in them: the next user gets new ones.
-void Menu::ForgetUser() {
-    m_bar.Leave();
-    UI::TipsQueManager::Instance().ClearQueue();
-    UIManager::Instance()->CloseAllWindowDestroy({});
-    UIManager::Instance()->CloseAllPanelDestroy({});
-    m_news.Stop();
-    m_asked = false;
 }
 
 void Menu::Switch() {
@@ -143,12 +127,8 @@ void Menu::Switch() {
 }
 
 void SettingsPart::OnCreated() {
-    m_assistant = engine::Scenes::Get().FindFirst<Assistant>();
     if (!App::IsVR()) return Owner().Find("Outside")->SetActive(false);
-    // Nobody there sees two of them beside each other.
-    if (const auto social = SocialPanel::Find()) social->Close();
-    if (m_assistant) m_assistant->Close();
-    if (const auto guide = engine::Scenes::Get().FindFirst<Guide>()) guide->Close();
+    Owner().AddComponent<SidePanel>()->close = {this, [this] { Owner().Destroy(); }};
     // There it hangs some metres away, and its button is below it.
     constexpr float Larger = 1.6f, Above = 24;
     SceneObject& list = *Owner().Find("List");
@@ -160,22 +140,18 @@ void SettingsPart::OnCreated() {
 }
 
 void SettingsPart::OnAfterFrame() {
-    const auto social = SocialPanel::Find();
-    const auto card = social ? social->card.Get() : m_assistant ? m_assistant->Card().Get() : nullptr;
-    if (App::IsVR()) {
-        if (card) Owner().Destroy();
-        return;
-    }
-    if (card) StandLeft(*(m_moved = card), true);
-    const auto beside = std::exchange(m_beside, card);
+    if (App::IsVR()) return;
+    const auto panel = SidePanel::Find();
+    if (panel) (m_moved = panel)->StandLeft(true);
+    const auto beside = std::exchange(m_beside, panel);
     if (!std::exchange(m_stands, true)) return;
     const std::optional<engine::Vector2> place = TapEnd();
     if (!place || IsInside(*Owner().Find("List"), *place)) return;
-    if (!beside || !IsInside(*beside, *place)) Owner().Destroy();
+    if (!beside || !IsInside(beside->Owner(), *place)) Owner().Destroy();
 }
 
 void SettingsPart::OnDestroyed() {
-    if (m_moved) StandLeft(*m_moved, false);
+    if (m_moved) m_moved->StandLeft(false);
 }
 
 void SettingsPart::Choose(const std::string& entry) {
@@ -213,9 +189,8 @@ bool Menu::IsBusy() const {
     using MetaCore::NetworkManager;
     const engine::Scenes& scenes = engine::Scenes::Get();
     return NetworkManager::Instance()->CurrentState() != NetworkManager::State::EnterSpace ||
-           scenes.FindFirst<SeatsPool>() || scenes.FindFirst<SettingsPart>() || SocialPanel::Find() ||
-           UIManager::Instance()->HasShowingWindow<UI::BaseUI>() || GetComponent<Assistant>()->IsOpen() ||
-           GetComponent<Guide>()->IsShown();
+           scenes.FindFirst<SeatsPool>() || scenes.FindFirst<SettingsPart>() || SidePanel::Find() ||
+           UIManager::Instance()->HasShowingWindow<UI::BaseUI>() || GetComponent<Guide>()->IsShown();
 }
 
 engine::Task<> Menu::TellNews() {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "client/entrance/checks/CheckPackageUpdate.h"
+#include "session/SidePanel.h"
 #include "session/SpacePanel.h"
 
 namespace Hotfix {
@@ -29,8 +30,6 @@ private:
     void SignOut();
     void Quit();
 
-    /// The user has signed out.
-    void ForgetUser();
     engine::Task<> TellNews();
     /// Something is open, or the user is on the way or in a theatre: no time for announcements.
     bool IsBusy() const;
@@ -58,11 +57,10 @@ public:
     BOOST_DESCRIBE_CLASS(SettingsPart, (engine::Component), (Choose), (), ())
 
 private:
-    engine::Ref<class Assistant> m_assistant;
-    /// That panel's card as it was in the last frame: a click may have closed it.
-    engine::Ref<engine::SceneObject> m_beside;
+    /// That panel as it was in the last frame: a click may have closed it.
+    engine::Ref<SidePanel> m_beside;
     /// The last one that went.
-    engine::Ref<engine::SceneObject> m_moved;
+    engine::Ref<SidePanel> m_moved;
     /// The click that opened the list is over.
     bool m_stands = false;
 };

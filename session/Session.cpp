@@ -21,7 +21,6 @@
 #include "session/Notices.h"
 #include "session/Tables.h"
 #include "session/guests/Avatars.h"
-#include "session/talk/VoiceBar.h"
 
 namespace Hotfix {
 
@@ -106,7 +105,6 @@ void Session::OnCoreEvent(const std::shared_ptr<Message::CoreEvent>& event) {
         GlobalData::Instance().vr_account_id = GlobalData::Instance().vr_token = std::nullopt;
         Account().vr_token.clear();
         GetComponent<Controls>()->TakeAway();
-        GetComponent<VoiceBar>()->Leave();
         m_login.Stop();
         m_login = StartTask(LogIn(0));
     } else if (event->type == Event::QueueProgress) {

@@ -83,8 +83,6 @@ void Assistant::OnCreated() {
     bus.Subscribe(GuideMessages::StartNolloVoiceCheck, {this, [] { UI::Utils::ShowTips("nollo_is_here"); }},
                   true);
     bus.Subscribe(GuideMessages::OpenVoiceCheckWindow, {this, &Assistant::Open}, true);
-    bus.Subscribe(GuideMessages::BeginnerGuideShowBubleTip,
-                  {this, [this](const engine::Ref<SceneObject>& hint) { m_hint = hint; }}, true);
     bus.Subscribe(Loading::LoadingMessages::OnLoadingPanelEnd,
                   {this,
                    [this](bool stands) {
@@ -95,15 +93,9 @@ void Assistant::OnCreated() {
     bus.Subscribe(MetaCore::Message::Type::InternalCoreEvent,
                   {this,
                    [this](const std::shared_ptr<MetaCore::Message::CoreEvent>& event) {
-                       using Events = MetaCore::Message::CoreEventType;
-                       const bool signedOut = event->type == Events::Logout;
-                       if (!signedOut && event->type != Events::EnterWorldSpaceSuccessed) return;
+                       if (event->type != MetaCore::Message::CoreEventType::EnterWorldSpaceSuccessed) return;
                        m_stands = false;
                        Close();
-                       if (!signedOut) return;
-                       // Whoever comes next may not have agreed to it.
-                       ListenForName(false);
-                       m_inEnglish = false;
                    }},
                   true);
 }
@@ -159,7 +151,7 @@ void Assistant::ListenForName(bool hears) {
         wakeup->Init(MetaEntrance::MetaLogic::Instance->VoiceAppId());
         wakeup->EnableExternalAudioRecord(true);
         // It comes on the recogniser's thread, where nothing of a scene may be touched.
-        wakeup->OnWakeupSuccess() += [](const std::string&) {
+        wakeup->OnWakeupSuccess() = [](const std::string&) {
             engine::MainThreadQueue::Get().Queue([] {
                 const auto assistant = engine::Scenes::Get().FindFirst<Assistant>();
                 if (assistant && assistant->m_stands) assistant->Open();
@@ -173,6 +165,8 @@ void Assistant::ListenForName(bool hears) {
 }
 
 void Assistant::OnDestroyed() {
+    Close();
+    ListenForName(false);
     if (m_knowsName) ServiceManager::Get<Wakeup::Protocol::IWakeupService>()->Release();
 }
 
@@ -193,11 +187,6 @@ void Assistant::Open() {
                                           if (m_open) UI::Utils::ShowTips("nollo_silent");
                                           Close();
                                       }});
-}
-
-engine::Maybe<SceneObject> Assistant::Card() const {
-    if (!m_open || !m_panel) return nullptr;
-    return m_panel->Find("Card");
 }
 
 void Assistant::Close() {
@@ -228,12 +217,7 @@ void Assistant::Wire(SceneObject& panel) {
         UIManager::Instance()->Close(&panel);
 }
 
-void Assistant::EndHint() {
-    if (m_hint) m_hint->Destroy();
-}
-
 void Assistant::Greet() {
-    EndHint();
     // The menu opens over it.
     m_panel->SetSiblingIndex(0);
     ShowNewest();

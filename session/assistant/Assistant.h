@@ -13,10 +13,6 @@ public:
     void Open();
     void Close();
     bool IsOpen() const { return m_open; }
-    /// The panel's card; none while it's closed.
-    engine::Maybe<engine::SceneObject> Card() const;
-    /// Takes away the guide's hint, which would lie over a panel at the side.
-    void EndHint();
     /// A new question interrupts the answer to the last one.
     void Ask(const std::string& question);
 
@@ -61,8 +57,6 @@ private:
     void LookForHostess();
 
     engine::Ref<engine::SceneObject> m_panel;
-    /// The guide's.
-    engine::Ref<engine::SceneObject> m_hint;
     engine::Ref<Speaker> m_speaker;
     engine::Ref<Listener> m_listener;
     engine::Ref<Hostess> m_hostess, m_tappable;

@@ -63,7 +63,7 @@ engine::Task<> SelfPortrait::Renew(std::string look) {
     // Somebody else may have signed in meanwhile.
     if (png.empty() || OwnRole() != role) co_return;
     const std::string address = co_await Send(std::move(png));
-    if (!address.empty() && OwnRole() == role) Utils::SetAvartarHeadIcon(address + look, nullptr);
+    if (!address.empty()) Utils::SetAvartarHeadIcon(address + look, nullptr);
 }
 
 engine::Task<std::string> SelfPortrait::Take() {

@@ -3,9 +3,9 @@
 #include <array>
 
 #include "engine/ui/CanvasPart.h"
+#include "engine/ui/widgets/Selectable.h"
 #include "engine/ui/widgets/Toggle.h"
 #include "session/common/ScreenWish.h"
-#include "session/social/SocialPanel.h"
 
 namespace Hotfix {
 
@@ -44,20 +44,11 @@ void ScreenChoices::OnCreated() {
                                                    }};
         }
     };
+    Owner().Find("Close")->GetComponent<engine::ui::Button>()->onClick +=
+        {this, [this] { Owner().SetActive(false); }};
     listen(Views);
     listen(Sounds);
     listen(Sizes);
-}
-
-void ScreenChoices::OnEnabled() {
-    if (const auto social = SocialPanel::Find()) social->Close();
-    ShowWish();
-}
-
-void ScreenChoices::OnFrame() {
-    if (SocialPanel::Find()) return Owner().SetActive(false);
-    // What was chosen may turn out to be none that can be played.
-    ShowWish();
 }
 
 void ScreenChoices::ShowWish() {

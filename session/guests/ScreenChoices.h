@@ -5,12 +5,13 @@
 namespace Hotfix {
 
 /// The panel on which somebody in a theatre chooses the view, the sound and the size of what the screen
-/// shows. Of this and the panel with talks and friends, whichever opens closes the other.
+/// shows.
 class ScreenChoices : public engine::Component {
 public:
     void OnCreated() override;
-    void OnEnabled() override;
-    void OnFrame() override;
+    void OnEnabled() override { ShowWish(); }
+    /// What was chosen may turn out to be none that can be played.
+    void OnFrame() override { ShowWish(); }
 
     BOOST_DESCRIBE_CLASS(ScreenChoices, (engine::Component), (), (), ())
 

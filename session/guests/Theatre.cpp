@@ -32,7 +32,6 @@ void Wire(SceneObject& bar) {
     });
     SceneObject& choices = *bar.Find("Choices");
     press("Buttons/Picture", [&choices] { choices.SetActive(!choices.Active()); });
-    press("Choices/Close", [&choices] { choices.SetActive(false); });
 }
 
 }  // namespace
@@ -43,8 +42,7 @@ void Theatre::OnCreated() {
         if (seats) seats->Owner().GetOrAddComponent<Usher>();
     };
     const auto left = [this](const std::shared_ptr<CoreEvent>& event) {
-        if (event->type != CoreEventType::EnterWorldSpaceSuccessed && event->type != CoreEventType::Logout)
-            return;
+        if (event->type != CoreEventType::EnterWorldSpaceSuccessed) return;
         m_bar.Leave();
         if (const auto bar = m_bar.Object()) bar->Find("Choices")->SetActive(false);
     };

@@ -68,14 +68,17 @@ void Contacts::OnCreated() {
     service->FriendRoleNameChangedEvent() += {this, [this](const auto&) { Sort(); }};
 }
 
+void Contacts::OnDestroyed() {
+    m_friends.clear();
+    onChanged.Raise();
+}
+
 // ---- The session
 
 void Contacts::OnCoreEvent(const std::shared_ptr<CoreEvent>& event) {
     if (event->type == CoreEventType::EnterWorldSpaceSuccessed) {
         if (!std::exchange(m_isIn, true)) {
             m_isLost = false;
-            // Answers to the last session may have come after its end.
-            Forget();
             return Begin();
         }
         // The next space may have none, or some again.
@@ -86,15 +89,15 @@ void Contacts::OnCoreEvent(const std::shared_ptr<CoreEvent>& event) {
         // The world tells friends and requests by itself.
         AskForSent();
         if (m_hasChosen) SetOpenness(m_openness);
-    } else if (event->type == CoreEventType::Logout) {
-        m_isIn = m_isLost = false;
-        Forget();
     } else if (event->type == CoreEventType::LoginSuccessed || event->type == CoreEventType::Disconnected) {
         m_isLost |= std::exchange(m_isIn, false);
     }
 }
 
 void Contacts::Begin() {
+    // Who is in the first lists isn't new.
+    m_knownFriends = m_knownRequests = std::nullopt;
+    m_hasChosen = false;
     FriendService()->GetFriendList({this, [this](int32_t status, const auto&) {
                                         if (status != 0) return;
                                         TakeFriends();
@@ -104,18 +107,6 @@ void Contacts::Begin() {
                                                     if (status == 0) TakeRequests();
                                                 }});
     AskForSent();
-}
-
-void Contacts::Forget() {
-    m_friends.clear();
-    m_requests.clear();
-    m_knownFriends.reset();
-    m_knownRequests.reset();
-    m_free.clear();
-    m_openness = Openness::AfterConsent;
-    m_hasChosen = false;
-    ++m_questions;
-    onChanged.Raise();
 }
 
 void Contacts::AskForSent() {

@@ -62,6 +62,8 @@ public:
     void SetOpenness(Openness openness);
 
     void OnCreated() override;
+    /// The marks over friends' heads stand in the scene, and go.
+    void OnDestroyed() override;
 
     BOOST_DESCRIBE_CLASS(Contacts, (engine::Component), (), (), ())
 
@@ -70,7 +72,6 @@ private:
 
     void OnCoreEvent(const std::shared_ptr<CoreEvent>& event);
     void Begin();
-    void Forget();
     /// Which requests of the user's own still wait.
     void AskForSent();
     void AskForOpenness();

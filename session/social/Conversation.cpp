@@ -229,16 +229,6 @@ void Conversation::Resume() {
         m_isCut = true;
 }
 
-void Conversation::Forget() {
-    draft.clear();
-    m_lines.clear();
-    m_newer.clear();
-    m_own.clear();
-    m_sure = nullptr;
-    m_isCut = m_beginsHere = m_isStale = false;
-    onChanged.Raise();
-}
-
 // ---- Reading
 
 void Conversation::LoadOlder() {

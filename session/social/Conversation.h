@@ -102,8 +102,6 @@ public:
     void Resume();
     /// Has a draft, or own lines that the world doesn't know.
     bool IsUnfinished() const { return !m_own.empty() || !draft.empty(); }
-    /// The user is nobody any more.
-    void Forget();
 
 private:
     class Recording;

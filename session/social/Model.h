@@ -4,7 +4,7 @@
 
 namespace Hotfix {
 
-/// The session's own Contacts or Talks.
+/// A part of the present user, such as Contacts; see session/User.h.
 template <typename T>
 T& Model() {
     static engine::Ref<T> model;

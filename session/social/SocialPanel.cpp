@@ -2,9 +2,9 @@
 
 #include "client/core/CoreEvent.h"
 #include "client/core/MessageNames.h"
+#include "client/core/session/NetworkManager.h"
 #include "client/ui/UIManager.h"
 #include "session/TextField.h"
-#include "session/assistant/Assistant.h"
 #include "session/social/Contacts.h"
 #include "session/social/Model.h"
 #include "session/social/Talks.h"
@@ -18,6 +18,12 @@ namespace {
 
 constexpr const char* Path = "UI/SocialPanel.prefab";
 
+/// The space in which the user is.
+uint64_t Here() {
+    const auto& space = MetaCore::NetworkManager::Instance()->CurrentSpace;
+    return space ? space->Id : 0;
+}
+
 }  // namespace
 
 engine::Maybe<SocialPanel> SocialPanel::Find() {
@@ -26,8 +32,6 @@ engine::Maybe<SocialPanel> SocialPanel::Find() {
 }
 
 void SocialPanel::Open(std::function<void(SocialPanel&)> show) {
-    Model<Assistant>().Close();
-    Model<Assistant>().EndHint();
     UIManager::Instance()->OpenPanel(Path, [show = std::move(show)](engine::Maybe<UI::BaseUI> view) {
         if (!view) return;
         // The menu opens over it.
@@ -59,15 +63,15 @@ void SocialPanel::OnCreated() {
     Model<Talks>().onChanged += {this, &SocialPanel::ShowDots};
     Model<Contacts>().onChanged += {this, &SocialPanel::ShowDots};
     ShowDots();
+    m_space = Here();
     const auto moved = [this](const std::shared_ptr<MetaCore::Message::CoreEvent>& event) {
-        using Event = MetaCore::Message::CoreEventType;
-        if (event->type == Event::EnterWorldSpaceSuccessed || event->type == Event::Logout) Close();
+        if (event->type != MetaCore::Message::CoreEventType::EnterWorldSpaceSuccessed) return;
+        // A lost line leads back to where the user was, who goes on writing.
+        if (m_space == Here()) return;
+        m_space = Here();
+        Close();
     };
     engine::MessageBus::Get().Subscribe(MetaCore::Message::Type::InternalCoreEvent, {this, moved}, true);
-}
-
-void SocialPanel::OnFrame() {
-    if (Model<Assistant>().IsOpen()) Close();
 }
 
 void SocialPanel::ShowDots() {

@@ -8,11 +8,9 @@
 
 namespace Hotfix {
 
-/// The panel at the side with all talks and friends. One page is seen at a time, and 诺洛's panel goes when
-/// it opens.
+/// The panel at the side with all talks and friends. One page is seen at a time.
 class SocialPanel : public engine::Component {
 public:
-    engine::Ref<engine::SceneObject> card;
     /// With the talks and the friends, one beside the other.
     engine::Ref<engine::SceneObject> home;
     engine::Ref<engine::ui::Toggle> talksTab, friendsTab;
@@ -36,17 +34,18 @@ public:
     void Back();
 
     void OnCreated() override;
-    void OnFrame() override;
 
     BOOST_DESCRIBE_CLASS(SocialPanel, (engine::Component),
-                         (card, home, talksTab, friendsTab, talksDot, friendsDot, talks, friends, talk,
-                          person, Close, Back),
+                         (home, talksTab, friendsTab, talksDot, friendsDot, talks, friends, talk, person,
+                          Close, Back),
                          (), ())
 
 private:
     static void Open(std::function<void(SocialPanel&)> show);
     void ShowPage(const engine::SceneObject& page);
     void ShowDots();
+
+    uint64_t m_space = 0;
 };
 
 }  // namespace Hotfix

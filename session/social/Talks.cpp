@@ -6,10 +6,7 @@
 #include "client/core/Localization.h"
 #include "client/core/SpaceConfig.h"
 #include "client/core/session/NetworkManager.h"
-#include "client/framework/ServiceManager.h"
 #include "client/ui/Utils.h"
-#include "client/world/protocol/IWorldService.h"
-#include "client/world/replica/PlayerInfo.h"
 #include "engine/scene/Application.h"
 #include "session/social/Plain.h"
 
@@ -51,22 +48,11 @@ void Talks::OnCreated() {
 void Talks::OnCoreEvent(const std::shared_ptr<CoreEvent>& event) {
     if (event->type == CoreEventType::EnterWorldSpaceSuccessed) {
         if (std::exchange(m_isIn, true)) return AskForChannels();
-        using Telvo::APPFramework::ServiceManager;
-        const auto me = ServiceManager::Get<World::Protocol::IWorldService>()->GetCurrentPlayer();
-        const uint64_t owner = me ? me->Id : 0;
-        if (owner && owner == m_owner) return CatchUp();
-        // Answers to the last user's questions may have come after the end.
-        Forget();
-        m_owner = owner;
+        if (std::exchange(m_hasBegun, true)) return CatchUp();
         AskForChannels();
         AskForTalks();
-        for (const auto& [partner, talk] : m_open) talk->CatchUp();
     } else if (event->type == CoreEventType::ReconnectSussess) {
         if (m_isIn) CatchUp();
-    } else if (event->type == CoreEventType::Logout) {
-        m_isIn = false;
-        m_owner = 0;
-        Forget();
     } else if (event->type == CoreEventType::LoginSuccessed || event->type == CoreEventType::Disconnected) {
         m_isIn = false;
     }
@@ -80,21 +66,6 @@ void Talks::CatchUp() {
     AskForTalks();
     AskForChannels();
     for (const auto& [partner, talk] : m_open) talk->Resume();
-}
-
-void Talks::Forget() {
-    m_telling.Stop();
-    m_news.clear();
-    m_heard.clear();
-    m_list.clear();
-    m_names.clear();
-    m_read.clear();
-    m_worldChannels.clear();
-    m_isKnown = false;
-    // Whoever comes next asks only for what they see.
-    std::erase_if(m_open, [](const auto& open) { return open.second.use_count() == 1; });
-    for (const auto& [partner, talk] : std::map(m_open)) talk->Forget();
-    Changed();
 }
 
 void Talks::AskForTalks() {

@@ -67,7 +67,6 @@ private:
 
     void OnCoreEvent(const std::shared_ptr<CoreEvent>& event);
     void CatchUp();
-    void Forget();
     void AskForTalks();
     void AskForChannels();
 
@@ -93,9 +92,8 @@ private:
     /// Until when the user has read what a role wrote.
     std::map<uint64_t, uint64_t> m_read;
     std::set<std::string> m_worldChannels;
-    bool m_isIn = false;
-    /// Whose talks these are; they outlive a lost session.
-    uint64_t m_owner = 0;
+    /// A lost session ends the one, and not the other.
+    bool m_isIn = false, m_hasBegun = false;
 
     /// Who wrote something that the next toast tells, and when each was last heard.
     std::vector<std::shared_ptr<Line>> m_news;

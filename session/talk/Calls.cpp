@@ -11,12 +11,14 @@
 #include "client/core/objects/NetworkSetting.h"
 #include "client/core/session/NetworkManager.h"
 #include "client/entrance/windows/VaskUI.h"
+#include "client/framework/ServiceManager.h"
 #include "client/ui/UIManager.h"
 #include "client/ui/Utils.h"
 #include "client/voice/AudioEffectPlayer.h"
 #include "client/voice/RtcClient.h"
 #include "client/voice/RtcManager.h"
 #include "client/world/PhoneService.h"
+#include "client/world/protocol/IFriendService.h"
 #include "engine/physics/Collider.h"
 #include "engine/scene/Application.h"
 #include "engine/ui/widgets/Label.h"
@@ -42,8 +44,10 @@ using MetaCore::Message::CoreEventType;
 using QELBase::Plugin::PhoneSDK;
 using Rtc::RtcClient;
 using Rtc::RtcManager;
+using Telvo::APPFramework::ServiceManager;
 using Telvo::Vask::Internal::UI::VaskUI;
 using UI::UIManager;
+using World::Protocol::IFriendService;
 using World::Protocol::Defines::PhoneAnswerStatus;
 using World::Protocol::Defines::PhoneAnswerUpd;
 using Topics = MetaCore::Message::Type;
@@ -77,9 +81,7 @@ void Calls::OnCreated() {
     };
     NetworkManager::Instance()->AddListener({this, changed});
     const auto moved = [this](const std::shared_ptr<CoreEvent>& event) {
-        const bool signsOut = event->type == CoreEventType::Logout;
-        if (signsOut || event->type == CoreEventType::EnterWorldSpaceSuccessed) Forget();
-        if (signsOut) HangUp();
+        if (event->type == CoreEventType::EnterWorldSpaceSuccessed) Forget();
         // The server ends the call, and can't say so.
         if (event->type == CoreEventType::Reconnecting || event->type == CoreEventType::Disconnected)
             End(m_state == State::Talking ? "call_ended" : "call_fails");
@@ -173,6 +175,18 @@ void Calls::OnCalled(uint64_t from) {
     }
     Choose(from);
     Show(State::Ringing);
+    // A stranger may call from another space.
+    if (m_name.empty() && !NetworkSetting::Instance()->GetPlayer(from)) AskForName();
+}
+
+void Calls::AskForName() {
+    using Answer = World::Protocol::Defines::QueryUserInfoResponse;
+    const auto take = [this, other = m_other](int32_t, const std::shared_ptr<Answer>& found) {
+        if (other != m_other || !found || !found->UserInfos || found->UserInfos->empty()) return;
+        m_name = found->UserInfos->front()->Name;
+        Fill();
+    };
+    ServiceManager::Get<IFriendService>()->QueryUserInfo(m_other, "", {this, take});
 }
 
 void Calls::Accept() {

@@ -16,6 +16,7 @@ public:
     State CurrentState() const { return m_state; }
 
     void OnCreated() override;
+    void OnDestroyed() override { HangUp(); }
 
     BOOST_DESCRIBE_CLASS(Calls, (engine::Component), (), (), ())
 
@@ -39,6 +40,7 @@ private:
     void Befriend();
     void Write();
     void OnCalled(uint64_t from);
+    void AskForName();
     void OnAnswered(const Telvo::Zuzi::QEL::World::Protocol::Defines::PhoneAnswerUpd& answer);
     void OnHungUp(uint64_t who);
     /// The user ends the call, or their patience. Who is still called gets the answer.

@@ -6,6 +6,7 @@
 #include "client/ui/tips/Tips.h"
 #include "client/ui/tips/TipsQueManager.h"
 #include "engine/ui/widgets/Selectable.h"
+#include "session/SidePanel.h"
 #include "tests/client/ui/UiTest.h"
 #include "tests/client/voice/VoiceTest.h"
 
@@ -42,6 +43,7 @@ protected:
         engine::ComponentType::Register<engine::AudioSource>();
         MetaCore::RegisterCoreTypes();
         UI::RegisterUiTypes();
+        engine::ComponentType::Register<SidePanel>();
         Boot::OpenBoot(engine::SceneMode::Additive,
                        [](const std::string& name) { return name == "EventSystem" || name == "UiRoot"; });
     }

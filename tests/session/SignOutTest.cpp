@@ -13,6 +13,7 @@
 #include "session/Guide.h"
 #include "session/Menu.h"
 #include "session/TextField.h"
+#include "session/User.h"
 #include "session/assistant/Assistant.h"
 #include "session/social/Model.h"
 #include "session/social/SocialPanel.h"
@@ -41,13 +42,7 @@ protected:
         friends->Init();
         messages->Init();
         SceneObject::Create("Logic")->AddComponent<MetaEntrance::MetaLogic>();
-        boot->AddComponent<Guide>();
-        boot->AddComponent<Menu>();
-        boot->AddComponent<Contacts>();
-        boot->AddComponent<Talks>();
-        boot->AddComponent<VoiceBar>();
-        boot->AddComponent<Calls>();
-        her = boot->AddComponent<Assistant>();
+        boot->AddComponent<User>();
     }
     void TearDown() override {
         UI::TipsQueManager::Instance().ClearQueue();
@@ -61,6 +56,7 @@ protected:
         // The guide has been seen.
         engine::Preferences::Get().SetInt("guide_seen_" + account, 1);
         session->Login(account, "token", false, "");
+        Tell(MetaCore::Message::CoreEventType::LoginSuccessed);
         session->GetRoleList(nullptr);
         const std::string player = Player(role, account);
         library.Answer("world_get_role_list", 0, Read<Proto::SCRoleListRes>("arrPlayerList{" + player + "}"));
@@ -80,10 +76,11 @@ protected:
         return *SocialPanel::Find();
     }
     SceneObject& OpenAssistant() {
-        her->Open();
-        EXPECT_TRUE(app.StepUntil([&] { return bool(her->Card()); }));
+        Model<Assistant>().Open();
+        EXPECT_TRUE(app.StepUntil(
+            [] { return bool(UI::UIManager::Instance()->GetPanel("UI/AssistantPanel.prefab")); }));
         Run(0.5);
-        return *her->Card();
+        return SidePanel::Find()->Owner();
     }
     /// All that stands anywhere, seen or not.
     static Lines Texts() {
@@ -110,7 +107,6 @@ protected:
         Telvo::APPFramework::ServiceManager::Get<World::Protocol::IFriendService>();
     std::shared_ptr<World::Protocol::IMessageService> messages =
         Telvo::APPFramework::ServiceManager::Get<World::Protocol::IMessageService>();
-    Assistant* her;
 };
 
 TEST_F(SignOutTest, WhoSignsInNextFindsNothingOfTheFirst) {
@@ -124,9 +120,9 @@ TEST_F(SignOutTest, WhoSignsInNextFindsNothingOfTheFirst) {
     SetTextIn(*panel.friends->wanted, "secret search");
     app.Step(0.01);
     SceneObject& card = OpenAssistant();
-    her->Ask("A secret?");
+    Model<Assistant>().Ask("A secret?");
     SetTextIn(*card.Find("Row/Field"), "secret question");
-    her->HearHerName(true);
+    Model<Assistant>().HearHerName(true);
     for (int i = 0; i < 5; ++i) UI::Utils::ShowTips("secret " + engine::ToText(i));
     ASSERT_TRUE(app.StepUntil([] { return bool(engine::Scenes::Get().FindFirst<UI::Tips>()); }));
     EXPECT_THAT(Texts(), secrets);
@@ -155,6 +151,16 @@ TEST_F(SignOutTest, WhoSignsInNextFindsNothingOfTheFirst) {
     Run(0.5);
     EXPECT_THAT(Texts(), Not(secrets));
     EXPECT_EQ(Model<Talks>().Unread(), 0);
+}
+
+TEST_F(SignOutTest, WhoeverCallsMeanwhileIsRefused) {
+    SignIn("Ann", 5);
+    library.Event("world_set_phone_event_callback", 0,
+                  Read<Rtc::Proto::SCMsgPhoneCallUpd>("msgSrcObjID{nID:9}"));
+    EXPECT_EQ(Model<Calls>().CurrentState(), Calls::State::Ringing);
+    TakeCalls();
+    MetaEntrance::Login::OnLogout();
+    EXPECT_THAT(TakeCalls(), Contains("world_phone_answer 9 0 2"));
 }
 
 }  // namespace Hotfix

@@ -97,6 +97,20 @@ TEST_F(SocialPanelTest, TheFieldHoldsOneMessageAndReturnSendsIt) {
     EXPECT_EQ(lines[0]->text->ShownLayout().Text(), U"<b>hi</b>");
 }
 
+TEST_F(SocialPanelTest, WhoComesBackAfterALostLineGoesOnWriting) {
+    const auto field = OpenTalk().talk->field->GetComponent<engine::ui::InputField>();
+    field->SetText("half a li");
+    for (const uint64_t space : {2, 3}) {
+        Tell(MetaCore::Message::CoreEventType::Disconnected);
+        Tell(MetaCore::Message::CoreEventType::LoginSuccessed);
+        Enter(1, space);
+        Tell(MetaCore::Message::CoreEventType::EnterWorldSpaceSuccessed);
+        Run(0.1);
+        EXPECT_EQ(bool(SocialPanel::Find()), space == 2) << "another space has other talks";
+        EXPECT_EQ(field->Text(), "half a li");
+    }
+}
+
 TEST_F(SocialPanelTest, ARequestIsSeenFromOutsideAndAnsweredInTheList) {
     SceneObject* button = SceneObject::Create("Button");
     SceneObject* dot = SceneObject::Create("Dot", button);

@@ -271,28 +271,6 @@ TEST_F(SocialTest, ALostSessionTakesNothingFromTheUser) {
     EXPECT_EQ(talk->GetLines().back()->state, Line::State::Banned);
 }
 
-TEST_F(SocialTest, WhoeverSignsInNextSeesNothingOfIt) {
-    Hear("secret");
-    const auto talk = OpenTalk();
-    talk->Send("mine");
-    library.Event("world_set_friend_event_callback", 3,
-                  Read<Proto::SCMsgFriendListRes>("msgList{arrFriends{nRoleID:9 strUserName:'Wu'}}"));
-    EXPECT_EQ(contacts->Friends().size(), 1u);
-    Tell(Event::Logout);
-    library.AnswerAll(3);
-    EXPECT_THAT(talk->GetLines(), IsEmpty());
-    EXPECT_EQ(talk->draft, "");
-    EXPECT_THAT(talks->List(), IsEmpty());
-    EXPECT_THAT(contacts->Friends(), IsEmpty());
-    EXPECT_EQ(talks->Unread(), 0);
-    // A window that is still open belongs to the next one.
-    said.clear();
-    Keep(false, "hello");
-    Tell(Event::EnterWorldSpaceSuccessed);
-    Serve();
-    EXPECT_THAT(Texts(*talk), ElementsAre("hello"));
-}
-
 TEST_F(SocialTest, FriendsComeByAQuestionAndAnAnswer) {
     const auto push = [&](int32_t type, const auto& message) {
         library.Event("world_set_friend_event_callback", type, message);

@@ -129,7 +129,6 @@ TEST_F(TalkTest, WhoIsBannedIsToldAndAsksAgainWithTheButton) {
 TEST_F(TalkTest, TheCardOfWhoeverIsLeftBehindCloses) {
     const std::function<void()> partings[] = {
         [&] { Tell(MetaCore::Message::CoreEventType::EnterWorldSpaceSuccessed); },
-        [&] { Tell(MetaCore::Message::CoreEventType::Logout); },
         [&] {
             Near("arrDelIDs{nID:9 eType:Player}");
             Run(1);
@@ -218,11 +217,18 @@ TEST_F(TalkTest, BothSidesReadHowACallEndedWhoeverIsFirst) {
     Near("arrDelIDs{nID:9 eType:Player}");
     nobodyActs();
     EXPECT_THAT(Toasts(), testing::ElementsAre("Ann-called"));
+    const auto name = [] {
+        const auto card = UI::UIManager::Instance()->GetPanel("UI/PersonCard.prefab");
+        return card->Owner().Find("Card/Name")->GetComponent<engine::ui::Label>()->Text();
+    };
     Ring();
+    EXPECT_EQ(name(), "call_somebody");
+    library.Answer("world_query_user_info", 0,
+                   Read<QELBase::Proto::SCMsgQueryUserRes>("arrInfos{nRoleID:9 strName:'Ann'}"));
+    EXPECT_EQ(name(), "Ann");
     Near("arrAddOrUpdObjs{msgPlayer{" + Player(9, "Anne") + "}}");
     Run(1);
-    const auto card = UI::UIManager::Instance()->GetPanel("UI/PersonCard.prefab");
-    EXPECT_EQ(card->Owner().Find("Card/Name")->GetComponent<engine::ui::Label>()->Text(), "Anne");
+    EXPECT_EQ(name(), "Anne");
 }
 
 TEST_F(TalkTest, ACallCanBePressedOverAllWindowsAndTheyBesideIt) {

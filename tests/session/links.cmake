@@ -4,6 +4,6 @@ add_dependencies(${name} content)
 target_sources(${name} PRIVATE ${CMAKE_SOURCE_DIR}/tests/client/world/FakeLibrary.cpp
     ${CMAKE_SOURCE_DIR}/tests/client/voice/FakeRooms.cpp)
 # They belong to the modules themselves.
-foreach(part Controls Guide Menu Pages theatre/Screen theatre/Show)
+foreach(part Controls Guide Menu Pages User theatre/Screen theatre/Show)
     target_sources(${name} PRIVATE ${CMAKE_SOURCE_DIR}/session/${part}.cpp)
 endforeach()

@@ -1,0 +1,58 @@
+#include "session/User.h"
+
+#include "client/core/CoreEvent.h"
+#include "client/core/GlobalData.h"
+#include "client/core/MessageNames.h"
+#include "client/ui/UIManager.h"
+#include "client/ui/tips/Tips.h"
+#include "client/ui/tips/TipsQueManager.h"
+#include "session/Guide.h"
+#include "session/Menu.h"
+#include "session/assistant/Assistant.h"
+#include "session/guests/Theatre.h"
+#include "session/social/Contacts.h"
+#include "session/social/Talks.h"
+#include "session/talk/Calls.h"
+#include "session/talk/VoiceBar.h"
+
+namespace Hotfix {
+
+using namespace Telvo::Zuzi::QEL;
+using UI::UIManager;
+
+void User::OnCreated() {
+    const auto changed = [this](const std::shared_ptr<MetaCore::Message::CoreEvent>& event) {
+        using Event = MetaCore::Message::CoreEventType;
+        if (event->type == Event::LoginSuccessed) Begin();
+        if (event->type == Event::Logout) End();
+    };
+    engine::MessageBus::Get().Subscribe(MetaCore::Message::Type::InternalCoreEvent, {this, changed}, true);
+}
+
+void User::Begin() {
+    const std::string account = MetaCore::GlobalData::Instance().vr_account_id.value_or("");
+    if (m_parts && account == m_account) return;
+    if (m_parts) End();
+    m_account = account;
+    m_parts = engine::SceneObject::Create("User");
+    m_parts->SurviveSceneLoads();
+    m_parts->AddComponent<Guide>();
+    m_parts->AddComponent<Menu>();
+    m_parts->AddComponent<Contacts>();
+    m_parts->AddComponent<Talks>();
+    m_parts->AddComponent<VoiceBar>();
+    m_parts->AddComponent<Calls>();
+    m_parts->AddComponent<Assistant>();
+    m_parts->AddComponent<Theatre>();
+}
+
+void User::End() {
+    // First the views, which may still keep what was typed there.
+    UIManager::Instance()->CloseAllWindowDestroy({});
+    UIManager::Instance()->CloseAllPanelDestroy({});
+    UI::TipsQueManager::Instance().ClearQueue();
+    for (UI::Tips* tip : engine::Scenes::Get().FindAll<UI::Tips>()) tip->Owner().Destroy();
+    if (m_parts) m_parts->Destroy();
+}
+
+}  // namespace Hotfix
