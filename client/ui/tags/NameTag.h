@@ -11,7 +11,7 @@ namespace Telvo::Zuzi::QEL::UI {
 ///
 /// It is as wide as the name, which is cut when it's too long. HeadTopManager places the tag's object; the
 /// content below that changes its size with the distance, so that the name can be read near and far, and
-/// comes towards the camera, before what hangs between.
+/// comes a little towards the camera.
 class NameTag : public engine::Component {
 public:
     /// On a screen of 720 lines, in pixels: names close by, and far away.

@@ -206,6 +206,7 @@ TEST_F(NameTagTest, NamesKeepASizeThatCanBeReadFromEverywhere) {
         const float pixels = (high.y - low.y) * 720 / static_cast<float>(camera->PixelHeight());
         EXPECT_GE(pixels, 14) << distance;
         EXPECT_LE(pixels, 32) << distance;
+        EXPECT_LT(Distance(place, anchor.Transform().Position()), 1.1f) << "it comes through walls";
     }
 }
 
