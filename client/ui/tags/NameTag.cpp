@@ -74,8 +74,8 @@ void NameTag::Fit(float depth, float distance, float zoom) {
     const float metres = pixels / Lines * 2 * depth / zoom;
     const float scale = metres / nameLabel->FontSize();
     m_size = content->Size() * scale;
-    // A little before its owner, or the posts and lanterns of the stall where somebody stands would cut through
-    // it. Farther on it would come through walls. Two eyes would see that it's nearer.
+    // A little before its owner, or the posts and lanterns of the stall where somebody stands would cut
+    // through it. Farther on it would come through walls. Two eyes would see that it's nearer.
     constexpr float Lead = 1;
     const bool stays = engine::GetBuildProfile() == engine::BuildProfile::Headset;
     const float share = stays ? 1 : 1 - std::min(Lead / std::max(distance, 0.1f), 0.5f);
