@@ -21,7 +21,7 @@ constexpr auto ReturnPause = 250ms;
 /// The server ends a line that brings more at once.
 constexpr size_t LongestRequest = 16u << 20;
 
-uint64_t Now() {
+uint64_t UtcMilliseconds() {
     using namespace std::chrono;
     return static_cast<uint64_t>(duration_cast<milliseconds>(system_clock::now().time_since_epoch()).count());
 }
@@ -53,7 +53,7 @@ World& World::Get() {
     return world;
 }
 
-uint64_t World::ServerTime() const { return m_timeKnown ? Now() + m_timeDifference : 0; }
+uint64_t World::ServerTime() const { return m_timeKnown ? UtcMilliseconds() + m_timeDifference : 0; }
 
 // --- The pumping thread
 
@@ -243,7 +243,7 @@ json World::Receive(uint64_t visit, std::string message) {
     std::optional<std::string> data;
     if (Flag(head, "data")) data = std::move(message.erase(0, end + 1));
     if (const int64_t time = Number(head, "time")) {
-        m_timeDifference = static_cast<uint64_t>(time) - Now();
+        m_timeDifference = static_cast<uint64_t>(time) - UtcMilliseconds();
         m_timeKnown = true;
     }
     const auto number = [&head](const char* name) { return static_cast<int>(Number(head, name)); };

@@ -146,7 +146,9 @@ void Rooms::Speak(const Seat& seat, const std::string& packet) {
     const Room& room = m_rooms.at(seat.room);
     if (room.kind != Kind::Near && room.kind != Kind::Call) return;
     const auto silenced = m_silenced.find(seat.role);
-    if (room.kind == Kind::Near && silenced != m_silenced.end() && world::Now() < silenced->second) return;
+    if (room.kind == Kind::Near && silenced != m_silenced.end() &&
+        world::UtcMilliseconds() < silenced->second)
+        return;
     Send(room, Content::Sound, seat.role, packet);
     if (room.echo == 0) return;
     m_server.After(EchoDelay, [this, name = seat.room, packet] {

@@ -37,7 +37,7 @@ void ControlVoices(LocalServer& server, const std::shared_ptr<world::Town>& town
             });
             if (role == town->roles.end()) throw std::invalid_argument("nobody of that name is here");
             if (order.contains("ban")) {
-                role->second.bannedUntil = world::Now() + order["ban"].get<uint64_t>() * 1000;
+                role->second.bannedUntil = world::UtcMilliseconds() + order["ban"].get<uint64_t>() * 1000;
                 rooms->Silence(role->first, role->second.bannedUntil);
             } else {
                 const Json heard = {{"type", "audio"}, {"result", {{"words", order.at("words")}}}};

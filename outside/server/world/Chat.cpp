@@ -109,7 +109,7 @@ const Visit::Requests Visit::ChatRequests = {
     {"world_send_channel_text_message",
      [](Visit& visit, Role& own, const Json& arguments, const Answer& answer) {
          if (!visit.NeedsChannel(arguments.at(0), answer)) return;
-         if (Now() < visit.m_rooms.SilencedUntil(own.id))
+         if (UtcMilliseconds() < visit.m_rooms.SilencedUntil(own.id))
              return answer.Status(proto::MessageUserAlreadyNoSpeaking);
          visit.Say(Messenger::InChannel(own, arguments.at(0)), arguments.at(1), answer);
      }},
@@ -134,7 +134,7 @@ void Visit::Tell(const proto::SCMsgPushChatMessageUpd& messages) { Social("messa
 // --- Speaking
 
 bool Visit::NeedsTime(const Answer& answer) const {
-    const uint64_t now = Now(), until = std::max(m_role->writesUntil, now) + 1000;
+    const uint64_t now = UtcMilliseconds(), until = std::max(m_role->writesUntil, now) + 1000;
     const bool hasTime = until <= now + 1000 * limits::Lines;
     if (hasTime)
         m_role->writesUntil = until;

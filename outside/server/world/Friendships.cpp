@@ -31,7 +31,7 @@ void Settle(Relations::Requests& requests, uint64_t other, proto::EnumApplyStatu
 }
 
 void Befriend(Role& one, Role& other) {
-    const uint64_t now = Now();
+    const uint64_t now = UtcMilliseconds();
     one.relations.friends[other.id] = other.relations.friends[one.id] = {"", now};
 }
 
@@ -122,7 +122,7 @@ void Friendships::Ask(Role& from, Role& to, const Answer& answer) {
     if (!MakeRoom(from.relations.sent) || !MakeRoom(to.relations.received))
         return answer(proto::FriendRequestListLimit);
 
-    const Relations::Request request{Now(), atOnce ? proto::ApplyAutoAccept : proto::ApplyTodo};
+    const Relations::Request request{UtcMilliseconds(), atOnce ? proto::ApplyAutoAccept : proto::ApplyTodo};
     Keep(from, to, [&] {
         from.relations.sent[to.id] = to.relations.received[from.id] = request;
         if (atOnce) Befriend(from, to);

@@ -72,7 +72,7 @@ void Messages::Keep(const std::string& lines) const {
 
 const Messages::Message& Messages::Add(Message message) {
     message.set_id(m_lastId + 1);
-    message.set_timestamp(std::max(Now(), m_lastTime + 1));
+    message.set_timestamp(std::max(UtcMilliseconds(), m_lastTime + 1));
     Keep(LineOf(message));
     m_lastId = message.id();
     m_lastTime = message.timestamp();

@@ -163,7 +163,8 @@ void Neighbours::AnswerRequests(Role& resident) {
     constexpr uint64_t Thinks = 2000;
     for (const auto& [id, request] : resident.relations.received) {
         Role* user = m_town.FindRole(id);
-        if (!user || request.status != proto::ApplyTodo || request.time + Thinks > Now()) continue;
+        if (!user || request.status != proto::ApplyTodo || request.time + Thinks > UtcMilliseconds())
+            continue;
         const bool accepts = m_town.Manner(resident, "friend") != "refuses";
         m_town.friendships.Reply(resident, *user, accepts, [](int) {});
     }
@@ -173,7 +174,7 @@ void Neighbours::AskWriters(Role& resident) {
     constexpr uint64_t Hesitates = 4000;
     std::erase_if(resident.writers, [&](const auto& writer) {
         const auto [id, since] = writer;
-        if (since + Hesitates > Now()) return false;
+        if (since + Hesitates > UtcMilliseconds()) return false;
         // Once: whoever refuses isn't asked again.
         Role* user = m_town.FindRole(id);
         if (user && !resident.relations.sent.contains(id) && m_town.Manner(resident, "friend") == "asks")

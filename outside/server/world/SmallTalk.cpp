@@ -39,8 +39,8 @@ void SmallTalk::Answer(Role& resident, const Role& user, const proto::ChatMessag
 
 void SmallTalk::Greet(const Role& user, const proto::ChatMessage& said) {
     uint64_t& greeted = m_greeted[{said.tochannelid(), user.id}];
-    if (Now() < greeted + BetweenGreetings) return;
-    greeted = Now();
+    if (UtcMilliseconds() < greeted + BetweenGreetings) return;
+    greeted = UtcMilliseconds();
     std::vector<const Role*> there;
     for (const auto& [id, being] : m_town.beings) {
         if (being.role && being.role->LivesHere() &&

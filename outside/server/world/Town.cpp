@@ -174,7 +174,7 @@ nlohmann::ordered_json Town::Manner(const Role& resident, const char* what) cons
     return nullptr;
 }
 
-void Town::Wrote(const Role& writer, Role& resident) { resident.writers.try_emplace(writer.id, Now()); }
+void Town::Wrote(const Role& writer, Role& resident) { resident.writers.try_emplace(writer.id, UtcMilliseconds()); }
 
 Role* Town::FindRole(uint64_t id) {
     const auto found = roles.find(id);

@@ -25,7 +25,7 @@ Venue::Venue(Town& town, const LocalServer& server)
     venue.copy = SpaceWith("Theatre").Copy();
     venue.obey = [this](const std::string& command) {
         if (command != "#gong") return;
-        m_isWished |= Now() - m_began >= SongLasts;
+        m_isWished |= UtcMilliseconds() - m_began >= SongLasts;
         BeginDueShow();
     };
     m_town.Enter(venue);
@@ -39,7 +39,7 @@ void Venue::Step() {
 }
 
 void Venue::BeginDueShow() {
-    const uint64_t now = Now();
+    const uint64_t now = UtcMilliseconds();
     if (now - m_began < (m_isWished ? ShowLasts : Interval)) return;
     m_isWished = false;
     m_began = now;

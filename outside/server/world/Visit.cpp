@@ -36,7 +36,7 @@ Vector VectorOf(const nlohmann::json& arguments, size_t first) {
 
 }  // namespace
 
-uint64_t Now() {
+uint64_t UtcMilliseconds() {
     using namespace std::chrono;
     return static_cast<uint64_t>(duration_cast<milliseconds>(system_clock::now().time_since_epoch()).count());
 }
@@ -155,7 +155,7 @@ void Visit::Welcome(bool direct) {
     }
     m_town.broken.erase(m_account);
     Event(WorldConnected);
-    const Json session = {{"time", Now()}, {"resume", m_account + " " + m_resume}};
+    const Json session = {{"time", UtcMilliseconds()}, {"resume", m_account + " " + m_resume}};
     if (direct) {
         proto::CSMsgLoginRes login;
         login.set_nuserid(std::hash<std::string>()(m_account));
@@ -549,7 +549,7 @@ const Visit::Requests Visit::SpaceRequests = {
     {"world_get_rtc_token",
      [](Visit& visit, Role& own, const Json&, const Answer& answer) {
          if (visit.m_copy == 0) return answer.Status(NotFound);
-         if (Now() < own.bannedUntil) return answer.Status(VoiceBanned);
+         if (UtcMilliseconds() < own.bannedUntil) return answer.Status(VoiceBanned);
          const std::string copy = std::to_string(visit.m_copy), near = "near-" + copy,
                            background = "background-" + copy;
          proto::SCMsgChatTokenRes token;
@@ -564,7 +564,7 @@ const Visit::Requests Visit::SpaceRequests = {
      }},
     {"world_chat_forbid",
      [](Visit& visit, Role& own, const Json&, const Answer& answer) {
-         const uint64_t end = Now() / 1000 + SilenceSeconds;
+         const uint64_t end = UtcMilliseconds() / 1000 + SilenceSeconds;
          visit.m_rooms.Silence(own.id, end * 1000);
          proto::SCChatForbidRes forbidden;
          forbidden.set_forbidcnt(++own.timesSilenced);

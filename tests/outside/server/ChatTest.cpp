@@ -258,7 +258,7 @@ TEST_F(ChatTest, ABanClosesTheChannelsOnly) {
     EXPECT_EQ(ann.Write(bob, "they don't hear me"), 0);
     EXPECT_EQ(ann.bannedUntil, 0);
     ann.GoTo(Garden);
-    EXPECT_GT(ann.bannedUntil, static_cast<int64_t>(Now() / 1000));
+    EXPECT_GT(ann.bannedUntil, static_cast<int64_t>(UtcMilliseconds() / 1000));
     EXPECT_EQ(bob.WriteIn(World, "hello"), 0);
 }
 
