@@ -417,13 +417,13 @@ std::vector<Garment> Boots(const Model& m) {
     result.back().material = "Shoes";
     result.back().shade = {0.55f, 0.53f, 0.50f, 1};
     const float low = b.ankle.y - 0.012f, high = b.ankle.y + 0.075f;
-    result.push_back({.field = Grow(m.body.legs, 0.0050f),
+    result.push_back({.field = Grow(m.body.legs, 0.0075f),
                       .box = {{-0.20f, low - 0.03f, -0.12f}, {0.20f, high + 0.03f, 0.10f}},
                       .keep = [=](Vector3 p) { return std::max(p.y - high, low - p.y); },
                       .hem = 0.010f,
                       .cell = 0.007f,
-                      .triangles = 170,
-                      .edge = [](Vector3) { return 0.05f; },
+                      .triangles = 220,
+                      .edge = [](Vector3) { return 0.030f; },  // or its flat sides would let the leg through
                       .material = "Shoes",
                       .pattern = Pattern::Shoes});
     return result;

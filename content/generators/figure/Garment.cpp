@@ -134,6 +134,12 @@ Surface Shape(const Model& model, const Garment& garment) {
                   },
               .half = true});
     cloth.Append(cloth.Mirrored()).Weld();
+    // Where colours part, vertices are pulled along the edges: they come back onto the cloth here, or its
+    // lining would show through.
+    for (const Area& area : garment.areas) {
+        auto [inside, outside] = Cut(std::move(cloth), area.inside);
+        cloth = std::move(inside.Append(outside).Weld());
+    }
     SnapTo(garment.field, cloth, garment.cell);
     return cloth;
 }

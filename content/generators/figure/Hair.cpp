@@ -32,7 +32,7 @@ void Fringe(std::vector<Lock>& locks, int count, float wide, float lowest, float
                          .to = {round, lowest - 8 * std::fabs(round) / wide + Shake(i + 7, 2)},
                          .width = width,
                          .lift = 0.001f,
-                         .ends = 0.016f});
+                         .ends = 0.011f});
     }
 }
 
@@ -42,14 +42,14 @@ void Comb(std::vector<Lock>& locks, int count, Bearing knot, float spread, float
         const float round = 360.0f * static_cast<float>(i) / static_cast<float>(count),
                     turn = round * engine::DegreesToRadians, front = std::cos(turn);
         if (side * std::sin(turn) < -0.05f) continue;
-        const float edge = front > 0 ? 2 + 38 * front : 2 - 34 * Step(0, 0.35f, -front);
+        const float edge = front > 0 ? 2 + 35 * front : 2 - 34 * Step(0, 0.35f, -front);
         locks.push_back({{round, edge},
                          {knot.round + spread * std::sin(turn), knot.up + spread * front},
                          width,
                          0,
                          0,
                          0.0010f,
-                         0.12f,
+                         0.60f,
                          0.012f});
     }
     // Behind the ears the hairline is steep.
@@ -59,6 +59,9 @@ void Comb(std::vector<Lock>& locks, int count, Bearing knot, float spread, float
             locks.push_back({{ear * root.round, root.up}, knot, width, 0, 0, 0.0010f, 0.2f, 0.012f});
     }
 }
+
+/// How far the cap lies below hair that is combed back: at the same height, both would show in patches.
+constexpr float Combed = 0.003f;
 
 /// Everything together. `way` is where single hairs point, `deep` how far the cap lies below the locks, but
 /// for the crown.
@@ -92,7 +95,7 @@ Surface Bob() {
         Join(0.05f, {Scalp(0.014f), Egg({0, -0.030f, -0.024f}, {0.1060f, 0.0900f, 0.0960f})});
     std::vector<Lock> locks;
     Hang(locks, 23, 57, -48, 0.0165f, -0.002f);
-    Fringe(locks, 9, 50, 15, 0.0185f);
+    Fringe(locks, 9, 50, 8.5f, 0.0185f);
     return Styled(volume, locks, FaceWindow(0.070f, 0.080f), -0.075f, 420, Downwards);
 }
 
@@ -119,14 +122,17 @@ Surface Ponytail() {
     Comb(locks, 24, {180, 26}, 8, 0.0165f);
     for (const float side : {-1.0f, 1.0f})
         locks.push_back({{side * 34, 44}, {side * 72, -16}, 0.0060f, 0.004f, side * 6});
-    const Field tail = Strand({{{0, 0.070f, -0.122f}, 0.022f},
-                               {{0, 0.066f, -0.158f}, 0.032f},
-                               {{0, -0.010f, -0.176f}, 0.040f},
-                               {{0, -0.100f, -0.158f}, 0.032f},
-                               {{0, -0.180f, -0.140f}, 0.010f}});
-    const Field combed = Emboss(
-        tail, [](Vector3 p) { return 0.0035f * std::sin(std::atan2(p.x, p.z + 0.16f) * 9 + p.y * 14); });
-    return Styled(volume, locks, FaceWindow(0.074f, 0.080f), -0.060f, 380, Backwards, 0.026f)
+    // It lies against the head down to below the edge of hats.
+    const Field tail = Strand({{{0, 0.066f, -0.104f}, 0.020f},
+                               {{0, 0.074f, -0.134f}, 0.026f},
+                               {{0, 0.034f, -0.154f}, 0.036f},
+                               {{0, -0.036f, -0.148f}, 0.040f},
+                               {{0, -0.112f, -0.140f}, 0.031f},
+                               {{0, -0.180f, -0.134f}, 0.012f}});
+    const Field combed = Emboss(tail, [](Vector3 p) {
+        return 0.0040f * std::sin(std::atan2(p.x, p.z + 0.145f) * 7 + p.y * 14) * Step(-0.16f, -0.09f, p.y);
+    });
+    return Styled(volume, locks, FaceWindow(0.074f, 0.080f), -0.060f, 380, Backwards, 0.026f, Combed)
         .Append(Rolled(combed, {{-0.08f, -0.21f, -0.24f}, {0.08f, 0.13f, -0.07f}}, 420));
 }
 
@@ -177,9 +183,9 @@ Surface Bun() {
     const Field roll =
         Emboss(Egg(middle, {0.047f, 0.040f, 0.045f}, Quaternion::Euler({-35, 0, 0})), [=](Vector3 p) {
             const Vector3 q = p - middle;
-            return 0.0016f * std::sin(std::atan2(q.x, q.z) * 3 + q.y * 150);
+            return 0.0008f * std::sin(std::atan2(q.x, q.z) * 3 + q.y * 110);
         });
-    return Styled(volume, locks, FaceWindow(0.074f, 0.080f), -0.060f, 380, Backwards, 0.026f)
+    return Styled(volume, locks, FaceWindow(0.074f, 0.080f), -0.060f, 380, Backwards, 0.026f, Combed)
         .Append(Rolled(roll, {middle - Vector3::One() * 0.065f, middle + Vector3::One() * 0.065f}, 280))
         .Append(FlyAway(
             roll, [](Vector3) { return 1.0f; }, -1, 26, 0.020f, Backwards));
@@ -193,11 +199,8 @@ Surface TwoBuns() {
     for (const int side : {-1, 1}) {
         Comb(locks, 18, {side * 118.0f, 56}, 7, 0.0165f, side);
         const Vector3 middle{side * 0.062f, 0.132f, -0.046f};
-        const Field roll = Emboss(Ball(middle, 0.036f), [=](Vector3 p) {
-            const Vector3 q = p - middle;
-            return 0.0014f * std::sin(std::atan2(q.z, q.x) * 2 + q.y * 170);
-        });
-        buns.Append(Rolled(roll, {middle - Vector3::One() * 0.05f, middle + Vector3::One() * 0.05f}, 200));
+        buns.Append(Rolled(Ball(middle, 0.036f),
+                           {middle - Vector3::One() * 0.05f, middle + Vector3::One() * 0.05f}, 220));
         locks.push_back({{side * 46.0f, 40}, {side * 66.0f, -30}, 0.0075f, 0.004f, side * 5.0f});
         // From the parting at the back.
         for (int i = 0; i < 6; ++i)
@@ -210,8 +213,12 @@ Surface TwoBuns() {
                              0.4f,
                              0.008f});
     }
-    Fringe(locks, 8, 40, 15, 0.0170f);
-    return Styled(volume, locks, FaceWindow(0.074f, 0.080f), -0.060f, 360, Backwards, 0.026f).Append(buns);
+    // What begins below the fringe would come through it in specks.
+    std::erase_if(locks,
+                  [](const Lock& lock) { return std::fabs(lock.from.round) < 45 && lock.from.up > 15; });
+    Fringe(locks, 8, 40, 2.5f, 0.0170f);
+    return Styled(volume, locks, FaceWindow(0.074f, 0.080f), -0.060f, 360, Backwards, 0.026f, Combed)
+        .Append(buns);
 }
 
 // --- Men
@@ -331,10 +338,8 @@ Surface TopKnot() {
     std::vector<Lock> locks;
     Comb(locks, 22, {180, 62}, 8, 0.0165f);
     const Vector3 middle{0, 0.138f, -0.068f};
-    const Field roll = Emboss(Egg(middle, {0.029f, 0.028f, 0.029f}), [=](Vector3 p) {
-        return 0.0012f * std::sin(std::atan2(p.x - middle.x, p.z - middle.z) * 2 + p.y * 190);
-    });
-    return Styled(volume, locks, FaceWindow(0.080f, 0.078f), -0.048f, 380, Backwards, 0.022f)
+    const Field roll = Egg(middle, {0.029f, 0.028f, 0.029f});
+    return Styled(volume, locks, FaceWindow(0.080f, 0.078f), -0.048f, 380, Backwards, 0.022f, Combed)
         .Append(Rolled(roll, {middle - Vector3::One() * 0.045f, middle + Vector3::One() * 0.045f}, 220));
 }
 

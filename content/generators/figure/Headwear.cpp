@@ -126,7 +126,7 @@ Surface Beret() {
         Felt(Limb({0.020f, 0.132f, -0.030f}, {0.024f, 0.148f, -0.032f}, 0.004f, 0.003f), 40, 0.85f));
 }
 
-/// Round frames without glass; the sides run to the ears.
+/// Round frames without glass; the sides end where the ears begin.
 Surface Glasses(const HeadShape& head) {
     constexpr int Corners = 16;
     constexpr float Wire = 0.0024f, Round = 0.0315f;
@@ -146,8 +146,7 @@ Surface Glasses(const HeadShape& head) {
         frame.Append(Rod({hinge,
                           hinge + Vector3{side * 0.006f, 0.001f, -0.008f},
                           {side * 0.092f, 0.006f, 0.020f},
-                          {side * 0.093f, 0.004f, -0.012f},
-                          {side * 0.090f, -0.016f, -0.028f}},
+                          {side * 0.078f, 0.004f, -0.014f}},
                          Wire * 0.9f, 4));
     }
     const float inner = head.eye.x + 0.002f - Round;

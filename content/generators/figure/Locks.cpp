@@ -156,13 +156,16 @@ Surface FlyAway(const Field& volume, const Field& face, float low, int count, fl
                       tip = root + along * reach + up * (reach * (0.06f + 0.14f * Random(number + 500)));
         // On bare skin it would look like a scratch.
         if (face(tip) < 0.014f || tip.y < low) continue;
-        // Upright on the hair: a blade that shows where one looks along it.
-        for (const bool back : {false, true}) {
-            const uint32_t a = result.Add(root), b = result.Add(foot), c = result.Add(tip);
-            if (back)
-                result.AddTriangle(a, c, b);
-            else
+        // Upright on the hair: a blade that shows where one looks along it. Its sides lie a little apart, or
+        // one would see the unlit back of the other where materials show both.
+        constexpr float Half = 0.0002f;
+        const Vector3 aside = Unit(Cross(foot - root, tip - root)) * Half;
+        for (const float side : {1.0f, -1.0f}) {
+            const uint32_t a = result.Add(root), b = result.Add(foot + aside * side), c = result.Add(tip);
+            if (side > 0)
                 result.AddTriangle(a, b, c);
+            else
+                result.AddTriangle(a, c, b);
             for (int k = 0; k < 3; ++k) {
                 result.normals.push_back(up);
                 result.colours.push_back({0.84f, 0.84f, 0.84f, 1});
