@@ -304,7 +304,82 @@ Drawing Smile() {
             {Within(Oval({0, -0.50f}, {0.24f, 0.14f}), Disc({0, -0.12f}, 0.38f)), Coral, 0}};
 }
 
-// --- What the editor changes on a face
+// --- What the editor changes on a face and a body
+
+constexpr Colour Skin{0.98f, 0.80f, 0.66f, 1}, Tan{0.86f, 0.62f, 0.44f, 1}, Brown{0.58f, 0.37f, 0.26f, 1};
+
+/// Bare, so that its outline counts.
+Drawing Face() {
+    const Shape ear = Oval({0.66f, 0.02f}, {0.15f, 0.22f});
+    return {
+        {Either({ear, Mirror(ear)}), Tan, 0.08f},
+        {Blob(Sides({{0, 0.92f}, {0.50f, 0.72f}, {0.66f, 0.16f}, {0.50f, -0.48f}, {0, -0.90f}})), Skin,
+         0.30f},
+        {Either({Oval({-0.27f, 0.06f}, {0.07f, 0.11f}), Oval({0.27f, 0.06f}, {0.07f, 0.11f})}), Walnut, 0},
+        {Curve({{-0.20f, -0.42f}, {0, -0.50f}, {0.20f, -0.42f}}, 0.07f), DarkRed, 0}};
+}
+
+Drawing NoseAndMouth() {
+    return {
+        {Blob(Sides(
+             {{0, 0.94f}, {0.12f, 0.70f}, {0.20f, 0.26f}, {0.42f, 0.06f}, {0.30f, -0.12f}, {0, -0.16f}})),
+         Skin, 0.22f},
+        {Either({Oval({-0.17f, -0.05f}, {0.08f, 0.05f}), Oval({0.17f, -0.05f}, {0.08f, 0.05f})}), Brown, 0},
+        {Blob(Sides({{0, -0.40f}, {0.20f, -0.34f}, {0.62f, -0.56f}, {0.26f, -0.84f}, {0, -0.88f}})),
+         {0.86f, 0.40f, 0.42f, 1},
+         0.16f},
+        {Curve({{-0.54f, -0.56f}, {0, -0.60f}, {0.54f, -0.56f}}, 0.05f), DarkRed, 0}};
+}
+
+/// By itself, for its colour.
+Drawing Iris() {
+    return {{Disc({}, 0.84f), {0.25f, 0.44f, 0.64f, 1}, 0.20f},
+            {Disc({}, 0.68f), {0.36f, 0.62f, 0.82f, 1}, 0},
+            {Oval({0, -0.30f}, {0.46f, 0.30f}), {0.62f, 0.82f, 0.94f, 0.8f}, 0},
+            {Disc({}, 0.36f), {0.10f, 0.11f, 0.16f, 1}, 0},
+            {Disc({0.28f, 0.30f}, 0.15f), {1, 1, 1, 1}, 0}};
+}
+
+Drawing Stature() {
+    return {{Disc({0, 0.72f}, 0.21f), Skin, 0.14f},
+            {Either({Curve({{-0.30f, 0.32f}, {-0.44f, 0.02f}, {-0.42f, -0.26f}}, 0.15f),
+                     Curve({{0.30f, 0.32f}, {0.44f, 0.02f}, {0.42f, -0.26f}}, 0.15f)}),
+             Skin, 0.08f},
+            {Either({Stroke({{-0.15f, -0.20f}, {-0.17f, -0.86f}}, 0.21f),
+                     Stroke({{0.15f, -0.20f}, {0.17f, -0.86f}}, 0.21f)}),
+             Iron, 0.10f},
+            {Blob(Sides({{0, 0.46f}, {0.32f, 0.38f}, {0.21f, 0.06f}, {0.29f, -0.28f}, {0, -0.32f}})), Teal,
+             0.16f}};
+}
+
+/// An arm that shows its strength.
+Drawing Arm() {
+    return {{Blob({{-0.86f, -0.12f},
+                   {-0.40f, 0.04f},
+                   {0.02f, 0.10f},
+                   {0.26f, -0.10f},
+                   {0.28f, 0.30f},
+                   {0.36f, 0.48f},
+                   {0.66f, 0.48f},
+                   {0.74f, 0.10f},
+                   {0.74f, -0.40f},
+                   {0.46f, -0.66f},
+                   {-0.10f, -0.62f},
+                   {-0.86f, -0.66f}}),
+             Skin, 0.22f},
+            {Plate({0.42f, 0.64f}, {0.28f, 0.23f}, 0.16f), Skin, 0.14f},
+            {Either({Stroke({{0.24f, 0.60f}, {0.44f, 0.60f}}, 0.04f),
+                     Stroke({{0.26f, 0.72f}, {0.44f, 0.72f}}, 0.04f)}),
+             Tan, 0},
+            {Corners({{-0.92f, 0.02f}, {-0.56f, 0.08f}, {-0.56f, -0.72f}, {-0.92f, -0.74f}}, 0.04f), Teal,
+             0.12f}};
+}
+
+Drawing SkinTones() {
+    return {{Disc({0, 0.36f}, 0.50f), Skin, 0.16f},
+            {Disc({0.40f, -0.34f}, 0.50f), Brown, 0.16f},
+            {Disc({-0.40f, -0.34f}, 0.50f), Tan, 0.16f}};
+}
 
 Drawing Eye() {
     const Shape eye = Within(Disc({0, -0.62f}, 1.08f), Disc({0, 0.62f}, 1.08f));
@@ -469,6 +544,12 @@ const std::vector<Sketch>& Things() {
                                               {"icon_eye", Eye},
                                               {"icon_brow", Brow},
                                               {"icon_lips", Lips},
+                                              {"icon_face", Face},
+                                              {"icon_nose", NoseAndMouth},
+                                              {"icon_iris", Iris},
+                                              {"icon_stature", Stature},
+                                              {"icon_arm", Arm},
+                                              {"icon_skin", SkinTones},
                                               {"icon_easel", Easel},
                                               {"icon_chair", Chair},
                                               {"icon_table", Table},
