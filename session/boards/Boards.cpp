@@ -26,7 +26,8 @@ void OpenPage(const std::string& address) {
 }  // namespace
 
 void ShopSign::OnCreated() {
-    Owner().GetOrAddComponent<Tap>()->onTap += {this, [] { OpenPage(HttpProtocol::SHOP_DOMAIN() + "/shop"); }};
+    const auto open = [] { OpenPage(HttpProtocol::SHOP_DOMAIN() + "/shop"); };
+    Owner().GetOrAddComponent<Tap>()->onTap += {this, open};
 }
 
 void NewsBoard::OnCreated() {
