@@ -119,13 +119,13 @@ void Mirror::PlaceFloor() {
         const Vector3 point = m_camera->WorldToScreenPoint(set.PointToWorld({-right, 0, 0}));
         return Vector2{point.x / scale, point.y / scale};
     };
-    constexpr float Radius = 0.36f;
+    constexpr float Radius = 0.16f;  // a little more than both feet
     const Vector2 middle = at(0);
     const float width = (at(Radius).x - middle.x) * 2;
     // From close by it would be a bar across the picture.
     floor->Owner().SetActive(width < engine::RectangleTransform::Of(Owner())->Size().x / 2);
     floor->SetAnchoredPosition(middle);
-    floor->SetSizeDelta({width, width * 0.12f});
+    floor->SetSizeDelta({width, width * 0.2f});
 }
 
 }  // namespace Hotfix
