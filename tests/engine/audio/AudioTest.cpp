@@ -145,6 +145,8 @@ TEST_F(AudioTest, VolumeLoopAndReplacement) {
     EXPECT_TRUE(source->IsPlaying());
     AudioListener::SetVolume(0.25f);
     EXPECT_NEAR(Hear(0.5).first, loud / 4, loud / 20);
+    source->ignoresListener = true;
+    EXPECT_NEAR(Hear(0.5).first, loud, loud / 20);
     AudioListener::SetVolume(1);
     source->SetClip(Tone(0));
     EXPECT_FALSE(source->IsPlaying()) << "a new clip ends the one that plays";

@@ -49,6 +49,13 @@ TEST_F(CanvasPicture, NothingHidesOneInFront) {
     EXPECT_EQ(Halves(), "rb");
 }
 
+TEST_F(CanvasPicture, TheFirstOneOfANewSizeIsLaidOutForIt) {
+    canvas->SetMode(CanvasMode::ScreenOverlay);
+    EXPECT_EQ(Halves(), "rb");
+    Settings::Get().width = 128;
+    EXPECT_EQ(Halves(), "rb");
+}
+
 /// A dash less than a pixel high, wherever it lies between two rows of pixels.
 TEST_F(CanvasPicture, KeepsThinStrokes) {
     left->SetColour(Colour::Black());

@@ -5,8 +5,15 @@
 #include "engine/base/Errors.h"
 #include "engine/device/Files.h"
 #include "engine/scene/Application.h"
+#include "engine/scene/FieldValues.h"
 #include "engine/scene/SceneObject.h"
 #include "engine/script/ScriptModule.h"
+
+namespace Sample {
+
+class Lantern : public engine::Component {};
+
+}  // namespace Sample
 
 namespace engine::test {
 
@@ -89,6 +96,11 @@ TEST_F(ModuleTest, ComponentsAttachByNameAndFollowTheLastLoad) {
                                     "Colour=blue", "brightness=2"));
     EXPECT_EQ(ScriptModule::TypeOf(*lanterns[0])->FindMember("light"), nullptr);
     EXPECT_TRUE(log.empty()) << log.front();
+
+    // Whoever comes back after somebody else's class of that name has their own again.
+    ComponentType::Register<Sample::Lantern>();
+    const ScriptModule& again = ScriptModule::Load(Bytes(2));
+    EXPECT_EQ(ComponentType::Find("Sample.Lantern"), again.FindType("Sample.Lantern")->Component());
 }
 
 TEST_F(ModuleTest, MakesObjectsAndBringsFetchersInOrder) {

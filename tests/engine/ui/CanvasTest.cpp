@@ -97,6 +97,15 @@ TEST_F(Canvases, ShowTextSharpAtEveryScale) {
     }
 }
 
+TEST_F(Canvases, FillACardAtScalesThatHardlyDiffer) {
+    Image* card = Coloured(canvas, {0, 0, 200, 200}, red);
+    card->SetShape("card");
+    for (const float scale : {0.999f, 1.001f}) {
+        canvas->GetComponent<Canvas>()->SetScaleFactor(scale);
+        EXPECT_NEAR(Pixel(100, 100).r, 1, 0.01f) << scale;
+    }
+}
+
 TEST_F(Canvases, DrawAMeshOfTheirOwn) {
     auto* renderer = Add<CanvasRenderer>("Mesh", {10, 10, 50, 50});
     VertexBuilder builder;

@@ -72,6 +72,22 @@ std::string Seen(int x, int y) {
     return text;
 }
 
+/// Another program asks for what was copied, and is gone before the answer.
+void AskAndLeave() {
+    xcb_connection_t* const display = xcb_connect(nullptr, nullptr);
+    const xcb_window_t root = xcb_setup_roots_iterator(xcb_get_setup(display)).data->root;
+    const xcb_window_t window = xcb_generate_id(display);
+    xcb_create_window(display, 0, window, root, 0, 0, 1, 1, 0, XCB_WINDOW_CLASS_INPUT_ONLY, 0, 0, nullptr);
+    const std::string name = "CLIPBOARD";
+    xcb_intern_atom_reply_t* const copied = xcb_intern_atom_reply(
+        display, xcb_intern_atom(display, 0, static_cast<uint16_t>(name.size()), name.data()), nullptr);
+    xcb_convert_selection(display, window, copied->atom, XCB_ATOM_STRING, XCB_ATOM_STRING, XCB_CURRENT_TIME);
+    xcb_destroy_window(display, window);
+    std::free(xcb_get_input_focus_reply(display, xcb_get_input_focus(display), nullptr));
+    std::free(copied);
+    xcb_disconnect(display);
+}
+
 Asset<Texture> Plain(Colour colour) {
     auto texture = Asset<Texture>::Make(16, 16);
     texture->SetPixels(0, 0, 16, 16, std::vector<Colour>(256, colour));
@@ -129,6 +145,11 @@ TEST(Window, ShowsWhatIsDrawnForAsLongAsItsDisplayIsThere) {
     EXPECT_EQ(Seen(310, 10), "0000ff");
     SDL_SetWindowSize(render::Window(), 200, 120);
     EXPECT_TRUE(app.StepUntil([] { return Seen(190, 10) == "0000ff"; }, 1000));
+
+    SDL_SetClipboardText("tea");
+    AskAndLeave();
+    for (int i = 0; i < 10; ++i) app.Step();
+    EXPECT_TRUE(app.Playing());
 
     display.End();
     for (int i = 0; i < 10 && app.Playing(); ++i) app.Step();
