@@ -2,10 +2,8 @@
 
 #include "client/backend/HttpProtocol.h"
 #include "client/core/Message.h"
-#include "client/framework/App.h"
 #include "client/media/web/ErrorPage.h"
 #include "client/voice/Ears.h"
-#include "engine/ui/widgets/Image.h"
 #include "session/boards/Tap.h"
 
 namespace Hotfix {
@@ -32,9 +30,6 @@ void ShopSign::OnCreated() {
 
 void NewsBoard::OnCreated() {
     StartTask(Follow());
-    if (Telvo::APPFramework::Utility::App::IsVR()) return;
-    // On a screen nobody comes near enough to read what stands on the board.
-    page->GetComponent<engine::ui::RawImage>()->raycastTarget = false;
     Owner().GetOrAddComponent<Tap>()->onTap += {this, [] { OpenPage(HttpProtocol::NEWS_URL()); }};
 }
 

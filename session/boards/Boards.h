@@ -12,8 +12,8 @@ public:
     BOOST_DESCRIBE_CLASS(ShopSign, (engine::Component), (), (), ())
 };
 
-/// The town's news on a board, as a page to read and click where it stands, or in a window on a screen. It is
-/// loaded for whoever stays near enough to read.
+/// The town's news on a board, as a page for whoever stays near enough. A tap opens it in a window, since few
+/// can read what stands there.
 class NewsBoard : public engine::Component {
 public:
     engine::Ref<engine::WebPage> page;
