@@ -60,7 +60,10 @@ Maybe<SceneObject> Scenes::Find(std::string_view path) const {
 
 void Scenes::DestroyAll() {
     for (size_t i = m_scenes.size(); i-- > 0;) {
-        while (m_scenes[i]->RootCount() > 0) m_scenes[i]->Root(0).Destroy();
+        if (m_scenes[i]->RootCount() == 0) continue;
+        m_scenes[i]->Root(0).Destroy();
+        // Its end may have brought something to a scene that was empty already.
+        i = m_scenes.size();
     }
 }
 

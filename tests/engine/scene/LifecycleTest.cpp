@@ -115,6 +115,15 @@ TEST_F(LifecycleTest, AnErrorEndsOnlyItsOwnCallback) {
     EXPECT_THAT(log[0], HasSubstr("out of tea"));
 }
 
+TEST_F(LifecycleTest, WhatIsMadeWhileAllEndsEndsToo) {
+    SceneObject* kept = SceneObject::Create("kept");
+    kept->SurviveSceneLoads();
+    Add(*kept, "kept")->onDestroyed = [](Recorder&) { Add(*SceneObject::Create("last"), "last"); };
+    TakeRecord();
+    Scenes::Get().DestroyAll();
+    EXPECT_THAT(TakeRecord(), testing::Contains("last destroyed"));
+}
+
 TEST_F(LifecycleTest, StepsMayChangeTheListThatRunsThem) {
     int steps = 0;
     Recorder* recorder = Add(*SceneObject::Create("a"), "a");
