@@ -164,6 +164,30 @@ TEST_F(WardrobeTest, NothingComesThroughWhatIsWornAboveIt) {
     }
 }
 
+/// Others mostly see one's back. In the fitting room cloth shows both sides, and its lining is dark.
+TEST_F(WardrobeTest, NoLiningComesOutAtTheBack) {
+    for (const bool male : {false, true}) {
+        std::map<std::string, Matrix> bones;
+        Load(male ? "Models/Avatar/Male.glb" : "Models/Avatar/Female.glb")
+            .Walk(true,
+                  [&](SceneObject& object) { bones[object.Name()] = object.Transform().WorldMatrix(); });
+        const float nape = bones.at("neck").Point({}).y - 0.03f;
+        for (const auto& [id, model] : models) {
+            if (id.starts_with("m_") != male || (model.equipPart != 102 && model.equipPart != 103)) continue;
+            const Cloth cloth = Wear(Load(model.addressablePath), bones, {});
+            int outside = 0;
+            for (float y = nape; y > nape - 0.15f; y -= 0.004f) {
+                for (float x = -0.06f; x < 0.06f; x += 0.004f) {
+                    const float front = cloth.Hit({x, y, -0.3f}, {0, 0, 1}, 0.3f, true),
+                                back = cloth.Hit({x, y, -0.3f}, {0, 0, 1}, 0.3f, false);
+                    outside += back >= 0 && (front < 0 || back < front);
+                }
+            }
+            EXPECT_EQ(outside, 0) << id;
+        }
+    }
+}
+
 TEST_F(WardrobeTest, BodiesHaveAllThatIsNeverTakenOff) {
     for (const char* key : {"Models/Avatar/Female.glb", "Models/Avatar/Male.glb"}) {
         SceneObject& body = Load(key);

@@ -354,7 +354,7 @@ std::vector<Garment> Sneakers(const Model& m) {
                                   {onFoot(0.84f, -0.001f, 0), 0.034f * w}});
     const Field print = [=](Vector3 p) { return outline({p.x, 0, p.z}); };
     const Field sole =
-        Symmetric(Overlap(0.010f, Grow(print, 0.004f),
+        Symmetric(Overlap(0.010f, Grow(print, 0.0075f),
                           [=](Vector3 p) {
                               return std::fabs(p.y - 0.013f - 0.010f * Step(tip - 0.05f, tip, p.z)) - 0.014f;
                           }),
@@ -368,12 +368,14 @@ std::vector<Garment> Sneakers(const Model& m) {
         0);
     const Field closed = Overlap(0.004f, upper, Below({0, 0.012f, 0}, {0, -1, 0}));
     const Field shoe = Overlap(0.008f, closed, Below(a + Vector3{0, 0.012f, 0}, {0, 1, 0.18f}));
+    // It ends a little above the shoe.
+    const Field under = Below(a + Vector3{0, 0.018f, 0}, {0, 1, 0.18f});
     const Field tongue = Symmetric(
-        Overlap(0.004f, Grow(upper, 0.0035f),
+        Overlap(0.004f, Grow(upper, 0.0055f),
                 [=](Vector3 p) {
                     return std::max(
-                        Rectangle(p.x - a.x - 0.005f, p.z - a.z - b.foot * 0.40f, 0.013f, 0.042f, 0.010f),
-                        0.03f - p.y);
+                        {Rectangle(p.x - a.x - 0.005f, p.z - a.z - b.foot * 0.40f, 0.015f, 0.042f, 0.010f),
+                         0.03f - p.y, under(p)});
                 }),
         0);
     const auto piece = [&](const Field& field, size_t triangles, const char* material, float shade) {
@@ -386,7 +388,7 @@ std::vector<Garment> Sneakers(const Model& m) {
                        .pattern = Pattern::Shoes,
                        .hold = Garment::Hold::Foot};
     };
-    return {piece(shoe, 320, "Shoes", 1), piece(sole, 130, "Trim", 0.96f), piece(tongue, 70, "Trim", 0.93f)};
+    return {piece(shoe, 320, "Shoes", 1), piece(sole, 130, "Trim", 0.96f), piece(tongue, 130, "Trim", 0.93f)};
 }
 
 /// To the knee.
