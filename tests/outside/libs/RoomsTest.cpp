@@ -477,17 +477,22 @@ TEST_F(ProgrammeTest, TheShowsPicturesComeAndGoBack) {
         std::ifstream("/proc/self/statm") >> all >> resident;
         return resident;
     };
-    const long size = pages();
+    const auto push = [&](int count) {
+        for (int i = 0; i < count; ++i) {
+            OF(ann, qelb_push_frame)(performer, 320, 180);
+            frame_update();
+        }
+    };
     seen.frames = 0;
     for (const auto& [width, height] : {std::pair(321, 180), {320, 181}, {1, 2}})
         OF(ann, qelb_push_frame)(performer, width, height);
     frame_update();
     EXPECT_EQ(seen.frames, 0) << "its colours would end too early";
-    for (int i = 0; i < 10000; ++i) {
-        OF(ann, qelb_push_frame)(performer, 320, 180);
-        frame_update();
-    }
-    EXPECT_EQ(seen.frames, 10000);
+    // The address sanitizer holds back the last 256 MB that were freed, so it gets them before the count.
+    push(5000);
+    const long size = pages();
+    push(10000);
+    EXPECT_EQ(seen.frames, 15000);
     EXPECT_EQ(OF(ann, qelb_live_frames)(), 0);
     EXPECT_LT(pages() - size, 500);
 }
