@@ -17,9 +17,9 @@
 #include "session/Controls.h"
 #include "session/Lamp.h"
 #include "session/Session.h"
+#include "session/User.h"
 #include "session/figure/Figure.h"
 #include "session/guests/Seating.h"
-#include "session/social/Model.h"
 #include "session/talk/VoiceBar.h"
 #include "session/talk/Volumes.h"
 

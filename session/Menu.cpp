@@ -102,7 +102,7 @@ void Menu::OnCreated() {
         if (event->type != MetaCore::Message::CoreEventType::EnterWorldSpaceSuccessed) return;
         if (const auto news = engine::Scenes::Get().FindFirst<NoticeWindow>()) news->Close();
         // What they say is about the space that is left.
-        for (UI::Tips* tip : engine::Scenes::Get().FindAll<UI::Tips>()) tip->Owner().Destroy();
+        UI::Tips::DropAll();
     };
     engine::MessageBus::Get().Subscribe(MetaCore::Message::Type::InternalCoreEvent, {this, left}, true);
     GetComponent<Guide>()->onEnded += {this, [this] {

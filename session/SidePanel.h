@@ -2,12 +2,18 @@
 
 #include <utility>
 
+#include "client/core/CoreEvent.h"
+#include "client/core/session/NetworkManager.h"
+#include "engine/scene/MessageBus.h"
 #include "engine/ui/RectangleTransform.h"
 #include "engine/ui/widgets/Selectable.h"
 
 namespace Hotfix {
 
+namespace MetaCore = Telvo::Zuzi::QEL::MetaCore;
+
 /// The card of a view at the user's side: one is open at a time, and whichever opens closes the one before.
+/// So does the way to another space.
 ///
 /// The content part "SidePanel" has it. With a headset on nobody sees two views beside each other, so the
 /// menu's list and the guide are side panels there, too.
@@ -32,18 +38,39 @@ public:
         if (place.AnchoredPosition().x != x) place.SetAnchoredPosition({x, place.AnchoredPosition().y});
     }
 
+    void OnCreated() override {
+        const auto moved = [this](const std::shared_ptr<MetaCore::Message::CoreEvent>& event) {
+            // A lost line leads back to where the user was, who goes on there.
+            if (event->type == MetaCore::Message::CoreEventType::EnterWorldSpaceSuccessed &&
+                m_space != Here())
+                Close();
+        };
+        engine::MessageBus::Get().Subscribe(MetaCore::Message::Type::InternalCoreEvent, {this, moved}, true);
+    }
     void OnEnabled() override {
+        m_space = Here();
         const engine::Ref<SidePanel> before = std::exchange(s_last, this);
         onOpened.Raise();
-        if (!before || before == this || !before->ActiveAndEnabled()) return;
-        if (before->close) return before->close();
-        before->Owner().Find("Close")->GetComponent<engine::ui::Button>()->onClick.Raise();
+        if (before && before != this) before->Close();
     }
 
     BOOST_DESCRIBE_CLASS(SidePanel, (engine::Component), (), (), ())
 
 private:
+    /// The space in which the user is.
+    static uint64_t Here() {
+        const auto& space = MetaCore::NetworkManager::Instance()->CurrentSpace;
+        return space ? space->Id : 0;
+    }
+    void Close() {
+        if (!ActiveAndEnabled()) return;
+        if (close) return close();
+        Owner().Find("Close")->GetComponent<engine::ui::Button>()->onClick.Raise();
+    }
+
     static inline engine::Ref<SidePanel> s_last;
+    /// Where it was opened.
+    uint64_t m_space = 0;
 };
 
 }  // namespace Hotfix

@@ -5,7 +5,6 @@
 #include "client/core/MessageNames.h"
 #include "client/ui/UIManager.h"
 #include "client/ui/tips/Tips.h"
-#include "client/ui/tips/TipsQueManager.h"
 #include "session/Guide.h"
 #include "session/Menu.h"
 #include "session/assistant/Assistant.h"
@@ -50,8 +49,7 @@ void User::End() {
     // First the views, which may still keep what was typed there.
     UIManager::Instance()->CloseAllWindowDestroy({});
     UIManager::Instance()->CloseAllPanelDestroy({});
-    UI::TipsQueManager::Instance().ClearQueue();
-    for (UI::Tips* tip : engine::Scenes::Get().FindAll<UI::Tips>()) tip->Owner().Destroy();
+    UI::Tips::DropAll();
     if (m_parts) m_parts->Destroy();
 }
 

@@ -2,7 +2,7 @@
 
 #include <string>
 
-#include "engine/scene/SceneObject.h"
+#include "engine/scene/Scenes.h"
 
 namespace Hotfix {
 
@@ -26,5 +26,13 @@ private:
     engine::Ref<engine::SceneObject> m_parts;
     std::string m_account;
 };
+
+/// A part of the present user, such as Contacts.
+template <typename T>
+T& Model() {
+    static engine::Ref<T> model;
+    if (!model) model = engine::Scenes::Get().FindFirst<T>();
+    return *model;
+}
 
 }  // namespace Hotfix

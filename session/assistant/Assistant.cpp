@@ -93,9 +93,8 @@ void Assistant::OnCreated() {
     bus.Subscribe(MetaCore::Message::Type::InternalCoreEvent,
                   {this,
                    [this](const std::shared_ptr<MetaCore::Message::CoreEvent>& event) {
-                       if (event->type != MetaCore::Message::CoreEventType::EnterWorldSpaceSuccessed) return;
-                       m_stands = false;
-                       Close();
+                       if (event->type == MetaCore::Message::CoreEventType::EnterWorldSpaceSuccessed)
+                           m_stands = false;
                    }},
                   true);
 }

@@ -42,9 +42,7 @@ void Theatre::OnCreated() {
         if (seats) seats->Owner().GetOrAddComponent<Usher>();
     };
     const auto left = [this](const std::shared_ptr<CoreEvent>& event) {
-        if (event->type != CoreEventType::EnterWorldSpaceSuccessed) return;
-        m_bar.Leave();
-        if (const auto bar = m_bar.Object()) bar->Find("Choices")->SetActive(false);
+        if (event->type == CoreEventType::EnterWorldSpaceSuccessed) m_bar.Leave();
     };
     engine::MessageBus::Get().Subscribe(Topics::CoreEvent, {this, arrived}, true);
     engine::MessageBus::Get().Subscribe(Topics::InternalCoreEvent, {this, left}, true);

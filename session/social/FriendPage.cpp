@@ -2,8 +2,8 @@
 
 #include "client/core/Localization.h"
 #include "session/TextField.h"
+#include "session/User.h"
 #include "session/social/Contacts.h"
-#include "session/social/Model.h"
 #include "session/social/Plain.h"
 #include "session/social/SocialPanel.h"
 #include "session/social/Wording.h"

@@ -2,7 +2,7 @@
 
 #include "client/core/Localization.h"
 #include "session/TextField.h"
-#include "session/social/Model.h"
+#include "session/User.h"
 #include "session/social/SocialPanel.h"
 #include "session/social/Wording.h"
 

@@ -1,7 +1,7 @@
 #include "session/social/SocialButton.h"
 
+#include "session/User.h"
 #include "session/social/Contacts.h"
-#include "session/social/Model.h"
 #include "session/social/SocialPanel.h"
 #include "session/social/Talks.h"
 

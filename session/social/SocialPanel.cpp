@@ -5,8 +5,8 @@
 #include "client/core/session/NetworkManager.h"
 #include "client/ui/UIManager.h"
 #include "session/TextField.h"
+#include "session/User.h"
 #include "session/social/Contacts.h"
-#include "session/social/Model.h"
 #include "session/social/Talks.h"
 
 namespace Hotfix {
@@ -17,12 +17,6 @@ using UI::UIManager;
 namespace {
 
 constexpr const char* Path = "UI/SocialPanel.prefab";
-
-/// The space in which the user is.
-uint64_t Here() {
-    const auto& space = MetaCore::NetworkManager::Instance()->CurrentSpace;
-    return space ? space->Id : 0;
-}
 
 }  // namespace
 
@@ -63,15 +57,6 @@ void SocialPanel::OnCreated() {
     Model<Talks>().onChanged += {this, &SocialPanel::ShowDots};
     Model<Contacts>().onChanged += {this, &SocialPanel::ShowDots};
     ShowDots();
-    m_space = Here();
-    const auto moved = [this](const std::shared_ptr<MetaCore::Message::CoreEvent>& event) {
-        if (event->type != MetaCore::Message::CoreEventType::EnterWorldSpaceSuccessed) return;
-        // A lost line leads back to where the user was, who goes on writing.
-        if (m_space == Here()) return;
-        m_space = Here();
-        Close();
-    };
-    engine::MessageBus::Get().Subscribe(MetaCore::Message::Type::InternalCoreEvent, {this, moved}, true);
 }
 
 void SocialPanel::ShowDots() {

@@ -44,8 +44,6 @@ private:
     static void Open(std::function<void(SocialPanel&)> show);
     void ShowPage(const engine::SceneObject& page);
     void ShowDots();
-
-    uint64_t m_space = 0;
 };
 
 }  // namespace Hotfix

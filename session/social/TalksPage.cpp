@@ -1,8 +1,8 @@
 #include "session/social/TalksPage.h"
 
 #include "client/core/Localization.h"
+#include "session/User.h"
 #include "session/social/Contacts.h"
-#include "session/social/Model.h"
 #include "session/social/SocialPanel.h"
 #include "session/social/Wording.h"
 

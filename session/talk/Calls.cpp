@@ -24,9 +24,9 @@
 #include "engine/ui/widgets/Label.h"
 #include "engine/ui/widgets/Portrait.h"
 #include "engine/ui/widgets/Selectable.h"
+#include "session/User.h"
 #include "session/figure/Figure.h"
 #include "session/social/Contacts.h"
-#include "session/social/Model.h"
 #include "session/social/Plain.h"
 #include "session/social/SocialPanel.h"
 

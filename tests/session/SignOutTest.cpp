@@ -15,7 +15,6 @@
 #include "session/TextField.h"
 #include "session/User.h"
 #include "session/assistant/Assistant.h"
-#include "session/social/Model.h"
 #include "session/social/SocialPanel.h"
 #include "session/talk/Calls.h"
 #include "session/talk/VoiceBar.h"

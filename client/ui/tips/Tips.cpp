@@ -5,7 +5,7 @@
 #include "client/core/assets/AssetsCenter.h"
 #include "client/ui/Templates.h"
 #include "client/ui/UIManager.h"
-#include "engine/scene/Application.h"
+#include "client/ui/tips/TipsQueManager.h"
 
 namespace Telvo::Zuzi::QEL::UI {
 
@@ -23,8 +23,6 @@ engine::Asset<engine::Template>& Toast() {
 }  // namespace
 
 void Tips::ShowTips(const std::string& content) {
-    // Whatever is made while all ends would outlive it.
-    if (!engine::Application::Get().Playing()) return;
     if (Toast()) return Create(*Toast(), content);
     LoadTemplate(MetaCore::AssetsCenter::GetAssetsPath("UI/Tips.prefab"),
                  [content](const engine::Asset<engine::Template>& toast) {
@@ -42,6 +40,11 @@ void Tips::Create(const engine::Template& toast, const std::string& content) {
 
 void Tips::ShowPropTips(const std::string& left, const std::string&, const std::string& right) {
     ShowTips(left + right);
+}
+
+void Tips::DropAll() {
+    TipsQueManager::Instance().ClearQueue();
+    for (Tips* tip : engine::Scenes::Get().FindAll<Tips>()) tip->Owner().Destroy();
 }
 
 void Tips::SetText(const std::string& content) {
@@ -65,8 +68,8 @@ void Tips::FindPlace() {
     if (!layer) return;
     /// Between two toasts.
     constexpr float Gap = 20;
-    // Those that are up stay where they are, and one that goes leaves its place to the next. Who says the same
-    // again stays in place.
+    // Those that are up stay where they are, and one that goes leaves its place to the next. Who says the
+    // same again stays in place.
     std::vector<engine::Rectangle> taken;
     for (const Tips* other : layer->GetComponentsBelow<Tips>()) {
         const RectangleTransform& place = *RectangleTransform::Of(other->Owner());

@@ -18,6 +18,8 @@ public:
     static void ShowTips(const std::string& content);
     /// The one text right after the other; the icon isn't shown.
     static void ShowPropTips(const std::string& left, const std::string& icon, const std::string& right);
+    /// All that are up, and those that wait for their turn.
+    static void DropAll();
 
     void SetText(const std::string& content);
     void Show();

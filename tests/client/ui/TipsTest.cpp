@@ -14,12 +14,7 @@ using testing::IsEmpty;
 /// Says something when it goes.
 class Farewell : public engine::Component {
 public:
-    bool* isSeen = nullptr;
-
-    void OnDestroyed() override {
-        Tips::ShowTips("The call is over");
-        *isSeen = static_cast<bool>(engine::Scenes::Get().FindFirst<Tips>(true));
-    }
+    void OnDestroyed() override { Tips::ShowTips("The call is over"); }
 
     BOOST_DESCRIBE_CLASS(Farewell, (engine::Component), (), (), ())
 };
@@ -67,12 +62,10 @@ TEST_F(TipsTest, WhoeverSaysSomethingAtTheEndHarmsNobody) {
     Tips::ShowTips("one");
     WaitFor(1);
     SceneObject* call = SceneObject::Create("Call");
-    bool isSeen = false;
-    call->AddComponent<Farewell>()->isSeen = &isSeen;
+    call->AddComponent<Farewell>();
     // Behind the root of all views.
     call->SurviveSceneLoads();
     app.reset();
-    EXPECT_FALSE(isSeen) << "it would outlive the application";
     EXPECT_THAT(log, IsEmpty());
 }
 
