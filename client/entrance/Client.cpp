@@ -5,6 +5,7 @@
 #include "client/core/Assembly.h"
 #include "client/effects/Assembly.h"
 #include "client/entrance/Assembly.h"
+#include "client/entrance/windows/PrivacyProtection.h"
 #include "client/facade/Assembly.h"
 #include "client/framework/Assembly.h"
 #include "client/media/Assembly.h"
@@ -43,7 +44,10 @@ void RegisterClient() {
     ServiceManager::AddAssembly(Rtc::VoiceServices());
     ServiceManager::AddAssembly(MetaEntrance::EntranceServices());
 
-    engine::Device::Get().onNoBrowser = [] { UI::Utils::ShowTips("no_browser"); };
+    engine::Device::Get().onNoBrowser = [] {
+        // A tip would lie behind that window, and nobody should agree to what can't be read.
+        if (!Vask::Internal::UI::PrivacyProtection::ReplaceBrowser()) UI::Utils::ShowTips("no_browser");
+    };
 }
 
 }  // namespace Telvo::Zuzi::QEL

@@ -1,5 +1,6 @@
 #include "client/entrance/checks/CheckLogin.h"
 
+#include "client/backend/Refusal.h"
 #include "client/entrance/MetaEntrance.h"
 #include "client/framework/LoggerUtils.h"
 #include "client/framework/ServiceManager.h"
@@ -13,11 +14,10 @@ using QEL::Login::ILoginService;
 
 namespace {
 
-/// A server that has said no says so again; one that couldn't be reached may be back.
 bool IsRefusal(const std::string& failure) {
     try {
-        const auto status = engine::JsonData::Parse(failure).GetValue("status_code", int64_t{0});
-        return status >= 400 && status < 500;
+        return RestApi::Protocol::IsRefusal(
+            engine::JsonData::Parse(failure).GetValue("status_code", int64_t{0}));
     } catch (const engine::JsonError&) {
         return false;
     }

@@ -23,18 +23,17 @@ void PrivacyProtection::OnCreated() {
                                 engine::Device::Get().openUrl(currentOpenUrl);
                             }};
     };
-    // A tip would lie behind this window, and nobody should agree to what can't be read.
-    auto& noBrowser = engine::Device::Get().onNoBrowser;
-    noBrowser = [self = engine::Ref(this), otherwise = noBrowser] {
-        if (self && self->Owner().ActiveInHierarchy())
-            self->OpenWebView();
-        else if (!self && otherwise)
-            otherwise();
-    };
     showPage(protocolBtn, &MetaLogic::USERAGREEMENT);
     if (closeBtn) closeBtn->onClick += {this, [this] { disagreeBtn->onClick.Raise(); }};
     showPage(protectedBtn, &MetaLogic::PRIVACYGREEMENT);
     if (protectedBtn2) showPage(protectedBtn2, &MetaLogic::PRIVACYGREEMENT);
+}
+
+bool PrivacyProtection::ReplaceBrowser() {
+    const auto window = engine::Scenes::Get().FindFirst<PrivacyProtection>(true);
+    // Each press may say so, and the page hides this window.
+    if (window && window->Owner().ActiveInHierarchy()) window->OpenWebView();
+    return static_cast<bool>(window);
 }
 
 void PrivacyProtection::OpenWebView() {

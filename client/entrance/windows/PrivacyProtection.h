@@ -24,6 +24,8 @@ public:
     engine::Event<>& onDisagreeClick() { return disagreeBtn->onClick; }
     /// Shows what stands at `currentOpenUrl` in a window of its own, which leads back to this one.
     void OpenWebView();
+    /// What the system's browser couldn't open. False when nobody is asked to agree.
+    static bool ReplaceBrowser();
 
     void OnCreated() override;
 

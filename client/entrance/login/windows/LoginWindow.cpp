@@ -177,16 +177,16 @@ void LoginWindow::OnFrame() {
     const double now = engine::Now();
     StepCountdown(now);
     if (m_countdownEnd == 0) {
-        SetButton(*getVerifyNumberButton, IsPhoneNumber(Typed(*phoneNumberInputField)));
-        JudgeNumber();
+        const std::string number = Typed(*phoneNumberInputField);
+        SetButton(*getVerifyNumberButton, IsPhoneNumber(number));
+        JudgeNumber(number);
     }
     if (verifyNumberSended) SetButton(*loginButton, IsCode(Typed(*verifyNumberInputField)));
     if (itemInputField) ShowSprite(*itemInputField, itemInputField->sprites.selected);
 }
 
 /// Only after a change: the account service may have refused a number that looks right.
-void LoginWindow::JudgeNumber() {
-    const std::string number = Typed(*phoneNumberInputField);
+void LoginWindow::JudgeNumber(const std::string& number) {
     if (number == m_judgedNumber) return;
     m_judgedNumber = number;
     const bool whole = engine::ToCodePoints(number).size() == 11;

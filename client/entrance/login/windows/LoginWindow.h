@@ -102,7 +102,7 @@ private:
     void ShowCodeSent();
     void StepCountdown(double now);
     void SetWaiting(bool waiting);
-    void JudgeNumber();
+    void JudgeNumber(const std::string& number);
 
     /// The number that the last code was asked for. A secret.
     std::string phoneNumber;

@@ -168,7 +168,7 @@ TEST_F(EntryWindows, ConsentShowsThePagesThatItIsAbout) {
     // There is no browser on this device, as it says twice after two presses.
     for (const std::string& page : {server.Url("/page"), std::string("http://127.0.0.1:1/")}) {
         consent.currentOpenUrl = page;
-        for (int i = 0; i < 2; ++i) engine::Device::Get().onNoBrowser();
+        for (int i = 0; i < 2; ++i) EXPECT_TRUE(PrivacyProtection::ReplaceBrowser());
         Lines calls;
         for (int i = 0; i < 1000 && calls.empty(); ++i) {
             app->Step();
