@@ -13,7 +13,7 @@ using engine::JsonData;
 
 namespace {
 
-std::string UtcMilliseconds() { return engine::ToText(GlobalData::Instance().GetCurrentTime()); }
+std::string TimeText() { return engine::ToText(GlobalData::Instance().GetCurrentTime()); }
 std::string SpaceId() { return engine::ToText(GlobalData::Instance().curSpaceId); }
 
 void Add(JsonData& table, const std::string& code, const std::string& value) {
@@ -31,7 +31,7 @@ JsonData LoginTable(const std::string& p1001, const std::string& p1002, const st
     Add(table, "001002", p1002);
     AddIfSet(table, "001003", p1003);
     Add(table, "001004", engine::ToText(Report::beginLoginTimeStamp));
-    Add(table, "001005", UtcMilliseconds());
+    Add(table, "001005", TimeText());
     return table;
 }
 
@@ -43,7 +43,7 @@ void Report::ReportEnterWorld(const std::vector<std::string>& args) {
         JsonData table;
         for (size_t i = 0; i < args.size(); i += 2) Add(table, args[i], args[i + 1]);
         Add(table, "999997", engine::ToText(beginTimeStamp));
-        Add(table, "999998", UtcMilliseconds());
+        Add(table, "999998", TimeText());
         Start(std::move(table), DataSource::LOGID_1094136, 0, false);
     });
 }
@@ -76,7 +76,7 @@ engine::Task<> Report::_DataAnalysisUpload(JsonData table, DataSource source, fl
     const auto underWay = analysis.dataUploader.UnderWay();
     co_await engine::NextFrame();
     if (delay > 0) co_await engine::Seconds(delay);
-    Add(table, "999999", UtcMilliseconds());
+    Add(table, "999999", TimeText());
     if (withSpace) {
         Add(table, "999998", SpaceId());
         AddIfSet(table, "999997", GlobalData::Instance().GetCurSpace()->name.value_or(""));
@@ -91,7 +91,7 @@ void Report::RecordTaskRisk(const std::string& cmd, const std::string& response)
     JsonData table;
     table["001001"] = cmd;
     table["001003"] = answer->GetValue("l", "");
-    table["999999"] = UtcMilliseconds();
+    table["999999"] = TimeText();
     DataAnalysis::Get().Record(table, DataSource::LOGID_1094115);
 }
 
@@ -99,7 +99,7 @@ void Report::ReportApplicationPause(bool pause) {
     engine::Guarded("Usage report", [&] {
         JsonData table;
         table["100100"] = pause ? "1" : "2";
-        table["999999"] = UtcMilliseconds();
+        table["999999"] = TimeText();
         table["999998"] = SpaceId();
         table["999996"] = DataAnalysis::Get().UUID();
         DataAnalysis::Get().UploadImmediately(table, DataSource::LOGID_1094136);

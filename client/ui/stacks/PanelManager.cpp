@@ -26,9 +26,7 @@ void PanelManager::BackPanel(BaseUI* view) {
 }
 
 void PanelManager::CloseAll() {
-    // Whoever hears of the end of one may open another, which stays.
-    const Views closed = std::exchange(m_panels, {});
-    for (const engine::Ref<BaseUI>& view : closed.All()) {
+    for (const engine::Ref<BaseUI>& view : m_panels.TakeAll()) {
         if (view)
             Views::Hide(*view);
         else

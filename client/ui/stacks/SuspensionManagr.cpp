@@ -1,7 +1,6 @@
 #include "client/ui/stacks/SuspensionManagr.h"
 
 #include <ranges>
-#include <utility>
 
 namespace Telvo::Zuzi::QEL::UI {
 
@@ -36,9 +35,7 @@ void SuspensionManagr::Hide(BaseUI* view) {
 }
 
 void SuspensionManagr::CloseAll() {
-    // Whoever hears of the end of one may open another, which stays.
-    const Views closed = std::exchange(m_views, {});
-    for (const engine::Ref<BaseUI>& view : std::views::reverse(closed.All())) {
+    for (const engine::Ref<BaseUI>& view : std::views::reverse(m_views.TakeAll())) {
         if (view) Views::Hide(*view);
     }
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <utility>
 #include <vector>
 
 #include "client/ui/BaseUI.h"
@@ -25,7 +26,8 @@ public:
     /// Takes away what was destroyed, from the top down to the first that wasn't. True when there was any.
     bool DropDeadTops();
     void DropDead();
-    void Clear() { m_views.clear(); }
+    /// All, for closing them: whoever hears of the end of one may open another, which stays.
+    std::vector<engine::Ref<BaseUI>> TakeAll() { return std::exchange(m_views, {}); }
 
     /// Puts it on top of its layer and makes it active. Keeps its place within the layer.
     static void Show(BaseUI& view, const engine::Ref<engine::Transform>& layer);

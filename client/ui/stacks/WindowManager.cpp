@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <ranges>
-#include <utility>
 
 #include "client/framework/App.h"
 #include "engine/ui/widgets/Image.h"
@@ -47,9 +46,7 @@ void WindowManager::HideWindow(BaseUI* view) {
 }
 
 void WindowManager::CloseAll() {
-    // Whoever hears of the end of one may open another, which stays.
-    const Views closed = std::exchange(m_windows, {});
-    for (const engine::Ref<BaseUI>& view : std::views::reverse(closed.All())) {
+    for (const engine::Ref<BaseUI>& view : std::views::reverse(m_windows.TakeAll())) {
         if (view)
             Views::Hide(*view);
         else
