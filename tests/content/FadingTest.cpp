@@ -47,15 +47,22 @@ TEST_F(FadingTest, OneSeesThroughWhateverStandsBeforeTheCamera) {
     }
 }
 
-TEST_F(FadingTest, LanternsGoOnShiningWhileTheyFade) {
-    const auto control =
-        SceneObject::Create("Control")->AddComponent<Telvo::Zuzi::QEL::MetaCore::TransparentControl>();
+TEST_F(FadingTest, LanternsFadeAsSoonAsTheyCanAndGoOnShining) {
     const auto material = Load<Material>("Materials/Light.mat");
     MeshRenderer* lantern = Put(Quad(3), Asset<Material>::Make(*material));
     lantern->SharedMaterial()->SetColour("_Color", {1, 0.5f, 0.2f, 1});
     const Colour before = PixelAt(0, 0);
-    control->AddTransparent(*lantern);
-    ASSERT_NE(lantern->SharedMaterial()->Shader()->Name(), "Unlit");
+    const auto control =
+        SceneObject::Create("Control")->AddComponent<Telvo::Zuzi::QEL::MetaCore::TransparentControl>();
+    // In the way from the first frame on, when the shader is still loading.
+    const auto fades = [&] {
+        control->UpdateTransparentObject();
+        control->AddTransparent(*lantern);
+        control->RemoveUnuseTransparent();
+        return lantern->SharedMaterial()->Shader()->Name() != "Unlit";
+    };
+    EXPECT_FALSE(fades());
+    ASSERT_TRUE(app.StepUntil(fades));
     const Colour after = PixelAt(0, 0);
     EXPECT_NEAR(after.r, before.r, 0.02f);
     EXPECT_NEAR(after.g, before.g, 0.02f);

@@ -32,16 +32,18 @@ engine::Task<> TransparentControl::LoadUrpShader(std::string path, ShaderCallbac
 }
 
 void TransparentControl::AddTransparent(engine::Renderer& renderer) {
+    const auto& shader = GlobalData::Instance().pipeline.empty() ? transShader : transShaderUrp;
+    // It may still be loading. What is in the way then is met again in the next frame.
+    if (!shader) return;
     Param& param = transparentDic[&renderer];
     if (!param) {
         param = TransParamPool.GetItem();
         param->Reset();
         param->SharedMats = renderer.SharedMaterials();
-        const auto& shader = GlobalData::Instance().pipeline.empty() ? transShader : transShaderUrp;
         for (const auto& material : param->SharedMats) {
             // Copies also of materials that are the renderer's own, or it would get back what was changed.
             param->Materials.push_back(material ? engine::Asset<engine::Material>::Make(*material) : nullptr);
-            if (!material || !shader) continue;
+            if (!material) continue;
             // Lanterns and films go on shining by themselves.
             if (material->Shader() && material->Shader()->Name() == "Unlit")
                 param->Materials.back()->EnableKeyword("_UNLIT");
@@ -49,11 +51,9 @@ void TransparentControl::AddTransparent(engine::Renderer& renderer) {
             // Also what has a place of its own in the order of drawing is seen through now.
             param->Materials.back()->SetRenderQueue(-1);
         }
-        if (shader) {
-            renderer.SetSharedMaterials(std::move(param->Materials));
-            // A film goes on changing its renderer's own.
-            param->Materials = renderer.OwnMaterials();
-        }
+        renderer.SetSharedMaterials(std::move(param->Materials));
+        // A film goes on changing its renderer's own.
+        param->Materials = renderer.OwnMaterials();
     }
     param->IsTransparent = true;
 }

@@ -45,6 +45,7 @@ public:
     void UpdateRayCastHit(const engine::RayHit& hit);
     void RemoveUnuseTransparent();
 
+    /// Nothing fades before the shader has loaded.
     void AddTransparent(engine::Renderer& renderer);
     /// From the client's catalog; the callback is called only when it is there.
     engine::Task<> LoadUrpShader(std::string path, ShaderCallback callback);
