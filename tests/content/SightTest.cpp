@@ -24,13 +24,18 @@ protected:
         head->Transform().SetLocalPosition({0, 1.6f, 0});
         head->AddComponent<Camera>();
         rig->AddComponent<Player>()->hmdTransforms = {&head->Transform()};
-        rig->AddComponent<TransparentControl>();
+        const auto fader = rig->AddComponent<TransparentControl>();
         view = rig->AddComponent<PlayerThirdCamera>();
         // As the session has it, but at once where it comes to rest.
         view->SetTargetOffsets({0, 0.35f, -3.6f});
         view->rotationX = 12;
         view->Smooth = 1e6f;
         view->SetRotLerp(false);
+        // Nothing fades before the shader has loaded.
+        EXPECT_TRUE(app.StepUntil([&] {
+            fader->AddTransparent(*drawn.begin()->second);
+            return fader->Count() > 0;
+        }));
         app.Step(0.02);
     }
 
@@ -58,7 +63,7 @@ protected:
 
     /// No other thing has this layer.
     static constexpr int Drawn = 29;
-    std::map<const Collider*, const Renderer*> drawn;
+    std::map<const Collider*, Renderer*> drawn;
     Ref<SceneObject> rig;
     Ref<PlayerThirdCamera> view;
 };
