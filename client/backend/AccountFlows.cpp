@@ -192,7 +192,7 @@ void RestApiManager::ReadLogin(const HttpHeaders& headers) {
     const auto newToken = CookieValue(*cookies, "X-telvovr-auth-token");
     // A token is good for its own account only.
     if (newAccount && *newAccount != accountId) token.clear();
-    if (newAccount) accountId = *newAccount;
+    if (newAccount) SetAccountId(*newAccount);
     if (newToken) token = *newToken;
 }
 

@@ -31,8 +31,9 @@ constexpr int32_t RequestFailed = -2147483647;
 /// The way to the product's own back end. Holds the key pair, who is signed in and the tenant, in memory
 /// only.
 ///
-/// Requests are tasks: the caller runs them, usually on App. Each is sent once and reported once, through one
-/// of its callbacks on the main thread; any callback may be left out. Main thread only.
+/// Requests are tasks: the component that asks runs them, and hears nothing after its end; on App they outlive
+/// it. Each is sent once and reported once, through one of its callbacks on the main thread; any callback may
+/// be left out. Main thread only.
 class IRestApiManager : public APPFramework::Protocol::IService {
 public:
     static APPFramework::Core::ServiceReferenceAttribute Reference() { return {"RestApi", "http"}; }
@@ -47,7 +48,7 @@ public:
     /// JSON unless they say otherwise. Never signs: see GetSignature(). `timeout` in seconds, 0 for none.
     ///
     /// With `vrCookie` the url has to be one of our own servers, which may see the login. The request fails
-    /// when somebody else, or nobody, is signed in at its end.
+    /// when its user has signed out before its end.
     virtual engine::Task<> _http(Text url, Text Method, Text param, engine::HttpHeaders reqHeaders,
                                  HttpSucceeded onSuccessed, HttpFailed onFailed, int timeout,
                                  bool vrCookie) = 0;

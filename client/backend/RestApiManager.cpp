@@ -52,9 +52,9 @@ engine::Task<> RestApiManager::_http_stream(Text url, Text Method, Text param, e
 }
 
 engine::Task<> RestApiManager::Run(std::shared_ptr<RestApiManager> self, Request request) {
-    // Whoever signs in next gets nothing of it.
-    const auto isOthers = [self, asks = request.vrCookie ? self->accountId : ""] {
-        return !asks.empty() && asks != self->accountId;
+    // Whoever signs in next gets nothing of it, also when that is the same user.
+    const auto isOthers = [self, isOwn = request.vrCookie && !self->accountId.empty(), user = self->m_users] {
+        return isOwn && user != self->m_users;
     };
     if (request.onChunk) {
         request.onChunk = [isOthers, take = std::move(request.onChunk)](std::string_view bytes) {

@@ -17,7 +17,10 @@ class RestApiManager : public Protocol::IRestApiManager, public std::enable_shar
 public:
     void SetAppId(const Text& value) override { appId = value; }
     void SetAppSecretId(const Text& value) override { appSecretId = value; }
-    void SetAccountId(const Text& value) override { accountId = value; }
+    void SetAccountId(const Text& value) override {
+        if (value != accountId) ++m_users;
+        accountId = value;
+    }
     void SetToken(const Text& value) override { token = value; }
     void SetTenantId(const Text& value) override { tenantId = value; }
 
@@ -56,6 +59,8 @@ private:
 
     Text appId, appSecretId, accountId, token, tenantId;
     int m_signIns = 0;
+    /// Counts who was signed in, and nobody, too.
+    int m_users = 0;
 };
 
 }  // namespace Telvo::Zuzi::QEL::RestApi

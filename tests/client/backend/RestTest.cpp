@@ -91,13 +91,14 @@ TEST_F(RestTest, EveryFailureIsReportedOnce) {
 
 TEST_F(RestTest, WhoeverSignsInNextGetsNothingOfIt) {
     server.Route("GET", "/own", [](const Request&, Reply reply) { reply.Send("secret"); });
-    for (const bool withLogin : {false, true}) {
+    for (const auto& [withLogin, next] : {std::pair(false, "8"), {true, "8"}, {true, "7"}}) {
         RestApiManager::SetAccountId("7");
         const auto took = [this](int64_t, auto&, const std::string& text) { heard.push_back(text); };
         const auto failed = [this](int64_t, const std::string&) { heard.push_back("failed"); };
         APPFramework::Utility::App::Instance()->StartTask(
             RestApiManager::_http(server.Url("/own"), "GET", "", {}, took, failed, 0, withLogin));
-        RestApiManager::SetAccountId("8");
+        RestApiManager::SetAccountId("");
+        RestApiManager::SetAccountId(next);
         EXPECT_EQ(Heard(), Lines{withLogin ? "failed" : "secret"});
     }
     RestApiManager::SetAccountId("7");
