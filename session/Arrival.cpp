@@ -12,7 +12,6 @@
 #include "client/framework/update/HotfixUpdate.h"
 #include "client/player/rig/Player.h"
 #include "client/scene/SCLauncher.h"
-#include "client/venue/pool/SeatsPool.h"
 #include "engine/render/Camera.h"
 #include "session/Controls.h"
 #include "session/Lamp.h"
@@ -136,8 +135,8 @@ engine::Task<> Session::Arrive() {
     co_await OpenScene();
 
     co_await ShowTemplates();
-    // Who has a seat stays there.
-    if (App::IsVR() && !engine::Scenes::Get().FindFirst<SeatsPool>()) co_await ShowTargets();
+    // A scene that comes in a package brings its own.
+    if (App::IsVR() && GlobalData::Instance().worldSpaceInfo->resourceDir.empty()) co_await ShowTargets();
     Lamp::WireUp();
     co_await MakeOwnPlayer(Telvo::APPFramework::InputSDK::Player::Instance()->Owner());
     Manager().SetCurrentState(NetworkManager::State::EnterSpace);
@@ -209,7 +208,8 @@ engine::Task<> Session::ShowTemplates() {
 /// Where somebody with a headset can land. They come after the space, and leave with it.
 engine::Task<> Session::ShowTargets() {
     const auto load = ServiceManager::Get<IInternalAssetsManager>()->LoadAssetAsync<engine::Template>(
-        "Assets/Arts/Prefabs/Teleport/PlazaTargets.prefab");
+        "Assets/Arts/Prefabs/Teleport/" + GlobalData::Instance().worldSpaceInfo->resourceName +
+        "Targets.prefab");
     co_await load;
     if (load->Result()) engine::Instantiate(load->Result()->Root());
 }

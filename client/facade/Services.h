@@ -3,6 +3,7 @@
 #include <memory>
 
 #include "client/core/WorldSDK.h"
+#include "client/facade/Records.h"
 #include "client/framework/LoggerUtils.h"
 #include "client/framework/ServiceManager.h"
 #include "client/world/FriendService.h"

@@ -193,8 +193,11 @@ std::shared_ptr<SceneLoad> Catalog::LoadScene(const std::string& key, SceneMode 
     load->m_name = key;
     load->m_mode = mode;
     load->m_activate = activate;
+    // A profile's own form belongs to the scene beside it, not to another one of that name.
     const std::string own = key + "@" + Settings::Get().profile;
-    Begin(load, Find(own, "").entry ? own : key, typeid(JsonData), "");
+    const Found form = Find(own, ""), plain = Find(key, "");
+    const bool isOwn = form.entry && (!plain.entry || plain.file == form.file);
+    Begin(load, isOwn ? own : key, typeid(JsonData), "");
     return load;
 }
 

@@ -228,6 +228,13 @@ TEST_F(CatalogTest, ScenesOpenByName) {
     EXPECT_FALSE(app->GetScenes().Find("Main"));
     EXPECT_TRUE(app->GetScenes().Find("Canvas"));
 
+    const std::string other = root + "/other/catalog.json";
+    Write(other, {{"Welcome@phone", "scene", "p.json", R"({"children":[{"name":"Sample"}]})"}});
+    Catalog::Shared().LoadCatalog(other);
+    Catalog::Shared().LoadScene("Welcome", SceneMode::Single)->Wait();
+    EXPECT_TRUE(app->StepUntil([&] { return bool(app->GetScenes().Find("Canvas")); }, 100000))
+        << "the form for phones is another scene's";
+
     LoadScene("Nowhere", SceneMode::Single);
     EXPECT_THAT(log, ElementsAre(HasSubstr("Nowhere")));
 }
