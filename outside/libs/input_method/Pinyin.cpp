@@ -78,8 +78,19 @@ std::string Pinyin::Parted() const {
 }
 
 std::vector<Words> Pinyin::Follow(const Words& words) {
+    // A state points to the nodes of its words. Left to itself, the library moves them while it adds more.
+    std::vector<libime::WordNode> nodes;
+    nodes.reserve(words.size());
+    const libime::UserLanguageModel& model = *m_engine.model();
+    libime::State state = model.nullState();
+    for (const std::string& word : words) {
+        libime::State next;
+        model.score(state, nodes.emplace_back(word, model.index(word)), next);
+        state = next;
+    }
     std::vector<Words> found;
-    for (std::string& word : m_prediction.predict(words, MostFollowers)) found.push_back({std::move(word)});
+    for (std::string& word : m_prediction.predict(state, words, MostFollowers))
+        found.push_back({std::move(word)});
     return found;
 }
 
