@@ -67,6 +67,21 @@ TEST_F(FadingTest, LanternsFadeAsSoonAsTheyCanAndGoOnShining) {
     EXPECT_NEAR(after.r, before.r, 0.02f);
     EXPECT_NEAR(after.g, before.g, 0.02f);
     EXPECT_NEAR(after.b, before.b, 0.02f);
+    // Somebody puts it out before it is given back.
+    lantern->OwnMaterial()->SetColour("_Color", {0, 0, 0.5f, 1});
+    control->SetEnabled(false);
+    EXPECT_EQ(lantern->SharedMaterial()->Shader()->Name(), "Unlit");
+    const Colour out = PixelAt(0, 0);
+    EXPECT_LT(out.r, 0.02f);
+    EXPECT_GT(out.b, 0.3f);
+    // Or a show begins on it.
+    control->AddTransparent(*lantern);
+    const auto picture = Asset<Texture>::Make(2, 2);
+    lantern->SharedMaterial()->SetMainTexture(picture);
+    control->SetEnabled(true);
+    control->SetEnabled(false);
+    EXPECT_EQ(lantern->SharedMaterial()->Shader()->Name(), "Unlit");
+    EXPECT_EQ(lantern->SharedMaterial()->MainTexture(), picture);
 }
 
 }  // namespace

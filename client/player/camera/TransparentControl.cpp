@@ -8,6 +8,29 @@
 
 namespace Telvo::Zuzi::QEL::MetaCore {
 
+namespace {
+
+const engine::PropertyName ColourName("_Color"), OpacityName("_AlphaScale");
+
+/// With the colour and the picture that others gave it meanwhile: a lamp may have been put out, or a show
+/// have begun.
+void GiveBack(engine::Renderer& renderer, const TransparentControl::TransparentParam& param) {
+    renderer.SetSharedMaterials(param.SharedMats);
+    for (size_t i = 0; i < param.SharedMats.size(); ++i) {
+        if (!param.SharedMats[i]) continue;
+        const engine::Material &before = *param.SharedMats[i], &faded = *param.Materials[i];
+        engine::Colour colour = faded.ColourOf(ColourName);
+        colour.a = before.ColourOf(ColourName).a;
+        const auto picture = faded.GetTexture(before.MainTextureName());
+        if (colour == before.ColourOf(ColourName) && picture == before.MainTexture()) continue;
+        engine::Material& own = *renderer.OwnMaterials()[i];
+        own.SetColour(ColourName, colour);
+        if (picture) own.SetMainTexture(picture);
+    }
+}
+
+}  // namespace
+
 void TransparentControl::OnCreated() {
     TransparentLayer = engine::layers::Mask("RaycastTransparent");
     transShader = engine::Shader::Find("Ostrel/Transparent");
@@ -76,7 +99,6 @@ void TransparentControl::HideWriting(engine::SceneObject& canvas) {
 }
 
 void TransparentControl::UpdateTransparentObject() {
-    static const engine::PropertyName ColourName("_Color"), OpacityName("_AlphaScale");
     const float frame = engine::Application::Get().clock.FrameTime();
     for (auto& [group, isInTheWay] : m_writings) isInTheWay = false;
     for (auto& [renderer, param] : transparentDic) {
@@ -98,7 +120,7 @@ void TransparentControl::RemoveUnuseTransparent() {
     std::erase_if(transparentDic, [this](const auto& entry) {
         const auto& [renderer, param] = entry;
         if (param->IsTransparent) return false;
-        if (renderer) renderer->SetSharedMaterials(param->SharedMats);
+        if (renderer) GiveBack(*renderer, *param);
         param->Reset();
         TransParamPool.ReleaseItem(param);
         return true;
