@@ -31,16 +31,19 @@ public:
     ~BackgroundWork() override { m_work->begun = true; }
 
     bool KeepWaiting() override {
-        return m_result.wait_for(std::chrono::seconds(0)) != std::future_status::ready;
+        return m_result.valid() && m_result.wait_for(std::chrono::seconds(0)) != std::future_status::ready;
     }
     /// What the work gave or threw; once. Works itself when no thread has begun, else blocks until it's over.
     R Result() {
         m_work->Run();
         return m_result.get();
     }
-    /// Drops the work, or waits for what has begun.
+    /// Drops the work, which gives no result then, or waits for what has begun.
     void End() {
-        if (m_work->begun.exchange(true) && m_result.valid()) m_result.wait();
+        if (!m_work->begun.exchange(true))
+            m_result = {};
+        else if (m_result.valid())
+            m_result.wait();
     }
 
 private:

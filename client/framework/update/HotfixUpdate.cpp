@@ -8,7 +8,6 @@
 #include <cstdio>
 #include <map>
 #include <optional>
-#include <span>
 
 #include "client/framework/App.h"
 #include "client/framework/LoggerUtils.h"
@@ -287,12 +286,14 @@ void HotfixUpdate::Adopt(Findings found) {
 }
 
 UpdateItems HotfixUpdate::GetUpdateList() {
-    // What the disk has lost comes anew. What it had before stays: the device's list names it.
-    const std::vector<std::string> arrived = std::exchange(m_arrived, {});
-    if (m_disk && m_disk->HasLost()) {
-        for (const std::string& key : std::span(arrived).subspan(m_disk->Safe())) {
-            std::remove(LocalList[key].LocalPath.c_str());
-            LocalList[key].Md5.clear();
+    if (const auto disk = std::exchange(m_disk, nullptr)) {
+        // What the disk has lost comes anew. What it had before stays: the device's list names it.
+        m_arrived.erase(m_arrived.begin(), m_arrived.begin() + static_cast<ptrdiff_t>(disk->Safe()));
+        if (disk->HasLost()) {
+            for (const std::string& key : std::exchange(m_arrived, {})) {
+                std::remove(LocalList[key].LocalPath.c_str());
+                LocalList[key].Md5.clear();
+            }
         }
     }
     Plan plan = MakePlan(LocalList, NetworkList);
@@ -310,7 +311,12 @@ std::function<void()> HotfixUpdate::BeginUpdate(const UpdateItems& files) {
         known.Md5.clear();
     }
     m_disk = std::make_shared<Disk>(assets->GetLocal());
-    return [path = m_localPersistentConfigPath, text = CreateVersionJsonString()] { Save(path, text); };
+    // The list names what an earlier try has brought.
+    return [disk = m_disk, files = m_arrived.size(), path = m_localPersistentConfigPath,
+            text = CreateVersionJsonString()] {
+        if (files > 0) disk->Settle(files);
+        Save(path, text);
+    };
 }
 
 void HotfixUpdate::UpdateLocalList(const std::string& key) {

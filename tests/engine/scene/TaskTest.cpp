@@ -140,6 +140,16 @@ TEST_F(TaskTest, WorksBesideTheMainThread) {
     while (cups.use_count() > 1) app.Step();
 }
 
+TEST_F(TaskTest, WorkMayBeEndedTwiceBeforeItBegins) {
+    std::promise<void> busy;
+    const std::shared_future<void> free = busy.get_future().share();
+    for (int i = 0; i < 100; ++i) WorkPool::Shared().Run([free] { free.wait(); });
+    const auto work = Background([] { return 1; });
+    for (int i = 0; i < 2; ++i) work->End();
+    EXPECT_FALSE(work->KeepWaiting());
+    busy.set_value();
+}
+
 struct Gate : WaitStep {
     bool open = false;
     bool KeepWaiting() override { return !open; }
