@@ -1,0 +1,33 @@
+#include <gtest/gtest.h>
+
+#include <regex>
+
+#include "engine/device/Files.h"
+#include "engine/scene/Application.h"
+#include "engine/script/ScriptModule.h"
+
+namespace Hotfix {
+
+namespace files = engine::files;
+
+/// Scene data loses a component of an unknown type, with no more than a line in the log.
+TEST(Types, TheModuleHasWhatContentNames) {
+    const engine::Application app;
+    const engine::ScriptModule& module =
+        engine::ScriptModule::Load(files::Read(BUILD_FOLDER "/module/config/TLHotfix.dll"));
+    // Generators write scene data, too. What has a longer name is of another module.
+    const std::regex own(R"re("((Hotfix|Square)\.\w+)")re");
+    int named = 0;
+    for (const std::string& file : files::List(SOURCE_FOLDER "/content")) {
+        if (!file.ends_with(".json") && !file.ends_with(".prefab") && !file.ends_with(".cpp")) continue;
+        const std::string text = files::Read(SOURCE_FOLDER "/content/" + file);
+        for (std::sregex_iterator found(text.begin(), text.end(), own), end; found != end; ++found) {
+            ++named;
+            EXPECT_TRUE(module.FindType((*found)[1].str()))
+                << (*found)[1] << ", which " << file << " names, is missing in session/DllMain.cpp";
+        }
+    }
+    EXPECT_GT(named, 0);
+}
+
+}  // namespace Hotfix
