@@ -169,8 +169,10 @@ void Menu::Choose(const std::string& entry) {
                    {"news", &Menu::OpenNews},           {"update", &Menu::LookForUpdate},
                    {"signOut", &Menu::SignOut},         {"quit", &Menu::Quit}};
     for (const auto& [name, action] : Entries) {
-        if (entry == name) (this->*action)();
+        if (entry == name) return (this->*action)();
     }
+    // Beside the list nothing is chosen.
+    if (!entry.empty()) engine::LogWarning("The menu has no entry \"{0}\"", entry);
 }
 
 void Menu::OpenFittingRoom() { FittingRoom::Open(); }
