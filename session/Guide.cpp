@@ -72,7 +72,10 @@ void Guide::Open() {
 engine::Task<> Guide::Load() {
     // A phone's guide has the screen for itself: what it would take away again doesn't come first.
     const bool clears = !App::IsVR() && !App::IsPC();
-    if (clears) engine::MessageBus::Get().Post(GuideMessages::BeginnerGuideShowMainUI, false);
+    if (clears) {
+        if (const auto panel = SidePanel::Find()) panel->Close();
+        engine::MessageBus::Get().Post(GuideMessages::BeginnerGuideShowMainUI, false);
+    }
     const auto load =
         ServiceManager::Get<IInternalAssetsManager>()->LoadAssetAsync<engine::Template>(Template());
     co_await load;

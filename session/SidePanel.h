@@ -38,6 +38,12 @@ public:
         if (place.AnchoredPosition().x != x) place.SetAnchoredPosition({x, place.AnchoredPosition().y});
     }
 
+    void Close() {
+        if (!ActiveAndEnabled()) return;
+        if (close) return close();
+        Owner().Find("Close")->GetComponent<engine::ui::Button>()->onClick.Raise();
+    }
+
     void OnCreated() override {
         const auto moved = [this](const std::shared_ptr<MetaCore::Message::CoreEvent>& event) {
             // A lost line leads back to where the user was, who goes on there.
@@ -61,11 +67,6 @@ private:
     static uint64_t Here() {
         const auto& space = MetaCore::NetworkManager::Instance()->CurrentSpace;
         return space ? space->Id : 0;
-    }
-    void Close() {
-        if (!ActiveAndEnabled()) return;
-        if (close) return close();
-        Owner().Find("Close")->GetComponent<engine::ui::Button>()->onClick.Raise();
     }
 
     static inline engine::Ref<SidePanel> s_last;

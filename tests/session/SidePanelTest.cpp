@@ -61,7 +61,10 @@ protected:
                     [] { return bool(Scenes::Get().FindFirst<SettingsPart>()); }};
     const View guide{
         "the guide", [] { Model<Guide>().Open(); }, [] { Model<Guide>().Close(); },
-        [] { return Scenes::Get().Find("BeginnerGuidePC") || Scenes::Get().Find("BeginnerGuideVR"); }};
+        [] {
+            return Scenes::Get().Find("BeginnerGuideMobile") || Scenes::Get().Find("BeginnerGuidePC") ||
+                   Scenes::Get().Find("BeginnerGuideVR");
+        }};
     const View assistant{"the assistant", [] { Model<Assistant>().Open(); },
                          [] { Model<Assistant>().Close(); },
                          [] {
@@ -100,6 +103,13 @@ TEST_P(SidePanelTest, WhatOpensIsSeenAndCoversNothing) {
                 if (view->isOpen()) view->close();
             Run(0.1);
         }
+    }
+    if (profile != "phone") return;
+    for (const View* view : {&assistant, &talks, &choices}) {
+        open(view);
+        open(&guide);
+        EXPECT_FALSE(view->isOpen()) << "the guide is over " << view->name;
+        guide.close();
     }
 }
 
