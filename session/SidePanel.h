@@ -4,6 +4,7 @@
 
 #include "client/core/CoreEvent.h"
 #include "client/core/session/NetworkManager.h"
+#include "client/framework/App.h"
 #include "engine/scene/MessageBus.h"
 #include "engine/ui/RectangleTransform.h"
 #include "engine/ui/widgets/Selectable.h"
@@ -23,6 +24,8 @@ public:
     static inline engine::Event<> onOpened;
     /// Closes it; without one its button "Close" does.
     engine::Delegate<void()> close;
+    /// By how much it hangs nearer to the middle with a headset on, where a screen's edge is far aside.
+    float nearer = 0;
 
     /// The open one.
     static engine::Maybe<SidePanel> Find() {
@@ -45,6 +48,10 @@ public:
     }
 
     void OnCreated() override {
+        if (Telvo::APPFramework::Utility::App::IsVR()) {
+            engine::RectangleTransform& place = *engine::RectangleTransform::Of(Owner());
+            place.SetAnchoredPosition(place.AnchoredPosition() - engine::Vector2{nearer, 0});
+        }
         const auto moved = [this](const std::shared_ptr<MetaCore::Message::CoreEvent>& event) {
             // A lost line leads back to where the user was, who goes on there.
             if (event->type == MetaCore::Message::CoreEventType::EnterWorldSpaceSuccessed &&
@@ -60,7 +67,7 @@ public:
         if (before && before != this) before->Close();
     }
 
-    BOOST_DESCRIBE_CLASS(SidePanel, (engine::Component), (), (), ())
+    BOOST_DESCRIBE_CLASS(SidePanel, (engine::Component), (nearer), (), ())
 
 private:
     /// The space in which the user is.
