@@ -196,6 +196,8 @@ net::awaitable<void> Connection::SendStream(bool withBody) {
             char size[24] = "";
             if (chunked) std::snprintf(size, sizeof size, "%zx\r\n", piece.size());
             co_await Send(size, std::move(piece), chunked ? "\r\n" : "");
+            // There is less to hold now.
+            m_answer->wake();
         }
         if (m_answer->aborted) throw Ended();
         if (m_answer->ended) break;

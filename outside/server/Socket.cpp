@@ -5,6 +5,7 @@
 #include <boost/asio/co_spawn.hpp>
 #include <boost/asio/detached.hpp>
 
+#include <algorithm>
 #include <stdexcept>
 #include <tuple>
 #include <utility>
@@ -69,6 +70,7 @@ net::awaitable<void> SocketSession::Run(Opening opening, Request request,
         const std::string message = beast::buffers_to_string(m_received.data());
         m_received = {};
         Call(m_onMessage, message, m_stream.got_binary());
+        m_held.Set(m_waiting);
     }
     // After our own close the reading ends in another error, but the peer's reason is there.
     int silent = error == websocket::error::closed ? 1005 : 1006;
@@ -104,8 +106,6 @@ net::awaitable<void> SocketSession::SendQueued(std::shared_ptr<SocketSession> se
     while (!self->m_queue.empty()) {
         Outgoing next = std::move(self->m_queue.front());
         self->m_queue.pop_front();
-        self->m_waiting -= sizeof next + next.bytes.size();
-        self->m_held.Set(self->m_received.size() + self->m_waiting);
         if (next.closeCode) {
             websocket::close_reason reason(websocket::close_code(next.closeCode), next.bytes);
             co_await self->m_stream.async_close(reason, answer);
@@ -113,6 +113,9 @@ net::awaitable<void> SocketSession::SendQueued(std::shared_ptr<SocketSession> se
             self->m_stream.binary(next.binary);
             co_await self->m_stream.async_write_some(next.last, net::buffer(next.bytes), answer);
         }
+        // Nothing waits on a line that was cut off meanwhile.
+        self->m_waiting -= std::min(self->m_waiting, sizeof next + next.bytes.size());
+        self->m_held.Set(self->m_received.size() + self->m_waiting);
     }
     self->m_sending = false;
 }

@@ -1,3 +1,4 @@
+#include "outside/server/Limits.h"
 #include "outside/server/routes/Routes.h"
 
 #include <gtest/gtest.h>
@@ -8,7 +9,10 @@
 #include <boost/beast/websocket.hpp>
 #include <boost/beast/websocket/ssl.hpp>
 
+#include <atomic>
+#include <deque>
 #include <future>
+#include <thread>
 
 namespace outside {
 
@@ -116,6 +120,39 @@ TEST(Sockets, TheRouteSendsInPartsAndHearsHowEachOneEnds) {
     deaf.handshake("127.0.0.1", "/talk");
     deaf.write(boost::asio::buffer("flood", 5));
     EXPECT_EQ(ends[3].get_future().get(), "1006");
+}
+
+TEST(Sockets, HoldWhatHasntLeftAndNothingThatWasRead) {
+    std::atomic<size_t> read = 0, ended = 0;
+    LocalServer server;
+    server.OnSocket("/reads", [&](const Request&, Socket socket) {
+        socket.OnMessage([&](const std::string&, bool) { ++read; });
+        socket.OnClose([&](int, const std::string&) { ++ended; });
+    });
+    server.OnSocket("/sends", [&](const Request&, Socket socket) {
+        socket.OnClose([&](int, const std::string&) { ++ended; });
+        socket.SendText(std::string(limits::Held / 4, 'x'));
+    });
+    server.Start();
+    std::deque<websocket::stream<tcp::socket>> lines;
+    const auto open = [&](const char* path) -> auto& {
+        lines.emplace_back(Connect(server.Options().port)).handshake("127.0.0.1", path);
+        return lines.back();
+    };
+    const auto reach = [](const std::atomic<size_t>& count, size_t least) {
+        for (int i = 0; i < 2000 && count < least; ++i)
+            std::this_thread::sleep_for(std::chrono::milliseconds(5));
+        return count >= least;
+    };
+
+    const std::string large(limits::Message, 'x');
+    constexpr size_t Many = limits::Held / limits::Message + 4;
+    for (size_t i = 0; i < Many; ++i) open("/reads").write(boost::asio::buffer(large));
+    EXPECT_TRUE(reach(read, Many));
+    EXPECT_EQ(ended, 0u) << "a line that holds nothing is cut off";
+
+    for (int i = 0; i < 5; ++i) open("/sends");
+    EXPECT_TRUE(reach(ended, 1)) << "what is on its way doesn't count";
 }
 
 }  // namespace outside
