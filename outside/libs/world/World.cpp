@@ -5,6 +5,7 @@
 #include "outside/libs/frame/Frame.h"
 #include "outside/libs/frame/Line.h"
 #include "outside/libs/include/qelb_door.h"
+#include "outside/server/Limits.h"
 
 using nlohmann::json;
 using namespace std::chrono_literals;
@@ -18,8 +19,6 @@ constexpr int QueueConnectFailed = 20001, QueueDisconnected = 20002, ReconnectFa
 /// How long the server may take to accept a line, a login or a return.
 constexpr auto AnswerLimit = 10s;
 constexpr auto ReturnPause = 250ms;
-/// The server ends a line that brings more at once.
-constexpr size_t LongestRequest = 16u << 20;
 
 uint64_t UtcMilliseconds() {
     using namespace std::chrono;
@@ -105,7 +104,8 @@ std::optional<std::string> World::AskNow(const char* call, json arguments) {
 std::shared_ptr<Line> World::Send(const json& message, const std::optional<std::string>& recording) {
     std::string request = Write(message);
     if (recording) request += "\n" + *recording;
-    if (request.size() > LongestRequest) return nullptr;
+    // The server would end the line.
+    if (request.size() > outside::limits::Message) return nullptr;
     std::shared_ptr<Line> line;
     {
         std::lock_guard lock(m_mutex);
