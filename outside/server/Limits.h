@@ -3,8 +3,8 @@
 #include <cstddef>
 #include <cstdint>
 
-/// What those at the other ends of the lines may cost this server. Everything else that they can do costs as
-/// much as they send, and ends with it.
+/// What those at the other ends of the lines may cost this server in time and memory. What it keeps on disk
+/// has no bound: roles, messages and recordings stay for good.
 namespace outside::limits {
 
 // One request or message.
@@ -33,7 +33,7 @@ constexpr ptrdiff_t Roles = 10;
 constexpr size_t Text = 64 << 10;
 /// That a role has placed; they go with it.
 constexpr size_t Things = 50;
-/// That a role may write at once; then one a second.
-constexpr uint64_t Lines = 400;
+/// Messages that a role may write at once; then one a second.
+constexpr uint64_t SaidAtOnce = 400;
 
 }  // namespace outside::limits

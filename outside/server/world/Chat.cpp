@@ -135,7 +135,7 @@ void Visit::Tell(const proto::SCMsgPushChatMessageUpd& messages) { Social("messa
 
 bool Visit::NeedsTime(const Answer& answer) const {
     const uint64_t now = UtcMilliseconds(), until = std::max(m_role->writesUntil, now) + 1000;
-    const bool hasTime = until <= now + 1000 * limits::Lines;
+    const bool hasTime = until <= now + 1000 * limits::SaidAtOnce;
     if (hasTime)
         m_role->writesUntil = until;
     else
