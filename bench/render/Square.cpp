@@ -74,7 +74,7 @@ private:
     }
 
     world::Town m_town{folders::Content()};
-    world::Residents m_residents{m_town, world::SpaceWith("Plaza").Copy(), 12};
+    world::Residents m_residents{m_town, world::SpaceWith("Plaza"), 12};
     std::map<uint64_t, Transform*> m_figures;
 };
 

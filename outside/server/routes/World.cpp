@@ -57,11 +57,11 @@ void AddWorld(LocalServer& server) {
                                                     server.Options().log);
     world::AddPortraits(server, town);
     world::AddShop(server, town);
-    const uint64_t square = world::SpaceWith("Plaza").Copy();
+    constexpr const world::Space& square = world::SpaceWith("Plaza");
     town->people = std::make_shared<LiveFile>(server.Options(), "people.json");
     const auto residents = std::make_shared<world::Residents>(*town, square, server.Options().residents);
     Live(server, residents, std::make_shared<world::Venue>(*town, server),
-         std::make_shared<world::TownGuide>(*town, square, server.Options()),
+         std::make_shared<world::TownGuide>(*town, square.Copy(), server.Options()),
          std::make_shared<world::Neighbours>(*town));
     const auto rooms = std::make_shared<rooms::Rooms>(server);
     const auto programme = std::make_shared<rooms::Programme>(server, *rooms);

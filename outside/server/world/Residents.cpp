@@ -36,9 +36,10 @@ std::string NameOf(bool woman, size_t number) {
 
 }  // namespace
 
-Residents::Residents(Town& town, uint64_t copy, int walking)
-    : m_town(town), m_places(town.places.at("Plaza")) {
+Residents::Residents(Town& town, const Space& space, int walking)
+    : m_town(town), m_places(town.places.at(space.scene)) {
     const Places& places = m_places;
+    const uint64_t copy = space.Copy();
     // By gender. Those who stand have the next numbers after the first walkers, so they are the same people
     // however many walk.
     constexpr size_t FirstWalkers = 6;

@@ -12,7 +12,7 @@ namespace outside::world {
 class Residents {
 public:
     /// `walking` of them walk; how many stand is up to the space.
-    Residents(Town& town, uint64_t copy, int walking);
+    Residents(Town& town, const Space& space, int walking);
 
     /// Half a second's walk for each.
     void Step();

@@ -30,7 +30,7 @@ protected:
     void Restart() {
         town.emplace(folder, folder / "roles.json");
         town->people = std::make_shared<LiveFile>(ServerOptions{.answers = folder}, "people.json");
-        Residents(*town, 1, 4);
+        Residents(*town, SpaceWith("Plaza"), 4);
     }
     Role& Find(const std::string& name) {
         for (auto& [id, role] : town->roles) {

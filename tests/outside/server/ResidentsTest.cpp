@@ -31,7 +31,7 @@ protected:
 
 TEST_F(ResidentsTest, SomeStandTogetherAndAllHaveNames) {
     world::Town town(folder);
-    world::Residents residents(town, 1, 500);
+    world::Residents residents(town, world::SpaceWith("Plaza"), 500);
     const auto places = [&] {
         std::map<std::string, world::Vector> all;
         for (const auto& [id, being] : town.beings) {
