@@ -32,7 +32,7 @@ constexpr ptrdiff_t Roles = 10;
 /// Of each text in a request, in bytes. Looks are the longest, and clients read no more of them.
 constexpr size_t Text = 64 << 10;
 /// That a role has placed; they go with it.
-constexpr size_t Things = 50;
+constexpr ptrdiff_t Things = 50;
 /// Messages that a role may write at once; then one a second.
 constexpr uint64_t SaidAtOnce = 400;
 

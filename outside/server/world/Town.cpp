@@ -174,7 +174,9 @@ nlohmann::ordered_json Town::Manner(const Role& resident, const char* what) cons
     return nullptr;
 }
 
-void Town::Wrote(const Role& writer, Role& resident) { resident.writers.try_emplace(writer.id, UtcMilliseconds()); }
+void Town::Wrote(const Role& writer, Role& resident) {
+    resident.writers.try_emplace(writer.id, UtcMilliseconds());
+}
 
 Role* Town::FindRole(uint64_t id) {
     const auto found = roles.find(id);
@@ -199,7 +201,7 @@ Places::Seat Town::FindPlace(const Space& space) const {
 std::vector<Being> Town::ThingsOf(const Role& role) const {
     std::vector<Being> things;
     for (const auto& [id, being] : beings) {
-        if (being.owner == role.id && !being.isShared) things.push_back(being);
+        if (being.IsThingOf(role)) things.push_back(being);
     }
     return things;
 }

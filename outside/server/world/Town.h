@@ -85,6 +85,9 @@ struct Being {
     std::map<int, proto::CSCliBodyPartChgPosReq> parts;
     /// Of a thing that does something when it's told to.
     std::function<void(const std::string& command)> obey;
+
+    /// The role has placed it.
+    bool IsThingOf(const Role& other) const { return owner == other.id && !isShared; }
 };
 
 /// The places of a scene where people begin, where some always stand, and those between which the others

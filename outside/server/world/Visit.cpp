@@ -2,7 +2,6 @@
 #include "outside/server/Json.h"
 
 #include <chrono>
-#include <cmath>
 #include <sstream>
 
 #include "outside/server/Certificate.h"
@@ -368,13 +367,13 @@ proto::SCInteractionRes Visit::Command(uint64_t id, const std::string& text) {
     std::istringstream words(text);
     std::string command, property;
     words >> command;
-    const bool mayChange = !being->isShared, mayMove = mayChange || (m_role && being->owner == m_role->id);
+    const bool mayChange = !being->isShared, isOwn = being->owner == m_role->id;
     if (command == "#delNpc" && mayChange) {
         m_town.Leave(id);
         return result;
     }
-    if (command == "#setOwner") being->owner = m_role ? m_role->id : 0;
-    if (command == "#moveNpc" && mayMove) {
+    if (command == "#setOwner") being->owner = m_role->id;
+    if (command == "#moveNpc" && isOwn) {
         for (float& value : being->position) words >> value;
         for (float& value : being->direction) words >> value;
     }
@@ -511,7 +510,9 @@ const Visit::Requests Visit::SpaceRequests = {
      }},
     {"world_create_npc_object",
      [](Visit& visit, Role& own, const Json& arguments, const Answer& answer) {
-         if (visit.m_town.ThingsOf(own).size() >= limits::Things) return answer.Status(TooMany);
+         const auto isOwn = [&](const auto& entry) { return entry.second.IsThingOf(own); };
+         if (std::ranges::count_if(visit.m_town.beings, isOwn) >= limits::Things)
+             return answer.Status(TooMany);
          Being made;
          made.id = visit.m_town.NewId();
          made.staticId = arguments.at(0);
