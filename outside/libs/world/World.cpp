@@ -5,9 +5,11 @@
 #include "outside/libs/frame/Frame.h"
 #include "outside/libs/frame/Line.h"
 #include "outside/libs/include/qelb_door.h"
+#include "outside/server/Clock.h"
 #include "outside/server/Limits.h"
 
 using nlohmann::json;
+using outside::UtcMilliseconds;
 using namespace std::chrono_literals;
 
 namespace {
@@ -19,11 +21,6 @@ constexpr int QueueConnectFailed = 20001, QueueDisconnected = 20002, ReconnectFa
 /// How long the server may take to accept a line, a login or a return.
 constexpr auto AnswerLimit = 10s;
 constexpr auto ReturnPause = 250ms;
-
-uint64_t UtcMilliseconds() {
-    using namespace std::chrono;
-    return static_cast<uint64_t>(duration_cast<milliseconds>(system_clock::now().time_since_epoch()).count());
-}
 
 /// Texts of the host may hold any bytes.
 std::string Write(const json& message) {

@@ -6,8 +6,8 @@
 #include <algorithm>
 
 #include "outside/server/Certificate.h"
+#include "outside/server/Clock.h"
 #include "outside/server/rooms/Loop.h"
-#include "outside/server/world/Visit.h"
 
 namespace outside::rooms {
 
@@ -146,8 +146,7 @@ void Rooms::Speak(const Seat& seat, const std::string& packet) {
     const Room& room = m_rooms.at(seat.room);
     if (room.kind != Kind::Near && room.kind != Kind::Call) return;
     const auto silenced = m_silenced.find(seat.role);
-    if (room.kind == Kind::Near && silenced != m_silenced.end() &&
-        world::UtcMilliseconds() < silenced->second)
+    if (room.kind == Kind::Near && silenced != m_silenced.end() && UtcMilliseconds() < silenced->second)
         return;
     Send(room, Content::Sound, seat.role, packet);
     if (room.echo == 0) return;

@@ -1,3 +1,4 @@
+#include "outside/server/Clock.h"
 #include "outside/server/LiveFile.h"
 #include "outside/server/rooms/Programme.h"
 #include "outside/server/routes/Control.h"
@@ -37,7 +38,7 @@ void ControlVoices(LocalServer& server, const std::shared_ptr<world::Town>& town
             });
             if (role == town->roles.end()) throw std::invalid_argument("nobody of that name is here");
             if (order.contains("ban")) {
-                role->second.bannedUntil = world::UtcMilliseconds() + order["ban"].get<uint64_t>() * 1000;
+                role->second.bannedUntil = UtcMilliseconds() + order["ban"].get<uint64_t>() * 1000;
                 rooms->Silence(role->first, role->second.bannedUntil);
             } else {
                 const Json heard = {{"type", "audio"}, {"result", {{"words", order.at("words")}}}};

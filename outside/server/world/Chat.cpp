@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "outside/server/Clock.h"
 #include "outside/server/Limits.h"
 #include "outside/server/Text.h"
 #include "outside/server/world/Messenger.h"

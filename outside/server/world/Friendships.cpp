@@ -1,5 +1,6 @@
 #include "outside/server/world/Friendships.h"
 
+#include "outside/server/Clock.h"
 #include "outside/server/Json.h"
 #include "outside/server/Text.h"
 #include "outside/server/world/Visit.h"

@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <stdexcept>
 
+#include "outside/server/Clock.h"
 #include "outside/server/Codes.h"
 #include "outside/server/File.h"
-#include "outside/server/world/Visit.h"
 
 namespace outside::world {
 

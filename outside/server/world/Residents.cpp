@@ -3,7 +3,7 @@
 #include <cmath>
 #include <nlohmann/json.hpp>
 
-#include "outside/server/world/Visit.h"
+#include "outside/server/Clock.h"
 
 namespace outside::world {
 

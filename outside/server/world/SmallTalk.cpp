@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <nlohmann/json.hpp>
 
+#include "outside/server/Clock.h"
 #include "outside/server/Text.h"
 #include "outside/server/world/Messenger.h"
-#include "outside/server/world/Visit.h"
 
 namespace outside::world {
 

@@ -5,6 +5,7 @@
 #include <fstream>
 #include <nlohmann/json.hpp>
 
+#include "outside/server/Clock.h"
 #include "outside/server/Codes.h"
 #include "outside/server/File.h"
 #include "outside/server/LiveFile.h"

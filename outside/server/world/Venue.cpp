@@ -1,6 +1,6 @@
 #include "outside/server/world/Venue.h"
 
-#include "outside/server/world/Visit.h"
+#include "outside/server/Clock.h"
 
 namespace outside::world {
 

@@ -5,6 +5,7 @@
 #include <sstream>
 
 #include "outside/server/Certificate.h"
+#include "outside/server/Clock.h"
 #include "outside/server/rooms/Programme.h"
 #include "outside/server/world/Messenger.h"
 
@@ -34,11 +35,6 @@ Vector VectorOf(const nlohmann::json& arguments, size_t first) {
 }
 
 }  // namespace
-
-uint64_t UtcMilliseconds() {
-    using namespace std::chrono;
-    return static_cast<uint64_t>(duration_cast<milliseconds>(system_clock::now().time_since_epoch()).count());
-}
 
 std::string TextOf(const nlohmann::json& value) {
     std::string text = value.is_string() ? value.get<std::string>() : "";

@@ -18,8 +18,6 @@ class Messenger;
 /// The status when what a request names isn't there.
 constexpr int NotFound = 1041;
 
-/// Since 1970.
-uint64_t UtcMilliseconds();
 /// An argument that may be null. Throws for one beyond limits::Text.
 std::string TextOf(const nlohmann::json& value);
 

@@ -1,6 +1,7 @@
 #include "client/protocol/Messages.h"
 #include "client/protocol/world_biz_object.pb.h"
 #include "outside/libs/frame/Line.h"
+#include "outside/server/Clock.h"
 #include "outside/server/File.h"
 #include "outside/server/routes/Routes.h"
 #include "outside/server/world/Messages.h"
