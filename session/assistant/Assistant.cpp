@@ -217,8 +217,6 @@ void Assistant::Wire(SceneObject& panel) {
 }
 
 void Assistant::Greet() {
-    // The menu opens over it.
-    m_panel->SetSiblingIndex(0);
     ShowNewest();
     MeetHostess();
     ShowTalkButton();

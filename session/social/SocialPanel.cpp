@@ -28,8 +28,6 @@ engine::Maybe<SocialPanel> SocialPanel::Find() {
 void SocialPanel::Open(std::function<void(SocialPanel&)> show) {
     UIManager::Instance()->OpenPanel(Path, [show = std::move(show)](engine::Maybe<UI::BaseUI> view) {
         if (!view) return;
-        // The menu opens over it.
-        view->Owner().SetSiblingIndex(0);
         // An old search would hide who waits for an answer.
         SetTextIn(*view->GetComponent<SocialPanel>()->friends->wanted, "");
         show(*view->GetComponent<SocialPanel>());
