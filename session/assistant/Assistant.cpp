@@ -109,7 +109,9 @@ void Assistant::OnFrame() {
     LookForHostess();
     if (!App::IsPC()) return;
     const engine::Input& keys = engine::Input::Get();
-    if (keys.KeyWentDown(engine::ui::KeyCode('u')) && !engine::ui::EventSystem::IsTyping()) {
+    // Windows cover her panel.
+    if (keys.KeyWentDown(engine::ui::KeyCode('u')) && !engine::ui::EventSystem::IsTyping() &&
+        !UIManager::Instance()->HasShowingWindow<UI::BaseUI>()) {
         Open();
         Talk(true);
     }

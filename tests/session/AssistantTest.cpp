@@ -110,6 +110,14 @@ TEST_F(AssistantTest, WhatSheCannotAnswerIsSaidAsItWasAsked) {
 
 TEST_F(AssistantTest, SheListensWhileAKeyIsHeld) {
     engine::Microphone::SetDevices({std::make_shared<PlayedMicrophone>()});
+    SceneObject* window = SceneObject::Create("Window", nullptr, true);
+    window->AddComponent<UI::BaseUI>()->uiMode = UI::Protocol::UIMode::Window;
+    UI::UIManager::Instance()->Open(window);
+    Hold(true);
+    EXPECT_FALSE(her->IsOpen()) << "a window covers her";
+    Hold(false);
+    UI::UIManager::Instance()->Close(window);
+
     Hold(true);
     ASSERT_TRUE(app.StepUntil([&] { return Part("Card") != nullptr; }));
     Step();
