@@ -311,10 +311,10 @@ std::function<void()> HotfixUpdate::BeginUpdate(const UpdateItems& files) {
         known.Md5.clear();
     }
     m_disk = std::make_shared<Disk>(assets->GetLocal());
-    // The list names what an earlier try has brought.
+    // The list also names what earlier tries have brought.
     return [disk = m_disk, files = m_arrived.size(), path = m_localPersistentConfigPath,
             text = CreateVersionJsonString()] {
-        if (files > 0) disk->Settle(files);
+        disk->Settle(files);
         Save(path, text);
     };
 }

@@ -178,7 +178,7 @@ TEST_F(UpdateTest, WhatTheDiskHasLostComesAnew) {
     Publish("1.0.0.1", {{"a.txt", "a"}, {"b.txt", "b"}});
     const auto updater = Updater();
     Check(updater);
-    g_diskLosesIn = 1;
+    g_diskLosesIn = 2;
     Run(updater);
     EXPECT_NE(updater->ErrorMessage(), "");
     Asked();
@@ -191,7 +191,7 @@ TEST_F(UpdateTest, WhatTheDiskHasLostComesAnew) {
     files::Remove(home);
     Check(updater);
     server.AddFault("/content/b.txt", {.late = std::chrono::milliseconds(100)});
-    g_diskLosesIn = 2;
+    g_diskLosesIn = 3;
     Run(updater);
     g_diskLosesIn = 0;
     server.ClearFaults();
