@@ -19,6 +19,8 @@ public:
     void SetAppSecretId(const Text& value) override { appSecretId = value; }
     void SetAccountId(const Text& value) override {
         if (value != accountId) ++m_users;
+        // A sign-out also ends what would sign somebody in.
+        if (value.empty()) ++m_signIns;
         accountId = value;
     }
     void SetToken(const Text& value) override { token = value; }

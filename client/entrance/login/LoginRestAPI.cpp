@@ -13,6 +13,8 @@ namespace {
 using Done = std::function<void()>;
 using Failed = std::function<void(const std::string& failure)>;
 
+engine::TaskHandle s_signIn;
+
 engine::Task<> Exchange(std::shared_ptr<ILoginService> service, bool anonymous, Done onSuccess,
                         Failed onFail) {
     /// Seconds; the server may accept a call and never answer it.
@@ -46,11 +48,14 @@ void LoginRestAPI::Login(bool anonymous, Done onSuccess, Failed onFail) {
             onFail(LoginFailedFormat(0, RestApi::Protocol::RequestFailed, "Nobody signs in here", ""));
         return;
     }
+    Stop();
     service->VerifyResult().vr_account_id.clear();
     service->VerifyResult().vr_token.clear();
-    APPFramework::Utility::App::Instance()->StartTask(
+    s_signIn = APPFramework::Utility::App::Instance()->StartTask(
         Exchange(service, anonymous, std::move(onSuccess), std::move(onFail)));
 }
+
+void LoginRestAPI::Stop() { s_signIn.Stop(); }
 
 std::string LoginRestAPI::LoginRestAPICookie() {
     const std::shared_ptr<ILoginService> service = Utils::Service();

@@ -10,9 +10,12 @@ namespace Telvo::Zuzi::QEL::Login {
 class LoginRestAPI {
 public:
     /// With `anonymous` it signs in this device instead of an account. Id and token stand in the service's
-    /// VerifyResult() afterwards. Either callback may be left out; one of them is called once.
+    /// VerifyResult() afterwards. Either callback may be left out; one of them is called once, unless the next
+    /// Login() or Stop() comes first.
     static void Login(bool anonymous, std::function<void()> onSuccess,
                       std::function<void(const std::string& failure)> onFail);
+    /// Whoever signs out isn't signed in by a late answer.
+    static void Stop();
 
     /// The cookie as it is sent. A secret.
     static std::string LoginRestAPICookie();

@@ -74,6 +74,7 @@ void Account::Login() {
 }
 
 void Account::Logout() {
+    LoginRestAPI::Stop();
     Send(EventType::Logout);
     TesseraManager::Instance().Logout();
 }
