@@ -105,6 +105,8 @@ public:
         m_window =
             SDL_CreateWindow(title.c_str(), SDL_WINDOWPOS_CENTERED, SDL_WINDOWPOS_CENTERED, width, height,
                              SDL_WINDOW_OPENGL | SDL_WINDOW_RESIZABLE | SDL_WINDOW_ALLOW_HIGHDPI);
+        // Who drags an edge too far would lose the window.
+        if (m_window) SDL_SetWindowMinimumSize(m_window, 160, 90);
         if (m_window) m_context = SDL_GL_CreateContext(m_window);
         if (!m_context) {
             const std::string reason = SDL_GetError();
