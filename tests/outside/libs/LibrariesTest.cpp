@@ -384,6 +384,13 @@ TEST_F(LibrariesTest, ABrokenLineComesBackAlsoBeforeARoleIsChosen) {
     world_login_by_vrtoken("ann", "secret", 0, nullptr);
     UntilEvent(0);
     events.clear();
+    // The server would end the line.
+    const std::string tooLong(limits::Message, 'x');
+    Ask<proto::SCInteractionRes>(
+        [&](result_cb cb) { world_interaction_request(1, tooLong.c_str(), 0, cb, this); });
+    EXPECT_EQ(status, 3);
+    Ask<proto::SCRoleListRes>([&](result_cb cb) { world_get_role_list(cb, this); });
+    EXPECT_EQ(events, std::vector<int>());
     BreakLines(server->Options().port);
     UntilEvent(11);
     EXPECT_EQ(events, (std::vector<int>{10, 11}));
