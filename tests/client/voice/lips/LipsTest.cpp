@@ -1,3 +1,4 @@
+#include <atomic>
 #include <mutex>
 #include <thread>
 
@@ -157,7 +158,7 @@ TEST_F(LipsTest, EachRequestGetsItsOwnSentence) {
 }
 
 TEST_F(LipsTest, WhatIsCutOffOrNonsenseIsNeverSpoken) {
-    int asked = 0;
+    std::atomic<int> asked = 0;
     answer = [&](const Socket& socket, const std::string& text) {
         socket.SendText(Frame(Agent(1), false, true));
         socket.SendText(R"({"action":"HEART_BEAT"})");
