@@ -15,6 +15,7 @@
 #include "client/ui/UIManager.h"
 #include "client/ui/Utils.h"
 #include "client/ui/keyboard/VRKeyboard.h"
+#include "client/venue/pool/SeatsPool.h"
 #include "client/voice/RtcClient.h"
 #include "client/voice/record/AudioRecordManager.h"
 #include "client/voice/wakeup/IWakeupService.h"
@@ -58,6 +59,9 @@ std::string HearsKey() { return OwnKey("nollo_hears_her_name"); }
 bool IsChinese(std::string_view text) {
     return std::ranges::any_of(text, [](char c) { return c >= '\xE4' && c <= '\xE9'; });
 }
+
+/// Who sits in a theatre has no use for the square's guide.
+bool IsSeated() { return static_cast<bool>(engine::Scenes::Get().FindFirst<SeatsPool>()); }
 
 }  // namespace
 
@@ -111,7 +115,7 @@ void Assistant::OnFrame() {
     const engine::Input& keys = engine::Input::Get();
     // Windows cover her panel.
     if (keys.KeyWentDown(engine::ui::KeyCode('u')) && !engine::ui::EventSystem::IsTyping() &&
-        !UIManager::Instance()->HasShowingWindow<UI::BaseUI>()) {
+        !UIManager::Instance()->HasShowingWindow<UI::BaseUI>() && !IsSeated()) {
         Open();
         Talk(true);
     }
@@ -155,7 +159,7 @@ void Assistant::ListenForName(bool hears) {
         wakeup->OnWakeupSuccess() = [](const std::string&) {
             engine::MainThreadQueue::Get().Queue([] {
                 const auto assistant = engine::Scenes::Get().FindFirst<Assistant>();
-                if (assistant && assistant->m_stands) assistant->Open();
+                if (assistant && assistant->m_stands && !IsSeated()) assistant->Open();
             });
         };
         microphone.Subscribe(Rtc::RecordDataType::RecordTypeWakeup,
