@@ -452,7 +452,7 @@ TEST_F(LibrariesTest, DamagedMessagesAreSkipped) {
     });
     // A cookie may hold any bytes.
     world_login("\xFF\xFE", 0, nullptr);
-    UntilEvent(0);
+    Until([&] { return events.size() == 2; });
     EXPECT_EQ(events, (std::vector<int>{0, 0}));
 }
 
