@@ -30,6 +30,7 @@
 #include "session/OwnKey.h"
 #include "session/assistant/Assistant.h"
 #include "session/fitting/FittingRoom.h"
+#include "session/talk/Calls.h"
 #include "session/talk/VoiceSettings.h"
 
 namespace Hotfix {
@@ -192,7 +193,8 @@ bool Menu::IsBusy() const {
     const engine::Scenes& scenes = engine::Scenes::Get();
     return NetworkManager::Instance()->CurrentState() != NetworkManager::State::EnterSpace ||
            scenes.FindFirst<SeatsPool>() || scenes.FindFirst<SettingsPart>() || SidePanel::Find() ||
-           UIManager::Instance()->HasShowingWindow<UI::BaseUI>() || GetComponent<Guide>()->IsShown();
+           UIManager::Instance()->HasShowingWindow<UI::BaseUI>() || GetComponent<Guide>()->IsShown() ||
+           GetComponent<Calls>()->CurrentState() != Calls::State::Closed;
 }
 
 engine::Task<> Menu::TellNews() {

@@ -11,6 +11,7 @@
 #include "client/core/objects/NetworkSetting.h"
 #include "client/core/session/NetworkManager.h"
 #include "client/entrance/windows/VaskUI.h"
+#include "client/framework/App.h"
 #include "client/framework/ServiceManager.h"
 #include "client/ui/UIManager.h"
 #include "client/ui/Utils.h"
@@ -45,6 +46,7 @@ using QELBase::Plugin::PhoneSDK;
 using Rtc::RtcClient;
 using Rtc::RtcManager;
 using Telvo::APPFramework::ServiceManager;
+using Telvo::APPFramework::Utility::App;
 using Telvo::Vask::Internal::UI::VaskUI;
 using UI::UIManager;
 using World::Protocol::IFriendService;
@@ -57,12 +59,12 @@ namespace {
 /// Seconds until nobody waits for an answer any more.
 constexpr double Patience = 30;
 
-/// Widths of the card and of its texts. During a call it lies over all windows, and fits between what the
-/// fitting room has at its top: the user's head and the tabs.
-struct Widths {
-    float card, text;
+/// Where the card ends, from the screen's right edge, and the widths of it and of its texts. During a call it
+/// lies over all windows, and fits between what the fitting room has at its top: the way out and the tabs.
+struct Extent {
+    float end, card, text;
 };
-constexpr Widths ForPerson{1044, 290}, ForRinging{608, 190}, ForCall{496, 190};
+constexpr Extent ForPerson{-814, 1044, 290}, ForRinging{-1088, 608, 190}, ForCall{-1088, 496, 190};
 
 }  // namespace
 
@@ -279,6 +281,13 @@ void Calls::Place() {
     Fill();
 }
 
+void Calls::OnAfterFrame() {
+    if (m_state <= State::Person || !App::IsVR()) return;
+    // The views come along with whoever has a headset on. They would cover it where it was before.
+    const engine::Transform& views = UIManager::Instance()->Transform();
+    VaskUI::Instance()->VRTrans->SetPositionAndRotation(views.Position(), views.Rotation());
+}
+
 void Calls::ShowPortrait() {
     const auto disc = m_card->Find("Card/Portrait")->GetComponent<engine::ui::Portrait>();
     disc->SetSprite(nullptr);
@@ -321,14 +330,16 @@ void Calls::Fill() {
 
     const bool person = m_state == State::Person;
     const bool rings = m_state == State::Ringing;
-    const Widths widths = person ? ForPerson : rings ? ForRinging : ForCall;
-    const auto widen = [this](const char* path, float width) {
+    const Extent extent = person ? ForPerson : rings ? ForRinging : ForCall;
+    const auto widen = [this](const char* path, float width) -> engine::RectangleTransform& {
         engine::RectangleTransform& place = *engine::RectangleTransform::Of(*m_card->Find(path));
         place.SetSizeDelta({width, place.SizeDelta().y});
+        return place;
     };
-    widen("Card", widths.card);
-    widen("Card/Name", widths.text);
-    widen("Card/State", widths.text);
+    engine::RectangleTransform& card = widen("Card", extent.card);
+    card.SetAnchoredPosition({extent.end, card.AnchoredPosition().y});
+    widen("Card/Name", extent.text);
+    widen("Card/State", extent.text);
     const std::pair<const char*, bool> buttons[] = {{"Write", person},
                                                     {"Befriend", person},
                                                     {"Call", person},

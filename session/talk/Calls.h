@@ -16,6 +16,7 @@ public:
     State CurrentState() const { return m_state; }
 
     void OnCreated() override;
+    void OnAfterFrame() override;
     void OnDestroyed() override { HangUp(); }
 
     BOOST_DESCRIBE_CLASS(Calls, (engine::Component), (), (), ())

@@ -17,7 +17,7 @@ using State = Calls::State;
 /// The card for people and the bar for voices.
 class TalkTest : public PanelTest {
 protected:
-    TalkTest() {
+    explicit TalkTest(const std::string& profile = "phone") : PanelTest(profile) {
         session->SetCurrentState(MetaCore::NetworkManager::State::EnterSpace);
         session->onCustomInstantiatePlayerAvatar = [this](uint64_t, const auto& answer) {
             figure = SceneObject::Create("Ann");
@@ -262,6 +262,27 @@ TEST_F(TalkTest, ACallCanBePressedOverAllWindowsAndTheyBesideIt) {
     EXPECT_EQ(talks->CurrentState(), State::Closed);
     Tap();
     EXPECT_EQ(card.Parent()->Name(), "Interactive") << "who is only looked at lies over everything";
+}
+
+class HeadsetTalkTest : public TalkTest {
+protected:
+    HeadsetTalkTest() : TalkTest("headset") {}
+};
+
+TEST_F(HeadsetTalkTest, ACallStaysBeforeTheViewsWhereverTheyGo) {
+    Ring();
+    const auto isThere = [] { return bool(UI::UIManager::Instance()->GetPanel("UI/PersonCard.prefab")); };
+    ASSERT_TRUE(app.StepUntil(isThere));
+    const SceneObject& card = UI::UIManager::Instance()->GetPanel("UI/PersonCard.prefab")->Owner();
+    engine::Transform& views = UI::UIManager::Instance()->Transform();
+    const engine::Vector3 places[] = {{0.5f, 1, -1}, {-1, 0, 1}};
+    for (const engine::Vector3& place : places) {
+        views.SetPosition(place);
+        views.SetEuler({0, 30, 0});
+        Run(0.1);
+        const engine::Vector3 nearer = views.Position() - views.Forward() * 0.5f;
+        EXPECT_LT(engine::Distance(card.Transform().Position(), nearer), 0.01f);
+    }
 }
 
 }  // namespace Hotfix
