@@ -42,11 +42,11 @@ TEST(ChatEvents, AnyCutGivesTheSameEvents) {
 
 TEST_F(SmartChatTest, AStreamedAnswerGrows) {
     const std::string end = R"({"error_code":"suc0000","data":{"answer":"好","session_id":"s"}})";
-    server.Route("POST", Streamed, [&](const Request& request, Reply reply) {
+    server.Route("POST", Streamed, [&, end](const Request& request, Reply reply) {
         EXPECT_EQ(request.body,
                   R"({"content":"喷泉在哪里？","skill_id":"123","extra":{"x":1},"slu_tags":["t"]})");
         reply.Write(R"(data:{"error_code":"suc0000","data":{"answer":"你}"}})");
-        server.After(std::chrono::milliseconds(30), [=, &end] {
+        server.After(std::chrono::milliseconds(30), [=] {
             reply.Write("\n\ndata:{}\n\ndata:" + end + "\n\ndata:{\"error_code\":\"suc0000\"}");
             reply.End();
         });
