@@ -1,8 +1,5 @@
 #include "session/social/SocialPanel.h"
 
-#include "client/core/CoreEvent.h"
-#include "client/core/MessageNames.h"
-#include "client/core/session/NetworkManager.h"
 #include "client/ui/UIManager.h"
 #include "session/TextField.h"
 #include "session/User.h"
