@@ -23,7 +23,7 @@ protected:
     std::pair<int, std::string> Run(const std::string& line) const {
         const std::string script = "cd '" + folder.string() +
                                    "'; export HOME=$PWD; unset XDG_DATA_HOME XDG_CACHE_HOME; exec 2>&1\n"
-                                   "client='" BUILD_FOLDER "/bin/ostrel --headless'\n" +
+                                   "PATH='" BUILD_FOLDER "/bin':$PATH; client='ostrel --headless'\n" +
                                    line;
         FILE* terminal = popen(script.c_str(), "r");
         std::string shown;

@@ -10,7 +10,7 @@ using testing::HasSubstr;
 class ShipmentTest : public CatalogTest {
 protected:
     bool Ship() {
-        const std::string program = BUILD_FOLDER "/bin/ostrel-catalog";
+        const std::string program = "'" BUILD_FOLDER "/bin/ostrel-catalog'";
         std::string folders;
         for (const char* folder : {"assets", "scenes", "resources", "config"})
             folders += " " + root + "/source/" + folder;

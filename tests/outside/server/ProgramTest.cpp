@@ -43,7 +43,7 @@ protected:
     /// Starts it in the background, and returns what it has printed.
     std::string Start(const std::string& more = "", const std::string& before = "") {
         std::string command =
-            before + SERVER_PROGRAM + " --daemon --linger 0.3 --state " + folder.string() + more;
+            before + "'" SERVER_PROGRAM "' --daemon --linger 0.3 --state " + folder.string() + more;
         FILE* output = popen(command.c_str(), "r");
         char line[200] = "";
         while (fgets(line, sizeof line, output)) {
@@ -102,7 +102,7 @@ TEST_F(Program, AKilledServerComesBackWithItsPortsAndKeys) {
     AwaitEnd();
     EXPECT_EQ(Start("", full), address);
     const std::filesystem::path other = folder / "other";
-    EXPECT_NE(std::system((full + SERVER_PROGRAM + " --state " + other.string() + " 2>/dev/null").c_str()),
+    EXPECT_NE(std::system((full + "'" SERVER_PROGRAM "' --state " + other.string() + " 2>/dev/null").c_str()),
               0);
     for (const auto& file : std::filesystem::directory_iterator(other))
         EXPECT_THAT(file.path().string(), Not(HasSubstr(".new")));
