@@ -53,8 +53,10 @@ TEST_F(Program, SaysInOneLineWhyAStartCantWork) {
 }
 
 TEST_F(Program, StartsOnAFullDiskAndSaysSo) {
-    // A disk of its own, where this system lets its users have one.
-    const std::string disk = "mkdir data; unshare -rm sh -c 'mount -t tmpfs -o size=300k none data";
+    // A disk of its own, where this system lets its users have one. They are root there, whose home is closed
+    // to the cache of shaders.
+    const std::string disk =
+        "mkdir data; MESA_SHADER_CACHE_DISABLE=1 unshare -rm sh -c 'mount -t tmpfs -o size=300k none data";
     if (Run(disk + "'").first != 0) GTEST_SKIP() << "no disk can be made here";
     std::ofstream(folder / "asked") << "alone\nwait ServiceRetaining\npress Cancel\nwait Agree";
     std::ofstream(folder / "quiet") << "alone\nwait Agree";
