@@ -18,13 +18,15 @@ TEST(Types, TheModuleHasWhatContentNames) {
     // Generators write scene data, too. What has a longer name is of another module.
     const std::regex own(R"re("((Hotfix|Square)\.\w+)")re");
     int named = 0;
-    for (const std::string& file : files::List(SOURCE_FOLDER "/content")) {
-        if (!file.ends_with(".json") && !file.ends_with(".prefab") && !file.ends_with(".cpp")) continue;
-        const std::string text = files::Read(SOURCE_FOLDER "/content/" + file);
-        for (std::sregex_iterator found(text.begin(), text.end(), own), end; found != end; ++found) {
-            ++named;
-            EXPECT_TRUE(module.FindType((*found)[1].str()))
-                << (*found)[1] << ", which " << file << " names, is missing in session/DllMain.cpp";
+    for (const std::string folder : {SOURCE_FOLDER "/content/", SOURCE_FOLDER "/session/"}) {
+        for (const std::string& file : files::List(folder)) {
+            if (!file.ends_with(".json") && !file.ends_with(".prefab") && !file.ends_with(".cpp")) continue;
+            const std::string text = files::Read(folder + file);
+            for (std::sregex_iterator found(text.begin(), text.end(), own), end; found != end; ++found) {
+                ++named;
+                EXPECT_TRUE(module.FindType((*found)[1].str()))
+                    << (*found)[1] << ", which " << file << " names, is missing in session/DllMain.cpp";
+            }
         }
     }
     EXPECT_GT(named, 0);
