@@ -24,7 +24,7 @@ using namespace engine;
 
 constexpr const char* Shown = "films/Ostrel.mp4";
 
-double Now() {
+double RealTime() {
     return std::chrono::duration<double>(std::chrono::steady_clock::now().time_since_epoch()).count();
 }
 
@@ -55,7 +55,7 @@ public:
 
     /// Seconds until the picture of that moment is there as RGBA.
     double Jump(double seconds) {
-        const double begin = Now();
+        const double begin = RealTime();
         const double base = av_q2d(m_format->streams[m_stream]->time_base);
         av_seek_frame(m_format, m_stream, static_cast<int64_t>(seconds / base), AVSEEK_FLAG_BACKWARD);
         avcodec_flush_buffers(m_codec);
@@ -73,7 +73,7 @@ public:
         sws_scale(m_scaler, frame->data, frame->linesize, 0, frame->height, &pixels, &row);
         av_frame_free(&frame);
         av_packet_free(&packet);
-        return Now() - begin;
+        return RealTime() - begin;
     }
 
 private:
@@ -87,8 +87,8 @@ private:
 /// Until it is so, a frame a time.
 template <typename Frame, typename Condition>
 void Until(Frame frame, Condition condition) {
-    for (const double end = Now() + 20; !condition(); frame()) {
-        if (Now() > end) throw std::runtime_error("The film doesn't go on");
+    for (const double end = RealTime() + 20; !condition(); frame()) {
+        if (RealTime() > end) throw std::runtime_error("The film doesn't go on");
     }
 }
 
@@ -142,11 +142,11 @@ const bench::Benchmark jumps("film-jump", [] {
             bestAlone = std::min(bestAlone, plain.Jump(place));
             bool sought = false;
             film->onEvent = [&](FilmEvent event) { sought = sought || event == FilmEvent::Sought; };
-            const double begin = Now();
+            const double begin = RealTime();
             film->Seek(place);
             Until(frame, [&] { return sought; });
             film->Show(picture);
-            best = std::min(best, Now() - begin);
+            best = std::min(best, RealTime() - begin);
         }
         ours += best;
         alone += bestAlone;
