@@ -5,6 +5,7 @@
 #include <set>
 
 #include "engine/input/Input.h"
+#include "engine/input/InputMethod.h"
 #include "engine/render/Drawing.h"
 #include "engine/scene/Application.h"
 #include "engine/ui/CopyBuffer.h"
@@ -238,6 +239,7 @@ void ReadDesktop(Application& application, Input& input) {
     if (!render::Window()) return;
     static const bool padsToo = PrepareWindow();
     (void)padsToo;
+    ServeInputMethod();
     ReadEvents(application, input);
 }
 

@@ -7,11 +7,14 @@
 #include "engine/base/Settings.h"
 #include "engine/base/Text.h"
 #include "engine/input/Desktop.h"
+#include "engine/input/InputMethod.h"
 #include "engine/input/ScriptedHeadset.h"
 #include "engine/physics/Physics.h"
 #include "engine/render/Camera.h"
 #include "engine/render/Drawing.h"
 #include "engine/scene/Application.h"
+#include "engine/ui/events/EventSystem.h"
+#include "engine/ui/widgets/InputField.h"
 
 namespace engine::test {
 
@@ -137,6 +140,30 @@ TEST(Input, SlowFramesMoveNoClicksAndLoseNone) {
         EXPECT_THAT(heard, testing::ElementsAreArray(frames)) << what;
         EXPECT_FALSE(SDL_PollEvent(nullptr)) << what;
     }
+}
+
+/// It takes letters before anybody else, also those that walk.
+TEST(Input, AnInputMethodWorksWhileATextIsEdited) {
+    SDL_SetHint(SDL_HINT_VIDEODRIVER, "dummy");
+    ASSERT_EQ(SDL_InitSubSystem(SDL_INIT_VIDEO), 0) << SDL_GetError();
+    Application application;
+    ui::EventSystem* events = SceneObject::Create("Events")->AddComponent<ui::EventSystem>();
+    SceneObject* field = SceneObject::Create("Field");
+    field->AddComponent<ui::InputField>();
+    ServeInputMethod();
+    EXPECT_FALSE(SDL_IsTextInputActive());
+    SDL_Event press{.type = SDL_MOUSEBUTTONDOWN};
+    press.button.button = SDL_BUTTON_LEFT;
+    SDL_PushEvent(&press);
+    EXPECT_TRUE(SDL_IsTextInputActive())
+        << "in a slow frame the first letters are there before the field knows";
+    events->SetSelected(field);
+    ServeInputMethod();
+    EXPECT_TRUE(SDL_IsTextInputActive());
+    events->SetSelected(nullptr);
+    ServeInputMethod();
+    EXPECT_FALSE(SDL_IsTextInputActive());
+    SDL_QuitSubSystem(SDL_INIT_VIDEO);
 }
 
 /// Somebody with mouse and keys instead of a headset, on a machine that draws eight frames a second.
