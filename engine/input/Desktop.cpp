@@ -100,9 +100,15 @@ void ReadFinger(const SDL_TouchFingerEvent& finger, ui::TouchPhase phase, Input&
     input.Touch(static_cast<int>(finger.fingerId), phase, {finger.x * screen.x, (1 - finger.y) * screen.y});
 }
 
-void ReadWindow(const SDL_WindowEvent& event, Application& application) {
+void ReadWindow(const SDL_WindowEvent& event, Application& application, Input& input) {
     if (event.event == SDL_WINDOWEVENT_FOCUS_GAINED) application.SetFocus(true);
-    if (event.event == SDL_WINDOWEVENT_FOCUS_LOST) application.SetFocus(false);
+    if (event.event == SDL_WINDOWEVENT_FOCUS_LOST) {
+        application.SetFocus(false);
+        // When they are let go, another window may be the one that hears it.
+        for (const int button : {0, 1, 2}) {
+            if (input.ButtonHeld(button)) input.Release(button);
+        }
+    }
     if (event.event == SDL_WINDOWEVENT_MINIMIZED) application.SetPaused(true);
     if (event.event == SDL_WINDOWEVENT_RESTORED) application.SetPaused(false);
 }
@@ -113,7 +119,7 @@ void Read(const SDL_Event& event, Application& application, Input& input) {
             application.Quit();
             break;
         case SDL_WINDOWEVENT:
-            ReadWindow(event.window, application);
+            ReadWindow(event.window, application, input);
             break;
         case SDL_KEYDOWN:
         case SDL_KEYUP:
@@ -178,6 +184,8 @@ public:
     bool Takes(const SDL_Event& event) {
         switch (event.type) {
             case SDL_MOUSEMOTION:
+            // It may end the press.
+            case SDL_WINDOWEVENT:
                 return !m_button;
             case SDL_KEYDOWN:
             case SDL_TEXTINPUT:

@@ -90,6 +90,8 @@ TEST(Input, SlowFramesMoveNoClicksAndLoseNone) {
         event.tfinger.x = x;
         return event;
     };
+    SDL_Event away{.type = SDL_WINDOWEVENT};
+    away.window.event = SDL_WINDOWEVENT_FOCUS_LOST;
     const auto key = [](SDL_Keycode code = SDLK_a) {
         SDL_Event event{.type = SDL_KEYDOWN};
         event.key.keysym.sym = code;
@@ -109,6 +111,7 @@ TEST(Input, SlowFramesMoveNoClicksAndLoseNone) {
         {"let go and pressed again",
          {button(true), move(8), button(false), button(true), button(false)},
          {"8 down", "8 up", "8 down", "8 up"}},
+        {"let go where another window hears it", {button(true), away}, {"8 down", "8 up"}},
         {"a key keeps its turn", {button(true), move(2), key(), button(false)}, {"8 down", "2 key up"}},
         {"a click after typing",
          {key(SDLK_b), move(2), button(true), button(false)},
