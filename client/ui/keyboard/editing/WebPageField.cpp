@@ -14,6 +14,11 @@ void WebPageField::SetTextValue(const std::string& value) {
         m_page->ProcessKey({KeyCode::None, character});
 }
 
+void WebPageField::ProcessEvent(const engine::ui::KeyEvent& event) {
+    // Other fields take a line break as a character. A page knows its key, which also sends a form.
+    m_page->ProcessKey(event.character == U'\n' ? engine::ui::KeyEvent{KeyCode::Return} : event);
+}
+
 void WebPageField::ActivateInputField() {
     const engine::Ref<IKeyboard> keyboard = AbstractInputField::Keyboard;
     if (!keyboard) return;

@@ -14,11 +14,11 @@ public:
     std::string text() const override { return ""; }
     void SetTextValue(const std::string& value) override;
     void SetText(const std::string& value) override { SetTextValue(value); }
-    void ProcessEvent(const engine::ui::KeyEvent& event) override { m_page->ProcessKey(event); }
+    void ProcessEvent(const engine::ui::KeyEvent& event) override;
     void ActivateInputField() override;
     void DeactivateInputField() override { m_pressed = false; }
-    /// Sends the page's form.
-    void FinishInput() override { m_page->ProcessKey({engine::ui::KeyCode::Return}); }
+    /// Sends nothing, for the page may sell something.
+    void FinishInput() override {}
     void UpdateText() override {}
     bool IsInteractive() const override { return m_page && ActiveAndEnabled() && m_page->Editing(); }
 

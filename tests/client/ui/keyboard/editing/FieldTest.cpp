@@ -294,7 +294,9 @@ TEST_F(Fields, TheKeyboardWritesIntoAWebPageWhoseTextWasPressed) {
     browser.Calls();
     keyboard->ProcessKeyDown(KeyCode::None, U'你', NoModifier);
     field->FinishInput();
-    EXPECT_THAT(browser.Calls(), ElementsAre("type 你", "key 13"));
+    EXPECT_THAT(browser.Calls(), ElementsAre("type 你"));
+    keyboard->ProcessKeyDown(KeyCode::None, U'\n', NoModifier);
+    EXPECT_THAT(browser.Calls(), ElementsAre("key 13"));
     object.Destroy();
     app->Step();
 }
