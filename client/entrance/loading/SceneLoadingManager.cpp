@@ -221,6 +221,8 @@ void SceneLoadingManager::ShowOnlyLoading() {
     if (const auto entry = EntryScreen()) Utils::SetLayer(*entry, layer, &m_layers);
     UIManager::Instance()->ChangeUiFollowTime(0.5f);
     for (engine::Camera* camera : engine::Scenes::Get().FindAll<engine::Camera>()) {
+        // Pictures in windows that stay open keep their own background.
+        if (camera->target) continue;
         cameradic[camera] = camera->cullingMask;
         camera->cullingMask = engine::layers::Mask(layer);
         camera->clear = engine::CameraClear::Colour;
