@@ -51,7 +51,8 @@ void RtcClient::OnCreated() {
     // Others ask whether there is one.
     Instance();
     const float range = engine::Preferences::Get().GetFloat(VOICERANGE, voiceRange);
-    if (IsRange(range)) voiceRange = range;
+    // A kept 0 would silence everybody for good.
+    if (std::isfinite(range) && range > 0) voiceRange = range;
     voiceVolume = engine::Preferences::Get().GetInt(VOICEVOLUME, voiceVolume);
     Log("[Start]voiceRange:{0} voiceVolume:{1}", voiceRange, voiceVolume);
 }

@@ -42,11 +42,12 @@ void VoiceBar::OnCreated() {
              RtcClient::Instance()->LoginBgRoom();
          }};
     Bus().Subscribe(Topics::VoiceUserBan, {this, [this] { m_banned = m_hasNews = true; }}, true);
-    // What the user chose in an earlier run; without a choice the usual values stay.
-    engine::Preferences& preferences = engine::Preferences::Get();
+    // The town's people never speak, but each who is in range takes a place: all of them leave some free.
+    RtcManager::Instance()->channelcount = 32;
+    // What the user chose in an earlier run; without a choice the usual volume stays.
     const auto client = RtcClient::Instance();
-    if (preferences.Has(RtcClient::VOICERANGE)) client->SetVoiceRange(client->GetVoiceRange());
-    if (preferences.Has(RtcClient::VOICEVOLUME)) client->SetVoiceVolume(client->GetVoiceVolume());
+    if (engine::Preferences::Get().Has(RtcClient::VOICEVOLUME))
+        client->SetVoiceVolume(client->GetVoiceVolume());
 }
 
 void VoiceBar::Join() { Bus().Post(Topics::StartVoice, std::make_shared<MetaCore::Message::StartVoice>()); }

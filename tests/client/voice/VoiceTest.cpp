@@ -254,6 +254,10 @@ TEST_F(VoiceTest, TheUsersRangeAndVolumeOutlastALoadingScreenAndTheProcess) {
     EXPECT_EQ(next->GetVoiceRange(), 9);
     EXPECT_EQ(next->GetVoiceVolume(), 3);
     next->Owner().Destroy();
+    engine::Preferences::Get().SetFloat("VOICERANGE", 0);
+    const auto later = SceneObject::Create("Later")->AddComponent<RtcClient>();
+    EXPECT_GT(later->GetVoiceRange(), 0) << "a kept 0 would silence everybody";
+    later->Owner().Destroy();
 }
 
 // ---- Who is heard
