@@ -71,13 +71,9 @@ Mixer::Mixer(const Clock& clock) : m_clock(clock) {
         alcGetProcAddress(nullptr, "alcLoopbackOpenDeviceSOFT"));
     m_render = reinterpret_cast<LPALCRENDERSAMPLESSOFT>(alcGetProcAddress(nullptr, "alcRenderSamplesSOFT"));
     m_device = open ? open(nullptr) : nullptr;
-    const ALCint attributes[] = {ALC_FORMAT_CHANNELS_SOFT,
-                                 ALC_STEREO_SOFT,
-                                 ALC_FORMAT_TYPE_SOFT,
-                                 ALC_FLOAT_SOFT,
-                                 ALC_FREQUENCY,
-                                 Rate,
-                                 0};
+    const ALCint attributes[] = {ALC_FORMAT_CHANNELS_SOFT, ALC_STEREO_SOFT, ALC_FORMAT_TYPE_SOFT,
+                                 ALC_FLOAT_SOFT,           ALC_FREQUENCY,   Rate,
+                                 ALC_OUTPUT_LIMITER_SOFT,  ALC_TRUE,        0};
     m_context = m_device ? alcCreateContext(m_device, attributes) : nullptr;
     if (!m_context || !m_render) throw std::runtime_error("The sound mixer can't be made");
     alcMakeContextCurrent(m_context);

@@ -206,7 +206,7 @@ TEST_F(AudioTest, AStreamIsHeardAsItComes) {
 
     const double ahead = stream->ahead;
     stream->holds = true;
-    Hear(0.02);
+    Hear(0.04);
     EXPECT_EQ(Hear(0.5).first, 0);
     EXPECT_NEAR(stream->ahead, ahead, 0.021) << "what was read waits";
     stream->holds = false;

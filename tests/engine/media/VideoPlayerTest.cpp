@@ -155,7 +155,7 @@ TEST_F(VideoPlayerTest, ItsSoundComesFromItsPlace) {
     Frames(10);
     EXPECT_GT(Hear(10).second, 0) << "it is heard again with its source";
     VideoPlayer::SetVolumeOfAll(0);
-    Frames(1);
+    Frames(2);
     EXPECT_EQ(Hear(10).second, 0);
     VideoPlayer::SetVolumeOfAll(1);
     player->SetOutput(nullptr);
