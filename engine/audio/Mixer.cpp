@@ -108,11 +108,26 @@ void Mixer::OpenCard() {
                                        size / static_cast<int>(sizeof(float)) / Channels);
     };
     snd_lib_error_set_handler(SaysNothing);
-    if (SDL_InitSubSystem(SDL_INIT_AUDIO) == 0) m_card = SDL_OpenAudioDevice(nullptr, 0, &wanted, nullptr, 0);
+    // Only once: the library counts to 255, and would then choose another way to the card.
+    if (SDL_WasInit(SDL_INIT_AUDIO) || SDL_InitSubSystem(SDL_INIT_AUDIO) == 0)
+        m_card = SDL_OpenAudioDevice(nullptr, 0, &wanted, nullptr, 0);
     if (m_card)
         SDL_PauseAudioDevice(m_card, 0);
     else
         LogInfo("There is no sound card: {0}", SDL_GetError());
+}
+
+/// The sound server may end and begin anew, and plugs are pulled.
+void Mixer::FollowCard() {
+    constexpr double Pause = 3;
+    const double now = m_clock.RealTime();
+    if (m_card && SDL_GetAudioDeviceStatus(m_card) == SDL_AUDIO_STOPPED) {
+        SDL_CloseAudioDevice(std::exchange(m_card, 0));
+        m_nextLook = now + Pause;
+    }
+    if (m_nextLook == 0 || now < m_nextLook) return;
+    OpenCard();
+    m_nextLook = m_card ? 0 : now + Pause;
 }
 
 void Mixer::Mix(float* samples, int frames) {
@@ -314,6 +329,7 @@ void Mixer::RunFilters(const SceneObject* object, std::span<float> samples, int 
 }
 
 void Mixer::Step() {
+    FollowCard();
     std::erase_if(listeners, [](const Ref<AudioListener>& listener) { return !listener; });
     ReadyFilters();
     if (!listeners.empty()) {

@@ -60,6 +60,8 @@ public:
 
 private:
     void OpenCard();
+    /// Opens it again when it was lost.
+    void FollowCard();
     /// On the card's own thread, where there is one.
     void Mix(float* samples, int frames);
     void OpenFile();
@@ -78,6 +80,8 @@ private:
     ALCdevice* m_device = nullptr;
     ALCcontext* m_context = nullptr;
     SDL_AudioDeviceID m_card = 0;
+    /// When a lost card is looked for again; none is lost at 0.
+    double m_nextLook = 0;
     LPALCRENDERSAMPLESSOFT m_render = nullptr;
     std::vector<Ref<AudioSource>> m_sources;
     /// Those without a place.
