@@ -55,6 +55,8 @@ void Hostess::Wake() {
     if (const auto voice = head.GetComponent<engine::AudioSource>()) {
         voice->nearDistance = 25;
         voice->farDistance = 100;
+        // Not from one side alone.
+        voice->radius = 25;
     }
     for (engine::AnimatorState& state : m_figure->Animator()->states) {
         if (state.name == "point") state.next = "idle";
