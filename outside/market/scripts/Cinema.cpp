@@ -1,6 +1,7 @@
 #include "outside/market/scripts/Cinema.h"
 
 #include "engine/audio/AudioSource.h"
+#include "engine/scene/Application.h"
 
 namespace Market {
 
@@ -18,10 +19,21 @@ void Cinema::Show() {
         // As wide as the screen.
         sound->radius = 5;
         m_screen = picture.AddComponent<FilmScreen>();
-        m_screen->loop = true;
         m_screen->OnVideoFirstFrameReady = {this, [this] { Owner().Find("Notice")->SetActive(false); }};
+        m_screen->OnReady = {this, &Cinema::CatchUp};
+        // Each round anew, since long frames have kept some back.
+        m_screen->OnEnd = {this, [this] {
+                               CatchUp();
+                               m_screen->Play();
+                           }};
     }
     m_screen->Load(film);
+}
+
+void Cinema::CatchUp() {
+    const int64_t now = engine::Application::Get().clock.UtcMilliseconds();
+    const int32_t length = m_screen->GetDuration();
+    if (length > 0) m_screen->SeekTo(static_cast<int32_t>(now % length));
 }
 
 }  // namespace Market

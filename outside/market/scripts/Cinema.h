@@ -16,6 +16,8 @@ public:
 
 private:
     void Show() override;
+    /// All who stand before it see the same moment.
+    void CatchUp();
 
     engine::Ref<Telvo::VR::Vask::FilmScreen> m_screen;
 };
