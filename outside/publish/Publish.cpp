@@ -2,6 +2,8 @@
 
 #include <openssl/evp.h>
 
+#include <algorithm>
+#include <ctime>
 #include <fstream>
 #include <map>
 #include <nlohmann/json.hpp>
@@ -43,10 +45,12 @@ std::string Md5(const std::string& bytes) {
     return digits;
 }
 
-/// "1.0.0.9" becomes "1.0.0.10".
+/// The last number counts minutes: a client also has what other build folders have published, and takes only
+/// what is newer.
 std::string NextVersion(const std::string& version) {
     const size_t last = version.rfind('.') + 1;
-    return version.substr(0, last) + std::to_string(std::stoul(version.substr(last)) + 1);
+    const long minutes = std::time(nullptr) / 60;
+    return version.substr(0, last) + std::to_string(std::max(minutes, std::stol(version.substr(last)) + 1));
 }
 
 /// Takes files one by one and lists them.
