@@ -1,6 +1,8 @@
 #include "engine/device/ProtectedStore.h"
 
+#include "engine/base/Errors.h"
 #include "engine/base/JsonData.h"
+#include "engine/device/Files.h"
 #include "engine/device/Folders.h"
 #include "engine/device/KeptValues.h"
 #include "engine/device/SecretService.h"
@@ -22,8 +24,11 @@ std::string ProtectedFile() { return folders::Private() + "/protected.json"; }
 
 ProtectedStore& ProtectedStore::Get() {
     std::unique_ptr<ProtectedStore>& store = TheStore();
-    if (!store) store = SecretServiceStore::Open();
-    if (!store) store = std::make_unique<FileStore>();
+    if (store) return *store;
+    if (std::unique_ptr<ProtectedStore> service = SecretServiceStore::Open())
+        store = std::make_unique<LockableStore>(std::move(service));
+    else
+        store = std::make_unique<FileStore>();
     return *store;
 }
 
@@ -50,7 +55,33 @@ void FileStore::Write(const std::string& key, const std::string& value) {
 }
 
 void FileStore::Remove(const std::string& key) {
-    ChangeKeptValues(ProtectedFile(), StoreName, [&](JsonData& values) { return values.Remove(key); });
+    ChangeKeptValues(ProtectedFile(), StoreName, [&](JsonData& values) {
+        // The service may have it, too: see LockableStore.
+        values[key] = JsonData();
+        return true;
+    });
+}
+
+LockableStore::LockableStore(std::shared_ptr<ProtectedStore> service) : m_service(std::move(service)) {
+    Guarded("Protected values", [&] {
+        const JsonData values = ReadKeptValues(ProtectedFile(), StoreName);
+        for (const auto& [key, value] : values.Members()) {
+            if (value.IsString())
+                m_service->Write(key, value.AsText());
+            else
+                m_service->Remove(key);
+        }
+    });
+}
+
+void LockableStore::Write(const std::string& key, const std::string& value) {
+    m_service->Write(key, value);
+    files::Remove(ProtectedFile());
+}
+
+void LockableStore::Remove(const std::string& key) {
+    m_service->Remove(key);
+    files::Remove(ProtectedFile());
 }
 
 }  // namespace engine

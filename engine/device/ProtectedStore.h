@@ -42,4 +42,18 @@ public:
     void Remove(const std::string& key) override;
 };
 
+/// The desktop's secret service while it is open. What changed while it was locked is in the file, which
+/// stays for the next such time until something changes here.
+class LockableStore final : public ProtectedStore {
+public:
+    explicit LockableStore(std::shared_ptr<ProtectedStore> service);
+
+    std::optional<std::string> Read(const std::string& key) override { return m_service->Read(key); }
+    void Write(const std::string& key, const std::string& value) override;
+    void Remove(const std::string& key) override;
+
+private:
+    std::shared_ptr<ProtectedStore> m_service;
+};
+
 }  // namespace engine

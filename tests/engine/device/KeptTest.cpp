@@ -168,6 +168,19 @@ TEST_F(OwnFolders, ProtectedValuesAreKeptByKey) {
     }
 }
 
+TEST_F(OwnFolders, ALockedServiceKnowsTheSameAccountAndTheSameSignOut) {
+    const auto service = std::make_shared<MemoryStore>();
+    FileStore().Write("token", "1");
+    EXPECT_EQ(LockableStore(service).Read("token"), "1");
+    EXPECT_EQ(FileStore().Read("token"), "1");
+    FileStore().Remove("token");
+    EXPECT_EQ(LockableStore(service).Read("token"), std::nullopt);
+    FileStore().Write("token", "2");
+    LockableStore(service).Write("token", "3");
+    EXPECT_EQ(LockableStore(service).Read("token"), "3");
+    EXPECT_EQ(FileStore().Read("token"), std::nullopt);
+}
+
 TEST_F(OwnFolders, WhatIdentifiesSomebodyIsForItsOwnerOnly) {
     files::CreateFolder(root + "/data/private");
     FileStore().Write("token", "secret");
