@@ -24,6 +24,10 @@ constexpr size_t Sentence = 2000;
 /// In bytes: what hasn't come to its end, and what hasn't left yet. Beyond it, the line with the most is cut
 /// off.
 constexpr size_t Held = 96 << 20;
+/// What busy sockets together are given to send in a microsecond, in bytes.
+constexpr uint64_t Pace = 120;
+/// What a message takes of that beside its bytes.
+constexpr size_t Effort = 2000;
 
 // One who is in the world.
 

@@ -48,6 +48,8 @@ struct Site {
     size_t remembered = 0;
     size_t connections = 0;
     Held::Sum held;
+    /// What busy sockets were given to send so far, and how many wait for that.
+    uint64_t given = 0, resting = 0;
     /// When the last connection has gone; counts while there is none.
     std::chrono::steady_clock::time_point quietSince = std::chrono::steady_clock::now();
     std::function<void(const std::string& line)> log;

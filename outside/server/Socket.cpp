@@ -4,6 +4,7 @@
 
 #include <boost/asio/co_spawn.hpp>
 #include <boost/asio/detached.hpp>
+#include <boost/asio/steady_timer.hpp>
 
 #include <algorithm>
 #include <stdexcept>
@@ -61,6 +62,7 @@ net::awaitable<void> SocketSession::Run(Opening opening, Request request,
     co_await m_stream.async_accept(opening, net::use_awaitable);
     Call<const Request&, Socket>(handler, request, Socket(weak_from_this()));
     beast::error_code error;
+    net::steady_timer rest(m_stream.get_executor());
     for (;;) {
         std::tie(error, std::ignore) =
             co_await m_stream.async_read_some(m_received, 0, net::as_tuple(net::use_awaitable));
@@ -69,8 +71,15 @@ net::awaitable<void> SocketSession::Run(Opening opening, Request request,
         if (!m_stream.is_message_done()) continue;
         const std::string message = beast::buffers_to_string(m_received.data());
         m_received = {};
-        Call(m_onMessage, message, m_stream.got_binary());
         m_held.Set(m_waiting);
+        const uint64_t before = m_site.given;
+        Call(m_onMessage, message, m_stream.got_binary());
+        const uint64_t given = m_site.given - before;
+        if (given == 0) continue;
+        // Whoever makes busy lines carry more is read again when that may have left.
+        rest.expires_after(std::chrono::microseconds(given * ++m_site.resting / limits::Pace));
+        co_await rest.async_wait(net::as_tuple(net::use_awaitable));
+        --m_site.resting;
     }
     // After our own close the reading ends in another error, but the peer's reason is there.
     int silent = error == websocket::error::closed ? 1005 : 1006;
@@ -93,6 +102,8 @@ void SocketSession::Call(std::function<void(Args...)> callback, const std::type_
 
 void SocketSession::Queue(Outgoing outgoing) {
     m_waiting += sizeof outgoing + outgoing.bytes.size();
+    // A free line costs nobody anything.
+    if (m_sending) m_site.given += limits::Effort + outgoing.bytes.size();
     m_queue.push_back(std::move(outgoing));
     m_held.Set(m_received.size() + m_waiting);
     if (m_sending) return;
