@@ -1,3 +1,4 @@
+#include "outside/server/Held.h"
 #include "outside/server/Limits.h"
 #include "outside/server/routes/Routes.h"
 
@@ -153,6 +154,22 @@ TEST(Sockets, HoldWhatHasntLeftAndNothingThatWasRead) {
 
     for (int i = 0; i < 5; ++i) open("/sends");
     EXPECT_TRUE(reach(ended, 1)) << "what is on its way doesn't count";
+}
+
+TEST(Sockets, WhatStandsStillIsCutOffBeforeWhatMoves) {
+    constexpr size_t Some = 1 << 20;
+    std::string cutOff;
+    Held::Sum sum;
+    const auto note = [&](const char* line) { return [&cutOff, line] { cutOff += line; }; };
+    Held slow(sum, note("slow")), still(sum, note("still")), large(sum, note("large"));
+    for (int i = 0; i < 20; ++i) {
+        slow.Set(Some);
+        if (i == 15) still.Set(Some);
+        std::this_thread::sleep_for(std::chrono::milliseconds(5));
+        slow.Set(Some / 2);
+    }
+    large.Set(limits::Held);
+    EXPECT_EQ(cutOff, "still");
 }
 
 }  // namespace outside
