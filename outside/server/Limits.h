@@ -33,8 +33,10 @@ constexpr size_t Effort = 2000;
 
 /// Of an account.
 constexpr ptrdiff_t Roles = 10;
-/// Of each text in a request, in bytes. Looks are the longest, and clients read no more of them.
-constexpr size_t Text = 64 << 10;
+/// Of a request in bytes, without its recording. A new role has two looks.
+constexpr size_t Request = 256 << 10;
+/// Of each text in it. Looks are the longest.
+constexpr size_t Text = 16 << 10;
 /// That a role has placed; they go with it.
 constexpr ptrdiff_t Things = 50;
 /// Messages that a role may write at once; then one a second.

@@ -100,8 +100,9 @@ std::optional<std::string> World::AskNow(const char* call, json arguments) {
 
 std::shared_ptr<Line> World::Send(const json& message, const std::optional<std::string>& recording) {
     std::string request = Write(message);
-    if (recording) request += "\n" + *recording;
     // The server would end the line.
+    if (request.size() > outside::limits::Request) return nullptr;
+    if (recording) request += "\n" + *recording;
     if (request.size() > outside::limits::Message) return nullptr;
     std::shared_ptr<Line> line;
     {

@@ -4,6 +4,7 @@
 #include <opus/opus.h>
 
 #include <algorithm>
+#include <stdexcept>
 
 #include "outside/server/Certificate.h"
 #include "outside/server/Clock.h"
@@ -106,6 +107,7 @@ void Rooms::Open(Socket socket) {
 }
 
 void Rooms::Read(const Socket& socket, Seat& seat, const std::string& message) {
+    if (message.size() > limits::Request) throw std::length_error("a wish is too long");
     const Json wish = ParseJson<Json>(message, false);
     try {
         if (wish.is_object() && wish.contains("room")) return Enter(socket, seat, wish);

@@ -73,6 +73,7 @@ void Visit::Send(const std::string& kind, int type, const google::protobuf::Mess
 
 void Visit::Receive(const std::string& text) {
     const size_t end = text.find('\n');
+    if (std::min(end, text.size()) > limits::Request) throw std::length_error("a request is too long");
     const Json message = ParseJson<Json>(text.substr(0, end), false);
     if (!message.is_object()) return;
     const std::string call = message.value("call", "");
