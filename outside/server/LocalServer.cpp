@@ -36,6 +36,8 @@ public:
 
     ServerOptions options;
     Site site;
+    /// Works that haven't come to their end, by thread.
+    std::map<std::string, size_t> waiting;
     std::promise<void> ended;
     std::shared_future<void> whenEnded = ended.get_future().share();
 
@@ -182,13 +184,17 @@ void LocalServer::Trunk::After(std::chrono::milliseconds delay, std::function<vo
 void LocalServer::Trunk::WorkOn(const std::string& thread, std::function<void()> work,
                                 std::function<void()> then) {
     net::thread_pool& worker = m_workers.try_emplace(thread, 1).first->second;
+    ++waiting[thread];
     net::post(worker, [this, thread, work = std::move(work), then = std::move(then)]() mutable {
         try {
             work();
         } catch (const std::exception& error) {
             net::post(m_context, [this, line = thread + " has failed: " + error.what()] { site.log(line); });
         }
-        net::post(m_context, [this, then = std::move(then)] { Try(then); });
+        net::post(m_context, [this, thread, then = std::move(then)] {
+            --waiting[thread];
+            Try(then);
+        });
     });
 }
 
@@ -295,5 +301,6 @@ void LocalServer::WorkOn(const std::string& thread, std::function<void()> work,
                          std::function<void()> then) const {
     m_trunk->WorkOn(thread, std::move(work), std::move(then));
 }
+size_t LocalServer::Waiting(const std::string& thread) const { return m_trunk->waiting[thread]; }
 
 }  // namespace outside

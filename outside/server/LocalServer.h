@@ -165,6 +165,9 @@ public:
             [result, then = std::move(then)] { then(*result); });
     }
 
+    /// How many works for the same thread haven't come to their end. On the server's thread.
+    size_t Waiting(const std::string& thread) const;
+
 private:
     void WorkOn(const std::string& thread, std::function<void()> work, std::function<void()> then) const;
 

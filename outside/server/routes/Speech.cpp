@@ -14,6 +14,9 @@ namespace outside {
 namespace {
 
 constexpr size_t LongestRecording = 60 * speech::Rate * sizeof(int16_t);
+/// So many wait. Whoever leaves doesn't take along what they asked for.
+constexpr size_t MostTexts = 100, MostRecordings = 20;
+constexpr char Recognising[] = "recognising";
 
 // ---- Speaking
 
@@ -23,6 +26,8 @@ void Say(const LocalServer& server, const Json& body, const Reply& reply) {
         return Send(reply, speech::Failure("err4003", "only wav, pcm-16k and pcm-8k can be had"));
     if (text.size() > limits::Sentence)
         return Send(reply, speech::Failure("err4001", "the text is too long"));
+    if (server.Waiting(speech::Speaking) >= MostTexts)
+        return Send(reply, speech::Failure("err5000", "there is no voice at the moment"));
     const speech::Manner manner{body.at("voice") != speech::Man, body.at("speed"), body.at("pitch"),
                                 body.at("volume")};
     const auto say = [=] {
@@ -52,6 +57,8 @@ struct Listeners {
 void Recognise(const LocalServer& server, Listeners& listeners, const Json& body, const Reply& reply) {
     if (body.at("format") != "pcm" || body.at("rate") != speech::Rate)
         return Send(reply, speech::Failure("err4003", "only pcm with 16000 samples a second is understood"));
+    if (server.Waiting(Recognising) >= MostRecordings)
+        return Send(reply, speech::Failure("err5000", "nobody can listen at the moment"));
     const auto bytes = FromBase64(body.at("speech").get_ref<const std::string&>());
     if (!bytes || body.at("len") != bytes->size())
         return Send(reply, speech::Failure("err4000", "the sound isn't whole"));
@@ -63,7 +70,7 @@ void Recognise(const LocalServer& server, Listeners& listeners, const Json& body
         ear->Expect(expected);
         return ear->Hear(samples);
     };
-    server.Work("recognising", hear, [reply](const std::optional<std::string>& text) {
+    server.Work(Recognising, hear, [reply](const std::optional<std::string>& text) {
         Send(reply, text ? speech::Success({{"result", *text}})
                          : speech::Failure("err5000", "nobody can listen at the moment"));
     });
