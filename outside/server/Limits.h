@@ -21,8 +21,8 @@ constexpr size_t Sentence = 2000;
 
 // All lines together.
 
-/// In bytes: what hasn't come to its end, and what hasn't left yet. Beyond it, the line with the most is cut
-/// off.
+/// In bytes: what hasn't come to its end, and what hasn't left yet. Beyond it, who keeps the most for the
+/// longest is cut off.
 constexpr size_t Held = 96 << 20;
 /// What busy sockets together are given to send in a microsecond, in bytes.
 constexpr uint64_t Pace = 120;
@@ -41,5 +41,7 @@ constexpr size_t Text = 16 << 10;
 constexpr ptrdiff_t Things = 50;
 /// Messages that a role may write at once; then one a second.
 constexpr uint64_t SaidAtOnce = 400;
+/// Whose line broke last, and who may go on where they were.
+constexpr size_t Broken = 100;
 
 }  // namespace outside::limits

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <chrono>
 #include <cstdint>
 #include <filesystem>
 #include <functional>
@@ -154,6 +155,7 @@ public:
         /// Who and what stood there: those who are gone by then are reported at the return.
         std::map<uint64_t, object::EnumGameObjectType> seen;
         std::set<std::string> channels;
+        std::chrono::steady_clock::time_point since = std::chrono::steady_clock::now();
     };
     std::map<std::string, Broken> broken;
 

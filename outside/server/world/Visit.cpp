@@ -220,6 +220,9 @@ void Visit::Break() {
             broken.seen[id] = being.role ? object::Player : object::Npc;
     }
     LeaveSpace();
+    const auto since = [](const auto& entry) { return entry.second.since; };
+    if (m_town.broken.size() > limits::Broken)
+        m_town.broken.erase(std::ranges::min_element(m_town.broken, {}, since));
 }
 
 // --- Worlds and spaces
