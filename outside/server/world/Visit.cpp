@@ -187,6 +187,8 @@ void Visit::Resume(const Json& arguments, const Answer& answer) {
     m_channels = before.channels;
     m_town.friendships.TellFriends(*role);
     m_town.friendships.TellRequests(*role);
+    // Whoever enters anew from here on is told to forget who was there.
+    m_copy = before.copy;
     for (const Space& space : Spaces) {
         // Whoever wasn't quite in may have missed the news of its entry, and the seat may be somebody else's
         // by now.
@@ -194,7 +196,6 @@ void Visit::Resume(const Json& arguments, const Answer& answer) {
         const bool moved = !before.active || (seat != 0 && m_town.IsSeatTaken(space.Copy(), seat));
         if (space.Copy() == before.copy && moved) return EnterSpace(space);
     }
-    m_copy = before.copy;
     m_active = before.active;
     if (!m_active) return;
     m_town.Enter(before.being);

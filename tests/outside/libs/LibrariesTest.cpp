@@ -399,6 +399,16 @@ TEST_F(LibrariesTest, ABrokenLineComesBackAlsoBeforeARoleIsChosen) {
         0);
 }
 
+TEST_F(LibrariesTest, ALineThatBreaksOnTheWayToASpaceForgetsWhoStoodInTheLastOne) {
+    SignIn();
+    Ask<proto::SCEnterWorldRes>([&](result_cb cb) { world_enter_world_space(1, 103, 0, nullptr, cb, this); });
+    UntilEvent(25);
+    events.clear();
+    BreakLines(server->Options().port);
+    UntilEvent(25);
+    EXPECT_EQ(events, (std::vector<int>{10, 11, 18, 8, 25}));
+}
+
 TEST_F(LibrariesTest, AServerThatWasRestartedEndsTheVisitAndAnswersNothingTwice) {
     SignIn();
     events.clear();
