@@ -135,8 +135,10 @@ void Visit::Tell(const proto::SCMsgPushChatMessageUpd& messages) { Social("messa
 // --- Speaking
 
 bool Visit::NeedsTime(const Answer& answer) const {
-    const uint64_t now = UtcMilliseconds(), until = std::max(m_role->writesUntil, now) + 1000;
-    const bool hasTime = until <= now + 1000 * limits::SaidAtOnce;
+    using std::chrono::seconds;
+    const auto now = std::chrono::steady_clock::now();
+    const auto until = std::max(m_role->writesUntil, now) + seconds(1);
+    const bool hasTime = until <= now + seconds(limits::SaidAtOnce);
     if (hasTime)
         m_role->writesUntil = until;
     else

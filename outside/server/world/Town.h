@@ -53,8 +53,8 @@ struct Role {
     /// Until then its voice isn't wanted in any space, in milliseconds since 1970.
     uint64_t bannedUntil = 0;
     uint32_t timesSilenced = 0;
-    /// When it has had a second for each line that it wrote, in milliseconds since 1970.
-    uint64_t writesUntil = 0;
+    /// When it has had a second for each line that it wrote. The clock on the wall may be set meanwhile.
+    std::chrono::steady_clock::time_point writesUntil;
     /// 0 with a headset, 1 with a phone.
     uint32_t platform = 1;
     /// While it is signed in.
