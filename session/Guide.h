@@ -18,6 +18,8 @@ public:
     bool IsOpen() const { return m_loading.Running() || m_guide; }
     /// The user has seen it.
     void Close();
+    /// Whoever goes to another space, or signs out, has seen nothing of it yet.
+    void Leave();
 
     /// Takes away the hint that the guide leaves behind.
     void EndHint();
@@ -33,8 +35,6 @@ private:
     void OnArrived(bool stands);
     engine::Task<> Load();
     void ShowBubble(const engine::Ref<engine::SceneObject>& bubble);
-    /// Whoever goes to another space, or signs out, has seen nothing of it yet.
-    void Leave();
 
     /// The phone's guide ends with her, or because the user has closed it.
     bool m_callsAssistant = false;

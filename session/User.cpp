@@ -46,7 +46,9 @@ void User::Begin() {
 }
 
 void User::End() {
-    // First the views, which may still keep what was typed there.
+    // Behind the guide the main UI comes back, and goes with the others.
+    if (m_parts) m_parts->GetComponent<Guide>()->Leave();
+    // First the views, which may still keep what was typed there: in the world, since REST has signed out.
     UIManager::Instance()->CloseAllWindowDestroy({});
     UIManager::Instance()->CloseAllPanelDestroy({});
     UI::Tips::DropAll();

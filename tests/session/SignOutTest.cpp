@@ -2,6 +2,7 @@
 #include "client/core/GlobalData.h"
 #include "client/entrance/Login.h"
 #include "client/entrance/MetaLogic.h"
+#include "client/framework/Assembly.h"
 #include "client/protocol/world_biz_object.pb.h"
 #include "client/ui/Utils.h"
 #include "client/ui/tips/Tips.h"
@@ -36,6 +37,7 @@ protected:
                         TalkPage, TalkRow, TalksPage>();
         using Telvo::APPFramework::ServiceManager;
         ServiceManager::RegisterServiceByAssembly(RestApi::BackendServices());
+        ServiceManager::RegisterServiceByAssembly(Telvo::APPFramework::FrameworkServices());
         ServiceManager::RegisterServiceByAssembly(
             Telvo::APPFramework::Assembly::Of<PlayedFetcher>("Telvo.Zuzi.QEL.AIChat"));
         friends->Init();
@@ -125,6 +127,7 @@ TEST_F(SignOutTest, WhoSignsInNextFindsNothingOfTheFirst) {
     for (int i = 0; i < 5; ++i) UI::Utils::ShowTips("secret " + engine::ToText(i));
     ASSERT_TRUE(app.StepUntil([] { return bool(engine::Scenes::Get().FindFirst<UI::Tips>()); }));
     EXPECT_THAT(Texts(), secrets);
+    Model<Guide>().Open();
 
     MetaEntrance::Login::OnLogout();
     // These were under way.
@@ -135,6 +138,7 @@ TEST_F(SignOutTest, WhoSignsInNextFindsNothingOfTheFirst) {
         app.Step(0.05);
         EXPECT_THAT(Texts(), Not(secrets));
     }
+    EXPECT_FALSE(UI::UIManager::Instance()->GetPanel("UI/StatusBar.prefab"));
 
     SignIn("Bo", 6);
     EXPECT_FALSE(Assistant::HearsHerName());
