@@ -29,6 +29,7 @@ using engine::JsonData;
 using Telvo::APPFramework::ServiceManager;
 using Telvo::APPFramework::Utility::App;
 using Telvo::Zuzi::QEL::Login::ILoginService;
+using Telvo::Zuzi::QEL::MetaEntrance::CheckLogin;
 using Telvo::Zuzi::QEL::MetaEntrance::Login;
 using Telvo::Zuzi::QEL::World::Protocol::IWorldService;
 using Event = Message::CoreEventType;
@@ -163,11 +164,13 @@ engine::Task<> Session::SignIn() {
             Login::OnLogout();
             co_await engine::NextFrame();
         }
-        if (!known) co_await Telvo::Zuzi::QEL::MetaEntrance::CheckLogin::Create();
+        if (!known) co_await CheckLogin::Create();
         m_screen->Wait();
         const std::string refusal = co_await FetchToken();
         if (!refusal.empty()) {
             co_await TellRefusal(refusal);
+            // Such a visitor chooses anew.
+            if (CheckLogin::IsRefusal(refusal)) GlobalData::Instance().isAnonymousLogin = false;
         } else if (Account().vr_token.empty()) {
             CountSilence();
             co_await engine::Seconds(Pause);

@@ -12,18 +12,17 @@ using APPFramework::Utility::LoggerUtils;
 using QEL::Login::EventType;
 using QEL::Login::ILoginService;
 
-namespace {
-
-bool IsRefusal(const std::string& failure) {
+bool CheckLogin::IsRefusal(const std::string& failure) {
     try {
-        return RestApi::Protocol::IsRefusal(
-            engine::JsonData::Parse(failure).GetValue("status_code", int64_t{0}));
+        const auto facts = engine::JsonData::Parse(failure);
+        const int64_t status = facts.GetValue("status_code", int64_t{0});
+        // Most refusals are answers like any other. What can't be read is none.
+        if (status / 100 == 2) return engine::JsonData::Parse(facts.GetValue("message", "")).IsObject();
+        return RestApi::Protocol::IsRefusal(status);
     } catch (const engine::JsonError&) {
         return false;
     }
 }
-
-}  // namespace
 
 std::shared_ptr<CheckLogin> CheckLogin::Create() {
     const auto check = std::make_shared<CheckLogin>();

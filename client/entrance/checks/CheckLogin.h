@@ -13,6 +13,8 @@ public:
     /// Asks at once.
     static std::shared_ptr<CheckLogin> Create();
     ~CheckLogin() override { RemoveListener(); }
+    /// Whether the server has said no, for good. Takes what "OnLoginFail" brings.
+    static bool IsRefusal(const std::string& failure);
 
     bool IsFail() const { return !errorMessage.empty(); }
     void RemoveListener();

@@ -220,15 +220,21 @@ TEST_F(ChecksTest, AVisitorWhoTriesAgainEnters) {
     Login::Tessera::LoginService::Init();
     const auto check = CheckLogin::Create();
     const std::string address = "/vr/account/platform/auth/v1/anonymous/login";
-    for (const int status : {403, 500}) {
-        server.AddFault(address, {.times = 1, .status = status});
+    server.Route("GET", "/refusal", [](const outside::Request&, outside::Reply reply) {
+        reply.Send(R"({"error_code":20057,"error_msg":"No visitors"})");
+    });
+    const outside::Fault faults[] = {
+        {.times = 1, .redirect = "/refusal"}, {.times = 1, .status = 403}, {.times = 1, .status = 200}};
+    for (const outside::Fault& fault : faults) {
+        server.AddFault(address, fault);
         ASSERT_TRUE(Window());
         app->Step();
         Visitor().Press();
         ASSERT_TRUE(Until([] { return bool(Question()); }));
         Question()->confirmBtn->Press();
         // Whoever was refused may choose anew.
-        EXPECT_TRUE(Until([&] { return status == 403 ? bool(Window()) : check->IsDone(); })) << status;
+        EXPECT_TRUE(Until([&] { return fault.status == 200 ? check->IsDone() : bool(Window()); }))
+            << fault.status;
     }
     EXPECT_FALSE(Window());
     Login::Tessera::LoginService::UnInit();
