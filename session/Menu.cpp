@@ -101,9 +101,13 @@ void Menu::OnCreated() {
     if (App::IsVR()) Rig::Instance()->AddMoveListener({this, follow}, false);
     const auto left = [this](const std::shared_ptr<CoreEvent>& event) {
         if (event->type != MetaCore::Message::CoreEventType::EnterWorldSpaceSuccessed) return;
-        if (const auto news = engine::Scenes::Get().FindFirst<NoticeWindow>()) news->Close();
         // What they say is about the space that is left.
         UI::Tips::DropAll();
+        // A lost line leads back to where the user was, who goes on there.
+        if (std::exchange(m_space, SidePanel::Here()) == SidePanel::Here()) return;
+        // The loading picture may hide them already.
+        if (const auto news = engine::Scenes::Get().FindFirst<NoticeWindow>(true)) news->Close();
+        if (const auto list = engine::Scenes::Get().FindFirst<SettingsPart>(true)) list->Owner().Destroy();
     };
     engine::MessageBus::Get().Subscribe(MetaCore::Message::Type::InternalCoreEvent, {this, left}, true);
     GetComponent<Guide>()->onEnded += {this, [this] {

@@ -36,6 +36,8 @@ private:
     engine::Task<> Update();
 
     SpacePanel m_bar;
+    /// Where the user arrived last.
+    uint64_t m_space = 0;
     /// For new announcements, which happens once for each user.
     bool m_asked = false;
     engine::TaskHandle m_news, m_update;

@@ -41,6 +41,14 @@ public:
         if (place.AnchoredPosition().x != x) place.SetAnchoredPosition({x, place.AnchoredPosition().y});
     }
 
+    /// The space in which the user is.
+    static uint64_t Here() {
+        const auto& space = MetaCore::NetworkManager::Instance()->CurrentSpace;
+        return space ? space->Id : 0;
+    }
+    /// The user has gone to another space. A lost line leads back to where they were, and they go on there.
+    bool IsLeftBehind() const { return m_space != Here(); }
+
     void Close() {
         if (!ActiveAndEnabled()) return;
         if (close) return close();
@@ -53,9 +61,7 @@ public:
             place.SetAnchoredPosition(place.AnchoredPosition() - engine::Vector2{nearer, 0});
         }
         const auto moved = [this](const std::shared_ptr<MetaCore::Message::CoreEvent>& event) {
-            // A lost line leads back to where the user was, who goes on there.
-            if (event->type == MetaCore::Message::CoreEventType::EnterWorldSpaceSuccessed &&
-                m_space != Here())
+            if (event->type == MetaCore::Message::CoreEventType::EnterWorldSpaceSuccessed && IsLeftBehind())
                 Close();
         };
         engine::MessageBus::Get().Subscribe(MetaCore::Message::Type::InternalCoreEvent, {this, moved}, true);
@@ -70,12 +76,6 @@ public:
     BOOST_DESCRIBE_CLASS(SidePanel, (engine::Component), (nearer), (), ())
 
 private:
-    /// The space in which the user is.
-    static uint64_t Here() {
-        const auto& space = MetaCore::NetworkManager::Instance()->CurrentSpace;
-        return space ? space->Id : 0;
-    }
-
     static inline engine::Ref<SidePanel> s_last;
     /// Where it was opened.
     uint64_t m_space = 0;

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "engine/scene/SceneObject.h"
+#include "session/SidePanel.h"
 
 namespace Hotfix {
 
@@ -12,6 +12,10 @@ public:
     void OnEnabled() override { ShowWish(); }
     /// What was chosen may turn out to be none that can be played.
     void OnFrame() override { ShowWish(); }
+    /// On the way to another space the bar goes, and must not bring them back at the next visit.
+    void OnDisabled() override {
+        if (GetComponent<SidePanel>()->IsLeftBehind()) Owner().SetActive(false);
+    }
 
     BOOST_DESCRIBE_CLASS(ScreenChoices, (engine::Component), (), (), ())
 

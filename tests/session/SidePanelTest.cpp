@@ -113,6 +113,29 @@ TEST_P(SidePanelTest, WhatOpensIsSeenAndCoversNothing) {
     }
 }
 
+TEST_P(SidePanelTest, WhatIsOpenStaysAfterALostLineButNotInAnotherSpace) {
+    SceneObject& bar = Views().GetPanel("UI/TheatreBar.prefab")->Owner();
+    const auto arrive = [&](uint64_t space) {
+        Enter(1, space);
+        // It goes first.
+        Views().Close(&bar);
+        Tell(MetaCore::Message::CoreEventType::EnterWorldSpaceSuccessed);
+        Views().Open(&bar);
+        Run(0.1);
+    };
+    arrive(2);
+    for (const View* view : {&menu, &choices}) {
+        view->open();
+        ASSERT_TRUE(app.StepUntil(view->isOpen));
+        Run(0.2);
+        arrive(2);
+        EXPECT_TRUE(view->isOpen()) << view->name;
+        arrive(3);
+        arrive(2);
+        EXPECT_FALSE(view->isOpen()) << view->name;
+    }
+}
+
 INSTANTIATE_TEST_SUITE_P(Profiles, SidePanelTest, testing::Values("phone", "desktop", "headset"));
 
 }  // namespace Hotfix
