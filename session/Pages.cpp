@@ -5,6 +5,7 @@
 #include "client/entrance/WebView.h"
 #include "client/media/web/PanowebHandler.h"
 #include "client/ui/Utils.h"
+#include "session/SidePanel.h"
 
 namespace Hotfix {
 
@@ -18,6 +19,11 @@ void Pages::OnCreated() {
     const auto changed = [this](const std::shared_ptr<Message::CoreEvent>& event) {
         if (event->type == Message::CoreEventType::CoinOstrelUpd) TellCoins();
         if (event->type == Message::CoreEventType::Logout) Forget();
+        // With a headset on, the way to another space lies beside an open page. A lost line leads back to
+        // where the user was, who goes on there.
+        if (event->type != Message::CoreEventType::EnterWorldSpaceSuccessed) return;
+        const uint64_t before = std::exchange(m_space, SidePanel::Here());
+        if (before != m_space) Close();
     };
     bus.Subscribe(Message::Type::InternalCoreEvent, {this, changed}, true);
 }
@@ -35,10 +41,14 @@ void Pages::OnOpenWeb(const engine::Message& message) {
     PanowebHandler::Instance()->LoadUrl(url);
 }
 
+void Pages::Close() {
+    for (auto* window : engine::Scenes::Get().FindAll<Telvo::Spheral::PanowebTopBar>(true)) window->OnClose();
+}
+
 /// The next account has nothing of this one's.
 void Pages::Forget() {
     m_coins.reset();
-    for (auto* window : engine::Scenes::Get().FindAll<Telvo::Spheral::PanowebTopBar>(true)) window->OnClose();
+    Close();
     for (const auto store : {engine::WebStore::Windows, engine::WebStore::Panels})
         engine::WebPage::ClearCookies(store);
 }

@@ -17,10 +17,13 @@ public:
 private:
     void OnOpenWeb(const engine::Message& message);
     void TellCoins();
+    void Close();
     void Forget();
 
     /// Since the first page was opened.
     std::optional<uint64_t> m_coins;
+    /// Where the user arrived last.
+    uint64_t m_space = 0;
 };
 
 }  // namespace Hotfix
