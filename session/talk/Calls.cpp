@@ -161,11 +161,11 @@ bool Calls::TakeRoom(const std::shared_ptr<CallInfo>& room) {
 
 void Calls::Call() {
     Show(State::Calling);
-    PhoneSDK::Instance()->Call(m_other,
-                               {this, [this](int32_t status, const std::shared_ptr<CallInfo>& room) {
-                                    if (m_state == State::Calling && (status != 0 || !TakeRoom(room)))
-                                        End("call_fails");
-                                }});
+    const auto taken = [this, call = ++m_call](int32_t status, const std::shared_ptr<CallInfo>& room) {
+        if (m_state != State::Calling || call != m_call) return;
+        if (status != 0 || !TakeRoom(room)) End("call_fails");
+    };
+    PhoneSDK::Instance()->Call(m_other, {this, taken});
 }
 
 void Calls::OnCalled(uint64_t from) {
@@ -194,14 +194,14 @@ void Calls::AskForName() {
 void Calls::Accept() {
     if (m_state != State::Ringing) return;
     Show(State::Connecting);
-    PhoneSDK::Instance()->Answer(m_other, true, PhoneAnswerStatus::Accept,
-                                 {this, [this](int32_t status, const std::shared_ptr<CallInfo>& room) {
-                                      if (m_state != State::Connecting) return;
-                                      if (status != 0 || !TakeRoom(room)) return End("call_fails");
-                                      // The news that it was accepted may have come before the room.
-                                      RtcClient::Instance()->StartPhone();
-                                      Show(State::Talking);
-                                  }});
+    const auto taken = [this, call = ++m_call](int32_t status, const std::shared_ptr<CallInfo>& room) {
+        if (m_state != State::Connecting || call != m_call) return;
+        if (status != 0 || !TakeRoom(room)) return End("call_fails");
+        // The news that it was accepted may have come before the room.
+        RtcClient::Instance()->StartPhone();
+        Show(State::Talking);
+    };
+    PhoneSDK::Instance()->Answer(m_other, true, PhoneAnswerStatus::Accept, {this, taken});
 }
 
 void Calls::OnAnswered(const PhoneAnswerUpd& answer) {

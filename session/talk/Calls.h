@@ -66,6 +66,8 @@ private:
     State m_state = State::Closed;
     /// The other one.
     uint64_t m_other = 0;
+    /// Its number: an earlier one may still be answered, and by the same person.
+    uint32_t m_call = 0;
     std::string m_name;
     /// Whose portrait the card has.
     uint64_t m_shown = 0;

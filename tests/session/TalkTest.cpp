@@ -77,6 +77,18 @@ TEST_F(TalkTest, WhoIsTappedCanBeMutedAndCalled) {
     EXPECT_EQ(talks->CurrentState(), State::Closed);
 }
 
+TEST_F(TalkTest, ALateAnswerToAnEarlierCallEndsNothing) {
+    Tap();
+    Card("Call");
+    Card("HangUp");
+    Tap();
+    Card("Call");
+    library.Answer("world_phone_call", 3);
+    EXPECT_EQ(talks->CurrentState(), State::Calling);
+    library.Answer("world_phone_call", 3);
+    EXPECT_EQ(talks->CurrentState(), State::Closed);
+}
+
 TEST_F(TalkTest, WhoIsBannedIsToldAndAsksAgainWithTheButton) {
     const auto sees = [&](const char* mark) {
         Run(0.3);
