@@ -225,7 +225,7 @@ engine::Task<> Session::MakeOwnPlayer(engine::SceneObject& rig) {
     }
     // The rig looks; the scene's own view is for those who only look at the scene.
     for (engine::Camera* camera : engine::Scenes::Get().FindAll<engine::Camera>()) {
-        if (!camera->Owner().IsWithin(rig)) camera->SetEnabled(false);
+        if (!camera->target && !camera->Owner().IsWithin(rig)) camera->SetEnabled(false);
     }
     GetComponent<Controls>()->Show();
     const auto& me = GlobalData::Instance().Me;

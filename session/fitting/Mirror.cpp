@@ -62,6 +62,8 @@ Figure& Mirror::Place(std::shared_ptr<const Wardrobe::Body> body) {
 
 void Mirror::HoldStill(bool still) {
     m_still = still;
+    // A face is shown from the front, however the figure was turned before.
+    if (still && m_figure) m_figure->Transform().SetLocalRotation({});
     const auto animator = m_figure ? m_figure->Animator() : nullptr;
     if (!animator) return;
     animator->speed = still ? 0 : 1;
