@@ -106,10 +106,10 @@ engine::Task<> FittingRoom::Save() {
     const auto got = co_await answer.Within(Limit);
     const bool saved = got && std::get<0>(*got) == NetworkErrorCode::Success;
     UI::Utils::ShowTips(saved ? "fitting_saved" : "fitting_unsaved");
-    if (saved)
-        Close();
-    else
-        button->SetInteractable(true);
+    // What was chosen meanwhile isn't saved yet.
+    if (saved && m_draft->Write() == look) co_return Close();
+    if (saved) m_kept = look;
+    button->SetInteractable(true);
 }
 
 // --- After a change
