@@ -46,12 +46,12 @@ void Audience::Applaud() {
 
 engine::Task<> Audience::ClapForAWhile() {
     constexpr double Lasts = 6, WaveGoesOn = 6;
-    // The wanted head counts go along, or everybody would leave.
-    if (m_stands) {
+    // The wanted head counts go along, or everybody would leave. A song may end before there are seats.
+    if (m_stands && m_stands->regionproc.inited) {
         const std::vector<int32_t> heads = m_stands->regionproc.heatmap1;
         m_stands->UpdateHeatMap(heads, heads);
     }
-    if (m_rings) {
+    if (m_rings && m_rings->regionproc.inited) {
         const std::vector<int32_t> heads = m_rings->regionproc.heatmap1;
         m_rings->regionproc.receiveHeatmap(heads, heads);
     }

@@ -76,7 +76,8 @@ engine::Task<> Show::Run(double past) {
     co_await engine::Seconds(std::max(0.0, Prelude - past));
     const double missed = std::max(0.0, clock.RealTime() - songBegins);
     if (m_screen) m_screen->Play(missed);
-    co_await engine::Seconds(SongLasts - missed);
+    // The film goes on at this pace, also where frames take long.
+    co_await engine::Until([&] { return clock.RealTime() >= songBegins + SongLasts; });
     if (m_screen) m_screen->Stop();
     onSongEnded.Raise();
     co_await engine::Seconds(Afterwards);
