@@ -1,5 +1,6 @@
 #include "engine/render/Rehearsal.h"
 
+#include <algorithm>
 #include <chrono>
 #include <unordered_set>
 #include <utility>
@@ -8,6 +9,7 @@
 #include "engine/render/CommandBuffer.h"
 #include "engine/render/Renderer.h"
 #include "engine/render/frame/FullScreen.h"
+#include "engine/render/frame/LivePipeline.h"
 #include "engine/render/frame/MaterialDraw.h"
 #include "engine/render/gpu/Context.h"
 #include "engine/render/gpu/Functions.h"
@@ -33,11 +35,13 @@ bool Rehearsal::Step() {
     constexpr std::chrono::milliseconds Share(8);
     const auto end = std::chrono::steady_clock::now() + Share;
     const auto camera = Camera::Main();
+    // With as many samples as the scene will have: for another number drivers translate again.
     const TextureDescription target{
         .width = 8,
         .height = 8,
         .format = camera && camera->hdr ? TextureFormat::RgbaHalf : TextureFormat::Rgba8,
-        .depthBits = 32};
+        .depthBits = 32,
+        .samples = std::max(1, LivePipeline().samples)};
     const Asset<RenderTexture> picture = RenderTexture::GetTemporary(target);
     const Asset<RenderTexture> surfaces = RenderTexture::GetTemporary(
         {.width = 8, .height = 8, .format = TextureFormat::Numbers, .depthBits = 32});
