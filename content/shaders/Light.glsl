@@ -27,7 +27,7 @@ vec3 SkyLight(vec3 direction, float blur) {
     float towardsSun = max(dot(direction, sunDirection.xyz), 0.0);
     float sun4 = towardsSun * towardsSun * towardsSun * towardsSun, sun8 = sun4 * sun4;
     sky += glowColour.rgb * (0.35 * sun4 + 0.5 * sun8 * sun8 * sun8) * exp(-4.0 * max(up, 0.0));
-    return mix(sky, groundColour.rgb, smoothstep(0.02 + blur, -0.12, up));
+    return mix(groundColour.rgb, sky, smoothstep(-0.12, 0.02 + blur, up));
 }
 
 // The same mixed over half of all directions around a normal.
