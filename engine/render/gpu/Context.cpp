@@ -124,7 +124,9 @@ public:
 
     SDL_Window* Window() const override { return m_window; }
     bool HasViewers() const override {
-        return !(SDL_GetWindowFlags(m_window) & (SDL_WINDOW_MINIMIZED | SDL_WINDOW_HIDDEN));
+        // Without their display, drivers end the process or never come back.
+        return !XWindow::IsDisplayGone() &&
+               !(SDL_GetWindowFlags(m_window) & (SDL_WINDOW_MINIMIZED | SDL_WINDOW_HIDDEN));
     }
     void WindowSize(int& width, int& height) const override {
         SDL_GL_GetDrawableSize(m_window, &width, &height);

@@ -15,6 +15,8 @@ namespace engine {
 
 namespace {
 
+bool g_displayGone = false;
+
 /// None where windows aren't X's.
 Display* DisplayOf(SDL_Window* window, Window& number) {
     SDL_SysWMinfo info;
@@ -86,11 +88,14 @@ void XWindow::Put(const std::byte* pixels, int width, int height) {
     std::free(xcb_get_input_focus_reply(m_connection, xcb_get_input_focus(m_connection), nullptr));
 }
 
+bool XWindow::IsDisplayGone() { return g_displayGone; }
+
 void XWindow::QuitWithDisplay(SDL_Window* window) {
     static Window number = 0;
     Display* const display = DisplayOf(window, number);
     if (!display) return;
     XSetIOErrorHandler([](Display*) {
+        g_displayGone = true;
         std::fputs("The window's display is gone\n", stderr);
         return Quit();
     });

@@ -25,6 +25,7 @@ public:
     /// From here on the end of the display or of the window is as if the user had closed it, and an error of
     /// X changes nothing; else each would end the process.
     static void QuitWithDisplay(SDL_Window* window);
+    static bool IsDisplayGone();
 
 private:
     XWindow(xcb_connection_t* connection, uint32_t window, uint8_t depth, uint32_t format);
