@@ -34,9 +34,9 @@ std::mutex g_discardedMutex;
 std::vector<Discarded> g_discarded;
 
 /// Compilers' messages are left out: they stand in the shader's log.
-void GL_APIENTRY OnMessage(GLenum source, GLenum type, GLuint, GLenum, GLsizei length, const GLchar* text,
+void GL_APIENTRY OnMessage(GLenum source, GLenum, GLuint, GLenum, GLsizei length, const GLchar* text,
                            const void*) {
-    if (type != GL_DEBUG_TYPE_ERROR || source == GL_DEBUG_SOURCE_SHADER_COMPILER) return;
+    if (source == GL_DEBUG_SOURCE_SHADER_COMPILER) return;
     const std::string message(text, length < 0 ? std::strlen(text) : static_cast<size_t>(length));
     if (g_errorHandler)
         g_errorHandler(message);
@@ -78,6 +78,8 @@ public:
             !eglMakeCurrent(m_display, EGL_NO_SURFACE, EGL_NO_SURFACE, m_context))
             throw std::runtime_error("The graphics driver has no OpenGL ES 3.2");
         Begin([](const char* name) { return reinterpret_cast<void*>(eglGetProcAddress(name)); });
+        // So tests learn which call was wrong. Not in a window: there, drivers may work on another thread.
+        gl.Enable(GL_DEBUG_OUTPUT_SYNCHRONOUS);
     }
 
 private:
@@ -101,17 +103,12 @@ public:
         SDL_GL_SetAttribute(SDL_GL_CONTEXT_PROFILE_MASK, SDL_GL_CONTEXT_PROFILE_ES);
         SDL_GL_SetAttribute(SDL_GL_CONTEXT_MAJOR_VERSION, 3);
         SDL_GL_SetAttribute(SDL_GL_CONTEXT_MINOR_VERSION, 2);
-        SDL_GL_SetAttribute(SDL_GL_CONTEXT_FLAGS, SDL_GL_CONTEXT_DEBUG_FLAG);
-        m_window =
-            SDL_CreateWindow(title.c_str(), SDL_WINDOWPOS_CENTERED, SDL_WINDOWPOS_CENTERED, width, height,
-                             SDL_WINDOW_OPENGL | SDL_WINDOW_RESIZABLE | SDL_WINDOW_ALLOW_HIGHDPI);
-        // Who drags an edge too far would lose the window.
-        if (m_window) SDL_SetWindowMinimumSize(m_window, 160, 90);
-        if (m_window) m_context = SDL_GL_CreateContext(m_window);
-        if (!m_context) {
-            const std::string reason = SDL_GetError();
-            if (m_window) SDL_DestroyWindow(m_window);
-            throw std::runtime_error("The window has no OpenGL ES 3.2: " + reason);
+        if (const std::string reason = MakeWindow(width, height, title); !m_context) {
+            // A card may be too old for it. Then the processor draws, where the driver knows how.
+            setenv("LIBGL_ALWAYS_SOFTWARE", "1", 0);
+            MakeWindow(width, height, title);
+            if (!m_context) throw std::runtime_error("The window has no OpenGL ES 3.2: " + reason);
+            LogWarning("The graphics card has no OpenGL ES 3.2, so the processor draws: {0}", reason);
         }
         SDL_GL_SetSwapInterval(1);
         XWindow::QuitWithDisplay(m_window);
@@ -146,6 +143,20 @@ public:
     bool Busy() override { return m_presenter && m_presenter->Busy(); }
 
 private:
+    /// Without a context there is no window either, but the reason.
+    std::string MakeWindow(int width, int height, const std::string& title) {
+        m_window =
+            SDL_CreateWindow(title.c_str(), SDL_WINDOWPOS_CENTERED, SDL_WINDOWPOS_CENTERED, width, height,
+                             SDL_WINDOW_OPENGL | SDL_WINDOW_RESIZABLE | SDL_WINDOW_ALLOW_HIGHDPI);
+        // Who drags an edge too far would lose the window.
+        if (m_window) SDL_SetWindowMinimumSize(m_window, 160, 90);
+        if (m_window) m_context = SDL_GL_CreateContext(m_window);
+        if (m_context) return "";
+        const std::string reason = SDL_GetError();
+        if (m_window) SDL_DestroyWindow(m_window);
+        return reason;
+    }
+
     SDL_Window* m_window = nullptr;
     SDL_GLContext m_context = nullptr;
     std::unique_ptr<Presenter> m_presenter;
@@ -164,7 +175,9 @@ void GpuContext::SetErrorHandler(ErrorHandler handler) { g_errorHandler = std::m
 void GpuContext::Begin(void* (*find)(const char* name)) {
     gl.Load(find);
     gl.Enable(GL_DEBUG_OUTPUT);
-    gl.Enable(GL_DEBUG_OUTPUT_SYNCHRONOUS);
+    // Else drivers put together notes that nobody reads.
+    gl.DebugMessageControl(GL_DONT_CARE, GL_DONT_CARE, GL_DONT_CARE, 0, nullptr, GL_FALSE);
+    gl.DebugMessageControl(GL_DONT_CARE, GL_DEBUG_TYPE_ERROR, GL_DONT_CARE, 0, nullptr, GL_TRUE);
     gl.DebugMessageCallback(&OnMessage, nullptr);
     g_limits.uniformAlignment = std::max(16, Limit(GL_UNIFORM_BUFFER_OFFSET_ALIGNMENT));
     g_limits.samples = Limit(GL_MAX_SAMPLES);

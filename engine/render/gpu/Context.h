@@ -43,7 +43,8 @@ public:
     /// Whether the last picture isn't in the window yet. Passes it on as soon as nobody has to wait for that.
     virtual bool Busy() { return false; }
 
-    /// Told of each error that the driver reports; at first they are logged.
+    /// Told of each error that the driver reports; at first they are logged. Without a display, it is told
+    /// before the wrong call returns; else maybe later, and on another thread.
     using ErrorHandler = std::function<void(const std::string& message)>;
     static void SetErrorHandler(ErrorHandler handler);
 
