@@ -52,4 +52,13 @@ void WriteIcons(const std::string& assets, const std::vector<Icon>& worn) {
     WriteAtlas(assets, "Assets/Arts/Sprites/IconSpriteAtlas", icons);
 }
 
+void WriteSign(const std::string& ui) {
+    const Icon sign = Paint("Sunset", Sunset());
+    const auto paint = [&](float u, float v) {
+        return sign
+            .pixels[static_cast<size_t>(v * Icon::Side) * Icon::Side + static_cast<size_t>(u * Icon::Side)];
+    };
+    engine::files::Write(ui + "/Icon.png", PaintPng(Icon::Side, Icon::Side, paint));
+}
+
 }  // namespace content

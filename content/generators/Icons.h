@@ -23,4 +23,7 @@ void WriteAtlas(const std::string& assets, const std::string& key, const std::ve
 /// Draws the icons of things, and writes them with those of what people wear.
 void WriteIcons(const std::string& assets, const std::vector<Icon>& worn);
 
+/// The client's own sign, for its window: "Icon.png" below `ui`.
+void WriteSign(const std::string& ui);
+
 }  // namespace content

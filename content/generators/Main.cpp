@@ -42,6 +42,7 @@ int main(int count, char** arguments) {
         outside::looks::Composer looks({assets, SHIPPED});
         content::WriteResidents(assets, folder + "/portraits", looks);
         content::WriteIcons(assets, worn);
+        content::WriteSign(folder + "/ui");
         content::WriteController(assets);
         content::WriteBoneIndex(assets);
         content::WriteSquare(assets, scenes, looks);

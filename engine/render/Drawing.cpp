@@ -11,6 +11,7 @@
 
 #include "engine/base/Log.h"
 #include "engine/base/Settings.h"
+#include "engine/device/Folders.h"
 #include "engine/render/CameraListener.h"
 #include "engine/render/LevelGroup.h"
 #include "engine/render/Light.h"
@@ -237,7 +238,8 @@ void Start(Application& application) {
     const Settings& settings = Settings::Get();
     if (!Context())
         Context() = settings.headless ? GpuContext::WithoutDisplay()
-                                      : GpuContext::WithWindow(settings.width, settings.height, "Ostrel");
+                                      : GpuContext::WithWindow(settings.width, settings.height, "Ostrel",
+                                                               folders::Content() + "/ui/Icon.png");
     gpuState.Forget();
     // What shaders read of meshes without colours and normals.
     gl.VertexAttrib4f(static_cast<GLuint>(VertexAttribute::Colour), 1, 1, 1, 1);

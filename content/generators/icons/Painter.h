@@ -53,5 +53,7 @@ struct Sketch {
 };
 /// What people carry and put up.
 const std::vector<Sketch>& Things();
+/// The client itself; plain enough for 16 pixels.
+Drawing Sunset();
 
 }  // namespace content

@@ -16,6 +16,8 @@
 
 #include "engine/base/Log.h"
 #include "engine/base/WorkPool.h"
+#include "engine/device/Files.h"
+#include "engine/render/Pixels.h"
 #include "engine/render/gpu/Functions.h"
 #include "engine/render/gpu/Presenter.h"
 
@@ -87,9 +89,24 @@ private:
     EGLContext m_context = EGL_NO_CONTEXT;
 };
 
+void SetIcon(SDL_Window* window, const std::string& file) {
+    Guarded(file, [&] {
+        const DecodedPicture icon = DecodePicture(files::Read(file));
+        const int stride = icon.width * 4;
+        std::vector<std::byte> pixels(icon.pixels.size());
+        // The library begins with the top row.
+        CopyUpright(icon.pixels.data(), icon.width, icon.height, static_cast<size_t>(stride),
+                    {.flipped = true}, pixels.data());
+        SDL_Surface* const surface = SDL_CreateRGBSurfaceWithFormatFrom(
+            pixels.data(), icon.width, icon.height, 32, stride, SDL_PIXELFORMAT_RGBA32);
+        SDL_SetWindowIcon(window, surface);
+        SDL_FreeSurface(surface);
+    });
+}
+
 class WindowContext final : public GpuContext {
 public:
-    WindowContext(int width, int height, const std::string& title) {
+    WindowContext(int width, int height, const std::string& title, const std::string& icon) {
         SDL_SetHint(SDL_HINT_OPENGL_ES_DRIVER, "1");
         SDL_SetHint(SDL_HINT_VIDEO_X11_FORCE_EGL, "1");
         // Wayland's library tells the terminal when it misses this folder.
@@ -110,6 +127,7 @@ public:
             if (!m_context) throw std::runtime_error("The window has no OpenGL ES 3.2: " + reason);
             LogWarning("The graphics card has no OpenGL ES 3.2, so the processor draws: {0}", reason);
         }
+        SetIcon(m_window, icon);
         SDL_GL_SetSwapInterval(1);
         XWindow::QuitWithDisplay(m_window);
         Begin(&SDL_GL_GetProcAddress);
@@ -164,8 +182,9 @@ private:
 
 }  // namespace
 
-std::unique_ptr<GpuContext> GpuContext::WithWindow(int width, int height, const std::string& title) {
-    return std::make_unique<WindowContext>(width, height, title);
+std::unique_ptr<GpuContext> GpuContext::WithWindow(int width, int height, const std::string& title,
+                                                   const std::string& icon) {
+    return std::make_unique<WindowContext>(width, height, title, icon);
 }
 
 std::unique_ptr<GpuContext> GpuContext::WithoutDisplay() { return std::make_unique<DisplaylessContext>(); }

@@ -23,8 +23,10 @@ struct WindowPicture {
 /// Has a window, or draws without a display.
 class GpuContext {
 public:
-    /// Both throw a runtime_error that says what is missing.
-    static std::unique_ptr<GpuContext> WithWindow(int width, int height, const std::string& title);
+    /// Both throw a runtime_error that says what is missing. The icon is a picture file; without it, the
+    /// window shows the system's.
+    static std::unique_ptr<GpuContext> WithWindow(int width, int height, const std::string& title,
+                                                  const std::string& icon);
     static std::unique_ptr<GpuContext> WithoutDisplay();
     virtual ~GpuContext() = default;
 
