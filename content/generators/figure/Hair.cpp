@@ -63,18 +63,12 @@ void Comb(std::vector<Lock>& locks, int count, Bearing knot, float spread, float
 /// How far the cap lies below hair that is combed back: at the same height, both would show in patches.
 constexpr float Combed = 0.003f;
 
-/// Everything together. `way` is where single hairs point, `deep` how far the cap lies below the locks, but
-/// for the crown.
+/// Everything together. `deep` is how far the cap lies below the locks, but for the crown.
 Surface Styled(const Field& volume, const std::vector<Lock>& locks, const Field& face, float low,
-               size_t triangles, const std::function<Vector3(Vector3)>& way, float flying = 0.034f,
-               float deep = 0) {
+               size_t triangles, float deep = 0) {
     const Field cap = [=](Vector3 p) { return volume(p) + deep * Step(0.10f, 0.05f, p.y); };
-    return MakeLocks(volume, locks)
-        .Append(HairCap(deep > 0 ? cap : volume, face, low, triangles))
-        .Append(FlyAway(volume, face, low + 0.02f, 90, flying, way));
+    return MakeLocks(volume, locks).Append(HairCap(deep > 0 ? cap : volume, face, low, triangles));
 }
-Vector3 Downwards(Vector3 p) { return {p.x * 3, -1, p.z * 3}; }
-Vector3 Backwards(Vector3) { return {0, 0.2f, -1}; }
 
 /// Hair that hangs or is rolled up, as a solid with fine grooves along `grain`.
 Surface Rolled(const Field& shape, Box box, size_t triangles) {
@@ -96,7 +90,7 @@ Surface Bob() {
     std::vector<Lock> locks;
     Hang(locks, 23, 57, -48, 0.0165f, -0.002f);
     Fringe(locks, 9, 50, 8.5f, 0.0185f);
-    return Styled(volume, locks, FaceWindow(0.070f, 0.080f), -0.075f, 420, Downwards);
+    return Styled(volume, locks, FaceWindow(0.070f, 0.080f), -0.075f, 420);
 }
 
 /// Long and smooth over the back, parted at the side.
@@ -112,7 +106,7 @@ Surface Long() {
         locks.push_back({{24, 72 - 16 * t}, {-74 + 4 * t, -20 - 26 * t}, 0.0150f, 0.002f, -12 + 6 * t});
         locks.push_back({{26, 72 - 14 * t}, {72 - 2 * t, -22 - 28 * t}, 0.0145f, 0.002f, 6});
     }
-    return Styled(volume, locks, FaceWindow(0.072f, 0.082f), -0.200f, 480, Downwards);
+    return Styled(volume, locks, FaceWindow(0.072f, 0.082f), -0.200f, 480);
 }
 
 /// Combed back into a tail that hangs from the back of the head.
@@ -132,7 +126,7 @@ Surface Ponytail() {
     const Field combed = Emboss(tail, [](Vector3 p) {
         return 0.0040f * std::sin(std::atan2(p.x, p.z + 0.145f) * 7 + p.y * 14) * Step(-0.16f, -0.09f, p.y);
     });
-    return Styled(volume, locks, FaceWindow(0.074f, 0.080f), -0.060f, 380, Backwards, 0.026f, Combed)
+    return Styled(volume, locks, FaceWindow(0.074f, 0.080f), -0.060f, 380, Combed)
         .Append(Rolled(combed, {{-0.08f, -0.21f, -0.24f}, {0.08f, 0.13f, -0.07f}}, 420));
 }
 
@@ -147,7 +141,7 @@ Surface Pixie() {
             {{34 - 4 * t, 78 - 12 * t}, {-62 + 74 * t, 12 + 14 * t}, 0.0135f, 0.003f, 8, 0.0060f});
         if (i < 4) locks.push_back({{40, 76 - 10 * t}, {70 - 10 * t, 4 - 10 * t}, 0.0130f, 0.003f, -6});
     }
-    return Styled(volume, locks, FaceWindow(0.074f, 0.080f), -0.058f, 400, Downwards, 0.026f);
+    return Styled(volume, locks, FaceWindow(0.074f, 0.080f), -0.058f, 400);
 }
 
 /// To the shoulders, in soft waves, parted in the middle.
@@ -169,7 +163,7 @@ Surface Waves() {
                              side * (9 - 4 * t),
                              0.0060f});
     }
-    return Styled(volume, locks, FaceWindow(0.072f, 0.080f), -0.100f, 440, Downwards, 0.034f, 0.005f);
+    return Styled(volume, locks, FaceWindow(0.072f, 0.080f), -0.100f, 440, 0.005f);
 }
 
 /// Rolled up at the top of the back of the head; some hair stays out in front of the ears.
@@ -185,10 +179,8 @@ Surface Bun() {
             const Vector3 q = p - middle;
             return 0.0008f * std::sin(std::atan2(q.x, q.z) * 3 + q.y * 110);
         });
-    return Styled(volume, locks, FaceWindow(0.074f, 0.080f), -0.060f, 380, Backwards, 0.026f, Combed)
-        .Append(Rolled(roll, {middle - Vector3::One() * 0.065f, middle + Vector3::One() * 0.065f}, 280))
-        .Append(FlyAway(
-            roll, [](Vector3) { return 1.0f; }, -1, 26, 0.020f, Backwards));
+    return Styled(volume, locks, FaceWindow(0.074f, 0.080f), -0.060f, 380, Combed)
+        .Append(Rolled(roll, {middle - Vector3::One() * 0.065f, middle + Vector3::One() * 0.065f}, 280));
 }
 
 /// One on each side of the top, with a fringe.
@@ -217,8 +209,7 @@ Surface TwoBuns() {
     std::erase_if(locks,
                   [](const Lock& lock) { return std::fabs(lock.from.round) < 45 && lock.from.up > 15; });
     Fringe(locks, 8, 40, 2.5f, 0.0170f);
-    return Styled(volume, locks, FaceWindow(0.074f, 0.080f), -0.060f, 360, Backwards, 0.026f, Combed)
-        .Append(buns);
+    return Styled(volume, locks, FaceWindow(0.074f, 0.080f), -0.060f, 360, Combed).Append(buns);
 }
 
 // --- Men
@@ -231,17 +222,18 @@ Surface Quiff() {
     for (int row = 0; row < 3; ++row) {
         for (int i = 0; i < 8; ++i) {
             const float round = -58 + 16.5f * i, up = 30 + 17 * row + 6 * std::cos(round * 0.03f);
-            locks.push_back({{round, up},
+            // They come up at the hairline, so they begin below it.
+            locks.push_back({{round, up - 6},
                              {round * 0.8f + 44 + 8 * row, up + 34 - 5 * row},
                              0.0125f,
                              0.007f,
                              8,
                              0.0065f,
-                             0.15f});
+                             0.80f});
         }
     }
     Hang(locks, 17, 82, -4, 0.0165f, 0);
-    return Styled(volume, locks, FaceWindow(0.080f, 0.078f), -0.045f, 400, Backwards, 0.024f);
+    return Styled(volume, locks, FaceWindow(0.080f, 0.078f), -0.045f, 400);
 }
 
 /// Cut short all over, with a rough top that falls forward.
@@ -264,14 +256,17 @@ Surface Crop() {
         }
     }
     Hang(locks, 15, 84, 2, 0.0155f, 0);
-    return Styled(volume, locks, FaceWindow(0.082f, 0.077f), -0.045f, 400, Downwards, 0.022f);
+    return Styled(volume, locks, FaceWindow(0.074f, 0.077f), -0.045f, 400);
 }
 
 /// Shorn.
 Surface Buzz() {
     const Field volume = Scalp(0.0045f);
     Surface hair = HairCap(volume, FaceWindow(0.080f, 0.077f), -0.048f, 900);
-    return hair.Append(FlyAway(volume, FaceWindow(0.080f, 0.077f), -0.04f, 300, 0.009f, Backwards));
+    // It lies this way and that, so that it doesn't shine like a ball.
+    Dice dice(900);
+    for (Vector3& normal : hair.normals) normal = Unit(normal + dice.Direction() * 0.12f);
+    return hair;
 }
 
 /// Parted at the side and combed over.
@@ -293,7 +288,7 @@ Surface SideParting() {
             locks.push_back({{48 + 50 * t, 48 + 22 * t}, {74 + 30 * t, 14 - 8 * t}, 0.0140f, 0.001f, 0});
     }
     Hang(locks, 17, 84, -8, 0.0165f, 0);
-    return Styled(volume, locks, FaceWindow(0.080f, 0.078f), -0.048f, 400, Backwards, 0.022f);
+    return Styled(volume, locks, FaceWindow(0.080f, 0.078f), -0.048f, 400);
 }
 
 /// Combed back from the forehead, down to the collar.
@@ -311,7 +306,7 @@ Surface Swept() {
                          0.12f});
     }
     Hang(locks, 11, 112, -40, 0.0170f, 0.004f);
-    return Styled(volume, locks, FaceWindow(0.080f, 0.078f), -0.062f, 420, Backwards, 0.030f);
+    return Styled(volume, locks, FaceWindow(0.080f, 0.078f), -0.062f, 420);
 }
 
 /// Falls to both sides of the forehead from a middle parting.
@@ -329,7 +324,7 @@ Surface Curtains() {
                              0.0065f});
     }
     Hang(locks, 17, 80, -22, 0.0165f, 0.001f);
-    return Styled(volume, locks, FaceWindow(0.078f, 0.078f), -0.052f, 400, Downwards, 0.026f);
+    return Styled(volume, locks, FaceWindow(0.078f, 0.078f), -0.052f, 400);
 }
 
 /// Tied up at the crown, the sides short.
@@ -339,7 +334,7 @@ Surface TopKnot() {
     Comb(locks, 22, {180, 62}, 8, 0.0165f);
     const Vector3 middle{0, 0.138f, -0.068f};
     const Field roll = Egg(middle, {0.029f, 0.028f, 0.029f});
-    return Styled(volume, locks, FaceWindow(0.080f, 0.078f), -0.048f, 380, Backwards, 0.022f, Combed)
+    return Styled(volume, locks, FaceWindow(0.080f, 0.078f), -0.048f, 380, Combed)
         .Append(Rolled(roll, {middle - Vector3::One() * 0.045f, middle + Vector3::One() * 0.045f}, 220));
 }
 
@@ -368,15 +363,10 @@ Surface Curls(float size, float low, int count) {
     Surface hair = Polygonise(curls, {{-0.15f, -0.16f, -0.17f}, {0.15f, 0.18f, 0.14f}}, 0.0048f);
     Simplify(hair, {.triangles = 1450});
     SnapTo(curls, hair, 0.003f);
-    hair.Paint([&](Vector3 p, Vector3) {
+    return hair.Paint([&](Vector3 p, Vector3) {
         const float out = Step(-0.004f, size * 0.5f, volume(p)), value = 0.55f + 0.36f * out;
         return Colour{value, value, value, 0.5f + 0.5f * out};
     });
-    // Single hairs only where curls are.
-    const Field beside = [=](Vector3 p) { return std::min(face(p), 0.022f - curls(p)); };
-    return hair.Append(FlyAway(Scalp(size * 0.9f), beside, low + 0.02f, 110, size * 0.9f, [](Vector3 p) {
-        return Vector3{p.y * 20, -p.x * 20, 0.3f};
-    }));
 }
 Surface ShortCurls() { return Curls(0.021f, -0.014f, 130); }
 Surface FullCurls() { return Curls(0.029f, -0.060f, 120); }

@@ -27,24 +27,27 @@ Vector3 OnVolume(const Field& volume, Vector3 direction) {
 
 /// Dark at the root, a band of light where the hair bends over the skull, a little lighter towards the tip.
 Colour HairShade(float along, float shade) {
-    const float value = (0.66f + 0.22f * Step(0, 0.25f, along) + 0.12f * Bump(along - 0.38f, 0.22f)) * shade;
+    const float value =
+        (0.70f + 0.18f * Step(0.10f, 0.35f, along) + 0.12f * Bump(along - 0.38f, 0.22f)) * shade;
     return {value, value, value, 1};
 }
 
 Surface MakeLock(const Field& volume, const Lock& lock, uint32_t number) {
     constexpr uint32_t Strips = 2;
-    const float rise = 0.0011f * static_cast<float>(number % 3);
+    const float rise = 0.0014f * static_cast<float>(number % 3);
     const Vector3 from = Direction(lock.from), to = Direction(lock.to);
     const float angle = std::max(engine::Angle(from, to) * engine::DegreesToRadians, 0.01f);
     const Vector3 aside = Cross(from, to).Normalised() * std::tan(lock.bow * engine::DegreesToRadians);
-    const int steps = std::clamp(static_cast<int>(std::lround(angle * 3.6f)), 2, 8);
+    const int steps = std::clamp(static_cast<int>(std::lround(angle * 4.4f)), 2, 10);
     std::vector<Vector3> path;
     for (int i = 0; i <= steps; ++i) {
         // The shortest way over the head, swinging out in the middle.
         const float t = static_cast<float>(i) / static_cast<float>(steps);
         const Vector3 way = (from * std::sin((1 - t) * angle) + to * std::sin(t * angle)) / std::sin(angle);
         const Vector3 place = OnVolume(volume, (way + aside * std::sin(3.1416f * t)).Normalised());
-        path.push_back(place + Slope(volume, place) * (rise + lock.lift * t * t * t));
+        // It comes up from among the others.
+        const float stands = Lerp(-0.006f, rise, Step(0, 0.25f, t)) + lock.lift * t * t * t;
+        path.push_back(place + Slope(volume, place) * stands);
     }
     const auto size = [&](float t) {
         // Neighbours overlap so far that they meet above the cap: it would show between them in dark spots.
@@ -62,10 +65,11 @@ Surface MakeLock(const Field& volume, const Lock& lock, uint32_t number) {
         const float stands = lock.lift * at.y * at.y * at.y;
         place += Slope(volume, place) * std::min(stands - 0.0015f - volume(place), 0.0f);
     }
-    const float shade = 0.84f + 0.16f * Random(number);
+    const float shade = 0.90f + 0.10f * Random(number);
     for (const Vector2& at : surface.coordinates) {
         const float edge = std::fabs(at.x * 2 - 1);
-        surface.colours.push_back(HairShade(at.y, shade * (1 - 0.16f * edge * edge)));
+        surface.colours.push_back(
+            HairShade(at.y, shade * (1 - 0.16f * edge * edge * Step(0.10f, 0.45f, at.y))));
     }
     surface.coordinates.clear();
 
@@ -126,53 +130,13 @@ Surface HairCap(const Field& volume, const Field& face, float low, size_t triang
     Surface surface = Polygonise(cap, {{-0.17f, -0.34f, -0.20f}, {0.17f, 0.22f, 0.15f}}, 0.006f);
     Simplify(surface, {.triangles = triangles});
     SnapTo(cap, surface, 0.005f);
-    // Hair lies this way and that, so that it doesn't shine like a ball.
-    Dice dice(static_cast<uint32_t>(triangles));
-    for (Vector3& normal : surface.normals) normal = Unit(normal + dice.Direction() * 0.20f);
+    // Where it shows, it's the roots of the locks.
+    for (size_t i = 0; i < surface.VertexCount(); ++i)
+        surface.normals[i] = Slope(volume, surface.positions[i]);
     return surface.Paint([](Vector3 p, Vector3) {
-        const float value = 0.74f + 0.07f * Noise(p * 90);
+        const float value = 0.66f + 0.03f * Noise(p * 90);
         return Colour{value, value, value, 0.88f};
     });
-}
-
-Surface FlyAway(const Field& volume, const Field& face, float low, int count, float length,
-                const std::function<Vector3(Vector3)>& way) {
-    Surface result;
-    for (int i = 0; i < count; ++i) {
-        const float height = 1 - 1.45f * (static_cast<float>(i) + 0.5f) / static_cast<float>(count),
-                    turn = static_cast<float>(i) * 2.3999632f,
-                    level = std::sqrt(std::max(1 - height * height, 0.0f));
-        const Vector3 root = OnVolume(volume, {std::sin(turn) * level, height, std::cos(turn) * level});
-        const bool missed =
-            std::fabs(volume(root)) > 0.002f;  // from the middle, it lies in another direction
-        if (missed || face(root) < 0.014f || root.y < low) continue;
-        const auto number = static_cast<uint32_t>(i);
-        const Vector3 up = Slope(volume, root),
-                      along = Unit(
-                          ProjectOnPlane(way(root), up) +
-                          ProjectOnPlane({Random(number) - 0.5f, 0, Random(number + 99) - 0.5f}, up) * 0.8f);
-        const float reach = length * (0.6f + 0.8f * Random(number + 300));
-        const Vector3 foot = root + along * (reach * 0.40f) - up * 0.001f,
-                      tip = root + along * reach + up * (reach * (0.06f + 0.14f * Random(number + 500)));
-        // On bare skin it would look like a scratch.
-        if (face(tip) < 0.014f || tip.y < low) continue;
-        // Upright on the hair: a blade that shows where one looks along it. Its sides lie a little apart, or
-        // one would see the unlit back of the other where materials show both.
-        constexpr float Half = 0.0002f;
-        const Vector3 aside = Unit(Cross(foot - root, tip - root)) * Half;
-        for (const float side : {1.0f, -1.0f}) {
-            const uint32_t a = result.Add(root), b = result.Add(foot + aside * side), c = result.Add(tip);
-            if (side > 0)
-                result.AddTriangle(a, b, c);
-            else
-                result.AddTriangle(a, c, b);
-            for (int k = 0; k < 3; ++k) {
-                result.normals.push_back(up);
-                result.colours.push_back({0.84f, 0.84f, 0.84f, 1});
-            }
-        }
-    }
-    return result;
 }
 
 }  // namespace content

@@ -32,9 +32,5 @@ Surface MakeLocks(const Field& volume, const std::vector<Lock>& locks);
 /// What closes the gaps between the locks: the volume itself, a little smaller, without the face. It ends
 /// `low` metres above the origin and lies close to the skin at its edges.
 Surface HairCap(const Field& volume, const Field& face, float low, size_t triangles);
-/// Single hairs that stand off everywhere above `low`, so that the outline is soft. `way` says where they
-/// point.
-Surface FlyAway(const Field& volume, const Field& face, float low, int count, float length,
-                const std::function<Vector3(Vector3)>& way);
 
 }  // namespace content
