@@ -59,6 +59,7 @@ const Look Looks[] = {
     {"ShoeNavy", {0.22f, 0.27f, 0.38f, 1}, Leather},
     {"ShoeBrown", {0.46f, 0.31f, 0.22f, 1}, Leather},
     {"Trim", White, 0.6f},
+    {"Shirt", White, Cloth, ClothSoft},
     // People by the thousand
     {"Spectators", White, Cloth, 0.6f, 0, {0, 0, 0, 1}, nullptr, nullptr, "Telvo/GPUAnimation/LumoAnimator"},
     // The square

@@ -55,10 +55,18 @@ Studio::Stand Studio::Pose(const Person& person, const Skeleton* skeleton, const
 
 std::vector<MeshPart> Studio::Dress(const Person& person, const Stand& stand) const {
     std::vector<MeshPart> parts;
+    // What shows of it below a jacket.
+    std::string shirt = "Shirt";
+    for (const Person::Item& item : person.items) {
+        if (item.part == outside::looks::Top) shirt = "Wear_" + item.model.substr(2);
+    }
     const auto add = [&](const std::string& path, auto&& shows) {
         for (GltfModel::Mesh& mesh : GltfModel::Read(m_assets + "/" + path).meshes) {
             if (!shows(mesh.name)) continue;
-            for (MeshPart& part : mesh.parts) parts.push_back(Shape(std::move(part), mesh, stand, person));
+            for (MeshPart& part : mesh.parts) {
+                if (part.material == "Shirt") part.material = shirt;
+                parts.push_back(Shape(std::move(part), mesh, stand, person));
+            }
         }
     };
     // Each slot is held by what is worn on top; skin shows where there is nothing.

@@ -215,7 +215,8 @@ Icon Photograph(const FigureMaker& maker, const Item& item, const std::vector<Pi
     }
     for (const Piece& piece : pieces) {
         if (piece.material == "Skin") continue;
-        parts.push_back({piece.material == "Trim" ? piece.material : item.colour, piece.surface, {}, {}});
+        const bool isWhite = piece.material == "Trim" || piece.material == "Shirt";
+        parts.push_back({isWhite ? piece.material : item.colour, piece.surface, {}, {}});
         if (item.kind == Top || item.kind == Coat) LowerArms(maker.Standard(), parts.back().surface);
     }
     const float turn = item.kind == Bag ? 155.0f : item.kind == Shoes ? 62.0f : 22.0f;

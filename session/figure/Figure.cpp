@@ -75,7 +75,9 @@ Colours ColoursOf(const std::string& surfaceEx) {
         if (!dictionary) return colours;
         for (const auto& [material, text] : dictionary->Members()) {
             Colour colour;
-            if (engine::ui::ReadHexColour(text.AsText(), colour)) colours[material] = colour;
+            // All soles have that one, and nobody could change it back.
+            if (material != "Trim" && engine::ui::ReadHexColour(text.AsText(), colour))
+                colours[material] = colour;
         }
     } catch (const std::exception& error) {
         engine::LogWarning("A figure keeps its own colours: {0}", error.what());

@@ -41,6 +41,16 @@ const ModelEquipmentPartsSave* ClaimOn(const ModelInfoSave& model, const std::st
     return claim == model.partsList.end() || !claim->isChoose ? nullptr : &*claim;
 }
 
+/// The first material that only this thing has.
+std::string DyeableOf(const std::vector<Piece>& pieces) {
+    for (const Piece& piece : pieces) {
+        for (const Piece::Area& area : piece.areas) {
+            if (area.material.starts_with("Wear_")) return area.material;
+        }
+    }
+    return "Shirt";
+}
+
 }  // namespace
 
 engine::Task<> Wardrobe::Turn() {
@@ -213,7 +223,13 @@ Sewn Wardrobe::SewSheet(const std::vector<Worn>& worn, const Pieces& skin, bool 
                 pieces.push_back(&piece);
         }
     }
-    return Sew(pieces);
+    Sewn sheet = Sew(pieces);
+    // Jackets bring the front of a shirt: it has the colour of the one that is worn below them.
+    for (const Worn& own : worn) {
+        if (ModelEquipmentPartEnum{own.info->equipPart} == ModelEquipmentPartEnum::上衣)
+            std::ranges::replace(sheet.materials, "Shirt", DyeableOf(*own.pieces));
+    }
+    return sheet;
 }
 
 engine::Task<std::shared_ptr<const Wardrobe::Suit>> Wardrobe::FetchSuit(std::string equipment, bool woman) {

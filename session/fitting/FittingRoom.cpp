@@ -1,6 +1,5 @@
 #include "session/fitting/FittingRoom.h"
 
-#include "client/avatar/clothes/EquipmentData.h"
 #include "client/config/IConfigManager.h"
 #include "client/config/avatar/ControlTables.h"
 #include "client/core/GlobalData.h"
@@ -151,12 +150,11 @@ engine::Task<> FittingRoom::LearnMaterials() {
 FittingRoom::Materials FittingRoom::Dyeable(const Draft::Item& item) const {
     const auto known = m_materials.find(m_draft->ModelOf(item));
     if (known == m_materials.end()) return {};
-    // Sleeves bring some skin along, and hats some hair.
-    const auto& ofBody = Avatar::Abstract::BaseAvatarEquipmentData::DefaultColorDic();
+    // Sleeves bring some skin along, hats some hair, and shoes have the same soles.
     const bool isHair = ModelEquipmentPartEnum{item.equipType} == ModelEquipmentPartEnum::头发;
     Materials materials;
     for (const std::string& material : known->second) {
-        if (isHair || !ofBody.Has(material)) materials.push_back(material);
+        if (isHair || material.starts_with("Wear_")) materials.push_back(material);
     }
     return materials;
 }

@@ -122,6 +122,10 @@ TEST_F(LookTest, ASavedLookIsTheOneThatOpensNextTime) {
     EXPECT_TRUE(next->Wears(7));
     EXPECT_EQ(ToHex(next->colours.at("Wear_tee")), "#FF8000");
     EXPECT_EQ(next->Write(), saved);
+    // Older looks have it, and it would dye the soles of all other shoes.
+    draft->colours["Trim"] = {1, 0, 0, 1};
+    next->Read(draft->Write());
+    EXPECT_EQ(next->Write(), saved);
 
     items.Clear();
     const std::unique_ptr<Draft> unlisted = MakeDraft();

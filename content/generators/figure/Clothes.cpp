@@ -277,7 +277,7 @@ std::vector<Garment> Jacket(const Model& m, bool sleeves) {
                       .hem = 0,
                       .triangles = 170,
                       .edge = [](Vector3) { return 0.05f; },
-                      .material = "Trim",
+                      .material = "Shirt",
                       .shade = {0.97f, 0.96f, 0.93f, 1}});
     result.push_back({.field = Folded(b, Top(m, outer), 0.9f),
                       .box = Around(b, outer.hem - 0.03f, -0.05f, b.Wrist().x + 0.08f),

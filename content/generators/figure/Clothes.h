@@ -11,7 +11,8 @@ struct Wear {
 };
 
 /// All that fits a body, and its own hands and "neckline", the skin below open collars, in "Face". Any top
-/// goes with any bottom. Materials: "Skin", "Top", "Bottom", "Shoes", and "Trim" for what stays white.
+/// goes with any bottom. Materials: "Skin", "Top", "Bottom", "Shoes", "Trim" for what stays white, and
+/// "Shirt" for what shows of another top below this one.
 std::vector<Wear> Wardrobe(const Model& model);
 
 }  // namespace content

@@ -71,7 +71,7 @@ std::vector<Garment> Coat(const Model& m) {
     const auto opening = [=](Vector3 p) { return Opening(p, deep); };
     std::vector<Area> front{{Cuffs(b, OnArm(b, 0.86f)), "", Deep}}, below;
     AddBand(front, overlap, 0.0035f, InFront, Seam);
-    front.push_back({opening, "", {0.48f, 0.48f, 0.50f, 1}});
+    front.push_back({opening, "Shirt", {0.90f, 0.89f, 0.87f, 1}});
     AddBand(below, overlap, 0.0035f, InFront, Seam);
 
     std::vector<Garment> result;
