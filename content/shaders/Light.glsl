@@ -107,7 +107,7 @@ vec3 Shine(Surface s, uvec2 reaching) {
 
     // What stands right beside a lamp gets no more of its light than the picture can show. Dark things send little
     // of it back, and may get more.
-    float most = 1.6 / (zenithColour.w * max(Brightest(diffuse), 0.3));
+    float most = 0.6 / (zenithColour.w * max(Brightest(diffuse), 0.3));
     // Asks at its end, since drivers that draw on the processor work through a round before they leave a loop.
     if (reaching.x != 0u) do {
         Lamp lamp = lamps[findLSB(reaching.x)];

@@ -110,7 +110,7 @@ Prop StreetLamp() {
     }
     // Two small arms, where people hang flower baskets.
     lamp.Add("Smooth", Rod({{-0.30f, light - 0.66f, 0}, {0.30f, light - 0.66f, 0}}, 0.014f, 4), Iron);
-    lamp.lamps.push_back({{0, light - 0.05f, 0}, {1.0f, 0.74f, 0.44f, 1}, 9, 9});
+    lamp.lamps.push_back({{0, light - 0.05f, 0}, {1.0f, 0.74f, 0.44f, 1}, 4.5f, 9});
     lamp.Block({-0.16f, 0, -0.16f}, {0.16f, 4.5f, 0.16f});
     return lamp;
 }
