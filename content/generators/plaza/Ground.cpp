@@ -88,7 +88,8 @@ Prop Ground(const std::vector<Surface>& around) {
     const auto lay = [&](const char* material, Surface surface, Colour colour) {
         ground.Add(material, std::move(surface.Paint(colour)));
     };
-    const Vector3 fountain{0, 0, FountainZ};
+    // Its rings lie a little above the rest, which is cut in corners and would flicker through their edge.
+    const Vector3 fountain{0, 0.005f, FountainZ};
     const float outer = 9.6f;
     lay("Paving", Ring(fountain, 2.9f, 5.6f, Slabs), Sand);
     lay("Cobbles", Ring(fountain, 5.6f, 6.2f, Setts), Slate);
@@ -102,7 +103,7 @@ Prop Ground(const std::vector<Surface>& around) {
     const auto strip = [&](const char* material, float from, float to, Colour colour) {
         const float metres = material == std::string("Paving") ? Slabs : Setts;
         Surface level = Level(std::min(from, to), std::max(from, to), south, north, 0, metres);
-        level = Cut(std::move(level), [&](Vector3 p) { return outer - Distance(p, fountain); }).first;
+        level = Cut(std::move(level), [&](Vector3 p) { return outer - 0.03f - Distance(p, fountain); }).first;
         // The cut has moved vertices, and the joints have to run on.
         MapByPlace(level, metres);
         lay(material, std::move(level), colour);

@@ -75,7 +75,8 @@ void AddArcade(Prop& hall) {
     hall.Add("Rough", Panel({-Half, Arcade - 0.3f, 0.1f}, {2 * Half, 0, 0}, {0, 0, 2}, 8, 1), Trim);
     hall.Add("Rough", Panel({-Half, 0.01f, 0}, {0, 0, 2}, {2 * Half, 0, 0}, 1, 8), Trim * 0.8f);
     for (const float end : {-1.0f, 1.0f}) {
-        Surface wall = Panel({Half * end, 0, 0}, {0, Arcade, 0}, {0, 0, 2}, 2, 1);
+        // A little inside: what stands right behind it would come through.
+        Surface wall = Panel({(Half - 0.02f) * end, 0, 0}, {0, Arcade, 0}, {0, 0, 2}, 2, 1);
         hall.Add("Rough", end > 0 ? wall.Flip() : wall, HallWall * 0.95f);
     }
     for (int i = 1; i < Bays; ++i) AddWallLamp(hall, FirstBay + (i - 0.5f) * Bay, 2.2f);
