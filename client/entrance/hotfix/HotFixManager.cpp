@@ -225,7 +225,7 @@ engine::Task<> HotFixManager::DownloadAll(Running flow) {
             ++flow->nRetryTimes;
             co_return;
         }
-        updater->CleanOldBundles();
+        engine::Guarded("Old bundles", [&] { updater->CleanOldBundles(); });
     }
 }
 

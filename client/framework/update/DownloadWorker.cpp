@@ -46,6 +46,13 @@ public:
         if (m_size > 0 && ftruncate(m_file, 0) != 0) Fail();
         m_size = 0;
     }
+    /// Waits until the disk has it. False when it has lost some: it tells of that only once, and whoever
+    /// heard it may be gone, so what is in memory doesn't count either.
+    bool Settle() {
+        const bool kept = fdatasync(m_file) == 0 || errno == EINVAL;
+        posix_fadvise(m_file, 0, 0, POSIX_FADV_DONTNEED);
+        return kept;
+    }
     void Append(const char* bytes, size_t count) {
         while (count > 0) {
             const ssize_t written = write(m_file, bytes, count);
@@ -138,6 +145,13 @@ void DownloadWorker::_Run() {
     const uint64_t listed = static_cast<uint64_t>(_task.Size());
     GrowingFile file(attempt.path);
     if (!resumable) file.Restart();
+    if (file.Size() > 0) {
+        // A slow disk is no silent server.
+        _downloader.OnDownloadCheckMD5Begin();
+        const bool kept = file.Settle();
+        _downloader.OnDownloadCheckMD5End();
+        if (!kept) file.Restart();
+    }
 
     if (file.Size() > 0) {
         const auto head = Request();

@@ -286,15 +286,15 @@ void HotfixUpdate::Adopt(Findings found) {
 }
 
 UpdateItems HotfixUpdate::GetUpdateList() {
-    if (const auto disk = std::exchange(m_disk, nullptr)) {
+    if (m_disk && m_disk->HasLost()) {
         // What the disk has lost comes anew. What it had before stays: the device's list names it.
-        m_arrived.erase(m_arrived.begin(), m_arrived.begin() + static_cast<ptrdiff_t>(disk->Safe()));
-        if (disk->HasLost()) {
-            for (const std::string& key : std::exchange(m_arrived, {})) {
-                std::remove(LocalList[key].LocalPath.c_str());
-                LocalList[key].Md5.clear();
-            }
+        for (size_t i = m_disk->Safe(); i < m_arrived.size(); ++i) {
+            UpdateItemInfo& lost = LocalList[m_arrived[i]];
+            std::remove(lost.LocalPath.c_str());
+            lost.Md5.clear();
         }
+        m_arrived.clear();
+        m_disk = nullptr;
     }
     Plan plan = MakePlan(LocalList, NetworkList);
     _totalSize = plan.total;
@@ -310,7 +310,8 @@ std::function<void()> HotfixUpdate::BeginUpdate(const UpdateItems& files) {
         known = item;
         known.Md5.clear();
     }
-    m_disk = std::make_shared<Disk>(assets->GetLocal());
+    // A new one wouldn't hear what it lost before, once somebody else has.
+    if (!m_disk) m_disk = std::make_shared<Disk>(assets->GetLocal());
     // The list also names what earlier tries have brought.
     return [disk = m_disk, files = m_arrived.size(), path = m_localPersistentConfigPath,
             text = CreateVersionJsonString()] {

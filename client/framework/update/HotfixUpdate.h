@@ -90,7 +90,7 @@ private:
     std::string m_netConfig;
     /// Since an update has begun.
     std::shared_ptr<Disk> m_disk;
-    /// What updates have brought, unless the disk surely has it.
+    /// What updates have brought since then.
     std::vector<std::string> m_arrived;
     /// The device has the network's version already, and an update only replaces damaged files.
     bool m_repairs = false;

@@ -11,17 +11,29 @@ namespace {
 
 /// How often the disk is asked until it has lost something.
 std::atomic<int> g_diskLosesIn = 0;
+/// The next file that waits for the disk hears that some of it was lost before.
+std::atomic<bool> g_diskHadLost = false;
 /// Until when it keeps everybody waiting, and whether somebody waits.
 std::atomic<bool> g_diskIsSlow = false, g_waits = false;
 /// Gets the path of each file that was deleted.
 std::function<void(const std::string&)> g_deleted;
 
+void WaitForDisk() {
+    for (; g_diskIsSlow; g_waits = true) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+}
+
 }  // namespace
 
 // The client calls these in place of the system's.
 extern "C" int syncfs(int file) noexcept {
-    for (; g_diskIsSlow; g_waits = true) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    WaitForDisk();
     if (g_diskLosesIn == 0 || --g_diskLosesIn > 0) return static_cast<int>(syscall(SYS_syncfs, file));
+    errno = EIO;
+    return -1;
+}
+extern "C" int fdatasync(int file) {
+    WaitForDisk();
+    if (!g_diskHadLost.exchange(false)) return static_cast<int>(syscall(SYS_fdatasync, file));
     errno = EIO;
     return -1;
 }
@@ -202,6 +214,24 @@ TEST_F(UpdateTest, WhatTheDiskHasLostComesAnew) {
     EXPECT_EQ(Home(), whole);
 }
 
+TEST_F(UpdateTest, WhatTheDiskLostUnderAnEarlierRunComesAnew) {
+    const std::string bytes(20000, 'a'), name = Bundle(bytes);
+    Publish("1.0.0.1", {{"lamp.bundle", bytes}});
+    // It's still whole in memory.
+    files::Write(home + "/" + name, bytes);
+    const auto updater = Updater();
+    Check(updater);
+    g_waits = false;
+    g_diskHadLost = g_diskIsSlow = true;
+    updater->StartUpdate();
+    Await([] { return g_waits.load(); });
+    EXPECT_TRUE(updater->Busy()) << "who waits for the disk isn't stuck";
+    g_diskIsSlow = false;
+    Await([&] { return updater->isDone(); });
+    EXPECT_EQ(updater->ErrorMessage(), "");
+    EXPECT_THAT(Asked(), ElementsAre("GET version_config.json", "GET " + name));
+}
+
 TEST_F(UpdateTest, AKillInTheLastStepCostsNoFile) {
     const Files before = {{"a.txt", "old"}, {"b.txt", "old"}, {"c.txt", "old"}};
     for (const char* a : {"old", "new"}) {
@@ -278,8 +308,9 @@ TEST_F(UpdateTest, WhoeverBeginsAfterAStopHasTheFilesAlone) {
     server.AddFault("/content/b.txt", {.times = 1, .silent = true});
     g_waits = false;
     g_diskIsSlow = true;
+    const size_t earlier = server.Requests().size();
     updater->StartUpdate();
-    Await([] { return g_waits.load(); });
+    Await([&] { return g_waits && server.Requests().size() == earlier + 2; });
     updater->StopUpdateAsync(nullptr);
     Asked();
     updater->StartUpdate();
