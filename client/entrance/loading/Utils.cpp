@@ -33,6 +33,8 @@ std::shared_ptr<ILoadingService> Utils::Service() {
 
 namespace {
 engine::Ref<SceneObject> s_notice;
+/// How often it was closed: a notice from before that doesn't open any more.
+uint32_t s_closings = 0;
 }  // namespace
 
 struct Utils::Dialog {
@@ -45,6 +47,8 @@ struct Utils::Dialog {
     OnCreate onCreate;
     /// It lies over the entry windows.
     bool atStart = false;
+    /// Asked once the template is there; none for a dialog that opens in any case.
+    std::function<bool()> isDue;
 };
 
 void Utils::ShowOneChooseWindow(const std::string& title, const std::string& desc,
@@ -63,18 +67,21 @@ void Utils::ShowTwoChooseWindow(const std::string& title, const std::string& des
 
 void Utils::ShowNotice(const engine::Component& view, const std::string& title, const std::string& desc,
                        const std::string& confirm) {
-    if (s_notice) return;
     Dialog notice{title, desc, std::nullopt, confirm};
     notice.atStart = bool(view.Owner().GetComponentAbove<VaskUI>());
+    notice.isDue = [closings = s_closings] { return !s_notice && closings == s_closings; };
     notice.onCreate = [](SceneObject& window) { s_notice = &window; };
     Open(notice);
 }
 
-void Utils::CloseNotice() { DestroyUI(s_notice.Get()); }
+void Utils::CloseNotice() {
+    ++s_closings;
+    DestroyUI(s_notice.Get());
+}
 
 void Utils::Open(const Dialog& dialog) {
     const auto show = [dialog](const engine::Asset<engine::Template>& source) {
-        if (!source) return;
+        if (!source || (dialog.isDue && !dialog.isDue())) return;
         const bool single = !dialog.cancel;
         const engine::Ref<SceneObject> window = engine::Instantiate(source->Root());
         if (dialog.layer != -1) SetLayer(*window, dialog.layer);

@@ -54,6 +54,15 @@ TEST_F(LoadingPanels, TheShownProgressRunsAfterTheRealOne) {
     EXPECT_EQ(Shown(panel->_loadingText), "加载完成");
 }
 
+TEST_F(LoadingPanels, ANoticeThatIsClosedBeforeItsTemplateComesNeverOpens) {
+    Enter();
+    Utils::ShowNotice(*Panel(), "空间不足", "", "");
+    Utils::CloseNotice();
+    Utils::ShowNotice(*Panel(), "另一个", "", "");
+    EXPECT_EQ(Dialog()->title->Text(), "另一个");
+    EXPECT_EQ(engine::Scenes::Get().FindAll<UI::CommonRemindWindow>().size(), 1u);
+}
+
 TEST_F(LoadingPanels, AChoiceNeedsNoText) {
     bool chosen = false;
     Utils::ShowTwoChooseWindow(
