@@ -63,6 +63,8 @@ void Login::OnLogout() {
     NetworkManager::ForgetPossessions();
     RestApi::Protocol::RestApiManager::SetAccountId("");
     RestApi::Protocol::RestApiManager::SetToken("");
+    if (const auto& logic = NetworkManager::Instance()->metaLogic)
+        RestApi::Protocol::RestApiManager::SetTenantId(logic->AppTenantId());
     GlobalData::SendCoreEvent(Events::Logout, "");
     OnLoginStatusChanged();
     engine::Guarded("Logout", [] {

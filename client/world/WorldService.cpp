@@ -120,6 +120,7 @@ void WorldService::Uninit() {
 }
 
 void WorldService::ForgetAccount() {
+    ++m_visits;
     worldContext->Clear();
     AccountLeft.Raise();
 }
@@ -154,9 +155,9 @@ void WorldService::Logout(Callback<> func) {
 // ---- Roles
 
 void WorldService::GetRoleList(Callback<RoleList> func) {
-    auto answer = Answer(std::move(func), [self = shared_from_this()](const auto& reply) {
+    auto answer = Answer(std::move(func), [self = shared_from_this(), visit = m_visits](const auto& reply) {
         Core::WorldContext& replica = *self->worldContext;
-        replica.UpdateRoleList(reply);
+        if (visit == self->m_visits) replica.UpdateRoleList(reply);
         RoleList roles;
         roles.List = Named<Role>(reply.arrplayerlist(), [&](const auto& player, Role& role) {
             role.Gender = player.msgchar().egender();

@@ -118,6 +118,8 @@ private:
     const std::unique_ptr<Core::WorldContext> worldContext;
     Protocol::WorldEventList m_worldEvent;
     engine::Subscription m_listening;
+    /// A list that comes late may be of somebody who has left.
+    uint32_t m_visits = 0;
 };
 
 }  // namespace Telvo::Zuzi::QEL::World
