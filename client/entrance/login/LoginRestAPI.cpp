@@ -17,8 +17,8 @@ engine::TaskHandle s_signIn;
 
 engine::Task<> Exchange(std::shared_ptr<ILoginService> service, bool anonymous, Done onSuccess,
                         Failed onFail) {
-    /// Seconds; the server may accept a call and never answer it.
-    constexpr double AnswerLimit = 8;
+    /// Seconds for two answers, one after the other; the server may accept a call and never answer it.
+    constexpr double AnswerLimit = 16;
     using Account = std::pair<std::string, std::string>;
     const engine::Answer<std::optional<Account>, int64_t, std::string> answer;
     RestApi::Protocol::RestApiManager::LoginTelvoTessera(

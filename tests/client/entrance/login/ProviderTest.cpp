@@ -246,7 +246,7 @@ TEST_F(Provider, AServerThatNeverAnswersIsAFailure) {
     server.AddFault("/vr/account/platform/auth/v1/anonymous/login", {.silent = true});
     std::string failure;
     LoginRestAPI::Login(true, nullptr, [&](const std::string& text) { failure = text; });
-    Run(7);
+    Run(15);
     EXPECT_EQ(failure, "");
     Run(2);
     EXPECT_THAT(failure, testing::HasSubstr("No answer in time"));
