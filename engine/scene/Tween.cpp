@@ -1,5 +1,6 @@
 #include "engine/scene/Tween.h"
 
+#include "engine/base/Errors.h"
 #include "engine/base/Log.h"
 #include "engine/scene/Application.h"
 
@@ -144,8 +145,17 @@ TweenHandle Tweens::Start(Sequence sequence) {
 TweenHandle Tweens::Repeat(Object* owner, double delay, double period, int times,
                            std::function<void()> action) {
     auto calls = std::make_shared<std::function<void()>>(std::move(action));
-    Sequence rest =
-        Sequence(owner).Append(Tween::Call([calls] { (*calls)(); })).Append(Tween::Wait(period)).Loops(times);
+    const auto call = [calls] {
+        try {
+            (*calls)();
+        } catch (const EmptyReferenceError&) {
+            // What it works with is gone, and it would say so for ever.
+            throw;
+        } catch (const std::exception& error) {
+            LogException("Repeated call", error);
+        }
+    };
+    Sequence rest = Sequence(owner).Append(Tween::Call(call)).Append(Tween::Wait(period)).Loops(times);
     rest.m_delay = delay;
     return Start(std::move(rest));
 }

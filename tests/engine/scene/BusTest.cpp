@@ -177,4 +177,21 @@ TEST_F(BusTest, TweensReachTheirEndsAndDieWithTheirTargets) {
     EXPECT_THAT(heard, ElementsAre());
 }
 
+TEST_F(BusTest, ARepeatedCallOutlivesItsErrorsButNotItsObject) {
+    int failures = 0, looks = 0;
+    app.tweens.Repeat(nullptr, 0.5, 0.5, 3, [&] {
+        ++failures;
+        throw std::runtime_error("no answer");
+    });
+    const Ref<SceneObject> gone = SceneObject::Create("object");
+    gone->Destroy();
+    app.tweens.Repeat(nullptr, 0.5, 0.5, -1, [&] {
+        ++looks;
+        gone->SetActive(false);
+    });
+    for (int i = 0; i < 20; ++i) app.Step(0.25);
+    EXPECT_EQ(failures, 3);
+    EXPECT_EQ(looks, 1);
+}
+
 }  // namespace engine::test
