@@ -27,10 +27,10 @@ void PanelManager::BackPanel(BaseUI* view) {
 
 void PanelManager::CloseAll() {
     for (const engine::Ref<BaseUI>& view : m_panels.TakeAll()) {
-        if (view)
-            Views::Hide(*view);
-        else
+        if (!view)
             engine::LogError("PanelManager CloseAll Error, Panel is null!");
+        else if (!m_panels.Has(*view))
+            Views::Hide(*view);
     }
 }
 

@@ -36,7 +36,7 @@ void SuspensionManagr::Hide(BaseUI* view) {
 
 void SuspensionManagr::CloseAll() {
     for (const engine::Ref<BaseUI>& view : std::views::reverse(m_views.TakeAll())) {
-        if (view) Views::Hide(*view);
+        if (view && !m_views.Has(*view)) Views::Hide(*view);
     }
 }
 

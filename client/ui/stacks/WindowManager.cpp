@@ -47,10 +47,10 @@ void WindowManager::HideWindow(BaseUI* view) {
 
 void WindowManager::CloseAll() {
     for (const engine::Ref<BaseUI>& view : std::views::reverse(m_windows.TakeAll())) {
-        if (view)
-            Views::Hide(*view);
-        else
+        if (!view)
             engine::LogError("@WindowManager CloseAll Error, window is null!");
+        else if (!m_windows.Has(*view))
+            Views::Hide(*view);
     }
     OnWindowCountUpdate();
 }

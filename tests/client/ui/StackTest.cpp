@@ -7,13 +7,14 @@ namespace {
 using testing::ElementsAre;
 using testing::IsEmpty;
 
-/// A view that opens itself again when it is closed, unless that goes on for ever.
+/// A view that opens itself again when it is closed, or another one, unless that goes on for ever.
 class Stubborn : public engine::Component {
 public:
     void OnDisabled() override {
-        if (++closed < 10) UIManager::Instance()->Open(&Owner());
+        if (++closed < 10) UIManager::Instance()->Open(other ? other : &Owner());
     }
     int closed = 0;
+    SceneObject* other = nullptr;
 
     BOOST_DESCRIBE_CLASS(Stubborn, (engine::Component), (), (), ())
 };
@@ -119,6 +120,13 @@ TEST_F(StackTest, WhatOpensAgainWhileAllAreClosedStays) {
     }
     Root().CloseAllUI();
     for (const Stubborn* view : views) EXPECT_EQ(view->closed, 1);
+
+    BaseUI &below = View("Below"), &top = View("Top");
+    Open(below);
+    Open(top);
+    top.Owner().AddComponent<Stubborn>()->other = &below.Owner();
+    Root().CloseAllUI();
+    EXPECT_THAT(Shown("Windows"), testing::Contains("Below"));
 }
 
 }  // namespace
