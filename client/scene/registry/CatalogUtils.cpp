@@ -50,7 +50,6 @@ engine::Task<> CatalogUtils::UpdateCatalog(std::shared_ptr<SCGeneralComponentMod
     try {
         if (!componentModel->AssetModel || !IsUpdate(*componentModel, vumUrl)) co_return;
         const std::string file = PathUtils::CatalogFilePath(id);
-        engine::files::Remove(file);
         std::string url =
             engine::ReplaceAll(componentModel->AssetModel->Path, "{uri}", PathUtils::RemoveBackSlash(vumUrl));
         url = engine::ReplaceAll(url, "{platform}", EnvUtils::GetPlatform());
@@ -61,6 +60,10 @@ engine::Task<> CatalogUtils::UpdateCatalog(std::shared_ptr<SCGeneralComponentMod
         SCComponentLocalStorage::Instance().Add({id, vumUrl, false});
     } catch (const std::exception& error) {
         engine::LogError("[SC][CatalogUtils][UpdateCatalog] {0}: {1}", id, error.what());
+        // Another call may have brought the new one meanwhile.
+        engine::Guarded("Old catalog", [&] {
+            if (IsUpdate(*componentModel, vumUrl)) engine::files::Remove(PathUtils::CatalogFilePath(id));
+        });
     }
 }
 
