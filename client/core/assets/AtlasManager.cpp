@@ -116,7 +116,7 @@ AtlasManager::Picture AtlasManager::GetIconTexture1(const std::string& name) con
     return copy;
 }
 
-bool AtlasManager::SetIconSprite(Image image, const std::string& name) const {
+bool AtlasManager::SetIconSprite(Image image, const std::string& name) {
     const Sprite sprite = GetIconSprite(name);
     if (!sprite) {
         engine::LogError("@AtlasManager SetIconSprite Error, {0} is not exist!!", name);
@@ -126,6 +126,8 @@ bool AtlasManager::SetIconSprite(Image image, const std::string& name) const {
         engine::LogError("@AtlasManager SetIconSprite Error, image null!!");
         return false;
     }
+    // A late download would replace it.
+    SetWWWImage(image, "");
     image->SetSprite(sprite);
     return true;
 }

@@ -47,7 +47,7 @@ public:
     Picture GetIconTexture1(const std::string& name) const;
 
     /// Only replaces a sprite: false, with a log line, for an image that shows none yet.
-    bool SetIconSprite(Image image, const std::string& name) const;
+    bool SetIconSprite(Image image, const std::string& name);
     /// Shows the picture at an address as soon as it's there; after a failure the image stays as it is. What
     /// is asked for last counts, however long the others take.
     void SetWWWImage(Image image, const std::string& path);

@@ -46,6 +46,7 @@ void PlayerCinevo::Load(const std::string& address) {
     state = MediaState::NOT_READY;
     url = address;
     shouldPlaying = false;
+    startSeekPos = 0;
     if (!cinevo) {
         loadWhenStart = true;
         return;

@@ -37,7 +37,7 @@ void RenderQuadsManager::OnStarted() {
 
 void RenderQuadsManager::OnEnabled() {
     // The session hides the world's objects until the world tells of them, which ends their tasks.
-    if (m_mainCamera && !ifInited) Init();
+    if (m_mainCamera && !ifInited) Init(m_seats);
 }
 
 void RenderQuadsManager::OnDestroyed() {
@@ -47,6 +47,7 @@ void RenderQuadsManager::OnDestroyed() {
 void RenderQuadsManager::Init(const std::string& seatdatastring) {
     m_setup.Stop();
     ifInited = false;
+    m_seats = seatdatastring;
     InitRenderQuads();
     m_setup = StartTask(ReadSeats(seatdatastring));
 }

@@ -86,5 +86,7 @@ private:
     engine::Ref<BrightnessSaturationAndContrast> bs;
     std::vector<Group> renderQuadLst;
     engine::TaskHandle m_setup, m_feeder;
+    /// What Init() got last.
+    std::string m_seats;
     int test0 = 0;
 };
