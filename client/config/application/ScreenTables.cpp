@@ -48,7 +48,9 @@ void Loading::CarouseImageData::ParseJson(const std::string& jsonStr) {
         std::vector<std::string> texts;
         for (const JsonData& text : ListAt(json, "text")) texts.push_back(text.ToString());
         if (const JsonData* spaces = json.GetValue("spaces")) {
-            for (const JsonData& space : spaces->Elements()) nameBySpace[space.AsUnsigned()] = name;
+            for (const JsonData& space : spaces->Elements()) {
+                if (const auto id = engine::ParseInteger<uint64_t>(space.ToString())) nameBySpace[*id] = name;
+            }
         }
         imgCountDic[name] = json.GetValue("pic_num", 0);
         guideTextDic[name] = std::move(texts);

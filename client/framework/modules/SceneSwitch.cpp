@@ -150,6 +150,8 @@ engine::Task<> SceneSwitch::Judge(Running run, std::shared_ptr<Protocol::IAssets
         co_await std::move(question);
     } catch (const std::exception& error) {
         engine::LogError("Scene switch: {0}", error.what());
+    } catch (...) {
+        engine::LogError("Scene switch: the question has failed");
     }
     run->retry = *again;
 }
