@@ -223,10 +223,11 @@ void FilmReader::Run() {
         }
         m_work.failure = m_failure;
         m_work.barren = m_packets == 0;
-        m_work.readAll = !m_work.BeginsAgain();
-        AddMarks(!m_work.readAll);
+        const bool again = m_work.BeginsAgain();
+        m_work.readAll = !again;
+        AddMarks(again);
         lock.unlock();
-        if (!m_work.readAll) Follow(0);
+        if (again) Follow(0);
     }
 }
 

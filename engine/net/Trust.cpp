@@ -27,7 +27,8 @@ void TrustAuthorities(ssl_ctx_st* context) {
     // Shared by all connections, so that certificates are read once.
     static std::mutex mutex;
     static X509_STORE* store = nullptr;
-    static std::string authority;
+    // Never freed: other threads may still connect while the process ends.
+    static std::string& authority = *new std::string;
 
     std::lock_guard lock(mutex);
     if (!store || authority != Settings::Get().authority) {
