@@ -188,7 +188,8 @@ engine::Task<> Session::OpenScene() {
     co_await std::move(change);
     if (!way->error) throw std::runtime_error("Somebody has cancelled it");
     if (!way->error->empty())
-        throw Blocked(*way->error, WordsFor(*way->error, way->complete, package.empty()));
+        throw Blocked((package.empty() ? scene : package) + ": " + *way->error,
+                      WordsFor(*way->error, way->complete, package.empty()));
     Telvo::Zuzi::QEL::MetaEntrance::WayBack::End(package.empty() ? scene : "");
 }
 

@@ -28,7 +28,7 @@ public:
     engine::Event<const CoreObject::VarPoolRecord&, uint64_t /*timeStamp*/> OnReceiveVarPool;
     engine::Event<const Defines::ClientFunctionList&> OnReceiveClientFunction;
 
-    // The twin gets these as they are when it is linked; later ones don't reach it.
+    // The twin gets these as they are when it is linked, and no later ones. An avatar's twin gets none.
     Hook<engine::Vector3, engine::Quaternion> OnApplyTransform;
     Hook<engine::Vector3> OnApplyScale;
     Hook<const std::string& /*cmd*/> OnReceiveInteractionUpd;

@@ -27,7 +27,7 @@ class ScriptedInput;
 ///     always Agree            from here on: presses it whenever that is possible, between the other steps
 ///
 /// In a headset all of this goes through the right hand's laser, and through the keyboard that opens for a
-/// text. There it also has a body:
+/// text: there "press Phone" and "wait Space" come before the first "type". It also has a body:
 ///
 ///     turn Head 90 -10        degrees to the right and down
 ///     move Head 0 -0.5 0      metres to the right, up and ahead; a hand too

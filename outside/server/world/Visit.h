@@ -84,7 +84,8 @@ public:
 
 private:
     using Json = nlohmann::json;
-    /// What takes the own role is refused to who plays none.
+    /// What takes the own role is refused to who plays none. For the others there may be none, and using it
+    /// would end the server.
     using ForAll = std::function<void(Visit&, const Json& arguments, const Answer&)>;
     using ForRoles = std::function<void(Visit&, Role& own, const Json& arguments, const Answer&)>;
     using Request = std::variant<ForAll, ForRoles>;
