@@ -166,6 +166,7 @@ TEST(Input, AnInputMethodWorksWhileATextIsEdited) {
     events->SetSelected(nullptr);
     ServeInputMethod();
     EXPECT_FALSE(SDL_IsTextInputActive());
+    SDL_FlushEvents(SDL_FIRSTEVENT, SDL_LASTEVENT);
     SDL_QuitSubSystem(SDL_INIT_VIDEO);
 }
 
