@@ -2,6 +2,7 @@
 
 #include <AL/al.h>
 #include <AL/alc.h>
+#include <SDL2/SDL.h>
 
 #include <algorithm>
 
@@ -87,10 +88,14 @@ State& TheState() {
 
 std::vector<std::string> SystemNames() {
     std::vector<std::string> names;
+    // Whoever has none asks again and again, and this answers without asking the sound server.
+    if (SDL_GetNumAudioDevices(1) == 0) return names;
     const char* list = alcGetString(nullptr, ALC_CAPTURE_DEVICE_SPECIFIER);
     for (; list && *list; list += names.back().size() + 1) names.emplace_back(list);
     // The way to the system's first microphone is named also where there is none.
     if (names == std::vector<std::string>{"ALSA Default"}) names.clear();
+    // A sound server also lists what its speakers play, and offers that where there is no microphone.
+    std::erase_if(names, [](const std::string& name) { return name.starts_with("Monitor of "); });
     return names;
 }
 
