@@ -31,6 +31,11 @@ void FittingRoom::Open() { UI::UIManager::Instance()->OpenWindow(View); }
 
 void FittingRoom::Close() { UI::UIManager::Instance()->CloseWindowAndDestroy(View); }
 
+void FittingRoom::OnEnabled() {
+    // A loading picture hides the window for a while, and ends a Save() that still waits for its answer.
+    footer->Find("Save")->GetComponent<engine::ui::Button>()->SetInteractable(true);
+}
+
 void FittingRoom::OnStarted() {
     m_shelf = std::make_unique<Shelf>(*templates);
     const auto press = [this](const char* button, engine::Event<>::Handler action) {

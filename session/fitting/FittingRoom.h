@@ -23,6 +23,7 @@ public:
     /// Without saving.
     static void Close();
 
+    void OnEnabled() override;
     void OnStarted() override;
     void OnDestroyed() override;
 
