@@ -81,6 +81,10 @@ public:
 
     BOOST_DESCRIBE_CLASS(StandardInputModule, (InputModule), (), (), ())
 
+protected:
+    /// Who turns to another window with a button held hasn't clicked.
+    void OnFocus(bool focused) override;
+
 private:
     PointerData& Pointer(int id, int button = 0);
     void Aim(PointerData& pointer, Vector2 position);

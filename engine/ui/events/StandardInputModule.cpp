@@ -47,6 +47,12 @@ void StandardInputModule::Process() {
     if (!runs()) Deactivate();
 }
 
+void StandardInputModule::OnFocus(bool focused) {
+    for (PointerData& pointer : m_pointers) {
+        if (!focused && pointer.id == PointerData::Mouse) pointer.eligibleForClick = false;
+    }
+}
+
 /// Finds what is under the pointer and tells who is entered and left.
 void StandardInputModule::Aim(PointerData& pointer, Vector2 position) {
     pointer.used = false;

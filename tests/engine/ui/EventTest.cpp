@@ -65,6 +65,19 @@ TEST_F(Events, EnterAndLeaveEveryObjectUpToWhatTheyHaveInCommon) {
     EXPECT_EQ(Log(), (Lines{"exit panel"}));
 }
 
+TEST_F(Events, CountNoClickWhenAnotherWindowTakesTheFocus) {
+    left->Owner().AddComponent<Presser>();
+    input.MoveMouse({50, 50});
+    app->Step();
+    Log();
+    input.Press();
+    app->Step();
+    app->SetFocus(false);
+    input.Release();
+    app->Step();
+    EXPECT_EQ(Log(), (Lines{"down left", "up left"}));
+}
+
 TEST_F(Events, GoToTheNearestOneThatTakesTheirKind) {
     panel->Owner().AddComponent<Presser>();
     panel->Owner().AddComponent<Dragger>();
