@@ -14,15 +14,26 @@ namespace {
 
 constexpr int Columns = 8;
 
-}  // namespace
-
-void WriteAtlas(const std::string& assets, const std::string& key, const std::vector<Icon>& icons) {
+/// All of them in rows, as a PNG.
+std::string Sheet(const std::vector<Icon>& icons) {
     const int count = static_cast<int>(icons.size()), columns = std::min(count, Columns),
               rows = (count + Columns - 1) / Columns, width = columns * Icon::Side,
               height = rows * Icon::Side;
+    const auto paint = [&](float u, float v) {
+        const int x = static_cast<int>(u * width), y = static_cast<int>(v * height);
+        const size_t icon = y / Icon::Side * Columns + x / Icon::Side;
+        if (icon >= icons.size()) return Colour::Clear();
+        return icons[icon].pixels[y % Icon::Side * Icon::Side + x % Icon::Side];
+    };
+    return PaintPng(width, height, paint);
+}
+
+}  // namespace
+
+void WriteAtlas(const std::string& assets, const std::string& key, const std::vector<Icon>& icons) {
     engine::JsonData atlas;
     atlas["texture"]["asset"] = key + ".png";
-    for (int i = 0; i < count; ++i) {
+    for (int i = 0; i < static_cast<int>(icons.size()); ++i) {
         engine::JsonData sprite, part;
         part["x"] = i % Columns * Icon::Side;
         part["y"] = i / Columns * Icon::Side;
@@ -31,13 +42,7 @@ void WriteAtlas(const std::string& assets, const std::string& key, const std::ve
         sprite["part"] = std::move(part);
         atlas["sprites"].Add(std::move(sprite));
     }
-    const auto paint = [&](float u, float v) {
-        const int x = static_cast<int>(u * width), y = static_cast<int>(v * height);
-        const size_t icon = y / Icon::Side * Columns + x / Icon::Side;
-        if (icon >= icons.size()) return Colour::Clear();
-        return icons[icon].pixels[y % Icon::Side * Icon::Side + x % Icon::Side];
-    };
-    engine::files::Write(assets + "/" + key + ".png", PaintPng(width, height, paint));
+    engine::files::Write(assets + "/" + key + ".png", Sheet(icons));
     engine::files::Write(assets + "/" + key + ".spriteatlas", atlas.Write());
 }
 
@@ -53,12 +58,7 @@ void WriteIcons(const std::string& assets, const std::vector<Icon>& worn) {
 }
 
 void WriteSign(const std::string& ui) {
-    const Icon sign = Paint("Sunset", Sunset());
-    const auto paint = [&](float u, float v) {
-        return sign
-            .pixels[static_cast<size_t>(v * Icon::Side) * Icon::Side + static_cast<size_t>(u * Icon::Side)];
-    };
-    engine::files::Write(ui + "/Icon.png", PaintPng(Icon::Side, Icon::Side, paint));
+    engine::files::Write(ui + "/Icon.png", Sheet({Paint("Sunset", Sunset())}));
 }
 
 }  // namespace content
