@@ -52,7 +52,7 @@ void RtcClient::OnCreated() {
     Instance();
     const float range = engine::Preferences::Get().GetFloat(VOICERANGE, voiceRange);
     // A kept 0 would silence everybody for good.
-    if (std::isfinite(range) && range > 0) voiceRange = range;
+    if (IsRange(range) && range > 0) voiceRange = range;
     voiceVolume = engine::Preferences::Get().GetInt(VOICEVOLUME, voiceVolume);
     Log("[Start]voiceRange:{0} voiceVolume:{1}", voiceRange, voiceVolume);
 }
