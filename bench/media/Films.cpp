@@ -56,7 +56,8 @@ public:
     /// Seconds until the picture of that moment is there as RGBA.
     double Jump(double seconds) {
         const double begin = RealTime();
-        const double base = av_q2d(m_format->streams[m_stream]->time_base);
+        const AVStream& stream = *m_format->streams[m_stream];
+        const double base = av_q2d(stream.time_base), length = 1 / av_q2d(stream.avg_frame_rate);
         av_seek_frame(m_format, m_stream, static_cast<int64_t>(seconds / base), AVSEEK_FLAG_BACKWARD);
         avcodec_flush_buffers(m_codec);
         AVPacket* packet = av_packet_alloc();
@@ -66,7 +67,7 @@ public:
             if (packet->stream_index == m_stream) avcodec_send_packet(m_codec, packet);
             av_packet_unref(packet);
             while (!found && avcodec_receive_frame(m_codec, frame) >= 0)
-                found = static_cast<double>(frame->pts + frame->pkt_duration) * base > seconds;
+                found = static_cast<double>(frame->pts) * base + length > seconds;
         }
         uint8_t* pixels = m_pixels.data();
         const int row = frame->width * 4;

@@ -228,6 +228,14 @@ Key MakeKey(std::initializer_list<NamedNumber> numbers, int selection) {
     return Key(key);
 }
 
+/// Else newer libraries make a text of their own of bytes that don't belong to the key.
+int BeginDecryption(EVP_PKEY_CTX* context) {
+    unsigned invents = 0;
+    const OSSL_PARAM params[] = {OSSL_PARAM_construct_uint("implicit-rejection", &invents),
+                                 OSSL_PARAM_construct_end()};
+    return EVP_PKEY_decrypt_init_ex(context, params);
+}
+
 template <auto Init, auto Run>
 std::string RunRsa(const Key& key, std::string_view bytes, const char* failure) {
     const KeyContext context(EVP_PKEY_CTX_new(key.get(), nullptr));
@@ -260,8 +268,7 @@ std::string DecryptRsa(std::string_view bytes, const RsaPrivateKey& key) {
                               {OSSL_PKEY_PARAM_RSA_EXPONENT2, key.exponent2},
                               {OSSL_PKEY_PARAM_RSA_COEFFICIENT1, key.coefficient}},
                              EVP_PKEY_KEYPAIR);
-    return RunRsa<EVP_PKEY_decrypt_init, EVP_PKEY_decrypt>(made, bytes,
-                                                           "the bytes don't belong to this RSA key");
+    return RunRsa<BeginDecryption, EVP_PKEY_decrypt>(made, bytes, "the bytes don't belong to this RSA key");
 }
 
 // --- Compression

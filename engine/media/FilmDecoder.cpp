@@ -32,10 +32,26 @@ double InSeconds(int64_t time, AVRational base) {
     return time == AV_NOPTS_VALUE ? Unknown : static_cast<double>(time) * av_q2d(base);
 }
 
+// Debian 12 has the older names.
+#if LIBAVFORMAT_VERSION_MAJOR < 60
+const uint8_t* MatrixOf(const AVStream& stream) {
+    return av_stream_get_side_data(&stream, AV_PKT_DATA_DISPLAYMATRIX, nullptr);
+}
+
+int64_t LengthOf(const AVFrame& picture) { return picture.pkt_duration; }
+#else
+const uint8_t* MatrixOf(const AVStream& stream) {
+    const AVPacketSideData* data = av_packet_side_data_get(
+        stream.codecpar->coded_side_data, stream.codecpar->nb_coded_side_data, AV_PKT_DATA_DISPLAYMATRIX);
+    return data ? data->data : nullptr;
+}
+
+int64_t LengthOf(const AVFrame& picture) { return picture.duration; }
+#endif
+
 /// From the matrix in which films say how the camera was held.
 Uprighting UprightingOf(const AVStream& stream) {
-    const auto* matrix = reinterpret_cast<const int32_t*>(
-        av_stream_get_side_data(&stream, AV_PKT_DATA_DISPLAYMATRIX, nullptr));
+    const auto* matrix = reinterpret_cast<const int32_t*>(MatrixOf(stream));
     if (!matrix) return {};
     const bool swapped = std::abs(int64_t{matrix[1]}) > std::abs(int64_t{matrix[0]});
     return {
@@ -208,7 +224,7 @@ void FilmDecoder::ReceivePictures() {
 
 void FilmDecoder::AddPicture(AvPointer<AVFrame> data) {
     Track& track = m_tracks[FilmWork::Pictures];
-    double length = InSeconds(data->pkt_duration, track.timeBase);
+    double length = InSeconds(LengthOf(*data), track.timeBase);
     if (length <= 0 || length > 10) length = m_frameLength > 0 ? m_frameLength : 0.04;
     const double time = data->best_effort_timestamp == AV_NOPTS_VALUE
                             ? track.end

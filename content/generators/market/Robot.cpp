@@ -1,5 +1,6 @@
 #include "content/generators/market/Robot.h"
 
+#include <algorithm>
 #include <cmath>
 
 #include "content/generators/gltf/GltfFile.h"

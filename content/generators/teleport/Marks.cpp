@@ -1,5 +1,6 @@
 #include "content/generators/teleport/Marks.h"
 
+#include <algorithm>
 #include <cmath>
 #include <map>
 

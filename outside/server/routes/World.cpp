@@ -34,7 +34,7 @@ void ControlVoices(LocalServer& server, const std::shared_ptr<world::Town>& town
         "POST", "/control/voices", Guarded(server, [town, rooms](const Request& request, Reply reply) {
             const Json order = ParseJson(request.body);
             const auto role = std::find_if(town->roles.begin(), town->roles.end(), [&](const auto& one) {
-                return one.second.visit && one.second.name == order.at("role");
+                return one.second.visit && order.at("role") == one.second.name;
             });
             if (role == town->roles.end()) throw std::invalid_argument("nobody of that name is here");
             if (order.contains("ban")) {

@@ -200,7 +200,7 @@ TEST_F(AudioTest, AStreamIsHeardAsItComes) {
     stream->Add(1, 0.5f, 0);
     Hear(0.04);
     EXPECT_NEAR(Hear(0.1).first, 0.5f, 0.02f);
-    EXPECT_EQ(Hear(0.1).second, 0);
+    EXPECT_NEAR(Hear(0.1).second, 0, 1e-6f);
     EXPECT_GT(stream->ahead, 0.1);
     EXPECT_LT(stream->ahead, 0.35) << "only a little is read ahead";
 
@@ -218,7 +218,7 @@ TEST_F(AudioTest, AStreamIsHeardAsItComes) {
     ++stream->jumps;
     stream->Add(0.5, 0, 0.5f);
     Hear(0.04);
-    EXPECT_EQ(Hear(0.1).first, 0) << "of what came before the jump nothing is left";
+    EXPECT_NEAR(Hear(0.1).first, 0, 1e-6f) << "of what came before the jump nothing is left";
     stream->ended = true;
     Hear(0.5);
     EXPECT_FALSE(source->IsPlaying());

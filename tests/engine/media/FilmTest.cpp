@@ -273,7 +273,8 @@ TEST_F(FilmTest, WhatWouldFillTheMemoryIsRefused) {
     ASSERT_TRUE(UntilOver());
     EXPECT_EQ(events, Lines{"not decoded"});
 
-    Open(TestFilm{.width = 2400, .height = 4000, .pictures = 2, .growsAt = 1}.Write("huge.ts"));
+    // The two before the larger one may go with it.
+    Open(TestFilm{.width = 2400, .height = 4000, .pictures = 4, .growsAt = 3}.Write("huge.ts"));
     film->Play();
     ASSERT_TRUE(UntilOver());
     EXPECT_EQ(events, (Lines{"ready", "started", "picture", "finished"}));

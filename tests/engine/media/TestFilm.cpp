@@ -137,8 +137,14 @@ std::string TestFilm::Make() const {
     }
     if (sideways) {
         constexpr int32_t One = 1 << 16, Turned[] = {0, One, 0, -One, 0, 0, 0, 0, 1 << 30};
-        std::memcpy(av_stream_new_side_data(first.Stream(), AV_PKT_DATA_DISPLAYMATRIX, sizeof Turned), Turned,
-                    sizeof Turned);
+#if LIBAVFORMAT_VERSION_MAJOR < 60
+        uint8_t* matrix = av_stream_new_side_data(first.Stream(), AV_PKT_DATA_DISPLAYMATRIX, sizeof Turned);
+#else
+        AVCodecParameters& track = *first.Stream()->codecpar;
+        uint8_t* matrix = av_packet_side_data_new(&track.coded_side_data, &track.nb_coded_side_data,
+                                                  AV_PKT_DATA_DISPLAYMATRIX, sizeof Turned, 0)->data;
+#endif
+        std::memcpy(matrix, Turned, sizeof Turned);
     }
     AVDictionary* options = nullptr;
     if (container == "mp4") av_dict_set(&options, "movflags", "frag_keyframe+empty_moov", 0);

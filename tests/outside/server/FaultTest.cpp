@@ -72,6 +72,8 @@ TEST_F(Faults, EachIsSeenByTheClientOnceAndThenThePathIsHealthy) {
             long patience = test.outcome == CURLE_OPERATION_TIMEDOUT ? 150 : 5000;
             Got got = client.Fetch(
                 url, {.range = test.range, .authority = server.AuthorityFile(), .milliseconds = patience});
+            // Newer libraries say so where TLS ends without a word.
+            if (secure && got.outcome == CURLE_RECV_ERROR) got.outcome = CURLE_PARTIAL_FILE;
             EXPECT_EQ(got.outcome, test.outcome) << curl_easy_strerror(got.outcome);
             EXPECT_EQ(got.status, test.status);
             EXPECT_EQ(got.body, test.body);

@@ -130,7 +130,7 @@ TEST_F(SpeechTest, TheAssistantAnswersInTheLanguageOfTheQuestionAndDraws) {
         last = ordered_json::parse(stream.substr(at + 5, stream.find("\n\n", at) - at - 5)).at("data");
         whole += last.at("answer");
     }
-    EXPECT_EQ(whole, chinese.at("answer"));
+    EXPECT_EQ(chinese.at("answer"), whole);
     EXPECT_EQ(last.at("intents"), chinese.at("intents"));
 
     ordered_json other = Question("你好");

@@ -34,8 +34,10 @@ protected:
         std::string pattern = testing::TempDir() + "ostrel-XXXXXX";
         Settings::Get().data = root = mkdtemp(pattern.data());
         Settings::Get().profile = "desktop";
-        m_sink = Logger::Shared().SetSink(
-            [this](Severity, std::string_view line) { (std::lock_guard(m_mutex), log += line) += '\n'; });
+        m_sink = Logger::Shared().SetSink([this](Severity, std::string_view line) {
+            const std::lock_guard lock(m_mutex);
+            (log += line) += '\n';
+        });
         server.Route("GET", "/page", [](const outside::Request&, outside::Reply reply) {
             reply.Send(files::Read(TEST_DATA "/Page.html"), "text/html");
         });
@@ -76,7 +78,10 @@ protected:
                        "text/html");
         });
         server.Route("POST", "/said", [this](const outside::Request& request, outside::Reply reply) {
-            (std::lock_guard(m_mutex), m_said.push_back(request.body));
+            {
+                const std::lock_guard lock(m_mutex);
+                m_said.push_back(request.body);
+            }
             reply.Send("");
         });
         server.Start();
