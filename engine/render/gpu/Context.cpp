@@ -19,6 +19,7 @@
 #include "engine/device/Files.h"
 #include "engine/render/Pixels.h"
 #include "engine/render/gpu/Functions.h"
+#include "engine/render/gpu/GpuState.h"
 #include "engine/render/gpu/Presenter.h"
 
 namespace engine {
@@ -264,6 +265,7 @@ void DiscardGpuObject(GpuObject kind, uint32_t name) {
 
 void FreeDiscardedGpuObjects() {
     std::lock_guard lock(g_discardedMutex);
+    if (g_discarded.empty()) return;
     for (const auto& [kind, name] : g_discarded) {
         switch (kind) {
             case GpuObject::Buffer:
@@ -287,6 +289,8 @@ void FreeDiscardedGpuObjects() {
         }
     }
     g_discarded.clear();
+    // New objects get these names, and would count as set already.
+    gpuState.Forget();
 }
 
 }  // namespace engine
