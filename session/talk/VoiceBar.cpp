@@ -48,6 +48,11 @@ void VoiceBar::OnCreated() {
     const auto client = RtcClient::Instance();
     if (engine::Preferences::Get().Has(RtcClient::VOICEVOLUME))
         client->SetVoiceVolume(client->GetVoiceVolume());
+    // Who was muted when a call ended may not have noticed: those around don't hear it go on.
+    client->OnCallEnded += {this, [] {
+                                const auto voice = RtcClient::Instance();
+                                if (!voice->GetMicrophoneEnable(true)) voice->SetMicrophoneEnable(false);
+                            }};
 }
 
 void VoiceBar::Join() { Bus().Post(Topics::StartVoice, std::make_shared<MetaCore::Message::StartVoice>()); }

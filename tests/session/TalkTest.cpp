@@ -71,7 +71,9 @@ TEST_F(TalkTest, WhoIsTappedCanBeMutedAndCalled) {
     EXPECT_FALSE(voice->GetMicrophoneEnable(true));
     Run(2.1);
     EXPECT_THAT(Rooms(), testing::IsSupersetOf({"phoneroom_start K C 5 1", "phoneroom_mute_microphone 1"}));
+    voice->SetMicrophoneEnable(true);
     Card("HangUp");
+    EXPECT_FALSE(voice->GetMicrophoneEnable()) << "those around hear who thinks to be muted";
     EXPECT_THAT(TakeCalls(), Contains("world_phone_hang_up"));
     EXPECT_THAT(Rooms(), Contains("phoneroom_stop"));
     EXPECT_EQ(talks->CurrentState(), State::Closed);
