@@ -74,7 +74,6 @@ void VoiceBar::Wire(SceneObject& bar) {
 }
 
 engine::Task<> VoiceBar::Follow() {
-    constexpr double Interval = 0.25;
     while (m_bar.Object()) {
         // The answer comes while the loading screen still stands.
         if (m_hasNews && m_bar.Object()->Active()) {
@@ -86,7 +85,8 @@ engine::Task<> VoiceBar::Follow() {
         const bool forbidden = !isPhone && (m_banned || RtcManager::Instance()->ChatForbid());
         Show("Corner/Microphone", IsOpen(isPhone) && !forbidden, forbidden);
         Show("Corner/Speaker", client->GetSpeakerEnable(isPhone), false);
-        co_await engine::Seconds(Interval);
+        // At once: who sees the old state presses again.
+        co_await engine::NextFrame();
     }
 }
 
