@@ -276,6 +276,7 @@ void Calls::Show(State state) {
 
 void Calls::Place() {
     UIManager::Instance()->Open(m_card.Get());
+    m_placed = engine::Application::Get().clock.RealTime();
     // Whoever is heard must be able to end that, whatever else is open.
     if (m_state > State::Person) VaskUI::Instance()->Open(&m_card->Transform(), false);
     Fill();
@@ -301,8 +302,15 @@ void Calls::Wire(SceneObject& card) {
     m_card = &card;
     m_shown = 0;
     const auto wire = [&](const char* button, void (Calls::*action)()) {
+        const auto press = [this, action] {
+            // The press was for what stood there before a call came, or is the second of two clicks.
+            constexpr double Reaction = 0.5;
+            const bool isNew = engine::Application::Get().clock.RealTime() - m_placed < Reaction;
+            if (isNew && (m_state == State::Ringing || m_state == State::Calling)) return;
+            (this->*action)();
+        };
         card.Find(std::string("Card/Buttons/") + button)->GetComponent<engine::ui::Button>()->onClick +=
-            {this, action};
+            {this, press};
     };
     wire("Write", &Calls::Write);
     wire("Befriend", &Calls::Befriend);

@@ -64,6 +64,8 @@ private:
     engine::Ref<engine::SceneObject> m_card;
     engine::Ref<engine::AudioSource> m_bell;
     State m_state = State::Closed;
+    /// Of real time: when the card came, or last changed its buttons.
+    double m_placed = 0;
     /// The other one.
     uint64_t m_other = 0;
     /// Its number: an earlier one may still be answered, and by the same person.

@@ -83,6 +83,9 @@ TEST_F(TalkTest, ALateAnswerToAnEarlierCallEndsNothing) {
     Tap();
     Card("Call");
     Card("HangUp");
+    EXPECT_EQ(talks->CurrentState(), State::Calling) << "that was a double click";
+    Run(0.6);
+    Card("HangUp");
     Tap();
     Card("Call");
     library.Answer("world_phone_call", 3);
@@ -164,6 +167,9 @@ TEST_F(TalkTest, ACallIsAcceptedOnceAndCanStillBeGivenUp) {
     };
     for (const bool givenUp : {false, true}) {
         Ring();
+        Card("Accept");
+        EXPECT_THAT(TakeCalls(), IsEmpty()) << "meant what was there before";
+        Run(0.6);
         Card("Accept");
         UI::UIManager::Instance()
             ->GetPanel("UI/PersonCard.prefab")
@@ -264,7 +270,7 @@ TEST_F(TalkTest, ACallCanBePressedOverAllWindowsAndTheyBesideIt) {
     Ring();
     const auto isThere = [] { return bool(UI::UIManager::Instance()->GetPanel("UI/PersonCard.prefab")); };
     ASSERT_TRUE(app.StepUntil(isThere));
-    Run(0.2);
+    Run(0.6);
     const SceneObject& card = UI::UIManager::Instance()->GetPanel("UI/PersonCard.prefab")->Owner();
     press(card.Find("Card/Buttons/Accept"));
     EXPECT_EQ(talks->CurrentState(), State::Connecting);
