@@ -296,6 +296,9 @@ object::MsgAnyMapObject Town::Describe(const Being& being) {
     if (being.role) {
         object::MsgPlayer& player = *any.mutable_msgplayer();
         player = DescribeRole(*being.role, being.position, being.direction, being.seat);
+        // What somebody owns is for that one alone.
+        player.clear_mapcurrency();
+        player.mutable_msgpackitems()->clear_mappackitems();
         object::MsgGameMapObject& map = *player.mutable_msgchar()->mutable_msgmapobj();
         for (const auto& [part, moved] : being.parts) {
             object::MsgBodyPartPosDir& pose = *map.add_msgsubposdirs();
