@@ -43,8 +43,6 @@ ENGINE_UI_HANDLER(SelectHandler, EventData, OnSelect)
 ENGINE_UI_HANDLER(DeselectHandler, EventData, OnDeselect)
 /// Every frame while selected.
 ENGINE_UI_HANDLER(UpdateSelectedHandler, EventData, OnUpdateSelected)
-/// Return was pressed while selected.
-ENGINE_UI_HANDLER(SubmitHandler, EventData, OnSubmit)
 
 #undef ENGINE_UI_HANDLER
 

@@ -176,17 +176,10 @@ void StandardInputModule::ProcessTouches() {
     }
 }
 
+/// Return presses no button: only the one clicked last could be meant, and that may be a microphone's.
 void StandardInputModule::ProcessKeys() {
-    SceneObject* selected = m_system->Selected();
-    if (!selected) return;
     EventData data;
-    Send<UpdateSelectedHandler>(selected, data);
-    if (data.used) return;
-    for (const KeyEvent& key : InputSource::Current().Keys()) {
-        if (key.code != KeyCode::Return && key.code != KeyCode::KeypadEnter) continue;
-        data.used = false;
-        Send<SubmitHandler>(m_system->Selected(), data);
-    }
+    if (SceneObject* selected = m_system->Selected()) Send<UpdateSelectedHandler>(selected, data);
 }
 
 }  // namespace engine::ui

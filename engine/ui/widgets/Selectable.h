@@ -79,7 +79,7 @@ private:
     TweenHandle m_fade;
 };
 
-class Button : public Selectable, public ClickHandler, public SubmitHandler {
+class Button : public Selectable, public ClickHandler {
 public:
     Event<> onClick;
 
@@ -87,7 +87,6 @@ public:
     void Press();
 
     void OnPointerClick(PointerData& data) override;
-    void OnSubmit(EventData&) override { Press(); }
 
     BOOST_DESCRIBE_CLASS(Button, (Selectable), (onClick, Press), (), ())
 };

@@ -7,7 +7,7 @@ namespace engine::ui {
 class ToggleGroup;
 
 /// A switch that is on or off.
-class Toggle : public Selectable, public ClickHandler, public SubmitHandler {
+class Toggle : public Selectable, public ClickHandler {
 public:
     /// After the state changed, whoever changed it.
     Event<bool> onValueChanged;
@@ -20,7 +20,6 @@ public:
     void SetGroup(ToggleGroup* value);
 
     void OnPointerClick(PointerData& data) override;
-    void OnSubmit(EventData&) override { Flip(); }
 
     BOOST_DESCRIBE_CLASS(Toggle, (Selectable), (onValueChanged, SetIsOn), (), (isOn, mark, group))
 

@@ -41,6 +41,9 @@ TEST_F(Widgets, AButtonActsOnlyWhileItMay) {
     int clicks = 0;
     button->onClick += [&] { ++clicks; };
     Click({50, 25});
+    // Nobody who goes on with the keys means the button that was clicked last.
+    input.Key(KeyCode::Return);
+    app->Step();
     EXPECT_EQ(clicks, 1);
     EXPECT_EQ(button->State(), SelectionState::Selected);
     button->SetInteractable(false);
