@@ -279,6 +279,7 @@ void InputField::ShowCaret() {
                     selection ? std::abs(caret.x - anchor.x) : width, height};
     m_drawn->SetColour(selection ? selectionColour : caretColour);
     m_drawn->MarkVertices();
+    m_drawn->SetTint(Colour::White());
     m_blinkOn = true;
     m_drawn->Owner().SetActive(true);
 }

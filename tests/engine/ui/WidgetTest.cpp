@@ -202,6 +202,16 @@ TEST_F(Fields, SelectCopyAndPaste) {
     EXPECT_EQ(field->Text(), "z");
 }
 
+TEST_F(Fields, ShowWhatIsMarkedWhileTheCaretIsAway) {
+    field->SetText("abc");
+    field->ActivateInputField();
+    for (int i = 0; i < 3; ++i) app->Step(0.3);
+    const auto drawn = field->Owner().Find("Area/Caret")->GetComponent<CanvasRenderer>();
+    EXPECT_EQ(drawn->Tint(), Colour::Clear());
+    Keys({KeyCode::A}, ShortcutKey);
+    EXPECT_EQ(drawn->Tint(), Colour::White());
+}
+
 TEST_F(Fields, ScrollLongTextWithTheCaret) {
     field->SetText("abcdefghijklmnopqrstuvwxyz");
     field->ActivateInputField();
