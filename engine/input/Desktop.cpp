@@ -55,11 +55,16 @@ constexpr PadAxis PadAxes[] = {{SDL_CONTROLLER_AXIS_LEFTX, "ThumbstickXLeft", 1}
                                {SDL_CONTROLLER_AXIS_TRIGGERLEFT, "SelectPressedValueLeft", 1},
                                {SDL_CONTROLLER_AXIS_TRIGGERRIGHT, "SelectPressedValueRight", 1}};
 
-KeyCode CodeOf(SDL_Keycode key) {
+KeyCode CodeOf(const SDL_Keysym& key) {
     for (const auto& [from, to] : OtherKeys) {
-        if (from == key) return to;
+        if (from == key.sym) return to;
     }
-    return key > 0 && key < 128 ? static_cast<KeyCode>(key) : KeyCode::None;
+    // Cyrillic, Greek, Arabic or Hebrew layouts lack the letters that walk and copy. There these are where
+    // others have them.
+    const int letter = 'a' + key.scancode - SDL_SCANCODE_A;
+    if (letter >= 'a' && letter <= 'z' && !SDL_GetScancodeFromKey(letter))
+        return static_cast<KeyCode>(letter);
+    return key.sym > 0 && key.sym < 128 ? static_cast<KeyCode>(key.sym) : KeyCode::None;
 }
 
 uint32_t Modifiers(uint16_t state) {
@@ -113,7 +118,16 @@ void ReadWindow(const SDL_WindowEvent& event, Application& application, Input& i
     if (event.event == SDL_WINDOWEVENT_RESTORED) application.SetPaused(false);
 }
 
+/// Those layouts also type their letter with a shortcut. It comes right behind the key.
+bool IsShortcut(const SDL_Event& event) {
+    const uint32_t modifiers = event.type == SDL_KEYDOWN ? Modifiers(event.key.keysym.mod) : ui::NoModifier;
+    return (modifiers & (ui::ShortcutKey | ui::AltKey)) == ui::ShortcutKey &&
+           CodeOf(event.key.keysym) != KeyCode::None;
+}
+
 void Read(const SDL_Event& event, Application& application, Input& input) {
+    static bool shortcut = false;
+    const bool afterShortcut = std::exchange(shortcut, IsShortcut(event));
     switch (event.type) {
         case SDL_QUIT:
             application.Quit();
@@ -123,11 +137,11 @@ void Read(const SDL_Event& event, Application& application, Input& input) {
             break;
         case SDL_KEYDOWN:
         case SDL_KEYUP:
-            input.SetKey(CodeOf(event.key.keysym.sym), event.type == SDL_KEYDOWN,
+            input.SetKey(CodeOf(event.key.keysym), event.type == SDL_KEYDOWN,
                          Modifiers(event.key.keysym.mod));
             break;
         case SDL_TEXTINPUT:
-            input.Type(event.text.text);
+            if (!afterShortcut) input.Type(event.text.text);
             break;
         case SDL_MOUSEMOTION:
             // Fingers come as touches already.

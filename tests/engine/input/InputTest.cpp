@@ -4,6 +4,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <cstring>
+
 #include "engine/base/Settings.h"
 #include "engine/base/Text.h"
 #include "engine/input/Desktop.h"
@@ -143,6 +145,29 @@ TEST(Input, SlowFramesMoveNoClicksAndLoseNone) {
         EXPECT_THAT(heard, testing::ElementsAreArray(frames)) << what;
         EXPECT_FALSE(SDL_PollEvent(nullptr)) << what;
     }
+}
+
+/// As a Cyrillic keyboard tells it.
+TEST(Input, WithoutLatinLettersKeysCountByTheirPlace) {
+    SDL_InitSubSystem(SDL_INIT_EVENTS);
+    if (SDL_GetScancodeFromKey(SDLK_v)) GTEST_SKIP() << "A window has brought its keyboard";
+    Application application;
+    Input input;
+    SDL_Event key{.type = SDL_KEYDOWN}, text{.type = SDL_TEXTINPUT};
+    key.key.keysym = {.scancode = SDL_SCANCODE_V, .sym = U'м'};
+    std::strcpy(text.text.text, "м");
+    for (const int modifier : {KMOD_CTRL, KMOD_NONE}) {
+        key.key.keysym.mod = static_cast<uint16_t>(modifier);
+        SDL_PushEvent(&key);
+        SDL_PushEvent(&text);
+    }
+    ReadEvents(application, input);
+    input.Step();
+    std::string heard;
+    for (const ui::KeyEvent& event : static_cast<ui::InputSource&>(input).Keys())
+        heard += event.character ? "м" : event.modifiers ? "paste " : "V ";
+    EXPECT_EQ(heard, "paste V м");
+    EXPECT_TRUE(input.KeyHeld(KeyCode::V));
 }
 
 /// It takes letters before anybody else, also those that walk.
