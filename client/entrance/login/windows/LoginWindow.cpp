@@ -32,9 +32,13 @@ constexpr double SentTipSeconds = 5;
 
 std::string Translated(const char* key) { return MetaCore::Lang::Instance().FormatString(key); }
 
-/// With a Chinese keyboard's wide digits as plain ones.
+/// What people write between digits, and the unseen marks that address books copy with them.
+constexpr std::u32string_view BetweenDigits = U" -\u3000\u00A0\u202A\u202C\u202D";
+
+/// Without these, and with a Chinese keyboard's wide digits as plain ones.
 std::string Typed(const InputField& field) {
     std::u32string letters = engine::ToCodePoints(field.Text());
+    std::erase_if(letters, [](char32_t letter) { return BetweenDigits.find(letter) != BetweenDigits.npos; });
     for (char32_t& letter : letters) {
         if (letter >= U'０' && letter <= U'９') letter += U'0' - U'０';
     }
@@ -268,7 +272,7 @@ void LoginWindow::ShowCodeSent() {
     verifyNumberSended = true;
     OnCodeSent();
     // The code comes next, unless the user is about something else by now.
-    if (itemInputField == phoneNumberInputField && phoneNumberInputField->Text() == phoneNumber)
+    if (itemInputField == phoneNumberInputField && Typed(*phoneNumberInputField) == phoneNumber)
         SelectField(*verifyNumberInputField);
     m_countdownEnd = now + VERIFY_NUMBER_COUNTDOWN_TIME;
     SetButton(*getVerifyNumberButton, false);
