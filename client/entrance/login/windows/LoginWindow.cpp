@@ -9,6 +9,7 @@
 #include "client/entrance/login/Utils.h"
 #include "client/ui/events/UIEvents.h"
 #include "client/voice/chat/ASRHelper.h"
+#include "engine/audio/Microphone.h"
 #include "engine/base/Text.h"
 #include "engine/scene/Application.h"
 #include "engine/ui/widgets/Image.h"
@@ -152,6 +153,7 @@ bool LoginWindow::OnUIEventListener(const std::string& EventType, SceneObject& g
 }
 
 void LoginWindow::StartASR() {
+    if (engine::Microphone::Devices().empty()) return tips.Show(Find(ErrorTip), "这台设备没有麦克风");
     ShowListening(true);
     const auto answered = [window = engine::Ref<LoginWindow>(this)](bool ok, const std::string& message,
                                                                     const std::string& text) {
