@@ -6,11 +6,15 @@
 
 #include <algorithm>
 
+#include "engine/audio/Mixer.h"
+
 namespace engine {
 
 namespace {
 
 constexpr int CaptureRate = 48000;
+
+bool SoundServerHangs() { return Mixer::Get() && Mixer::Get()->Hangs(); }
 
 /// One of the system's microphones, through OpenAL.
 class SystemMicrophone final : public MicrophoneDevice {
@@ -20,6 +24,7 @@ public:
 
     std::string Name() const override { return m_name; }
     bool Begin(int rate) override {
+        if (SoundServerHangs()) return false;
         m_device = alcCaptureOpenDevice(m_name.c_str(), static_cast<ALCuint>(rate), AL_FORMAT_MONO16, rate);
         if (m_device) alcCaptureStart(m_device);
         return m_device != nullptr;
@@ -87,7 +92,10 @@ State& TheState() {
 }
 
 std::vector<std::string> SystemNames() {
-    std::vector<std::string> names;
+    static std::vector<std::string> names;
+    // A speaker that rests looks the same, so whoever asks first gets an answer.
+    if (!names.empty() && SoundServerHangs()) return names;
+    names.clear();
     // Whoever has none asks again and again, and this answers without asking the sound server.
     if (SDL_GetNumAudioDevices(1) == 0) return names;
     const char* list = alcGetString(nullptr, ALC_CAPTURE_DEVICE_SPECIFIER);
@@ -174,6 +182,8 @@ std::shared_ptr<Recording> Microphone::Open(const std::string& name, bool loop, 
 
 void Microphone::Step(double seconds) {
     State& state = TheState();
+    // What nobody needs any more is closed once the sound server answers.
+    const bool closes = !SoundServerHangs();
     for (Capture& capture : state.captures) {
         state.samples.clear();
         if (capture.device->Present()) capture.device->Read(seconds, state.samples);
@@ -184,9 +194,9 @@ void Microphone::Step(double seconds) {
         // Nobody needs an opening that only the capture holds.
         std::erase_if(capture.openings,
                       [](const auto& opening) { return !opening->Running() || opening.use_count() == 1; });
-        if (capture.openings.empty()) capture.device->End();
+        if (closes && capture.openings.empty()) capture.device->End();
     }
-    std::erase_if(state.captures, [](const Capture& capture) { return capture.openings.empty(); });
+    std::erase_if(state.captures, [&](const Capture& capture) { return closes && capture.openings.empty(); });
 }
 
 void Microphone::SetDevices(std::vector<std::shared_ptr<MicrophoneDevice>> devices) {

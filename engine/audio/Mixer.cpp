@@ -83,7 +83,11 @@ Mixer::Mixer(const Clock& clock) : m_clock(clock) {
 }
 
 Mixer::~Mixer() {
-    if (m_card) SDL_CloseAudioDevice(m_card);
+    // Closed, it would be waited for, and the process wouldn't end. Paused, it fetches no more.
+    if (Hangs())
+        SDL_PauseAudioDevice(m_card, 1);
+    else if (m_card)
+        SDL_CloseAudioDevice(m_card);
     Keep();
     if (m_file.is_open() && !(m_file.seekp(0) << WavHead(Channels, Rate, m_fileFrames)).flush())
         LogError("What was heard can't be written to {0}", Settings::Get().heard);
@@ -104,13 +108,15 @@ void Mixer::OpenCard() {
     wanted.samples = 1024;
     wanted.userdata = this;
     wanted.callback = [](void* self, uint8_t* bytes, int size) {
-        static_cast<Mixer*>(self)->Mix(reinterpret_cast<float*>(bytes),
-                                       size / static_cast<int>(sizeof(float)) / Channels);
+        auto& mixer = *static_cast<Mixer*>(self);
+        mixer.m_lastFetch = mixer.m_clock.RealTime();
+        mixer.Mix(reinterpret_cast<float*>(bytes), size / static_cast<int>(sizeof(float)) / Channels);
     };
     snd_lib_error_set_handler(SaysNothing);
     // Only once: the library counts to 255, and would then choose another way to the card.
     if (SDL_WasInit(SDL_INIT_AUDIO) || SDL_InitSubSystem(SDL_INIT_AUDIO) == 0)
         m_card = SDL_OpenAudioDevice(nullptr, 0, &wanted, nullptr, 0);
+    m_lastFetch = 0;
     if (m_card)
         SDL_PauseAudioDevice(m_card, 0);
     else
@@ -128,6 +134,11 @@ void Mixer::FollowCard() {
     if (m_nextLook == 0 || now < m_nextLook) return;
     OpenCard();
     m_nextLook = m_card ? 0 : now + Pause;
+}
+
+bool Mixer::Hangs() const {
+    constexpr double Patience = 0.5;
+    return m_card && m_lastFetch > 0 && m_clock.RealTime() - m_lastFetch > Patience;
 }
 
 void Mixer::Mix(float* samples, int frames) {

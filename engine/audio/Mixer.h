@@ -54,6 +54,9 @@ public:
     void Add(SoundFilter& filter, const Component& self);
     void Remove(SoundFilter& filter);
 
+    /// The card no longer fetches anything, so the sound server hangs: whoever asks it waits with it.
+    bool Hangs() const;
+
     std::vector<Ref<AudioListener>> listeners;
     void BeginRecording();
     std::vector<float> EndRecording();
@@ -82,6 +85,8 @@ private:
     SDL_AudioDeviceID m_card = 0;
     /// When a lost card is looked for again; none is lost at 0.
     double m_nextLook = 0;
+    /// 0 until the card has fetched something.
+    std::atomic<double> m_lastFetch{0};
     LPALCRENDERSAMPLESSOFT m_render = nullptr;
     std::vector<Ref<AudioSource>> m_sources;
     /// Those without a place.
