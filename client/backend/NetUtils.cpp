@@ -1,13 +1,16 @@
 #include "client/backend/NetUtils.h"
 
 #include <algorithm>
+#include <atomic>
 #include <charconv>
-#include <ctime>
+#include <iomanip>
+#include <sstream>
 #include <vector>
 
 #include "engine/base/Crypto.h"
 #include "engine/base/Errors.h"
 #include "engine/base/Text.h"
+#include "engine/net/Http.h"
 #include "engine/net/Url.h"
 #include "engine/scene/Application.h"
 
@@ -17,8 +20,11 @@ namespace {
 
 constexpr int SecondsValid = 1200;
 
+/// How many seconds the servers' clock is ahead of the device's.
+std::atomic<std::time_t> s_ahead{0};
+
 std::string Timestamp() {
-    const std::time_t now = engine::Application::Get().clock.UtcMilliseconds() / 1000;
+    const std::time_t now = NetUtils::Now() + s_ahead;
     std::tm parts{};
     gmtime_r(&now, &parts);
     char text[32];
@@ -43,6 +49,21 @@ std::string DecodePercent(std::string_view text) {
 std::string DecodeQuery(std::string_view text) { return engine::ReplaceAll(DecodePercent(text), "+", " "); }
 
 }  // namespace
+
+std::time_t NetUtils::Now() { return engine::Application::Get().clock.UtcMilliseconds() / 1000; }
+
+void NetUtils::LearnTime(const engine::HttpHeaders& answer, std::time_t asked) {
+    std::istringstream date(answer["Date"]);
+    date.imbue(std::locale::classic());
+    std::tm parts{};
+    if (!(date >> std::get_time(&parts, "%a, %d %b %Y %H:%M:%S"))) return;
+    // It may have been on its way for long.
+    constexpr std::time_t Slack = 60;
+    // Caches, also those that pass everything on, add how many seconds ago that was.
+    const std::time_t age = engine::ParseInteger<uint32_t>(answer["Age"]).value_or(0);
+    const std::time_t told = timegm(&parts) + age, now = Now();
+    s_ahead = told < asked - Slack || told > now + Slack ? told - now : 0;
+}
 
 std::string NetUtils::GetTelvoAuthentication(const std::string& ak, const std::string& sk,
                                              const std::string& url, const std::string& Method) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <ctime>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -7,8 +8,9 @@
 #include "engine/base/OrderedMap.h"
 
 namespace engine {
+class HttpHeaders;
 struct Url;
-}
+}  // namespace engine
 
 namespace Telvo::Zuzi::QEL::RestApi {
 
@@ -16,6 +18,11 @@ namespace Telvo::Zuzi::QEL::RestApi {
 /// query and host, and the server, which knows the secret, does the same. From any thread.
 class NetUtils {
 public:
+    /// Signatures count by the servers' clock, and a device's own may be hours off. So whatever they answer
+    /// tells the time here, with the second in which they were asked.
+    static void LearnTime(const engine::HttpHeaders& answer, std::time_t asked);
+    static std::time_t Now();
+
     /// The value for the header "X-Qor-Signature", good for 20 minutes. Throws an InvalidArgumentError for an
     /// url that isn't absolute.
     static std::string GetTelvoAuthentication(const std::string& ak, const std::string& sk,

@@ -70,9 +70,11 @@ engine::Task<> RestApiManager::Run(std::shared_ptr<RestApiManager> self, Request
         answer.error = error.what();
     }
     if (transfer) {
+        const std::time_t asked = NetUtils::Now();
         co_await transfer;
         answer = transfer->Answer();
         transfer.reset();
+        NetUtils::LearnTime(answer.headers, asked);
     }
     if (isOthers()) answer = {.error = "Its account has signed out"};
     if (!answer.Succeeded()) {

@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <charconv>
+#include <ctime>
 #include <optional>
 
 namespace outside {
@@ -38,7 +39,11 @@ std::optional<Range> ReadRange(const std::string& text, uint64_t size) {
 
 std::string Head(int status, const Headers& headers) {
     auto reason = boost::beast::http::obsolete_reason(boost::beast::http::status(status));
-    std::string head = "HTTP/1.1 " + std::to_string(status) + " " + std::string(reason) + "\r\n";
+    char date[32];
+    const std::time_t now = std::time(nullptr);
+    std::strftime(date, sizeof date, "%a, %d %b %Y %H:%M:%S GMT", std::gmtime(&now));
+    std::string head =
+        "HTTP/1.1 " + std::to_string(status) + " " + std::string(reason) + "\r\nDate: " + date + "\r\n";
     for (const auto& [name, value] : headers) head += name + ": " + value + "\r\n";
     return head + "\r\n";
 }

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "client/backend/HttpProtocol.h"
+#include "client/backend/NetUtils.h"
 #include "client/backend/Refusal.h"
 #include "client/core/analytics/DataAnalysis.h"
 #include "client/framework/App.h"
@@ -87,7 +88,10 @@ engine::Task<engine::HttpAnswer> DataUploader::Post(std::string url, std::string
                                                     .headers = {{"Content-Type", "application/json"}},
                                                     .body = std::move(body),
                                                     .timeout = std::chrono::seconds(5)});
+    const std::time_t asked = RestApi::NetUtils::Now();
     co_await request;
+    // One of these is a start's first answer, and the sign-in needs the time.
+    RestApi::NetUtils::LearnTime(request->Answer().headers, asked);
     co_return request->Answer();
 }
 

@@ -175,6 +175,19 @@ TEST_F(RestTest, SignsInAsDeviceWithAccountAndByPhone) {
     EXPECT_EQ(Heard(), Lines{"refused 401 -2147483647"}) << "nobody is signed in any more";
 }
 
+TEST_F(RestTest, AWrongClockKeepsNobodyOut) {
+    const int64_t right = app.clock.UtcMilliseconds();
+    const auto signIn = [this] {
+        RestApiManager::LoginTelvoTessera("", OnLogin(), OnRefused(), true);
+        return Heard().front().substr(0, 11);
+    };
+    for (const int hours : {2, -2, 0}) {
+        app.clock.SetManual(right + hours * 3'600'000);
+        EXPECT_EQ(signIn(), "refused 403");
+        EXPECT_THAT(signIn(), testing::StartsWith("in "));
+    }
+}
+
 TEST_F(RestTest, ReadsTheLoginFromCookiesOfAnyForm) {
     struct Case {
         const char* cookies;

@@ -16,6 +16,15 @@ TEST(Signing, KnownAnswer) {
               "qor-auth-v1/0123456789abcdef0123456789abcdef/2024-05-01T08:30:00Z/1200/host/"
               "7f7f7a6bbbc635c9dfbb13187aea8af6797c9535369bfc07edb0c1c2b384bb84");
     EXPECT_THROW(NetUtils::GetTelvoAuthentication("a", "s", "/a/b", "GET"), engine::InvalidArgumentError);
+    // Two hours behind the servers, whose answers come through a cache.
+    const auto learn = [](const char* age) {
+        NetUtils::LearnTime({{"Date", "Wed, 01 May 2024 08:20:00 GMT"}, {"Age", age}}, NetUtils::Now());
+        return NetUtils::GetTelvoAuthentication("a", "s", "https://h/", "GET").substr(14, 20);
+    };
+    app.clock.SetManual(1'714'545'000'000);
+    EXPECT_EQ(learn("600"), "2024-05-01T08:30:00Z");
+    app.clock.SetManual(1'714'551'600'000);
+    EXPECT_EQ(learn("0"), "2024-05-01T08:20:00Z");
 }
 
 TEST(Signing, DescribesARequestInFourLines) {
