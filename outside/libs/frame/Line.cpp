@@ -21,9 +21,7 @@ namespace {
 constexpr int Text = 1, Binary = 2, Closing = 8, Ping = 9, Pong = 10;  // kinds of frames
 constexpr uint64_t LongestMessage = 64u << 20, LongestControl = 125;
 constexpr size_t LongestOpening = 64u << 10;
-/// A server that takes nothing for so long has stopped.
-constexpr auto SendLimit = 1s;
-/// One that says nothing for so long is asked whether it is there, and has as long again to answer.
+/// A server that says nothing for so long is asked whether it is there, and has as long again to answer.
 constexpr auto Silence = 4s;
 
 /// Host and port of "http://host:port/path".
@@ -41,14 +39,16 @@ bool SplitAddress(const std::string& address, std::string& host, std::string& po
 
 }  // namespace
 
-Line::Line() : m_end(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK)) {}
+Line::Line()
+    : m_end(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK)), m_more(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK)) {}
 
 Line::~Line() {
     if (m_socket >= 0) {
         // The server keeps a visit for a line that ends without a farewell: it may come back.
-        if (m_closed) SendFrame(Closing, std::string_view("\x03\xE8", 2));
+        if (m_closed && m_left.empty()) SendFrame(Closing, std::string_view("\x03\xE8", 2));
         close(m_socket);
     }
+    close(m_more);
     close(m_end);
 }
 
@@ -97,7 +97,7 @@ bool Line::Connect(const std::string& address, Time limit) {
         "GET " + path + " HTTP/1.1\r\nHost: " + host + ":" + port +
         "\r\nUpgrade: websocket\r\nConnection: Upgrade\r\nSec-WebSocket-Version: 13\r\n"
         "Sec-WebSocket-Key: cWVsYiBzdGFuZC1pbiEhIQ==\r\n\r\n";
-    if (!SendAll(opening)) return false;
+    if (!Put(opening)) return false;
     std::string answer;
     while (!answer.ends_with("\r\n\r\n")) {
         if (answer.size() > LongestOpening || !Read(1, answer, limit)) return false;
@@ -106,9 +106,32 @@ bool Line::Connect(const std::string& address, Time limit) {
 }
 
 bool Line::WaitForBytes(Time limit) {
-    if (limit != Never) return Wait(POLLIN, limit);
+    if (limit != Never) return AwaitBytes(limit, 0s);
     const auto within = [] { return std::chrono::steady_clock::now() + Silence; };
-    return Wait(POLLIN, within()) || (SendFrame(Ping, "") && Wait(POLLIN, within()));
+    return AwaitBytes(within(), Silence) || (SendFrame(Ping, "") && AwaitBytes(within(), Silence));
+}
+
+bool Line::AwaitBytes(Time limit, std::chrono::seconds more) {
+    while (true) {
+        pollfd any[] = {{m_socket, POLLIN, 0}, {m_end, POLLIN, 0}, {m_more, POLLIN, 0}};
+        {
+            std::lock_guard lock(m_sending);
+            if (!m_left.empty()) any[0].events |= POLLOUT;
+        }
+        const auto left =
+            std::chrono::ceil<std::chrono::milliseconds>(limit - std::chrono::steady_clock::now());
+        const int ready = poll(any, 3, static_cast<int>(std::clamp<int64_t>(left.count(), 0, 1 << 30)));
+        if (ready < 0 && errno == EINTR) continue;
+        if (ready <= 0 || any[1].revents != 0) return false;
+        eventfd_t ignored;
+        if (any[2].revents != 0) eventfd_read(m_more, &ignored);
+        if (any[0].revents & POLLOUT) {
+            std::lock_guard lock(m_sending);
+            if (!Flush()) return false;
+            limit = std::max(limit, std::chrono::steady_clock::now() + more);
+        }
+        if (any[0].revents & ~POLLOUT) return true;
+    }
 }
 
 bool Line::Read(size_t size, std::string& bytes, Time limit) {
@@ -131,15 +154,23 @@ bool Line::Read(size_t size, std::string& bytes, Time limit) {
     }
 }
 
-bool Line::SendAll(std::string_view bytes) {
-    const Time limit = std::chrono::steady_clock::now() + SendLimit;
-    while (!bytes.empty()) {
-        const ssize_t sent = send(m_socket, bytes.data(), bytes.size(), MSG_NOSIGNAL);
-        if (sent > 0)
-            bytes.remove_prefix(static_cast<size_t>(sent));
-        else if (sent == 0 || (errno != EAGAIN && errno != EINTR) || !Wait(POLLOUT, limit))
-            return false;
+bool Line::Flush() {
+    ssize_t sent = 0;
+    size_t all = 0;
+    while (all < m_left.size() && (sent >= 0 || errno == EINTR)) {
+        sent = send(m_socket, m_left.data() + all, m_left.size() - all, MSG_NOSIGNAL);
+        if (sent > 0) all += static_cast<size_t>(sent);
     }
+    m_left.erase(0, all);
+    return sent >= 0 || errno == EAGAIN;
+}
+
+bool Line::Put(std::string_view bytes) {
+    const bool first = m_left.empty();
+    m_left += bytes;
+    if (!first) return m_left.size() <= LongestMessage;
+    if (!Flush()) return false;
+    if (!m_left.empty()) eventfd_write(m_more, 1);
     return true;
 }
 
@@ -148,6 +179,11 @@ bool Line::Send(std::string_view message, bool binary) {
     // Half a message may have left, so nothing can follow it.
     eventfd_write(m_end, 1);
     return false;
+}
+
+bool Line::IsBehind() {
+    std::lock_guard lock(m_sending);
+    return !m_left.empty();
 }
 
 bool Line::SendFrame(int kind, std::string_view bytes) {
@@ -162,7 +198,7 @@ bool Line::SendFrame(int kind, std::string_view bytes) {
     char mask[4];
     for (char& c : mask) frame += c = static_cast<char>(random());
     for (size_t i = 0; i < size; ++i) frame += static_cast<char>(bytes[i] ^ mask[i % 4]);
-    return SendAll(frame);
+    return Put(frame);
 }
 
 bool Line::Receive(std::string& message, Time limit) {

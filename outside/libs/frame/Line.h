@@ -22,7 +22,10 @@ public:
 
     /// `address`: "http://127.0.0.1:8080/path". False when nobody answers.
     bool Connect(const std::string& address, Time limit);
+    /// Doesn't wait: what the system has no room for leaves during Receive().
     bool Send(std::string_view message, bool binary = false);
+    /// Something hasn't left yet.
+    bool IsBehind();
     /// Blocks. False at the end of the line, also when the server has fallen silent and doesn't even answer a
     /// ping.
     bool Receive(std::string& message, Time limit = Never);
@@ -34,15 +37,20 @@ private:
     /// Until the socket can do `events`.
     bool Wait(short events, Time limit) const;
     bool WaitForBytes(Time limit);
-    bool SendAll(std::string_view bytes);
+    /// Each time that something has left, there are so many seconds `more`.
+    bool AwaitBytes(Time limit, std::chrono::seconds more);
     bool SendFrame(int kind, std::string_view bytes);
+    /// Both need the mutex.
+    bool Put(std::string_view bytes);
+    bool Flush();
     /// The next `size` bytes at the end of `bytes`.
     bool Read(size_t size, std::string& bytes, Time limit);
 
     std::mutex m_sending;
-    std::string m_frame;
-    /// Readable once the line is closed.
-    const int m_end;
+    /// The frame in the making, and what hasn't left yet.
+    std::string m_frame, m_left;
+    /// Readable once the line is closed, and when something has to leave.
+    const int m_end, m_more;
     int m_socket = -1;
     /// Its owner has ended it.
     std::atomic<bool> m_closed{false};

@@ -32,7 +32,8 @@ void Entrance::Send(std::string_view message, bool binary) {
         std::lock_guard lock(m_mutex);
         if (m_inside) line = m_line;
     }
-    if (line) line->Send(message, binary);
+    // A voice that comes late is of no use, and would keep the next ones waiting.
+    if (line && !(binary && line->IsBehind())) line->Send(message, binary);
 }
 
 void Entrance::Run() {

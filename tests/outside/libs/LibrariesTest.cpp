@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <functional>
+#include <future>
 #include <thread>
 
 #include "client/protocol/Messages.h"
@@ -484,9 +485,9 @@ public:
     /// All that has come, once the line has ended.
     std::string Received() {
         m_thread.join();
-        std::string all;
-        char byte;
-        while (recv(m_guest, &byte, 1, 0) > 0) all += byte;
+        std::string all, piece(1 << 16, '\0');
+        for (ssize_t size; (size = recv(m_guest, piece.data(), piece.size(), 0)) > 0;)
+            all.append(piece, 0, static_cast<size_t>(size));
         return all;
     }
     ~RawServer() {
@@ -528,6 +529,25 @@ TEST_F(LibrariesTest, AServerThatFallsSilentCountsAsLost) {
     // A ping without content has six bytes. A farewell behind it would end the visit, which is to go on.
     const std::string sent = raw.Received();
     EXPECT_EQ(sent.substr(sent.size() - 6, 2), "\x89\x80");
+}
+
+TEST_F(LibrariesTest, ALongRecordingHoldsNothingUp) {
+    constexpr size_t Long = 16 << 20;
+    const auto within = [](int seconds) {
+        return std::chrono::steady_clock::now() + std::chrono::seconds(seconds);
+    };
+    RawServer raw("HTTP/1.1 101 Switching Protocols\r\n\r\n");
+    auto line = std::make_unique<Line>();
+    ASSERT_TRUE(line->Connect(raw.address, within(5)));
+    EXPECT_TRUE(line->Send(std::string(Long, 'a'), true));
+    EXPECT_TRUE(line->IsBehind());
+    EXPECT_TRUE(line->Send("b"));
+    auto received = std::async(std::launch::async, [&] { return raw.Received(); });
+    std::string nothing;
+    for (int tries = 20; tries > 0 && line->IsBehind(); --tries)
+        EXPECT_FALSE(line->Receive(nothing, within(1)));
+    line = nullptr;
+    EXPECT_GT(received.get().size(), Long);
 }
 
 TEST_F(LibrariesTest, TheDoorAnswersAndAsksForNothingTwice) {
