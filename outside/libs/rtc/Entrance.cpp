@@ -8,8 +8,9 @@
 using namespace std::chrono_literals;
 
 namespace {
-/// How long the server may take to accept a line and to let somebody in.
-constexpr auto AnswerLimit = 5s;
+/// How long the server may take to accept a line and to let somebody in. Finding it by its name takes 5 s
+/// where the first name server is away.
+constexpr auto AnswerLimit = 10s;
 constexpr auto ReturnPause = 500ms;
 }  // namespace
 
