@@ -2,6 +2,7 @@
 
 #include "engine/assets/AssetLoader.h"
 #include "engine/base/Log.h"
+#include "engine/net/Http.h"
 #include "engine/scene/Application.h"
 
 namespace engine {
@@ -40,6 +41,8 @@ void Loading::Advance(const std::function<bool()>& enough) {
             }
         } catch (const std::exception& error) {
             const std::string reason = "\"" + job->Key() + "\" can't be loaded: " + error.what();
+            if (const auto* network = dynamic_cast<const NetworkError*>(&error))
+                m_networkStatus = network->Status();
             if (m_needsAll || last) End(LoadStatus::Failed, reason);
             LogError("{0}", reason);
         }

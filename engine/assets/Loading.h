@@ -1,8 +1,10 @@
 #pragma once
 
 #include <any>
+#include <cstdint>
 #include <functional>
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -39,6 +41,8 @@ public:
     bool Done() const { return m_status != LoadStatus::Running; }
     /// Empty unless it failed.
     const std::string& Error() const { return m_error; }
+    /// When the line or a server is why: the status of the answer, 0 without one.
+    std::optional<int64_t> NetworkStatus() const { return m_networkStatus; }
     /// 0 to 1.
     float Progress() const;
 
@@ -73,6 +77,7 @@ private:
 
     LoadStatus m_status = LoadStatus::Running;
     std::string m_error;
+    std::optional<int64_t> m_networkStatus;
     /// A missing dependency fails it; else it's only reported.
     bool m_needsAll = false;
     size_t m_next = 0;

@@ -1,5 +1,6 @@
 #include "client/scene/assets/SCAssetsLoader.h"
 
+#include "client/backend/Refusal.h"
 #include "engine/base/Log.h"
 
 namespace Telvo::Zuzi::QEL::SCSceneLoader {
@@ -15,7 +16,7 @@ void SCAddressablesImpl::StartDownloadItem(const SCDownloadItem& item, Callback 
 }
 
 engine::Task<> SCAddressablesImpl::Download(SCDownloadItem item, Callback cb) {
-    constexpr double Pause = 0.1;
+    constexpr double Pause = 0.1, Rest = 2;
     const auto catalog = Catalog::Shared().LoadCatalog(item.Path);
     co_await catalog;
     if (catalog->Status() != engine::LoadStatus::Succeeded) {
@@ -23,14 +24,20 @@ engine::Task<> SCAddressablesImpl::Download(SCDownloadItem item, Callback cb) {
         cb({DownloadStatus::FAIL, 0});
         co_return;
     }
-    const auto download = Catalog::Shared().Download(item.Key, item.Path);
-    while (!download->Done()) {
-        cb({DownloadStatus::DOWNLOAD, download->Progress()});
-        co_await engine::Seconds(Pause);
+    for (int left = 3; true; --left) {
+        const auto download = Catalog::Shared().Download(item.Key, item.Path);
+        while (!download->Done()) {
+            cb({DownloadStatus::DOWNLOAD, download->Progress()});
+            co_await engine::Seconds(Pause);
+        }
+        if (download->Status() == engine::LoadStatus::Succeeded) co_return cb({DownloadStatus::SUCCESS, 1});
+        LogFailure("StartDownloadItem] DownloadDependenciesAsync", download->Error());
+        const std::optional<int64_t> status = download->NetworkStatus();
+        if (!status || RestApi::Protocol::IsRefusal(*status) || left == 0)
+            co_return cb({DownloadStatus::FAIL, 0});
+        // Lines break and come back. What has arrived stays.
+        co_await engine::Seconds(Rest);
     }
-    const bool succeeded = download->Status() == engine::LoadStatus::Succeeded;
-    if (!succeeded) LogFailure("StartDownloadItem] DownloadDependenciesAsync", download->Error());
-    cb({succeeded ? DownloadStatus::SUCCESS : DownloadStatus::FAIL, succeeded ? 1.0f : 0.0f});
 }
 
 bool SCAddressablesImpl::ClearCache(const SCDownloadItem& item) {

@@ -304,6 +304,19 @@ TEST_F(SceneTest, EachEntryBuildsWhatTheServerSays) {
         EXPECT_EQ(enter(7), "sceneLoadCompleteMessage") << "the server was away for a moment";
         EXPECT_THAT(Seen(), ElementsAre("Stall 2 Tea"));
     }
+    service->UnLoadScene();
+    EXPECT_TRUE(engine::Catalog::ClearDownloads());
+    for (const outside::Request& request : server.Requests()) {
+        if (!request.path.ends_with("/Stall.prefab")) continue;
+        server.AddFault(request.path, {.times = 1, .cutAfter = 10});
+        break;
+    }
+    EXPECT_EQ(enter(7), "sceneLoadCompleteMessage") << "the line broke in the middle of a file";
+    EXPECT_THAT(Seen(), ElementsAre("Stall 2 Tea"));
+    service->UnLoadScene();
+    EXPECT_TRUE(engine::Catalog::ClearDownloads());
+    server.AddFault("/components/*", {.times = 1, .status = 404});
+    EXPECT_EQ(enter(7), "sceneLoadCompleteWithErrorMessage") << "nobody waits for what isn't there";
     launcher->Destroy();
     EXPECT_EQ(service->GetComponentsRoot(), nullptr);
 }
