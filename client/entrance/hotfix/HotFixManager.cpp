@@ -1,5 +1,7 @@
 #include "client/entrance/hotfix/HotFixManager.h"
 
+#include <algorithm>
+
 #include "client/backend/ICloudControllerManager.h"
 #include "client/entrance/TelvoAssetsCreator.h"
 #include "client/framework/App.h"
@@ -55,7 +57,8 @@ struct HotFixManager::Flow {
             done += updater == current ? updater->Progress() * update
                                        : static_cast<float>(updater->CurrentSize());
         }
-        return done / static_cast<float>(totalSizeLong);
+        // A newer version may have come meanwhile, and be larger.
+        return std::min(done / static_cast<float>(totalSizeLong), 1.f);
     }
 };
 

@@ -23,26 +23,43 @@ engine::Task<> AssetsUpdateAsync::StartUpdate() {
         co_return;
     }
     while (_updateContent->IsReserved()) co_await engine::NextFrame();
-    {
-        UpdateItems updateList = _updateContent->GetUpdateList();
-        Utility::LoggerUtils::Log("##### down load file length:" + std::to_string(updateList.Count()));
-        m_beginning->note = _updateContent->BeginUpdate(updateList);
-        m_CurrentLoader = std::make_shared<UpdateListDownloader>(std::move(updateList),
-                                                                 _updateContent->Package().GetUrlCheck());
-    }
-    Listen();
-    m_CurrentLoader->Start();
-    while (!m_CurrentLoader->IsDone()) {
-        SaveList();
+    // Caches that disagree would name one version after the other, for ever.
+    for (int left = 4; left > 0; --left) {
+        Begin();
+        while (!m_CurrentLoader->IsDone()) {
+            SaveList();
+            co_await engine::NextFrame();
+        }
+        Apply();
+        co_await AwaitSaving();
+        if (m_CurrentLoader->ErrorMessage().empty() || m_CurrentLoader->DiskFull() || !fileErr.empty()) break;
+        // Whoever publishes meanwhile replaces files that the old list names.
+        engine::Task<bool> question = _updateContent->HasMovedOn();
+        const bool again = co_await std::move(question);
+        if (!again) break;
+        // Whoever watches the progress has to see where it begins anew.
+        process = 0;
         co_await engine::NextFrame();
     }
-    Apply();
     co_await End();
     // Those who hear of the end may let go of the update.
     const auto self = shared_from_this();
     if (m_diskFull) engine::MessageBus::Get().Post("OnDiskFull", true);
     co_await engine::NextFrame();
     m_isDone = true;
+}
+
+void AssetsUpdateAsync::Begin() {
+    UpdateItems updateList = _updateContent->GetUpdateList();
+    Utility::LoggerUtils::Log("##### down load file length:" + std::to_string(updateList.Count()));
+    downloadProgress.clear();
+    m_underWay = 0;
+    m_beginning = std::make_shared<Beginning>();
+    m_beginning->note = _updateContent->BeginUpdate(updateList);
+    m_CurrentLoader = std::make_shared<UpdateListDownloader>(std::move(updateList),
+                                                             _updateContent->Package().GetUrlCheck());
+    Listen();
+    m_CurrentLoader->Start();
 }
 
 void AssetsUpdateAsync::Listen() {

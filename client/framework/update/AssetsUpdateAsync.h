@@ -55,6 +55,7 @@ private:
     };
 
     engine::Task<> StartUpdate();
+    void Begin();
     void Listen();
     /// Takes over the reports.
     void Apply();
@@ -75,7 +76,7 @@ private:
     engine::TaskHandle m_CurrentWorkEnumerator;
 
     const std::shared_ptr<Reports> reports = std::make_shared<Reports>();
-    const std::shared_ptr<Beginning> m_beginning = std::make_shared<Beginning>();
+    std::shared_ptr<Beginning> m_beginning;
     /// Bytes of the files that are under way, by key, and their sum.
     std::unordered_map<std::string, int64_t> downloadProgress;
     int64_t m_underWay = 0;

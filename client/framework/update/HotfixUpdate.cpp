@@ -16,6 +16,7 @@
 #include "engine/base/Errors.h"
 #include "engine/base/Text.h"
 #include "engine/device/Files.h"
+#include "engine/scene/Answer.h"
 
 namespace Telvo::APPFramework::Core {
 
@@ -301,6 +302,28 @@ UpdateItems HotfixUpdate::GetUpdateList() {
     _updateSize = plan.update;
     CurrentDownloadSize = 0;
     return std::move(plan.files);
+}
+
+engine::Task<bool> HotfixUpdate::HasMovedOn() {
+    constexpr double Patience = 7;
+    const auto fetch =
+        std::make_shared<LoadFile>(assets->GetUrlPath() + "/" + VersionConfig, assets->GetUrlCheck());
+    const auto answered = [fetch] { return !fetch->KeepWaiting(); };
+    const auto wait = engine::Within(Patience, answered);
+    co_await wait;
+    if (!wait->Result() || !fetch->ErrorMessage().empty()) co_return false;
+    try {
+        VersionList list = VersionList::Parse(fetch->Content(), assets->GetUrlPath(), assets->GetLocal());
+        if (list.files.Empty() || list.version == VersionList::Parse(m_netConfig, "", "").version)
+            co_return false;
+        m_netConfig = WithoutMark(fetch->Content(), list);
+        NetworkList = std::move(list.files);
+        m_repairs = false;
+    } catch (const std::exception& error) {
+        LoggerUtils::LogError(std::string("The published version list is damaged: ") + error.what());
+        co_return false;
+    }
+    co_return true;
 }
 
 std::function<void()> HotfixUpdate::BeginUpdate(const UpdateItems& files) {

@@ -44,6 +44,9 @@ public:
 
     /// What is still to load. Counts the sizes anew.
     UpdateItems GetUpdateList();
+    /// Whether another version has taken the place of the one that was found; from then on, that one is
+    /// loaded.
+    engine::Task<bool> HasMovedOn();
     /// An update begins that brings these files. The answer notes that on the device, on any thread; none may
     /// be replaced before.
     std::function<void()> BeginUpdate(const UpdateItems& files);

@@ -141,6 +141,18 @@ TEST_F(UpdateTest, BadFilesGiveAClearTextAndTheNextTryWorks) {
     Core::DownloadWorker::TIME_OUT = patience;
 }
 
+TEST_F(UpdateTest, AVersionThatComesMeanwhileIsTakenInstead) {
+    Publish("1.0.0.1", {{"a.txt", "1"}, {"b.txt", "1"}});
+    const auto updater = Updater();
+    Check(updater);
+    Publish("1.0.0.2", {{"a.txt", "1"}, {"b.txt", "2"}, {"c.txt", "2"}});
+    Run(updater);
+    EXPECT_EQ(updater->ErrorMessage(), "");
+    EXPECT_EQ(
+        Home(),
+        (Files{{"a.txt", "1"}, {"b.txt", "2"}, {"c.txt", "2"}, {"version_config.json", PublishedList()}}));
+}
+
 TEST_F(UpdateTest, AListThatLiesAboutSizesIsFoundOut) {
     Publish("1.0.0.1", {{"a.txt", std::string(50000, 'a')}});
     files::Write(folder + "/www/version_config.json", ReplaceAll(PublishedList(), "50000", "500"));
