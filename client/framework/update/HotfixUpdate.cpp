@@ -234,25 +234,32 @@ void HotfixUpdate::Compare(Places& places, Findings& found) {
             LoggerUtils::LogError(std::string("The local version list is damaged: ") + error.what());
         }
     }
+    std::string shippedText;
+    VersionList shipped;
+    const auto goBackToShipped = [&] {
+        Remove(places.folder);
+        Save(places.local, WithoutMark(shippedText, shipped));
+        found.version = shipped.version;
+        found.local = std::move(shipped.files);
+        found.unfinished = false;
+    };
     if (!places.shipped.empty()) {
-        const std::string text = Utility::PathUtils::GetDataFromStreamingAssets(places.shipped).value_or("");
-        VersionList list;
-        if (!text.empty()) list = VersionList::Parse(text, places.netRoot, places.folder);
-        LoggerUtils::Log("HotfixUpdate::StartStep test 1 " + list.version + " " + localVersion);
-        if (!list.version.empty() &&
-            (localVersion.empty() || ParseVersion(list.version) > ParseVersion(localVersion))) {
-            Remove(places.folder);
-            Save(places.local, WithoutMark(text, list));
-            found.version = list.version;
-            found.local = std::move(list.files);
-            found.unfinished = false;
-        }
+        shippedText = Utility::PathUtils::GetDataFromStreamingAssets(places.shipped).value_or("");
+        if (!shippedText.empty()) shipped = VersionList::Parse(shippedText, places.netRoot, places.folder);
+        LoggerUtils::Log("HotfixUpdate::StartStep test 1 " + shipped.version + " " + localVersion);
+        if (!shipped.version.empty() &&
+            (localVersion.empty() || ParseVersion(shipped.version) > ParseVersion(localVersion)))
+            goBackToShipped();
     }
     if (!places.netText) return;
     VersionList list = VersionList::Parse(*places.netText, places.netRoot, places.folder);
     places.netText = WithoutMark(*places.netText, list);
     LoggerUtils::Log("HotfixUpdate::StartStep test 2 " + found.version + " " + list.version);
     const std::vector<int32_t> version = ParseVersion(list.version);
+    // Where less is published than was shipped, the device has a version that was withdrawn.
+    if (!shipped.version.empty() && found.version != shipped.version &&
+        version < ParseVersion(shipped.version))
+        goBackToShipped();
     const bool isNew = found.version.empty() || version > ParseVersion(found.version);
     const bool damaged = !isNew && !found.unfinished && LacksAny(found.local);
     found.repairs = damaged && version == ParseVersion(found.version);

@@ -194,6 +194,18 @@ TEST_F(UpdateTest, AnUpdateThatReplacesNothingLeavesTheOldVersionInUse) {
     EXPECT_EQ(files::Read(home + "/a.txt"), "new");
 }
 
+TEST_F(UpdateTest, AWithdrawnVersionGivesWayToTheShippedOne) {
+    files::Write(folder + "/shipped/config/local/version_config.json", List("1.0.0.0", {}));
+    Publish("1.0.0.1", {{"a.txt", "1"}});
+    const auto updater = Updater(true);
+    Check(updater);
+    Run(updater);
+    EXPECT_THAT(Listed(), testing::ElementsAre("1.0.0.1", "a.txt"));
+    files::Write(folder + "/www/version_config.json", List("0.0.0.0", {}));
+    Check(updater);
+    EXPECT_EQ(Home(), (Files{{"version_config.json", List("1.0.0.0", {})}}));
+}
+
 TEST_F(UpdateTest, ADamagedFileIsReplacedAndTheRestStaysInUse) {
     Publish("1.0.0.1", {{"a.txt", "1"}, {"b.txt", "2"}});
     const std::string list = PublishedList();
