@@ -33,10 +33,10 @@ void Write(const fs::path& path, const std::string& bytes) {
     fs::rename(beside, path);
 }
 
-std::string Md5(const std::string& bytes) {
+std::string Digest(const EVP_MD* kind, const std::string& bytes) {
     unsigned char digest[EVP_MAX_MD_SIZE];
     unsigned size = 0;
-    EVP_Digest(bytes.data(), bytes.size(), digest, &size, EVP_md5(), nullptr);
+    EVP_Digest(bytes.data(), bytes.size(), digest, &size, kind, nullptr);
     std::string digits;
     for (unsigned i = 0; i < size; ++i) {
         digits += "0123456789abcdef"[digest[i] >> 4];
@@ -44,6 +44,8 @@ std::string Md5(const std::string& bytes) {
     }
     return digits;
 }
+
+std::string Md5(const std::string& bytes) { return Digest(EVP_md5(), bytes); }
 
 /// The last number counts minutes: a client also has what other build folders have published, and takes only
 /// what is newer.
@@ -59,7 +61,10 @@ public:
     explicit Package(fs::path folder) : m_folder(std::move(folder)) {}
 
     void Add(const std::string& path, const std::string& bytes) {
-        if (!fs::exists(m_folder / path) || Read(m_folder / path) != bytes) Write(m_folder / path, bytes);
+        if (!fs::exists(m_folder / path))
+            Write(m_folder / path, bytes);
+        else if (Read(m_folder / path) != bytes)
+            m_replaced[path] = bytes;
         m_contents.push_back({{"path", path}, {"md5", Md5(bytes)}, {"size", bytes.size()}});
     }
     /// Answers the name that it got.
@@ -71,6 +76,8 @@ public:
         return hashed;
     }
     void WriteList(std::string version) {
+        // These differ from the old list, by which clients load until the new one is there.
+        for (const auto& [name, bytes] : m_replaced) Write(m_folder / name, bytes);
         const fs::path path = m_folder / "version_config.json";
         if (version.empty()) {
             const Json last = fs::exists(path) ? Json::parse(Read(path)) : Json::object();
@@ -83,6 +90,7 @@ public:
 private:
     const fs::path m_folder;
     Json m_contents = Json::array();
+    std::map<std::string, std::string> m_replaced;
 };
 
 }  // namespace
@@ -90,10 +98,11 @@ private:
 void Publish(const fs::path& source, const fs::path& target, const std::string& version) {
     Package package(target);
     Json catalog = Json::object();
-    std::map<std::string, std::string> names;
+    /// What the catalog has to say of each file, by its path.
+    std::map<std::string, Json> files;
     if (fs::exists(source / "catalog.json")) catalog = Json::parse(Read(source / "catalog.json"));
     for (const Json& entry : catalog.value("entries", Json::array()))
-        names[entry.at("url").get<std::string>()];
+        files[entry.at("url").get<std::string>()];
 
     std::set<std::string> paths;
     for (const auto& entry : fs::recursive_directory_iterator(source)) {
@@ -103,16 +112,18 @@ void Publish(const fs::path& source, const fs::path& target, const std::string& 
     for (const std::string& path : paths) {
         if (path == "catalog.json" || path == "version_config.json") continue;
         const std::string bytes = Read(source / path);
-        if (names.contains(path) || path.ends_with(".bundle"))
-            names[path] = package.AddBundle(path, bytes);
+        if (files.contains(path) || path.ends_with(".bundle"))
+            files[path] = {{"url", package.AddBundle(path, bytes)},
+                           {"size", bytes.size()},
+                           {"sha256", Digest(EVP_sha256(), bytes)}};
         else
             package.Add(path, bytes);
     }
     if (!catalog.empty()) {
         for (Json& entry : catalog["entries"]) {
             // Addresses and what the client has already stay as they are.
-            if (const auto& name = names[entry.at("url").get<std::string>()]; !name.empty())
-                entry["url"] = name;
+            if (const Json& file = files[entry.at("url").get<std::string>()]; !file.empty())
+                entry.update(file);
         }
         package.Add("catalog.json", catalog.dump());
     }

@@ -160,16 +160,13 @@ TEST_F(SceneSwitchTest, AQuestionCountsOnceAndMayFail) {
 
 TEST_F(SceneSwitchTest, DamagedFilesComeAnewAndWhatCantBeHadIsLeftOut) {
     const std::string tree = R"({"children":[{"name":"Tree"}]})";
-    const auto publish = [&](const std::string& version, const std::string& lamp) {
-        Publish(version, {{"Hotfix.dll", Module("1")},
+    const Files garden = {{"Hotfix.dll", Module("1")},
                           {"lamp.txt", "light"},
                           {"garden.json", tree},
                           {"catalog.json", R"({"format":1,"entries":[
                                {"key":"Garden","kind":"scene","url":"garden.json","deps":["Lamp"]},
-                               {"key":"Lamp","kind":"text","url":"lamp.txt","sha256":")" +
-                                               ToHex(Sha256(lamp)) + R"("}]})"}});
-    };
-    publish("1.0.0.2", "light");
+                               {"key":"Lamp","kind":"text","url":"lamp.txt"}]})"}};
+    Publish("1.0.0.2", garden);
     ASSERT_TRUE(Switch("garden"));
     ASSERT_EQ(notes.back(), "loaded ");
     Asked();
@@ -185,7 +182,12 @@ TEST_F(SceneSwitchTest, DamagedFilesComeAnewAndWhatCantBeHadIsLeftOut) {
     }
 
     // It was published like that.
-    publish("1.0.0.3", "dark");
+    Publish("1.0.0.3", garden);
+    const std::string catalog = files::Read(folder + "/www/catalog.json"),
+                      wrong = ReplaceAll(catalog, ToHex(Sha256("light")), ToHex(Sha256("dark")));
+    files::Write(folder + "/www/catalog.json", wrong);
+    files::Write(folder + "/www/version_config.json",
+                 ReplaceAll(PublishedList(), ToHex(Md5(catalog)), ToHex(Md5(wrong))));
     SceneManager::SetCurrentCustomResourceDir("");
     EXPECT_TRUE(Switch("garden"));
     EXPECT_THAT(notes.back(), testing::HasSubstr("damaged"));

@@ -18,4 +18,14 @@ TEST_F(UpdateTest, OnlyChangedFilesMakeAVersion) {
     EXPECT_EQ(files::Read(home + "/a.txt"), "2");
 }
 
+/// Whoever edits a file needn't know what the catalog says of it.
+TEST_F(UpdateTest, TheCatalogFollowsItsFiles) {
+    Publish("", {{"lamp.glb", "light"}, {"catalog.json", R"({"entries":[{"url":"lamp.glb","size":1}]})"}});
+    const JsonData catalog = JsonData::Parse(files::Read(folder + "/www/catalog.json"));
+    const JsonData& entry = catalog.At("entries").Elements().at(0);
+    EXPECT_EQ(files::Read(folder + "/www/" + entry.At("url").AsText()), "light");
+    EXPECT_EQ(entry.At("size").AsInt(), 5);
+    EXPECT_EQ(entry.At("sha256").AsText(), ToHex(Sha256("light")));
+}
+
 }  // namespace engine::test
