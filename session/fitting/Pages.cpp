@@ -48,6 +48,13 @@ const CameraData* ViewOf(int32_t camera) {
     return place < std::size(Views) ? &Views[place] : nullptr;
 }
 
+/// What a dye looks like on these materials: those for skin are greys, and darken its own colour.
+engine::Colour Seen(engine::Colour dye, const std::vector<std::string>& materials) {
+    constexpr engine::Colour Skin{0.98f, 0.80f, 0.68f, 1};
+    const auto isSkin = [](const std::string& material) { return material.ends_with("_Body_Mat"); };
+    return std::ranges::any_of(materials, isSkin) ? dye * Skin : dye;
+}
+
 }  // namespace
 
 std::shared_ptr<FittingRoom::EditorData> FittingRoom::Editor() const {
@@ -279,7 +286,7 @@ void FittingRoom::ShowPalette(const std::string& title, const std::vector<std::s
                                                   m_draft->colours[material] = colour;
                                               ColoursChanged();
                                           }});
-        made.GetComponent<engine::ui::Image>()->SetColour(colour);
+        made.GetComponent<engine::ui::Image>()->SetColour(Seen(colour, materials()));
     }
 }
 
