@@ -88,6 +88,8 @@ void FittingRoom::ShowIdeas() {
         if (!sentence.empty()) Ask(MakeOfSentence(sentence, changes->IsOn()));
     };
     ideas.Find("Sentence/Make")->GetComponent<engine::ui::Button>()->onClick += {&ideas, make};
+    if (const auto line = field->GetComponent<engine::ui::InputField>())
+        line->onSubmit += {&ideas, [make](const std::string&) { make(); }};
     SceneObject& row = *ideas.Find("Photos");
     for (const std::string& photo : photos) {
         m_shelf->Add("Photo", row,
