@@ -18,9 +18,10 @@ void SetTextOrHide(engine::ui::Label& label, const std::string& text) {
 }  // namespace
 
 void MessageLine::Show(const std::shared_ptr<Line>& line, const Line* before, bool isChannel, bool plays) {
-    constexpr uint64_t Hour = 3'600'000;
+    /// After which what is said has a time of its own, in milliseconds.
+    constexpr uint64_t Pause = 10 * 60'000;
     if (std::exchange(m_line, line) != line) m_state.reset();
-    const bool isLater = line->time && (!before || line->time > before->time + Hour);
+    const bool isLater = line->time && (!before || line->time > before->time + Pause);
     SetTextOrHide(*time, isLater ? TellTime(line->time, UtcMilliseconds(), true) : "");
     const bool isNamed = isChannel && !line->isOwn && (isLater || !before || before->from != line->from);
     SetTextOrHide(*name, isNamed ? line->name : "");
