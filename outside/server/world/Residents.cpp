@@ -140,7 +140,7 @@ void Residents::Walk(Resident& resident) {
     if (!arrives) return;
 
     const std::vector<size_t>& ways = m_places.neighbours[resident.to];
-    if (m_random() % 5 == 0) resident.pause = 4 + static_cast<int>(m_random() % 12);
+    if (m_random() % 5 == 0 && HasRoom(being)) resident.pause = 4 + static_cast<int>(m_random() % 12);
     size_t choice = ways.empty() ? resident.to : ways[m_random() % ways.size()];
     // Turning back is for dead ends.
     if (choice == resident.from && ways.size() > 1)
@@ -148,6 +148,17 @@ void Residents::Walk(Resident& resident) {
                       static_cast<long>(ways.size())];
     resident.from = resident.to;
     resident.to = choice;
+}
+
+/// Whoever stopped where somebody stands would share a body with them.
+bool Residents::HasRoom(const Being& being) const {
+    constexpr float Apart = 0.8f;
+    return std::ranges::none_of(m_town.beings, [&](const auto& entry) {
+        const Being& other = entry.second;
+        return other.id != being.id && other.copy == being.copy &&
+               std::hypot(other.position[0] - being.position[0], other.position[2] - being.position[2]) <
+                   Apart;
+    });
 }
 
 // --- Friends

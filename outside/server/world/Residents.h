@@ -32,6 +32,7 @@ private:
     std::string PortraitOf(size_t number, bool isWoman) const;
     void AddGuide(uint64_t copy);
     void Walk(Resident& resident);
+    bool HasRoom(const Being& being) const;
 
     Town& m_town;
     const Places& m_places;

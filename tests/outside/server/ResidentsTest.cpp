@@ -58,6 +58,21 @@ TEST_F(ResidentsTest, SomeStandTogetherAndAllHaveNames) {
     EXPECT_EQ(town.roles.begin()->second.staticId, 100u);
 }
 
+TEST_F(ResidentsTest, NobodyStopsWhereSomebodyStands) {
+    world::Town town(folder);
+    world::Residents residents(town, world::SpaceWith("Plaza"), 1);
+    const uint64_t walker = town.roles.begin()->first;
+    town.Enter({.id = town.NewId(), .position = {9, 0, 0}, .copy = world::SpaceWith("Plaza").Copy()});
+    int stops[2] = {};
+    for (int i = 0; i < 2000; ++i) {
+        const world::Vector before = town.beings[walker].position;
+        residents.Step();
+        if (town.beings[walker].position == before) ++stops[before[0] > 4];
+    }
+    EXPECT_GT(stops[0], 0);
+    EXPECT_EQ(stops[1], 0);
+}
+
 TEST_F(ResidentsTest, EverybodyHasAPortraitAndUsersKeepTheirs) {
     const std::string path = "/ostrel/api/v2/vr/client/avatar/";
     ServerOptions options{.contentFolder = folder, .portraits = folder / "kept.json", .residents = 3};
