@@ -24,6 +24,7 @@
 @pass Forward
 @state cull=_Cull write=_ZWrite source=_SrcBlend destination=_DstBlend
 @vertex
+invariant gl_Position;
 @include Surface.glsl
 void main() { PlaceSurface(); }
 @fragment

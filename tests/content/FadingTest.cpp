@@ -42,7 +42,10 @@ TEST_F(FadingTest, OneSeesThroughWhateverStandsBeforeTheCamera) {
         own->SetShader(faded);
         own->SetRenderQueue(-1);
         own->SetColour("_Color", {1, 1, 1, 0.2f});
-        EXPECT_GT(Redness(), 0.5f) << name;
+        // Hair has many locks, one behind the other.
+        MeshRenderer* behind = Put(Quad(3), own, {0, 0, 2.1f});
+        EXPECT_GT(Redness(), 0.7f) << name;
+        behind->Owner().Destroy();
         wall->Owner().Destroy();
     }
 }

@@ -146,6 +146,7 @@ private:
     void AddByView(const Part& common, const Renderer& renderer, float nearest);
     void AddParts(const Part& common, const Renderer& renderer);
     void AddPart(const Part& common, const GpuMesh::Part& part, MaterialDraw& draw);
+    void AddDepth(const Part& common, const MaterialDraw::Ready& ready);
     MaterialDraw* CommonShadow(const Part& common, const Renderer& renderer);
     void MakeReady(MaterialDraw & draw, bool skinned);
     MaterialDraw::Use* ShadowOf(MaterialDraw & draw, bool skinned);

@@ -201,6 +201,7 @@ MaterialDraw& MaterialDraw::PrepareAnew(const Material& material, uint64_t frame
             draw.uses.resize(shader->Source().passes.size());
             draw.shadowPass = shader->FindPass("Shadow");
             draw.surfacePass = shader->FindPass("Surface");
+            draw.depthPass = shader->FindPass("Depth");
         }
     }
     draw.queue = material.RenderQueue();

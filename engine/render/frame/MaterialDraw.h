@@ -48,6 +48,8 @@ struct MaterialDraw {
         Use* surface = nullptr;
         /// None when it throws none. May be another material's that throws the same.
         Use* shadow = nullptr;
+        /// Hides what is behind it in the same thing before the picture is drawn. None for most.
+        Use* depth = nullptr;
         /// The material's part of what decides the order; see DrawList.
         uint64_t pictureOrder = 0, shadowOrder = 0;
         /// The last item with a mesh of a single part, which an equal object joins, and the end of its row.
@@ -69,7 +71,7 @@ struct MaterialDraw {
     uint32_t version = 0;
     uint32_t number = 0;
     int queue = 2000;
-    int shadowPass = -1, surfacePass = -1;
+    int shadowPass = -1, surfacePass = -1, depthPass = -1;
     /// The pass Surface takes the place of the first one; see GpuLimits::lightsPictures.
     bool waitsForLight = false;
     /// As it was when the uses were made, and as GpuLimits::lightsPictures was.

@@ -79,11 +79,22 @@ struct Visible::Part {
     if (common.views & 1) {
         m_lists[0].Add(
             DrawList::PicturePlace(number, ready.pictureOrder, common.distance, common.vertexArray));
+        if (ready.depth) AddDepth(common, ready);
     }
     if (!ready.shadow) return;
     const uint64_t place = DrawList::ShadowPlace(number, ready.shadowOrder, common.vertexArray);
     if (common.views & 2) m_lists[1].Add(place);
     if (common.views & 4) m_lists[2].Add(place);
+}
+
+/// A little further back, so that all meshes of a figure come before the picture of the first.
+void Visible::AddDepth(const Part& common, const MaterialDraw::Ready& ready) {
+    constexpr float Behind = 0.3f;
+    const auto number = static_cast<uint32_t>(m_items.size());
+    m_items.push_back(m_items.back());
+    m_items.back().use = ready.depth;
+    m_lists[0].Add(
+        DrawList::PicturePlace(number, ready.pictureOrder, common.distance + Behind, common.vertexArray));
 }
 
 void Visible::Find(std::span<const View* const> views, const Lighting& lighting, FrameData& data,
@@ -282,6 +293,7 @@ void Visible::MakeReady(MaterialDraw& draw, bool skinned) {
         ready.shadow = ShadowOf(draw, skinned);
     if (draw.waitsForLight && draw.queue <= LastOpaqueQueue)
         ready.surface = PreparePass(draw, static_cast<size_t>(draw.surfacePass), skinned);
+    ready.depth = PreparePass(draw, static_cast<size_t>(draw.depthPass), skinned);
     if (ready.shadow) ready.shadowOrder = DrawList::OrderOf(ready.shadow->program->name);
 }
 

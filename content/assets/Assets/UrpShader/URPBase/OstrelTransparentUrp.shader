@@ -1,6 +1,15 @@
-// What is in the camera's way gets this one, and fades. It hides what is behind it in the same thing, or a tree would
-// show all its leaves at once; its shadow stays.
+// What is in the camera's way gets this one, and fades. One sees through a single layer of it, or a tree would show all
+// its leaves at once, and hair its locks.
 @include Transparent.glsl
 @shader Ostrel/TransparentUrp
 @state write=on source=5 destination=10
-@include Shadow.glsl
+
+@pass Depth
+@state cull=_Cull source=0 destination=1
+@vertex
+invariant gl_Position;
+@include Surface.glsl
+void main() { PlaceSurface(); }
+@fragment
+out vec4 result;
+void main() { result = vec4(0.0); }
