@@ -3,6 +3,7 @@
 #include "client/venue/baker/Auto3to2.h"
 #include "engine/base/Text.h"
 #include "engine/device/Folders.h"
+#include "engine/render/Renderer.h"
 #include "engine/scene/Application.h"
 
 engine::Task<> SpectatorStudio::TakePictures() {
@@ -32,6 +33,8 @@ engine::Task<> SpectatorStudio::TakePictures(Ring ring, engine::Asset<engine::Te
     baker->folder = std::move(folder);
     // Until both have started.
     for (int frame = 0; frame < 3; ++frame) co_await engine::NextFrame();
+    // Among a crowd they are drawn more coarsely than a picture of one may be.
+    for (engine::Renderer* part : person->GetComponentsBelow<engine::Renderer>(true)) part->tolerance = 0;
     co_await baker->Bake();
     person->Destroy();
     tripod->Destroy();
