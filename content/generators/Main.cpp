@@ -25,7 +25,7 @@
 
 int main(int count, char** arguments) {
     const bool sheets = count == 4 && arguments[1] == std::string("sheets");
-    if (count != 2 && !sheets) {
+    if ((count != 2 && !sheets) || arguments[1][0] == '-') {
         std::fprintf(stderr, "usage: %s FOLDER\n       %s sheets PICTURES RESOURCES\n", arguments[0],
                      arguments[0]);
         return 2;
