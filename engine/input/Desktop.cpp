@@ -55,15 +55,18 @@ constexpr PadAxis PadAxes[] = {{SDL_CONTROLLER_AXIS_LEFTX, "ThumbstickXLeft", 1}
                                {SDL_CONTROLLER_AXIS_TRIGGERLEFT, "SelectPressedValueLeft", 1},
                                {SDL_CONTROLLER_AXIS_TRIGGERRIGHT, "SelectPressedValueRight", 1}};
 
+/// Cyrillic, Greek, Arabic or Hebrew layouts lack the letters that walk and copy. There these are where
+/// others have them. 0 for any other key.
+int LackedLetter(const SDL_Keysym& key) {
+    const int letter = 'a' + key.scancode - SDL_SCANCODE_A;
+    return letter >= 'a' && letter <= 'z' && !SDL_GetScancodeFromKey(letter) ? letter : 0;
+}
+
 KeyCode CodeOf(const SDL_Keysym& key) {
     for (const auto& [from, to] : OtherKeys) {
         if (from == key.sym) return to;
     }
-    // Cyrillic, Greek, Arabic or Hebrew layouts lack the letters that walk and copy. There these are where
-    // others have them.
-    const int letter = 'a' + key.scancode - SDL_SCANCODE_A;
-    if (letter >= 'a' && letter <= 'z' && !SDL_GetScancodeFromKey(letter))
-        return static_cast<KeyCode>(letter);
+    if (const int letter = LackedLetter(key)) return static_cast<KeyCode>(letter);
     return key.sym > 0 && key.sym < 128 ? static_cast<KeyCode>(key.sym) : KeyCode::None;
 }
 
@@ -118,11 +121,11 @@ void ReadWindow(const SDL_WindowEvent& event, Application& application, Input& i
     if (event.event == SDL_WINDOWEVENT_RESTORED) application.SetPaused(false);
 }
 
-/// Those layouts also type their letter with a shortcut. It comes right behind the key.
+/// A layout without Latin letters types its own one with a shortcut, too. That comes right behind the key,
+/// where with other layouts only an input method's text does.
 bool IsShortcut(const SDL_Event& event) {
-    const uint32_t modifiers = event.type == SDL_KEYDOWN ? Modifiers(event.key.keysym.mod) : ui::NoModifier;
-    return (modifiers & (ui::ShortcutKey | ui::AltKey)) == ui::ShortcutKey &&
-           CodeOf(event.key.keysym) != KeyCode::None;
+    return event.type == SDL_KEYDOWN && LackedLetter(event.key.keysym) &&
+           (Modifiers(event.key.keysym.mod) & (ui::ShortcutKey | ui::AltKey)) == ui::ShortcutKey;
 }
 
 void Read(const SDL_Event& event, Application& application, Input& input) {

@@ -192,6 +192,16 @@ TEST(Input, AnInputMethodWorksWhileATextIsEdited) {
     ServeInputMethod();
     EXPECT_FALSE(SDL_IsTextInputActive());
     SDL_FlushEvents(SDL_FIRSTEVENT, SDL_LASTEVENT);
+
+    Input input;
+    SDL_Event key{.type = SDL_KEYDOWN}, text{.type = SDL_TEXTINPUT};
+    key.key.keysym = {.scancode = SDL_SCANCODE_V, .sym = SDLK_v, .mod = KMOD_CTRL};
+    std::strcpy(text.text.text, "vi");
+    SDL_PushEvent(&key);
+    SDL_PushEvent(&text);
+    ReadEvents(application, input);
+    input.Step();
+    EXPECT_EQ(static_cast<ui::InputSource&>(input).Keys().size(), 3u) << "a shortcut ends what was composed";
     SDL_QuitSubSystem(SDL_INIT_VIDEO);
 }
 
