@@ -46,6 +46,13 @@ TEST_F(FadingTest, OneSeesThroughWhateverStandsBeforeTheCamera) {
         MeshRenderer* behind = Put(Quad(3), own, {0, 0, 2.1f});
         EXPECT_GT(Redness(), 0.7f) << name;
         behind->Owner().Destroy();
+        // The camera may be in a tree, past its middle.
+        const Asset<Mesh> large = Quad(3);
+        large->SetBounds({{0, 0, -2}, {3, 3, 3}});
+        wall->SetMesh(large);
+        MeshRenderer* before = Put(large, own, {0, 0, 1.9f});
+        EXPECT_GT(Redness(), 0.7f) << name;
+        before->Owner().Destroy();
         wall->Owner().Destroy();
     }
 }

@@ -93,8 +93,9 @@ void Visible::AddDepth(const Part& common, const MaterialDraw::Ready& ready) {
     const auto number = static_cast<uint32_t>(m_items.size());
     m_items.push_back(m_items.back());
     m_items.back().use = ready.depth;
-    m_lists[0].Add(
-        DrawList::PicturePlace(number, ready.pictureOrder, common.distance + Behind, common.vertexArray));
+    // The picture stands no nearer than that, also when the camera is past a thing's middle.
+    const float distance = std::max(common.distance, DrawList::Nearest) + Behind;
+    m_lists[0].Add(DrawList::PicturePlace(number, ready.pictureOrder, distance, common.vertexArray));
 }
 
 void Visible::Find(std::span<const View* const> views, const Lighting& lighting, FrameData& data,
