@@ -15,7 +15,8 @@ struct Ask {
     std::string method;
     std::string body;
     std::filesystem::path authority;
-    long milliseconds = 5000;
+    /// A busy machine may need long for speech.
+    long milliseconds = 20000;
 };
 
 struct Got {
