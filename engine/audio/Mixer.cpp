@@ -84,7 +84,7 @@ Mixer::Mixer(const Clock& clock) : m_clock(clock) {
 
 Mixer::~Mixer() {
     // Closed, it would be waited for, and the process wouldn't end. Paused, it fetches no more.
-    if (Hangs())
+    if (Rests())
         SDL_PauseAudioDevice(m_card, 1);
     else if (m_card)
         SDL_CloseAudioDevice(m_card);
@@ -117,6 +117,7 @@ void Mixer::OpenCard() {
     if (SDL_WasInit(SDL_INIT_AUDIO) || SDL_InitSubSystem(SDL_INIT_AUDIO) == 0)
         m_card = SDL_OpenAudioDevice(nullptr, 0, &wanted, nullptr, 0);
     m_lastFetch = 0;
+    m_opened = m_clock.RealTime();
     if (m_card)
         SDL_PauseAudioDevice(m_card, 0);
     else
@@ -136,9 +137,15 @@ void Mixer::FollowCard() {
     m_nextLook = m_card ? 0 : now + Pause;
 }
 
-bool Mixer::Hangs() const {
+bool Mixer::Rests() const {
     constexpr double Patience = 0.5;
     return m_card && m_lastFetch > 0 && m_clock.RealTime() - m_lastFetch > Patience;
+}
+
+bool Mixer::Hangs() const {
+    // A speaker that rests from the start takes the first samples, too.
+    constexpr double Beginning = 1;
+    return Rests() && m_lastFetch - m_opened > Beginning;
 }
 
 void Mixer::Mix(float* samples, int frames) {

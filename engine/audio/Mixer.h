@@ -65,6 +65,8 @@ private:
     void OpenCard();
     /// Opens it again when it was lost.
     void FollowCard();
+    /// The card has stopped fetching.
+    bool Rests() const;
     /// On the card's own thread, where there is one.
     void Mix(float* samples, int frames);
     void OpenFile();
@@ -87,6 +89,8 @@ private:
     double m_nextLook = 0;
     /// 0 until the card has fetched something.
     std::atomic<double> m_lastFetch{0};
+    /// Since when the card may fetch.
+    double m_opened = 0;
     LPALCRENDERSAMPLESSOFT m_render = nullptr;
     std::vector<Ref<AudioSource>> m_sources;
     /// Those without a place.
