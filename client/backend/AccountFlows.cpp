@@ -1,4 +1,5 @@
 #include "client/backend/HttpProtocol.h"
+#include "client/backend/NetUtils.h"
 #include "client/backend/RestApiManager.h"
 #include "client/backend/RestRecords.h"
 #include "client/framework/App.h"
@@ -56,7 +57,7 @@ struct Refusal : std::runtime_error {
 /// once; what `onRead` throws is its own affair.
 template <typename Read, typename Result>
 void Ask(RestApiManager& api, const Endpoint& endpoint, const Text& body, HttpHeaders headers, Read read,
-         std::function<void(const Result&)> onRead, Protocol::Refused onFailed) {
+         std::function<void(const Result&)> onRead, Protocol::Refused onFailed, bool isFirst = true) {
     const auto fail = [onFailed](int64_t status, const Text& error) {
         if (onFailed) onFailed(status, Protocol::RequestFailed, error);
     };
@@ -77,8 +78,15 @@ void Ask(RestApiManager& api, const Endpoint& endpoint, const Text& body, HttpHe
         }
         if (result && onRead) onRead(*result);
     };
+    const auto onError = [=, &api, ahead = NetUtils::Ahead()](int64_t status, const Text& error) {
+        // Another server's clock may have been wrong, or the device's: this one has just told its own time.
+        constexpr int64_t Forbidden = 403;
+        if (status == Forbidden && endpoint.isSigned && isFirst && NetUtils::Ahead() != ahead)
+            return Ask(api, endpoint, body, headers, read, onRead, onFailed, false);
+        fail(status, error);
+    };
     APPFramework::Utility::App::Instance()->StartTask(api._http(url, endpoint.method, body,
-                                                                std::move(headers), onAnswer, fail,
+                                                                std::move(headers), onAnswer, onError,
                                                                 endpoint.timeout, endpoint.withLogin));
 }
 

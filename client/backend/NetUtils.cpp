@@ -20,7 +20,6 @@ namespace {
 
 constexpr int SecondsValid = 1200;
 
-/// How many seconds the servers' clock is ahead of the device's.
 std::atomic<std::time_t> s_ahead{0};
 
 std::string Timestamp() {
@@ -51,6 +50,8 @@ std::string DecodeQuery(std::string_view text) { return engine::ReplaceAll(Decod
 }  // namespace
 
 std::time_t NetUtils::Now() { return engine::Application::Get().clock.UtcMilliseconds() / 1000; }
+
+std::time_t NetUtils::Ahead() { return s_ahead; }
 
 void NetUtils::LearnTime(const engine::HttpHeaders& answer, std::time_t asked) {
     std::istringstream date(answer["Date"]);

@@ -22,6 +22,8 @@ public:
     /// tells the time here, with the second in which they were asked.
     static void LearnTime(const engine::HttpHeaders& answer, std::time_t asked);
     static std::time_t Now();
+    /// How many seconds the servers' clock is ahead of the device's, as far as they have told.
+    static std::time_t Ahead();
 
     /// The value for the header "X-Qor-Signature", good for 20 minutes. Throws an InvalidArgumentError for an
     /// url that isn't absolute.

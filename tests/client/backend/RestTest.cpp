@@ -183,7 +183,6 @@ TEST_F(RestTest, AWrongClockKeepsNobodyOut) {
     };
     for (const int hours : {2, -2, 0}) {
         app.clock.SetManual(right + hours * 3'600'000);
-        EXPECT_EQ(signIn(), "refused 403");
         EXPECT_THAT(signIn(), testing::StartsWith("in "));
     }
 }
