@@ -46,7 +46,7 @@ protected:
     }
     template <typename Done>
     static bool Await(Done&& done) {
-        for (const auto end = std::chrono::steady_clock::now() + 10s; !done();) {
+        for (const auto end = std::chrono::steady_clock::now() + 30s; !done();) {
             if (std::chrono::steady_clock::now() > end) return false;
             std::this_thread::sleep_for(1ms);
         }

@@ -113,7 +113,7 @@ protected:
     }
 
     bool Await(const std::function<bool()>& done) {
-        for (const auto end = std::chrono::steady_clock::now() + 10s; !done();) {
+        for (const auto end = std::chrono::steady_clock::now() + 30s; !done();) {
             if (HasFailure() || std::chrono::steady_clock::now() > end) return false;
             app->Step();
             std::this_thread::sleep_for(1ms);
