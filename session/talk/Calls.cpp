@@ -222,6 +222,11 @@ void Calls::OnHungUp(uint64_t who) {
 
 void Calls::HangUp() { Leave(nullptr, PhoneAnswerStatus::Refuse); }
 
+void Calls::OnPause(bool paused) {
+    // The voice client tells only of calls that had begun. Who is called may come back to answer.
+    if (paused && m_state != State::Ringing) Leave("call_ended", PhoneAnswerStatus::Refuse);
+}
+
 void Calls::Leave(const char* why, PhoneAnswerStatus answer) {
     const State before = m_state;
     End(why);

@@ -17,6 +17,7 @@ public:
 
     void OnCreated() override;
     void OnAfterFrame() override;
+    void OnPause(bool paused) override;
     void OnDestroyed() override { HangUp(); }
 
     BOOST_DESCRIBE_CLASS(Calls, (engine::Component), (), (), ())

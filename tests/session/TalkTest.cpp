@@ -200,6 +200,9 @@ TEST_F(TalkTest, BothSidesReadHowACallEndedWhoeverIsFirst) {
     };
     const auto answers = [&](const char* how) { return [=, this] { Answered(how); }; };
     const auto breaks = [&] { Tell(Event::Reconnecting); };
+    const auto pauses = [&] {
+        for (const bool paused : {true, false}) engine::Application::Get().SetPaused(paused);
+    };
     const struct {
         State state;
         std::function<void()> ends;
@@ -210,6 +213,7 @@ TEST_F(TalkTest, BothSidesReadHowACallEndedWhoeverIsFirst) {
                  {State::Calling, answers("OnCalling"), "call_busy", ""},
                  {State::Calling, leaves, "call_unanswered", ""},
                  {State::Calling, breaks, "call_fails", ""},
+                 {State::Calling, pauses, "call_ended", "world_phone_hang_up"},
                  {State::Ringing, nobodyActs, "Ann-called", "world_phone_answer 9 0 3"},
                  {State::Ringing, leaves, "Ann-called", ""},
                  {State::Ringing, breaks, "Ann-called", ""}};
