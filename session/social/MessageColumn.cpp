@@ -126,7 +126,9 @@ MessageColumn::Row MessageColumn::MakeRow(bool isOwn) {
                                                       &GetComponent<ScrollView>()->Content()->Owner());
     object->SetActive(true);
     const Row row = object->GetComponent<MessageLine>();
-    row->bubble->onClick += {this, [this, row] { onTapped.Raise(row->Shown()); }};
+    const auto tap = [this, row] { onTapped.Raise(row->Shown()); };
+    row->bubble->onClick += {this, tap};
+    row->note->GetComponent<engine::ui::Button>()->onClick += {this, tap};
     return row;
 }
 
