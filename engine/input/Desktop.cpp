@@ -122,7 +122,7 @@ void ReadWindow(const SDL_WindowEvent& event, Application& application, Input& i
 }
 
 /// A layout without Latin letters types its own one with a shortcut, too. That comes right behind the key,
-/// where with other layouts only an input method's text does.
+/// where with other layouts an input method's text may.
 bool IsShortcut(const SDL_Event& event) {
     return event.type == SDL_KEYDOWN && LackedLetter(event.key.keysym) &&
            (Modifiers(event.key.keysym.mod) & (ui::ShortcutKey | ui::AltKey)) == ui::ShortcutKey;
