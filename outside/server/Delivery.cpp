@@ -41,7 +41,8 @@ std::string Head(int status, const Headers& headers) {
     auto reason = boost::beast::http::obsolete_reason(boost::beast::http::status(status));
     char date[32];
     const std::time_t now = std::time(nullptr);
-    std::strftime(date, sizeof date, "%a, %d %b %Y %H:%M:%S GMT", std::gmtime(&now));
+    std::tm parts;
+    std::strftime(date, sizeof date, "%a, %d %b %Y %H:%M:%S GMT", gmtime_r(&now, &parts));
     std::string head =
         "HTTP/1.1 " + std::to_string(status) + " " + std::string(reason) + "\r\nDate: " + date + "\r\n";
     for (const auto& [name, value] : headers) head += name + ": " + value + "\r\n";
