@@ -94,7 +94,8 @@ std::string TextToSign(const Request& request) {
 std::string Sign(const std::string& text, const ServerOptions& options) {
     char time[32];
     const std::time_t now = std::time(nullptr);
-    std::strftime(time, sizeof time, "%Y-%m-%dT%H:%M:%SZ", std::gmtime(&now));
+    std::tm parts;
+    std::strftime(time, sizeof time, "%Y-%m-%dT%H:%M:%SZ", gmtime_r(&now, &parts));
     const std::string head = "qor-auth-v1/" + options.accessKey + "/" + time + "/300";
     return head + "/host/" + CodeFor(text, CodeFor(head, options.secretKey));
 }
