@@ -2,6 +2,8 @@
 
 #include <chrono>
 #include <cstdint>
+#include <ctime>
+#include <string>
 
 namespace outside {
 
@@ -9,6 +11,14 @@ namespace outside {
 inline uint64_t UtcMilliseconds() {
     using namespace std::chrono;
     return static_cast<uint64_t>(duration_cast<milliseconds>(system_clock::now().time_since_epoch()).count());
+}
+
+/// The present moment, as strftime() writes it.
+inline std::string UtcText(const char* format) {
+    const std::time_t now = std::time(nullptr);
+    std::tm parts;
+    char text[64];
+    return {text, std::strftime(text, sizeof text, format, gmtime_r(&now, &parts))};
 }
 
 }  // namespace outside

@@ -1,12 +1,12 @@
 #include "outside/server/Delivery.h"
 
+#include "outside/server/Clock.h"
 #include "outside/server/Text.h"
 
 #include <boost/beast/http/status.hpp>
 
 #include <algorithm>
 #include <charconv>
-#include <ctime>
 #include <optional>
 
 namespace outside {
@@ -39,12 +39,8 @@ std::optional<Range> ReadRange(const std::string& text, uint64_t size) {
 
 std::string Head(int status, const Headers& headers) {
     auto reason = boost::beast::http::obsolete_reason(boost::beast::http::status(status));
-    char date[32];
-    const std::time_t now = std::time(nullptr);
-    std::tm parts;
-    std::strftime(date, sizeof date, "%a, %d %b %Y %H:%M:%S GMT", gmtime_r(&now, &parts));
-    std::string head =
-        "HTTP/1.1 " + std::to_string(status) + " " + std::string(reason) + "\r\nDate: " + date + "\r\n";
+    std::string head = "HTTP/1.1 " + std::to_string(status) + " " + std::string(reason) + "\r\n" +
+                       UtcText("Date: %a, %d %b %Y %H:%M:%S GMT\r\n");
     for (const auto& [name, value] : headers) head += name + ": " + value + "\r\n";
     return head + "\r\n";
 }

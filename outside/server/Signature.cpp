@@ -1,5 +1,6 @@
 #include "outside/server/Signature.h"
 
+#include "outside/server/Clock.h"
 #include "outside/server/Codes.h"
 #include "outside/server/Text.h"
 
@@ -92,11 +93,8 @@ std::string TextToSign(const Request& request) {
 }
 
 std::string Sign(const std::string& text, const ServerOptions& options) {
-    char time[32];
-    const std::time_t now = std::time(nullptr);
-    std::tm parts;
-    std::strftime(time, sizeof time, "%Y-%m-%dT%H:%M:%SZ", gmtime_r(&now, &parts));
-    const std::string head = "qor-auth-v1/" + options.accessKey + "/" + time + "/300";
+    const std::string head =
+        "qor-auth-v1/" + options.accessKey + "/" + UtcText("%Y-%m-%dT%H:%M:%SZ") + "/300";
     return head + "/host/" + CodeFor(text, CodeFor(head, options.secretKey));
 }
 
