@@ -1,7 +1,5 @@
 #include "outside/publish/Publish.h"
 
-#include <openssl/evp.h>
-
 #include <algorithm>
 #include <ctime>
 #include <fstream>
@@ -9,6 +7,8 @@
 #include <nlohmann/json.hpp>
 #include <set>
 #include <stdexcept>
+
+#include "outside/server/Codes.h"
 
 namespace outside {
 
@@ -32,20 +32,6 @@ void Write(const fs::path& path, const std::string& bytes) {
     file.close();
     fs::rename(beside, path);
 }
-
-std::string Digest(const EVP_MD* kind, const std::string& bytes) {
-    unsigned char digest[EVP_MAX_MD_SIZE];
-    unsigned size = 0;
-    EVP_Digest(bytes.data(), bytes.size(), digest, &size, kind, nullptr);
-    std::string digits;
-    for (unsigned i = 0; i < size; ++i) {
-        digits += "0123456789abcdef"[digest[i] >> 4];
-        digits += "0123456789abcdef"[digest[i] & 15];
-    }
-    return digits;
-}
-
-std::string Md5(const std::string& bytes) { return Digest(EVP_md5(), bytes); }
 
 /// The last number counts minutes: a client also has what other build folders have published, and takes only
 /// what is newer.
@@ -113,9 +99,8 @@ void Publish(const fs::path& source, const fs::path& target, const std::string& 
         if (path == "catalog.json" || path == "version_config.json") continue;
         const std::string bytes = Read(source / path);
         if (files.contains(path) || path.ends_with(".bundle"))
-            files[path] = {{"url", package.AddBundle(path, bytes)},
-                           {"size", bytes.size()},
-                           {"sha256", Digest(EVP_sha256(), bytes)}};
+            files[path] = {
+                {"url", package.AddBundle(path, bytes)}, {"size", bytes.size()}, {"sha256", Sha256(bytes)}};
         else
             package.Add(path, bytes);
     }
