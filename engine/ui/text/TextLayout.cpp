@@ -16,14 +16,6 @@ namespace {
 
 uint64_t g_shapeCount = 0;
 
-/// What takes no room and shows nothing: line feeds, marks of the writing direction, joiners, other controls,
-/// and shades of skin, since all signs have the text's colour.
-bool Invisible(char32_t c) {
-    if (c < 0x20 || (c >= 0x7F && c < 0xA0)) return true;
-    return c >= 0xAD && (u_hasBinaryProperty(static_cast<UChar32>(c), UCHAR_DEFAULT_IGNORABLE_CODE_POINT) ||
-                         u_hasBinaryProperty(static_cast<UChar32>(c), UCHAR_EMOJI_MODIFIER));
-}
-
 bool Space(char32_t c) { return c == U' ' || c == U'\t' || c == 0x3000; }
 
 /// Making one costs more than breaking most texts, so it is kept. Main thread only, like all of the toolkit.
@@ -50,6 +42,12 @@ constexpr float TabWidth = 2;  // in font sizes
 constexpr int MostMarks = 16;
 
 }  // namespace
+
+bool Invisible(char32_t c) {
+    if (c < 0x20 || (c >= 0x7F && c < 0xA0)) return true;
+    return c >= 0xAD && (u_hasBinaryProperty(static_cast<UChar32>(c), UCHAR_DEFAULT_IGNORABLE_CODE_POINT) ||
+                         u_hasBinaryProperty(static_cast<UChar32>(c), UCHAR_EMOJI_MODIFIER));
+}
 
 uint64_t TextLayout::ShapeCount() { return g_shapeCount; }
 
@@ -288,6 +286,13 @@ int TextLayout::LineOf(int character) const {
     const auto after = std::upper_bound(m_lines.begin(), m_lines.end(), character,
                                         [](int value, const Line& line) { return value < line.start; });
     return std::max(0, static_cast<int>(after - m_lines.begin()) - 1);
+}
+
+float TextLayout::CaretAt(int character) const {
+    const int last = std::max(CharacterCount() - 1, 0);
+    const auto beside = static_cast<size_t>(std::min(character, last));
+    const bool behind = character > last;
+    return m_characters[beside].x + (Leftward(beside) == behind ? 0 : m_characters[beside].width);
 }
 
 std::vector<Rectangle> TextLayout::Boxes(int first, int count) const {

@@ -36,6 +36,10 @@ struct TextSettings {
     bool keepOutside = true;
 };
 
+/// What takes no room and shows nothing: line feeds, marks of the writing direction, joiners, other controls,
+/// and shades of skin, since all signs have the text's colour.
+bool Invisible(char32_t c);
+
 /// Where the characters of a text stand, for a given rectangle. Positions count from the rectangle's pivot, y
 /// grows upwards.
 ///
@@ -85,6 +89,9 @@ public:
     /// The room that `count` characters take, one rectangle for each line that they touch.
     std::vector<Rectangle> Boxes(int first, int count) const;
     int LineOf(int character) const;
+    /// Where a caret stands before the character, or behind the last one: at the right edge of one that runs
+    /// leftward.
+    float CaretAt(int character) const;
 
     /// How often any layout shaped a text anew; for those who promise not to.
     static uint64_t ShapeCount();

@@ -75,7 +75,6 @@ void InputField::OnDeselect(EventData& data) {
 
 void InputField::OnJoin() {
     Selectable::OnJoin();
-    if (label) m_home = label->Rectangle().AnchoredPosition().x;
     ShowText();
 }
 
@@ -91,20 +90,20 @@ int InputField::IndexAt(const PointerData& data) const {
     const std::optional<Vector2> point = ScreenToLocal(label->Rectangle(), data.position, data.PressCamera());
     if (!point) return m_caret;
     const TextLayout& layout = label->ShownLayout();
-    int index = 0;
-    while (index < layout.CharacterCount()) {
-        const TextLayout::Character& character = layout.Characters()[static_cast<size_t>(index)];
-        if (point->x < character.x + character.width / 2) break;
-        ++index;
-    }
-    return index;
+    const auto distance = [&](int index) { return std::abs(layout.CaretAt(index) - point->x); };
+    int nearest = 0;
+    for (int index = 1; index <= layout.CharacterCount(); ++index)
+        if (distance(index) <= distance(nearest)) nearest = index;
+    return nearest;
 }
 
 void InputField::OnPointerDown(PointerData& data) {
+    const bool takes = data.button == 0 && IsInteractable();
+    // First, since the text scrolls to its caret once the field is active.
+    if (takes) MoveCaret(IndexAt(data));
     Selectable::OnPointerDown(data);
-    if (data.button != 0 || !IsInteractable()) return;
+    if (!takes) return;
     ActivateInputField();
-    MoveCaret(IndexAt(data));
     data.used = true;
 }
 
@@ -163,6 +162,9 @@ bool InputField::ProcessShortcut(const KeyEvent& key) {
             return true;
         case KeyCode::V: {
             std::u32string pasted = ToCodePoints(CopyBuffer::Get());
+            // Words of several lines stay apart.
+            std::ranges::replace_if(
+                pasted, [](char32_t c) { return c == U'\n' || c == U'\t'; }, U' ');
             std::erase_if(pasted, [](char32_t c) { return c < 0x20; });
             ReplaceSelection(pasted);
             return true;
@@ -174,15 +176,20 @@ bool InputField::ProcessShortcut(const KeyEvent& key) {
 
 bool InputField::ProcessKey(const KeyEvent& key) {
     const bool extend = key.modifiers & ShiftKey, selection = m_caret != m_anchor;
-    const int length = static_cast<int>(Characters().size());
+    const std::u32string characters = Characters();
+    const int length = static_cast<int>(characters.size());
     if ((key.modifiers & ShortcutKey) && !(key.modifiers & (AltKey | ShiftKey))) return ProcessShortcut(key);
     switch (key.code) {
-        case KeyCode::Backspace:
+        case KeyCode::Backspace: {
+            // What can't be seen goes with what it belongs to.
+            int from = m_caret - 1;
+            while (from > 0 && Invisible(characters[static_cast<size_t>(from)])) --from;
             if (selection)
                 ReplaceSelection({});
             else if (m_caret > 0)
-                Replace(m_caret - 1, m_caret, {});
+                Replace(from, m_caret, {});
             return true;
+        }
         case KeyCode::Delete:
             if (selection)
                 ReplaceSelection({});
@@ -230,8 +237,16 @@ void InputField::ShowText() {
         label->SetMarkup(false);
         label->SetWrap(false);
         label->SetText(text);
+        // What was scrolled may have been longer.
+        if (!m_active) Scroll(0);
     }
     ShowCaret();
+}
+
+void InputField::Scroll(float shift) {
+    RectangleTransform& place = label->Rectangle();
+    place.SetAnchoredPosition(place.AnchoredPosition() + Vector2{shift - m_shift, 0});
+    m_shift = shift;
 }
 
 void InputField::MakeCaret() {
@@ -254,29 +269,25 @@ void InputField::ShowCaret() {
     MakeCaret();
     if (!m_drawn) return;
     const TextLayout& layout = label->ShownLayout();
-    const auto at = [&](int index) {
-        return layout.Characters()[static_cast<size_t>(std::min(index, layout.CharacterCount()))];
-    };
-    const TextLayout::Character caret = at(m_caret), anchor = at(m_anchor);
+    const float caret = layout.CaretAt(m_caret), anchor = layout.CaretAt(m_anchor);
 
     // Scrolls the text so that the caret stays in view, and back when there is room again.
     RectangleTransform& place = label->Rectangle();
     const engine::Rectangle rect = place.Rect();
     const float width = 3;
-    const float shift = place.AnchoredPosition().x - m_home;
-    const float lowest = std::min(0.0f, rect.Right() - width - at(layout.CharacterCount()).x);
-    const float seen = std::clamp(shift, rect.x - caret.x, rect.Right() - width - caret.x);
-    place.SetAnchoredPosition({m_home + std::clamp(seen, lowest, 0.0f), place.AnchoredPosition().y});
+    const float lowest = std::min(0.0f, rect.Right() - width - layout.Characters().back().x);
+    const float seen = std::clamp(m_shift, rect.x - caret, rect.Right() - width - caret);
+    Scroll(std::clamp(seen, lowest, 0.0f));
 
     RectangleTransform& drawn = m_drawn->Rectangle();
     drawn.SetPivot(place.Pivot());
     drawn.SetAnchors(place.AnchorMin(), place.AnchorMax());
     drawn.SetSizeDelta(place.SizeDelta());
     drawn.SetAnchoredPosition(place.AnchoredPosition());
-    const float height = layout.Lines().front().height;
+    const TextLayout::Line& line = layout.Lines().front();
     const bool selection = m_caret != m_anchor;
-    m_drawn->box = {std::min(caret.x, anchor.x), caret.y - height,
-                    selection ? std::abs(caret.x - anchor.x) : width, height};
+    m_drawn->box = {std::min(caret, anchor), line.top - line.height,
+                    selection ? std::abs(caret - anchor) : width, line.height};
     m_drawn->SetColour(selection ? selectionColour : caretColour);
     m_drawn->MarkVertices();
     m_drawn->SetTint(Colour::White());

@@ -74,6 +74,7 @@ private:
     bool ProcessShortcut(const KeyEvent& key);
     int IndexAt(const PointerData& data) const;
     void ShowText();
+    void Scroll(float shift);
     void ShowCaret();
     void MakeCaret();
     void StepCaret();
@@ -87,7 +88,7 @@ private:
 
     Ref<Caret> m_drawn;
     int m_caret = 0, m_anchor = 0;
-    float m_home = 0;  // the label's anchored x while nothing is scrolled
+    float m_shift = 0;  // of the label, which scrolls
     bool m_active = false, m_toEnd = false, m_extendToEnd = false, m_blinkOn = true;
     double m_lastEdit = 0;
 };

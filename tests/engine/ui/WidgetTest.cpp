@@ -169,15 +169,19 @@ TEST_F(Fields, TakeWhatIsTypedWhileTheyAreActive) {
     EXPECT_EQ(field->Text(), "");
     Click({50, 15});
     EXPECT_TRUE(field->Active());
-    input.Type("你好 <b>😀");
+    input.Type("你好 <b>👍🏽");
     app->Step();
-    EXPECT_EQ(field->Text(), "你好 <b>😀");
+    EXPECT_EQ(field->Text(), "你好 <b>👍🏽");
     EXPECT_FALSE(field->Owner().Find("Area/Hint")->Active());
     Keys({KeyCode::Backspace, KeyCode::Home, KeyCode::Delete});
     EXPECT_EQ(field->Text(), "好 <b>");
     // A press at the second character's left half puts the caret before it.
     Click({13, 15});
     EXPECT_EQ(field->CaretIndex(), 1);
+    // Hebrew ends on the left.
+    field->SetText("שלום");
+    Click({3, 15});
+    EXPECT_EQ(field->CaretIndex(), 4);
     Click({300, 200});
     EXPECT_FALSE(field->Active());
 }
@@ -195,7 +199,7 @@ TEST_F(Fields, SelectCopyAndPaste) {
     Keys({KeyCode::End});
     Keys({KeyCode::LeftArrow}, ShiftKey);
     Keys({KeyCode::V}, ShortcutKey);
-    EXPECT_EQ(field->Text(), "ae12");
+    EXPECT_EQ(field->Text(), "ae1 2");
     Keys({KeyCode::A}, ShortcutKey);
     input.Type("z");
     app->Step();
@@ -222,6 +226,13 @@ TEST_F(Fields, ScrollLongTextWithTheCaret) {
     Keys({KeyCode::LeftArrow});
     EXPECT_NEAR(shift(), -163, 0.01f);
     Keys({KeyCode::Home});
+    EXPECT_EQ(shift(), 0);
+    Keys({KeyCode::End});
+    for (const bool shown : {false, true}) field->Owner().SetActive(shown);
+    EXPECT_EQ(shift(), 0) << "the next text may be a short one";
+    // The caret goes where the text was pressed.
+    Click({51, 15});
+    EXPECT_EQ(field->CaretIndex(), 5);
     EXPECT_EQ(shift(), 0);
 }
 
