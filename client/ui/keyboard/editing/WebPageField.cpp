@@ -26,6 +26,14 @@ void WebPageField::ActivateInputField() {
     keyboard->SetInputField(this);
 }
 
+void WebPageField::OnPointerDown(engine::ui::PointerData&) {
+    const engine::Ref<IKeyboard> keyboard = AbstractInputField::Keyboard;
+    if (!keyboard || keyboard->GetInputField() != this) return;
+    // Letters that wait for a word belong to the text that has the keys now.
+    keyboard->SetInputField(nullptr);
+    keyboard->SetInputField(this);
+}
+
 void WebPageField::OnFrame() {
     if (!m_pressed || !IsInteractive()) return;
     m_pressed = false;

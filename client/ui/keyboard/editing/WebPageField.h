@@ -7,7 +7,13 @@ namespace Telvo::VR::IME {
 
 /// Lets the headset's keyboard write into the web page beside it. The keyboard comes up once a text field of
 /// the page has been pressed.
-class WebPageField : public engine::Component, public engine::ui::ClickHandler, public IVrInputField {
+///
+/// In a template it comes before the page, and so hears first of a press that takes the keys away from a
+/// text.
+class WebPageField : public engine::Component,
+                     public engine::ui::DownHandler,
+                     public engine::ui::ClickHandler,
+                     public IVrInputField {
 public:
     /// The page keeps its text to itself.
     std::string TextValue() const override { return ""; }
@@ -23,6 +29,7 @@ public:
     bool IsInteractive() const override { return m_page && ActiveAndEnabled() && m_page->Editing(); }
 
     void OnCreated() override { m_page = GetComponent<engine::WebPage>(); }
+    void OnPointerDown(engine::ui::PointerData&) override;
     void OnPointerClick(engine::ui::PointerData&) override { m_pressed = true; }
     void OnFrame() override;
 
