@@ -1,5 +1,7 @@
 #pragma once
 
+#include "client/ui/keyboard/VRKeyboard.h"
+#include "client/ui/keyboard/editing/DefaultCaret.h"
 #include "client/ui/keyboard/editing/VrInputField.h"
 #include "engine/ui/widgets/InputField.h"
 
@@ -11,17 +13,44 @@ inline std::string TextIn(const engine::SceneObject& field) {
     return field.GetComponent<Telvo::VR::IME::VrInputField>()->TextValue();
 }
 
+/// Whoever is writing goes on behind it.
 inline void SetTextIn(const engine::SceneObject& field, const std::string& text) {
-    if (const auto input = field.GetComponent<engine::ui::InputField>()) return input->SetText(text);
-    field.GetComponent<Telvo::VR::IME::VrInputField>()->SetTextValue(text);
+    if (const auto input = field.GetComponent<engine::ui::InputField>()) {
+        input->SetText(text);
+        return input->MoveCaret(static_cast<int>(text.size()));
+    }
+    const auto input = field.GetComponent<Telvo::VR::IME::VrInputField>();
+    input->SetTextValue(text);
+    // All of it is selected now: whoever is writing would replace it with the next letter.
+    input->ProcessEvent({engine::ui::KeyCode::End});
 }
 
-/// The field takes no more letters than that.
+/// For whoever takes what was written there: letters that wait for a word to be chosen count as they stand.
+inline void FinishWord(const engine::SceneObject& field) {
+    const auto& keyboard = Telvo::VR::IME::Keyboard::VRKeyboard::Instance;
+    if (!keyboard || !keyboard->IsComposing()) return;
+    if (keyboard->GetInputField() == field.GetComponent<Telvo::VR::IME::VrInputField>().Get())
+        keyboard->FinishInput(Telvo::VR::IME::FinishAction::Search);
+}
+
+/// The field takes no more letters than that: of what was just written, before the caret, the end goes.
 inline void HoldLength(const engine::SceneObject& field, size_t most) {
     const std::string text = TextIn(field);
     if (text.size() <= most) return;
-    const std::u32string letters = engine::ToCodePoints(text);
-    if (letters.size() > most) SetTextIn(field, engine::ToUtf8(letters.substr(0, most)));
+    const int surplus = static_cast<int>(engine::ToCodePoints(text).size()) - static_cast<int>(most);
+    if (surplus <= 0) return;
+    constexpr engine::ui::KeyEvent Erase{engine::ui::KeyCode::Backspace};
+    if (const auto input = field.GetComponent<engine::ui::InputField>()) {
+        const int end = std::max(input->CaretIndex(), surplus);
+        input->MoveCaret(end);
+        input->MoveCaret(end - surplus, true);
+        input->ProcessKey(Erase);
+    } else if (const auto caret = field.GetComponentBelow<Telvo::VR::IME::DefaultCaret>(true)) {
+        const int end = std::max(caret->GetIndex(), surplus);
+        caret->MoveTo(end, false);
+        caret->MoveTo(end - surplus, true);
+        field.GetComponent<Telvo::VR::IME::VrInputField>()->ProcessEvent(Erase);
+    }
 }
 
 }  // namespace Hotfix

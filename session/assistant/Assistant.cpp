@@ -14,7 +14,6 @@
 #include "client/player/rig/Player.h"
 #include "client/ui/UIManager.h"
 #include "client/ui/Utils.h"
-#include "client/ui/keyboard/VRKeyboard.h"
 #include "client/venue/pool/SeatsPool.h"
 #include "client/voice/RtcClient.h"
 #include "client/voice/record/AudioRecordManager.h"
@@ -299,10 +298,8 @@ void Assistant::Tell(const char* key) { AddLine("Hers", TextOf(key)); }
 // ---- Questions
 
 void Assistant::SendText() {
-    // Letters that wait for a word to be chosen count as they stand.
-    const auto& keyboard = Telvo::VR::IME::Keyboard::VRKeyboard::Instance;
-    if (keyboard && keyboard->IsComposing()) keyboard->FinishInput(Telvo::VR::IME::FinishAction::Done);
     const SceneObject& field = *m_panel->Find("Card/Row/Field");
+    FinishWord(field);
     const std::string text(engine::Trim(TextIn(field)));
     if (text.empty()) return;
     SetTextIn(field, "");

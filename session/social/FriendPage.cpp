@@ -22,8 +22,8 @@ void FriendPage::OnCreated() {
 
 void FriendPage::Show(uint64_t role) {
     m_role = role;
-    const auto known = Model<Contacts>().FindFriend(role);
-    SetTextIn(*note, known ? known->Note : "");
+    m_note.clear();
+    SetTextIn(*note, m_note);
     Fill();
 }
 
@@ -34,11 +34,15 @@ void FriendPage::Fill() {
     face->Show(m_role, known->UserName, known->IsOnline);
     SetLine(*name, known->UserName);
     state->SetText(Localization::Get(known->IsOnline ? "friend_online" : "friend_offline"));
+    // The world may tell the last note only now. Whoever writes another one goes on.
+    const std::string last = std::exchange(m_note, known->Note);
+    if (m_note != last && TextIn(*note) == last) SetTextIn(*note, m_note);
 }
 
 void FriendPage::OnFrame() { HoldLength(*note, Contacts::LongestNote); }
 
 void FriendPage::OnDisabled() {
+    FinishWord(*note);
     // At the end of everything they may be gone.
     if (engine::Scenes::Get().FindFirst<Contacts>()) KeepNote();
     m_question.Close();

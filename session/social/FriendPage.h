@@ -30,6 +30,8 @@ private:
     void KeepNote();
 
     uint64_t m_role = 0;
+    /// As the world last told it.
+    std::string m_note;
     Telvo::Vask::Internal::UI::Question m_question;
 };
 

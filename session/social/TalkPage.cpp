@@ -4,7 +4,6 @@
 #include "client/core/Localization.h"
 #include "client/core/Utils.h"
 #include "client/ui/Utils.h"
-#include "client/ui/keyboard/VRKeyboard.h"
 #include "engine/audio/Microphone.h"
 #include "session/TextField.h"
 #include "session/User.h"
@@ -34,6 +33,7 @@ void TalkPage::OnCreated() {
 
 void TalkPage::Show(const Partner& partner, const std::string& called) {
     if (m_talk && m_talk->partner == partner) return column->ShowEnd();
+    KeepDraft();
     m_called = called;
     m_talk = Model<Talks>().Open(partner);
     Model<Talks>().SetSeen(partner);
@@ -50,6 +50,7 @@ void TalkPage::Show(const Partner& partner, const std::string& called) {
 }
 
 void TalkPage::OnDisabled() {
+    KeepDraft();
     m_question.Close();
     m_changes.End();
     column->Show(nullptr);
@@ -111,13 +112,18 @@ void TalkPage::ShowInput() {
     microphone->SetInteractable(m_hasMicrophone && !VoiceRecorder::IsInCall() && ban <= 0);
 }
 
-void TalkPage::Send() {
-    // Letters that wait for a word to be chosen count as they stand.
-    const auto& keyboard = Telvo::VR::IME::Keyboard::VRKeyboard::Instance;
-    if (keyboard && keyboard->IsComposing()) keyboard->FinishInput(Telvo::VR::IME::FinishAction::Done);
+void TalkPage::KeepDraft() {
+    if (!m_talk) return;
+    FinishWord(*field);
     HoldLength(*field, Conversation::Longest);
-    const std::string text(engine::Trim(TextIn(*field)));
-    if (text.empty() || !m_talk) return;
+    m_talk->draft = TextIn(*field);
+}
+
+void TalkPage::Send() {
+    if (!m_talk) return;
+    KeepDraft();
+    const std::string text(engine::Trim(m_talk->draft));
+    if (text.empty()) return;
     SetTextIn(*field, "");
     m_talk->draft.clear();
     m_talk->Send(text);

@@ -40,6 +40,7 @@ public:
 private:
     void ShowTitle();
     void ShowInput();
+    void KeepDraft();
     void LeaveChannel();
     void Speak(bool begins);
     void Tap(const std::shared_ptr<Line>& line);

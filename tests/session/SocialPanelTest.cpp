@@ -2,8 +2,10 @@
 
 #include "client/backend/Assembly.h"
 #include "client/core/Localization.h"
+#include "client/ui/keyboard/input/InputMethod.h"
 #include "client/world/protocol/IFriendService.h"
 #include "engine/ui/widgets/InputField.h"
+#include "session/TextField.h"
 #include "session/assistant/Assistant.h"
 #include "session/social/SocialButton.h"
 #include "session/social/Talks.h"
@@ -18,7 +20,7 @@ using testing::ElementsAre;
 /// The panel with talks and friends. The world keeps silent: what was said is put into the talk.
 class SocialPanelTest : public PanelTest {
 protected:
-    SocialPanelTest() : PanelTest("desktop") {
+    explicit SocialPanelTest(const std::string& profile = "desktop") : PanelTest(profile) {
         const auto know = []<typename... T>() { (engine::ComponentType::Register<T>(), ...); };
         know.operator()<Face, FriendPage, FriendsPage, MessageColumn, MessageLine, PersonRow, SocialButton,
                         SocialPanel, TalkPage, TalkRow, TalksPage>();
@@ -88,6 +90,12 @@ TEST_F(SocialPanelTest, TheFieldHoldsOneMessageAndReturnSendsIt) {
     field->SetText(letters);
     app.Step(0.01);
     EXPECT_EQ(engine::ToCodePoints(field->Text()).size(), Conversation::Longest);
+    const std::string full = field->Text();
+    field->MoveCaret(1);
+    field->ProcessKey({.character = U'X'});
+    app.Step(0.01);
+    EXPECT_EQ(field->Text(), full) << "the end stays";
+    EXPECT_EQ(field->CaretIndex(), 1);
     field->SetText(" <b>hi</b> ");
     field->ProcessKey({.code = engine::ui::KeyCode::Return});
     EXPECT_EQ(field->Text(), "");
@@ -95,6 +103,49 @@ TEST_F(SocialPanelTest, TheFieldHoldsOneMessageAndReturnSendsIt) {
     const auto lines = panel.talk->column->Owner().GetComponentsBelow<MessageLine>();
     ASSERT_EQ(lines.size(), 1u);
     EXPECT_EQ(lines[0]->text->ShownLayout().Text(), U"<b>hi</b>");
+}
+
+class HeadsetSocialPanelTest : public SocialPanelTest {
+protected:
+    HeadsetSocialPanelTest() : SocialPanelTest("headset") {}
+};
+
+TEST_F(HeadsetSocialPanelTest, AMessageThatIsTooLongLosesOnlyItsEnd) {
+    const auto field = OpenTalk().talk->field->GetComponent<Telvo::VR::IME::VrInputField>();
+    field->ActivateInputField();
+    for (size_t letters : {Conversation::Longest + 1, size_t(1)}) {
+        while (letters-- > 0) field->ProcessEvent({.character = U'字'});
+        app.Step(0.01);
+    }
+    EXPECT_EQ(engine::ToCodePoints(field->TextValue()).size(), Conversation::Longest);
+}
+
+TEST_F(HeadsetSocialPanelTest, LettersThatWaitForAWordStayInTheirTalk) {
+    engine::Settings::Get().libraries = BUILD_FOLDER "/bin";
+    ASSERT_TRUE(app.StepUntil([] { return Telvo::VR::IME::InputMethod::IsReady(); }));
+    SocialPanel& panel = OpenTalk();
+    const auto type = [&](char32_t letter) {
+        panel.talk->field->GetComponent<Telvo::VR::IME::VrInputField>()->ActivateInputField();
+        app.Step(0.01);
+        Telvo::VR::IME::Keyboard::VRKeyboard::Instance->ProcessKeyDown(engine::ui::KeyCode::None, letter, 0);
+    };
+    const auto draft = [&](uint64_t role) {
+        panel.ShowTalk({role, ""}, "");
+        return TextIn(*panel.talk->field);
+    };
+    type(U'n');
+    EXPECT_EQ(draft(10), "");
+    type(U'i');
+    panel.Back();
+    EXPECT_EQ(draft(9), "n");
+    EXPECT_EQ(draft(10), "i");
+    type(U'k');
+    FinishWord(*panel.person->note);
+    EXPECT_EQ(TextIn(*panel.talk->field), "i") << "k waits for another field";
+    panel.talk->Send();
+    app.Step(0.01);
+    EXPECT_EQ(TextIn(*panel.talk->field), "");
+    EXPECT_TRUE(Telvo::VR::IME::Keyboard::VRKeyboard::Instance->IsActive()) << "whoever writes goes on";
 }
 
 TEST_F(SocialPanelTest, WhoComesBackAfterALostLineGoesOnWriting) {
@@ -154,6 +205,23 @@ TEST_F(SocialPanelTest, ATalkHasTheNoteForAsLongAsTheyAreFriends) {
     know("msgList{arrFriends{nRoleID:9 strUserName:'Li' strNote:'Boss'}}");
     know("msgList{}");
     EXPECT_EQ(panel.talk->name->Text(), "Li");
+}
+
+TEST_F(SocialPanelTest, ANoteThatTheWorldTellsLateIsShownUnlessSomebodyWrites) {
+    const auto know = [this](const std::string& note) {
+        library.Event("world_set_friend_event_callback", 3,
+                      Read<QELBase::Proto::SCMsgFriendListRes>(
+                          "msgList{arrFriends{nRoleID:9 strUserName:'Wu' strNote:'" + note + "'}}"));
+    };
+    know("old");
+    SocialPanel& panel = OpenTalk();
+    panel.ShowFriend(9);
+    know("new");
+    EXPECT_EQ(TextIn(*panel.person->note), "new");
+    SetTextIn(*panel.person->note, "");
+    know("newest");
+    know("newest");
+    EXPECT_EQ(TextIn(*panel.person->note), "");
 }
 
 TEST_F(SocialPanelTest, WhatIsSpokenWhenACallBeginsIsNotSent) {
