@@ -109,6 +109,9 @@ private:
     std::map<std::string, std::set<std::string>> m_materials;
     Page m_page = Page::Clothes;
     std::string m_tab;
+    /// Of the ideas, while another page is shown.
+    std::string m_sentence;
+    bool m_onlyChanges = false;
     engine::TaskHandle m_idea;
 
     /// What brings the user about, on a screen and in a headset.

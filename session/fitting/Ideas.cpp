@@ -83,7 +83,11 @@ void FittingRoom::ShowIdeas() {
     SceneObject& ideas = m_shelf->Add("Ideas", *list);
     const engine::Ref<SceneObject> field = ideas.Find("Sentence/Field");
     const engine::Ref<Toggle> changes = ideas.Find("Changes")->GetComponent<Toggle>();
+    SetTextIn(*field, m_sentence);
+    changes->SetIsOn(m_onlyChanges);
+    changes->onValueChanged += {&ideas, [this](bool on) { m_onlyChanges = on; }};
     const auto make = [this, field, changes] {
+        FinishWord(*field);
         const std::string sentence(engine::Trim(TextIn(*field)));
         if (!sentence.empty()) Ask(MakeOfSentence(sentence, changes->IsOn()));
     };
@@ -206,6 +210,7 @@ engine::Task<std::string> FittingRoom::MakeOfSentence(std::string sentence, bool
     }
     m_draft->shape.TakeFace(face, nodes);
     co_await TakeClothes(client.Description(), std::move(before));
+    m_onlyChanges = true;
     if (const auto toggle = list->Find("Ideas/Changes")) toggle->GetComponent<Toggle>()->SetIsOn(true);
     co_return *client.Answer;
 }

@@ -9,6 +9,7 @@
 #include "client/core/assets/AtlasManager.h"
 #include "engine/ui/text/Markup.h"
 #include "engine/ui/widgets/Label.h"
+#include "session/TextField.h"
 #include "session/fitting/FittingRoom.h"
 
 // What the window lists, from the tables.
@@ -122,6 +123,10 @@ void FittingRoom::AddTabs(EditorType type, int32_t shapes) {
 
 void FittingRoom::ShowTab(const std::string& name, const std::function<void()>& show) {
     m_tab = name;
+    if (const auto field = list->Find("Ideas/Sentence/Field")) {
+        FinishWord(*field);
+        m_sentence = TextIn(*field);
+    }
     Shelf::Clear(*list);
     engine::RectangleTransform& sheet = *engine::RectangleTransform::Of(*list);
     sheet.SetAnchoredPosition({sheet.AnchoredPosition().x, 0});
