@@ -132,16 +132,17 @@ static bool Passes(const std::exception& error) {
 engine::Task<> MetaEntrance::BeginSession() {
     try {
         ResourceLoaderInit();
+        co_return;
     } catch (const std::exception& error) {
         if (Passes(error)) throw;
-        // What was downloaded can't be used: the next try takes what was shipped.
+        engine::LogException("Start", error);
+        // What was downloaded can't be used; what was shipped can.
         engine::Guarded("Downloaded content", [this] {
             APPFramework::Core::HotfixUpdate::Remove(
                 PathUtils::GetPersistentDataPath(metaLogic->InternalResDir()));
         });
-        throw;
     }
-    co_return;
+    ResourceLoaderInit();
 }
 
 void MetaEntrance::InitAssetsManager(bool useLocalThirdparty, bool useLocalTelvo) {

@@ -122,7 +122,7 @@ engine::ScriptModule& BaseAssetsManager::Load(const std::string& relative) {
         // An empty checksum would let everything pass.
         if (!listed || listed->Md5.empty()) throw engine::ModuleError("The package doesn't list the module");
         return Core::AssemblyData::LoadAssembly(path, listed->Md5);
-    } catch (const engine::ModuleError& error) {
+    } catch (const std::runtime_error& error) {
         LoggerUtils::LogError(path + ": " + error.what());
         if (listed && !Utility::FileUtils::CheckFileMD5(path, listed->Md5)) Core::HotfixUpdate::Doubt(path);
         if (!PathUtils::GetDataFromStreamingAssets(shipped)) throw;

@@ -4,6 +4,7 @@
 #include "client/framework/PathUtils.h"
 #include "client/framework/modules/PackageFiles.h"
 #include "engine/base/JsonMapping.h"
+#include "engine/device/Files.h"
 
 namespace Telvo::APPFramework::ComponentHotUpdate {
 
@@ -20,10 +21,12 @@ std::string ComponentManifest::ToString() const { return engine::ToJson(*this).W
 void ComponentHotUpdateManager::Init(const std::string& folder, bool isLocalAssets) {
     assetsFolder = folder;
     localAssets = isLocalAssets;
-    if (componentManifest) return;
-    const std::string path =
+    // The start deletes a package that it can't use, and with it goes what that needed.
+    if (componentManifest && engine::files::Exists(m_manifestPath)) return;
+    componentManifest.reset();
+    m_manifestPath =
         Core::FindPackageFile(assetsFolder, std::string(COMPONENT_PATH) + COMPONENT_MANIFEST_NAME);
-    const std::string text = Utility::PathUtils::GetDataFromStreamingAssets(path).value_or("");
+    const std::string text = Utility::PathUtils::GetDataFromStreamingAssets(m_manifestPath).value_or("");
     Log("Load manifestData finish: " + text);
     if (text.empty()) return;
     componentManifest =

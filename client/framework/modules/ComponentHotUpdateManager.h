@@ -19,7 +19,8 @@ public:
     static constexpr const char* COMPONENT_PATH = "Components/";
     static Core::ServiceReferenceAttribute Reference() { return {"Component", "HotUpdate"}; }
 
-    /// Reads the package's manifest; the first one that is found counts for good. Throws when it's damaged.
+    /// Reads the package's manifest; the first one that is found counts for as long as its file is there.
+    /// Throws when it's damaged.
     virtual void Init(const std::string& assetsFolder, bool isLocalAssets) = 0;
     /// Gives the path of each module that `dllName` needs; loads nothing.
     virtual void LoadDependencyAssemblies(const std::string& dllName,
@@ -60,6 +61,7 @@ private:
     void Visit(const std::string& node, std::set<std::string>& visited, Names& result) const;
 
     std::optional<ComponentManifest> componentManifest;
+    std::string m_manifestPath;
     std::string assetsFolder;
     bool localAssets = false;
 };

@@ -34,6 +34,12 @@ TEST_F(ModulesTest, OnlyVerifiedModulesRun) {
         {damaged, list},     {good.substr(0, 5000), list},
         {Module("A"), list}, {foreign, ReplaceAll(list, ToHex(Md5(good)), ToHex(Md5(foreign)))},
         {good, "{"},         {good, R"({"contents":[{"path":"TLHotfix.dll"}]})"}};
+    // A folder can't be read.
+    files::Remove(home + "/TLHotfix.dll");
+    files::Write(home + "/TLHotfix.dll/a", "");
+    manager->LoadScript();
+    EXPECT_EQ(Said(), old);
+    files::Remove(home + "/TLHotfix.dll");
     for (const auto& [bytes, listed] : cases) {
         files::Write(home + "/TLHotfix.dll", bytes);
         files::Write(home + "/version_config.json", listed);
@@ -56,6 +62,10 @@ TEST_F(ModulesTest, ComponentsLoadAfterWhatTheyNeed) {
         "Components/manifest.json",
         R"({"HotUpdate_Dlls":["A.dll"],"dependencys":{"A.dll":["B.dll","C.dll"],"B.dll":["D.dll"],"C.dll":["D.dll"],
              "E.dll":["D.dll"],"x":["y"],"y":["x"]}})");
+    // What a deleted package needed doesn't count any more.
+    files::Write(home + "/Components/manifest.json", R"({"dependencys":{"TLHotfix.dll":["New.dll"]}})");
+    EXPECT_THROW(Internal()->LoadScript(), FileError);
+    files::Remove(home);
     const auto manager = Internal();
     const auto manifest = ServiceManager::Get<Protocol::IComponentHotUpdateManager>();
     EXPECT_THAT(manifest->GetDependencyByName("A.dll"), ElementsAre("D.dll", "B.dll", "C.dll"));
