@@ -48,10 +48,12 @@ void VoiceBar::OnCreated() {
     const auto client = RtcClient::Instance();
     if (engine::Preferences::Get().Has(RtcClient::VOICEVOLUME))
         client->SetVoiceVolume(client->GetVoiceVolume());
-    // Who was muted when a call ended may not have noticed: those around don't hear it go on.
+    // Who was muted when a call ended may not have noticed: those around don't hear it go on. The next call
+    // begins anew.
     client->OnCallEnded += {this, [] {
                                 const auto voice = RtcClient::Instance();
                                 if (!voice->GetMicrophoneEnable(true)) voice->SetMicrophoneEnable(false);
+                                voice->SetMicrophoneEnable(true, true);
                             }};
 }
 

@@ -74,6 +74,7 @@ TEST_F(TalkTest, WhoIsTappedCanBeMutedAndCalled) {
     voice->SetMicrophoneEnable(true);
     Card("HangUp");
     EXPECT_FALSE(voice->GetMicrophoneEnable()) << "those around hear who thinks to be muted";
+    EXPECT_TRUE(voice->GetMicrophoneEnable(true)) << "the next caller hears nobody";
     EXPECT_THAT(TakeCalls(), Contains("world_phone_hang_up"));
     EXPECT_THAT(Rooms(), Contains("phoneroom_stop"));
     EXPECT_EQ(talks->CurrentState(), State::Closed);
