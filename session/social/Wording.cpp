@@ -2,6 +2,7 @@
 
 #include "client/core/Localization.h"
 #include "client/core/Utils.h"
+#include "client/core/session/NetworkManager.h"
 #include "session/social/Plain.h"
 
 namespace Hotfix {
@@ -9,7 +10,7 @@ namespace Hotfix {
 namespace MetaCore = Telvo::Zuzi::QEL::MetaCore;
 using MetaCore::Localization;
 
-uint64_t UtcMilliseconds() { return static_cast<uint64_t>(MetaCore::Utils::TIMERequest()); }
+uint64_t UtcMilliseconds() { return MetaCore::NetworkManager::Instance()->GetTimeStamp(); }
 
 std::string TellTime(uint64_t time, uint64_t now, bool exact) {
     using namespace std::chrono;
