@@ -34,6 +34,7 @@ void TalkPage::OnCreated() {
 void TalkPage::Show(const Partner& partner, const std::string& called) {
     if (m_talk && m_talk->partner == partner) return column->ShowEnd();
     KeepDraft();
+    m_player->Stop();
     m_called = called;
     m_talk = Model<Talks>().Open(partner);
     Model<Talks>().SetSeen(partner);

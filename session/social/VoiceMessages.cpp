@@ -97,8 +97,9 @@ engine::Task<> VoicePlayer::Follow(std::string address) {
 engine::Task<VoicePlayer::Clip> VoicePlayer::Fetch(std::string address) {
     constexpr uint64_t Largest = 2 << 20;
     constexpr double Longest = 60.5;
+    // A slow line takes longer for it than the one who spoke.
     const auto request = engine::HttpRequest::Send(
-        {.url = address, .timeout = std::chrono::seconds(10), .largest = Largest, .secureOnly = true});
+        {.url = address, .timeout = std::chrono::minutes(2), .largest = Largest, .secureOnly = true});
     co_await request;
     if (!request->Answer().Succeeded()) co_return nullptr;
     const auto reading = engine::Background([bytes = request->Answer().body]() -> Clip {

@@ -224,6 +224,15 @@ TEST_F(SocialPanelTest, ANoteThatTheWorldTellsLateIsShownUnlessSomebodyWrites) {
     EXPECT_EQ(TextIn(*panel.person->note), "");
 }
 
+TEST_F(SocialPanelTest, AVoiceMessageEndsWithItsTalk) {
+    SocialPanel& panel = OpenTalk();
+    panel.talk->column->onTapped.Raise(std::make_shared<Line>(Line{.voice = "http://127.0.0.1:9/a.wav"}));
+    EXPECT_TRUE(panel.talk->column->Heard());
+    // The card of somebody else leads there.
+    panel.ShowTalk({10, ""}, "Li");
+    EXPECT_FALSE(panel.talk->column->Heard()) << "it would begin there, with nothing to stop it";
+}
+
 TEST_F(SocialPanelTest, WhatIsSpokenWhenACallBeginsIsNotSent) {
     constexpr int Rate = 16000;
     engine::Microphone::SetDevices(
