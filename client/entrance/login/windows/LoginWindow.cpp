@@ -125,6 +125,8 @@ void LoginWindow::SetUpField(InputField& field, const std::string& deleteButton)
                        }};
     const auto showErase = [erase](const std::string& text) { erase->Owner().SetActive(!text.empty()); };
     field.onValueChanged += {this, showErase};
+    // Return may follow the last digit within a frame.
+    field.onValueChanged += {this, [this](const std::string&) { OnFrame(); }};
     showErase(field.Text());
 }
 

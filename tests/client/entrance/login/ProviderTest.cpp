@@ -77,7 +77,9 @@ TEST_F(Provider, SignsInByPhoneAndRemembersIt) {
     EXPECT_FALSE(Service().IsLogin());
     OpenWindow();
     EXPECT_EQ(Heard("LoginUILoaded"), (Lines{"Init", "LoginUILoaded"}));
-    AskForCode();
+    // Return comes in the frame of the last digit.
+    Phone().SetText(Number);
+    Phone().ProcessKey({.code = engine::ui::KeyCode::Return});
     EXPECT_EQ(Heard("OnGet"), (Lines{"GetVerifyNumber", "OnGetVerifyNumberSuccessed"}));
 
     // The code belongs to the number that it was asked for.
