@@ -77,10 +77,7 @@ void Contacts::OnDestroyed() {
 
 void Contacts::OnCoreEvent(const std::shared_ptr<CoreEvent>& event) {
     if (event->type == CoreEventType::EnterWorldSpaceSuccessed) {
-        if (!std::exchange(m_isIn, true)) {
-            m_isLost = false;
-            return Begin();
-        }
+        if (!std::exchange(m_isIn, true)) return Begin();
         // The next space may have none, or some again.
         TakeFriends();
         TakeRequests();
@@ -140,6 +137,7 @@ void Contacts::OnAnswered(const Records::FriendRequestResponseUpd& answer) {
 // ---- Lists
 
 void Contacts::TakeFriends() {
+    m_isLost = false;
     // Who comes and goes is told once.
     const std::set<uint64_t> before = m_knownFriends.value_or(std::set<uint64_t>());
     m_friends = Take(FriendService()->CachedFriendsDic(), m_knownFriends, "friend_new", Hotfix::NameOf);

@@ -92,7 +92,7 @@ private:
     /// The user has chosen it since the login.
     bool m_hasChosen = false;
     bool m_isIn = false;
-    /// The session is lost, and the service knows nobody until the next one.
+    /// The session is lost, and the service knows nobody until the next one has brought its list.
     bool m_isLost = false;
     int m_questions = 0;
 };

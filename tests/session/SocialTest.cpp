@@ -3,6 +3,7 @@
 #include "client/core/Localization.h"
 #include "client/core/SpaceConfig.h"
 #include "client/protocol/world_biz_object.pb.h"
+#include "client/world/Translation.h"
 #include "client/world/protocol/IFriendService.h"
 #include "client/world/protocol/IMessageService.h"
 #include "session/social/Plain.h"
@@ -258,8 +259,10 @@ TEST_F(SocialTest, ALostSessionTakesNothingFromTheUser) {
     talk = nullptr;
     Tell(Event::Disconnected);
     EXPECT_TRUE(contacts->FindFriend(9));
+    World::AccountLeft.Raise();
     Tell(Event::LoginSuccessed);
     Tell(Event::EnterWorldSpaceSuccessed);
+    EXPECT_TRUE(contacts->FindFriend(9)) << "the next list is still on its way";
     Serve();
     talk = OpenTalk();
     EXPECT_THAT(Texts(*talk), ElementsAre("one", "fails!!?"));
