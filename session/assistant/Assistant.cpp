@@ -200,7 +200,9 @@ void Assistant::Close() {
     AudioRecordManager::Instance()->StopRecord(RecordSourceType::RecordTypeAssistantUI);
     if (m_hostess) m_hostess->ShowFace(nullptr);
     m_hostess = nullptr;
-    if (m_panel) UIManager::Instance()->Close(m_panel.Get());
+    if (!m_panel) return;
+    FinishWord(*m_panel->Find("Card/Row/Field"));
+    UIManager::Instance()->Close(m_panel.Get());
 }
 
 void Assistant::Wire(SceneObject& panel) {

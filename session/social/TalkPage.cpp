@@ -105,6 +105,8 @@ void TalkPage::ShowInput() {
         instead = Localization::Get("talk_recording", static_cast<int>(m_recorder->Seconds()));
     else if (ban > 0)
         instead = Lang::Instance().FormatString("voice_forbid", MetaCore::Utils::FormatTime(ban));
+    // Letters that wait for a word would go with the field.
+    if (!instead.empty() && field->Active()) FinishWord(*field);
     field->SetActive(instead.empty());
     closed->Owner().Parent()->SetActive(!instead.empty());
     closed->SetText(instead);

@@ -146,6 +146,14 @@ TEST_F(HeadsetSocialPanelTest, LettersThatWaitForAWordStayInTheirTalk) {
     app.Step(0.01);
     EXPECT_EQ(TextIn(*panel.talk->field), "");
     EXPECT_TRUE(Telvo::VR::IME::Keyboard::VRKeyboard::Instance->IsActive()) << "whoever writes goes on";
+
+    panel.ShowTalk({0, "square"}, "");
+    type(U'b');
+    MetaCore::NetworkManager::Instance()->unForbidTime = 60;
+    app.Step(0.01);
+    MetaCore::NetworkManager::Instance()->unForbidTime = 0;
+    EXPECT_FALSE(panel.talk->field->Active());
+    EXPECT_EQ(TextIn(*panel.talk->field), "b");
 }
 
 TEST_F(SocialPanelTest, WhoComesBackAfterALostLineGoesOnWriting) {
