@@ -8,6 +8,7 @@
 #include "client/framework/LoggerUtils.h"
 #include "engine/input/Input.h"
 #include "engine/ui/RectangleTransform.h"
+#include "engine/ui/events/EventSystem.h"
 
 namespace Telvo::Zuzi::QEL::BeginnerGuide {
 
@@ -208,9 +209,13 @@ void BeginnerGuidePC::Complete(partActivated part, Button& next) {
 void BeginnerGuidePC::OnFrame() {
     if (m_ended) return;
     const Input& input = Input::Get();
-    if (input.KeyWentDown(KeyCode::Return) || input.KeyWentDown(KeyCode::KeypadEnter)) GoOnByKey();
+    // What is written to somebody is no answer to the guide.
+    const bool types = engine::ui::EventSystem::IsTyping();
+    if (!types && (input.KeyWentDown(KeyCode::Return) || input.KeyWentDown(KeyCode::KeypadEnter)))
+        GoOnByKey();
     if (m_ended) return;
     if (m_page == Look) _listenMouse();
+    if (types) return;
     if (m_page == Move) _listenWASD();
     if (m_page == Nollo) _listenU();
 }

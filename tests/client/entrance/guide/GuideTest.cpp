@@ -13,6 +13,8 @@
 #include "client/framework/device/DeviceInterface.h"
 #include "client/player/control/FixedJoystick.h"
 #include "engine/assets/Catalog.h"
+#include "engine/ui/events/EventSystem.h"
+#include "engine/ui/widgets/InputField.h"
 #include "engine/ui/widgets/Label.h"
 #include "tests/client/ui/UiTest.h"
 
@@ -208,7 +210,13 @@ TEST_F(DesktopGuideTest, KeysLightUpAndLeadOn) {
     EXPECT_NEAR(card.Child(card.ChildCount() - 1).Child(1).Transform().LocalScale().x, 0.8f, 1e-4f);
     enter();
     EXPECT_TRUE(Sees("Assistant")) << "without waiting for the button";
-    EXPECT_EQ(completed, 0);
+    SceneObject* field = SceneObject::Create("Field", bar, true);
+    field->AddComponent<engine::ui::InputField>();
+    engine::ui::EventSystem::Current()->SetSelected(field);
+    Hold('u');
+    enter();
+    EXPECT_EQ(completed, 0) << "that was written to somebody";
+    engine::ui::EventSystem::Current()->SetSelected(nullptr);
     Hold('u', 1);
     EXPECT_EQ(completed, 1);
     EXPECT_THAT(heard, ElementsAre("OpenVoiceCheckWindow"));
