@@ -8,6 +8,7 @@
 #include "client/player/control/PlayerSetting.h"
 #include "client/player/rig/Player.h"
 #include "client/ui/Headset.h"
+#include "client/ui/UIManager.h"
 #include "engine/ui/Canvas.h"
 
 namespace Telvo::Vask::Internal::UI {
@@ -98,7 +99,11 @@ void VaskUI::OnFrame() {
     const auto head = App::IsVR() ? Player::Instance()->hmdTransform() : nullptr;
     if (!head) return;
     const engine::Vector3 goal = Zuzi::QEL::UI::headset::PointBefore(*head, UI_FAR);
-    if (engine::Distance(VRTrans->Position(), goal) > DISTANCE) PlaceBeforeHead();
+    // The views of a space come along when it's time for them, and would cover what stays behind.
+    const auto views = Zuzi::QEL::UI::UIManager::Existing();
+    const engine::Vector3 place = views ? views->Transform().Position() : engine::Vector3();
+    const bool moved = std::exchange(m_views, place) != place;
+    if (moved || engine::Distance(VRTrans->Position(), goal) > DISTANCE) PlaceBeforeHead();
 }
 
 void VaskUI::PlaceBeforeHead() {

@@ -66,6 +66,8 @@ private:
     std::vector<Window> m_Windows;
     /// Those that lie over the stack.
     std::vector<Window> m_over;
+    /// Where the views of a space were in the last frame.
+    engine::Vector3 m_views;
 };
 
 }  // namespace Telvo::Vask::Internal::UI

@@ -246,6 +246,10 @@ TEST_F(EntryWindowsInAHeadset, StandBeforeTheUser) {
     head.SetEuler({0, 90, 0});
     app->Step();
     EXPECT_LT(engine::Distance(Stack().VRTrans->Position(), {4, 1.6f, 2}), 1e-3f) << "they stayed behind";
+    head.SetPosition({0, 1.6f, 2});
+    Zuzi::QEL::UI::UIManager::Instance()->Transform().SetPosition({3, 1.6f, 2});
+    app->Step();
+    EXPECT_LT(engine::Distance(Stack().VRTrans->Position(), {3, 1.6f, 2}), 1e-3f) << "views cover them";
 }
 
 TEST_F(EntryWindowsInAHeadset, AreSeenBeforeTheWelcomePicture) {
