@@ -39,14 +39,21 @@ std::string StateOf(const Person& person) {
 // ---- A row
 
 void PersonRow::OnCreated() {
-    yes->onClick += {this, [this] { Model<Contacts>().Answer(Shown().role, true); }};
-    no->onClick += {this, [this] { Model<Contacts>().Answer(Shown().role, false); }};
+    yes->onClick += {this, [this] { Answer(true); }};
+    no->onClick += {this, [this] { Answer(false); }};
     ask->onClick += {this, [this] { Model<Contacts>().Ask(Shown().role, Shown().name); }};
     more->onClick += {this, [this] { Owner().GetComponentAbove<SocialPanel>()->ShowFriend(Shown().role); }};
 }
 
+void PersonRow::Answer(bool accepts) {
+    // The press was for whoever stood there before, or is the second of two clicks.
+    constexpr double Reaction = 0.5;
+    if (engine::Now() - m_since > Reaction) Model<Contacts>().Answer(Shown().role, accepts);
+}
+
 void PersonRow::OnRenderer() {
     const Person& person = Shown();
+    if (std::exchange(m_role, person.role) != person.role) m_since = engine::Now();
     const std::string& called = person.note.empty() ? person.name : person.note;
     face->Show(person.role, called, person.isOnline);
     for (const auto& [button, relation] : {std::pair(yes, Relation::Asks),

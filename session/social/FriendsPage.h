@@ -33,6 +33,11 @@ public:
 
 private:
     const Person& Shown() const { return **GetData<std::shared_ptr<Person>>(); }
+    void Answer(bool accepts);
+
+    /// Who is shown, and since when.
+    uint64_t m_role = 0;
+    double m_since = 0;
 };
 
 /// Who wants to become a friend, and who is one. With a text in the field, whoever has it in their name.

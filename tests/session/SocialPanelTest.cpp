@@ -198,6 +198,9 @@ TEST_F(SocialPanelTest, ARequestIsSeenFromOutsideAndAnsweredInTheList) {
     EXPECT_EQ(row->name->Text(), "Wu");
     TakeCalls();
     row->yes->Press();
+    EXPECT_THAT(TakeCalls(), ElementsAre()) << "that was meant for whoever stood there before";
+    Run(0.6);
+    row->yes->Press();
     EXPECT_THAT(TakeCalls(), ElementsAre("world_answer_friend_request 9 1"));
     social->OnPointerClick(click);
     EXPECT_FALSE(SocialPanel::Find());
