@@ -34,7 +34,10 @@ void TalkPage::OnCreated() {
 void TalkPage::Show(const Partner& partner, const std::string& called) {
     if (m_talk && m_talk->partner == partner) return column->ShowEnd();
     KeepDraft();
+    // What was begun in the talk before isn't for this one.
+    m_recorder->End();
     m_player->Stop();
+    m_question.Close();
     m_called = called;
     m_talk = Model<Talks>().Open(partner);
     Model<Talks>().SetSeen(partner);

@@ -244,25 +244,26 @@ TEST_F(SocialPanelTest, AVoiceMessageEndsWithItsTalk) {
     EXPECT_FALSE(panel.talk->column->Heard()) << "it would begin there, with nothing to stop it";
 }
 
-TEST_F(SocialPanelTest, WhatIsSpokenWhenACallBeginsIsNotSent) {
+TEST_F(SocialPanelTest, WhatIsSpokenWhenACallBeginsOrAnotherTalkOpensIsNotSent) {
     constexpr int Rate = 16000;
     engine::Microphone::SetDevices(
         {engine::MicrophoneFromClip(engine::Asset<engine::AudioClip>::Make("Voice", Rate, 1, Rate))});
     SocialPanel& panel = OpenTalk();
     const auto button = panel.talk->microphone->GetComponent<engine::ui::PressTrigger>();
     engine::ui::PointerData finger;
-    for (const bool isCalled : {false, true}) {
+    for (const std::string meanwhile : {"", "another talk", "call"}) {
         button->onDown.Raise(finger);
         for (int i = 0; i < 40; ++i) {
             engine::Microphone::Step(0.05);
             app.Step(0.05);
         }
+        if (meanwhile == "another talk") panel.ShowTalk({10, ""}, "Li");
         voice->phoneInfo = {"Call", "C"};
-        if (isCalled) Answered("Accept");
+        if (meanwhile == "call") Answered("Accept");
         app.Step(0.05);
         TakeCalls();
         button->onUp.Raise(finger);
-        EXPECT_EQ(TakeCalls().size(), isCalled ? 0u : 1u);
+        EXPECT_EQ(TakeCalls().size(), meanwhile.empty() ? 1u : 0u) << meanwhile;
     }
     engine::Microphone::SetDevices({});
 }
