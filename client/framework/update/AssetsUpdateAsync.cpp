@@ -5,6 +5,7 @@
 #include "client/framework/LoggerUtils.h"
 #include "client/framework/Loom.h"
 #include "engine/base/Errors.h"
+#include "engine/scene/Application.h"
 #include "engine/scene/MessageBus.h"
 
 namespace Telvo::APPFramework::Core {
@@ -26,9 +27,12 @@ engine::Task<> AssetsUpdateAsync::StartUpdate() {
     // Caches that disagree would name one version after the other, for ever.
     for (int left = 4; left > 0; --left) {
         Begin();
-        while (!m_CurrentLoader->IsDone()) {
+        // For each list the disk first writes all that has arrived, which holds up what still comes.
+        constexpr double Pause = 0.25;
+        for (double next = 0; !m_CurrentLoader->IsDone(); co_await engine::NextFrame()) {
+            if (engine::Now() < next) continue;
             SaveList();
-            co_await engine::NextFrame();
+            next = engine::Now() + Pause;
         }
         Apply();
         co_await AwaitSaving();
