@@ -75,7 +75,7 @@ private:
     JsonData* m_next;
 };
 
-constexpr bool NeedsEscape(char c) { return (c >= 0 && c < 0x20) || c == '"' || c == '\\'; }
+constexpr bool NeedsEscape(unsigned char c) { return c < 0x20 || c == '"' || c == '\\'; }
 
 /// The next character that needs an escape, or the text's end.
 size_t NextEscape(std::string_view text, size_t at) {

@@ -129,13 +129,13 @@ void FurnishBooks(Room& room, Dice& dice) {
         for (int i = 0; i < 3 + static_cast<int>(dice.Pick(4)); ++i) {
             const float thick = dice.Next(0.03f, 0.06f), shift = dice.Next(-0.03f, 0.03f);
             room.Box({x + shift, y, 0.14f}, {x + 0.26f + shift, y + thick, 0.36f},
-                     Vary({0.66f, 0.42f, 0.32f, 1}, static_cast<uint32_t>(x * 31 + i), 0.5f));
+                     Vary({0.66f, 0.42f, 0.32f, 1}, static_cast<int>(x * 31 + i), 0.5f));
             y += thick;
         }
         // One stands open on top, its face to the street.
         Surface cover = Panel({-0.09f, 0, 0}, {0, 0.24f, 0.07f}, {0.18f, 0, 0});
         room.Add(cover.Move({x + 0.13f, y, 0.20f}),
-                 Vary({0.80f, 0.62f, 0.44f, 1}, static_cast<uint32_t>(x * 77), 0.6f));
+                 Vary({0.80f, 0.62f, 0.44f, 1}, static_cast<int>(x * 77), 0.6f));
     }
 }
 
@@ -364,7 +364,7 @@ void FurnishPaper(Room& room, Dice& dice) {
             room.Add(Lathe({{0.05f, 0}, {0, 0.001f}}, 6)
                          .Transform(Matrix::Place({x, row.foot + 0.07f, row.front},
                                                   Quaternion::Euler({-90, 0, 0}), Vector3::One())),
-                     Vary(silk[dice.Pick(5)], static_cast<uint32_t>(x * 55), 0.1f));
+                     Vary(silk[dice.Pick(5)], static_cast<int>(x * 55), 0.1f));
     });
     // Open umbrellas of oiled paper under the ceiling.
     for (float x = room.left + 0.55f; x < room.right - 0.4f; x += 0.95f) {
