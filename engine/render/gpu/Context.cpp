@@ -61,6 +61,20 @@ public:
             reinterpret_cast<PFNEGLGETPLATFORMDISPLAYPROC>(eglGetProcAddress("eglGetPlatformDisplay"));
         if (!getDisplay) throw std::runtime_error("EGL 1.5 is missing");
         m_display = getDisplay(EGL_PLATFORM_SURFACELESS_MESA, EGL_DEFAULT_DISPLAY, nullptr);
+        if (!MakeContext()) {
+            // As with a window, the processor draws where a card is too old.
+            eglTerminate(m_display);
+            setenv("LIBGL_ALWAYS_SOFTWARE", "1", 0);
+            if (!MakeContext()) throw std::runtime_error("The graphics driver has no OpenGL ES 3.2");
+            LogWarning("The graphics card has no OpenGL ES 3.2, so the processor draws");
+        }
+        Begin([](const char* name) { return reinterpret_cast<void*>(eglGetProcAddress(name)); });
+        // So tests learn which call was wrong. Not in a window: there, drivers may work on another thread.
+        gl.Enable(GL_DEBUG_OUTPUT_SYNCHRONOUS);
+    }
+
+private:
+    bool MakeContext() {
         if (m_display == EGL_NO_DISPLAY || !eglInitialize(m_display, nullptr, nullptr))
             throw std::runtime_error(
                 "EGL can't draw without a display: EGL_MESA_platform_surfaceless is missing");
@@ -77,15 +91,10 @@ public:
                                   EGL_TRUE,
                                   EGL_NONE};
         if (count > 0) m_context = eglCreateContext(m_display, config, EGL_NO_CONTEXT, version);
-        if (m_context == EGL_NO_CONTEXT ||
-            !eglMakeCurrent(m_display, EGL_NO_SURFACE, EGL_NO_SURFACE, m_context))
-            throw std::runtime_error("The graphics driver has no OpenGL ES 3.2");
-        Begin([](const char* name) { return reinterpret_cast<void*>(eglGetProcAddress(name)); });
-        // So tests learn which call was wrong. Not in a window: there, drivers may work on another thread.
-        gl.Enable(GL_DEBUG_OUTPUT_SYNCHRONOUS);
+        return m_context != EGL_NO_CONTEXT &&
+               eglMakeCurrent(m_display, EGL_NO_SURFACE, EGL_NO_SURFACE, m_context);
     }
 
-private:
     EGLDisplay m_display = EGL_NO_DISPLAY;
     EGLContext m_context = EGL_NO_CONTEXT;
 };
