@@ -171,9 +171,10 @@ std::shared_ptr<Line> Conversation::FindOwn(const Line& told) const {
     constexpr uint64_t Slack = 1000;
     std::shared_ptr<Line> found;
     for (const auto& [line, recording] : m_own) {
-        if (line->state >= Line::State::Refused || line->text != told.text || line->voice != told.voice ||
-            line->time > told.time + Slack)
-            continue;
+        // The world has a name of its own for a recording.
+        const bool isSame = recording ? !told.voice.empty() && std::ceil(line->seconds) == told.seconds
+                                      : line->text == told.text && line->voice == told.voice;
+        if (line->state >= Line::State::Refused || !isSame || line->time > told.time + Slack) continue;
         // When the line breaks, what has arrived counts as failed, too.
         if (line->state != Line::State::Failed) return line;
         if (!found) found = line;

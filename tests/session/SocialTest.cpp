@@ -1,3 +1,5 @@
+#include <cmath>
+#include <map>
 #include <sstream>
 
 #include "client/core/Localization.h"
@@ -14,6 +16,7 @@ namespace Hotfix {
 
 using testing::ElementsAre;
 using testing::IsEmpty;
+using testing::Pair;
 namespace Proto = QELBase::Proto;
 using Event = MetaCore::Message::CoreEventType;
 
@@ -216,6 +219,23 @@ TEST_F(SocialTest, ABrokenLineLosesNothing) {
         Serve();
     }
     EXPECT_EQ(talk->GetLines().size(), said.size());
+}
+
+TEST_F(SocialTest, AVoiceMessageThatHasArrivedDoesntWaitToBeSentAgain) {
+    const auto talk = OpenTalk();
+    for (const size_t seconds : {2, 4}) {
+        talk->SendVoice(std::vector<int16_t>(seconds * 16'000 - 100, 1000));
+        library.Answer("world_send_c2c_voice_message", 3, Proto::BizObject::QELSendChatMessageRes());
+    }
+    Keep(true, "http://world/voices/a.wav");
+    said.back().set_contenttype(Proto::EnumMessageContentType_Voice);
+    said.back().set_richtext("4");
+    Tell(Event::ReconnectSussess);
+    Serve();
+    std::map<float, Line::State> states;
+    for (const auto& line : talk->GetLines()) states[std::ceil(line->seconds)] = line->state;
+    EXPECT_EQ(talk->GetLines().size(), 2);
+    EXPECT_THAT(states, ElementsAre(Pair(2, Line::State::Failed), Pair(4, Line::State::Said)));
 }
 
 TEST_F(SocialTest, NewsAreToldOnceAndCountedUntilTheyAreRead) {
