@@ -167,9 +167,12 @@ void Visit::Resume(const Json& arguments, const Answer& answer) {
     std::istringstream text(TextOf(arguments.at(0)));
     std::string account, resume;
     text >> account >> resume;
-    // The new line may be faster than the news of the old one's end.
+    // The new line may be faster than the news of the old one's end. Or this is an earlier try that comes
+    // late, and nobody waits for it: whoever is on the other line hears of its end, and returns once more.
     for (Visit* other : std::set<Visit*>(m_town.visits)) {
-        if (other->m_account == account && other->m_resume == resume) other->Break();
+        if (resume.empty() || other->m_account != account || other->m_resume != resume) continue;
+        other->Break();
+        other->m_socket.Close();
     }
     const auto found = m_town.broken.find(account);
     if (found == m_town.broken.end() || found->second.resume != resume) return answer.Status(NotFound);

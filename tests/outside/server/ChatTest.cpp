@@ -104,6 +104,8 @@ public:
     }
 
     uint64_t id = 0;
+    /// With this text a new line goes on where one broke.
+    std::string resume;
     /// As the last space has said, in seconds since 1970.
     int64_t bannedUntil = -1;
 
@@ -120,6 +122,7 @@ private:
         const size_t end = message.find('\n');
         const json head = json::parse(message.substr(0, end));
         const std::string data = message.substr(end + 1);
+        resume = head.value("resume", resume);
         if (head.value("event", "") == "message") Note(head.at("type"), data);
         if (head.value("event", "") == "world" && head.at("type") == Visit::Entered) NoteBan(data);
         if (head.value("event", "") == "world" && head.at("type") == Visit::Interaction)
@@ -372,6 +375,19 @@ TEST_F(ChatTest, ARoleIsPlayedByTheLastWhoSignedIn) {
     }
     EXPECT_NE(phone.Ask("world_get_role_list").status, 0) << "it has signed out";
     EXPECT_EQ(write(), 0);
+}
+
+TEST_F(ChatTest, WhoLosesAVisitToALateReturnHearsOfIt) {
+    Guest ann(*server, "Ann");
+    {
+        const auto limit = std::chrono::steady_clock::now() + std::chrono::seconds(10);
+        std::string answer;
+        Line late;
+        ASSERT_TRUE(late.Connect(server->Url("/world"), limit));
+        late.Send(json{{"id", 1}, {"call", "world_resume"}, {"args", {ann.resume}}}.dump());
+        ASSERT_TRUE(late.Receive(answer, limit));
+    }
+    EXPECT_THROW(ann.Ask("world_get_role_list"), std::runtime_error) << "she would stand there unseen";
 }
 
 TEST_F(ChatTest, ThoseWhoLiveHereAnswerOnceForSeveralLines) {
