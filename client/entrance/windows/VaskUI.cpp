@@ -108,7 +108,13 @@ void VaskUI::OnFrame() {
 
 void VaskUI::PlaceBeforeHead() {
     const auto head = Player::Instance()->hmdTransform();
-    if (head) Zuzi::QEL::UI::headset::PlaceBefore(*VRTrans, *head, UI_FAR);
+    if (!head) return;
+    Zuzi::QEL::UI::headset::PlaceBefore(*VRTrans, *head, UI_FAR);
+    // Whoever has stepped up to a view would have a question about it behind it.
+    const auto views = Zuzi::QEL::UI::UIManager::Existing();
+    if (!views || engine::Distance(views->Transform().Position(), VRTrans->Position()) > DISTANCE) return;
+    VRTrans->SetPosition(views->Transform().Position());
+    VRTrans->SetRotation(views->Transform().Rotation());
 }
 
 // ---- Closing

@@ -247,9 +247,15 @@ TEST_F(EntryWindowsInAHeadset, StandBeforeTheUser) {
     app->Step();
     EXPECT_LT(engine::Distance(Stack().VRTrans->Position(), {4, 1.6f, 2}), 1e-3f) << "they stayed behind";
     head.SetPosition({0, 1.6f, 2});
-    Zuzi::QEL::UI::UIManager::Instance()->Transform().SetPosition({3, 1.6f, 2});
+    engine::Transform& views = Zuzi::QEL::UI::UIManager::Instance()->Transform();
+    views.SetPosition({3, 1.6f, 2});
+    views.SetEuler({0, 90, 0});
     app->Step();
     EXPECT_LT(engine::Distance(Stack().VRTrans->Position(), {3, 1.6f, 2}), 1e-3f) << "views cover them";
+    head.SetPosition({1, 1.6f, 2});
+    Stack().Open(window.Get());
+    EXPECT_LT(engine::Distance(window->Transform().Position(), head.Position()), 2)
+        << "the view that they are about is a step nearer now";
 }
 
 TEST_F(EntryWindowsInAHeadset, AreSeenBeforeTheWelcomePicture) {
