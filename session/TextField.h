@@ -29,6 +29,7 @@ inline void SetTextIn(const engine::SceneObject& field, const std::string& text)
 inline void FinishWord(const engine::SceneObject& field) {
     const auto& keyboard = Telvo::VR::IME::Keyboard::VRKeyboard::Instance;
     if (!keyboard || !keyboard->IsComposing()) return;
+    // "Done" would close the keyboard.
     if (keyboard->GetInputField() == field.GetComponent<Telvo::VR::IME::VrInputField>().Get())
         keyboard->FinishInput(Telvo::VR::IME::FinishAction::Search);
 }
@@ -37,7 +38,8 @@ inline void FinishWord(const engine::SceneObject& field) {
 inline void HoldLength(const engine::SceneObject& field, size_t most) {
     const std::string text = TextIn(field);
     if (text.size() <= most) return;
-    const int surplus = static_cast<int>(engine::ToCodePoints(text).size()) - static_cast<int>(most);
+    std::u32string letters = engine::ToCodePoints(text);
+    const int surplus = static_cast<int>(letters.size()) - static_cast<int>(most);
     if (surplus <= 0) return;
     constexpr engine::ui::KeyEvent Erase{engine::ui::KeyCode::Backspace};
     if (const auto input = field.GetComponent<engine::ui::InputField>()) {
@@ -49,7 +51,11 @@ inline void HoldLength(const engine::SceneObject& field, size_t most) {
         const int end = std::max(caret->GetIndex(), surplus);
         caret->MoveTo(end, false);
         caret->MoveTo(end - surplus, true);
-        field.GetComponent<Telvo::VR::IME::VrInputField>()->ProcessEvent(Erase);
+        const auto typed = field.GetComponent<Telvo::VR::IME::VrInputField>();
+        if (typed->IsInteractive()) return typed->ProcessEvent(Erase);
+        // It takes no keys once the user has finished.
+        letters.erase(static_cast<size_t>(end - surplus), static_cast<size_t>(surplus));
+        SetTextIn(field, engine::ToUtf8(letters));
     }
 }
 

@@ -118,6 +118,11 @@ TEST_F(HeadsetSocialPanelTest, AMessageThatIsTooLongLosesOnlyItsEnd) {
         app.Step(0.01);
     }
     EXPECT_EQ(engine::ToCodePoints(field->TextValue()).size(), Conversation::Longest);
+    // The keyboard hands over what waits for a word, and lets go of the field.
+    field->ProcessEvent({.character = U'字'});
+    field->DeactivateInputField();
+    app.Step(0.01);
+    EXPECT_EQ(engine::ToCodePoints(field->TextValue()).size(), Conversation::Longest);
 }
 
 TEST_F(HeadsetSocialPanelTest, LettersThatWaitForAWordStayInTheirTalk) {
