@@ -190,12 +190,15 @@ bool InputField::ProcessKey(const KeyEvent& key) {
                 Replace(from, m_caret, {});
             return true;
         }
-        case KeyCode::Delete:
+        case KeyCode::Delete: {
+            int to = m_caret + 1;
+            while (to < length && Invisible(characters[static_cast<size_t>(to)])) ++to;
             if (selection)
                 ReplaceSelection({});
             else if (m_caret < length)
-                Replace(m_caret, m_caret + 1, {});
+                Replace(m_caret, to, {});
             return true;
+        }
         case KeyCode::LeftArrow:
             MoveCaret(selection && !extend ? std::min(m_caret, m_anchor) : m_caret - 1, extend);
             return true;

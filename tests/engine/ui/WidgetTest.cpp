@@ -169,9 +169,9 @@ TEST_F(Fields, TakeWhatIsTypedWhileTheyAreActive) {
     EXPECT_EQ(field->Text(), "");
     Click({50, 15});
     EXPECT_TRUE(field->Active());
-    input.Type("你好 <b>👍🏽");
+    input.Type("👍🏽好 <b>👍🏽");
     app->Step();
-    EXPECT_EQ(field->Text(), "你好 <b>👍🏽");
+    EXPECT_EQ(field->Text(), "👍🏽好 <b>👍🏽");
     EXPECT_FALSE(field->Owner().Find("Area/Hint")->Active());
     Keys({KeyCode::Backspace, KeyCode::Home, KeyCode::Delete});
     EXPECT_EQ(field->Text(), "好 <b>");
