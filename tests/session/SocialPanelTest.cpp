@@ -205,7 +205,7 @@ TEST_F(SocialPanelTest, ARequestIsSeenFromOutsideAndAnsweredInTheList) {
     row->yes->Press();
     EXPECT_THAT(TakeCalls(), ElementsAre()) << "that was meant for whoever stood there before";
     Run(0.6);
-    row->yes->Press();
+    for (int clicks = 0; clicks < 2; ++clicks) row->yes->Press();
     EXPECT_THAT(TakeCalls(), ElementsAre("world_answer_friend_request 9 1"));
     social->OnPointerClick(click);
     EXPECT_FALSE(SocialPanel::Find());
