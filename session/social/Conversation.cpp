@@ -175,9 +175,9 @@ std::shared_ptr<Line> Conversation::FindOwn(const Line& told) const {
         const bool isSame = recording ? !told.voice.empty() && std::ceil(line->seconds) == told.seconds
                                       : line->text == told.text && line->voice == told.voice;
         if (line->state >= Line::State::Refused || !isSame || line->time > told.time + Slack) continue;
-        // When the line breaks, what has arrived counts as failed, too.
+        // When the line breaks, what has arrived counts as failed, too. The last one is nearest in time.
         if (line->state != Line::State::Failed) return line;
-        if (!found) found = line;
+        found = line;
     }
     return found;
 }

@@ -1,4 +1,3 @@
-#include <cmath>
 #include <map>
 #include <sstream>
 
@@ -223,8 +222,8 @@ TEST_F(SocialTest, ABrokenLineLosesNothing) {
 
 TEST_F(SocialTest, AVoiceMessageThatHasArrivedDoesntWaitToBeSentAgain) {
     const auto talk = OpenTalk();
-    for (const size_t seconds : {2, 4}) {
-        talk->SendVoice(std::vector<int16_t>(seconds * 16'000 - 100, 1000));
+    for (const size_t samples : {30'000, 60'000, 64'000}) {
+        talk->SendVoice(std::vector<int16_t>(samples, 1000));
         library.Answer("world_send_c2c_voice_message", 3, Proto::BizObject::QELSendChatMessageRes());
     }
     Keep(true, "http://world/voices/a.wav");
@@ -233,9 +232,11 @@ TEST_F(SocialTest, AVoiceMessageThatHasArrivedDoesntWaitToBeSentAgain) {
     Tell(Event::ReconnectSussess);
     Serve();
     std::map<float, Line::State> states;
-    for (const auto& line : talk->GetLines()) states[std::ceil(line->seconds)] = line->state;
-    EXPECT_EQ(talk->GetLines().size(), 2);
-    EXPECT_THAT(states, ElementsAre(Pair(2, Line::State::Failed), Pair(4, Line::State::Said)));
+    for (const auto& line : talk->GetLines()) states[line->seconds] = line->state;
+    EXPECT_EQ(talk->GetLines().size(), 3);
+    EXPECT_THAT(states, ElementsAre(Pair(1.875f, Line::State::Failed), Pair(3.75f, Line::State::Failed),
+                                    Pair(4, Line::State::Said)))
+        << "of two that are as long, the later one";
 }
 
 TEST_F(SocialTest, NewsAreToldOnceAndCountedUntilTheyAreRead) {
