@@ -68,8 +68,9 @@ const bench::Benchmark scripts("scripts", [] {
         object->SetActive(false);
         object->AddComponent<VR::Vask::XRBehaviourOrbix>()->scriptClassName = "Hotfix.Counter";
         object->SetActive(true);
+        // In turns: those made first would lie in the holes that earlier benchmarks have left.
+        SceneObject::Create("object", added.root)->AddComponent<Counter>();
     }
-    for (int i = 0; i < Count; ++i) SceneObject::Create("object", added.root)->AddComponent<Counter>();
     added.root->SetActive(false);
     named.root->SetActive(false);
     for (int round = 0; round < 40; ++round) {
