@@ -87,8 +87,10 @@ TextSettings TextGraphic::Settings(Vector2 extents) const {
 
 const TextLayout& TextGraphic::ShownLayout() {
     const Vector2 size = Rectangle().Size();
-    if (!m_stale) return m_layout;
+    // While it is hidden, nobody tells it of a new size.
+    if (!m_stale && m_size == size) return m_layout;
     m_layout.Populate(ShownText(), Settings(size));
+    m_size = size;
     m_stale = false;
     return m_layout;
 }

@@ -83,6 +83,8 @@ private:
 
     const FontFamily* m_family = nullptr;
     TextLayout m_layout;
+    /// For which it was laid out.
+    Vector2 m_size;
     bool m_stale = true;
     /// How wide and how high the text wants to be, and for which width of the rectangle.
     struct Measured {

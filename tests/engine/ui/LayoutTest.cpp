@@ -127,3 +127,15 @@ TEST_F(Layouts, ATextTellsHowHighItIsAtItsWidth) {
     app->Step();
     EXPECT_EQ(label->Rectangle().Size(), (Vector2{70, 20}));
 }
+
+TEST_F(Layouts, ATextFitsTheSizeThatItGotWhileHidden) {
+    auto* label = Add<Label>("Text", {0, 0, 100, 20});
+    label->SetText("one");
+    label->Rectangle().SetPivot({0.5f, 0.5f});
+    const auto left = [&] { return label->ShownLayout().Characters()[0].x; };
+    EXPECT_EQ(left(), -50);
+    label->Owner().SetActive(false);
+    label->Rectangle().SetSizeDelta({60, 20});
+    label->Owner().SetActive(true);
+    EXPECT_EQ(left(), -30);
+}
