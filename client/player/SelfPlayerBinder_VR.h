@@ -32,8 +32,9 @@ private:
     engine::Ref<NetworkAvatar> avatar;
     engine::Ref<APPFramework::InputSDK::MotionController> MotionCtrl;
     engine::Ref<BodyIK> AvatarIK;
-    /// The rig moved or turned since the last one.
-    bool needSendMove = false;
+    /// The rig moved or turned since the last one. At first, too: whoever comes back stands where they stood,
+    /// and the world has put them somewhere else.
+    bool needSendMove = true;
     engine::Vector3 lastWorldPosition;
     engine::Quaternion lastWorldRotation;
     /// Where the head was in the last frame.

@@ -38,11 +38,12 @@ protected:
     }
     ~BinderTest() override { GlobalData::Instance().Me = nullptr; }
 
-    void Bind(EnumPlatformType platform) {
+    /// Whether the world heard at once where it stands.
+    bool Bind(EnumPlatformType platform) {
         binder = PlayerBinderFactory::AddSelfPlayerBinder(rig.Get(), platform);
         Run(30);
-        sent.clear();
         Take();
+        return !std::exchange(sent, {}).empty();
     }
     /// At 60 frames a second; counts them.
     void Run(int frames) {
@@ -134,7 +135,7 @@ TEST_F(BinderTest, WithAHeadsetPosesGoOutInEvenSteps) {
     avatar->HeadAnchor = &SceneObject::Create("HeadAnchor", &avatar->Owner())->Transform();
     avatar->headObject = SceneObject::Create("Hair", &avatar->Owner());
     const auto body = avatar->Owner().AddComponent<BodyIK>();
-    Bind(EnumPlatformType::VR);
+    EXPECT_TRUE(Bind(EnumPlatformType::VR)) << "who comes back stands somewhere else than the world says";
     EXPECT_EQ(avatar->HeadAnchor->Parent(),
               rig->GetComponent<APPFramework::InputSDK::Player>()->hmdTransform());
     EXPECT_EQ(engine::layers::Name(avatar->headObject->Layer()), "SelfHead");
