@@ -100,6 +100,7 @@ engine::Task<> FittingRoom::Save() {
     if (!m_draft) co_return;
     const engine::Ref<engine::ui::Button> button = footer->Find("Save")->GetComponent<engine::ui::Button>();
     button->SetInteractable(false);
+    const double pressed = engine::Now();
     const Look look = m_draft->Write();
     const bool woman = m_draft->gender == Draft::Gender::Female;
     const auto body = static_cast<uint64_t>(m_body->staticId);
@@ -110,9 +111,14 @@ engine::Task<> FittingRoom::Save() {
     const auto got = co_await answer.Within(Limit);
     const bool saved = got && std::get<0>(*got) == NetworkErrorCode::Success;
     UI::Utils::ShowTips(saved ? "fitting_saved" : "fitting_unsaved");
-    // What was chosen meanwhile isn't saved yet.
-    if (saved && m_draft->Write() == look) co_return Close();
-    if (saved) m_kept = look;
+    if (saved) {
+        m_kept = look;
+        // The second click of two would press what lies behind the room, as a talk's "send".
+        constexpr double Reaction = 0.5;
+        co_await engine::Seconds(pressed + Reaction - engine::Now());
+        // What was chosen meanwhile isn't saved yet.
+        if (m_draft->Write() == look) co_return Close();
+    }
     button->SetInteractable(true);
 }
 
