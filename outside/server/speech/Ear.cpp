@@ -30,6 +30,10 @@ std::vector<std::string> Words(const std::string& sentence) {
     return {std::istream_iterator<std::string>(words), {}};
 }
 
+bool IsDigit(const std::string& word) {
+    return std::find(std::begin(Digits), std::end(Digits), word) != std::end(Digits);
+}
+
 std::string Join(const std::vector<std::string>& words) {
     std::string text;
     for (const std::string& word : words) text += (text.empty() ? "" : " ") + word;
@@ -116,7 +120,13 @@ std::string Ear::Choose(const Look& any, std::span<const int16_t> recording) {
     constexpr int Margin = 4;
     const bool covers = expected.spoken * 100 > any.spoken * 85;
     const bool better = expected.score - any.score > Margin * expected.frames;
-    return covers && better && !expected.text.empty() ? Write(expected.text) : any.text;
+    if (!covers || !better || expected.text.empty()) return any.text;
+    // So many digits fit any sentence somehow. Of a number, the general model hears at least one.
+    constexpr size_t Many = 4;
+    const std::vector<std::string> words = Words(expected.text), heard = Words(any.text);
+    const bool isGuess =
+        words.size() >= Many && std::ranges::all_of(words, IsDigit) && std::ranges::none_of(heard, IsDigit);
+    return isGuess ? any.text : Write(expected.text);
 }
 
 std::string Ear::Write(const std::string& words) const {

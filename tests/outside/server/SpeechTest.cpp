@@ -15,6 +15,7 @@
 #include <algorithm>
 #include <atomic>
 #include <cstring>
+#include <fstream>
 #include <thread>
 
 namespace outside {
@@ -184,6 +185,11 @@ TEST_F(SpeechTest, WhatTheEnglishVoiceAsksIsWrittenDownAsItStands) {
         EXPECT_EQ(Ask(Hear, Recording(silence + sound)).at("result"), written);
     }
     EXPECT_EQ(Ask(Hear, Recording(std::string(32000, '\0'))).at("result"), "");
+    // Four seconds of two people, from the middle of a sentence: a long number fits them somehow.
+    std::ifstream file(TEST_DATA "/../../client/voice/talk.wav", std::ios::binary);
+    const std::string talk = std::string(std::istreambuf_iterator<char>(file), {}).substr(44);
+    const std::string heard = Ask(Hear, Recording((talk + talk).substr(48000, 128000))).at("result");
+    EXPECT_THAT(heard, testing::HasSubstr("hello there"));
 
     ordered_json damaged = Recording("1234");
     damaged["speech"] = "*";
