@@ -207,7 +207,9 @@ TEST_F(DesktopGuideTest, KeysLightUpAndLeadOn) {
     Hold('d');
     EXPECT_TRUE(Sees(keys + "WKeyActivated") && !Sees(keys + "WKeyNoneActivated"));
     const SceneObject& card = Part("Move/WASDGuide");
-    EXPECT_NEAR(card.Child(card.ChildCount() - 1).Child(1).Transform().LocalScale().x, 0.8f, 1e-4f);
+    const auto progress = [&]() -> SceneObject& { return card.Child(card.ChildCount() - 1); };
+    ASSERT_TRUE(app->StepUntil([&] { return progress().ChildCount() > 1; })) << "it comes from the disk";
+    EXPECT_NEAR(progress().Child(1).Transform().LocalScale().x, 0.8f, 1e-4f);
     enter();
     EXPECT_TRUE(Sees("Assistant")) << "without waiting for the button";
     SceneObject* field = SceneObject::Create("Field", bar, true);
