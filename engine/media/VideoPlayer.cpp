@@ -69,7 +69,7 @@ void VideoPlayer::Seek(double seconds) {
 
 void VideoPlayer::Follow() {
     if (!m_film) return;
-    const bool plays = m_wanted && m_joined && !m_sleeps;
+    const bool plays = m_wanted && m_joined && !Application::Get().Paused();
     if (plays && !m_film->Playing())
         m_film->Play();
     else if (!plays)
@@ -165,15 +165,11 @@ void VideoPlayer::OnJoin() {
 
 void VideoPlayer::OnLeave() {
     std::erase(VideoPlayers::All(), this);
-    // What is hidden doesn't hear that the application is back.
-    m_joined = m_sleeps = false;
+    m_joined = false;
     Follow();
 }
 
-void VideoPlayer::OnPause(bool paused) {
-    m_sleeps = paused;
-    Follow();
-}
+void VideoPlayer::OnPause(bool) { Follow(); }
 
 namespace media {
 

@@ -113,7 +113,7 @@ private:
     int m_pictures = 0, m_told = 0;
     float m_volume = 1;
     Ref<AudioSource> m_output;
-    bool m_wanted = false, m_joined = false, m_sleeps = false;
+    bool m_wanted = false, m_joined = false;
 };
 
 namespace media {

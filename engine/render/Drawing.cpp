@@ -216,6 +216,8 @@ void Step() {
         return;
     }
     DrawFrame(seen || g_everyFrame, seen);
+    // Else a driver keeps all that was asked of it until a picture is shown.
+    if (!seen) gl.Flush();
 }
 
 }  // namespace

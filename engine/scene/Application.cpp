@@ -127,6 +127,7 @@ void Application::SetFocus(bool focused) {
 }
 
 void Application::SetPaused(bool paused) {
+    m_paused = paused;
     for (const Ref<Component> component : m_scenes->FindAll<Component>()) {
         if (component) Guarded("OnPause", [&] { component->OnPause(paused); });
     }

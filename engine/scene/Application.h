@@ -68,6 +68,8 @@ public:
 
     void SetFocus(bool focused);
     void SetPaused(bool paused);
+    /// For what begins meanwhile: only those who were there have heard of it.
+    bool Paused() const { return m_paused; }
 
     /// Adds work to each frame. Kept until the application ends.
     void AddStep(FrameMoment moment, std::function<void()> step);
@@ -83,7 +85,7 @@ private:
     std::unique_ptr<Scenes> m_scenes;
     std::vector<std::function<void()>> m_steps[static_cast<size_t>(FrameMoment::Count)];
     double m_fixedTime = 0;
-    bool m_playing = true;
+    bool m_playing = true, m_paused = false;
     bool m_hurries = false, m_hurriesInVain = false;
 };
 

@@ -59,6 +59,11 @@ void Screen::OnAfterFrame() {
     if (const auto picture = GetComponent<engine::MeshRenderer>()) picture->SetEnabled(shows);
 }
 
+/// The show went on meanwhile.
+void Screen::OnPause(bool paused) {
+    if (!paused && m_film) Wind();
+}
+
 void Screen::Wind() {
     constexpr double Unnoticed = 0.4;
     const double past = RealTime() - m_began;

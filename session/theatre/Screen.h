@@ -23,6 +23,7 @@ public:
 
     void OnCreated() override;
     void OnAfterFrame() override;
+    void OnPause(bool paused) override;
 
     BOOST_DESCRIBE_CLASS(Screen, (engine::Component), (), (), ())
 

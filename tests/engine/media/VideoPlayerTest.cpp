@@ -80,7 +80,13 @@ TEST_F(VideoPlayerTest, TellsWhatHappensAndHoldsOnWhileItIsHidden) {
     const auto off = [&] { screen->SetActive(false); };
     const auto on = [&] { screen->SetActive(true); };
     EXPECT_NEAR(hold(off, on), 0.4, 0.1);
-    EXPECT_NEAR(hold([&] { player->OnPause(true); }, [&] { player->OnPause(false); }), 0.4, 0.1);
+    EXPECT_NEAR(hold([&] { app.SetPaused(true); }, [&] { app.SetPaused(false); }), 0.4, 0.1);
+    const auto appear = [&] {
+        app.SetPaused(true);
+        screen->SetActive(false);
+        screen->SetActive(true);
+    };
+    EXPECT_NEAR(hold(appear, [&] { app.SetPaused(false); }), 0.4, 0.1) << "also what begins meanwhile";
     player->Pause();
     EXPECT_EQ(hold(off, on), 0) << "what was paused stays so";
 
