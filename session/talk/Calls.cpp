@@ -291,7 +291,9 @@ void Calls::OnAfterFrame() {
     if (m_state <= State::Person || !App::IsVR()) return;
     // The views come along with whoever has a headset on. They would cover it where it was before.
     const engine::Transform& views = UIManager::Instance()->Transform();
-    VaskUI::Instance()->VRTrans->SetPositionAndRotation(views.Position(), views.Rotation());
+    engine::Transform& windows = *VaskUI::Instance()->VRTrans;
+    windows.SetPositionAndRotation(views.Position(), views.Rotation());
+    windows.SetLocalScale(engine::Vector3::One());
 }
 
 void Calls::ShowPortrait() {

@@ -98,23 +98,30 @@ void VaskUI::Show(engine::Transform& window) {
 void VaskUI::OnFrame() {
     const auto head = App::IsVR() ? Player::Instance()->hmdTransform() : nullptr;
     if (!head) return;
-    const engine::Vector3 goal = Zuzi::QEL::UI::headset::PointBefore(*head, UI_FAR);
+    // The nearer they are, the smaller.
+    const float scale = VRTrans->LocalScale().x;
+    const engine::Vector3 goal = Zuzi::QEL::UI::headset::PointBefore(*head, UI_FAR * scale);
     // The views of a space come along when it's time for them, and would cover what stays behind.
     const auto views = Zuzi::QEL::UI::UIManager::Existing();
     const engine::Vector3 place = views ? views->Transform().Position() : engine::Vector3();
     const bool moved = std::exchange(m_views, place) != place;
-    if (moved || engine::Distance(VRTrans->Position(), goal) > DISTANCE) PlaceBeforeHead();
+    if (moved || engine::Distance(VRTrans->Position(), goal) > DISTANCE * scale) PlaceBeforeHead();
 }
 
 void VaskUI::PlaceBeforeHead() {
     const auto head = Player::Instance()->hmdTransform();
     if (!head) return;
     Zuzi::QEL::UI::headset::PlaceBefore(*VRTrans, *head, UI_FAR);
-    // Whoever has stepped up to a view would have a question about it behind it.
-    const auto views = Zuzi::QEL::UI::UIManager::Existing();
-    if (!views || engine::Distance(views->Transform().Position(), VRTrans->Position()) > DISTANCE) return;
-    VRTrans->SetPosition(views->Transform().Position());
-    VRTrans->SetRotation(views->Transform().Rotation());
+    // Whoever has stepped up to a view would have a question about it behind it. So that comes as near, and
+    // looks as large as ever.
+    float distance = UI_FAR;
+    if (const auto views = Zuzi::QEL::UI::UIManager::Existing()) {
+        const engine::Vector3 place = views->Transform().Position();
+        if (engine::Distance(place, VRTrans->Position()) < DISTANCE)
+            distance = std::min(distance, Dot(place - head->Position(), VRTrans->Forward()));
+    }
+    VRTrans->SetPosition(Zuzi::QEL::UI::headset::PointBefore(*head, distance));
+    VRTrans->SetLocalScale(engine::Vector3::One() * (distance / UI_FAR));
 }
 
 // ---- Closing

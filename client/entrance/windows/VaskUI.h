@@ -17,8 +17,8 @@ namespace Telvo::Vask::Internal::UI {
 /// take over.
 class VaskUI : public VR::Singleton2<VaskUI> {
 public:
-    /// Metres from the head to the windows, and from where they should be to where they are before they
-    /// follow.
+    /// Metres from the head to the windows at most, and from where they should be to where they are before
+    /// they follow.
     static constexpr float UI_FAR = 3, DISTANCE = 2;
 
     // --- Settings of the boot scene

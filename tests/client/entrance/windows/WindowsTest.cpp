@@ -256,6 +256,10 @@ TEST_F(EntryWindowsInAHeadset, StandBeforeTheUser) {
     Stack().Open(window.Get());
     EXPECT_LT(engine::Distance(window->Transform().Position(), head.Position()), 2)
         << "the view that they are about is a step nearer now";
+    head.SetEuler({0, 60, 0});
+    Stack().Open(window.Get());
+    EXPECT_LT(engine::Angle(window->Transform().Position() - head.Position(), head.Forward()), 1)
+        << "whoever looks past that sees them, too";
 }
 
 TEST_F(EntryWindowsInAHeadset, AreSeenBeforeTheWelcomePicture) {
