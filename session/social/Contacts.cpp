@@ -211,7 +211,11 @@ void TellFailure(int32_t status) {
 }  // namespace
 
 void Contacts::Answer(uint64_t role, bool accepts) {
-    FriendService()->AnswerFriendRequest(role, accepts, &TellFailure);
+    const auto answer = [this, role](int32_t status) {
+        // The second of two clicks comes too late, which is no failure.
+        if (RelationTo(role) == Relation::Asks) TellFailure(status);
+    };
+    FriendService()->AnswerFriendRequest(role, accepts, {this, answer});
 }
 
 void Contacts::Remove(uint64_t role) { FriendService()->DeleteFriend(role, &TellFailure); }

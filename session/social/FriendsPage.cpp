@@ -46,11 +46,9 @@ void PersonRow::OnCreated() {
 }
 
 void PersonRow::Answer(bool accepts) {
-    // The press was for whoever stood there before, or is the second of two clicks.
+    // The press was for whoever stood there before.
     constexpr double Reaction = 0.5;
-    if (engine::Now() - m_since < Reaction) return;
-    m_since = engine::Now();
-    Model<Contacts>().Answer(Shown().role, accepts);
+    if (engine::Now() - m_since > Reaction) Model<Contacts>().Answer(Shown().role, accepts);
 }
 
 void PersonRow::OnRenderer() {

@@ -35,7 +35,7 @@ private:
     const Person& Shown() const { return **GetData<std::shared_ptr<Person>>(); }
     void Answer(bool accepts);
 
-    /// Who is shown, and since when, or when they were answered.
+    /// Who is shown, and since when.
     uint64_t m_role = 0;
     double m_since = 0;
 };

@@ -15,6 +15,7 @@
 namespace Hotfix {
 
 using engine::RectangleTransform;
+using testing::Contains;
 using testing::ElementsAre;
 
 /// The panel with talks and friends. The world keeps silent: what was said is put into the talk.
@@ -206,7 +207,13 @@ TEST_F(SocialPanelTest, ARequestIsSeenFromOutsideAndAnsweredInTheList) {
     EXPECT_THAT(TakeCalls(), ElementsAre()) << "that was meant for whoever stood there before";
     Run(0.6);
     for (int clicks = 0; clicks < 2; ++clicks) row->yes->Press();
-    EXPECT_THAT(TakeCalls(), ElementsAre("world_answer_friend_request 9 1"));
+    EXPECT_THAT(TakeCalls(), Contains("world_answer_friend_request 9 1"));
+    library.Answer("world_answer_friend_request", 0);
+    library.Event("world_set_friend_event_callback", 2,
+                  Read<QELBase::Proto::SCMsgFriendApplyListRes>("msgList{}"));
+    library.Answer("world_answer_friend_request", 1);
+    EXPECT_THAT(Toasts(), ElementsAre("friend_wants"))
+        << "the second click came too late, and changed nothing";
     social->OnPointerClick(click);
     EXPECT_FALSE(SocialPanel::Find());
 }
