@@ -5,7 +5,7 @@
 #include "client/framework/LoggerUtils.h"
 #include "client/framework/Loom.h"
 #include "engine/base/Errors.h"
-#include "engine/scene/Application.h"
+#include "engine/scene/Answer.h"
 #include "engine/scene/MessageBus.h"
 
 namespace Telvo::APPFramework::Core {
@@ -27,12 +27,11 @@ engine::Task<> AssetsUpdateAsync::StartUpdate() {
     // Caches that disagree would name one version after the other, for ever.
     for (int left = 4; left > 0; --left) {
         Begin();
-        // For each list the disk first writes all that has arrived, which holds up what still comes.
-        constexpr double Pause = 0.25;
-        for (double next = 0; !m_CurrentLoader->IsDone(); co_await engine::NextFrame()) {
-            if (engine::Now() < next) continue;
+        while (!m_CurrentLoader->IsDone()) {
             SaveList();
-            next = engine::Now() + Pause;
+            // For each list the disk first writes all that has arrived, which holds up what still comes.
+            constexpr double Pause = 0.25;
+            co_await engine::Within(Pause, [this] { return m_CurrentLoader->IsDone(); });
         }
         Apply();
         co_await AwaitSaving();
