@@ -12,7 +12,7 @@ using VR::IME::Keyboard::VRKeyboard;
 
 void StandInWorld(engine::ui::Canvas& canvas) {
     /// Metres.
-    constexpr float Height = 1.9f;
+    constexpr float Height = 2.2f;
     const auto scaler = canvas.GetComponent<engine::ui::CanvasScaler>();
     const engine::Vector2 size = scaler ? scaler->referenceResolution : canvas.Rectangle().Size();
     canvas.SetMode(engine::ui::CanvasMode::World);
