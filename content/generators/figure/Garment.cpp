@@ -111,7 +111,8 @@ Surface Shape(const Model& model, const Garment& garment) {
     for (const auto& keep : {garment.keep, garment.also}) {
         if (keep) cloth = Cut(std::move(cloth), keep).first;
     }
-    const size_t triangles = garment.triangles * cloth.TriangleCount() / uncut;
+    // In the fitting room each corner shows; from afar there are fewer of them anyway.
+    const size_t triangles = 2 * garment.triangles * cloth.TriangleCount() / uncut;
     // Both sides are alike: chance would make one cuff wider than the other, and collars crooked.
     cloth = Cut(std::move(cloth), [](Vector3 p) { return -p.x; }).first;
     for (Vector3& place : cloth.positions) {

@@ -38,7 +38,7 @@ Surface MakeLock(const Field& volume, const Lock& lock, uint32_t number) {
     const Vector3 from = Direction(lock.from), to = Direction(lock.to);
     const float angle = std::max(engine::Angle(from, to) * engine::DegreesToRadians, 0.01f);
     const Vector3 aside = Cross(from, to).Normalised() * std::tan(lock.bow * engine::DegreesToRadians);
-    const int steps = std::clamp(static_cast<int>(std::lround(angle * 4.4f)), 2, 10);
+    const int steps = std::clamp(static_cast<int>(std::lround(angle * 9)), 2, 20);
     std::vector<Vector3> path;
     for (int i = 0; i <= steps; ++i) {
         // The shortest way over the head, swinging out in the middle.
@@ -128,7 +128,8 @@ Surface HairCap(const Field& volume, const Field& face, float low, size_t triang
     const Field window = [=](Vector3 p) { return face(p) + 0.0025f * Noise(p * 80); };
     const Field cap = Carve(0.003f, Overlap(0.003f, thinned, above), window);
     Surface surface = Polygonise(cap, {{-0.17f, -0.34f, -0.20f}, {0.17f, 0.22f, 0.15f}}, 0.006f);
-    Simplify(surface, {.triangles = triangles});
+    // As fine as the locks on it, or it would come through them.
+    Simplify(surface, {.triangles = 2 * triangles});
     SnapTo(cap, surface, 0.005f);
     // Where it shows, it's the roots of the locks.
     for (size_t i = 0; i < surface.VertexCount(); ++i)
