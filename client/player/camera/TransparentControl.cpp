@@ -3,6 +3,7 @@
 #include "client/core/GlobalData.h"
 #include "client/framework/App.h"
 #include "engine/assets/Catalog.h"
+#include "engine/render/Camera.h"
 #include "engine/scene/Application.h"
 #include "engine/ui/Canvas.h"
 
@@ -84,8 +85,17 @@ void TransparentControl::AddTransparent(engine::Renderer& renderer) {
 void TransparentControl::AddBelow(engine::SceneObject& object) {
     object.Walk(false, [this](engine::SceneObject& part) {
         if (const auto renderer = part.GetComponent<engine::Renderer>()) AddTransparent(*renderer);
-        if (part.GetComponent<engine::ui::Canvas>()) HideWriting(part);
+        if (part.GetComponent<engine::ui::Canvas>() && StandsBetween(part.Transform())) HideWriting(part);
     });
+}
+
+/// Whoever steps up to a board to read it touches it, but has it behind them.
+bool TransparentControl::StandsBetween(const engine::Transform& canvas) const {
+    const auto eye = engine::Camera::Main();
+    if (!eye) return true;
+    const auto side = [&](engine::Vector3 place) { return Dot(place - canvas.Position(), canvas.Forward()); };
+    const engine::Transform& target = TargetObject ? *TargetObject : Transform();
+    return side(eye->Transform().Position()) * side(target.Position()) <= 0;
 }
 
 /// Letters would go on hiding whom one looks for. A canvas with a group of its own is left to whoever gave it

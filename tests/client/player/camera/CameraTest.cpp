@@ -163,6 +163,12 @@ TEST_F(CameraTest, FadesWhatMayBeSeenThroughAndGivesItBack) {
     EXPECT_NEAR(sign->OwnMaterial()->Float("_AlphaScale"), 0.2f, 1e-3f);
     EXPECT_EQ(letters->GetComponent<engine::ui::CanvasGroup>()->Alpha(), 0);
 
+    // Whoever steps up to the letters reads them.
+    tree->Transform().SetPosition({0, 1.6f, 0.2f});
+    app.Step();
+    EXPECT_EQ(fader->Count(), 2u);
+    EXPECT_FALSE(letters->GetComponent<engine::ui::CanvasGroup>());
+
     tree->Transform().SetPosition({0, 0, 50});
     app.Step();
     EXPECT_EQ(fader->Count(), 0u);
