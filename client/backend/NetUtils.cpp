@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <atomic>
-#include <charconv>
 #include <iomanip>
 #include <sstream>
 #include <vector>
@@ -30,22 +29,10 @@ std::string Timestamp() {
     return {text, std::strftime(text, sizeof text, "%Y-%m-%dT%H:%M:%SZ", &parts)};
 }
 
-/// A percent sign without two digits stays.
-std::string DecodePercent(std::string_view text) {
-    std::string decoded;
-    for (size_t i = 0; i < text.size(); ++i) {
-        const std::string_view digits = text.substr(i + 1, 2);
-        unsigned char byte = 0;
-        const bool encoded = text[i] == '%' && digits.size() == 2 &&
-                             std::from_chars(digits.begin(), digits.end(), byte, 16).ptr == digits.end();
-        decoded += encoded ? static_cast<char>(byte) : text[i];
-        if (encoded) i += 2;
-    }
-    return decoded;
-}
-
 /// A "+" is a blank here, also one that was encoded: the servers read queries like this.
-std::string DecodeQuery(std::string_view text) { return engine::ReplaceAll(DecodePercent(text), "+", " "); }
+std::string DecodeQuery(std::string_view text) {
+    return engine::ReplaceAll(engine::PercentDecode(text), "+", " ");
+}
 
 }  // namespace
 
@@ -94,22 +81,13 @@ std::string NetUtils::TelvoAuthenticationCanonicalRequest(const engine::Url& uri
         (uri.scheme == "https" && uri.port == 443) || (uri.scheme == "http" && uri.port == 80);
     if (!usualPort) host += ":" + engine::ToText(uri.port);
 
-    return Method + "\n" + TelvoAuthenticationUriEncode(DecodePercent(uri.path), false) + "\n" +
+    return Method + "\n" + TelvoAuthenticationUriEncode(engine::PercentDecode(uri.path), false) + "\n" +
            engine::Join(pairs, "&") + "\nhost:" + TelvoAuthenticationUriEncode(host, false);
 }
 
 std::string NetUtils::TelvoAuthenticationUriEncode(std::string_view input, bool encodeSlash) {
-    static constexpr char digits[] = "0123456789ABCDEF";
-    std::string encoded;
-    for (const unsigned char c : input) {
-        const bool plain = (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z') || (c >= '0' && c <= '9') ||
-                           c == '-' || c == '.' || c == '_' || c == '~' || (c == '/' && !encodeSlash);
-        if (plain)
-            encoded += static_cast<char>(c);
-        else
-            encoded.append({'%', digits[c >> 4], digits[c & 15]});
-    }
-    return encoded;
+    const std::string encoded = engine::EscapeValue(input);
+    return encodeSlash ? encoded : engine::ReplaceAll(encoded, "%2F", "/");
 }
 
 std::string NetUtils::TelvoAuthenticationHex(std::string_view bytes) { return engine::ToHex(bytes); }

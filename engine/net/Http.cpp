@@ -1,9 +1,11 @@
 #include "engine/net/Http.h"
 
 #include <algorithm>
+#include <cctype>
 
 #include "engine/base/Errors.h"
 #include "engine/base/Text.h"
+#include "engine/net/Url.h"
 
 namespace engine {
 
@@ -22,19 +24,11 @@ void CheckHeader(std::string_view name, std::string_view value) {
 
 /// As forms have it: letters, digits and "*-._" stay, a blank becomes "+".
 std::string FormText(std::string_view text) {
-    static constexpr char digits[] = "0123456789ABCDEF";
-    std::string encoded;
-    for (const unsigned char c : text) {
-        const bool plain = (c >= '0' && c <= '9') || (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z') ||
-                           c == '*' || c == '-' || c == '.' || c == '_';
-        if (plain)
-            encoded += static_cast<char>(c);
-        else if (c == ' ')
-            encoded += '+';
-        else
-            encoded.append({'%', digits[c >> 4], digits[c & 15]});
-    }
-    return encoded;
+    const auto stays = [](unsigned char c) {
+        return (c < 0x7F && std::isalnum(c)) ||
+               std::string_view("*-._ ").find(static_cast<char>(c)) != std::string_view::npos;
+    };
+    return ReplaceAll(PercentEncode(text, stays), " ", "+");
 }
 
 }  // namespace

@@ -3,6 +3,7 @@
 #include <curl/curl.h>
 
 #include <cctype>
+#include <charconv>
 #include <memory>
 
 #include "engine/base/Text.h"
@@ -23,18 +24,6 @@ std::string Piece(CURLU* url, CURLUPart part) {
     std::string piece = text;
     curl_free(text);
     return piece;
-}
-
-std::string Escape(std::string_view text, bool (*stays)(unsigned char c)) {
-    static constexpr char digits[] = "0123456789ABCDEF";
-    std::string escaped;
-    for (const unsigned char c : text) {
-        if (stays(c))
-            escaped += static_cast<char>(c);
-        else
-            escaped.append({'%', digits[c >> 4], digits[c & 15]});
-    }
-    return escaped;
 }
 
 }  // namespace
@@ -68,12 +57,37 @@ std::string Url::Authority() const {
 
 std::string Url::Target() const { return query.empty() ? path : path + "?" + query; }
 
+std::string PercentEncode(std::string_view text, bool (*stays)(unsigned char c)) {
+    static constexpr char digits[] = "0123456789ABCDEF";
+    std::string encoded;
+    for (const unsigned char c : text) {
+        if (stays(c))
+            encoded += static_cast<char>(c);
+        else
+            encoded.append({'%', digits[c >> 4], digits[c & 15]});
+    }
+    return encoded;
+}
+
+std::string PercentDecode(std::string_view text) {
+    std::string decoded;
+    for (size_t i = 0; i < text.size(); ++i) {
+        const std::string_view digits = text.substr(i + 1, 2);
+        unsigned char byte = 0;
+        const bool encoded = text[i] == '%' && digits.size() == 2 &&
+                             std::from_chars(digits.begin(), digits.end(), byte, 16).ptr == digits.end();
+        decoded += encoded ? static_cast<char>(byte) : text[i];
+        if (encoded) i += 2;
+    }
+    return decoded;
+}
+
 std::string EscapeAddress(std::string_view text) {
-    return Escape(text, [](unsigned char c) { return c > 0x20 && c < 0x7F; });
+    return PercentEncode(text, [](unsigned char c) { return c > 0x20 && c < 0x7F; });
 }
 
 std::string EscapeValue(std::string_view text) {
-    return Escape(text, [](unsigned char c) {
+    return PercentEncode(text, [](unsigned char c) {
         return (c < 0x7F && std::isalnum(c)) || c == '-' || c == '.' || c == '_' || c == '~';
     });
 }

@@ -38,6 +38,10 @@ struct Url {
 /// Says whether a web address may be fetched. Asked on any thread; an empty one allows all.
 using AddressCheck = std::function<bool(const std::string& address)>;
 
+/// Writes each byte that doesn't stay as a percent sign and two digits.
+std::string PercentEncode(std::string_view text, bool (*stays)(unsigned char c));
+/// A percent sign without two digits stays.
+std::string PercentDecode(std::string_view text);
 /// Percent-encodes only what can't stand in an address (blanks, control characters, all beyond ASCII), so
 /// that an address that is encoded already stays as it is.
 std::string EscapeAddress(std::string_view text);

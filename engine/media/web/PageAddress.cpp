@@ -25,21 +25,9 @@ constexpr std::pair<std::string_view, std::string_view> Types[] = {{"html", "tex
                                                                    {"png", "image/png"},
                                                                    {"jpg", "image/jpeg"}};
 
-std::string Unescape(std::string_view text) {
-    std::string plain;
-    const auto digit = [](char c) { return c <= '9' ? c - '0' : (c | 0x20) - 'a' + 10; };
-    for (size_t i = 0; i < text.size(); ++i) {
-        const bool escaped =
-            text[i] == '%' && i + 2 < text.size() && std::isxdigit(text[i + 1]) && std::isxdigit(text[i + 2]);
-        plain += escaped ? static_cast<char>(digit(text[i + 1]) * 16 + digit(text[i + 2])) : text[i];
-        if (escaped) i += 2;
-    }
-    return plain;
-}
-
 /// The path within the shipped folder; none when it leaves it.
 std::optional<std::string> PathWithin(std::string_view rest) {
-    const std::string path = Unescape(rest.substr(0, rest.find_first_of("?#")));
+    const std::string path = PercentDecode(rest.substr(0, rest.find_first_of("?#")));
     if (path.empty() || path.find('\0') != std::string::npos || path.find('\\') != std::string::npos)
         return std::nullopt;
     const std::vector<std::string> steps = Split(path, "/");
