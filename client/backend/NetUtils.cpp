@@ -86,8 +86,7 @@ std::string NetUtils::TelvoAuthenticationCanonicalRequest(const engine::Url& uri
 }
 
 std::string NetUtils::TelvoAuthenticationUriEncode(std::string_view input, bool encodeSlash) {
-    const std::string encoded = engine::EscapeValue(input);
-    return encodeSlash ? encoded : engine::ReplaceAll(encoded, "%2F", "/");
+    return encodeSlash ? engine::EscapeValue(input) : engine::EscapePath(input);
 }
 
 std::string NetUtils::TelvoAuthenticationHex(std::string_view bytes) { return engine::ToHex(bytes); }

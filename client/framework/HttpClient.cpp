@@ -1,6 +1,5 @@
 #include "client/framework/HttpClient.h"
 
-#include "engine/base/Crypto.h"
 #include "engine/base/Text.h"
 #include "engine/net/HttpRequest.h"
 
@@ -10,15 +9,7 @@ namespace {
 
 /// Callers may have encoded already, so "%", "&" and "=" stay.
 std::string EscapeForbidden(const std::string& text) {
-    std::string escaped;
-    for (const char c : text) {
-        const auto byte = static_cast<unsigned char>(c);
-        if (byte > ' ' && byte < 0x7F && c != '#')
-            escaped += c;
-        else
-            escaped += "%" + engine::ToUpper(engine::ToHex(std::string(1, c)));
-    }
-    return escaped;
+    return engine::PercentEncode(text, [](unsigned char c) { return c > ' ' && c < 0x7F && c != '#'; });
 }
 
 std::string Query(const HttpClient::Params& params) {

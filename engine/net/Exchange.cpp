@@ -22,10 +22,7 @@ std::string FileAddress(std::string path) {
     // A pipe or device could hold up all other transfers, or never end.
     std::error_code error;
     if (!std::filesystem::is_regular_file(path, error)) path = "/dev/null/no-file";
-    char* escaped = curl_easy_escape(nullptr, path.data(), static_cast<int>(path.size()));
-    const std::string address = "file://" + ReplaceAll(escaped, "%2F", "/");
-    curl_free(escaped);
-    return address;
+    return "file://" + EscapePath(path);
 }
 
 /// Whoever may read a header meant for `from` may read it at `to`: the same server, or its own way from plain

@@ -92,4 +92,6 @@ std::string EscapeValue(std::string_view text) {
     });
 }
 
+std::string EscapePath(std::string_view text) { return ReplaceAll(EscapeValue(text), "%2F", "/"); }
+
 }  // namespace engine

@@ -47,5 +47,7 @@ std::string PercentDecode(std::string_view text);
 std::string EscapeAddress(std::string_view text);
 /// Percent-encodes all but letters, digits and "-._~": for a value within a path or a query.
 std::string EscapeValue(std::string_view text);
+/// The same for a path: its slashes stay, too.
+std::string EscapePath(std::string_view text);
 
 }  // namespace engine

@@ -21,11 +21,6 @@ void WriteText(std::string& out, const std::string& text) {
         engine::JsonData(text).WriteTo(out);
 }
 
-/// Names of files may hold what means something else in an address.
-std::string AddressOf(const std::string& path) {
-    return engine::ReplaceAll(engine::EscapeValue(path), "%2F", "/");
-}
-
 }  // namespace
 
 std::vector<int32_t> ParseVersion(const std::string& text) {
@@ -58,8 +53,9 @@ VersionList VersionList::Parse(std::string_view text, const std::string& netRoot
             throw engine::InvalidArgumentError("The version list names a place outside its folder");
         if (size < 0 || __builtin_add_overflow(total, size, &total))
             throw engine::InvalidArgumentError("The version list names a size that can't be");
+        // Names of files may hold what means something else in an address.
         list.files.Set(path, {entry.GetValue("md5", ""), size, path, localRoot + "/" + path,
-                              netRoot + "/" + AddressOf(path)});
+                              netRoot + "/" + engine::EscapePath(path)});
     }
     return list;
 }
