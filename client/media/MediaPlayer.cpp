@@ -45,13 +45,4 @@ void MediaPlayer::CopyPicture(const engine::Asset<engine::Texture>& from,
 
 std::string ShippedMediaPath() { return engine::folders::Content(); }
 
-std::string WithoutSecrets(const std::string& url) {
-    std::string place = url.substr(0, url.find_first_of("?#"));
-    const size_t slashes = place.find("//");
-    if (slashes == place.npos) return place;
-    const size_t host = slashes + 2, at = place.substr(0, place.find('/', host)).rfind('@');
-    if (at != place.npos && at >= host) place.erase(host, at + 1 - host);
-    return place;
-}
-
 }  // namespace Telvo::Zuzi::QEL::MediaPlayer

@@ -114,7 +114,5 @@ protected:
 
 /// Where relative addresses begin.
 std::string ShippedMediaPath();
-/// For log lines: only the place, since queries, fragments and what stands before an "@" may hold keys.
-std::string WithoutSecrets(const std::string& url);
 
 }  // namespace Telvo::Zuzi::QEL::MediaPlayer

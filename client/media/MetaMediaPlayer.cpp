@@ -53,7 +53,8 @@ bool MetaMediaPlayer::Allows(const std::string& address) {
     const engine::AddressCheck check = Check();
     if (player) player->allows = check;
     if (!check || check(address)) return true;
-    if (!address.empty()) engine::LogWarning("{0} may not play {1}", Owner().Name(), WithoutSecrets(address));
+    if (!address.empty())
+        engine::LogWarning("{0} may not play {1}", Owner().Name(), engine::WithoutSecrets(address));
     return false;
 }
 

@@ -57,6 +57,15 @@ std::string Url::Authority() const {
 
 std::string Url::Target() const { return query.empty() ? path : path + "?" + query; }
 
+std::string WithoutSecrets(std::string_view address) {
+    std::string place(address.substr(0, address.find_first_of("?#")));
+    const size_t slashes = place.find("//");
+    if (slashes == place.npos) return place;
+    const size_t host = slashes + 2, at = place.substr(0, place.find('/', host)).rfind('@');
+    if (at != place.npos && at >= host) place.erase(host, at + 1 - host);
+    return place;
+}
+
 std::string PercentEncode(std::string_view text, bool (*stays)(unsigned char c)) {
     static constexpr char digits[] = "0123456789ABCDEF";
     std::string encoded;

@@ -38,6 +38,9 @@ struct Url {
 /// Says whether a web address may be fetched. Asked on any thread; an empty one allows all.
 using AddressCheck = std::function<bool(const std::string& address)>;
 
+/// For log lines: only the place, since queries, fragments and what stands before an "@" may hold keys.
+std::string WithoutSecrets(std::string_view address);
+
 /// Writes each byte that doesn't stay as a percent sign and two digits.
 std::string PercentEncode(std::string_view text, bool (*stays)(unsigned char c));
 /// A percent sign without two digits stays.

@@ -77,12 +77,10 @@ engine::Task<Fetched> Fetch(std::string location, uint64_t largest, std::chrono:
     const engine::HttpAnswer& answer = request->Answer();
     if (answer.Succeeded()) co_return Fetched{Tools::Success, {request, &answer.body}};
     if (answer.outcome == engine::HttpOutcome::None) co_return Fetched{};
-    // What follows the "?" may be a key to the file.
     LoggerUtils::LogError(
         engine::Format("Data Fail,request.isHttpError:{0}, request.isNetworkError:{1}, URL:{2}",
                        answer.outcome == engine::HttpOutcome::HttpError,
-                       answer.outcome == engine::HttpOutcome::NoConnection,
-                       location.substr(0, location.find('?'))),
+                       answer.outcome == engine::HttpOutcome::NoConnection, engine::WithoutSecrets(location)),
         "LocalCacheTools", LoggerUtils::red);
     co_return Fetched{Tools::Failed, nullptr};
 }

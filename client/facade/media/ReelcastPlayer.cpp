@@ -5,7 +5,7 @@
 
 void ChangeMonitor::SetStreamingUrl(const std::string& value) {
     if (std::exchange(m_url, value) == value) return;
-    engine::LogError("m_strFileName: {0}", Telvo::Zuzi::QEL::MediaPlayer::WithoutSecrets(value));
+    engine::LogError("m_strFileName: {0}", engine::WithoutSecrets(value));
     onStreamingUrlChanged.Raise(*this);
 }
 

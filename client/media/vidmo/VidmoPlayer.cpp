@@ -51,12 +51,12 @@ void VidmoPlayer::DropPlayer() {
 // --- Opening
 
 void VidmoPlayer::Load(const std::string& address) {
-    Log("Load " + WithoutSecrets(address));
+    Log("Load " + engine::WithoutSecrets(address));
     BeginLoad(address, false);
 }
 
 void VidmoPlayer::LoadWithSeek(const std::string& address, int64_t positionInMilliSeconds) {
-    Log(Format("LoadWithSeek {0} millsecond {1}", WithoutSecrets(address), positionInMilliSeconds));
+    Log(Format("LoadWithSeek {0} millsecond {1}", engine::WithoutSecrets(address), positionInMilliSeconds));
     BeginLoad(address, true);
     m_start = positionInMilliSeconds;
 }
@@ -84,7 +84,7 @@ void VidmoPlayer::ForgetWishes() {
 void VidmoPlayer::OpenPending() {
     const std::string address =
         url.empty() || url.find("://") != url.npos ? url : ShippedMediaPath() + "/" + url;
-    Log("HandleUrl " + WithoutSecrets(url));
+    Log("HandleUrl " + engine::WithoutSecrets(url));
     // Whoever says it in every frame gets to see it, too.
     if (address.empty() || (m_copying.Running() && m_copied == address)) return;
     m_copying.Stop();

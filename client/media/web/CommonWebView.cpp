@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "client/framework/device/DeviceInterface.h"
+#include "engine/net/Url.h"
 
 namespace Telvo::Spheral {
 
@@ -44,8 +45,7 @@ void CommonWebView::OnStarted() {
 }
 
 void CommonWebView::LoadUrl(const std::string& url) {
-    // What stands behind may be a secret.
-    engine::LogInfo("LoadURL +{0}", url.substr(0, url.find_first_of("?#")));
+    engine::LogInfo("LoadURL +{0}", engine::WithoutSecrets(url));
     baseUrl = url;
     _webView->initialAddress = url;
     random.seed(std::random_device()());

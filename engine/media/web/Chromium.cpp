@@ -13,6 +13,7 @@
 #include "engine/media/web/ChromiumPage.h"
 #include "engine/media/web/Cookies.h"
 #include "engine/media/web/PageAddress.h"
+#include "engine/net/Url.h"
 
 namespace engine {
 
@@ -167,7 +168,7 @@ void Chromium::WhenSettled(WebStore which, std::weak_ptr<void> owner,
 void Chromium::SetCookie(WebStore which, const std::string& address, const std::string& cookie) {
     const std::optional<JsonData> parsed = ParseCookie(address, cookie);
     if (!parsed) {
-        LogWarning("A cookie for {0} can't be read", pages::ForLog(address));
+        LogWarning("A cookie for {0} can't be read", WithoutSecrets(address));
         return;
     }
     Store& store = Get(which);

@@ -8,6 +8,7 @@
 #include "engine/base/Log.h"
 #include "engine/base/Text.h"
 #include "engine/media/web/PageAddress.h"
+#include "engine/net/Url.h"
 #include "engine/ui/CopyBuffer.h"
 
 namespace engine {
@@ -283,7 +284,7 @@ std::string ChromiumPage::Address() const {
 }
 
 void ChromiumPage::Fail(const std::string& address) {
-    LogWarning("A page can't be shown: {0}", pages::ForLog(address));
+    LogWarning("A page can't be shown: {0}", WithoutSecrets(address));
     m_page.failed.Raise(pages::FromBrowser(address));
 }
 

@@ -84,8 +84,4 @@ std::optional<std::string> Message(std::string_view address) {
     return std::string(path);
 }
 
-std::string ForLog(std::string_view address) {
-    return std::string(address.substr(0, address.find_first_of("?#")));
-}
-
 }  // namespace engine::pages

@@ -26,7 +26,4 @@ std::optional<ShippedFile> ReadShipped(std::string_view browserAddress);
 /// The message that a page sends by going there; none for other addresses.
 std::optional<std::string> Message(std::string_view address);
 
-/// Without its query, which may hold a secret: for the log.
-std::string ForLog(std::string_view address);
-
 }  // namespace engine::pages
