@@ -157,11 +157,8 @@ std::string TwoDigits(int64_t number) { return (number < 10 ? "0" : "") + std::t
 int64_t Utils::TIMERequest() { return engine::Application::Get().clock.UtcMilliseconds(); }
 
 Utils::DateTime Utils::ParseDateTime(int64_t target) {
-    const std::time_t seconds =
-        std::chrono::floor<std::chrono::seconds>(std::chrono::milliseconds(target)).count();
-    std::tm local{};
-    localtime_r(&seconds, &local);
-    return DateTime(std::chrono::milliseconds(target) + std::chrono::seconds(local.tm_gmtoff));
+    return DateTime(std::chrono::milliseconds(target) +
+                    std::chrono::seconds(engine::Clock::LocalTime(target).tm_gmtoff));
 }
 
 int64_t Utils::DataDiff(DateTime dateBegin, DateTime dateEnd) {

@@ -2,19 +2,9 @@
 
 #include <ctime>
 
+#include "engine/scene/Clock.h"
+
 namespace Telvo::APPFramework::Utility {
-
-namespace {
-
-/// Not the application's clock: other threads log, too, while that ends.
-std::tm LocalTime() {
-    const std::time_t now = std::time(nullptr);
-    std::tm local{};
-    localtime_r(&now, &local);
-    return local;
-}
-
-}  // namespace
 
 void LoggerUtils::FormatLog(engine::Severity type, std::string_view msg, std::string_view tag, Colour color) {
     engine::Logger& logger = engine::Logger::Shared();
@@ -22,7 +12,8 @@ void LoggerUtils::FormatLog(engine::Severity type, std::string_view msg, std::st
         type == engine::Severity::Error || type == engine::Severity::Warning || type == engine::Severity::Log;
     if (!known || !logger.Passes(type)) return;
     char time[16];
-    const std::tm now = LocalTime();
+    // Not the application's clock: other threads log, too, while that ends.
+    const std::tm now = engine::Clock::LocalTime(std::time(nullptr) * 1000);
     std::strftime(time, sizeof time, "[%H:%M:%S]", &now);
     if (tag.empty()) {
         logger.Write(type, time, msg);

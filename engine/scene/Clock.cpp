@@ -17,8 +17,9 @@ int64_t Clock::UtcMilliseconds() const {
     return std::chrono::duration_cast<std::chrono::milliseconds>(now).count();
 }
 
-std::tm Clock::LocalTime() const {
-    const std::time_t seconds = UtcMilliseconds() / 1000;
+std::tm Clock::LocalTime(int64_t utcMilliseconds) {
+    using namespace std::chrono;
+    const std::time_t seconds = floor<std::chrono::seconds>(milliseconds(utcMilliseconds)).count();
     std::tm local{};
     localtime_r(&seconds, &local);
     return local;

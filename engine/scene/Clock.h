@@ -34,8 +34,9 @@ public:
     /// Seconds since start, running on within a frame.
     double RealTime() const;
     int64_t UtcMilliseconds() const;
-    /// The device's local date and time.
-    std::tm LocalTime() const;
+    /// The device's local date and time, now or at another moment.
+    std::tm LocalTime() const { return LocalTime(UtcMilliseconds()); }
+    static std::tm LocalTime(int64_t utcMilliseconds);
 
     /// From now on time passes only by Step().
     void SetManual(int64_t utcMilliseconds = 1'700'000'000'000);

@@ -95,10 +95,7 @@ void NftConfig::Parse(const JsonData& json) {
 }
 
 std::tm NftConfig::ConvertLongToDateTime(int64_t milliseconds) {
-    const std::time_t seconds = milliseconds / 1000 - (milliseconds % 1000 < 0);
-    std::tm local{};
-    localtime_r(&seconds, &local);
-    return local;
+    return engine::Clock::LocalTime(milliseconds);
 }
 
 void PropNftConfig::SetScaleData(const std::string&, const JsonData& layer) {

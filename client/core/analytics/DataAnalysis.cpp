@@ -1,11 +1,10 @@
 #include "client/core/analytics/DataAnalysis.h"
 
-#include <ctime>
-
 #include "client/core/GlobalData.h"
 #include "client/framework/App.h"
 #include "engine/base/Crypto.h"
 #include "engine/base/Log.h"
+#include "engine/scene/Clock.h"
 
 namespace Telvo::Zuzi::QEL::MetaCore {
 
@@ -53,9 +52,7 @@ void DataAnalysis::UploadDailyData() {
 bool DataAnalysis::CheckFirstLogin() const {
     if (!dataConfig.switch_daily || is_first_login) return dataConfig.switch_daily;
     const auto day = [](int64_t milliseconds) {
-        const std::time_t seconds = milliseconds / 1000;
-        std::tm date{};
-        localtime_r(&seconds, &date);
+        const std::tm date = engine::Clock::LocalTime(milliseconds);
         return std::pair(date.tm_year, date.tm_yday);
     };
     int64_t last = engine::ParseInteger<int64_t>(last_login_time).value_or(currentTime());
