@@ -1,5 +1,3 @@
-#include <charconv>
-
 #include "client/backend/ICloudControllerManager.h"
 #include "client/backend/IRestApiManager.h"
 #include "client/backend/RestRecords.h"
@@ -229,17 +227,6 @@ std::string MetaEntrance::LoginFailedFormat(int64_t status_code, int32_t error_c
 
 // ---- Risk facts
 
-namespace {
-
-/// With two decimals.
-std::string Fixed(float value) {
-    char text[64];
-    const auto end = std::to_chars(text, text + sizeof text, value, std::chars_format::fixed, 2).ptr;
-    return {text, end};
-}
-
-}  // namespace
-
 std::string MetaEntrance::GetRiskJson(bool whole) {
     const MetaCore::DataCommon& device = MetaCore::DataAnalysis::Get().dataCommon;
     engine::JsonData facts;
@@ -269,7 +256,8 @@ std::string MetaEntrance::GetPlayerPosition() {
     using APPFramework::InputSDK::Player;
     const engine::Vector3 place =
         Player::IsInstanceValid() ? Player::Instance()->Transform().Position() : engine::Vector3();
-    return Fixed(place.x) + "_" + Fixed(place.y) + "_" + Fixed(place.z);
+    return engine::Format("{0}_{1}_{2}", engine::ToText(place.x, 2), engine::ToText(place.y, 2),
+                          engine::ToText(place.z, 2));
 }
 
 std::string MetaEntrance::GetHasRoleId() {

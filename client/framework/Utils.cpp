@@ -1,7 +1,6 @@
 #include "client/framework/Utils.h"
 
 #include <cmath>
-#include <cstdio>
 
 #include "client/framework/LoggerUtils.h"
 
@@ -37,9 +36,7 @@ float Utils::TryParseFloat(const Target& target) { return Parse<float>(target, "
 std::string Utils::TryParsePerCent(float target) {
     // Half away from zero, as people round.
     const double tenths = std::round(static_cast<double>(target) * 1000);
-    char text[64];
-    std::snprintf(text, sizeof text, "%.0f", std::abs(tenths));
-    std::string digits = text;
+    std::string digits = engine::ToText(std::abs(tenths), 0);
     if (digits.size() < 2) digits.insert(0, "0");
     digits.insert(digits.size() - 1, ".");
     return (tenths < 0 ? "-" : "") + digits + "%";

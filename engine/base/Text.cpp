@@ -166,6 +166,11 @@ std::string ToText(double value) {
     char buffer[NumberSize];
     return std::string(buffer, WriteNumber(buffer, value));
 }
+std::string ToText(double value, int decimals) {
+    char buffer[std::numeric_limits<double>::max_exponent10 + NumberSize];
+    char* end = std::to_chars(buffer, std::end(buffer), value, std::chars_format::fixed, decimals).ptr;
+    return std::string(buffer, end);
+}
 
 std::string FormatTexts(std::string_view format, std::initializer_list<std::string> args) {
     std::string result;

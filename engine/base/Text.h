@@ -17,6 +17,8 @@ namespace engine {
 /// The shortest form that reads back: "1", "2.5", "1E-05"; "NaN", "Infinity" and "-Infinity" for the rest.
 std::string ToText(float value);
 std::string ToText(double value);
+/// With as many digits behind the point, zeros too: "2.50".
+std::string ToText(double value, int decimals);
 /// A template, so that no pointer turns into a flag.
 template <std::same_as<bool> T>
 std::string ToText(T value) {

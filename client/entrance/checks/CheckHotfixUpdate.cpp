@@ -1,7 +1,5 @@
 #include "client/entrance/checks/CheckHotfixUpdate.h"
 
-#include <cstdio>
-
 #include "client/backend/ICloudControllerManager.h"
 #include "client/backend/IEnvironmentManager.h"
 #include "client/core/Lang.h"
@@ -32,12 +30,6 @@ constexpr float Kilobyte = 1024;
 
 float FreeMegabytes() {
     return static_cast<float>(DeviceInterface::Instance()->GetFreeDiskSpace()) / Kilobyte / Kilobyte;
-}
-
-std::string WithTwoDecimals(float value) {
-    char text[32];
-    std::snprintf(text, sizeof text, "%.2f", static_cast<double>(value));
-    return text;
 }
 
 void AskToTryAgain(Question& question, const std::string& error, std::function<void(bool)> answer) {
@@ -106,7 +98,7 @@ void CheckHotfixUpdate::AskForRoom(const Offer& offer) {
     const float total = offer->TotalSize() / Kilobyte;
     auto& window = m_question.Open(
         FullDisk::StartTitle,
-        engine::Format(FullDisk::NoUpdate, WithTwoDecimals(FreeMegabytes()), WithTwoDecimals(total)),
+        engine::Format(FullDisk::NoUpdate, engine::ToText(FreeMegabytes(), 2), engine::ToText(total, 2)),
         Question::Type::TwoChoosen, "取消", "下载");
     // The user may have made room meanwhile.
     window.onConfirmClick() += {shared_from_this(), [this, offer, total] {
@@ -123,7 +115,7 @@ void CheckHotfixUpdate::AskForCarrierData(const Offer& offer) {
     m_question.Ask("资源下载",
                    engine::Format("当前不是wifi环境，更新需消耗{0}MB流量，是否更新？(建议您在wifi环境下更新，"
                                   "点击取消将退出应用)",
-                                  WithTwoDecimals(offer->UpdateSize() / Kilobyte)),
+                                  engine::ToText(offer->UpdateSize() / Kilobyte, 2)),
                    "取消", "下载", [this, offer](bool load) { load ? Accept(offer) : Refuse(offer); });
 }
 

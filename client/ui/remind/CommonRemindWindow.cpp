@@ -1,6 +1,7 @@
 #include "client/ui/remind/CommonRemindWindow.h"
 
 #include "client/core/Lang.h"
+#include "client/core/Utils.h"
 #include "client/framework/App.h"
 #include "engine/base/Log.h"
 
@@ -109,12 +110,11 @@ void CommonRemindWindow::SetTimer(uint64_t myTime) {
 }
 
 engine::Task<> CommonRemindWindow::CountDown(engine::Ref<CommonRemindWindow> window) {
-    const auto digits = [](uint64_t value) { return (value < 10 ? "0" : "") + engine::ToText(value); };
     while (window) {
         const uint64_t left = window->remainTime;
         if (window->remainTimeTxt)
-            window->remainTimeTxt->SetText(engine::Format("剩余{0}:{1}:{2}解禁", digits(left / 3600),
-                                                          digits(left % 3600 / 60), digits(left % 60)));
+            window->remainTimeTxt->SetText(
+                engine::Format("剩余{0}解禁", MetaCore::Utils::FormatTime(static_cast<int64_t>(left))));
         if (left == 0) co_return;
         co_await engine::Seconds(1);
         if (window && window->remainTime > 0) --window->remainTime;

@@ -40,6 +40,7 @@ TEST(Text, FloatingNumbersTakeTheShortestFormThatReadsBack) {
         EXPECT_EQ(ToText(c.value), c.text);
         EXPECT_EQ(ParseFloat(c.text), c.value);
     }
+    EXPECT_EQ(ToText(2.5, 2) + " " + ToText(-1e9 - 0.126, 2), "2.50 -1000000000.13");
     EXPECT_EQ(ToText(std::nan("")) + ToText(-std::numeric_limits<float>::infinity()), "NaN-Infinity");
 }
 
