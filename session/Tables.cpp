@@ -1,7 +1,5 @@
 #include "session/Tables.h"
 
-#include <random>
-
 #include "client/avatar/clothes/AvatarClothingPropsManager.h"
 #include "client/config/ConfigManager.h"
 #include "client/config/LoadAllConfigOperation.h"
@@ -16,6 +14,7 @@
 #include "client/config/world/MapTables.h"
 #include "client/core/GlobalData.h"
 #include "client/core/assets/AtlasManager.h"
+#include "engine/base/Random.h"
 
 namespace Hotfix {
 
@@ -45,15 +44,10 @@ std::vector<std::string> Delayed() {
                  Looks::EquipBones, Looks::SpecialCharacterEditorData>();
 }
 
-size_t Below(size_t end) {
-    static std::mt19937 random{std::random_device()()};
-    return std::uniform_int_distribution<size_t>(0, end - 1)(random);
-}
-
 /// The table's lists may have gaps.
 std::string OneOf(std::vector<std::string> texts) {
     std::erase(texts, "");
-    return texts.empty() ? "" : texts[Below(texts.size())];
+    return texts.empty() ? "" : engine::Random::OneOf(texts);
 }
 
 }  // namespace
@@ -72,7 +66,7 @@ std::string RandomRoleName() {
     const auto parts = tables ? tables->GetConfig<RandomNameData>() : nullptr;
     const std::string name = parts ? OneOf(parts->prefix) + OneOf(parts->suffix) : "";
     // Better a dull name than none.
-    return name.empty() ? engine::Format("访客{0}", 1000 + Below(9000)) : name;
+    return name.empty() ? engine::Format("访客{0}", engine::Random::Range(1000, 10000)) : name;
 }
 
 }  // namespace Hotfix

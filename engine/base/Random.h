@@ -17,6 +17,11 @@ public:
     /// Both bounds may come.
     static float Range(float low, float high);
 
+    /// An element of a list that isn't empty.
+    static auto& OneOf(auto& list) {
+        return list[static_cast<size_t>(Range(0, static_cast<int>(list.size())))];
+    }
+
     static void Shuffle(auto&& range) {
         const std::span list(range);
         for (size_t i = 0; i + 1 < list.size(); ++i)

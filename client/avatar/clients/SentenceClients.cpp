@@ -1,11 +1,11 @@
 #include "client/avatar/clients/SentenceClients.h"
 
 #include <cmath>
-#include <random>
 
 #include "client/avatar/clients/AboutGender.h"
 #include "client/backend/Deployment.h"
 #include "engine/base/Crypto.h"
+#include "engine/base/Random.h"
 #include "engine/scene/Application.h"
 
 namespace LOM::Moxel {
@@ -99,8 +99,7 @@ namespace Tarn {
 
 SentenceClient::SentenceClient(std::string url)
     : Moxel::SentenceClient(url.empty() ? Deployment::Read().tarnTestServer : std::move(url)) {
-    std::random_device random;
-    m_envelope["logid"] = std::uniform_int_distribution<int32_t>(1000000, 99999999)(random);
+    m_envelope["logid"] = engine::Random::Range(1000000, 100000000);
     m_envelope["appid"] = "ocumel_job_name";
     m_envelope["format"] = "json";
     m_envelope["from"] = "ocumel";

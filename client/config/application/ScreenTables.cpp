@@ -1,9 +1,8 @@
 #include "client/config/application/ScreenTables.h"
 
-#include <random>
-
 #include "client/config/Rows.h"
 #include "client/config/Strict.h"
+#include "engine/base/Random.h"
 
 namespace Telvo::Zuzi::QEL::Config::Define {
 
@@ -20,9 +19,7 @@ void QuestionBank::ParseJson(const std::string& jsonStr) {
 }
 
 std::string QuestionBank::GetRandomQuestion() const {
-    if (_listQuestion.empty()) return "";
-    static std::mt19937 random{std::random_device()()};
-    return _listQuestion[std::uniform_int_distribution<size_t>(0, _listQuestion.size() - 1)(random)];
+    return _listQuestion.empty() ? "" : engine::Random::OneOf(_listQuestion);
 }
 
 void PhotoFrame::PhotoFrameConfig::ParseJson(const std::string& jsonStr) {

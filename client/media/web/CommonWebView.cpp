@@ -1,8 +1,10 @@
 #include "client/media/web/CommonWebView.h"
 
 #include <algorithm>
+#include <climits>
 
 #include "client/framework/device/DeviceInterface.h"
+#include "engine/base/Random.h"
 #include "engine/net/Url.h"
 
 namespace Telvo::Spheral {
@@ -16,7 +18,7 @@ std::string NameOf(const engine::Event<>& actions) {
 }
 
 /// Past every cache.
-std::string WithTime(std::string url, uint32_t time) {
+std::string WithTime(std::string url, int time) {
     const size_t end = std::min(url.find('#'), url.size());
     const char* before = url.find('?') < end ? "&" : "?";
     return url.insert(end, engine::Format("{0}time={1}", before, time));
@@ -48,7 +50,6 @@ void CommonWebView::LoadUrl(const std::string& url) {
     engine::LogInfo("LoadURL +{0}", engine::WithoutSecrets(url));
     baseUrl = url;
     _webView->initialAddress = url;
-    random.seed(std::random_device()());
     if (_webView->Initialised()) _webView->Load(url);
 }
 
@@ -59,7 +60,7 @@ void CommonWebView::Close() {
 
 void CommonWebView::Refresh() {
     engine::LogInfo("##### CommonWebView Refresh{0}", NameOf(refreshClickEvent));
-    _webView->initialAddress = WithTime(baseUrl, random() & 0x7FFFFFFF);
+    _webView->initialAddress = WithTime(baseUrl, engine::Random::Range(0, INT_MAX));
     _webView->Reload();
     refreshClickEvent.Raise();
 }

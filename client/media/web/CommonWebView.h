@@ -1,6 +1,5 @@
 #pragma once
 
-#include <random>
 #include <string>
 
 #include "client/media/web/ErrorPage.h"
@@ -37,7 +36,6 @@ private:
 
     std::string baseUrl;
     engine::Reachability netState = engine::Reachability::None;
-    std::mt19937 random;
 };
 
 }  // namespace Telvo::Spheral

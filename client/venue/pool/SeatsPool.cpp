@@ -235,8 +235,7 @@ engine::Task<> SeatsPool::PutPictures(Vector3 player) {
 
 BillboardPool* SeatsPool::GetClosestPool(const engine::Matrix& m) {
     if (_randomBillBoardPools.empty()) return nullptr;
-    const auto any = engine::Random::Range(0, static_cast<int>(_randomBillBoardPools.size()));
-    const auto& pools = _randomBillBoardPools[static_cast<size_t>(any)];
+    const auto& pools = engine::Random::OneOf(_randomBillBoardPools);
     return std::ranges::min_element(pools, {}, [&](const auto& pool) { return pool->ViewDistance(m); })
         ->get();
 }
@@ -321,9 +320,7 @@ engine::Task<> SeatsPool::RefreshBillboards() {
         const int32_t animation = engine::Random::Range(0, 4);
         for (int n = static_cast<int>(engine::Application::Get().clock.FrameTime() * 10000);
              n > 0 && !waiting.empty(); --n) {
-            std::swap(
-                waiting[static_cast<size_t>(engine::Random::Range(0, static_cast<int>(waiting.size())))],
-                waiting.back());
+            std::swap(engine::Random::OneOf(waiting), waiting.back());
             SetUserState(waiting.back(), animation);
             waiting.pop_back();
         }
