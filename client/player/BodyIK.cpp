@@ -32,7 +32,6 @@ constexpr float Elsewhere = 0.9f;
 constexpr float DegreesPerMetre = 220;
 
 float Outwards(size_t side) { return side == 0 ? -1.0f : 1.0f; }
-Vector3 Flat(Vector3 v) { return {v.x, 0, v.z}; }
 Quaternion Heading(float degrees) { return Quaternion::Euler({0, degrees, 0}); }
 float HeadingOf(Vector3 forward) { return std::atan2(forward.x, forward.z) * engine::RadiansToDegrees; }
 float ShortWay(float degrees) { return std::remainder(degrees, 360.0f); }
@@ -41,7 +40,7 @@ float Smooth(float t) { return t * t * (3 - 2 * t); }
 /// Where a body with such a head faces, also when it looks at its feet or the sky.
 Vector3 FacingOf(const Quaternion& head) {
     const Vector3 forward = head * Vector3::Forward();
-    return Flat(forward - head * Vector3::Up() * forward.y).Normalised();
+    return (forward - head * Vector3::Up() * forward.y).Level().Normalised();
 }
 
 /// A limb of two bones on its way to `end`, or as near as it gets.
@@ -246,7 +245,7 @@ void BodyIK::BendSpine(const Pose& eyes) {
 
     // Whoever crouches or looks at the feet leans forward, and whoever holds the head out leans after it.
     const Vector3 feet = (InRoot(m_legs[0].stands) + InRoot(m_legs[1].stands)) / 2;
-    const Vector3 out = Heading(-m_heading) * Flat(head - feet) * (60 * (1 - m_carried));
+    const Vector3 out = Heading(-m_heading) * (head - feet).Level() * (60 * (1 - m_carried));
     const bool stands = feet.y > -1;
     float forward =
         45 * low + 0.25f * std::max(bow - 25, 0.0f) + (stands ? std::clamp(out.z, -8.0f, 14.0f) : 0);
@@ -317,7 +316,7 @@ void BodyIK::BendArm(size_t side, const engine::Ref<engine::Transform>& anchor) 
 
 // --- Legs
 
-Vector3 BodyIK::Middle() const { return Flat(Lerp(m_hips.place, m_head.place, 0.35f)); }
+Vector3 BodyIK::Middle() const { return Lerp(m_hips.place, m_head.place, 0.35f).Level(); }
 
 Vector3 BodyIK::HomeOf(size_t side) const {
     const Leg& leg = m_legs[side];
@@ -370,7 +369,7 @@ void BodyIK::StepAfter(float seconds) {
 
 void BodyIK::BendLeg(size_t side) {
     Leg& leg = m_legs[side];
-    Vector3 ankle = Flat(InRoot(leg.stands));
+    Vector3 ankle = InRoot(leg.stands).Level();
     ankle.y = m_ankleHeight * m_size;
     if (leg.step) ankle.y += StepHeight * std::sin(std::min(*leg.step, 1.0f) * 3.1415927f);
     Quaternion foot = m_rootTurn.Inverse() * leg.faces;
@@ -378,7 +377,7 @@ void BodyIK::BendLeg(size_t side) {
         const Quaternion heading = Heading(m_heading);
         ankle = Lerp(ankle, Middle() + heading * leg.shown, m_carried);
         foot = Slerp(foot, heading * leg.shownTurn, m_carried);
-        leg.stands = InWorld(Flat(ankle));
+        leg.stands = InWorld(ankle.Level());
         leg.step.reset();
         leg.faces = m_rootTurn * Heading(HeadingOf(foot * Vector3::Forward()));
     }

@@ -24,7 +24,7 @@ std::optional<Ears> Ears::Find() {
 
 Ears::Direction Ears::Towards(Vector3 other) const {
     const Vector3 way = other - place;
-    const Vector3 along{way.x, 0, way.z}, ahead{forward.x, 0, forward.z};
+    const Vector3 along = way.Level(), ahead = forward.Level();
     const bool isRight = way.x * forward.z - way.z * forward.x >= 0;
     const float turn = engine::Angle(ahead, along) * (isRight ? 1 : -1);
     const float elevation = std::atan2(way.y, along.Length()) * engine::RadiansToDegrees;

@@ -129,6 +129,11 @@ Vector3 FoldDegrees(Vector3 degrees) {
     return {FoldDegrees(degrees.x), FoldDegrees(degrees.y), FoldDegrees(degrees.z)};
 }
 
+Vector3 CentreDegrees(Vector3 degrees) {
+    const auto centre = [](float angle) { return angle > 180 ? angle - 360 : angle; };
+    return {centre(degrees.x), centre(degrees.y), centre(degrees.z)};
+}
+
 Matrix Matrix::Place(Vector3 p, const Quaternion& q, Vector3 s) {
     const float xx = q.x * q.x, yy = q.y * q.y, zz = q.z * q.z, xy = q.x * q.y, xz = q.x * q.z,
                 yz = q.y * q.z;

@@ -45,5 +45,7 @@ Quaternion Lerp(const Quaternion& a, const Quaternion& b, float t);
 /// The same angle from 0 up to 360.
 float FoldDegrees(float degrees);
 Vector3 FoldDegrees(Vector3 degrees);
+/// Such angles as they lie around 0, from -180 to 180.
+Vector3 CentreDegrees(Vector3 degrees);
 
 }  // namespace engine

@@ -54,6 +54,8 @@ struct Vector3 {
         const float length = Length();
         return length > 1e-5f ? *this / length : Vector3{};
     }
+    /// Without its height.
+    Vector3 Level() const { return {x, 0, z}; }
 };
 
 inline Vector3 operator*(float s, Vector3 v) { return v * s; }

@@ -69,7 +69,7 @@ void Hostess::TurnTo(Vector3 place) {
     constexpr double Seconds = 0.6;
     m_turn.Stop();
     m_turn = engine::Tweens::Get().Start(engine::Sequence(this).Append(
-        engine::Tween::Turn(&Transform(), Seconds, engine::Quaternion::LookRotation({way.x, 0, way.z}))));
+        engine::Tween::Turn(&Transform(), Seconds, engine::Quaternion::LookRotation(way.Level()))));
 }
 
 void Hostess::PointAt(Vector3 place) {

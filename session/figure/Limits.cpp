@@ -7,11 +7,6 @@ namespace Hotfix {
 using engine::Vector3;
 using Telvo::Zuzi::QEL::Config::Define::Avatar::UnsetNumber;
 
-Vector3 Centred(Vector3 angles) {
-    const auto centre = [](float angle) { return angle > 180 ? angle - 360 : angle; };
-    return {centre(angles.x), centre(angles.y), centre(angles.z)};
-}
-
 std::string TwinOf(const std::string& bone) {
     constexpr std::string_view Left = "left_";
     return bone.starts_with(Left) ? "right_" + bone.substr(Left.size()) : "";
@@ -59,7 +54,7 @@ void Limits::Keep(engine::Transform& bone, Vector3 restPlace, Vector3 restTurn) 
     const Bone& limits = known == m_bones.end() ? None : known->second;
     bone.SetLocalPosition(restPlace + limits.place.Clamp(bone.LocalPosition() - restPlace));
     bone.SetLocalScale(limits.size.Clamp(bone.LocalScale()));
-    bone.SetLocalEuler(restTurn + limits.turn.Clamp(Centred(bone.LocalEuler() - restTurn)));
+    bone.SetLocalEuler(restTurn + limits.turn.Clamp(engine::CentreDegrees(bone.LocalEuler() - restTurn)));
 }
 
 }  // namespace Hotfix

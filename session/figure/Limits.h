@@ -8,8 +8,6 @@
 
 namespace Hotfix {
 
-/// Angles as they are written lie between 0 and 360; these lie around 0.
-engine::Vector3 Centred(engine::Vector3 angles);
 /// The bone on the right that is this one's mirror image; empty for all but those on the left.
 std::string TwinOf(const std::string& bone);
 

@@ -142,7 +142,7 @@ std::string Mould::Write() const {
         const std::string place = WriteVector(bone->LocalPosition(), rest.pos),
                           size = WriteVector(bone->LocalScale(), rest.scale),
                           turn = m_faceBones.contains(name)
-                                     ? WriteVector(Centred(bone->LocalEuler()), rest.rotation)
+                                     ? WriteVector(engine::CentreDegrees(bone->LocalEuler()), rest.rotation)
                                      : "";
         if (place.empty() && size.empty() && turn.empty()) continue;
         engine::JsonData& row = table[engine::ToText(table.Count())];
@@ -188,7 +188,7 @@ float Mould::ShareOf(const Control& control) const {
     const Change change = Change::Of(control);
     Vector3 value = (bone->*change.read)();
     if (control.ctrlFactor == Control::CONTROL_FACTOR_ROTATION)
-        value = Centred(value) - rest->second.rotation / Factor;
+        value = engine::CentreDegrees(value) - rest->second.rotation / Factor;
     else if (control.ctrlFactor != Control::CONTROL_FACTOR_SCALE)
         value -= rest->second.pos / Factor;
     for (float Vector3::*axis : Axes) {
@@ -257,7 +257,7 @@ Mould::Face Mould::WriteFace(const FaceNodes& nodes) const {
         const auto rest = Rest().find(name);
         if (!bone || rest == Rest().end()) continue;
         const Vector3 moves[] = {bone->LocalPosition() - rest->second.pos / Factor,
-                                 Centred(bone->LocalEuler()) - rest->second.rotation / Factor,
+                                 engine::CentreDegrees(bone->LocalEuler()) - rest->second.rotation / Factor,
                                  bone->LocalScale() - rest->second.scale / Factor};
         face.m_name.push_back(name);
         auto& values = face.m_faceNodeDatas.emplace_back();

@@ -46,8 +46,6 @@ constexpr float Nearest = 0.1f;
 
 constexpr Vector3 Chest{0, 1, 0.3f};
 
-Vector3 Level(Vector3 way) { return Vector3{way.x, 0, way.z}.Normalised(); }
-
 void Play(SceneObject& avatar, const char* clip) {
     if (const auto figure = avatar.GetComponent<Figure>()) figure->Start(clip);
 }
@@ -56,7 +54,7 @@ void Play(SceneObject& avatar, const char* clip) {
 /// stand on the floor and sit upright.
 void SitDown(SceneObject& avatar, const SeatsPool& pool) {
     engine::Transform& body = avatar.Transform();
-    const Vector3 ahead = Level(body.Forward());
+    const Vector3 ahead = body.Forward().Level().Normalised();
     body.SetPositionAndRotation(body.Position() - pool.PlayerOffset + ahead * FeetAhead,
                                 engine::Quaternion::LookRotation(ahead));
     // They would have it stand again.
@@ -118,12 +116,13 @@ void Usher::TakeOwnSeat() {
     if (m_pool->SeatCount() == 0) return;
     const Vector3 place = rig.Transform().Position();
     if (const auto stage = FindInScene("Stage")) {
-        const Vector3 ahead = Level(stage->Transform().Position() - place);
+        const Vector3 ahead = (stage->Transform().Position() - place).Level().Normalised();
         rig.Transform().SetForward(ahead);
         // Wherever the user's head is turned: the stage is before it.
         const auto head = Player::Instance()->hmdTransform();
         if (App::IsVR() && head)
-            rig.Transform().SetForward(engine::Quaternion::FromTo(Level(head->Forward()), ahead) * ahead);
+            rig.Transform().SetForward(
+                engine::Quaternion::FromTo(head->Forward().Level().Normalised(), ahead) * ahead);
     }
     // A headset is as high as its user holds the head.
     if (!App::IsVR()) rig.Transform().SetPosition(place - Vector3::Up() * Lower);

@@ -145,7 +145,7 @@ void TownGuide::Attend() {
     const auto& me = GlobalData::Instance().Me;
     const Vector3 here = Transform().Position(),
                   way = me && me->Avatar ? me->Avatar->Transform().Position() - here : Transform().Forward();
-    m_self->SetPositionAndRotation(here, Quaternion::LookRotation({way.x, 0, way.z}), true);
+    m_self->SetPositionAndRotation(here, Quaternion::LookRotation(way.Level()), true);
 }
 
 /// Over his name, and as large on the screen; but before all that stands between him and the user, and not

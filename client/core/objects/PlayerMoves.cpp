@@ -21,8 +21,6 @@ constexpr float SmallestRide = 0.1f;
 /// How fast a figure turns to where it goes: the part of the way that a second would take.
 constexpr float TurnRate = 10;
 
-Vector3 Level(Vector3 way) { return Vector3{way.x, 0, way.z}.Normalised(); }
-
 bool IsSeated(const Defines::PlayerInfo& player) { return player.SitNO.value_or(0) != 0; }
 
 /// While it walks it looks where it goes, unless that is backwards.
@@ -117,10 +115,11 @@ void NetworkPlayer::MoveTo(Vector3 position, Vector3 direction, float duration, 
         }
         move.OnStep([this] { NoteWhereItStands(); });
     } else {
-        const Vector3 facing = Level(engine::Quaternion::Euler(direction) * Vector3::Forward());
+        const Vector3 facing =
+            (engine::Quaternion::Euler(direction) * Vector3::Forward()).Level().Normalised();
         move.OnStep([this, figure, facing, last = figure->Position()]() mutable {
             const Vector3 now = figure->Position();
-            TurnAlong(*figure, Level(now - std::exchange(last, now)), facing);
+            TurnAlong(*figure, (now - std::exchange(last, now)).Level().Normalised(), facing);
             NoteWhereItStands();
         });
         move.OnComplete([this, figure, facing] {

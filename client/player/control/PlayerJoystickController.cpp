@@ -121,7 +121,7 @@ bool PlayerJoystickController::TakeInput() {
     }
     preFrameMoveState = true;
     const Vector3 way = camera->Rotation() * Vector3{push.x, 0, push.y}.Normalised();
-    targetRotForward = Vector3{way.x, 0, way.z}.Normalised();
+    targetRotForward = way.Level().Normalised();
     const bool isLarge = Dot(Transform().Forward(), targetRotForward) <= LargeTurn;
     curRotLerpSpeed = isLarge ? rotLerpSpeedMax : rotLerpSpeedMin;
     return true;

@@ -11,8 +11,6 @@ namespace {
 /// How far a walk gets before it repeats.
 constexpr float WalkCycle = 1.8f;
 
-Vector3 ToAxis(const Vector3& place) { return (-Vector3{place.x, 0, place.z}).Normalised(); }
-
 stSeat& AddSeat(std::vector<stSeat>& seats, int region, int i, int j, const Vector3& place) {
     stSeat seat;
     seat.id = static_cast<int32_t>(seats.size());
@@ -20,7 +18,7 @@ stSeat& AddSeat(std::vector<stSeat>& seats, int region, int i, int j, const Vect
     seat.i = i;
     seat.j = j;
     seat.pos = seat.posEn = seat.posEx = place;
-    seat.dirToCenter = ToAxis(place);
+    seat.dirToCenter = (-place.Level()).Normalised();
     return seats.emplace_back(seat);
 }
 
