@@ -35,7 +35,6 @@ float Outwards(size_t side) { return side == 0 ? -1.0f : 1.0f; }
 Quaternion Heading(float degrees) { return Quaternion::Euler({0, degrees, 0}); }
 float HeadingOf(Vector3 forward) { return std::atan2(forward.x, forward.z) * engine::RadiansToDegrees; }
 float ShortWay(float degrees) { return std::remainder(degrees, 360.0f); }
-float Smooth(float t) { return t * t * (3 - 2 * t); }
 
 /// Where a body with such a head faces, also when it looks at its feet or the sky.
 Vector3 FacingOf(const Quaternion& head) {
@@ -70,7 +69,8 @@ Quaternion Aim(Vector3 rest, Vector3 restsTowards, Vector3 direction, Vector3 hi
 /// arm. Behind a hanging arm, below one that points forward, and before one that is held up.
 Vector3 ElbowSide(Vector3 along) {
     const Vector3 low = Quaternion::FromTo({0, -1, 0}, along) * Vector3{0.4f, 0, -1};
-    return Lerp(low + Vector3{0, -0.5f, 0}, {0.8f, 0, 0.5f}, Smooth(engine::Clamp01(along.y * 1.6f - 0.4f)));
+    return Lerp(low + Vector3{0, -0.5f, 0}, {0.8f, 0, 0.5f},
+                engine::EaseInOut(engine::Clamp01(along.y * 1.6f - 0.4f)));
 }
 
 /// Degrees that `turn` goes round the axis.
@@ -344,7 +344,7 @@ void BodyIK::StepAfter(float seconds) {
             away + Angle(leg.faces * Vector3::Forward(), turn * Vector3::Forward()) / DegreesPerMetre;
         if (leg.step) {
             *leg.step += seconds / StepSeconds;
-            const float done = Smooth(std::min(*leg.step, 1.0f));
+            const float done = engine::EaseInOut(std::min(*leg.step, 1.0f));
             // To where the body is going to be in the middle of the other foot's step.
             leg.stands = Lerp(leg.from, home + m_speed * (StepSeconds * 0.5f), done);
             leg.faces = Slerp(leg.facedFrom, turn, done);

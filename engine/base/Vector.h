@@ -65,6 +65,8 @@ inline Vector3 Cross(Vector3 a, Vector3 b) {
 }
 inline float Distance(Vector3 a, Vector3 b) { return (a - b).Length(); }
 inline float Clamp01(float t) { return t < 0 ? 0 : t > 1 ? 1 : t; }
+/// From 0 to 1, slowly at both ends.
+inline float EaseInOut(float t) { return t * t * (3 - 2 * t); }
 /// `t` is held within 0 and 1.
 inline float Lerp(float a, float b, float t) { return a + (b - a) * Clamp01(t); }
 inline Vector3 Lerp(Vector3 a, Vector3 b, float t) { return a + (b - a) * Clamp01(t); }

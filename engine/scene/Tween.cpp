@@ -114,7 +114,7 @@ struct TweenHandle::State {
             longest = std::max(longest, tween.seconds);
             const bool done = elapsed >= tween.seconds;
             float part = done ? 1.0f : static_cast<float>(elapsed / tween.seconds);
-            if (tween.ease == Ease::InOut) part = part * part * (3 - 2 * part);
+            if (tween.ease == Ease::InOut) part = EaseInOut(part);
             // One that reached its end earlier has been told so already.
             if (group[i - first]) group[i - first](part);
             if (done) group[i - first] = nullptr;

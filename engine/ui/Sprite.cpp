@@ -96,7 +96,7 @@ void DrawCorner(const Shape& shape, float radius, float scale, int side, uint8_t
             if (line > 0) distance = std::abs(distance + line / 2) - line / 2;
             if (blur > 0) {
                 const float t = Clamp01((blur - distance) / (2 * blur));
-                *coverage++ = static_cast<uint8_t>(std::lround(t * t * (3 - 2 * t) * 255));
+                *coverage++ = static_cast<uint8_t>(std::lround(EaseInOut(t) * 255));
             } else {
                 *coverage++ = Coverage(distance);
             }

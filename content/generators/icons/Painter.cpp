@@ -76,8 +76,7 @@ private:
 
 /// How much of the place a shape covers.
 float Cover(float distance, float soft) {
-    const float t = std::clamp(0.5f - distance / (2 * soft), 0.0f, 1.0f);
-    return t * t * (3 - 2 * t);
+    return engine::EaseInOut(engine::Clamp01(0.5f - distance / (2 * soft)));
 }
 
 void Lay(Colour& on, Colour colour, float cover) {

@@ -15,8 +15,7 @@ float SoftMinimum(float a, float b, float softness) {
 }
 
 float Step(float from, float to, float value) {
-    const float t = engine::Clamp01((value - from) / (to - from));
-    return t * t * (3 - 2 * t);
+    return engine::EaseInOut(engine::Clamp01((value - from) / (to - from)));
 }
 
 Field Ball(Vector3 centre, float radius) {

@@ -21,8 +21,8 @@ Vector3 Dice::Direction() {
 float Noise(Vector3 place) {
     const int x = static_cast<int>(std::floor(place.x)), y = static_cast<int>(std::floor(place.y)),
               z = static_cast<int>(std::floor(place.z));
-    const auto ease = [](float t) { return t * t * (3 - 2 * t); };
-    const float u = ease(place.x - x), v = ease(place.y - y), w = ease(place.z - z);
+    const float u = engine::EaseInOut(place.x - x), v = engine::EaseInOut(place.y - y),
+                w = engine::EaseInOut(place.z - z);
     const auto row = [&](int dy, int dz) {
         return Lerp(AtCorner(x, y + dy, z + dz), AtCorner(x + 1, y + dy, z + dz), u);
     };

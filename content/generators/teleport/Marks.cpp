@@ -1,6 +1,5 @@
 #include "content/generators/teleport/Marks.h"
 
-#include <algorithm>
 #include <cmath>
 #include <map>
 
@@ -66,7 +65,7 @@ Surface InvalidRing() {
 /// Clear in the middle; how far from it decides how soon the view darkens.
 Colour Mask(float u, float v) {
     const float away = std::hypot(u - 0.5f, v - 0.5f) / 0.7071f;
-    const float part = std::clamp((away - 0.3f) / 0.7f, 0.0f, 1.0f), soft = part * part * (3 - 2 * part);
+    const float soft = engine::EaseInOut(engine::Clamp01((away - 0.3f) / 0.7f));
     return {soft, soft, soft, 1};
 }
 

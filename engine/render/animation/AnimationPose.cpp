@@ -83,7 +83,7 @@ void AnimationPose::Blend(double time, double formerTime, float part) {
     for (Channel& channel : m_channels) channel.to = channel.rest;
     Sample(m_present, time, &Channel::to);
     if (m_former.clip && part < 1) Sample(m_former, formerTime, &Channel::from);
-    const float smooth = part * part * (3 - 2 * part);
+    const float smooth = EaseInOut(part);
     for (Channel& channel : m_channels) {
         if (!channel.held || !channel.value) continue;
         const bool opposite = channel.value->turns && Dot(channel.from, channel.to) < 0;
