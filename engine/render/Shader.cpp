@@ -2,13 +2,12 @@
 
 #include <algorithm>
 #include <filesystem>
-#include <fstream>
-#include <sstream>
 
 #include "engine/base/Errors.h"
 #include "engine/base/JsonData.h"
 #include "engine/base/Log.h"
 #include "engine/base/Settings.h"
+#include "engine/device/Files.h"
 #include "engine/render/gpu/ShaderSource.h"
 
 namespace engine {
@@ -18,11 +17,8 @@ namespace fs = std::filesystem;
 namespace {
 
 std::string ReadText(const fs::path& file) {
-    std::ifstream stream(file, std::ios::binary);
-    if (!stream) throw InvalidArgumentError("there is no file " + file.filename().string());
-    std::ostringstream text;
-    text << stream.rdbuf();
-    return text.str();
+    if (!files::Exists(file)) throw InvalidArgumentError("there is no file " + file.filename().string());
+    return files::Read(file);
 }
 
 /// All shaders by name and by file name. Files are read when the first shader is asked for.

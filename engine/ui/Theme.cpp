@@ -1,9 +1,7 @@
 #include "engine/ui/Theme.h"
 
-#include <fstream>
-#include <iterator>
-
 #include "engine/base/Log.h"
+#include "engine/device/Files.h"
 #include "engine/device/Folders.h"
 #include "engine/ui/text/Markup.h"
 
@@ -16,13 +14,11 @@ Theme& Theme::Current() {
 
 void Theme::Load() {
     const std::string path = folders::Content() + "/ui/theme.json";
-    std::ifstream file(path, std::ios::binary);
-    if (!file) {
+    if (!files::Exists(path)) {
         LogError("The theme {0} is missing: windows show without their looks", path);
         return;
     }
-    const std::string text{std::istreambuf_iterator<char>(file), {}};
-    Guarded(path, [&] { Read(JsonData::Parse(text)); });
+    Guarded(path, [&] { Read(JsonData::Parse(files::Read(path))); });
 }
 
 void Theme::Read(const JsonData& data) {
