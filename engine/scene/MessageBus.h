@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "engine/base/Delegate.h"
+#include "engine/base/Text.h"
 #include "engine/scene/Payload.h"
 
 namespace engine {
@@ -123,10 +124,6 @@ private:
         double due;
         std::string topic, filter;
         Payload payload;
-    };
-    struct TextHash {
-        using is_transparent = void;
-        size_t operator()(std::string_view text) const { return std::hash<std::string_view>()(text); }
     };
 
     void Add(std::string_view topic, std::shared_ptr<const Listener> listener, bool immediate,
