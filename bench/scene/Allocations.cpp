@@ -1,7 +1,5 @@
 #include <algorithm>
-#include <cstdlib>
 #include <iterator>
-#include <new>
 
 #include "bench/Ratio.h"
 #include "client/entrance/Client.h"
@@ -16,28 +14,12 @@
 #include "engine/render/animation/Animator.h"
 #include "engine/scene/Application.h"
 #include "engine/ui/Ui.h"
-
-namespace {
-thread_local bool t_counts = false;
-thread_local int t_allocations = 0;
-}  // namespace
-
-// Every allocation of the process comes through here. Inlined, the two halves would look to the compiler as
-// if they didn't belong together.
-[[gnu::noinline]] void* operator new(size_t size) {
-    t_allocations += t_counts;
-    if (void* memory = std::malloc(size ? size : 1)) return memory;
-    throw std::bad_alloc();
-}
-[[gnu::noinline]] void operator delete(void* memory) noexcept { std::free(memory); }
-[[gnu::noinline]] void operator delete(void* memory, size_t) noexcept { std::free(memory); }
+#include "tests/engine/render/Allocations.h"
 
 int bench::AllocationsIn(const std::function<void()>& run) {
-    t_allocations = 0;
-    t_counts = true;
+    const size_t before = Allocations();
     run();
-    t_counts = false;
-    return t_allocations;
+    return static_cast<int>(Allocations() - before);
 }
 
 namespace {

@@ -16,7 +16,7 @@ size_t Allocations() { return t_allocations; }
 #ifndef __SANITIZE_ADDRESS__
 [[gnu::noinline]] void* operator new(size_t size) {
     ++t_allocations;
-    if (void* memory = std::malloc(size)) return memory;
+    if (void* memory = std::malloc(size ? size : 1)) return memory;
     throw std::bad_alloc();
 }
 [[gnu::noinline]] void operator delete(void* memory) noexcept { std::free(memory); }

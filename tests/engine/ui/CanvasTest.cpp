@@ -7,6 +7,7 @@
 #include "engine/ui/layout/Layout.h"
 #include "engine/ui/widgets/Image.h"
 #include "engine/ui/widgets/Selectable.h"
+#include "tests/engine/render/Allocations.h"
 #include "tests/engine/ui/Painter.h"
 #include "tests/engine/ui/UiStage.h"
 
@@ -177,9 +178,9 @@ TEST_F(Canvases, DoNothingWhenNothingChanges) {
         return std::tuple(CanvasDrawing::BuildCount(), TextLayout::ShapeCount(), Layout::RunCount());
     };
     const auto [built, shaped, laidOut] = counts();
-    const int allocations = AllocationCount();
+    const size_t allocations = Allocations();
     for (int i = 0; i < 10; ++i) app->Step();
-    EXPECT_EQ(AllocationCount(), allocations);
+    EXPECT_EQ(Allocations(), allocations);
     EXPECT_EQ(counts(), std::tuple(built, shaped, laidOut));
     labels[250]->SetText("changed");
     app->Step();
@@ -230,14 +231,14 @@ TEST_F(Canvases, CostNothingInTheWorldWhileTheyWalk) {
     for (int i = 0; i < 3; ++i) app->Step();
     EXPECT_EQ(Canvas::All().size(), 21u);
     const uint64_t built = CanvasDrawing::BuildCount();
-    const int allocations = AllocationCount();
+    const size_t allocations = Allocations();
     for (int i = 0; i < 10; ++i) {
         for (SceneObject* name : names) name->Transform().SetPosition({static_cast<float>(i) * 0.1f, 0, 5});
         camera->Transform().SetPosition({0, static_cast<float>(i) * 0.1f, 0});
         app->Step();
     }
     EXPECT_EQ(CanvasDrawing::BuildCount(), built);
-    EXPECT_EQ(AllocationCount(), allocations);
+    EXPECT_EQ(Allocations(), allocations);
     // Text gets finer when one comes close.
     const size_t before = names[0]->GetComponent<Canvas>()->Drawing().Chunks()[0]->version;
     camera->Transform().SetPosition({0, 0, 4});

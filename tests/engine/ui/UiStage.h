@@ -13,9 +13,6 @@
 #include "engine/ui/events/RayCaster.h"
 #include "engine/ui/widgets/Label.h"
 
-/// How often this program has asked for memory.
-int AllocationCount();
-
 /// An application with a screen of 400 x 300 pixels, an overlay canvas over it, and a mouse and keys that a
 /// test moves.
 class UiStage : public testing::Test {
