@@ -74,6 +74,15 @@ protected:
         while (app->clock.Time() < end) app->Step();
     }
 
+    /// `heard` gets a line for each message to these topics, with a flag as 1 or 0.
+    void Hear(std::initializer_list<const char*> topics, Lines& heard) {
+        const auto write = [&heard](const engine::Message& message) {
+            const bool* flag = message.payload.Get<bool>();
+            heard.push_back(message.topic + (flag ? *flag ? " 1" : " 0" : ""));
+        };
+        for (const char* topic : topics) app->bus.Subscribe(topic, write, true);
+    }
+
     static UIManager& Root() { return *UIManager::Instance(); }
     static SceneObject& Layer(const std::string& name) { return *Root().Owner().Find(name); }
     /// What can be seen on a layer, from the back to the front.

@@ -37,17 +37,10 @@ protected:
         engine::ComponentType::Register<engine::AudioSource>();
         rig = &APPFramework::InputSDK::Player::Instance()->Owner();
         view = rig->AddComponent<MetaCore::PlayerThirdCamera>();
-        for (const char* topic : {"BeginnerGuideShowMainUI", "BeginnerGuideShowBubleTip",
-                                  "StartNolloVoiceCheck", "OpenVoiceCheckWindow", "ShortkeyHideSettingWindow",
-                                  "InitCompatibilityPlayerJoystickController"}) {
-            app->bus.Subscribe(
-                topic,
-                [this](const engine::Message& message) {
-                    const bool* flag = message.payload.Get<bool>();
-                    heard.push_back(message.topic + (flag ? *flag ? " 1" : " 0" : ""));
-                },
-                true);
-        }
+        Hear({"BeginnerGuideShowMainUI", "BeginnerGuideShowBubleTip", "StartNolloVoiceCheck",
+              "OpenVoiceCheckWindow", "ShortkeyHideSettingWindow",
+              "InitCompatibilityPlayerJoystickController"},
+             heard);
     }
 
     template <typename T>

@@ -27,16 +27,8 @@ protected:
         OpenEntryRoot();
         app->Step();
         MetaCore::GlobalData::Instance().GetCurSpace()->name = "花园";
-        for (const char* topic : {"OnLoadingPanelEnd", "ControlPlayerCollider", "ConferenceDisableAWSD",
-                                  "ConferenceEnableAWSD"}) {
-            app->bus.Subscribe(
-                topic,
-                [this](const engine::Message& message) {
-                    const bool* flag = message.payload.Get<bool>();
-                    heard.push_back(message.topic + (flag ? *flag ? " 1" : " 0" : ""));
-                },
-                true);
-        }
+        Hear({"OnLoadingPanelEnd", "ControlPlayerCollider", "ConferenceDisableAWSD", "ConferenceEnableAWSD"},
+             heard);
     }
 
     static engine::Maybe<LoadingPanel> Panel() { return engine::Scenes::Get().FindFirst<LoadingPanel>(true); }
