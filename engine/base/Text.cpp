@@ -1,5 +1,8 @@
 #include "engine/base/Text.h"
 
+#include <unicode/utf16.h>
+#include <unicode/utf8.h>
+
 #include <algorithm>
 #include <charconv>
 #include <cmath>
@@ -100,45 +103,31 @@ std::optional<T> ParseFloating(std::string_view text) {
 }
 
 constexpr char32_t Damaged = 0xFFFD;
-struct Decoded {
-    char32_t codePoint;
-    size_t size;
-    bool valid;
-};
 
-/// The code point at `text[at]`; a damaged byte counts alone.
-Decoded Decode(std::string_view text, size_t at) {
-    const auto byte = [&](size_t i) { return static_cast<unsigned char>(text[at + i]); };
-    const unsigned char first = byte(0);
-    if (first < 0x80) return {first, 1, true};
-    const size_t size = first >= 0xF0 ? 4 : first >= 0xE0 ? 3 : 2;
-    if (first < 0xC2 || first > 0xF4 || at + size > text.size()) return {Damaged, 1, false};
-    char32_t codePoint = first & (0x7F >> size);
-    for (size_t i = 1; i < size; ++i) {
-        if ((byte(i) & 0xC0) != 0x80) return {Damaged, 1, false};
-        codePoint = codePoint << 6 | (byte(i) & 0x3F);
+/// The code point at `text[at]`; `at` moves on to the next one. Below 0 for a damaged byte, which counts
+/// alone.
+UChar32 Next(std::string_view text, size_t& at) {
+    const size_t begin = at;
+    UChar32 c;
+    U8_NEXT(text.data(), at, text.size(), c);
+    if (c < 0) at = begin + 1;
+    return c;
+}
+
+template <typename Take>
+void ForEachCodePoint(std::string_view text, Take take) {
+    for (size_t i = 0; i < text.size();) {
+        const UChar32 c = Next(text, i);
+        take(c < 0 ? Damaged : static_cast<char32_t>(c));
     }
-    const bool tooLong = codePoint < (size == 4 ? 0x10000u : size == 3 ? 0x800u : 0x80u);
-    const bool surrogate = codePoint >= 0xD800 && codePoint < 0xE000;
-    if (tooLong || surrogate || codePoint > 0x10FFFF) return {Damaged, 1, false};
-    return {codePoint, size, true};
 }
 
 void AppendUtf8(std::string& out, char32_t c) {
-    if (c > 0x10FFFF || (c >= 0xD800 && c < 0xE000)) c = Damaged;
-    const auto tail = [&](int shift) { out += static_cast<char>(0x80 | (c >> shift & 0x3F)); };
-    if (c < 0x80) {
-        out += static_cast<char>(c);
-    } else if (c < 0x800) {
-        out += static_cast<char>(0xC0 | c >> 6);
-        tail(0);
-    } else if (c < 0x10000) {
-        out += static_cast<char>(0xE0 | c >> 12);
-        tail(6), tail(0);
-    } else {
-        out += static_cast<char>(0xF0 | c >> 18);
-        tail(12), tail(6), tail(0);
-    }
+    if (c > 0x10FFFF || U_IS_SURROGATE(c)) c = Damaged;
+    char bytes[U8_MAX_LENGTH];
+    size_t size = 0;
+    U8_APPEND_UNSAFE(bytes, size, c);
+    out.append(bytes, size);
 }
 
 /// The first byte that isn't ASCII; eight at a time, since nearly all text is.
@@ -272,9 +261,7 @@ std::string ReplaceAll(std::string_view text, std::string_view from, std::string
 
 bool IsValidUtf8(std::string_view text) {
     for (size_t i = SkipAscii(text, 0); i < text.size(); i = SkipAscii(text, i)) {
-        const Decoded next = Decode(text, i);
-        if (!next.valid) return false;
-        i += next.size;
+        if (Next(text, i) < 0) return false;
     }
     return true;
 }
@@ -284,11 +271,7 @@ std::string RepairUtf8(std::string_view text) { return ToUtf8(ToCodePoints(text)
 std::u32string ToCodePoints(std::string_view utf8) {
     std::u32string result;
     result.reserve(utf8.size());
-    for (size_t i = 0; i < utf8.size();) {
-        const Decoded next = Decode(utf8, i);
-        result += next.codePoint;
-        i += next.size;
-    }
+    ForEachCodePoint(utf8, [&](char32_t c) { result += c; });
     return result;
 }
 
@@ -302,36 +285,29 @@ std::string ToUtf8(std::u32string_view codePoints) {
 std::u16string ToUtf16(std::string_view utf8) {
     std::u16string result;
     result.reserve(utf8.size());
-    for (const char32_t c : ToCodePoints(utf8)) {
-        if (c < 0x10000) {
-            result += static_cast<char16_t>(c);
-        } else {
-            result += static_cast<char16_t>(0xD7C0 + (c >> 10));
-            result += static_cast<char16_t>(0xDC00 + (c & 0x3FF));
-        }
-    }
+    ForEachCodePoint(utf8, [&](char32_t c) {
+        char16_t units[U16_MAX_LENGTH];
+        size_t size = 0;
+        U16_APPEND_UNSAFE(units, size, c);
+        result.append(units, size);
+    });
     return result;
 }
 
 std::string ToUtf8(std::u16string_view utf16) {
     std::string result;
     result.reserve(utf16.size());
-    for (size_t i = 0; i < utf16.size(); ++i) {
-        const char32_t unit = utf16[i], next = i + 1 < utf16.size() ? utf16[i + 1] : 0;
-        const bool pair = unit >= 0xD800 && unit < 0xDC00 && next >= 0xDC00 && next < 0xE000;
-        AppendUtf8(result, pair ? 0x10000 + ((unit - 0xD800) << 10) + (next - 0xDC00) : unit);
-        i += pair;
+    for (size_t i = 0; i < utf16.size();) {
+        char32_t c;
+        U16_NEXT(utf16.data(), i, utf16.size(), c);
+        AppendUtf8(result, c);
     }
     return result;
 }
 
 size_t Utf16Length(std::string_view utf8) {
     size_t length = 0;
-    for (size_t i = 0; i < utf8.size();) {
-        const Decoded next = Decode(utf8, i);
-        length += next.codePoint < 0x10000 ? 1 : 2;
-        i += next.size;
-    }
+    ForEachCodePoint(utf8, [&](char32_t c) { length += U16_LENGTH(c); });
     return length;
 }
 
