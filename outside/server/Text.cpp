@@ -1,9 +1,10 @@
 #include "outside/server/Text.h"
 
+#include <unicode/uchar.h>
+#include <unicode/utf8.h>
+
 #include <algorithm>
 #include <charconv>
-#include <clocale>
-#include <cwctype>
 
 namespace outside {
 
@@ -11,32 +12,20 @@ namespace {
 
 bool BeginsLetter(char byte) { return (byte & 0xC0) != 0x80; }
 
-/// In Unicode. A damaged letter has some number, too.
-char32_t NumberOf(std::string_view letter) {
-    const auto first = static_cast<unsigned char>(letter[0]);
-    char32_t number = letter.size() == 1 ? first : first & (0x7F >> std::min<size_t>(letter.size(), 7));
-    for (const char byte : letter.substr(1)) number = number << 6 | (byte & 0x3F);
-    return number;
+/// The number of the letter at `text[at]`, and `at` behind it. Below 0 for a damaged one.
+UChar32 Next(std::string_view text, size_t& at) {
+    UChar32 letter;
+    U8_NEXT(text.data(), at, text.size(), letter);
+    return letter;
 }
 
-bool BreaksLine(char32_t letter) {
-    return letter < 0x20 || (letter >= 0x7F && letter < 0xA0) || letter == 0x2028 || letter == 0x2029;
-}
+bool BreaksLine(UChar32 letter) { return u_isISOControl(letter) || letter == 0x2028 || letter == 0x2029; }
 
-bool TurnsText(char32_t letter) {
-    return letter == 0x61C || letter == 0x200E || letter == 0x200F ||
-           (letter >= 0x202A && letter <= 0x202E) || (letter >= 0x2066 && letter <= 0x2069);
-}
-
-bool IsInvisible(wchar_t letter) {
-    // First and last: blanks, marks of direction and of what belongs together, and letters that only fill.
-    constexpr std::pair<wchar_t, wchar_t> Ranges[] = {
-        {0, 0x20},        {0x7F, 0xA0},     {0xAD, 0xAD},     {0x34F, 0x34F},   {0x61C, 0x61C},
-        {0x115F, 0x1160}, {0x1680, 0x1680}, {0x17B4, 0x17B5}, {0x180B, 0x180F}, {0x2000, 0x200F},
-        {0x2028, 0x202F}, {0x205F, 0x206F}, {0x2800, 0x2800}, {0x3000, 0x3000}, {0x3164, 0x3164},
-        {0xFE00, 0xFE0F}, {0xFEFF, 0xFEFF}, {0xFFA0, 0xFFA0}, {0xFFF0, 0xFFFB}, {0xE0000, 0xE0FFF}};
-    return std::ranges::any_of(
-        Ranges, [&](const auto& range) { return range.first <= letter && letter <= range.second; });
+/// Blanks, marks of direction and of what belongs together, and letters that only fill.
+bool IsInvisible(UChar32 letter) {
+    constexpr UChar32 EmptyBraille = 0x2800;
+    return u_isUWhiteSpace(letter) || u_iscntrl(letter) || letter == EmptyBraille ||
+           u_hasBinaryProperty(letter, UCHAR_DEFAULT_IGNORABLE_CODE_POINT);
 }
 
 }  // namespace
@@ -91,31 +80,24 @@ std::string FirstLetters(std::string_view text, size_t most) {
 
 std::string OnOneLine(std::string_view text) {
     std::string line;
-    while (!text.empty()) {
-        const auto end = std::find_if(text.begin() + 1, text.end(), BeginsLetter);
-        const std::string_view letter(text.begin(), end);
-        const char32_t number = NumberOf(letter);
-        if (BreaksLine(number))
+    for (size_t begin = 0, end = 0; end < text.size(); begin = end) {
+        const UChar32 letter = Next(text, end);
+        if (BreaksLine(letter))
             line += ' ';
-        else if (!TurnsText(number))
-            line += letter;
-        text.remove_prefix(letter.size());
+        else if (!u_hasBinaryProperty(letter, UCHAR_BIDI_CONTROL))
+            line += text.substr(begin, end - begin);
     }
     return line;
 }
 
-std::wstring InSmallLetters(const std::string& text) {
-    static const locale_t anyScript = newlocale(LC_CTYPE_MASK, "C.UTF-8", nullptr);
-    const locale_t before = uselocale(anyScript);
-    std::wstring letters(text.size(), L'\0');
-    letters.resize(std::min(std::mbstowcs(letters.data(), text.c_str(), letters.size()), letters.size()));
-    std::transform(letters.begin(), letters.end(), letters.begin(), std::towlower);
-    uselocale(before);
+std::u32string InSmallLetters(const std::string& text) {
+    std::u32string letters;
+    for (size_t i = 0; i < text.size();) letters += static_cast<char32_t>(u_tolower(Next(text, i)));
     return letters;
 }
 
-std::wstring VisibleLetters(const std::string& text) {
-    std::wstring letters = InSmallLetters(text);
+std::u32string VisibleLetters(const std::string& text) {
+    std::u32string letters = InSmallLetters(text);
     std::erase_if(letters, IsInvisible);
     return letters;
 }

@@ -29,8 +29,8 @@ std::string FirstLetters(std::string_view text, size_t most);
 /// direction of what follows.
 std::string OnOneLine(std::string_view text);
 /// For searching: its letters, with capital ones of any script as small ones.
-std::wstring InSmallLetters(const std::string& text);
+std::u32string InSmallLetters(const std::string& text);
 /// The same without blanks, and without letters that nobody sees.
-std::wstring VisibleLetters(const std::string& text);
+std::u32string VisibleLetters(const std::string& text);
 
 }  // namespace outside

@@ -32,7 +32,7 @@ const Visit::Requests Visit::FriendRequests = {
      [](Visit& visit, Role& own, const Json& arguments, const Answer& answer) {
          constexpr size_t Most = 50;
          const uint64_t wanted = arguments.at(0);
-         const std::wstring part = InSmallLetters(TextOf(arguments.at(1)));
+         const std::u32string part = InSmallLetters(TextOf(arguments.at(1)));
          std::vector<const Role*> found;
          for (const auto& [id, role] : visit.m_town.roles) {
              const bool fits =

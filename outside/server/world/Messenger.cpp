@@ -104,9 +104,9 @@ Messenger::Message Messenger::InChannel(const Role& from, const std::string& cha
 }
 
 bool Messenger::IsUnsayable(const std::string& text) {
-    const std::wstring said = InSmallLetters(text);
+    const std::u32string said = InSmallLetters(text);
     return std::ranges::any_of(m_unsayable.Read(), [&](const Json& json) {
-        const std::wstring words = json.is_string() ? InSmallLetters(json) : L"";
+        const std::u32string words = json.is_string() ? InSmallLetters(json) : U"";
         return !words.empty() && said.find(words) != said.npos;
     });
 }

@@ -23,7 +23,7 @@ std::string BytesOf(const nlohmann::json& list) {
 }  // namespace
 
 bool Visit::NeedsFreeName(const std::string& name, const Answer& answer) const {
-    const std::wstring letters = VisibleLetters(name);
+    const std::u32string letters = VisibleLetters(name);
     const auto isTakenIn = [&](const auto& all, const auto& isOther) {
         return std::ranges::any_of(all, [&](const auto& entry) {
             return isOther(entry.second) && VisibleLetters(entry.second.name) == letters;

@@ -332,8 +332,8 @@ TEST_F(ChatTest, NobodyTakesTheNameOfAnother) {
             .status;
     };
     using namespace std::string_literals;
-    for (const std::string& name : {"Bob"s, "B\u200Bob "s, ""s, "\u3164"s, "thirteenlette"s, "\u202EboB"s,
-                                    "Eve\0"s, "E\u2028ve"s, "诺洛"s, "向导阿远"s}) {
+    for (const std::string& name : {"Bob"s, "B\u200Bob "s, "Bob\U0001D173"s, ""s, "\u3164"s, "thirteenlette"s,
+                                    "\u202EboB"s, "Eve\0"s, "E\u2028ve"s, "诺洛"s, "向导阿远"s}) {
         EXPECT_EQ(ann.Ask("world_check_role_name", {name}).status, Refused) << name;
         EXPECT_EQ(ann.Ask("world_create_role", {name, 1, 1, 0, json::array(), "", ""}).status, Refused);
         EXPECT_EQ(change(ann, name), Refused) << name;
