@@ -110,42 +110,24 @@ std::string ToHex(std::string_view bytes) {
     return text;
 }
 
-static constexpr std::string_view Base64Alphabet =
-    "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
-
 std::string ToBase64(std::string_view bytes) {
-    std::string text;
-    text.reserve((bytes.size() + 2) / 3 * 4);
-    for (size_t i = 0; i < bytes.size(); i += 3) {
-        const size_t count = std::min<size_t>(bytes.size() - i, 3);
-        uint32_t group = 0;
-        for (size_t k = 0; k < 3; ++k) group = group << 8 | (k < count ? Bytes(bytes)[i + k] : 0);
-        for (size_t k = 0; k < 4; ++k) text += k <= count ? Base64Alphabet[group >> (18 - 6 * k) & 63] : '=';
-    }
+    // The function ends its text with a zero.
+    std::string text((bytes.size() + 2) / 3 * 4 + 1, '\0');
+    text.resize(EVP_EncodeBlock(Bytes(text), Bytes(bytes), static_cast<int>(bytes.size())));
     return text;
 }
 
 std::string FromBase64(std::string_view text) {
-    static constexpr std::array<uint8_t, 256> Values = [] {
-        std::array<uint8_t, 256> values{};
-        values.fill(255);
-        for (size_t i = 0; i < 64; ++i) values[static_cast<unsigned char>(Base64Alphabet[i])] = i;
-        return values;
-    }();
-    std::string bytes;
-    bytes.reserve(text.size() / 4 * 3);
-    uint32_t group = 0, count = 0, padding = 0;
-    for (const unsigned char c : text) {
-        if (c == ' ' || (c >= '\t' && c <= '\r')) continue;
-        const bool pad = c == '=' && count >= 2;
-        if (!pad && (Values[c] == 255 || padding)) throw CryptoError("this is no Base64");
-        padding += pad;
-        group = group << 6 | (pad ? 0 : Values[c]);
-        if (++count < 4) continue;
-        for (uint32_t k = 0; k < 3 - padding; ++k) bytes += static_cast<char>(group >> (16 - 8 * k));
-        group = count = 0;
-    }
-    if (count) throw CryptoError("the Base64 text is cut off");
+    std::string packed(text);
+    std::erase_if(packed, [](char c) { return c == ' ' || (c >= '\t' && c <= '\r'); });
+    std::string bytes(packed.size() / 4 * 3, '\0');
+    const int size = EVP_DecodeBlock(Bytes(bytes), Bytes(packed), static_cast<int>(packed.size()));
+    // What fills the last four characters counts as zeros there, wherever it stands.
+    const size_t end = std::min(packed.find('='), packed.size()), fill = packed.size() - end;
+    if (size != static_cast<int>(bytes.size()) || packed.size() % 4 || fill > 2 ||
+        packed.compare(end, fill, "==", fill) != 0)
+        throw CryptoError("this is no Base64");
+    bytes.resize(bytes.size() - fill);
     return bytes;
 }
 
