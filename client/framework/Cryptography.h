@@ -30,8 +30,8 @@ public:
     static std::string Decrypt(const std::string& encryptedData, const std::string& pemPrivateKey);
 
     /// Throw an InvalidArgumentError for other key sizes.
-    static engine::RsaPublicKey ConvertFromPemPublicKey(const std::string& pemFileConent);
-    static engine::RsaPrivateKey ConvertFromPemPrivateKey(const std::string& pemFileConent);
+    static engine::RsaKey ConvertFromPemPublicKey(const std::string& pemFileConent);
+    static engine::RsaKey ConvertFromPemPrivateKey(const std::string& pemFileConent);
 };
 
 }  // namespace Telvo::VR::Cryptography

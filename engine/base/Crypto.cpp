@@ -1,10 +1,9 @@
 #include "engine/base/Crypto.h"
 
-#include <openssl/core_names.h>
+#include <openssl/decoder.h>
 #include <openssl/err.h>
 #include <openssl/evp.h>
 #include <openssl/hmac.h>
-#include <openssl/param_build.h>
 #include <openssl/rand.h>
 #include <openssl/rsa.h>
 #include <zlib.h>
@@ -14,7 +13,6 @@
 #include <limits>
 #include <memory>
 #include <utility>
-#include <vector>
 
 namespace engine {
 
@@ -32,11 +30,8 @@ using Owned = std::unique_ptr<T, Freed<Free>>;
 
 using DigestContext = Owned<EVP_MD_CTX, EVP_MD_CTX_free>;
 using CipherContext = Owned<EVP_CIPHER_CTX, EVP_CIPHER_CTX_free>;
-using Key = Owned<EVP_PKEY, EVP_PKEY_free>;
 using KeyContext = Owned<EVP_PKEY_CTX, EVP_PKEY_CTX_free>;
-using Number = Owned<BIGNUM, BN_clear_free>;
-using ParamBuilder = Owned<OSSL_PARAM_BLD, OSSL_PARAM_BLD_free>;
-using Params = Owned<OSSL_PARAM, OSSL_PARAM_free>;
+using Decoder = Owned<OSSL_DECODER_CTX, OSSL_DECODER_CTX_free>;
 
 const unsigned char* Bytes(std::string_view text) {
     return reinterpret_cast<const unsigned char*>(text.data());
@@ -187,27 +182,14 @@ std::string DecryptAesEcb(std::string_view bytes, std::string_view key) {
 
 namespace {
 
-struct NamedNumber {
-    const char* name;
-    const std::string& bytes;
-};
-
-Key MakeKey(std::initializer_list<NamedNumber> numbers, int selection) {
-    const ParamBuilder builder(OSSL_PARAM_BLD_new());
-    Check(builder != nullptr, "no memory for a key");
-    std::vector<Number> kept;  // the builder only points to them
-    for (const auto& [name, bytes] : numbers) {
-        Number& number = kept.emplace_back(BN_bin2bn(Bytes(bytes), static_cast<int>(bytes.size()), nullptr));
-        Check(number && OSSL_PARAM_BLD_push_BN(builder.get(), name, number.get()) == 1,
-              "no memory for a key");
-    }
-    const Params params(OSSL_PARAM_BLD_to_param(builder.get()));
-    const KeyContext context(EVP_PKEY_CTX_new_from_name(nullptr, "RSA", nullptr));
+RsaKey ReadKey(std::string_view der, int parts) {
     EVP_PKEY* key = nullptr;
-    Check(params && context && EVP_PKEY_fromdata_init(context.get()) == 1 &&
-              EVP_PKEY_fromdata(context.get(), &key, selection, params.get()) == 1,
-          "the numbers are no RSA key");
-    return Key(key);
+    const Decoder decoder(
+        OSSL_DECODER_CTX_new_for_pkey(&key, "DER", nullptr, "RSA", parts, nullptr, nullptr));
+    const unsigned char* bytes = Bytes(der);
+    size_t size = der.size();
+    if (!decoder || OSSL_DECODER_from_data(decoder.get(), &bytes, &size) != 1) ERR_clear_error();
+    return key ? RsaKey(key, EVP_PKEY_free) : nullptr;
 }
 
 /// Else newer libraries make a text of their own of bytes that don't belong to the key.
@@ -219,9 +201,9 @@ int BeginDecryption(EVP_PKEY_CTX* context) {
 }
 
 template <auto Init, auto Run>
-std::string RunRsa(const Key& key, std::string_view bytes, const char* failure) {
-    const KeyContext context(EVP_PKEY_CTX_new(key.get(), nullptr));
-    size_t size = EVP_PKEY_get_size(key.get());
+std::string RunRsa(const RsaKey& key, std::string_view bytes, const char* failure) {
+    const KeyContext context(key ? EVP_PKEY_CTX_new(key.get(), nullptr) : nullptr);
+    size_t size = RsaSize(key);
     std::string result(size, '\0');
     Check(context && Init(context.get()) == 1 &&
               EVP_PKEY_CTX_set_rsa_padding(context.get(), RSA_PKCS1_PADDING) == 1 &&
@@ -233,24 +215,17 @@ std::string RunRsa(const Key& key, std::string_view bytes, const char* failure) 
 
 }  // namespace
 
-std::string EncryptRsa(std::string_view bytes, const RsaPublicKey& key) {
-    const Key made = MakeKey({{OSSL_PKEY_PARAM_RSA_N, key.modulus}, {OSSL_PKEY_PARAM_RSA_E, key.exponent}},
-                             EVP_PKEY_PUBLIC_KEY);
-    return RunRsa<EVP_PKEY_encrypt_init, EVP_PKEY_encrypt>(made, bytes,
+RsaKey ReadRsaPublicKey(std::string_view der) { return ReadKey(der, EVP_PKEY_PUBLIC_KEY); }
+RsaKey ReadRsaPrivateKey(std::string_view der) { return ReadKey(der, EVP_PKEY_KEYPAIR); }
+size_t RsaSize(const RsaKey& key) { return key ? EVP_PKEY_get_size(key.get()) : 0; }
+
+std::string EncryptRsa(std::string_view bytes, const RsaKey& key) {
+    return RunRsa<EVP_PKEY_encrypt_init, EVP_PKEY_encrypt>(key, bytes,
                                                            "the text is too long for the RSA key");
 }
 
-std::string DecryptRsa(std::string_view bytes, const RsaPrivateKey& key) {
-    const Key made = MakeKey({{OSSL_PKEY_PARAM_RSA_N, key.modulus},
-                              {OSSL_PKEY_PARAM_RSA_E, key.publicExponent},
-                              {OSSL_PKEY_PARAM_RSA_D, key.privateExponent},
-                              {OSSL_PKEY_PARAM_RSA_FACTOR1, key.prime1},
-                              {OSSL_PKEY_PARAM_RSA_FACTOR2, key.prime2},
-                              {OSSL_PKEY_PARAM_RSA_EXPONENT1, key.exponent1},
-                              {OSSL_PKEY_PARAM_RSA_EXPONENT2, key.exponent2},
-                              {OSSL_PKEY_PARAM_RSA_COEFFICIENT1, key.coefficient}},
-                             EVP_PKEY_KEYPAIR);
-    return RunRsa<BeginDecryption, EVP_PKEY_decrypt>(made, bytes, "the bytes don't belong to this RSA key");
+std::string DecryptRsa(std::string_view bytes, const RsaKey& key) {
+    return RunRsa<BeginDecryption, EVP_PKEY_decrypt>(key, bytes, "the bytes don't belong to this RSA key");
 }
 
 // --- Compression

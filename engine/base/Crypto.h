@@ -1,8 +1,11 @@
 #pragma once
 
+#include <memory>
 #include <stdexcept>
 #include <string>
 #include <string_view>
+
+struct evp_pkey_st;
 
 // Bytes travel as std::string; every function throws a CryptoError for input that it can't work on.
 
@@ -48,16 +51,15 @@ std::string DecryptDesCbc(std::string_view bytes, std::string_view key, std::str
 std::string EncryptAesEcb(std::string_view bytes, std::string_view key);
 std::string DecryptAesEcb(std::string_view bytes, std::string_view key);
 
-/// Numbers are bytes, the highest first, as they stand in a key file.
-struct RsaPublicKey {
-    std::string modulus, exponent;
-};
-struct RsaPrivateKey {
-    std::string modulus, publicExponent, privateExponent, prime1, prime2, exponent1, exponent2, coefficient;
-};
+using RsaKey = std::shared_ptr<evp_pkey_st>;
+/// From the DER bytes of a key file in any form; null when they are no such key.
+RsaKey ReadRsaPublicKey(std::string_view der);
+RsaKey ReadRsaPrivateKey(std::string_view der);
+/// How many bytes its modulus has.
+size_t RsaSize(const RsaKey& key);
 /// With PKCS#1 v1.5 padding, which leaves room for 11 bytes less than the modulus has.
-std::string EncryptRsa(std::string_view bytes, const RsaPublicKey& key);
-std::string DecryptRsa(std::string_view bytes, const RsaPrivateKey& key);
+std::string EncryptRsa(std::string_view bytes, const RsaKey& key);
+std::string DecryptRsa(std::string_view bytes, const RsaKey& key);
 
 std::string GZip(std::string_view bytes);
 /// Refuses to grow beyond `limit` bytes.

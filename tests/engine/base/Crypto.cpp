@@ -1,9 +1,8 @@
 #include "engine/base/Crypto.h"
 
 #include <gmock/gmock.h>
-#include <openssl/core_names.h>
-#include <openssl/evp.h>
 #include <openssl/rsa.h>
+#include <openssl/x509.h>
 
 namespace engine {
 namespace {
@@ -76,25 +75,17 @@ TEST(Crypto, RefusesWhatItCantWorkOn) {
     EXPECT_THROW(hasher.Finish(), CryptoError);
 }
 
-TEST(Crypto, RsaWorksWithTheNumbersOfAKey) {
+TEST(Crypto, RsaWorksWithTheBytesOfAKeyFile) {
     EVP_PKEY* made = EVP_RSA_gen(1024);
-    const auto number = [&](const char* name) {
-        BIGNUM* value = nullptr;
-        EVP_PKEY_get_bn_param(made, name, &value);
-        std::string bytes(BN_num_bytes(value), '\0');
-        BN_bn2bin(value, reinterpret_cast<unsigned char*>(bytes.data()));
-        BN_free(value);
-        return bytes;
+    const auto write = [&](auto function) {
+        std::string der(static_cast<size_t>(function(made, nullptr)), '\0');
+        auto* bytes = reinterpret_cast<unsigned char*>(der.data());
+        function(made, &bytes);
+        return der;
     };
-    const RsaPublicKey open{number(OSSL_PKEY_PARAM_RSA_N), number(OSSL_PKEY_PARAM_RSA_E)};
-    const RsaPrivateKey secret{open.modulus,
-                               open.exponent,
-                               number(OSSL_PKEY_PARAM_RSA_D),
-                               number(OSSL_PKEY_PARAM_RSA_FACTOR1),
-                               number(OSSL_PKEY_PARAM_RSA_FACTOR2),
-                               number(OSSL_PKEY_PARAM_RSA_EXPONENT1),
-                               number(OSSL_PKEY_PARAM_RSA_EXPONENT2),
-                               number(OSSL_PKEY_PARAM_RSA_COEFFICIENT1)};
+    const RsaKey open = ReadRsaPublicKey(write(i2d_PUBKEY)),
+                 secret = ReadRsaPrivateKey(write(i2d_PrivateKey));
+    EXPECT_EQ(ReadRsaPrivateKey(write(i2d_PUBKEY)), nullptr);
     EVP_PKEY_free(made);
 
     const std::string longest(117, 'x');
