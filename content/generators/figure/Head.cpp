@@ -163,7 +163,13 @@ Colour SkinColour(const HeadShape& shape, Vector3 p) {
     const float cheek = Bump(Distance(side, {0.047f, -0.034f, 0.066f}), 0.030f) * shape.blush;
     const float nose = Bump(Distance(side, {0, -shape.noseLength, 0.1f}), 0.016f) * 0.25f;
     const float ear = Bump(Distance(side, {0.098f, -0.010f, -0.01f}), 0.035f) * 0.5f;
-    return Lerp(SkinTone, blush, std::max({cheek, nose, ear}));
+    const Colour colour = Lerp(SkinTone, blush, std::max({cheek, nose, ear}));
+    // The fold of the upper lid.
+    const EyeAngles eye = FromEye(shape, p);
+    const float above = eye.up - UpperLid(shape, eye.aside), lid = Bump(above - 0.10f, 0.26f) *
+                                                                   Step(1.25f, 0.6f, std::fabs(eye.aside)) *
+                                                                   Step(0.050f, 0.060f, p.z);
+    return Lerp(colour, Colour{0.600f, 0.395f, 0.330f, 1}, 0.55f * lid);
 }
 
 /// Below zero on the lips.
@@ -204,7 +210,8 @@ Surface Finish(const HeadShape& shape, const Field& field, Surface& face, size_t
     for (const uint32_t vertex : behindLips) face.colours[vertex] = {0.40f, 0.17f, 0.16f, 0.6f};
     // The lips get an outline of their own, so that their colour ends cleanly.
     auto [lips, rest] = Cut(std::move(face), [&](Vector3 p) { return LipOutline(shape, p); });
-    const Colour red{0.740f, 0.415f, 0.370f, 1}, line{0.520f, 0.235f, 0.210f, 1};
+    const Colour red = Lerp(SkinTone, Colour{0.740f, 0.415f, 0.370f, 1}, shape.red),
+                 line = Lerp(Colour{0.600f, 0.385f, 0.320f, 1}, Colour{0.520f, 0.235f, 0.210f, 1}, shape.red);
     for (size_t i = 0; i < lips.VertexCount(); ++i) {
         const Vector3 p = lips.positions[i];
         if (lips.colours[i].g <= 0.5f) continue;
@@ -277,7 +284,7 @@ void AddEyes(const HeadShape& shape, Head& head) {
 Surface Lashes(const HeadShape& shape, const Field& field) {
     std::vector<Rib> ribs;
     constexpr int Count = 11;
-    const float from = -shape.eyeInner * 0.96f, to = shape.eyeOuter * 1.12f;
+    const float from = -shape.eyeInner * 0.62f, to = shape.eyeOuter * 1.12f;
     for (int i = 0; i <= Count; ++i) {
         const float t = static_cast<float>(i) / Count;
         const float aside = from + (to - from) * t;
@@ -285,13 +292,13 @@ Surface Lashes(const HeadShape& shape, const Field& field) {
         const float beyond = std::max(aside - shape.eyeOuter, 0.0f);
         const Vector3 edge = OnLid(shape, field, aside, lid - 0.012f + beyond * 0.9f);
         const Vector3 out = (edge - shape.eye).Normalised();
-        const float strength = shape.lashes * Step(-0.1f, 0.45f, t) * (1 - Step(0.82f, 1.02f, t));
+        const float strength = shape.lashes * Step(-0.06f, 0.55f, t) * (1 - Step(0.82f, 1.02f, t));
         const Vector3 up{0, 1, 0};
         ribs.push_back({edge, up * (0.0016f * strength), (out + up * 0.35f) * (0.0026f * strength)});
     }
     Surface lashes = Sweep(ribs, 4);
     lashes.Append(Surface(lashes).Mirrored());
-    return lashes.Paint(Colour{0.10f, 0.06f, 0.06f, 1});
+    return lashes.Paint(Colour{0.10f, 0.06f, 0.06f, 0.15f});
 }
 
 Surface Brows(const HeadShape& shape, const Field& field) {
@@ -312,6 +319,9 @@ Surface Brows(const HeadShape& shape, const Field& field) {
         return Vector2{0.0032f * strong * body, 0.0007f * strong};
     };
     Surface brows = Sweep(Ribbon(path, size, [&](Vector3 p) { return Slope(field, p); }), 6);
+    // Flat hair, not a roll.
+    for (size_t i = 0; i < brows.VertexCount(); ++i)
+        brows.normals[i] = Unit(Lerp(Slope(field, brows.positions[i]), brows.normals[i], 0.25f));
     brows.Append(Surface(brows).Mirrored());
     return brows.Paint(Colour::White());
 }

@@ -11,8 +11,8 @@ HeadShape MaleHead() {
     HeadShape shape;
     shape.eyeInner = 0.68f;
     shape.eyeOuter = 0.86f;
-    shape.eyeUp = 0.47f;
-    shape.eyeDown = 0.40f;
+    shape.eyeUp = 0.41f;
+    shape.eyeDown = 0.39f;
     shape.eyeSlant = 0.05f;
     shape.jawWidth = 0.036f;
     shape.chin = 0.104f;
@@ -23,6 +23,7 @@ HeadShape MaleHead() {
     shape.mouth = 0.0685f;
     shape.mouthWidth = 0.0230f;
     shape.lips = 0.0042f;
+    shape.red = 0.45f;
     shape.brow = 0.003f;
     shape.lashes = 0.45f;
     shape.blush = 0.3f;
@@ -78,9 +79,10 @@ Field Ear() {
 
 Field Nose(const HeadShape& shape) {
     const float tip = shape.noseLength, r = shape.noseRadius;
-    const Field bridge = Chain(
-        {{{0, 0.004f, 0.0745f}, r * 0.80f}, {{0, -tip * 0.55f, 0.0835f}, r * 0.80f}, {{0, -tip, 0.0915f}, r}},
-        0.012f);
+    const Field bridge = Chain({{{0, 0.004f, 0.0755f}, r * 0.50f},
+                                {{0, -tip * 0.55f, 0.0840f}, r * 0.58f},
+                                {{0, -tip, 0.0910f}, r * 1.04f}},
+                               0.012f);
     const Field wing = Ball({r * 1.15f, -tip - 0.0015f, 0.0840f}, r * 0.66f);
     return Join(0.010f, {bridge, wing});
 }
@@ -120,7 +122,7 @@ Field HeadField(const HeadShape& shape) {
     const Field mass = Join(0.045f, {skull, face, jaw, cheek, brow});
     const Field lids = Ball(shape.eye, shape.eyeRadius + 0.0010f);
     const Field head = Join(0.009f, {Join(0.055f, {mass, neck}), lids});
-    return Symmetric(Join(0.008f, {Join(0.016f, {head, Nose(shape)}), Lips(shape), Ear()}));
+    return Symmetric(Join(0.008f, {Join(0.022f, {head, Nose(shape)}), Lips(shape), Ear()}));
 }
 
 }  // namespace content

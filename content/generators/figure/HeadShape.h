@@ -14,7 +14,7 @@ struct HeadShape {
     float eyeRadius = 0.0275f;
     // The opening between the lids as angles at the ball's middle, in radians.
     float eyeInner = 0.70f, eyeOuter = 0.90f;  // from the middle to the corners
-    float eyeUp = 0.53f, eyeDown = 0.45f;
+    float eyeUp = 0.45f, eyeDown = 0.43f;
     float eyeSlant = 0.09f;  // how much higher the outer corner lies
     float jawWidth = 0.027f;
     float chin = 0.098f;  // how far below the origin
@@ -25,6 +25,7 @@ struct HeadShape {
     float mouth = 0.0645f;  // how far below the origin
     float mouthWidth = 0.0215f;
     float lips = 0.0052f;
+    float red = 1;      // how much their colour differs from the skin's
     float brow = 0.0f;  // how far the brow stands out
     float lashes = 1;
     float blush = 0.55f;
