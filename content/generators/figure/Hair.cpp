@@ -64,8 +64,9 @@ void Comb(std::vector<Lock>& locks, int count, Bearing knot, float spread, float
 constexpr float Combed = 0.003f;
 
 /// Everything together. `deep` is how far the cap lies below the locks, but for the crown.
-Surface Styled(const Field& volume, const std::vector<Lock>& locks, const Field& face, float low,
+Surface Styled(const Field& shape, const std::vector<Lock>& locks, const Field& face, float low,
                size_t triangles, float deep = 0) {
+    const Field volume = Join(0.004f, {shape, OverBrow(0.0042f)});
     const Field cap = [=](Vector3 p) { return volume(p) + deep * Step(0.10f, 0.05f, p.y); };
     return MakeLocks(volume, locks).Append(HairCap(deep > 0 ? cap : volume, face, low, triangles));
 }
@@ -222,14 +223,13 @@ Surface Quiff() {
     for (int row = 0; row < 3; ++row) {
         for (int i = 0; i < 8; ++i) {
             const float round = -58 + 16.5f * i, up = 30 + 17 * row + 6 * std::cos(round * 0.03f);
-            // They come up at the hairline, so they begin below it.
-            locks.push_back({{round, up - 6},
+            locks.push_back({{round, up + 3},
                              {round * 0.8f + 44 + 8 * row, up + 34 - 5 * row},
                              0.0125f,
                              0.007f,
                              8,
                              0.0065f,
-                             0.80f});
+                             0.55f});
         }
     }
     Hang(locks, 17, 82, -4, 0.0165f, 0);
@@ -255,7 +255,7 @@ Surface Crop() {
                  .ends = 0.018f});
         }
     }
-    Hang(locks, 15, 84, 2, 0.0155f, 0);
+    Hang(locks, 15, 84, 6, 0.0155f, 0);
     return Styled(volume, locks, FaceWindow(0.074f, 0.077f), -0.045f, 400);
 }
 

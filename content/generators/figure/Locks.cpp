@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "content/generators/shape/Cut.h"
 #include "content/generators/shape/Noise.h"
 #include "content/generators/shape/Polygonise.h"
 #include "content/generators/shape/Simplify.h"
@@ -75,18 +76,24 @@ Surface MakeLock(const Field& volume, const Lock& lock, uint32_t number) {
 
     const Vector3 along = Unit(path.back() - path[path.size() - 2]), up = Slope(volume, path.back());
     const auto last = static_cast<uint32_t>(surface.VertexCount() - Strips - 1);
-    for (uint32_t strip = 0; strip < Strips; ++strip) {
-        const uint32_t left = last + strip, right = left + 1;
-        const float length = lock.ends * (0.45f + 0.75f * Random(number * 7 + strip));
-        const float spread =
-            (static_cast<float>(strip) - 0.5f) * 0.16f + 0.25f * (Random(number * 5 + strip) - 0.5f);
-        const Vector3 middle = (surface.positions[left] + surface.positions[right]) * 0.5f;
-        Vector3 tip = middle + (along + Unit(ribs.back().side) * -spread) * length;
-        tip += up * std::max(0.0015f - volume(tip) + lock.lift, -0.004f);
-        const uint32_t end = surface.Add(tip);
-        surface.normals.push_back(surface.normals[right]);
-        surface.colours.push_back(HairShade(1, shade * (0.92f + 0.08f * Random(number * 3 + strip))));
-        surface.AddTriangle(left, right, end);
+    // Like a leaf: it narrows in a curve, and leans a little to one side.
+    const Vector3 lean = Unit(ribs.back().side) * (0.30f * (Random(number * 5) - 0.5f));
+    const float length = lock.ends * (0.65f + 0.55f * Random(number * 7));
+    const auto add = [&](Vector3 place, uint32_t like) {
+        place += up * std::max(0.0015f - volume(place) + lock.lift, -0.004f);
+        surface.normals.push_back(Vector3(surface.normals[like]));  // a copy: the list may move
+        surface.colours.push_back(HairShade(1, shade * 0.96f));
+        return surface.Add(place);
+    };
+    const Vector3 middle = surface.positions[last + 1];
+    const auto narrower = static_cast<uint32_t>(surface.VertexCount());
+    for (uint32_t i = 0; i <= Strips; ++i)
+        add(Lerp(middle, surface.positions[last + i], 0.74f) + (along + lean * 0.5f) * (length * 0.58f),
+            last + i);
+    const uint32_t tip = add(middle + (along + lean) * length, last + 1);
+    for (uint32_t i = 0; i < Strips; ++i) {
+        surface.AddQuad(last + i, last + i + 1, narrower + i + 1, narrower + i);
+        surface.AddTriangle(narrower + i, narrower + i + 1, tip);
     }
     // The light falls on the hair as a whole more than on each lock.
     for (size_t i = 0; i < surface.VertexCount(); ++i) {
@@ -102,8 +109,20 @@ Field Scalp(float thickness) {
     return Egg({0, 0.034f, -0.020f}, Vector3{0.0860f, 0.0900f, 0.0980f} + Vector3::One() * thickness);
 }
 
+Field OverBrow(float thickness) {
+    return [=, skin = HeadField({})](Vector3 p) {
+        // Down to the temples, but not to the ears or round to the back.
+        const float low = std::clamp(0.020f + 0.8f * p.z, 0.028f, 0.048f) - p.y,
+                    beyond = 0.5f * (std::max(low, 0.0f) + std::max(-0.010f - p.z, 0.0f));
+        return beyond > 0.02f ? beyond : skin(p) - thickness + beyond;
+    };
+}
+
 Field FaceWindow(float hairline, float width) {
-    return Join(0.02f, {Egg({0, hairline - 0.115f, 0.085f}, {width, 0.115f, 0.090f}),
+    // Wide at the temples: one egg alone would leave a point in the middle of the forehead.
+    constexpr float Aside = 0.022f;
+    return Join(0.02f, {Egg({Aside, hairline - 0.115f, 0.085f}, {width - 0.018f, 0.115f, 0.090f}),
+                        Egg({-Aside, hairline - 0.115f, 0.085f}, {width - 0.018f, 0.115f, 0.090f}),
                         Egg({0, hairline - 0.190f, 0.080f}, {width * 0.95f, 0.120f, 0.085f})});
 }
 
@@ -115,27 +134,32 @@ Surface MakeLocks(const Field& volume, const std::vector<Lock>& locks) {
 }
 
 Surface HairCap(const Field& volume, const Field& face, float low, size_t triangles) {
-    const Field skull = Scalp(0.0012f), inner = Grow(volume, -0.0010f);
+    const Field skull = Scalp(0.0012f), brow = OverBrow(0.0018f), inner = Grow(volume, -0.0010f);
     const bool hangs = low < -0.06f;
     const Field thinned = [=](Vector3 p) {
         // It runs out on the skin: at the forehead, and at the nape when it is short.
         const float edge =
             hangs ? std::max(face(p), 0.5f * (0.02f - p.y)) : std::min(face(p), 0.5f * (p.y - low));
-        return std::max(Lerp(skull(p), inner(p), Step(0, 0.030f, edge)), inner(p));
+        const float thin = std::max(Lerp(skull(p), inner(p), Step(0, 0.030f, edge)), inner(p));
+        return std::min(thin, brow(p));
     };
     // No hairline is drawn with a ruler.
-    const Field above = [=](Vector3 p) { return low + 0.006f * Noise({p.x * 55, 0, p.z * 55}) - p.y; };
-    const Field window = [=](Vector3 p) { return face(p) + 0.0025f * Noise(p * 80); };
+    const Field above = [=](Vector3 p) { return low + 0.003f * Noise({p.x * 55, 0, p.z * 55}) - p.y; };
+    // Below the ears, hair that hangs ends in a wall. The hairline is a clean cut.
+    const auto isLine = [=](Vector3 p) { return hangs ? Step(0, 0.030f, p.y) : 1.0f; };
+    const Field window = [=](Vector3 p) { return face(p) + 0.010f * isLine(p); };
     const Field cap = Carve(0.003f, Overlap(0.003f, thinned, above), window);
     Surface surface = Polygonise(cap, {{-0.17f, -0.34f, -0.20f}, {0.17f, 0.22f, 0.15f}}, 0.006f);
     // As fine as the locks on it, or it would come through them.
     Simplify(surface, {.triangles = 2 * triangles});
     SnapTo(cap, surface, 0.005f);
+    surface =
+        Cut(std::move(surface), [=](Vector3 p) { return std::max(face(p), hangs ? -p.y : -1.0f); }).second;
     // Where it shows, it's the roots of the locks.
     for (size_t i = 0; i < surface.VertexCount(); ++i)
         surface.normals[i] = Slope(volume, surface.positions[i]);
     return surface.Paint([](Vector3 p, Vector3) {
-        const float value = 0.66f + 0.03f * Noise(p * 90);
+        const float value = 0.70f + 0.03f * Noise(p * 90);
         return Colour{value, value, value, 0.88f};
     });
 }

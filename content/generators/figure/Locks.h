@@ -24,6 +24,8 @@ struct Lock {
 
 /// The skull without ears and neck, `thickness` metres larger: what hair lies on.
 Field Scalp(float thickness);
+/// Forehead and temples, which stand out from the skull: at the hairline, skin would come through.
+Field OverBrow(float thickness);
 /// What a face keeps free of hair: everything in front of the ears and below the hairline.
 Field FaceWindow(float hairline, float width);
 

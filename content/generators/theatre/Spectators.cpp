@@ -215,8 +215,8 @@ private:
         return shows;
     }
 
-    /// Drops what clothes and hair cover. The scalp stays, in the hair's colour: locks leave gaps once they
-    /// are coarse. The face's vertices come first.
+    /// Drops what clothes and hair cover. The scalp stays, in the hair's colour, and so does hair below hair:
+    /// locks leave gaps once they are coarse. The face's vertices come first.
     void LeaveOutHidden(size_t face) {
         const std::vector<float> shows = FindShown();
         // A scalp that shines through between two locks counts as covered.
@@ -236,13 +236,16 @@ private:
                 m_whole.colours[i] = colours[hair];
             }
         }
+        const auto stays = [&](uint32_t corner) {
+            const Vector3 out = m_whole.positions[corner] - head;
+            return shows[corner] > 0 || isScalp[corner] ||
+                   (corner >= face && out.y > -0.10f && out.Length() < 0.16f);
+        };
         std::vector<uint32_t> kept;
         for (size_t i = 0; i < m_whole.triangles.size(); i += 3) {
             const uint32_t* corners = &m_whole.triangles[i];
             // What is too small to be met lies among others that are.
-            if (std::all_of(corners, corners + 3, [&](uint32_t corner) { return shows[corner] > 0; }) ||
-                std::all_of(corners, corners + 3, [&](uint32_t corner) { return isScalp[corner]; }))
-                kept.insert(kept.end(), corners, corners + 3);
+            if (std::all_of(corners, corners + 3, stays)) kept.insert(kept.end(), corners, corners + 3);
         }
         m_whole = m_whole.Part(kept);
     }
