@@ -33,11 +33,12 @@ Garment Hands(const Model& m) {
 Garment Knitted(const Model& m, const TopCut& cut, float band) {
     const Build& b = m.build;
     const Vector3 cuff = OnArm(b, cut.sleeve) - b.ArmDirection() * band;
-    return {.field = Folded(b, Top(m, cut), 1.0f),
+    const Field cloth = Folded(b, Top(m, cut), 1.0f);
+    return {.field = band > 0.02f ? Gathered(b, cloth, cut.hem, cut.sleeve, band) : cloth,
             .box = Around(b, cut.hem - 0.03f, -0.05f, b.Wrist().x + 0.08f),
             .keep = KeepTop(m, cut),
             .hem = 0.026f,
-            .triangles = 560,
+            .triangles = 800,
             .material = "Top",
             .areas = {{[=](Vector3 p) { return std::max(p.y - cut.hem - band, std::fabs(p.x) - 0.24f); }, "",
                        Deep},
@@ -101,21 +102,34 @@ std::vector<Garment> Hoodie(const Model& m) {
                                         {{0.062f * w, y + 0.016f, -0.058f * w}, 0.026f},
                                         {{0, y + 0.012f, -0.085f * w}, 0.030f}}),
                                 0.004f);
+    // Wide at the shoulders, running out in a soft tip, with a fold where it bends.
+    const Quaternion leaning = Quaternion::Euler({-12, 0, 0});
     const Field sack =
-        Egg({0, y - 0.066f, -0.092f * w}, {0.112f * w, 0.105f, 0.042f}, Quaternion::Euler({-12, 0, 0}));
-    result.push_back({.field = Join(0.050f, {rim, sack}),
+        Join(0.060f, {Egg({0, y - 0.038f, -0.092f * w}, {0.112f * w, 0.064f, 0.044f}, leaning),
+                      Egg({0, y - 0.096f, -0.098f * w}, {0.078f * w, 0.072f, 0.034f}, leaning)});
+    const Field hood = Emboss(Join(0.050f, {rim, sack}), [=](Vector3 p) {
+        const float bend = p.y - y + 0.030f + 3.0f * p.x * p.x;
+        return p.z < -0.02f ? -0.0060f * Bump(bend, 0.022f) : 0.0f;
+    });
+    std::vector<Area> seam;
+    AddBand(
+        seam, [](Vector3 p) { return p.x - 0.0018f; }, 0.0036f, [](Vector3 p) { return p.z + 0.05f; },
+        {{}, "", {0.76f, 0.76f, 0.76f, 1}});
+    result.push_back({.field = hood,
                       .box = {{-0.15f, y - 0.21f, -0.20f}, {0.15f, y + 0.07f, 0.14f}},
                       .cell = 0.005f,
                       .triangles = 440,
                       .material = "Top",
-                      .shade = {0.94f, 0.94f, 0.94f, 1}});
-    const float middle = b.hips + 0.082f;
-    result.push_back(Patch(Folded(b, top, 1.0f), 0.006f,
-                           {{-0.12f, middle - 0.09f, 0.02f}, {0.12f, middle + 0.09f, 0.20f}}, [=](Vector3 p) {
-                               return Rectangle(p.x, p.y - middle,
-                                                0.086f - 0.35f * std::max(p.y - middle, 0.0f), 0.058f,
-                                                0.012f);
-                           }));
+                      .shade = {0.94f, 0.94f, 0.94f, 1},
+                      .areas = std::move(seam)});
+    const float middle = b.hips + 0.103f;
+    const Field cloth = result.front().field;
+    result.push_back(Patch(
+        cloth, 0.006f, {{-0.12f, middle - 0.09f, 0.02f}, {0.12f, middle + 0.09f, 0.20f}}, [=](Vector3 p) {
+            return Rectangle(p.x, p.y - middle, 0.086f - 0.35f * std::max(p.y - middle, 0.0f), 0.055f,
+                             0.012f);
+        }));
+    result.back().shade = {0.92f, 0.92f, 0.92f, 1};
     return result;
 }
 
@@ -224,7 +238,7 @@ std::vector<Garment> Stripes(const Model& m) {
 std::vector<Garment> Shirt(const Model& m) {
     const Build& b = m.build;
     const TopCut cut{.thick = 0.012f,
-                     .hem = HemOfTops(b),
+                     .hem = HemOfTops(b) + 0.008f,
                      .waist = 0.012f,
                      .sleeve = 0.97f,
                      .sleeveWidth = 0.010f,
@@ -301,32 +315,56 @@ std::vector<Garment> Jacket(const Model& m, bool sleeves) {
     return result;
 }
 
+/// Two of them, `aside` metres from the middle, their upper edge at the height `high`.
+Garment SeatPockets(const Field& cloth, float high, float aside) {
+    Garment pockets = Patch(
+        cloth, 0.0035f, {{-0.16f, high - 0.12f, -0.18f}, {0.16f, high + 0.03f, -0.02f}}, [=](Vector3 p) {
+            const float x = std::fabs(p.x) - aside, y = p.y - high + 0.040f;
+            return std::max(Rectangle(x, y, 0.033f, 0.040f, 0.006f), std::fabs(x) * 0.5f - y - 0.044f);
+        });
+    pockets.material = "Bottom";
+    pockets.shade = {1.10f, 1.10f, 1.10f, 1};
+    pockets.slot = Slot::Hips;
+    return pockets;
+}
+
+/// `turnUps` makes jeans of them.
 std::vector<Garment> Trousers(const Model& m, float width, bool turnUps) {
     const Build& b = m.build;
     const float leg = b.male ? 1.08f : 1.0f;
     const float end = b.ankle.y + (turnUps ? 0.022f : 0.004f), waist = b.spine + (b.male ? -0.010f : 0.020f);
-    const Field legs =
+    const Field pair =
         Symmetric(Strand({{b.leg + Vector3{0.002f, -0.03f, 0.003f}, 0.084f * leg},
                           {Lerp(b.leg, b.knee, 0.5f), 0.066f * leg + width},
                           {b.knee, 0.052f * leg + width},
                           {Lerp(b.knee, b.ankle, 0.45f) + Vector3{0, 0, -0.006f}, 0.049f * leg + width},
                           {b.ankle + Vector3{0, -0.05f, 0.003f}, 0.048f * leg + width}}),
                   0.002f);
+    // They part right below the seat, however wide they are.
+    const float crotch = b.leg.y - 0.078f;
+    const Field legs = Overlap(0.012f, pair, [=](Vector3 p) {
+        return Lerp(-0.030f, 0.005f, Step(crotch + 0.020f, crotch - 0.025f, p.y)) +
+               0.006f * Step(crotch, crotch - 0.160f, p.y) - std::fabs(p.x);
+    });
     const Field whole = Join(0.03f, {Grow(m.body.torso, 0.004f), legs});
+    const float covered = HemOfTops(b);
     const Field folded = Emboss(whole, [=](Vector3 p) {
-        const float knee = Bump(p.y - b.knee.y, 0.09f), ankle = Bump(p.y - end - 0.05f, 0.09f);
-        const float slant = p.y * 130 + 30 * p.z + 12 * std::fabs(p.x);
-        return 0.0022f * std::sin(slant) * std::max(knee * 0.8f, ankle) + 0.0025f * Noise(p * 14);
+        const float knee = Bump(p.y - b.knee.y, 0.09f), ankle = Bump(p.y - end - 0.06f, 0.10f);
+        const float slant = p.y * 95 + 45 * p.z + 20 * std::fabs(p.x);
+        // Smooth below tops and turn-ups, or it would come through them.
+        return (0.0034f * std::sin(slant) * std::max(knee * 0.7f, ankle) + 0.0025f * Noise(p * 14)) *
+               Step(end + 0.035f, end + 0.060f, p.y) * Step(covered, covered - 0.04f, p.y);
     });
     std::vector<Garment> result;
     result.push_back({.field = folded,
                       .box = {{-0.20f, end - 0.03f, -0.18f}, {0.20f, waist + 0.02f, 0.18f}},
                       .keep = [=](Vector3 p) { return std::max(end - p.y, p.y - waist); },
                       .hem = 0.030f,  // closes the leg around the ankle
-                      .triangles = 520,
+                      .triangles = 720,
                       .material = "Bottom",
                       .pattern = Pattern::Bottom});
     if (turnUps) {
+        result.push_back(SeatPockets(folded, covered - 0.030f, 0.066f * leg));
         result.push_back({.field = Grow(legs, 0.005f),
                           .box = {{-0.20f, end - 0.03f, -0.12f}, {0.20f, end + 0.07f, 0.10f}},
                           .keep = [=](Vector3 p) { return std::fabs(p.y - end - 0.018f) - 0.022f; },
@@ -354,16 +392,16 @@ std::vector<Garment> Sneakers(const Model& m) {
                                   {onFoot(0.84f, -0.001f, 0), 0.034f * w}});
     const Field print = [=](Vector3 p) { return outline({p.x, 0, p.z}); };
     const Field sole =
-        Symmetric(Overlap(0.010f, Grow(print, 0.0075f),
+        Symmetric(Overlap(0.018f, Grow(print, 0.0085f),
                           [=](Vector3 p) {
-                              return std::fabs(p.y - 0.013f - 0.010f * Step(tip - 0.05f, tip, p.z)) - 0.014f;
+                              return std::fabs(p.y - 0.013f - 0.006f * Step(tip - 0.05f, tip, p.z)) - 0.014f;
                           }),
                   0);
     const Field upper = Symmetric(
         Join(0.03f, {Strand({{onFoot(0.06f, 0, 0.040f), 0.031f * w},
                              {onFoot(0.40f, 0, 0.046f), 0.032f * w},
                              {onFoot(0.66f, 0.002f, 0.032f), 0.034f * w},
-                             {onFoot(0.86f, -0.001f, 0.026f), 0.030f * w}}),
+                             {onFoot(0.86f, -0.001f, 0.027f), 0.030f * w}}),
                      Limb(onFoot(0.10f, 0, 0.050f), a + Vector3{0, 0.014f, 0.002f}, 0.032f * w, 0.037f * w)}),
         0);
     const Field closed = Overlap(0.004f, upper, Below({0, 0.012f, 0}, {0, -1, 0}));
@@ -388,7 +426,7 @@ std::vector<Garment> Sneakers(const Model& m) {
                        .pattern = Pattern::Shoes,
                        .hold = Garment::Hold::Foot};
     };
-    return {piece(shoe, 320, "Shoes", 1), piece(sole, 130, "Trim", 0.96f), piece(tongue, 130, "Trim", 0.93f)};
+    return {piece(shoe, 320, "Shoes", 1), piece(sole, 200, "Trim", 0.96f), piece(tongue, 130, "Trim", 0.93f)};
 }
 
 /// To the knee.

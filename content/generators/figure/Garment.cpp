@@ -127,7 +127,7 @@ Surface Shape(const Model& model, const Garment& garment) {
                   [&](Vector3 p) {
                       float longest = garment.edge ? garment.edge(p) : 0.100f;
                       for (const Vector3& joint : joints)
-                          if (Distance(p, joint) < 0.08f) longest = std::min(longest, 0.052f);
+                          if (Distance(p, joint) < 0.11f) longest = std::min(longest, 0.046f);
                       // Or hands and feet would come through.
                       for (const Vector3& end : ends)
                           if (Distance(p, end) < 0.07f) longest = std::min(longest, 0.038f);
@@ -154,6 +154,11 @@ std::vector<Piece> Tailor(const Model& model, const Garment& garment) {
 
     whole.Paint(Colour::White());
     Shade(whole, garment.field, 0.03f);
+    // Lamps shine into folds, too: there the shade has to be painted.
+    for (Colour& colour : whole.colours) {
+        const float open = 0.65f + 0.35f * colour.a;
+        colour = {colour.r * open, colour.g * open, colour.b * open, colour.a};
+    }
     // One can look into skirts from below and into collars from above.
     Surface lining;
     if (garment.pattern == Pattern::Top && garment.material != "Skin") {

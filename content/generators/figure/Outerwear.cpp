@@ -59,7 +59,7 @@ std::vector<Garment> Coat(const Model& m) {
     const Field top = Top(m, cut);
     const Field bell = [=](Vector3 p) {
         const float t = engine::Clamp01((waist - p.y) / (waist - hem));
-        const float radius = size * (0.122f + 0.052f * (1 - (1 - t) * (1 - t)) +
+        const float radius = size * (0.122f + 0.057f * (1 - (1 - t) * (1 - t)) +
                                      0.006f * t * std::cos(7 * std::atan2(p.x, p.z)));
         return (std::hypot(p.x, (p.z + 0.006f) * 1.12f) - radius) * 0.8f;
     };

@@ -24,9 +24,22 @@ Field Folded(const Build& b, Field field, float strength) {
         const Vector3 q{std::fabs(p.x), p.y, p.z};
         const float along = Dot(q - elbow, arm);
         const float atElbow = Bump(along, 0.085f) * Step(0.17f, 0.22f, q.x + (b.shoulder.y - q.y) * 0.1f);
-        const float rings = std::sin(along * 150 + 5 * q.z * 20) * atElbow;
-        return strength * (0.0030f * rings +
+        const float rings = std::sin(along * 115 + 70 * q.z) * atElbow;
+        return strength * (0.0042f * rings +
                            0.0040f * Noise({q.x * 16 + q.y * 7, q.y * 9, q.z * 16 + 3}) * (1 - atElbow));
+    });
+}
+
+Field Gathered(const Build& b, Field field, float hem, float cuff, float band) {
+    const Vector3 end = OnArm(b, cuff), arm = b.ArmDirection();
+    return Emboss(std::move(field), [=](Vector3 p) {
+        const Vector3 q{std::fabs(p.x), p.y, p.z};
+        const bool isSleeve = q.x > 0.20f;
+        const float far = isSleeve ? Dot(end - q, arm) : p.y - hem;
+        // Tight around wrist and hips, and full right above.
+        return isSleeve ? -0.0060f * Step(band + 0.010f, band - 0.004f, far) +
+                              0.0050f * Bump(far - band - 0.026f, 0.034f)
+                        : 0.0090f * Bump(far - band - 0.024f, 0.040f);
     });
 }
 
@@ -132,10 +145,13 @@ Garment Collar(const Model& m, const TopCut& cut, const Field& top) {
             .keep =
                 [=, open = KeepTop(m, cut)](Vector3 p) {
                     const float x = std::fabs(p.x), front = std::atan2(x, p.z + 0.012f);
-                    const float reach = inner + 0.034f + 0.022f * Bump(front - 0.42f, 0.42f);
+                    const float reach =
+                        std::max(inner + 0.034f, 0.090f) + 0.022f * Bump(front - 0.42f, 0.42f);
                     const float apart =
-                        p.z > 0 ? 0.003f + 0.80f * std::max(b.neck - 0.022f - p.y, 0.0f) - x : -1.0f;
-                    return std::max({open(p), std::hypot(p.x, p.z + 0.012f) - reach, apart});
+                        p.z > 0 ? 0.70f * std::max(b.neck - 0.004f - p.y, 0.0f) - 0.001f - x : -1.0f;
+                    // It stands around the neck, higher than the cloth that it is sewn to.
+                    return std::max({open(p) - 0.012f, p.y - b.neck - 0.030f,
+                                     std::hypot(p.x, p.z + 0.012f) - reach, apart});
                 },
             .hem = 0.011f,
             .cell = 0.006f,

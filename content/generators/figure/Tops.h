@@ -38,6 +38,8 @@ std::function<float(Vector3)> KeepTop(const Model& m, const TopCut& cut);
 std::function<float(Vector3)> Cuffs(const Build& b, Vector3 from);
 /// Cloth gathers at the elbows and lies in soft, slanting waves elsewhere.
 Field Folded(const Build& b, Field field, float strength);
+/// Held together by knitted bands of this width at hem and cuffs.
+Field Gathered(const Build& b, Field field, float hem, float cuff, float band);
 /// A flat piece on top of a garment where the outline is below zero.
 Garment Patch(const Field& under, float thick, Box box, std::function<float(Vector3)> outline);
 /// Where a solid's front lies.
