@@ -11,6 +11,7 @@
 #include "session/social/SocialPanel.h"
 #include "session/social/Talks.h"
 #include "session/social/Wording.h"
+#include "session/talk/Calls.h"
 
 namespace Hotfix {
 
@@ -76,6 +77,7 @@ void TalkPage::ShowTitle() {
         face->Show(partner.role, m_called, known && known->IsOnline);
     const bool asks = !partner.IsChannel() && contacts.RelationTo(partner.role) == Contacts::Relation::Asks;
     accept->Owner().SetActive(asks);
+    call->Owner().SetActive(!partner.IsChannel() && !asks && (!known || known->IsOnline));
     state->SetText(Localization::Get(Model<Talks>().IsWorlds(partner) ? "talk_world"
                                      : partner.IsChannel()            ? "talk_channel"
                                      : asks                           ? "friend_asks"
@@ -116,6 +118,7 @@ void TalkPage::ShowInput() {
     lit->SetActive(speaks);
     send->SetInteractable(instead.empty());
     microphone->SetInteractable(m_hasMicrophone && !VoiceRecorder::IsInCall() && ban <= 0);
+    call->SetInteractable(!VoiceRecorder::IsInCall());
 }
 
 void TalkPage::KeepDraft() {
@@ -148,6 +151,10 @@ void TalkPage::LeaveChannel() {
     if (!m_talk) return;
     Model<Talks>().Leave(m_talk->partner);
     Owner().GetComponentAbove<SocialPanel>()->Back();
+}
+
+void TalkPage::Call() {
+    if (m_talk) Model<Calls>().Reach(m_talk->partner.role, m_called);
 }
 
 void TalkPage::Accept() {

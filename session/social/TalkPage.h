@@ -17,6 +17,8 @@ public:
     engine::Ref<engine::SceneObject> field;
     /// Held while a voice message is spoken; `lit` is seen meanwhile.
     engine::Ref<engine::ui::Button> microphone, send, leave;
+    /// For who can be reached, wherever they are.
+    engine::Ref<engine::ui::Button> call;
     /// For who wants to be the user's friend.
     engine::Ref<engine::ui::Button> accept;
     engine::Ref<engine::SceneObject> lit;
@@ -26,6 +28,7 @@ public:
     void Show(const Partner& partner, const std::string& called);
     void Send();
     void AskToLeave();
+    void Call();
     void Accept();
 
     void OnCreated() override;
@@ -33,8 +36,8 @@ public:
     void OnDisabled() override;
 
     BOOST_DESCRIBE_CLASS(TalkPage, (engine::Component),
-                         (face, name, state, column, field, microphone, send, leave, accept, lit, closed,
-                          Send, AskToLeave, Accept),
+                         (face, name, state, column, field, microphone, send, leave, call, accept, lit,
+                          closed, Send, AskToLeave, Call, Accept),
                          (), ())
 
 private:

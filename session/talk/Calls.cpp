@@ -159,6 +159,13 @@ bool Calls::TakeRoom(const std::shared_ptr<CallInfo>& room) {
     return true;
 }
 
+void Calls::Reach(uint64_t other, const std::string& name) {
+    if (m_state > State::Person) return;
+    Choose(other);
+    if (m_name.empty()) m_name = name;
+    Call();
+}
+
 void Calls::Call() {
     Show(State::Calling);
     const auto taken = [this, call = ++m_call](int32_t status, const std::shared_ptr<CallInfo>& room) {

@@ -14,6 +14,8 @@ class Calls : public engine::Component {
 public:
     enum class State { Closed, Person, Calling, Ringing, Connecting, Talking };
     State CurrentState() const { return m_state; }
+    /// Calls somebody who may be anywhere. Does nothing during another call.
+    void Reach(uint64_t other, const std::string& name);
 
     void OnCreated() override;
     void OnAfterFrame() override;

@@ -61,6 +61,8 @@ TEST_F(TalkTest, WhoIsTappedCanBeMutedAndCalled) {
     library.Answer("world_phone_call", 0, Read<Rtc::Proto::SCMsgPhoneCallRes>("roomName:'C' chatToken:'K'"));
     Answered("Accept");
     EXPECT_EQ(talks->CurrentState(), State::Talking);
+    talks->Reach(10, "Bo");
+    EXPECT_THAT(TakeCalls(), Not(Contains("world_phone_call 10"))) << "one call at a time";
 
     // The call's room isn't joined, but its microphone is meant.
     engine::Microphone::SetDevices({std::make_shared<PlayedMicrophone>()});
@@ -78,6 +80,8 @@ TEST_F(TalkTest, WhoIsTappedCanBeMutedAndCalled) {
     EXPECT_THAT(TakeCalls(), Contains("world_phone_hang_up"));
     EXPECT_THAT(Rooms(), Contains("phoneroom_stop"));
     EXPECT_EQ(talks->CurrentState(), State::Closed);
+    talks->Reach(9, "Ann");
+    EXPECT_THAT(TakeCalls(), Contains("world_phone_call 9")) << "from their talk, wherever they are";
 }
 
 TEST_F(TalkTest, ALateAnswerToAnEarlierCallEndsNothing) {
