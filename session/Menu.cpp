@@ -7,6 +7,7 @@
 #include "client/core/CoreEvent.h"
 #include "client/core/Utils.h"
 #include "client/core/assets/AssetsCenter.h"
+#include "client/core/objects/NetworkSetting.h"
 #include "client/core/session/NetworkManager.h"
 #include "client/entrance/Login.h"
 #include "client/entrance/login/ILoginService.h"
@@ -30,6 +31,7 @@
 #include "session/OwnKey.h"
 #include "session/assistant/Assistant.h"
 #include "session/fitting/FittingRoom.h"
+#include "session/social/Wording.h"
 #include "session/talk/Calls.h"
 #include "session/talk/VoiceSettings.h"
 
@@ -84,6 +86,14 @@ bool IsInside(const SceneObject& part, engine::Vector2 place) {
                                          canvas ? canvas->EventCamera() : nullptr);
 }
 
+/// Friends ask for it, and nothing else shows it.
+void ShowOwnName(engine::ui::Label& title) {
+    const auto me = MetaCore::NetworkSetting::Me();
+    if (!me || me->name().value_or("").empty()) return;
+    title.SetMarkup(false);
+    SetLine(title, *me->name());
+}
+
 }  // namespace
 
 void Menu::OnCreated() {
@@ -125,6 +135,7 @@ void Menu::Switch() {
         if (!corner || corner->Find("SettingsPart")) return list->Destroy();
         list->SetParent(corner.Get(), false);
         list->Transform().SetLocalPosition({});
+        ShowOwnName(*list->Find("List/Title")->GetComponent<engine::ui::Label>());
         if (!engine::Scenes::Get().FindFirst<SeatsPool>()) return;
         for (const char* entry : NotForSeated) list->Find(entry)->SetActive(false);
     };
