@@ -135,6 +135,7 @@ void Residents::Walk(Resident& resident) {
     const float step = resident.speed * static_cast<float>(StepSeconds);
     const bool arrives = rest <= step;
     for (size_t i = 0; i < 3; ++i) next[i] = arrives ? goal[i] : being.position[i] + way[i] * step / rest;
+    if (rest > 0.01f) GiveWay(being, {way[0] / rest, 0, way[2] / rest}, next);
     const float turn = rest > 0 ? std::atan2(way[0], way[2]) * 57.29578f : being.direction[1];
     if (rest > 0.01f) m_town.Walk(being, next, {0, turn < 0 ? turn + 360 : turn, 0});
     if (!arrives) return;
@@ -150,9 +151,25 @@ void Residents::Walk(Resident& resident) {
     resident.to = choice;
 }
 
-/// Whoever stopped where somebody stands would share a body with them.
+/// Two who stand and talk aren't walked through.
+void Residents::GiveWay(const Being& being, const Vector& ahead, Vector& next) const {
+    constexpr float Apart = 0.8f, Foresight = 1.6f;
+    for (const auto& [id, other] : m_town.beings) {
+        if (id == being.id || other.copy != being.copy) continue;
+        const float x = other.position[0] - being.position[0], z = other.position[2] - being.position[2];
+        const float distance = x * ahead[0] + z * ahead[2], side = x * ahead[2] - z * ahead[0];
+        if (distance < 0 || distance > Foresight || std::abs(side) >= Apart) continue;
+        // To the left of who stands on the right.
+        const float shift = side > 0 ? side - Apart : side + Apart;
+        next[0] += ahead[2] * shift;
+        next[2] -= ahead[0] * shift;
+        return;
+    }
+}
+
+/// Whoever stopped where somebody stands would share a body with them, or join their talk.
 bool Residents::HasRoom(const Being& being) const {
-    constexpr float Apart = 0.8f;
+    constexpr float Apart = 1;
     return std::ranges::none_of(m_town.beings, [&](const auto& entry) {
         const Being& other = entry.second;
         return other.id != being.id && other.copy == being.copy &&

@@ -58,7 +58,7 @@ TEST_F(ResidentsTest, SomeStandTogetherAndAllHaveNames) {
     EXPECT_EQ(town.roles.begin()->second.staticId, 100u);
 }
 
-TEST_F(ResidentsTest, NobodyStopsWhereSomebodyStands) {
+TEST_F(ResidentsTest, NobodyStopsOrWalksWhereSomebodyStands) {
     world::Town town(folder);
     world::Residents residents(town, world::SpaceWith("Plaza"), 1);
     const uint64_t walker = town.roles.begin()->first;
@@ -67,7 +67,9 @@ TEST_F(ResidentsTest, NobodyStopsWhereSomebodyStands) {
     for (int i = 0; i < 2000; ++i) {
         const world::Vector before = town.beings[walker].position;
         residents.Step();
-        if (town.beings[walker].position == before) ++stops[before[0] > 4];
+        const world::Vector& after = town.beings[walker].position;
+        if (after == before) ++stops[before[0] > 4];
+        ASSERT_GT(std::hypot(after[0] - 9, after[2]), 0.5f);
     }
     EXPECT_GT(stops[0], 0);
     EXPECT_EQ(stops[1], 0);
