@@ -45,14 +45,14 @@ void AddShoreLights(Prop& backdrop) {
             (i % 5 == 0 ? dice.Next(130, 235) : village[i % 3] + dice.Next(-7, 7)) / engine::RadiansToDegrees;
         const Vector3 out{std::sin(turn), 0, std::cos(turn)}, side{out.z, 0, -out.x};
         const Vector3 shore = out * 187.0f, up{0, 1, 0};
-        const float wide = dice.Next(0.5f, 1.1f), high = WaterLevel + dice.Next(1.2f, 6);
+        const float wide = dice.Next(0.35f, 0.75f), high = WaterLevel + dice.Next(1.2f, 6);
         const Colour light =
             Lerp(Colour{1.0f, 0.66f, 0.34f, 1}, Colour{1.0f, 0.88f, 0.66f, 1}, dice.Next(0, 1));
         backdrop.Glow(Panel(shore + up * high - side * (wide / 2), up * wide, side * wide), light);
         Surface streak = Panel(shore * 0.99f + up * (WaterLevel + 0.2f) - side * (wide / 4),
                                out * -dice.Next(30, 60), side * (wide / 2), 3, 1);
         streak.Paint([&](Vector3 p, Vector3) {
-            return Shown(light * (0.42f * Step(125, 185, std::hypot(p.x, p.z))));
+            return Shown(light * (0.24f * Step(125, 185, std::hypot(p.x, p.z))));
         });
         backdrop.Add("Shine", std::move(streak.Flip()));
     }
