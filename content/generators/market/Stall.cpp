@@ -185,6 +185,29 @@ void AddFlowers(Prop& goods) {
     }
 }
 
+/// What those see who pass behind: boards below, and above them a canvas that hangs in folds.
+void AddRear(Prop& frame) {
+    constexpr int Folds = 10;
+    constexpr float Left = 0.05f - Half, Wide = -2 * Left / Folds, Rail = 1.04f;
+    const auto strip = [&](int i, float foot, float top, float in, float next, Colour colour) {
+        const float x = Left + Wide * static_cast<float>(i);
+        Surface strip;
+        for (const float y : {foot, top}) {
+            strip.Add({x, y, Back - in});
+            strip.Add({x + Wide, y, Back - next});
+        }
+        strip.AddQuad(0, 1, 3, 2);
+        frame.Add("Soft", strip.Smooth(10).Paint(Colour::White()), colour);
+    };
+    for (int i = 0; i < Folds; ++i) {
+        const uint32_t seed = 200 + static_cast<uint32_t>(i);
+        strip(i, 0.08f, Rail, 0.025f, 0.025f, Vary(Pine, seed, 0.3f) * 0.8f);
+        const float in = i % 2 ? 0.01f : 0.04f;
+        strip(i, Rail, 2.5f, in, 0.05f - in, i % 2 ? Cream * 0.9f : Colour{0.80f, 0.64f, 0.48f, 1});
+    }
+    frame.Add("Smooth", Slab({Left, Rail - 0.03f, Back - 0.035f}, {-Left, Rail + 0.03f, Back}), DarkWood);
+}
+
 }  // namespace
 
 Prop StallFrame() {
@@ -226,8 +249,7 @@ Prop StallFrame() {
     frame.Glow(
         lit(Panel({Half - 0.05f, 0.3f, Back - 0.05f}, {0.1f - 2 * Half, 0, 0}, {0, 2.2f, 0}, 6, 5).Smooth(),
             {0.80f, 0.58f, 0.36f, 1}));
-    frame.Add("Soft", Slab({-Half + 0.05f, 0.3f, Back - 0.04f}, {Half - 0.05f, 2.5f, Back - 0.025f}),
-              {0.78f, 0.66f, 0.52f, 1});
+    AddRear(frame);
     for (const float y : {0.95f, 1.42f}) {
         frame.Glow(
             lit(Slab({-Half + 0.05f, y, Back - 0.33f}, {Half - 0.05f, y + 0.03f, Back - 0.05f}), Pine));
@@ -267,12 +289,15 @@ namespace {
 
 constexpr int Stripes = 10;
 
-/// Cloth from the back down to the front, and a scalloped edge; every other stripe of it.
+/// Cloth from the back down to the front, with a scalloped edge at both; every other stripe of it.
 Surface AwningStripe(int number) {
     const float wide = 2 * (Half + 0.12f) / Stripes, left = -Half - 0.12f + wide * number,
                 right = left + wide;
     Surface cloth;
     const Vector2 line[] = {{Back + 0.14f, 2.76f}, {0.25f, 2.56f}, {-0.40f, 2.40f}, {Front - 0.56f, 2.26f}};
+    cloth.Add({left, 2.54f, Back + 0.16f});
+    cloth.Add({(left + right) / 2, 2.49f, Back + 0.16f});
+    cloth.Add({right, 2.54f, Back + 0.16f});
     for (const Vector2 at : line) {
         const float sag = at.y < 2.7f && at.y > 2.3f ? 0.02f : 0;
         cloth.Add({left, at.y, at.x});
@@ -413,7 +438,9 @@ Prop Stage() {
         const Colour cloth = Vary({0.50f, 0.15f, 0.17f, 1}, 140 + i, 0.08f);
         Surface rear = Surface(fold).Flip();
         stage.Add("Soft", fold.Smooth(10).Paint(Colour::White()), cloth);
-        stage.Add("Soft", rear.Move({0, 0, 0.01f}).Smooth(10).Paint(Colour::White()), cloth * 0.7f);
+        // Lined with canvas, which is lighter: no light falls on it.
+        stage.Add("Soft", rear.Move({0, 0, 0.01f}).Smooth(10).Paint(Colour::White()),
+                  Vary({0.90f, 0.78f, 0.64f, 1}, 170 + i, 0.05f));
     }
     for (int i = 0; i <= 24; ++i)
         stage.Glow(Globe({-StageHalf + 0.25f * i, high - 0.36f, 0.25f}, 0.030f), Bulb);

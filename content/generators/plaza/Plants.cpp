@@ -34,7 +34,9 @@ void AddLeaf(Surface& leaves, Vector3 place, Vector3 front, Vector3 tip, float s
     leaves.AddTriangle(base, base + 1, base + 2);
     leaves.AddTriangle(base, base + 2, base + 3);
     leaves.normals.insert(leaves.normals.end(), 4, light);
-    leaves.colours.insert(leaves.colours.end(), 4, colour);
+    // Darker where it grows, as if others lay above.
+    for (const float bright : {0.78f, 0.96f, 1.12f, 0.96f})
+        leaves.colours.push_back({colour.r * bright, colour.g * bright, colour.b * bright, colour.a});
 }
 
 /// A place on the foliage that is far from all others, so that few leaves cover it.
@@ -68,8 +70,8 @@ Surface Leaves(const Field& foliage, const std::vector<Cushion>& cushions, int c
         const Vector3 front = (out + dice.Direction() * 0.55f).Normalised();
         const Vector3 tip = ProjectOnPlane(dice.Direction() + Vector3{0, -0.5f, 0}, front).Normalised();
         const Vector3 light = (out * 1.2f + front * 0.35f + Vector3{0, 0.25f, 0}).Normalised();
-        Colour own = Vary(colour, static_cast<uint32_t>(i * 31 + count), 0.16f);
-        own.a = std::clamp(0.70f + depth / size * 0.4f + 0.25f * out.y, 0.35f, 1.0f);
+        Colour own = Vary(colour, static_cast<uint32_t>(i * 31 + count), 0.10f);
+        own.a = std::clamp(0.70f + depth / size * 0.4f + 0.25f * out.y, 0.45f, 1.0f);
         AddLeaf(leaves, place, front, tip, size * dice.Next(0.8f, 1.25f), light, own);
     }
     return leaves;
@@ -81,7 +83,7 @@ Surface Heart(const Field& foliage, Box box, float shrink, float cell, size_t tr
     Surface surface = Polygonise(heart, box, cell);
     Simplify(surface, {.triangles = triangles});
     SnapTo(heart, surface, cell);
-    surface.Paint({colour.r * 0.72f, colour.g * 0.72f, colour.b * 0.68f, 0.45f});
+    surface.Paint({colour.r * 0.88f, colour.g * 0.88f, colour.b * 0.84f, 0.62f});
     return surface;
 }
 
@@ -131,7 +133,7 @@ Prop Tree(const std::string& name, float height, uint32_t seed) {
     const Box box{{-wide * 1.8f, fork, -wide * 1.8f}, {wide * 1.8f, height * 1.1f, wide * 1.8f}};
     const Colour colour = Vary(Leaf, seed, 0.10f);
     tree.Add("Soft", Heart(foliage, box, height * 0.012f, height * 0.040f, 160, colour));
-    tree.Add("Soft", Leaves(foliage, cushions, 900, height * 0.057f, colour, dice));
+    tree.Add("Soft", Leaves(foliage, cushions, 845, height * 0.057f, colour, dice));
     tree.Block({-0.28f, 0, -0.28f}, {0.28f, height * 0.9f, 0.28f});
     tree.solids.push_back({lean + Vector3{0, crown, 0}, Vector3::One() * (wide * 2.2f), Solid::Shape::Ball});
     tree.solids.back().unseen = true;
