@@ -32,8 +32,9 @@ std::byte Part(int value) { return std::byte(std::clamp(value, 0, 255)); }
 
 void ShowScreen::OnCreated() {
     const auto material = engine::Asset<engine::Material>::Make(engine::Shader::Find("Unlit"), "Show");
-    material->SetColour("_Color", {0.05f, 0.06f, 0.12f, 1});
     m_screen = Owner().AddComponent<engine::MeshRenderer>();
+    // Until there is a picture, one sees what hangs behind.
+    m_screen->SetEnabled(false);
     m_screen->SetMesh(engine::shapes::Square());
     m_screen->SetSharedMaterial(material);
     m_screen->SetCastsShadows(false);
@@ -85,6 +86,7 @@ void ShowScreen::Join() {
 
 void ShowScreen::Leave() {
     m_lastSign.reset();
+    if (m_screen) m_screen->SetEnabled(false);
     if (std::exchange(m_performer, 0) != 0) Room()->Stop();
 }
 
@@ -119,9 +121,9 @@ void ShowScreen::Show(const uint8_t* brightness, const uint8_t* colour, int32_t 
         m_picture = engine::Asset<engine::Texture>::Make(width, height);
         m_picture->wrap = engine::TextureWrap::Clamp;
         m_screen->SharedMaterial()->SetMainTexture(m_picture);
-        m_screen->SharedMaterial()->SetColour("_Color", engine::Colour::White());
     }
     m_picture->SetBytes(m_pixels);
+    m_screen->SetEnabled(true);
 }
 
 }  // namespace Hotfix

@@ -84,11 +84,7 @@ Prop TheatrePoster() {
            0.012f);
     AddBar(poster, "Smooth", {-Half - 0.42f, Top + 0.12f, -0.06f}, {Half + 0.42f, Top + 0.22f, 0.10f},
            RedLacquer, 0.01f);
-    Surface picture = Panel({-Half, Middle - High, -0.006f}, {0, 2 * High, 0}, {2 * Half, 0, 0});
-    picture.coordinates.clear();
-    for (const Vector3& p : picture.positions)
-        picture.coordinates.push_back({(p.x + Half) / (2 * Half), (p.y - Middle + High) / (2 * High)});
-    poster.Add("Playbill", std::move(picture));
+    poster.Add("Playbill", Playbill({0, Middle, -0.006f}, 2 * Half));
     for (const float side : {-1.0f, 1.0f})
         poster.Add(PaperLantern(0.15f, 0.17f, {1.0f, 0.52f, 0.30f, 1}),
                    Matrix::Place({side * (Half + 0.34f), Top - 0.18f, 0.02f}, {}, Vector3::One()));

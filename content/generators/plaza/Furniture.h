@@ -18,8 +18,11 @@ Prop PhotoFrame(const std::string& name, int pictures);
 
 /// The picture of the big screen by the stairs: its size, and the height of its middle.
 constexpr float ShowWidth = 3.2f, ShowHeight = 1.8f, ShowMiddle = 2.05f;
-/// What holds it. The picture lies before the frame, at z = 0.
+/// What holds it, and the theatre's playbill for as long as nothing is shown. The picture lies before both,
+/// at z = 0.
 Prop ShowFrame();
+/// The theatre's playbill, which looks towards z < 0.
+Surface Playbill(Vector3 middle, float width);
 /// Paper around a candle, hanging on a short cord; its middle at the origin.
 Prop PaperLantern(float radius, float halfHeight, Colour paper);
 /// Small lamps on a wire that sags between places.
