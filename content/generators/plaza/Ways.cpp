@@ -8,11 +8,11 @@ namespace content {
 
 void Square::AddWalks() {
     for (int i = 0; i < 12; ++i) {
-        // Three loose rows near the railing, looking between the stalls at the fountain: so far back that all
-        // have the theatre's poster in view. Every second one begins where the one before ended, so that two
-        // in turn can talk.
-        const int column = i / 4 % 2 == 0 ? i % 4 : 3 - i % 4;
-        const float x = -2.7f + 1.6f * column + 0.3f * (i / 4), z = -22.8f + 1.9f * (i / 4);
+        // Four loose rows near the railing, looking between the stalls at the fountain: so far back that all
+        // have the theatre's poster in view, and left of the pavilion's shadow, in which clothes pass for
+        // skin. Every second one begins where the one before ended, so that two in turn can talk.
+        const int row = i / 3, column = row % 2 == 0 ? i % 3 : 2 - i % 3;
+        const float x = -3.9f + 1.6f * column + 0.3f * row, z = -22.8f + 1.6f * row;
         starts.push_back({{x, 0, z}, std::round(std::atan2(-x, FountainZ - z) * engine::RadiansToDegrees)});
     }
     // A ring around the fountain.
