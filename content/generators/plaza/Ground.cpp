@@ -119,6 +119,23 @@ Prop Ground(const std::vector<Surface>& around) {
         strip("Cobbles", 15.9f * side, 16.5f * side, Slate);
         strip("Paving", 16.5f * side, 24.6f * side, Sand);
         strip("Cobbles", 24.6f * side, far * side, Slate);
+        // Before the shops, where little stands, bands across and a framed lozenge between them.
+        for (int i = 0; i < 6; ++i) {
+            constexpr float Apart = 8.2f, Layer = 0.005f;
+            const Vector3 middle{20.55f * side, 0, -24.3f + Apart * static_cast<float>(i)};
+            const auto lozenge = [&](float half, float layer, Colour colour) {
+                Surface field = Level(-half, half, -half, half, layer * Layer, Setts);
+                field.Transform(Matrix::Place(middle, Quaternion::Euler({0, 45, 0}), Vector3::One()));
+                MapByPlace(field, Setts);
+                lay("Cobbles", std::move(field), colour);
+            };
+            lozenge(2.15f, 1, Slate);
+            lozenge(1.9f, 2, Rose);
+            const float band = middle.z + Apart / 2;
+            if (band > TerraceFront - Apart / 2) continue;
+            lay("Cobbles",
+                Level(middle.x - 4.05f, middle.x + 4.05f, band - 0.15f, band + 0.15f, Layer, Setts), Slate);
+        }
         // The terrace's wall beside the steps.
         const float from = StairsHalf - 0.1f;
         Surface wall = Panel({side > 0 ? from : -far, 0, TerraceFront}, {0, TerraceHeight, 0},
