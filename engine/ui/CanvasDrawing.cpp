@@ -125,7 +125,9 @@ void CanvasDrawing::Append(CanvasChunk& chunk, CanvasRenderer& renderer, const R
     Colour tint = renderer.m_tint;
     for (CanvasGroup* group = GroupAbove(renderer); group; group = GroupAbove(*group))
         tint.a *= group->Alpha();
-    if (outside || tint.a <= 0) return;
+    // Some are there only for pointers.
+    const auto isClear = [](const CanvasVertex& vertex) { return vertex.colour >> 24 == 0; };
+    if (outside || tint.a <= 0 || std::ranges::all_of(renderer.m_mesh.vertices, isClear)) return;
     CheckScale(renderer);
     CanvasMesh& mesh = Scratch().Mesh();
     const auto first = static_cast<uint32_t>(mesh.vertices.size());
