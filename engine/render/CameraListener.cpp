@@ -8,6 +8,7 @@
 #include "engine/render/Renderer.h"
 #include "engine/render/frame/DrawWorld.h"
 #include "engine/render/frame/ViewData.h"
+#include "engine/render/gpu/GpuTexture.h"
 
 namespace engine {
 
@@ -78,6 +79,10 @@ void SightListener::TellBeforeDrawn(Camera& camera, const View& view) {
 
 void SightListener::TellSceneDrawn(Camera& camera) {
     Each([&](SightListener& listener) { listener.OnSceneDrawn(camera); });
+}
+
+bool WasShown(const RenderTexture& picture) {
+    return picture.Created() && !GpuTexture::UseTarget(picture).unmixed;
 }
 
 }  // namespace engine

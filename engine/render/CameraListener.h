@@ -9,6 +9,7 @@
 namespace engine {
 
 class Camera;
+class RenderTexture;
 struct View;
 
 /// Hears of the work of the camera on its object.
@@ -56,5 +57,8 @@ private:
     Ref<Component> m_self;
     bool m_visible = false;
 };
+
+/// Whether anything was drawn with the picture since something was last drawn into it.
+bool WasShown(const RenderTexture& picture);
 
 }  // namespace engine

@@ -5,6 +5,8 @@
 
 #include "client/framework/LoggerUtils.h"
 #include "engine/audio/AudioSource.h"
+#include "engine/render/CameraListener.h"
+#include "engine/render/Drawing.h"
 
 namespace Telvo::Zuzi::QEL::MediaPlayer::Cinevo {
 
@@ -153,6 +155,8 @@ void PlayerCinevo::OnVideoEvent(VideoEvent type, int errorCode) {
             return;
         case VideoEvent::Started:
             state = MediaState::PLAYING;
+            // Whoever waits for this moment has hidden the last picture until now.
+            m_shownPicture = -1;
             return;
         case VideoEvent::FirstFrameReady:
             OnVideoFirstFrameReady.Raise();
@@ -200,6 +204,9 @@ void PlayerCinevo::OnAfterFrame() {
         return;
     }
     if (rt && m_shownPicture == cinevo->PictureCount()) return;
+    // Out of view, the last one will do until somebody sees it. Without a window that may be once.
+    const bool fits = rt && rt->Width() == picture->Width() && rt->Height() == picture->Height();
+    if (m_shownPicture >= 0 && fits && engine::render::Window() && !engine::WasShown(*rt)) return;
     m_shownPicture = cinevo->PictureCount();
     CopyPicture(picture, rt);
 }
