@@ -39,22 +39,18 @@ Colours::Colours(Chance& chance) {
 }
 
 void Colours::ChooseClothes(Chance& chance) {
-    constexpr Rgb Strong[] = {{0.30, 0.46, 0.48}, {0.76, 0.48, 0.43}, {0.44, 0.47, 0.34}, {0.50, 0.29, 0.36},
-                              {0.78, 0.62, 0.36}, {0.55, 0.66, 0.75}, {0.62, 0.40, 0.32}, {0.57, 0.62, 0.53},
-                              {0.77, 0.62, 0.60}, {0.25, 0.37, 0.33}, {0.60, 0.57, 0.69}, {0.28, 0.38, 0.53}},
-                  Pale[] = {{0.88, 0.82, 0.72}, {0.90, 0.89, 0.87}, {0.74, 0.73, 0.72}, {0.78, 0.70, 0.58}},
-                  Deep[] = {{0.18, 0.22, 0.32},
-                            {0.25, 0.26, 0.29},
-                            {0.33, 0.28, 0.25},
-                            {0.38, 0.38, 0.41},
-                            {0.15, 0.15, 0.17}},
-                  Cool[] = {{0.42, 0.46, 0.52}, {0.55, 0.56, 0.57}, {0.35, 0.40, 0.38}},
-                  Middle[] = {{0.64, 0.55, 0.42}, {0.50, 0.48, 0.45}, {0.56, 0.44, 0.33}},
-                  Denim[] = {{0.20, 0.26, 0.38}, {0.27, 0.35, 0.49}, {0.42, 0.52, 0.65}, {0.24, 0.25, 0.29}},
-                  Leather[] = {
-                      {0.90, 0.88, 0.85}, {0.46, 0.31, 0.22}, {0.22, 0.23, 0.27}, {0.62, 0.45, 0.30}};
+    // All of them are in the fitting room's palette, so that two can dress alike.
+    constexpr uint32_t Strong[] = {0x4C757A, 0xC27A6E, 0x707857, 0x804A5C, 0xC79E5C, 0x8CA8BF,
+                                   0x9E6652, 0x919E87, 0xC49E99, 0x405E54, 0x9991B0, 0x476187},
+                       Pale[] = {0xE0D1B8, 0xF2EFE8, 0xBDBAB8, 0xC7B294},
+                       Deep[] = {0x2E3852, 0x40424A, 0x544740, 0x616169, 0x26262A},
+                       Cool[] = {0x6B7585, 0x8C9099, 0x405E54}, Middle[] = {0xA38C6B, 0x8C9099, 0x8F7054},
+                       Denim[] = {0x2E3852, 0x476187, 0x8CA8BF, 0x40424A},
+                       Leather[] = {0xF2EFE8, 0x6B4630, 0x40424A, 0x8F7054};
     const auto one = [](const auto& colours, double share) {
-        return colours[static_cast<size_t>(share * 0.9999 * static_cast<double>(std::size(colours)))];
+        const auto place = static_cast<size_t>(share * 0.9999 * static_cast<double>(std::size(colours)));
+        const uint32_t hex = colours[place];
+        return Rgb{(hex >> 16) / 255.0, (hex >> 8 & 255) / 255.0, (hex & 255) / 255.0};
     };
     const Rgb strong = one(Strong, chance.Spread(Chance::TopColour)), pale = one(Pale, chance.Next()),
               deep = one(Deep, chance.Spread(Chance::BottomColour)), middle = one(Middle, chance.Next());

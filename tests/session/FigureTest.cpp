@@ -7,6 +7,7 @@
 #include "engine/assets/Content.h"
 #include "engine/base/Crypto.h"
 #include "engine/base/Settings.h"
+#include "engine/device/Files.h"
 #include "engine/physics/Physics.h"
 #include "engine/render/Drawing.h"
 #include "outside/looks/Composer.h"
@@ -217,9 +218,15 @@ TEST_F(FigureTest, ADyeThatComesBeforeTheClothesIsKeptForThem) {
 TEST_F(FigureTest, LooksAreWornAsTheyWereMadeUp) {
     Composer composer({BUILD_FOLDER "/content/assets"});
     std::set<std::pair<std::string, std::map<std::string, std::string>>> seen;
+    const std::string room =
+        engine::ToLower(engine::files::Read(BUILD_FOLDER "/content/assets/mobile/UI/FittingRoom.prefab"));
     for (uint64_t i = 0; i < 300; ++i) {
         const outside::looks::Person person = composer.Make(i, i % 2 == 0);
         EXPECT_TRUE(seen.emplace(person.Equipment(), person.colours).second) << i;
+        for (const auto& [material, colour] : person.colours) {
+            const bool isOffered = !material.starts_with("Wear_") || room.find(colour) != room.npos;
+            EXPECT_TRUE(isOffered) << "no friend can choose " << colour;
+        }
         if (i >= 10) continue;
         const Figure& figure = Dress(person.isWoman, person.Equipment(), person.Surface());
         for (const auto& [name, bone] : person.bones) {
