@@ -21,6 +21,8 @@ public:
     virtual bool IsPointerOver(int /*pointer*/) const { return false; }
     /// Seconds after a press until the next one counts.
     virtual double PressPause() const { return 0; }
+    /// Whether the last press is one of several quick clicks of which the first has closed what was there.
+    virtual bool CameLate() const { return false; }
 
     BOOST_DESCRIBE_CLASS(InputModule, (Component), (), (), ())
 
@@ -78,6 +80,7 @@ public:
     void Deactivate() override;
     void Process() override;
     bool IsPointerOver(int pointer) const override;
+    bool CameLate() const override { return m_cameLate; }
 
     BOOST_DESCRIBE_CLASS(StandardInputModule, (InputModule), (), (), ())
 
@@ -88,6 +91,9 @@ protected:
 private:
     PointerData& Pointer(int id, int button = 0);
     void Aim(PointerData& pointer, Vector2 position);
+    /// Whether a press there is meant for what was clicked before, and has just gone.
+    bool IsLate(Vector2 place) const;
+    void KeepClick(const Ref<SceneObject>& object, Vector2 place);
     void Press(PointerData& pointer);
     void Release(PointerData& pointer);
     void Drag(PointerData& pointer);
@@ -104,6 +110,15 @@ private:
     /// current one.
     EventSystem* m_system = nullptr;
     const PointerData* m_releasing = nullptr;
+    struct Click {
+        Ref<SceneObject> object;
+        Vector2 place;
+        double time = 0;
+        uint64_t frame = 0;
+    };
+    /// The last one, with the time of those that came late.
+    Click m_clicked;
+    bool m_cameLate = false;
 };
 
 }  // namespace engine::ui

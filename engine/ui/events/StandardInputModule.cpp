@@ -66,6 +66,24 @@ void StandardInputModule::Aim(PointerData& pointer, Vector2 position) {
     Hover(pointer, pointer.current.object.Get());
 }
 
+bool StandardInputModule::IsLate(Vector2 place) const {
+    // Seconds, frames and pixels within which nobody has seen yet that something else is there.
+    constexpr double Reaction = 0.5;
+    constexpr uint64_t Frames = 2;
+    constexpr float Spot = 40;
+    const Clock& clock = Application::Get().clock;
+    const bool isSoon =
+        clock.UnscaledTime() - m_clicked.time < Reaction || clock.FrameCount() - m_clicked.frame <= Frames;
+    const bool isGone = m_clicked.object.WasSet() &&
+                        !(m_clicked.object && m_clicked.object->ActiveInHierarchy());
+    return isGone && isSoon && (place - m_clicked.place).Length() < Spot;
+}
+
+void StandardInputModule::KeepClick(const Ref<SceneObject>& object, Vector2 place) {
+    const Clock& clock = Application::Get().clock;
+    m_clicked = {object, place, clock.UnscaledTime(), clock.FrameCount()};
+}
+
 void StandardInputModule::Press(PointerData& pointer) {
     SceneObject* target = pointer.current.object.Get();
     // Clicks and drags are the first button's; the others only press and let go.
@@ -76,6 +94,8 @@ void StandardInputModule::Press(PointerData& pointer) {
     pointer.delta = {};
     pointer.pressPosition = pointer.position;
     pointer.press = pointer.current;
+    m_cameLate = IsLate(pointer.position);
+    if (m_cameLate) KeepClick(m_clicked.object, m_clicked.place);
     // A press beside the selected object takes the selection away.
     if (FindHandler<SelectHandler>(target) != m_system->Selected()) m_system->SetSelected(nullptr);
 
@@ -95,6 +115,7 @@ void StandardInputModule::Press(PointerData& pointer) {
 void StandardInputModule::Release(PointerData& pointer) {
     if (!pointer.rawPressed.WasSet() || m_releasing == &pointer) return;
     m_releasing = &pointer;
+    if (!m_cameLate) KeepClick(pointer.press.object, pointer.position);
     SceneObject* target = pointer.current.object.Get();
     if (pointer.pressed) Send<UpHandler>(pointer.pressed.Get(), pointer);
     const bool same = pointer.pressed && FindHandler<ClickHandler>(target) == pointer.pressed.Get();

@@ -157,6 +157,29 @@ TEST_F(Events, AClickMaySwitchTheEventSystemOff) {
     }
 }
 
+TEST_F(Events, TheRestOfADoubleClickIsNotMeantForWhatAWindowHasHidden) {
+    left->Owner().AddComponent<Button>()->onClick += [&] { left->Owner().SetActive(false); };
+    app->Step();
+    const InputModule& module = *EventSystem::Current()->ActiveModule();
+    const auto clickAfter = [&](float seconds, Vector2 place) {
+        app->Step(seconds);
+        Click(place);
+        return module.CameLate();
+    };
+    EXPECT_FALSE(clickAfter(1, {50, 50}));
+    EXPECT_TRUE(clickAfter(0.2f, {52, 50}));
+    EXPECT_FALSE(clickAfter(0.1f, {150, 50})) << "that was aimed at";
+    EXPECT_FALSE(clickAfter(0.5f, {50, 50}));
+    left->Owner().SetActive(true);
+    input.Touch(3, TouchPhase::Began, {50, 50});
+    app->Step();
+    input.Touch(3, TouchPhase::Ended, {50, 50});
+    app->Step();
+    input.Touch(4, TouchPhase::Began, {50, 50});
+    app->Step();
+    EXPECT_TRUE(module.CameLate());
+}
+
 TEST_F(Events, FingersPressToo) {
     left->Owner().AddComponent<Presser>();
     input.Touch(3, TouchPhase::Began, {50, 50});
