@@ -9,6 +9,8 @@
 #include "client/ui/Utils.h"
 #include "client/world/replica/PlayerInfo.h"
 #include "engine/scene/Answer.h"
+#include "session/User.h"
+#include "session/talk/Calls.h"
 
 namespace Hotfix {
 
@@ -49,6 +51,16 @@ void FittingRoom::OnStarted() {
     m_jumps = MoveTeleport::instance();
     LetWalk(false);
     StartTask(Begin());
+}
+
+void FittingRoom::OnFrame() {
+    // During a call its card lies above the mirror, and not over somebody's hair.
+    constexpr float Card = 200;
+    const float above = Model<Calls>().CurrentState() > Calls::State::Person ? Card : 0;
+    engine::RectangleTransform& room = *engine::RectangleTransform::Of(*mirror->Owner().Parent());
+    if (room.SizeDelta().y == -above) return;
+    room.SetSizeDelta({room.SizeDelta().x, -above});
+    room.SetAnchoredPosition({0, -above / 2});
 }
 
 void FittingRoom::OnDestroyed() {

@@ -25,6 +25,7 @@ public:
 
     void OnEnabled() override;
     void OnStarted() override;
+    void OnFrame() override;
     void OnDestroyed() override;
 
     BOOST_DESCRIBE_CLASS(FittingRoom, (engine::Component), (), (),
