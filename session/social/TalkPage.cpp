@@ -118,7 +118,7 @@ void TalkPage::ShowInput() {
     lit->SetActive(speaks);
     send->SetInteractable(instead.empty());
     microphone->SetInteractable(m_hasMicrophone && !VoiceRecorder::IsInCall() && ban <= 0);
-    call->SetInteractable(!VoiceRecorder::IsInCall());
+    call->SetInteractable(Model<Calls>().CurrentState() <= Calls::State::Person);
 }
 
 void TalkPage::KeepDraft() {

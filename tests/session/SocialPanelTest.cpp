@@ -10,6 +10,7 @@
 #include "session/social/SocialButton.h"
 #include "session/social/Talks.h"
 #include "session/social/Wording.h"
+#include "session/talk/Calls.h"
 #include "tests/session/PanelTest.h"
 
 namespace Hotfix {
@@ -31,6 +32,7 @@ protected:
         boot->AddComponent<Contacts>();
         talks = boot->AddComponent<Talks>();
         boot->AddComponent<Assistant>();
+        boot->AddComponent<Calls>();
         ChooseRole();
         Enter(1, 2);
         Tell(MetaCore::Message::CoreEventType::EnterWorldSpaceSuccessed);
