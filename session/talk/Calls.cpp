@@ -139,6 +139,8 @@ void Calls::Choose(uint64_t other) {
 std::string Calls::Name() {
     const auto player = NetworkSetting::Instance()->GetPlayer(m_other);
     if (player) m_name = player->name().value_or("");
+    // Friends are called as in their talks.
+    if (const std::string called = Model<Contacts>().NameOf(m_other); !called.empty()) m_name = called;
     return m_name.empty() ? Localization::Get("call_somebody") : m_name;
 }
 
