@@ -30,6 +30,7 @@
 #include "session/social/Contacts.h"
 #include "session/social/Plain.h"
 #include "session/social/SocialPanel.h"
+#include "session/social/Wording.h"
 
 namespace Hotfix {
 
@@ -346,7 +347,6 @@ void Calls::Fill() {
     const auto label = [this](const char* path) {
         return m_card->Find(path)->GetComponent<engine::ui::Label>();
     };
-    label("Card/Name")->SetText(Name());
     constexpr const char* States[] = {"",           "call_person",   "call_calling",
                                       "call_rings", "call_connects", "call_talks"};
     label("Card/State")->SetText(Localization::Get(States[static_cast<size_t>(m_state)]));
@@ -363,6 +363,7 @@ void Calls::Fill() {
     engine::RectangleTransform& card = widen("Card", extent.card);
     card.SetAnchoredPosition({extent.end, card.AnchoredPosition().y});
     widen("Card/Name", extent.text);
+    SetLine(*label("Card/Name"), Name());
     widen("Card/State", extent.text);
     const std::pair<const char*, bool> buttons[] = {{"Write", person},
                                                     {"Befriend", person},

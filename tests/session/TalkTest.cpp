@@ -26,7 +26,7 @@ protected:
         };
         Telvo::Vask::Internal::UI::RegisterEntryWindows();
         Boot::OpenBoot(engine::SceneMode::Additive, [](const std::string& name) { return name == "VaskUI"; });
-        MetaCore::Localization::LoadCSV("KEY=zh\ncall_missed={0}-called\n");
+        MetaCore::Localization::LoadCSV("KEY=zh\ncall_missed={0}-called\ncall_somebody=?\n");
         boot->AddComponent<Contacts>();
         talks = boot->AddComponent<Calls>();
         boot->AddComponent<VoiceBar>();
@@ -251,7 +251,7 @@ TEST_F(TalkTest, BothSidesReadHowACallEndedWhoeverIsFirst) {
         return card->Owner().Find("Card/Name")->GetComponent<engine::ui::Label>()->Text();
     };
     Ring();
-    EXPECT_EQ(name(), "call_somebody");
+    EXPECT_EQ(name(), "?");
     library.Answer("world_query_user_info", 0,
                    Read<QELBase::Proto::SCMsgQueryUserRes>("arrInfos{nRoleID:9 strName:'Ann'}"));
     EXPECT_EQ(name(), "Ann");
