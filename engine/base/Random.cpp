@@ -8,8 +8,6 @@ namespace {
 thread_local std::mt19937 t_generator{std::random_device()()};
 }
 
-void Random::Seed(uint64_t seed) { t_generator.seed(static_cast<uint32_t>(seed ^ (seed >> 32))); }
-
 int Random::Range(int low, int high) {
     if (high <= low) return low;
     return std::uniform_int_distribution<int>(low, high - 1)(t_generator);

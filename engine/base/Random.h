@@ -1,17 +1,13 @@
 #pragma once
 
-#include <cstdint>
 #include <span>
 #include <utility>
 
 namespace engine {
 
-/// Chance for what is seen, never for secrets: see Crypto.h for those. Each thread has a generator of its
-/// own, and tests seed theirs.
+/// Chance for what is seen, never for secrets: see Crypto.h for those. Each thread has its own.
 class Random {
 public:
-    static void Seed(uint64_t seed);
-
     /// From `low` up to and without `high`; `low` when nothing lies between.
     static int Range(int low, int high);
     /// Both bounds may come.
