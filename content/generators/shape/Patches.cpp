@@ -14,9 +14,6 @@ float Openness(Colour colour) { return std::clamp((colour.a - 0.18f) * 3, 0.02f,
 /// Of two hues, squared. Beyond the limit there is an edge between them.
 constexpr float OtherHue = 0.05f;
 float Difference(Colour a, Colour b) { return Vector3{a.r - b.r, a.g - b.g, a.b - b.b}.SquaredLength(); }
-Colour Mixed(Colour a, Colour b, float share) {
-    return {Lerp(a.r, b.r, share), Lerp(a.g, b.g, share), Lerp(a.b, b.b, share), Lerp(a.a, b.a, share)};
-}
 
 /// What vertices and patches look like. `counts` is the area that shows.
 struct Look {
@@ -29,7 +26,7 @@ struct Look {
         const float share = other.counts / counts;
         place = Lerp(place, other.place, share);
         normal = Lerp(normal, other.normal, share);
-        colour = Mixed(colour, other.colour, share);
+        colour = Lerp(colour, other.colour, share);
     }
     /// Squared, and in metres for surfaces whose patches are so wide. Opposite sides of something thin are as
     /// far apart as neighbours.
@@ -161,7 +158,7 @@ public:
             if (known == tints.end()) {
                 tints.push_back({colour, 1});
             } else {
-                known->colour = Mixed(known->colour, colour, 1 / ++known->counts);
+                known->colour = Lerp(known->colour, colour, 1 / ++known->counts);
             }
         }
         for (size_t patch = 0; patch < m_tints.size(); ++patch) {
