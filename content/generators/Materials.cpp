@@ -94,11 +94,7 @@ const Look Looks[] = {
      "Ostrel/Transparent"},
 };
 
-JsonData Picture(const char* name) {
-    JsonData picture;
-    picture["asset"] = std::string("Pictures/") + name + ".png";
-    return picture;
-}
+JsonData Picture(const char* name) { return Asset(std::string("Pictures/") + name + ".png"); }
 
 JsonData Describe(const Look& look) {
     JsonData material, values;

@@ -1,6 +1,7 @@
 #include "content/generators/Residents.h"
 
 #include "content/generators/Icons.h"
+#include "content/generators/SceneObjects.h"
 #include "content/generators/Studio.h"
 #include "content/generators/figure/Portrait.h"
 #include "content/generators/plaza/Pictures.h"
@@ -59,8 +60,7 @@ void WritePortraits(const std::string& assets, const std::string& portraits, Com
 
 /// What the template of the man who shows visitors around hangs below itself.
 void WriteTownGuide(const std::string& assets, Composer& composer) {
-    JsonData figure;
-    figure["name"] = "Figure";
+    JsonData figure = Object("Figure");
     figure["components"].Add(FigureOf(composer.Make(Composer::TownGuide, false), "idle"));
     engine::files::Write(assets + "/mobile/Npc/TownGuideFigure.prefab", figure.Write());
 }
@@ -70,13 +70,10 @@ void WriteGuide(const std::string& assets, Composer& composer) {
     constexpr uint64_t Evening = 1011;
     Person guide = composer.Make(Composer::Guide, true);
     for (const char* name : {"Guide", "GuideEvening"}) {
-        JsonData prefab;
-        prefab["name"] = "Guide";
-        JsonData object;
-        object["type"] = "Telvo.Zuzi.QEL.MetaCore.NetworkObject";
-        object["fields"]["StaticId"] = 1;
-        object["fields"]["IsStatic"] = false;
-        prefab["components"].Add(std::move(object));
+        JsonData prefab = Object("Guide");
+        JsonData& object = AddComponent(prefab, "Telvo.Zuzi.QEL.MetaCore.NetworkObject");
+        object["StaticId"] = 1;
+        object["IsStatic"] = false;
         prefab["components"].Add(FigureOf(guide, "idle"));
         engine::files::Write(assets + "/mobile/Npc/" + name + ".prefab", prefab.Write());
         composer.Redress(guide, Evening);

@@ -25,6 +25,18 @@ JsonData ToJson(const StandPlace& place) {
     return entry;
 }
 
+JsonData Asset(const std::string& key) {
+    JsonData asset;
+    asset["asset"] = key;
+    return asset;
+}
+
+JsonData Reference(const std::string& id) {
+    JsonData reference;
+    reference["ref"] = id;
+    return reference;
+}
+
 JsonData Object(const std::string& name, Vector3 position, Vector3 euler) {
     JsonData object;
     object["name"] = name;
@@ -33,8 +45,9 @@ JsonData Object(const std::string& name, Vector3 position, Vector3 euler) {
     return object;
 }
 
-JsonData& AddComponent(JsonData& object, const char* type) {
+JsonData& AddComponent(JsonData& object, const std::string& type, const std::string& id) {
     JsonData component;
+    if (!id.empty()) component["id"] = id;
     component["type"] = type;
     component["fields"] = JsonData::Object();
     object["components"].Add(std::move(component));
@@ -71,14 +84,14 @@ JsonData Sounding(const PlacedSound& sound) {
     const std::string id = std::string("Sound of ") + sound.name;
     object["id"] = id;
     JsonData& source = AddComponent(object, "engine.AudioSource");
-    source["clip"]["asset"] = std::string("Sounds/Places/") + sound.name + ".wav";
+    source["clip"] = Asset(std::string("Sounds/Places/") + sound.name + ".wav");
     source["loop"] = source["playOnEnable"] = true;
     source["nearDistance"] = sound.near;
     source["radius"] = sound.radius;
     source["volume"] = sound.volume;
     JsonData& definition = AddComponent(object, "Telvo.VR.Vask.Global.AudioDefinition");
     definition["soundType"] = sound.isMusic ? "Sound_Background" : "Sound_Effect";
-    definition["originGo"]["ref"] = id;
+    definition["originGo"] = Reference(id);
     return object;
 }
 

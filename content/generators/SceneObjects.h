@@ -13,10 +13,14 @@ namespace content {
 engine::JsonData ToJson(Vector3 v);
 engine::JsonData ToJson(Colour colour);
 engine::JsonData ToJson(const StandPlace& place);
+/// What names a file of the content.
+engine::JsonData Asset(const std::string& key);
+/// What names an object or a component of the same file.
+engine::JsonData Reference(const std::string& id);
 
 engine::JsonData Object(const std::string& name, Vector3 position = {}, Vector3 euler = {});
-/// The fields of the new component.
-engine::JsonData& AddComponent(engine::JsonData& object, const char* type);
+/// The fields of the new component, good until the next one is added.
+engine::JsonData& AddComponent(engine::JsonData& object, const std::string& type, const std::string& id = "");
 void AddCollider(engine::JsonData& object, const Solid& solid);
 /// A light without a shadow.
 engine::JsonData Lamp(const LampLight& lamp);

@@ -8,6 +8,7 @@
 
 #include "client/venue/skinning/GPUAnimationData.h"
 #include "content/generators/Materials.h"
+#include "content/generators/SceneObjects.h"
 #include "content/generators/Studio.h"
 #include "content/generators/figure/Clips.h"
 #include "content/generators/shape/Openness.h"
@@ -351,29 +352,9 @@ std::string WriteFrames(const std::vector<std::unique_ptr<Spectator>>& people, c
     return set.ToFile();
 }
 
-JsonData AssetAt(const std::string& key) {
-    JsonData asset;
-    asset["asset"] = key;
-    return asset;
-}
-
-JsonData List(std::initializer_list<double> numbers) {
-    JsonData list = JsonData::Array();
-    for (const double number : numbers) list.Add(number);
-    return list;
-}
-
-JsonData Component(const char* type, const char* id = "") {
-    JsonData component;
-    if (*id) component["id"] = id;
-    component["type"] = type;
-    component["fields"] = JsonData::Object();
-    return component;
-}
-
 /// The clips for what the sheets of people far away show: sitting in four ways, then clapping.
-JsonData Player(const std::vector<ECS_GPUAniamtionClip_Data>& table) {
-    JsonData player = Component("AniMapPlayer");
+void AddPlayer(JsonData& object, const std::vector<ECS_GPUAniamtionClip_Data>& table) {
+    JsonData& player = AddComponent(object, "AniMapPlayer");
     for (const char* name : {"sit_down_2", "sit_down_2", "sit_down_2", "sit_down_2", "clap"}) {
         const auto& data = *std::ranges::find(table, name, &ECS_GPUAniamtionClip_Data::clipName);
         JsonData clip;
@@ -381,41 +362,36 @@ JsonData Player(const std::vector<ECS_GPUAniamtionClip_Data>& table) {
         clip["length"] = static_cast<float>(data.totalFrame) / static_cast<float>(data.fps);
         clip["frameStart"] = data.startFrame;
         clip["frameEnd"] = data.startFrame + data.totalFrame;
-        player["fields"]["clips"].Add(std::move(clip));
+        player["clips"].Add(std::move(clip));
     }
     // They sit as they are told, until somebody asks for more.
-    player["fields"]["defaultAnimationIdx"] = -1;
-    return player;
+    player["defaultAnimationIdx"] = -1;
 }
 
 /// Something that hangs on a person's template: what is drawn.
-JsonData PartOf(const std::string& name, const std::string& models, JsonData player) {
-    JsonData part, drawn = Component("engine.MeshRenderer"), skin = Component("ECS_GPUSkinMesh");
-    part["name"] = name;
-    part["position"] = List({0, -std::cos(Leaning), -std::sin(Leaning)});
-    part["euler"] = List({Leaning * engine::RadiansToDegrees, 0, 0});
-    drawn["fields"]["mesh"] = AssetAt(models + "0.glb");
-    drawn["fields"]["sharedMaterials"].Add(AssetAt("Materials/Spectators.mat"));
-    drawn["fields"]["castShadows"] = false;
-    drawn["fields"]["tolerance"] = 3;
-    for (const int level : Levels)
-        skin["fields"]["Lods"].Add(AssetAt(models + std::to_string(level) + ".glb"));
-    part["components"].Add(std::move(drawn));
-    part["components"].Add(std::move(skin));
-    part["components"].Add(std::move(player));
+JsonData PartOf(const std::string& name, const std::string& models,
+                const std::vector<ECS_GPUAniamtionClip_Data>& table) {
+    JsonData part =
+        Object(name, {0, -std::cos(Leaning), -std::sin(Leaning)}, {Leaning * engine::RadiansToDegrees, 0, 0});
+    JsonData& drawn = AddComponent(part, "engine.MeshRenderer");
+    drawn["mesh"] = Asset(models + "0.glb");
+    drawn["sharedMaterials"].Add(Asset("Materials/Spectators.mat"));
+    drawn["castShadows"] = false;
+    drawn["tolerance"] = 3;
+    JsonData& skin = AddComponent(part, "ECS_GPUSkinMesh");
+    for (const int level : Levels) skin["Lods"].Add(Asset(models + std::to_string(level) + ".glb"));
+    AddPlayer(part, table);
     return part;
 }
 
 JsonData TemplateOf(const std::string& name, const std::string& part) {
-    JsonData person, animator = Component("ECS_GPUAnimator", "animator"),
-                     avatar = Component("ECS_GPUAvatar", "avatar"), binder = Component("GPUAvatarBinder");
-    person["name"] = name;
-    animator["fields"]["animationData"] = AssetAt(AnimationsKey);
-    avatar["fields"]["Animator"]["ref"] = "animator";
-    binder["fields"]["animator"]["ref"] = "animator";
-    binder["fields"]["avatar"]["ref"] = "avatar";
-    binder["fields"]["lists"].Add(AssetAt(part));
-    for (JsonData* component : {&animator, &avatar, &binder}) person["components"].Add(std::move(*component));
+    JsonData person = Object(name);
+    AddComponent(person, "ECS_GPUAnimator", "animator")["animationData"] = Asset(AnimationsKey);
+    AddComponent(person, "ECS_GPUAvatar", "avatar")["Animator"] = Reference("animator");
+    JsonData& binder = AddComponent(person, "GPUAvatarBinder");
+    binder["animator"] = Reference("animator");
+    binder["avatar"] = Reference("avatar");
+    binder["lists"].Add(Asset(part));
     return person;
 }
 
@@ -450,8 +426,7 @@ void WriteSpectators(const std::string& assets, outside::looks::Composer& compos
             file.Save(assets + "/Models/Crowd/" + name + "_" + std::to_string(level++) + ".glb");
         }
         const std::string part = "mobile/Crowd/Parts/" + name + ".prefab";
-        engine::files::Write(assets + "/" + part,
-                             PartOf(name, "Models/Crowd/" + name + "_", Player(table)).Write());
+        engine::files::Write(assets + "/" + part, PartOf(name, "Models/Crowd/" + name + "_", table).Write());
         engine::files::Write(assets + "/mobile/Crowd/" + name + ".prefab", TemplateOf(name, part).Write());
     });
     engine::files::Write(assets + "/" + AnimationsKey, WriteFrames(people, men, moves));

@@ -27,20 +27,8 @@ std::string ModelKey(const std::string& prop) { return "Models/Theatre/" + prop 
 
 JsonData Model(const char* name, const std::string& prop, const StandPlace& place = {}) {
     JsonData object = Object(name, place.position, {0, place.turn, 0});
-    object["template"]["asset"] = ModelKey(prop);
+    object["template"] = Asset(ModelKey(prop));
     return object;
-}
-
-JsonData Asset(const std::string& key) {
-    JsonData asset;
-    asset["asset"] = key;
-    return asset;
-}
-
-JsonData Reference(const std::string& id) {
-    JsonData reference;
-    reference["ref"] = id;
-    return reference;
 }
 
 // ---- What one sees
@@ -169,7 +157,7 @@ JsonData Screen() {
     sound["nearDistance"] = 25;
     sound["farDistance"] = 200;
     for (const char* type : {"MovieTexture", "ReelcastPlayer"})
-        AddComponent(screen, (std::string("Telvo.VR.Vask.Conference.") + type).c_str());
+        AddComponent(screen, std::string("Telvo.VR.Vask.Conference.") + type);
     return screen;
 }
 
