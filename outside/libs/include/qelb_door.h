@@ -28,12 +28,9 @@ void qelb_push_event(const char* kind, int32_t type, int32_t errorCode, int32_t 
 /* The next request `function` ("world_get_role_list") gets this answer and never reaches the server. */
 void qelb_answer_next(const char* function, int32_t status, const void* data, int32_t length);
 
-/* ---- Rooms (libqelb_rtc): "near", "phone" or "live" ----------------------------------------------------- */
+/* ---- Rooms (libqelb_rtc) ------------------------------------------------------------------------------- */
 
-/* All three reach the callback with the next pump, whether the room is joined or not. */
-void qelb_push_room_event(const char* room, int32_t type, uint64_t data);
-void qelb_push_room_message(const char* room, const char* text);
-/* A grey one. */
+/* A grey frame, which reaches the callback with the next pump, whether the live room is joined or not. */
 void qelb_push_frame(uint64_t userID, int32_t width, int32_t height);
 /* Frames that were handed out and not released. */
 int32_t qelb_live_frames(void);

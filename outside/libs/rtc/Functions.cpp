@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <cstring>
 #include <sstream>
 
 #include "outside/libs/frame/Frame.h"
@@ -259,14 +258,6 @@ void rtc_liveroom_mute_speaker(int32_t isMute) {
 
 // --- The door
 
-void qelb_push_room_event(const char* room, int32_t type, uint64_t data) {
-    const Room& target = std::strcmp(room, "live") == 0 ? The().live : The().near;
-    qelb::Post([&target, type, data] { target.DeliverEvent(type, data); });
-}
-void qelb_push_room_message(const char* room, const char* text) {
-    const Room& target = std::strcmp(room, "phone") == 0 ? The().phone : The().near;
-    qelb::Post([&target, message = std::string(text)] { target.DeliverMessage(message); });
-}
 void qelb_push_frame(uint64_t userID, int32_t width, int32_t height) {
     constexpr char Grey = '\x80';
     const size_t pixels = static_cast<size_t>(width) * static_cast<size_t>(height);

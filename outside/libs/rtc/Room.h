@@ -57,8 +57,6 @@ public:
     void Listen(const std::array<float, 3>& place, float turn);
     Speech speech;
 
-    void DeliverEvent(int type, uint64_t data) const;
-    void DeliverMessage(const std::string& text) const;
     /// What delivers the picture. It comes back by itself when nobody takes it.
     std::function<void()> Hand(uint64_t user, int width, int height, std::string_view planes);
 
@@ -92,6 +90,8 @@ private:
     /// Somebody speaks whom nobody had to subscribe.
     void Welcome(uint64_t user);
     void Read(const nlohmann::json& head);
+    void DeliverEvent(int type, uint64_t data) const;
+    void DeliverMessage(const std::string& text) const;
     void Describe(const nlohmann::json& sounds);
     /// Tells the server whom one hears.
     void Choose();
