@@ -60,7 +60,7 @@ void OtherPlayerBinder::PlaceCollider() {
     if (!playerColliderObj || !networkAvatar()) return;
     const Vector3 head = m_avatar->HeadAnchor ? m_avatar->HeadAnchor->LocalPosition() : Vector3();
     engine::Transform& collider = playerColliderObj->Transform();
-    collider.SetLocalPosition({head.x, 0, head.z});
+    collider.SetLocalPosition(head.Level());
     collider.SetRotation({});
 }
 

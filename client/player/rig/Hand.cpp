@@ -278,10 +278,7 @@ void Hand::UpdateVelocitys(float dt) {
     m_velocity = (position - std::exchange(m_lastPosition, position)) / dt;
     const Quaternion rotation = Transform().Rotation();
     const Vector3 turn = (rotation * std::exchange(m_lastRotation, rotation).Inverse()).EulerAngles();
-    const auto speed = [&](float angle) {
-        return (angle > 180 ? angle - 360 : angle) / dt * engine::DegreesToRadians;
-    };
-    m_angularVelocity = {speed(turn.x), speed(turn.y), speed(turn.z)};
+    m_angularVelocity = engine::CentreDegrees(turn) / dt * engine::DegreesToRadians;
 }
 
 float Hand::RemapNumberClamped(float num, float low1, float high1, float low2, float high2) {

@@ -130,7 +130,7 @@ std::optional<Player::HeadPlace> Player::FindHead() const {
     const Quaternion into = interlining->Rotation().Inverse();
     const Vector3 place = into * (head->Position() - interlining->Position());
     const Vector3 facing = FacingOf(into * head->Rotation(), Vector3::Up());
-    return HeadPlace{{place.x, 0, place.z}, Quaternion::LookRotation(facing).Inverse()};
+    return HeadPlace{place.Level(), Quaternion::LookRotation(facing).Inverse()};
 }
 
 void Player::ResetHead() {

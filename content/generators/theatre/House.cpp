@@ -111,8 +111,7 @@ void House::AddRingStands() {
         const Vector3 way = chairs[users.front()].position - seat.pos;
         const auto other =
             static_cast<float>(std::floor(8 * outside::looks::Chance(static_cast<uint64_t>(seat.id)).Next()));
-        seat.dirToCenter =
-            Rounded(Quaternion::Euler({0, 45 * other, 0}) * Vector3{way.x, 0, way.z}.Normalised());
+        seat.dirToCenter = Rounded(Quaternion::Euler({0, 45 * other, 0}) * way.Level().Normalised());
     }
     ring.length = 2 * kept;
 }
