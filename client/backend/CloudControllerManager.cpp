@@ -242,7 +242,7 @@ engine::Task<> CloudControllerManager::StepEachFrame(std::weak_ptr<CloudControll
         co_await engine::NextFrame();
         const auto self = manager.lock();
         if (!self) break;
-        self->Step(engine::Application::Get().clock.FrameTime());
+        self->Step(engine::FrameTime());
     }
 }
 

@@ -73,7 +73,7 @@ void Highlighter::SetFlashLevel(float level) {
 }
 
 void Highlighter::OnFrame() {
-    mPastTime += engine::Application::Get().clock.FrameTime();
+    mPastTime += engine::FrameTime();
     // A long frame may go beyond the end.
     const float part = mFlashTime > 0 ? std::min(mPastTime / mFlashTime, 1.0f) : 0.5f;
     if (mFlashOn) SetFlashLevel(1 - std::abs(1 - 2 * part));

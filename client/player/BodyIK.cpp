@@ -98,7 +98,7 @@ void BodyIK::AddPlatformMotion(const PlatformMotion& motion) {
 
 void BodyIK::OnAfterFrame() {
     if (!IsReady()) return;
-    const float seconds = engine::Application::Get().clock.FrameTime();
+    const float seconds = engine::FrameTime();
     Look(seconds);
     Pose eyes = PoseOf(*m_avatar->HeadAnchor);
     GrowTo(eyes.place.y, seconds);

@@ -105,7 +105,7 @@ void OtherPlayerBinder::OnFrame() {
 }
 
 void OtherPlayerBinder::NoteStep() {
-    const double now = engine::Application::Get().clock.Time();
+    const double now = engine::Now();
     const double passed = now - std::exchange(m_lastStep, now);
     const Vector3 place = Transform().Position();
     if (passed > 0 && passed < LongPause)

@@ -99,7 +99,7 @@ void SelfPlayerBinder_MobilePhone::UpdateTransform(EWalkAction walkAction) {
     const Pose pose{origin.Position(), origin.Rotation()};
     if (walkAction != EWalkAction::None || !(pose == m_known)) {
         m_known = pose;
-        const double now = engine::Application::Get().clock.Time();
+        const double now = engine::Now();
         const double wait = SendPositionInterval - (now - lastSendPositionTime);
         if (walkAction == EWalkAction::None && wait > Rounding) {
             m_sendLeft = wait;
@@ -119,7 +119,7 @@ void SelfPlayerBinder_MobilePhone::UpdateTransform(EWalkAction walkAction) {
 engine::Task<> SelfPlayerBinder_MobilePhone::DelaySyncTransform() {
     while (m_sendLeft > Rounding) {
         co_await engine::NextFrame();
-        m_sendLeft -= engine::Application::Get().clock.FrameTime();
+        m_sendLeft -= engine::FrameTime();
     }
     SendPose(m_known, EWalkAction::None);
 }

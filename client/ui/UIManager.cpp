@@ -268,7 +268,7 @@ engine::Transform* UIManager::Head() {
 
 void UIManager::OnFrame() {
     if (!isMove || !App::IsVR()) return;
-    passTime += engine::Application::Get().clock.FrameTime();
+    passTime += engine::FrameTime();
     if (passTime < uiFollowTime) return;
     passTime = 0;
     MoveUI();

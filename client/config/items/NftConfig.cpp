@@ -116,11 +116,11 @@ void PropNFTConfig::SetScaleData(const std::string&, const JsonData& layer) {
 
 // --- The user's list
 
-NftConfigManager::NftConfigManager() : m_LastSyncTime(engine::Application::Get().clock.Time() - 999) {}
+NftConfigManager::NftConfigManager() : m_LastSyncTime(engine::Now() - 999) {}
 
 void NftConfigManager::DownloadConfig(const Callback& callback) {
     constexpr double Pause = 5;
-    const double now = engine::Application::Get().clock.Time();
+    const double now = engine::Now();
     if (now - m_LastSyncTime < Pause || !downloadAllListEnd) return;
     m_LastSyncTime = now;
     downloadAllListEnd = false;

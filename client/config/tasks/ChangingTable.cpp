@@ -96,9 +96,7 @@ void ChangingTable::TakeFile(const File& file, const std::string& body) {
 // --- What has changed
 
 PollingNetConfig::PollingNetConfig(ChangingTable& table, double wait)
-    : m_table(table.weak_from_this()),
-      m_wait(wait),
-      m_LastSyncTime(engine::Application::Get().clock.Time() - 999) {}
+    : m_table(table.weak_from_this()), m_wait(wait), m_LastSyncTime(engine::Now() - 999) {}
 
 void PollingNetConfig::StartPolling() { App::Instance()->StartTask(Poll(weak_from_this(), m_wait)); }
 
@@ -116,7 +114,7 @@ engine::Task<> PollingNetConfig::Poll(std::weak_ptr<PollingNetConfig> self, doub
 
 void PollingNetConfig::SyncConfig() {
     constexpr double Pause = 20;
-    const double now = engine::Application::Get().clock.Time();
+    const double now = engine::Now();
     if (now - m_LastSyncTime < Pause) return;
     m_LastSyncTime = now;
     Ask();

@@ -108,7 +108,7 @@ void NetworkObject::TweenMove(float minSecs, float /*maxDistance*/) {
     if (m_sample.position == engine::Vector3()) m_sample.position = transform.Position();
     const float way = engine::Distance(m_sample.position, position);
     if (way <= 0) return;
-    const double now = engine::Application::Get().clock.Time();
+    const double now = engine::Now();
     if (now - m_sample.time > LongRest) m_sample.time = now - minSecs;
     const double passed = now - m_sample.time;
     m_sample = {now, position};

@@ -27,7 +27,7 @@ bool IsSeated(const Defines::PlayerInfo& player) { return player.SitNO.value_or(
 void TurnAlong(engine::Transform& figure, Vector3 way, Vector3 facing) {
     if (way.SquaredLength() == 0) return;
     if (engine::Dot(way, facing) < 0) return figure.SetForward(facing);
-    const float part = engine::Application::Get().clock.FrameTime() * TurnRate;
+    const float part = engine::FrameTime() * TurnRate;
     const auto turned = engine::Slerp(engine::Quaternion::LookRotation(figure.Forward()),
                                       engine::Quaternion::LookRotation(way), part);
     figure.SetForward(turned * Vector3::Forward());

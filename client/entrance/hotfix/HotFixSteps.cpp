@@ -68,7 +68,7 @@ engine::Task<> CheckInitDataReady::Poll() {
         const bool begun = Cloud()->CheckHasConfig("cloud-control-count");
         if (begun && !Cloud()->CheckHasTaskURL(MainConfig)) break;
         // Nobody else opens a line anew that broke.
-        const double now = engine::Application::Get().clock.Time();
+        const double now = engine::Now();
         if (begun || Cloud()->IsStarted() || now < next) continue;
         Cloud()->Reconnect();
         next = now + Pause;

@@ -158,7 +158,7 @@ void CarouseImage::OnFrame() {
     // The window has another size.
     if (engine::RectangleTransform::Of(Owner())->Size() != m_size) return Begin();
     if (imgCount == 1 || isMoving || isDragging) return;
-    timer += engine::Application::Get().clock.FrameTime();
+    timer += engine::FrameTime();
     if (timer <= CAROUSE_INTERVAL) return;
     timer = 0;
     moveImg = StartTask(MoveImage(true));
@@ -172,7 +172,7 @@ engine::Task<> CarouseImage::MoveImage(bool isNext) {
     if (imgCount > 1) ShowDots();
     ShowGuideText();
     for (float position = scrollRect->HorizontalPosition(); std::abs(position - goal) > Arrived;) {
-        const float seconds = engine::Application::Get().clock.FrameTime();
+        const float seconds = engine::FrameTime();
         position += (goal - position) * std::clamp(seconds * 10, 0.0f, 0.25f);
         scrollRect->SetHorizontalPosition(position);
         co_await engine::NextFrame();

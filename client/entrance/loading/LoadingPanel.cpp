@@ -170,7 +170,7 @@ void LoadingPanel::OnAfterFrame() {
 }
 
 void LoadingPanel::EstimateRemainingTime() {
-    downloadTime += engine::Application::Get().clock.FrameTime();
+    downloadTime += engine::FrameTime();
     if (downloadTime > static_cast<float>(downloadSeconds)) {
         ++downloadSeconds;
         const float gained = process - lastProcess;
@@ -195,7 +195,7 @@ void LoadingPanel::FollowProgress() {
         Write(processText, Format(Percentage, static_cast<int>((showProcess + 0.005f) * 100)));
         return;
     }
-    const float seconds = engine::Application::Get().clock.FrameTime();
+    const float seconds = engine::FrameTime();
     showProcess += (process - showProcess) * engine::Clamp01(seconds * (showProcess > 0.95f ? 0.2f : 0.8f));
     if (loadingUI && !loadingUI->Active() && showProcess != 0) loadingUI->SetActive(true);
     _loadingProcess->SetValue(std::clamp(showProcess, 0.01f, 1.0f));

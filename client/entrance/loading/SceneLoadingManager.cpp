@@ -367,7 +367,7 @@ engine::Task<> SceneLoadingManager::Lerp(float from, float end, float time,
         co_return;
     }
     for (float timer = time;;) {
-        timer -= engine::Application::Get().clock.FrameTime();
+        timer -= engine::FrameTime();
         onLerp(from + engine::Clamp01(std::max(time - timer, 0.0f) / time) * (end - from));
         if (timer <= 0) co_return;
         co_await engine::NextFrame();

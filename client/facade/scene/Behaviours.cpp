@@ -18,7 +18,7 @@ void ImageAlphaAni::OnEnabled() {
 engine::Task<> ImageAlphaAni::Fade() {
     if (!image) co_return;
     engine::Colour colour = image->Colour();
-    for (; passTime < timeLength; passTime += engine::Application::Get().clock.FrameTime()) {
+    for (; passTime < timeLength; passTime += engine::FrameTime()) {
         colour.a = passTime / timeLength;
         image->SetColour(colour);
         co_await engine::NextFrame();

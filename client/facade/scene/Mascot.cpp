@@ -87,7 +87,7 @@ engine::Task<> nollo_jiqiren_controller::Turn(float to) {
     for (float time = 0; time < pause * Steps;) {
         face(from + (to - from) * (std::floor(time / pause) + 1) / Steps);
         co_await engine::NextFrame();
-        time += engine::Application::Get().clock.FrameTime();
+        time += engine::FrameTime();
     }
     face(to);
 }

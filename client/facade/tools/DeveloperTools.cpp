@@ -119,8 +119,7 @@ void MovingCameraTargetAudience::OnFrame() {
                       pair(letter('a'), letter('d'))};
     if (input.KeyHeld(letter('w'))) engine::LogError("[Vask] moving camera");
     engine::Transform& place = movingCamera_go->Transform();
-    if (way != Vector3())
-        place.SetPosition(place.Position() + way * Speed * engine::Application::Get().clock.FrameTime());
+    if (way != Vector3()) place.SetPosition(place.Position() + way * Speed * engine::FrameTime());
     constexpr int RightButton = 1;
     if (!input.ButtonHeld(RightButton)) return;
     constexpr float Degrees = 10;

@@ -159,7 +159,7 @@ void PlayerThirdCamera::Turn() {
     rotationX = std::clamp(rotationX, std::min(_rotationXMinLimit, ROTATION_X_LIMIT), ROTATION_X_LIMIT);
     const engine::Quaternion target = engine::Quaternion::Euler({rotationX, rotationY, 0});
     if (!_rotLerp) return camera.SetRotation(target);
-    const float part = engine::Application::Get().clock.FrameTime() * rotSpeed;
+    const float part = engine::FrameTime() * rotSpeed;
     const Vector3 angles = Slerp(camera.Rotation(), target, part).EulerAngles();
     camera.SetEuler({angles.x, angles.y, 0});
 }
@@ -179,7 +179,7 @@ void PlayerThirdCamera::HandleCameraCollision(Vector3 head) {
     Report(offset.Length() < MinShowDistance);
 
     if (TransparentCtrl) TransparentCtrl->RemoveUnuseTransparent();
-    const float part = Smooth * engine::Application::Get().clock.FrameTime();
+    const float part = Smooth * engine::FrameTime();
     smoothCamOffset = Lerp(smoothCamOffset, offset, part);
     if (_cameraType != CameraType::ChatChange) camera.SetPosition(head + view * smoothCamOffset);
 }

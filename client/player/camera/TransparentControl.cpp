@@ -109,7 +109,7 @@ void TransparentControl::HideWriting(engine::SceneObject& canvas) {
 }
 
 void TransparentControl::UpdateTransparentObject() {
-    const float frame = engine::Application::Get().clock.FrameTime();
+    const float frame = engine::FrameTime();
     for (auto& [group, isInTheWay] : m_writings) isInTheWay = false;
     for (auto& [renderer, param] : transparentDic) {
         param->IsTransparent = false;

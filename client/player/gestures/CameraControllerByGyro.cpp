@@ -19,7 +19,7 @@ void CameraControllerByGyro::OnStarted() {
 void CameraControllerByGyro::OnFrame() {
     const engine::Gyroscope& gyroscope = Input::Get().gyroscope;
     if (!gyroscope.present) return;
-    const float left = std::pow(1 - slerpFactor, engine::Application::Get().clock.FrameTime() * 60);
+    const float left = std::pow(1 - slerpFactor, engine::FrameTime() * 60);
     Transform().SetRotation(Slerp(Transform().Rotation(), ConvertRotation(gyroscope.attitude), 1 - left));
 }
 

@@ -45,7 +45,7 @@ void TouchPadListener::Update() {
     const bool touched = !(place == Vector2());
     if (!touched && !bIsTouched) return;
     if (bIsTouched) {
-        m_duration += engine::Application::Get().clock.FrameTime();
+        m_duration += engine::FrameTime();
         CheckSkimTimeOut();
         if (!touched) {
             CheckSkim(lastTouchPos);

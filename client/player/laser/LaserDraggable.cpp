@@ -121,7 +121,7 @@ void LaserDraggable::OnFrame() {
     const Vector3 handForward = m_lastHandForward;
     if (m_updateRotate) TurnWithHand();
 
-    const float step = std::max(m_followSpeed, 0.0f) * engine::Application::Get().clock.FrameTime();
+    const float step = std::max(m_followSpeed, 0.0f) * engine::FrameTime();
     Vector3 move = offset.Length() < step ? offset : offset.Normalised() * step;
     if (m_usePhysics) {
         const auto free = SlideAlong(move);

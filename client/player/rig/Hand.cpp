@@ -225,7 +225,7 @@ void Hand::HoverUnlockGo(SceneObject* object) {
 void Hand::SetEnableHandHover(bool value) {
     m_hover = value;
     if (!value) return LetGoOfHovering();
-    m_nextHover = engine::Application::Get().clock.Time() + hoverUpdateInterval;
+    m_nextHover = engine::Now() + hoverUpdateInterval;
     UpdateHovering();
 }
 

@@ -229,7 +229,7 @@ void MoveTeleport::UpdateInvalidReticle(bool shown, const RayHit& hit) {
     const bool level = hit.normal == Vector3() || engine::Angle(hit.normal, up) < Flat;
     const Quaternion target = Quaternion::FromTo(up, level ? up : hit.normal);
     // A tenth of the way in a sixtieth of a second.
-    const float seconds = engine::Application::Get().clock.FrameTime();
+    const float seconds = engine::FrameTime();
     invalidReticleRotation = engine::Slerp(invalidReticleRotation, target, 1 - std::pow(0.9f, seconds * 60));
     const auto head = player->hmdTransform();
     const float distance = head && hit.collider ? engine::Distance(hit.point, head->Position()) : Far;

@@ -17,12 +17,12 @@ void ClipPlayer::SetClip(const std::string& name) {
 void ClipPlayer::Play() {
     if (m_playing || !m_clip) return;
     m_playing = true;
-    m_since = engine::Application::Get().clock.Time();
+    m_since = engine::Now();
 }
 
 void ClipPlayer::OnFrame() {
     if (!m_playing) return;
-    const double time = engine::Application::Get().clock.Time() - m_since;
+    const double time = engine::Now() - m_since;
     m_pose.Show(Owner(), time, 0, 1);
     if (!m_clip->loops && time >= m_clip->length) Stop();
 }

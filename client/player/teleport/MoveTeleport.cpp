@@ -94,7 +94,7 @@ void MoveTeleport::OnDestroyed() {
 void MoveTeleport::OnFrame() {
     if (!player) return;
     // Whoever is on the way arrives, with a controller or without.
-    const float seconds = engine::Application::Get().clock.FrameTime();
+    const float seconds = engine::FrameTime();
     StepGlide(seconds);
     StepTurn(seconds);
     const auto hand = player->rightHand();

@@ -244,7 +244,7 @@ void MoveTeleport::PlayerMove4DirectionStickLogic(AxisEnums moveLogicHandAxis) {
     const engine::Vector2 stick = MotionController::Instance()->GetAxisEx(moveLogicHandAxis);
     const Vector3 direction = Quaternion::Euler({0, head->Euler().y, 0}) * Vector3{stick.x, 0, stick.y};
     engine::Transform& origin = *player->trackingOriginTransform;
-    const float seconds = engine::Application::Get().clock.FrameTime();
+    const float seconds = engine::FrameTime();
     origin.SetPosition(origin.Position() + direction * (moveSpeed * seconds));
 }
 

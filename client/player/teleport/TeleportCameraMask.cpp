@@ -63,7 +63,7 @@ void TeleportCameraMask::StartMaskEffect(float duration, float targetDist) {
 
 void TeleportCameraMask::OnFrame() {
     if (!m_inMaskEffect) return SetEnabled(false);
-    m_effectAccumTime += engine::Application::Get().clock.FrameTime();
+    m_effectAccumTime += engine::FrameTime();
     constexpr float Rounding = 1e-4f;  // seconds
     if (m_effectAccumTime > m_effectDuration - Rounding) {
         m_effectAccumTime = m_effectDuration;

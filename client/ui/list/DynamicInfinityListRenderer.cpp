@@ -275,7 +275,7 @@ engine::Task<> DynamicInfinityListRenderer::Move(Self self, Vector2 target, floa
     do {
         co_await engine::EndOfFrame();
         if (!self) co_return;
-        elapsed += engine::Application::Get().clock.FrameTime();
+        elapsed += engine::FrameTime();
         self->Content().SetAnchoredPosition(elapsed < delay ? start + (target - start) * (elapsed / delay)
                                                             : target);
     } while (elapsed < delay);

@@ -87,8 +87,7 @@ void NameTag::GiveWay(bool gives) {
     constexpr float Seconds = 0.2f;
     m_givesWay = gives;
     if (!m_group) m_group = content->Owner().GetOrAddComponent<engine::ui::CanvasGroup>();
-    const float step =
-        std::exchange(m_isNew, false) ? 1 : engine::Application::Get().clock.FrameTime() / Seconds;
+    const float step = std::exchange(m_isNew, false) ? 1 : engine::FrameTime() / Seconds;
     m_group->SetAlpha(std::clamp(m_group->Alpha() + (gives ? -step : step), 0.0f, 1.0f));
 }
 

@@ -37,8 +37,7 @@ void HelloParticle::OnStarted() {
 }
 
 void HelloParticle::OnFrame() {
-    if (!seatStatus.empty() && frameCounter % 4 == 0)
-        Place(static_cast<float>(engine::Application::Get().clock.Time()));
+    if (!seatStatus.empty() && frameCounter % 4 == 0) Place(static_cast<float>(engine::Now()));
     frameCounter = (frameCounter + 1) % 1000;
 }
 

@@ -153,7 +153,7 @@ void RenderParticles::StepPeople() {
 
 void RenderParticles::UpdateState() {
     StepPeople();
-    const double time = engine::Application::Get().clock.Time();
+    const double time = engine::Now();
     const auto sine = static_cast<float>(std::sin(time)), cosine = static_cast<float>(std::cos(time));
     const Triangles::Form form{seatSizeHeight, seatSizeForward, seatSizeHalfWidth};
     bool finishWave = true;

@@ -34,7 +34,7 @@ void AniMapPlayer::PlayAnimation(int32_t idx, bool randomStart) {
     // A block of its own: with one for all, each start would be everybody's.
     static const engine::PropertyName Start("_StartTime"), Clip("_AniIdx");
     engine::PropertyBlock block = _renderer->GetPropertyBlock();
-    block.SetFloat(Start, static_cast<float>(engine::Application::Get().clock.Time()) + phase);
+    block.SetFloat(Start, static_cast<float>(engine::Now()) + phase);
     block.SetFloat(Clip, static_cast<float>(idx));
     _renderer->SetPropertyBlock(block);
 }

@@ -114,7 +114,7 @@ void BillboardPool::SetUserState(int32_t i, int32_t aniID) {
     if (i < 0 || static_cast<size_t>(i) >= _locations.size() || _frames.empty() || _atlas.animations.empty())
         return;
     const int32_t known = std::clamp(aniID, 0, static_cast<int32_t>(_atlas.animations.size()) - 1);
-    const auto now = static_cast<float>(engine::Application::Get().clock.Time());
+    const auto now = static_cast<float>(engine::Now());
     const size_t quad = _locations.size() - 1 - static_cast<size_t>(i);
     std::fill_n(&_frames[quad * Corners], Corners, engine::Vector2{now, static_cast<float>(known)});
     m_changed = true;

@@ -318,8 +318,7 @@ engine::Task<> SeatsPool::RefreshBillboards() {
         waiting.clear();
         for (size_t i = NearCount(); i < _locations.size(); ++i) waiting.push_back(_locations[i].seatID);
         const int32_t animation = engine::Random::Range(0, 4);
-        for (int n = static_cast<int>(engine::Application::Get().clock.FrameTime() * 10000);
-             n > 0 && !waiting.empty(); --n) {
+        for (int n = static_cast<int>(engine::FrameTime() * 10000); n > 0 && !waiting.empty(); --n) {
             std::swap(engine::Random::OneOf(waiting), waiting.back());
             SetUserState(waiting.back(), animation);
             waiting.pop_back();

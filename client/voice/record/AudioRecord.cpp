@@ -30,7 +30,7 @@ void AudioRecord::StopRecord() {
 }
 
 void AudioRecord::OnFrame() {
-    const double now = engine::Application::Get().clock.Time();
+    const double now = engine::Now();
     if (_mic) {
         if (std::exchange(_stopping, false))
             Close();

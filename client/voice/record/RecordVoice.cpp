@@ -8,7 +8,7 @@ namespace LOM::Moxel {
 void RecordVoice::Start() {
     OrbixMicrophone::Start();
     m_isTiming = true;
-    m_startTime = engine::Application::Get().clock.Time();
+    m_startTime = engine::Now();
 }
 
 void RecordVoice::End() {
@@ -17,7 +17,7 @@ void RecordVoice::End() {
 }
 
 bool RecordVoice::KeepTime() {
-    if (m_isTiming && engine::Application::Get().clock.Time() - m_startTime >= LengthSec) {
+    if (m_isTiming && engine::Now() - m_startTime >= LengthSec) {
         End();
         engine::LogInfo("时间到！");
     }
