@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "content/generators/figure/Locks.h"
+#include "content/generators/shape/Cut.h"
 #include "content/generators/shape/Noise.h"
 #include "content/generators/shape/Polygonise.h"
 #include "content/generators/shape/Simplify.h"
@@ -15,12 +16,13 @@ namespace {
 float Shake(int number, float by) { return (Random(static_cast<uint32_t>(number) + 900) * 2 - 1) * by; }
 
 /// Locks side by side down the sides and the back. They begin behind the crown, so that it closes over them.
-void Hang(std::vector<Lock>& locks, int count, float face, float to, float width, float lift) {
+void Hang(std::vector<Lock>& locks, int count, float face, float to, float width, float lift,
+          float ends = 0.024f) {
     for (int i = 0; i < count; ++i) {
         const float round = face + (360 - 2 * face) * static_cast<float>(i) / (count - 1);
         const Bearing root{round + 180 + Shake(i, 8), 82},
             tip{round + Shake(i + 40, 1.5f), to + Shake(i + 80, 3)};
-        locks.push_back({root, tip, width, lift, 0, 0.0050f, 0.25f, 0.024f});
+        locks.push_back({root, tip, width, lift, 0, 0.0050f, 0.25f, ends});
     }
 }
 
@@ -65,10 +67,10 @@ constexpr float Combed = 0.003f;
 
 /// Everything together. `deep` is how far the cap lies below the locks, but for the crown.
 Surface Styled(const Field& shape, const std::vector<Lock>& locks, const Field& face, float low,
-               size_t triangles, float deep = 0) {
+               size_t triangles, float deep = 0, const Field& skin = {}) {
     const Field volume = Join(0.004f, {shape, OverBrow(0.0042f)});
     const Field cap = [=](Vector3 p) { return volume(p) + deep * Step(0.10f, 0.05f, p.y); };
-    return MakeLocks(volume, locks).Append(HairCap(deep > 0 ? cap : volume, face, low, triangles));
+    return MakeLocks(volume, locks).Append(HairCap(deep > 0 ? cap : volume, face, low, triangles, skin));
 }
 
 /// Hair that hangs or is rolled up, as a solid with fine grooves along `grain`.
@@ -82,6 +84,9 @@ Surface Rolled(const Field& shape, Box box, size_t triangles) {
     });
 }
 
+/// Short locks end below the hair around them, not in a row of points.
+constexpr float Shorn = -0.006f;
+
 // --- Women
 
 /// Chin-long, with a fringe.
@@ -89,7 +94,7 @@ Surface Bob() {
     const Field volume =
         Join(0.05f, {Scalp(0.014f), Egg({0, -0.030f, -0.024f}, {0.1060f, 0.0900f, 0.0960f})});
     std::vector<Lock> locks;
-    Hang(locks, 23, 57, -48, 0.0165f, -0.002f);
+    Hang(locks, 23, 57, -48, 0.0165f, -0.002f, 0.010f);
     Fringe(locks, 9, 50, 8.5f, 0.0185f);
     return Styled(volume, locks, FaceWindow(0.070f, 0.080f), -0.075f, 420);
 }
@@ -100,7 +105,7 @@ Surface Long() {
     const Field volume =
         Join(0.06f, {Scalp(0.013f), Egg({0, -0.020f, -0.030f}, {0.1040f, 0.0900f, 0.0880f}), back});
     std::vector<Lock> locks;
-    Hang(locks, 21, 72, -64, 0.0175f, 0.002f);
+    Hang(locks, 21, 72, -64, 0.0175f, 0.002f, 0.014f);
     // The front is swept to both sides from the parting.
     for (int i = 0; i < 5; ++i) {
         const float t = i / 4.0f;
@@ -127,7 +132,7 @@ Surface Ponytail() {
     const Field combed = Emboss(tail, [](Vector3 p) {
         return 0.0040f * std::sin(std::atan2(p.x, p.z + 0.145f) * 7 + p.y * 14) * Step(-0.16f, -0.09f, p.y);
     });
-    return Styled(volume, locks, FaceWindow(0.074f, 0.080f), -0.060f, 380, Combed)
+    return Styled(volume, locks, FaceWindow(0.074f, 0.080f), -0.052f, 380, Combed, HeadField({}))
         .Append(Rolled(combed, {{-0.08f, -0.21f, -0.24f}, {0.08f, 0.13f, -0.07f}}, 420));
 }
 
@@ -135,14 +140,14 @@ Surface Ponytail() {
 Surface Pixie() {
     const Field volume = Join(0.03f, {Scalp(0.009f), Egg({0, 0.070f, -0.016f}, {0.082f, 0.064f, 0.088f})});
     std::vector<Lock> locks;
-    Hang(locks, 21, 66, -26, 0.0165f, 0.001f);
+    Hang(locks, 21, 66, -14, 0.0165f, Shorn);
     for (int i = 0; i < 7; ++i) {
         const float t = static_cast<float>(i) / 6;
         locks.push_back(
             {{34 - 4 * t, 78 - 12 * t}, {-62 + 74 * t, 12 + 14 * t}, 0.0135f, 0.003f, 8, 0.0060f});
         if (i < 4) locks.push_back({{40, 76 - 10 * t}, {70 - 10 * t, 4 - 10 * t}, 0.0130f, 0.003f, -6});
     }
-    return Styled(volume, locks, FaceWindow(0.074f, 0.080f), -0.058f, 400);
+    return Styled(volume, locks, FaceWindow(0.074f, 0.080f), -0.050f, 400, 0, HeadField({}));
 }
 
 /// To the shoulders, in soft waves, parted in the middle.
@@ -153,7 +158,7 @@ Surface Waves() {
         return 0.0040f * std::sin(p.y * 95 + 2.2f * std::atan2(p.x, p.z)) * Step(0.06f, 0, p.y);
     });
     std::vector<Lock> locks;
-    Hang(locks, 19, 70, -55, 0.0185f, 0.003f);
+    Hang(locks, 19, 70, -55, 0.0195f, 0.001f, 0.012f);
     for (int i = 0; i < 4; ++i) {
         const float t = static_cast<float>(i) / 3;
         for (const float side : {-1.0f, 1.0f})
@@ -180,7 +185,7 @@ Surface Bun() {
             const Vector3 q = p - middle;
             return 0.0008f * std::sin(std::atan2(q.x, q.z) * 3 + q.y * 110);
         });
-    return Styled(volume, locks, FaceWindow(0.074f, 0.080f), -0.060f, 380, Combed)
+    return Styled(volume, locks, FaceWindow(0.074f, 0.080f), -0.052f, 380, Combed, HeadField({}))
         .Append(Rolled(roll, {middle - Vector3::One() * 0.065f, middle + Vector3::One() * 0.065f}, 280));
 }
 
@@ -209,8 +214,9 @@ Surface TwoBuns() {
     // What begins below the fringe would come through it in specks.
     std::erase_if(locks,
                   [](const Lock& lock) { return std::fabs(lock.from.round) < 45 && lock.from.up > 15; });
-    Fringe(locks, 8, 40, 2.5f, 0.0170f);
-    return Styled(volume, locks, FaceWindow(0.074f, 0.080f), -0.060f, 360, Combed).Append(buns);
+    Fringe(locks, 11, 47, 6.0f, 0.0185f);
+    return Styled(volume, locks, FaceWindow(0.074f, 0.080f), -0.052f, 360, Combed, HeadField({}))
+        .Append(buns);
 }
 
 // --- Men
@@ -225,15 +231,16 @@ Surface Quiff() {
             const float round = -58 + 16.5f * i, up = 30 + 17 * row + 6 * std::cos(round * 0.03f);
             locks.push_back({{round, up + 3},
                              {round * 0.8f + 44 + 8 * row, up + 34 - 5 * row},
-                             0.0125f,
-                             0.007f,
+                             0.0135f,
+                             0.004f,
                              8,
                              0.0065f,
-                             0.55f});
+                             0.55f,
+                             0.012f});
         }
     }
-    Hang(locks, 17, 82, -4, 0.0165f, 0);
-    return Styled(volume, locks, FaceWindow(0.080f, 0.078f), -0.045f, 400);
+    Hang(locks, 17, 82, -4, 0.0165f, Shorn);
+    return Styled(volume, locks, FaceWindow(0.080f, 0.078f), -0.045f, 400, 0, HeadField(MaleHead()));
 }
 
 /// Cut short all over, with a rough top that falls forward.
@@ -249,20 +256,20 @@ Surface Crop() {
                 {.from = {round * 1.2f + Shake(row * 9 + i, 6), up},
                  .to = {round + Shake(row * 9 + i + 50, 9), std::max(up - 30, 20.0f) + Shake(i + row, 4)},
                  .width = 0.0145f,
-                 .lift = 0.005f,
+                 .lift = 0.002f,
                  .bow = Shake(i, 6),
                  .thick = 0.0060f,
-                 .ends = 0.018f});
+                 .ends = 0.013f});
         }
     }
-    Hang(locks, 15, 84, 6, 0.0155f, 0);
-    return Styled(volume, locks, FaceWindow(0.074f, 0.077f), -0.045f, 400);
+    Hang(locks, 15, 84, 6, 0.0155f, Shorn);
+    return Styled(volume, locks, FaceWindow(0.074f, 0.077f), -0.045f, 400, 0, HeadField(MaleHead()));
 }
 
 /// Shorn.
 Surface Buzz() {
     const Field volume = Scalp(0.0045f);
-    Surface hair = HairCap(volume, FaceWindow(0.080f, 0.077f), -0.048f, 900);
+    Surface hair = HairCap(volume, FaceWindow(0.080f, 0.077f), -0.048f, 900, HeadField(MaleHead()));
     // It lies this way and that, so that it doesn't shine like a ball.
     Dice dice(900);
     for (Vector3& normal : hair.normals) normal = Unit(normal + dice.Direction() * 0.12f);
@@ -287,8 +294,8 @@ Surface SideParting() {
         if (i % 2 == 0)
             locks.push_back({{48 + 50 * t, 48 + 22 * t}, {74 + 30 * t, 14 - 8 * t}, 0.0140f, 0.001f, 0});
     }
-    Hang(locks, 17, 84, -8, 0.0165f, 0);
-    return Styled(volume, locks, FaceWindow(0.080f, 0.078f), -0.048f, 400);
+    Hang(locks, 17, 84, -8, 0.0165f, Shorn);
+    return Styled(volume, locks, FaceWindow(0.080f, 0.078f), -0.048f, 400, 0, HeadField(MaleHead()));
 }
 
 /// Combed back from the forehead, down to the collar.
@@ -299,13 +306,13 @@ Surface Swept() {
         const float across = static_cast<float>(i) / 7 - 1, round = across * 92, back = std::fabs(across);
         locks.push_back({{round, 46 - 36 * back * back},
                          {180 - across * 74, -34 + 14 * (1 - back)},
-                         0.0165f,
-                         0.004f,
+                         0.0185f,
+                         0.002f,
                          0,
-                         0.0060f,
+                         0.0030f,
                          0.12f});
     }
-    Hang(locks, 11, 112, -40, 0.0170f, 0.004f);
+    Hang(locks, 13, 108, -42, 0.0180f, 0, 0.010f);
     return Styled(volume, locks, FaceWindow(0.080f, 0.078f), -0.062f, 420);
 }
 
@@ -321,10 +328,12 @@ Surface Curtains() {
                              0.0145f,
                              0.005f,
                              side * (14 - 8 * t),
-                             0.0065f});
+                             0.0065f,
+                             0.45f,
+                             0.028f - 0.018f * t});
     }
-    Hang(locks, 17, 80, -22, 0.0165f, 0.001f);
-    return Styled(volume, locks, FaceWindow(0.078f, 0.078f), -0.052f, 400);
+    Hang(locks, 17, 84, -10, 0.0165f, Shorn);
+    return Styled(volume, locks, FaceWindow(0.078f, 0.078f), -0.052f, 400, 0, HeadField(MaleHead()));
 }
 
 /// Tied up at the crown, the sides short.
@@ -334,7 +343,7 @@ Surface TopKnot() {
     Comb(locks, 22, {180, 62}, 8, 0.0165f);
     const Vector3 middle{0, 0.138f, -0.068f};
     const Field roll = Egg(middle, {0.029f, 0.028f, 0.029f});
-    return Styled(volume, locks, FaceWindow(0.080f, 0.078f), -0.048f, 380, Combed)
+    return Styled(volume, locks, FaceWindow(0.080f, 0.078f), -0.048f, 380, Combed, HeadField(MaleHead()))
         .Append(Rolled(roll, {middle - Vector3::One() * 0.045f, middle + Vector3::One() * 0.045f}, 220));
 }
 
@@ -368,7 +377,12 @@ Surface Curls(float size, float low, int count) {
         return Colour{value, value, value, 0.5f + 0.5f * out};
     });
 }
-Surface ShortCurls() { return Curls(0.021f, -0.014f, 130); }
+Surface ShortCurls() {
+    const Surface cap =
+        HairCap(Scalp(0.005f), FaceWindow(0.072f, 0.078f), -0.045f, 400, HeadField(MaleHead()));
+    const auto above = [](Vector3 p) { return p.y + 0.020f; };
+    return Curls(0.021f, -0.014f, 130).Append(Cut(cap, above).first);
+}
 Surface FullCurls() { return Curls(0.029f, -0.060f, 120); }
 
 }  // namespace

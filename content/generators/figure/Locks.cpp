@@ -133,18 +133,28 @@ Surface MakeLocks(const Field& volume, const std::vector<Lock>& locks) {
     return result;
 }
 
-Surface HairCap(const Field& volume, const Field& face, float low, size_t triangles) {
+Surface HairCap(const Field& volume, const Field& face, float low, size_t triangles, const Field& skin) {
     const Field skull = Scalp(0.0012f), brow = OverBrow(0.0018f), inner = Grow(volume, -0.0010f);
     const bool hangs = low < -0.06f;
+    // Deepest in the middle of the neck, with round corners.
+    const auto line = [=, drop = skin ? 0.023f : 0.0f](Vector3 p) {
+        return low - drop * Step(0.060f, 0.026f, std::fabs(p.x));
+    };
+    const Field nape = [=](Vector3 p) {
+        const float beyond = std::max(p.z + 0.036f, p.y);
+        return beyond > 0.02f ? beyond : std::max(beyond, skin(p) - 0.0018f);
+    };
     const Field thinned = [=](Vector3 p) {
         // It runs out on the skin: at the forehead, and at the nape when it is short.
         const float edge =
-            hangs ? std::max(face(p), 0.5f * (0.02f - p.y)) : std::min(face(p), 0.5f * (p.y - low));
+            hangs ? std::max(face(p), 0.5f * (0.02f - p.y)) : std::min(face(p), 0.5f * (p.y - line(p)));
         const float thin = std::max(Lerp(skull(p), inner(p), Step(0, 0.030f, edge)), inner(p));
-        return std::min(thin, brow(p));
+        return std::min({thin, brow(p), skin ? nape(p) : thin});
     };
     // No hairline is drawn with a ruler.
-    const Field above = [=](Vector3 p) { return low + 0.003f * Noise({p.x * 55, 0, p.z * 55}) - p.y; };
+    const Field above = [=](Vector3 p) {
+        return 0.6f * (line(p) + 0.003f * Noise({p.x * 55, 0, p.z * 55}) - p.y);
+    };
     // Below the ears, hair that hangs ends in a wall. The hairline is a clean cut.
     const auto isLine = [=](Vector3 p) { return hangs ? Step(0, 0.030f, p.y) : 1.0f; };
     const Field window = [=](Vector3 p) { return face(p) + 0.010f * isLine(p); };
@@ -156,10 +166,15 @@ Surface HairCap(const Field& volume, const Field& face, float low, size_t triang
     surface =
         Cut(std::move(surface), [=](Vector3 p) { return std::max(face(p), hangs ? -p.y : -1.0f); }).second;
     // Where it shows, it's the roots of the locks.
-    for (size_t i = 0; i < surface.VertexCount(); ++i)
-        surface.normals[i] = Slope(volume, surface.positions[i]);
-    return surface.Paint([](Vector3 p, Vector3) {
-        const float value = 0.70f + 0.03f * Noise(p * 90);
+    for (size_t i = 0; i < surface.VertexCount(); ++i) {
+        const Vector3 p = surface.positions[i];
+        const float onNeck = skin ? Step(-0.020f, -0.050f, p.y) : 0;
+        surface.normals[i] = Unit(Lerp(Slope(volume, p), surface.normals[i], onNeck));
+    }
+    return surface.Paint([=](Vector3 p, Vector3) {
+        // The shorter it is, the more skin shines through.
+        const float shorn = skin ? Step(0.050f, 0, p.y - line(p)) * Step(0, -0.03f, p.z) : 0;
+        const float value = 0.70f + 0.22f * shorn + 0.03f * Noise(p * 90);
         return Colour{value, value, value, 0.88f};
     });
 }

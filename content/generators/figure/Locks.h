@@ -33,6 +33,8 @@ Field FaceWindow(float hairline, float width);
 Surface MakeLocks(const Field& volume, const std::vector<Lock>& locks);
 /// What closes the gaps between the locks: the volume itself, a little smaller, without the face. It ends
 /// `low` metres above the origin and lies close to the skin at its edges.
-Surface HairCap(const Field& volume, const Field& face, float low, size_t triangles);
+///
+/// With the skin of a head it runs out on the neck, as short hair does: without, it ends like a bowl.
+Surface HairCap(const Field& volume, const Field& face, float low, size_t triangles, const Field& skin = {});
 
 }  // namespace content
