@@ -5,6 +5,7 @@
 #include <fstream>
 #include <functional>
 #include <nlohmann/json.hpp>
+#include <span>
 
 #include "outside/looks/Chance.h"
 #include "outside/looks/Colours.h"
@@ -92,25 +93,31 @@ double Inherited(const ModelFile& model, const Person& person, const ModelFile::
     return factor;
 }
 
-/// Where a woman's face has to stay within a control's way, from -1 to 1: eyes that are large or stand far
-/// apart, a long way from them to the mouth, and a heavy jaw please nobody.
-constexpr struct {
+/// Where a face has to stay within a control's way, from -1 to 1.
+struct Pleasing {
     std::string_view bone;
     Control::Kind kind;
     int axis;
     double middle, reach;
-} OfWomen[] = {{"left_whole_eye", Control::Size, 0, -0.05, 0.4},
-               {"left_whole_eye", Control::Place, 0, 0.4, 0.35},
-               {"left_whole_eye", Control::Place, 1, -0.1, 0.4},
-               {"whole_nose", Control::Size, 1, -0.2, 0.4},
-               {"whole_mouth", Control::Place, 1, 0.3, 0.4},
-               {"head01", Control::Size, 1, 0, 0.5},
-               {"left_jaw", Control::Place, 0, 0.6, 0.4},
-               {"left_lower_jaw", Control::Place, 0, 0.6, 0.4},
-               {"chin", Control::Size, 0, -0.5, 0.4}};
+};
+/// Eyes that are large or stand far apart, a long way from them to the mouth, and a heavy jaw please nobody.
+constexpr Pleasing Women[] = {{"left_whole_eye", Control::Size, 0, -0.05, 0.4},
+                              {"left_whole_eye", Control::Place, 0, 0.4, 0.35},
+                              {"left_whole_eye", Control::Place, 1, -0.1, 0.4},
+                              {"whole_nose", Control::Size, 1, -0.2, 0.4},
+                              {"whole_mouth", Control::Place, 1, 0.3, 0.4},
+                              {"head01", Control::Size, 1, 0, 0.5},
+                              {"left_jaw", Control::Place, 0, 0.6, 0.4},
+                              {"left_lower_jaw", Control::Place, 0, 0.6, 0.4},
+                              {"chin", Control::Size, 0, -0.5, 0.4}};
+/// On men, small eyes look hard, and broad heads heavy.
+constexpr Pleasing Men[] = {
+    {"left_whole_eye", Control::Size, 0, 0.25, 0.4}, {"left_whole_eye", Control::Place, 0, 0.25, 0.4},
+    {"head01", Control::Size, 0, -0.2, 0.5},         {"left_jaw", Control::Place, 0, 0.3, 0.5},
+    {"left_lower_jaw", Control::Place, 0, 0.3, 0.5}, {"left_lower_cheek", Control::Place, 0, 0.2, 0.5}};
 
-double WayForWomen(const Control& control, double way) {
-    for (const auto& one : OfWomen) {
+double PleasingWay(const Control& control, double way, bool isWoman) {
+    for (const Pleasing& one : isWoman ? std::span<const Pleasing>(Women) : std::span<const Pleasing>(Men)) {
         if (one.bone == control.bone && one.kind == control.kind && one.axis == control.limits.front().axis)
             return one.middle + one.reach * way;
     }
@@ -195,6 +202,13 @@ void Composer::Dress(Person& person, Chance& chance) const {
         const Item& item = *fitting[static_cast<size_t>(which * static_cast<double>(fitting.size()))];
         person.items.push_back({item.id, part, item.models[person.isWoman]});
     }
+    // Below a long coat one would see nothing but bare legs.
+    const auto wearsModel = [&](std::string_view name) {
+        return std::ranges::any_of(person.items,
+                                   [&](const Person::Item& item) { return item.model.ends_with(name); });
+    };
+    if (wearsModel("_shorts") && wearsModel("_coat"))
+        std::erase_if(person.items, [](const Person::Item& item) { return item.part == Coat; });
 }
 
 void Composer::Dye(Person& person, Chance& chance) {
@@ -220,8 +234,8 @@ void Composer::Shape(Person& person, Chance& chance) {
         Person::Bone changed{.place = rest.place};
         if (const auto known = person.bones.find(control->bone); known != person.bones.end())
             changed = known->second;
-        double own = control->isFace ? chance.Far() : chance.Near();
-        if (person.isWoman) own = WayForWomen(*control, own);
+        const double own =
+            PleasingWay(*control, control->isFace ? chance.Far() : chance.Near(), person.isWoman);
         for (const auto& [axis, least, most] : control->limits) {
             const double way = control->isFace ? own : 0.5 * (axis == 1 ? tall : broad) + 0.2 * own;
             double value = way < 0 ? -way * least : way * most;

@@ -315,7 +315,7 @@ Surface Brows(const HeadShape& shape, const Field& field) {
     for (Vector3& place : path) place = OnFace(field, place.x, place.y);
     const float strong = shape.brow > 0 ? 1.25f : 1.0f;
     const auto size = [=](float t) {
-        const float body = Step(-0.12f, 0.18f, t) * (1 - 0.85f * Step(0.35f, 1.05f, t));
+        const float body = Step(-0.05f, 0.26f, t) * (1 - 0.85f * Step(0.35f, 1.05f, t));
         return Vector2{0.0032f * strong * body, 0.0007f * strong};
     };
     Surface brows = Sweep(Ribbon(path, size, [&](Vector3 p) { return Slope(field, p); }), 6);

@@ -9,17 +9,19 @@ HeadShape FemaleHead() { return {}; }
 
 HeadShape MaleHead() {
     HeadShape shape;
-    shape.eyeInner = 0.68f;
-    shape.eyeOuter = 0.86f;
-    shape.eyeUp = 0.41f;
-    shape.eyeDown = 0.39f;
-    shape.eyeSlant = 0.05f;
-    shape.jawWidth = 0.036f;
+    shape.eye.x = 0.0370f;
+    shape.eyeInner = 0.69f;
+    shape.eyeOuter = 0.89f;
+    shape.eyeUp = 0.43f;
+    shape.eyeDown = 0.41f;
+    shape.eyeSlant = 0.06f;
+    shape.jawWidth = 0.031f;
     shape.chin = 0.104f;
-    shape.chinWidth = 0.015f;
-    shape.cheek = 0.025f;
+    shape.chinWidth = 0.013f;
+    shape.cheek = 0.024f;
     shape.noseLength = 0.037f;
-    shape.noseRadius = 0.0088f;
+    shape.noseRadius = 0.0084f;
+    shape.nose = 0.0030f;
     shape.mouth = 0.0685f;
     shape.mouthWidth = 0.0230f;
     shape.lips = 0.0042f;
@@ -80,8 +82,8 @@ Field Ear() {
 Field Nose(const HeadShape& shape) {
     const float tip = shape.noseLength, r = shape.noseRadius;
     const Field bridge = Chain({{{0, 0.004f, 0.0755f}, r * 0.50f},
-                                {{0, -tip * 0.55f, 0.0840f}, r * 0.58f},
-                                {{0, -tip, 0.0910f}, r * 1.04f}},
+                                {{0, -tip * 0.55f, 0.0840f + shape.nose * 0.8f}, r * 0.58f},
+                                {{0, -tip, 0.0910f + shape.nose}, r * 1.04f}},
                                0.012f);
     const Field wing = Ball({r * 1.15f, -tip - 0.0015f, 0.0840f}, r * 0.66f);
     return Join(0.010f, {bridge, wing});

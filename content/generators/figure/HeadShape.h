@@ -22,6 +22,7 @@ struct HeadShape {
     float cheek = 0.027f;
     float noseLength = 0.033f;
     float noseRadius = 0.0074f;
+    float nose = 0;         // how far its ridge stands out
     float mouth = 0.0645f;  // how far below the origin
     float mouthWidth = 0.0215f;
     float lips = 0.0052f;
