@@ -22,7 +22,7 @@ Field MaleTorso(const Build& b) {
     const Field hips = Egg({0, b.hips, -0.008f}, {0.132f, 0.110f, 0.092f});
     const Field seat = Ball({0.052f, b.hips - 0.036f, -0.046f}, 0.064f);
     const Field shoulders =
-        Limb({0, b.shoulder.y + 0.012f, -0.018f}, b.shoulder + Vector3{-0.012f, -0.004f, 0}, 0.064f, 0.052f);
+        Limb({0, b.shoulder.y + 0.022f, -0.018f}, b.shoulder + Vector3{-0.016f, -0.016f, 0}, 0.062f, 0.046f);
     return Symmetric(Join(0.070f, {chest, waist, hips, breast, seat, shoulders}), 0.01f);
 }
 
@@ -31,7 +31,9 @@ Field MaleTorso(const Build& b) {
 BodyField MakeBody(const Build& b) {
     const float arm = b.male ? 1.22f : 1.0f, leg = b.male ? 1.08f : 1.0f;
     const Vector3 elbow = b.Elbow(), wrist = b.Wrist();
-    const Field arms = Symmetric(Strand({{b.shoulder, 0.041f * arm},
+    // Men's shoulders slope, or their clothes hang on them as on a hanger.
+    const Vector3 start = b.shoulder - Vector3{0, b.male ? 0.012f : 0, 0};
+    const Field arms = Symmetric(Strand({{start, (b.male ? 0.038f : 0.041f) * arm},
                                          {Lerp(b.shoulder, elbow, 0.45f), 0.037f * arm},
                                          {elbow, 0.030f * arm},
                                          {Lerp(elbow, wrist, 0.28f), 0.0315f * arm},

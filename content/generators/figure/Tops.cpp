@@ -54,12 +54,13 @@ namespace {
 Field Sleeves(const Model& m, const TopCut& cut) {
     const Build& b = m.build;
     const float wide = b.male ? 1.16f : 1.0f, extra = cut.sleeveWidth;
-    return Symmetric(Strand({{b.shoulder + Vector3{-0.016f, -0.004f, 0}, 0.038f * wide + extra * 0.8f},
-                             {OnArm(b, 0.25f), 0.040f * wide + extra * 1.1f},
-                             {b.Elbow(), 0.034f * wide + extra * 1.2f},
-                             {OnArm(b, 0.80f), 0.031f * wide + extra * 1.2f},
-                             {b.Wrist() + b.ArmDirection() * 0.03f, 0.024f * wide + extra * 0.8f}}),
-                     0);
+    return Symmetric(
+        Strand({{b.shoulder + Vector3{-0.016f, b.male ? -0.017f : -0.004f, 0}, 0.038f * wide + extra * 0.8f},
+                {OnArm(b, 0.25f), 0.040f * wide + extra * 1.1f},
+                {b.Elbow(), 0.034f * wide + extra * 1.2f},
+                {OnArm(b, 0.80f), 0.031f * wide + extra * 1.2f},
+                {b.Wrist() + b.ArmDirection() * 0.03f, 0.024f * wide + extra * 0.8f}}),
+        0);
 }
 
 }  // namespace
