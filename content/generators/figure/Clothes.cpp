@@ -15,11 +15,18 @@ float Rectangle(float x, float y, float halfWidth, float halfHeight, float round
     return std::hypot(std::max(dx, 0.0f), std::max(dy, 0.0f)) + std::min(std::max(dx, dy), 0.0f) - round;
 }
 
+/// Both are made from it, so that no seam shows at the wrist.
+Field ArmsAndHands(const Model& m) { return Join(0.020f, {Symmetric(HandField(m.build), 0), m.body.arms}); }
+
 Garment Hands(const Model& m) {
     const Build& b = m.build;
-    const Field hand = Symmetric(HandField(b), 0);
     const Vector3 tip = InHand(b, {0.17f, 0, 0});
-    return {.field = hand,
+    // Runs out below the arm, or the sleeve.
+    const Field hands = Emboss(ArmsAndHands(m), [=](Vector3 p) {
+        return -0.003f *
+               Step(0.004f, 0.034f, Dot(b.Wrist() - Vector3{std::fabs(p.x), p.y, p.z}, b.ArmDirection()));
+    });
+    return {.field = hands,
             .box = {{-tip.x - 0.05f, tip.y - 0.03f, -0.10f}, {tip.x + 0.05f, b.Wrist().y + 0.045f, 0.14f}},
             .cell = 0.0034f,
             .triangles = 680,
@@ -158,12 +165,14 @@ std::vector<Garment> TeeShirt(const Model& m) {
                       .areas = {NeckBand(m, cut)},
                       .pattern = Pattern::Top});
     const Vector3 start = OnArm(b, 0.28f);
-    result.push_back({.field = m.body.arms,
+    result.push_back({.field = ArmsAndHands(m),
                       .box = {{-b.Wrist().x - 0.05f, b.Wrist().y - 0.04f, -0.08f},
                               {b.Wrist().x + 0.05f, b.shoulder.y, 0.09f}},
                       .keep =
                           [=](Vector3 p) {
-                              return Dot(start - Vector3{std::fabs(p.x), p.y, p.z}, b.ArmDirection());
+                              const Vector3 q{std::fabs(p.x), p.y, p.z};
+                              return std::max(Dot(start - q, b.ArmDirection()),
+                                              Dot(q - b.Wrist(), b.ArmDirection()));
                           },
                       .hem = 0,
                       .triangles = 230,
