@@ -33,14 +33,11 @@ Surface Felt(const Field& field, size_t triangles, float shade,
 
 /// With a thick band and a bobble.
 Surface Beanie() {
-    const auto ribs = [](float deep) {
-        return [=](Vector3 p) { return deep * std::sin(std::atan2(p.x, p.z + 0.015f) * 30); };
-    };
     const Field wool = Join(0.03f, {Scalp(0.016f), Egg({0, 0.108f, -0.034f}, {0.070f, 0.056f, 0.074f})});
-    Surface hat = Felt(Emboss(wool, ribs(0.0009f)), 380, 1, [](Vector3 p) { return Edge(p) + 0.010f - p.y; });
+    Surface hat = Felt(wool, 380, 1, [](Vector3 p) { return Edge(p) + 0.026f - p.y; });
     // In two cuts: it is narrower than some triangles.
     Surface band = Felt(
-        Emboss(Scalp(0.022f), ribs(0.0016f)), 560, 0.90f, [](Vector3 p) { return Edge(p) - p.y; }, 0);
+        Scalp(0.022f), 560, 0.90f, [](Vector3 p) { return Edge(p) - p.y; }, 0);
     band = Cut(std::move(band), [](Vector3 p) { return p.y - Edge(p) - 0.042f; }).first;
     AddHems(band, 0.012f);
     hat.Append(band);
@@ -129,7 +126,7 @@ Surface Beret() {
 /// Round frames without glass; the sides end where the ears begin.
 Surface Glasses(const HeadShape& head) {
     constexpr int Corners = 16;
-    constexpr float Wire = 0.0024f, Round = 0.0315f;
+    constexpr float Wire = 0.0026f, Round = 0.0275f;
     const float front = head.eye.z + head.eyeRadius + 0.017f;
     Surface frame;
     for (const float side : {-1.0f, 1.0f}) {
