@@ -22,7 +22,8 @@ constexpr struct {
     float strength;
 } SmileShapes[] = {{"mouthSmileLeft", 0.62f},   {"mouthSmileRight", 0.55f}, {"cheekSquintLeft", 0.35f},
                    {"cheekSquintRight", 0.35f}, {"browInnerUp", 0.25f},     {"eyeSquintLeft", 0.15f},
-                   {"eyeSquintRight", 0.15f},   {"eyeLookInLeft", 0.4f},    {"eyeLookOutRight", 0.4f}};
+                   {"eyeSquintRight", 0.15f},   {"eyeLookInLeft", 0.4f},    {"eyeLookOutRight", 0.4f},
+                   {"eyeWideLeft", 0.5f},       {"eyeWideRight", 0.5f}};
 
 Vector3 AsLight(Colour shown) {
     const auto light = [](float x) { return std::pow(x, 2.2f); };
@@ -60,9 +61,9 @@ Vector3 Lit(const Corner& at, Vector3 camera, bool wet) {
                   fill = Unit(Vector3{-0.8f, 0.1f, 0.6f}), behind = Unit(Vector3{-0.6f, 0.7f, -0.6f});
     const auto soft = [&](Vector3 towards) { return std::max((Dot(normal, towards) + 0.35f) / 1.35f, 0.0f); };
     const float facing = std::max(Dot(normal, camera), 0.0f);
-    Vector3 light = Vector3{1.0f, 0.93f, 0.84f} * (0.95f * soft(key)) +
+    Vector3 light = Vector3{1.0f, 0.93f, 0.84f} * (1.10f * soft(key)) +
                     Vector3{0.72f, 0.84f, 1.0f} * (0.22f * soft(fill)) +
-                    Vector3{0.95f, 0.97f, 1.0f} * (0.42f + 0.12f * normal.y);
+                    Vector3{0.95f, 0.97f, 1.0f} * (0.48f + 0.12f * normal.y);
     light = light * (0.35f + 0.65f * at.open);
     Vector3 sum = at.light * light;
     const float rim = std::pow(1 - facing, 3.0f) * std::max(Dot(normal, behind) + 0.3f, 0.0f);
@@ -142,9 +143,9 @@ struct View {
 View BesideFace(const std::vector<Vector3>& face, float side) {
     const auto [low, high] =
         std::minmax_element(face.begin(), face.end(), [](Vector3 a, Vector3 b) { return a.y < b.y; });
-    const Vector3 target{0, (low->y + high->y) / 2 - 0.028f, 0},
+    const Vector3 target{0, (low->y + high->y) / 2 - 0.018f, 0},
         place = target + Vector3{0.42f, 0.04f, 1.75f};
-    return {place, Unit(target - place), side * 1.75f / 0.455f, side};
+    return {place, Unit(target - place), side * 1.75f / 0.420f, side};
 }
 
 /// From far away, so that all of it fills the picture but for a margin.
