@@ -38,6 +38,22 @@ std::vector<uint16_t> Colours(const std::vector<Colour>& colours) {
     return result;
 }
 
+/// Their sum stays the whole.
+std::vector<uint16_t> Weights(const std::vector<BoneWeights>& list) {
+    constexpr int Whole = 65535;
+    std::vector<uint16_t> result;
+    for (const BoneWeights& bound : list) {
+        int left = Whole;
+        for (const float weight : bound.weights) {
+            result.push_back(static_cast<uint16_t>(std::lround(engine::Clamp01(weight) * Whole)));
+            left -= result.back();
+        }
+        const auto heaviest = std::max_element(result.end() - 4, result.end());
+        *heaviest = static_cast<uint16_t>(*heaviest + left);
+    }
+    return result;
+}
+
 JsonData Numbers(std::initializer_list<float> numbers) {
     JsonData list = JsonData::Array();
     for (const float number : numbers) list.Add(number);
@@ -133,18 +149,18 @@ int GltfFile::AddMesh(const std::string& name, const std::vector<MeshPart>& part
         }
         if (!surface.weights.empty()) {
             std::vector<uint16_t> bones;
-            std::vector<float> weights;
-            for (const BoneWeights& bound : surface.weights) {
+            for (const BoneWeights& bound : surface.weights)
                 bones.insert(bones.end(), bound.bones.begin(), bound.bones.end());
-                weights.insert(weights.end(), bound.weights.begin(), bound.weights.end());
-            }
             attributes["JOINTS_0"] = AddData(bones, 4, UnsignedShort, "VEC4", false);
-            attributes["WEIGHTS_0"] = AddNumbers(weights, "VEC4");
+            attributes["WEIGHTS_0"] = AddData(Weights(surface.weights), 4, UnsignedShort, "VEC4", true);
         }
         primitive["attributes"] = std::move(attributes);
         std::vector<uint32_t> triangles = surface.triangles;
         for (size_t t = 0; t < triangles.size(); t += 3) std::swap(triangles[t + 1], triangles[t + 2]);
-        primitive["indices"] = AddData(triangles, 1, UnsignedInt, "SCALAR", false);
+        const bool isSmall = surface.VertexCount() < 65535;  // the last number may stand for none
+        primitive["indices"] = isSmall ? AddData(std::vector<uint16_t>(triangles.begin(), triangles.end()), 1,
+                                                 UnsignedShort, "SCALAR", false)
+                                       : AddData(triangles, 1, UnsignedInt, "SCALAR", false);
         primitive["material"] = Material(part.material);
         for (size_t shape = 0; shape < part.moves.size(); ++shape) {
             JsonData target;

@@ -37,6 +37,13 @@ public:
             list.push_back({-numbers[i], numbers[i + 1], numbers[i + 2]});
         return list;
     }
+    std::vector<uint32_t> Indices(const JsonData& accessor) const {
+        constexpr int UnsignedShort = 5123;
+        if (json.At("accessors").At(Index(accessor)).At("componentType").AsInt() != UnsignedShort)
+            return Numbers<uint32_t>(accessor, 1);
+        const auto numbers = Numbers<uint16_t>(accessor, 1);
+        return {numbers.begin(), numbers.end()};
+    }
     static size_t Index(const JsonData& number) { return static_cast<size_t>(number.AsInt()); }
 
     JsonData json;
@@ -68,13 +75,13 @@ MeshPart ReadPart(const Reader& file, const JsonData& primitive) {
         surface.Paint(Colour::White());
     }
     const auto bones = file.Numbers<uint16_t>(attributes.At("JOINTS_0"), 4);
-    const auto weights = file.Numbers<float>(attributes.At("WEIGHTS_0"), 4);
+    const auto weights = file.Numbers<uint16_t>(attributes.At("WEIGHTS_0"), 4);
     surface.weights.resize(surface.VertexCount());
     for (size_t i = 0; i < bones.size(); ++i) {
         surface.weights[i / 4].bones[i % 4] = bones[i];
-        surface.weights[i / 4].weights[i % 4] = weights[i];
+        surface.weights[i / 4].weights[i % 4] = static_cast<float>(weights[i]) / 65535;
     }
-    surface.triangles = file.Numbers<uint32_t>(primitive.At("indices"), 1);
+    surface.triangles = file.Indices(primitive.At("indices"));
     for (size_t t = 0; t < surface.triangles.size(); t += 3)
         std::swap(surface.triangles[t + 1], surface.triangles[t + 2]);
     if (const JsonData* targets = primitive.GetValue("targets")) {
