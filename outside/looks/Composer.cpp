@@ -106,15 +106,19 @@ constexpr Pleasing Women[] = {{"left_whole_eye", Control::Size, 0, -0.05, 0.4},
                               {"left_whole_eye", Control::Place, 1, -0.1, 0.4},
                               {"whole_nose", Control::Size, 1, -0.2, 0.4},
                               {"whole_mouth", Control::Place, 1, 0.3, 0.4},
+                              {"whole_mouth", Control::Size, 0, 0.3, 0.4},
+                              {"left_mouth_corner", Control::Place, 1, 0.4, 0.4},
                               {"head01", Control::Size, 1, 0, 0.5},
                               {"left_jaw", Control::Place, 0, 0.6, 0.4},
                               {"left_lower_jaw", Control::Place, 0, 0.6, 0.4},
                               {"chin", Control::Size, 0, -0.5, 0.4}};
-/// On men, small eyes look hard, and broad heads heavy.
+/// On men, small eyes look hard, broad heads and noses heavy, and narrow mouths sulky.
 constexpr Pleasing Men[] = {
-    {"left_whole_eye", Control::Size, 0, 0.25, 0.4}, {"left_whole_eye", Control::Place, 0, 0.25, 0.4},
-    {"head01", Control::Size, 0, -0.2, 0.5},         {"left_jaw", Control::Place, 0, 0.3, 0.5},
-    {"left_lower_jaw", Control::Place, 0, 0.3, 0.5}, {"left_lower_cheek", Control::Place, 0, 0.2, 0.5}};
+    {"left_whole_eye", Control::Size, 0, 0.25, 0.4},    {"left_whole_eye", Control::Place, 0, 0.25, 0.4},
+    {"whole_nose", Control::Size, 0, -0.2, 0.5},        {"whole_mouth", Control::Size, 0, 0.4, 0.4},
+    {"left_mouth_corner", Control::Place, 1, 0.5, 0.4}, {"head01", Control::Size, 0, -0.2, 0.5},
+    {"left_jaw", Control::Place, 0, 0.3, 0.5},          {"left_lower_jaw", Control::Place, 0, 0.3, 0.5},
+    {"left_lower_cheek", Control::Place, 0, 0.2, 0.5}};
 
 double PleasingWay(const Control& control, double way, bool isWoman) {
     for (const Pleasing& one : isWoman ? std::span<const Pleasing>(Women) : std::span<const Pleasing>(Men)) {
