@@ -212,9 +212,12 @@ std::vector<Garment> Vest(const Model& m) {
                      .neck = 0.006f,
                      .collar = 0.012f};
     Garment vest = Knitted(m, cut, 0.030f);
-    vest.edge = [](Vector3 p) { return std::fabs(p.x) < 0.10f && p.z > 0 ? 0.05f : 0.085f; };
-    vest.areas.push_back({Sleeve(b), "Trim", {0.97f, 0.96f, 0.94f, 1}});
     const float deep = b.neck - 0.135f;
+    vest.edge = [=](Vector3 p) {
+        const bool isOpen = std::fabs(p.x) < 0.06f && p.y > deep - 0.03f;
+        return p.z < 0 || std::fabs(p.x) > 0.10f ? 0.085f : isOpen ? 0.026f : 0.05f;
+    };
+    vest.areas.push_back({Sleeve(b), "Trim", {0.97f, 0.96f, 0.94f, 1}});
     vest.areas.push_back({[=](Vector3 p) { return std::max(std::fabs(p.x) - 0.44f * (p.y - deep), -p.z); },
                           "Trim",
                           {0.97f, 0.96f, 0.94f, 1}});
