@@ -148,6 +148,12 @@ Area NeckBand(const Model& m, const TopCut& cut) {
             "", Deep};
 }
 
+/// Its lowest place is cut and coloured in a curve.
+std::function<float(Vector3)> FineNeckline(const Build& b) {
+    const Vector3 lowest{0, b.neck - 0.080f, 0.090f};
+    return [=](Vector3 p) { return Distance(p, lowest) < 0.055f ? 0.018f : 0.100f; };
+}
+
 std::vector<Garment> TeeShirt(const Model& m) {
     const Build& b = m.build;
     const TopCut cut{.thick = 0.012f,
@@ -161,6 +167,7 @@ std::vector<Garment> TeeShirt(const Model& m) {
                       .box = Around(b, cut.hem - 0.03f, -0.05f, b.Elbow().x + 0.08f),
                       .keep = KeepTop(m, cut),
                       .triangles = 480,
+                      .edge = FineNeckline(b),
                       .material = "Top",
                       .areas = {NeckBand(m, cut)},
                       .pattern = Pattern::Top});
@@ -238,6 +245,7 @@ std::vector<Garment> Stripes(const Model& m) {
                      .neck = 0.010f};
     Garment shirt = Knitted(m, cut, 0.010f);
     shirt.areas = {NeckBand(m, cut)};
+    shirt.edge = FineNeckline(b);
     const auto sleeve = Sleeve(b);
     for (const float up : {0.110f, 0.045f, -0.020f})
         AddBand(
