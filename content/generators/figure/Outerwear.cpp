@@ -19,11 +19,11 @@ void AddLapels(std::vector<Garment>& coat, const Model& m, const TopCut& cut, co
                float deep) {
     const Build& b = m.build;
     const auto beside = [=](Vector3 p) { return -0.002f - Opening(p, deep); };
-    // Wide at the shoulders; they end where the coat closes.
+    // Widest at the chest, and from there up to the collar; they end where the coat closes.
     Garment lapels =
         Patch(cloth, 0.010f, {{-0.15f, deep - 0.03f, 0.0f}, {0.15f, b.neck, 0.20f}}, [=](Vector3 p) {
             const float x = std::fabs(p.x), up = p.y - deep;
-            return std::max(x - 0.012f - 0.66f * up, up - 0.125f + 0.25f * x);
+            return std::max(x - 0.012f - 0.66f * up, 0.4f * (up - 0.108f) + 0.9f * (x - 0.087f));
         });
     lapels.also = beside;
     lapels.triangles = 200;
