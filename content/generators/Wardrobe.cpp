@@ -101,9 +101,10 @@ std::string OfBody(bool male, const std::string& matter) {
 
 void WriteDyes(const std::string& assets) {
     for (const bool male : {false, true}) {
+        // Smoother skin looks wet, and the darker it is, the more.
         for (const char* skin : {"Body", "Face"})
-            WriteMaterial(assets, OfBody(male, skin), Colour::White(), 0.55f, 0.9f);
-        WriteMaterial(assets, OfBody(male, "Hair"), {0x2f / 255.0f, 0x02 / 255.0f, 0, 1}, 0.58f, 0.3f);
+            WriteMaterial(assets, OfBody(male, skin), Colour::White(), 0.65f, 0.9f);
+        WriteMaterial(assets, OfBody(male, "Hair"), {0x2f / 255.0f, 0x02 / 255.0f, 0, 1}, 0.63f, 0.3f);
     }
     for (const Item& item : Items) {
         const bool firm = item.kind == Shoes || item.kind == Glasses;
