@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <optional>
 
 #include "client/core/CoreEvent.h"
@@ -86,11 +87,15 @@ bool IsInside(const SceneObject& part, engine::Vector2 place) {
                                          canvas ? canvas->EventCamera() : nullptr);
 }
 
-/// Friends ask for it, and nothing else shows it.
+/// Friends ask for it, and nothing else shows it: a long one is written smaller before it is cut.
 void ShowOwnName(engine::ui::Label& title) {
     const auto me = MetaCore::NetworkSetting::Me();
     if (!me || me->name().value_or("").empty()) return;
+    constexpr float Smallest = 27;
     title.SetMarkup(false);
+    title.SetText(*me->name());
+    const float room = title.Rectangle().Size().x, wish = title.Wish(engine::ui::Axis::Horizontal).preferred;
+    if (wish > room) title.SetFontSize(std::max(Smallest, std::floor(title.FontSize() * room / wish)));
     SetLine(title, *me->name());
 }
 
@@ -135,7 +140,6 @@ void Menu::Switch() {
         if (!corner || corner->Find("SettingsPart")) return list->Destroy();
         list->SetParent(corner.Get(), false);
         list->Transform().SetLocalPosition({});
-        ShowOwnName(*list->Find("List/Title")->GetComponent<engine::ui::Label>());
         if (!engine::Scenes::Get().FindFirst<SeatsPool>()) return;
         for (const char* entry : NotForSeated) list->Find(entry)->SetActive(false);
     };
@@ -143,13 +147,18 @@ void Menu::Switch() {
 }
 
 void SettingsPart::OnCreated() {
-    if (!App::IsVR()) return Owner().Find("Outside")->SetActive(false);
+    auto& title = *Owner().Find("List/Title")->GetComponent<engine::ui::Label>();
+    if (!App::IsVR()) {
+        Owner().Find("Outside")->SetActive(false);
+        return ShowOwnName(title);
+    }
     Owner().AddComponent<SidePanel>()->close = {this, [this] { Owner().Destroy(); }};
     // There it hangs some metres away, and its button is below it.
     constexpr float Larger = 1.6f, Above = 24;
     SceneObject& list = *Owner().Find("List");
     for (auto* text : list.GetComponentsBelow<engine::ui::Label>(true))
         text->SetFontSize(text->FontSize() * Larger);
+    ShowOwnName(title);
     engine::RectangleTransform& place = *engine::RectangleTransform::Of(list);
     place.SetPivot({0.5f, 0});
     place.SetAnchoredPosition({CornerMiddle, Above});
