@@ -105,7 +105,8 @@ void BeginnerGuideMobile::ShowLesson() {
     }
     engine::SceneObject& hand = Find(Hand);
     hand.SetActive(lesson.gesture != nullptr);
-    if (state == WalkedSideways) hand.Transform().SetPosition(Find(HandAtLook).Transform().Position());
+    // Who was quick has done more than that by the greeting's end.
+    if (state >= WalkedSideways) hand.Transform().SetPosition(Find(HandAtLook).Transform().Position());
     if (lesson.gesture) hand.GetComponent<engine::Animator>()->Play(lesson.gesture);
 }
 

@@ -152,6 +152,17 @@ TEST_F(GuideTest, ThePhonesCanBeClosedAtAnyMoment) {
         guide->Destroy();
         EXPECT_EQ(rig->GetComponents<PlayerJoystickController>().size(), 1u);
     }
+    // Who is quick finds the hand where the next lesson is.
+    Open<BeginnerGuideMobile>("BeginnerGuideMobile");
+    const engine::Transform& eye = view->thirdCamera->Transform();
+    for (const Vector3 way : {eye.Forward(), eye.Right()}) {
+        Walk(way * 2);
+        Run(1);
+    }
+    view->rotationY += 70;
+    Run(8);
+    EXPECT_EQ(Part("Guide/Hand").Transform().Position(), Part("Guide/HandAtLook").Transform().Position());
+    guide->Destroy();
     // One that goes in the middle leaves nothing behind either.
     Open<BeginnerGuideMobile>("BeginnerGuideMobile");
     guide->Destroy();
