@@ -67,7 +67,9 @@ private:
         Entries next = Collect();
         const bool sameCount = next.size() == entries.size();
         entries = std::move(next);
-        empty->SetText(Hint(entries));
+        const std::string hint = Hint(entries);
+        empty->SetText(hint);
+        empty->Owner().SetActive(!hint.empty());
         if (!list.HasInited()) return;
         if (!list.GetDataProvider()) return list.SetDataProvider(this->m_dataList);
         if (!sameCount) return list.RefreshDataProvider();
