@@ -217,7 +217,8 @@ bool Menu::IsBusy() const {
     const engine::Scenes& scenes = engine::Scenes::Get();
     return NetworkManager::Instance()->CurrentState() != NetworkManager::State::EnterSpace ||
            scenes.FindFirst<SeatsPool>() || scenes.FindFirst<SettingsPart>() || SidePanel::Find() ||
-           UIManager::Instance()->HasShowingWindow<UI::BaseUI>() || GetComponent<Guide>()->IsShown() ||
+           UIManager::Instance()->HasShowingWindow<UI::BaseUI>() || m_update.Running() ||
+           GetComponent<Guide>()->IsShown() ||
            GetComponent<Calls>()->CurrentState() != Calls::State::Closed;
 }
 
