@@ -82,6 +82,7 @@ void ProtocolWebView::ShowPage(const std::string& address) {
 
 void ProtocolWebView::Show(const std::string& text) {
     if (webView) webView->Owner().SetActive(false);
+    if (const auto coming = Owner().Find("Dialog/Page/Coming")) coming->SetActive(false);
     const size_t second = std::min(text.find("5.1."), text.size());
     textList = {text.substr(0, second), text.substr(second)};
     for (size_t i = 0; i < textList.size(); ++i) {
