@@ -23,7 +23,7 @@ HeadShape MaleHead() {
     shape.noseRadius = 0.0084f;
     shape.nose = 0.0030f;
     shape.mouth = 0.0685f;
-    shape.mouthWidth = 0.0230f;
+    shape.mouthWidth = 0.0245f;
     shape.lips = 0.0042f;
     shape.red = 0.45f;
     shape.brow = 0.003f;

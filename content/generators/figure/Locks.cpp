@@ -172,9 +172,9 @@ Surface HairCap(const Field& volume, const Field& face, float low, size_t triang
         surface.normals[i] = Unit(Lerp(Slope(volume, p), surface.normals[i], onNeck));
     }
     return surface.Paint([=](Vector3 p, Vector3) {
-        // The shorter it is, the more skin shines through.
-        const float shorn = skin ? Step(0.050f, 0, p.y - line(p)) * Step(0, -0.03f, p.z) : 0;
-        const float value = 0.70f + 0.22f * shorn + 0.03f * Noise(p * 90);
+        // Short locks go over into it. The shorter it is, the more skin shines through.
+        const float behind = skin ? Step(0.02f, -0.03f, p.z) : 0, shorn = Step(0.050f, 0, p.y - line(p));
+        const float value = 0.70f + (0.13f + 0.09f * shorn) * behind + 0.03f * Noise(p * 90);
         return Colour{value, value, value, 0.88f};
     });
 }
