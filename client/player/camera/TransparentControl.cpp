@@ -85,17 +85,18 @@ void TransparentControl::AddTransparent(engine::Renderer& renderer) {
 void TransparentControl::AddBelow(engine::SceneObject& object) {
     object.Walk(false, [this](engine::SceneObject& part) {
         if (const auto renderer = part.GetComponent<engine::Renderer>()) AddTransparent(*renderer);
-        if (part.GetComponent<engine::ui::Canvas>() && StandsBetween(part.Transform())) HideWriting(part);
+        if (part.GetComponent<engine::ui::Canvas>() && IsInTheWay(part.Transform())) HideWriting(part);
     });
 }
 
-/// Whoever steps up to a board to read it touches it, but has it behind them.
-bool TransparentControl::StandsBetween(const engine::Transform& canvas) const {
+/// Whoever steps up to a board to read it touches it, but eye and reader are both before its letters.
+bool TransparentControl::IsInTheWay(const engine::Transform& canvas) const {
     const auto eye = engine::Camera::Main();
     if (!eye) return true;
-    const auto side = [&](engine::Vector3 place) { return Dot(place - canvas.Position(), canvas.Forward()); };
-    const engine::Transform& target = TargetObject ? *TargetObject : Transform();
-    return side(eye->Transform().Position()) * side(target.Position()) <= 0;
+    const auto isBehind = [&](const engine::Transform& other) {
+        return Dot(other.Position() - canvas.Position(), canvas.Forward()) >= 0;
+    };
+    return isBehind(eye->Transform()) || isBehind(TargetObject ? *TargetObject : Transform());
 }
 
 /// Letters would go on hiding whom one looks for. A canvas with a group of its own is left to whoever gave it

@@ -63,7 +63,7 @@ private:
     using Param = std::shared_ptr<TransparentParam>;
 
     void AddBelow(engine::SceneObject& object);
-    bool StandsBetween(const engine::Transform& canvas) const;
+    bool IsInTheWay(const engine::Transform& canvas) const;
     void HideWriting(engine::SceneObject& canvas);
 
     uint32_t TransparentLayer = 0;

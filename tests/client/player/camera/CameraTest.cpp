@@ -162,8 +162,13 @@ TEST_F(CameraTest, FadesWhatMayBeSeenThroughAndGivesItBack) {
     EXPECT_EQ(bark->ColourOf("_Color").a, 1);
     EXPECT_NEAR(sign->OwnMaterial()->Float("_AlphaScale"), 0.2f, 1e-3f);
     EXPECT_EQ(letters->GetComponent<engine::ui::CanvasGroup>()->Alpha(), 0);
+    // Also where both look at their back.
+    letters->Transform().SetLocalPosition({0, 0, -2});
+    app.Step();
+    EXPECT_EQ(letters->GetComponent<engine::ui::CanvasGroup>()->Alpha(), 0);
 
     // Whoever steps up to the letters reads them.
+    letters->Transform().SetLocalPosition({});
     tree->Transform().SetPosition({0, 1.6f, 0.2f});
     app.Step();
     EXPECT_EQ(fader->Count(), 2u);
