@@ -33,7 +33,8 @@ vec3 SkyLight(vec3 direction, float blur) {
 // The same mixed over half of all directions around a normal.
 vec3 SkyAround(vec3 normal) {
     vec3 above = mix(horizonColour.rgb, zenithColour.rgb, 0.45 + 0.3 * normal.y);
-    float sunny = max(dot(normal, normalize(vec3(sunDirection.x, 0.15, sunDirection.z))), 0.0);
+    // From where the sun stands, and back from all that it shines on over there.
+    float sunny = dot(normal, normalize(vec3(sunDirection.x, 0.15, sunDirection.z)));
     above += glowColour.rgb * 0.25 * sunny * sunny;
     return mix(groundColour.rgb, above, Ease((normal.y + 1.0) * 0.588));
 }

@@ -46,12 +46,13 @@ JsonData EveningSky() {
     JsonData& sky = AddComponent(object, "engine.Sky");
     sky["zenith"] = ToJson(Colour{0.13f, 0.24f, 0.47f, 1});
     sky["horizon"] = ToJson(Colour{0.66f, 0.60f, 0.69f, 1});
-    sky["ground"] = ToJson(Colour{0.25f, 0.24f, 0.31f, 1});
+    // Warm, as the paving sends it back: people in the shade would be grey.
+    sky["ground"] = ToJson(Colour{0.52f, 0.40f, 0.32f, 1});
     sky["glow"] = ToJson(Colour{1.0f, 0.52f, 0.27f, 1});
     sky["clouds"] = ToJson(Colour{0.95f, 0.72f, 0.58f, 1});
     sky["cloudiness"] = 0.55f;
-    sky["light"] = 1.2f;
-    sky["exposure"] = 1.12f;
+    sky["light"] = 1.45f;
+    sky["exposure"] = 1.08f;
     return object;
 }
 
