@@ -4,8 +4,8 @@
 
 namespace content {
 
-// Boards at the fountain, seen from z < 0. What is on them is in content/assets/Plaza/, in templates of their
-// names.
+// Boards at the fountain, whose front looks towards z < 0. What is on both sides of them is in
+// content/assets/Plaza/, in templates of their names.
 
 /// A shop's sign between two posts.
 Prop ShopSign();
