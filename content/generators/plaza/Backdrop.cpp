@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "content/generators/plaza/Ground.h"
+#include "content/generators/plaza/Palette.h"
 #include "content/generators/plaza/Square.h"
 #include "content/generators/shape/Field.h"
 #include "content/generators/shape/Noise.h"
@@ -84,20 +86,19 @@ Prop LakeAndHills() {
     backdrop.Add("Lake", Lake());
     // The quay: below the railing, and forward below the houses at the water.
     const float out = SouthFront - 8.2f, foot = -3.4f;
-    const Colour wet{0.56f, 0.52f, 0.48f, 1};
-    backdrop.Add("Rough",
-                 Panel({-LakeHalf, foot, SouthFront - 0.05f}, {0, -foot, 0}, {2 * LakeHalf, 0, 0}, 3, 12),
-                 wet);
+    const auto lay = [&](Surface stones) {
+        MapByPlace(stones, Slabs);
+        backdrop.Add("Paving", std::move(stones.Paint([](Vector3 p, Vector3) {
+            return Lerp(Colour{0.34f, 0.37f, 0.35f, 1}, Sand, Step(WaterLevel, WaterLevel + 1.6f, p.y));
+        })));
+    };
+    lay(Panel({-LakeHalf, foot, SouthFront - 0.05f}, {0, -foot, 0}, {2 * LakeHalf, 0, 0}, 3, 12));
     for (const float side : {-1.0f, 1.0f}) {
         const float from = LakeHalf - 0.3f, to = SideFront + 15;
         Surface inner = Panel({from * side, foot, SouthFront}, {0, -foot, 0}, {0, 0, out - SouthFront}, 3, 4);
-        Surface front = Panel({side > 0 ? from : -to, foot, out}, {0, -foot, 0}, {to - from, 0, 0}, 3, 8);
-        backdrop.Add("Rough", side > 0 ? inner : inner.Flip(), wet);
-        backdrop.Add("Rough", std::move(front), wet);
-        backdrop.Add(
-            "Rough",
-            Panel({side > 0 ? from : -to, 0, out}, {0, 0, SouthFront - out}, {to - from, 0, 0}, 3, 8),
-            wet * 1.1f);
+        lay(side > 0 ? inner : inner.Flip());
+        lay(Panel({side > 0 ? from : -to, foot, out}, {0, -foot, 0}, {to - from, 0, 0}, 3, 8));
+        lay(Panel({side > 0 ? from : -to, 0, out}, {0, 0, SouthFront - out}, {to - from, 0, 0}, 3, 8));
     }
     return backdrop;
 }

@@ -14,8 +14,6 @@ namespace content {
 
 namespace {
 
-constexpr float Slabs = 4.8f, Setts = 2.4f;  // metres that a picture covers
-
 /// A ring of paving around a place; its slabs lie in circles.
 Surface Ring(Vector3 middle, float from, float to, float metres, int sides = 72) {
     const int rings = std::max(1, static_cast<int>(std::lround((to - from) / 0.9f)));

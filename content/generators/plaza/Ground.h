@@ -4,6 +4,9 @@
 
 namespace content {
 
+/// Metres that a picture of paving covers.
+constexpr float Slabs = 4.8f, Setts = 2.4f;
+
 /// The paving of the square and of the terrace, in the shade of what stands `around` on it.
 Prop Ground(const std::vector<Surface>& around);
 
