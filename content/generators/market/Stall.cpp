@@ -438,9 +438,9 @@ Prop Stage() {
         const Colour cloth = Vary({0.50f, 0.15f, 0.17f, 1}, 140 + i, 0.08f);
         Surface rear = Surface(fold).Flip();
         stage.Add("Soft", fold.Smooth(10).Paint(Colour::White()), cloth);
-        // Lined with canvas, which is lighter: no light falls on it.
+        // Lined with the canvas of awnings, in light colours: no sun falls on it.
         stage.Add("Soft", rear.Move({0, 0, 0.01f}).Smooth(10).Paint(Colour::White()),
-                  Vary({0.90f, 0.78f, 0.64f, 1}, 170 + i, 0.05f));
+                  i / 3 % 2 ? Colour{0.96f, 0.88f, 0.74f, 1} : Colour{0.76f, 0.38f, 0.32f, 1});
     }
     for (int i = 0; i <= 24; ++i)
         stage.Glow(Globe({-StageHalf + 0.25f * i, high - 0.36f, 0.25f}, 0.030f), Bulb);
