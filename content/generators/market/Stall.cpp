@@ -1,6 +1,7 @@
 #include "content/generators/market/Stall.h"
 
 #include <cmath>
+#include <functional>
 
 #include "content/generators/plaza/Furniture.h"
 #include "content/generators/shape/Noise.h"
@@ -18,13 +19,13 @@ constexpr float Half = 1.30f, Counter = 0.92f, Front = -0.62f, Back = 0.92f;
 
 /// A round thing that lies on something, so that its foot is open; `size` is its radius.
 Surface Globe(Vector3 foot, float size, float high = 1) {
-    return Lathe({{0.80f, 0.36f}, {1, 1}, {0.80f, 1.62f}, {0, 1.96f}}, 8, 180)
+    return Lathe({{0.80f, 0.36f}, {1, 1}, {0.80f, 1.62f}, {0, 1.96f}}, 7, 180)
         .Transform(Matrix::Place(foot, {}, {size, size * high, size}));
 }
 
 /// The same where others lie around and upon it.
 Surface HalfBall(Vector3 foot, float size) {
-    return Lathe({{0.97f, 0.74f}, {0.90f, 1.44f}, {0, 1.96f}}, 7, 180)
+    return Lathe({{0.97f, 0.74f}, {0.90f, 1.44f}, {0, 1.96f}}, 6, 180)
         .Transform(Matrix::Place(foot, {}, {size, size, size}));
 }
 
@@ -45,6 +46,52 @@ void AddCrate(Prop& prop, Vector3 foot, float wide, float deep, uint32_t seed) {
     side({-wide / 2, 0, -deep / 2}, {wide, high * 0.8f, board});
     side({-wide / 2, 0, deep / 2 - board}, {wide, high, board});
     for (const float x : {-wide / 2, wide / 2 - board}) side({x, 0, -deep / 2}, {board, high, deep});
+}
+
+/// The lamp below the awning lights what is behind the counter: brightest in the middle, at its height.
+Surface InLamplight(Surface surface, Colour colour) {
+    return surface.Paint([=](Vector3 p, Vector3 normal) {
+        const float away = std::hypot(p.x * 0.75f, p.y - 1.9f);
+        const float light = (1.4f - 0.5f * away) * (normal.z < -0.5f  ? 1
+                                                    : normal.y > 0.5f ? 0.85f
+                                                                      : 0.5f);
+        // What glows is given as light, not as it appears.
+        const auto part = [&](float value) { return std::pow(value, 2.2f) * std::max(light, 0.16f); };
+        return Colour{part(colour.r), part(colour.g), part(colour.b), 1};
+    });
+}
+
+/// How a ware that has this colour on the counter looks there, in the same warm light.
+Colour ByLamp(Colour colour) {
+    return {std::sqrt(colour.r), std::sqrt(colour.g) * 0.92f, std::sqrt(colour.b) * 0.80f, 1};
+}
+
+constexpr float Shelves[] = {1.10f, 1.60f}, ShelfThick = 0.03f;
+
+/// A round thing on a shelf. One sees only its front, which two sides make round enough.
+void AddShelved(Prop& goods, const std::vector<Vector2>& outline, Vector3 foot, Colour colour) {
+    Surface front;
+    for (const Vector2 at : outline) {
+        for (const float side : {-1.0f, 0.0f, 1.0f})
+            front.Add(foot + Vector3{side * at.x, at.y, side == 0 ? -0.6f * at.x : 0});
+    }
+    for (uint32_t i = 0; i + 4 < front.VertexCount(); ++i) {
+        if (i % 3 < 2) front.AddQuad(i + 3, i + 4, i + 1, i);
+    }
+    front.normals.assign(front.VertexCount(), {0, 0, -1});
+    front = InLamplight(std::move(front), ByLamp(colour));
+    for (size_t i = 0; i < front.VertexCount(); ++i) {
+        if (i % 3 != 1) front.colours[i] = front.colours[i] * (i % 3 == 0 ? 0.4f : 0.6f);
+    }
+    goods.Glow(std::move(front));
+}
+
+/// Puts something on six places of each shelf.
+void Stock(const std::function<void(Vector3 foot, uint32_t number)>& put) {
+    for (uint32_t i = 0; i < 12; ++i) {
+        const float x = -1.0f + 0.4f * static_cast<float>(i % 6) + 0.06f * (Random(i + 40) - 0.5f);
+        put({x, Shelves[i / 6] + ShelfThick, Back - 0.18f}, i);
+    }
 }
 
 /// Fruit in crates that lean towards the customers.
@@ -73,6 +120,12 @@ void AddFruit(Prop& goods) {
                 goods.Add("Smooth", Globe(at, size), skin);
         }
     }
+    // Jam.
+    Stock([&](Vector3 foot, uint32_t i) {
+        AddShelved(goods, {{0.08f, 0}, {0.085f, 0.15f}, {0.06f, 0.19f}}, foot,
+                   Vary(kinds[i * 3 % 5], i, 0.2f));
+        AddShelved(goods, {{0.07f, 0.19f}, {0.07f, 0.225f}}, foot, Cream);
+    });
 }
 
 void AddLanterns(Prop& goods) {
@@ -89,6 +142,10 @@ void AddLanterns(Prop& goods) {
                   Matrix::Place({x, y, 0.42f}, {}, Vector3::One()));
         goods.Add("Smooth", Rod({{x, y + 0.14f, 0.42f}, {x, 2.36f, 0.42f}}, 0.004f, 3), DarkWood);
     }
+    Stock([&](Vector3 foot, uint32_t i) {
+        AddShelved(goods, {{0.05f, 0}, {0.125f, 0.07f}, {0.125f, 0.17f}, {0.05f, 0.24f}}, foot,
+                   papers[i * 3 % 4]);
+    });
 }
 
 void AddPottery(Prop& goods) {
@@ -118,6 +175,13 @@ void AddPottery(Prop& goods) {
                       0.012f, 5),
                   glaze);
     }
+    Stock([&](Vector3 foot, uint32_t i) {
+        const Colour glaze = Vary(glazes[i * 5 % 4], i, 0.15f);
+        if (i % 2)
+            AddShelved(goods, {{0.05f, 0}, {0.11f, 0.09f}, {0.04f, 0.2f}, {0.055f, 0.25f}}, foot, glaze);
+        else
+            AddShelved(goods, {{0.05f, 0}, {0.13f, 0.08f}, {0.135f, 0.11f}}, foot, glaze);
+    });
 }
 
 void AddPastries(Prop& goods) {
@@ -139,6 +203,11 @@ void AddPastries(Prop& goods) {
             }
         }
     }
+    // Loaves, two high.
+    Stock([&](Vector3 foot, uint32_t i) {
+        AddShelved(goods, {{0.13f, 0}, {0.15f, 0.05f}, {0.09f, 0.12f}}, foot, Vary(crust, i, 0.2f));
+        AddShelved(goods, {{0.11f, 0.10f}, {0.12f, 0.15f}, {0.06f, 0.21f}}, foot, Vary(crust, i + 50, 0.2f));
+    });
 }
 
 void AddBooks(Prop& goods) {
@@ -160,6 +229,17 @@ void AddBooks(Prop& goods) {
             y += thick;
         }
     }
+    // Of those on the shelves one sees the backs.
+    for (const float shelf : Shelves) {
+        uint32_t seed = static_cast<uint32_t>(shelf * 1000);
+        for (float x = -1.18f; x < 1.13f; ++seed) {
+            const float thick = 0.035f + 0.03f * Random(seed), high = 0.22f + 0.10f * Random(seed + 9);
+            const Surface back =
+                Panel({x + thick, shelf + ShelfThick, Back - 0.25f}, {-thick, 0, 0}, {0, high, 0});
+            goods.Glow(InLamplight(back, ByLamp(Vary(covers[seed * 7 % 6], seed, 0.25f))));
+            x += thick + (seed % 9 == 0 ? 0.09f : 0.004f);
+        }
+    }
 }
 
 void AddFlowers(Prop& goods) {
@@ -175,14 +255,20 @@ void AddFlowers(Prop& goods) {
                       .Move(foot),
                   Vary(Clay, 600 + pot, 0.2f));
         goods.Add("Soft", Globe(foot + Vector3{0, 0.15f, 0}, 0.13f, 0.9f), Vary(Leaf, 620 + pot, 0.2f));
-        for (int i = 0; i < 14; ++i) {
+        for (int i = 0; i < 12; ++i) {
             const uint32_t seed = static_cast<uint32_t>(640 + pot * 20 + i);
-            const float turn = 2.4f * i, out = 0.125f * std::sqrt((i + 0.5f) / 14);
+            const float turn = 2.4f * i, out = 0.125f * std::sqrt((i + 0.5f) / 12);
             const Vector3 at =
                 foot + Vector3{std::sin(turn) * out, 0.41f - out * 0.75f, std::cos(turn) * out};
             goods.Add("Soft", Bead(at, 0.026f, 0.7f), Vary(petals[pot % 5], seed, 0.16f));
         }
     }
+    Stock([&](Vector3 foot, uint32_t i) {
+        AddShelved(goods, {{0.06f, 0}, {0.085f, 0.11f}}, foot, Vary(Clay, i, 0.2f));
+        AddShelved(goods, {{0.08f, 0.11f}, {0.13f, 0.2f}}, foot, Vary(Leaf, i, 0.2f));
+        AddShelved(goods, {{0.13f, 0.2f}, {0.12f, 0.27f}, {0.05f, 0.32f}}, foot,
+                   Vary(petals[i * 3 % 5], i, 0.1f));
+    });
 }
 
 /// What those see who pass behind: boards below, and above them a canvas that hangs in folds.
@@ -233,34 +319,14 @@ Prop StallFrame() {
                       0.022f, 4),
                   DarkWood);
     }
-    // Shelves along a back wall of cloth. The lamp inside lights them: brightest in the middle, at its
-    // height.
-    const auto lit = [](Surface surface, Colour colour) {
-        return surface.Paint([=](Vector3 p, Vector3 normal) {
-            const float away = std::hypot(p.x * 0.75f, p.y - 1.9f);
-            const float light = (1.4f - 0.5f * away) * (normal.z < -0.5f  ? 1
-                                                        : normal.y > 0.5f ? 0.85f
-                                                                          : 0.5f);
-            // What glows is given as light, not as it appears.
-            const auto part = [&](float value) { return std::pow(value, 2.2f) * std::max(light, 0.16f); };
-            return Colour{part(colour.r), part(colour.g), part(colour.b), 1};
-        });
-    };
-    frame.Glow(
-        lit(Panel({Half - 0.05f, 0.3f, Back - 0.05f}, {0.1f - 2 * Half, 0, 0}, {0, 2.2f, 0}, 6, 5).Smooth(),
-            {0.80f, 0.58f, 0.36f, 1}));
+    // Shelves along a back wall of cloth.
+    frame.Glow(InLamplight(
+        Panel({Half - 0.05f, 0.3f, Back - 0.05f}, {0.1f - 2 * Half, 0, 0}, {0, 2.2f, 0}, 6, 5).Smooth(),
+        {0.82f, 0.66f, 0.48f, 1}));
     AddRear(frame);
-    for (const float y : {0.95f, 1.42f}) {
-        frame.Glow(
-            lit(Slab({-Half + 0.05f, y, Back - 0.33f}, {Half - 0.05f, y + 0.03f, Back - 0.05f}), Pine));
-        for (int i = 0; i < 8; ++i) {
-            const uint32_t seed = static_cast<uint32_t>(y * 100) + i;
-            const float x = -1.06f + 0.30f * i, high = 0.16f + 0.10f * Random(seed);
-            const Colour box = Vary({0.72f, 0.52f, 0.38f, 1}, seed, 0.35f);
-            frame.Glow(
-                lit(Slab({x - 0.09f, y + 0.03f, Back - 0.27f}, {x + 0.09f, y + 0.03f + high, Back - 0.10f}),
-                    box));
-        }
+    for (const float y : Shelves) {
+        frame.Glow(InLamplight(
+            Slab({-Half + 0.05f, y, Back - 0.33f}, {Half - 0.05f, y + ShelfThick, Back - 0.05f}), Pine));
     }
     // Bulbs on a wire below the awning's edge.
     const float wireZ = Front - 0.38f;
