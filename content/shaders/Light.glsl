@@ -34,7 +34,7 @@ vec3 SkyLight(vec3 direction, float blur) {
 vec3 SkyAround(vec3 normal) {
     vec3 above = mix(horizonColour.rgb, zenithColour.rgb, 0.45 + 0.3 * normal.y);
     // From where the sun stands, and back from all that it shines on over there.
-    float sunny = dot(normal, normalize(vec3(sunDirection.x, 0.15, sunDirection.z)));
+    float sunny = dot(normal, sunDirection.xyz);
     above += glowColour.rgb * 0.25 * sunny * sunny;
     return mix(groundColour.rgb, above, Ease((normal.y + 1.0) * 0.588));
 }
