@@ -44,6 +44,16 @@ TEST_F(PlazaTest, PeopleCanStandAtEveryStartAndWalkEveryPath) {
             if (reached.at(a) || reached.at(b)) reached[a] = reached[b] = true;
             if (round > 0) continue;
             EXPECT_TRUE(clear(stops[a], stops[b])) << a << " to " << b;
+            // Who meets somebody steps aside: usually so far, or as the path says of its left and right.
+            const Vector3 way = (stops[b] - stops[a]).Normalised(), right{way.z, 0, -way.x};
+            const bool isNarrow = path.Count() > 2;
+            const float rooms[] = {isNarrow ? -path.At(size_t{2}).ToFloat() : -0.8f,
+                                   isNarrow ? path.At(size_t{3}).ToFloat() : 0.8f};
+            for (int i = 0; i <= 48; ++i) {
+                const Vector3 place = Lerp(stops[a], stops[b], i / 48.0f);
+                for (const float room : rooms)
+                    EXPECT_TRUE(room == 0 || clear(place, place + right * room)) << a << " to " << b;
+            }
             for (int i = 0; i <= 8; ++i) {
                 const Vector3 place = Lerp(stops[a], stops[b], i / 8.0f);
                 EXPECT_NEAR(GroundBelow(place), place.y, 0.25f) << a << " to " << b;

@@ -20,15 +20,24 @@ struct Placement {
 
 /// Where people walk: places, and pairs of them with a free way between.
 struct Walks {
+    struct Way {
+        int from, to;
+        /// Metres that one can step aside.
+        float left, right;
+    };
+    static constexpr float Room = 0.8f;
+
     std::vector<Vector3> places;
-    std::vector<std::pair<int, int>> joined;
+    std::vector<Way> joined;
 
     /// The number of the new place.
     int Add(Vector3 place) {
         places.push_back(place);
         return static_cast<int>(places.size()) - 1;
     }
-    void Join(int from, int to) { joined.emplace_back(from, to); }
+    void Join(int from, int to, float left = Room, float right = Room) {
+        joined.push_back({from, to, left, right});
+    }
 };
 
 /// A small thing that comes when somebody is near. The nearer ones are allowed first.

@@ -1,5 +1,6 @@
 #include "content/generators/plaza/SquareFiles.h"
 
+#include <algorithm>
 #include <cmath>
 
 #include "content/generators/Residents.h"
@@ -223,7 +224,8 @@ JsonData Scene(const Square& square, outside::looks::Composer& looks) {
 }
 
 /// Where people arrive, where groups of residents stand and talk, and the
-/// net of paths that the others walk: places, and which of them are joined.
+/// net of paths that the others walk: places, and which of them are joined. Where there is little room beside a
+/// path, how much follows: left, then right.
 JsonData Places(const Square& square) {
     constexpr bool Man = false, Woman = true;
     constexpr std::pair<bool, StandPlace> Standing[] = {
@@ -239,11 +241,15 @@ JsonData Places(const Square& square) {
         places["standing"].Add(std::move(entry));
     }
     for (const Vector3& place : square.walks.places) places["places"].Add(ToJson(place));
-    for (const auto& [from, to] : square.walks.joined) {
-        JsonData pair = JsonData::Array();
-        pair.Add(from);
-        pair.Add(to);
-        places["paths"].Add(std::move(pair));
+    for (const Walks::Way& way : square.walks.joined) {
+        JsonData path = JsonData::Array();
+        path.Add(way.from);
+        path.Add(way.to);
+        if (std::min(way.left, way.right) < Walks::Room) {
+            path.Add(way.left);
+            path.Add(way.right);
+        }
+        places["paths"].Add(std::move(path));
     }
     return places;
 }

@@ -20,7 +20,8 @@ void Square::AddWalks() {
     for (int i = 0; i < 12; ++i) {
         const float turn = 6.2831853f * i / 12;
         ring.push_back(walks.Add({std::sin(turn) * 7.4f, 0, FountainZ + std::cos(turn) * 7.4f}));
-        if (i > 0) walks.Join(ring[i - 1], ring[i]);
+        // In the south, the market's stalls stand close.
+        if (i > 0) walks.Join(ring[i - 1], ring[i], i >= 5 && i <= 8 ? 0 : Walks::Room);
     }
     walks.Join(ring[11], ring[0]);
     // Along the houses on both sides, and across where no bench stands.
@@ -30,15 +31,18 @@ void Square::AddWalks() {
     walks.Join(south, ring[6]);
     for (const float side : {-1.0f, 1.0f}) {
         int inner[5], outer[5];
+        const float beforeScreen = side > 0 ? 0 : Walks::Room;
         for (int i = 0; i < 5; ++i) {
             inner[i] = walks.Add({10.6f * side, 0, rows[i]});
             outer[i] = walks.Add({18.0f * side, 0, rows[i]});
-            if (i > 0) walks.Join(inner[i - 1], inner[i]);
+            // Between the cinema and the benches.
+            const float room = i == 1 ? 0.3f : Walks::Room;
+            if (i > 0) walks.Join(inner[i - 1], inner[i], room, room);
             if (i > 0) walks.Join(outer[i - 1], outer[i]);
-            if (i % 2 == 0) walks.Join(inner[i], outer[i]);
+            if (i % 2 == 0) walks.Join(inner[i], outer[i], i == 4 ? beforeScreen : Walks::Room);
         }
         walks.Join(inner[2], ring[side < 0 ? 8 : 4]);
-        walks.Join(inner[4], foot);
+        walks.Join(inner[4], foot, Walks::Room, beforeScreen);
         // In the east, the cinema lies between.
         if (side > 0) continue;
         walks.Join(inner[0], south);

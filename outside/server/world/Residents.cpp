@@ -135,7 +135,7 @@ void Residents::Walk(Resident& resident) {
     const float step = resident.speed * static_cast<float>(StepSeconds);
     const bool arrives = rest <= step;
     for (size_t i = 0; i < 3; ++i) next[i] = arrives ? goal[i] : being.position[i] + way[i] * step / rest;
-    if (rest > 0.01f) GiveWay(being, {way[0] / rest, 0, way[2] / rest}, next);
+    if (rest > 0.01f) GiveWay(resident, {way[0] / rest, 0, way[2] / rest}, next);
     const float turn = rest > 0 ? std::atan2(way[0], way[2]) * 57.29578f : being.direction[1];
     if (rest > 0.01f) m_town.Walk(being, next, {0, turn < 0 ? turn + 360 : turn, 0});
     if (!arrives) return;
@@ -152,17 +152,36 @@ void Residents::Walk(Resident& resident) {
 }
 
 /// Two who stand and talk aren't walked through.
-void Residents::GiveWay(const Being& being, const Vector& ahead, Vector& next) const {
-    constexpr float Apart = 0.8f, Foresight = 1.6f;
+void Residents::GiveWay(const Resident& resident, const Vector& ahead, Vector& next) const {
+    constexpr float Apart = 0.8f, Foresight = 1.6f, UsualRoom = 0.8f, Rounding = 0.01f;
+    const Being& being = m_town.beings.at(resident.id);
+    const auto toTheRight = [](const Vector& place, const Vector& of, const Vector& way) {
+        return (place[0] - of[0]) * way[2] - (place[2] - of[2]) * way[0];
+    };
+    const Vector &start = m_places.places[resident.from], &goal = m_places.places[resident.to];
+    const auto aside = [&](float shift) {
+        return Vector{next[0] + ahead[2] * shift, next[1], next[2] - ahead[0] * shift};
+    };
+    const auto hasRoom = [&](float shift) {
+        const Vector way{goal[0] - start[0], 0, goal[2] - start[2]}, place = aside(shift);
+        const float length = std::max(std::hypot(way[0], way[2]), 0.1f),
+                    beside = toTheRight(place, start, way) / length,
+                    past = ((place[0] - goal[0]) * way[0] + (place[2] - goal[2]) * way[2]) / length;
+        const auto narrow = m_places.narrow.find(beside > 0 ? std::pair(resident.from, resident.to)
+                                                            : std::pair(resident.to, resident.from));
+        const float room = narrow == m_places.narrow.end() ? UsualRoom : narrow->second;
+        return std::abs(beside) <= room + Rounding && past <= Rounding;
+    };
     for (const auto& [id, other] : m_town.beings) {
         if (id == being.id || other.copy != being.copy) continue;
-        const float x = other.position[0] - being.position[0], z = other.position[2] - being.position[2];
-        const float distance = x * ahead[0] + z * ahead[2], side = x * ahead[2] - z * ahead[0];
+        const float distance = (other.position[0] - being.position[0]) * ahead[0] +
+                               (other.position[2] - being.position[2]) * ahead[2],
+                    side = toTheRight(other.position, being.position, ahead);
         if (distance < 0 || distance > Foresight || std::abs(side) >= Apart) continue;
-        // To the left of who stands on the right.
-        const float shift = side > 0 ? side - Apart : side + Apart;
-        next[0] += ahead[2] * shift;
-        next[2] -= ahead[0] * shift;
+        // To the left of who stands on the right, or else around the other side.
+        float shift = side > 0 ? side - Apart : side + Apart;
+        if (!hasRoom(shift)) shift = side > 0 ? side + Apart : side - Apart;
+        if (hasRoom(shift)) next = aside(shift);
         return;
     }
 }

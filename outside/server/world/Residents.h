@@ -32,8 +32,8 @@ private:
     std::string PortraitOf(size_t number, bool isWoman) const;
     void AddGuide(uint64_t copy);
     void Walk(Resident& resident);
-    /// Moves the next step aside where somebody is in the way.
-    void GiveWay(const Being& being, const Vector& ahead, Vector& next) const;
+    /// Moves the next step aside where somebody is in the way, and there is room.
+    void GiveWay(const Resident& resident, const Vector& ahead, Vector& next) const;
     bool HasRoom(const Being& being) const;
 
     Town& m_town;

@@ -57,6 +57,9 @@ Places Places::Read(const std::filesystem::path& file) {
         for (const auto& path : json["paths"]) {
             read.neighbours.at(path[0]).push_back(path[1]);
             read.neighbours.at(path[1]).push_back(path[0]);
+            if (path.size() < 4) continue;
+            read.narrow[{path[1], path[0]}] = path[2];
+            read.narrow[{path[0], path[1]}] = path[3];
         }
     }
     if (read.starts.empty()) read.starts.push_back({});

@@ -110,6 +110,8 @@ struct Places {
     std::vector<Standing> standing;
     std::vector<Vector> places;
     std::vector<std::vector<size_t>> neighbours;
+    /// Metres free on the right of who goes from one place to another, where that is less than usual.
+    std::map<std::pair<size_t, size_t>, float> narrow;
 
     /// An empty place of its own for a missing file.
     static Places Read(const std::filesystem::path& file);
