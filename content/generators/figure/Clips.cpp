@@ -21,8 +21,8 @@ void Drape(Rig& rig) {
     };
     const float left = forward("left_"), right = forward("right_"), apart = std::hypot(left - right, 0.10f),
                 front = (left + right + apart) / 2, back = (left + right - apart) / 2;
-    rig.Turn("skirt_front", {-engine::RadiansToDegrees * (front - 0.26f * Step(0.7f, 1.4f, front)), 0, 0});
-    rig.Turn("skirt_back", {-engine::RadiansToDegrees * (back + 0.20f * Step(0.7f, 1.4f, back)), 0, 0});
+    rig.Turn("skirt_front", {-engine::RadiansToDegrees * (front - 0.33f * Step(0.85f, 1.4f, front)), 0, 0});
+    rig.Turn("skirt_back", {-engine::RadiansToDegrees * (back + 0.42f * Step(0.7f, 1.4f, back)), 0, 0});
 }
 
 /// `pose` gets the share of the clip that has passed, 0 to 1.
@@ -153,7 +153,7 @@ void RestHand(Rig& rig, float side, float share) {
     const std::string limb = side < 0 ? "left_" : "right_";
     const Vector3 hip = rig.Place(limb + "upper_leg"), knee = rig.Place(limb + "lower_leg"),
                   hand = rig.Place(limb + "hand"),
-                  thigh = Lerp(hip, knee, 0.46f) + Vector3{0.012f * side, 0.102f, 0};
+                  thigh = Lerp(hip, knee, 0.46f) + Vector3{0.012f * side, 0.118f, 0};
     rig.ReachHand(side, Lerp(hand, thigh, share), {0.9f * side, -0.25f, -0.6f});
     rig.HoldHand(side, {-0.25f, -0.16f, 1}, {0.12f, 1, 0.1f}, share);
 }
@@ -176,7 +176,7 @@ void PoseSitting(Rig& rig, const Build& build, float down, float t) {
         const std::string leg = side < 0 ? "left_" : "right_";
         const Vector3 standing{build.ankle.x * 1.10f * side, build.ankle.y,
                                -0.012f + 0.020f * side * (1 - down)};
-        rig.Reach(side, standing, {0.16f * side, 0, 1});
+        rig.Reach(side, standing, {Lerp(0.16f, build.male ? 0.16f : -0.12f, down) * side, 0, 1});
         rig.Hold(leg + "foot", Quaternion::Euler({0, 9 * side, 0}));
         SwingArm(rig, side, Lerp(2, 22, down) + 16 * bow, Lerp(13, 52, down) + 10 * bow,
                  Lerp(0.17f, 0.26f, down), 16);

@@ -83,6 +83,9 @@ void SwingArm(Rig& rig, float side, float swing, float bend, float out, float cu
     const std::string arm = side < 0 ? "left_" : "right_";
     rig.Aim(arm + "upper_arm", arm + "lower_arm", towards(swing, out));
     rig.Aim(arm + "lower_arm", arm + "hand", towards(swing + bend, out * 0.3f));
+    // The thumb is before the palm or above it, which looks at the body.
+    const Vector3 along = rig.Place(arm + "hand") - rig.Place(arm + "lower_arm");
+    rig.HoldHand(side, {along.x * side, along.y, along.z}, {1, 0.1f, 0.2f});
     rig.Curl(side, curl);
 }
 
@@ -105,7 +108,7 @@ void PoseGait(Rig& rig, const Build& build, const Gait& gait, float phase) {
         rig.Turn(leg + "toes", {-foot.toes * 0.9f, 0, 0});
         // Each arm goes with the other side's leg.
         const float swing = -side * forward;
-        SwingArm(rig, side, gait.armSwing * swing + 4 - 8 * run, gait.armBend * (1 + 0.30f * swing),
+        SwingArm(rig, side, gait.armSwing * swing + 4 - 8 * run, gait.armBend * (1 + 0.14f * swing),
                  0.17f + 0.06f * run, 14 + 30 * run);
     }
 }

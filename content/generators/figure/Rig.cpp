@@ -70,16 +70,21 @@ void Rig::HoldHand(float side, Vector3 fingers, Vector3 back, float share) {
 
 void Rig::Curl(float side, float degrees) {
     const std::string prefix = side < 0 ? "left_" : "right_";
-    const Vector3 axis = InHand(m_build, {0, 0, 1}) - InHand(m_build, {});
+    const auto turn = [&](const std::string& bone, Vector3 inHand, float by) {
+        const Vector3 axis = InHand(m_build, inHand) - InHand(m_build, {});
+        // Mirrored sides turn the other way round an axis that is mirrored too.
+        const Vector3 on{axis.x * side, axis.y, axis.z};
+        Quaternion& turned = m_pose.turns[m_skeleton.Find(prefix + bone)];
+        turned = Quaternion::AngleAxis(-by * side, on) * turned;
+    };
+    // The little finger bends first. The thumb comes to lie along the others.
+    float share = 0.75f;
     for (const Finger& finger : Fingers(m_build)) {
         const bool thumb = std::string_view(finger.name) == "thumb";
-        for (int joint = 1; joint <= 3; ++joint) {
-            const int bone = m_skeleton.Find(prefix + finger.name + "_" + std::to_string(joint));
-            // Mirrored sides turn the other way round an axis that is mirrored too.
-            const Vector3 on{axis.x * side, axis.y, axis.z};
-            const float bend = degrees * (thumb ? 0.35f : 1.0f);
-            m_pose.turns[bone] = Quaternion::AngleAxis(-bend * side, on) * m_pose.turns[bone];
-        }
+        if (thumb) turn("thumb_1", {0, 1, 0}, std::clamp(-1.4f * degrees, -38.0f, 38.0f));
+        for (int joint = 1; joint <= 3; ++joint)
+            turn(finger.name + ("_" + std::to_string(joint)), {0, 0, 1}, degrees * (thumb ? 0.35f : share));
+        if (!thumb) share += 0.17f;
     }
 }
 
