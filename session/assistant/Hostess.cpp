@@ -8,6 +8,7 @@
 #include "engine/render/Light.h"
 #include "engine/render/SmallPicture.h"
 #include "engine/scene/Layers.h"
+#include "session/figure/Gaze.h"
 #include "session/figure/Names.h"
 
 namespace Hotfix {
@@ -88,6 +89,8 @@ void Hostess::StandOut() {
 }
 
 void Hostess::ShowFace(const engine::Asset<engine::RenderTexture>& picture) {
+    // That camera stands right before her, wherever the user is.
+    if (const auto gaze = m_figure ? m_figure->GetComponent<Gaze>() : nullptr) gaze->SetEnabled(!picture);
     if (!picture) {
         if (m_camera) m_camera->Owner().Destroy();
         for (const auto& [part, layer] : std::exchange(m_layers, {})) {

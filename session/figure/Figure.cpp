@@ -14,6 +14,7 @@
 #include "engine/scene/Background.h"
 #include "engine/scene/Layers.h"
 #include "engine/ui/text/Markup.h"
+#include "session/figure/Gaze.h"
 #include "session/figure/Limits.h"
 
 namespace Hotfix {
@@ -124,6 +125,7 @@ engine::Task<> Figure::MakeItself() {
     const auto body = co_await Wardrobe::Instance()->FetchBody(woman);
     if (!body) co_return;
     Embody(body);
+    Owner().AddComponent<Gaze>();
     m_look = {equipment, surfaceEx};
     m_waits = true;
     co_await Dress();

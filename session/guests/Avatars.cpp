@@ -8,6 +8,7 @@
 #include "client/player/BodyIK.h"
 #include "client/player/rig/Player.h"
 #include "engine/scene/Layers.h"
+#include "session/figure/Gaze.h"
 #include "session/figure/Legs.h"
 #include "session/figure/Names.h"
 #include "session/fitting/SelfPortrait.h"
@@ -78,6 +79,7 @@ SceneObject* Avatars::Build(std::shared_ptr<const Wardrobe::Body> body) {
         }
         avatar->modelAnim = animator;
     }
+    object->AddComponent<Gaze>();
     const auto names = object->AddComponent<Names>();
     const auto mark = object->AddComponent<FriendMark>();
     const auto fitAnchors = [object, figure = engine::Ref(&*figure), names = engine::Ref(&*names),

@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "client/avatar/kit/BlendShapeModel.h"
 #include "client/core/objects/NetworkPlayer.h"
 #include "client/core/objects/NetworkSetting.h"
 #include "client/player/BodyIK.h"
@@ -9,6 +10,7 @@
 #include "engine/base/Settings.h"
 #include "engine/device/Files.h"
 #include "engine/physics/Physics.h"
+#include "engine/render/Camera.h"
 #include "engine/render/Drawing.h"
 #include "outside/looks/Composer.h"
 #include "session/figure/Figure.h"
@@ -166,6 +168,38 @@ TEST_F(HeadsetFigureTest, WhoSitsInATheatreDoesSoAlsoWhileTheyClap) {
     Run(1);
     EXPECT_EQ(figure.CurAnimationName(), "clap");
     EXPECT_LT(hips(), 0.6f);
+    Core::GlobalData::Instance().Me = nullptr;
+}
+
+TEST_F(FigureTest, ItMeetsTheEyesOfWhoIsNearAndBlinks) {
+    const auto eye = SceneObject::Create("Camera")->AddComponent<engine::Camera>();
+    eye->Owner().SetTag("MainCamera");
+    const auto user = SceneObject::Create("User")->AddComponent<Core::NetworkAvatar>();
+    user->HeadAnchor = &SceneObject::Create("Head", &user->Owner())->Transform();
+    user->HeadAnchor->SetPosition({1.5f, 1.5f, 1.5f});
+    const auto me = Core::GlobalData::Instance().Me = std::make_shared<Core::NetworkPlayer>(7, "", true);
+    me->Avatar = user.Get();
+    const Figure& figure = Dress(true, "", "");
+    const auto& bones = figure.Bones().BoneDic;
+    const auto& face = *bones.at("face_mesh")->GetComponent<engine::SkinnedMeshRenderer>();
+    constexpr auto Lid = static_cast<size_t>(LOM::Ivra::BlendShapeName::EyeBlinkLeft);
+    float closed = 0, farthest = 0;
+    int open = 0, meets = 0;
+    for (int frame = 0; frame < 600; ++frame) {
+        app.Step(1 / 30.0);
+        closed = std::max(closed, face.BlendShapeWeight(Lid));
+        open += face.BlendShapeWeight(Lid) == 0;
+        const Vector3 ahead = bones.at("head")->Forward();
+        const float side = std::atan2(ahead.x, ahead.z) * engine::RadiansToDegrees;
+        meets += std::abs(side - 45) < 3;
+        farthest = std::max(farthest, std::abs(side));
+    }
+    EXPECT_GT(closed, 50);
+    EXPECT_GT(open, 500);
+    // Not all the time.
+    EXPECT_GT(meets, 60);
+    EXPECT_LT(meets, 540);
+    EXPECT_LT(farthest, 50);
     Core::GlobalData::Instance().Me = nullptr;
 }
 
