@@ -5,10 +5,12 @@
 
 #include "client/core/objects/NetworkPlayer.h"
 #include "client/core/objects/NetworkSetting.h"
+#include "engine/base/Random.h"
 #include "engine/scene/Application.h"
 
 namespace Hotfix {
 
+using Telvo::Zuzi::QEL::MetaCore::BodyIK;
 using Telvo::Zuzi::QEL::MetaCore::NetworkPlayer;
 using Telvo::Zuzi::QEL::MetaCore::NetworkSetting;
 
@@ -29,6 +31,7 @@ constexpr float Ease = 14;
 void Legs::Follow(NetworkAvatar& avatar, engine::Animator& body) {
     m_avatar = &avatar;
     m_body = &body;
+    if (const auto bend = GetComponent<BodyIK>()) m_bend = &*bend;
     avatar.OnStartMove += {this, [this] { m_moves = true; }};
     avatar.OnStopMove += {this, [this] { m_moves = false; }};
     avatar.OnJumpEvent += {this, &Legs::OnJump};
@@ -51,8 +54,25 @@ bool Legs::HasLanded() const {
 /// What the binders report is older, and counts the way up, too.
 void Legs::MeasureSpeed(float seconds) {
     const engine::Vector3 place = Transform().Position(), way = place - std::exchange(m_place, place);
+    if (way.SquaredLength() > 1) m_heading = Transform().Euler().y;
     const float speed = std::hypot(way.x, way.z) / std::max(seconds, 1e-4f);
     m_speed += (std::min(speed, Fastest) - m_speed) * std::min(Ease * seconds, 1.0f);
+}
+
+/// The world turns others at once. The own body goes with the user's camera, and a tracked one by itself.
+void Legs::TurnAfter(float seconds) {
+    constexpr float DegreesPerSecond = 320, Settles = 9;
+    if (m_avatar->IsSelf || (m_bend && m_bend->Enabled())) return;
+    const float heading = Transform().Euler().y, turned = heading - std::exchange(m_heading, heading);
+    if (turned == 0 && m_behind == 0) return;
+    m_behind = std::remainder(m_behind - turned, 360.0f);
+    const float left = std::abs(m_behind), step = std::min(left * Settles, DegreesPerSecond) * seconds;
+    m_behind = left < 0.2f || step >= left ? 0 : m_behind - std::copysign(step, m_behind);
+    m_body->Transform().SetLocalEuler({0, m_behind, 0});
+}
+
+void Legs::OnDisabled() {
+    if (std::exchange(m_behind, 0.0f) != 0 && m_body) m_body->Transform().SetLocalRotation({});
 }
 
 /// After all that moves bodies has done so, or way and time would not belong together.
@@ -60,6 +80,7 @@ void Legs::OnAfterFrame() {
     if (!m_body || !m_avatar) return;
     const float seconds = engine::Application::Get().clock.FrameTime();
     MeasureSpeed(seconds);
+    TurnAfter(seconds);
     if (m_air == Air::Up) return Show("jump", 0.08f);
     const bool lands = m_air == Air::Landing;
     m_landingTime += seconds;
@@ -69,11 +90,22 @@ void Legs::OnAfterFrame() {
     if (!m_moves || m_speed < StandsBelow) {
         // The clip goes on to "idle" by itself.
         if (lands) Show("land", 0.06f);
-        return lands ? void(m_shown = "idle") : Show("idle", 0.25f);
+        return lands ? void(m_shown = "idle") : Stand(seconds);
     }
     const bool runs = m_speed > (m_shown == "run" ? RunsOn : RunsFrom);
     Show(runs ? "run" : "walk", lands ? 0.12f : 0.2f);
     m_body->speed = std::max(m_speed / (runs ? RunSpeed : WalkSpeed), 0.3f);
+}
+
+/// Looks around now and then, if nobody has it do something else.
+void Legs::Stand(float seconds) {
+    constexpr float Once = 7, Soft = 0.5f;
+    const bool rested = m_shown == "idle" || m_shown == "idle2";
+    m_restsFor -= seconds;
+    if (!rested || m_restsFor < -Once) m_restsFor = engine::Random::Range(6.0f, 24.0f);
+    if (!rested) return Show("idle", 0.25f);
+    const std::string_view next = m_restsFor > 0 ? "idle" : "idle2";
+    if (next != m_shown && m_body->Current().Is(m_shown)) Show(next, Soft);
 }
 
 void Legs::Show(std::string_view state, float seconds) {
