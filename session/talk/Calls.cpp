@@ -119,6 +119,9 @@ void Calls::OnTapped(uint64_t id) {
     const auto& space = MetaCore::GlobalData::Instance().CurSpaceConfig;
     if (m_state > State::Person || (space && !space->clickAvatar.enable)) return;
     Choose(id);
+    // Who lives here turns to whoever wants to talk.
+    constexpr auto Player = static_cast<int32_t>(MetaCore::EnumGameObjectType::Player);
+    NetworkManager::Instance()->SendInteractionRequest(id, "#greet", Player, nullptr);
     Show(State::Person);
 }
 

@@ -12,6 +12,8 @@ enum PhoneEvent { Ringing = 0, Answered = 1, HungUp = 2 };
 
 /// A resident lets it ring for so long.
 constexpr auto RingingTime = std::chrono::milliseconds(1800);
+/// So many steps of theirs they look at a caller who is near: at most an hour, and a moment after the call.
+constexpr int WhileTheyTalk = 7200, Goodbye = 6;
 
 std::string RoomOf(uint64_t one, uint64_t other) {
     return "call-" + std::to_string(std::min(one, other)) + "-" + std::to_string(std::max(one, other));
@@ -86,6 +88,7 @@ void Visit::AnswerAs(uint64_t resident) {
     const std::string room = RoomOf(m_role->id, resident);
     const bool accepts = resident == m_town.answersCalls;
     if (accepts) {
+        m_town.Address(*m_role, resident, WhileTheyTalk);
         m_rooms.Echo(room, resident);
     } else {
         m_rooms.Close(room);
@@ -107,6 +110,7 @@ void Visit::HangUp() {
     if (!m_role || partner == 0) return;
     const std::string room = RoomOf(m_role->id, partner);
     m_rooms.Close(room);
+    m_town.Address(*m_role, partner, Goodbye);
     const Role* other = m_town.FindRole(partner);
     if (!other || !other->visit || other->visit->m_partner != m_role->id) return;
     other->visit->m_partner = 0;

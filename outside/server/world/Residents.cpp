@@ -52,7 +52,7 @@ Residents::Residents(Town& town, const Space& space, int walking)
         const size_t place = static_cast<size_t>(i) * 7 % places.places.size();
         const size_t next = places.neighbours[place].empty() ? place : places.neighbours[place].front();
         const uint64_t id = Add(copy, number, isWoman, places.places[place], {0, 0, 1});
-        m_residents.push_back({id, place, next, 2.0f + 0.1f * static_cast<float>(i % 5), i % 6});
+        m_residents.push_back({id, place, next, 2.0f + 0.1f * static_cast<float>(i % 5), i % 6, {}});
     }
     // One who stands is easier to tap.
     if (!m_residents.empty()) town.answersCalls = m_residents.front().id;
@@ -60,6 +60,7 @@ Residents::Residents(Town& town, const Space& space, int walking)
     for (size_t i = 0; i < places.standing.size(); ++i) {
         const Places::Standing& one = places.standing[i];
         const uint64_t id = Add(copy, next[one.isWoman]++, one.isWoman, one.position, {0, one.turn, 0});
+        m_residents.push_back({id, 0, 0, 0, 0, one.turn});
         if (i == 0) town.answersCalls = id;
     }
     AddGuide(copy);
@@ -115,11 +116,35 @@ void Residents::Step() {
         m_town.Changed(guide->second);
     }
     for (Resident& resident : m_residents) {
-        if (resident.pause > 0)
+        Being& being = m_town.beings[resident.id];
+        if (Listen(being)) continue;
+        if (resident.turn)
+            TurnTo(being, *resident.turn);
+        else if (resident.pause > 0)
             --resident.pause;
         else
             Walk(resident);
     }
+}
+
+bool Residents::Listen(Being& being) {
+    constexpr float Near = 8;
+    Role& role = *being.role;
+    if (role.listens <= 0) return false;
+    --role.listens;
+    const auto partner = m_town.beings.find(role.partner);
+    if (partner == m_town.beings.end() || partner->second.copy != being.copy) return false;
+    const float x = partner->second.position[0] - being.position[0],
+                z = partner->second.position[2] - being.position[2];
+    if (std::hypot(x, z) > Near) return false;
+    TurnTo(being, std::atan2(x, z) * 57.29578f);
+    return true;
+}
+
+void Residents::TurnTo(Being& being, float degrees) {
+    constexpr float Least = 8;
+    if (std::abs(std::remainder(degrees - being.direction[1], 360.0f)) > Least)
+        m_town.Walk(being, being.position, {0, degrees < 0 ? degrees + 360 : degrees, 0});
 }
 
 void Residents::Walk(Resident& resident) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <optional>
 #include <random>
 #include <vector>
 
@@ -27,10 +28,15 @@ private:
         float speed;
         /// Steps that it still stands.
         int pause;
+        /// Of one who always stands there: degrees.
+        std::optional<float> turn;
     };
     uint64_t Add(uint64_t copy, size_t number, bool isWoman, const Vector& position, const Vector& direction);
     std::string PortraitOf(size_t number, bool isWoman) const;
     void AddGuide(uint64_t copy);
+    /// False when nobody who is near talks with it.
+    bool Listen(Being& being);
+    void TurnTo(Being& being, float degrees);
     void Walk(Resident& resident);
     /// Moves the next step aside where somebody is in the way, and there is room.
     void GiveWay(const Resident& resident, const Vector& ahead, Vector& next) const;

@@ -180,6 +180,14 @@ nlohmann::ordered_json Town::Manner(const Role& resident, const char* what) cons
 
 void Town::Wrote(const Role& writer, Role& resident) {
     resident.writers.try_emplace(writer.id, UtcMilliseconds());
+    Address(writer, resident.id);
+}
+
+void Town::Address(const Role& user, uint64_t resident, int steps) {
+    Role* role = FindRole(resident);
+    if (!role || !role->LivesHere()) return;
+    role->partner = user.id;
+    role->listens = steps;
 }
 
 Role* Town::FindRole(uint64_t id) {

@@ -536,12 +536,14 @@ const Visit::Requests Visit::SpaceRequests = {
          answer.Message(proto::SCInteractionRes());
          visit.m_town.Leave(being->id);
      }},
-    // "#watch" is for the show, whatever stands there. Clapping is for all around; the others are Command's.
+    // "#watch" is for the show, whatever stands there. Clapping is for all around, a greeting for one who lives
+    // here; the others are Command's.
     {"world_interaction_request",
-     [](Visit& visit, Role&, const Json& arguments, const Answer& answer) {
+     [](Visit& visit, Role& own, const Json& arguments, const Answer& answer) {
          const std::string command = TextOf(arguments.at(1));
          if (command == "#watch") return visit.WatchShow(answer);
          if (command == "#clap") return visit.PassOn(command, answer);
+         if (command == "#greet") visit.m_town.Address(own, arguments.at(0));
          answer.Message(visit.Command(arguments.at(0), command));
      }},
     {"world_npc_request",

@@ -75,6 +75,31 @@ TEST_F(ResidentsTest, NobodyStopsOrWalksWhereSomebodyStands) {
     EXPECT_EQ(stops[1], 0);
 }
 
+TEST_F(ResidentsTest, WhoIsTalkedToStopsAndTurnsToTheUserForAWhile) {
+    world::Town town(folder);
+    world::Residents residents(town, world::SpaceWith("Plaza"), 1);
+    const uint64_t walker = town.roles.begin()->first, stands = town.answersCalls;
+    const world::Role& user = town.AddRole("7", "me", 0);
+    const world::Vector here{1, 0, 5};
+    town.Enter({.id = user.id, .position = here, .copy = world::SpaceWith("Plaza").Copy()});
+    const auto looksAtUser = [&](uint64_t id) {
+        const world::Being& being = town.beings[id];
+        const float way = std::atan2(here[0] - being.position[0], here[2] - being.position[2]) * 57.29578f;
+        return std::abs(std::remainder(way - being.direction[1], 360.0f)) < 10;
+    };
+    for (const uint64_t id : {walker, stands}) {
+        EXPECT_FALSE(looksAtUser(id));
+        town.Address(user, id, 4);
+        residents.Step();
+        const world::Vector place = town.beings[id].position;
+        for (int i = 0; i < 3; ++i) residents.Step();
+        EXPECT_EQ(town.beings[id].position, place);
+        EXPECT_TRUE(looksAtUser(id));
+        for (int i = 0; i < 4; ++i) residents.Step();
+        EXPECT_FALSE(looksAtUser(id));
+    }
+}
+
 TEST_F(ResidentsTest, EverybodyHasAPortraitAndUsersKeepTheirs) {
     const std::string path = "/ostrel/api/v2/vr/client/avatar/";
     ServerOptions options{.contentFolder = folder, .portraits = folder / "kept.json", .residents = 3};
