@@ -26,11 +26,15 @@ constexpr float Fastest = 8;
 /// The share of a new speed that a second would take over.
 constexpr float Ease = 14;
 
+/// Seconds until somebody who stands looks around. All begin at different times.
+float RestsFor() { return engine::Random::Range(4.0f, 24.0f); }
+
 }  // namespace
 
 void Legs::Follow(NetworkAvatar& avatar, engine::Animator& body) {
     m_avatar = &avatar;
     m_body = &body;
+    m_restsFor = RestsFor();
     if (const auto bend = GetComponent<BodyIK>()) m_bend = &*bend;
     avatar.OnStartMove += {this, [this] { m_moves = true; }};
     avatar.OnStopMove += {this, [this] { m_moves = false; }};
@@ -102,7 +106,7 @@ void Legs::Stand(float seconds) {
     constexpr float Once = 7, Soft = 0.5f;
     const bool rested = m_shown == "idle" || m_shown == "idle2";
     m_restsFor -= seconds;
-    if (!rested || m_restsFor < -Once) m_restsFor = engine::Random::Range(6.0f, 24.0f);
+    if (!rested || m_restsFor < -Once) m_restsFor = RestsFor();
     if (!rested) return Show("idle", 0.25f);
     const std::string_view next = m_restsFor > 0 ? "idle" : "idle2";
     if (next != m_shown && m_body->Current().Is(m_shown)) Show(next, Soft);

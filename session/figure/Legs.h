@@ -42,7 +42,7 @@ private:
     /// The last clip that it asked for. Others may have the body do something else while it stands.
     std::string_view m_shown = "idle";
     /// Seconds until it looks around; below zero while it does.
-    float m_restsFor = 5;
+    float m_restsFor = 0;
 
     enum class Air { None, Up, Landing };
     Air m_air = Air::None;
