@@ -84,10 +84,7 @@ Prop TheatrePoster() {
            0.012f);
     AddBar(poster, "Smooth", {-Half - 0.42f, Top + 0.12f, -0.06f}, {Half + 0.42f, Top + 0.22f, 0.10f},
            RedLacquer, 0.01f);
-    const Surface playbill = Playbill({0, Middle, -0.006f}, 2 * Half);
-    poster.Add("Playbill", playbill);
-    poster.Add("Playbill", Surface(playbill).Transform(
-                               Matrix::Place({0, 0, 0.06f}, Quaternion::Euler({0, 180, 0}), Vector3::One())));
+    AddPlaybill(poster, {0, Middle, -0.006f}, 0.066f, 2 * Half);
     for (const float side : {-1.0f, 1.0f})
         poster.Add(PaperLantern(0.15f, 0.17f, {1.0f, 0.52f, 0.30f, 1}),
                    Matrix::Place({side * (Half + 0.34f), Top - 0.18f, 0.02f}, {}, Vector3::One()));

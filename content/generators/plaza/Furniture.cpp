@@ -68,13 +68,13 @@ Prop ShowFrame() {
         frame.Add("Smooth", Slab({x - 0.07f, 0, 0.03f}, {x + 0.07f, foot, 0.13f}), Iron);
         frame.Add("Smooth", Slab({x - 0.09f, 0, -0.35f}, {x + 0.09f, 0.07f, 0.4f}), Iron);
     }
-    frame.Add("Playbill", Playbill({0, ShowMiddle, 0.012f}, ShowWidth));
+    AddPlaybill(frame, {0, ShowMiddle, 0.012f}, 0.148f, ShowWidth);
     // Nobody jumps over it from the terrace.
     frame.Block({-Half - Edge, 0, -0.3f}, {Half + Edge, 5, 0.4f});
     return frame;
 }
 
-Surface Playbill(Vector3 middle, float width) {
+void AddPlaybill(Prop& board, Vector3 middle, float back, float width) {
     const float half = width / 2, high = width * 9 / 32;
     Surface sheet = Panel(middle - Vector3{half, high, 0}, {0, 2 * high, 0}, {2 * half, 0, 0});
     sheet.coordinates.clear();
@@ -82,7 +82,9 @@ Surface Playbill(Vector3 middle, float width) {
         const Vector3 from = p - middle;
         sheet.coordinates.push_back({0.5f + from.x / (2 * half), 0.5f + from.y / (2 * high)});
     }
-    return sheet;
+    board.Add("Playbill", sheet);
+    const Quaternion turn = Quaternion::Euler({0, 180, 0});
+    board.Add("Playbill", sheet.Transform(Matrix::Place({0, 0, back + middle.z}, turn, Vector3::One())));
 }
 
 Prop StreetLamp() {

@@ -21,8 +21,8 @@ constexpr float ShowWidth = 3.2f, ShowHeight = 1.8f, ShowMiddle = 2.05f;
 /// What holds it, and the theatre's playbill for as long as nothing is shown. The picture lies before both,
 /// at z = 0.
 Prop ShowFrame();
-/// The theatre's playbill, which looks towards z < 0.
-Surface Playbill(Vector3 middle, float width);
+/// The theatre's playbill on both sides of a board: its middle on the front, at x = 0, and the back's z.
+void AddPlaybill(Prop& board, Vector3 middle, float back, float width);
 /// Paper around a candle, hanging on a short cord; its middle at the origin.
 Prop PaperLantern(float radius, float halfHeight, Colour paper);
 /// Small lamps on a wire that sags between places.
