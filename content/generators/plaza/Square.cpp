@@ -44,8 +44,8 @@ void Square::Put(const std::string& prop, Vector3 position, float turn, float sc
 }
 
 StandPlace Square::Seat(Vector3 position, float turn) {
-    // From a seat's middle to the feet of whoever sits there.
-    constexpr float Away = 0.40f;
+    // From a seat's middle to the feet of whoever sits there, with the back near the rest.
+    constexpr float Away = 0.33f;
     return {position + Quaternion::Euler({0, turn, 0}) * Vector3{0, 0, Away}, turn};
 }
 
