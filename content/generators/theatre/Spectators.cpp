@@ -15,6 +15,7 @@
 #include "content/generators/shape/Parallel.h"
 #include "content/generators/shape/Patches.h"
 #include "content/generators/shape/Sight.h"
+#include "content/generators/shape/Solids.h"
 #include "engine/device/Files.h"
 #include "engine/render/Pixels.h"
 
@@ -216,39 +217,60 @@ private:
         return shows;
     }
 
-    /// Drops what clothes and hair cover. The scalp stays, in the hair's colour, and so does hair below hair:
-    /// locks leave gaps once they are coarse. The face's vertices come first.
+    /// Drops what clothes and hair cover. The scalp stays, in the hair's colour and close below what shows of
+    /// it: locks leave gaps once they are coarse. The face's vertices come first.
     void LeaveOutHidden(size_t face) {
         const std::vector<float> shows = FindShown();
         // A scalp that shines through between two locks counts as covered.
         constexpr float Slit = 0.03f;
         const Vector3 head = HeadCentre();
         std::vector<bool> isScalp(shows.size());
+        std::vector<Vector3> lifted(face);
+        Colour scalp = m_whole.colours.front();
+        float highest = 0;
         const std::vector<Colour> colours = m_whole.colours;
         for (size_t i = 0; i < face; ++i) {
             const Vector3 out = m_whole.positions[i] - head;
             isScalp[i] =
-                shows[i] < Slit && out.y > -0.08f && Dot(out, m_whole.normals[i]) > 0.7f * out.Length();
-            float least = isScalp[i] ? std::numeric_limits<float>::max() : 0;
+                shows[i] < Slit && out.y > -0.15f && Dot(out, m_whole.normals[i]) > 0.5f * out.Length();
+            if (!isScalp[i]) continue;
+            float least = std::numeric_limits<float>::max();
+            Vector3 above;
             for (size_t hair = face; hair < shows.size(); ++hair) {
-                const float distance = (m_whole.positions[hair] - m_whole.positions[i]).SquaredLength();
-                if (distance >= least || shows[hair] < Slit) continue;
-                least = distance;
+                const Vector3 way = m_whole.positions[hair] - m_whole.positions[i];
+                if (way.SquaredLength() >= least || shows[hair] < Slit) continue;
+                least = way.SquaredLength();
+                above = way;
                 m_whole.colours[i] = colours[hair];
             }
+            if (out.y > highest) {
+                highest = out.y;
+                scalp = m_whole.colours[i];
+            }
+            constexpr float Close = 0.8f;
+            lifted[i] = out.Normalised() * (Close * std::max(0.0f, Dot(above, out.Normalised())));
         }
-        const auto stays = [&](uint32_t corner) {
-            const Vector3 out = m_whole.positions[corner] - head;
-            return shows[corner] > 0 || isScalp[corner] ||
-                   (corner >= face && out.y > -0.10f && out.Length() < 0.16f);
-        };
+        for (size_t i = 0; i < face; ++i) m_whole.positions[i] = m_whole.positions[i] + lifted[i];
         std::vector<uint32_t> kept;
-        for (size_t i = 0; i < m_whole.triangles.size(); i += 3) {
-            const uint32_t* corners = &m_whole.triangles[i];
+        for (size_t first = 0; first < m_whole.triangles.size(); first += 3) {
+            const uint32_t* corners = &m_whole.triangles[first];
             // What is too small to be met lies among others that are.
-            if (std::all_of(corners, corners + 3, stays)) kept.insert(kept.end(), corners, corners + 3);
+            if (std::all_of(corners, corners + 3, [&](uint32_t i) { return shows[i] > 0 || isScalp[i]; }))
+                kept.insert(kept.end(), corners, corners + 3);
         }
         m_whole = m_whole.Part(kept);
+        FillHead(scalp);
+    }
+
+    /// Where locks and scalp are coarse, one sees this instead of the stage behind them.
+    void FillHead(Colour colour) {
+        constexpr Vector3 Half{0.074f, 0.088f, 0.086f};
+        Surface filling = Lathe({{0, -1}, {0.86f, -0.6f}, {0.86f, 0.6f}, {0, 1}}, 7);
+        filling.Transform(Matrix::Place(HeadCentre() - Vector3{0, 0.012f, 0.014f}, {}, Half));
+        filling.coordinates.clear();
+        filling.Smooth(180).Paint(colour);
+        filling.weights.assign(filling.VertexCount(), BoneWeights::Strongest({{HeadBone, 1.0f}}, 2));
+        m_whole.Append(filling);
     }
 
     /// From afar a surface gets coarser, but what a picture on it shows stays in place: as if there were one,
