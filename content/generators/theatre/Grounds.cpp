@@ -154,6 +154,14 @@ Prop Grounds(const House& house) {
         high.push_back({tier.to, tier.top});
         top = tier.top;
     }
+    // The high stands reach further to the lake than those below them.
+    const House::Tier& first = house.tiers.front();
+    for (const float side : {-1.0f, 1.0f}) {
+        const float from = House::Middle + side * House::StandsHalf, to = House::Middle + side * HighHalf;
+        Lay(grounds, "Smooth",
+            Strip(std::min(from, to), std::max(from, to), {first.from, -3}, {first.from, first.foot}, 3),
+            Stone);
+    }
     AddEnds(grounds, near, House::StandsHalf);
     AddEnds(grounds, high, HighHalf);
     const float back = house.tiers.back().to;
@@ -179,7 +187,7 @@ Prop Lanterns(const House& house) {
         lanterns.lamps.push_back({head + in * 0.6f - Vector3{0, 0.6f, 0}, {1.0f, 0.66f, 0.36f, 1}, 7, 15});
         // Strings of lamps run from the stage's first hoop to every second one.
         if (i % 2 != 0) continue;
-        const float turn = (90 + 14.0f * i) * engine::DegreesToRadians;
+        const float turn = (90 - 14.0f * i) * engine::DegreesToRadians;
         const Vector3 from{std::cos(turn) * HoopRadius, HoopMiddle + std::sin(turn) * HoopRadius, HoopFront};
         constexpr int Bulbs = 26;
         Vector3 last = from;
