@@ -250,15 +250,18 @@ Prop ShowBeams() {
         // Each stays on its own side: the film is in the middle.
         const Vector3 to{side * (8.4f + 0.35f * step), StageHeight + 0.02f, -3.0f + step};
         const Vector3 way = to - from, across = Cross(way, Vector3{0, 0, 1}).Normalised();
-        Surface beam = Sheet(2, 4, [&](int column, int row) {
+        // Brightest along its middle, and clear at both edges.
+        Surface beam = Sheet(3, 4, [&](int column, int row) {
             const float t = static_cast<float>(row) / 3;
-            return from + way * t + across * ((column == 0 ? 1 : -1) * Lerp(0.12f, 1.5f, t));
+            return from + way * t + across * (static_cast<float>(1 - column) * Lerp(0.22f, 1.7f, t));
         });
         beam.Smooth();
         if (beam.normals.front().z > 0) beam.Flip().Smooth();
         const Colour colour = colours[i % 3];
         beam.Paint([&](Vector3 p, Vector3) {
-            return Shown(colour * (1 - 0.85f * Distance(p, from) / way.Length()));
+            const float along = Dot(p - from, way) / way.SquaredLength();
+            const bool middle = Distance(p, from + way * along) < 0.01f;
+            return Shown(colour * (middle ? 1.3f * (1 - 0.85f * along) : 0.0f));
         });
         beams.Add("Shine", std::move(beam));
         Surface pool = Lathe({{1.7f, 0}, {0, 0}}, 14).Move(to);
@@ -306,22 +309,27 @@ Prop Chair() {
     const Colour wood{0.58f, 0.36f, 0.24f, 1}, cloth{0.66f, 0.20f, 0.17f, 1};
     chair.Add("Soft", Bar({-0.23f, 0.39f, -0.22f}, {0.23f, 0.45f, 0.22f}), cloth);
     chair.Add("Soft", Panel({-0.23f, 0.45f, -0.22f}, {0, 0, 0.44f}, {0.46f, 0, 0}), cloth);
-    // One sees the back from the row behind: a rounded frame around woven cane.
-    const auto back = [&](float size, float layer, bool rear, Colour colour) {
+    // One sees the back from the row behind: a rounded frame with three slats.
+    const auto fade = [](Vector3 p, Vector3) { return Dim(Colour::White(), 0.72f + 0.7f * (p.y - 0.47f)); };
+    const auto back = [&](float layer, bool rear, Colour colour) {
         constexpr Vector2 Outline[] = {{-0.23f, -0.22f}, {-0.235f, 0.11f}, {-0.13f, 0.22f},
                                        {0.13f, 0.22f},   {0.235f, 0.11f},  {0.23f, -0.22f}};
         Surface board;
         for (const Vector2& p : Outline)
-            board.Add({p.x * size, 0.69f + p.y * size, 0.237f + 0.10f * p.y * size + layer});
+            board.Add({p.x, 0.69f + p.y, 0.237f + 0.10f * p.y + layer});
         for (uint32_t i = 1; i < 5; ++i) board.AddTriangle(0, i, i + 1);
         if (rear) board.Flip();
         board.normals.assign(board.VertexCount(), {0, rear ? 0.25f : 0, rear ? 0.97f : -1});
-        board.Paint([](Vector3 p, Vector3) { return Dim(Colour::White(), 0.72f + 0.7f * (p.y - 0.47f)); });
+        board.Paint(fade);
         chair.Add("Smooth", std::move(board), colour);
     };
-    back(1, -0.02f, false, cloth);
-    back(1, 0.02f, true, wood);
-    back(0.80f, 0.023f, true, {0.90f, 0.72f, 0.48f, 1});
+    back(-0.02f, false, cloth);
+    back(0.02f, true, wood);
+    for (const float x : {-0.115f, 0.0f, 0.115f}) {
+        const float high = x == 0 ? 0.35f : 0.33f;
+        Surface slat = Panel({x + 0.047f, 0.51f, 0.243f}, {0, high, 0.1f * high}, {-0.094f, 0, 0});
+        chair.Add("Smooth", std::move(slat.Paint(fade)), {1.0f, 0.62f, 0.32f, 1});
+    }
     for (const float x : {-0.20f, 0.20f}) {
         chair.Add("Smooth", Panel({x + 0.02f, 0, 0.20f}, {0, 0.47f, 0}, {-0.04f, 0, 0}), wood * 0.6f);
         chair.Add("Smooth", Panel({x - 0.02f, 0, -0.20f}, {0, 0.40f, 0}, {0.04f, 0, 0}), wood * 0.7f);
