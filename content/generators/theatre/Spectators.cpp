@@ -265,7 +265,7 @@ private:
     /// Where locks and scalp are coarse, one sees this instead of the stage behind them.
     void FillHead(Colour colour) {
         constexpr Vector3 Half{0.074f, 0.088f, 0.086f};
-        Surface filling = Lathe({{0, -1}, {0.86f, -0.6f}, {0.86f, 0.6f}, {0, 1}}, 7);
+        Surface filling = Lathe({{0, -1}, {0.68f, -0.6f}, {0.88f, 0.5f}, {0, 1}}, 7);
         filling.Transform(Matrix::Place(HeadCentre() - Vector3{0, 0.012f, 0.014f}, {}, Half));
         filling.coordinates.clear();
         filling.Smooth(180).Paint(colour);
