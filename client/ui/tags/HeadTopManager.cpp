@@ -194,12 +194,14 @@ void HeadTopManager::PlaceTags() {
         }
         const Vector3 anchor = info->worldPosition->Position();
         CaculateDistance = Distance(view.position, anchor);
-        if (CaculateDistance > info->distance || !view.Sees(anchor)) {
+        // A mark counts from the feet, which are out of view where somebody stands close.
+        const Vector3 above = anchor + Vector3::Up() * info->offset.y;
+        if (CaculateDistance > info->distance || !(view.Sees(anchor) || view.Sees(above))) {
             if (tag->Active()) tag->SetActive(false);
             continue;
         }
         // Beside is beside from everywhere.
-        const Vector3 place = anchor + view.right * info->offset.x + Vector3::Up() * info->offset.y;
+        const Vector3 place = above + view.right * info->offset.x;
         tag->Transform().SetPositionAndRotation(place,
                                                 engine::Quaternion::LookRotation(place - view.position));
         if (info->content) {

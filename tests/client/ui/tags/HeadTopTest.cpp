@@ -98,6 +98,9 @@ TEST_F(HeadTopTest, AFriendsMarkStandsBesideTheHeadAndIsClosedAsAName) {
     camera->Transform().SetPositionAndRotation({0, 0, 28}, engine::Quaternion::Euler({0, 180, 0}));
     app->Step();
     EXPECT_LT(Distance(mark.Transform().Position(), {-0.63f, 1.51f, 14}), 1e-4f) << "as it is seen";
+    camera->Transform().SetPosition({0, 1.6f, 15});
+    app->Step();
+    EXPECT_TRUE(mark.Active()) << "eye to eye, nobody sees the other one's feet";
     camera->Transform().SetPositionAndRotation({}, {});
     anchor.Transform().SetPosition({0, 0, 15.5f});
     app->Step();
