@@ -300,15 +300,6 @@ void Calls::Place() {
     Fill();
 }
 
-void Calls::OnAfterFrame() {
-    if (m_state <= State::Person || !App::IsVR()) return;
-    // The views come along with whoever has a headset on. They would cover it where it was before.
-    const engine::Transform& views = UIManager::Instance()->Transform();
-    engine::Transform& windows = *VaskUI::Instance()->VRTrans;
-    windows.SetPositionAndRotation(views.Position(), views.Rotation());
-    windows.SetLocalScale(engine::Vector3::One());
-}
-
 void Calls::ShowPortrait() {
     const auto disc = m_card->Find("Card/Portrait")->GetComponent<engine::ui::Portrait>();
     disc->SetSprite(nullptr);

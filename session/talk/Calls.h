@@ -18,7 +18,6 @@ public:
     void Reach(uint64_t other, const std::string& name);
 
     void OnCreated() override;
-    void OnAfterFrame() override;
     void OnPause(bool paused) override;
     void OnDestroyed() override { HangUp(); }
 

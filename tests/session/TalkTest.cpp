@@ -298,19 +298,20 @@ protected:
     HeadsetTalkTest() : TalkTest("headset") {}
 };
 
-TEST_F(HeadsetTalkTest, ACallStaysBeforeTheViewsWhereverTheyGo) {
+TEST_F(HeadsetTalkTest, ACallStaysBeforeTheUserAndTheViews) {
     Ring();
     const auto isThere = [] { return bool(UI::UIManager::Instance()->GetPanel("UI/PersonCard.prefab")); };
     ASSERT_TRUE(app.StepUntil(isThere));
     const SceneObject& card = UI::UIManager::Instance()->GetPanel("UI/PersonCard.prefab")->Owner();
     engine::Transform& views = UI::UIManager::Instance()->Transform();
-    const engine::Vector3 places[] = {{0.5f, 1, -1}, {-1, 0, 1}};
-    for (const engine::Vector3& place : places) {
-        views.SetPosition(place);
-        views.SetEuler({0, 30, 0});
+    engine::Transform& head = *Telvo::APPFramework::InputSDK::Player::Instance()->hmdTransform();
+    for (const float turn : {90.0f, 0.0f}) {
+        head.SetEuler({0, turn, 0});
+        views.SetPosition(head.Position() + head.Forward() * 2);
         Run(0.1);
-        const engine::Vector3 nearer = views.Position() - views.Forward() * 0.5f;
-        EXPECT_LT(engine::Distance(card.Transform().Position(), nearer), 0.01f);
+        const engine::Vector3 way = card.Transform().Position() - head.Position();
+        EXPECT_LT(engine::Angle(way, head.Forward()), 1);
+        EXPECT_LT(way.Length(), 2) << "the views cover it";
     }
 }
 

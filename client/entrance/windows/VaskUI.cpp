@@ -105,7 +105,10 @@ void VaskUI::OnFrame() {
     const auto views = Zuzi::QEL::UI::UIManager::Existing();
     const engine::Vector3 place = views ? views->Transform().Position() : engine::Vector3();
     const bool moved = std::exchange(m_views, place) != place;
-    if (moved || engine::Distance(VRTrans->Position(), goal) > DISTANCE * scale) PlaceBeforeHead();
+    // Whoever steps up to a window would see but a part of it.
+    constexpr float Nearest = 0.75f;
+    const bool near = engine::Distance(VRTrans->Position(), head->Position()) < UI_FAR * scale * Nearest;
+    if (moved || near || engine::Distance(VRTrans->Position(), goal) > DISTANCE * scale) PlaceBeforeHead();
 }
 
 void VaskUI::PlaceBeforeHead() {

@@ -260,6 +260,12 @@ TEST_F(EntryWindowsInAHeadset, StandBeforeTheUser) {
     Stack().Open(window.Get());
     EXPECT_LT(engine::Angle(window->Transform().Position() - head.Position(), head.Forward()), 1)
         << "whoever looks past that sees them, too";
+    views.SetPosition({0, 1.6f, 90});
+    app->Step();
+    head.SetPosition(head.Position() + head.Forward() * 1.8f);
+    app->Step();
+    EXPECT_NEAR(engine::Distance(Stack().VRTrans->Position(), head.Position()), 3, 0.01f)
+        << "whoever steps up to them sees but a part";
 }
 
 TEST_F(EntryWindowsInAHeadset, AreSeenBeforeTheWelcomePicture) {
