@@ -21,7 +21,11 @@ std::string Repeat(const std::string& text, int times) {
 
 }  // namespace
 
-void WindowPage::OnStarted() { UIManager::Instance()->Open(&Owner()); }
+void WindowPage::OnStarted() {
+    // It was made for a screen.
+    if (App::IsVR()) Owner().Find("Page")->Transform().SetLocalScale(engine::Vector3::One() * 0.67f);
+    UIManager::Instance()->Open(&Owner());
+}
 
 void WindowPage::OnFrame() {
     const bool covered = App::IsVR() && UIManager::Instance()->GetUIWindowCount() > 0;
@@ -111,5 +115,8 @@ void WindowPage::OpenSample(const std::string& kind) {
     const engine::Vector2 step = kind == "panel" ? engine::Vector2{724, 0} : engine::Vector2{48, -48};
     if (kind != "floating")
         place.SetAnchoredPosition(place.AnchoredPosition() + step * static_cast<float>((m_samples - 1) % 2));
+    // There is less room beside the middle.
+    if (App::IsVR() && kind != "window")
+        place.SetAnchoredPosition(place.AnchoredPosition() - engine::Vector2{338, 0});
     UIManager::Instance()->Open(object);
 }

@@ -154,7 +154,7 @@ void SettingsPart::OnCreated() {
     }
     Owner().AddComponent<SidePanel>()->close = {this, [this] { Owner().Destroy(); }};
     // There it hangs some metres away, and its button is below it.
-    constexpr float Larger = 1.6f, Above = 24;
+    constexpr float Larger = 1.25f, Above = 24;
     SceneObject& list = *Owner().Find("List");
     for (auto* text : list.GetComponentsBelow<engine::ui::Label>(true))
         text->SetFontSize(text->FontSize() * Larger);

@@ -24,8 +24,8 @@ public:
     static inline engine::Event<> onOpened;
     /// Closes it; without one its button "Close" does.
     engine::Delegate<void()> close;
-    /// By how much it hangs nearer to the middle with a headset on, where a screen's edge is far aside.
-    float nearer = 0;
+    /// By how much it hangs elsewhere with a headset on: nearer to the middle, and above the keyboard.
+    engine::Vector2 inHeadset;
 
     /// The open one.
     static engine::Maybe<SidePanel> Find() {
@@ -58,7 +58,7 @@ public:
     void OnCreated() override {
         if (Telvo::APPFramework::Utility::App::IsVR()) {
             engine::RectangleTransform& place = *engine::RectangleTransform::Of(Owner());
-            place.SetAnchoredPosition(place.AnchoredPosition() - engine::Vector2{nearer, 0});
+            place.SetAnchoredPosition(place.AnchoredPosition() + inHeadset);
         }
         const auto moved = [this](const std::shared_ptr<MetaCore::Message::CoreEvent>& event) {
             if (event->type == MetaCore::Message::CoreEventType::EnterWorldSpaceSuccessed && IsLeftBehind())
@@ -73,7 +73,7 @@ public:
         if (before && before != this) before->Close();
     }
 
-    BOOST_DESCRIBE_CLASS(SidePanel, (engine::Component), (nearer), (), ())
+    BOOST_DESCRIBE_CLASS(SidePanel, (engine::Component), (inHeadset), (), ())
 
 private:
     static inline engine::Ref<SidePanel> s_last;

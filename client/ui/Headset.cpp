@@ -11,16 +11,16 @@ namespace Telvo::Zuzi::QEL::UI::headset {
 using VR::IME::Keyboard::VRKeyboard;
 
 void StandInWorld(engine::ui::Canvas& canvas) {
+    /// Lenses show less of a wall than a screen does, and its texts have to be larger.
+    constexpr engine::Vector2 Size{1440, 1040};
     /// Metres.
-    constexpr float Height = 2.2f;
-    const auto scaler = canvas.GetComponent<engine::ui::CanvasScaler>();
-    const engine::Vector2 size = scaler ? scaler->referenceResolution : canvas.Rectangle().Size();
+    constexpr float Width = 3.9f;
     canvas.SetMode(engine::ui::CanvasMode::World);
     canvas.Sheets().inFront = true;
     canvas.SetScaleFactor(1);
     canvas.Owner().GetOrAddComponent<VR::AddEventSystemGUI>();
-    canvas.Rectangle().SetSize(size);
-    canvas.Rectangle().SetLocalScale(engine::Vector3::One() * (Height / size.y));
+    canvas.Rectangle().SetSize(Size);
+    canvas.Rectangle().SetLocalScale(engine::Vector3::One() * (Width / Size.x));
 }
 
 /// Where the head faces on level ground.
