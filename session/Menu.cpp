@@ -134,6 +134,8 @@ void Menu::Switch() {
     SceneObject& corner = *m_bar.Object()->Find("TopRight");
     if (const auto list = corner.Find("SettingsPart")) return list->Destroy();
     GetComponent<Guide>()->EndHint();
+    // Whoever has turned a little sees the button, but not all of the list.
+    if (App::IsVR()) m_bar.ComeAlong();
     const auto place = [corner = engine::Ref(&corner)](const auto& load) {
         const engine::Ref<SceneObject> list = load->Result();
         if (!list) return;
