@@ -1,6 +1,7 @@
 #include "engine/ui/Theme.h"
 
 #include "engine/base/Log.h"
+#include "engine/base/Settings.h"
 #include "engine/device/Files.h"
 #include "engine/device/Folders.h"
 #include "engine/ui/text/Markup.h"
@@ -18,7 +19,10 @@ void Theme::Load() {
         LogError("The theme {0} is missing: windows show without their looks", path);
         return;
     }
-    Guarded(path, [&] { Read(JsonData::Parse(files::Read(path))); });
+    const std::string own = folders::Content() + "/ui/theme@" + Settings::Get().profile + ".json";
+    for (const std::string& file : {path, own}) {
+        if (files::Exists(file)) Guarded(file, [&] { Read(JsonData::Parse(files::Read(file))); });
+    }
 }
 
 void Theme::Read(const JsonData& data) {

@@ -21,7 +21,8 @@ public:
 
     /// Adds to what is there and replaces equal names. Throws a JsonError for damage.
     void Read(const JsonData& data);
-    /// From the shipped data; a missing file is logged.
+    /// From the shipped data, and from "ui/theme@headset.json" what one build profile has of its own. A missing
+    /// theme is logged.
     void Load();
 
     /// "accent", "accent/40" for 40 % of its opacity, or "#RRGGBB". Throws a JsonError for an unknown name.
