@@ -93,8 +93,8 @@ void Gaze::Choose() {
         const auto& eyes = player->Avatar->HeadAnchor;
         if (!eyes) return;
         const Vector3 way = Towards(*eyes);
-        const float distance = way.Length();
-        if (distance > nearest || std::abs(std::atan2(way.x, way.z)) * engine::RadiansToDegrees > Reach) return;
+        const float distance = way.Length(), side = std::atan2(way.x, way.z) * engine::RadiansToDegrees;
+        if (distance > nearest || std::abs(side) > Reach) return;
         nearest = distance;
         m_other = eyes;
     };
@@ -104,7 +104,8 @@ void Gaze::Choose() {
 
 Vector3 Gaze::Towards(const engine::Transform& eyes) const {
     constexpr Vector3 OwnEyes{0, 0.1f, 0};
-    return m_figure->Body()->Transform().Rotation().Inverse() * (eyes.Position() - m_head->Position() - OwnEyes);
+    const Vector3 way = eyes.Position() - m_head->Position() - OwnEyes;
+    return m_figure->Body()->Transform().Rotation().Inverse() * way;
 }
 
 void Gaze::Look(float seconds) {

@@ -5,8 +5,8 @@
 
 namespace Hotfix {
 
-/// Has a figure blink, and meet the eyes of who comes near: it looks at them now and then, and back to what it
-/// was doing. The clips go on below that.
+/// Has a figure blink, and meet the eyes of who comes near: it looks at them now and then, and back to what
+/// it was doing. The clips go on below that.
 ///
 /// On the figure's own object. Whoever wears a headset turns the head alone, and only blinks.
 class Gaze : public engine::Component {

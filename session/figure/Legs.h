@@ -6,8 +6,8 @@
 
 namespace Hotfix {
 
-/// Has a body stand, walk, run and jump as its avatar does, with steps as fast as the ground goes by, and turn
-/// after it where it is turned at once.
+/// Has a body stand, walk, run and jump as its avatar does, with steps as fast as the ground goes by, and
+/// turn after it where it is turned at once.
 class Legs : public engine::Component {
     using NetworkAvatar = Telvo::Zuzi::QEL::MetaCore::NetworkAvatar;
 

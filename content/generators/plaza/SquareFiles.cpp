@@ -224,8 +224,8 @@ JsonData Scene(const Square& square, outside::looks::Composer& looks) {
 }
 
 /// Where people arrive, where groups of residents stand and talk, and the
-/// net of paths that the others walk: places, and which of them are joined. Where there is little room beside a
-/// path, how much follows: left, then right.
+/// net of paths that the others walk: places, and which of them are joined. Where there is little room
+/// beside a path, how much follows: left, then right.
 JsonData Places(const Square& square) {
     constexpr bool Man = false, Woman = true;
     constexpr std::pair<bool, StandPlace> Standing[] = {

@@ -536,8 +536,8 @@ const Visit::Requests Visit::SpaceRequests = {
          answer.Message(proto::SCInteractionRes());
          visit.m_town.Leave(being->id);
      }},
-    // "#watch" is for the show, whatever stands there. Clapping is for all around, a greeting for one who lives
-    // here; the others are Command's.
+    // "#watch" is for the show, whatever stands there. Clapping is for all around, a greeting for one who
+    // lives here; the others are Command's.
     {"world_interaction_request",
      [](Visit& visit, Role& own, const Json& arguments, const Answer& answer) {
          const std::string command = TextOf(arguments.at(1));
