@@ -399,7 +399,7 @@ JsonData PartOf(const std::string& name, const std::string& models,
     drawn["mesh"] = Asset(models + "0.glb");
     drawn["sharedMaterials"].Add(Asset("Materials/Spectators.mat"));
     drawn["castShadows"] = false;
-    drawn["tolerance"] = 3;
+    drawn["tolerance"] = 3.25;
     JsonData& skin = AddComponent(part, "ECS_GPUSkinMesh");
     for (const int level : Levels) skin["Lods"].Add(Asset(models + std::to_string(level) + ".glb"));
     AddPlayer(part, table);

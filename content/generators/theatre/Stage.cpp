@@ -307,7 +307,7 @@ Prop Gate() {
 Prop Chair() {
     Prop chair{"Chair", {}};
     const Colour wood{0.58f, 0.36f, 0.24f, 1}, cloth{0.66f, 0.20f, 0.17f, 1};
-    chair.Add("Soft", Bar({-0.23f, 0.39f, -0.22f}, {0.23f, 0.45f, 0.22f}), cloth);
+    chair.Add("Soft", Panel({-0.23f, 0.39f, -0.22f}, {0, 0.06f, 0}, {0.46f, 0, 0}), cloth);
     chair.Add("Soft", Panel({-0.23f, 0.45f, -0.22f}, {0, 0, 0.44f}, {0.46f, 0, 0}), cloth);
     // One sees the back from the row behind: a rounded frame with three slats.
     const auto fade = [](Vector3 p, Vector3) { return Dim(Colour::White(), 0.72f + 0.7f * (p.y - 0.47f)); };
@@ -315,8 +315,7 @@ Prop Chair() {
         constexpr Vector2 Outline[] = {{-0.23f, -0.22f}, {-0.235f, 0.11f}, {-0.13f, 0.22f},
                                        {0.13f, 0.22f},   {0.235f, 0.11f},  {0.23f, -0.22f}};
         Surface board;
-        for (const Vector2& p : Outline)
-            board.Add({p.x, 0.69f + p.y, 0.237f + 0.10f * p.y + layer});
+        for (const Vector2& p : Outline) board.Add({p.x, 0.69f + p.y, 0.237f + 0.10f * p.y + layer});
         for (uint32_t i = 1; i < 5; ++i) board.AddTriangle(0, i, i + 1);
         if (rear) board.Flip();
         board.normals.assign(board.VertexCount(), {0, rear ? 0.25f : 0, rear ? 0.97f : -1});
