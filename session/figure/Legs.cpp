@@ -82,7 +82,7 @@ void Legs::OnDisabled() {
 /// After all that moves bodies has done so, or way and time would not belong together.
 void Legs::OnAfterFrame() {
     if (!m_body || !m_avatar) return;
-    const float seconds = engine::Application::Get().clock.FrameTime();
+    const float seconds = engine::FrameTime();
     MeasureSpeed(seconds);
     TurnAfter(seconds);
     if (m_air == Air::Up) return Show("jump", 0.08f);

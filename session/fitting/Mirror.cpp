@@ -96,7 +96,7 @@ void Mirror::OnDrag(engine::ui::PointerData& data) {
 void Mirror::OnAfterFrame() {
     FitPicture();
     constexpr float Speed = 7;
-    const float way = 1 - std::exp(-Speed * engine::Application::Get().clock.FrameTime());
+    const float way = 1 - std::exp(-Speed * engine::FrameTime());
     m_view = {engine::Lerp(m_view.x, m_goal.x, way), engine::Lerp(m_view.y, m_goal.y, way)};
     m_camera->Transform().SetLocalPosition({0, m_view.x, m_view.y});
     PlaceFloor();

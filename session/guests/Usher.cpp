@@ -176,7 +176,7 @@ engine::Task<> Usher::SoundHands(engine::Ref<SceneObject> owner, Vector3 place) 
 }
 
 void Usher::Clap() {
-    const double now = engine::Application::Get().clock.Time();
+    const double now = engine::Now();
     if (now < m_clapsUntil) return;
     m_clapsUntil = now + ClapLasts;
     StartTask(SoundHands(&Owner(), Player::Instance()->Transform().PointToWorld(Chest)));

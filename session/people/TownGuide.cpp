@@ -105,7 +105,7 @@ void TownGuide::Walk() {
     /// Metres a second: his pace, and the one that the clip was made for.
     constexpr float Pace = 1.3f, ClipPace = 2;
     constexpr float DegreesPerSecond = 260, Farthest = 30;
-    const float seconds = engine::Application::Get().clock.FrameTime();
+    const float seconds = engine::FrameTime();
     const Vector3 way = m_goal.position - Transform().Position();
     const float rest = way.Length(), step = Pace * seconds;
     m_walks = rest > step && rest < Farthest;

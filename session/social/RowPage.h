@@ -14,7 +14,7 @@ public:
     void Want() { m_wanted = true; }
     /// True once for what was wanted.
     bool IsDue() {
-        const double now = engine::Application::Get().clock.Time();
+        const double now = engine::Now();
         if (!m_wanted || now < m_next) return false;
         m_wanted = false;
         m_next = now + m_interval;

@@ -204,7 +204,7 @@ void Talks::MarkRead(uint64_t role, uint64_t time) {
 /// Whoever goes on writing without a pause is told of once.
 void Talks::Announce(const std::shared_ptr<Line>& line) {
     constexpr double Pause = 2;
-    const double now = engine::Application::Get().clock.Time();
+    const double now = engine::Now();
     const auto [last, isFirst] = m_heard.try_emplace(line->from, now);
     const double before = std::exchange(last->second, now);
     if (!isFirst && now - before < Pause) return;

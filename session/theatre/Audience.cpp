@@ -70,8 +70,7 @@ engine::Task<> Audience::HaveAll(int32_t state) {
     std::iota(order.begin(), order.end(), 0);
     engine::Random::Shuffle(order);
     for (float share = 0; !order.empty(); co_await engine::NextFrame()) {
-        share +=
-            engine::Application::Get().clock.FrameTime() / Lasts * static_cast<float>(m_pool->SeatCount());
+        share += engine::FrameTime() / Lasts * static_cast<float>(m_pool->SeatCount());
         for (; share > 0 && !order.empty(); --share) {
             m_pool->SetUserState(SeatId(order.back()), state);
             order.pop_back();
