@@ -27,9 +27,8 @@ JsonData Launcher() {
 /// What the things and people of the world's own are made from, by their numbers.
 JsonData Templates() {
     JsonData templates = Object("Templates");
-    JsonData guide;
-    guide["asset"] = "mobile/Npc/TownGuide.prefab";
-    AddComponent(templates, "Telvo.VR.Vask.NetworkSetting")["ObjectPrefabs"].Add(std::move(guide));
+    AddComponent(templates, "Telvo.VR.Vask.NetworkSetting")["ObjectPrefabs"].Add(
+        Asset("mobile/Npc/TownGuide.prefab"));
     return templates;
 }
 
@@ -61,7 +60,7 @@ std::string ModelKey(const std::string& prop) { return "Models/Plaza/" + prop + 
 
 JsonData Model(const std::string& prop) {
     JsonData object = Object(prop);
-    object["template"]["asset"] = ModelKey(prop);
+    object["template"] = Asset(ModelKey(prop));
     return object;
 }
 
@@ -182,7 +181,7 @@ JsonData Boards() {
                                       {"TheatrePoster", PosterPlace},
                                       {"PosterBoard", PostersPlace}}) {
         JsonData board = Object(name, place.position, {0, place.turn, 0});
-        board["template"]["asset"] = std::string("Plaza/") + name + ".prefab";
+        board["template"] = Asset(std::string("Plaza/") + name + ".prefab");
         group["children"].Add(std::move(board));
     }
     return group;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "content/generators/SceneObjects.h"
 #include "content/generators/gltf/GltfFile.h"
 #include "content/generators/market/Stall.h"
 #include "engine/device/Files.h"
@@ -174,33 +175,15 @@ void BlockAll(Floor& floor, const Square& square) {
 
 // ---- The template
 
-JsonData List(std::initializer_list<float> numbers) {
-    JsonData list = JsonData::Array();
-    for (const float number : numbers) list.Add(std::round(number * 1000) / 1000.0);
-    return list;
-}
-
-JsonData& AddComponent(JsonData& object, const std::string& type) {
-    JsonData component;
-    component["type"] = type;
-    component["fields"] = JsonData::Object();
-    object["components"].Add(std::move(component));
-    return object["components"][object["components"].Count() - 1]["fields"];
-}
-
 JsonData Target(const char* name, const char* type) {
-    JsonData target;
-    target["name"] = name;
+    JsonData target = Object(name);
     target["layer"] = Layer;
     AddComponent(target, std::string("Telvo.APPFramework.InputSDK.") + type);
     return target;
 }
 
 void AddBox(JsonData& target, Vector3 low, Vector3 high) {
-    const Vector3 middle = (low + high) / 2, size = high - low;
-    JsonData& box = AddComponent(target, "engine.BoxCollider");
-    box["center"] = List({middle.x, middle.y, middle.z});
-    box["size"] = List({size.x, size.y, size.z});
+    AddCollider(target, {.middle = (low + high) / 2, .size = high - low});
 }
 
 /// A floor to land on, seen only while somebody aims at it.
@@ -215,9 +198,8 @@ JsonData Area(const char* name, Floor floor, const std::string& assets) {
     }
     const std::string model = "Models/Teleport/" + std::string(name) + ".glb";
     GltfFile::SaveProp({{"TeleportAreaVisible", shown}}, name, assets + "/" + model);
-    JsonData look;
-    look["name"] = "Look";
-    look["template"]["asset"] = model;
+    JsonData look = Object("Look");
+    look["template"] = Asset(model);
     area["children"].Add(std::move(look));
     return area;
 }
@@ -234,13 +216,11 @@ JsonData Wall(const char* name, Vector3 low, Vector3 high) {
 }
 
 JsonData Point(const char* name, const char* title, Vector3 place, bool locked = false) {
-    JsonData point;
+    JsonData point = Object(name, place);
     point["part"] = "TeleportPoint";
-    point["name"] = name;
     point["layer"] = Layer;
     // Until somebody aims for the first time.
     point["active"] = false;
-    point["position"] = List({place.x, place.y, place.z});
     point["with"]["title"] = title;
     point["with"]["locked"] = locked;
     return point;
@@ -269,8 +249,7 @@ void WriteTargets(const Square& square, const std::string& assets) {
     ground.Settle({0, 0, CompassZ});
     terrace.Settle({0, TerraceHeight, NorthFront - 4});
 
-    JsonData targets;
-    targets["name"] = "PlazaTargets";
+    JsonData targets = Object("PlazaTargets");
     JsonData& children = targets["children"];
     children.Add(Area("Ground", std::move(ground), assets));
     children.Add(Area("Terrace", std::move(terrace), assets));
@@ -285,9 +264,8 @@ void WriteTargets(const Square& square, const std::string& assets) {
     children.Add(std::move(door));
 
     // Last, so that the targets are there when it looks for them.
-    JsonData mover;
-    mover["name"] = "MoveTeleport";
-    mover["template"]["asset"] = "Assets/Arts/Prefabs/Teleport/MoveTeleport.prefab";
+    JsonData mover = Object("MoveTeleport");
+    mover["template"] = Asset("Assets/Arts/Prefabs/Teleport/MoveTeleport.prefab");
     children.Add(std::move(mover));
     engine::files::Write(assets + "/Assets/Arts/Prefabs/Teleport/PlazaTargets.prefab", targets.Write());
 }
