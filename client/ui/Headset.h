@@ -7,8 +7,8 @@
 
 namespace Telvo::Zuzi::QEL::UI::headset {
 
-/// Turns a canvas made for the screen into a wall that the eye takes in from three metres away. It has less room
-/// than a screen, so that its texts can be read. It stays where it is.
+/// Turns a canvas made for the screen into a wall that the eye takes in from three metres away. It has less
+/// room than a screen, so that its texts can be read. It stays where it is.
 void StandInWorld(engine::ui::Canvas& canvas);
 /// At the height of the eyes, so many metres to where the head faces.
 engine::Vector3 PointBefore(const engine::Transform& head, float distance);
