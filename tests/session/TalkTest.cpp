@@ -1,6 +1,7 @@
 #include "client/core/Localization.h"
 #include "client/entrance/windows/Assembly.h"
 #include "client/entrance/windows/Question.h"
+#include "client/player/camera/PlayerThirdCamera.h"
 #include "session/boards/Tap.h"
 #include "session/social/Contacts.h"
 #include "session/talk/Calls.h"
@@ -82,6 +83,34 @@ TEST_F(TalkTest, WhoIsTappedCanBeMutedAndCalled) {
     EXPECT_EQ(talks->CurrentState(), State::Closed);
     talks->Reach(9, "Ann");
     EXPECT_THAT(TakeCalls(), Contains("world_phone_call 9")) << "from their talk, wherever they are";
+}
+
+TEST_F(TalkTest, WhoStandsBeforeABoardIsMeantAndNotTheBoard) {
+    head->AddComponent<engine::Camera>();
+    const auto camera = rig->AddComponent<MetaCore::PlayerThirdCamera>()->GetThirdCamera();
+    app.Step();
+    const engine::Vector2 middle = camera->PixelRectangle().Centre();
+    const engine::Ray sight = camera->ScreenPointToRay(middle);
+    SceneObject* board = SceneObject::Create("Board");
+    board->Transform().SetPosition(sight.origin + sight.direction * 6);
+    board->AddComponent<engine::BoxCollider>();
+    int taps = 0;
+    board->AddComponent<Hotfix::Tap>()->onTap += [&] { ++taps; };
+    const auto tapAt = [&](engine::Vector3 place) {
+        figure->Transform().SetPosition(place - engine::Vector3{0, 0.9f, 0});
+        app.Step();
+        for (const auto phase : {engine::ui::TouchPhase::Began, engine::ui::TouchPhase::Ended}) {
+            engine::Input::Get().Touch(3, phase, middle);
+            Run(0.1);
+        }
+    };
+    tapAt(sight.origin + sight.direction * 3);
+    EXPECT_EQ(talks->CurrentState(), State::Person);
+    EXPECT_EQ(taps, 0);
+    Card("Close");
+    tapAt(sight.origin + sight.direction * 9);
+    EXPECT_EQ(talks->CurrentState(), State::Closed);
+    EXPECT_EQ(taps, 1);
 }
 
 TEST_F(TalkTest, ALateAnswerToAnEarlierCallEndsNothing) {
