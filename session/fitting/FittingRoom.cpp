@@ -5,6 +5,7 @@
 #include "client/core/GlobalData.h"
 #include "client/core/Localization.h"
 #include "client/core/session/NetworkManager.h"
+#include "client/framework/App.h"
 #include "client/ui/UIManager.h"
 #include "client/ui/Utils.h"
 #include "client/world/replica/PlayerInfo.h"
@@ -22,6 +23,7 @@ using MetaCore::NetworkErrorCode;
 using MetaCore::NetworkManager;
 using Telvo::APPFramework::InputSDK::MoveTeleport;
 using Telvo::APPFramework::InputSDK::Player;
+using Telvo::APPFramework::Utility::App;
 
 namespace {
 
@@ -54,9 +56,11 @@ void FittingRoom::OnStarted() {
 }
 
 void FittingRoom::OnFrame() {
-    // During a call its card lies above the mirror, and not over somebody's hair.
+    // During a call its card lies above the mirror, and not over somebody's hair. With a headset on it hangs
+    // above the whole room.
     constexpr float Card = 200;
-    const float above = Model<Calls>().CurrentState() > Calls::State::Person ? Card : 0;
+    const bool isBelow = Model<Calls>().CurrentState() > Calls::State::Person && !App::IsVR();
+    const float above = isBelow ? Card : 0;
     engine::RectangleTransform& room = *engine::RectangleTransform::Of(*mirror->Owner().Parent());
     if (room.SizeDelta().y == -above) return;
     room.SetSizeDelta({room.SizeDelta().x, -above});
