@@ -38,7 +38,6 @@ void Mirror::OnCreated() {
         m_seen = std::exchange(main->cullingMask, 0);
         m_clear = std::exchange(main->clear, engine::CameraClear::Colour);
     }
-    m_camera->fieldOfView = Angle;
     m_camera->depth = -100;
     m_view = m_goal = Whole;
 }
@@ -109,6 +108,11 @@ void Mirror::FitPicture() {
               height = std::max(1, static_cast<int>(std::lround(size.y * scale)));
     if (m_camera->target && m_camera->target->Width() == width && m_camera->target->Height() == height)
         return;
+    // A tall one shows more above and below, and not less at the sides.
+    constexpr float Narrowest = 0.55f;
+    const float taller = std::max(Narrowest * static_cast<float>(height) / static_cast<float>(width), 1.0f);
+    m_camera->fieldOfView =
+        2 * std::atan(taller * std::tan(Angle / 2 * engine::DegreesToRadians)) * engine::RadiansToDegrees;
     m_camera->target = engine::Asset<engine::RenderTexture>::Make(width, height);
     GetComponent<engine::ui::RawImage>()->SetPicture(m_camera->target);
 }
