@@ -128,9 +128,7 @@ void AddChimney(Prop& prop, float x, float y, float z) {
     AddBar(prop, "Rough", {x - 0.42f, y + 1.5f, z - 0.35f}, {x + 0.42f, y + 1.62f, z + 0.35f},
            {0.70f, 0.66f, 0.62f, 1});
     for (const float dx : {-0.16f, 0.16f})
-        prop.Add("Rough",
-                 Lathe({{0.09f, 0}, {0.10f, 0.35f}, {0.06f, 0.35f}, {0, 0.1f}}, 6, 50)
-                     .Move({x + dx, y + 1.62f, z}),
+        prop.Add("Rough", Lathe({{0.09f, 0}, {0.10f, 0.35f}}, 6, 50).Move({x + dx, y + 1.62f, z}),
                  {0.66f, 0.40f, 0.31f, 1});
 }
 
@@ -177,6 +175,33 @@ void AddAtticWindow(Prop& prop, Vector3 middle, float turn, Colour frame) {
     prop.Add(window, Matrix::Place(middle, Quaternion::Euler({0, turn, 0}), Vector3::One()));
 }
 
+/// The side below a roof; a high one's is hung with tiles, each row in the shade of the one above.
+void AddGable(Prop& prop, const BuildingPlan& plan, const std::vector<Vector2>& outline, float x) {
+    const bool hung = plan.roof == Roof::Mansard;
+    for (size_t i = 1; i <= outline.size() / 2; ++i) {
+        const Vector2 foot = outline[i - 1], way = outline[i] - foot;
+        const int rows = hung ? static_cast<int>(std::lround(way.y / 0.42f)) : 1;
+        for (int row = 0; row < rows; ++row) {
+            const Vector2 low = foot + way * (static_cast<float>(row) / rows),
+                          high = foot + way * (static_cast<float>(row + 1) / rows);
+            Surface strip;
+            for (const Vector2 at : {low, high}) {
+                strip.Add({x, at.y, at.x});
+                strip.Add({x, at.y, plan.depth - at.x});
+            }
+            strip.AddTriangle(0, 1, 2);
+            if (i < outline.size() / 2 || row + 1 < rows) strip.AddTriangle(1, 3, 2);
+            if (x > 0) strip.Flip();
+            strip.Smooth().Paint([&](Vector3 p, Vector3) {
+                const float bright = p.y > low.y + 0.1f ? 0.72f : 1.12f;
+                return hung ? Colour{bright, bright, bright, 1} : Colour::White();
+            });
+            const auto seed = static_cast<uint32_t>(i * 57 + row * 7);
+            prop.Add("Rough", std::move(strip), hung ? Vary(plan.tiles, seed, 0.14f) : plan.wall * 0.95f);
+        }
+    }
+}
+
 void AddRoof(Prop& prop, const BuildingPlan& plan, float top) {
     const float half = plan.width / 2 + 0.12f, deep = plan.depth, y = top + 0.16f;
     // Seen from the side: (depth, height) from the front eaves over the ridge to the back.
@@ -193,27 +218,16 @@ void AddRoof(Prop& prop, const BuildingPlan& plan, float top) {
                       static_cast<int>((plan.seed + bay * 3) % WindowCount));
         }
     }
-    Surface gables[2];
-    for (size_t i = 0; i < outline.size(); ++i) {
-        for (Surface& gable : gables)
-            gable.Add({(half - 0.10f) * (&gable == gables ? -1.0f : 1.0f), outline[i].y, outline[i].x});
-        if (i == 0) continue;
+    for (const float side : {-1.0f, 1.0f}) AddGable(prop, plan, outline, side * (half - 0.10f));
+    for (size_t i = 1; i < outline.size(); ++i) {
         const Vector3 from{-half, outline[i - 1].y, outline[i - 1].x},
             way = Vector3{-half, outline[i].y, outline[i].x} - from;
-        // The back is never seen from near.
-        if (way.y > 0)
+        // The back is never seen from near, nor from above what lies so flat.
+        if (way.y > way.z * 0.5f)
             AddTiles(prop, from, {2 * half, 0, 0}, way, plan.tiles);
         else
             prop.Add("Rough", Panel(from, way, {2 * half, 0, 0}), plan.tiles);
-        if (i > 1) {
-            const auto corner = static_cast<uint32_t>(i);
-            gables[0].AddTriangle(0, corner, corner - 1);
-            gables[1].AddTriangle(0, corner - 1, corner);
-        }
     }
-    // A high roof's sides are hung with slates.
-    const Colour side = plan.roof == Roof::Mansard ? plan.tiles * 1.15f : plan.wall * 0.95f;
-    for (Surface& gable : gables) prop.Add("Rough", gable.Smooth().Paint(Colour::White()), side);
     if (plan.left) AddAtticWindow(prop, {-half + 0.09f, y + 1.25f, deep / 2}, 90, plan.trim);
     if (plan.right) AddAtticWindow(prop, {half - 0.09f, y + 1.25f, deep / 2}, -90, plan.trim);
     AddChimney(prop, (plan.seed % 2 ? 0.3f : -0.28f) * plan.width, outline[outline.size() / 2].y - 1.1f,
