@@ -203,10 +203,22 @@ void AddPastries(Prop& goods) {
             }
         }
     }
-    // Loaves, two high.
+    // Loaves with floury cuts, and above them iced cakes with a cherry.
+    const Colour icings[] = {Cream, {0.94f, 0.62f, 0.64f, 1}, {0.42f, 0.24f, 0.16f, 1}};
     Stock([&](Vector3 foot, uint32_t i) {
-        AddShelved(goods, {{0.13f, 0}, {0.15f, 0.05f}, {0.09f, 0.12f}}, foot, Vary(crust, i, 0.2f));
-        AddShelved(goods, {{0.11f, 0.10f}, {0.12f, 0.15f}, {0.06f, 0.21f}}, foot, Vary(crust, i + 50, 0.2f));
+        if (i < 6) {
+            AddShelved(goods, {{0.14f, 0}, {0.165f, 0.06f}, {0.135f, 0.12f}, {0.07f, 0.145f}}, foot,
+                       Vary({0.98f, 0.70f, 0.36f, 1}, i, 0.1f));
+            for (const float x : {-0.07f, -0.01f, 0.05f}) {
+                const Surface cut =
+                    Panel(foot + Vector3{x, 0.05f, -0.11f}, {-0.02f, 0, 0}, {0.03f, 0.065f, 0});
+                goods.Glow(InLamplight(cut, ByLamp(Cream)));
+            }
+            return;
+        }
+        AddShelved(goods, {{0.13f, 0}, {0.13f, 0.08f}}, foot, {0.92f, 0.74f, 0.46f, 1});
+        AddShelved(goods, {{0.14f, 0.07f}, {0.14f, 0.125f}, {0.12f, 0.14f}}, foot, icings[i % 3]);
+        AddShelved(goods, {{0.022f, 0.14f}, {0.022f, 0.18f}}, foot, {0.78f, 0.20f, 0.20f, 1});
     });
 }
 
