@@ -140,7 +140,7 @@ engine::Task<std::shared_ptr<const Wardrobe::Body>> Wardrobe::FetchBody(bool wom
         const std::string name = object.Name();
         // Hair and clothes are round all over: a pixel more or less doesn't show.
         if (name == "head_mesh") renderer->tolerance = 0.6f;
-        if (name == "left_hand_mesh") renderer->tolerance = 1.2f;
+        if (name == "left_hand_mesh") renderer->tolerance = 1.3f;
         if (name != "face_mesh" && name != "head_mesh" && name != "left_hand_mesh") spare.push_back(&object);
     });
     for (engine::SceneObject* object : spare) object->Destroy();
