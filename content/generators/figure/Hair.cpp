@@ -372,6 +372,9 @@ Surface Curls(float size, float low, int count) {
     Surface hair = Polygonise(curls, {{-0.15f, -0.16f, -0.17f}, {0.15f, 0.18f, 0.14f}}, 0.0048f);
     Simplify(hair, {.triangles = 1450});
     SnapTo(curls, hair, 0.003f);
+    // The light falls on the hair as a whole more than on each curl, or those that shine look like patches.
+    for (size_t i = 0; i < hair.VertexCount(); ++i)
+        hair.normals[i] = Unit(Lerp(hair.normals[i], Slope(volume, hair.positions[i]), 0.6f));
     return hair.Paint([&](Vector3 p, Vector3) {
         const float out = Step(-0.004f, size * 0.5f, volume(p)), value = 0.55f + 0.36f * out;
         return Colour{value, value, value, 0.5f + 0.5f * out};
