@@ -110,8 +110,8 @@ void Visit::HangUp() {
     if (!m_role || partner == 0) return;
     const std::string room = RoomOf(m_role->id, partner);
     m_rooms.Close(room);
-    m_town.Address(*m_role, partner, Goodbye);
-    const Role* other = m_town.FindRole(partner);
+    Role* other = m_town.FindRole(partner);
+    if (other && other->LivesHere()) other->partners[m_role->id] = Goodbye;
     if (!other || !other->visit || other->visit->m_partner != m_role->id) return;
     other->visit->m_partner = 0;
     other->visit->m_calling = false;

@@ -34,6 +34,12 @@ std::string NameOf(bool woman, size_t number) {
     return std::string(Families[family]) + given[(number / std::size(Families) + family) % std::size(given)];
 }
 
+/// Degrees.
+float Heading(float x, float z) {
+    const float degrees = std::atan2(x, z) * 57.29578f;
+    return degrees < 0 ? degrees + 360 : degrees;
+}
+
 }  // namespace
 
 Residents::Residents(Town& town, const Space& space, int walking)
@@ -128,23 +134,30 @@ void Residents::Step() {
 }
 
 bool Residents::Listen(Being& being) {
-    constexpr float Near = 8;
-    Role& role = *being.role;
-    if (role.listens <= 0) return false;
-    --role.listens;
-    const auto partner = m_town.beings.find(role.partner);
-    if (partner == m_town.beings.end() || partner->second.copy != being.copy) return false;
-    const float x = partner->second.position[0] - being.position[0],
-                z = partner->second.position[2] - being.position[2];
-    if (std::hypot(x, z) > Near) return false;
-    TurnTo(being, std::atan2(x, z) * 57.29578f);
-    return true;
+    // As far as from where people arrive.
+    constexpr float Near = 15;
+    std::map<uint64_t, int>& partners = being.role->partners;
+    std::erase_if(partners, [](const auto& partner) { return partner.second == 0; });
+    int longest = 0;
+    float heading = 0;
+    for (auto& [id, steps] : partners) {
+        const int left = steps--;
+        const auto partner = m_town.beings.find(id);
+        if (left <= longest || partner == m_town.beings.end() || partner->second.copy != being.copy) continue;
+        const float x = partner->second.position[0] - being.position[0],
+                    z = partner->second.position[2] - being.position[2];
+        if (std::hypot(x, z) > Near) continue;
+        longest = left;
+        heading = Heading(x, z);
+    }
+    if (longest > 0) TurnTo(being, heading);
+    return longest > 0;
 }
 
 void Residents::TurnTo(Being& being, float degrees) {
     constexpr float Least = 8;
     if (std::abs(std::remainder(degrees - being.direction[1], 360.0f)) > Least)
-        m_town.Walk(being, being.position, {0, degrees < 0 ? degrees + 360 : degrees, 0});
+        m_town.Walk(being, being.position, {0, degrees, 0});
 }
 
 void Residents::Walk(Resident& resident) {
@@ -161,8 +174,7 @@ void Residents::Walk(Resident& resident) {
     const bool arrives = rest <= step;
     for (size_t i = 0; i < 3; ++i) next[i] = arrives ? goal[i] : being.position[i] + way[i] * step / rest;
     if (rest > 0.01f) GiveWay(resident, {way[0] / rest, 0, way[2] / rest}, next);
-    const float turn = rest > 0 ? std::atan2(way[0], way[2]) * 57.29578f : being.direction[1];
-    if (rest > 0.01f) m_town.Walk(being, next, {0, turn < 0 ? turn + 360 : turn, 0});
+    if (rest > 0.01f) m_town.Walk(being, next, {0, Heading(way[0], way[2]), 0});
     if (!arrives) return;
 
     const std::vector<size_t>& ways = m_places.neighbours[resident.to];

@@ -186,8 +186,8 @@ void Town::Wrote(const Role& writer, Role& resident) {
 void Town::Address(const Role& user, uint64_t resident, int steps) {
     Role* role = FindRole(resident);
     if (!role || !role->LivesHere()) return;
-    role->partner = user.id;
-    role->listens = steps;
+    int& left = role->partners[user.id];
+    left = std::max(left, steps);
 }
 
 Role* Town::FindRole(uint64_t id) {

@@ -51,8 +51,7 @@ struct Role {
     /// Of one who lives here: who has written to them lately, and when.
     std::map<uint64_t, uint64_t> writers;
     /// The same one's: who talks with them, and for how many more of their steps.
-    uint64_t partner = 0;
-    int listens = 0;
+    std::map<uint64_t, int> partners;
     /// Until then its voice isn't wanted in any space, in milliseconds since 1970.
     uint64_t bannedUntil = 0;
     uint32_t timesSilenced = 0;
@@ -174,7 +173,8 @@ public:
     nlohmann::ordered_json Manner(const Role& resident, const char* what) const;
     /// Somebody has written to a resident, who may want to become friends then.
     void Wrote(const Role& writer, Role& resident);
-    /// Has a resident stop and turn to a user who is near, for so many half seconds.
+    /// Has a resident stop and turn to a user who is near, for so many half seconds at least, unless somebody
+    /// near talks with them for longer.
     void Address(const Role& user, uint64_t resident, int steps = 30);
     /// Writes what changed in a user's role. Throws std::runtime_error.
     void KeepRoles() const;

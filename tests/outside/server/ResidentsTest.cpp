@@ -98,6 +98,23 @@ TEST_F(ResidentsTest, WhoIsTalkedToStopsAndTurnsToTheUserForAWhile) {
         for (int i = 0; i < 4; ++i) residents.Step();
         EXPECT_FALSE(looksAtUser(id));
     }
+
+    // During a call, whatever is written, and whoever else comes.
+    const world::Role& other = town.AddRole("8", "you", 0);
+    town.Enter({.id = other.id, .position = {-9, 0, -3}, .copy = world::SpaceWith("Plaza").Copy()});
+    town.Address(user, stands, 100);
+    town.Address(user, stands);
+    town.Address(other, stands);
+    for (int i = 0; i < 40; ++i) {
+        residents.Step();
+        ASSERT_TRUE(looksAtUser(stands)) << i;
+    }
+    // Who calls from elsewhere doesn't see it.
+    town.beings[user.id].position[0] = 100;
+    town.Address(other, stands);
+    const world::Vector before = town.beings[stands].direction;
+    residents.Step();
+    EXPECT_NE(town.beings[stands].direction, before);
 }
 
 TEST_F(ResidentsTest, EverybodyHasAPortraitAndUsersKeepTheirs) {
