@@ -81,6 +81,7 @@ void Hostess::PointAt(Vector3 place) {
 }
 
 void Hostess::StandOut() {
+    if (const auto gaze = Owner().GetComponentBelow<Gaze>()) gaze->isPortrayed = true;
     Owner().Walk(true, [this](SceneObject& part) {
         if (part.Layer() == CloseUp()) return;
         m_layers.emplace_back(&part, part.Layer());
@@ -89,9 +90,8 @@ void Hostess::StandOut() {
 }
 
 void Hostess::ShowFace(const engine::Asset<engine::RenderTexture>& picture) {
-    // That camera stands right before her, wherever the user is.
-    if (const auto gaze = m_figure ? m_figure->GetComponent<Gaze>() : nullptr) gaze->SetEnabled(!picture);
     if (!picture) {
+        if (const auto gaze = Owner().GetComponentBelow<Gaze>(true)) gaze->isPortrayed = false;
         if (m_camera) m_camera->Owner().Destroy();
         for (const auto& [part, layer] : std::exchange(m_layers, {})) {
             if (part) part->SetLayer(layer);

@@ -45,13 +45,13 @@ void Gaze::OnAfterFrame() {
     const Vector3 away = camera->Transform().Position() - Transform().Position();
     const auto animator = m_figure->Animator();
     const bool holdsStill = !animator || animator->speed == 0;
-    if (holdsStill || away.SquaredLength() > Seen * Seen) return LetGo();
+    if (holdsStill || (!isPortrayed && away.SquaredLength() > Seen * Seen)) return LetGo();
     if (!m_head) {
         const auto& bones = m_figure->Bones().BoneDic;
         m_head = bones.at("head");
         m_face = bones.at("face_mesh")->GetComponent<engine::SkinnedMeshRenderer>();
     }
-    const float seconds = engine::Application::Get().clock.FrameTime();
+    const float seconds = engine::FrameTime();
     Blink(seconds);
     const auto tracked = GetComponent<BodyIK>();
     if (!tracked || !tracked->Enabled()) Look(seconds);
@@ -110,7 +110,10 @@ Vector3 Gaze::Towards(const engine::Transform& eyes) const {
 
 void Gaze::Look(float seconds) {
     m_changesIn -= seconds;
-    if (m_changesIn < 0) Choose();
+    if (isPortrayed)
+        m_other = nullptr;
+    else if (m_changesIn < 0)
+        Choose();
     if (m_other) {
         const Vector3 way = Towards(*m_other);
         const float side = std::atan2(way.x, way.z) * engine::RadiansToDegrees,

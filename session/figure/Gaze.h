@@ -11,6 +11,9 @@ namespace Hotfix {
 /// On the figure's own object. Whoever wears a headset turns the head alone, and only blinks.
 class Gaze : public engine::Component {
 public:
+    /// While a camera of its own shows the face, wherever the user is: then it blinks, and looks at nobody.
+    bool isPortrayed = false;
+
     void OnCreated() override;
     void OnAfterFrame() override;
     void OnDisabled() override { LetGo(); }

@@ -4,6 +4,7 @@
 #include "client/avatar/kit/BlendShapeModel.h"
 #include "client/core/objects/NetworkPlayer.h"
 #include "client/core/objects/NetworkSetting.h"
+#include "client/facade/NetworkObject.h"
 #include "client/player/BodyIK.h"
 #include "engine/assets/Content.h"
 #include "engine/base/Crypto.h"
@@ -13,6 +14,7 @@
 #include "engine/render/Camera.h"
 #include "engine/render/Drawing.h"
 #include "outside/looks/Composer.h"
+#include "session/assistant/Hostess.h"
 #include "session/figure/Figure.h"
 #include "session/guests/Usher.h"
 #include "tests/session/FigureTables.h"
@@ -171,36 +173,60 @@ TEST_F(HeadsetFigureTest, WhoSitsInATheatreDoesSoAlsoWhileTheyClap) {
     Core::GlobalData::Instance().Me = nullptr;
 }
 
-TEST_F(FigureTest, ItMeetsTheEyesOfWhoIsNearAndBlinks) {
-    const auto eye = SceneObject::Create("Camera")->AddComponent<engine::Camera>();
-    eye->Owner().SetTag("MainCamera");
-    const auto user = SceneObject::Create("User")->AddComponent<Core::NetworkAvatar>();
-    user->HeadAnchor = &SceneObject::Create("Head", &user->Owner())->Transform();
-    user->HeadAnchor->SetPosition({1.5f, 1.5f, 1.5f});
-    const auto me = Core::GlobalData::Instance().Me = std::make_shared<Core::NetworkPlayer>(7, "", true);
-    me->Avatar = user.Get();
-    const Figure& figure = Dress(true, "", "");
-    const auto& bones = figure.Bones().BoneDic;
-    const auto& face = *bones.at("face_mesh")->GetComponent<engine::SkinnedMeshRenderer>();
-    constexpr auto Lid = static_cast<size_t>(LOM::Ivra::BlendShapeName::EyeBlinkLeft);
+/// The user stands at the right, before whoever is dressed.
+class GazeTest : public FigureTest {
+protected:
+    GazeTest() {
+        eye->Owner().SetTag("MainCamera");
+        const auto user = SceneObject::Create("User")->AddComponent<Core::NetworkAvatar>();
+        user->HeadAnchor = &SceneObject::Create("Head", &user->Owner())->Transform();
+        user->HeadAnchor->SetPosition({1.5f, 1.5f, 1.5f});
+        const auto me = Core::GlobalData::Instance().Me = std::make_shared<Core::NetworkPlayer>(7, "", true);
+        me->Avatar = user.Get();
+    }
+    ~GazeTest() override { Core::GlobalData::Instance().Me = nullptr; }
+
+    void Watch(const Figure& figure) {
+        const auto& bones = figure.Bones().BoneDic;
+        const auto& face = *bones.at("face_mesh")->GetComponent<engine::SkinnedMeshRenderer>();
+        constexpr auto Lid = static_cast<size_t>(LOM::Ivra::BlendShapeName::EyeBlinkLeft);
+        for (int frame = 0; frame < 600; ++frame) {
+            app.Step(1 / 30.0);
+            closed = std::max(closed, face.BlendShapeWeight(Lid));
+            open += face.BlendShapeWeight(Lid) == 0;
+            const Vector3 ahead = bones.at("head")->Forward();
+            const float side = std::atan2(ahead.x, ahead.z) * engine::RadiansToDegrees;
+            meets += std::abs(side - 45) < 3;
+            farthest = std::max(farthest, std::abs(side));
+        }
+        EXPECT_GT(closed, 50);
+        EXPECT_GT(open, 500);
+    }
+
+    engine::Maybe<engine::Camera> eye = SceneObject::Create("Camera")->AddComponent<engine::Camera>();
     float closed = 0, farthest = 0;
     int open = 0, meets = 0;
-    for (int frame = 0; frame < 600; ++frame) {
-        app.Step(1 / 30.0);
-        closed = std::max(closed, face.BlendShapeWeight(Lid));
-        open += face.BlendShapeWeight(Lid) == 0;
-        const Vector3 ahead = bones.at("head")->Forward();
-        const float side = std::atan2(ahead.x, ahead.z) * engine::RadiansToDegrees;
-        meets += std::abs(side - 45) < 3;
-        farthest = std::max(farthest, std::abs(side));
-    }
-    EXPECT_GT(closed, 50);
-    EXPECT_GT(open, 500);
+};
+
+TEST_F(GazeTest, ItMeetsTheEyesOfWhoIsNearAndBlinks) {
+    Watch(Dress(true, "", ""));
     // Not all the time.
     EXPECT_GT(meets, 60);
     EXPECT_LT(meets, 540);
     EXPECT_LT(farthest, 50);
-    Core::GlobalData::Instance().Me = nullptr;
+}
+
+TEST_F(GazeTest, InACloseUpTheHostessBlinksAndLooksAhead) {
+    eye->Transform().SetPosition({0, 0, 30});
+    SceneObject* her = SceneObject::Create("Her");
+    her->AddComponent<Telvo::VR::Vask::NetworkObject>();
+    Figure& figure = *SceneObject::Create("Figure", her)->AddComponent<Figure>();
+    figure.woman = true;
+    // Her panel may be open before she is dressed.
+    her->AddComponent<Hostess>()->ShowFace(engine::Asset<engine::RenderTexture>::Make(16, 16));
+    ASSERT_TRUE(app.StepUntil([&] { return figure.IsDressed(); }));
+    Watch(figure);
+    EXPECT_EQ(meets, 0);
 }
 
 TEST_F(FigureTest, OthersCantMakeAFigureThatFillsTheSquare) {
