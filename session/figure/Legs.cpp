@@ -104,7 +104,8 @@ void Legs::OnAfterFrame() {
 /// Looks around now and then, if nobody has it do something else.
 void Legs::Stand(float seconds) {
     constexpr float Once = 7, Soft = 0.5f;
-    const bool rested = m_shown == "idle" || m_shown == "idle2";
+    // What others had it do while it looked around has led back to "idle".
+    const bool rested = m_shown == "idle" || (m_shown == "idle2" && !m_body->Current().Is("idle"));
     m_restsFor -= seconds;
     if (!rested || m_restsFor < -Once) m_restsFor = RestsFor();
     if (!rested) return Show("idle", 0.25f);

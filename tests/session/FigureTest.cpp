@@ -16,6 +16,7 @@
 #include "outside/looks/Composer.h"
 #include "session/assistant/Hostess.h"
 #include "session/figure/Figure.h"
+#include "session/figure/Legs.h"
 #include "session/guests/Usher.h"
 #include "tests/session/FigureTables.h"
 
@@ -227,6 +228,20 @@ TEST_F(GazeTest, InACloseUpTheHostessBlinksAndLooksAhead) {
     ASSERT_TRUE(app.StepUntil([&] { return figure.IsDressed(); }));
     Watch(figure);
     EXPECT_EQ(meets, 0);
+}
+
+TEST_F(FigureTest, WhoIsInterruptedLooksAroundAgainLater) {
+    const Figure& figure = Dress(true, "", "");
+    engine::Animator& body = *figure.Animator();
+    figure.Owner().AddComponent<Legs>()->Follow(*figure.Owner().AddComponent<Core::NetworkAvatar>(), body);
+    for (int time = 0; time < 2; ++time) {
+        int frames = 0;
+        while (!body.Current().Is("idle2") && ++frames < 300) app.Step(0.1);
+        EXPECT_LT(frames, 300) << time;
+        body.CrossFade("idle", 0.2f);
+        // Until it would have ended.
+        for (int frame = 0; frame < 80; ++frame) app.Step(0.1);
+    }
 }
 
 TEST_F(FigureTest, OthersCantMakeAFigureThatFillsTheSquare) {
