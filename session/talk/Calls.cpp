@@ -108,16 +108,25 @@ void Calls::OnCreated() {
 
 // ---- People
 
+bool Calls::TakesTaps() const {
+    const auto& space = MetaCore::GlobalData::Instance().CurSpaceConfig;
+    return m_state <= State::Person && (!space || space->clickAvatar.enable);
+}
+
 void Calls::LetTap(const PlayerRecord& player) {
     if (player->IsSelf || !player->Avatar) return;
     SceneObject& figure = player->Avatar->Owner();
-    if (figure.GetComponent<engine::CapsuleCollider>()) return;
-    MakeTappable(figure).onTap += {this, [this, id = player->NetworkId] { OnTapped(id); }};
+    engine::Maybe<Tap> tap = figure.GetComponentBelow<Tap>(true);
+    if (!tap) {
+        tap = &MakeTappable(figure);
+        tap->onTap += {this, [this, id = player->NetworkId] { OnTapped(id); }};
+    }
+    // Or it would be lost for what is behind them.
+    tap->GetComponent<engine::Collider>()->SetEnabled(TakesTaps());
 }
 
 void Calls::OnTapped(uint64_t id) {
-    const auto& space = MetaCore::GlobalData::Instance().CurSpaceConfig;
-    if (m_state > State::Person || (space && !space->clickAvatar.enable)) return;
+    if (!TakesTaps()) return;
     Choose(id);
     // Who lives here turns to whoever wants to talk.
     constexpr auto Player = static_cast<int32_t>(MetaCore::EnumGameObjectType::Player);
@@ -274,6 +283,7 @@ engine::Task<> Calls::GiveUp() {
 
 void Calls::Show(State state) {
     m_state = state;
+    for (const PlayerRecord& player : NetworkSetting::Instance()->GetAllPlayer()) LetTap(player);
     m_waiting.Stop();
     m_bell->Stop();
     if (state == State::Closed) return m_card ? UIManager::Instance()->Close(m_card.Get()) : void();

@@ -27,7 +27,8 @@ private:
     using PlayerRecord = std::shared_ptr<Telvo::Zuzi::QEL::MetaCore::NetworkPlayer>;
     using CallInfo = Telvo::Zuzi::QEL::World::Protocol::Defines::PhoneCallInfo;
 
-    /// Somebody's figure can be tapped from now on.
+    bool TakesTaps() const;
+    /// Somebody's figure can be tapped, while that does something.
     void LetTap(const PlayerRecord& player);
     void Choose(uint64_t other);
     /// The other one's, also when they aren't near any more.

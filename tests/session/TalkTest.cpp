@@ -111,6 +111,15 @@ TEST_F(TalkTest, WhoStandsBeforeABoardIsMeantAndNotTheBoard) {
     tapAt(sight.origin + sight.direction * 9);
     EXPECT_EQ(talks->CurrentState(), State::Closed);
     EXPECT_EQ(taps, 1);
+    // Nobody else can be called meanwhile.
+    talks->Reach(9, "Ann");
+    tapAt(sight.origin + sight.direction * 3);
+    EXPECT_EQ(taps, 2);
+    Run(0.6);
+    Card("HangUp");
+    tapAt(sight.origin + sight.direction * 3);
+    EXPECT_EQ(talks->CurrentState(), State::Person);
+    EXPECT_EQ(taps, 2);
 }
 
 TEST_F(TalkTest, ALateAnswerToAnEarlierCallEndsNothing) {
