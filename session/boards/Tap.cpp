@@ -1,9 +1,6 @@
 #include "session/boards/Tap.h"
 
 #include "client/facade/events/Events.h"
-#include "client/player/camera/PlayerThirdCamera.h"
-#include "engine/scene/Scenes.h"
-#include "engine/ui/events/InputSource.h"
 #include "session/common/Lifting.h"
 
 namespace Hotfix {
@@ -12,21 +9,9 @@ using Telvo::VR::Vask::Global::Event::TeleportEventListener;
 
 void Tap::OnCreated() {
     Owner().GetOrAddComponent<TeleportEventListener>()->onTriggerClick +=
-        {this, [this](Teleport::GazeType type) {
-             // Lasers and hands only meet what is in front.
-             if (type != Teleport::GazeType::Touch || IsInFront()) StartTask(AwaitRelease());
+        {this, [this](Teleport::GazeType pointer) {
+             if (IsInFront(Owner(), pointer)) StartTask(AwaitRelease());
          }};
-}
-
-bool Tap::IsInFront() const {
-    const auto view = engine::Scenes::Get().FindFirst<Telvo::Zuzi::QEL::MetaCore::PlayerThirdCamera>();
-    const auto camera = view ? view->GetThirdCamera() : nullptr;
-    if (!camera) return true;
-    const engine::Vector2 place = engine::ui::InputSource::Current().TapPosition();
-    for (const engine::RayHit& hit : engine::physics::RaycastAll(camera->ScreenPointToRay(place))) {
-        if (const auto first = hit.Object().GetComponent<Tap>()) return &*first == this;
-    }
-    return true;
 }
 
 engine::Task<> Tap::AwaitRelease() {

@@ -15,8 +15,6 @@ public:
     BOOST_DESCRIBE_CLASS(Tap, (engine::Component), (onTap), (), ())
 
 private:
-    /// Who stands before a board is meant, and not the board.
-    bool IsInFront() const;
     engine::Task<> AwaitRelease();
 };
 

@@ -2,6 +2,9 @@
 
 #include <optional>
 
+#include "client/facade/events/Events.h"
+#include "client/player/camera/PlayerThirdCamera.h"
+#include "engine/scene/Scenes.h"
 #include "engine/ui/events/EventSystem.h"
 #include "engine/ui/events/InputSource.h"
 
@@ -36,6 +39,19 @@ Press Follow(std::optional<int> finger, Vector2 last) {
 }
 
 }  // namespace
+
+bool IsInFront(const engine::SceneObject& tapped, Teleport::GazeType pointer) {
+    using Telvo::VR::Vask::Global::Event::TeleportEventListener;
+    const auto view = engine::Scenes::Get().FindFirst<Telvo::Zuzi::QEL::MetaCore::PlayerThirdCamera>();
+    const auto camera = view ? view->GetThirdCamera() : nullptr;
+    // Lasers and hands only meet what is in front.
+    if (!camera || pointer != Teleport::GazeType::Touch) return true;
+    const Vector2 place = InputSource::Current().TapPosition();
+    for (const engine::RayHit& hit : engine::physics::RaycastAll(camera->ScreenPointToRay(place))) {
+        if (hit.Object().GetComponent<TeleportEventListener>()) return &hit.Object() == &tapped;
+    }
+    return true;
+}
 
 engine::Task<bool> LiftsInPlace() {
     const std::optional<int> finger = NewFinger();

@@ -37,7 +37,9 @@ void House::OnCreated() {
     m_gong = FindInScene("Gong").Get();
     if (m_gong) {
         m_gong->GetOrAddComponent<TeleportEventListener>()->onTriggerClick +=
-            {this, [this](auto) { StartTask(AwaitStroke()); }};
+            {this, [this](auto pointer) {
+                 if (IsInFront(*m_gong, pointer)) StartTask(AwaitStroke());
+             }};
     }
     if (const auto world = engine::Scenes::Get().FindFirst<RenderParticlesManagerHandler>(true))
         m_venue = world->GetComponent<Telvo::VR::Vask::NetworkObject>();
