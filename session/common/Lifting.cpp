@@ -2,8 +2,7 @@
 
 #include <optional>
 
-#include "client/facade/events/Events.h"
-#include "client/player/camera/PlayerThirdCamera.h"
+#include "client/facade/PlayerControls.h"
 #include "engine/scene/Scenes.h"
 #include "engine/ui/events/EventSystem.h"
 #include "engine/ui/events/InputSource.h"
@@ -42,7 +41,7 @@ Press Follow(std::optional<int> finger, Vector2 last) {
 
 bool IsInFront(const engine::SceneObject& tapped, Teleport::GazeType pointer) {
     using Telvo::VR::Vask::Global::Event::TeleportEventListener;
-    const auto view = engine::Scenes::Get().FindFirst<Telvo::Zuzi::QEL::MetaCore::PlayerThirdCamera>();
+    const auto view = engine::Scenes::Get().FindFirst<Telvo::VR::Vask::PlayerThirdCamera>();
     const auto camera = view ? view->GetThirdCamera() : nullptr;
     // Lasers and hands only meet what is in front.
     if (!camera || pointer != Teleport::GazeType::Touch) return true;

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "client/player/rig/Teleport.h"
+#include "client/facade/events/Events.h"
 #include "engine/scene/Task.h"
 
 namespace Hotfix {

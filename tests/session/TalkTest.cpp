@@ -1,6 +1,7 @@
 #include "client/core/Localization.h"
 #include "client/entrance/windows/Assembly.h"
 #include "client/entrance/windows/Question.h"
+#include "client/facade/PlayerControls.h"
 #include "client/player/camera/PlayerThirdCamera.h"
 #include "session/boards/Tap.h"
 #include "session/social/Contacts.h"
@@ -88,6 +89,7 @@ TEST_F(TalkTest, WhoIsTappedCanBeMutedAndCalled) {
 TEST_F(TalkTest, WhoStandsBeforeABoardIsMeantAndNotTheBoard) {
     head->AddComponent<engine::Camera>();
     const auto camera = rig->AddComponent<MetaCore::PlayerThirdCamera>()->GetThirdCamera();
+    rig->AddComponent<Telvo::VR::Vask::PlayerThirdCamera>();
     app.Step();
     const engine::Vector2 middle = camera->PixelRectangle().Centre();
     const engine::Ray sight = camera->ScreenPointToRay(middle);
