@@ -30,7 +30,10 @@ void UIManager::OnCreated() {
     if (App::IsVR()) headset::MakeKeyboard();
     const auto canvas = mCanvas();
     if (!canvas) return;
-    if (App::IsVR()) headset::StandInWorld(*canvas);
+    if (App::IsVR()) {
+        headset::StandInWorld(*canvas);
+        if (tipsTrans) headset::BringForward(*tipsTrans, UI_FAR);
+    }
     canvasW = canvas->Rectangle().Size().x / 2;
 }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "client/core/assets/AssetsCenter.h"
+#include "client/framework/App.h"
 #include "client/ui/Templates.h"
 #include "client/ui/UIManager.h"
 #include "client/ui/tips/TipsQueManager.h"
@@ -78,7 +79,9 @@ void Tips::FindPlace() {
     }
     std::ranges::sort(taken, {}, &engine::Rectangle::y);
     RectangleTransform& own = *RectangleTransform::Of(Owner());
-    engine::Vector2 position = own.AnchoredPosition();
+    /// In a headset, below the windows and their buttons and keys.
+    constexpr engine::Vector2 InHeadset{0, -240};
+    engine::Vector2 position = APPFramework::Utility::App::IsVR() ? InHeadset : own.AnchoredPosition();
     for (const engine::Rectangle& place : taken) {
         const float end = place.y + place.height + Gap;
         if (place.y < position.y + own.Size().y + Gap && position.y < end) position.y = end;
