@@ -367,10 +367,10 @@ void Calls::Fill() {
     engine::RectangleTransform& card = widen("Card", extent.card);
     card.SetAnchoredPosition({extent.end, card.AnchoredPosition().y});
     if (App::IsVR()) {
-        // In the middle, as high as it covers nothing but the margins of other windows.
+        // In the middle, above the windows and the menu.
         card.SetAnchors({0.5f, 1}, {0.5f, 1});
         card.SetPivot({0.5f, 0});
-        card.SetAnchoredPosition({0, -60});
+        card.SetAnchoredPosition({0, 0});
     }
     widen("Card/Name", extent.text);
     SetLine(*label("Card/Name"), Name());
