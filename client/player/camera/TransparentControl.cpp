@@ -1,5 +1,7 @@
 #include "client/player/camera/TransparentControl.h"
 
+#include <algorithm>
+
 #include "client/core/GlobalData.h"
 #include "client/framework/App.h"
 #include "engine/assets/Catalog.h"
@@ -41,6 +43,7 @@ void TransparentControl::OnCreated() {
 
 /// Nobody would give the materials back later.
 void TransparentControl::OnDisabled() {
+    m_hits.clear();
     for (auto& [renderer, param] : transparentDic) param->IsTransparent = false;
     for (auto& [group, isInTheWay] : m_writings) isInTheWay = false;
     RemoveUnuseTransparent();
@@ -111,6 +114,7 @@ void TransparentControl::HideWriting(engine::SceneObject& canvas) {
 
 void TransparentControl::UpdateTransparentObject() {
     const float frame = engine::FrameTime();
+    m_hits.clear();
     for (auto& [group, isInTheWay] : m_writings) isInTheWay = false;
     for (auto& [renderer, param] : transparentDic) {
         param->IsTransparent = false;
@@ -143,7 +147,19 @@ void TransparentControl::RemoveUnuseTransparent() {
     });
 }
 
-void TransparentControl::UpdateRayCastHit(const engine::RayHit& hit) { AddBelow(hit.Object()); }
+void TransparentControl::UpdateRayCastHit(const engine::RayHit& hit) {
+    const engine::Ref object = &hit.Object();
+    if (std::ranges::find(m_hits, object) == m_hits.end()) m_hits.push_back(object);
+    AddBelow(hit.Object());
+}
+
+bool TransparentControl::IsSeenThrough(const engine::SceneObject& object) const {
+    return std::ranges::any_of(m_hits, [&](const auto& hit) {
+        const engine::SceneObject* part = &object;
+        while (part && part != hit.Get()) part = part->Parent();
+        return part != nullptr;
+    });
+}
 
 void TransparentControl::UpdateRayCastHit() {
     const engine::Vector3 from = Transform().Position();

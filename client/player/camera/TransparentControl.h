@@ -52,6 +52,8 @@ public:
 
     /// How many renderers are faded.
     size_t Count() const { return transparentDic.size(); }
+    /// It, or what it belongs to, is in the way in this frame.
+    bool IsSeenThrough(const engine::SceneObject& object) const;
 
     void OnCreated() override;
     void OnDisabled() override;
@@ -67,6 +69,8 @@ private:
     void HideWriting(engine::SceneObject& canvas);
 
     uint32_t TransparentLayer = 0;
+    /// What was hit in this frame.
+    std::vector<engine::Ref<engine::SceneObject>> m_hits;
     std::unordered_map<engine::Ref<engine::Renderer>, Param> transparentDic;
     /// What is written on faded things, and whether it is in the way in this frame.
     std::unordered_map<engine::Ref<engine::ui::CanvasGroup>, bool> m_writings;

@@ -66,6 +66,8 @@ struct Plate {
     }
 
     engine::Ref<NameTag> tag;
+    /// Its owner is seen through.
+    bool isFaded = false;
     float depth;
     engine::Vector2 middle, half;
 };
@@ -91,7 +93,7 @@ void KeepApart(std::vector<Plate>& plates, const std::optional<Plate>& own) {
     for (const Plate& plate : plates) {
         if (!plate.tag) continue;
         const bool isCovered =
-            (own && plate.depth < own->depth && own->Covers(plate)) ||
+            plate.isFaded || (own && plate.depth < own->depth && own->Covers(plate)) ||
             std::any_of(plates.begin(), shown, [&](const Plate& nearer) { return nearer.Covers(plate); });
         plate.tag->GiveWay(isCovered);
         if (!isCovered) *shown++ = plate;
@@ -180,6 +182,8 @@ void HeadTopManager::PlaceTags() {
     const engine::Camera* eye = Eye();
     if (!eye) return;
     const View view(*eye);
+    const auto rig = APPFramework::InputSDK::Player::Existing();
+    const auto fader = rig ? rig->GetComponent<MetaCore::TransparentControl>() : nullptr;
     // Its memory serves all frames.
     static auto& plates = *new std::vector<Plate>;
     // Tags that appear or go may change the list.
@@ -196,7 +200,10 @@ void HeadTopManager::PlaceTags() {
         CaculateDistance = Distance(view.position, anchor);
         // A mark counts from the feet, which are out of view where somebody stands close.
         const Vector3 above = anchor + Vector3::Up() * info->offset.y;
-        if (CaculateDistance > info->distance || !(view.Sees(anchor) || view.Sees(above))) {
+        const bool isFaded = fader && fader->IsSeenThrough(info->worldPosition->Owner());
+        // Names fade with their owners.
+        if (CaculateDistance > info->distance || !(view.Sees(anchor) || view.Sees(above)) ||
+            (isFaded && !info->content)) {
             if (tag->Active()) tag->SetActive(false);
             continue;
         }
@@ -207,7 +214,7 @@ void HeadTopManager::PlaceTags() {
         if (info->content) {
             info->content->Fit(Dot(place - view.position, view.forward), Distance(place, view.position),
                                view.high);
-            plates.emplace_back(view, place, *info->content);
+            plates.emplace_back(view, place, *info->content).isFaded = isFaded;
         }
         if (!tag->ActiveInHierarchy()) tag->SetActive(true);
     }

@@ -27,8 +27,8 @@ struct NameInfos {
 ///
 /// The tag's object stays its maker's: Close() forgets it, and who made it destroys it. Each frame, once the
 /// cameras stand, every tag goes to its anchor and faces the camera, or is hidden while nobody can see it.
-/// Names that lie behind nearer ones or before the user's own figure fade. The UI root has the manager; it
-/// survives scene loads.
+/// Names that lie behind nearer ones or before the user's own figure fade, and so do those of people whom the
+/// camera sees through. The UI root has the manager; it survives scene loads.
 class HeadTopManager : public engine::Component {
 public:
     using SceneObject = engine::SceneObject;

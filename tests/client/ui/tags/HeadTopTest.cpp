@@ -3,8 +3,10 @@
 #include <gmock/gmock.h>
 
 #include "client/core/assets/PoolManager.h"
+#include "client/player/camera/TransparentControl.h"
 #include "client/player/rig/Player.h"
 #include "client/ui/tags/NameTag.h"
+#include "engine/assets/Content.h"
 #include "engine/base/Settings.h"
 #include "engine/scene/Application.h"
 #include "engine/ui/Canvas.h"
@@ -15,6 +17,7 @@ namespace {
 
 using engine::SceneObject;
 using engine::Vector3;
+using MetaCore::TransparentControl;
 using testing::ElementsAre;
 using enum HeadTopShowType;
 
@@ -242,6 +245,29 @@ TEST_F(NameTagTest, WhereNamesLieOverEachOtherTheNearestIsRead) {
         for (int i = 0; i < 10; ++i) app->Step(0.05);
         EXPECT_EQ(alpha(*other), user < 5 ? 1 : 0);
         EXPECT_EQ(alpha(*tag), user < 5 ? 0 : 1);
+    }
+}
+
+TEST_F(NameTagTest, NameAndMarkGoAndComeBackWithWhoeverIsSeenThrough) {
+    engine::assets::Start(*app);
+    engine::physics::Start(*app);
+    const auto fader = APPFramework::InputSDK::Player::Instance()->Owner().AddComponent<TransparentControl>();
+    tag->Show("anna");
+    SceneObject &anna = At("anna", {0, 0, 5}), &bob = At("bob", {2, 0, 8}), &mark = At("mark", {});
+    Show(*SceneObject::Create("NameAnchor", &anna), tag->Owner());
+    Show(anna, mark, Firend);
+    const auto other = MakeTag();
+    other->Show("bob");
+    Show(bob, other->Owner());
+    engine::RayHit hit;
+    hit.collider = anna.AddComponent<engine::BoxCollider>().Get();
+    for (const bool isInTheWay : {false, true, false}) {
+        fader->UpdateTransparentObject();
+        if (isInTheWay) fader->UpdateRayCastHit(hit);
+        for (int i = 0; i < 10; ++i) app->Step(0.05);
+        EXPECT_EQ(tag->content->GetComponent<engine::ui::CanvasGroup>()->Alpha(), isInTheWay ? 0 : 1);
+        EXPECT_EQ(mark.Active(), !isInTheWay);
+        EXPECT_EQ(other->content->GetComponent<engine::ui::CanvasGroup>()->Alpha(), 1);
     }
 }
 
