@@ -22,6 +22,7 @@
 #include "client/ui/Utils.h"
 #include "client/ui/tips/Tips.h"
 #include "client/venue/pool/SeatsPool.h"
+#include "engine/assets/Catalog.h"
 #include "engine/device/Preferences.h"
 #include "engine/scene/Answer.h"
 #include "engine/ui/Canvas.h"
@@ -52,6 +53,7 @@ namespace {
 
 /// The announcements that the present user has been shown, a line each.
 std::string SeenNoticesKey() { return OwnKey("notices_seen"); }
+constexpr const char* NewsWindow = "UI/NoticeWindow.prefab";
 /// What somebody who sits in a theatre has no use for: a mirror, the guide to the square, and how to walk.
 constexpr std::array NotForSeated{"List/Look", "List/Assistant", "List/Guide"};
 
@@ -136,7 +138,9 @@ void Menu::Switch() {
     GetComponent<Guide>()->EndHint();
     // Whoever has turned a little sees the button, but not all of the list.
     if (App::IsVR()) m_bar.ComeAlong();
-    const auto place = [corner = engine::Ref(&corner)](const auto& load) {
+    m_isOpening = true;
+    const auto place = [self = engine::Ref(this), corner = engine::Ref(&corner)](const auto& load) {
+        if (self) self->m_isOpening = false;
         const engine::Ref<SceneObject> list = load->Result();
         if (!list) return;
         if (!corner || corner->Find("SettingsPart")) return list->Destroy();
@@ -212,14 +216,15 @@ void Menu::OpenGuide() { GetComponent<Guide>()->Open(); }
 
 // ---- Announcements
 
-void Menu::OpenNews() { UIManager::Instance()->OpenWindow("UI/NoticeWindow.prefab"); }
+void Menu::OpenNews() { UIManager::Instance()->OpenWindow(NewsWindow); }
 
 bool Menu::IsBusy() const {
     using MetaCore::NetworkManager;
     const engine::Scenes& scenes = engine::Scenes::Get();
     return NetworkManager::Instance()->CurrentState() != NetworkManager::State::EnterSpace ||
-           scenes.FindFirst<SeatsPool>() || scenes.FindFirst<SettingsPart>() || SidePanel::Find() ||
-           UIManager::Instance()->HasShowingWindow<UI::BaseUI>() || m_update.Running() ||
+           scenes.FindFirst<SeatsPool>() || m_isOpening || scenes.FindFirst<SettingsPart>() ||
+           SidePanel::Find() || UIManager::Instance()->HasShowingWindow<UI::BaseUI>() ||
+           UIManager::Instance()->IsLoading() || m_update.Running() ||
            GetComponent<Guide>()->IsShown() ||
            GetComponent<Calls>()->CurrentState() != Calls::State::Closed;
 }
@@ -232,11 +237,15 @@ engine::Task<> Menu::TellNews() {
     const std::vector<std::string> seen = engine::Split(preferences.GetText(SeenNoticesKey()), "\n");
     const auto isSeen = [&](const std::string& line) { return std::ranges::find(seen, line) != seen.end(); };
     if (std::ranges::all_of(present, isSeen)) co_return;
+    // Held until the window is open: while it loaded, the user might open something else.
+    const std::string file = MetaCore::AssetsCenter::GetAssetsPath(NewsWindow);
+    const auto source = engine::Catalog::Internal().LoadAsset<engine::Template>(file);
+    co_await source;
     // A guide's end brings the menu and 诺洛 within this time, and the menu what was chosen there.
     constexpr int Calm = 3;
     for (int seconds = 0; seconds < Calm; seconds = IsBusy() ? 0 : seconds + 1) co_await engine::Seconds(1);
     preferences.SetText(SeenNoticesKey(), engine::Join(present, "\n"));
-    OpenNews();
+    UIManager::Instance()->OpenWindow(NewsWindow, [source](const auto&) {});
 }
 
 // ---- A newer application

@@ -40,6 +40,8 @@ private:
     uint64_t m_space = 0;
     /// For new announcements, which happens once for each user.
     bool m_asked = false;
+    /// The list is still loading.
+    bool m_isOpening = false;
     engine::TaskHandle m_news, m_update;
 };
 

@@ -135,6 +135,10 @@ std::vector<std::string> UIManager::Cache::Paths() const {
     return paths;
 }
 
+bool UIManager::Cache::IsLoading() const {
+    return std::ranges::any_of(entries, [](const auto& entry) { return entry.second.request != 0; });
+}
+
 void UIManager::OpenPanel(const std::string& path, const ViewCallback& callback, bool absolutePath) {
     OpenByPath(m_panels, path, callback, absolutePath);
 }

@@ -58,6 +58,8 @@ public:
     /// None while it loads.
     engine::Maybe<BaseUI> GetPanel(const std::string& path) const { return m_panels.Find(path); }
     engine::Maybe<BaseUI> GetWindow(const std::string& path) const { return m_windows.Find(path); }
+    /// One of them is about to open.
+    bool IsLoading() const { return m_panels.IsLoading() || m_windows.IsLoading(); }
     /// One that still loads never opens.
     void ClosePanelAndDestroy(const std::string& path);
     void CloseWindowAndDestroy(const std::string& path);
@@ -127,6 +129,7 @@ private:
     public:
         engine::Maybe<BaseUI> Find(const std::string& path) const;
         std::vector<std::string> Paths() const;
+        bool IsLoading() const;
 
         struct Entry {
             engine::Ref<BaseUI> view;

@@ -46,7 +46,9 @@ TEST_F(PathTest, AViewIsLoadedOnceAndOpensAgainAfterOthersDestroyedIt) {
     Request("A.prefab");
     Request("A.prefab");
     EXPECT_FALSE(Root().GetWindow("A.prefab"));
+    EXPECT_TRUE(Root().IsLoading());
     WaitFor(1);
+    EXPECT_FALSE(Root().IsLoading());
     EXPECT_THAT(opened, ElementsAre("A")) << "the second request came while it was loading";
     const Ref<BaseUI> first = Root().GetWindow("A.prefab");
     Root().Close(*first);
