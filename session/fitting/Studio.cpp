@@ -43,8 +43,9 @@ Studio Studio::Build(int number) {
     SceneObject* set = SceneObject::Create("Studio");
     set->SurviveSceneLoads();
     set->Transform().SetPosition({Apart * static_cast<float>(number), -Depth, 0});
-    // A low sun would dye everything: it comes from behind and draws the outline.
-    constexpr float Aside = 35;
+    // A low sun would dye everything: it comes from behind and draws the outline. From farther aside it would
+    // reach dark hair in bright patches.
+    constexpr float Aside = 12;
     set->Transform().SetEuler({0, SunYaw() + 180 - Aside, 0});
     AddLamp(*set, {-1.3f, 2.0f, 2.3f}, 2.6f);
     AddLamp(*set, {1.9f, 1.1f, 2.2f}, 1.1f);
