@@ -5,6 +5,7 @@
 #include "session/assistant/Assistant.h"
 #include "session/social/SocialPanel.h"
 #include "session/social/Talks.h"
+#include "session/talk/Calls.h"
 
 namespace bench {
 
@@ -19,6 +20,7 @@ inline void AddSocial(engine::SceneObject& client) {
     client.AddComponent<Contacts>();
     client.AddComponent<Talks>();
     client.AddComponent<Assistant>();
+    client.AddComponent<Calls>();
 }
 
 }  // namespace bench
