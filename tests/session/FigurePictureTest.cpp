@@ -52,7 +52,7 @@ protected:
                 sum += {pixel.r, pixel.g, pixel.b};
             }
         }
-        EXPECT_GT(sum.x, 2.5f * std::max(sum.y, sum.z));
+        EXPECT_GT(sum.x, 3 * std::max(sum.y, sum.z));
         return sum.x;
     }
 
