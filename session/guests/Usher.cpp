@@ -21,6 +21,7 @@
 #include "session/figure/Figure.h"
 #include "session/figure/Legs.h"
 #include "session/figure/Names.h"
+#include "session/social/FriendMark.h"
 
 namespace Hotfix {
 
@@ -60,6 +61,8 @@ void SitDown(SceneObject& avatar, const SeatsPool& pool) {
     // They would have it stand again.
     if (const auto legs = avatar.GetComponent<Legs>()) legs->SetEnabled(false);
     if (const auto bend = avatar.GetComponent<BodyIK>()) bend->SetEnabled(false);
+    // It would hang between them and the next seat.
+    if (const auto mark = avatar.GetComponent<FriendMark>()) mark->SetEnabled(false);
     Play(avatar, SittingClip);
     const auto figure = avatar.GetComponent<Figure>();
     const auto names = avatar.GetComponent<Names>();

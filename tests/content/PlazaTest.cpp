@@ -63,6 +63,18 @@ TEST_F(PlazaTest, PeopleCanStandAtEveryStartAndWalkEveryPath) {
     EXPECT_THAT(reached, testing::Each(true)) << "some places can't be reached";
 }
 
+TEST_F(PlazaTest, FourWhoComeInTurnHearEachOther) {
+    constexpr float Earshot = 5;
+    const JsonData& starts = places.At("starts");
+    const auto place = [&](size_t turn) {
+        return FromJson<Vector3>(starts.At(turn % starts.Count()).At("position"));
+    };
+    for (size_t turn = 0; turn < starts.Count(); ++turn) {
+        for (const size_t later : {1, 2, 3})
+            EXPECT_LT(Distance(place(turn), place(turn + later)), Earshot) << turn << " " << later;
+    }
+}
+
 TEST_F(PlazaTest, NobodyStandsInTheWay) {
     const SceneObject* locals = app.GetScenes().Find("Locals");
     std::vector<Vector3> people;

@@ -18,6 +18,7 @@
 #include "session/figure/Figure.h"
 #include "session/figure/Legs.h"
 #include "session/guests/Usher.h"
+#include "session/social/FriendMark.h"
 #include "tests/session/FigureTables.h"
 
 namespace Hotfix {
@@ -162,11 +163,13 @@ TEST_F(HeadsetFigureTest, WhoSitsInATheatreDoesSoAlsoWhileTheyClap) {
     pool->seats = engine::Asset<engine::TextFile>::Make("0,0,0,0,0,0,1\n1,0,0,0,0,0,1\n");
     pool->lod1Count = 2;
     pool->atlasNum = 0;
+    const auto mark = figure.Owner().AddComponent<FriendMark>();
     pool->Owner().AddComponent<Usher>();
     const auto hips = [&] { return figure.Bones().BoneDic.at("hips")->Position().y; };
     EXPECT_GT(hips(), 0.7f);
     Run(1);
     EXPECT_LT(hips(), 0.6f);
+    EXPECT_FALSE(mark->Enabled()) << "it would hang between the seats";
     avatar->ReceiveInteractionUpd("#clap");
     Run(1);
     EXPECT_EQ(figure.CurAnimationName(), "clap");

@@ -7,12 +7,16 @@
 namespace content {
 
 void Square::AddWalks() {
-    for (int i = 0; i < 12; ++i) {
-        // Four loose rows near the railing, looking between the stalls at the fountain: so far back that all
-        // have the theatre's poster in view, and left of the pavilion's shadow, in which clothes pass for
-        // skin. Every second one begins where the one before ended, so that two in turn can talk.
-        const int row = i / 3, column = row % 2 == 0 ? i % 3 : 2 - i % 3;
-        const float x = -3.9f + 1.6f * column + 0.3f * row, z = -22.8f + 1.6f * row;
+    // Four loose rows near the railing, looking between the stalls at the fountain: so far back that all have
+    // the theatre's poster in view, and left of the pavilion's shadow, in which clothes pass for skin. Taken
+    // in turn they make a ring, so that four who come together always hear each other; and nobody stands so
+    // close before somebody else that the camera would see through them.
+    constexpr struct {
+        int row, column;
+    } Places[] = {{0, 0}, {0, 1}, {0, 2}, {1, 1}, {1, 2}, {2, 2},
+                  {3, 2}, {3, 1}, {3, 0}, {2, 1}, {2, 0}, {1, 0}};
+    for (const auto& [row, column] : Places) {
+        const float x = -4.4f + 1.6f * column + 0.8f * (row % 2), z = -22.8f + 1.6f * row;
         starts.push_back({{x, 0, z}, std::round(std::atan2(-x, FountainZ - z) * engine::RadiansToDegrees)});
     }
     // A ring around the fountain.
