@@ -23,17 +23,6 @@ void StandInWorld(engine::ui::Canvas& canvas) {
     canvas.Rectangle().SetLocalScale(engine::Vector3::One() * (Width / Size.x));
 }
 
-void BringForward(engine::Transform& layer, float distance) {
-    /// Metres: nearer than the keyboard and the entrance's windows, too.
-    constexpr float Nearer = 1.2f;
-    const auto canvas = layer.Owner().GetComponent<engine::ui::Canvas>();
-    if (!canvas) return;
-    canvas->SetMode(engine::ui::CanvasMode::World);
-    canvas->Sheets().inFront = true;
-    layer.SetLocalPosition({0, 0, -Nearer / layer.Parent()->LocalScale().z});
-    layer.SetLocalScale(engine::Vector3::One() * ((distance - Nearer) / distance));
-}
-
 /// Where the head faces on level ground.
 static engine::Vector3 LevelForward(const engine::Transform& head) {
     return engine::Quaternion::Euler({0, head.Euler().y, 0}) * engine::Vector3::Forward();
@@ -48,6 +37,17 @@ engine::Vector3 PlaceBefore(engine::Transform& wall, const engine::Transform& he
     wall.SetPosition(middle);
     wall.LookAt(middle + LevelForward(head));
     return middle;
+}
+
+void BringForward(engine::Transform& layer, const engine::Transform& head, float distance) {
+    /// Metres: nearer than the keyboard and the entrance's windows, too.
+    constexpr float Nearer = 1.2f;
+    const auto canvas = layer.Owner().GetComponent<engine::ui::Canvas>();
+    if (!canvas) return;
+    canvas->SetMode(engine::ui::CanvasMode::World);
+    canvas->Sheets().inFront = true;
+    PlaceBefore(layer, head, distance - Nearer);
+    layer.SetLocalScale(engine::Vector3::One() * ((distance - Nearer) / distance));
 }
 
 void MakeKeyboard() {

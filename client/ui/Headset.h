@@ -10,13 +10,13 @@ namespace Telvo::Zuzi::QEL::UI::headset {
 /// Turns a canvas made for the screen into a wall that the eye takes in from three metres away. It has less
 /// room than a screen, so that its texts can be read. It stays where it is.
 void StandInWorld(engine::ui::Canvas& canvas);
-/// Moves a layer of such a wall, which is looked at from this far away, before all else that opens. It looks as
-/// large as before.
-void BringForward(engine::Transform& layer, float distance);
 /// At the height of the eyes, so many metres to where the head faces.
 engine::Vector3 PointBefore(const engine::Transform& head, float distance);
 /// Upright at that point, which it answers.
 engine::Vector3 PlaceBefore(engine::Transform& wall, const engine::Transform& head, float distance);
+/// Moves a layer of a wall before the head and all else that opens. It looks as large as on the wall from this
+/// far away.
+void BringForward(engine::Transform& layer, const engine::Transform& head, float distance);
 /// Lasers have nothing else to type on. Stays hidden until a text field wants it; nothing happens when there
 /// is one already.
 void MakeKeyboard();

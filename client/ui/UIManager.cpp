@@ -30,10 +30,7 @@ void UIManager::OnCreated() {
     if (App::IsVR()) headset::MakeKeyboard();
     const auto canvas = mCanvas();
     if (!canvas) return;
-    if (App::IsVR()) {
-        headset::StandInWorld(*canvas);
-        if (tipsTrans) headset::BringForward(*tipsTrans, UI_FAR);
-    }
+    if (App::IsVR()) headset::StandInWorld(*canvas);
     canvasW = canvas->Rectangle().Size().x / 2;
 }
 
@@ -48,12 +45,14 @@ engine::Maybe<HeadTopManager> UIManager::HeadTop() const {
 void UIManager::Open(BaseUI& ui) {
     if (ui.uiMode != UIMode::Tips) OnOpenUI.Raise(ui);
     m_VRUILocationType = ui.VRUiLocationType;
-    if (App::IsVR() && _windowManager.WindowCount() == 0 && _panelManager.PanelCount() == 0) {
-        if (const engine::Transform* head = Head()) {
+    if (const engine::Transform* head = App::IsVR() ? Head() : nullptr) {
+        if (_windowManager.WindowCount() == 0 && _panelManager.PanelCount() == 0) {
             const Vector3 middle = headset::PlaceBefore(Transform(), *head, UI_FAR);
             headset::PlaceKeyboard(*head, UI_FAR);
             OnOpenVrUI.Raise(middle);
         }
+        // A window stays where it is. Whoever has stepped up to it would have a toast below their view.
+        if (tipsTrans) headset::BringForward(*tipsTrans, *head, UI_FAR);
     }
     switch (ui.uiMode) {
         case UIMode::Panel:
@@ -298,6 +297,7 @@ void UIManager::MoveUI() {
     Transform().LookAt(eyes + forward * (2 * UI_FAR));
     Transform().SetPosition(goal);
     headset::PlaceKeyboard(*head, UI_FAR);
+    if (tipsTrans) headset::BringForward(*tipsTrans, *head, UI_FAR);
 }
 
 bool UIManager::OnUIEventListener(const std::string& EventType, SceneObject&) {

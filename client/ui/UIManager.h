@@ -146,8 +146,6 @@ private:
     static void Show(BaseUI& ui, const engine::Ref<engine::Transform>& container);
 
     engine::Transform* Head();
-    /// Before the first view of an empty screen.
-    void PlaceBefore(const engine::Transform& head);
     void MoveUI();
 
     engine::Ref<engine::Transform> panelTrans, windowTrans, tipsTrans, suspensionTrans, bgTrans,

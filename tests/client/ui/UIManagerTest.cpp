@@ -177,6 +177,18 @@ TEST_F(HeadsetTest, WindowsFollowTheHeadAsTheyAsk) {
     EXPECT_EQ(Place(), "0 3.1 -2.6 to 0 0.5 -0.87");
 }
 
+TEST_F(HeadsetTest, ToastsOpenBeforeTheEyesOfWhoeverHasSteppedUpToAWindow) {
+    Look({0, 1.6f, 0}, 0, 0);
+    Open(VRUILocationType::Location2Dof);
+    const Vector3 eyes{0, 1.6f, 1};
+    Look(eyes, 0, 20);
+    Root().Open(View("Toast", UIMode::Tips));
+    EXPECT_EQ(Place(), "0 1.6 3 to 0 0 1");
+    const Vector3 way = Layer("Tips").Transform().Position() - eyes,
+                  wanted = engine::Quaternion::Euler({0, 20, 0}) * Vector3::Forward() * 1.8f;
+    EXPECT_LT(engine::Distance(way, wanted), 0.01f);
+}
+
 TEST_F(HeadsetTest, TheMousePressesThemThere) {
     Look({0, 1.6f, 0}, 0, 90);
     SceneObject* box = SceneObject::Create("Button", &Open(VRUILocationType::Location6Dof).Owner(), true);
