@@ -271,13 +271,15 @@ TEST_F(EntryWindowsInAHeadset, StandBeforeTheUser) {
 TEST_F(EntryWindowsInAHeadset, AreSeenBeforeTheWelcomePicture) {
     engine::render::Start(*app);
     engine::ComponentType::Register<WelcomeScene::Welcome>();
-    const std::string file = engine::Settings::Get().content + "/scenes/Welcome.json";
+    const std::string file = engine::Settings::Get().content + "/scenes/Welcome@headset.json";
     engine::Scenes::Get().Open("Welcome", engine::JsonData::Parse(engine::files::Read(file)),
                                engine::SceneMode::Additive);
+    const engine::Ref<SceneObject> board = engine::Scenes::Get().Find("Board");
+    engine::RectangleTransform::Of(*board)->SetSize({2880, 2080});  // all of the wall
     const auto& consent = Open<PrivacyProtection>("PrivacyProtection");
     Run(0.5);
     EXPECT_TRUE(engine::ui::eyes::See(consent.agreeBtn->Owner()));
-    EXPECT_TRUE(engine::ui::eyes::See(*engine::Scenes::Get().Find("Lake"))) << "nothing lies behind it";
+    EXPECT_TRUE(engine::ui::eyes::See(*board)) << "nothing lies behind it";
     engine::render::Stop();
 }
 
