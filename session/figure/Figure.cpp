@@ -259,9 +259,11 @@ void Figure::Reshape(Bend&& bend) {
     MeasureHead();
 }
 
-void Figure::ShowInside() {
-    for (auto* part : m_body->GetComponentsBelow<SkinnedMeshRenderer>())
+void Figure::ShowCloseUp() {
+    for (auto* part : m_body->GetComponentsBelow<SkinnedMeshRenderer>()) {
         part->OwnMaterial()->SetInteger("_Cull", 0);
+        part->tolerance = 0;
+    }
 }
 
 /// Before a clip bends the body.

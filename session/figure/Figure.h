@@ -61,9 +61,9 @@ public:
     void Shape(const std::string& text);
     /// Counts until another look is worn, also when the clothes come only later.
     void Dye(const Colours& colours);
-    /// Hair and collars show their inside where they end, for those who come closer than people on a square. It
-    /// takes longer to draw. After Embody().
-    void ShowInside();
+    /// For those who come closer than people on a square: all outlines are round, and hair and collars show
+    /// their inside where they end. It takes longer to draw. After Embody().
+    void ShowCloseUp();
     /// Of the head's bone above the ground, in the shape that the body has.
     float HeadHeight() const { return m_headHeight; }
 

@@ -54,7 +54,7 @@ Figure& Mirror::Place(std::shared_ptr<const Wardrobe::Body> body) {
     const auto figure = SceneObject::Create("Figure", m_set.Get())->AddComponent<Figure>();
     m_figure = figure;
     figure->Embody(std::move(body));
-    figure->ShowInside();
+    figure->ShowCloseUp();
     HoldStill(m_still);
     return *figure;
 }

@@ -81,7 +81,7 @@ engine::Task<std::string> SelfPortrait::Take() {
     figure->surfaceEx = m_figure->Worn().surfaceEx;
     constexpr double Patience = 30;
     if (!co_await engine::Within(Patience, [figure] { return figure->IsDressed(); })) co_return "";
-    figure->ShowInside();
+    figure->ShowCloseUp();
     // Looking ahead, as the clip begins.
     figure->Animator()->speed = 0;
     figure->Animator()->Play("idle");

@@ -78,7 +78,7 @@ TEST_F(FigurePictureTest, TheInsideOfHairAndCollarsShowsWhereSomebodyWantsItTo) 
         return PixelAt(0, 0).r;
     };
     EXPECT_LT(ahead(), 0.05f);
-    figure->ShowInside();
+    figure->ShowCloseUp();
     EXPECT_GT(ahead(), 0.1f);
 }
 

@@ -134,7 +134,7 @@ Surface MakeLocks(const Field& volume, const std::vector<Lock>& locks) {
 }
 
 Surface HairCap(const Field& volume, const Field& face, float low, size_t triangles, const Field& skin) {
-    const Field skull = Scalp(0.0012f), brow = OverBrow(0.0018f), inner = Grow(volume, -0.0010f);
+    const Field skull = Scalp(0.0012f), brow = OverBrow(0.0023f), inner = Grow(volume, -0.0010f);
     const bool hangs = low < -0.06f;
     // Deepest in the middle of the neck, with round corners.
     const auto line = [=, drop = skin ? 0.023f : 0.0f](Vector3 p) {
