@@ -3,6 +3,7 @@
 #include <fcntl.h>
 #include <unistd.h>
 
+#include <chrono>
 #include <cstdio>
 #include <fstream>
 #include <iterator>
@@ -37,6 +38,13 @@ void AppendToFile(const std::filesystem::path& file, const std::string& text) {
 std::string ReadFile(const std::filesystem::path& file) {
     std::ifstream stream(file, std::ios::binary);
     return {std::istreambuf_iterator<char>(stream), {}};
+}
+
+std::string LastChange(const std::filesystem::path& file) {
+    std::error_code absent;
+    const auto time = std::filesystem::last_write_time(file, absent);
+    return std::to_string(
+        absent ? 0 : std::chrono::file_clock::to_sys(time).time_since_epoch() / std::chrono::seconds(1));
 }
 
 }  // namespace outside

@@ -17,4 +17,8 @@ void AppendToFile(const std::filesystem::path& file, const std::string& text);
 /// The empty text when there is no such file.
 std::string ReadFile(const std::filesystem::path& file);
 
+/// Clients keep what came from an address for ever, so what changes has a new one each time: with this, the
+/// second in which the file was written. "0" when there is no such file.
+std::string LastChange(const std::filesystem::path& file);
+
 }  // namespace outside

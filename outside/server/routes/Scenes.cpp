@@ -20,13 +20,8 @@ Json Catalog(const std::filesystem::path& folder) {
     return catalog;
 }
 
-/// Clients keep what came from an address for ever, so each publication has one of its own.
 std::string Publication(const std::filesystem::path& version) {
-    std::error_code absent;
-    const auto time = std::filesystem::last_write_time(version / "Android/catalog.json", absent);
-    const auto number =
-        absent ? 0 : std::chrono::file_clock::to_sys(time).time_since_epoch() / std::chrono::seconds(1);
-    return version.filename().string() + "+" + std::to_string(number);
+    return version.filename().string() + "+" + LastChange(version / "Android/catalog.json");
 }
 
 }  // namespace

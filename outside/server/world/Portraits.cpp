@@ -74,7 +74,9 @@ std::string PortraitOf(const std::string& user, const LocalServer& server, Town&
     const auto own = town.portraits.find(id);
     if (own == town.portraits.end()) return "";
     // The others are shipped, and named as clients store them.
-    return own->second.starts_with('/') ? server.Url(own->second) : Json{{"LocalPath", own->second}}.dump();
+    if (!own->second.starts_with('/')) return Json{{"LocalPath", own->second}}.dump();
+    const std::string file = own->second.substr(own->second.find('/', 1) + 1);
+    return server.Url(own->second + "?" + LastChange(town.content / file) + ".png");
 }
 
 /// Of the account that has sent the request; without one it's refused, and the answer empty.

@@ -130,7 +130,11 @@ TEST_F(ResidentsTest, EverybodyHasAPortraitAndUsersKeepTheirs) {
         AddRoutes(server);
         server.Start();
         EXPECT_EQ(portraitOf(server, "100001"), R"({"LocalPath":"head_1"})");
-        EXPECT_EQ(Fetch(portraitOf(server, "100002")).body, "a picture");
+        const std::string portrait = portraitOf(server, "100002");
+        EXPECT_EQ(Fetch(portrait).body, "a picture");
+        last_write_time(folder / "portraits/woman_0.png",
+                        std::filesystem::file_time_type::clock::now() + std::chrono::hours(1));
+        EXPECT_NE(portraitOf(server, "100002"), portrait) << "clients keep that one for ever";
         EXPECT_EQ(portraitOf(server, "7"), "");
         const auto set = [&](const std::string& token, const std::string& body) {
             const std::string cookie = "Cookie: vr-account-id=7;X-telvovr-auth-token=" + token;
