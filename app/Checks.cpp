@@ -68,6 +68,7 @@ void ChooseUser(Settings& settings) {
             beside = true;
             if (named) break;
             settings.user = Format("guest{0}", number);
+            settings.isGuest = true;
         }
     } catch (const FileError& error) {
         throw InvalidArgumentError(

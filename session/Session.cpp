@@ -249,7 +249,8 @@ engine::Task<> Session::ChooseRole() {
 }
 
 engine::Task<std::string> Session::ChooseName() {
-    const std::string& wanted = engine::Settings::Get().user;
+    const engine::Settings& settings = engine::Settings::Get();
+    const std::string wanted = settings.isGuest ? "" : settings.user;
     std::string name = wanted.empty() ? RandomRoleName() : wanted;
     // The server refuses a name that somebody has.
     for (int next = 2; next < 10; ++next) {

@@ -38,6 +38,8 @@ struct Settings {
 #define SETTING(kind, name, value, help) kind name = value;
     ENGINE_SETTINGS(SETTING)
 #undef SETTING
+    /// Another client runs already: the user was told apart from it, and hasn't chosen that name.
+    bool isGuest = false;
 
     static Settings& Get();
 
