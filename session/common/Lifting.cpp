@@ -52,11 +52,16 @@ bool IsInFront(const engine::SceneObject& tapped, Teleport::GazeType pointer) {
     return true;
 }
 
+bool CameLate() {
+    const auto events = engine::ui::EventSystem::Current();
+    return events && events->ActiveModule() && events->ActiveModule()->CameLate();
+}
+
 engine::Task<bool> LiftsInPlace() {
+    if (CameLate()) co_return false;
     const std::optional<int> finger = NewFinger();
     const Vector2 start = InputSource::Current().TapPosition();
     const auto events = engine::ui::EventSystem::Current();
-    if (events && events->ActiveModule() && events->ActiveModule()->CameLate()) co_return false;
     const float farthest = events ? events->dragThreshold : 10;
     // In a slow frame it may be up again already, and where it goes then doesn't matter.
     for (Press press = Follow(finger, start); press.isHeld;) {

@@ -3,6 +3,7 @@
 #include "client/core/Localization.h"
 #include "session/TextField.h"
 #include "session/User.h"
+#include "session/common/Lifting.h"
 #include "session/social/SocialPanel.h"
 #include "session/social/Wording.h"
 
@@ -42,7 +43,14 @@ void PersonRow::OnCreated() {
     yes->onClick += {this, [this] { Answer(true); }};
     no->onClick += {this, [this] { Answer(false); }};
     ask->onClick += {this, [this] { Model<Contacts>().Ask(Shown().role, Shown().name); }};
-    more->onClick += {this, [this] { Owner().GetComponentAbove<SocialPanel>()->ShowFriend(Shown().role); }};
+    more->onClick += {this, [this] {
+                          if (!CameLate()) Owner().GetComponentAbove<SocialPanel>()->ShowFriend(Shown().role);
+                      }};
+}
+
+/// A second click on a button that has gone meanwhile is none on the row.
+void PersonRow::OnPointerClick(engine::ui::PointerData&) {
+    if (!CameLate()) OnSelectHandler(*this);
 }
 
 void PersonRow::Answer(bool accepts) {

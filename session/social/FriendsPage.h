@@ -27,7 +27,7 @@ public:
 
     void OnCreated() override;
     void OnRenderer() override;
-    void OnPointerClick(engine::ui::PointerData&) override { OnSelectHandler(*this); }
+    void OnPointerClick(engine::ui::PointerData&) override;
 
     BOOST_DESCRIBE_CLASS(PersonRow, (DynamicInfinityItem), (face, name, state, yes, no, ask, more), (), ())
 

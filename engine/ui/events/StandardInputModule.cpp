@@ -115,7 +115,7 @@ void StandardInputModule::Press(PointerData& pointer) {
 void StandardInputModule::Release(PointerData& pointer) {
     if (!pointer.rawPressed.WasSet() || m_releasing == &pointer) return;
     m_releasing = &pointer;
-    if (!m_cameLate) KeepClick(pointer.press.object, pointer.position);
+    if (!m_cameLate && !pointer.dragging) KeepClick(pointer.press.object, pointer.position);
     SceneObject* target = pointer.current.object.Get();
     if (pointer.pressed) Send<UpHandler>(pointer.pressed.Get(), pointer);
     const bool same = pointer.pressed && FindHandler<ClickHandler>(target) == pointer.pressed.Get();

@@ -103,6 +103,9 @@ TEST_F(Events, ADragIsNoClickAndEndsInADrop) {
     std::erase_if(
         log, [](const std::string& line) { return line.starts_with("enter") || line.starts_with("exit"); });
     EXPECT_EQ(log, (Lines{"down left", "begin panel", "up left", "drag panel", "drop right", "end panel"}));
+    left->Owner().SetActive(false);
+    Click({150, 50});
+    EXPECT_FALSE(EventSystem::Current()->ActiveModule()->CameLate()) << "it was scrolled away";
 }
 
 TEST_F(Events, OtherButtonsPressAndLetGoButNeitherClickNorDrag) {
