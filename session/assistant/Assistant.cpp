@@ -1,5 +1,7 @@
 #include "session/assistant/Assistant.h"
 
+#include <cctype>
+
 #include "client/core/CoreEvent.h"
 #include "client/core/GlobalData.h"
 #include "client/core/Lang.h"
@@ -55,8 +57,11 @@ constexpr double Patience = 10, PatienceForPictures = 60;
 /// Set while the present user lets the microphone listen for her name.
 std::string HearsKey() { return OwnKey("nollo_hears_her_name"); }
 
-bool IsChinese(std::string_view text) {
-    return std::ranges::any_of(text, [](char c) { return c >= '\xE4' && c <= '\xE9'; });
+/// None without Latin or Chinese letters: numbers and signs go on in the language of the talk.
+std::optional<bool> IsEnglish(std::string_view text) {
+    if (std::ranges::any_of(text, [](char c) { return c >= '\xE4' && c <= '\xE9'; })) return false;
+    if (std::ranges::any_of(text, [](unsigned char c) { return std::isalpha(c) != 0; })) return true;
+    return std::nullopt;
 }
 
 /// Who sits in a theatre has no use for the square's guide.
@@ -349,7 +354,7 @@ void Assistant::Interrupt() {
 
 void Assistant::Ask(const std::string& question) {
     Interrupt();
-    m_inEnglish = !IsChinese(question);
+    m_inEnglish = IsEnglish(question).value_or(m_inEnglish);
     AddLine("Mine", question);
     m_answering = StartTask(Answer(question));
 }

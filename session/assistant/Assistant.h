@@ -73,7 +73,7 @@ private:
     int m_scrolls = 0;
     bool m_hears = false, m_knowsName = false;
     bool m_open = false, m_stands = false, m_greeted = false;
-    /// So was the last question.
+    /// So was the last question that had a language.
     bool m_inEnglish = false;
     engine::TaskHandle m_answering, m_showing, m_pointing;
 };

@@ -99,8 +99,10 @@ TEST_F(AssistantTest, AnAnswerIsReadWhileItGrows) {
 
 TEST_F(AssistantTest, WhatSheCannotAnswerIsSaidAsItWasAsked) {
     Open();
-    for (const auto& [question, answer] : {std::pair{"What’s love?", "nollo_cannot_answer_english"},
-                                           {"爱是什么？", "这个我不知道。这里有什么、怎么玩，都可以问我"}}) {
+    constexpr auto English = "nollo_cannot_answer_english",
+                   Chinese = "这个我不知道。这里有什么、怎么玩，都可以问我";
+    for (const auto& [question, answer] :
+         {std::pair{"666", Chinese}, {"What’s love?", English}, {"?", English}, {"爱是什么？", Chinese}}) {
         her->Ask(question);
         service->chat->result.Raise({SmartChatResult{}, {}});
         Step();
