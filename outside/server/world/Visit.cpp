@@ -6,6 +6,7 @@
 
 #include "outside/server/Certificate.h"
 #include "outside/server/Clock.h"
+#include "outside/server/Text.h"
 #include "outside/server/rooms/Programme.h"
 #include "outside/server/world/Messenger.h"
 
@@ -84,13 +85,18 @@ void Visit::Receive(const std::string& text) {
     const Answer answer(m_socket, message.value("id", uint64_t{0}));
     if (call == "world_resume") return Resume(arguments, answer);
     if (m_account.empty()) return answer.Status(NotFound);
+    const auto note = [&](const char* what) {
+        m_server.Options().log("world: " + OnOneLine(FirstLetters(call, 60)) + what);
+    };
     try {
         for (const Requests* some :
              {&SpaceRequests, &RoleRequests, &FriendRequests, &ChatRequests, &CallRequests}) {
             const auto found = some->find(call);
             if (found != some->end()) return Obey(found->second, arguments, answer);
         }
+        note(" (unknown)");
     } catch (const std::exception&) {
+        note(" has failed");
     }
     answer.Status(NotFound);
 }
