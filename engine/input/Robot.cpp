@@ -255,7 +255,12 @@ bool Robot::Act(const Order& order, ScriptedInput& input) {
         return true;
     }
     if (order.verb == "picture") {
-        render::SavePicture(order.name);
+        try {
+            render::SavePicture(order.name);
+        } catch (const std::exception& error) {
+            Fail(Format("isn't possible: {0}", error.what()));
+            return false;
+        }
         return true;
     }
     if (order.verb == "wait") return Sees(order.name, Application::Get().clock.UnscaledTime());
