@@ -10,7 +10,10 @@ using Telvo::VR::Vask::PlayerThirdCamera;
 using Telvo::VR::Vask::Global::Event::TeleportEventListener;
 
 void Shine::OnCreated() {
-    m_glow = Owner().GetOrAddComponent<TelvoVR::HighlightRendering::Highlighter>();
+    using TelvoVR::HighlightRendering::Highlighter;
+    m_glow = Owner().GetOrAddComponent<Highlighter>();
+    // Not on the heads before it.
+    m_glow->HighlightMode = Highlighter::Mode::HighlightVisible;
     const auto listener = Owner().GetOrAddComponent<TeleportEventListener>();
     listener->onHoverEnter += {this, [this](auto) { Glow(true); }};
     listener->onHoverExit += {this, [this](auto) { Glow(false); }};
