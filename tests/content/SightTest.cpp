@@ -4,6 +4,7 @@
 #include "client/player/camera/PlayerThirdCamera.h"
 #include "engine/render/Camera.h"
 #include "engine/render/Renderer.h"
+#include "engine/ui/CanvasPart.h"
 #include "tests/content/PlazaFixture.h"
 
 namespace {
@@ -99,6 +100,29 @@ TEST_F(SightTest, OneSeesOneselfWhereverOneStandsAndLooks) {
     EXPECT_GT(views, 5000);
     // The edge of a parasol may cover a face.
     EXPECT_LT(lost, views / 500) << testing::PrintToString(before);
+}
+
+TEST_F(SightTest, AStageKeepsItsFloorAndItsNameFadesWithTheCurtain) {
+    const SceneObject& stage = *app.GetScenes().Find("Stage");
+    const auto fades = [&](const char* part) {
+        const auto drawn = stage.Find(part)->GetComponentBelow<Renderer>();
+        return drawn->SharedMaterial()->Shader()->Name() == "Ostrel/TransparentUrp";
+    };
+    const auto stand = [&](Vector3 place, float turn) {
+        rig->Transform().SetPosition(place);
+        view->rotationY = turn;
+        app.Step(0.02);
+        EXPECT_TRUE(fades("Board")) << turn;
+        EXPECT_FALSE(fades("Wood")) << turn;
+    };
+    stand({0, 0.45f, 15.8f}, 180);
+    stand({0, 0, 17.8f}, 0);
+    const auto name = stage.Find("Board/Title")->GetComponent<ui::CanvasGroup>();
+    EXPECT_TRUE(name && name->Alpha() == 0);
+    // Close before it, nothing is in the way.
+    rig->Transform().SetPosition({1.2f, 0, 14.35f});
+    app.Step(0.02);
+    EXPECT_FALSE(fades("Wood") || fades("Board"));
 }
 
 TEST_F(SightTest, LanternsInTheMiddleOfTheViewFade) {

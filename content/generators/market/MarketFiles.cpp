@@ -14,7 +14,9 @@ void WriteMarket(const std::string& folder) {
     for (const Prop& part : {StallFrame(), StallAwning(), StallStripes()}) write("market-stall", part);
     for (int ware = 0; ware < StallWares; ++ware) write("market-stall", StallGoods(ware));
     for (const Prop& part : {LanternPole(), MarketLantern()}) write("market-lantern", part);
-    for (const Prop& part : {Stage(), StageLamp()}) write("market-stage", part);
+    const Prop stage = Stage();
+    for (const Prop& part : stage.apart) write("market-stage", part);
+    for (const Prop& part : {stage, StageLamp()}) write("market-stage", part);
     WriteRobot(folder + "/assistant-robot/assets/Market/Robot.glb");
 }
 

@@ -460,7 +460,7 @@ Prop MarketLantern() {
 }
 
 Prop Stage() {
-    Prop stage{"Stage", {}};
+    Prop stage{"Stage", {}}, posts{"StagePosts", {}}, beam{"StageBeam", {}}, curtain{"StageCurtain", {}};
     for (int i = 0; i < 13; ++i) {
         const float z = 0.02f + 0.2f * i;
         stage.Add("Smooth", Slab({-StageHalf, StageHeight - 0.04f, z}, {StageHalf, StageHeight, z + 0.192f}),
@@ -484,25 +484,25 @@ Prop Stage() {
     const float high = 3.7f, back = StageDepth - 0.1f;
     for (const float side : {-1.0f, 1.0f}) {
         const float x = (StageHalf - 0.08f) * side;
-        stage.Add("Smooth", Slab({x - 0.05f, 0, back - 0.05f}, {x + 0.05f, high, back + 0.05f}), DarkWood);
-        stage.Add("Smooth", Slab({x - 0.05f, 0, 0.20f}, {x + 0.05f, high - 0.2f, 0.30f}), DarkWood);
-        stage.Add("Smooth", Rod({{x, high - 0.24f, 0.25f}, {x, high - 0.04f, back}}, 0.03f, 4), DarkWood);
+        curtain.Add("Smooth", Slab({x - 0.05f, 0, back - 0.05f}, {x + 0.05f, high, back + 0.05f}), DarkWood);
+        posts.Add("Smooth", Slab({x - 0.05f, 0, 0.20f}, {x + 0.05f, high - 0.2f, 0.30f}), DarkWood);
+        beam.Add("Smooth", Rod({{x, high - 0.24f, 0.25f}, {x, high - 0.04f, back}}, 0.03f, 4), DarkWood);
         // Loudspeakers.
         const float out = (StageHalf - 0.55f) * side;
-        stage.Add("Smooth",
+        posts.Add("Smooth",
                   Slab({out - 0.24f, StageHeight, 0.42f}, {out + 0.24f, StageHeight + 0.95f, 0.82f}, 0.02f),
                   {0.13f, 0.13f, 0.15f, 1});
         for (const auto& [y, radius] : {std::pair{0.32f, 0.17f}, {0.70f, 0.10f}}) {
             Surface cone = Lathe({{0, 0}, {radius, 0.012f}, {radius, 0}, {radius * 1.1f, 0}}, 14, 40);
             cone.Transform(Matrix::Place({out, StageHeight + y, 0.415f}, Quaternion::Euler({-90, 0, 0}),
                                          Vector3::One()));
-            stage.Add("Smooth", cone, {0.34f, 0.34f, 0.37f, 1});
+            posts.Add("Smooth", cone, {0.34f, 0.34f, 0.37f, 1});
         }
     }
-    stage.Add("Smooth",
-              Slab({-StageHalf, high - 0.09f, back - 0.05f}, {StageHalf, high + 0.01f, back + 0.05f}),
-              DarkWood);
-    stage.Add("Smooth", Slab({-StageHalf, high - 0.29f, 0.20f}, {StageHalf, high - 0.19f, 0.30f}), DarkWood);
+    curtain.Add("Smooth",
+                Slab({-StageHalf, high - 0.09f, back - 0.05f}, {StageHalf, high + 0.01f, back + 0.05f}),
+                DarkWood);
+    beam.Add("Smooth", Slab({-StageHalf, high - 0.29f, 0.20f}, {StageHalf, high - 0.19f, 0.30f}), DarkWood);
     const int folds = 30;
     const float wide = 2 * (StageHalf - 0.14f) / folds;
     for (int i = 0; i < folds; ++i) {
@@ -515,13 +515,13 @@ Prop Stage() {
         fold.AddQuad(2, 3, 1, 0);
         const Colour cloth = Vary({0.50f, 0.15f, 0.17f, 1}, 140 + i, 0.08f);
         Surface rear = Surface(fold).Flip();
-        stage.Add("Soft", fold.Smooth(10).Paint(Colour::White()), cloth);
+        curtain.Add("Soft", fold.Smooth(10).Paint(Colour::White()), cloth);
         // Lined with the canvas of awnings, in light colours: no sun falls on it.
-        stage.Add("Soft", rear.Move({0, 0, 0.01f}).Smooth(10).Paint(Colour::White()),
-                  i / 3 % 2 ? Colour{0.96f, 0.88f, 0.74f, 1} : Colour{0.76f, 0.38f, 0.32f, 1});
+        curtain.Add("Soft", rear.Move({0, 0, 0.01f}).Smooth(10).Paint(Colour::White()),
+                    i / 3 % 2 ? Colour{0.96f, 0.88f, 0.74f, 1} : Colour{0.76f, 0.38f, 0.32f, 1});
     }
     for (int i = 0; i <= 24; ++i)
-        stage.Glow(Globe({-StageHalf + 0.25f * i, high - 0.36f, 0.25f}, 0.030f), Bulb);
+        beam.Glow(Globe({-StageHalf + 0.25f * i, high - 0.36f, 0.25f}, 0.030f), Bulb);
     // A microphone and a stool for whoever comes.
     stage.Add(
         "Smooth",
@@ -541,7 +541,9 @@ Prop Stage() {
                       0.016f, 5),
                   DarkWood);
     }
-    return stage.Shade(1.2f);
+    Prop::Shade({&stage, &posts, &beam, &curtain}, 1.2f);
+    stage.apart = {posts, beam, curtain};
+    return stage;
 }
 
 Prop StageLamp() {

@@ -23,7 +23,8 @@ Prop LanternPole();
 constexpr Vector3 LanternHook{0.62f, 2.80f, 0};
 Prop MarketLantern();
 
-/// A stage 6 m wide, its back wall a cloth; the lamps hang apart, since they change their colours.
+/// A stage 6 m wide, its back wall a cloth. That, the posts at its front and their beam fade by themselves;
+/// the lamps hang apart, since they change their colours.
 Prop Stage();
 Prop StageLamp();
 constexpr float StageHeight = 0.45f, StageHalf = 3.0f, StageDepth = 2.6f;

@@ -174,15 +174,24 @@ JsonData Show() {
 }
 
 /// What is written on the boards, and what it does.
-JsonData Boards() {
+JsonData Boards(const Square& square) {
     JsonData group = Object("Boards");
     for (const auto& [name, place] : {std::pair{"ShopSign", SignPlace},
                                       {"NewsBoard", NewsPlace},
                                       {"TheatrePoster", PosterPlace},
                                       {"PosterBoard", PostersPlace}}) {
-        JsonData board = Object(name, place.position, {0, place.turn, 0});
+        JsonData board = Object(name), letters = Object("Letters", place.position, {0, place.turn, 0});
         board["template"] = Asset(std::string("Plaza/") + name + ".prefab");
-        group["children"].Add(std::move(board));
+        // What fades a board fades its letters. Around the board, or a tap below it would open it too;
+        // thinner than the wall, or a look would begin inside.
+        const Solid& wall = square.props.at(name).solids.front();
+        letters["layer"] = "RaycastTransparent";
+        JsonData& box = AddComponent(letters, "engine.BoxCollider");
+        box["isTrigger"] = true;
+        box["center"] = ToJson(wall.middle);
+        box["size"] = ToJson(Vector3{wall.size.x, wall.size.y, wall.size.z - 0.04f});
+        letters["children"].Add(std::move(board));
+        group["children"].Add(std::move(letters));
     }
     return group;
 }
@@ -216,7 +225,7 @@ JsonData Scene(const Square& square, outside::looks::Composer& looks) {
     scene["name"] = "Plaza";
     for (JsonData part :
          {Launcher(), Templates(), Sun(), EveningSky(), View(), Paving(square), Things(square),
-          Pieces(square), Show(), Boards(), Sounds(), Locals(square, looks)}) {
+          Pieces(square), Show(), Boards(square), Sounds(), Locals(square, looks)}) {
         scene["children"].Add(std::move(part));
     }
     return scene;

@@ -93,7 +93,7 @@ void Stage::Move() {
     if (engine::Now() < m_next) return;
     m_next = engine::Now() + Step;
     const double place = engine::Now() / std::max(seconds, 0.1);
-    const SceneObject& lamps = *Owner().Find("Lamps");
+    const SceneObject& lamps = *Owner().Find("Wood/Posts/Beam/Lamps");
     for (size_t i = 0; i < lamps.ChildCount(); ++i)
         Dye(lamps.Child(i), StageColour(place + static_cast<double>(i)));
     Owner().Find("Light1")->GetComponent<engine::Light>()->colour = StageColour(place);
