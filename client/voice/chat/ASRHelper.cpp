@@ -38,7 +38,7 @@ void ASRHelper::ASRStartRecord(ASRResult asrResult, float normVolume, float norm
 }
 
 void ASRHelper::OnFrame() {
-    if (m_listening && !GoesOn()) End();
+    if (m_listening && (m_listening->asrResult.Expired() || !GoesOn())) End();
 }
 
 bool ASRHelper::GoesOn() {
@@ -56,6 +56,8 @@ void ASRHelper::End() {
     Reserve(false);
     ASRResult asrResult = std::move(m_listening->asrResult);
     m_listening.reset();
+    // Who has left or types by now isn't talking to it any more.
+    if (asrResult.Expired()) return;
     StartTask(Recognise(std::move(asrResult), record->ResultClip(), record->Recorded()));
 }
 

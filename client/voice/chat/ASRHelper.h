@@ -20,8 +20,8 @@ public:
     using ASRResult = engine::Delegate<void(bool ok, const std::string& message, const std::string& text)>;
 
     /// A level from 0 to 99 counts as speech from `normVolume` on. Ends after `normVolumeTime` seconds of
-    /// silence, or `endTime` seconds once somebody has spoken. Calls back once, but never for a recording
-    /// that the next call takes the place of.
+    /// silence, or `endTime` seconds once somebody has spoken, and at once with the owner of `asrResult`.
+    /// Calls back once, but never for a recording that the next call takes the place of.
     void ASRStartRecord(ASRResult asrResult, float normVolume, float normVolumeTime, float endTime);
 
     void OnCreated() override;

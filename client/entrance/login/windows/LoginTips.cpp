@@ -8,8 +8,13 @@
 namespace Telvo::Zuzi::QEL::Login {
 
 void LoginTips::Show(engine::SceneObject& tip, const std::string& text) {
-    if (tip.Active()) return;
-    for (Shown& other : tipsList) Hide(other);
+    for (Shown& shown : tipsList) {
+        // One that is on its way out comes back.
+        if (shown.tip == &tip)
+            shown.fade.Stop();
+        else
+            Hide(shown);
+    }
     tip.SetActive(true);
     if (!text.empty()) tip.GetComponentBelow<engine::ui::TextGraphic>()->SetText(text);
     std::erase_if(tipsList, [&](const Shown& shown) { return !shown.tip || shown.tip == &tip; });

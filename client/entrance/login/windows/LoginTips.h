@@ -11,7 +11,7 @@ namespace Telvo::Zuzi::QEL::Login {
 /// The notes of a login window, of which one is shown at a time. Each is an object with a CanvasGroup.
 class LoginTips {
 public:
-    /// Hides the others. One that can still be seen stays as it is.
+    /// Hides the others. One that can still be seen takes the new text.
     void Show(engine::SceneObject& tip, const std::string& text = "");
     void Hide(engine::SceneObject& tip);
 

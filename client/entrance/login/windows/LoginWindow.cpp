@@ -107,6 +107,7 @@ void LoginWindow::SetUp() {
 }
 
 void LoginWindow::OnDestroyed() {
+    m_speaker = nullptr;
     if (const auto service = Utils::Service())
         service->EventCenter().RemoveListener({this, &LoginWindow::OnLoginEvent});
     Send(EventType::StopLooperLoginCheck);
@@ -125,8 +126,16 @@ void LoginWindow::SetUpField(InputField& field, const std::string& deleteButton)
                        }};
     const auto showErase = [erase](const std::string& text) { erase->Owner().SetActive(!text.empty()); };
     field.onValueChanged += {this, showErase};
-    // Return may follow the last digit within a frame.
-    field.onValueChanged += {this, [this](const std::string&) { OnFrame(); }};
+    field.onValueChanged += {this, [this, length = field.Text().size()](const std::string& text) mutable {
+                                 // They tell of what stood there before.
+                                 tips.Hide(Find(ErrorTip));
+                                 tips.Hide(Find(BanTip));
+                                 // Whoever types would lose it to what somebody says nearby; whoever erases
+                                 // only makes room.
+                                 if (text.size() > std::exchange(length, text.size())) StopASR();
+                                 // Return may follow the last digit within a frame.
+                                 OnFrame();
+                             }};
     showErase(field.Text());
 }
 
@@ -147,6 +156,8 @@ void LoginWindow::DeselectField() {
 bool LoginWindow::OnUIEventListener(const std::string& EventType, SceneObject& go) {
     if (EventType != "speak") return true;
     if (const auto field = go.Parent()->GetComponentBelow<InputField>()) {
+        // What was said for the other one doesn't belong here.
+        if (itemInputField != field.Get()) m_speaker = nullptr;
         itemInputField = field.Get();
         OnSelectedField(true);
     }
@@ -157,11 +168,16 @@ bool LoginWindow::OnUIEventListener(const std::string& EventType, SceneObject& g
 void LoginWindow::StartASR() {
     if (engine::Microphone::Devices().empty()) return tips.Show(Find(ErrorTip), "这台设备没有麦克风");
     ShowListening(true);
-    const auto answered = [window = engine::Ref<LoginWindow>(this)](bool ok, const std::string& message,
-                                                                    const std::string& text) {
-        if (window) window->StartASRResults(ok, message, text);
+    // Whoever presses again is still answered about what is just being understood.
+    if (!m_speaker) m_speaker = std::make_shared<char>();
+    const auto answered = [this](bool ok, const std::string& message, const std::string& text) {
+        StartASRResults(ok, message, text);
     };
-    MetaCore::ASRHelper::Instance()->ASRStartRecord(answered, 3, 3, 0.5f);
+    MetaCore::ASRHelper::Instance()->ASRStartRecord({m_speaker, answered}, 3, 3, 0.5f);
+}
+
+void LoginWindow::StopASR() {
+    if (std::exchange(m_speaker, nullptr)) ShowListening(false);
 }
 
 void LoginWindow::StartASRResults(bool ok, const std::string&, const std::string& text) {
@@ -171,7 +187,10 @@ void LoginWindow::StartASRResults(bool ok, const std::string&, const std::string
     if (!itemInputField) return;
     const std::u32string said = engine::ToCodePoints(text);
     const bool isCode = &*itemInputField == &*verifyNumberInputField;
+    // Nobody types this: whoever says it anew already is still listened to.
+    const auto speaker = std::exchange(m_speaker, nullptr);
     itemInputField->SetText(isCode ? engine::ToUtf8(said.substr(0, DigitsOfCode)) : text);
+    m_speaker = speaker;
 }
 
 void LoginWindow::ShowListening(bool listening) {

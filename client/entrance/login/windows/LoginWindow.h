@@ -74,6 +74,7 @@ protected:
     /// An invalid number gets a tip instead of a code.
     void AskForCode();
     void StartASR();
+    void StopASR();
 
     // --- Where the layouts differ
 
@@ -114,6 +115,8 @@ private:
     double m_sentTipEnd = 0;
     /// What the tip about wrong numbers was last decided by.
     std::string m_judgedNumber;
+    /// Without it nobody is listened to.
+    std::shared_ptr<char> m_speaker;
 };
 
 /// The layout for phones and desktops, which have a keyboard.

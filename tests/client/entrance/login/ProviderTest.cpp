@@ -88,6 +88,11 @@ TEST_F(Provider, SignsInByPhoneAndRemembersIt) {
     EXPECT_FALSE(LogIn().IsInteractable());
     EXPECT_EQ(Heard("OnSMS"), (Lines{"VerifyNumberLogin", "OnSMSError 30002"}));
     EXPECT_EQ(Tip(), "Error");
+    const auto expired = std::make_shared<MetaCore::Message::SMSErrorInfo>();
+    expired->resultCode = 30001;
+    Center().Send(EventType::OnSMSError, expired);
+    Heard("OnSMS");
+    EXPECT_EQ(TextOf("Tips/Error"), "验证码不存在或已经过期,请重新输入");
     SignIn();
     EXPECT_EQ(Heard("OnLogin"), (Lines{"VerifyNumberLogin", "OnLoginSucceed"}));
     EXPECT_FALSE(Window());

@@ -54,6 +54,39 @@ TEST_F(Speak, AFieldIsFilledByTheButtonBesideIt) {
     EXPECT_EQ(Tip(), "Error");
 }
 
+TEST_F(Speak, WhoeverTypesIsListenedToNoMore) {
+    Understood("What others say");
+    SceneObject& button = *Window()->Owner().Find("Panel/PhoneRow/SpeakPhone");
+    Phone().SetText("13");
+    button.GetComponent<UI::Protocol::UIClickEvent>()->BubbleEvent("speak", button);
+    for (const char* rest : {"1", ""}) Phone().SetText(rest);
+    for (int i = 0; i < 10; ++i) app->Step(0.1);
+    EXPECT_TRUE(Listens()) << "only made room";
+    Phone().SetText("1380");
+    for (int i = 0; i < 50; ++i) app->Step(0.1);
+    EXPECT_FALSE(Listens());
+    EXPECT_EQ(Phone().Text(), "1380");
+}
+
+TEST_F(Speak, WhoeverPressesAgainIsStillAnswered) {
+    Understood("13800001234");
+    const std::string path = "/meta/open/api/capability/v1/task/standard/asr/submit";
+    server.AddFault(path, {.times = 1, .late = std::chrono::milliseconds(300)});
+    SceneObject& button = *Window()->Owner().Find("Panel/PhoneRow/SpeakPhone");
+    const auto press = [&] { button.GetComponent<UI::Protocol::UIClickEvent>()->BubbleEvent("speak", button); };
+    press();
+    EXPECT_TRUE(Until([&] { return !server.Requests().empty() && server.Requests().back().path == path; }));
+    press();
+    // Before the second recording ends.
+    for (int i = 0; i < 2000 && Phone().Text().empty(); ++i) {
+        app->Step(0.001);
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
+    EXPECT_EQ(Phone().Text(), "13800001234");
+    Understood("13900005678");
+    EXPECT_TRUE(Until([] { return Phone().Text() == "13900005678"; })) << "said anew, to correct it";
+}
+
 class SpeakInAHeadset : public Speak {
 protected:
     SpeakInAHeadset() : Speak("headset") {}
@@ -75,6 +108,23 @@ TEST_F(SpeakInAHeadset, TheKeypadMakesRoomForTheMicrophone) {
     EXPECT_EQ(Phone().Text(), "13800001234");
     keypad.Find("SwitchKeyboard")->GetComponent<Button>()->Press();
     EXPECT_TRUE(shown("Keys") && !shown("Voice"));
+}
+
+TEST_F(SpeakInAHeadset, TheAnswerReachesWhoIsBackAtTheKeypad) {
+    SceneObject& keypad = *Window()->Owner().Find("Keypad");
+    const auto press = [&](const char* name) { keypad.Find(name)->GetComponent<Button>()->Press(); };
+    engine::ui::PointerData pointer;
+    Phone().GetComponent<engine::ui::PressTrigger>()->onDown.Raise(pointer);
+    for (const std::string said : {"", "13800001234"}) {
+        Understood(said);
+        press("SwitchASR");
+        press("SwitchKeyboard");
+        EXPECT_TRUE(Until([] { return !Listens(); }));
+        EXPECT_EQ(Phone().Text(), said);
+        EXPECT_EQ(Tip(), said.empty() ? "Error" : "");
+        press("Keys/Backspace");
+        EXPECT_EQ(Tip(), "") << "also when there is nothing to erase";
+    }
 }
 
 }  // namespace

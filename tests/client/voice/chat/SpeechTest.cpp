@@ -195,12 +195,13 @@ TEST_F(RealtimeTest, ThereIsAlwaysAnEnd) {
 /// One level for each moment.
 struct Speaker : engine::MicrophoneDevice {
     std::string Name() const override { return "Speaker"; }
-    bool Begin(int) override { return true; }
-    void End() override {}
+    bool Begin(int) override { return isOpen = true; }
+    void End() override { isOpen = false; }
     void Read(double seconds, std::vector<float>& samples) override {
         samples.insert(samples.end(), static_cast<size_t>(seconds * 48000 + 0.5), level);
     }
     float level = 0;
+    bool isOpen = false;
 };
 
 class ASRHelperTest : public SpeechTest {
@@ -268,6 +269,19 @@ TEST_F(ASRHelperTest, EveryRecordingIsAnswered) {
     engine::Microphone::SetDevices({});
     Record("deaf");
     EXPECT_EQ(Heard(), Lines{"deaf False 录制的音频资源出错！ "});
+}
+
+TEST_F(ASRHelperTest, WhoeverLeavesIsHeardNoMore) {
+    speaker->level = 1;
+    engine::SceneObject* window = engine::SceneObject::Create("Window");
+    MetaCore::ASRHelper::Instance()->ASRStartRecord(
+        {window, [](bool, const std::string&, const std::string&) {}}, 3, 3, 0.5f);
+    app.Step(0.1);
+    EXPECT_TRUE(speaker->isOpen);
+    window->Destroy();
+    for (int i = 0; i < 5; ++i) app.Step(0.1);
+    EXPECT_FALSE(speaker->isOpen);
+    EXPECT_TRUE(server.Requests().empty());
 }
 
 }  // namespace Telvo::Zuzi::QEL::test
