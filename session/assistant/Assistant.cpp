@@ -72,7 +72,7 @@ bool IsSeated() { return static_cast<bool>(engine::Scenes::Get().FindFirst<Seats
 void Assistant::OnCreated() {
     m_speaker = Owner().AddComponent<Speaker>();
     m_listener = Owner().AddComponent<Listener>();
-    m_speaker->OnFailed += {this, [this] { Tell("nollo_silent"); }};
+    m_speaker->OnFailed += {this, [this] { Tell("nollo_voiceless"); }};
     m_listener->OnHeard += {this, [this](const std::string& text) {
                                 if (m_panel) SetTextIn(*m_panel->Find("Card/Row/Field"), text);
                             }};
@@ -325,7 +325,7 @@ void Assistant::Talk(bool begins) {
             Tell("nollo_hold_to_talk");
     } else if (!begins) {
         m_listener->End();
-    } else if (engine::Microphone::Devices().empty()) {
+    } else if (!AudioRecordManager::HasMicrophone()) {
         Tell("nollo_no_microphone");
     } else if (RtcClient::IsInstanceValid() && RtcClient::Instance()->IsInCall()) {
         // Who is called hears all that is said.

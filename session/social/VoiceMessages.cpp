@@ -5,7 +5,6 @@
 #include "client/ui/Utils.h"
 #include "client/voice/RtcClient.h"
 #include "client/voice/record/AudioRecordManager.h"
-#include "engine/audio/Microphone.h"
 #include "engine/base/Errors.h"
 #include "engine/net/HttpRequest.h"
 #include "engine/scene/Background.h"
@@ -20,7 +19,7 @@ using Rtc::RecordSourceType;
 // ---- Recording
 
 const char* VoiceRecorder::Obstacle() {
-    if (engine::Microphone::Devices().empty()) return "talk_no_microphone";
+    if (!AudioRecordManager::HasMicrophone()) return "talk_no_microphone";
     return IsInCall() ? "talk_in_call" : nullptr;
 }
 

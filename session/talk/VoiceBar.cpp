@@ -8,7 +8,6 @@
 #include "client/voice/RtcManager.h"
 #include "client/voice/record/AudioRecordManager.h"
 #include "client/voice/rooms/INearRoomRtcService.h"
-#include "engine/audio/Microphone.h"
 #include "engine/device/Preferences.h"
 #include "engine/ui/widgets/Selectable.h"
 
@@ -54,6 +53,7 @@ void VoiceBar::OnCreated() {
                                 const auto voice = RtcClient::Instance();
                                 if (!voice->GetMicrophoneEnable(true)) voice->SetMicrophoneEnable(false);
                                 voice->SetMicrophoneEnable(true, true);
+                                voice->SetSpeakerEnable(true, true);
                             }};
 }
 
@@ -76,15 +76,19 @@ void VoiceBar::Wire(SceneObject& bar) {
 }
 
 engine::Task<> VoiceBar::Follow() {
+    bool wasSilenced = false;
     while (m_bar.Object()) {
+        const bool isSilenced = RtcManager::Instance()->ChatForbid();
         // The answer comes while the loading screen still stands.
-        if (m_hasNews && m_bar.Object()->Active()) {
+        if (m_bar.Object()->Active()) {
+            // Whoever is speaking doesn't look at the button.
+            if (m_hasNews || (isSilenced && !wasSilenced)) UI::Utils::ShowTips("voice_banned");
             m_hasNews = false;
-            UI::Utils::ShowTips("voice_banned");
+            wasSilenced = isSilenced;
         }
         const auto client = RtcClient::Instance();
         const bool isPhone = client->IsInCall();
-        const bool forbidden = !isPhone && (m_banned || RtcManager::Instance()->ChatForbid());
+        const bool forbidden = !isPhone && (m_banned || isSilenced);
         Show("Corner/Microphone", IsOpen(isPhone) && !forbidden, forbidden);
         Show("Corner/Speaker", client->GetSpeakerEnable(isPhone), false);
         // At once: who sees the old state presses again.
@@ -104,7 +108,7 @@ void VoiceBar::SwitchMicrophone() {
     const bool isPhone = client->IsInCall();
     if (!isPhone && RtcManager::Instance()->ChatForbid()) return UI::Utils::ShowTips("voice_banned");
     if (!isPhone && m_banned) return Join();
-    const bool isMissing = engine::Microphone::Devices().empty();
+    const bool isMissing = !Rtc::AudioRecordManager::HasMicrophone();
     const bool on = !IsOpen(isPhone) && !isMissing;
     // One that comes later doesn't open by itself after this.
     client->SetMicrophoneEnable(on, isPhone);

@@ -90,7 +90,7 @@ TEST_F(AssistantTest, AnAnswerIsReadWhileItGrows) {
     Step();
     service->chat->grow("湖在外面。走过小桥。就到了");
     Step();
-    EXPECT_THAT(LastThree(), ElementsAre("湖在哪里？", "湖在外面。走过小桥。就到了", "nollo_silent"));
+    EXPECT_THAT(LastThree(), ElementsAre("湖在哪里？", "湖在外面。走过小桥。就到了", "nollo_voiceless"));
     her->Ask("画一张喷泉");
     her->Ask("你好");
     Step();

@@ -17,9 +17,12 @@ using engine::SceneObject;
 
 struct PlayedMicrophone : engine::MicrophoneDevice {
     std::string Name() const override { return "Microphone"; }
-    bool Begin(int) override { return true; }
+    bool Begin(int) override { return !isTaken; }
     void End() override {}
     void Read(double, std::vector<float>&) override {}
+
+    /// By another program.
+    bool isTaken = false;
 };
 
 /// Panels of the session module, with the shipped windows.

@@ -76,9 +76,11 @@ TEST_F(TalkTest, WhoIsTappedCanBeMutedAndCalled) {
     Run(2.1);
     EXPECT_THAT(Rooms(), testing::IsSupersetOf({"phoneroom_start K C 5 1", "phoneroom_mute_microphone 1"}));
     voice->SetMicrophoneEnable(true);
+    voice->SetSpeakerEnable(false, true);
     Card("HangUp");
     EXPECT_FALSE(voice->GetMicrophoneEnable()) << "those around hear who thinks to be muted";
     EXPECT_TRUE(voice->GetMicrophoneEnable(true)) << "the next caller hears nobody";
+    EXPECT_TRUE(voice->GetSpeakerEnable(true)) << "the next caller isn't heard";
     EXPECT_THAT(TakeCalls(), Contains("world_phone_hang_up"));
     EXPECT_THAT(Rooms(), Contains("phoneroom_stop"));
     EXPECT_EQ(talks->CurrentState(), State::Closed);
@@ -171,6 +173,12 @@ TEST_F(TalkTest, WhoIsBannedIsToldAndAsksAgainWithTheButton) {
     plug({microphone});
     EXPECT_FALSE(sees("On"));
     EXPECT_FALSE(voice->GetMicrophoneEnable());
+    microphone->isTaken = true;
+    plug({microphone});
+    press();
+    microphone->isTaken = false;
+    Run(2.2);
+    EXPECT_FALSE(sees("On")) << "open by itself, though it couldn't be had";
     press();
 
     app.bus.Post(Rtc::Topics::EndVoice);
@@ -186,6 +194,9 @@ TEST_F(TalkTest, WhoIsBannedIsToldAndAsksAgainWithTheButton) {
     rooms.Event("rtc_nearroom_set_event_callback", 100);
     EXPECT_FALSE(sees("Forbidden"));
     EXPECT_TRUE(sees("On"));
+    Toasts();
+    session->unForbidTime = 30;
+    EXPECT_THAT(Toasts(), testing::ElementsAre("voice_banned")) << "who speaks doesn't look at the button";
 }
 
 TEST_F(TalkTest, TheCardOfWhoeverIsLeftBehindCloses) {

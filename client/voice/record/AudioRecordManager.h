@@ -55,6 +55,8 @@ public:
     void StopRecord(RecordSourceType type);
     /// Somebody wants the microphone, and there is none. One that comes is open within a second.
     bool IsMissing() const { return _record && _record->IsMissing(); }
+    /// Also false while somebody wants it and it refuses, as when another program has it.
+    static bool HasMicrophone() { return !engine::Microphone::Devices().empty() && !Instance()->IsMissing(); }
 
     /// Opens nothing by itself. An error of one listener is logged once and concerns nobody else.
     void Subscribe(RecordDataType type, Listener listener);
