@@ -73,7 +73,7 @@ void Loading::Expect(uint64_t space) {
 
 void Loading::Open(uint64_t space) {
     // A page that stands already shows the place before.
-    const bool turns = m_panel && m_space != 0 && PicturesFor(m_space) != PicturesFor(space);
+    const bool turns = m_panel && PicturesFor(m_space) != PicturesFor(space);
     m_space = space;
     ServiceManager::Get<ILoadingService>()->Open(LoadingMode::SceneSwitch, 0, 0,
                                                  std::make_shared<OpenExtra_SceneSwitch>(space));
@@ -122,9 +122,11 @@ void Loading::Abandon() {
 }
 
 void Loading::OnCoreEvent(const std::shared_ptr<Message::CoreEvent>& event) {
-    if (event->type != Event::QueueProgress || !m_panel) return;
-    if (const auto queue = event->data.Record<Message::Queue>())
-        m_panel->_loadingText->SetText(Localization::Get("queue_ahead", queue->leftUsrCount));
+    const auto queue = event->type == Event::QueueProgress ? event->data.Record<Message::Queue>() : nullptr;
+    if (!queue) return;
+    // After a lost line the space can still be seen, but nothing says why it stands still for so long.
+    if (queue->leftUsrCount > 0 && std::exchange(m_arrived, false)) Wait();
+    if (m_panel) m_panel->_loadingText->SetText(Localization::Get("queue_ahead", queue->leftUsrCount));
 }
 
 // ---- The panel

@@ -125,6 +125,7 @@ void Menu::OnCreated() {
         // The loading picture may hide them already.
         if (const auto news = engine::Scenes::Get().FindFirst<NoticeWindow>(true)) news->Close();
         if (const auto list = engine::Scenes::Get().FindFirst<SettingsPart>(true)) list->Owner().Destroy();
+        if (const auto room = engine::Scenes::Get().FindFirst<FittingRoom>(true)) room->GoBack();
     };
     engine::MessageBus::Get().Subscribe(MetaCore::Message::Type::InternalCoreEvent, {this, left}, true);
     GetComponent<Guide>()->onEnded += {this, [this] {

@@ -37,7 +37,7 @@ void Notices::OnCoreEvent(const std::shared_ptr<CoreEvent>& event) {
     // Whoever has signed out misses no line.
     if (event->type == Event::Reconnecting) return TellLine(MetaCore::GlobalData::Instance().IsLogin());
     if (event->type == Event::ReconnectSussess) return TellLine(false);
-    if (event->type == Event::Logout)
+    if (event->type == Event::Logout || event->type == Event::QueueProgress)
         HideLost();
     else if (event->type == Event::LoginSuccessed)
         TellLine(false);

@@ -19,6 +19,9 @@ public:
     /// when they weren't even reached.
     static std::string RefusalIn(const std::string& failure);
 
+    /// Whether the notice of a lost line stands.
+    bool TellsOfLostLine() const { return m_lost; }
+
     /// The account is in use elsewhere.
     void OfferToComeBack(Action comeBack);
     void OfferToTryAgain(const std::string& refusal, Action tryAgain);

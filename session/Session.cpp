@@ -21,6 +21,7 @@
 #include "session/Notices.h"
 #include "session/Tables.h"
 #include "session/guests/Avatars.h"
+#include "session/talk/Volumes.h"
 
 namespace Hotfix {
 
@@ -106,6 +107,8 @@ void Session::OnCoreEvent(const std::shared_ptr<Message::CoreEvent>& event) {
         GlobalData::Instance().vr_account_id = GlobalData::Instance().vr_token = std::nullopt;
         Account().vr_token.clear();
         GetComponent<Controls>()->TakeAway();
+        // The space stays behind the sign-in, where nobody could turn it down.
+        GetComponent<Volumes>()->Silence();
         m_login.Stop();
         m_login = StartTask(LogIn(0));
     } else if (event->type == Event::QueueProgress) {
@@ -127,7 +130,12 @@ void Session::OnCoreEvent(const std::shared_ptr<Message::CoreEvent>& event) {
 }
 
 void Session::CountSilence() {
-    if (++m_silences > 1) UI::Utils::ShowTips("way_blocked");
+    if (++m_silences > 1) TellOfDelay();
+}
+
+void Session::TellOfDelay() {
+    // Who stands in a space reads already that the line is lost.
+    if (!GetComponent<Notices>()->TellsOfLostLine()) UI::Utils::ShowTips("way_blocked");
 }
 
 // ---- Into the world
@@ -148,7 +156,7 @@ engine::Task<> Session::LogIn(double pause) {
     // Whatever the login leads to is an event that ends this task.
     while (true) {
         co_await engine::Seconds(Silence);
-        UI::Utils::ShowTips("way_blocked");
+        TellOfDelay();
     }
 }
 

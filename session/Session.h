@@ -28,6 +28,7 @@ private:
     void OnCoreEvent(const std::shared_ptr<Message::CoreEvent>& event);
     /// Nobody has answered. Once may be chance; then the user has to hear of it.
     void CountSilence();
+    void TellOfDelay();
     /// To the world login, and on until that has led to something.
     engine::Task<> LogIn(double pause);
     /// Only where nobody is signed in any more; then to the world login.

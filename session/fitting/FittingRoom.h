@@ -22,6 +22,8 @@ public:
     static void Open();
     /// Without saving.
     static void Close();
+    /// Asks before anything is lost.
+    void GoBack();
 
     void OnEnabled() override;
     void OnStarted() override;
@@ -44,8 +46,6 @@ private:
     /// Begins with a body and a look. Without the tables there is no draft afterwards.
     engine::Task<> Embody(bool woman, Look look);
     engine::Task<> Save();
-    /// Asks before anything is lost.
-    void GoBack();
     void LetWalk(bool walks);
     /// Of the face or the body, whichever is being shaped.
     void Reset();

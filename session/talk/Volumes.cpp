@@ -4,7 +4,6 @@
 #include "client/facade/sound/AudioManager.h"
 #include "client/framework/ServiceManager.h"
 #include "client/voice/rooms/IBgRoomRtcService.h"
-#include "engine/audio/AudioSource.h"
 #include "engine/device/Preferences.h"
 
 namespace Hotfix {
@@ -52,8 +51,6 @@ void Volumes::Keep() {
 }
 
 void Volumes::Silence() {
-    // The loading screen fades out what was heard; the next space may come sooner than that.
-    engine::AudioListener::SetVolume(0);
     m_silent = true;
     Apply();
 }

@@ -22,7 +22,7 @@ public:
     void SetEffects(float volume);
     void Keep();
 
-    /// Behind a loading screen, and until it has gone.
+    /// Behind a loading screen or the sign-in, and until the next loading screen has gone.
     void Silence();
 
     void OnCreated() override;

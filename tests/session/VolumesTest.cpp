@@ -21,7 +21,6 @@ protected:
         bird = Make(SoundType::Sound_Effect, 0.4f);
         app.Step(0.1);
     }
-    ~VolumesTest() override { engine::AudioListener::SetVolume(1); }
     static engine::AudioSource* Make(SoundType type, float volume) {
         SceneObject* object = SceneObject::Create("Sound");
         const auto source = object->AddComponent<engine::AudioSource>();

@@ -45,6 +45,11 @@ public:
 };
 
 bool IsAmongOthers() { return !NetworkSetting::Instance()->GetAllPlayer().empty(); }
+bool IsHeard() {
+    const auto sounds = engine::Scenes::Get().FindAll<engine::AudioSource>();
+    return std::ranges::any_of(sounds,
+                               [](const auto* sound) { return sound->IsPlaying() && sound->Volume() > 0; });
+}
 
 TEST(Session, WhoSignsOutWithoutALineComesInAgain) {
     Site site;
@@ -66,6 +71,26 @@ TEST(Session, WhoSignsOutWithoutALineComesInAgain) {
         EXPECT_EQ(client.Count("ReconnectSussess"), 0u) << "the old session has come back";
         EXPECT_EQ(client.Count("LoginSuccessed"), 1u);
     }
+}
+
+TEST(Session, AfterALostLineAQueueHasItsPageAndASignOutIsSilent) {
+    Site site;
+    Traveller client(site.folder, "Ann");
+    client.Arrive();
+    client.heard.clear();
+    outside::ServerOptions slow = site.StopServer();
+    slow.queuePace = std::chrono::milliseconds(200);
+    site.StartServer(slow);
+    client.UntilHeard("QueueProgress");
+    EXPECT_TRUE(SceneLoadingManager::Instance()->IsLoading);
+    client.Arrive();
+
+    client.Until("music", IsHeard);
+    client.heard.clear();
+    Login::OnLogout();
+    EXPECT_FALSE(IsHeard());
+    client.Arrive();
+    client.Until("music again", IsHeard);
 }
 
 TEST(Session, TheTheatreComesWhenSomebodyGoesThere) {
