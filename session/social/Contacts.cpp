@@ -225,11 +225,11 @@ void Contacts::SetNote(uint64_t role, const std::string& note) {
                                    [](int32_t status, const auto&) { TellFailure(status); });
 }
 
-void Contacts::Find(const std::string& part, std::function<void(const Found&)> show) {
+void Contacts::Find(const std::string& part, std::function<void(const std::optional<Found>&)> show) {
     const auto answer = [this, question = ++m_questions, show = std::move(show)](
                             int32_t status, const std::shared_ptr<Records::QueryUserInfoResponse>& found) {
         if (question != m_questions) return;
-        TellFailure(status);
+        if (status != 0) return show(std::nullopt);
         show(found && found->UserInfos ? *found->UserInfos : Found());
     };
     FriendService()->QueryUserInfo(0, part, {this, answer});

@@ -55,8 +55,9 @@ public:
     void Remove(uint64_t role);
     void SetNote(uint64_t role, const std::string& note);
 
-    /// Those whose names contain the text; none after a failure. Only the last question is answered.
-    void Find(const std::string& part, std::function<void(const Found&)> show);
+    /// Those whose names contain the text; no list, and no toast, after a failure. Only the last question is
+    /// answered.
+    void Find(const std::string& part, std::function<void(const std::optional<Found>&)> show);
 
     Openness GetOpenness() const { return m_openness; }
     void SetOpenness(Openness openness);

@@ -1,6 +1,7 @@
 #include "session/social/FriendsPage.h"
 
 #include "client/core/Localization.h"
+#include "client/ui/Utils.h"
 #include "session/TextField.h"
 #include "session/User.h"
 #include "session/common/Lifting.h"
@@ -77,6 +78,8 @@ void PersonRow::OnRenderer() {
 
 void FriendsPage::OnCreated() {
     Model<Contacts>().onChanged += {this, [this] {
+                                        // As when the line is back: the next frame searches again.
+                                        if (m_failed) m_part.clear();
                                         Changed();
                                         ShowOpenness();
                                     }};
@@ -102,6 +105,7 @@ void FriendsPage::OnFrame() {
     if (part != m_part) {
         m_part = part;
         m_found.reset();
+        m_failed = false;
         m_searching.Stop();
         if (!part.empty()) m_searching = StartTask(Search());
         Changed();
@@ -113,9 +117,12 @@ void FriendsPage::OnFrame() {
 engine::Task<> FriendsPage::Search() {
     constexpr double Pause = 0.3;
     co_await engine::Seconds(Pause);
-    Model<Contacts>().Find(m_part, [self = engine::Ref(this), part = m_part](const Contacts::Found& found) {
+    Model<Contacts>().Find(m_part, [self = engine::Ref(this), part = m_part](const auto& found) {
         if (!self || self->m_part != part) return;
         self->m_found = found;
+        self->m_failed = !found;
+        // Friends with such a note leave no room for the hint.
+        if (!found && !self->Collect().empty()) Telvo::Zuzi::QEL::UI::Utils::ShowTips("friend_fails");
         self->Changed();
     });
 }
@@ -151,7 +158,7 @@ FriendsPage::Entries FriendsPage::Collect() {
 std::string FriendsPage::Hint(const Entries& entries) const {
     if (!entries.empty()) return "";
     if (m_part.empty()) return Model<Contacts>().IsKnown() ? Localization::Get("friend_none") : "";
-    return Localization::Get(m_found ? "friend_not_found" : "friend_searching");
+    return Localization::Get(m_failed ? "friend_fails" : m_found ? "friend_not_found" : "friend_searching");
 }
 
 void FriendsPage::Choose(Person& person) {

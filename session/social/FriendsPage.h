@@ -66,6 +66,8 @@ private:
     std::string m_part;
     /// None until the answer for m_part is there.
     std::optional<Contacts::Found> m_found;
+    /// Nobody could be asked about m_part.
+    bool m_failed = false;
     engine::TaskHandle m_searching;
 };
 

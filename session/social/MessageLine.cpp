@@ -1,6 +1,7 @@
 #include "session/social/MessageLine.h"
 
 #include "client/core/Localization.h"
+#include "engine/scene/Clock.h"
 #include "session/social/Wording.h"
 
 namespace Hotfix {
@@ -15,13 +16,16 @@ void SetTextOrHide(engine::ui::Label& label, const std::string& text) {
     label.SetText(text);
 }
 
+int DayOf(const Line& line) { return engine::Clock::LocalTime(static_cast<int64_t>(line.time)).tm_yday; }
+
 }  // namespace
 
 void MessageLine::Show(const std::shared_ptr<Line>& line, const Line* before, bool isChannel, bool plays) {
-    /// After which what is said has a time of its own, in milliseconds.
+    /// After which what is said has a time of its own, in milliseconds. So has what is said after midnight.
     constexpr uint64_t Pause = 10 * 60'000;
     if (std::exchange(m_line, line) != line) m_state.reset();
-    const bool isLater = line->time && (!before || line->time > before->time + Pause);
+    const bool isLater =
+        line->time && (!before || line->time > before->time + Pause || DayOf(*line) != DayOf(*before));
     SetTextOrHide(*time, isLater ? TellTime(line->time, UtcMilliseconds(), true) : "");
     const bool isNamed = isChannel && !line->isOwn && (isLater || !before || before->from != line->from);
     SetTextOrHide(*name, isNamed ? line->name : "");

@@ -90,11 +90,13 @@ void TalkPage::OnFrame() {
     if (!m_talk) return;
     HoldLength(*field, Conversation::Longest);
     m_talk->draft = TextIn(*field);
-    // Whoever takes a call meanwhile speaks to somebody else.
-    if (m_recorder->IsRecording() && VoiceRecorder::IsInCall()) {
+    // Whoever takes a call meanwhile speaks to somebody else, who would hear what plays here.
+    const bool isInCall = VoiceRecorder::IsInCall();
+    if (m_recorder->IsRecording() && isInCall) {
         m_recorder->End();
         UI::Utils::ShowTips("talk_in_call");
     }
+    if (!std::exchange(m_isInCall, isInCall) && isInCall) m_player->Stop();
     ShowInput();
     constexpr float Longest = 60;
     if (m_recorder->Seconds() >= Longest) Speak(false);

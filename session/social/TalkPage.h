@@ -54,6 +54,8 @@ private:
     engine::Ref<VoiceRecorder> m_recorder;
     engine::Ref<VoicePlayer> m_player;
     bool m_hasMicrophone = false;
+    /// In the last frame.
+    bool m_isInCall = false;
     Telvo::Vask::Internal::UI::Question m_question;
 };
 

@@ -44,6 +44,18 @@ void TalksPage::OnCreated() {
     RowPage::OnCreated();
 }
 
+void TalksPage::OnEnabled() {
+    RowPage::OnEnabled();
+    StartTask(TellTimesAnew());
+}
+
+engine::Task<> TalksPage::TellTimesAnew() {
+    while (true) {
+        co_await engine::Seconds(60);
+        Changed();
+    }
+}
+
 TalksPage::Entries TalksPage::Collect() { return Model<Talks>().List(); }
 
 std::string TalksPage::Hint(const Entries& entries) const {

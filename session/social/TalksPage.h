@@ -22,6 +22,7 @@ public:
 class TalksPage : public RowPage<Talk> {
 public:
     void OnCreated() override;
+    void OnEnabled() override;
 
     BOOST_DESCRIBE_CLASS(TalksPage, (RowPage), (), (), ())
 
@@ -29,6 +30,10 @@ protected:
     Entries Collect() override;
     std::string Hint(const Entries& entries) const override;
     void Choose(Talk& talk) override;
+
+private:
+    /// What was said just now soon was said earlier.
+    engine::Task<> TellTimesAnew();
 };
 
 }  // namespace Hotfix

@@ -85,6 +85,20 @@ TEST_F(SocialPanelTest, WhatIsReadStaysWhereItIsWhileMoreComes) {
     EXPECT_GT(placeOf("98"), placeOf("99"));
 }
 
+TEST_F(SocialPanelTest, WhatIsSaidAfterMidnightHasATimeOfItsOwn) {
+    setenv("TZ", "UTC", 1);
+    tzset();
+    SocialPanel& panel = OpenTalk();
+    const auto talk = talks->Open({9, ""});
+    constexpr uint64_t Midnight = 1'704'067'200'000;
+    for (const uint64_t time : {Midnight - 2, Midnight - 1, Midnight, Midnight + 1}) Say(*talk, time);
+    Run(1);
+    std::vector<bool> told;
+    for (const auto* line : panel.talk->column->Owner().GetComponentsBelow<MessageLine>())
+        told.push_back(line->time->Owner().Active());
+    EXPECT_THAT(told, ElementsAre(true, false, true, false));
+}
+
 TEST_F(SocialPanelTest, TheFieldHoldsOneMessageAndReturnSendsIt) {
     SocialPanel& panel = OpenTalk();
     const auto field = panel.talk->field->GetComponent<engine::ui::InputField>();
@@ -249,13 +263,43 @@ TEST_F(SocialPanelTest, ANoteThatTheWorldTellsLateIsShownUnlessSomebodyWrites) {
     EXPECT_EQ(TextIn(*panel.person->note), "");
 }
 
-TEST_F(SocialPanelTest, AVoiceMessageEndsWithItsTalk) {
+TEST_F(SocialPanelTest, ASearchThatFailedBeginsAnewWithTheNextNews) {
     SocialPanel& panel = OpenTalk();
-    panel.talk->column->onTapped.Raise(std::make_shared<Line>(Line{.voice = "http://127.0.0.1:9/a.wav"}));
-    EXPECT_TRUE(panel.talk->column->Heard());
+    panel.Back();
+    panel.friendsTab->SetIsOn(true);
+    SetTextIn(*panel.friends->wanted, "Li");
+    Run(1);
+    library.Answer("world_query_user_info", 3);
+    Run(1);
+    EXPECT_EQ(panel.friends->empty->Text(), "friend_fails") << "nobody knows whether there is a Li";
+    TakeCalls();
+    library.Event("world_set_friend_event_callback", 3,
+                  Read<QELBase::Proto::SCMsgFriendListRes>(
+                      "msgList{arrFriends{nRoleID:9 strUserName:'Wu' strNote:'Li'}}"));
+    Toasts();
+    EXPECT_THAT(TakeCalls(), Contains(testing::StartsWith("world_query_user_info")));
+    library.Answer("world_query_user_info", 3);
+    EXPECT_THAT(Toasts(), ElementsAre("friend_fails")) << "the one friend isn't all that there is";
+}
+
+TEST_F(SocialPanelTest, AVoiceMessageEndsWithItsTalkAndWhenACallBegins) {
+    SocialPanel& panel = OpenTalk();
+    const auto play = [&] {
+        panel.talk->column->onTapped.Raise(std::make_shared<Line>(Line{.voice = "http://127.0.0.1:9/a.wav"}));
+        EXPECT_TRUE(panel.talk->column->Heard());
+    };
+    play();
     // The card of somebody else leads there.
     panel.ShowTalk({10, ""}, "Li");
     EXPECT_FALSE(panel.talk->column->Heard()) << "it would begin there, with nothing to stop it";
+    play();
+    voice->phoneInfo = {"Call", "C"};
+    Answered("Accept");
+    panel.talk->OnFrame();
+    EXPECT_FALSE(panel.talk->column->Heard()) << "who is called would hear it, too";
+    play();
+    panel.talk->OnFrame();
+    EXPECT_TRUE(panel.talk->column->Heard()) << "the user wants to hear it now";
 }
 
 TEST_F(SocialPanelTest, WhatIsSpokenWhenACallBeginsOrAnotherTalkOpensIsNotSent) {
