@@ -108,9 +108,11 @@ void AddWebSignIn(LocalServer& server) {
     server.Route(
         "GET", "/q/*",
         [page = AnswersFolder(server.Options()) / "web/confirm.html"](const Request& request, Reply reply) {
-            if (request.Cookie("KAVRO").empty())
-                reply.Header("Set-Cookie",
-                             "KAVRO=" + RandomKey(32) + "; Path=/; Max-Age=31536000; HttpOnly; SameSite=Lax");
+            // Anew each time: whoever comes back within a year stays the same account.
+            std::string cookie = request.Cookie("KAVRO");
+            if (cookie.empty()) cookie = RandomKey(32);
+            reply.Header("Set-Cookie",
+                         "KAVRO=" + cookie + "; Path=/; Max-Age=31536000; HttpOnly; SameSite=Lax");
             reply.Send(ReadFile(page), "text/html; charset=utf-8");
         });
 }

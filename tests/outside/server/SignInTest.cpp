@@ -61,6 +61,14 @@ TEST(SignIn, EverybodyKeepsAnAccountThatNobodyElseGets) {
     std::filesystem::remove(options.owners);
 }
 
+TEST(SignIn, ABrowserThatComesBackStaysTheSameAccount) {
+    LocalServer server;
+    AddRoutes(server);
+    server.Start();
+    const Got got = Fetch(server.Url("/q/code"), {.headers = {"Cookie: KAVRO=known"}});
+    EXPECT_THAT(got.headers, testing::HasSubstr("KAVRO=known; Path=/; Max-Age="));
+}
+
 TEST(SignIn, WhoAsksForManyCodesLocksNobodyOut) {
     LocalServer server;
     AddRoutes(server);
