@@ -10,6 +10,7 @@ void VersionData::ParseJson(const std::string& jsonStr) {
     try {
         ReadUpdate(jsonStr);
     } catch (const std::exception& error) {
+        ErrorCode = -1;
         Message = error.what();
     }
 }

@@ -21,6 +21,7 @@ public:
     std::string UpdateInfo;
     /// Of the answer, or why it couldn't be read.
     std::string Message;
+    /// Other than 0, nobody knows whether there is an update.
     int32_t ErrorCode = 0;
 
     /// Never throws: an answer that can't be read is one without an update.

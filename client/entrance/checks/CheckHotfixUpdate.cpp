@@ -6,6 +6,7 @@
 #include "client/core/analytics/Report.h"
 #include "client/entrance/checks/Leaving.h"
 #include "client/entrance/loading/ILoadingService.h"
+#include "client/entrance/loading/Utils.h"
 #include "client/entrance/windows/FullDisk.h"
 #include "client/framework/LoggerUtils.h"
 #include "client/framework/ServiceManager.h"
@@ -35,6 +36,8 @@ float FreeMegabytes() {
 void AskToTryAgain(Question& question, const std::string& error, std::function<void(bool)> answer) {
     const Lang& lang = Lang::Instance();
     const bool isFull = error.find("Disk full") != error.npos;
+    // The panel tells of a full disk as well, now or in a moment.
+    Loading::Utils::CloseNotice();
     question.Ask(isFull ? FullDisk::Title : lang.FormatString("update_error"),
                  isFull ? FullDisk::NoDownload : lang.FormatString("new_update_error"),
                  lang.FormatString("settings_exitApplication"), lang.FormatString("retry"),
@@ -86,7 +89,8 @@ CheckHotfixUpdate::~CheckHotfixUpdate() {
 void CheckHotfixUpdate::Choose(const Offer& offer) {
     const float free = FreeMegabytes(), total = offer->TotalSize() / Kilobyte;
     LoggerUtils::LogWarning(engine::Format("CheckHotfixUpdate热更存储空间,剩余{0}||总共{1}", free, total));
-    if (free <= total)
+    // The rest is on the disk already.
+    if (free <= offer->UpdateSize() / Kilobyte)
         AskForRoom(offer);
     else if (DeviceInterface::Instance()->CheckNet() == engine::Reachability::LocalNetwork)
         Accept(offer);
@@ -95,14 +99,14 @@ void CheckHotfixUpdate::Choose(const Offer& offer) {
 }
 
 void CheckHotfixUpdate::AskForRoom(const Offer& offer) {
-    const float total = offer->TotalSize() / Kilobyte;
+    const float missing = offer->UpdateSize() / Kilobyte;
     auto& window = m_question.Open(
         FullDisk::StartTitle,
-        engine::Format(FullDisk::NoUpdate, engine::ToText(FreeMegabytes(), 2), engine::ToText(total, 2)),
+        engine::Format(FullDisk::NoUpdate, engine::ToText(FreeMegabytes(), 2), engine::ToText(missing, 2)),
         Question::Type::TwoChoosen, "取消", "下载");
     // The user may have made room meanwhile.
-    window.onConfirmClick() += {shared_from_this(), [this, offer, total] {
-                                    if (FreeMegabytes() > total) Accept(offer);
+    window.onConfirmClick() += {shared_from_this(), [this, offer, missing] {
+                                    if (FreeMegabytes() > missing) Accept(offer);
                                 }};
     window.onCancelClick() += {shared_from_this(), [this, offer] {
                                    const Offer refused = offer;

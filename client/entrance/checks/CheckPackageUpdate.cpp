@@ -67,6 +67,7 @@ void CheckPackageUpdate::Ask() {
 
 void CheckPackageUpdate::OnAnswer(const std::string& answer) {
     m_version->ParseJson(answer);
+    m_failed = m_version->ErrorCode != 0;
     if (m_version->HasUpdate) return Offer();
     Report::ReportEnterWorld({"003001", "0"});
     m_isDone = true;

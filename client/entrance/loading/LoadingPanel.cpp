@@ -13,6 +13,7 @@
 #include "client/player/PlayerControlMessages.h"
 #include "engine/render/Drawing.h"
 #include "engine/scene/Application.h"
+#include "engine/ui/ScreenSpace.h"
 
 namespace Telvo::Zuzi::QEL::Loading {
 
@@ -52,7 +53,9 @@ void LoadingPanel::ChangeCanvas(bool download) {
     if (!canvasScaler) canvasScaler = Owner().GetComponentAbove<engine::ui::CanvasScaler>();
     if (!canvasScaler) return;
     canvasScaler->match = download ? engine::ui::ScreenMatch::WidthOrHeight : engine::ui::ScreenMatch::Expand;
-    canvasScaler->weight = download ? 1 : 0;
+    const engine::Vector2 screen = engine::ui::ScreenSize();
+    // By its height alone, an upright screen has no room for the texts beside each other.
+    canvasScaler->weight = !download ? 0 : screen.y > screen.x ? 0.5f : 1;
 }
 
 void LoadingPanel::InitCarouselImageIfHaveNot(float progress) {

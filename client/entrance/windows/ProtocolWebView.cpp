@@ -77,7 +77,11 @@ engine::Task<> ProtocolWebView::Fetch(engine::Ref<ProtocolWebView> view, std::st
 void ProtocolWebView::ShowPage(const std::string& address) {
     if (!webView) return;
     webView->Owner().SetActive(true);
-    webView->Load(address);
+    // A browser doesn't load an address with a "#" again that it shows already.
+    if (webView->Address() == address)
+        webView->Reload();
+    else
+        webView->Load(address);
 }
 
 void ProtocolWebView::Show(const std::string& text) {

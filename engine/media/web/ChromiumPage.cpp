@@ -249,7 +249,7 @@ void ChromiumPage::Load(const std::string& address) {
 
 void ChromiumPage::Navigate() {
     if (m_wish.empty() || m_windows.empty() || !m_windows.back().ready) return;
-    if (m_windows.back().address.empty()) m_windows.back().address = m_wish;
+    if (!m_windows.back().filled) m_windows.back().address = m_wish;
     m_browser->WhenSettled(
         m_page.store, m_life, [this, address = std::exchange(m_wish, {})](const std::string&) {
             Call("Page.navigate", Fields({{"url", address}}), [this, address](const JsonData* result) {
@@ -260,7 +260,11 @@ void ChromiumPage::Navigate() {
 }
 
 void ChromiumPage::Reload() {
-    if (m_windows.empty()) return Load(Address());
+    // The browser would go back to the empty page that the first one is about to replace.
+    if (m_windows.empty() || !m_windows.front().filled) {
+        if (const std::string address = Address(); !address.empty()) Load(address);
+        return;
+    }
     while (m_windows.size() > 1) {
         CloseWindow(m_windows.back());
         m_windows.pop_back();

@@ -36,6 +36,7 @@ TEST(VersionData, EachAnswerBeginsAnew) {
         EXPECT_FALSE(version.HasUpdate || version.ForcedUpdating) << text;
     }
     EXPECT_NE(version.Message, "");
+    EXPECT_NE(version.ErrorCode, 0);
 }
 
 TEST(HeadIconConfig, IconsForEverybodyStandInBothLists) {

@@ -9,6 +9,7 @@
 #include "client/entrance/checks/LoginErrorWindow.h"
 #include "client/entrance/checks/TryAgain.h"
 #include "client/entrance/loading/Assembly.h"
+#include "client/entrance/loading/Utils.h"
 #include "client/entrance/login/tessera/LoginService.h"
 #include "client/framework/ServiceFetcher.h"
 #include "engine/base/Errors.h"
@@ -146,8 +147,10 @@ TEST_F(ChecksTest, AnUpdateAsksWhereItCostsSomething) {
 
     device.reachability = Reachability::LocalNetwork;
     free = 50ull << 20;
+    EXPECT_TRUE(offer()->IsDone()) << "the rest is on the disk";
+    free = 30ull << 20;
     const auto large = offer();
-    EXPECT_THAT(Asks(), AllOf(HasSubstr("50.00MB"), HasSubstr("100.00MB")));
+    EXPECT_THAT(Asks(), AllOf(HasSubstr("30.00MB"), HasSubstr("40.00MB")));
     Question()->confirmBtn->Press();
     EXPECT_FALSE(large->IsDone()) << "there is still no room";
     free = 500ull << 20;
@@ -158,7 +161,12 @@ TEST_F(ChecksTest, AnUpdateAsksWhereItCostsSomething) {
                                                             {"Disk full. Path /a", "存储空间不足"}};
     for (const auto& [error, told] : failures) {
         const auto failure = std::make_shared<HotFix::HotfixUpdateError>(2, error);
+        // The loading panel's word of a full disk.
+        Loading::Utils::ShowNotice(Windows().Transform(), "", "", "");
+        EXPECT_TRUE(Until([] { return bool(Question()); }));
         updates->OnError(failure);
+        app->Step();
+        EXPECT_EQ(Windows().GetComponentsBelow<UI::CommonRemindWindow>().size(), 1u);
         EXPECT_THAT(Asks(), HasSubstr(told));
         Question()->confirmBtn->Press();
         EXPECT_TRUE(failure->IsDone());

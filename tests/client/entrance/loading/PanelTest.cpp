@@ -10,6 +10,9 @@ using testing::HasSubstr;
 class LoadingPanels : public LoadingTest {};
 
 TEST_F(LoadingPanels, AnUpdateTellsSizeSpeedAndTime) {
+    // Where there is least room.
+    engine::Settings::Get().width = 720;
+    engine::Settings::Get().height = 1280;
     EXPECT_TRUE(service->Open(LoadingMode::HotfixUpdate, 0, 200, nullptr));
     const Ref<LoadingPanel> panel = Panel();
     EXPECT_TRUE(panel->IsDownloading());
@@ -22,6 +25,11 @@ TEST_F(LoadingPanels, AnUpdateTellsSizeSpeedAndTime) {
     service->Refresh(0.3f);
     EXPECT_THAT(Shown(panel->_hotFixLoadingText), HasSubstr("60MB</color>/200MB (30%) 速度20MB/S"));
     EXPECT_EQ(Shown(panel->hotFixProcessText), "预计剩余时间：小于1分钟");
+    const auto width = [](engine::ui::TextGraphic& text) {
+        return text.Wish(engine::ui::Axis::Horizontal).preferred;
+    };
+    EXPECT_LT(width(*panel->_versionInfo) + width(*panel->hotFixProcessText),
+              engine::RectangleTransform::Of(panel->_loadingProcess->Owner())->Rect().width);
 
     app->bus.Post("OnDiskFull");
     const auto notice = Dialog();

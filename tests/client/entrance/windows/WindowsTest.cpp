@@ -169,13 +169,18 @@ TEST_F(EntryWindows, ConsentShowsThePagesThatItIsAbout) {
     for (const std::string& page : {server.Url("/page"), std::string("http://127.0.0.1:1/")}) {
         consent.currentOpenUrl = page;
         for (int i = 0; i < 2; ++i) EXPECT_TRUE(PrivacyProtection::ReplaceBrowser());
-        Lines calls;
-        for (int i = 0; i < 1000 && calls.empty(); ++i) {
-            app->Step();
-            std::this_thread::sleep_for(std::chrono::milliseconds(2));
-            calls = browser.Calls();
-        }
-        EXPECT_EQ(calls, Lines{"load " + page});
+        const auto asked = [&] {
+            Lines calls;
+            for (int i = 0; i < 1000 && calls.empty(); ++i) {
+                app->Step();
+                std::this_thread::sleep_for(std::chrono::milliseconds(2));
+                calls = browser.Calls();
+            }
+            return calls;
+        };
+        EXPECT_EQ(asked(), Lines{"load " + page});
+        opened()->refreshBtn->Press();
+        EXPECT_EQ(asked(), Lines{"reload"});
         opened()->closeBtn->Press();
         EXPECT_EQ(Shown(), "PrivacyProtection");
         app->Step();

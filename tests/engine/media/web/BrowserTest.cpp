@@ -334,6 +334,16 @@ TEST_F(BrowserTest, PagesThatCantBeShownFail) {
     EXPECT_THAT(log, Not(HasSubstr("token")));
 }
 
+TEST_F(BrowserTest, APageMayBeReloadedBeforeItIsThere) {
+    for (const char* path : {"/next", "/page"}) server.AddFault(path, {.times = 1, .late = 500ms});
+    WebPage* page = Open(server.Url("/next"));
+    EXPECT_TRUE(Await([&] { return Asked("/next") > 0; }));
+    page->Load(server.Url("/page"));
+    EXPECT_TRUE(Await([&] { return Asked("/page") > 0; }));
+    page->Reload();
+    AwaitEvent("finished /page");
+}
+
 TEST_F(BrowserTest, TrustsTheClientsExtraAuthorityAndNoOther) {
     WebPage* page = Open(server.SecureUrl("/next"));
     AwaitEvent("failed " + server.SecureUrl("/next"));
