@@ -129,6 +129,8 @@ void OtherPlayerBinder::NoteRest() {
 void OtherPlayerBinder::OnJumpEvent(bool isJumping) {
     if (isJumping == m_jumping) return;
     m_jumping = isJumping;
+    // Nobody lands in the middle of the next jump.
+    m_landingLeft.reset();
     if (!isJumping) m_landingLeft = LandingSeconds;
 }
 

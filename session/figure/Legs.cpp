@@ -44,6 +44,8 @@ void Legs::Follow(NetworkAvatar& avatar, engine::Animator& body) {
 void Legs::OnJump(bool jumps) {
     if (jumps == (m_air == Air::Up)) return;
     m_air = jumps ? Air::Up : Air::Landing;
+    // Whoever hasn't come down yet takes off again.
+    if (jumps) m_shown = {};
     // Others' bodies glide behind what the world says, and come down a moment later.
     const auto player = NetworkSetting::Instance()->GetPlayer(m_avatar->Id);
     m_floor = player ? player->playerInfo->Position().y : Transform().Position().y;

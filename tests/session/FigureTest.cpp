@@ -247,6 +247,22 @@ TEST_F(FigureTest, WhoIsInterruptedLooksAroundAgainLater) {
     }
 }
 
+TEST_F(FigureTest, WhoJumpsAgainTakesOffAgain) {
+    const Figure& figure = Dress(true, "", "");
+    const engine::Animator& body = *figure.Animator();
+    auto& avatar = *figure.Owner().AddComponent<Core::NetworkAvatar>();
+    avatar.IsStatic = false;
+    figure.Owner().AddComponent<Legs>()->Follow(avatar, *figure.Animator());
+    avatar.StartJump();
+    for (int frame = 0; frame < 10; ++frame) app.Step(0.1);
+    EXPECT_GT(body.Current().progress, 0.9f);
+    avatar.StopJump();
+    avatar.StartJump();
+    app.Step(0.1);
+    EXPECT_TRUE(body.Current().Is("jump"));
+    EXPECT_LT(body.Current().progress, 0.5f);
+}
+
 TEST_F(FigureTest, OthersCantMakeAFigureThatFillsTheSquare) {
     const Figure& usual = Dress(true, "", "");
     const auto entry = [](const std::string& bone) {

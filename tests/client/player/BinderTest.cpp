@@ -211,6 +211,20 @@ TEST_F(BinderTest, OthersWithAHeadsetStandWhereverTheirHeadsAre) {
     EXPECT_EQ(body->Motion().way, Vector3());
 }
 
+TEST_F(BinderTest, OthersWhoJumpAgainAreInTheAirUntilTheyLand) {
+    SceneObject* figure = SceneObject::Create("Other");
+    const auto theirs = figure->AddComponent<NetworkAvatar>();
+    PlayerBinderFactory::AddOtherPlayerBinder(figure, EnumPlatformType::MobilePhone);
+    Run(1);
+    for (int jump = 0; jump < 2; ++jump) {
+        theirs->StartJump();
+        Run(40);
+        EXPECT_TRUE(theirs->IsJumping());
+        theirs->StopJump();
+        Run(30);
+    }
+}
+
 TEST_F(BinderTest, TheDeviceDecidesWhichOneItIs) {
     using Factory = PlayerBinderFactory;
     SceneObject* figure = &avatar->Owner();
