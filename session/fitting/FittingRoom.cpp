@@ -6,8 +6,10 @@
 #include "client/core/Localization.h"
 #include "client/core/session/NetworkManager.h"
 #include "client/framework/App.h"
+#include "client/framework/ServiceManager.h"
 #include "client/ui/UIManager.h"
 #include "client/ui/Utils.h"
+#include "client/world/protocol/IWorldService.h"
 #include "client/world/replica/PlayerInfo.h"
 #include "engine/scene/Answer.h"
 #include "session/User.h"
@@ -21,9 +23,11 @@ using MetaCore::GlobalData;
 using MetaCore::Localization;
 using MetaCore::NetworkErrorCode;
 using MetaCore::NetworkManager;
+using Telvo::APPFramework::ServiceManager;
 using Telvo::APPFramework::InputSDK::MoveTeleport;
 using Telvo::APPFramework::InputSDK::Player;
 using Telvo::APPFramework::Utility::App;
+using World::Protocol::IWorldService;
 
 namespace {
 
@@ -38,6 +42,9 @@ void FittingRoom::Close() { UI::UIManager::Instance()->CloseWindowAndDestroy(Vie
 void FittingRoom::OnEnabled() {
     // A loading picture hides the window for a while, and ends a Save() that still waits for its answer.
     footer->Find("Save")->GetComponent<engine::ui::Button>()->SetInteractable(true);
+    m_role = ServiceManager::Get<IWorldService>()->GetCurrentPlayer();
+    // Whoever comes back from another device may have dressed there.
+    if (m_draft && m_draft->Write() == m_kept) StartTask(Begin());
 }
 
 void FittingRoom::OnStarted() {
@@ -86,13 +93,16 @@ void FittingRoom::LetWalk(bool walks) {
 }
 
 engine::Task<> FittingRoom::Begin() {
-    const auto role = NetworkManager::InitRole();
-    Look look{role->Equipment, role->SurfaceEx};
-    co_await Embody(role->StaticId == AvatarDefine::AVATAR_STANDARD_FEMALE_ID, std::move(look));
+    // Once a lost line is given up, nobody knows the user's look until the next login. Whatever stood here in
+    // its place would be saved over it.
+    if (const auto role = ServiceManager::Get<IWorldService>()->GetCurrentPlayer()) {
+        Look look{role->Equipment, role->SurfaceEx};
+        co_await Embody(role->StaticId == AvatarDefine::AVATAR_STANDARD_FEMALE_ID, std::move(look));
+    }
     if (m_draft) {
         m_kept = m_draft->Write();
         AddPages();
-        ShowPage(Page::Clothes);
+        ShowPage(m_page);
     } else {
         UI::Utils::ShowTips("fitting_closed");
         Close();
@@ -114,6 +124,9 @@ engine::Task<> FittingRoom::Embody(bool woman, Look look) {
 
 engine::Task<> FittingRoom::Save() {
     if (!m_draft) co_return;
+    // Between a login and its loading picture the room still shows the look of before.
+    if (ServiceManager::Get<IWorldService>()->GetCurrentPlayer() != m_role)
+        co_return UI::Utils::ShowTips("fitting_unsaved");
     const engine::Ref<engine::ui::Button> button = footer->Find("Save")->GetComponent<engine::ui::Button>();
     button->SetInteractable(false);
     const double pressed = engine::Now();

@@ -104,6 +104,8 @@ private:
     std::unique_ptr<Draft> m_draft;
     /// What the user came with.
     Look m_kept;
+    /// The world's record of the user when the room was last shown. Each login brings a new one.
+    std::shared_ptr<Telvo::Zuzi::QEL::World::Protocol::Defines::PlayerInfo> m_role;
     Telvo::Vask::Internal::UI::Question m_question;
     std::unique_ptr<Shelf> m_shelf;
     /// Of models, by id.

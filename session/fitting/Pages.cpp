@@ -68,6 +68,7 @@ std::shared_ptr<FittingRoom::EditorData> FittingRoom::Editor() const {
 void FittingRoom::AddPages() {
     static constexpr std::pair<Page, const char*> Pages[] = {
         {Page::Clothes, "Clothes"}, {Page::Face, "Face"}, {Page::Body, "Body"}, {Page::Ideas, "Ideas"}};
+    Shelf::Clear(*pages);
     for (const auto& [page, name] : Pages) {
         m_shelf->Add(
             "Page", *pages,

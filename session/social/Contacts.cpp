@@ -76,6 +76,10 @@ void Contacts::OnDestroyed() {
 // ---- The session
 
 void Contacts::OnCoreEvent(const std::shared_ptr<CoreEvent>& event) {
+    const auto* reason = event->data.Get<std::string>();
+    // Until this device is back, another one may choose anew. What was chosen on the way back isn't sent yet.
+    if ((m_isIn && event->type == CoreEventType::Reconnecting) || (reason && *reason == "ReplaceLogout"))
+        m_isNewest = false;
     if (event->type == CoreEventType::EnterWorldSpaceSuccessed) {
         if (!std::exchange(m_isIn, true)) return Begin();
         // The next space may have none, or some again.
@@ -94,7 +98,9 @@ void Contacts::OnCoreEvent(const std::shared_ptr<CoreEvent>& event) {
 void Contacts::Begin() {
     // Who is in the first lists isn't new.
     m_knownFriends = m_knownRequests = std::nullopt;
-    m_hasChosen = false;
+    m_hasChosen = m_isNewest;
+    // On a lost line nobody has heard of it.
+    if (m_hasChosen) SetOpenness(m_openness);
     FriendService()->GetFriendList({this, [this](int32_t status, const auto&) {
                                         if (status != 0) return;
                                         TakeFriends();
@@ -237,7 +243,7 @@ void Contacts::Find(const std::string& part, std::function<void(const std::optio
 
 void Contacts::SetOpenness(Openness openness) {
     m_openness = openness;
-    m_hasChosen = true;
+    m_hasChosen = m_isNewest = true;
     const auto service = FriendService();
     if (openness == Openness::AfterConsent) service->SetFriendPrivateVerify();
     if (openness == Openness::Everybody) service->SetFriendPrivateNoVerify();

@@ -92,6 +92,8 @@ private:
     Openness m_openness = Openness::AfterConsent;
     /// The user has chosen it since the login.
     bool m_hasChosen = false;
+    /// And since the line was last lost, so that no other device has chosen later.
+    bool m_isNewest = false;
     bool m_isIn = false;
     /// The session is lost, and the service knows nobody until the next one has brought its list.
     bool m_isLost = false;

@@ -281,13 +281,23 @@ TEST_F(SocialTest, ALostSessionTakesNothingFromTheUser) {
     Tell(Event::Disconnected);
     EXPECT_TRUE(contacts->FindFriend(9));
     World::AccountLeft.Raise();
-    Tell(Event::LoginSuccessed);
-    Tell(Event::EnterWorldSpaceSuccessed);
+    contacts->SetOpenness(Contacts::Openness::Nobody);
+    Asked();
+    // The line breaks once more on the way back.
+    for (const char* event : {Event::LoginSuccessed, Event::Reconnecting, Event::Disconnected,
+                              Event::LoginSuccessed, Event::EnterWorldSpaceSuccessed})
+        Tell(event);
     EXPECT_TRUE(contacts->FindFriend(9)) << "the next list is still on its way";
-    Serve();
+    EXPECT_THAT(Asked(), testing::Contains("world_set_friend_private_refuse"));
     talk = OpenTalk();
     EXPECT_THAT(Texts(*talk), ElementsAre("one", "fails!!?"));
     EXPECT_EQ(talk->draft, "half");
+
+    // During the next loss another device may choose anew.
+    for (const char* event :
+         {Event::Reconnecting, Event::Disconnected, Event::LoginSuccessed, Event::EnterWorldSpaceSuccessed})
+        Tell(event);
+    EXPECT_THAT(Asked(), testing::Not(testing::Contains("world_set_friend_private_refuse")));
 
     // Whoever is banned reads why, and can't try again.
     talk->Send("banned");

@@ -422,6 +422,8 @@ engine::Task<> SceneLoadingManager::CoCloseLoadingPanel(bool animated) {
     if (loadingProgress) {
         engine::LogInfo("StartDestroyloading....");
         loadingProgress->CloseCarouseImg();
+        // Sound settings that were open come back at once, and show what the user has chosen.
+        RtcClient::Instance()->OverrideVoiceRange(std::nullopt);
         Utils::DestroyUI(&loadingProgress->Owner());
         engine::LogInfo("EndDestroyloading....");
     }
