@@ -1,3 +1,5 @@
+#include "client/config/TableText.h"
+#include "client/core/Localization.h"
 #include "engine/script/ModuleTable.h"
 #include "session/Controls.h"
 #include "session/Menu.h"
@@ -25,9 +27,16 @@
 
 namespace Hotfix {
 
+using Telvo::Zuzi::QEL::MetaCore::Localization;
+
 class DllMain {
 public:
-    static void DllLoaded() {}
+    /// Until here only the shipped texts were there, and the first page already shows some.
+    static void DllLoaded() {
+        engine::Guarded("Texts", [] {
+            Localization::LoadCSV(Telvo::Zuzi::QEL::Config::LoadTextNow(Localization::OwnTable));
+        });
+    }
     /// Takes over the client.
     static void Main(int /*platform*/) {
         engine::SceneObject* module = engine::SceneObject::Create("Session module");

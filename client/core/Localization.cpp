@@ -10,7 +10,7 @@ namespace Telvo::Zuzi::QEL::MetaCore {
 using APPFramework::Utility::App;
 
 Localization::Localization() {
-    if (mDictionary.empty()) SwitchLan("Assets/Arts/Configs/common/Language_zh.json");
+    if (mDictionary.empty()) SwitchLan(OwnTable);
 }
 
 std::string Localization::Get(const std::string& key) {

@@ -16,6 +16,7 @@ namespace Telvo::Zuzi::QEL::MetaCore {
 class Localization : public Singleton<Localization> {
 public:
     static constexpr const char* Non_breaking_space = "\u00A0";
+    static constexpr const char* OwnTable = "Assets/Arts/Configs/common/Language_zh.json";
 
     /// Loads the client's own table when there is none yet.
     Localization();

@@ -13,6 +13,7 @@
 #include "client/framework/update/HotfixUpdate.h"
 #include "engine/base/Errors.h"
 #include "engine/device/Files.h"
+#include "engine/device/Folders.h"
 
 namespace Telvo::APPFramework::Impl {
 
@@ -72,6 +73,7 @@ void BaseAssetsManager::SetAssets(std::shared_ptr<Protocol::IAssets> a) {
     if (lastPath.empty()) lastPath = ResourceDir();
     assets = std::move(a);
     currentPath = folder;
+    codeRefused = false;
     ReadList();
 }
 
@@ -127,6 +129,11 @@ engine::ScriptModule& BaseAssetsManager::Load(const std::string& relative) {
         if (listed && !Utility::FileUtils::CheckFileMD5(path, listed->Md5)) Core::HotfixUpdate::Doubt(path);
         if (!PathUtils::GetDataFromStreamingAssets(shipped)) throw;
     }
+    if (relative == hotfixDllName) {
+        // Windows and code go together.
+        codeRefused = true;
+        Catalog().Clear();
+    }
     return Core::AssemblyData::LoadAssembly(shipped, "");
 }
 
@@ -154,6 +161,8 @@ void AssetsManager::Init(const std::string& dll, const std::string& pdb, bool lo
     BaseAssetsManager::Init(dll, pdb, local);
     Catalog().RemoveTransform({this, &AssetsManager::AddressableTransform});
     Catalog().AddTransform({this, &AssetsManager::AddressableTransform});
+    // Without a world's package all comes from the internal catalog, which knows what was downloaded.
+    Catalog().Clear();
 }
 
 void AssetsManager::Reset() {
@@ -196,8 +205,10 @@ void InternalAssetsManager::Init(const std::string& dll, const std::string& pdb,
 
 void InternalAssetsManager::SetAssets(std::shared_ptr<Protocol::IAssets> a) {
     BaseAssetsManager::SetAssets(std::move(a));
-    // The boot scene came from the shipped catalog; a downloaded one counts from here on.
+    // The boot scene came from the shipped catalog; a downloaded one counts from here on. That one may be
+    // older than this client, or damaged.
     Catalog().Clear();
+    Catalog().LoadCatalog(engine::folders::Content() + "/catalog.json");
     Catalog().SetPackage(currentPath, useLocal);
     ServiceManager::Get<IComponentHotUpdateManager>()->Init(currentPath, useLocal);
 }
@@ -215,7 +226,7 @@ void InternalAssetsManager::LoadScript(std::function<void()> onLoadOver) {
 std::string InternalAssetsManager::InternalIdTransform(const std::string& id) {
     if (!IsCatalogFile(id)) return id;
     const std::string own = InPackage(id);
-    return engine::files::Exists(own) ? own : id;
+    return !codeRefused && engine::files::Exists(own) ? own : id;
 }
 
 }  // namespace Telvo::APPFramework::Impl

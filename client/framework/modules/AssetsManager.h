@@ -98,6 +98,8 @@ protected:
     std::shared_ptr<Protocol::IAssets> assets;
     /// The folder of the package before the first change, and of the current one.
     std::string lastPath, currentPath;
+    /// The shipped code took the place of the package's.
+    bool codeRefused = false;
     /// All that others needed, by file name.
     std::map<std::string, const engine::ScriptModule*> allLoadedAssemblies;
 

@@ -2,6 +2,8 @@
 #include "outside/server/LiveFile.h"
 #include "outside/server/routes/Routes.h"
 
+#include <map>
+
 namespace outside {
 
 namespace {
@@ -18,6 +20,10 @@ Json Catalog(const std::filesystem::path& folder) {
         entry["url"] = "{uri}/Android/" + entry.at("url").get<std::string>();
     }
     return catalog;
+}
+
+bool HasText(const Json& component, const char* name) {
+    return component.contains(name) && component.at(name).is_string();
 }
 
 std::string Publication(const std::filesystem::path& version) {
@@ -37,10 +43,12 @@ void AddScenes(LocalServer& server) {
             Send(reply,
                  {{"error_code", "suc0000"}, {"data", {{"config_url", server.Url("/scenes/" + name)}}}});
         });
+    const auto descriptions = std::make_shared<std::map<std::string, LiveFile>>();
     server.Route("GET", "/scenes/*", [=, &server](const Request& request, Reply reply) {
-        const std::filesystem::path file = answers / NameOf(request.path.substr(request.path.rfind('/') + 1));
-        if (!std::filesystem::exists(file)) return (void)reply.Status(404).Send("no such space\n");
-        reply.Send(server.WithAddress(ReadFile(file)), "application/json");
+        const std::string name = NameOf(request.path.substr(request.path.rfind('/') + 1));
+        if (!std::filesystem::exists(answers / name)) return (void)reply.Status(404).Send("no such space\n");
+        LiveFile& file = descriptions->try_emplace(name, server.Options(), "scenes/" + name).first->second;
+        reply.Send(server.WithAddress(file.Read().dump()), "application/json");
     });
 
     const auto known = std::make_shared<LiveFile>(server.Options(), "components.json");
@@ -49,6 +57,8 @@ void AddScenes(LocalServer& server) {
                      const std::string ids = "," + request.Query("ids") + ",";
                      Json list = Json::array();
                      for (const Json& component : known->Read()) {
+                         // One that lacks something costs the others nothing.
+                         if (!HasText(component, "id") || !HasText(component, "version")) continue;
                          const std::string id = component.at("id"), version = component.at("version");
                          if (ids.find("," + id + ",") == ids.npos) continue;
                          const std::string url =

@@ -75,4 +75,18 @@ TEST_F(TablesTest, ItemsAndCollectiblesComeFromTheirFiles) {
     EXPECT_EQ(page["data"], json::parse(R"([{"goods_name":10}])"));
 }
 
+TEST_F(TablesTest, WhatIsBeingWrittenTakesNothingFromASpace) {
+    std::filesystem::create_directories(folder / "scenes");
+    Write("scenes/10101.json", R"({"components":["{server}"]})");
+    const json there = {{"components", json::array({server.Url("")})}};
+    EXPECT_EQ(Get("/scenes/10101.json"), there);
+    Write("scenes/10101.json", R"({"components":[)");
+    EXPECT_EQ(Get("/scenes/10101.json"), there);
+
+    Write("components.json", R"([{"id":"a"},{"id":"a","version":1.1},{"id":"b","version":"1.0.0"}])");
+    const json known = Get("/ostrel/api/v2/vr/client/component/query?ids=a,b")["data"]["list"];
+    ASSERT_EQ(known.size(), 1u);
+    EXPECT_EQ(known[0]["id"], "b");
+}
+
 }  // namespace

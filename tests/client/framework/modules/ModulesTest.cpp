@@ -56,6 +56,33 @@ TEST_F(ModulesTest, OnlyVerifiedModulesRun) {
     EXPECT_THROW(manager->SetAssets(Package("../home")), InvalidArgumentError);
 }
 
+/// Whoever looks for a window asks the catalog of worlds first.
+TEST_F(ModulesTest, PublishedContentComesWithItsCode) {
+    const std::string start = R"({"format":1,"entries":[{"key":"menu","kind":"text","url":"menu.txt"})";
+    files::Write(folder + "/shipped/catalog.json",
+                 start + R"(,{"key":"later","kind":"text","url":"later.txt"}]})");
+    files::Write(folder + "/shipped/menu.txt", "old");
+    files::Write(folder + "/shipped/later.txt", "shipped");
+    Ship("TLHotfix.dll", Module("1"));
+    const auto text = [](const std::string& key) {
+        const auto load = Catalog::Shared().LoadAsset<TextFile>(key);
+        load->Wait();
+        return load->Result() ? load->Result()->bytes : load->Error();
+    };
+    Catalog::Internal().Reset();
+    Catalog::Shared().Reset();
+    EXPECT_EQ(text("menu"), "old");
+    Publish("1.0.0.1", {{"TLHotfix.dll", Module("2")}, {"menu.txt", "new"}, {"catalog.json", start + "]}"}});
+    EXPECT_EQ(Update(), "");
+    ServiceManager::Get<IAssetsManager>()->Init("Hotfix.dll", "Hotfix.pdb", false);
+    Internal()->LoadScript();
+    EXPECT_EQ(text("menu"), "new");
+    EXPECT_EQ(text("later"), "shipped");
+    files::Write(home + "/TLHotfix.dll", "damaged");
+    Internal()->LoadScript();
+    EXPECT_EQ(text("menu"), "old");
+}
+
 TEST_F(ModulesTest, ComponentsLoadAfterWhatTheyNeed) {
     for (const std::string name : {"A", "B", "C", "D"}) Ship("Components/" + name + ".dll", Module(name));
     Ship(
