@@ -18,8 +18,6 @@ AudioSource::~AudioSource() = default;
 void AudioSource::SetClip(Asset<AudioClip> value) {
     if (value == clip) return;
     Silence();
-    // Another one may get its address.
-    m_voice->clip = nullptr;
     clip = std::move(value);
 }
 
@@ -38,10 +36,7 @@ void AudioSource::Stop() {
 
 void AudioSource::Silence() {
     m_voice->start = 0;
-    if (m_voice->stream)
-        Mixer::Get()->Silence(*this);
-    else if (m_voice->source)
-        alSourceStop(m_voice->source);
+    if (Mixer* mixer = Mixer::Get()) mixer->Silence(*this);
 }
 
 bool AudioSource::IsPlaying() const {

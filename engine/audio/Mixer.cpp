@@ -47,6 +47,9 @@ float Gain(float volume) {
     return std::clamp(volume, 0.0f, 1.0f) * std::clamp(AudioListener::Volume(), 0.0f, 1.0f);
 }
 
+/// Seconds between two looks for a card.
+constexpr double Pause = 3;
+
 void SaysNothing(const char*, int, const char*, int, const char*, ...) {}
 
 /// Of what can't be opened the sound libraries would tell the terminal at length. The log has it in one line.
@@ -94,6 +97,7 @@ Mixer::~Mixer() {
     for (const Ref<AudioSource>& source : m_sources) {
         if (source) Silence(*source);
     }
+    DropFaded(true);
     m_streams.clear();
     alcMakeContextCurrent(nullptr);
     alcDestroyContext(m_context);
@@ -120,21 +124,20 @@ void Mixer::OpenCard() {
     m_opened = m_clock.RealTime();
     if (m_card)
         SDL_PauseAudioDevice(m_card, 0);
-    else
+    else if (m_nextLook == 0)
         LogInfo("There is no sound card: {0}", SDL_GetError());
+    m_nextLook = m_card ? 0 : m_opened + Pause;
 }
 
-/// The sound server may end and begin anew, and plugs are pulled.
+/// The sound server may end and begin anew, and plugs are pulled or come later.
 void Mixer::FollowCard() {
-    constexpr double Pause = 3;
     const double now = m_clock.RealTime();
     if (m_card && SDL_GetAudioDeviceStatus(m_card) == SDL_AUDIO_STOPPED) {
         SDL_CloseAudioDevice(std::exchange(m_card, 0));
+        LogInfo("The sound card is gone");
         m_nextLook = now + Pause;
     }
-    if (m_nextLook == 0 || now < m_nextLook) return;
-    OpenCard();
-    m_nextLook = m_card ? 0 : now + Pause;
+    if (m_nextLook != 0 && now >= m_nextLook) OpenCard();
 }
 
 bool Mixer::Rests() const {
@@ -150,6 +153,7 @@ bool Mixer::Hangs() const {
 
 void Mixer::Mix(float* samples, int frames) {
     m_render(m_device, samples, frames);
+    ++m_pieces;
     if (const SceneObject* ears = m_filteredEars)
         RunFilters(ears, {samples, static_cast<size_t>(frames * Channels)}, Channels);
     if (!m_keeps) return;
@@ -199,7 +203,7 @@ void Mixer::Remove(AudioSource& source) {
 void Mixer::Play(AudioSource& source) {
     AudioSource::Voice& voice = *source.m_voice;
     if (!source.Clip() || source.Clip()->Frames() == 0) return;
-    if (voice.stream) {
+    if (source.IsPlaying()) {
         const float start = voice.start;
         Silence(source);
         voice.start = start;
@@ -208,7 +212,6 @@ void Mixer::Play(AudioSource& source) {
         alGenSources(1, &voice.source);
         alGenBuffers(1, &voice.buffer);
     }
-    alSourceStop(voice.source);
     Fill(source);
     Place(source);
     alSourcef(voice.source, AL_SEC_OFFSET, voice.start);
@@ -222,6 +225,8 @@ void Mixer::FollowClip(AudioSource& source) {
     if (voice.version == voice.clip->Version() && !IsFiltered(source.Owner())) return;
     const float start = source.Position();
     const AudioClip* clip = voice.clip;
+    // The stream goes on exactly there.
+    End(*source.m_voice);
     Play(source, std::make_shared<ClipStream>(source, start));
     source.m_voice->clip = clip;
     source.m_voice->start = start;
@@ -287,6 +292,19 @@ void Mixer::Fill(AudioSource& source) {
 void Mixer::Silence(AudioSource& source) {
     AudioSource::Voice& voice = *source.m_voice;
     if (!voice.source) return;
+    alSourcef(voice.source, AL_GAIN, 0);
+    // One piece may be on its way at this moment.
+    m_faded.push_back({std::exchange(voice, {}), m_pieces + 2});
+}
+
+void Mixer::DropFaded(bool all) {
+    while (!m_faded.empty() && (all || m_pieces >= m_faded.front().end)) {
+        End(m_faded.front().voice);
+        m_faded.pop_front();
+    }
+}
+
+void Mixer::End(AudioSource::Voice& voice) {
     if (!voice.stream) {
         alDeleteSources(1, &voice.source);
         alDeleteBuffers(1, &voice.buffer);
@@ -303,10 +321,13 @@ void Mixer::Place(AudioSource& source) {
     alSourcei(voice, AL_SOURCE_RELATIVE, !source.spatial);
     alSourcef(voice, AL_REFERENCE_DISTANCE, source.nearDistance);
     alSourcef(voice, AL_MAX_DISTANCE, source.farDistance);
-    alSourcef(voice, AL_SOURCE_RADIUS, source.radius);
     // OpenAL is right-handed: its z points back.
     const Vector3 place = source.spatial ? source.Transform().Position() : Vector3{};
     alSource3f(voice, AL_POSITION, place.x, place.y, -place.z);
+    // OpenAL would leave one ear without what is narrow and at the side, which nobody likes to hear for long.
+    constexpr float Width = 0.95f;
+    const float least = source.spatial ? Width * Distance(place, m_ears) : 0;
+    alSourcef(voice, AL_SOURCE_RADIUS, std::max(source.radius, least));
 }
 
 // --- Filters
@@ -348,13 +369,15 @@ void Mixer::RunFilters(const SceneObject* object, std::span<float> samples, int 
 
 void Mixer::Step() {
     FollowCard();
+    DropFaded(Rests());
     std::erase_if(listeners, [](const Ref<AudioListener>& listener) { return !listener; });
     ReadyFilters();
     if (!listeners.empty()) {
         const Transform& ears = listeners.back()->Transform();
-        const Vector3 place = ears.Position(), forward = ears.Forward(), up = ears.Up();
+        const Vector3 forward = ears.Forward(), up = ears.Up();
+        m_ears = ears.Position();
         const float orientation[] = {forward.x, forward.y, -forward.z, up.x, up.y, -up.z};
-        alListener3f(AL_POSITION, place.x, place.y, -place.z);
+        alListener3f(AL_POSITION, m_ears.x, m_ears.y, -m_ears.z);
         alListenerfv(AL_ORIENTATION, orientation);
     }
     for (const Ref<AudioSource>& source : m_sources) {

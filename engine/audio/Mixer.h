@@ -6,6 +6,7 @@
 #include <SDL2/SDL_audio.h>
 
 #include <atomic>
+#include <deque>
 #include <fstream>
 #include <memory>
 #include <mutex>
@@ -63,7 +64,7 @@ public:
 
 private:
     void OpenCard();
-    /// Opens it again when it was lost.
+    /// Opens it again when it was lost, and once there is one.
     void FollowCard();
     /// The card has stopped fetching.
     bool Rests() const;
@@ -74,6 +75,10 @@ private:
     void Keep();
     void Place(AudioSource& source);
     void Fill(AudioSource& source);
+    /// Of those that were silenced, all that aren't heard any more.
+    void DropFaded(bool all);
+    /// At once.
+    static void End(AudioSource::Voice& voice);
     void FillStreams();
     /// Plays on from the clip itself once that has been written to, or a filter wants to hear it.
     void FollowClip(AudioSource& source);
@@ -85,16 +90,27 @@ private:
     ALCdevice* m_device = nullptr;
     ALCcontext* m_context = nullptr;
     SDL_AudioDeviceID m_card = 0;
-    /// When a lost card is looked for again; none is lost at 0.
+    /// When a missing card is looked for again; none is missing at 0.
     double m_nextLook = 0;
     /// 0 until the card has fetched something.
     std::atomic<double> m_lastFetch{0};
     /// Since when the card may fetch.
     double m_opened = 0;
     LPALCRENDERSAMPLESSOFT m_render = nullptr;
+    /// Where OpenAL listens.
+    Vector3 m_ears;
     std::vector<Ref<AudioSource>> m_sources;
     /// Those without a place.
     std::vector<std::unique_ptr<StreamVoice>> m_streams;
+    struct Faded {
+        AudioSource::Voice voice;
+        /// When enough has been mixed since.
+        uint64_t end;
+    };
+    /// Cut off in the middle of a wave they would click. OpenAL fades them in the next piece that it mixes.
+    std::deque<Faded> m_faded;
+    /// Pieces that were mixed.
+    std::atomic<uint64_t> m_pieces{0};
     std::vector<float> m_scratch;
     double m_owed = 0;
 

@@ -28,7 +28,10 @@ ALint StreamVoice::Ask(ALenum what) const {
 }
 
 bool StreamVoice::Fill() {
-    if (m_jumps != m_stream->Jumps()) Drop();
+    const bool jumps = m_jumps != m_stream->Jumps();
+    // Whoever silences it does so softly.
+    if (jumps && m_stream->Ended()) return false;
+    if (jumps) Drop();
     TakeBack();
     const bool holds = m_stream->Holds();
     while (!holds && m_count < Pieces && ReadPiece()) {

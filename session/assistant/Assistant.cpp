@@ -67,6 +67,8 @@ std::optional<bool> IsEnglish(std::string_view text) {
 /// Who sits in a theatre has no use for the square's guide.
 bool IsSeated() { return static_cast<bool>(engine::Scenes::Get().FindFirst<SeatsPool>()); }
 
+bool IsInCall() { return RtcClient::IsInstanceValid() && RtcClient::Instance()->IsInCall(); }
+
 }  // namespace
 
 void Assistant::OnCreated() {
@@ -115,6 +117,8 @@ void Assistant::OnFrame() {
         m_panel->Find("Card/Talk")->GetComponent<engine::ui::ScrollView>()->SetVerticalPosition(0);
     }
     LookForHostess();
+    // Who is called would hear her, and whoever is elsewhere hears nothing. Her answers are there to read.
+    if (m_speaker->IsBusy() && (IsInCall() || engine::Application::Get().Paused())) m_speaker->Stop();
     if (!App::IsPC()) return;
     const engine::Input& keys = engine::Input::Get();
     // Windows cover her panel.
@@ -327,7 +331,7 @@ void Assistant::Talk(bool begins) {
         m_listener->End();
     } else if (!AudioRecordManager::HasMicrophone()) {
         Tell("nollo_no_microphone");
-    } else if (RtcClient::IsInstanceValid() && RtcClient::Instance()->IsInCall()) {
+    } else if (IsInCall()) {
         // Who is called hears all that is said.
         Tell("nollo_in_call");
     } else {

@@ -6,10 +6,10 @@
 #include "client/facade/GlobalData.h"
 #include "client/framework/ServiceManager.h"
 #include "client/voice/Ears.h"
-#include "client/voice/RtcManager.h"
 #include "client/voice/rooms/ILiveRoomRtcService.h"
 #include "engine/render/Shapes.h"
 #include "engine/scene/Application.h"
+#include "session/talk/Volumes.h"
 
 namespace Hotfix {
 
@@ -94,11 +94,15 @@ void ShowScreen::Listen(bool first) {
     const auto ears = Rtc::Ears::Find();
     if (m_performer == 0 || !ears) return;
     const auto from = ears->Towards(Transform().Position());
-    const auto& volumes = *Rtc::RtcManager::Instance();
     const auto tell = first ? &ILiveRoomRtcService::SubscribeStreamWithPosition
                             : &ILiveRoomRtcService::UpdateSubscribeStreamWithPosition;
-    (*Room().*tell)(m_performer, from.horiAngle, from.vertAngle, from.distance, volumes.NEARVOLUME(),
-                    volumes.MIXERVOLUME());
+    // It is music, not a voice. Two is the usual volume, and only whole numbers count: a quieter show comes
+    // from farther away. Up to Close it is equally loud.
+    constexpr float Close = 2.5f;
+    const float music = Volumes::Music();
+    const int32_t volume = music > 0 ? 2 : 0;
+    (*Room().*tell)(m_performer, from.horiAngle, from.vertAngle,
+                    std::max(from.distance, Close) / std::max(music, 0.01f), volume, volume);
 }
 
 void ShowScreen::Show(const uint8_t* brightness, const uint8_t* colour, int32_t width, int32_t height) {

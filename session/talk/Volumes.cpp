@@ -4,7 +4,9 @@
 #include "client/facade/sound/AudioManager.h"
 #include "client/framework/ServiceManager.h"
 #include "client/voice/rooms/IBgRoomRtcService.h"
+#include "client/voice/rooms/ILiveRoomRtcService.h"
 #include "engine/device/Preferences.h"
+#include "engine/scene/Application.h"
 
 namespace Hotfix {
 
@@ -13,6 +15,7 @@ using Telvo::APPFramework::ServiceManager;
 using Telvo::VR::Vask::Global::AudioManager;
 using Telvo::Zuzi::QEL::Loading::LoadingMessages;
 using Telvo::Zuzi::QEL::Rtc::Protocol::IBgRoomRtcService;
+using Telvo::Zuzi::QEL::Rtc::Protocol::ILiveRoomRtcService;
 
 namespace {
 
@@ -65,10 +68,12 @@ void Volumes::Restore() {
 void Volumes::Apply() const {
     const auto sounds = AudioManager::Instance();
     const float music = m_music.value_or(Music()), effects = m_effects.value_or(Effects());
-    sounds->UpdateVolumeBG(m_silent ? 0 : music);
-    sounds->UpdateVolumeEffect(m_silent ? 0 : effects);
+    const bool silent = m_silent || engine::Application::Get().Paused();
+    sounds->UpdateVolumeBG(silent ? 0 : music);
+    sounds->UpdateVolumeEffect(silent ? 0 : effects);
     // What the server plays is heard as it is, or not at all.
-    ServiceManager::Get<IBgRoomRtcService>()->MuteSpeaker(m_silent || effects == 0);
+    ServiceManager::Get<IBgRoomRtcService>()->MuteSpeaker(silent || effects == 0);
+    ServiceManager::Get<ILiveRoomRtcService>()->MuteSpeaker(silent);
 }
 
 }  // namespace Hotfix

@@ -26,6 +26,8 @@ public:
     void Silence();
 
     void OnCreated() override;
+    /// Whoever is elsewhere hears nothing of the space, whose films and voices stop by themselves.
+    void OnPause(bool) override { Apply(); }
 
     BOOST_DESCRIBE_CLASS(Volumes, (engine::Component), (), (), ())
 

@@ -97,6 +97,34 @@ TEST_F(AssistantTest, AnAnswerIsReadWhileItGrows) {
     EXPECT_THAT(LastThree(), ElementsAre("画一张喷泉", "你好", "…")) << "nobody waits for the picture";
 }
 
+TEST_F(AssistantTest, SheGivesWayToACallAndToAPause) {
+    Open();
+    her->Ask("喷泉在哪里？");
+    std::string answer;
+    for (int i = 0; i < 40; ++i) answer += "在那边。";
+    service->chat->grow(answer);
+    app.Step(0.01);
+    EXPECT_FALSE(Said().empty());
+    const auto speaker = her->GetComponent<Speaker>();
+    EXPECT_TRUE(speaker->IsBusy());
+    app.SetPaused(true);
+    Step();
+    EXPECT_FALSE(speaker->IsBusy());
+
+    app.SetPaused(false);
+    answer += answer;
+    service->chat->grow(answer);
+    app.Step(0.01);
+    EXPECT_TRUE(speaker->IsBusy());
+    voice->phoneInfo = {"Call", "C"};
+    Answered("Accept");
+    Step();
+    EXPECT_FALSE(speaker->IsBusy());
+    service->chat->grow(answer + answer);
+    Step();
+    EXPECT_FALSE(speaker->IsBusy()) << "nor with what comes of the answer meanwhile";
+}
+
 TEST_F(AssistantTest, WhatSheCannotAnswerIsSaidAsItWasAsked) {
     Open();
     constexpr auto English = "nollo_cannot_answer_english",

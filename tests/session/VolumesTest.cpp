@@ -56,9 +56,16 @@ TEST_F(VolumesTest, ASpaceIsHeardOnceItIsSeenAndAsLoudAsTheUserLikes) {
     EXPECT_EQ(Heard(), Pair(0.4f, 0));
     EXPECT_THAT(Rooms(), testing::Contains("bgroom_mute_speaker 1")) << "the server's sounds go, too";
 
+    // As on a phone whose user goes elsewhere.
+    app.SetPaused(true);
+    EXPECT_EQ(Heard(), Pair(0, 0));
+    app.SetPaused(false);
+    EXPECT_EQ(Heard(), Pair(0.4f, 0));
+
     // Into another space. Its last small things come when the screen has gone.
     volumes->Silence();
     EXPECT_EQ(Heard(), Pair(0, 0));
+    EXPECT_THAT(Rooms(), testing::Contains("liveroom_mute_speaker 1"));
     Close(true);
     app.bus.Post("OnBigWorldFirstTimeLoadFinished");
     EXPECT_EQ(Heard(), Pair(0.4f, 0));

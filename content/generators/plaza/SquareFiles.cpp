@@ -204,8 +204,8 @@ JsonData Sounds() {
                                      {"Cafe", {-21.2f, 1, -12.6f}, 4, 2, 0.8f},
                                      {"Birds", {14.5f, 5, -5}, 6, 1, 0.7f},
                                      {"Lake", {0, -1, SouthFront - 7}, 8, 5, 0.7f},
-                                     // From the stage.
-                                     {"Evening", {0, 2.5f, 14.4f}, 12, 2, 0.6f, true}})
+                                     // From the stage. It leaves the big screen beside it to its own music.
+                                     {"Evening", {0, 2.5f, 14.4f}, 8, 2, 0.6f, true}})
         group["children"].Add(Sounding(sound));
     return group;
 }

@@ -65,8 +65,9 @@ const char* Known(const char* text) { return text ? text : ""; }
 
 // --- Places
 
-/// The metres up to which one hears somebody as if they stood close, and a show.
-constexpr float VoiceReach = 1.5f, ShowReach = 8;
+/// The metres up to which one hears somebody as if they stood close, and a show. That isn't to drown the
+/// music of a stage near by.
+constexpr float VoiceReach = 1.5f, ShowReach = 2.5f;
 
 Placing PlacingOf(float horizontal, float vertical, float distance, int32_t nearVolume,
                   float reach = VoiceReach) {

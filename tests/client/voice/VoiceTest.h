@@ -8,6 +8,7 @@
 #include "client/voice/RtcClient.h"
 #include "client/voice/RtcManager.h"
 #include "client/voice/rooms/IBgRoomRtcService.h"
+#include "client/voice/rooms/ILiveRoomRtcService.h"
 #include "client/voice/rooms/INearRoomRtcService.h"
 #include "client/voice/rooms/IPhoneRoomRtcService.h"
 #include "client/world/protocol/IPhoneService.h"
@@ -70,6 +71,7 @@ protected:
         visit(*ServiceManager::Get<Protocol::INearRoomRtcService>());
         visit(*ServiceManager::Get<Protocol::IPhoneRoomRtcService>());
         visit(*ServiceManager::Get<Protocol::IBgRoomRtcService>());
+        visit(*ServiceManager::Get<Protocol::ILiveRoomRtcService>());
     }
 
     void Run(double seconds) {

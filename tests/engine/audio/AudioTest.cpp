@@ -1,4 +1,5 @@
 #include <cmath>
+#include <thread>
 
 #include "engine/audio/AudioSource.h"
 #include "engine/audio/Microphone.h"
@@ -106,6 +107,47 @@ TEST_F(AudioTest, ASourceSoundsFromItsPlaceAndEndsInTime) {
     EXPECT_EQ(Hear(0.1).first, 0);
 }
 
+TEST_F(AudioTest, WhatIsCutOffDoesntClick) {
+    AudioSource* source = Source({0, 0, 1}, Tone(2));
+    const auto largestStep = [&](const std::function<void()>& cut) {
+        source->Play();
+        audio::BeginRecording();
+        for (int i = 0; i < 20; ++i) {
+            if (i == 10) cut();
+            // Each time at another place of the wave.
+            app.Step(0.0203);
+        }
+        const Asset<AudioClip> heard = audio::EndRecording();
+        float largest = 0;
+        // From the second half of the sound on: it begins at once.
+        for (size_t i = heard->Samples().size() / 4; i + 2 < heard->Samples().size(); ++i)
+            largest = std::max(largest, std::abs(heard->Samples()[i + 2] - heard->Samples()[i]));
+        return largest;
+    };
+    const float usual = largestStep([] {});
+    EXPECT_GT(usual, 0);
+    EXPECT_LT(largestStep([&] { source->Stop(); }), usual * 1.1f);
+    EXPECT_FALSE(source->IsPlaying());
+    EXPECT_LT(largestStep([&] { source->Owner().SetActive(false); }), usual * 1.1f);
+    EXPECT_EQ(Hear(0.1).first, 0);
+}
+
+TEST_F(AudioTest, BothEarsHearWhatIsAside) {
+    SceneObject* ears = SceneObject::Create("ears");
+    ears->AddComponent<AudioListener>();
+    AudioSource* source = Source({0, 0, 5}, Tone(2));
+    source->Play();
+    const float ahead = Hear(0.2).first;
+    for (const float turn : {-60, -90, -120, 60, 90, 120}) {
+        ears->Transform().SetEuler({0, turn, 0});
+        Hear(0.1);
+        const auto [left, right] = Hear(0.1);
+        const auto [near, far] = turn < 0 ? std::pair(right, left) : std::pair(left, right);
+        EXPECT_GT(near, far * 2) << turn;
+        EXPECT_GT(far, ahead / 5) << turn;
+    }
+}
+
 TEST_F(AudioTest, AWideSourceIsHeardWithBothEarsUpClose) {
     AudioSource* source = Source({3, 0, 0}, Tone(0.5));
     source->radius = 5;
@@ -134,6 +176,28 @@ TEST_F(HeardTest, AFileGetsAllThatIsHeard) {
     for (size_t i = 1; i < heard->Samples().size() / 2; i += 2)
         sum += heard->Samples()[i] * heard->Samples()[i];
     EXPECT_NEAR(std::sqrt(sum * 2 / static_cast<float>(heard->Frames())), right, 0.01f);
+}
+
+/// With a file for a card: where it can't be written, there is none.
+TEST_F(SceneTest, SpeakersThatComeLaterSound) {
+    const std::string folder = testing::TempDir() + "ostrel-speakers", card = folder + "/card";
+    files::Remove(folder);
+    setenv("SDL_AUDIODRIVER", "disk", 1);
+    setenv("SDL_DISKAUDIOFILE", card.c_str(), 1);
+    Lines told;
+    const Logger::Sink sink =
+        Logger::Shared().SetSink([&](Severity, std::string_view line) { told.emplace_back(line); });
+    audio::Start(app);
+    for (int i = 0; i < 100; ++i) app.Step(0.1);
+    EXPECT_EQ(told.size(), 1u) << "not with each look";
+    files::CreateFolder(folder);
+    for (int i = 0; i < 40; ++i) app.Step(0.1);
+    for (int i = 0; i < 5000 && files::Size(card) == 0; ++i)
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    audio::Stop();
+    Logger::Shared().SetSink(sink);
+    EXPECT_GT(files::Size(card), 0u);
+    files::Remove(folder);
 }
 
 TEST_F(AudioTest, VolumeLoopAndReplacement) {

@@ -114,9 +114,10 @@ TEST_F(VideoPlayerTest, EveryPictureCanBeHadAndThePaceBeChanged) {
         std::this_thread::sleep_for(std::chrono::milliseconds(1));
     };
     for (int i = 0; i < 1000 && told.size() < 10; ++i) {
+        const size_t before = told.size();
         step();
         const size_t count = told.size();
-        if (count == 0) continue;
+        if (count == before) continue;
         step();
         EXPECT_EQ(told.size(), count) << "paused, it holds the next one back";
         player->Play();
@@ -155,7 +156,7 @@ TEST_F(VideoPlayerTest, ItsSoundComesFromItsPlace) {
     const auto [left, right] = Hear(20);
     EXPECT_GT(right, left * 1.5f) << "although the film has it in the left ear";
     speaker->SetActive(false);
-    Frames(1);
+    Frames(2);
     EXPECT_EQ(Hear(10).second, 0);
     speaker->SetActive(true);
     Frames(10);
