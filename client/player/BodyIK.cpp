@@ -100,7 +100,7 @@ void BodyIK::OnAfterFrame() {
     if (!IsReady()) return;
     const float seconds = engine::FrameTime();
     Look(seconds);
-    Pose eyes = PoseOf(*m_avatar->HeadAnchor);
+    Pose eyes = Tracked(*m_avatar->HeadAnchor);
     GrowTo(eyes.place.y, seconds);
     eyes.place.y += m_bob * m_carried;
     TurnAfter(eyes.turn, seconds);
@@ -186,7 +186,10 @@ void BodyIK::LetGo() {
 /// Where it stands, and what the animator does with its legs.
 void BodyIK::Look(float seconds) {
     m_rootPlace = root->Position();
-    m_rootTurn = root->Rotation();
+    const Quaternion before = std::exchange(m_rootTurn, root->Rotation());
+    const float turned = TwistOf(m_rootTurn * before.Inverse(), Vector3::Up());
+    const bool isNew = m_facing.SquaredLength() == 0;
+    m_behind = isNew || m_avatar->IsSelf ? 0 : Settle(m_behind - turned, seconds);
     m_carriedFor -= seconds;
     m_carried = engine::Clamp01(m_carried +
                                 (m_carriedFor > 0 && m_avatar->modelAnim ? CarryEase : -CarryEase) * seconds);
@@ -198,8 +201,21 @@ void BodyIK::Look(float seconds) {
     }
 }
 
+float BodyIK::Settle(float behind, float seconds) {
+    constexpr float DegreesPerSecond = 320, Settles = 9;
+    behind = ShortWay(behind);
+    const float left = std::abs(behind), step = std::min(left * Settles, DegreesPerSecond) * seconds;
+    return left < 0.2f || step >= left ? 0 : behind - std::copysign(step, behind);
+}
+
 BodyIK::Pose BodyIK::PoseOf(const engine::Transform& anchor) const {
     return {InRoot(anchor.Position()), m_rootTurn.Inverse() * anchor.Rotation()};
+}
+
+BodyIK::Pose BodyIK::Tracked(const engine::Transform& anchor) const {
+    const Pose pose = PoseOf(anchor);
+    const Quaternion behind = Heading(m_behind);
+    return {behind * pose.place, behind * pose.turn};
 }
 
 /// A head that was lifted for a moment makes nobody taller, whoever crouches stays as tall, and a size that was
@@ -286,7 +302,7 @@ void BodyIK::BendArm(size_t side, const engine::Ref<engine::Transform>& anchor) 
     Vector3 wrist = joint + chest * Vector3{0.12f * out, -0.96f, 0.05f} * (upper + lower);
     Quaternion hand;
     if (holds) {
-        const Pose held = PoseOf(*anchor);
+        const Pose held = Tracked(*anchor);
         hand = held.turn * arm.grip.Inverse();
         wrist = held.place - hand * arm.palm * m_size;
     }

@@ -37,6 +37,10 @@ public:
     /// The last one.
     const PlatformMotion& Motion() const { return m_motion; }
 
+    /// The world turns others at once, and their bodies follow: of so many degrees that they are behind, the
+    /// rest after `seconds`.
+    static float Settle(float behind, float seconds);
+
     void OnAfterFrame() override;
     void OnDisabled() override { LetGo(); }
 
@@ -82,6 +86,8 @@ private:
     void LetGo();
     void Look(float seconds);
     Pose PoseOf(const engine::Transform& anchor) const;
+    /// Of the head or a hand, as far as others have turned.
+    Pose Tracked(const engine::Transform& anchor) const;
     void GrowTo(float eyes, float seconds);
 
     void TurnAfter(const engine::Quaternion& head, float seconds);
@@ -116,6 +122,8 @@ private:
     float m_size = 1;
     engine::Vector3 m_rootPlace;
     engine::Quaternion m_rootTurn;
+    /// Degrees that head and hands still are from where the root has turned.
+    float m_behind = 0;
     /// Where the hips face, in the world; none before the first frame.
     engine::Vector3 m_facing;
     /// The same in degrees, and how much further the head is turned.

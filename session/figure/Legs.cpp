@@ -67,13 +67,10 @@ void Legs::MeasureSpeed(float seconds) {
 
 /// The world turns others at once. The own body goes with the user's camera, and a tracked one by itself.
 void Legs::TurnAfter(float seconds) {
-    constexpr float DegreesPerSecond = 320, Settles = 9;
     if (m_avatar->IsSelf || (m_bend && m_bend->Enabled())) return;
     const float heading = Transform().Euler().y, turned = heading - std::exchange(m_heading, heading);
     if (turned == 0 && m_behind == 0) return;
-    m_behind = std::remainder(m_behind - turned, 360.0f);
-    const float left = std::abs(m_behind), step = std::min(left * Settles, DegreesPerSecond) * seconds;
-    m_behind = left < 0.2f || step >= left ? 0 : m_behind - std::copysign(step, m_behind);
+    m_behind = BodyIK::Settle(m_behind - turned, seconds);
     m_body->Transform().SetLocalEuler({0, m_behind, 0});
 }
 

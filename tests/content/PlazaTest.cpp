@@ -19,12 +19,12 @@ namespace {
 using namespace engine;
 
 TEST_F(PlazaTest, PeopleCanStandAtEveryStartAndWalkEveryPath) {
-    const auto clear = [](Vector3 from, Vector3 to) {
+    const auto clear = [](Vector3 from, Vector3 to, float radius = 0.3f) {
         const Vector3 way = to - from;
         RayHit hit;
         // Neither the knees nor the chest meet anything.
         return std::ranges::none_of(std::initializer_list<float>{0.4f, 1.1f}, [&](float height) {
-            return physics::SphereCast({from + Vector3{0, height, 0}, way.Normalised()}, 0.3f, hit,
+            return physics::SphereCast({from + Vector3{0, height, 0}, way.Normalised()}, radius, hit,
                                        way.Length(), Layer("Wall"));
         });
     };
@@ -37,6 +37,7 @@ TEST_F(PlazaTest, PeopleCanStandAtEveryStartAndWalkEveryPath) {
     std::vector<Vector3> stops;
     for (const JsonData& place : places.At("places").Elements()) stops.push_back(FromJson<Vector3>(place));
     std::vector<bool> reached(stops.size());
+    std::vector<std::vector<Vector3>> cuts(stops.size());
     reached[0] = true;
     for (size_t round = 0; round < stops.size(); ++round) {
         for (const JsonData& path : places.At("paths").Elements()) {
@@ -46,6 +47,8 @@ TEST_F(PlazaTest, PeopleCanStandAtEveryStartAndWalkEveryPath) {
             EXPECT_TRUE(clear(stops[a], stops[b])) << a << " to " << b;
             // Who meets somebody steps aside: usually so far, or as the path says of its left and right.
             const Vector3 way = (stops[b] - stops[a]).Normalised(), right{way.z, 0, -way.x};
+            cuts[a].push_back(stops[a] + way * 0.85f);
+            cuts[b].push_back(stops[b] - way * 0.85f);
             const bool isNarrow = path.Count() > 2;
             const float rooms[] = {isNarrow ? -path.At(size_t{2}).ToFloat() : -0.8f,
                                    isNarrow ? path.At(size_t{3}).ToFloat() : 0.8f};
@@ -61,6 +64,13 @@ TEST_F(PlazaTest, PeopleCanStandAtEveryStartAndWalkEveryPath) {
         }
     }
     EXPECT_THAT(reached, testing::Each(true)) << "some places can't be reached";
+
+    // Whoever walks on cuts the corners.
+    for (const std::vector<Vector3>& around : cuts) {
+        for (const Vector3 from : around) {
+            for (const Vector3 to : around) EXPECT_TRUE(clear(from, to, 0.25f)) << from.x << ", " << from.z;
+        }
+    }
 }
 
 TEST_F(PlazaTest, FourWhoComeInTurnHearEachOther) {

@@ -40,6 +40,12 @@ float Heading(float x, float z) {
     return degrees < 0 ? degrees + 360 : degrees;
 }
 
+float Distance(const Vector& a, const Vector& b) { return std::hypot(a[0] - b[0], a[1] - b[1], a[2] - b[2]); }
+
+Vector Between(const Vector& a, const Vector& b, float share) {
+    return {std::lerp(a[0], b[0], share), std::lerp(a[1], b[1], share), std::lerp(a[2], b[2], share)};
+}
+
 }  // namespace
 
 Residents::Residents(Town& town, const Space& space, int walking)
@@ -162,23 +168,27 @@ void Residents::TurnTo(Being& being, float degrees) {
 
 void Residents::Walk(Resident& resident) {
     Being& being = m_town.beings[resident.id];
-    const Vector& goal = m_places.places[resident.to];
-    Vector way{}, next = being.position;
-    float rest = 0;
-    for (size_t i = 0; i < 3; ++i) {
-        way[i] = goal[i] - being.position[i];
-        rest += way[i] * way[i];
+    const Vector here = being.position, goal = m_places.places[resident.to];
+    const float rest = Distance(here, goal), step = resident.speed * static_cast<float>(StepSeconds);
+    Vector next = goal;
+    if (rest > step) {
+        next = Between(here, goal, step / rest);
+    } else {
+        if (m_random() % 5 == 0 && HasRoom(being, goal))
+            resident.pause = 4 + static_cast<int>(m_random() % 12);
+        ChooseWay(resident);
+        // Whoever went only as far as the corner would halt there, and seem to stumble.
+        for (float share = 0; resident.pause == 0 && share < 1 && Distance(here, next) < step; share += 0.01f)
+            next = Between(goal, m_places.places[resident.to], share);
     }
-    rest = std::sqrt(rest);
-    const float step = resident.speed * static_cast<float>(StepSeconds);
-    const bool arrives = rest <= step;
-    for (size_t i = 0; i < 3; ++i) next[i] = arrives ? goal[i] : being.position[i] + way[i] * step / rest;
-    if (rest > 0.01f) GiveWay(resident, {way[0] / rest, 0, way[2] / rest}, next);
-    if (rest > 0.01f) m_town.Walk(being, next, {0, Heading(way[0], way[2]), 0});
-    if (!arrives) return;
+    const float length = Distance(here, next), x = next[0] - here[0], z = next[2] - here[2];
+    if (length < 0.01f) return;
+    GiveWay(resident, {x / length, 0, z / length}, next);
+    m_town.Walk(being, next, {0, Heading(x, z), 0});
+}
 
+void Residents::ChooseWay(Resident& resident) {
     const std::vector<size_t>& ways = m_places.neighbours[resident.to];
-    if (m_random() % 5 == 0 && HasRoom(being)) resident.pause = 4 + static_cast<int>(m_random() % 12);
     size_t choice = ways.empty() ? resident.to : ways[m_random() % ways.size()];
     // Turning back is for dead ends.
     if (choice == resident.from && ways.size() > 1)
@@ -224,13 +234,12 @@ void Residents::GiveWay(const Resident& resident, const Vector& ahead, Vector& n
 }
 
 /// Whoever stopped where somebody stands would share a body with them, or join their talk.
-bool Residents::HasRoom(const Being& being) const {
+bool Residents::HasRoom(const Being& being, const Vector& place) const {
     constexpr float Apart = 1;
     return std::ranges::none_of(m_town.beings, [&](const auto& entry) {
         const Being& other = entry.second;
         return other.id != being.id && other.copy == being.copy &&
-               std::hypot(other.position[0] - being.position[0], other.position[2] - being.position[2]) <
-                   Apart;
+               std::hypot(other.position[0] - place[0], other.position[2] - place[2]) < Apart;
     });
 }
 

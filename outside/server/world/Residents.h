@@ -38,9 +38,10 @@ private:
     bool Listen(Being& being);
     void TurnTo(Being& being, float degrees);
     void Walk(Resident& resident);
+    void ChooseWay(Resident& resident);
     /// Moves the next step aside where somebody is in the way, and there is room.
     void GiveWay(const Resident& resident, const Vector& ahead, Vector& next) const;
-    bool HasRoom(const Being& being) const;
+    bool HasRoom(const Being& being, const Vector& place) const;
 
     Town& m_town;
     const Places& m_places;

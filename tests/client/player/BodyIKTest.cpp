@@ -157,6 +157,27 @@ TEST_F(BodyIKTest, WhoeverIsCarriedTakesNoStep) {
     }
 }
 
+/// The world tells of a headset's turns twice a second.
+TEST_F(BodyIKTest, OthersTurnWithoutAJump) {
+    const auto facing = [this] { return bones["head"]->Rotation() * Vector3::Forward(); };
+    Vector3 head = facing(), hand = At("right_hand");
+    avatar->Transform().SetEuler({0, 70, 0});
+    for (int i = 0; i < 60; ++i) {
+        app.Step(1 / 60.0);
+        const Vector3 headBefore = std::exchange(head, facing()),
+                      handBefore = std::exchange(hand, At("right_hand"));
+        EXPECT_LT(engine::Angle(headBefore, head), 7);
+        EXPECT_LT(Distance(handBefore, hand), 0.06f);
+    }
+    EXPECT_NEAR(facing().x, 0.94f, 0.01f);
+
+    // The own body has no other view than its user.
+    avatar->IsSelf = true;
+    avatar->Transform().SetEuler({});
+    app.Step(1 / 60.0);
+    EXPECT_NEAR(facing().z, 1, 0.01f);
+}
+
 TEST_F(BodyIKTest, ArmsWithoutControllersHang) {
     avatar->RightHandAnchor->SetLocalPosition({0.2f, 1.5f, 0.4f});
     Run(0.1f);

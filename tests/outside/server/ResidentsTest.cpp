@@ -75,6 +75,25 @@ TEST_F(ResidentsTest, NobodyStopsOrWalksWhereSomebodyStands) {
     EXPECT_EQ(stops[1], 0);
 }
 
+/// Clients show each half second's way at one pace: whoever went less far would halt before the next.
+TEST_F(ResidentsTest, WhoWalksOnDoesNotHaltAtCorners) {
+    WriteFile(folder / "scenes/Plaza.places.json",
+              R"({"places":[[0,0,0],[3.8,0,0],[3.8,0,4.3],[9,0,7]],"paths":[[0,1],[1,2],[2,0],[2,3]]})");
+    world::Town town(folder);
+    world::Residents residents(town, world::SpaceWith("Plaza"), 1);
+    const uint64_t walker = town.roles.begin()->first;
+    float last = 1;
+    for (int i = 0; i < 1000; ++i) {
+        const world::Vector before = town.beings[walker].position;
+        residents.Step();
+        const world::Vector& after = town.beings[walker].position;
+        const float way = std::hypot(after[0] - before[0], after[2] - before[2]);
+        ASSERT_TRUE(last > 0.99f || way == 0 || last == 0) << "no rest after a short step";
+        ASSERT_LT(way, 1.1f);
+        last = way;
+    }
+}
+
 TEST_F(ResidentsTest, WhoIsTalkedToStopsAndTurnsToTheUserForAWhile) {
     world::Town town(folder);
     world::Residents residents(town, world::SpaceWith("Plaza"), 1);
