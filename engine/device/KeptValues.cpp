@@ -1,7 +1,10 @@
 #include "engine/device/KeptValues.h"
 
+#include <unistd.h>
+
 #include <cstdio>
 
+#include "engine/base/Errors.h"
 #include "engine/base/Log.h"
 #include "engine/device/Files.h"
 
@@ -14,9 +17,12 @@ JsonData ReadKeptValues(const std::string& path, const std::string& what) {
         if (values.IsObject()) return values;
     } catch (const JsonError&) {
         // Its text could quote a value.
+    } catch (const FileError&) {
+        // After a start with sudo it may belong to root. Whatever else is in the way may pass.
+        if (access(path.c_str(), R_OK) == 0) throw;
     }
     std::rename(path.c_str(), (path + ".damaged").c_str());
-    LogError("The file of the {0} is damaged. It is kept as \"{1}.damaged\", and they start anew", what,
+    LogError("The file of the {0} can't be read. It is kept as \"{1}.damaged\", and they start anew", what,
              path.substr(path.rfind('/') + 1));
     return JsonData::Object();
 }

@@ -158,7 +158,11 @@ void LoadingPanel::CoverWorld() {
 
 /// After the tasks that set the progress.
 void LoadingPanel::OnAfterFrame() {
-    if (!IsDownloading()) engine::Application::Get().Hurry();
+    if (IsDownloading())
+        // Its screen may be turned meanwhile.
+        ChangeCanvas(true);
+    else
+        engine::Application::Get().Hurry();
     CoverWorld();
     if (onTheWayIcon && !onTheWayIcon->Active() && destination && !destination->Text().empty() &&
         MetaCore::GlobalData::Instance().IsLogin())

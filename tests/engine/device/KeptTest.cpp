@@ -152,6 +152,17 @@ TEST_F(PreferencesTest, StartAnewWhenDamaged) {
     EXPECT_THAT(log, ElementsAre(HasSubstr("preferences")));
 }
 
+TEST_F(PreferencesTest, StartAnewWhenTheyBelongToSomebodyElse) {
+    // Who may read everything can't lose them this way.
+    if (getuid() == 0) GTEST_SKIP();
+    const std::string path = folders::Private() + "/preferences.json";
+    files::Write(path, "{\"protocol\":1}", 0);
+    EXPECT_FALSE(preferences.Has("protocol"));
+    preferences.SetInt("protocol", 2);
+    EXPECT_EQ(files::Read(path), "{\"protocol\":2}");
+    EXPECT_TRUE(files::Exists(path + ".damaged"));
+}
+
 TEST_F(OwnFolders, ProtectedValuesAreKeptByKey) {
     FileStore file;
     MemoryStore memory;

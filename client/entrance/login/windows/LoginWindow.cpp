@@ -229,6 +229,8 @@ void LoginWindow::AskForCode() {
     const std::string number = Typed(*phoneNumberInputField);
     if (!IsPhoneNumber(number)) return tips.Show(Find(WrongNumberTip));
     phoneNumber = number;
+    // The next code would be typed behind the last one.
+    verifyNumberInputField->SetText("");
     Send(EventType::GetVerifyNumber, phoneNumber);
 }
 
@@ -295,8 +297,7 @@ void LoginWindow::ShowCodeSent() {
     verifyNumberSended = true;
     OnCodeSent();
     // The code comes next, unless the user is about something else by now.
-    if (itemInputField == phoneNumberInputField && Typed(*phoneNumberInputField) == phoneNumber)
-        SelectField(*verifyNumberInputField);
+    if (itemInputField && Typed(*phoneNumberInputField) == phoneNumber) SelectField(*verifyNumberInputField);
     m_countdownEnd = now + VERIFY_NUMBER_COUNTDOWN_TIME;
     SetButton(*getVerifyNumberButton, false);
     if (m_sentTipEnd == 0) {

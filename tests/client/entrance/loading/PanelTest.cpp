@@ -10,10 +10,11 @@ using testing::HasSubstr;
 class LoadingPanels : public LoadingTest {};
 
 TEST_F(LoadingPanels, AnUpdateTellsSizeSpeedAndTime) {
-    // Where there is least room.
+    EXPECT_TRUE(service->Open(LoadingMode::HotfixUpdate, 0, 200, nullptr));
+    app->Step(0);
+    // The screen is turned to where there is least room.
     engine::Settings::Get().width = 720;
     engine::Settings::Get().height = 1280;
-    EXPECT_TRUE(service->Open(LoadingMode::HotfixUpdate, 0, 200, nullptr));
     const Ref<LoadingPanel> panel = Panel();
     EXPECT_TRUE(panel->IsDownloading());
     EXPECT_THAT(Shown(panel->_versionInfo), HasSubstr("当前版本为"));

@@ -6,6 +6,7 @@
 #include "client/media/web/CommonWebView.h"
 #include "engine/device/Files.h"
 #include "engine/net/HttpRequest.h"
+#include "engine/ui/events/EventSystem.h"
 #include "tests/client/entrance/login/LoginTest.h"
 
 // The registered provider with the account service's SDK, and the windows that it opens.
@@ -39,6 +40,10 @@ protected:
         Code().SetText(code);
         app->Step();
         LogIn().Press();
+    }
+    static void Select(InputField& field) {
+        engine::ui::PointerData pointer;
+        engine::ui::Send<engine::ui::DownHandler>(&field.Owner(), pointer);
     }
 };
 
@@ -302,6 +307,14 @@ TEST_F(Provider, AnotherCodeMayBeAskedForAfterAMinute) {
     Run(0.1);
     EXPECT_EQ(button(), "获取短信验证码");
     EXPECT_TRUE(GetCode().Enabled());
+    Select(Code());
+    Code().SetText("654321");
+    GetCode().Press();
+    EXPECT_EQ(Code().Text(), "") << "the next one would be typed behind it";
+    // The button has taken the caret.
+    Code().DeactivateInputField();
+    Center().Send(EventType::OnGetVerifyNumberSuccessed);
+    EXPECT_TRUE(engine::ui::EventSystem::IsTyping());
 }
 
 TEST_F(Provider, SomeAreSentToTheirPhone) {
@@ -345,10 +358,6 @@ protected:
     }
     static Button& Key(const std::string& name) {
         return *Window()->Owner().Find("Keypad/Keys/" + name)->GetComponent<Button>();
-    }
-    static void Select(InputField& field) {
-        engine::ui::PointerData pointer;
-        engine::ui::Send<engine::ui::DownHandler>(&field.Owner(), pointer);
     }
 };
 
