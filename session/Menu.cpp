@@ -244,9 +244,13 @@ engine::Task<> Menu::TellNews() {
     co_await source;
     // A guide's end brings the menu and 诺洛 within this time, and the menu what was chosen there.
     constexpr int Calm = 3;
-    for (int seconds = 0; seconds < Calm; seconds = IsBusy() ? 0 : seconds + 1) co_await engine::Seconds(1);
+    bool hasRead = false;
+    for (int seconds = 0; seconds < Calm; seconds = IsBusy() ? 0 : seconds + 1) {
+        co_await engine::Seconds(1);
+        if (engine::Scenes::Get().FindFirst<NoticeWindow>()) hasRead = true;
+    }
     preferences.SetText(SeenNoticesKey(), engine::Join(present, "\n"));
-    UIManager::Instance()->OpenWindow(NewsWindow, [source](const auto&) {});
+    if (!hasRead) UIManager::Instance()->OpenWindow(NewsWindow, [source](const auto&) {});
 }
 
 // ---- A newer application

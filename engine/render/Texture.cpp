@@ -46,6 +46,8 @@ Texture::Texture(int width, int height, std::vector<std::byte> pixels, bool mips
     : Texture(WithoutPixels(), width, height, TextureFormat::Rgba8, mips ? MipsOf(width, height) : 1) {
     CheckSize(pixels.size());
     m_bytes = std::move(pixels);
+    // The driver would make them on the main thread.
+    if (mips) m_smaller = SmallerPictures(width, height, m_bytes);
 }
 
 Texture::Texture(WithoutPixels, int width, int height, TextureFormat format, int mips)
@@ -63,12 +65,8 @@ Asset<Texture> Texture::MakeWithoutPixels(int width, int height, TextureFormat f
 
 Asset<Texture> Texture::Decode(std::string_view bytes, std::string name, bool mips) {
     DecodedPicture picture = DecodePicture(bytes);
-    // Here they cost the main thread nothing.
-    std::vector<std::byte> smaller;
-    if (mips) smaller = SmallerPictures(picture.width, picture.height, picture.pixels);
     Asset<Texture> texture =
         Asset<Texture>::Make(picture.width, picture.height, std::move(picture.pixels), mips);
-    texture->m_smaller = std::move(smaller);
     texture->name = std::move(name);
     return texture;
 }

@@ -89,7 +89,7 @@ protected:
     TextureFormat m_format;
     uint32_t m_version = 1;
     std::vector<std::byte> m_bytes;
-    /// What its decoding made of the smaller pictures, until the graphics card has them.
+    /// All smaller pictures of the pixels it was made of, until the graphics card has them.
     mutable std::vector<std::byte> m_smaller;
     mutable std::unique_ptr<GpuTexture> m_gpu;
 };

@@ -127,7 +127,9 @@ TEST_F(TexturePicture, FromFarADecodedPictureLooksAsTheGraphicsCardWouldMakeIt) 
         std::mt19937 random(1);
         std::vector<std::byte> pixels(size_t{4} * width * height);
         for (std::byte& part : pixels) part = static_cast<std::byte>(random());
-        const auto made = Asset<Texture>::Make(width, height, pixels, true);
+        // Of pixels that have changed, the graphics card makes the smaller pictures.
+        const auto made = Asset<Texture>::Make(width, height, TextureFormat::Rgba8, true);
+        made->SetBytes(pixels);
         const auto decoded = Texture::Decode(made->EncodePng());
         const auto small = [&](const Asset<Texture>& picture) {
             const auto target = Asset<RenderTexture>::Make(std::max(width / 4, 1), height / 4);
