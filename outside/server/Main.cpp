@@ -158,6 +158,10 @@ int Main(const Arguments& arguments) {
     // Whoever has the lock is alive, and may still read what it has kept.
     for (int tries = 0;; ++tries) {
         if (tries == 500) std::cerr << "ostrel-server: waits for the server of this folder" << std::endl;
+        // Whoever waits for it counts as its client, so it would never end.
+        if (tries == 6000)
+            throw std::runtime_error(
+                "the server of this folder can't be reached; if a container has started it, end that first");
         if (state.TakeLock()) {
             if (started)
                 throw std::runtime_error("the server has ended at once, see " + state.LogFile().string());

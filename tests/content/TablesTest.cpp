@@ -39,6 +39,7 @@ constexpr const char* Content = BUILD_FOLDER "/content/";
 class TablesTest : public ContentTest {
 protected:
     TablesTest() {
+        engine::Settings::Get().data = testing::TempDir() + "ostrel-tables";
         const JsonData catalog = JsonData::Parse(engine::files::Read(std::string(Content) + "catalog.json"));
         for (const JsonData& entry : catalog.At("entries").Elements()) keys.insert(entry.At("key").AsText());
         for (const JsonData& entry : Rows("cfg/index.json"))

@@ -13,9 +13,10 @@ protected:
         const std::string program = "'" BUILD_FOLDER "/bin/ostrel-catalog'";
         std::string folders;
         for (const char* folder : {"assets", "scenes", "resources", "config"})
-            folders += " " + root + "/source/" + folder;
+            folders += " '" + root + "/source/" + folder + "'";
         return std::system(
-                   (program + " " + root + "/content" + folders + " 2> " + root + "/errors").c_str()) == 0;
+                   (program + " '" + root + "/content'" + folders + " 2> '" + root + "/errors'").c_str()) ==
+               0;
     }
     void Put(const std::string& path, const std::string& text) {
         files::Write(root + "/source/" + path, text);

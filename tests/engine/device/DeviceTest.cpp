@@ -53,9 +53,7 @@ TEST_F(DeviceTest, ProfilesAreNamed) {
 TEST_F(DeviceTest, OnlyWebAddressesReachTheBrowser) {
     const std::string path = std::getenv("PATH");
     files::Write(root + "/xdg-open",
-                 "#!/bin/sh\nprintf '%s|' \"$#\" \"$@\" > " + root + "/part\nmv " + root + "/part " + root +
-                     "/opened\n",
-                 0755);
+                 "#!/bin/sh\ncd '" + root + "'\nprintf '%s|' \"$#\" \"$@\" > part\nmv part opened\n", 0755);
     setenv("PATH", (root + ":" + path).c_str(), 1);
     const Device device;
     device.openUrl("file:///etc/passwd");

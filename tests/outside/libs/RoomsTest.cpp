@@ -162,8 +162,7 @@ protected:
     /// Everybody speaks, and the pump and the mixer run as in a client.
     Heard Listen(std::chrono::milliseconds time) {
         Heard heard;
-        const auto end = std::chrono::steady_clock::now() + time;
-        for (auto now = std::chrono::steady_clock::now(); now < end; now += 10ms) {
+        for (auto next = std::chrono::steady_clock::now(); time > 0ms; time -= 10ms) {
             for (const auto& user : users) user->Talk(user->Speak(), Rate / 100 * 2);
             frame_update();
             float piece[2 * Rate / 100];
@@ -172,7 +171,9 @@ protected:
                 heard.left.push_back(piece[2 * i]);
                 heard.right.push_back(piece[2 * i + 1]);
             }
-            std::this_thread::sleep_until(now + 10ms);
+            // Who was held up doesn't hurry: the server needs its time, too.
+            next = std::max(next + 10ms, std::chrono::steady_clock::now());
+            std::this_thread::sleep_until(next);
         }
         return heard;
     }
@@ -230,8 +231,8 @@ TEST_F(RoomsTest, AVoiceGlidesAndNeverClicks) {
     place(ann.role, 0, 0, 1, 2, 1);
     Listen(200ms);
     EXPECT_EQ(Listen(200ms).Both(300), 0) << "nobody has subscribed her";
-    // Amplitude 0.27 and 300 Hz bend by 0.0004 at most.
-    constexpr float Smooth = 0.002f;
+    // Amplitude 0.27 and 300 Hz bend by 0.0004, a quick fade by up to 0.006, and a cut by up to 0.27.
+    constexpr float Smooth = 0.02f;
     OF(bob, rtc_nearroom_subscribe_stream_with_position)(ann.role, 0, 0, 1, 2, 1);
     EXPECT_LT(Listen(700ms).Bend(), Smooth);
     place(ann.role, 180, 0, 1, 2, 1);

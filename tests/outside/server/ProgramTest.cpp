@@ -43,7 +43,7 @@ protected:
     /// Starts it in the background, and returns what it has printed.
     std::string Start(const std::string& more = "", const std::string& before = "") {
         std::string command =
-            before + "'" SERVER_PROGRAM "' --daemon --linger 0.3 --state " + folder.string() + more;
+            before + "'" SERVER_PROGRAM "' --daemon --linger 0.3 --state '" + folder.string() + "'" + more;
         FILE* output = popen(command.c_str(), "r");
         char line[200] = "";
         while (fgets(line, sizeof line, output)) {
@@ -102,8 +102,8 @@ TEST_F(Program, AKilledServerComesBackWithItsPortsAndKeys) {
     AwaitEnd();
     EXPECT_EQ(Start("", full), address);
     const std::filesystem::path other = folder / "other";
-    EXPECT_NE(std::system((full + "'" SERVER_PROGRAM "' --state " + other.string() + " 2>/dev/null").c_str()),
-              0);
+    EXPECT_NE(
+        std::system((full + "'" SERVER_PROGRAM "' --state '" + other.string() + "' 2>/dev/null").c_str()), 0);
     for (const auto& file : std::filesystem::directory_iterator(other))
         EXPECT_THAT(file.path().string(), Not(HasSubstr(".new")));
 }
@@ -129,7 +129,7 @@ TEST_F(Program, ServesContentLogsNoSecretAndEndsAfterItsLastClient) {
     std::ofstream(folder / "server.json") << "{ damaged";
     {
         Client client;
-        std::string address = Start(" --content " + (folder / "content").string());
+        std::string address = Start(" --content '" + (folder / "content").string() + "'");
         EXPECT_EQ(client.Fetch(address + "/content/lamp.json?token=hush").body, "a lamp");
         client.Fetch(address + "/meta/task/hush", {.headers = {"X-Control-Key: hush"}, .body = "hush"});
         std::this_thread::sleep_for(400ms);

@@ -1,7 +1,6 @@
 #include "client/core/SessionRecords.h"
 #include "client/framework/PathUtils.h"
 #include "client/voice/RtcHandlers.h"
-#include "engine/base/Settings.h"
 #include "tests/client/core/session/SessionTest.h"
 
 namespace Telvo::Zuzi::QEL::MetaCore {
@@ -160,7 +159,6 @@ TEST_F(NeighbourhoodTest, TheOwnPlayerIsReplacedAlsoBeforeItsAvatarCame) {
     EXPECT_EQ(Avatars(), 1u);
     ASSERT_TRUE(GlobalData::Instance().Me);
     // What a user saves lies with the role.
-    engine::Settings::Get().data = testing::TempDir();
     EXPECT_THAT(::PathUtils::TexturesFolderPath(),
                 testing::EndsWith(engine::Format("/{0}/Textures", GlobalData::Instance().Me->NetworkId)));
     session->DestroyPlayer();

@@ -10,6 +10,7 @@
 #include "client/protocol/world_protocal_define.pb.h"
 #include "client/world/Assembly.h"
 #include "client/world/protocol/IWorldService.h"
+#include "engine/base/Settings.h"
 #include "engine/scene/Application.h"
 #include "tests/client/world/WorldTest.h"
 
@@ -20,6 +21,7 @@ namespace Telvo::Zuzi::QEL::MetaCore {
 class SessionTest : public WorldTest {
 protected:
     SessionTest() {
+        engine::Settings::Get().data = testing::TempDir() + "ostrel-session";
         app.clock.SetManual();
         library.timestamp = 1'700'000'000'999;
         APPFramework::ServiceManager::RegisterServiceByAssembly(QEL::World::WorldServices());

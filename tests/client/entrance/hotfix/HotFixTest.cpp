@@ -2,6 +2,7 @@
 
 #include "client/entrance/TelvoAssetsCreator.h"
 #include "client/framework/App.h"
+#include "engine/base/Settings.h"
 #include "tests/client/entrance/hotfix/FakeCloud.h"
 #include "tests/engine/scene/Recorder.h"
 
@@ -68,6 +69,7 @@ public:
 class HotFixTest : public SceneTest {
 protected:
     HotFixTest() {
+        Settings::Get().data = testing::TempDir() + "ostrel-hotfix";
         ServiceManager::ClearService();
         Register<ICloudControllerManager>(cloud);
         RegisterEnvironment("https://content", "http://127.0.0.1:8080/cdn", "http://127.0.0.1:8080/files");
@@ -90,7 +92,10 @@ protected:
             [this](float part) { progress = part; },
             [this](float size) { notes.push_back("start " + ToText(size)); });
     }
-    ~HotFixTest() override { ServiceManager::ClearService(); }
+    ~HotFixTest() override {
+        ServiceManager::ClearService();
+        Settings::Get().data.clear();
+    }
 
     void Pass(double seconds) {
         for (double left = seconds; left > 0; left -= 0.1) app.Step(0.1);

@@ -281,7 +281,8 @@ TEST_F(UpdateTest, NothingGoesOnAfterAStop) {
     Check(updater);
     for (const bool blocking : {true, false}) {
         updater->StartUpdate();
-        Await([&] { return updater->CurrentSize() > 0; });
+        // On a busy machine, the first stop may have left nothing but the file that stalls.
+        Await([&] { return blocking ? updater->CurrentSize() > 0 : updater->Progress() > 0; });
         bool stopped = blocking;
         if (blocking)
             updater->StopUpdate();

@@ -180,9 +180,10 @@ TEST_F(LipsTest, WhatIsCutOffOrNonsenseIsNeverSpoken) {
 }
 
 TEST_F(LipsTest, TheLineIsKeptAndTriedAgainEverLater) {
+    bool admitted = false;
+    lips->AuthAction += [&](bool succeeded) { admitted = succeeded; };
     ASSERT_TRUE(Await([&] { return Got().size() == 1; })) << "without being asked";
-    ASSERT_TRUE(Await([&] { return lips->State() == engine::SocketState::Open; }));
-    for (int i = 0; i < 20; ++i) Step();
+    ASSERT_TRUE(Await([&] { return admitted; }));
     Step(10.1);
     ASSERT_TRUE(Await([&] { return Got().size() == 2; }));
     EXPECT_EQ(Got()[1], "HEART_BEAT");

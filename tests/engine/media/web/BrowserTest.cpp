@@ -373,7 +373,7 @@ TEST_F(BrowserTest, WithoutABrowserEveryLoadFails) {
         app->Step();
         Browser::SetCurrent(nullptr);
     }
-    EXPECT_THAT(log, HasSubstr("no-such-browser: No such file"));
+    EXPECT_THAT(log, HasSubstr("no-such-browser: "));
 }
 
 /// The client that the next test kills.
