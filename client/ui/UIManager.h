@@ -143,7 +143,6 @@ private:
     void CloseAndDestroy(Cache& cache, const std::string& path);
     void CloseAllDestroy(Cache& cache, const Names& names);
     engine::SceneObject* LayerOf(const std::string& path) const;
-    static void Show(BaseUI& ui, const engine::Ref<engine::Transform>& container);
 
     engine::Transform* Head();
     void MoveUI();

@@ -102,7 +102,6 @@ private:
     std::vector<uint8_t> m_wide;
     AvPointer<SwrContext> m_converter;
     int m_soundRate = 0, m_soundFormat = -1, m_soundChannels = 0;
-    std::vector<float> m_samples;
 };
 
 }  // namespace engine

@@ -86,7 +86,6 @@ private:
     bool OpenAgain();
     /// False when the film has ended.
     bool ReadPacket();
-    void Add(AVPacket* packet, FilmWork::TrackName track);
     void AddMarks(bool loops);
     bool Enough() const;
     /// Whether a packet's time lies far behind all that was read.

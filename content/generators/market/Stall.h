@@ -20,7 +20,6 @@ constexpr Vector2 StallBoardSize{1.9f, 0.36f};
 
 /// A pole with an arm on each side, 3 m high, and a lantern that hangs from the origin.
 Prop LanternPole();
-constexpr Vector3 LanternHook{0.62f, 2.80f, 0};
 Prop MarketLantern();
 
 /// A stage 6 m wide, its back wall a cloth. That, the posts at its front and their beam fade by themselves;

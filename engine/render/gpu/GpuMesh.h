@@ -58,7 +58,6 @@ public:
     /// Of the mesh when it was last brought up to date.
     uint32_t version = 0;
     uint32_t vertexArray = 0;
-    uint32_t indexBuffer = 0;
     /// 32 bits for each index, not 16.
     bool wideIndices = false;
     std::vector<Part> parts;
