@@ -95,9 +95,9 @@ void FittingRoom::LetWalk(bool walks) {
 engine::Task<> FittingRoom::Begin() {
     // Once a lost line is given up, nobody knows the user's look until the next login. Whatever stood here in
     // its place would be saved over it.
-    if (const auto role = ServiceManager::Get<IWorldService>()->GetCurrentPlayer()) {
-        Look look{role->Equipment, role->SurfaceEx};
-        co_await Embody(role->StaticId == AvatarDefine::AVATAR_STANDARD_FEMALE_ID, std::move(look));
+    if (m_role) {
+        Look look{m_role->Equipment, m_role->SurfaceEx};
+        co_await Embody(m_role->StaticId == AvatarDefine::AVATAR_STANDARD_FEMALE_ID, std::move(look));
     }
     if (m_draft) {
         m_kept = m_draft->Write();
