@@ -22,7 +22,8 @@ namespace {
 constexpr const char* PlaceholderIcon = "user_icon";
 /// Others choose what everybody around them downloads, and a picture of 1024 pixels to each side takes a
 /// frame 40 ms on its way to a slow graphics card.
-constexpr PictureLimits Limits{.longestSide = 2048, .shownSide = 256, .timeout = std::chrono::seconds(30)};
+constexpr PictureLimits Limits{
+    .longestSide = 2048, .shownSide = 256, .timeout = std::chrono::seconds(30), .isOfUser = true};
 
 // What sprites and textures have in common here.
 
@@ -43,6 +44,12 @@ struct Textures {
         return Utils::ConvertSpriteToTexture(AtlasManager::Instance()->GetHeadIconSprite(name));
     }
 };
+
+/// Whoever has waited may have gone, or wait for a newer one by now. Then it would stay for good.
+engine::Task<> DropUnused(std::string sprite) {
+    co_await engine::NextFrame();
+    LocalCacheTools::ReleaseUnusedSprite(sprite);
+}
 
 /// Those who wait for the picture at one address: it is downloaded once for all of them.
 template <typename Kind>
@@ -66,6 +73,9 @@ private:
         if (!ended) return;
         for (const Callback& callback : ended.mapped().m_callbacks)
             engine::Guarded("A head icon", [&] { callback(code, thing); });
+        if constexpr (std::is_same_v<Kind, Sprites>) {
+            if (thing) App::Instance()->StartTask(DropUnused(thing->name));
+        }
     }
 
     inline static std::unordered_map<std::string, Download> s_running;

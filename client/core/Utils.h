@@ -107,8 +107,8 @@ public:
     static void GetAvartarHeadRes(const std::string& userId,
                                   std::function<void(const std::string&)> callback);
     /// Called once, inside the call when the picture is there. Every failure gives the default head, which
-    /// may be none itself. The picture stays in memory until LocalCacheTools::ReleaseUnusedSprite() gets the
-    /// sprite's name.
+    /// may be none itself. A picture that is held after that stays in memory until
+    /// LocalCacheTools::ReleaseUnusedSprite() gets the sprite's name.
     static void GetHeadIconSprite(const std::string& iconData,
                                   const LocalCacheTools::Callback<Sprite>& callback);
     static void GetHeadIconTexture(const std::string& iconData,

@@ -49,6 +49,9 @@ struct WavFormat {
     uint32_t rate = 0;
 };
 
+/// As loud as whole numbers can be. A single sample that is no number would silence the mixer for good.
+float Bearable(float sample) { return std::isfinite(sample) ? std::clamp(sample, -1.0f, 1.0f) : 0; }
+
 float SampleAt(std::string_view data, size_t place, const WavFormat& format) {
     switch (format.bits) {
         case 8:
@@ -60,7 +63,7 @@ float SampleAt(std::string_view data, size_t place, const WavFormat& format) {
             return static_cast<float>(high * 65536 + NumberAt<uint16_t>(data, place)) / 8388608;
         }
         default:
-            return format.kind == 3 ? NumberAt<float>(data, place)
+            return format.kind == 3 ? Bearable(NumberAt<float>(data, place))
                                     : static_cast<float>(NumberAt<int32_t>(data, place)) / 2147483648.0f;
     }
 }

@@ -2,6 +2,7 @@
 
 #include <AL/alext.h>
 
+#include <cmath>
 #include <numbers>
 
 namespace engine {
@@ -72,7 +73,12 @@ void StreamVoice::Drop() {
 bool StreamVoice::ReadPiece() {
     const size_t frames = m_stream->Read(m_samples);
     if (frames == 0) return false;
-    if (filter) filter(std::span(m_samples).first(frames * m_channels), static_cast<int>(m_channels));
+    const std::span<float> piece = std::span(m_samples).first(frames * m_channels);
+    if (filter) filter(piece, static_cast<int>(m_channels));
+    // One that is no number, or nearly endless, would silence the mixer for good.
+    constexpr float Loudest = 100;
+    for (float& sample : piece)
+        if (!(std::abs(sample) <= Loudest)) sample = 0;
     if (m_mono && m_channels > 1) {
         for (size_t i = 0; i < frames; ++i) {
             float sum = 0;

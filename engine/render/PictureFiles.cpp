@@ -29,27 +29,68 @@ bool Fits(uint32_t width, uint32_t height, uint32_t longestSide) {
            uint64_t{width} * height <= MostPixels;
 }
 
+struct PngErrors {
+    jmp_buf back;
+    std::string reason;
+};
+
+void StopPng(png_structp png, png_const_charp reason) {
+    auto* errors = static_cast<PngErrors*>(png_get_error_ptr(png));
+    errors->reason = reason;
+    std::longjmp(errors->back, 1);
+}
+
+/// Called by libpng before the first row. Requests RGBA with 8 bits per channel for all kinds of files.
+void StartPngRows(png_structp png, png_infop info) {
+    png_set_expand(png);
+    png_set_scale_16(png);
+    png_set_gray_to_rgb(png);
+    png_set_add_alpha(png, 255, PNG_FILLER_AFTER);
+    png_set_alpha_mode(png, PNG_ALPHA_PNG, PNG_DEFAULT_sRGB);
+    png_set_interlace_handling(png);
+    png_read_update_info(png, info);
+}
+
+/// Called by libpng for each row, and for interlaced files several times.
+void StorePngRow(png_structp png, png_bytep row, png_uint_32 number, int) {
+    auto& picture = *static_cast<DecodedPicture*>(png_get_progressive_ptr(png));
+    const size_t width = static_cast<size_t>(picture.width), height = static_cast<size_t>(picture.height);
+    std::byte* line = picture.pixels.data() + (height - 1 - number) * width * 4;
+    png_progressive_combine_row(png, reinterpret_cast<png_bytep>(line), row);
+}
+
+/// Decodes the file, or returns false after an error. Errors jump back into this function with longjmp(), so
+/// none of its variables may need a destructor.
+bool ReadPng(std::string_view bytes, png_structp png, png_infop info, PngErrors& errors,
+             DecodedPicture& picture) {
+    if (setjmp(errors.back)) return false;
+    // Skip compressed texts and colour profiles. They aren't needed, and a few bytes can expand to megabytes.
+    png_set_keep_unknown_chunks(png, PNG_HANDLE_CHUNK_NEVER,
+                                reinterpret_cast<png_const_bytep>("zTXt\0iTXt\0iCCP"), 3);
+    // Use libpng's progressive functions, because they stop after the last row. The others decompress all
+    // data that follows, which can be gigabytes.
+    png_set_progressive_read_fn(png, &picture, &StartPngRows, &StorePngRow, nullptr);
+    png_process_data(png, info, reinterpret_cast<png_bytep>(const_cast<char*>(bytes.data())), bytes.size());
+    return png_get_current_row_number(png) == static_cast<png_uint_32>(picture.height) ||
+           png_get_current_pass_number(png) == PNG_INTERLACE_ADAM7_PASSES;
+}
+
 void DecodePng(std::string_view bytes, uint32_t longestSide, DecodedPicture& picture) {
-    png_image image{};
-    image.version = PNG_IMAGE_VERSION;
-    const auto refuse = [&] {
-        const std::string reason = image.message;
-        png_image_free(&image);
-        Refuse(reason);
-    };
-    if (!png_image_begin_read_from_memory(&image, bytes.data(), bytes.size())) refuse();
-    if (!Fits(image.width, image.height, longestSide)) {
-        png_image_free(&image);
-        Refuse(Format("{0} x {1} pixels", image.width, image.height));
-    }
-    image.format = PNG_FORMAT_RGBA;
-    picture.width = static_cast<int>(image.width);
-    picture.height = static_cast<int>(image.height);
-    picture.pixels.resize(PNG_IMAGE_SIZE(image));
-    // A negative distance between rows writes the first one last.
-    if (!png_image_finish_read(&image, nullptr, picture.pixels.data(), -static_cast<int>(image.width) * 4,
-                               nullptr))
-        refuse();
+    // Positions in the header, which must be the first chunk.
+    constexpr size_t Kind = 12, Width = 16, Height = 20, End = 24;
+    if (bytes.size() < End || bytes.substr(Kind, 4) != "IHDR") Refuse("it has no header");
+    const auto* header = reinterpret_cast<png_const_bytep>(bytes.data());
+    const uint32_t width = png_get_uint_32(header + Width), height = png_get_uint_32(header + Height);
+    if (!Fits(width, height, longestSide)) Refuse(Format("{0} x {1} pixels aren't supported", width, height));
+    picture.width = static_cast<int>(width);
+    picture.height = static_cast<int>(height);
+    picture.pixels.resize(size_t{width} * height * 4);
+    PngErrors errors{{}, "it is truncated"};
+    png_structp png = png_create_read_struct(PNG_LIBPNG_VER_STRING, &errors, &StopPng, [](auto...) {});
+    png_infop info = png_create_info_struct(png);
+    const bool read = ReadPng(bytes, png, info, errors, picture);
+    png_destroy_read_struct(&png, &info, nullptr);
+    if (!read) Refuse(errors.reason);
 }
 
 struct JpegErrors {
@@ -69,6 +110,16 @@ void JudgeJpegMessage(j_common_ptr info, int level) {
     const int code = info->err->msg_code;
     if (level < 0 && (code == JWRN_JPEG_EOF || code == JWRN_HIT_MARKER || code == JWRN_HUFF_BAD_CODE))
         StopJpeg(info);
+}
+
+/// Each goes over the whole picture, however few bytes it has. Photos have a dozen; thousands of them would
+/// keep a thread busy for minutes.
+void CountScans(j_common_ptr info) {
+    constexpr int MostScans = 100;
+    if (reinterpret_cast<j_decompress_ptr>(info)->input_scan_number <= MostScans) return;
+    auto* errors = reinterpret_cast<JpegErrors*>(info->err);
+    std::strcpy(errors->reason, "too many scans");
+    std::longjmp(errors->back, 1);
 }
 
 /// What the camera notes of how it was held.
@@ -112,10 +163,18 @@ bool ReadJpeg(std::string_view bytes, uint32_t longestSide, jpeg_decompress_stru
               DecodedPicture& picture, Uprighting& uprighting) {
     if (setjmp(errors.back)) return false;
     jpeg_create_decompress(&info);
+    jpeg_progress_mgr progress{&CountScans};
+    info.progress = &progress;
     jpeg_mem_src(&info, reinterpret_cast<const unsigned char*>(bytes.data()), bytes.size());
     constexpr int Exif = JPEG_APP0 + 1;
     jpeg_save_markers(&info, Exif, 0xFFFF);
     jpeg_read_header(&info, TRUE);
+    // Hardly any program writes files with arithmetic coding. A hostile one of a few kilobytes would take 10
+    // seconds.
+    if (info.arith_code) {
+        std::strcpy(errors.reason, "arithmetic coding isn't supported");
+        return false;
+    }
     if (!Fits(info.image_width, info.image_height, longestSide)) {
         std::strcpy(errors.reason, "too many pixels");
         return false;

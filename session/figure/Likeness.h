@@ -27,15 +27,19 @@ public:
     static void Hear(uint64_t user, const std::string& headIcon);
 
 private:
-    void Fetch();
+    static engine::Task<> Renew(uint64_t user);
+    /// Until the picture has come, it asks again after so many seconds, then after twice as many: a server
+    /// may only have been away for a moment, but some pictures never come.
+    void Fetch(double pause = 60);
+    engine::Task<> FetchAgain(std::weak_ptr<bool> question, double pause);
     void Take(const Sprite& picture);
 
     Sprite m_picture;
     engine::Ref<engine::Component> m_owner;
     uint64_t m_user = 0;
     std::function<void(const Sprite&)> m_show;
-    /// Answers to earlier questions don't count.
-    std::shared_ptr<int> m_question;
+    /// Whether its picture has come. Answers to earlier questions don't count.
+    std::shared_ptr<bool> m_question;
 };
 
 }  // namespace Hotfix

@@ -4,7 +4,9 @@
 
 #include "client/core/Message.h"
 #include "client/framework/LoggerUtils.h"
+#include "engine/base/Crypto.h"
 #include "engine/base/Errors.h"
+#include "engine/base/WorkPool.h"
 #include "engine/device/Files.h"
 #include "engine/device/Folders.h"
 #include "engine/net/HttpRequest.h"
@@ -57,6 +59,32 @@ std::string NameOf(const std::string& url) {
 
 std::string PathOf(const std::string& folder, const std::string& name) {
     return engine::folders::Cache() + "/ostrel/cache/" + folder + "/" + name;
+}
+
+/// Returns the name of a picture's cache file. Pictures that users choose have long hashes: it's easy to find
+/// an address with the same short hash as another one, such as that of an announcement's picture, and so to
+/// replace that picture.
+std::string PictureName(const std::string& url, const PictureLimits& limits) {
+    return limits.isOfUser ? engine::ToHex(engine::Sha256(url)) : NameOf(url);
+}
+
+/// Returns the path of a picture's cache file. Now and then, empties the folder for pictures of users if it
+/// has become too large, or one user could fill the disks of all others.
+std::string PicturePath(const std::string& name, const PictureLimits& limits) {
+    if (!limits.isOfUser) return PathOf("Images", name);
+    constexpr uint64_t Largest = 200 << 20;
+    constexpr int Interval = 50;
+    static int calls = 0;
+    if (calls++ % Interval == 0) {
+        // Use another thread, because removing thousands of files takes a second.
+        engine::WorkPool::Shared().Run([folder = PathOf("Portraits", "")] {
+            uint64_t size = 0;
+            for (const std::string& file : engine::files::List(folder))
+                size += engine::files::Size(folder + file);
+            if (size > Largest) engine::files::Remove(folder);
+        });
+    }
+    return PathOf("Portraits", name);
 }
 
 // --- Getting
@@ -156,7 +184,7 @@ Reader<Tools::Picture> PictureReader(const std::string& name, PictureLimits limi
 
 engine::Task<Got<Tools::Picture>> GetPicture(std::string url, std::string name, PictureLimits limits) {
     const auto side = static_cast<uint64_t>(limits.longestSide);
-    return Get(std::move(url), PathOf("Images", name), PictureReader(name, limits),
+    return Get(std::move(url), PicturePath(name, limits), PictureReader(name, limits),
                side > 0 ? side * side : LargestPicture, limits.timeout);
 }
 
@@ -198,8 +226,9 @@ T Recall(const Memory<T>& memory, const std::string& name, PictureLimits limits)
 /// The entry for an address or a name.
 template <typename T>
 auto Find(Memory<T>& memory, const std::string& key) {
-    const auto found = memory.find(AfterLast(key, '/'));
-    return found != memory.end() ? found : memory.find(NameOf(key));
+    auto found = memory.find(AfterLast(key, '/'));
+    if (found == memory.end()) found = memory.find(NameOf(key));
+    return found != memory.end() ? found : memory.find(PictureName(key, {.isOfUser = true}));
 }
 
 // --- Everything else
@@ -279,14 +308,14 @@ constexpr Topic LoadSpriteTopic{"LoadSprite"}, LoadTexture2DTopic{"LoadTexture2D
 
 void LocalCacheTools::LoadSprite(const std::string& url, const Callback<Sprite>& callback,
                                  PictureLimits limits) {
-    const std::string name = NameOf(url);
+    const std::string name = PictureName(url, limits);
     if (const Sprite kept = Recall(_localSprites, name, limits)) return callback(Success, kept);
     Instance()->StartTask(GetSprite(url, name, callback, limits));
 }
 
 void LocalCacheTools::LoadTexture2D(const std::string& url, const Callback<Picture>& callback,
                                     PictureLimits limits) {
-    const std::string name = NameOf(url);
+    const std::string name = PictureName(url, limits);
     if (const Picture kept = Recall(_localTextures, name, limits)) return callback(Success, kept);
     Instance()->StartTask(GetTexture(url, name, callback, limits));
 }

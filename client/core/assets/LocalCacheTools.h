@@ -35,6 +35,9 @@ struct PictureLimits {
     int shownSide = 0;
     /// For the whole download.
     std::chrono::milliseconds timeout{0};
+    /// Whether another user has chosen the address. Such pictures have a cache folder of limited size, and
+    /// names that can't be the same as those of other addresses.
+    bool isOfUser = false;
 };
 
 /// Pictures and files by address. Each is downloaded once and then read from the cache folder, for ever;

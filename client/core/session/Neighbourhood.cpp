@@ -83,6 +83,8 @@ void NetworkManager::DealPlayerMsg(const PlayerMsg& message, const Done& done) {
 }
 
 void NetworkManager::EnterPlayer(const PlayerRecord& info, const Done& done) {
+    // Somebody may come and go more quickly than avatars are made. Of them all only the last one would stay.
+    if (TheWorld().GetNearbyPlayer(info->Id) != info) return done();
     const auto player = std::make_shared<NetworkPlayer>(info, false);
     Near().AddPlayer(player);
     if (!player->Connected) {

@@ -6,6 +6,9 @@
 namespace Telvo::Zuzi::QEL::UI {
 
 void TipsQueManager::Enqueue(Action action) {
+    // Others can cause hundreds a second, and what comes after them must not wait for minutes.
+    constexpr size_t Most = 10;
+    if (_queue.size() == Most) _queue.pop_front();
     _queue.push_back(std::move(action));
     if (isPoping && m_pump.Running()) return;
     isPoping = true;

@@ -132,6 +132,26 @@ TEST_F(LocalCacheTest, APictureCanComeSmallerThanItIs) {
     EXPECT_EQ(Downloads(), 1u);
 }
 
+TEST_F(LocalCacheTest, PicturesOfUsersReplaceNoOthersAndFillNoDisk) {
+    const std::string url = Put("a.png", PictureFile({1, 0, 0, 1}));
+    const PictureLimits limits{.isOfUser = true};
+    EXPECT_TRUE(Sprite(url, limits).thing);
+    EXPECT_TRUE(Sprite(url).thing);
+    EXPECT_THAT(Kept(),
+                ElementsAre(testing::StartsWith("Images/"), testing::MatchesRegex("Portraits/[0-9a-f]{64}")));
+
+    const std::string large = engine::folders::Cache() + "/ostrel/cache/Portraits/large";
+    engine::files::Write(large, "");
+    std::filesystem::resize_file(large, 201 << 20);
+    // The size is checked only from time to time.
+    for (int i = 0; i < 50; ++i) {
+        Tools::ReleaseAll();
+        EXPECT_TRUE(Sprite(url, limits).thing);
+    }
+    EXPECT_TRUE(app->StepUntil([&] { return !engine::files::Exists(large); }));
+    EXPECT_TRUE(Tools::ReleaseSprite(url));
+}
+
 TEST_F(LocalCacheTest, AFailureHasACodeAndLeavesNothing) {
     server.AddFault("/files/slow.png", {.silent = true});
     const std::string gone = server.Url("/files/none.png") + "?key=secret";

@@ -198,6 +198,22 @@ TEST_F(HeadIconTest, APictureForManyIsDownloadedOnce) {
     EXPECT_EQ(CountRequests("/pictures/me.png"), 1u);
 }
 
+TEST_F(HeadIconTest, APictureThatNobodyShowsLeavesTheMemory) {
+    std::string name;
+    Utils::Sprite shown;
+    Utils::GetHeadIconSprite(server.Url("/pictures/me.png"), [&](int32_t, const Utils::Sprite& sprite) {
+        shown = sprite;
+        name = sprite->name;
+    });
+    EXPECT_TRUE(Await([&] { return !name.empty(); }));
+    for (int i = 0; i < 3; ++i) app.Step();
+    EXPECT_TRUE(LocalCacheTools::ReleaseSprite(name));
+
+    Load(server.Url("/pictures/me.png"));
+    for (int i = 0; i < 3; ++i) app.Step();
+    EXPECT_FALSE(LocalCacheTools::ReleaseSprite(name));
+}
+
 TEST_F(HeadIconTest, WhatAUserHasChosenIsAskedForOnceAMinute) {
     server.Options().accounts->Set("7", "token");
     RestApiManager::SetAccountId("7");

@@ -84,6 +84,12 @@ TEST_F(TipsTest, QueuedTipsComeOutOneAfterTheOther) {
     EXPECT_THAT(shown, ElementsAre("a", "b", "d"));
     Run(1.2);
     EXPECT_THAT(shown, ElementsAre("a", "b", "d", "e"));
+
+    // Somebody rings a thousand times.
+    for (int i = 0; i < 1000; ++i) queue.Enqueue(tip("rings"));
+    queue.Enqueue(tip("last"));
+    Run(6);
+    EXPECT_EQ(shown.back(), "last");
 }
 
 TEST_F(TipsTest, AKeyIsFilledInAndNoLackOfArgumentsStopsTheQueue) {

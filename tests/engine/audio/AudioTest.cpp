@@ -64,6 +64,29 @@ TEST_F(AudioTest, AClipThatTakesAnothersAddressIsHeard) {
     EXPECT_LT(Hear(0.2).first, 0.001f);
 }
 
+TEST_F(AudioTest, SamplesThatAreNoNumbersSilenceNothingElse) {
+    struct Endless : SoundStream {
+        int Channels() const override { return 1; }
+        int Rate() const override { return 48000; }
+        bool Ended() const override { return read; }
+        size_t Read(std::span<float> samples) override {
+            std::ranges::fill(samples, 1e30f);
+            return std::exchange(read, true) ? 0 : samples.size();
+        }
+        bool read = false;
+    };
+    // Its whole numbers, read as others, are anything.
+    std::string wav = Tone(0.1)->ToWav();
+    wav[20] = 3;
+    wav[34] = 32;
+    Source({0, 0, 1}, AudioClip::FromWav(wav))->Play();
+    Hear(0.2);
+    audio::Play(std::make_shared<Endless>());
+    Hear(1);
+    Source({0, 0, 1}, Tone(1))->Play();
+    EXPECT_GT(Hear(0.5).first, 0.1f);
+}
+
 TEST_F(AudioTest, AFilterWorksOverTheSoundOfItsObject) {
     struct Mute : Component, SoundFilter {
         void OnJoin() override { Join(*this); }

@@ -1,10 +1,12 @@
 #include "engine/render/Texture.h"
 
 #include <jpeglib.h>
+#include <sys/resource.h>
 
 #include <random>
 
 #include "Stage.h"
+#include "engine/base/Crypto.h"
 #include "engine/base/Errors.h"
 
 using namespace engine;
@@ -22,8 +24,8 @@ Asset<Texture> Flag() {
 }
 
 /// With the number by which a camera says how it was held, if there is one. For print, the fourth part of
-/// each pixel is its black.
-std::string Jpeg(const Texture& picture, char held = 0, bool forPrint = false) {
+/// each pixel is its black. In steps, it comes in several scans.
+std::string Jpeg(const Texture& picture, char held = 0, bool forPrint = false, bool inSteps = false) {
     jpeg_compress_struct info{};
     jpeg_error_mgr errors{};
     info.err = jpeg_std_error(&errors);
@@ -36,6 +38,7 @@ std::string Jpeg(const Texture& picture, char held = 0, bool forPrint = false) {
     info.input_components = 4;
     info.in_color_space = forPrint ? JCS_CMYK : JCS_EXT_RGBA;
     jpeg_set_defaults(&info);
+    if (inSteps) jpeg_simple_progression(&info);
     jpeg_start_compress(&info, TRUE);
     std::string notes("Exif\0\0MM\0*\0\0\0\10\0\1\1\22\0\3\0\0\0\1\0\1\0\0\0\0\0\0", 32);
     notes[25] = held;
@@ -63,6 +66,13 @@ TEST(Texture, ReadsWhatItWroteWithTheFirstRowBelow) {
     EXPECT_EQ(again->GetPixel(3, 1), Blue);
     EXPECT_EQ(again->GetPixelBilinear(0.5f, 0.5f).r, 0.5f);
     EXPECT_EQ(again->GetPixel(4, 0), Colour::Clear()) << "outside";
+    // One pixel in the middle between black and white.
+    constexpr char Grey[] =
+        "\x89PNG\r\n\x1a\n\0\0\0\rIHDR\0\0\0\1\0\0\0\1\x10\0\0\0\0j\xeeG\x16\0\0\0\vIDATx\x9c"
+        "chh\0\0\1\x83\1\1\x18\65\"\x15\0\0\0\0IEND\xae"
+        "B`\x82";
+    const Asset<Texture> fine = Texture::Decode({Grey, sizeof Grey - 1});
+    EXPECT_NEAR(fine->GetPixel(0, 0).g, 0.5f, 0.01f) << "of 16 bits";
 
     const auto large = Asset<Texture>::Make(32, 32);
     large->SetPixels(0, 16, 32, 16, std::vector<Colour>(512, Colour::White()));
@@ -80,7 +90,7 @@ TEST(Texture, RefusesABrokenPictureWhateverItsBytes) {
     }
     for (const std::string& file : {noise->EncodePng(), Jpeg(*noise)}) {
         // The last few bytes hold no pixels.
-        for (size_t length = 0; length + 20 < file.size(); length += 1 + file.size() / 97)
+        for (size_t length = 0; length + 24 < file.size(); length += 1 + file.size() / 97)
             EXPECT_THROW(Texture::Decode(file.substr(0, length)), InvalidArgumentError) << length;
         // Any other damage is refused or gives some picture of sound size.
         for (int round = 0; round < 400; ++round) {
@@ -97,6 +107,58 @@ TEST(Texture, RefusesABrokenPictureWhateverItsBytes) {
     huge.replace(16, 4, "\x7f\xff\xff\xff", 4);
     EXPECT_THROW(Texture::Decode(huge), InvalidArgumentError);
     EXPECT_THROW(Texture::Decode("GIF89a"), InvalidArgumentError);
+
+    // In an empty picture the last scan changes nothing, and may come as often as one likes.
+    std::string scans = Jpeg(Texture(64, 64), 0, false, true);
+    EXPECT_NO_THROW(Texture::Decode(scans));
+    const std::string last = scans.substr(scans.rfind("\xff\xda"));
+    for (int i = 0; i < 100; ++i) scans.replace(scans.size() - 2, 2, last);
+    EXPECT_THROW(Texture::Decode(scans), InvalidArgumentError);
+    // Change the marker that says how the pixels are coded.
+    std::string arithmetic = Jpeg(*noise);
+    arithmetic[arithmetic.find("\xff\xc0") + 1] = '\xc9';
+    EXPECT_THAT([&] { Texture::Decode(arithmetic); },
+                testing::ThrowsMessage<InvalidArgumentError>(testing::HasSubstr("arithmetic")));
+}
+
+TEST(Texture, WhatAPictureDoesntNeedIsntUnpacked) {
+    const auto number = [](size_t value) {
+        std::string bytes;
+        for (const int shift : {24, 16, 8, 0}) bytes += static_cast<char>(value >> shift);
+        return bytes;
+    };
+    const auto chunk = [&](const std::string& content) {
+        // A gzip file ends with a checksum and the length. A PNG chunk needs the same checksum, but in
+        // reverse byte order.
+        const std::string end = GZip(content);
+        return number(content.size() - 4) + content + std::string(end.rbegin() + 4, end.rbegin() + 8);
+    };
+    // This text takes a few kilobytes, but eight megabytes when it's unpacked. It's also valid as pixels.
+    const std::string text(7'900'000, '\1'), zipped = GZip(text);
+    const std::string packed = "\x78\x9c" + zipped.substr(10, zipped.size() - 18);
+    uint32_t low = 1, high = 0;
+    for (const char letter : text) {
+        low = (low + static_cast<uint8_t>(letter)) % 65521;
+        high = (high + low) % 65521;
+    }
+    const std::string note = chunk(std::string("zTXtk\0\0", 7) + packed + number(high << 16 | low));
+    std::string file = Flag()->EncodePng();
+    for (int i = 0; i < 30; ++i) file.insert(33, note);
+
+    const auto most = [] {
+        rusage usage{};
+        getrusage(RUSAGE_SELF, &usage);
+        return usage.ru_maxrss >> 10;
+    };
+    const auto before = most();
+    EXPECT_EQ(Texture::Decode(file)->Width(), 4);
+    EXPECT_LT(most() - before, 50) << "megabytes";
+
+    // The data after the last row could expand to gigabytes. So decoding stops before it, and doesn't notice
+    // that its checksum is missing.
+    file = Flag()->EncodePng();
+    file.replace(33, file.size() - 33 - 12, chunk("IDAT" + packed));
+    EXPECT_NO_THROW(Texture::Decode(file));
 }
 
 class TexturePicture : public Stage {};

@@ -87,6 +87,20 @@ TEST_F(NeighbourhoodTest, AnAvatarThatComesLateOrNeverHoldsNobodyUp) {
     EXPECT_EQ(Avatars(), 1u);
 }
 
+TEST_F(NeighbourhoodTest, WhoComesAndGoesMoreQuicklyThanAvatarsAreMadeGetsOnlyTheLastOne) {
+    for (int i = 0; i < 100; ++i) {
+        Come(6, "Ann");
+        Go(6);
+    }
+    Come(6, "Ann");
+    Deliver();
+    ASSERT_EQ(waiting.size(), 1u);
+    Deliver();
+    EXPECT_TRUE(waiting.empty());
+    EXPECT_EQ(TakeHeard(), (Lines{"PlayerAdd Ann", "PlayerLeave Ann", "PlayerAdd Ann"}));
+    EXPECT_EQ(Avatars(), 1u);
+}
+
 TEST_F(NeighbourhoodTest, ARefreshedPlayerIsAnnouncedOnceWhicheverAvatarComesFirst) {
     for (const std::vector<size_t>& order : {std::vector<size_t>{0, 1, 2}, {2, 1, 0}, {1, 2, 0}}) {
         Come(6, "Ann");
