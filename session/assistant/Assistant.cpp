@@ -24,6 +24,7 @@
 #include "engine/input/Input.h"
 #include "engine/scene/Application.h"
 #include "engine/ui/events/EventSystem.h"
+#include "engine/ui/layout/Layout.h"
 #include "engine/ui/widgets/Image.h"
 #include "engine/ui/widgets/Label.h"
 #include "engine/ui/widgets/ScrollView.h"
@@ -431,7 +432,15 @@ engine::Task<> Assistant::ShowPicture(std::string address, Line line, std::strin
     }
     SetLine(line, text);
     Reading(*m_speaker).Follow(text, true);
-    AddLine("Picture", "")->GetComponentBelow<engine::ui::RawImage>()->SetPicture(std::get<1>(*got));
+    const Line drawn = AddLine("Picture", "");
+    const auto image = drawn->GetComponentBelow<engine::ui::RawImage>();
+    const LocalCacheTools::Picture& picture = std::get<1>(*got);
+    image->SetPicture(picture);
+    // As wide as all of them, and as high as it then is.
+    const float ratio = static_cast<float>(picture->Height()) / static_cast<float>(picture->Width());
+    const float height = image->Rectangle().Size().x * ratio;
+    image->Rectangle().SetHeight(height);
+    drawn->GetComponent<engine::ui::LayoutElement>()->SetPreferredHeight(height);
 }
 
 }  // namespace Hotfix

@@ -29,8 +29,9 @@ public:
 private:
     static engine::Task<> Renew(uint64_t user);
     /// Until the picture has come, it asks again after so many seconds, then after twice as many: a server
-    /// may only have been away for a moment, but some pictures never come.
-    void Fetch(double pause = 60);
+    /// may only have been away for a moment, but some pictures never come. The first pause is longer than the
+    /// minute for which a refusal is kept.
+    void Fetch(double pause = 65);
     engine::Task<> FetchAgain(std::weak_ptr<bool> question, double pause);
     void Take(const Sprite& picture);
 

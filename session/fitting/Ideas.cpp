@@ -139,7 +139,7 @@ void FittingRoom::ChooseFile() {
     const auto take = [self](const std::string& path) {
         if (self && self->ActiveAndEnabled()) self->Ask(self->MakeOfFile(path));
     };
-    FolderBrowserHelper::SelectFile(take, nullptr, "", FolderBrowserHelper::IMAGEFILTER);
+    FolderBrowserHelper::SelectFile(take, nullptr, "", FolderBrowserHelper::IMAGEFILTER + ";*.jpeg");
 }
 
 engine::Task<std::string> FittingRoom::MakeOfFile(std::string path) {

@@ -14,7 +14,11 @@ void Face::Show(uint64_t role, const std::string& name, bool isOnline) {
     if (std::exchange(m_role, role) == role) return;
     SetPicture(nullptr);
     m_likeness.Forget();
-    if (role) m_likeness.Ask(*this, role, [this](const Likeness::Sprite& sprite) { SetPicture(sprite); });
+    AskForPicture();
+}
+
+void Face::AskForPicture() {
+    if (m_role) m_likeness.Ask(*this, m_role, [this](const Likeness::Sprite& sprite) { SetPicture(sprite); });
 }
 
 void Face::ShowChannel() { Show(0, "", false); }

@@ -18,9 +18,13 @@ public:
     void Show(uint64_t role, const std::string& name, bool isOnline);
     void ShowChannel();
 
+    void OnEnabled() override { AskForPicture(); }
+
     BOOST_DESCRIBE_CLASS(Face, (engine::Component), (letter, sign, picture, online), (), ())
 
 private:
+    /// Again each time that it comes into view: others change theirs, and a server may have been away.
+    void AskForPicture();
     void SetPicture(const Likeness::Sprite& sprite);
 
     Likeness m_likeness;

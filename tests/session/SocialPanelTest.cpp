@@ -2,6 +2,8 @@
 
 #include "client/backend/Assembly.h"
 #include "client/core/Localization.h"
+#include "client/core/UserHeadIconTools.h"
+#include "client/core/assets/AtlasManager.h"
 #include "client/ui/keyboard/input/InputMethod.h"
 #include "client/world/protocol/IFriendService.h"
 #include "engine/ui/widgets/InputField.h"
@@ -83,6 +85,37 @@ TEST_F(SocialPanelTest, WhatIsReadStaysWhereItIsWhileMoreComes) {
     EXPECT_NEAR(placeOf("145"), place, 1);
     EXPECT_LT(placeOf("162"), lowest - 1);
     EXPECT_GT(placeOf("98"), placeOf("99"));
+}
+
+TEST_F(SocialPanelTest, APortraitThatHasChangedOrFailedComesLater) {
+    const auto atlas = engine::Asset<engine::ui::SpriteAtlas>::Make();
+    const auto heads = MetaCore::AtlasManager::Instance();
+    const auto choose = [](const std::string& icon) {
+        MetaCore::UserHeadIconTools::UpdateAvartarHeadRes("9", icon);
+    };
+    for (const char* name : {"old", "new"}) {
+        atlas->sprites[name] = engine::ui::Sprite::Of(engine::Asset<engine::Texture>::Make(1, 1));
+        heads->HeadIconNameSet.insert(name);
+    }
+    heads->HeadIconAtlas = atlas;
+    choose(R"({"LocalPath":"old"})");
+    SocialPanel& panel = OpenTalk();
+    const auto shown = [&] { return panel.talk->face->picture->Sprite(); };
+    EXPECT_EQ(shown(), atlas->Find("old"));
+    panel.Close();
+    choose(R"({"LocalPath":"new"})");
+    OpenTalk();
+    EXPECT_EQ(shown(), atlas->Find("new"));
+
+    panel.Close();
+    choose("");
+    OpenTalk();
+    choose(R"({"LocalPath":"old"})");
+    Run(64);
+    EXPECT_EQ(shown(), atlas->Find("new"));
+    choose(R"({"LocalPath":"old"})");
+    Run(2);
+    EXPECT_EQ(shown(), atlas->Find("old"));
 }
 
 TEST_F(SocialPanelTest, WhatIsSaidAfterMidnightHasATimeOfItsOwn) {

@@ -174,7 +174,13 @@ constexpr uint64_t LargestPicture = 16 << 20, LargestFile = 1 << 30;
 Reader<Tools::Picture> PictureReader(const std::string& name, PictureLimits limits) {
     return [=](const Tools::Bytes& bytes) {
         engine::DecodedPicture picture = engine::DecodePicture(*bytes, limits.longestSide);
-        if (limits.shownSide > 0) picture = engine::Shrink(std::move(picture), limits.shownSide);
+        if (limits.shownSide > 0) {
+            // What is higher than wide is scrolled: all of its width can be seen.
+            const int longest = std::max(picture.width, picture.height);
+            // Rounded up, or Shrink() would take the next factor.
+            const int side = (limits.shownSide * longest + picture.width - 1) / picture.width;
+            picture = engine::Shrink(std::move(picture), side);
+        }
         const auto texture =
             Tools::Picture::Make(picture.width, picture.height, std::move(picture.pixels), true);
         texture->name = name;

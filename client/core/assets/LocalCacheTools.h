@@ -31,7 +31,7 @@ struct PictureLimits {
     /// In pixels. A larger picture fails without being decoded, a file of more bytes than the largest one has
     /// pixels without being read to its end.
     int longestSide = 0;
-    /// Larger pictures are made smaller before they come.
+    /// Wider pictures are made smaller before they come.
     int shownSide = 0;
     /// For the whole download.
     std::chrono::milliseconds timeout{0};

@@ -43,8 +43,10 @@ Command FileDialog(const std::string& fileName, const std::string& filter) {
     const auto [name, patterns] = ReadFilter(filter);
     const std::string start = (std::filesystem::path(PicturesFolder()) / fileName).string();
     const std::string title = "选择文件";
+    // Cameras write "JPG", which is another ending to zenity.
+    const std::string both = patterns + " " + engine::ToUpper(patterns);
     return Either({"zenity", "--file-selection", "--title=" + title, "--filename=" + start,
-                   "--file-filter=" + name + " | " + patterns},
+                   "--file-filter=" + name + " | " + both},
                   {"kdialog", "--title", title, "--getopenfilename", start, patterns + "|" + name});
 }
 

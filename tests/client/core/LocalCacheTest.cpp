@@ -129,7 +129,9 @@ TEST_F(LocalCacheTest, APictureCanComeSmallerThanItIs) {
     EXPECT_EQ(small->GetPixel(0, 0), (engine::Colour{1, 0, 0, 170 / 255.0f}));
     EXPECT_EQ(small->GetPixel(1, 0), (engine::Colour{0, 0, 1, 1}));
     EXPECT_EQ(Sprite(url).thing->texture->Width(), 6);
-    EXPECT_EQ(Downloads(), 1u);
+    const std::string high = Put("b.png", engine::Texture(4, 5).EncodePng());
+    EXPECT_EQ(Sprite(high, {.shownSide = 2}).thing->texture->Width(), 2) << "as wide as it is shown";
+    EXPECT_EQ(Downloads(), 2u);
 }
 
 TEST_F(LocalCacheTest, PicturesOfUsersReplaceNoOthersAndFillNoDisk) {

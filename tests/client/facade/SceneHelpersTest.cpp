@@ -198,7 +198,7 @@ TEST_F(SceneHelpers, TheDesktopsDialogsAnswerBesideTheFrames) {
     engine::files::Write(photo, "png");
     // It answers with what the client offers as the name, and only if the pictures' patterns are there.
     install(R"(for word; do case "$word" in --filename=*) name="${word#--filename=}";; esac; done
-case "$*" in *"| *.jpg *.png") echo "$name";; esac)");
+case "$*" in *"| *.jpg *.png *.JPG *.PNG") echo "$name";; esac)");
     setenv("PATH", (folder + "/bin:" + path).c_str(), 1);
     select(photo);
     EXPECT_EQ(found, photo);
