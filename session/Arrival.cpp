@@ -240,4 +240,17 @@ engine::Task<> Session::MakeOwnPlayer(engine::SceneObject& rig) {
     co_await there.Within(Limit);
 }
 
+engine::Task<> Session::CatchUp() {
+    // Whoever was on the way to a space hears first that it begins anew.
+    constexpr double Moment = 0.5;
+    co_await engine::Seconds(Moment);
+    const auto& me = GlobalData::Instance().Me;
+    if (!me || m_loading.Running()) co_return;
+    me->SendStartMove(me->CurrentPosition, EWalkAction::None);
+    // The world tells again where others are, but not that they have landed.
+    for (const auto& player : NetworkSetting::Instance()->GetAllPlayer()) {
+        if (player->Avatar && player->Avatar->IsJumping()) player->Avatar->StopJump();
+    }
+}
+
 }  // namespace Hotfix

@@ -97,6 +97,8 @@ void Session::OnCoreEvent(const std::shared_ptr<Message::CoreEvent>& event) {
             GetComponent<Notices>()->OfferToComeBack([this] { m_login = StartTask(LogIn(0)); });
         else
             m_login = StartTask(LogIn(Pause));
+    } else if (event->type == Event::ReconnectSussess) {
+        StartTask(CatchUp());
     } else if (event->type == Event::Logout && !std::exchange(m_signedOut, true)) {
         m_left = m_stands = 0;
         m_lost = false;
@@ -120,7 +122,10 @@ void Session::OnCoreEvent(const std::shared_ptr<Message::CoreEvent>& event) {
         const auto* reason = event->data.Get<std::string>();
         GetComponent<Notices>()->OfferToTryAgain(reason ? *reason : "",
                                                  [this] { m_login = StartTask(LogIn(0)); });
-    } else if (event->type == Event::EnterWorldSpaceSuccessed) {
+    } else if (event->type == Event::EnterWorldSpaceSuccessed && !m_signedOut) {
+        // The way in ends here, whatever has become of the answer to its last request.
+        m_login.Stop();
+        m_login = StartTask(Stay());
         StopLoading();
         m_loading = StartTask(EnterSpace());
     } else if (event->type == Event::InstantiateNPC) {
@@ -241,6 +246,10 @@ engine::Task<> Session::GoIn() {
         }
         co_await engine::Seconds(Pause);
     }
+    co_await Stay();
+}
+
+engine::Task<> Session::Stay() {
     // A soft reset ends the session without an event.
     while (ServiceManager::Get<IWorldService>()->GetCurrentPlayer()) co_await engine::Seconds(1);
     co_await LogIn(Pause);

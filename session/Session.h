@@ -37,9 +37,10 @@ private:
     engine::Task<std::string> FetchToken();
     /// Until the user wants to try again.
     engine::Task<> TellRefusal(std::string refusal);
-    /// After the login: a role, then the first space, or the one in which the connection was lost. Runs on
-    /// for as long as the session lasts.
+    /// After the login: a role, then the first space, or the one in which the connection was lost.
     engine::Task<> GoIn();
+    /// Runs on for as long as the session lasts, then goes to the world login.
+    engine::Task<> Stay();
     engine::Task<> ChooseRole();
     engine::Task<> CreateRole();
     engine::Task<std::string> ChooseName();
@@ -65,6 +66,8 @@ private:
     engine::Task<> ShowTemplates();
     engine::Task<> ShowTargets();
     engine::Task<> MakeOwnPlayer(engine::SceneObject& rig);
+    /// After a lost line: what the user and the others have missed of each other's moves.
+    engine::Task<> CatchUp();
 
     // --- Orders.cpp
     void TakeOrders();

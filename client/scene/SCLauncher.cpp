@@ -38,8 +38,9 @@ struct Reply {
     bool refused = false;
 };
 
-/// `limit` in seconds, 0 for none.
-engine::Task<Reply> Ask(std::string step, std::string url, std::string method, std::string param, int limit) {
+engine::Task<Reply> Ask(std::string step, std::string url, std::string method, std::string param) {
+    // A server may take a question and never answer it.
+    constexpr int Limit = Telvo::Zuzi::QEL::SCSceneLoader::FileLimit.count();
     const std::string place = "[SC][SCLauncher][" + step + "] ";
     Reply reply;
     const auto answered = [&](int64_t, const engine::HttpHeaders&, const std::string& text) {
@@ -50,13 +51,13 @@ engine::Task<Reply> Ask(std::string step, std::string url, std::string method, s
         LoggerUtils::LogError(place + "error message:" + error);
         reply.refused = IsRefusal(status);
     };
-    co_await RestApiManager::_http(url, method, param, {}, answered, failed, limit, true);
+    co_await RestApiManager::_http(url, method, param, {}, answered, failed, Limit, true);
     co_return reply;
 }
 
 /// Whether another try may help.
 engine::Task<bool> AskOnce(std::string url, std::string method, std::string param, Reply* reply) {
-    engine::Task<Reply> question = Ask("Http", url, method, param, 0);
+    engine::Task<Reply> question = Ask("Http", url, method, param);
     *reply = co_await std::move(question);
     co_return !reply->text && !reply->refused;
 }
@@ -104,8 +105,7 @@ engine::Task<> SCLauncher::QuerySceneConfig() {
 }
 
 engine::Task<bool> SCLauncher::TryToLoad(std::string url) {
-    constexpr int Limit = Telvo::Zuzi::QEL::SCSceneLoader::FileLimit.count();
-    engine::Task<Reply> question = Ask("QuerySceneConfig", url, "GET", "", Limit);
+    engine::Task<Reply> question = Ask("QuerySceneConfig", url, "GET", "");
     const Reply reply = co_await std::move(question);
     if (!reply.text) co_return reply.refused;
     engine::Task<bool> rest = HandleQuerySceneConfig(*reply.text);

@@ -1,8 +1,12 @@
 #include "engine/net/Exchange.h"
 
 #include <curl/curl.h>
+#include <netinet/in.h>
+#include <netinet/tcp.h>
+#include <sys/socket.h>
 
 #include <algorithm>
+#include <ctime>
 #include <filesystem>
 
 #include "engine/base/Errors.h"
@@ -38,6 +42,27 @@ bool IsSecret(std::string_view headerName) {
     constexpr std::string_view words[] = {"cookie", "auth", "signature", "token"};
     return std::any_of(std::begin(words), std::end(words),
                        [&](auto word) { return name.find(word) != name.npos; });
+}
+
+/// For how many seconds the device has been awake.
+long SecondsAwake() {
+    timespec whole{}, awake{};
+    clock_gettime(CLOCK_BOOTTIME, &whole);
+    clock_gettime(CLOCK_MONOTONIC, &awake);
+    static long slept = 0, woke = 0;
+    // Rounding makes up to a second of difference.
+    if (whole.tv_sec - awake.tv_sec > slept + 1) {
+        slept = whole.tv_sec - awake.tv_sec;
+        woke = awake.tv_sec;
+    }
+    return awake.tv_sec - woke;
+}
+
+/// Makes the connection fail if the network is lost for a number of milliseconds, to which `limit` points.
+/// This also applies while the client only waits for data, because keepalive probes stay unanswered then.
+int LimitSilence(void* limit, curl_socket_t socket, curlsocktype) {
+    setsockopt(socket, IPPROTO_TCP, TCP_USER_TIMEOUT, limit, sizeof(unsigned));
+    return CURL_SOCKOPT_OK;
 }
 
 }  // namespace
@@ -80,8 +105,26 @@ void Exchange::Prepare() {
     set(CURLOPT_HTTP_VERSION, long(CURL_HTTP_VERSION_1_1));
     // Of a host's addresses an IPv4 one is preferred; GoOn() comes back for hosts without one.
     set(CURLOPT_IPRESOLVE, long(m_anyAddress ? CURL_IPRESOLVE_WHATEVER : CURL_IPRESOLVE_V4));
-    // Without it a request without a time-out would wait for ever on a network that has gone.
+    // Detect a lost network within seconds. Otherwise, a request without a timeout would wait for many
+    // minutes.
     set(CURLOPT_TCP_KEEPALIVE, 1L);
+    set(CURLOPT_TCP_KEEPIDLE, 5L);
+    set(CURLOPT_TCP_KEEPINTVL, 3L);
+    // If a connection that was kept from an earlier request is lost, libcurl sends the request again on a new
+    // one. So send requests that may change something on connections of their own, or the server could carry
+    // them out twice.
+    const bool isRepeatable = m_method == "GET" || m_method == "HEAD";
+    set(CURLOPT_FRESH_CONNECT, long(!isRepeatable));
+    set(CURLOPT_FORBID_REUSE, long(!isRepeatable));
+    // Limits for LimitSilence(). After the first one, there is still time to send the request again: some
+    // callers wait for 15 seconds only. The second one is longer, because a busy server may let a large body
+    // wait before it reads it.
+    static unsigned repeatable = 12'000, others = 30'000;
+    set(CURLOPT_SOCKOPTFUNCTION, &LimitSilence);
+    set(CURLOPT_SOCKOPTDATA, isRepeatable ? &repeatable : &others);
+    // While the device slept, the others have forgotten its connections, or it is in another network by now.
+    // libcurl takes them for fresh, since its clock stood still.
+    set(CURLOPT_MAXLIFETIME_CONN, std::max(1L, SecondsAwake()));
     if (m_transfer->call.timeout.count() > 0) {
         using namespace std::chrono;
         const auto left = duration_cast<milliseconds>(m_deadline - steady_clock::now());

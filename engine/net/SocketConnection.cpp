@@ -205,6 +205,9 @@ net::awaitable<void> Connection::Connect() {
     tcp::socket& socket = m_stream.next_layer().Socket();
     co_await net::async_connect(socket, places, use_awaitable);
     socket.set_option(tcp::no_delay(true));
+    // On a network that has gone, nobody would hear for a quarter of an hour that what was sent is lost.
+    constexpr unsigned Silence = 15'000;
+    setsockopt(socket.native_handle(), IPPROTO_TCP, TCP_USER_TIMEOUT, &Silence, sizeof Silence);
 }
 
 net::awaitable<void> Connection::Upgrade() {

@@ -89,7 +89,10 @@ void Contacts::OnCoreEvent(const std::shared_ptr<CoreEvent>& event) {
         if (!m_isIn) return;
         // The world tells friends and requests by itself.
         AskForSent();
-        if (m_hasChosen) SetOpenness(m_openness);
+        if (m_hasChosen)
+            SetOpenness(m_openness);
+        else if (!m_knowsOpenness)
+            AskForOpenness();
     } else if (event->type == CoreEventType::LoginSuccessed || event->type == CoreEventType::Disconnected) {
         m_isLost |= std::exchange(m_isIn, false);
     }
@@ -99,6 +102,7 @@ void Contacts::Begin() {
     // Who is in the first lists isn't new.
     m_knownFriends = m_knownRequests = std::nullopt;
     m_hasChosen = m_isNewest;
+    m_knowsOpenness = false;
     // On a lost line nobody has heard of it.
     if (m_hasChosen) SetOpenness(m_openness);
     FriendService()->GetFriendList({this, [this](int32_t status, const auto&) {
@@ -124,7 +128,8 @@ void Contacts::AskForSent() {
 void Contacts::AskForOpenness() {
     const std::string name = FriendService()->GetCurrentFriendPrivateSetting();
     const auto found = std::ranges::find(OpennessNames, name);
-    if (m_hasChosen || found == std::end(OpennessNames)) return;
+    m_knowsOpenness = found != std::end(OpennessNames);
+    if (m_hasChosen || !m_knowsOpenness) return;
     m_openness = Openness(found - OpennessNames);
     onChanged.Raise();
 }

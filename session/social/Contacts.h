@@ -90,6 +90,8 @@ private:
     /// Asked in vain, though the service still has them among those who were asked.
     std::set<uint64_t> m_free;
     Openness m_openness = Openness::AfterConsent;
+    /// The server has said which one holds. The line may have broken before.
+    bool m_knowsOpenness = false;
     /// The user has chosen it since the login.
     bool m_hasChosen = false;
     /// And since the line was last lost, so that no other device has chosen later.

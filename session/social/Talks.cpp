@@ -119,7 +119,6 @@ void Talks::AddChannel(const Records::ChannelBaseInfo& channel) {
     if (!HasChannels() || !partner.IsChannel()) return;
     Talk& talk = FindOrAdd(partner);
     talk.name = channel.Name;
-    if (talk.last) return;
     const auto take = [this, partner](int32_t status, const std::shared_ptr<Records::ChatMessageList>& list) {
         if (status == 0 && list && list->Messages && Find(partner))
             Hear(partner, Line::From(*list->Messages->back()));

@@ -220,6 +220,21 @@ TEST_F(SocialTest, ABrokenLineLosesNothing) {
     EXPECT_EQ(talk->GetLines().size(), said.size());
 }
 
+TEST_F(SocialTest, ABrokenLineLeavesNoOldLineBesideAChannel) {
+    for (const char* last : {"before", "meanwhile"}) {
+        Tell(Event::ReconnectSussess);
+        library.Answer("world_get_channel_list", 0,
+                       Read<Proto::SCMsgPullChannelListRes>("channels{channelID:'world' name:'World'}"));
+        Keep(false, last);
+        said.back().set_type(Proto::EnumMessageType_Channel);
+        said.back().set_tochannelid("world");
+        Proto::SCMsgPushChatMessageUpd newest;
+        *newest.add_messages() = said.back();
+        library.Answer("world_get_channel_history_message", 0, newest);
+        EXPECT_EQ(talks->List().front()->last->text, last);
+    }
+}
+
 TEST_F(SocialTest, AVoiceMessageThatHasArrivedDoesntWaitToBeSentAgain) {
     const auto talk = OpenTalk();
     for (const size_t samples : {30'000, 60'000, 64'000}) {
@@ -313,6 +328,11 @@ TEST_F(SocialTest, FriendsComeByAQuestionAndAnAnswer) {
         push(2, Read<Proto::SCMsgFriendApplyListRes>("msgList{" + list + "}"));
     };
     using Relation = Contacts::Relation;
+
+    // The line may break before the server has said who may ask the user.
+    library.values["world_get_current_friend_private_setting"] = "refuse";
+    Tell(Event::ReconnectSussess);
+    EXPECT_EQ(contacts->GetOpenness(), Contacts::Openness::Nobody);
 
     // What fails can be tried again at once, whatever the service remembers.
     contacts->Ask(9, "Wu");

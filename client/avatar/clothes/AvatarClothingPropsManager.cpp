@@ -17,6 +17,8 @@ namespace {
 
 /// Seconds after which a table that couldn't be had is asked for again.
 constexpr double Pause = 10;
+/// Seconds: a server may take a question and never answer it. On a slow line the whole table has to arrive.
+constexpr int Limit = 120;
 
 }  // namespace
 
@@ -57,7 +59,7 @@ engine::Task<> AvatarClothingPropsManager::Polling() {
         try {
             // Since the beginning of time: all items.
             co_await RestApi::Protocol::RestApiManager::_http(GetEquipmentConfig("0", ""), "GET", "", {},
-                                                              taken, failed, 0, true);
+                                                              taken, failed, Limit, true);
         } catch (const std::exception& error) {
             failed(0, error.what());
         }

@@ -31,8 +31,10 @@ void NoticeMessage::GetNotice(HttpCallBack onSuccess, HttpCallBack onError) {
         onSuccess(text);
     };
     const auto failed = [onError](int64_t, const std::string& error) { onError(error); };
+    /// Until then the window is empty.
+    constexpr int Seconds = 30;
     APPFramework::Utility::App::Instance()->StartTask(RestApi::Protocol::RestApiManager::_http(
-        NOTICECONFIG(), "POST", body.Write(), {}, answered, failed, 0, true));
+        NOTICECONFIG(), "POST", body.Write(), {}, answered, failed, Seconds, true));
 }
 
 }  // namespace Telvo::Zuzi::QEL::Notice

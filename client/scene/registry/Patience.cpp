@@ -27,9 +27,11 @@ engine::Task<> AskPatiently(std::function<engine::Task<bool>()> ask) {
     // Whoever enters waits for the last of the answers.
     const double end = clock.RealTime() + Limit;
     while (true) {
+        // A dead line alone may take longer than that.
+        const bool isLast = clock.RealTime() > end;
         engine::Task<bool> question = ask();
         const bool again = co_await std::move(question);
-        if (!again || clock.RealTime() > end) co_return;
+        if (!again || isLast) co_return;
         co_await engine::Seconds(Pause);
     }
 }

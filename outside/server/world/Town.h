@@ -156,8 +156,8 @@ public:
         bool active;
         Being being;
         std::vector<Being> things;
-        /// Who and what stood there: those who are gone by then are reported at the return.
-        std::map<uint64_t, object::EnumGameObjectType> seen;
+        /// What stood there: things that are gone by then are reported at the return.
+        std::set<uint64_t> objects;
         std::set<std::string> channels;
         std::chrono::steady_clock::time_point since = std::chrono::steady_clock::now();
     };

@@ -209,9 +209,15 @@ void Visit::Resume(const Json& arguments, const Answer& answer) {
     if (!m_active) return;
     m_town.Enter(before.being);
     proto::SCMsgNearbyUpd gone;
-    for (const auto& [id, type] : before.seen) {
-        if (!m_town.beings.contains(id)) Set(*gone.add_arrdelids(), id, type);
-    }
+    const auto addIfGone = [&](uint64_t id, object::EnumGameObjectType type) {
+        const auto being = m_town.beings.find(id);
+        if (being == m_town.beings.end() || being->second.copy != m_copy)
+            Set(*gone.add_arrdelids(), id, type);
+    };
+    // The client may already have missed who left before the broken connection was noticed. So all roles
+    // count.
+    for (const auto& [id, role] : m_town.roles) addIfGone(id, object::Player);
+    for (const uint64_t id : before.objects) addIfGone(id, object::Npc);
     Event(NearbyUpd, gone);
     ShowNearby();
 }
@@ -226,8 +232,7 @@ void Visit::Break() {
     broken.channels = m_channels;
     if (m_role) broken.things = m_town.ThingsOf(*m_role);
     for (const auto& [id, being] : m_town.beings) {
-        if (being.copy == m_copy && being.role != m_role)
-            broken.seen[id] = being.role ? object::Player : object::Npc;
+        if (being.copy == m_copy && !being.role) broken.objects.insert(id);
     }
     LeaveSpace();
     const auto since = [](const auto& entry) { return entry.second.since; };

@@ -103,7 +103,15 @@ TEST(Start, ABrokenLineComesBackWithTheSamePeopleAndAnotherLoginEndsIt) {
     Site site;
     Client client(site.folder, "Ann");
     client.Until("everybody", [] { return Others().size() == People && Figures() == People + 1; });
+    client.UntilArrived();
+    client.Run(0.1);
+    const auto me = GlobalData::Instance().Me;
+    const engine::Vector3 there = me->playerInfo->Position() + engine::Vector3{1, 0, 2};
+    const auto jumper = Others().front();
+    jumper->Avatar->StartJump();
     BreakLines(site.server->Options().port);
+    Telvo::APPFramework::InputSDK::Player::Instance()->Transform().SetPosition(there);
+    client.Run(0.5);
     client.UntilHeard("ReconnectSussess");
     client.Until("a toast", [] { return Says("网络连接已恢复"); });
     Telvo::APPFramework::Native::DeviceInterface::Instance()->ShowTosat("照片已保存");
@@ -111,6 +119,10 @@ TEST(Start, ABrokenLineComesBackWithTheSamePeopleAndAnotherLoginEndsIt) {
     client.Run(1);
     EXPECT_EQ(Others().size(), People);
     EXPECT_EQ(Figures(), People + 1);
+    EXPECT_FALSE(jumper->Avatar->IsJumping());
+    // The answer tells where the world has the user, too.
+    NetworkManager::Instance()->GetCion([](const auto&...) {});
+    client.Until("the new place", [&] { return Distance(me->playerInfo->Position(), there) < 0.1f; });
 
     const std::string elsewhere =
         Bytes<QELBase::Proto::SCInteractionUpd>([](auto& command) { command.set_strcmd("$replace_logout"); });

@@ -377,8 +377,11 @@ TEST_F(ChatTest, ARoleIsPlayedByTheLastWhoSignedIn) {
     EXPECT_EQ(write(), 0);
 }
 
-TEST_F(ChatTest, WhoLosesAVisitToALateReturnHearsOfIt) {
-    Guest ann(*server, "Ann");
+TEST_F(ChatTest, WhoReturnsHearsWhoHasLeftAndEndsTheOldConnection) {
+    Guest ann(*server, "Ann"), bob(*server, "Bob");
+    ann.Ask("world_active_role");
+    // On a connection that has silently broken, Ann wouldn't hear of this.
+    bob.GoTo(Garden);
     {
         const auto limit = std::chrono::steady_clock::now() + std::chrono::seconds(10);
         std::string answer;
@@ -386,6 +389,14 @@ TEST_F(ChatTest, WhoLosesAVisitToALateReturnHearsOfIt) {
         ASSERT_TRUE(late.Connect(server->Url("/world"), limit));
         late.Send(json{{"id", 1}, {"call", "world_resume"}, {"args", {ann.resume}}}.dump());
         ASSERT_TRUE(late.Receive(answer, limit));
+        const auto isNearby = [&] {
+            const json head = json::parse(answer.substr(0, answer.find('\n')));
+            return head.value("event", "") == "world" && head.at("type") == Visit::NearbyUpd;
+        };
+        while (!isNearby()) ASSERT_TRUE(late.Receive(answer, limit));
+        const auto nearby = proto::Parse<proto::SCMsgNearbyUpd>(answer.substr(answer.find('\n') + 1));
+        ASSERT_EQ(nearby->arrdelids_size(), 1);
+        EXPECT_EQ(nearby->arrdelids(0).nid(), bob.id);
     }
     EXPECT_THROW(ann.Ask("world_get_role_list"), std::runtime_error) << "she would stand there unseen";
 }

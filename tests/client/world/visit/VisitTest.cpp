@@ -202,6 +202,7 @@ TEST(Visit, DISABLED_Bob) {
     bob.messages->SendC2CTextMessage(ann, "thanks", bob.Answered());
     bob.Until("friend is called Anne");
     bob.Until("friend left");
+    bob.world->TransferScene(103, bob.Answered());
     EXPECT_FALSE(bob.friends->CachedFriendsDic().At(ann)->IsOnline);
     bob.Until("friend came");
     EXPECT_EQ(bob.friends->CachedFriendsDic().At(ann)->UserName, "Anne");
@@ -249,6 +250,8 @@ TEST(Visit, TwoUsersMeetTalkAndPart) {
     ann.UntilAnswered();
     BreakLines(server.Options().port);
     ann.Until("event 11");
+    // He went to the theatre meanwhile.
+    ann.Until("leave Bob");
     ann.messages->SendChannelTextMessage("world", "still here", ann.Answered());
     // What she may have missed.
     ann.Until("friend Bob");
@@ -260,7 +263,6 @@ TEST(Visit, TwoUsersMeetTalkAndPart) {
         ann.Until(answer);
     }
     ann.phone->HangUp();
-    ann.Until("leave Bob");
     ann.Until("friend left");
 
     int result = -1;
