@@ -35,8 +35,9 @@ void Canvas::OnPrepare() {
 }
 
 void Canvas::OnJoin() {
-    EnabledOnes().push_back(this);
+    // First, since it throws without a rectangle: each frame fits all canvases that are known.
     CanvasPart::OnJoin();
+    EnabledOnes().push_back(this);
     FitScreen();
 }
 

@@ -107,8 +107,8 @@ void GraphicRayCaster::Cast(const PointerData& pointer, std::vector<RaycastResul
 
 void GraphicRayCaster::CastFrom(Camera* eye, const PointerData& pointer,
                                 std::vector<RaycastResult>& results) {
-    const auto canvas = GetComponent<Canvas>();
-    if (!canvas || !canvas->ActiveAndEnabled() || canvas->DrawnBy()) return;
+    const Canvas* canvas = Canvas::On(Owner());
+    if (!canvas || canvas->DrawnBy()) return;
     if (!eye && canvas->Mode() != CanvasMode::ScreenOverlay) return;
     const Ray ray = eye ? eye->ScreenPointToRay(pointer.position)
                         : Ray{{pointer.position.x, pointer.position.y, -1}, Vector3::Forward()};

@@ -1,5 +1,6 @@
 #include "engine/render/Camera.h"
 #include "engine/ui/CanvasPart.h"
+#include "engine/ui/layout/Layout.h"
 #include "engine/ui/widgets/Selectable.h"
 #include "tests/engine/ui/UiStage.h"
 
@@ -250,6 +251,20 @@ TEST_F(Events, ReachCanvasesInTheWorldThroughTheirCamera) {
     sign->Transform().SetEuler({0, 180, 0});
     caster->Cast(pointer, hits);
     EXPECT_TRUE(hits.empty());
+}
+
+TEST_F(Events, GoOnBesideACanvasWithoutARectangle) {
+    Logger::Shared().SetEnabled(false);
+    SceneObject* plain = SceneObject::Create("Plain");
+    plain->AddComponent<Canvas>();
+    plain->AddComponent<GraphicRayCaster>();
+    Logger::Shared().SetEnabled(true);
+    left->Owner().AddComponent<LayoutElement>()->SetMinHeight(40);
+    left->Owner().AddComponent<SizeFitter>()->vertical = FitMode::Preferred;
+    input.MoveMouse({50, 20});
+    app->Step();
+    EXPECT_EQ(Log(), (Lines{"enter left", "enter panel"}));
+    EXPECT_EQ(left->Rectangle().Rect().height, 40);
 }
 
 TEST_F(Events, OnlyOneModuleActs) {
