@@ -251,6 +251,7 @@ void LightPictures(bool light) { g_limits.lightsPictures = light; }
 
 void LimitToProcessor() {
     g_limits.samples = 1;
+    // Paving that is seen edge-on would take it minutes.
     g_limits.anisotropy = 1;
     // It begins to fill pixels only when told, and can do so while the next things are prepared.
     g_limits.trianglesAtOnce = 50'000;
